@@ -23,8 +23,10 @@ async function measure<T>(name: string, work: () => Promise<T>): Promise<T> {
   const began = performance.now();
   const result = await work();
   const took = performance.now() - began;
-  await new Promise(resolve => setTimeout(resolve, 5));
-  console.log(`${name.padEnd(48)} ${took.toFixed(0).padStart(6)} ms   main thread held ${(delay.max / 1e6).toFixed(0).padStart(4)} ms`);
+  await new Promise((resolve) => setTimeout(resolve, 5));
+  console.log(
+    `${name.padEnd(48)} ${took.toFixed(0).padStart(6)} ms   main thread held ${(delay.max / 1e6).toFixed(0).padStart(4)} ms`,
+  );
   return result;
 }
 
@@ -39,7 +41,11 @@ try {
     if (inRepository) {
       execFileSync('git', ['init', '-q'], { cwd: project });
       execFileSync('git', ['add', '-A'], { cwd: project });
-      execFileSync('git', ['-c', 'user.name=Bench', '-c', 'user.email=bench@example.invalid', 'commit', '-q', '-m', 'All'], { cwd: project });
+      execFileSync(
+        'git',
+        ['-c', 'user.name=Bench', '-c', 'user.email=bench@example.invalid', 'commit', '-q', '-m', 'All'],
+        { cwd: project },
+      );
     }
     console.log(`\n${files} files in a ${inRepository ? 'repository' : 'plain folder'}`);
     const id = inRepository ? 'r' : 'f';
@@ -47,7 +53,9 @@ try {
       const running = await measure(`${name}: begin`, () => manager.beginTurn(id, 't', project, 'Bench', true));
       writeFileSync(join(project, 'area-0/part-0/file-0.ts'), `${name}\n`);
       writeFileSync(join(project, `${name.replaceAll(' ', '-')}.ts`), 'new\n');
-      return measure(`${name}: end`, () => manager.completeTurn(id, 't', running.id, project, 'completed', undefined, {}));
+      return measure(`${name}: end`, () =>
+        manager.completeTurn(id, 't', running.id, project, 'completed', undefined, {}),
+      );
     };
     await turn('first turn');
     await turn('next turn');

@@ -30,20 +30,28 @@ function watchWords(page: Page): Promise<void> {
       const words = document.querySelector('main')?.textContent?.match(/word\d+\b/g) ?? [];
       const fresh = words.filter((word) => !(word in shownAt));
       for (const word of fresh) shownAt[word] = Number.POSITIVE_INFINITY;
-      if (fresh.length > 0) requestAnimationFrame(() => { for (const word of fresh) shownAt[word] = Date.now(); });
+      if (fresh.length > 0)
+        requestAnimationFrame(() => {
+          for (const word of fresh) shownAt[word] = Date.now();
+        });
     }).observe(document.body, { subtree: true, childList: true, characterData: true });
   });
 }
 
 function numberedWords(count: number): string {
-  return Array.from({ length: count }, (_, index) => `word${index}${index % 40 === 39 ? '.\n\n' : ' '}`).join('').trim();
+  return Array.from({ length: count }, (_, index) => `word${index}${index % 40 === 39 ? '.\n\n' : ' '}`)
+    .join('')
+    .trim();
 }
 
 /** The time between the painted frames of the window, which shows one of the answers as it grows. */
 function watchFrames(page: Page, duration: number): Promise<number[]> {
   return page.evaluate(async (length) => {
     const frames: number[] = [];
-    const frame = () => new Promise<number>((resolve) => { requestAnimationFrame(resolve); });
+    const frame = () =>
+      new Promise<number>((resolve) => {
+        requestAnimationFrame(resolve);
+      });
     const began = await frame();
     for (let last = began; last - began < length;) {
       const now = await frame();
@@ -58,7 +66,12 @@ await using model = await ModelServer.start();
 using home = new TestHome();
 await using app = await RunningApp.start(home, {
   dialogAnswers: [[home.makeFolder('project')]],
-  environment: { ANTHROPIC_BASE_URL: model.url, ANTHROPIC_AUTH_TOKEN: 'token', CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: '1', NODE_OPTIONS: '--inspect-port=0' },
+  environment: {
+    ANTHROPIC_BASE_URL: model.url,
+    ANTHROPIC_AUTH_TOKEN: 'token',
+    CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: '1',
+    NODE_OPTIONS: '--inspect-port=0',
+  },
 });
 const { page } = app;
 await page.getByRole('button', { name: /^Open a folder/ }).click();
@@ -82,23 +95,36 @@ printFigures('sent message to the model', toModel);
 
 await watchWords(page);
 const writtenAt = new Map<string, number>();
-model.onFrame = (frame) => { for (const word of frame.match(/word\d+\b/g) ?? []) if (!writtenAt.has(word)) writtenAt.set(word, Date.now()); };
+model.onFrame = (frame) => {
+  for (const word of frame.match(/word\d+\b/g) ?? []) if (!writtenAt.has(word)) writtenAt.set(word, Date.now());
+};
 model.script({ text: numberedWords(WORDS), paceMs: 20 });
 await composer.fill('Write words');
 await page.keyboard.press('Enter');
 await page.getByText(`word${WORDS - 1}`).waitFor({ timeout: 60_000 });
 await pause(200);
 const shownAt = await page.evaluate(() => (globalThis as unknown as BenchWindow).shownAt);
-printFigures('the model\'s word to the painted frame', [...writtenAt].map(([word, written]) => (shownAt[word] ?? Number.NaN) - written).filter(Number.isFinite));
+printFigures(
+  "the model's word to the painted frame",
+  [...writtenAt].map(([word, written]) => (shownAt[word] ?? Number.NaN) - written).filter(Number.isFinite),
+);
 model.onFrame = undefined;
 
 await page.getByRole('button', { name: 'Send' }).waitFor();
 model.script(...Array.from({ length: THREADS }, () => ({ text: numberedWords(LONG_ANSWER), paceMs: PACE_MS })));
 await page.evaluate(async (count) => {
   const { api } = globalThis as unknown as BenchWindow;
-  const [first] = await api.invoke('thread:listRecent') as { projectId: string; providerId: string; settings: unknown }[];
+  const [first] = (await api.invoke('thread:listRecent')) as {
+    projectId: string;
+    providerId: string;
+    settings: unknown;
+  }[];
   for (let index = 0; index < count; index += 1) {
-    const thread = await api.invoke('thread:create', { projectId: first?.projectId, providerId: first?.providerId, title: `Stream ${index}` }) as { id: string };
+    const thread = (await api.invoke('thread:create', {
+      projectId: first?.projectId,
+      providerId: first?.providerId,
+      title: `Stream ${index}`,
+    })) as { id: string };
     void api.invoke('agent:sendPrompt', first?.projectId, thread.id, first?.settings, `Stream ${index}`, []);
   }
 }, THREADS);
@@ -106,16 +132,30 @@ const streaming = model.requests.length + THREADS;
 await waitFor(() => (model.requests.length >= streaming - 1 ? true : undefined), 200_000);
 await pause(3_000);
 await page.getByRole('button', { name: `Stream ${THREADS - 1}` }).click();
-await page.getByRole('region', { name: 'Conversation' }).getByText(/word9\b/).waitFor();
+await page
+  .getByRole('region', { name: 'Conversation' })
+  .getByText(/word9\b/)
+  .waitFor();
 const main = await MainProcess.open(app);
-await main.evaluate("globalThis.delays = process.getBuiltinModule('node:perf_hooks').monitorEventLoopDelay({ resolution: 1 }); delays.enable()");
+await main.evaluate(
+  "globalThis.delays = process.getBuiltinModule('node:perf_hooks').monitorEventLoopDelay({ resolution: 1 }); delays.enable()",
+);
 const pageWorked = await workClockOf(page);
 const before = [main.cpuSeconds(), await pageWorked()] as const;
 const frames = await watchFrames(page, MEASURED_MS);
-const [mainWork, pageWork] = [main.cpuSeconds() - before[0], (await pageWorked() - before[1]) / 1_000];
-const [delay, worstDelay] = await main.evaluate('[delays.percentile(99) / 1e6, delays.max / 1e6]') as [number, number];
+const [mainWork, pageWork] = [main.cpuSeconds() - before[0], ((await pageWorked()) - before[1]) / 1_000];
+const [delay, worstDelay] = (await main.evaluate('[delays.percentile(99) / 1e6, delays.max / 1e6]')) as [
+  number,
+  number,
+];
 printFrames(`frames while ${THREADS} conversations stream`, frames);
-for (const [name, seconds] of [['main process meanwhile', mainWork], ['page meanwhile', pageWork]] as const) {
+for (const [name, seconds] of [
+  ['main process meanwhile', mainWork],
+  ['page meanwhile', pageWork],
+] as const) {
   console.log(name.padEnd(44), `${((seconds / MEASURED_MS) * 100_000).toFixed(0)} % of a core`);
 }
-console.log('main thread held up meanwhile'.padEnd(44), `99 of 100 times at most ${delay.toFixed(1)} ms, worst ${worstDelay.toFixed(1)} ms (a frame has 16.7)`);
+console.log(
+  'main thread held up meanwhile'.padEnd(44),
+  `99 of 100 times at most ${delay.toFixed(1)} ms, worst ${worstDelay.toFixed(1)} ms (a frame has 16.7)`,
+);

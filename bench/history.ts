@@ -14,8 +14,10 @@ const MESSAGES = 100_000;
 const LONG_THREAD = 10_000;
 const LOG_BYTES = 200_000_000;
 const TYPED = 'ledger balance retry 4711';
-const WORDS = ('the a to of and in is it for with ledger account balance entry retry queue worker test fails passes because after before function value type error '
-  + 'file line change commit branch merge review button page window thread message answer question').split(' ');
+const WORDS = (
+  'the a to of and in is it for with ledger account balance entry retry queue worker test fails passes because after before function value type error ' +
+  'file line change commit branch merge review button page window thread message answer question'
+).split(' ');
 
 /** Mostly common words, as conversations have them, and now and then a number. */
 function textOf(index: number): string {
@@ -28,13 +30,23 @@ function textOf(index: number): string {
 
 function fillThreads(home: TestHome, ids: readonly string[]): void {
   const database = new DatabaseSync(join(home.configRoot, 'reroruv.db'));
-  const insert = database.prepare('INSERT INTO agent_messages (id, thread_id, role, origin, parts, search_text, created_at) VALUES (?, ?, ?, ?, ?, ?, ?)');
+  const insert = database.prepare(
+    'INSERT INTO agent_messages (id, thread_id, role, origin, parts, search_text, created_at) VALUES (?, ?, ?, ?, ?, ?, ?)',
+  );
   database.exec('BEGIN');
   for (let index = 0; index < MESSAGES; index += 1) {
     const text = textOf(index);
     const role = index % 2 === 0 ? 'user' : 'assistant';
     const thread = index < LONG_THREAD ? ids[0] : ids[1 + (index % (ids.length - 1))];
-    insert.run(`m${index}`, thread ?? '', role, role === 'user' ? 'user' : 'provider', JSON.stringify([{ type: 'text', id: `p${index}`, messageID: `m${index}`, text }]), text, index + 1);
+    insert.run(
+      `m${index}`,
+      thread ?? '',
+      role,
+      role === 'user' ? 'user' : 'provider',
+      JSON.stringify([{ type: 'text', id: `p${index}`, messageID: `m${index}`, text }]),
+      text,
+      index + 1,
+    );
   }
   database.exec('COMMIT');
   database.close();
@@ -47,7 +59,10 @@ function writeLog(path: string): number {
   let ts = 0;
   for (; written < LOG_BYTES; ts += 1) {
     const part = { id: `part-${ts}`, messageID: 'm', type: 'text', text: textOf(ts).repeat(20) };
-    written += writeSync(file, `${JSON.stringify({ kind: 'part.updated', sessionId: 's', messageId: 'm', turnId: `turn-${Math.floor(ts / 100)}`, ts, part })}\n`);
+    written += writeSync(
+      file,
+      `${JSON.stringify({ kind: 'part.updated', sessionId: 's', messageId: 'm', turnId: `turn-${Math.floor(ts / 100)}`, ts, part })}\n`,
+    );
   }
   closeSync(file);
   return ts - 100;
@@ -63,7 +78,9 @@ async function measureLog(home: TestHome): Promise<void> {
   ] as const) {
     const before = process.memoryUsage().rss;
     let most = before;
-    const sampling = setInterval(() => { most = Math.max(most, process.memoryUsage().rss); }, 5);
+    const sampling = setInterval(() => {
+      most = Math.max(most, process.memoryUsage().rss);
+    }, 5);
     const began = performance.now();
     const { events } = await read();
     printFigures(name, [performance.now() - began]);
@@ -80,12 +97,24 @@ let ids: string[];
 let projectId: string;
 {
   await using app = await RunningApp.start(home);
-  ({ ids, projectId } = await app.page.evaluate(async ([path, count]) => {
-    const project = await api.invoke('project:create', { name: 'Ledger', path });
-    const threads: string[] = [];
-    for (let index = 0; index < count; index += 1) threads.push((await api.invoke('thread:create', { projectId: project.id, providerId: 'anthropic', title: `Thread ${index}` })).id);
-    return { ids: threads, projectId: project.id };
-  }, [home.makeFolder('ledger'), THREADS] as const));
+  ({ ids, projectId } = await app.page.evaluate(
+    async ([path, count]) => {
+      const project = await api.invoke('project:create', { name: 'Ledger', path });
+      const threads: string[] = [];
+      for (let index = 0; index < count; index += 1)
+        threads.push(
+          (
+            await api.invoke('thread:create', {
+              projectId: project.id,
+              providerId: 'anthropic',
+              title: `Thread ${index}`,
+            })
+          ).id,
+        );
+      return { ids: threads, projectId: project.id };
+    },
+    [home.makeFolder('ledger'), THREADS] as const,
+  ));
   await app.stop();
 }
 fillThreads(home, ids);
@@ -93,37 +122,44 @@ fillThreads(home, ids);
 await using app = await RunningApp.start(home);
 /** Each word as far as it is typed, the way the search field asks. */
 const typed = Array.from(TYPED, (_, index) => TYPED.slice(0, index + 1)).filter((text) => text === text.trim());
-const [opening = 0, ...searches] = await app.page.evaluate(async (queries) => {
-  const took: number[] = [];
-  for (const query of queries) {
-    const began = performance.now();
-    const hits = await api.invoke('threads:search', query, {});
-    took.push(performance.now() - began);
-    if (hits.length === 0) throw new Error(`Nothing was found for ${query}`);
-  }
-  return took;
-}, ['a', ...typed]);
+const [opening = 0, ...searches] = await app.page.evaluate(
+  async (queries) => {
+    const took: number[] = [];
+    for (const query of queries) {
+      const began = performance.now();
+      const hits = await api.invoke('threads:search', query, {});
+      took.push(performance.now() - began);
+      if (hits.length === 0) throw new Error(`Nothing was found for ${query}`);
+    }
+    return took;
+  },
+  ['a', ...typed],
+);
 printFigures('opening the search, before a word is typed', [opening]);
 printFigures('keyword search over 100,000 messages', searches);
 
-const { pages, jumps, list } = await app.page.evaluate(async ([project, thread]) => {
-  const measured = { pages: [] as number[], jumps: [] as number[], list: [] as number[] };
-  const timed = async <T>(kind: keyof typeof measured, work: Promise<T>): Promise<T> => {
-    const began = performance.now();
-    const answer = await work;
-    measured[kind].push(performance.now() - began);
-    return answer;
-  };
-  let before: { createdAt: number; id: string } | undefined;
-  for (let count = 0; count < 20; count += 1) {
-    const [oldest] = (await timed('pages', api.invoke('thread:loadMessages', project, thread, before))).messages;
-    if (!oldest) throw new Error('A page is missing');
-    before = { createdAt: oldest.createdAt, id: oldest.id };
-  }
-  const asked = await timed('list', api.invoke('thread:loadUserMessages', project, thread));
-  for (const { id } of asked.filter((_, index) => index % 250 === 0)) await timed('jumps', api.invoke('thread:loadMessagesAround', project, thread, id));
-  return measured;
-}, [projectId, ids[0] ?? ''] as const);
+const { pages, jumps, list } = await app.page.evaluate(
+  async ([project, thread]) => {
+    const measured = { pages: [] as number[], jumps: [] as number[], list: [] as number[] };
+    const timed = async <T>(kind: keyof typeof measured, work: Promise<T>): Promise<T> => {
+      const began = performance.now();
+      const answer = await work;
+      measured[kind].push(performance.now() - began);
+      return answer;
+    };
+    let before: { createdAt: number; id: string } | undefined;
+    for (let count = 0; count < 20; count += 1) {
+      const [oldest] = (await timed('pages', api.invoke('thread:loadMessages', project, thread, before))).messages;
+      if (!oldest) throw new Error('A page is missing');
+      before = { createdAt: oldest.createdAt, id: oldest.id };
+    }
+    const asked = await timed('list', api.invoke('thread:loadUserMessages', project, thread));
+    for (const { id } of asked.filter((_, index) => index % 250 === 0))
+      await timed('jumps', api.invoke('thread:loadMessagesAround', project, thread, id));
+    return measured;
+  },
+  [projectId, ids[0] ?? ''] as const,
+);
 printFigures('pages of a thread of 10,000 messages', pages);
 printFigures('the list of what its user asked', list);
 printFigures('jumps into it', jumps);

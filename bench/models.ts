@@ -14,20 +14,23 @@ function readSnapshot({ page }: RunningApp): Promise<{ took: number; models: Rec
     const [project] = await api.invoke('project:list');
     const began = performance.now();
     const catalogs = await api.invoke('agent:listProviderSnapshot', project?.id ?? '');
-    return { took: performance.now() - began, models: Object.fromEntries(catalogs.map(({ harnessId, models }) => [harnessId, models.length])) };
+    return {
+      took: performance.now() - began,
+      models: Object.fromEntries(catalogs.map(({ harnessId, models }) => [harnessId, models.length])),
+    };
   });
 }
 
 /** From the press on the picker to the frame that shows its models. */
 function openPicker({ page }: RunningApp): Promise<number> {
   return page.evaluate(async () => {
-    const frame = () => new Promise(resolve => requestAnimationFrame(resolve));
+    const frame = () => new Promise((resolve) => requestAnimationFrame(resolve));
     const picker = document.querySelector<HTMLElement>('[role=combobox][aria-label=Model]');
     const began = performance.now();
     picker?.focus();
     picker?.dispatchEvent(new KeyboardEvent('keydown', { key: 'ArrowDown', bubbles: true }));
     while (!document.querySelector('[role=option]')) await frame();
-    await new Promise(resolve => requestAnimationFrame(() => setTimeout(resolve)));
+    await new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)));
     return performance.now() - began;
   });
 }

@@ -21,11 +21,16 @@ type Phases = Record<string, number>;
 /** What the app noted of each of its starts, the newest last. */
 function readPhases(home: TestHome): Phases[] {
   // The last line may not be written to its end yet.
-  const lines = globSync(join(home.configRoot, 'logs/*/main.jsonl')).flatMap((file) => readFileSync(file, 'utf8').split('\n').slice(0, -1));
-  return lines.map((line) => (JSON.parse(line) as { message: string }).message).filter((message) => message.startsWith(REPORT)).map((message) => {
-    const { phases } = JSON.parse(message.slice(REPORT.length)) as { phases: { phase: string; atMs: number }[] };
-    return Object.fromEntries(phases.map(({ phase, atMs }) => [phase, atMs]));
-  });
+  const lines = globSync(join(home.configRoot, 'logs/*/main.jsonl')).flatMap((file) =>
+    readFileSync(file, 'utf8').split('\n').slice(0, -1),
+  );
+  return lines
+    .map((line) => (JSON.parse(line) as { message: string }).message)
+    .filter((message) => message.startsWith(REPORT))
+    .map((message) => {
+      const { phases } = JSON.parse(message.slice(REPORT.length)) as { phases: { phase: string; atMs: number }[] };
+      return Object.fromEntries(phases.map(({ phase, atMs }) => [phase, atMs]));
+    });
 }
 
 /** Fills the database behind the app, which keeps only so many threads of a project. Answers its size in bytes. */
@@ -35,12 +40,16 @@ function growDatabase(home: TestHome): number {
   // Nobody else reads it now, and a failed run begins with a new one.
   database.exec('PRAGMA journal_mode = OFF; PRAGMA synchronous = OFF; BEGIN');
   const numbers = 'WITH RECURSIVE number (value) AS (SELECT 1 UNION ALL SELECT value + 1 FROM number WHERE value < ?)';
-  database.prepare(`${numbers} INSERT INTO threads (id, project_id, provider_id, title, settings, status, created_at, updated_at, last_activity)
+  database
+    .prepare(`${numbers} INSERT INTO threads (id, project_id, provider_id, title, settings, status, created_at, updated_at, last_activity)
     SELECT 'bench-' || value, project_id, provider_id, 'Thread ' || value, settings, 'completed', created_at - value, updated_at - value, last_activity - value
-    FROM (SELECT * FROM threads LIMIT 1), number`).run(THREADS);
-  database.prepare(`${numbers} INSERT INTO agent_messages (id, thread_id, role, parts, search_text, created_at)
+    FROM (SELECT * FROM threads LIMIT 1), number`)
+    .run(THREADS);
+  database
+    .prepare(`${numbers} INSERT INTO agent_messages (id, thread_id, role, parts, search_text, created_at)
     SELECT threads.id || '-' || value, threads.id, 'assistant', ?, 'words to find', value
-    FROM threads, number WHERE threads.id LIKE 'bench-%'`).run(MESSAGES_PER_THREAD, JSON.stringify([{ type: 'text', text: 'x'.repeat(MESSAGE_LENGTH) }]));
+    FROM threads, number WHERE threads.id LIKE 'bench-%'`)
+    .run(MESSAGES_PER_THREAD, JSON.stringify([{ type: 'text', text: 'x'.repeat(MESSAGE_LENGTH) }]));
   database.exec('COMMIT; PRAGMA journal_mode = WAL');
   return statSync(path).size;
 }
@@ -88,7 +97,7 @@ const starts = Number(process.argv[2] ?? 5);
 for (let start = 1; start <= starts; start += 1) {
   await using app = await RunningApp.start(home);
   await waitFor(() => readPhases(home)[before + start - 1], 60_000);
-  roundTrips.push(...await measureRoundTrips(app.page));
+  roundTrips.push(...(await measureRoundTrips(app.page)));
   if (start === starts) {
     await pause(REST_MS);
     memory = readMemory(app.process.pid ?? 0);
@@ -97,8 +106,14 @@ for (let start = 1; start <= starts; start += 1) {
 }
 const phases = readPhases(home).slice(before);
 const threads = countThreads(home);
-printFigures('start to painted window', phases.map((each) => each['window:visualReady'] ?? Number.NaN));
-printFigures(`start to conversation, ${threads} threads, ${size}`, phases.map((each) => each['conversation:ready'] ?? Number.NaN));
+printFigures(
+  'start to painted window',
+  phases.map((each) => each['window:visualReady'] ?? Number.NaN),
+);
+printFigures(
+  `start to conversation, ${threads} threads, ${size}`,
+  phases.map((each) => each['conversation:ready'] ?? Number.NaN),
+);
 printFigures('page to main process and back', roundTrips, 'ms', 2);
 printFigures('memory of the main process at rest', [memory.all], 'MB');
 printFigures('of it not shared with other processes', [memory.own], 'MB');

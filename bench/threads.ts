@@ -23,9 +23,15 @@ function openThread(page: Page, title: string): Promise<number> {
     const isShown = (): boolean => {
       const last = [...document.querySelectorAll('main .turn')].at(-1);
       const view = document.querySelector('main .scroll')?.getBoundingClientRect();
-      return last !== undefined && view !== undefined && !before.has(last) && last.getBoundingClientRect().bottom <= view.bottom + 30;
+      return (
+        last !== undefined &&
+        view !== undefined &&
+        !before.has(last) &&
+        last.getBoundingClientRect().bottom <= view.bottom + 30
+      );
     };
-    while (!isShown() && performance.now() - began < 10_000) await new Promise((resolve) => requestAnimationFrame(resolve));
+    while (!isShown() && performance.now() - began < 10_000)
+      await new Promise((resolve) => requestAnimationFrame(resolve));
     await new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)));
     return performance.now() - began;
   }, title);
@@ -39,7 +45,9 @@ function readBack(page: Page): Promise<{ frames: number[]; jumps: number }> {
     let jumps = 0;
     for (let step = 0; step < steps && scroller; step += 1) {
       const view = scroller.getBoundingClientRect();
-      const line = [...scroller.querySelectorAll('p, summary')].find((each) => each.getBoundingClientRect().top > view.top + 150);
+      const line = [...scroller.querySelectorAll('p, summary')].find(
+        (each) => each.getBoundingClientRect().top > view.top + 150,
+      );
       const before = line?.getBoundingClientRect().top ?? 0;
       const by = Math.min(240, scroller.scrollTop);
       scroller.dispatchEvent(new WheelEvent('wheel', { bubbles: true }));
@@ -53,7 +61,8 @@ function readBack(page: Page): Promise<{ frames: number[]; jumps: number }> {
   }, PAGES_BACK);
 }
 
-const memoryOf = (pid = 0): number => Number(/VmRSS:\s+(\d+)/.exec(readFileSync(`/proc/${pid}/status`, 'utf8'))?.[1]) / 1_024;
+const memoryOf = (pid = 0): number =>
+  Number(/VmRSS:\s+(\d+)/.exec(readFileSync(`/proc/${pid}/status`, 'utf8'))?.[1]) / 1_024;
 
 using home = new TestHome();
 {
@@ -63,7 +72,8 @@ using home = new TestHome();
   await app.stop();
 }
 storeThreads(home, [
-  { title: 'Long', messages: LONG }, { title: 'One long answer', messages: LONG, messagesPerTurn: LONG / 10 },
+  { title: 'Long', messages: LONG },
+  { title: 'One long answer', messages: LONG, messagesPerTurn: LONG / 10 },
   ...Array.from({ length: THREADS - 2 }, (_, index) => ({ title: `Thread ${index}`, messages: SHORT })),
 ]);
 
@@ -73,7 +83,8 @@ await page.getByRole('button', { name: 'Thread 0' }).waitFor();
 await pause(5_000);
 printFigures('memory of the main process at rest', [memoryOf(app.process.pid)], 'MB');
 const opened: number[] = [];
-for (let opening = 0; opening < OPENINGS; opening += 1) opened.push(await openThread(page, opening % 2 ? 'Thread 0' : opening % 4 ? 'One long answer' : 'Long'));
+for (let opening = 0; opening < OPENINGS; opening += 1)
+  opened.push(await openThread(page, opening % 2 ? 'Thread 0' : opening % 4 ? 'One long answer' : 'Long'));
 printFigures(`opening a thread, some of ${LONG} messages`, opened);
 for (const title of ['Long', 'One long answer']) {
   await openThread(page, title);

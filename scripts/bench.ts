@@ -3,11 +3,15 @@ import { readdirSync } from 'node:fs';
 import { buildIfStale } from './build-if-stale.ts';
 
 /** Runs the benchmarks that are named, each in a process of its own: `npm run bench start`. Without a name it lists them. */
-const known = readdirSync('bench').filter((file) => file.endsWith('.ts') && file !== 'figures.ts').map((file) => file.slice(0, -3));
+const known = readdirSync('bench')
+  .filter((file) => file.endsWith('.ts') && file !== 'figures.ts')
+  .map((file) => file.slice(0, -3));
 const names = process.argv.slice(2);
 const unknown = names.filter((name) => !known.includes(name));
 if (names.length === 0 || unknown.length > 0) {
-  console.log(`${unknown.length > 0 ? `There is no benchmark named ${unknown.join(' or ')}. ` : ''}Choose from: ${known.join(', ')}`);
+  console.log(
+    `${unknown.length > 0 ? `There is no benchmark named ${unknown.join(' or ')}. ` : ''}Choose from: ${known.join(', ')}`,
+  );
   process.exit(unknown.length > 0 ? 1 : 0);
 }
 buildIfStale();

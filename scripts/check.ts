@@ -7,9 +7,15 @@ const jobs: [string, string[]][] = [
   ['tsc', ['-p', 'src/pages']],
   ['tsc', ['-p', 'test']],
   ['oxlint', ['--type-aware', ...paths]],
+  ['oxfmt', ['--check', ...paths]],
 ];
-const codes = await Promise.all(jobs.map(([program, args]) => new Promise<number>(resolve => {
-  const child = spawn(process.execPath, [`node_modules/.bin/${program}`, ...args], { stdio: 'inherit' });
-  child.on('exit', code => resolve(code ?? 1));
-})));
+const codes = await Promise.all(
+  jobs.map(
+    ([program, args]) =>
+      new Promise<number>((resolve) => {
+        const child = spawn(process.execPath, [`node_modules/.bin/${program}`, ...args], { stdio: 'inherit' });
+        child.on('exit', (code) => resolve(code ?? 1));
+      }),
+  ),
+);
 process.exit(Math.max(...codes));

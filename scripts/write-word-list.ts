@@ -9,7 +9,10 @@ interface Speller {
 }
 
 // The package has no types of its own.
-const createSpeller = createRequire(import.meta.url)('nspell') as (dictionary: { aff: Uint8Array; dic: Uint8Array }) => Speller;
+const createSpeller = createRequire(import.meta.url)('nspell') as (dictionary: {
+  aff: Uint8Array;
+  dic: Uint8Array;
+}) => Speller;
 /** Everyday words of the people who use the app. */
 const OF_DEVELOPERS = `
   admin admins api apis args async auth autocomplete backend backends backport boolean booleans branchless bugfix bugfixes bytecode callback callbacks changelog changelogs checkbox checkboxes

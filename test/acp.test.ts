@@ -35,19 +35,39 @@ beforeEach(async () => {
   session = await agent.driver.createSession(home.project, 'Test');
 });
 
-const kinds = (events: readonly AgentEvent[]) => events.map(({ type }) => type).filter((type) => type !== 'message.part.delta');
+const kinds = (events: readonly AgentEvent[]) =>
+  events.map(({ type }) => type).filter((type) => type !== 'message.part.delta');
 const isAlive = (pid: number) => existsSync(`/proc/${pid}`);
 
 describe('a turn', () => {
   test('streams thoughts, text and a plan, and reports what it used', async () => {
-    const steps = [{ content: 'Look', status: 'completed' }, { content: 'Write', status: 'in_progress' }];
-    model.script({ reasoning: 'Let me think about it', tool: 'plan', input: { steps } }, { text: 'Hello there, my friend' });
+    const steps = [
+      { content: 'Look', status: 'completed' },
+      { content: 'Write', status: 'in_progress' },
+    ];
+    model.script(
+      { reasoning: 'Let me think about it', tool: 'plan', input: { steps } },
+      { text: 'Hello there, my friend' },
+    );
     expect(await agent.ask(session, 'Hello', { systemPrompt: 'Be kind.' })).toBe('Hello there, my friend');
-    expect(agent.events.flatMap((event) => (event.type === 'message.part.delta' ? [event.delta] : []))).toEqual(['Let me think', ' about it', 'Hello there,', ' my friend']);
-    expect(await agent.next('message.completed')).toMatchObject({ messageId: `acp:${session}:1:1`, tokens: { input: 100, output: 20, total: 120 }, contextWindow: 1000, contextUsed: 120 });
+    expect(agent.events.flatMap((event) => (event.type === 'message.part.delta' ? [event.delta] : []))).toEqual([
+      'Let me think',
+      ' about it',
+      'Hello there,',
+      ' my friend',
+    ]);
+    expect(await agent.next('message.completed')).toMatchObject({
+      messageId: `acp:${session}:1:1`,
+      tokens: { input: 100, output: 20, total: 120 },
+      contextWindow: 1000,
+      contextUsed: 120,
+    });
     const [question, answer, ...more] = await agent.driver.loadMessages(home.project, session);
     expect(question).toMatchObject({ role: 'user', parts: [{ text: 'Hello' }] });
-    expect(answer).toMatchObject({ parts: [{ type: 'reasoning' }, { tool: 'todowrite', state: { input: { todos: steps } } }, { type: 'text' }], harnessId: 'acp-test-agent' });
+    expect(answer).toMatchObject({
+      parts: [{ type: 'reasoning' }, { tool: 'todowrite', state: { input: { todos: steps } } }, { type: 'text' }],
+      harnessId: 'acp-test-agent',
+    });
     expect(more).toEqual([]);
     expect(model.lastRequest.text).toContain('Be kind.\\n\\nHello');
   });
@@ -86,10 +106,19 @@ describe('a turn', () => {
 
 describe('the user decides', () => {
   test('whether a tool runs, and what to do instead', async () => {
-    model.script({ run: 'echo hi > made' }, { tool: 'write_file', input: { path: 'sub/notes.txt', content: 'Notes' } }, { text: 'Done' });
+    model.script(
+      { run: 'echo hi > made' },
+      { tool: 'write_file', input: { path: 'sub/notes.txt', content: 'Notes' } },
+      { text: 'Done' },
+    );
     await agent.send(session, 'Make files');
     const first = await agent.next('permission.asked');
-    expect(first.permission).toMatchObject({ permission: 'bash', patterns: ['echo hi > made'], metadata: { input: { command: 'echo hi > made' } }, tool: { messageID: `acp:${session}:1:1` } });
+    expect(first.permission).toMatchObject({
+      permission: 'bash',
+      patterns: ['echo hi > made'],
+      metadata: { input: { command: 'echo hi > made' } },
+      tool: { messageID: `acp:${session}:1:1` },
+    });
     expect(existsSync(join(home.project, 'made'))).toBe(false);
     await agent.driver.replyPermission(home.project, first.permission.id, 'always');
     await agent.next('session.idle');
@@ -121,12 +150,22 @@ describe('the user decides', () => {
     model.script({ text: 'A long answer that nobody wants to read to its end', paceMs: 100 }, { text: 'Short' });
     await agent.send(session, 'Explain');
     await agent.next('message.part.delta');
-    await agent.driver.steerPrompt(home.project, { sessionId: session, text: 'Be brief', attachments: [], settings: {}, userMessageId: 'steer' });
+    await agent.driver.steerPrompt(home.project, {
+      sessionId: session,
+      text: 'Be brief',
+      attachments: [],
+      settings: {},
+      userMessageId: 'steer',
+    });
     await agent.next('session.idle');
     expect(await agent.answer(session)).toMatch(/^A long.*Short$/);
-    expect((await agent.driver.loadMessages(home.project, session)).map(({ role, id }) => (id === 'steer' ? id : role))).toEqual(['user', 'steer', 'assistant']);
+    expect(
+      (await agent.driver.loadMessages(home.project, session)).map(({ role, id }) => (id === 'steer' ? id : role)),
+    ).toEqual(['user', 'steer', 'assistant']);
     expect(kinds(agent.events).slice(-2)).toEqual(['message.completed', 'session.idle']);
-    await expect(agent.driver.steerPrompt(home.project, { sessionId: session, text: 'x', attachments: [], settings: {} })).rejects.toThrow('No ACP turn is running');
+    await expect(
+      agent.driver.steerPrompt(home.project, { sessionId: session, text: 'x', attachments: [], settings: {} }),
+    ).rejects.toThrow('No ACP turn is running');
   });
 
   test('to stop it, also when it does not listen', async () => {
@@ -137,7 +176,9 @@ describe('the user decides', () => {
     expect(kinds(agent.events)).toContain('permission.replied');
     expect(kinds(agent.events).slice(-2)).toEqual(['message.completed', 'session.idle']);
     expect(agent.events.at(-2)).not.toHaveProperty('error');
-    expect((await agent.driver.loadMessages(home.project, session)).at(-1)).toMatchObject({ parts: [{ type: 'tool', state: { status: 'aborted' } }] });
+    expect((await agent.driver.loadMessages(home.project, session)).at(-1)).toMatchObject({
+      parts: [{ type: 'tool', state: { status: 'aborted' } }],
+    });
 
     const pid = agent.pids.at(-1)!;
     model.script({ text: 'Wait', tool: 'misbehave', input: { how: 'deaf' } }, { text: 'Here again' });
@@ -167,9 +208,15 @@ describe('what goes wrong is told', () => {
     const other = await agent.driver.createSession(home.project, 'Other');
     model.script({ text: 'I feel', tool: 'misbehave', input: { how: 'exit' } }, { text: 'Better now' });
     await agent.ask(session, 'How are you?');
-    expect(await agent.next('session.error')).toMatchObject({ error: 'The ACP agent process exited', rawError: expect.stringContaining('out of luck') });
+    expect(await agent.next('session.error')).toMatchObject({
+      error: 'The ACP agent process exited',
+      rawError: expect.stringContaining('out of luck'),
+    });
     expect(agent.events.filter(({ type }) => type === 'session.idle')).toHaveLength(1);
-    expect((await agent.driver.loadMessages(home.project, session)).at(-1)).toMatchObject({ error: 'The ACP agent process exited', parts: [{ text: 'I feel' }] });
+    expect((await agent.driver.loadMessages(home.project, session)).at(-1)).toMatchObject({
+      error: 'The ACP agent process exited',
+      parts: [{ text: 'I feel' }],
+    });
     expect(await agent.ask(other, 'And now?')).toBe('Better now');
   });
 
@@ -194,28 +241,44 @@ describe('what goes wrong is told', () => {
 
     using missing = home.driverFor({ ...home.testAgent(), command: 'no-such-agent' });
     await missing.ask(session, 'Hello');
-    expect(await missing.next('session.error')).toMatchObject({ error: expect.stringContaining('"no-such-agent" was not found') });
+    expect(await missing.next('session.error')).toMatchObject({
+      error: expect.stringContaining('"no-such-agent" was not found'),
+    });
     await expect(missing.driver.ensureReady(home.project)).rejects.toThrow('"no-such-agent" was not found on PATH.');
-    expect(await missing.driver.listProviders(home.project)).toMatchObject([{ catalogStatus: 'unavailable', models: [] }]);
+    expect(await missing.driver.listProviders(home.project)).toMatchObject([
+      { catalogStatus: 'unavailable', models: [] },
+    ]);
 
     using old = home.driverFor({ ...home.testAgent(), args: ['--no-such-option'] });
     await old.ask(session, 'Hello');
-    expect(await old.next('session.error')).toMatchObject({ error: expect.stringMatching(/Check its command under Settings.* It said: .*no-such-option/) });
+    expect(await old.next('session.error')).toMatchObject({
+      error: expect.stringMatching(/Check its command under Settings.* It said: .*no-such-option/),
+    });
 
     using signedOut = home.driverFor(home.testAgent({ signIn: true }));
     await signedOut.ask(session, 'Hello');
     expect(await signedOut.next('session.error')).toMatchObject({ error: 'Authentication required' });
-    expect(await signedOut.driver.listProviders(home.project)).toMatchObject([{ catalogMessage: 'Test agent wants a sign-in first. Sign in under Settings, Harnesses.' }]);
+    expect(await signedOut.driver.listProviders(home.project)).toMatchObject([
+      { catalogMessage: 'Test agent wants a sign-in first. Sign in under Settings, Harnesses.' },
+    ]);
   });
 });
 
 test('tool servers get the key of the current turn, and only of their own session', async () => {
   const utility = (environment: Record<string, string>) => ({
-    utility: { kind: 'mcp', name: 'Utilities', config: { transport: 'stdio', command: 'gateway', environment } } as unknown as Utility, binding: { harnessId: '*', strategy: 'mcp' as const },
+    utility: {
+      kind: 'mcp',
+      name: 'Utilities',
+      config: { transport: 'stdio', command: 'gateway', environment },
+    } as unknown as Utility,
+    binding: { harnessId: '*', strategy: 'mcp' as const },
   });
-  const prepare = (sessionId: string, token: string) => agent.driver.prepareUtilityRuntime({
-    projectPath: home.project, sessionId, resolvedUtilities: [utility({ RERORUV_UTILITY_BRIDGE_TOKEN: token, OTHER: 'x' }), utility({})],
-  });
+  const prepare = (sessionId: string, token: string) =>
+    agent.driver.prepareUtilityRuntime({
+      projectPath: home.project,
+      sessionId,
+      resolvedUtilities: [utility({ RERORUV_UTILITY_BRIDGE_TOKEN: token, OTHER: 'x' }), utility({})],
+    });
   const other = await agent.driver.createSession(home.project, 'Other');
   await prepare(session, 'secret-1');
   await prepare(other, 'secret-2');
@@ -229,7 +292,11 @@ test('tool servers get the key of the current turn, and only of their own sessio
   expect(readFileSync(path, 'utf8')).toBe('secret-3');
   using alone = home.driverFor(home.testAgent({ alone: true }));
   const third = await alone.driver.createSession(home.project, 'Third');
-  await alone.driver.prepareUtilityRuntime({ projectPath: home.project, sessionId: third, resolvedUtilities: [utility({})] });
+  await alone.driver.prepareUtilityRuntime({
+    projectPath: home.project,
+    sessionId: third,
+    resolvedUtilities: [utility({})],
+  });
   model.script({ text: 'All by myself' });
   expect(await alone.ask(third, 'Hello')).toBe('All by myself');
 });
@@ -237,7 +304,12 @@ test('tool servers get the key of the current turn, and only of their own sessio
 test('small jobs leave no trace', async () => {
   model.script({ text: '**Title: Blue houses.**' });
   agent.events.length = 0;
-  expect(await agent.driver.generateTitle(home.project, { settings: { providerId: 'acp-test-agent', modelId: 'large' }, message: 'Paint my house blue' })).toBe('Blue houses');
+  expect(
+    await agent.driver.generateTitle(home.project, {
+      settings: { providerId: 'acp-test-agent', modelId: 'large' },
+      message: 'Paint my house blue',
+    }),
+  ).toBe('Blue houses');
   expect(agent.driver.lastTitleAttempts).toMatchObject([{ attempt: 1, modelId: 'large', success: true }]);
   expect(agent.events).toEqual([]);
 });
@@ -247,9 +319,21 @@ test('the agent itself signs the user in', async () => {
   const signIn = new AcpSignIn();
   const added = fresh.testAgent({ signIn: true });
   const methods = [{ id: 'key', name: 'Use a key', description: 'Stores a key' }];
-  expect(await signIn.acpAgentAuthStatus(added, fresh.project)).toEqual({ state: 'unauthenticated', accounts: [], detail: 'Authentication required', methods });
-  expect(await signIn.authenticateAcpAgent(added, 'key', fresh.project)).toEqual({ state: 'authenticated', accounts: [], methods });
-  expect(await signIn.acpAgentAuthStatus({ ...added, command: 'no-such-agent' }, fresh.project)).toMatchObject({ state: 'error', methods: [] });
+  expect(await signIn.acpAgentAuthStatus(added, fresh.project)).toEqual({
+    state: 'unauthenticated',
+    accounts: [],
+    detail: 'Authentication required',
+    methods,
+  });
+  expect(await signIn.authenticateAcpAgent(added, 'key', fresh.project)).toEqual({
+    state: 'authenticated',
+    accounts: [],
+    methods,
+  });
+  expect(await signIn.acpAgentAuthStatus({ ...added, command: 'no-such-agent' }, fresh.project)).toMatchObject({
+    state: 'error',
+    methods: [],
+  });
 });
 
 test('an agent that was added in the settings answers in the window, and asks first', async () => {
@@ -259,7 +343,9 @@ test('an agent that was added in the settings answers in the window, and asks fi
   await using app = await RunningApp.start(user, { dialogAnswers: [[folder]], environment: { MODEL_URL: model.url } });
   const { page } = app;
   const added = { name: 'Mine', command: process.execPath, args: [join(import.meta.dirname, 'support/acp-agent.ts')] };
-  expect(await page.evaluate((agent) => api.invoke('acpAgents:save', agent), added)).toMatchObject({ agents: [{ id: 'acp-mine', resolvedPath: process.execPath }] });
+  expect(await page.evaluate((agent) => api.invoke('acpAgents:save', agent), added)).toMatchObject({
+    agents: [{ id: 'acp-mine', resolvedPath: process.execPath }],
+  });
   await page.getByRole('button', { name: /^Open a folder/ }).click();
   await page.getByRole('combobox', { name: 'Agent' }).click();
   await page.getByRole('option', { name: 'Mine' }).click();

@@ -1,5 +1,19 @@
 import { once } from 'node:events';
-import { chmodSync, closeSync, cpSync, existsSync, globSync, mkdirSync, openSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync, writeSync } from 'node:fs';
+import {
+  chmodSync,
+  closeSync,
+  cpSync,
+  existsSync,
+  globSync,
+  mkdirSync,
+  openSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+  writeSync,
+} from 'node:fs';
 import { dirname, join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import type { Page } from 'playwright-core';
@@ -20,16 +34,24 @@ async function writeDraft(page: Page): Promise<void> {
 const draftIn = (page: Page) => expect.poll(() => page.getByRole('textbox', { name: 'Message' }).inputValue(), PATIENT);
 
 /** Starts an app that can't come up, and answers how it ended and what it said. */
-async function failingStart(home: TestHome, options: StartOptions): Promise<{ code: number | null; said: () => string }> {
+async function failingStart(
+  home: TestHome,
+  options: StartOptions,
+): Promise<{ code: number | null; said: () => string }> {
   const { child, output } = launch(home, options);
-  const [code] = await once(child, 'exit') as [number | null];
+  const [code] = (await once(child, 'exit')) as [number | null];
   return { code, said: () => output.join('') };
 }
 
 test('without a browser the app says what to install', async () => {
   using home = new TestHome();
-  const { code, said } = await failingStart(home, { environment: { PATH: home.makeFolder('empty') }, dialogAnswers: [1] });
-  await expect.poll(said).toContain('Reroruv could not open its window.\nNo Chromium browser was found. Install Chromium');
+  const { code, said } = await failingStart(home, {
+    environment: { PATH: home.makeFolder('empty') },
+    dialogAnswers: [1],
+  });
+  await expect
+    .poll(said)
+    .toContain('Reroruv could not open its window.\nNo Chromium browser was found. Install Chromium');
   expect(code).toBe(1);
   expect(home.processes()).toEqual([]);
 });
@@ -42,7 +64,11 @@ test('without a writable data folder the app names the folder', async () => {
   chmodSync(dirname(home.configRoot), 0o500);
   const { code, said } = await failingStart(home, { dialogAnswers: [1] });
   chmodSync(dirname(home.configRoot), 0o700);
-  await expect.poll(said).toContain(`Reroruv can't write to its data folder.\nMake sure that ${home.configRoot} is a folder which your user may write to`);
+  await expect
+    .poll(said)
+    .toContain(
+      `Reroruv can't write to its data folder.\nMake sure that ${home.configRoot} is a folder which your user may write to`,
+    );
   expect(code).toBe(1);
   expect(readFileSync(home.configRoot, 'utf8')).toBe('');
 });
@@ -73,13 +99,17 @@ test('a damaged database is replaced by its backup, and kept', async () => {
   const { browser, page } = await openWindow(home);
   await draftIn(page).toBe(DRAFT);
   await browser.close();
-  expect(globSync(join(home.configRoot, 'damaged/*/reroruv.db')).map((path) => readFileSync(path, 'utf8'))).toEqual([damaged]);
+  expect(globSync(join(home.configRoot, 'damaged/*/reroruv.db')).map((path) => readFileSync(path, 'utf8'))).toEqual([
+    damaged,
+  ]);
 });
 
 /** Overwrites the first page of a table or an index. */
 function damagePage(database: string, name: string): void {
   using reader = new DatabaseSync(database, { readOnly: true });
-  const { page, size } = reader.prepare('SELECT rootpage AS page, page_size AS size FROM sqlite_schema, pragma_page_size WHERE name = ?').get(name) as { page: number; size: number };
+  const { page, size } = reader
+    .prepare('SELECT rootpage AS page, page_size AS size FROM sqlite_schema, pragma_page_size WHERE name = ?')
+    .get(name) as { page: number; size: number };
   const file = openSync(database, 'r+');
   writeSync(file, Buffer.alloc(size, 7), 0, size, (page - 1) * size);
   closeSync(file);
@@ -99,13 +129,25 @@ test('damage that shows while the app runs is repaired by a restart, without a l
   expect(said()).toContain('"Restart" looks into it and offers a way to repair it.');
   await expect.poll(() => globSync(join(home.configRoot, 'damaged/*')).length, PATIENT).toBe(1);
   // The window may still be the one that the repair has closed.
-  await expect.poll(async () => {
-    const { browser, page } = await openWindow(home);
-    const draft = await page.getByRole('textbox', { name: 'Message' }).inputValue({ timeout: 10_000 }).catch(() => undefined);
-    await browser.close();
-    return draft;
-  }, { timeout: 60_000 }).toBe(DRAFT);
-  expect(readdirSync(home.configRoot).filter((name) => name.startsWith('reroruv.db')).toSorted()).toEqual(['reroruv.db', 'reroruv.db-shm', 'reroruv.db-wal']);
+  await expect
+    .poll(
+      async () => {
+        const { browser, page } = await openWindow(home);
+        const draft = await page
+          .getByRole('textbox', { name: 'Message' })
+          .inputValue({ timeout: 10_000 })
+          .catch(() => undefined);
+        await browser.close();
+        return draft;
+      },
+      { timeout: 60_000 },
+    )
+    .toBe(DRAFT);
+  expect(
+    readdirSync(home.configRoot)
+      .filter((name) => name.startsWith('reroruv.db'))
+      .toSorted(),
+  ).toEqual(['reroruv.db', 'reroruv.db-shm', 'reroruv.db-wal']);
 });
 
 test('damaged settings are kept, and the app starts without them where the user wants that', async () => {
@@ -119,7 +161,9 @@ test('damaged settings are kept, and the app starts without them where the user 
   const { browser, page } = await openWindow(home);
   await page.getByRole('button', { name: /^Open a folder/ }).waitFor();
   await browser.close();
-  expect(globSync(join(home.configRoot, 'damaged/*/config.json')).map((path) => readFileSync(path, 'utf8'))).toEqual(['{"zoomLevel": ']);
+  expect(globSync(join(home.configRoot, 'damaged/*/config.json')).map((path) => readFileSync(path, 'utf8'))).toEqual([
+    '{"zoomLevel": ',
+  ]);
 });
 
 test('a program that lost a part of itself still offers a new one', async () => {
@@ -130,11 +174,15 @@ test('a program that lost a part of itself still offers a new one', async () => 
   symlinkSync(join(projectRoot, 'node_modules'), join(home.folder, 'app/node_modules'));
   const opened = join(home.folder, 'opened');
   const programs = home.makeFolder('programs');
-  for (const opener of ['gio', 'xdg-open']) writeFileSync(join(programs, opener), `#!/bin/sh\necho "$@" >> '${opened}'\n`, { mode: 0o755 });
-  const start = (): ReturnType<typeof failingStart> => failingStart(home, {
-    // The download page, then the end.
-    program: join(built, 'entry.js'), dialogAnswers: [0, 2], environment: { PATH: `${programs}:${process.env['PATH']}` },
-  });
+  for (const opener of ['gio', 'xdg-open'])
+    writeFileSync(join(programs, opener), `#!/bin/sh\necho "$@" >> '${opened}'\n`, { mode: 0o755 });
+  const start = (): ReturnType<typeof failingStart> =>
+    failingStart(home, {
+      // The download page, then the end.
+      program: join(built, 'entry.js'),
+      dialogAnswers: [0, 2],
+      environment: { PATH: `${programs}:${process.env['PATH']}` },
+    });
   const withoutPages = await failingStart(home, { program: join(built, 'entry.js'), dialogAnswers: [3] });
   await expect.poll(withoutPages.said).toContain('The window of Reroruv stopped working.');
   expect(withoutPages.code).toBe(0);
@@ -158,13 +206,18 @@ test('a crashed page is told of, and comes back with the last word that was type
   using home = new TestHome();
   await using app = await RunningApp.start(home, { dialogAnswers: [[home.makeFolder('ledger-api')], 0] });
   await writeDraft(app.page);
-  const saved = () => new DatabaseSync(join(home.configRoot, 'reroruv.db'), { readOnly: true }).prepare('SELECT draft_json FROM threads').all();
+  const saved = () =>
+    new DatabaseSync(join(home.configRoot, 'reroruv.db'), { readOnly: true })
+      .prepare('SELECT draft_json FROM threads')
+      .all();
   await expect.poll(() => JSON.stringify(saved()), PATIENT).toContain(DRAFT);
 
   const client = await app.page.context().newCDPSession(app.page);
   await app.page.getByRole('textbox', { name: 'Message' }).fill(`${DRAFT} taxes are added`);
   void client.send('Page.crash').catch(() => {});
-  await expect.poll(() => app.output, PATIENT).toContain('The window of Reroruv stopped working.\nEverything that was saved is still there');
+  await expect
+    .poll(() => app.output, PATIENT)
+    .toContain('The window of Reroruv stopped working.\nEverything that was saved is still there');
   const { browser, page } = await openWindow(home);
   await draftIn(page).toBe(`${DRAFT} taxes are added`);
   await browser.close();
@@ -177,7 +230,9 @@ test('a draft that cannot be saved is told of, outlives a reload, and is saved o
   const { page } = app;
   using database = new DatabaseSync(join(home.configRoot, 'reroruv.db'), { timeout: 10_000 });
   await page.getByRole('button', { name: /^Open a folder/ }).waitFor();
-  database.exec("CREATE TRIGGER no_room BEFORE UPDATE OF draft_json ON threads BEGIN SELECT RAISE(FAIL, 'database or disk is full'); END");
+  database.exec(
+    "CREATE TRIGGER no_room BEFORE UPDATE OF draft_json ON threads BEGIN SELECT RAISE(FAIL, 'database or disk is full'); END",
+  );
   await writeDraft(page);
   const warning = page.getByRole('alert').filter({ hasText: 'Your draft could not be saved.' });
   await warning.waitFor();
@@ -199,12 +254,15 @@ test('an app that is killed while it saves loses nothing that was confirmed', as
     await using app = await RunningApp.start(home, { dialogAnswers: [[folder]] });
     if (round === 1) await writeDraft(app.page);
     await draftIn(app.page).toBe(DRAFT);
-    await app.page.exposeFunction('noteSaved', (count: number) => { confirmed = count; });
+    await app.page.exposeFunction('noteSaved', (count: number) => {
+      confirmed = count;
+    });
     await app.page.evaluate(async (first) => {
       const { api, noteSaved } = globalThis as unknown as {
-        api: { invoke(channel: string, ...args: unknown[]): Promise<unknown> }; noteSaved(count: number): void;
+        api: { invoke(channel: string, ...args: unknown[]): Promise<unknown> };
+        noteSaved(count: number): void;
       };
-      const [thread] = await api.invoke('thread:listRecent') as { id: string; projectId: string }[];
+      const [thread] = (await api.invoke('thread:listRecent')) as { id: string; projectId: string }[];
       const save = async (count: number): Promise<void> => {
         await api.invoke('thread:update', thread!.projectId, thread!.id, { title: `Saved ${count}` });
         noteSaved(count);
@@ -230,10 +288,14 @@ test('an app that is killed while it saves loses nothing that was confirmed', as
 
 test('an error that nobody waits for is logged, and the app goes on', async () => {
   using home = new TestHome();
-  const stray = "import { isMainThread } from 'node:worker_threads'; if (isMainThread) setTimeout(() => Promise.reject(new Error('A stray error')), 2_000);";
+  const stray =
+    "import { isMainThread } from 'node:worker_threads'; if (isMainThread) setTimeout(() => Promise.reject(new Error('A stray error')), 2_000);";
   const module = join(home.makeFolder('stray'), 'stray.mjs');
   writeFileSync(module, stray);
-  await using app = await RunningApp.start(home, { dialogAnswers: [[home.makeFolder('ledger-api')]], environment: { NODE_OPTIONS: `--import=${module}` } });
+  await using app = await RunningApp.start(home, {
+    dialogAnswers: [[home.makeFolder('ledger-api')]],
+    environment: { NODE_OPTIONS: `--import=${module}` },
+  });
   await expect.poll(() => app.output, PATIENT).toContain('A stray error');
   await writeDraft(app.page);
   expect(await app.stop()).toBe(0);

@@ -15,7 +15,10 @@ beforeAll(async () => {
 afterAll(() => model[Symbol.asyncDispose]());
 
 async function startWithProject(home: TestHome): Promise<RunningApp> {
-  const app = await RunningApp.start(home, { dialogAnswers: [[home.makeFolder('ledger-api')]], environment: model.claudeEnvironment });
+  const app = await RunningApp.start(home, {
+    dialogAnswers: [[home.makeFolder('ledger-api')]],
+    environment: model.claudeEnvironment,
+  });
   await app.page.getByRole('button', { name: /^Open a folder/ }).click();
   await choose(app.page, 'Agent', 'Claude Code');
   return app;
@@ -31,7 +34,19 @@ const questionIn = (page: Page): Locator => conversationIn(page).getByRole('regi
 
 const askWhich: ModelStep = {
   tool: 'AskUserQuestion',
-  input: { questions: [{ question: 'Which archive?', header: 'Archive', multiSelect: false, options: [{ label: 'Yearly', description: 'y' }, { label: 'Monthly', description: 'm' }] }] },
+  input: {
+    questions: [
+      {
+        question: 'Which archive?',
+        header: 'Archive',
+        multiSelect: false,
+        options: [
+          { label: 'Yearly', description: 'y' },
+          { label: 'Monthly', description: 'm' },
+        ],
+      },
+    ],
+  },
 };
 
 test('cards and drafts outlive a reload, and the agent goes on with what the user answered', async () => {
@@ -84,7 +99,9 @@ test('a question can be dismissed, and is asked again by an agent that died with
   model.script(askWhich, { text: 'Monthly it is.' });
   await page.getByRole('button', { name: 'Try again' }).click();
   await questionIn(page).getByText('Monthly').click();
-  await questionIn(page).getByRole('button', { name: /^Answer/ }).click();
+  await questionIn(page)
+    .getByRole('button', { name: /^Answer/ })
+    .click();
   await conversationIn(page).getByText('Monthly it is.').waitFor();
 });
 
@@ -102,7 +119,9 @@ test('a question can be answered from another window', async () => {
   model.script({ text: 'Yearly it is.' });
   await questionIn(second.page).getByText('Yearly').click();
   await second.screenshot('question-in-another-window');
-  await questionIn(second.page).getByRole('button', { name: /^Answer/ }).click();
+  await questionIn(second.page)
+    .getByRole('button', { name: /^Answer/ })
+    .click();
   await conversationIn(second.page).getByText('Yearly it is.').waitFor();
   await conversationIn(first.page).getByText('Yearly it is.').waitFor();
   await expect.poll(() => questionIn(first.page).count()).toBe(0);

@@ -20,11 +20,25 @@ afterAll(() => model[Symbol.asyncDispose]());
 /** A Codex home whose key goes to the scripted model. */
 function configureCodex(folder: string, key: string): void {
   mkdirSync(folder, { recursive: true });
-  writeFileSync(join(folder, 'config.toml'), [
-    'model_provider = "scripted"', '[model_providers.scripted]', 'name = "Scripted"', `base_url = "${model.url}/v1"`, 'wire_api = "responses"', 'requires_openai_auth = true',
-    '[features]', 'plugins = false', '[analytics]', 'enabled = false', '',
-  ].join('\n'));
-  writeFileSync(join(folder, 'auth.json'), JSON.stringify({ auth_mode: 'apikey', OPENAI_API_KEY: key }), { mode: 0o600 });
+  writeFileSync(
+    join(folder, 'config.toml'),
+    [
+      'model_provider = "scripted"',
+      '[model_providers.scripted]',
+      'name = "Scripted"',
+      `base_url = "${model.url}/v1"`,
+      'wire_api = "responses"',
+      'requires_openai_auth = true',
+      '[features]',
+      'plugins = false',
+      '[analytics]',
+      'enabled = false',
+      '',
+    ].join('\n'),
+  );
+  writeFileSync(join(folder, 'auth.json'), JSON.stringify({ auth_mode: 'apikey', OPENAI_API_KEY: key }), {
+    mode: 0o600,
+  });
 }
 
 /** Agents that a test may remove; answers where Claude Code lies. */
@@ -37,7 +51,10 @@ function installAgents(home: TestHome): { program: string; PATH: string } {
 test('a thread goes on with another agent, which knows what was said, and back again', async () => {
   using home = new TestHome();
   configureCodex(join(home.folder, '.codex'), 'key');
-  await using app = await RunningApp.start(home, { dialogAnswers: [[home.makeFolder('ledger-api')]], environment: model.claudeEnvironment });
+  await using app = await RunningApp.start(home, {
+    dialogAnswers: [[home.makeFolder('ledger-api')]],
+    environment: model.claudeEnvironment,
+  });
   const { page } = app;
   const conversation = conversationIn(page);
   await page.getByRole('button', { name: /^Open a folder/ }).click();
@@ -64,7 +81,10 @@ test('an agent that fails says why, and the thread goes on with another one', as
   using home = new TestHome();
   configureCodex(join(home.folder, '.codex'), 'key');
   const { program, PATH } = installAgents(home);
-  await using app = await RunningApp.start(home, { dialogAnswers: [[home.makeFolder('ledger-api')]], environment: { ...model.claudeEnvironment, PATH } });
+  await using app = await RunningApp.start(home, {
+    dialogAnswers: [[home.makeFolder('ledger-api')]],
+    environment: { ...model.claudeEnvironment, PATH },
+  });
   const { page } = app;
   const conversation = conversationIn(page);
   await page.getByRole('button', { name: /^Open a folder/ }).click();
@@ -75,8 +95,16 @@ test('an agent that fails says why, and the thread goes on with another one', as
 
   const answers = `case "$*" in *--version*) echo "2.1.0 (Claude Code)"; exit;; *"auth status"*) echo '{"loggedIn":true}'; exit;; esac`;
   const failures: [what: string, script: string | undefined, sentence: RegExp][] = [
-    ['prints rubbish', `${answers}\necho "%%% {{{"; echo "[1,2"`, /Claude Code ended without an answer that could be read. Update it/],
-    ['is too old', `${answers}\necho "error: unknown option '--verbose'" >&2; exit 1`, /This release of Claude Code may be too old. Update it/],
+    [
+      'prints rubbish',
+      `${answers}\necho "%%% {{{"; echo "[1,2"`,
+      /Claude Code ended without an answer that could be read. Update it/,
+    ],
+    [
+      'is too old',
+      `${answers}\necho "error: unknown option '--verbose'" >&2; exit 1`,
+      /This release of Claude Code may be too old. Update it/,
+    ],
     ['is killed', `${answers}\nkill -9 $$`, /could not start on this machine. Its install is the likeliest cause/],
     ['is gone', undefined, /"claude" was not found/],
   ];
@@ -99,7 +127,10 @@ test('an agent that fails says why, and the thread goes on with another one', as
 test('a new thread takes an agent that is still there', async () => {
   using home = new TestHome();
   const { program, PATH } = installAgents(home);
-  await using app = await RunningApp.start(home, { dialogAnswers: [[home.makeFolder('ledger-api')]], environment: { ...model.claudeEnvironment, PATH } });
+  await using app = await RunningApp.start(home, {
+    dialogAnswers: [[home.makeFolder('ledger-api')]],
+    environment: { ...model.claudeEnvironment, PATH },
+  });
   const { page } = app;
   await page.getByRole('button', { name: /^Open a folder/ }).click();
   await choose(page, 'Agent', 'Claude Code');
@@ -119,13 +150,19 @@ test('a sign-in from the settings counts at once, also for what already runs', a
   const script = `#!/bin/sh\nif [ "$*" = login ]; then cp "$HOME/key.json" "$HOME/.codex/auth.json"; echo "Signed in"; else exec "${join(programs, 'codex')}" "$@"; fi\n`;
   writeFileSync(join(folder, 'codex'), script, { mode: 0o755 });
   const PATH = [folder, dirname(process.execPath), '/usr/bin', '/bin'].join(':');
-  await using app = await RunningApp.start(home, { dialogAnswers: [[home.makeFolder('ledger-api')]], environment: { PATH } });
+  await using app = await RunningApp.start(home, {
+    dialogAnswers: [[home.makeFolder('ledger-api')]],
+    environment: { PATH },
+  });
   const { page } = app;
   await page.getByRole('button', { name: /^Open a folder/ }).click();
   await choose(page, 'Agent', 'Codex CLI');
   await choose(page, 'Model', SMALL_CODEX);
   await say(page, 'Are you there?');
-  await page.getByText(/Codex sign-in .*Sign in/).first().waitFor();
+  await page
+    .getByText(/Codex sign-in .*Sign in/)
+    .first()
+    .waitFor();
 
   await page.keyboard.press('Control+,');
   await page.getByRole('button', { name: 'Harnesses' }).click();
@@ -145,11 +182,27 @@ test('a sign-in from the settings counts at once, also for what already runs', a
 
 /** Where the key of work comes from, how the second account is signed in, and who it is with. */
 const ACCOUNTS = [
-  { harnessId: 'codex', providerId: 'openai', modelId: 'gpt-5.5', variable: 'CODEX_HOME', signIn: configureCodex, environment: () => ({}) },
   {
-    harnessId: 'claude-code', providerId: 'anthropic', modelId: 'claude-sonnet-4-5', variable: 'CLAUDE_CONFIG_DIR',
+    harnessId: 'codex',
+    providerId: 'openai',
+    modelId: 'gpt-5.5',
+    variable: 'CODEX_HOME',
+    signIn: configureCodex,
+    environment: () => ({}),
+  },
+  {
+    harnessId: 'claude-code',
+    providerId: 'anthropic',
+    modelId: 'claude-sonnet-4-5',
+    variable: 'CLAUDE_CONFIG_DIR',
     signIn(folder: string, key: string) {
-      const credential = { accessToken: key, refreshToken: 'again', expiresAt: Date.now() + 86_400_000, scopes: ['user:inference', 'user:profile'], subscriptionType: 'max' };
+      const credential = {
+        accessToken: key,
+        refreshToken: 'again',
+        expiresAt: Date.now() + 86_400_000,
+        scopes: ['user:inference', 'user:profile'],
+        subscriptionType: 'max',
+      };
       mkdirSync(folder, { recursive: true });
       writeFileSync(join(folder, '.credentials.json'), JSON.stringify({ claudeAiOauth: credential }), { mode: 0o600 });
     },
@@ -157,39 +210,68 @@ const ACCOUNTS = [
   },
 ];
 
-test.each(ACCOUNTS)('two accounts of $harnessId work at once, each with its own key', async ({ harnessId, providerId, modelId, variable, signIn, environment }) => {
-  using home = new TestHome();
-  configureCodex(join(home.folder, '.codex'), 'key-of-work');
-  await using app = await RunningApp.start(home, { dialogAnswers: [[home.makeFolder('ledger-api')]], environment: environment() });
-  const { page } = app;
-  await page.getByRole('button', { name: /^Open a folder/ }).click();
-  await page.getByRole('combobox', { name: 'Agent' }).waitFor();
-  const login = await page.evaluate(async (harness) => {
-    await api.invoke('providerAccounts:list', harness, true);
-    return api.invoke('providerAccounts:beginLogin', harness);
-  }, harnessId);
-  const isSignedIn = () => page.evaluate(async ([harness, id]) => (await api.invoke('providerAccounts:getAuthStatus', harness!, undefined, id)).state, [harnessId, login.accountId]);
-  expect(await isSignedIn()).toBe('unauthenticated');
-  signIn(login.environment?.[variable] ?? '', 'key-of-home');
-  await page.evaluate(([id, provider]) => api.invoke('providerAccounts:finalizePending', id!, provider!, 'Home'), [login.accountId, providerId]);
+test.each(ACCOUNTS)(
+  'two accounts of $harnessId work at once, each with its own key',
+  async ({ harnessId, providerId, modelId, variable, signIn, environment }) => {
+    using home = new TestHome();
+    configureCodex(join(home.folder, '.codex'), 'key-of-work');
+    await using app = await RunningApp.start(home, {
+      dialogAnswers: [[home.makeFolder('ledger-api')]],
+      environment: environment(),
+    });
+    const { page } = app;
+    await page.getByRole('button', { name: /^Open a folder/ }).click();
+    await page.getByRole('combobox', { name: 'Agent' }).waitFor();
+    const login = await page.evaluate(async (harness) => {
+      await api.invoke('providerAccounts:list', harness, true);
+      return api.invoke('providerAccounts:beginLogin', harness);
+    }, harnessId);
+    const isSignedIn = () =>
+      page.evaluate(
+        async ([harness, id]) => (await api.invoke('providerAccounts:getAuthStatus', harness!, undefined, id)).state,
+        [harnessId, login.accountId],
+      );
+    expect(await isSignedIn()).toBe('unauthenticated');
+    signIn(login.environment?.[variable] ?? '', 'key-of-home');
+    await page.evaluate(
+      ([id, provider]) => api.invoke('providerAccounts:finalizePending', id!, provider!, 'Home'),
+      [login.accountId, providerId],
+    );
 
-  model.script({ text: 'One moment', paceMs: 400 }, { text: 'One moment', paceMs: 400 });
-  const accounts = await page.evaluate(async (chosen) => {
-    const [project] = await api.invoke('project:list');
-    const list = await api.invoke('providerAccounts:list', chosen.harnessId);
-    const threads = await Promise.all(list.map(async ({ id, label }) => {
-      const settings = { ...chosen, accountId: id, permissionLevel: 'auto_review' as const };
-      const thread = await api.invoke('thread:create', { projectId: project!.id, providerId: chosen.providerId, title: label, settings });
-      return { label, id: thread.id, settings };
-    }));
-    await Promise.all(threads.map(({ id, label, settings }) => api.invoke('agent:sendPrompt', project!.id, id, settings, `I am ${label}`, [])));
-    return list;
-  }, { harnessId, providerId, modelId });
-  expect(accounts.map(({ containerKind }) => containerKind)).toEqual(['legacy-default', 'managed']);
-  const sent = await waitFor(() => {
-    const found = accounts.map(({ label }) => model.requests.find(({ text, tools }) => tools.length > 0 && text.includes(`I am ${label}`)));
-    return found.every((each) => each !== undefined) ? found : undefined;
-  });
-  expect(sent.map((each) => each?.headers.authorization)).toEqual(['Bearer key-of-work', 'Bearer key-of-home']);
-  expect(Math.abs((sent[0]?.receivedAt ?? 0) - (sent[1]?.receivedAt ?? 0))).toBeLessThan(10_000);
-});
+    model.script({ text: 'One moment', paceMs: 400 }, { text: 'One moment', paceMs: 400 });
+    const accounts = await page.evaluate(
+      async (chosen) => {
+        const [project] = await api.invoke('project:list');
+        const list = await api.invoke('providerAccounts:list', chosen.harnessId);
+        const threads = await Promise.all(
+          list.map(async ({ id, label }) => {
+            const settings = { ...chosen, accountId: id, permissionLevel: 'auto_review' as const };
+            const thread = await api.invoke('thread:create', {
+              projectId: project!.id,
+              providerId: chosen.providerId,
+              title: label,
+              settings,
+            });
+            return { label, id: thread.id, settings };
+          }),
+        );
+        await Promise.all(
+          threads.map(({ id, label, settings }) =>
+            api.invoke('agent:sendPrompt', project!.id, id, settings, `I am ${label}`, []),
+          ),
+        );
+        return list;
+      },
+      { harnessId, providerId, modelId },
+    );
+    expect(accounts.map(({ containerKind }) => containerKind)).toEqual(['legacy-default', 'managed']);
+    const sent = await waitFor(() => {
+      const found = accounts.map(({ label }) =>
+        model.requests.find(({ text, tools }) => tools.length > 0 && text.includes(`I am ${label}`)),
+      );
+      return found.every((each) => each !== undefined) ? found : undefined;
+    });
+    expect(sent.map((each) => each?.headers.authorization)).toEqual(['Bearer key-of-work', 'Bearer key-of-home']);
+    expect(Math.abs((sent[0]?.receivedAt ?? 0) - (sent[1]?.receivedAt ?? 0))).toBeLessThan(10_000);
+  },
+);

@@ -6,7 +6,9 @@ import { ModelServer } from './support/model-server.ts';
 import { choose, conversationIn, say } from './support/person.ts';
 
 let model: ModelServer;
-beforeAll(async () => { model = await ModelServer.start(); });
+beforeAll(async () => {
+  model = await ModelServer.start();
+});
 afterAll(() => model[Symbol.asyncDispose]());
 
 test('a chat needs no project, works in a folder of its own, and runs commands once it may use the file system', async () => {
@@ -17,7 +19,10 @@ test('a chat needs no project, works in a folder of its own, and runs commands o
   await page.getByRole('button', { name: 'New chat' }).click();
   await choose(page, 'Agent', 'Claude Code');
 
-  model.script({ text: 'I write it down.', tool: 'Write', input: { file_path: 'note.md', content: '# Rounding\n' } }, { text: 'It is written.' });
+  model.script(
+    { text: 'I write it down.', tool: 'Write', input: { file_path: 'note.md', content: '# Rounding\n' } },
+    { text: 'It is written.' },
+  );
   await say(page, 'Write a note about rounding');
   await conversation.getByText('It is written.').waitFor();
   const chats = join(home.configRoot, 'chats-cwd');

@@ -31,15 +31,28 @@ beforeEach(async () => {
 
 test('has no tool but the form it answers in, when none is allowed', async () => {
   model.script({ tool: 'StructuredOutput', input: { colour: 'red' } });
-  await claude.ask(session, 'A colour', { structuredOutput: { schema: { type: 'object', properties: { colour: { type: 'string' } } } }, allowedTools: [] });
+  await claude.ask(session, 'A colour', {
+    structuredOutput: { schema: { type: 'object', properties: { colour: { type: 'string' } } } },
+    allowedTools: [],
+  });
   expect(model.lastRequest.tools).toEqual(['StructuredOutput']);
 });
 
 test('takes a message while it speaks, which changes what it does next', async () => {
-  model.script({ text: 'A long answer that nobody wants to read to its end', paceMs: 100 }, { run: 'touch steered' }, { text: 'Short' });
+  model.script(
+    { text: 'A long answer that nobody wants to read to its end', paceMs: 100 },
+    { run: 'touch steered' },
+    { text: 'Short' },
+  );
   await claude.send(session, 'Explain');
   await claude.next('message.part.delta');
-  await claude.driver.steerPrompt(home.project, { sessionId: session, text: 'Be brief', attachments: [], settings: {}, userMessageId: 'steer' });
+  await claude.driver.steerPrompt(home.project, {
+    sessionId: session,
+    text: 'Be brief',
+    attachments: [],
+    settings: {},
+    userMessageId: 'steer',
+  });
   const { permission } = await claude.next('permission.asked');
   await claude.driver.replyPermission(home.project, permission.id, 'once');
   await claude.next('session.idle');
@@ -49,11 +62,28 @@ test('takes a message while it speaks, which changes what it does next', async (
 });
 
 test('a sub-agent reports after the turn that started it', async () => {
-  const input = { description: 'Look around', prompt: 'Look', subagent_type: 'general-purpose', run_in_background: true };
-  model.script({ tool: 'Task', input }, { text: 'Started' }, { text: 'Nothing there', delayMs: 500 }, { text: 'It found nothing' });
+  const input = {
+    description: 'Look around',
+    prompt: 'Look',
+    subagent_type: 'general-purpose',
+    run_in_background: true,
+  };
+  model.script(
+    { tool: 'Task', input },
+    { text: 'Started' },
+    { text: 'Nothing there', delayMs: 500 },
+    { text: 'It found nothing' },
+  );
   expect(await claude.ask(session, 'Look around')).not.toBe('');
-  const states = claude.events.flatMap((event) => (event.type === 'message.part.updated' && event.part.type === 'subagent' ? [event.part.activity] : []));
-  expect(states[0]).toMatchObject({ status: 'pending', agent: 'general-purpose', description: 'Look around', background: true });
+  const states = claude.events.flatMap((event) =>
+    event.type === 'message.part.updated' && event.part.type === 'subagent' ? [event.part.activity] : [],
+  );
+  expect(states[0]).toMatchObject({
+    status: 'pending',
+    agent: 'general-purpose',
+    description: 'Look around',
+    background: true,
+  });
   expect(states.at(-1)).toMatchObject({ status: 'completed', output: expect.any(String) });
   expect(claude.events.filter(({ type }) => type === 'message.completed')).toHaveLength(2);
 });
@@ -62,7 +92,10 @@ test('says that it waits for an overloaded service, and fails once when its sign
   model.script({ status: 529 }, { text: 'At last' });
   await claude.ask(session, 'Hello');
   const states = claude.events.flatMap((event) => (event.type === 'session.status' ? [event.status] : []));
-  expect(states).toMatchObject([{ state: 'waiting', issue: { kind: 'provider_unavailable', retryAt: expect.any(Number) } }, { state: 'working' }]);
+  expect(states).toMatchObject([
+    { state: 'waiting', issue: { kind: 'provider_unavailable', retryAt: expect.any(Number) } },
+    { state: 'working' },
+  ]);
   model.script({ status: 401 }, { status: 401 });
   await claude.ask(session, 'Hello');
   expect(claude.events.map(({ type }) => type)).not.toContain('session.error');
@@ -72,18 +105,43 @@ test('tells when a used-up plan is there again', async () => {
   using subscriber = home.startDriver({ ANTHROPIC_AUTH_TOKEN: '', CLAUDE_CODE_OAUTH_TOKEN: 'token' });
   const resetsAt = Math.ceil(Date.now() / 1000) + 7200;
   const headers = {
-    status: 'rejected', 'representative-claim': 'five_hour', reset: `${resetsAt}`, '5h-utilization': '1', '5h-reset': `${resetsAt}`, '7d-utilization': '0.4', '7d-reset': `${resetsAt + 9000}`,
+    status: 'rejected',
+    'representative-claim': 'five_hour',
+    reset: `${resetsAt}`,
+    '5h-utilization': '1',
+    '5h-reset': `${resetsAt}`,
+    '7d-utilization': '0.4',
+    '7d-reset': `${resetsAt + 9000}`,
   };
-  model.script({ status: 429, headers: Object.fromEntries(Object.entries(headers).map(([name, value]) => [`anthropic-ratelimit-unified-${name}`, value])) });
+  model.script({
+    status: 429,
+    headers: Object.fromEntries(
+      Object.entries(headers).map(([name, value]) => [`anthropic-ratelimit-unified-${name}`, value]),
+    ),
+  });
   await subscriber.ask(session, 'Hello');
-  expect(subscriber.events.find(({ type }) => type === 'message.completed')).toMatchObject({ issue: { kind: 'quota', retryable: true, retryAt: resetsAt * 1000 } });
-  expect((await subscriber.driver.loadMessages(home.project, session)).at(-1)?.rateLimits)
-    .toMatchObject([{ id: 'five_hour', usedPercent: 100, status: 'rejected' }, { id: 'seven_day', usedPercent: 40 }]);
+  expect(subscriber.events.find(({ type }) => type === 'message.completed')).toMatchObject({
+    issue: { kind: 'quota', retryable: true, retryAt: resetsAt * 1000 },
+  });
+  expect((await subscriber.driver.loadMessages(home.project, session)).at(-1)?.rateLimits).toMatchObject([
+    { id: 'five_hour', usedPercent: 100, status: 'rejected' },
+    { id: 'seven_day', usedPercent: 40 },
+  ]);
 });
 
-test('keeps the user\'s own plan and credential apart from other providers', async () => {
-  const provider = { id: 'local', name: 'Local', harnessId: 'claude-code', enabled: true, baseURL: `${model.url}/local`, models: [{ id: 'model-x' }] };
-  using driver = home.startDriver({ ANTHROPIC_API_KEY: 'own', ANTHROPIC_AUTH_TOKEN: 'own' }, { listEnabled: () => [provider], getProvider: () => provider });
+test("keeps the user's own plan and credential apart from other providers", async () => {
+  const provider = {
+    id: 'local',
+    name: 'Local',
+    harnessId: 'claude-code',
+    enabled: true,
+    baseURL: `${model.url}/local`,
+    models: [{ id: 'model-x' }],
+  };
+  using driver = home.startDriver(
+    { ANTHROPIC_API_KEY: 'own', ANTHROPIC_AUTH_TOKEN: 'own' },
+    { listEnabled: () => [provider], getProvider: () => provider },
+  );
   model.script({ text: 'Hello' });
   await driver.ask(session, 'Hello', { settings: { providerId: 'local', modelId: 'model-x' } });
   expect(model.lastRequest).toMatchObject({ path: expect.stringContaining('/local/') });
@@ -94,7 +152,9 @@ test('keeps the user\'s own plan and credential apart from other providers', asy
 });
 
 test('runs its commands as turns', async () => {
-  await expect(claude.driver.runCommand(home.project, session, { name: 'config' }, ' ', {})).rejects.toThrow('/config requires arguments in Claude Code');
+  await expect(claude.driver.runCommand(home.project, session, { name: 'config' }, ' ', {})).rejects.toThrow(
+    '/config requires arguments in Claude Code',
+  );
   // The turns of other tests have ended too.
   claude.events.length = 0;
   await claude.driver.runCommand(home.project, session, { name: 'config' }, ' theme=dark ', {});

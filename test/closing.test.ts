@@ -44,7 +44,9 @@ const closeWindow = (page: Page): Promise<void> => page.close({ runBeforeUnload:
 async function expectCleanEnd(home: TestHome, app: RunningApp): Promise<void> {
   await expect.poll(() => app.process.exitCode, PATIENT).toBe(0);
   await expect.poll(() => home.processes(), PATIENT).toEqual([]);
-  expect(JSON.parse(readFileSync(join(home.configRoot, 'shutdown/clean-shutdown.json'), 'utf8'))).toMatchObject({ marker: { pid: app.process.pid } });
+  expect(JSON.parse(readFileSync(join(home.configRoot, 'shutdown/clean-shutdown.json'), 'utf8'))).toMatchObject({
+    marker: { pid: app.process.pid },
+  });
 }
 
 test('closing the window quits at once when nothing is at work, and asks when an agent is', async () => {
@@ -82,7 +84,9 @@ test('a system that ends the app, and does so twice, cuts off nothing that it sa
   await expectCleanEnd(home, app);
 
   await using next = await RunningApp.start(home);
-  await expect.poll(() => next.page.getByRole('textbox', { name: 'Message' }).inputValue(), PATIENT).toBe('And the taxes');
+  await expect
+    .poll(() => next.page.getByRole('textbox', { name: 'Message' }).inputValue(), PATIENT)
+    .toBe('And the taxes');
   await next.page.getByText('Reroruv was closed while this turn was running.').first().waitFor();
   expect(await next.stop()).toBe(0);
 });
@@ -94,7 +98,13 @@ test('with an icon in the panel the app goes on without its window, which comes 
   const awakeFor: unknown[] = [];
   await desktop.serve('org.freedesktop.ScreenSaver', '/org/freedesktop/ScreenSaver', {
     name: 'org.freedesktop.ScreenSaver',
-    methods: { Inhibit: { in: { app: 's', reason: 's' }, out: { cookie: 'u' }, handler: ({ app }: Record<string, string>) => awakeFor.push(app) } },
+    methods: {
+      Inhibit: {
+        in: { app: 's', reason: 's' },
+        out: { cookie: 'u' },
+        handler: ({ app }: Record<string, string>) => awakeFor.push(app),
+      },
+    },
   });
   await using app = await startWithProject(home, { DBUS_SESSION_BUS_ADDRESS: desktop.address });
   await keepAgentBusy(app.page);
@@ -124,7 +134,12 @@ test('an app without a window quits from the panel, and by a signal', async () =
   using home = new TestHome();
   await using desktop = await TestSessionBus.start();
   const panel = await TestPanel.start(desktop);
-  for (const quit of [(_app: RunningApp) => panel.choose('Quit Reroruv'), async (app: RunningApp) => { app.process.kill('SIGTERM'); }]) {
+  for (const quit of [
+    (_app: RunningApp) => panel.choose('Quit Reroruv'),
+    async (app: RunningApp) => {
+      app.process.kill('SIGTERM');
+    },
+  ]) {
     const icons = panel.icons.length;
     await using app = await RunningApp.start(home, { environment: { DBUS_SESSION_BUS_ADDRESS: desktop.address } });
     await expect.poll(() => panel.icons.length, PATIENT).toBe(icons + 1);

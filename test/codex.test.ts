@@ -43,8 +43,15 @@ test('each approval reaches the command it is for, whatever else asks at the tim
   const other = join(home.folder, 'other');
   mkdirSync(other);
   // Two servers that count alike, and two conversations on one of them.
-  const [session2, session3] = [await codex.driver.createSession(other, 'Elsewhere'), await codex.driver.createSession(home.project, 'Beside')];
-  const turns = [[home.project, session, 'wanted'], [other, session2, 'unwanted'], [home.project, session3, 'beside']] as const;
+  const [session2, session3] = [
+    await codex.driver.createSession(other, 'Elsewhere'),
+    await codex.driver.createSession(home.project, 'Beside'),
+  ];
+  const turns = [
+    [home.project, session, 'wanted'],
+    [other, session2, 'unwanted'],
+    [home.project, session3, 'beside'],
+  ] as const;
   codex.events.length = 0;
   for (const [index, [project, sessionId, file]] of turns.entries()) {
     model.script({ run: `touch ${file}` });
@@ -53,11 +60,15 @@ test('each approval reaches the command it is for, whatever else asks at the tim
   }
   model.script({ text: 'Done' }, { text: 'Done' }, { text: 'Done' });
   const [first, second, third] = asked() as [PermissionRequest, PermissionRequest, PermissionRequest];
-  expect([first, second, third].map(({ sessionId, patterns }) => [sessionId, patterns[0]])).toEqual(turns.map(([, sessionId, file]) => [sessionId, `touch ${file}`]));
+  expect([first, second, third].map(({ sessionId, patterns }) => [sessionId, patterns[0]])).toEqual(
+    turns.map(([, sessionId, file]) => [sessionId, `touch ${file}`]),
+  );
   expect(new Set([first.id, second.id, third.id]).size).toBe(3);
   await codex.driver.replyPermission(home.project, third.id, 'reject', undefined, session3);
   await codex.driver.replyPermission(other, second.id, 'reject', undefined, session2);
-  await expect(codex.driver.replyPermission(home.project, second.id, 'once', undefined, session2)).rejects.toThrow('no longer pending');
+  await expect(codex.driver.replyPermission(home.project, second.id, 'once', undefined, session2)).rejects.toThrow(
+    'no longer pending',
+  );
   await codex.driver.replyPermission(home.project, first.id, 'once', undefined, session);
   await waitFor(() => codex.events.filter(({ type }) => type === 'session.idle').length === 3 || undefined);
   expect(turns.map(([project, , file]) => existsSync(join(project, file)))).toEqual([true, false, false]);
@@ -74,9 +85,15 @@ test('each approval reaches the command it is for, whatever else asks at the tim
 });
 
 test('an agent that the agent started asks too, and stops with it', async () => {
-  model.script({ tool: 'multi_agent_v1/spawn_agent', input: { message: 'Help' } }, { run: 'touch one' }, { run: 'touch two' }, { text: 'Done' }, { text: 'Done' });
+  model.script(
+    { tool: 'multi_agent_v1/spawn_agent', input: { message: 'Help' } },
+    { run: 'touch one' },
+    { run: 'touch two' },
+    { text: 'Done' },
+    { text: 'Done' },
+  );
   await codex.send(session, 'Share the work');
-  const [first, second] = await allAsked(2) as [PermissionRequest, PermissionRequest];
+  const [first, second] = (await allAsked(2)) as [PermissionRequest, PermissionRequest];
   expect([first.sessionId, second.sessionId]).toEqual([session, session]);
   await codex.driver.replyPermission(home.project, first.id, 'once', undefined, session);
   await waitFor(() => existsSync(join(home.project, 'one')) || existsSync(join(home.project, 'two')) || undefined);
@@ -86,8 +103,16 @@ test('an agent that the agent started asks too, and stops with it', async () => 
 });
 
 test('the files that an agent of the agent would change are named', async () => {
-  const write = (name: string) => ({ run: `apply_patch <<'EOF'\n*** Begin Patch\n*** Add File: ${name}\n+x\n*** End Patch\nEOF` });
-  model.script({ tool: 'multi_agent_v1/spawn_agent', input: { message: 'Help' } }, write('a'), write('b'), { text: 'Done' }, { text: 'Done' });
+  const write = (name: string) => ({
+    run: `apply_patch <<'EOF'\n*** Begin Patch\n*** Add File: ${name}\n+x\n*** End Patch\nEOF`,
+  });
+  model.script(
+    { tool: 'multi_agent_v1/spawn_agent', input: { message: 'Help' } },
+    write('a'),
+    write('b'),
+    { text: 'Done' },
+    { text: 'Done' },
+  );
   await codex.send(session, 'Share the work');
   const patterns = (await allAsked(2)).flatMap((request) => request.patterns);
   expect(patterns.toSorted()).toEqual([join(home.project, 'a'), join(home.project, 'b')]);
@@ -99,39 +124,67 @@ test('whoever lets it out of its sandbox sees for what, and it gets no more', as
   const call = { tool: 'request_permissions', input: { reason: 'To read', permissions } };
   model.script(call, call, { text: 'Done' });
   await codex.send(session, 'Work');
-  const [first] = await allAsked(1) as [PermissionRequest];
+  const [first] = (await allAsked(1)) as [PermissionRequest];
   expect(first).toMatchObject({ permission: 'permissions', patterns: [home.project, 'network', '/var/tmp'] });
   await codex.driver.replyPermission(home.project, first.id, 'reject', undefined, session);
-  const [, second] = await allAsked(2) as [PermissionRequest, PermissionRequest];
+  const [, second] = (await allAsked(2)) as [PermissionRequest, PermissionRequest];
   await codex.driver.replyPermission(home.project, second.id, 'always', undefined, session);
   await codex.next('session.idle');
-  const given = [...model.lastRequest.text.matchAll(/"output":"(\{.*?\})"/g)].map(([, output = '']) => JSON.parse(JSON.parse(`"${output}"`)));
-  expect(given).toEqual([{ permissions: { network: null, file_system: null }, scope: 'turn' }, { permissions, scope: 'session' }]);
+  const given = [...model.lastRequest.text.matchAll(/"output":"(\{.*?\})"/g)].map(([, output = '']) =>
+    JSON.parse(JSON.parse(`"${output}"`)),
+  );
+  expect(given).toEqual([
+    { permissions: { network: null, file_system: null }, scope: 'turn' },
+    { permissions, scope: 'session' },
+  ]);
 });
 
 test('asks in its own way, and can ask in its own words', async () => {
-  const question = { id: 'colour', header: 'Colour', question: 'Which colour?', options: [{ label: 'Red', description: 'r' }, { label: 'Blue', description: 'b' }] };
+  const question = {
+    id: 'colour',
+    header: 'Colour',
+    question: 'Which colour?',
+    options: [
+      { label: 'Red', description: 'r' },
+      { label: 'Blue', description: 'b' },
+    ],
+  };
   model.script({ tool: 'request_user_input', input: { questions: [question] } }, { text: 'Fine' }, { text: 'Fine' });
   await codex.send(session, 'Paint');
   const { requestId, questions } = await codex.next('question.asked');
   expect(questions).toMatchObject([{ prompt: 'Which colour?', options: ['Red', 'Blue'] }]);
   await codex.driver.replyToQuestion(home.project, session, requestId, [['Blue']]);
   await codex.next('session.idle');
-  expect(model.requests.some(({ text }) => text.includes('{\\"answers\\":{\\"colour\\":{\\"answers\\":[\\"Blue\\"]}}}'))).toBe(true);
-  await expect(codex.driver.replyToQuestion(home.project, session, requestId, [['Red']])).rejects.toThrow('no longer waits');
+  expect(
+    model.requests.some(({ text }) => text.includes('{\\"answers\\":{\\"colour\\":{\\"answers\\":[\\"Blue\\"]}}}')),
+  ).toBe(true);
+  await expect(codex.driver.replyToQuestion(home.project, session, requestId, [['Red']])).rejects.toThrow(
+    'no longer waits',
+  );
 });
 
 test('calls the tools of the app, which the turn was granted', async () => {
   const calls: unknown[] = [];
   const gateway = createServer((request, response) => {
-    request.setEncoding('utf8').on('data', (body) => calls.push([request.url, request.headers.authorization, JSON.parse(body)]));
+    request
+      .setEncoding('utf8')
+      .on('data', (body) => calls.push([request.url, request.headers.authorization, JSON.parse(body)]));
     request.on('end', () => response.end(JSON.stringify({ content: [{ type: 'text', text: 'A utility was found' }] })));
   }).listen(0, '127.0.0.1');
   await waitFor(() => gateway.address() ?? undefined);
-  const tool = { name: 'tdl_util_find', description: 'Finds', inputSchema: { type: 'object', properties: { query: { type: 'string' } } }, route: '/find' };
+  const tool = {
+    name: 'tdl_util_find',
+    description: 'Finds',
+    inputSchema: { type: 'object', properties: { query: { type: 'string' } } },
+    route: '/find',
+  };
   using driver = home.startDriver({}, undefined, undefined, [tool]);
   const url = `http://127.0.0.1:${(gateway.address() as AddressInfo).port}`;
-  await driver.driver.publishUtilityGatewayEndpoint(home.project, session, { url, token: 'secret', toolNames: ['tdl_util_find'] });
+  await driver.driver.publishUtilityGatewayEndpoint(home.project, session, {
+    url,
+    token: 'secret',
+    toolNames: ['tdl_util_find'],
+  });
   model.script({ tool: 'tdl_util_find', input: { query: 'x' } }, { text: 'Found' });
   expect(await driver.ask(session, 'Find it')).toBe('Found');
   expect(calls).toEqual([['/find', 'Bearer secret', { query: 'x' }]]);
@@ -153,12 +206,26 @@ test('reads only where it may only read, and never asks where it may do all', as
 });
 
 test('a conversation changes its provider, and another instance of the app goes on with it', async () => {
-  const provider = { id: 'mine', name: 'Mine', harnessId: 'codex', enabled: true, baseURL: `${model.url}/mine`, models: [{ id: 'model-x' }] };
+  const provider = {
+    id: 'mine',
+    name: 'Mine',
+    harnessId: 'codex',
+    enabled: true,
+    baseURL: `${model.url}/mine`,
+    models: [{ id: 'model-x' }],
+  };
   using first = home.startDriver({}, { listEnabled: () => [provider] }, { resolve: async () => null });
   model.script({ text: 'Noted' }, { text: 'Blue' }, { text: 'Still blue' });
   await first.ask(session, 'My colour is blue');
-  expect(await first.ask(session, 'Which colour?', { settings: { ...settings, providerId: 'mine', modelId: 'mine/model-x' } })).toBe('Blue');
-  expect(model.lastRequest).toMatchObject({ path: '/mine/responses', text: expect.stringContaining('My colour is blue') });
+  expect(
+    await first.ask(session, 'Which colour?', {
+      settings: { ...settings, providerId: 'mine', modelId: 'mine/model-x' },
+    }),
+  ).toBe('Blue');
+  expect(model.lastRequest).toMatchObject({
+    path: '/mine/responses',
+    text: expect.stringContaining('My colour is blue'),
+  });
   expect(await first.ask(session, 'Which colour?')).toBe('Still blue');
   expect(model.lastRequest).toMatchObject({ path: '/v1/responses', tools: expect.arrayContaining(['tdl_ask_user']) });
 
@@ -168,24 +235,33 @@ test('a conversation changes its provider, and another instance of the app goes 
   await first.send(busy, 'Talk');
   await first.next('message.part.delta');
   await expect(first.driver.compactSession(home.project, busy, settings)).rejects.toThrow('still at work');
-  expect(await first.driver.releaseIdleSessionForTransfer(home.project, session)).toEqual({ owner: true, released: true });
+  expect(await first.driver.releaseIdleSessionForTransfer(home.project, session)).toEqual({
+    owner: true,
+    released: true,
+  });
   using second = home.startDriver();
   model.script({ text: 'Blue as ever' });
   expect(await second.ask(session, 'Which colour?')).toBe('Blue as ever');
   expect(model.lastRequest.text).toContain('My colour is blue');
   await first.driver.abort(home.project, busy);
-  expect(await second.driver.releaseIdleSessionForTransfer(home.project, session)).toEqual({ owner: true, released: true });
+  expect(await second.driver.releaseIdleSessionForTransfer(home.project, session)).toEqual({
+    owner: true,
+    released: true,
+  });
 });
 
 test('a turn keeps its server while another session goes, and hears of a new sign-in', async () => {
   using signedOut = home.startSignedOutDriver();
   const send = () => signedOut.send(session, 'Hello');
   await expect(send()).rejects.toThrow('sign-in required');
-  const login = spawnSync('codex', ['login', '--with-api-key'], { input: 'key', env: { ...home.environment, CODEX_HOME: join(home.folder, 'home/signed-out') } });
+  const login = spawnSync('codex', ['login', '--with-api-key'], {
+    input: 'key',
+    env: { ...home.environment, CODEX_HOME: join(home.folder, 'home/signed-out') },
+  });
   expect(login.status).toBe(0);
   const sent = send();
   const isSent = sent.then(() => true);
-  while (!await Promise.race([isSent, signedOut.driver.deleteSession(home.project, 'gone')]));
+  while (!(await Promise.race([isSent, signedOut.driver.deleteSession(home.project, 'gone')])));
   await signedOut.driver.abort(home.project, session);
 });
 
@@ -203,26 +279,38 @@ test('a conversation that Codex has lost goes on from what the app kept', async 
 test('a release that does not start says what to do', async () => {
   const programs = join(home.folder, 'old');
   mkdirSync(programs);
-  writeFileSync(join(programs, 'codex'), '#!/bin/sh\necho "unexpected argument app-server" >&2; exit 2\n', { mode: 0o755 });
+  writeFileSync(join(programs, 'codex'), '#!/bin/sh\necho "unexpected argument app-server" >&2; exit 2\n', {
+    mode: 0o755,
+  });
   using old = home.startDriver({ PATH: `${programs}:${home.environment['PATH']}` });
-  await expect(old.send(session, 'Hello')).rejects.toThrow(/^Codex could not start\. Update it .*\(Codex app-server exited \(2\): unexpected argument/);
+  await expect(old.send(session, 'Hello')).rejects.toThrow(
+    /^Codex could not start\. Update it .*\(Codex app-server exited \(2\): unexpected argument/,
+  );
 });
 
 test('computer use is found on the device when the account has none', async () => {
   const device = join(home.folder, 'device');
   const [account, install] = [join(device, 'account'), join(device, '.codex')];
   for (const folder of [account, join(install, 'computer-use')]) mkdirSync(folder, { recursive: true });
-  const server = (enabled: boolean) => `[mcp_servers.computer-use]\ncommand = "./helper"\nargs = ["serve"]\nenabled = ${enabled}\n`;
+  const server = (enabled: boolean) =>
+    `[mcp_servers.computer-use]\ncommand = "./helper"\nargs = ["serve"]\nenabled = ${enabled}\n`;
   writeFileSync(join(account, 'config.toml'), server(false));
   writeFileSync(join(install, 'config.toml'), server(true));
-  const probe = () => probeCodexComputerUse({ env: { ...home.environment, HOME: device, CODEX_HOME: account }, cwd: home.project });
-  expect(await probe()).toMatchObject({ available: false, reason: 'Codex\'s computer-use server in the device Codex install points at a helper that is not installed' });
+  const probe = () =>
+    probeCodexComputerUse({ env: { ...home.environment, HOME: device, CODEX_HOME: account }, cwd: home.project });
+  expect(await probe()).toMatchObject({
+    available: false,
+    reason: "Codex's computer-use server in the device Codex install points at a helper that is not installed",
+  });
   const helper = join(install, 'computer-use/helper');
   writeFileSync(helper, '', { mode: 0o755 });
   expect(await probe()).toEqual({
-    available: true, reason: 'Codex computer use is enabled in the device Codex install',
+    available: true,
+    reason: 'Codex computer use is enabled in the device Codex install',
     configOverrides: [
-      'mcp_servers.computer-use.enabled=true', `mcp_servers.computer-use.command="${helper}"`, 'mcp_servers.computer-use.args=["serve"]',
+      'mcp_servers.computer-use.enabled=true',
+      `mcp_servers.computer-use.command="${helper}"`,
+      'mcp_servers.computer-use.args=["serve"]',
       `mcp_servers.computer-use.cwd="${join(install, 'computer-use')}"`,
     ],
   });
@@ -236,5 +324,5 @@ test('a command can write to the repository, and shows as the user would type it
   expect(permission.patterns).toContain('echo "it\'s" > .git/note');
   await codex.driver.replyPermission(home.project, permission.id, 'once', undefined, session);
   await codex.next('session.idle');
-  expect(readFileSync(join(home.project, '.git/note'), 'utf8')).toBe('it\'s\n');
+  expect(readFileSync(join(home.project, '.git/note'), 'utf8')).toBe("it's\n");
 });

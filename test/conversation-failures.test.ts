@@ -41,14 +41,19 @@ afterAll(async () => {
 
 /** The agent's process that belongs to this test's home. */
 function pidOf(argument: string): number | undefined {
-  return readdirSync('/proc').map(Number).filter(Boolean).find((pid) => {
-    try {
-      return readFileSync(`/proc/${pid}/cmdline`, 'utf8').replaceAll('\0', ' ').includes(argument)
-        && readFileSync(`/proc/${pid}/environ`, 'utf8').includes(`HOME=${home.folder}`);
-    } catch {
-      return false;
-    }
-  });
+  return readdirSync('/proc')
+    .map(Number)
+    .filter(Boolean)
+    .find((pid) => {
+      try {
+        return (
+          readFileSync(`/proc/${pid}/cmdline`, 'utf8').replaceAll('\0', ' ').includes(argument) &&
+          readFileSync(`/proc/${pid}/environ`, 'utf8').includes(`HOME=${home.folder}`)
+        );
+      } catch {
+        return false;
+      }
+    });
 }
 
 test('an overloaded service is named, and the turn can be tried again', async () => {
@@ -89,10 +94,21 @@ test('an agent that says nothing for long is not said to think', async () => {
   await waitFor(() => model.requests.slice(asked).find(({ text }) => text.includes('And the fees?')));
   const silence = page.getByText(/^No word from the agent for \d+ min$/);
   // Its first signs of life may still be on their way.
-  await expect.poll(async () => {
-    await page.evaluate(() => { const { now } = Date; Date.now = () => now() + 120_000; });
-    return silence.waitFor({ timeout: 2_000 }).then(() => true, () => false);
-  }, { timeout: 20_000 }).toBe(true);
+  await expect
+    .poll(
+      async () => {
+        await page.evaluate(() => {
+          const { now } = Date;
+          Date.now = () => now() + 120_000;
+        });
+        return silence.waitFor({ timeout: 2_000 }).then(
+          () => true,
+          () => false,
+        );
+      },
+      { timeout: 20_000 },
+    )
+    .toBe(true);
   await app.screenshot('silent-agent');
   await page.getByRole('main').getByRole('button', { name: 'Stop' }).click();
   await silence.waitFor({ state: 'detached' });
@@ -102,6 +118,9 @@ test('an agent that says nothing for long is not said to think', async () => {
 test('an agent that is gone from the machine is named', async () => {
   rmSync(program);
   await say(page, 'Are you there?');
-  await page.getByText(/Claude Code.*(not installed|not found|could not be found)/i).first().waitFor();
+  await page
+    .getByText(/Claude Code.*(not installed|not found|could not be found)/i)
+    .first()
+    .waitFor();
   await app.screenshot('missing-agent');
 });

@@ -28,7 +28,10 @@ test('a conversation grows, asks before it deletes, and goes on after a restart'
     await app.screenshot('answer-grows');
     await conversation.getByText('once in the view.').waitFor();
 
-    model.script({ text: 'The old reports are in the way.', run: `rm -r ${join(folder, 'old-reports')}` }, { text: 'They are gone.' });
+    model.script(
+      { text: 'The old reports are in the way.', run: `rm -r ${join(folder, 'old-reports')}` },
+      { text: 'They are gone.' },
+    );
     await say(page, 'Clean up the old reports');
     const card = conversation.getByRole('region', { name: 'Permission request' });
     await card.waitFor();
@@ -58,7 +61,10 @@ test('a conversation grows, asks before it deletes, and goes on after a restart'
 
 test('long code gets its colours while it is written, and is copied as it was written', async () => {
   using home = new TestHome();
-  await using app = await RunningApp.start(home, { dialogAnswers: [[home.makeFolder('ledger-api')]], environment: model.claudeEnvironment });
+  await using app = await RunningApp.start(home, {
+    dialogAnswers: [[home.makeFolder('ledger-api')]],
+    environment: model.claudeEnvironment,
+  });
   const { page } = app;
   await page.getByRole('button', { name: /^Open a folder/ }).click();
   await choose(page, 'Agent', 'Claude Code');
@@ -71,6 +77,8 @@ test('long code gets its colours while it is written, and is copied as it was wr
   await expect.poll(() => shown.locator('.key').count()).toBe(20);
   await shown.selectText();
   expect(await page.evaluate(() => String(getSelection()))).toBe(code);
-  expect(await shown.evaluate(pre => Math.floor(pre.clientHeight / Number.parseFloat(getComputedStyle(pre).lineHeight)))).toBe(code.split('\n').length);
+  expect(
+    await shown.evaluate((pre) => Math.floor(pre.clientHeight / Number.parseFloat(getComputedStyle(pre).lineHeight))),
+  ).toBe(code.split('\n').length);
   await app.screenshot('long-code');
 });

@@ -24,7 +24,13 @@ test('in a new project an agent keeps its tasks, the thread tells what it cost, 
   const file = join(work, 'totals.csv');
   writeFileSync(file, '1,2');
   const hand = await page.context().newCDPSession(page);
-  for (const type of ['dragEnter', 'dragOver', 'drop'] as const) await hand.send('Input.dispatchDragEvent', { type, x: 550, y: 300, data: { items: [], files: [file], dragOperationsMask: 1 } });
+  for (const type of ['dragEnter', 'dragOver', 'drop'] as const)
+    await hand.send('Input.dispatchDragEvent', {
+      type,
+      x: 550,
+      y: 300,
+      data: { items: [], files: [file], dragOperationsMask: 1 },
+    });
   await page.getByRole('button', { name: 'Remove totals.csv' }).waitFor();
 
   const filling = 'Nothing of note.\n\n'.repeat(60);
@@ -37,10 +43,12 @@ test('in a new project an agent keeps its tasks, the thread tells what it cost, 
   await page.keyboard.press('Control+k');
   await page.keyboard.type('zebra');
   await page.getByRole('option', { name: 'zebra stands' }).click();
-  await expect.poll(async () => {
-    const top = (await conversation.getByText('A zebra stands here.').boundingBox())?.y ?? 0;
-    return top > 80 && top < 700;
-  }, PATIENT).toBe(true);
+  await expect
+    .poll(async () => {
+      const top = (await conversation.getByText('A zebra stands here.').boundingBox())?.y ?? 0;
+      return top > 80 && top < 700;
+    }, PATIENT)
+    .toBe(true);
   await app.screenshot('found-words');
 
   await conversation.getByRole('button', { name: 'More for this message' }).press('Enter');
@@ -49,11 +57,18 @@ test('in a new project an agent keeps its tasks, the thread tells what it cost, 
   await page.keyboard.type(' now');
   expect(await page.getByRole('textbox', { name: 'Message' }).inputValue()).toBe('Mend the totals now');
 
-  model.script({ tool: 'ToolSearch', input: { query: 'select:TaskCreate' } }, { tool: 'TaskCreate', input: { subject: 'Round once', description: 'In the sum' } }, { run: 'rm -r old' });
+  model.script(
+    { tool: 'ToolSearch', input: { query: 'select:TaskCreate' } },
+    { tool: 'TaskCreate', input: { subject: 'Round once', description: 'In the sum' } },
+    { run: 'rm -r old' },
+  );
   await page.keyboard.press('Enter');
   await conversation.getByRole('list', { name: 'Tasks, 0 of 1 done' }).waitFor();
   await conversation.getByText('Rejected 5 min after you leave').waitFor();
-  await page.getByRole('main').getByText(/^Context \d/).waitFor();
+  await page
+    .getByRole('main')
+    .getByText(/^Context \d/)
+    .waitFor();
   await conversation.getByRole('button', { name: /^Reject/ }).click();
   await page.getByRole('main').getByRole('button', { name: 'Stop' }).waitFor({ state: 'detached' });
   expect(await conversation.locator('summary', { hasText: 'rm -r old' }).textContent()).toMatch(/^Run/);

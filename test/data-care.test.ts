@@ -15,7 +15,9 @@ const newestThread = (page: Page) => page.evaluate(async () => (await api.invoke
 test('what a turn used and cost is known, and a computer without room takes on no further one', async () => {
   await using model = await ModelServer.start();
   const catalog = createServer((_request, response) => {
-    response.end(JSON.stringify({ models: [{ id: 'lab/small', reference: { official: true, input: 1000, output: 5000 } }] }));
+    response.end(
+      JSON.stringify({ models: [{ id: 'lab/small', reference: { official: true, input: 1000, output: 5000 } }] }),
+    );
   }).listen(0, '127.0.0.1');
   await once(catalog, 'listening');
   const address = catalog.address();
@@ -24,12 +26,21 @@ test('what a turn used and cost is known, and a computer without room takes on n
   writeFileSync(room, 'proceed');
   await using app = await RunningApp.start(home, {
     dialogAnswers: [[home.makeFolder('ledger-api')]],
-    environment: { RERORUV_PROBE_CONTROL: '1', MODEL_URL: model.url, TDL_FORCE_ADMISSION_FILE: room, RERORUV_MODEL_CATALOG_URL: `http://127.0.0.1:${typeof address === 'object' && address?.port}` },
+    environment: {
+      RERORUV_PROBE_CONTROL: '1',
+      MODEL_URL: model.url,
+      TDL_FORCE_ADMISSION_FILE: room,
+      RERORUV_MODEL_CATALOG_URL: `http://127.0.0.1:${typeof address === 'object' && address?.port}`,
+    },
   });
   const { page } = app;
   await page.evaluate(() => api.invoke('app:awaitFeatures'));
   await expect.poll(() => existsSync(join(home.configRoot, 'model-pricing.json'))).toBe(true);
-  await page.evaluate((agent) => api.invoke('acpAgents:save', agent), { name: 'Mine', command: process.execPath, args: [join(import.meta.dirname, 'support/acp-agent.ts')] });
+  await page.evaluate((agent) => api.invoke('acpAgents:save', agent), {
+    name: 'Mine',
+    command: process.execPath,
+    args: [join(import.meta.dirname, 'support/acp-agent.ts')],
+  });
   await page.getByRole('button', { name: /^Open a folder/ }).click();
   await page.getByRole('combobox', { name: 'Agent' }).click();
   await page.getByRole('option', { name: 'Mine' }).click();
@@ -40,12 +51,19 @@ test('what a turn used and cost is known, and a computer without room takes on n
   await page.getByRole('region', { name: 'Conversation' }).getByText('Hello there').waitFor();
 
   const { id, projectId } = await newestThread(page);
-  const usageOf = () => page.evaluate(([project, thread]) => api.invoke('thread:harnessUsage', project!, thread!), [projectId, id]);
+  const usageOf = () =>
+    page.evaluate(([project, thread]) => api.invoke('thread:harnessUsage', project!, thread!), [projectId, id]);
   // 100 tokens at 1,000 dollars a million, and 20 at 5,000.
-  await expect.poll(usageOf).toMatchObject([{ harnessId: 'acp-mine', messageCount: 1, tokens: { total: 120 }, costUsd: 0.2, models: [{ modelId: 'small' }] }]);
+  await expect
+    .poll(usageOf)
+    .toMatchObject([
+      { harnessId: 'acp-mine', messageCount: 1, tokens: { total: 120 }, costUsd: 0.2, models: [{ modelId: 'small' }] },
+    ]);
   const range = { startAt: Date.now() - 86_400_000, endAt: Date.now() + 86_400_000 };
   expect(await page.evaluate((each) => api.invoke('account:getLocalUsage', each), range)).toMatchObject({
-    efficiency: { turns: 1, costPerTurnUsd: 0.2 }, coverage: { estimatedUsd: expect.any(Number) }, projects: [{ id: projectId, name: 'ledger-api' }],
+    efficiency: { turns: 1, costPerTurnUsd: 0.2 },
+    coverage: { estimatedUsd: expect.any(Number) },
+    projects: [{ id: projectId, name: 'ledger-api' }],
   });
 
   writeFileSync(room, 'queue');
@@ -53,8 +71,12 @@ test('what a turn used and cost is known, and a computer without room takes on n
   await page.keyboard.press('Enter');
   await page.getByText('Sent as soon as there is room').waitFor();
   expect(await message.inputValue()).toBe('And again');
-  expect(await page.evaluate(([project, thread]) => api.invoke('system:threadResourceGate', project!, thread!), [projectId, id]))
-    .toMatchObject({ wait: { action: 'queue', reason: 'cpu-and-memory-short' }, target: { kind: 'device' } });
+  expect(
+    await page.evaluate(
+      ([project, thread]) => api.invoke('system:threadResourceGate', project!, thread!),
+      [projectId, id],
+    ),
+  ).toMatchObject({ wait: { action: 'queue', reason: 'cpu-and-memory-short' }, target: { kind: 'device' } });
   await app.screenshot('no-room');
 
   model.script({ text: 'Once more' });
@@ -65,7 +87,10 @@ test('what a turn used and cost is known, and a computer without room takes on n
   // The program that started the app can steer it, too.
   model.script({ text: 'At your service' });
   const requests = join(home.configRoot, 'probe-control');
-  writeFileSync(join(requests, 'greet.json'), JSON.stringify({ id: 'greet', action: 'send', projectId, threadId: id, text: 'Are you there?' }));
+  writeFileSync(
+    join(requests, 'greet.json'),
+    JSON.stringify({ id: 'greet', action: 'send', projectId, threadId: id, text: 'Are you there?' }),
+  );
   await page.getByRole('region', { name: 'Conversation' }).getByText('At your service').waitFor();
   await expect.poll(() => existsSync(join(requests, 'response-greet.json'))).toBe(true);
   catalog.close();
@@ -81,26 +106,51 @@ test('the user puts things away, clears what is stale and sends a report', async
   utimesSync(stale, new Date(0), new Date(0));
   await using app = await RunningApp.start(home, { dialogAnswers: [report] });
   const { page } = app;
-  const projectId = await page.evaluate(async (path) => (await api.invoke('project:create', { name: 'Ledger', path })).id, folder);
+  const projectId = await page.evaluate(
+    async (path) => (await api.invoke('project:create', { name: 'Ledger', path })).id,
+    folder,
+  );
 
   expect(await page.evaluate(() => api.invoke('tdlCleanup:run'))).toMatchObject({ started: true });
-  await expect.poll(() => page.evaluate(async () => (await api.invoke('tdlCleanup:state')).lastRun)).toMatchObject({ phase: 'completed', entriesRemoved: 1 });
+  await expect
+    .poll(() => page.evaluate(async () => (await api.invoke('tdlCleanup:state')).lastRun))
+    .toMatchObject({ phase: 'completed', entriesRemoved: 1 });
   expect(existsSync(stale)).toBe(false);
 
-  const action = await page.evaluate((id) => api.invoke('projectActions:save', id, undefined, { name: 'Test', script: 'npm test', variables: [], color: '#AABBCC' }), projectId);
-  expect(await page.evaluate((id) => api.invoke('projectActions:list', id), projectId)).toEqual([{ ...action, color: '#aabbcc' }]);
+  const action = await page.evaluate(
+    (id) =>
+      api.invoke('projectActions:save', id, undefined, {
+        name: 'Test',
+        script: 'npm test',
+        variables: [],
+        color: '#AABBCC',
+      }),
+    projectId,
+  );
+  expect(await page.evaluate((id) => api.invoke('projectActions:list', id), projectId)).toEqual([
+    { ...action, color: '#aabbcc' },
+  ]);
 
   await page.evaluate((id) => api.invoke('archive:set', 'project', id, true), projectId);
-  expect(await page.evaluate(() => api.invoke('archive:list', 'projects'))).toMatchObject([{ id: projectId, name: 'Ledger', projectId: null }]);
+  expect(await page.evaluate(() => api.invoke('archive:list', 'projects'))).toMatchObject([
+    { id: projectId, name: 'Ledger', projectId: null },
+  ]);
   await page.evaluate((id) => api.invoke('archive:set', 'project', id, false), projectId);
   expect(await page.evaluate(() => api.invoke('archive:list', 'projects'))).toEqual([]);
-  await expect(page.evaluate(() => api.invoke('archive:set', 'project', 'inbox', true))).rejects.toThrow('This workspace container cannot be archived');
+  await expect(page.evaluate(() => api.invoke('archive:set', 'project', 'inbox', true))).rejects.toThrow(
+    'This workspace container cannot be archived',
+  );
 
   const usage = await page.evaluate(() => api.invoke('storageManager:usage'));
   expect(usage.areas.find(({ id }) => id === 'database')?.bytes).toBeGreaterThan(0);
   expect(await page.evaluate(() => api.invoke('storageManager:vacuum'))).toMatchObject({ ok: true });
 
   expect(await page.evaluate(() => api.invoke('diagnostics:export'))).toBe(report);
-  expect(JSON.parse(readFileSync(report, 'utf8'))).toMatchObject({ schemaVersion: 1, metadata: { electronVersion: expect.stringContaining('Chrome/') }, projects: expect.arrayContaining([expect.objectContaining({ name: 'Ledger' })]), logs: expect.any(Array) });
+  expect(JSON.parse(readFileSync(report, 'utf8'))).toMatchObject({
+    schemaVersion: 1,
+    metadata: { electronVersion: expect.stringContaining('Chrome/') },
+    projects: expect.arrayContaining([expect.objectContaining({ name: 'Ledger' })]),
+    logs: expect.any(Array),
+  });
   expect(readFileSync(report, 'utf8')).not.toContain(folder);
 });

@@ -24,89 +24,156 @@ function read<T>(home: TestHome, query: (database: DatabaseSync) => T): T {
 /** The tables, with columns, in which anything still names one of these ids. */
 function traces(home: TestHome, ...ids: string[]): string[] {
   return read(home, (database) => {
-    const tables = database.prepare('SELECT name FROM sqlite_master WHERE type = \'table\' AND sql NOT LIKE \'CREATE VIRTUAL%\'').all().map(({ name }) => String(name));
-    return tables.filter((table) => !OUTLIVES.test(table) && !/_fts/.test(table)).flatMap((table) => (
-      database.prepare(`PRAGMA table_info(${table})`).all().map(({ name }) => String(name)).filter((column) => (
-        database.prepare(`SELECT 1 FROM ${table} WHERE "${column}" IN (SELECT value FROM json_each(?)) LIMIT 1`).get(JSON.stringify(ids))
-      )).map((column) => `${table}.${column}`)
-    ));
+    const tables = database
+      .prepare("SELECT name FROM sqlite_master WHERE type = 'table' AND sql NOT LIKE 'CREATE VIRTUAL%'")
+      .all()
+      .map(({ name }) => String(name));
+    return tables
+      .filter((table) => !OUTLIVES.test(table) && !/_fts/.test(table))
+      .flatMap((table) =>
+        database
+          .prepare(`PRAGMA table_info(${table})`)
+          .all()
+          .map(({ name }) => String(name))
+          .filter((column) =>
+            database
+              .prepare(`SELECT 1 FROM ${table} WHERE "${column}" IN (SELECT value FROM json_each(?)) LIMIT 1`)
+              .get(JSON.stringify(ids)),
+          )
+          .map((column) => `${table}.${column}`),
+      );
   });
 }
 
 function commandsIn(home: TestHome): string {
-  return home.processes().map((pid) => {
-    try {
-      return readFileSync(`/proc/${pid}/cmdline`, 'utf8').replaceAll('\0', ' ');
-    } catch {
-      return '';
-    }
-  }).join('\n');
+  return home
+    .processes()
+    .map((pid) => {
+      try {
+        return readFileSync(`/proc/${pid}/cmdline`, 'utf8').replaceAll('\0', ' ');
+      } catch {
+        return '';
+      }
+    })
+    .join('\n');
 }
 
 test('a thread, a scope and a project go with all that is theirs and nothing else, while agents work and though the app is killed', async () => {
   await using model = await ModelServer.start();
   using home = new TestHome();
   const repo = home.makeFolder('ledger');
-  const git = (...args: string[]) => execFileSync('git', ['-c', 'user.name=T', '-c', 'user.email=t@example.invalid', ...args], { cwd: repo, encoding: 'utf8' }).trim();
+  const git = (...args: string[]) =>
+    execFileSync('git', ['-c', 'user.name=T', '-c', 'user.email=t@example.invalid', ...args], {
+      cwd: repo,
+      encoding: 'utf8',
+    }).trim();
   git('init', '-qb', 'main');
   writeFileSync(join(repo, 'ledger.ts'), 'export {};\n');
   git('add', '.');
   git('commit', '-qm', 'Start');
   const environment = model.claudeEnvironment;
-  const folderOf = (projectId: string, threadId = '') => join(home.configRoot, 'projects', projectId, threadId && `threads/${threadId}`);
+  const folderOf = (projectId: string, threadId = '') =>
+    join(home.configRoot, 'projects', projectId, threadId && `threads/${threadId}`);
   const isRunning = (command: string) => commandsIn(home).includes(command);
 
   let ids: { ledger: string; other: string; scope: string; gone: string; moved: string; kept: string };
   {
     await using app = await RunningApp.start(home, { environment });
     const { page } = app;
-    const made = await page.evaluate(async ([ledgerPath = '', otherPath = '']) => {
-      const ledger = await api.invoke('project:create', { name: 'Ledger', path: ledgerPath });
-      const other = await api.invoke('project:create', { name: 'Other', path: otherPath });
-      const { bucket } = await api.invoke('scope:create', ledger.id, { name: 'Review' });
-      await api.invoke('scope:worktree:create', { projectId: ledger.id, scopeBucketId: bucket.id }, { title: 'Review', runSetup: false, environmentMode: 'copy' });
-      return { ledger: ledger.id, other: other.id, scope: bucket.id };
-    }, [repo, home.makeFolder('other')]);
+    const made = await page.evaluate(
+      async ([ledgerPath = '', otherPath = '']) => {
+        const ledger = await api.invoke('project:create', { name: 'Ledger', path: ledgerPath });
+        const other = await api.invoke('project:create', { name: 'Other', path: otherPath });
+        const { bucket } = await api.invoke('scope:create', ledger.id, { name: 'Review' });
+        await api.invoke(
+          'scope:worktree:create',
+          { projectId: ledger.id, scopeBucketId: bucket.id },
+          { title: 'Review', runSetup: false, environmentMode: 'copy' },
+        );
+        return { ledger: ledger.id, other: other.id, scope: bucket.id };
+      },
+      [repo, home.makeFolder('other')],
+    );
     /** A thread whose agent has written a file and now waits for a command that takes an hour. */
     const work = async (projectId: string, name: string, seconds: number, scopeBucketId?: string): Promise<string> => {
       model.script({ run: `echo x > ${name}.txt` }, { run: `sleep ${seconds}` });
-      const id = await page.evaluate(async ([project, title, scope]) => {
-        const thread = await api.invoke('thread:create', { projectId: project, providerId: 'anthropic', title, ...(scope && { scopeBucketId: scope }) });
-        void api.invoke('agent:sendPrompt', project, thread.id, { harnessId: 'claude-code', permissionLevel: 'full_access' }, 'Work', []);
-        return thread.id;
-      }, [projectId, name, scopeBucketId] as const);
+      const id = await page.evaluate(
+        async ([project, title, scope]) => {
+          const thread = await api.invoke('thread:create', {
+            projectId: project,
+            providerId: 'anthropic',
+            title,
+            ...(scope && { scopeBucketId: scope }),
+          });
+          void api.invoke(
+            'agent:sendPrompt',
+            project,
+            thread.id,
+            { harnessId: 'claude-code', permissionLevel: 'full_access' },
+            'Work',
+            [],
+          );
+          return thread.id;
+        },
+        [projectId, name, scopeBucketId] as const,
+      );
       await expect.poll(() => isRunning(`sleep ${seconds}`), { timeout: 30_000 }).toBe(true);
       return id;
     };
     ids = {
-      ...made, gone: await work(made.ledger, 'gone', 3601), moved: await work(made.ledger, 'moved', 3602, made.scope), kept: await work(made.other, 'kept', 3603),
+      ...made,
+      gone: await work(made.ledger, 'gone', 3601),
+      moved: await work(made.ledger, 'moved', 3602, made.scope),
+      kept: await work(made.other, 'kept', 3603),
     };
     const { ledger, scope, gone, moved } = ids;
-    const thread = (id: string) => page.evaluate(([project = '', threadId = '']) => api.invoke('thread:get', project, threadId), [ledger, id]);
-    expect((await thread(gone))?.runBase).toMatchObject({ sha: git('rev-parse', 'HEAD'), projectId: ledger, scopeBucketId: 'default' });
-    await expect.poll(() => page.evaluate(([project = '', id = '']) => api.invoke('checkpoint:activeSummary', project, id), [ledger, gone]))
+    const thread = (id: string) =>
+      page.evaluate(([project = '', threadId = '']) => api.invoke('thread:get', project, threadId), [ledger, id]);
+    expect((await thread(gone))?.runBase).toMatchObject({
+      sha: git('rev-parse', 'HEAD'),
+      projectId: ledger,
+      scopeBucketId: 'default',
+    });
+    await expect
+      .poll(() =>
+        page.evaluate(([project = '', id = '']) => api.invoke('checkpoint:activeSummary', project, id), [ledger, gone]),
+      )
       .toMatchObject({ status: 'active', changes: [{ path: 'gone.txt', kind: 'created' }] });
 
     await page.evaluate(([project = '', id = '']) => api.invoke('thread:delete', project, id), [ledger, gone]);
     await expect.poll(() => traces(home, gone)).toEqual([]);
     await expect.poll(() => [existsSync(folderOf(ledger, gone)), isRunning('sleep 3601')]).toEqual([false, false]);
-    expect([isRunning('sleep 3602'), isRunning('sleep 3603'), existsSync(join(repo, 'gone.txt'))]).toEqual([true, true, true]);
+    expect([isRunning('sleep 3602'), isRunning('sleep 3603'), existsSync(join(repo, 'gone.txt'))]).toEqual([
+      true,
+      true,
+      true,
+    ]);
 
     const checkouts = () => readdirSync(join(folderOf(ledger), 'scope'));
     expect(checkouts()).toHaveLength(1);
-    await page.evaluate(async ([projectId = '', scopeBucketId = '']) => {
-      const target = { projectId, scopeBucketId };
-      const { confirmationId, hasActiveProcesses } = await api.invoke('scope:worktree:preflight', 'delete-scope', target);
-      if (!hasActiveProcesses) throw new Error('The user is not told that an agent works there');
-      await api.invoke('scope:worktree:confirmDeleteScope', target, confirmationId, true);
-    }, [ledger, scope]);
+    await page.evaluate(
+      async ([projectId = '', scopeBucketId = '']) => {
+        const target = { projectId, scopeBucketId };
+        const { confirmationId, hasActiveProcesses } = await api.invoke(
+          'scope:worktree:preflight',
+          'delete-scope',
+          target,
+        );
+        if (!hasActiveProcesses) throw new Error('The user is not told that an agent works there');
+        await api.invoke('scope:worktree:confirmDeleteScope', target, confirmationId, true);
+      },
+      [ledger, scope],
+    );
     expect([checkouts(), git('branch', '--format=%(refname:short)')]).toEqual([[], 'main']);
     await expect.poll(async () => (await thread(moved))?.scopeBucketId ?? 'default').toBe('default');
 
     const inTheMiddle = page.evaluate(async (projectId) => {
-      for (let count = 0; count < 60; count += 1) await api.invoke('thread:create', { projectId, providerId: 'anthropic', title: `Thread ${count}` });
+      for (let count = 0; count < 60; count += 1)
+        await api.invoke('thread:create', { projectId, providerId: 'anthropic', title: `Thread ${count}` });
       const begun = new Promise<void>((resolve) => {
-        api.on('project:deletionProgress', (progress) => { if (progress.status === 'progress' && (progress.done ?? 0) > 0) resolve(); });
+        api.on('project:deletionProgress', (progress) => {
+          if (progress.status === 'progress' && (progress.done ?? 0) > 0) resolve();
+        });
       });
       void api.invoke('project:delete', projectId);
       await begun;
@@ -115,20 +182,32 @@ test('a thread, a scope and a project go with all that is theirs and nothing els
     await app.stop('SIGKILL');
   }
   const { ledger, other, gone, moved, kept } = ids;
-  const threadsLeft = read(home, (database) => Number(database.prepare('SELECT count(*) AS count FROM threads WHERE project_id = ?').get(ledger)?.['count']));
+  const threadsLeft = read(home, (database) =>
+    Number(database.prepare('SELECT count(*) AS count FROM threads WHERE project_id = ?').get(ledger)?.['count']),
+  );
   expect(threadsLeft).toBeGreaterThan(0);
   // What a long conversation takes up.
   const database = new DatabaseSync(join(home.configRoot, 'reroruv.db'));
-  database.prepare(`INSERT INTO agent_messages (id, thread_id, role, created_at, parts)
-    SELECT 'long', id, 'user', 1, json_array(json_object('type', 'text', 'text', hex(zeroblob(10000000)))) FROM threads WHERE project_id = ? LIMIT 1`).run(ledger);
+  database
+    .prepare(`INSERT INTO agent_messages (id, thread_id, role, created_at, parts)
+    SELECT 'long', id, 'user', 1, json_array(json_object('type', 'text', 'text', hex(zeroblob(10000000)))) FROM threads WHERE project_id = ? LIMIT 1`)
+    .run(ledger);
   database.close();
 
   await using app = await RunningApp.start(home, { environment });
-  const pages = () => read(home, (reader) => Number(reader.prepare('PRAGMA page_count').get()?.['page_count']) * Number(reader.prepare('PRAGMA page_size').get()?.['page_size']));
+  const pages = () =>
+    read(
+      home,
+      (reader) =>
+        Number(reader.prepare('PRAGMA page_count').get()?.['page_count']) *
+        Number(reader.prepare('PRAGMA page_size').get()?.['page_size']),
+    );
   expect(pages()).toBeGreaterThan(20_000_000);
   const outcome = await app.page.evaluate(async (projectId) => {
     const ended = new Promise<string>((resolve) => {
-      api.on('project:deletionProgress', ({ status }) => { if (status !== 'progress') resolve(status); });
+      api.on('project:deletionProgress', ({ status }) => {
+        if (status !== 'progress') resolve(status);
+      });
     });
     await api.invoke('project:delete', projectId);
     return ended;
@@ -137,7 +216,12 @@ test('a thread, a scope and a project go with all that is theirs and nothing els
   expect(traces(home, ledger, gone, moved)).toEqual([]);
   expect([existsSync(folderOf(ledger)), existsSync(join(repo, 'ledger.ts'))]).toEqual([false, true]);
   await expect.poll(() => isRunning('sleep 3602')).toBe(false);
-  expect(await app.page.evaluate(async ([project = '', id = '']) => (await api.invoke('thread:get', project, id))?.id, [other, kept])).toBe(kept);
+  expect(
+    await app.page.evaluate(
+      async ([project = '', id = '']) => (await api.invoke('thread:get', project, id))?.id,
+      [other, kept],
+    ),
+  ).toBe(kept);
   expect(existsSync(folderOf(other, kept))).toBe(true);
   await expect.poll(pages, { timeout: 20_000 }).toBeLessThan(10_000_000);
   expect(await app.stop()).toBe(0);

@@ -9,12 +9,19 @@ const PATIENT = { timeout: 20_000 };
 /** Where neither the desktop nor a program of it has dialogs, the app draws its own. */
 describe.skipIf(!TestDesktop.isAvailable())('on a bare desktop (needs Xvfb, openbox and xdotool)', () => {
   let desktop: TestDesktop;
-  beforeAll(async () => { desktop = await TestDesktop.start(); });
+  beforeAll(async () => {
+    desktop = await TestDesktop.start();
+  });
   afterAll(() => desktop.stop());
 
   const nextDialog = async (app: RunningApp, ask: () => Promise<unknown>): Promise<Page> => {
     await ask();
-    return await waitFor(() => app.page.context().pages().find((each) => each.url().includes('/dialog.html')));
+    return await waitFor(() =>
+      app.page
+        .context()
+        .pages()
+        .find((each) => each.url().includes('/dialog.html')),
+    );
   };
 
   test('a folder is found by clicks and keys, and a crashed window asks to be reopened', async () => {
@@ -26,7 +33,10 @@ describe.skipIf(!TestDesktop.isAvailable())('on a bare desktop (needs Xvfb, open
 
     const cancelled = await nextDialog(app, openFolder);
     const closed = cancelled.waitForEvent('close');
-    await cancelled.getByRole('button', { name: 'Cancel' }).click().catch(() => {});
+    await cancelled
+      .getByRole('button', { name: 'Cancel' })
+      .click()
+      .catch(() => {});
     await closed;
 
     const chooser = await nextDialog(app, openFolder);
@@ -34,14 +44,20 @@ describe.skipIf(!TestDesktop.isAvailable())('on a bare desktop (needs Xvfb, open
     await chooser.getByRole('option', { name: 'ledger-api' }).click();
     expect(await chooser.getByRole('option').allTextContents()).toEqual(['One folder up', 'ledger-api']);
     await chooser.screenshot({ path: join(import.meta.dirname, '../test-results/folder-chooser.png') });
-    await chooser.getByRole('button', { name: 'Open' }).click().catch(() => {});
+    await chooser
+      .getByRole('button', { name: 'Open' })
+      .click()
+      .catch(() => {});
     await app.page.getByRole('region', { name: 'ledger-api' }).waitFor();
 
     const client = await app.page.context().newCDPSession(app.page);
     const box = await nextDialog(app, async () => void client.send('Page.crash').catch(() => {}));
     await box.getByRole('heading', { name: 'The window of Reroruv stopped working.' }).waitFor();
     await box.screenshot({ path: join(import.meta.dirname, '../test-results/message-box.png') });
-    await box.getByRole('button', { name: 'Reopen window' }).click().catch(() => {});
+    await box
+      .getByRole('button', { name: 'Reopen window' })
+      .click()
+      .catch(() => {});
     const { browser, page } = await openWindow(home);
     await page.getByRole('region', { name: 'ledger-api' }).waitFor();
     await browser.close();

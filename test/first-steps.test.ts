@@ -11,7 +11,10 @@ async function takeFirstSteps(display?: string): Promise<void> {
     const { page } = app;
     await page.getByRole('heading', { name: 'Open a folder to start' }).waitFor();
     const agents = page.getByRole('region', { name: 'Agents on this machine' });
-    await agents.getByRole('listitem').filter({ hasText: /Claude Code.*\d+\.\d+\.\d+/ }).waitFor();
+    await agents
+      .getByRole('listitem')
+      .filter({ hasText: /Claude Code.*\d+\.\d+\.\d+/ })
+      .waitFor();
     await app.screenshot('first-start');
 
     await page.getByRole('button', { name: /^Open a folder/ }).click();
@@ -36,10 +39,17 @@ async function takeFirstSteps(display?: string): Promise<void> {
   {
     await using app = await RunningApp.start(home, { display });
     const { page } = app;
-    await expect.poll(() => page.getByRole('textbox', { name: 'Message' }).inputValue()).toBe('Totals are off by a cent when');
+    await expect
+      .poll(() => page.getByRole('textbox', { name: 'Message' }).inputValue())
+      .toBe('Totals are off by a cent when');
     expect(await page.getByRole('heading', { level: 1 }).textContent()).toContain('New Thread');
-    const threads = page.getByRole('region', { name: 'ledger-api' }).getByRole('button', { name: /New Thread|Round invoice totals/ });
-    expect(await threads.allTextContents()).toEqual([expect.stringContaining('Round invoice totals'), expect.stringContaining('New Thread')]);
+    const threads = page
+      .getByRole('region', { name: 'ledger-api' })
+      .getByRole('button', { name: /New Thread|Round invoice totals/ });
+    expect(await threads.allTextContents()).toEqual([
+      expect.stringContaining('Round invoice totals'),
+      expect.stringContaining('New Thread'),
+    ]);
     await app.screenshot('restarted');
     expect(await app.stop()).toBe(0);
   }

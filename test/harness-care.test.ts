@@ -15,19 +15,42 @@ test('an agent is updated when the app starts, its account shows its limits, and
   const bin = home.makeFolder('bin');
   const version = join(home.folder, 'version');
   writeFileSync(version, '0.1.0');
-  writeProgram(join(bin, 'codex'), `case "$1 $2" in
+  writeProgram(
+    join(bin, 'codex'),
+    `case "$1 $2" in
     "update "*) echo 9.9.9 > ${version}; seq 1 40000;;
     "login status") echo "Logged in using ChatGPT" >&2;;
     *) echo "codex-cli $(cat ${version})";;
-  esac`);
-  writeProgram(join(bin, 'openusage'), `[ "$1" = codex ] && echo '${JSON.stringify({
-    schema: 'limits', providers: { codex: { plan: 'Pro', resources: { session: { kind: 'consumption', utilization: 0.62, windowSeconds: 18_000, resetsAt: Date.now() + 3_600_000 } } } },
-  })}'`);
-  await using registry = createServer((_request, response) => response.end('{"version":"9.9.9"}')).listen(0, '127.0.0.1');
+  esac`,
+  );
+  writeProgram(
+    join(bin, 'openusage'),
+    `[ "$1" = codex ] && echo '${JSON.stringify({
+      schema: 'limits',
+      providers: {
+        codex: {
+          plan: 'Pro',
+          resources: {
+            session: {
+              kind: 'consumption',
+              utilization: 0.62,
+              windowSeconds: 18_000,
+              resetsAt: Date.now() + 3_600_000,
+            },
+          },
+        },
+      },
+    })}'`,
+  );
+  await using registry = createServer((_request, response) => response.end('{"version":"9.9.9"}')).listen(
+    0,
+    '127.0.0.1',
+  );
   await new Promise((resolve) => registry.once('listening', resolve));
   const address = registry.address();
   const environment = {
-    PATH: [bin, process.env['PATH']].join(delimiter), npm_config_registry: `http://127.0.0.1:${typeof address === 'object' ? address?.port : ''}`,
+    PATH: [bin, process.env['PATH']].join(delimiter),
+    npm_config_registry: `http://127.0.0.1:${typeof address === 'object' ? address?.port : ''}`,
   };
   mkdirSync(home.configRoot, { recursive: true });
   writeFileSync(join(home.configRoot, 'harness-auto-update.json'), '{"codex":true}');

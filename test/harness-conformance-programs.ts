@@ -74,7 +74,14 @@ interface Differences {
   compaction?: 'shown' | 'kept';
 }
 
-const FULL = { serverTool: (server: string, tool: string) => `mcp__${server}__${tool}`, takesLaterServers: true, describesModels: true, explainsRefusals: true, countsTokens: true, hears: 'next' } as const;
+const FULL = {
+  serverTool: (server: string, tool: string) => `mcp__${server}__${tool}`,
+  takesLaterServers: true,
+  describesModels: true,
+  explainsRefusals: true,
+  countsTokens: true,
+  hears: 'next',
+} as const;
 
 export const PROGRAMS: readonly HarnessProgram[] = [
   {
@@ -83,7 +90,8 @@ export const PROGRAMS: readonly HarnessProgram[] = [
       const home = new ClaudeHome(modelUrl);
       return Object.assign(home, {
         startSignedOut: () => home.startDriver({ ANTHROPIC_AUTH_TOKEN: '' }),
-        startWithProvider: (added: AddedProvider) => home.startDriver({ ANTHROPIC_BASE_URL: 'http://127.0.0.1:9' }, ...addedProvider('claude-code', added)),
+        startWithProvider: (added: AddedProvider) =>
+          home.startDriver({ ANTHROPIC_BASE_URL: 'http://127.0.0.1:9' }, ...addedProvider('claude-code', added)),
       });
     },
     settings: { providerId: 'anthropic', modelId: 'claude-sonnet-4-5' },
@@ -93,13 +101,28 @@ export const PROGRAMS: readonly HarnessProgram[] = [
       write: (path, text) => ({ tool: 'Write', input: { file_path: path, content: text } }),
       ask: (question, options) => ({
         tool: 'AskUserQuestion',
-        input: { questions: [{ question, header: 'Choice', multiSelect: true, options: options.map((label) => ({ label, description: label })) }] },
+        input: {
+          questions: [
+            {
+              question,
+              header: 'Choice',
+              multiSelect: true,
+              options: options.map((label) => ({ label, description: label })),
+            },
+          ],
+        },
       }),
       ofServer: (server, tool, input) => ({ tool: `mcp__${server}__${tool}`, input }),
     },
     differs: {
-      ...FULL, thinking: 'text', shell: 'Bash', writing: 'Write', formerSystemPrompt: 'forgotten', contextUsed: 120,
-      death: { error: 'Harness process was ended by SIGKILL' }, compaction: 'shown',
+      ...FULL,
+      thinking: 'text',
+      shell: 'Bash',
+      writing: 'Write',
+      formerSystemPrompt: 'forgotten',
+      contextUsed: 120,
+      death: { error: 'Harness process was ended by SIGKILL' },
+      compaction: 'shown',
     },
   },
   {
@@ -115,39 +138,79 @@ export const PROGRAMS: readonly HarnessProgram[] = [
     modelOf: (providerId, modelId) => `${providerId}/${modelId}`,
     calls: {
       answerAs: (value) => ({ text: JSON.stringify(value) }),
-      write: (path, text) => ({ run: `apply_patch <<'EOF'\n*** Begin Patch\n*** Add File: ${path}\n+${text}\n*** End Patch\nEOF` }),
+      write: (path, text) => ({
+        run: `apply_patch <<'EOF'\n*** Begin Patch\n*** Add File: ${path}\n+${text}\n*** End Patch\nEOF`,
+      }),
       ask: (question, options) => ({
         tool: 'tdl_ask_user',
-        input: { questions: [{ question, header: 'Choice', multiple: true, options: options.map((label) => ({ label, description: label })) }] },
+        input: {
+          questions: [
+            {
+              question,
+              header: 'Choice',
+              multiple: true,
+              options: options.map((label) => ({ label, description: label })),
+            },
+          ],
+        },
       }),
       ofServer: (server, tool, input) => ({ tool: `mcp__${server}/${tool}`, input }),
     },
     differs: {
-      ...FULL, thinking: 'summary', shell: 'command', writing: 'edit', formerSystemPrompt: 'overruled', contextUsed: 100,
-      death: { error: 'Codex app-server exited (SIGKILL)', issue: { kind: 'provider_unavailable' } }, compaction: 'kept',
+      ...FULL,
+      thinking: 'summary',
+      shell: 'command',
+      writing: 'edit',
+      formerSystemPrompt: 'overruled',
+      contextUsed: 100,
+      death: { error: 'Codex app-server exited (SIGKILL)', issue: { kind: 'provider_unavailable' } },
+      compaction: 'kept',
     },
   },
   addedAgent('OpenCode as an added agent', 'scripted/small', (home) => home.openCode(), {
     write: (path, text) => ({ tool: 'write', input: { filePath: path, content: text } }),
     ofServer: (server, tool, input) => ({ tool: `${server}_${tool}`, input }),
   }),
-  addedAgent('Cline as an added agent', 'gpt-4o', (home) => home.cline(), {
-    write: (path, text) => ({ tool: 'apply_patch', input: { input: `*** Begin Patch\n*** Add File: ${path}\n+${text}\n*** End Patch` } }),
-  }, { writing: 'apply_patch', countsTokens: false, hears: 'last' }),
+  addedAgent(
+    'Cline as an added agent',
+    'gpt-4o',
+    (home) => home.cline(),
+    {
+      write: (path, text) => ({
+        tool: 'apply_patch',
+        input: { input: `*** Begin Patch\n*** Add File: ${path}\n+${text}\n*** End Patch` },
+      }),
+    },
+    { writing: 'apply_patch', countsTokens: false, hears: 'last' },
+  ),
 ];
 
 /** The app's list of the user's providers, with one in it, and its vault. */
 function addedProvider(harnessId: string, { id, url, key }: AddedProvider) {
   const provider = {
-    id, name: 'Mine', harnessId, enabled: true, baseURL: url, apiKeyRef: 'reference', apiKeyEnvVar: 'MINE_KEY', models: [{ id: 'model-x', contextWindow: 1000 }],
+    id,
+    name: 'Mine',
+    harnessId,
+    enabled: true,
+    baseURL: url,
+    apiKeyRef: 'reference',
+    apiKeyEnvVar: 'MINE_KEY',
+    models: [{ id: 'model-x', contextWindow: 1000 }],
   };
-  const providers = { listEnabled: () => [provider], getProvider: (_harness: string, asked: string) => (asked === id ? provider : undefined) };
+  const providers = {
+    listEnabled: () => [provider],
+    getProvider: (_harness: string, asked: string) => (asked === id ? provider : undefined),
+  };
   return [providers, { resolve: async () => key }] as const;
 }
 
 /** What the Agent Client Protocol has no words for is missing from all who speak it. */
 function addedAgent(
-  name: string, modelId: string, choose: (home: AcpHome) => AcpAgent, calls: HarnessProgram['calls'], differs: Partial<Differences> = {},
+  name: string,
+  modelId: string,
+  choose: (home: AcpHome) => AcpAgent,
+  calls: HarnessProgram['calls'],
+  differs: Partial<Differences> = {},
 ): HarnessProgram {
   return {
     name,
@@ -160,8 +223,18 @@ function addedAgent(
     modelOf: (_providerId, id) => id,
     calls,
     differs: {
-      thinking: 'text', shell: 'bash', writing: 'write', serverTool: (server, tool) => `${server}_${tool}`, takesLaterServers: false, formerSystemPrompt: 'overruled',
-      describesModels: false, explainsRefusals: false, death: { error: 'The ACP agent process exited' }, countsTokens: true, hears: 'next', ...differs,
+      thinking: 'text',
+      shell: 'bash',
+      writing: 'write',
+      serverTool: (server, tool) => `${server}_${tool}`,
+      takesLaterServers: false,
+      formerSystemPrompt: 'overruled',
+      describesModels: false,
+      explainsRefusals: false,
+      death: { error: 'The ACP agent process exited' },
+      countsTokens: true,
+      hears: 'next',
+      ...differs,
     },
   };
 }

@@ -35,8 +35,12 @@ describe.each(PROGRAMS)('$name', ({ name, open, settings, modelOf, calls, differ
   });
 
   const pathOf = (name: string) => join(home.project, name);
-  const endsOf = (events: readonly AgentEvent[]) => events.map(({ type }) => type).filter((type) => type === 'session.idle' || type === 'session.error');
-  const toolParts = async () => (await agent.driver.loadMessages(home.project, session)).flatMap(({ parts }) => parts.filter((part) => part.type === 'tool'));
+  const endsOf = (events: readonly AgentEvent[]) =>
+    events.map(({ type }) => type).filter((type) => type === 'session.idle' || type === 'session.error');
+  const toolParts = async () =>
+    (await agent.driver.loadMessages(home.project, session)).flatMap(({ parts }) =>
+      parts.filter((part) => part.type === 'tool'),
+    );
   // What the model still says before it hears of something new.
   const lastWord = differs.hears === 'last' ? 'So far. ' : '';
   const lastWords = lastWord ? [{ text: lastWord }] : [];
@@ -49,16 +53,25 @@ describe.each(PROGRAMS)('$name', ({ name, open, settings, modelOf, calls, differ
   test('streams thinking and text, and reports what it used and cost', async () => {
     model.script({ reasoning: 'Let me think about it', text: 'Hello there, my friend' });
     expect(await agent.ask(session, 'Hello')).toBe('Hello there, my friend');
-    expect(agent.events.flatMap((event) => (event.type === 'message.part.delta' ? [event.delta] : [])))
-      .toEqual(['Let me think', ' about it', 'Hello there,', ' my friend']);
+    expect(agent.events.flatMap((event) => (event.type === 'message.part.delta' ? [event.delta] : []))).toEqual([
+      'Let me think',
+      ' about it',
+      'Hello there,',
+      ' my friend',
+    ]);
     const messages = await agent.driver.loadMessages(home.project, session);
     const answer = messages.at(-1);
     expect(messages[0]).toMatchObject({ role: 'user', parts: [{ text: 'Hello' }] });
-    expect(messages.flatMap(({ parts }) => parts).find(({ type }) => type === 'reasoning')).toMatchObject({ [differs.thinking]: 'Let me think about it' });
+    expect(messages.flatMap(({ parts }) => parts).find(({ type }) => type === 'reasoning')).toMatchObject({
+      [differs.thinking]: 'Let me think about it',
+    });
     expect(answer).toMatchObject({
-      role: 'assistant', completedAt: expect.any(Number),
+      role: 'assistant',
+      completedAt: expect.any(Number),
       ...(differs.countsTokens && {
-        tokens: { input: 100, output: 20, total: 120 }, normalizedUsage: { uncachedInput: 100, output: 20 }, cost: expect.any(Number),
+        tokens: { input: 100, output: 20, total: 120 },
+        normalizedUsage: { uncachedInput: 100, output: 20 },
+        cost: expect.any(Number),
       }),
       ...(differs.contextUsed !== undefined && { contextUsed: differs.contextUsed, contextWindow: expect.any(Number) }),
     });
@@ -66,11 +79,20 @@ describe.each(PROGRAMS)('$name', ({ name, open, settings, modelOf, calls, differ
   });
 
   test('runs a command when the user allows it, and hears why not', async () => {
-    model.script({ text: 'Let me make it', run: 'touch made' }, { text: 'Made' }, { run: 'touch refused' }, ...lastWords, { text: 'As you wish' });
+    model.script(
+      { text: 'Let me make it', run: 'touch made' },
+      { text: 'Made' },
+      { run: 'touch refused' },
+      ...lastWords,
+      { text: 'As you wish' },
+    );
     await agent.send(session, 'Make a file');
     await agent.next('permission.asked');
     expect(existsSync(pathOf('made'))).toBe(false);
-    expect(await allow()).toMatchObject({ permission: differs.shell, patterns: expect.arrayContaining(['touch made']) });
+    expect(await allow()).toMatchObject({
+      permission: differs.shell,
+      patterns: expect.arrayContaining(['touch made']),
+    });
     await agent.next('session.idle');
     expect(existsSync(pathOf('made'))).toBe(true);
 
@@ -82,7 +104,9 @@ describe.each(PROGRAMS)('$name', ({ name, open, settings, modelOf, calls, differ
     expect(model.lastRequest.text).toContain('Write it in the notes instead');
     expect(existsSync(pathOf('refused'))).toBe(false);
     expect((await toolParts()).map(({ state }) => state.status)).toEqual(['completed', 'error']);
-    await expect(agent.driver.replyPermission(home.project, refused, 'once', undefined, session)).rejects.toThrow('no longer');
+    await expect(agent.driver.replyPermission(home.project, refused, 'once', undefined, session)).rejects.toThrow(
+      'no longer',
+    );
   });
 
   test('writes a file that the request names', async () => {
@@ -137,11 +161,19 @@ describe.each(PROGRAMS)('$name', ({ name, open, settings, modelOf, calls, differ
     await allow();
     await waitFor(() => isRunning(wait) || undefined);
     const waits = differs.hears === 'last';
-    if (waits) await agent.driver.steerPrompt?.(home.project, { sessionId: session, text: 'Hurry up', attachments: [], settings: {} });
+    if (waits)
+      await agent.driver.steerPrompt?.(home.project, {
+        sessionId: session,
+        text: 'Hurry up',
+        attachments: [],
+        settings: {},
+      });
     await agent.driver.abort(home.project, session);
     expect(endsOf(agent.events)).toEqual(['session.idle']);
     await waitFor(() => !isRunning(wait) || undefined, 3_000);
-    expect((await toolParts()).filter(({ state }) => state.status === 'running' || state.status === 'pending')).toEqual([]);
+    expect((await toolParts()).filter(({ state }) => state.status === 'running' || state.status === 'pending')).toEqual(
+      [],
+    );
     model.script({ text: 'Here again' });
     expect(await agent.ask(session, 'Still there?')).toBe('Here again');
     expect(model.lastRequest.text).toContain(wait);
@@ -170,14 +202,19 @@ describe.each(PROGRAMS)('$name', ({ name, open, settings, modelOf, calls, differ
     await using _server = await nameToolServer(agent.driver, home.project, session);
     model.script(calls.ofServer('greeter', 'greet', { who: 'Bob' }), { text: 'Greeted' });
     await agent.send(session, 'Greet Bob');
-    expect(await allow()).toMatchObject({ permission: differs.serverTool('greeter', 'greet'), metadata: { input: { who: 'Bob' } } });
+    expect(await allow()).toMatchObject({
+      permission: differs.serverTool('greeter', 'greet'),
+      metadata: { input: { who: 'Bob' } },
+    });
     await agent.next('session.idle');
     expect(model.lastRequest.text).toContain('Good morning Bob');
   });
 
   test('lists its models', async () => {
     const [provider] = await agent.driver.listProviders(home.project);
-    const described = differs.describesModels ? { reasoning: true, contextWindow: expect.any(Number) } : { id: settings.modelId };
+    const described = differs.describesModels
+      ? { reasoning: true, contextWindow: expect.any(Number) }
+      : { id: settings.modelId };
     expect(provider).toMatchObject({ models: expect.arrayContaining([expect.objectContaining(described)]) });
     expect(provider?.catalogStatus).toBeUndefined();
   });
@@ -187,7 +224,9 @@ describe.each(PROGRAMS)('$name', ({ name, open, settings, modelOf, calls, differ
     expect(await agent.driver.getAuthStatus?.(home.project)).toMatchObject({ state: 'authenticated' });
     using signedOut = home.startSignedOut();
     expect(await signedOut.driver.getAuthStatus?.(home.project)).toMatchObject({ state: 'unauthenticated' });
-    await expect(signedOut.send(session, 'Hello')).rejects.toThrow('sign-in required. Sign in, then retry this message.');
+    await expect(signedOut.send(session, 'Hello')).rejects.toThrow(
+      'sign-in required. Sign in, then retry this message.',
+    );
   });
 
   test('sends the prompt to a provider that the user added, and to nobody in its place', async ({ skip }) => {
@@ -196,13 +235,24 @@ describe.each(PROGRAMS)('$name', ({ name, open, settings, modelOf, calls, differ
     model.script({ text: 'At your service' });
     const added = { providerId: 'mine', modelId: modelOf('mine', 'model-x') };
     expect(await driver.ask(session, 'Hello', { settings: added })).toBe('At your service');
-    expect(model.lastRequest).toMatchObject({ path: expect.stringContaining('/mine/'), body: { model: 'model-x' }, headers: { authorization: 'Bearer secret' } });
-    await expect(driver.send(session, 'Hello', { settings: { providerId: 'gone', modelId: 'model-x' } })).rejects.toThrow('The provider "gone" is not available');
+    expect(model.lastRequest).toMatchObject({
+      path: expect.stringContaining('/mine/'),
+      body: { model: 'model-x' },
+      headers: { authorization: 'Bearer secret' },
+    });
+    await expect(
+      driver.send(session, 'Hello', { settings: { providerId: 'gone', modelId: 'model-x' } }),
+    ).rejects.toThrow('The provider "gone" is not available');
   });
 
   test('answers in a requested form', async ({ skip }) => {
     if (!calls.answerAs) return skip(`${name} keeps to no form`);
-    const schema = { type: 'object', properties: { colour: { type: 'string' } }, required: ['colour'], additionalProperties: false };
+    const schema = {
+      type: 'object',
+      properties: { colour: { type: 'string' } },
+      required: ['colour'],
+      additionalProperties: false,
+    };
     model.script(calls.answerAs({ colour: 'red' }));
     await agent.send(session, 'A colour', { structuredOutput: { schema } });
     await agent.next('session.idle');
@@ -215,14 +265,20 @@ describe.each(PROGRAMS)('$name', ({ name, open, settings, modelOf, calls, differ
     if (!agent.driver.compactSession) return skip(`${name} compacts by itself alone`);
     model.script({ text: 'Noted' }, { text: '<summary>The colour is blue</summary>' });
     model.sideAnswer = () => ({ text: 'The colour is blue' });
-    await expect(agent.driver.compactSession(home.project, session, settings)).rejects.toThrow(/No .+ session is available to compact yet/);
+    await expect(agent.driver.compactSession(home.project, session, settings)).rejects.toThrow(
+      /No .+ session is available to compact yet/,
+    );
     await agent.ask(session, 'My colour is blue');
     agent.events.length = 0;
     await agent.driver.compactSession(home.project, session, settings);
     await agent.next('session.idle');
     expect(agent.events.findLast(({ type }) => type === 'message.completed')).toMatchObject({ compaction: true });
     const part = (await agent.driver.loadMessages(home.project, session)).at(-1)?.parts[0];
-    expect(part).toMatchObject({ type: 'compaction', auto: false, ...(differs.compaction === 'shown' && { summary: expect.stringContaining('The colour is blue') }) });
+    expect(part).toMatchObject({
+      type: 'compaction',
+      auto: false,
+      ...(differs.compaction === 'shown' && { summary: expect.stringContaining('The colour is blue') }),
+    });
     model.script({ text: 'Blue' });
     expect(await agent.ask(session, 'Which colour?')).toBe('Blue');
     expect(model.lastRequest.text).toContain('The colour is blue');
@@ -230,13 +286,23 @@ describe.each(PROGRAMS)('$name', ({ name, open, settings, modelOf, calls, differ
   });
 
   test('finds a title without leaving a trace', async () => {
-    model.sideAnswer = ({ text }) => ({ text: text.includes('Write a title') ? '**Title: Blue houses.**' : 'Side answer' });
+    model.sideAnswer = ({ text }) => ({
+      text: text.includes('Write a title') ? '**Title: Blue houses.**' : 'Side answer',
+    });
     model.script({ text: 'Blue it is' }, { text: '**Title: Blue houses.**' });
     await agent.send(session, 'Paint my house blue', { settings });
     await agent.next('session.idle');
-    expect(await agent.driver.generateTitle(home.project, { settings, message: 'Paint my house blue', parentSessionId: session })).toBe('Blue houses');
+    expect(
+      await agent.driver.generateTitle(home.project, {
+        settings,
+        message: 'Paint my house blue',
+        parentSessionId: session,
+      }),
+    ).toBe('Blue houses');
     expect(agent.driver.lastTitleAttempts).toMatchObject([{ attempt: 1, success: true }]);
-    expect(new Set(agent.events.flatMap((event) => ('sessionId' in event ? [event.sessionId] : [])))).toEqual(new Set([session]));
+    expect(new Set(agent.events.flatMap((event) => ('sessionId' in event ? [event.sessionId] : [])))).toEqual(
+      new Set([session]),
+    );
     model.sideAnswer = undefined;
   });
 
@@ -246,7 +312,9 @@ describe.each(PROGRAMS)('$name', ({ name, open, settings, modelOf, calls, differ
     if (!differs.explainsRefusals) return;
     model.script(...Array.from({ length: 12 }, () => ({ status: 401 })));
     await agent.ask(session, 'Hello');
-    const failed = agent.events.findLast((event) => (event.type === 'session.error' || event.type === 'message.completed') && event.issue !== undefined);
+    const failed = agent.events.findLast(
+      (event) => (event.type === 'session.error' || event.type === 'message.completed') && event.issue !== undefined,
+    );
     expect(failed).toMatchObject({ issue: { kind: 'authentication', harnessId: agent.driver.id } });
   });
 
@@ -256,13 +324,18 @@ describe.each(PROGRAMS)('$name', ({ name, open, settings, modelOf, calls, differ
     await agent.next('message.part.delta');
     process.kill(agent.pids.at(-1)!, 'SIGKILL');
     await agent.next('session.idle');
-    expect(await agent.next('session.error')).toMatchObject({ ...differs.death, error: expect.stringContaining(differs.death.error) });
+    expect(await agent.next('session.error')).toMatchObject({
+      ...differs.death,
+      error: expect.stringContaining(differs.death.error),
+    });
     expect(await agent.ask(session, 'Hello?')).toBe('Back');
   });
 
   test('leaves nothing running when the app dies in the middle of a turn', async () => {
     model.script({ text: 'An answer that is never finished', hang: true });
-    const app = spawn(process.execPath, [join(import.meta.dirname, 'support/abandoned-turn.ts'), name, model.url], { stdio: ['ignore', 'pipe', 'inherit'] });
+    const app = spawn(process.execPath, [join(import.meta.dirname, 'support/abandoned-turn.ts'), name, model.url], {
+      stdio: ['ignore', 'pipe', 'inherit'],
+    });
     const lines = createInterface({ input: app.stdout })[Symbol.asyncIterator]();
     // The driver's log may come first.
     const { pids, folder } = await (async () => {
@@ -289,35 +362,65 @@ function isGroupAlive(pid: number): boolean {
 
 /** Told by the command line: a program in a sandbox hides its environment. */
 function isRunning(command: string): boolean {
-  return readdirSync('/proc').filter((name) => /^\d+$/.test(name)).some((pid) => {
-    try {
-      return readFileSync(`/proc/${pid}/cmdline`, 'utf8').replaceAll('\0', ' ').trim() === command;
-    } catch {
-      // It ended while we looked.
-      return false;
-    }
-  });
+  return readdirSync('/proc')
+    .filter((name) => /^\d+$/.test(name))
+    .some((pid) => {
+      try {
+        return readFileSync(`/proc/${pid}/cmdline`, 'utf8').replaceAll('\0', ' ').trim() === command;
+      } catch {
+        // It ended while we looked.
+        return false;
+      }
+    });
 }
 
 /** Makes a tool server part of the session's turns, as the app does before each. */
 async function nameToolServer(driver: AgentDriver, projectPath: string, sessionId: string): Promise<AsyncDisposable> {
   const utility: Utility = {
-    kind: 'mcp', id: 'greeter', name: 'greeter', description: 'Greets', enabled: true, activation: 'always', scope: { level: 'global' }, credentials: [],
-    harnessBindings: [], appOwned: false, createdAt: 0, updatedAt: 0,
-    config: { transport: 'stdio', command: process.execPath, args: [join(import.meta.dirname, 'support/tool-server.ts')], environment: { GREETING: 'Good morning' } },
+    kind: 'mcp',
+    id: 'greeter',
+    name: 'greeter',
+    description: 'Greets',
+    enabled: true,
+    activation: 'always',
+    scope: { level: 'global' },
+    credentials: [],
+    harnessBindings: [],
+    appOwned: false,
+    createdAt: 0,
+    updatedAt: 0,
+    config: {
+      transport: 'stdio',
+      command: process.execPath,
+      args: [join(import.meta.dirname, 'support/tool-server.ts')],
+      environment: { GREETING: 'Good morning' },
+    },
   };
   const overlay = await driver.prepareUtilityRuntime({
-    projectPath, sessionId, resolvedUtilities: [{ utility, binding: { harnessId: driver.id, strategy: 'mcp' } }],
+    projectPath,
+    sessionId,
+    resolvedUtilities: [{ utility, binding: { harnessId: driver.id, strategy: 'mcp' } }],
   });
   const directory = mkdtempSync(join(tmpdir(), 'reroruv-utilities-'));
-  const configPaths = Object.fromEntries((overlay.configFiles ?? []).map(({ id, content }) => {
-    const path = join(directory, `${id}.json`);
-    writeFileSync(path, content);
-    return [id, path];
-  }));
-  await driver.applyPreparedUtilityRuntime?.(projectPath, {
-    id: directory, directory, manifestPath: join(directory, 'manifest.json'), env: overlay.env ?? {}, args: overlay.args ?? [], configPaths,
-    cleanup: async () => rmSync(directory, { recursive: true, force: true }),
-  }, sessionId);
+  const configPaths = Object.fromEntries(
+    (overlay.configFiles ?? []).map(({ id, content }) => {
+      const path = join(directory, `${id}.json`);
+      writeFileSync(path, content);
+      return [id, path];
+    }),
+  );
+  await driver.applyPreparedUtilityRuntime?.(
+    projectPath,
+    {
+      id: directory,
+      directory,
+      manifestPath: join(directory, 'manifest.json'),
+      env: overlay.env ?? {},
+      args: overlay.args ?? [],
+      configPaths,
+      cleanup: async () => rmSync(directory, { recursive: true, force: true }),
+    },
+    sessionId,
+  );
   return { [Symbol.asyncDispose]: async () => driver.applyPreparedUtilityRuntime?.(projectPath, null, sessionId) };
 }

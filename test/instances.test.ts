@@ -20,7 +20,10 @@ beforeAll(async () => {
 afterAll(() => model[Symbol.asyncDispose]());
 
 async function startWithProject(home: TestHome, baseUrl = model.url): Promise<RunningApp> {
-  const app = await RunningApp.start(home, { dialogAnswers: [[home.makeFolder('ledger-api')]], environment: claudeEnvironment(baseUrl) });
+  const app = await RunningApp.start(home, {
+    dialogAnswers: [[home.makeFolder('ledger-api')]],
+    environment: claudeEnvironment(baseUrl),
+  });
   await app.page.getByRole('button', { name: /^Open a folder/ }).click();
   await choose(app.page, 'Agent', 'Claude Code');
   await choose(app.page, 'Permissions', 'Full Access');
@@ -57,18 +60,26 @@ test('two instances show each other what they do, and neither loses a setting of
   await using first = await startWithProject(home);
   await using second = await startExtra(home);
   const go = join(home.folder, 'go');
-  model.script({ text: 'The first ledger balances.', run: `until [ -e ${go} ]; do sleep 0.1; done` }, { text: 'So do the others.' });
+  model.script(
+    { text: 'The first ledger balances.', run: `until [ -e ${go} ]; do sleep 0.1; done` },
+    { text: 'So do the others.' },
+  );
   await say(first.page, 'Check the ledgers');
   await second.page.getByRole('button', { name: 'Check the ledgers' }).click();
   await conversationIn(second.page).getByText('The first ledger balances.').waitFor();
-  expect(await second.page.evaluate(() => api.invoke('thread:listForeignRuns'))).toMatchObject([{ ownerPid: first.process.pid, workflow: false }]);
+  expect(await second.page.evaluate(() => api.invoke('thread:listForeignRuns'))).toMatchObject([
+    { ownerPid: first.process.pid, workflow: false },
+  ]);
   writeFileSync(go, '');
   await conversationIn(second.page).getByText('So do the others.').waitFor();
   await expect.poll(() => second.page.evaluate(() => api.invoke('thread:listForeignRuns'))).toEqual([]);
   await second.screenshot('extra-instance');
 
   const { id, projectId } = await threadIn(second.page);
-  await second.page.evaluate((names) => api.invoke('thread:update', ...names, { title: 'Ledgers of this year' }), [projectId, id] as const);
+  await second.page.evaluate((names) => api.invoke('thread:update', ...names, { title: 'Ledgers of this year' }), [
+    projectId,
+    id,
+  ] as const);
   const listed = first.page.getByRole('button', { name: 'Ledgers of this year' });
   await listed.waitFor();
   for (const archived of [true, false]) {
@@ -91,7 +102,11 @@ test('two instances show each other what they do, and neither loses a setting of
     second.page.evaluate(() => api.config.update({ autoRetryAfterReset: false })),
     first.page.evaluate(() => api.config.update({ keepAwakeWhileWorking: false })),
   ]);
-  expect(await first.page.evaluate(() => api.config.get())).toMatchObject({ resumeWorkOnRestart: false, autoRetryAfterReset: false, keepAwakeWhileWorking: false });
+  expect(await first.page.evaluate(() => api.config.get())).toMatchObject({
+    resumeWorkOnRestart: false,
+    autoRetryAfterReset: false,
+    keepAwakeWhileWorking: false,
+  });
 });
 
 test('a turn whose app was killed goes on in one of the others, once', async () => {
@@ -158,15 +173,22 @@ test('a running thread moves to the other instance and goes on there', async () 
   await second.page.getByRole('button', { name: 'Go on here' }).click();
   await conversationIn(second.page).getByText('the rest, too.').waitFor();
   await conversationIn(first.page).getByText('the rest, too.').waitFor();
-  expect(await first.page.evaluate(() => api.invoke('thread:listForeignRuns'))).toMatchObject([{ threadId: id, ownerPid: second.process.pid }]);
+  expect(await first.page.evaluate(() => api.invoke('thread:listForeignRuns'))).toMatchObject([
+    { threadId: id, ownerPid: second.process.pid },
+  ]);
   expect(model.lastRequest.text).toContain('Read the manual');
   await second.screenshot('moved-here');
 
   // And back.
   model.script({ text: 'The manual is good.' });
-  expect(await first.page.evaluate((names) => api.invoke('thread:transferRun', ...names), thread)).toEqual({ ok: true });
+  expect(await first.page.evaluate((names) => api.invoke('thread:transferRun', ...names), thread)).toEqual({
+    ok: true,
+  });
   await conversationIn(first.page).getByText('The manual is good.').waitFor();
   await expect.poll(async () => (await threadIn(second.page)).status).toBe('completed');
-  expect(await second.page.evaluate((names) => api.invoke('thread:transferRun', ...names), thread)).toEqual({ ok: true, noLongerForeign: true });
+  expect(await second.page.evaluate((names) => api.invoke('thread:transferRun', ...names), thread)).toEqual({
+    ok: true,
+    noLongerForeign: true,
+  });
   await first.screenshot('moved-back');
 });

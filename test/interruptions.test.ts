@@ -13,7 +13,10 @@ beforeAll(async () => {
 afterAll(() => model[Symbol.asyncDispose]());
 
 async function startWithProject(home: TestHome, changes: Record<string, string> = {}): Promise<RunningApp> {
-  const app = await RunningApp.start(home, { dialogAnswers: [[home.makeFolder('ledger-api')]], environment: { ...model.claudeEnvironment, ...changes } });
+  const app = await RunningApp.start(home, {
+    dialogAnswers: [[home.makeFolder('ledger-api')]],
+    environment: { ...model.claudeEnvironment, ...changes },
+  });
   const { page } = app;
   await page.getByRole('button', { name: /^Open a folder/ }).click();
   await choose(page, 'Agent', 'Claude Code');
@@ -23,22 +26,28 @@ async function startWithProject(home: TestHome, changes: Record<string, string> 
 
 /** The command lines of all that runs in the home, the app and its window included. */
 function processesIn({ folder }: TestHome): string[] {
-  return readdirSync('/proc').filter((name) => /^\d+$/.test(name)).flatMap((pid) => {
-    try {
-      const belongs = readFileSync(`/proc/${pid}/environ`, 'utf8').split('\0').includes(`HOME=${folder}`);
-      return belongs ? [readFileSync(`/proc/${pid}/cmdline`, 'utf8').replaceAll('\0', ' ')] : [];
-    } catch {
-      // It ended while we looked.
-      return [];
-    }
-  }).filter(Boolean);
+  return readdirSync('/proc')
+    .filter((name) => /^\d+$/.test(name))
+    .flatMap((pid) => {
+      try {
+        const belongs = readFileSync(`/proc/${pid}/environ`, 'utf8').split('\0').includes(`HOME=${folder}`);
+        return belongs ? [readFileSync(`/proc/${pid}/cmdline`, 'utf8').replaceAll('\0', ' ')] : [];
+      } catch {
+        // It ended while we looked.
+        return [];
+      }
+    })
+    .filter(Boolean);
 }
 
 test('an agent whose app was killed goes on after the next start, and nothing of the old run stays', async () => {
   using home = new TestHome();
   {
     await using app = await startWithProject(home);
-    model.script({ text: 'First a server.', run: 'setsid -f sleep 3600' }, { text: 'It runs, and next I will', hang: true });
+    model.script(
+      { text: 'First a server.', run: 'setsid -f sleep 3600' },
+      { text: 'It runs, and next I will', hang: true },
+    );
     await say(app.page, 'Start the server and test it');
     await conversationIn(app.page).getByText('It runs, and next I will').waitFor();
     expect(processesIn(home)).toContainEqual(expect.stringContaining('sleep 3600'));
@@ -49,7 +58,12 @@ test('an agent whose app was killed goes on after the next start, and nothing of
   const conversation = conversationIn(app.page);
   await conversation.getByText('test it. All is well.').waitFor();
   const words = await conversation.innerText();
-  for (const text of ['Start the server and test it', 'First a server.', 'It runs, and next I will', 'Reroruv stopped before the harness reported completion.']) {
+  for (const text of [
+    'Start the server and test it',
+    'First a server.',
+    'It runs, and next I will',
+    'Reroruv stopped before the harness reported completion.',
+  ]) {
     expect(words.split(text), text).toHaveLength(2);
   }
   expect(model.lastRequest.text).toContain('Start the server and test it');

@@ -12,15 +12,16 @@ beforeAll(async () => {
 });
 afterAll(() => model[Symbol.asyncDispose]());
 
-const hasFocus = (target: Locator) => target.evaluate(element => element === document.activeElement);
+const hasFocus = (target: Locator) => target.evaluate((element) => element === document.activeElement);
 
 /** The focused control, if nothing on the screen tells that it has the focus; the composer shows it by its upper edge. */
-const unseenFocus = (page: Page) => page.evaluate(() => {
-  const focused = document.activeElement;
-  if (!focused || focused === document.body || focused.closest('.composer textarea')) return undefined;
-  const { outlineStyle, outlineWidth } = getComputedStyle(focused);
-  return outlineStyle !== 'none' && Number.parseFloat(outlineWidth) > 0 ? undefined : focused.outerHTML.slice(0, 200);
-});
+const unseenFocus = (page: Page) =>
+  page.evaluate(() => {
+    const focused = document.activeElement;
+    if (!focused || focused === document.body || focused.closest('.composer textarea')) return undefined;
+    const { outlineStyle, outlineWidth } = getComputedStyle(focused);
+    return outlineStyle !== 'none' && Number.parseFloat(outlineWidth) > 0 ? undefined : focused.outerHTML.slice(0, 200);
+  });
 
 /** Tabs to a control as a person does, and sees on the way that every stop shows where the focus is. */
 async function tabTo(page: Page, target: Locator, key: 'Tab' | 'Shift+Tab' = 'Tab'): Promise<void> {
@@ -63,7 +64,10 @@ test('a conversation is held by keyboard alone, from the first folder to the day
     const conversation = conversationIn(page);
     await conversation.getByText('The totals are rounded twice.').waitFor();
 
-    model.script({ text: 'The old reports are in the way.', run: `rm -r ${join(folder, 'old-reports')}` }, { text: 'They are gone.' });
+    model.script(
+      { text: 'The old reports are in the way.', run: `rm -r ${join(folder, 'old-reports')}` },
+      { text: 'They are gone.' },
+    );
     await say(page, 'Clean up the old reports');
     const card = conversation.getByRole('region', { name: 'Permission request' });
     await card.waitFor();

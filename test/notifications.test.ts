@@ -8,7 +8,9 @@ import { choose, say } from './support/person.ts';
 declare const api: PageApi;
 
 let model: ModelServer;
-beforeAll(async () => { model = await ModelServer.start(); });
+beforeAll(async () => {
+  model = await ModelServer.start();
+});
 afterAll(() => model[Symbol.asyncDispose]());
 
 test('an agent that ends behind a closed window tells so on the desktop, and a click opens its thread', async () => {
@@ -21,16 +23,21 @@ test('an agent that ends behind a closed window tells so on the desktop, and a c
     methods: {
       GetCapabilities: { out: { names: 'as' }, handler: () => ['actions'] },
       Notify: {
-        in: { app: 's', replaces: 'u', icon: 's', title: 's', body: 's', actions: 'as', hints: 'a{sv}', timeout: 'i' }, out: { id: 'u' },
+        in: { app: 's', replaces: 'u', icon: 's', title: 's', body: 's', actions: 'as', hints: 'a{sv}', timeout: 'i' },
+        out: { id: 'u' },
         handler: ({ title, body }: Record<string, unknown>) => shown.push([String(title), String(body)]),
       },
     },
-    signals: { ActionInvoked: { args: { id: 'u', action: 's' } }, NotificationClosed: { args: { id: 'u', reason: 'u' } } },
+    signals: {
+      ActionInvoked: { args: { id: 'u', action: 's' } },
+      NotificationClosed: { args: { id: 'u', reason: 'u' } },
+    },
   });
   await using app = await RunningApp.start(home, {
     dialogAnswers: [[home.makeFolder('ledger-api')]],
     environment: {
-      DBUS_SESSION_BUS_ADDRESS: desktop.address, ...model.claudeEnvironment,
+      DBUS_SESSION_BUS_ADDRESS: desktop.address,
+      ...model.claudeEnvironment,
     },
   });
   const { page } = app;
@@ -50,7 +57,9 @@ test('an agent that ends behind a closed window tells so on the desktop, and a c
   emit.ActionInvoked?.(shown.findIndex(([title]) => title === 'ledger-api Done') + 1, 'default');
   const next = await openWindow(home);
   await next.page.getByText('The totals are round now.').waitFor();
-  await expect.poll(() => next.page.evaluate(() => api.invoke('notification:listInbox'))).toMatchObject({ notifications: [] });
+  await expect
+    .poll(() => next.page.evaluate(() => api.invoke('notification:listInbox')))
+    .toMatchObject({ notifications: [] });
   await next.browser.close();
   expect(await app.stop()).toBe(0);
 });

@@ -49,7 +49,7 @@ async function colourInTheMiddle(page: Page): Promise<number[]> {
     await image.decode();
     const canvas = new OffscreenCanvas(1, 1).getContext('2d');
     canvas?.drawImage(image, -image.width / 2, -image.height / 2);
-    return [...canvas?.getImageData(0, 0, 1, 1).data ?? []].slice(0, 3);
+    return [...(canvas?.getImageData(0, 0, 1, 1).data ?? [])].slice(0, 3);
   }, picture);
 }
 
@@ -59,27 +59,37 @@ test('a page shows, plays and edits the files of a project, and hears when they 
   mkdirSync(join(folder, 'media'));
   writeFileSync(join(folder, 'media/long song.wav'), makeSound());
   writeFileSync(join(folder, 'media/report.pdf'), DOCUMENT);
-  writeFileSync(join(folder, 'media/mark.svg'), '<svg xmlns="http://www.w3.org/2000/svg" width="30" height="20"><rect width="30" height="20" fill="red"/></svg>');
+  writeFileSync(
+    join(folder, 'media/mark.svg'),
+    '<svg xmlns="http://www.w3.org/2000/svg" width="30" height="20"><rect width="30" height="20" fill="red"/></svg>',
+  );
   writeFileSync(join(folder, 'ledger.ts'), 'one');
   execFileSync('git', ['init', '-q'], { cwd: folder });
 
   await using app = await RunningApp.start(home);
   const { page } = app;
-  const projectId = await page.evaluate(async (path) => (await api.invoke('project:create', { name: 'Ledger', path })).id, folder);
+  const projectId = await page.evaluate(
+    async (path) => (await api.invoke('project:create', { name: 'Ledger', path })).id,
+    folder,
+  );
   const addressOf = (path: string) => treeFileAddress({ projectId, path });
 
   // Media with byte ranges: the end is heard long before everything is loaded.
   const played = await page.evaluate(async (src) => {
     const sound = new Audio(src);
-    const next = (event: string) => new Promise((resolve, reject) => {
-      sound.addEventListener(event, resolve, { once: true });
-      sound.addEventListener('error', () => reject(new Error(sound.error?.message)), { once: true });
-    });
+    const next = (event: string) =>
+      new Promise((resolve, reject) => {
+        sound.addEventListener(event, resolve, { once: true });
+        sound.addEventListener('error', () => reject(new Error(sound.error?.message)), { once: true });
+      });
     await next('loadedmetadata');
     const ready = next('canplay');
     sound.currentTime = sound.duration - 5;
     await ready;
-    const buffered = Array.from({ length: sound.buffered.length }, (_, index) => sound.buffered.end(index) - sound.buffered.start(index));
+    const buffered = Array.from(
+      { length: sound.buffered.length },
+      (_, index) => sound.buffered.end(index) - sound.buffered.start(index),
+    );
     return { duration: sound.duration, at: sound.currentTime, seconds: buffered.reduce((sum, each) => sum + each, 0) };
   }, addressOf('media/long song.wav'));
   expect(played).toMatchObject({ duration: SECONDS, at: SECONDS - 5 });
@@ -91,45 +101,62 @@ test('a page shows, plays and edits the files of a project, and hears when they 
     return picture.naturalWidth;
   }, addressOf('media/mark.svg'));
   expect(width).toBe(30);
-  await page.evaluate((src) => {
-    const frame = document.createElement('iframe');
-    frame.style.cssText = 'position:fixed;inset:0;width:100%;height:100%;z-index:99';
-    frame.src = src;
-    document.body.append(frame);
-    return new Promise((resolve) => { frame.onload = resolve; });
-  }, toWebAddress(addressOf('media/report.pdf')));
+  await page.evaluate(
+    (src) => {
+      const frame = document.createElement('iframe');
+      frame.style.cssText = 'position:fixed;inset:0;width:100%;height:100%;z-index:99';
+      frame.src = src;
+      document.body.append(frame);
+      return new Promise((resolve) => {
+        frame.onload = resolve;
+      });
+    },
+    toWebAddress(addressOf('media/report.pdf')),
+  );
   await expect.poll(() => colourInTheMiddle(page), { timeout: 40_000 }).toEqual([255, 0, 0]);
   await page.evaluate(() => document.querySelector('body > iframe')?.remove());
 
   await page.evaluate(() => {
     const changes: ProjectFilesChange[] = [];
     Object.assign(globalThis, { changes });
-    api.on('projectFiles:changed', (change) => { changes.push(change); });
+    api.on('projectFiles:changed', (change) => {
+      changes.push(change);
+    });
   });
-  const list = (path: string) => page.evaluate(async ([project = '', directory = '']) => (
-    (await api.invoke('projectFiles:list', project, directory)).map(({ name }) => name)
-  ), [projectId, path]);
+  const list = (path: string) =>
+    page.evaluate(
+      async ([project = '', directory = '']) =>
+        (await api.invoke('projectFiles:list', project, directory)).map(({ name }) => name),
+      [projectId, path],
+    );
   expect(await list('')).toEqual(expect.arrayContaining(['media', 'ledger.ts']));
-  expect(await page.evaluate((project) => api.invoke('projectFiles:search', project, 'song', 'all'), projectId)).toMatchObject([{ path: 'media/long song.wav' }]);
+  expect(
+    await page.evaluate((project) => api.invoke('projectFiles:search', project, 'song', 'all'), projectId),
+  ).toMatchObject([{ path: 'media/long song.wav' }]);
   writeFileSync(join(folder, 'media/new.txt'), '');
-  await expect.poll(() => page.evaluate(() => (globalThis as unknown as { changes: ProjectFilesChange[] }).changes))
+  await expect
+    .poll(() => page.evaluate(() => (globalThis as unknown as { changes: ProjectFilesChange[] }).changes))
     .toContainEqual({ projectId, directories: ['media'] });
   expect(await list('media')).toContain('new.txt');
 
   const refusal = await page.evaluate(async (project) => {
     const file = await api.invoke('projectFiles:read', project, 'ledger.ts');
     await api.invoke('projectFiles:save', project, 'ledger.ts', 'two', file?.revision ?? '');
-    return api.invoke('projectFiles:save', project, 'ledger.ts', 'three', file?.revision ?? '').then(() => '', (error: Error) => error.message);
+    return api.invoke('projectFiles:save', project, 'ledger.ts', 'three', file?.revision ?? '').then(
+      () => '',
+      (error: Error) => error.message,
+    );
   }, projectId);
   expect(refusal).toBe('This file changed on disk. Reload it before saving your draft.');
   expect(readFileSync(join(folder, 'ledger.ts'), 'utf8')).toBe('two');
 
   // A drag carries the files themselves to other programs, until something else is pressed.
-  const carried = () => page.evaluate(() => {
-    const dataTransfer = new DataTransfer();
-    dispatchEvent(new DragEvent('dragstart', { dataTransfer }));
-    return [...dataTransfer.files].map(({ name }) => name);
-  });
+  const carried = () =>
+    page.evaluate(() => {
+      const dataTransfer = new DataTransfer();
+      dispatchEvent(new DragEvent('dragstart', { dataTransfer }));
+      return [...dataTransfer.files].map(({ name }) => name);
+    });
   await page.evaluate((project) => api.startFileDrag(project, ['ledger.ts', 'media/mark.svg']), projectId);
   await expect.poll(carried).toEqual(['ledger.ts', 'mark.svg']);
   await page.mouse.click(1, 1);

@@ -33,13 +33,16 @@ export class TestHome {
   /** Every process that was started for this home and still runs. */
   processes(): number[] {
     const mark = `HOME=${this.folder}\0`;
-    return readdirSync('/proc').filter((name) => /^\d+$/.test(name)).filter((pid) => {
-      try {
-        return readFileSync(`/proc/${pid}/environ`, 'latin1').includes(mark);
-      } catch {
-        return false;
-      }
-    }).map(Number);
+    return readdirSync('/proc')
+      .filter((name) => /^\d+$/.test(name))
+      .filter((pid) => {
+        try {
+          return readFileSync(`/proc/${pid}/environ`, 'latin1').includes(mark);
+        } catch {
+          return false;
+        }
+      })
+      .map(Number);
   }
 
   [Symbol.dispose](): void {
@@ -80,13 +83,19 @@ export class RunningApp {
     rmSync(portFile(home, options.slot), { force: true });
     const { child, output } = launch(home, options);
     try {
-      const window = await openWindow(home, () => {
-        if (child.exitCode !== null) throw new Error(`The app ended with code ${child.exitCode}`);
-      }, options.slot);
+      const window = await openWindow(
+        home,
+        () => {
+          if (child.exitCode !== null) throw new Error(`The app ended with code ${child.exitCode}`);
+        },
+        options.slot,
+      );
       return new RunningApp(child, window, output);
     } catch (error) {
       child.kill('SIGKILL');
-      throw new Error(`${error instanceof Error ? error.message : String(error)}\n${output.join('')}`, { cause: error });
+      throw new Error(`${error instanceof Error ? error.message : String(error)}\n${output.join('')}`, {
+        cause: error,
+      });
     }
   }
 
@@ -134,16 +143,33 @@ export async function openWindow(home: TestHome, check: () => void = () => {}, s
     if (!existsSync(portFile(home, slot))) return undefined;
     const [port, path] = readFileSync(portFile(home, slot), 'utf8').split('\n');
     // The file may still tell of a browser that has ended.
-    return port && path ? await chromium.connectOverCDP(`ws://127.0.0.1:${port}${path}`, { noDefaults: true }).catch(() => undefined) : undefined;
+    return port && path
+      ? await chromium.connectOverCDP(`ws://127.0.0.1:${port}${path}`, { noDefaults: true }).catch(() => undefined)
+      : undefined;
   });
-  const page = await waitFor(() => browser.contexts()[0]?.pages().find((each) => each.url().startsWith(WORKSPACE)));
+  const page = await waitFor(() =>
+    browser
+      .contexts()[0]
+      ?.pages()
+      .find((each) => each.url().startsWith(WORKSPACE)),
+  );
   // Without a listener the test client would answer the page's close question beside the app.
   page.on('dialog', () => {});
   return { browser, page };
 }
 
 /** Starts the app without waiting for its window. */
-export function launch(home: TestHome, { dialogAnswers = [], environment = {}, display, slot, paths = [], program = join(projectRoot, 'out/main/entry.js') }: StartOptions = {}): { child: ChildProcess; output: string[] } {
+export function launch(
+  home: TestHome,
+  {
+    dialogAnswers = [],
+    environment = {},
+    display,
+    slot,
+    paths = [],
+    program = join(projectRoot, 'out/main/entry.js'),
+  }: StartOptions = {},
+): { child: ChildProcess; output: string[] } {
   const answers = join(home.folder, `dialog-answers-${slot ?? 0}.json`);
   writeFileSync(answers, JSON.stringify(dialogAnswers));
   const { DISPLAY: _display, WAYLAND_DISPLAY: _wayland, DBUS_SESSION_BUS_ADDRESS: _bus, ...inherited } = process.env;
@@ -152,13 +178,21 @@ export function launch(home: TestHome, { dialogAnswers = [], environment = {}, d
   const child = spawn(process.execPath, [program, ...paths], {
     cwd: home.folder,
     env: {
-      ...inherited, HOME: home.folder, TMPDIR: temporary,
-      XDG_CONFIG_HOME: join(home.folder, '.config'), XDG_CACHE_HOME: join(home.folder, '.cache'), XDG_DATA_HOME: join(home.folder, '.local/share'),
+      ...inherited,
+      HOME: home.folder,
+      TMPDIR: temporary,
+      XDG_CONFIG_HOME: join(home.folder, '.config'),
+      XDG_CACHE_HOME: join(home.folder, '.cache'),
+      XDG_DATA_HOME: join(home.folder, '.local/share'),
       PATH: [join(projectRoot, 'node_modules/.bin'), process.env['PATH']].join(delimiter),
-      RERORUV_BROWSER_FLAGS: '--remote-debugging-port=0', RERORUV_TEST_DIALOG_ANSWERS: answers, RERORUV_TEST_OFFLINE_MARK: home.offlineMark,
+      RERORUV_BROWSER_FLAGS: '--remote-debugging-port=0',
+      RERORUV_TEST_DIALOG_ANSWERS: answers,
+      RERORUV_TEST_OFFLINE_MARK: home.offlineMark,
       // Tests don't depend on how busy the machine is.
       TDL_FORCE_ADMISSION: 'proceed',
-      ...(display && { DISPLAY: display }), ...(slot !== undefined && { RERORUV_INSTANCE_SLOT: String(slot) }), ...environment,
+      ...(display && { DISPLAY: display }),
+      ...(slot !== undefined && { RERORUV_INSTANCE_SLOT: String(slot) }),
+      ...environment,
     },
     stdio: ['ignore', 'pipe', 'pipe'],
   });
@@ -168,7 +202,10 @@ export function launch(home: TestHome, { dialogAnswers = [], environment = {}, d
   return { child, output };
 }
 
-export async function waitFor<T>(look: () => T | undefined | Promise<T | undefined>, limitMs = START_LIMIT_MS): Promise<T> {
+export async function waitFor<T>(
+  look: () => T | undefined | Promise<T | undefined>,
+  limitMs = START_LIMIT_MS,
+): Promise<T> {
   const end = Date.now() + limitMs;
   for (;;) {
     const found = await look();

@@ -9,91 +9,127 @@ import { startChromium, startFake, type Subject } from './shell-subjects.ts';
 import { TestDesktop } from './test-desktop.ts';
 
 describe('a shell in memory', () => describeShell(startFake));
-describe('a shell on Chromium, off screen', () => describeShell(() => startChromium(), subject => {
-  test('a page learns where picked files lie and may copy, but not look or listen around, and another client may join', async () => {
-    const { pages, profile } = subject();
-    const page = await subject().open();
-    const [port, path] = readFileSync(join(profile, 'DevToolsActivePort'), 'utf8').split('\n');
-    const client = await chromium.connectOverCDP(`ws://127.0.0.1:${port}${path}`, { noDefaults: true });
-    const files = [join(pages, 'index.html'), join(pages, 'page.js')];
-    const context = client.contexts()[0]!;
-    const session = await context.newCDPSession(context.pages().find(each => each.url().startsWith('https://app.reroruv.invalid'))!);
-    const { result } = await session.send('Runtime.evaluate', { expression: 'document.querySelector("[type=file]")' });
-    await session.send('DOM.setFileInputFiles', { files, objectId: result.objectId! });
-    await expect.poll(() => page.do('paths')).toEqual(files);
+describe('a shell on Chromium, off screen', () =>
+  describeShell(
+    () => startChromium(),
+    (subject) => {
+      test('a page learns where picked files lie and may copy, but not look or listen around, and another client may join', async () => {
+        const { pages, profile } = subject();
+        const page = await subject().open();
+        const [port, path] = readFileSync(join(profile, 'DevToolsActivePort'), 'utf8').split('\n');
+        const client = await chromium.connectOverCDP(`ws://127.0.0.1:${port}${path}`, { noDefaults: true });
+        const files = [join(pages, 'index.html'), join(pages, 'page.js')];
+        const context = client.contexts()[0]!;
+        const session = await context.newCDPSession(
+          context.pages().find((each) => each.url().startsWith('https://app.reroruv.invalid'))!,
+        );
+        const { result } = await session.send('Runtime.evaluate', {
+          expression: 'document.querySelector("[type=file]")',
+        });
+        await session.send('DOM.setFileInputFiles', { files, objectId: result.objectId! });
+        await expect.poll(() => page.do('paths')).toEqual(files);
 
-    const asked = `Promise.all(['camera', 'geolocation', 'clipboard-write'].map(async name => (await navigator.permissions.query({ name })).state))`;
-    expect((await session.send('Runtime.evaluate', { expression: asked, awaitPromise: true, returnByValue: true })).result.value).toEqual(['denied', 'denied', 'granted']);
-    await client.close();
-  });
-
-  test('a crashed page is not reported as one that hangs', async () => {
-    vi.useFakeTimers({ toFake: ['setInterval'] });
-    try {
-      const { contents } = (await subject().open()).window;
-      const gone = new Promise(resolve => contents.onGone(resolve));
-      let hangs = false;
-      contents.onUnresponsive(() => { hangs = true; });
-      contents.forceCrash();
-      await gone;
-      await vi.advanceTimersByTimeAsync(20_000);
-      expect(hangs).toBe(false);
-    } finally {
-      vi.useRealTimers();
-    }
-  });
-}));
-
-describe.skipIf(!TestDesktop.isAvailable())('a shell on Chromium, in real windows (needs Xvfb, openbox and xdotool)', () => {
-  let desktop: TestDesktop;
-  beforeAll(async () => { desktop = await TestDesktop.start(); });
-  afterAll(() => desktop.stop());
-
-  describeShell(() => startChromium(desktop.display), subject => {
-    test('the desktop can close a window, unless somebody objects', async () => {
-      const { window } = await subject().open();
-      let asked = 0;
-      window.onClose(event => { if (++asked < 3) event.preventDefault(); });
-      for (const count of [1, 2, 3]) {
-        await expect.poll(() => window.isFocused()).toBe(true);
-        desktop.xdotool('key', 'alt+F4');
-        await expect.poll(() => asked).toBe(count);
-      }
-      expect(window.isDestroyed()).toBe(true);
-      await expect.poll(() => desktop.visible('ShellTest')).toEqual([]);
-    });
-
-    test('a hidden window paints and cannot be seen until it is shown', async () => {
-      const { shell, pages } = subject();
-      const window = shell.windows.create({ url: pathToFileURL(join(pages, 'index.html')).href, width: 500, height: 400, show: false });
-      await new Promise<void>(resolve => { window.onFirstFrame(resolve); });
-      await expect.poll(() => desktop.visible('ShellTest')).toEqual([]);
-      window.show();
-      await expect.poll(() => desktop.visible('ShellTest')).toHaveLength(1);
-      window.hide();
-      await expect.poll(() => desktop.visible('ShellTest')).toEqual([]);
-    });
-
-    test('keys reach the program first, and never the browser', async () => {
-      const page = await subject().open();
-      const { window } = page;
-      const keys: string[] = [];
-      let heard = 0;
-      window.contents.onKey(({ type, key, control, withheld }) => {
-        heard += 1;
-        if (type === 'keyDown' && key.length === 1) keys.push(`${control ? 'ctrl+' : ''}${key}${withheld ? ' withheld' : ''}`);
+        const asked = `Promise.all(['camera', 'geolocation', 'clipboard-write'].map(async name => (await navigator.permissions.query({ name })).state))`;
+        expect(
+          (await session.send('Runtime.evaluate', { expression: asked, awaitPromise: true, returnByValue: true }))
+            .result.value,
+        ).toEqual(['denied', 'denied', 'granted']);
+        await client.close();
       });
-      window.contents.withholdKeys([{ key: 'W', control: true }]);
-      // A window has the focus some moments before its page takes keys.
-      await expect.poll(() => { desktop.xdotool('key', 'Shift_L'); return heard; }).toBeGreaterThan(0);
-      for (const key of ['a', 'ctrl+t', 'ctrl+w', 'ctrl+n', 'ctrl+p', 'ctrl+r', 'b']) desktop.xdotool('key', key);
-      await expect.poll(() => keys).toEqual(['a', 'ctrl+t', 'ctrl+w withheld', 'ctrl+n', 'ctrl+p', 'ctrl+r', 'b']);
-      expect(await page.do('keys')).toEqual(['a', 't', 'n', 'p', 'r', 'b']);
-      expect(await page.do('text')).toBe('ab');
-      expect(desktop.visible('ShellTest')).toHaveLength(1);
+
+      test('a crashed page is not reported as one that hangs', async () => {
+        vi.useFakeTimers({ toFake: ['setInterval'] });
+        try {
+          const { contents } = (await subject().open()).window;
+          const gone = new Promise((resolve) => contents.onGone(resolve));
+          let hangs = false;
+          contents.onUnresponsive(() => {
+            hangs = true;
+          });
+          contents.forceCrash();
+          await gone;
+          await vi.advanceTimersByTimeAsync(20_000);
+          expect(hangs).toBe(false);
+        } finally {
+          vi.useRealTimers();
+        }
+      });
+    },
+  ));
+
+describe.skipIf(!TestDesktop.isAvailable())(
+  'a shell on Chromium, in real windows (needs Xvfb, openbox and xdotool)',
+  () => {
+    let desktop: TestDesktop;
+    beforeAll(async () => {
+      desktop = await TestDesktop.start();
     });
-  });
-});
+    afterAll(() => desktop.stop());
+
+    describeShell(
+      () => startChromium(desktop.display),
+      (subject) => {
+        test('the desktop can close a window, unless somebody objects', async () => {
+          const { window } = await subject().open();
+          let asked = 0;
+          window.onClose((event) => {
+            if (++asked < 3) event.preventDefault();
+          });
+          for (const count of [1, 2, 3]) {
+            await expect.poll(() => window.isFocused()).toBe(true);
+            desktop.xdotool('key', 'alt+F4');
+            await expect.poll(() => asked).toBe(count);
+          }
+          expect(window.isDestroyed()).toBe(true);
+          await expect.poll(() => desktop.visible('ShellTest')).toEqual([]);
+        });
+
+        test('a hidden window paints and cannot be seen until it is shown', async () => {
+          const { shell, pages } = subject();
+          const window = shell.windows.create({
+            url: pathToFileURL(join(pages, 'index.html')).href,
+            width: 500,
+            height: 400,
+            show: false,
+          });
+          await new Promise<void>((resolve) => {
+            window.onFirstFrame(resolve);
+          });
+          await expect.poll(() => desktop.visible('ShellTest')).toEqual([]);
+          window.show();
+          await expect.poll(() => desktop.visible('ShellTest')).toHaveLength(1);
+          window.hide();
+          await expect.poll(() => desktop.visible('ShellTest')).toEqual([]);
+        });
+
+        test('keys reach the program first, and never the browser', async () => {
+          const page = await subject().open();
+          const { window } = page;
+          const keys: string[] = [];
+          let heard = 0;
+          window.contents.onKey(({ type, key, control, withheld }) => {
+            heard += 1;
+            if (type === 'keyDown' && key.length === 1)
+              keys.push(`${control ? 'ctrl+' : ''}${key}${withheld ? ' withheld' : ''}`);
+          });
+          window.contents.withholdKeys([{ key: 'W', control: true }]);
+          // A window has the focus some moments before its page takes keys.
+          await expect
+            .poll(() => {
+              desktop.xdotool('key', 'Shift_L');
+              return heard;
+            })
+            .toBeGreaterThan(0);
+          for (const key of ['a', 'ctrl+t', 'ctrl+w', 'ctrl+n', 'ctrl+p', 'ctrl+r', 'b']) desktop.xdotool('key', key);
+          await expect.poll(() => keys).toEqual(['a', 'ctrl+t', 'ctrl+w withheld', 'ctrl+n', 'ctrl+p', 'ctrl+r', 'b']);
+          expect(await page.do('keys')).toEqual(['a', 't', 'n', 'p', 'r', 'b']);
+          expect(await page.do('text')).toBe('ab');
+          expect(desktop.visible('ShellTest')).toHaveLength(1);
+        });
+      },
+    );
+  },
+);
 
 function describeShell(start: () => Subject | Promise<Subject>, further?: (subject: () => Subject) => void): void {
   let subject: Subject;
@@ -101,28 +137,57 @@ function describeShell(start: () => Subject | Promise<Subject>, further?: (subje
     subject = await start();
     await subject.shell.app.start();
   });
-  afterEach(() => { for (const window of subject.shell.windows.all()) window.destroy(); });
+  afterEach(() => {
+    for (const window of subject.shell.windows.all()) window.destroy();
+  });
   afterAll(() => subject.stop());
   further?.(() => subject);
 
   test('carries every kind of value both ways, and failures as sentences', async () => {
-    const { shell: { ipc } } = subject;
+    const {
+      shell: { ipc },
+    } = subject;
     const page = await subject.open({ pageArguments: ['--tdl-build-environment=dev'] });
-    ipc.handle('echo', (event, value) => ({ value, url: event.senderFrame?.url, parent: event.senderFrame?.parent, same: event.sender === page.window.contents }));
-    class Point { readonly x = 1; get double(): number { return this.x * 2; } }
+    ipc.handle('echo', (event, value) => ({
+      value,
+      url: event.senderFrame?.url,
+      parent: event.senderFrame?.parent,
+      same: event.sender === page.window.contents,
+    }));
+    class Point {
+      readonly x = 1;
+      get double(): number {
+        return this.x * 2;
+      }
+    }
     const values: [unknown, unknown?][] = [
-      [undefined], [null], [{ a: undefined, b: null }], [[Number.NaN, Infinity, -Infinity, -0]], [new Date(5)], [new Map([[1, new Set(['é\ud83d\ude00'])]])],
-      [new Uint8Array([1, 2, 3])], [Buffer.from('abc').subarray(1), new Uint8Array([98, 99])], [new Uint8Array(300_000).fill(7)], ['x'.repeat(600_000)],
+      [undefined],
+      [null],
+      [{ a: undefined, b: null }],
+      [[Number.NaN, Infinity, -Infinity, -0]],
+      [new Date(5)],
+      [new Map([[1, new Set(['é\ud83d\ude00'])]])],
+      [new Uint8Array([1, 2, 3])],
+      [Buffer.from('abc').subarray(1), new Uint8Array([98, 99])],
+      [new Uint8Array(300_000).fill(7)],
+      ['x'.repeat(600_000)],
       [new Point(), { x: 1 }],
     ];
     for (const [value, expected = value] of values) {
-      expect(await page.do('invoke', 'echo', value)).toEqual({ value: expected, url: page.window.contents.getURL(), parent: null, same: true });
+      expect(await page.do('invoke', 'echo', value)).toEqual({
+        value: expected,
+        url: page.window.contents.getURL(),
+        parent: null,
+        same: true,
+      });
     }
     expect(page.window.contents.getURL()).toBe(pathToFileURL(join(subject.pages, 'index.html')).href);
     expect(await page.do('arguments')).toEqual(['--tdl-build-environment=dev']);
     await expect.poll(() => page.window.contents.getProcessId()).toSatisfy((pid: number) => process.kill(pid, 0));
 
-    ipc.handle('fail', () => { throw new TypeError('Project ID is required'); });
+    ipc.handle('fail', () => {
+      throw new TypeError('Project ID is required');
+    });
     ipc.handle('uncloneable', () => () => 1);
     await expect(page.do('invoke', 'fail')).rejects.toThrow('Project ID is required');
     await expect(page.do('invoke', 'uncloneable')).rejects.toThrow('function');
@@ -134,7 +199,9 @@ function describeShell(start: () => Subject | Promise<Subject>, further?: (subje
   });
 
   test('keeps replies and events of one page in the order in which they were sent, whatever their size', async () => {
-    const { shell: { ipc } } = subject;
+    const {
+      shell: { ipc },
+    } = subject;
     const page = await subject.open();
     const { contents } = page.window;
     ipc.handle('create', () => {
@@ -147,7 +214,7 @@ function describeShell(start: () => Subject | Promise<Subject>, further?: (subje
     expect(await page.do('notes')).toEqual([['x'.repeat(400_000)], ['updated']]);
     const sizes = Array.from({ length: 60 }, (_, index) => (index % 3 ? 10 : 200_000 * (index % 5)));
     sizes.forEach((size, index) => contents.send('note', index, new Uint8Array(size)));
-    const notes = await page.do('notes') as [number, Uint8Array][];
+    const notes = (await page.do('notes')) as [number, Uint8Array][];
     expect(notes.map(([index, bytes]) => [index, bytes.length])).toEqual(sizes.map((size, index) => [index, size]));
     expect(() => contents.send('note', () => 1)).toThrow('function');
   });
@@ -162,7 +229,7 @@ function describeShell(start: () => Subject | Promise<Subject>, further?: (subje
     contents.send('note', 'seen');
     expect(await page.do('notes')).toEqual([['seen']]);
 
-    const gone = new Promise(resolve => contents.onGone(resolve));
+    const gone = new Promise((resolve) => contents.onGone(resolve));
     contents.forceCrash();
     expect(await gone).toMatchObject({ reason: 'crashed' });
     expect(contents.isCrashed()).toBe(true);
@@ -177,17 +244,24 @@ function describeShell(start: () => Subject | Promise<Subject>, further?: (subje
     expect(() => contents.reload()).toThrow('destroyed');
   });
 
-  test('answers file addresses with the caller\'s handler', async () => {
-    const { shell: { protocol } } = subject;
+  test("answers file addresses with the caller's handler", async () => {
+    const {
+      shell: { protocol },
+    } = subject;
     const page = await subject.open();
     const seen: string[] = [];
     protocol.handle('appfile', ({ url, method }) => {
       seen.push(`${method} ${url}`);
-      return new Response(url.includes('missing') ? null : 'x'.repeat(3_000_000), { status: url.includes('missing') ? 404 : 200 });
+      return new Response(url.includes('missing') ? null : 'x'.repeat(3_000_000), {
+        status: url.includes('missing') ? 404 : 200,
+      });
     });
     expect(await page.do('readFile', 'appfile://project/p1/a%20b/c%2Fd.txt')).toHaveLength(3_000_000);
     expect(await page.do('readFile', 'appfile://standalone/?path=%2Ftmp%2Fit%27s%20missing')).toBe('');
-    expect(seen).toEqual(['GET appfile://project/p1/a%20b/c%2Fd.txt', 'GET appfile://standalone/?path=%2Ftmp%2Fit%27s%20missing']);
+    expect(seen).toEqual([
+      'GET appfile://project/p1/a%20b/c%2Fd.txt',
+      'GET appfile://standalone/?path=%2Ftmp%2Fit%27s%20missing',
+    ]);
   });
 
   test('asks before the page leaves for another document, and opens no window by itself', async () => {
@@ -200,9 +274,12 @@ function describeShell(start: () => Subject | Promise<Subject>, further?: (subje
       asked.push(event.url);
       if (refuse) event.preventDefault();
     });
-    contents.onOpenWindow(url => opened.push(url));
+    contents.onOpenWindow((url) => opened.push(url));
     const other = `${pathToFileURL(join(subject.pages, 'index.html')).href}?theme=dark`;
-    const toPage = (url: string): string => (contents.constructor.name.startsWith('Fake') ? url : url.replace(pathToFileURL(subject.pages).href, 'https://app.reroruv.invalid'));
+    const toPage = (url: string): string =>
+      contents.constructor.name.startsWith('Fake')
+        ? url
+        : url.replace(pathToFileURL(subject.pages).href, 'https://app.reroruv.invalid');
 
     await page.do('go', 'https://example.invalid/');
     await expect.poll(() => asked).toEqual(['https://example.invalid/']);
@@ -224,7 +301,7 @@ function describeShell(start: () => Subject | Promise<Subject>, further?: (subje
     const first = (await subject.open({ x: 40, y: 50, width: 700, height: 500 })).window;
     const second = (await subject.open({ show: false })).window;
     const seen: Bounds[] = [];
-    first.onBoundsChanged(bounds => seen.push(bounds));
+    first.onBoundsChanged((bounds) => seen.push(bounds));
     expect(windows.all()).toEqual([first, second]);
     expect([first.isVisible(), second.isVisible()]).toEqual([true, false]);
     await expect.poll(() => windows.focused()).toBe(first);
@@ -253,7 +330,7 @@ function describeShell(start: () => Subject | Promise<Subject>, further?: (subje
     const { window } = await subject.open();
     const events: string[] = [];
     let refuse = true;
-    window.onClose(event => {
+    window.onClose((event) => {
       events.push('close');
       if (refuse) event.preventDefault();
     });
@@ -277,7 +354,7 @@ function describeShell(start: () => Subject | Promise<Subject>, further?: (subje
     const { app } = subject.shell;
     const page = await subject.open({ x: 70, y: 80 });
     const bounds = page.window.getNormalBounds();
-    const lost = new Promise(resolve => app.onBrowserLost(resolve));
+    const lost = new Promise((resolve) => app.onBrowserLost(resolve));
     const back = page.listening();
     subject.loseBrowser();
     expect(await lost).toMatchObject({ recovered: true, reason: expect.stringContaining('SIGKILL') as string });
@@ -292,11 +369,11 @@ function describeShell(start: () => Subject | Promise<Subject>, further?: (subje
     const { window } = await subject.open();
     const asked: string[] = [];
     let objector: 'listener' | 'window' | null = 'listener';
-    app.onBeforeQuit(event => {
+    app.onBeforeQuit((event) => {
       asked.push('listener');
       if (objector === 'listener') event.preventDefault();
     });
-    window.onClose(event => {
+    window.onClose((event) => {
       asked.push('window');
       if (objector === 'window') event.preventDefault();
     });

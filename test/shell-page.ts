@@ -18,20 +18,23 @@ export function runTestPage(line: PageTransport, world: PageWorld): void {
   const notes: unknown[][] = [];
   const commands: Readonly<Record<string, (...args: unknown[]) => unknown>> = {
     invoke: (channel, ...args) => line.invoke(String(channel), ...args),
-    noteReply: async channel => notes.push([await line.invoke(String(channel))]),
+    noteReply: async (channel) => notes.push([await line.invoke(String(channel))]),
     notes: () => notes.splice(0),
     arguments: () => [...line.arguments],
-    readFile: url => world.readFile(String(url)),
+    readFile: (url) => world.readFile(String(url)),
     paths: () => world.paths,
     keys: () => world.keys,
     text: () => world.text?.(),
-    go: url => world.go(String(url)),
-    openWindow: url => world.openWindow(String(url)),
+    go: (url) => world.go(String(url)),
+    openWindow: (url) => world.openWindow(String(url)),
   };
   line.on('note', (...args) => notes.push(args));
   line.on('do', (id, command, ...args) => {
     const run = async (): Promise<unknown> => await commands[String(command)]?.(...args);
-    run().then(value => line.send('done', id, value), (error: unknown) => line.send('done', id, undefined, error));
+    run().then(
+      (value) => line.send('done', id, value),
+      (error: unknown) => line.send('done', id, undefined, error),
+    );
   });
   line.send('listening');
 }

@@ -48,7 +48,7 @@ export class TestWindow {
 
   /** Settles when a new document of this window listens to commands. */
   listening(): Promise<void> {
-    return new Promise(resolve => {
+    return new Promise((resolve) => {
       const stop = this.#shell.ipc.on('listening', ({ sender }) => {
         if (sender !== this.window.contents) return;
         stop();
@@ -67,14 +67,20 @@ export function startFake(): Subject {
     shell,
     pages,
     profile: shell.app.paths.profile,
-    get exits() { return shell.exitCode === undefined ? exits : [shell.exitCode]; },
-    open: options => open(shell, pages, options, window => {
-      const { contents } = window as FakeWindow;
-      contents.onLoaded(() => runTestPage(contents.page, {
-        go: url => contents.navigate(url), openWindow: url => contents.openLink(url),
-        readFile: async url => await (await shell.fetchFile(url)).text(),
-      }));
-    }),
+    get exits() {
+      return shell.exitCode === undefined ? exits : [shell.exitCode];
+    },
+    open: (options) =>
+      open(shell, pages, options, (window) => {
+        const { contents } = window as FakeWindow;
+        contents.onLoaded(() =>
+          runTestPage(contents.page, {
+            go: (url) => contents.navigate(url),
+            openWindow: (url) => contents.openLink(url),
+            readFile: async (url) => await (await shell.fetchFile(url)).text(),
+          }),
+        );
+      }),
     loseBrowser: () => shell.loseBrowser(),
     stop: async () => {},
   };
@@ -88,12 +94,19 @@ export async function startChromium(display = ''): Promise<Subject> {
   const bridge = join(folder, 'bridge.js');
   mkdirSync(pages);
   await buildPage(bridge, join(pages, 'page.js'));
-  writeFileSync(join(pages, 'index.html'), '<!doctype html><title>Test page</title><input autofocus><input type=file multiple><script src="page.js"></script>');
+  writeFileSync(
+    join(pages, 'index.html'),
+    '<!doctype html><title>Test page</title><input autofocus><input type=file multiple><script src="page.js"></script>',
+  );
   const exits: number[] = [];
   vi.stubEnv('DISPLAY', display);
   vi.stubEnv('WAYLAND_DISPLAY', '');
   const shell = await createShell({
-    name: 'ShellTest', version: '1.0.0', paths: { app: folder, profile, pages }, browserFlags: ['--remote-debugging-port=0'], endProcess: code => exits.push(code),
+    name: 'ShellTest',
+    version: '1.0.0',
+    paths: { app: folder, profile, pages },
+    browserFlags: ['--remote-debugging-port=0'],
+    endProcess: (code) => exits.push(code),
   });
   const browser = (): number => Number(readlinkSync(join(profile, 'SingletonLock')).split('-').at(-1));
   return {
@@ -101,7 +114,7 @@ export async function startChromium(display = ''): Promise<Subject> {
     pages,
     profile,
     exits,
-    open: options => open(shell, pages, { bridge, ...options }),
+    open: (options) => open(shell, pages, { bridge, ...options }),
     loseBrowser: () => process.kill(browser(), 'SIGKILL'),
     async stop() {
       for (const window of shell.windows.all()) window.destroy();
@@ -114,10 +127,17 @@ export async function startChromium(display = ''): Promise<Subject> {
 
 async function buildPage(bridge: string, page: string): Promise<void> {
   const bundle = (contents: string, outfile: string): Promise<unknown> =>
-    build({ stdin: { contents, resolveDir: import.meta.dirname, loader: 'ts' }, outfile, bundle: true, format: 'iife', target: 'esnext' });
+    build({
+      stdin: { contents, resolveDir: import.meta.dirname, loader: 'ts' },
+      outfile,
+      bundle: true,
+      format: 'iife',
+      target: 'esnext',
+    });
   await Promise.all([
     bundle("import { connect } from '../src/preload/transport.ts'; globalThis.line = connect();", bridge),
-    bundle(`import { toWebAddress } from '../src/lib/app-file-address.ts';
+    bundle(
+      `import { toWebAddress } from '../src/lib/app-file-address.ts';
       import { runTestPage } from './shell-page.ts';
       const keys = [];
       const field = document.querySelector('input');
@@ -127,11 +147,18 @@ async function buildPage(bridge: string, page: string): Promise<void> {
       runTestPage(line, {
         paths, readFile: async url => await (await fetch(toWebAddress(url))).text(),
         keys, text: () => field.value, go: url => { location.href = url; }, openWindow: url => { window.open(url); },
-      });`, page),
+      });`,
+      page,
+    ),
   ]);
 }
 
-async function open(shell: Shell, pages: string, options: Partial<WindowOptions> = {}, prepare?: (window: AppWindow) => void): Promise<TestWindow> {
+async function open(
+  shell: Shell,
+  pages: string,
+  options: Partial<WindowOptions> = {},
+  prepare?: (window: AppWindow) => void,
+): Promise<TestWindow> {
   const url = pathToFileURL(join(pages, 'index.html')).href;
   const window = shell.windows.create({ url, width: 800, height: 600, ...options });
   prepare?.(window);

@@ -16,7 +16,7 @@ test('a misspelled word is marked once it is written, and a right click mends it
   await field.pressSequentially(' it in the codebase of Fastify 5');
   const marks = page.locator('.spelling u');
   await expect.poll(() => marks.allTextContents()).toEqual(['recieve', 'Fastify']);
-  const { x, y } = await marks.first().boundingBox() ?? { x: 0, y: 0 };
+  const { x, y } = (await marks.first().boundingBox()) ?? { x: 0, y: 0 };
   await page.mouse.click(x + 5, y + 5, { button: 'right' });
   await page.getByRole('menuitem', { name: 'receive' }).click();
   await expect.poll(() => field.inputValue()).toBe('I receive it in the codebase of Fastify 5');

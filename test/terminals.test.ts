@@ -15,33 +15,45 @@ declare const heard: Record<string, string>;
 async function serveRepository(home: TestHome) {
   const bare = join(home.folder, 'served/ledger.git');
   const work = home.makeFolder('work');
-  const git = (...args: string[]) => execFileSync('git', ['-c', 'user.name=T', '-c', 'user.email=t@example.invalid', ...args], { cwd: work, stdio: 'ignore' });
+  const git = (...args: string[]) =>
+    execFileSync('git', ['-c', 'user.name=T', '-c', 'user.email=t@example.invalid', ...args], {
+      cwd: work,
+      stdio: 'ignore',
+    });
   git('init', '-qb', 'main');
   git('commit', '-qm', 'Start', '--allow-empty');
   git('clone', '-q', '--bare', '.', bare);
   git('--git-dir', bare, 'update-server-info');
   const allowed = `Basic ${btoa('ada:engine')}`;
   const server = createServer(({ url = '', headers }, response) => {
-    if (headers.authorization !== allowed) return response.writeHead(401, { 'WWW-Authenticate': 'Basic realm="ledger"' }).end();
+    if (headers.authorization !== allowed)
+      return response.writeHead(401, { 'WWW-Authenticate': 'Basic realm="ledger"' }).end();
     const path = join(home.folder, 'served', new URL(url, 'http://x').pathname);
     return existsSync(path) ? response.end(readFileSync(path)) : response.writeHead(404).end();
   });
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
-  return { url: `http://127.0.0.1:${(server.address() as AddressInfo).port}/ledger.git`, [Symbol.dispose]: () => server.close() };
+  return {
+    url: `http://127.0.0.1:${(server.address() as AddressInfo).port}/ledger.git`,
+    [Symbol.dispose]: () => server.close(),
+  };
 }
 
 /** Collects what a terminal says, and acknowledges it. */
-const listen = (page: Page, id: string) => page.evaluate((terminal) => {
-  const texts = ((globalThis as { heard?: Record<string, string> }).heard ??= {});
-  texts[terminal] = '';
-  api.on(`pty:data:${terminal}`, (text) => {
-    texts[terminal] += text;
-    api.send('pty:ack', terminal, text.length);
-  });
-  api.on(`pty:exit:${terminal}`, (code) => { texts[terminal] += `[exit ${code}]`; });
-}, id);
+const listen = (page: Page, id: string) =>
+  page.evaluate((terminal) => {
+    const texts = ((globalThis as { heard?: Record<string, string> }).heard ??= {});
+    texts[terminal] = '';
+    api.on(`pty:data:${terminal}`, (text) => {
+      texts[terminal] += text;
+      api.send('pty:ack', terminal, text.length);
+    });
+    api.on(`pty:exit:${terminal}`, (code) => {
+      texts[terminal] += `[exit ${code}]`;
+    });
+  }, id);
 const output = (page: Page, id: string) => expect.poll(() => page.evaluate((terminal) => heard[terminal], id));
-const type = (page: Page, id: string, text: string) => page.evaluate((typed) => api.send('pty:write', ...typed), [id, text] as const);
+const type = (page: Page, id: string, text: string) =>
+  page.evaluate((typed) => api.send('pty:write', ...typed), [id, text] as const);
 
 test('a clone asks for its password, and a shell outlives the page but not the app', async () => {
   using home = new TestHome();
@@ -65,7 +77,11 @@ test('a clone asks for its password, and a shell outlives the page but not the a
   // A shell in view leaves the focus to whoever writes a message.
   const message = page.getByRole('textbox', { name: 'Message' });
   await page.getByRole('tab', { name: 'Terminal' }).click();
-  await expect.poll(() => page.getByRole('textbox', { name: 'Terminal input' }).evaluate((field) => field === document.activeElement)).toBe(true);
+  await expect
+    .poll(() =>
+      page.getByRole('textbox', { name: 'Terminal input' }).evaluate((field) => field === document.activeElement),
+    )
+    .toBe(true);
   await message.click();
   await page.keyboard.press('Control+,');
   await page.getByRole('navigation', { name: 'Settings' }).waitFor();
@@ -79,7 +95,16 @@ test('a clone asks for its password, and a shell outlives the page but not the a
   const shell = await open();
   await type(page, 'shell', 'sleep 600 & echo "in $PWD"\r');
   await output(page, 'shell').toContain(`in ${destination}`);
-  await page.evaluate((projectId) => api.invoke('projectActions:save', projectId, undefined, { name: 'Build', script: 'echo built >> .git/runs; cat .git/runs', variables: [], color: null }), project.id);
+  await page.evaluate(
+    (projectId) =>
+      api.invoke('projectActions:save', projectId, undefined, {
+        name: 'Build',
+        script: 'echo built >> .git/runs; cat .git/runs',
+        variables: [],
+        color: null,
+      }),
+    project.id,
+  );
   await page.getByRole('button', { name: 'Run a command' }).click();
   await page.getByRole('menuitem', { name: 'Build' }).click();
   const screen = page.locator('.terminal .xterm-rows');

@@ -13,7 +13,7 @@ export class TestDesktop {
   }
 
   static isAvailable(): boolean {
-    return ['Xvfb', 'openbox', 'xdotool'].every(program => {
+    return ['Xvfb', 'openbox', 'xdotool'].every((program) => {
       try {
         execFileSync('which', [program]);
         return true;
@@ -24,8 +24,10 @@ export class TestDesktop {
   }
 
   static async start(): Promise<TestDesktop> {
-    const server = spawn('Xvfb', ['-displayfd', '3', '-screen', '0', '1400x900x24', '-nolisten', 'tcp'], { stdio: ['ignore', 'ignore', 'ignore', 'pipe'] });
-    const [number] = await once(server.stdio[3] as Readable, 'data') as [Buffer];
+    const server = spawn('Xvfb', ['-displayfd', '3', '-screen', '0', '1400x900x24', '-nolisten', 'tcp'], {
+      stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
+    });
+    const [number] = (await once(server.stdio[3] as Readable, 'data')) as [Buffer];
     const display = `:${number.toString().trim()}`;
     const manager = spawn('openbox', [], { stdio: 'ignore', env: { ...process.env, DISPLAY: display } });
     await once(manager, 'spawn');

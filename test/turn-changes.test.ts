@@ -27,18 +27,31 @@ test('what an agent changed is listed, and can be undone after a restart', async
     const { page } = app;
     await page.getByRole('button', { name: /^Open a folder/ }).click();
     await choose(page, 'Agent', 'Claude Code');
-    model.script({ text: 'I add a line.', run: `echo two >> ${notes} && rm -f ${notes}.old` }, { text: 'Both lines are there.' });
+    model.script(
+      { text: 'I add a line.', run: `echo two >> ${notes} && rm -f ${notes}.old` },
+      { text: 'Both lines are there.' },
+    );
     await say(page, 'Add the second line');
     const conversation = conversationIn(page);
-    await conversation.getByRole('region', { name: 'Permission request' }).getByRole('button', { name: /^Allow once/ }).click();
+    await conversation
+      .getByRole('region', { name: 'Permission request' })
+      .getByRole('button', { name: /^Allow once/ })
+      .click();
     await conversation.getByText('Both lines are there.').waitFor();
-    const done = await waitFor(async () => (await ask(page, 'checkpoint:list')).find(({ status }) => status === 'completed'));
-    expect(done).toMatchObject({ label: 'Add the second line', changes: [{ path: 'notes.txt', kind: 'modified', additions: 1, deletions: 0 }] });
+    const done = await waitFor(async () =>
+      (await ask(page, 'checkpoint:list')).find(({ status }) => status === 'completed'),
+    );
+    expect(done).toMatchObject({
+      label: 'Add the second line',
+      changes: [{ path: 'notes.txt', kind: 'modified', additions: 1, deletions: 0 }],
+    });
     ({ id } = done);
     expect(await app.stop()).toBe(0);
   }
   await using app = await RunningApp.start(home, { environment });
-  expect(await ask(app.page, 'checkpoint:rollback', id)).toMatchObject([{ id, status: 'rolled_back', rolledBackPaths: ['notes.txt'] }]);
+  expect(await ask(app.page, 'checkpoint:rollback', id)).toMatchObject([
+    { id, status: 'rolled_back', rolledBackPaths: ['notes.txt'] },
+  ]);
   expect(readFileSync(notes, 'utf8')).toBe('one\n');
   expect(await app.stop()).toBe(0);
 });

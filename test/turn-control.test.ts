@@ -51,7 +51,11 @@ const times = async (text: string) => (await conversation.innerText()).split(tex
 
 test('words that come while a tool runs wait for it, and reach the same turn', async () => {
   const go = join(home.folder, 'go');
-  model.script({ text: 'I add up the invoices.', run: `until [ -e ${go} ]; do sleep 0.1; done` }, { text: 'In francs it is 12.' }, { text: 'In francs it is 12.' });
+  model.script(
+    { text: 'I add up the invoices.', run: `until [ -e ${go} ]; do sleep 0.1; done` },
+    { text: 'In francs it is 12.' },
+    { text: 'In francs it is 12.' },
+  );
   await say(page, 'Add up the invoices');
   await conversation.getByText('I add up the invoices.').waitFor();
   await say(page, 'In francs, please');
@@ -67,7 +71,11 @@ test('words that come while a tool runs wait for it, and reach the same turn', a
 
 test('a message waits for the end of a turn, and one that is written while an agent is stopped in its start is not lost', async () => {
   const go = join(home.folder, 'go-on');
-  model.script({ text: 'I count.', run: `until [ -e ${go} ]; do sleep 0.1; done` }, { text: 'There are nine.' }, { text: 'The taxes are paid.' });
+  model.script(
+    { text: 'I count.', run: `until [ -e ${go} ]; do sleep 0.1; done` },
+    { text: 'There are nine.' },
+    { text: 'The taxes are paid.' },
+  );
   await say(page, 'Count the invoices');
   await conversation.getByText('I count.').waitFor();
   await page.getByRole('textbox', { name: 'Message' }).fill('Then the taxes');
@@ -122,7 +130,10 @@ test('a stopped turn can be undone without what the user saved during it, and th
 });
 
 test('what an agent started is listed, and stops with all that it started itself', async () => {
-  model.script({ text: 'I start the server.', run: 'sh -c "sleep 3601 & sleep 3602; true"' }, { text: 'Somebody ended it.' });
+  model.script(
+    { text: 'I start the server.', run: 'sh -c "sleep 3601 & sleep 3602; true"' },
+    { text: 'Somebody ended it.' },
+  );
   await say(page, 'Start the server');
   await page.getByRole('tab', { name: 'Tasks' }).click();
   const started = page.getByRole('region', { name: 'Started in this thread' }).locator('.runner');

@@ -12,7 +12,11 @@ declare const api: PageApi;
 /** Opens nothing but a repository with one commit, whose remote holds a pull request. */
 function makeRepository(home: TestHome): string {
   const repo = home.makeFolder('ledger-api');
-  const git = (...args: string[]) => execFileSync('git', ['-c', 'user.name=T', '-c', 'user.email=t@example.invalid', ...args], { cwd: repo, stdio: 'ignore' });
+  const git = (...args: string[]) =>
+    execFileSync('git', ['-c', 'user.name=T', '-c', 'user.email=t@example.invalid', ...args], {
+      cwd: repo,
+      stdio: 'ignore',
+    });
   git('init', '-qb', 'main');
   writeFileSync(join(repo, 'ledger.ts'), 'export {};\n');
   git('add', '.');
@@ -41,16 +45,27 @@ test('a thread works in the worktree of its scope, whose setup is finished after
       const project = await api.invoke('project:create', { name: 'Ledger', path });
       const { bucket } = await api.invoke('scope:create', project.id, { name: 'Review' });
       const target = { projectId: project.id, scopeBucketId: bucket.id };
-      const thread = await api.invoke('thread:create', { projectId: project.id, providerId: 'anthropic', title: 'Look at it', scopeBucketId: bucket.id });
+      const thread = await api.invoke('thread:create', {
+        projectId: project.id,
+        providerId: 'anthropic',
+        title: 'Look at it',
+        scopeBucketId: bucket.id,
+      });
       const setupCommands = [{ executable: 'sh', args: ['-c', 'echo started >> setup.log; test -e go || sleep 600'] }];
       void api.invoke('scope:worktree:create', target, {
-        title: 'Review', runSetup: true, environmentMode: 'copy', setupCommands, pullRequest: { number: 12, remote: 'origin' },
+        title: 'Review',
+        runSetup: true,
+        environmentMode: 'copy',
+        setupCommands,
+        pullRequest: { number: 12, remote: 'origin' },
       });
       return { target, threadId: thread.id };
     }, repo);
     await expect.poll(() => existsSync(join(checkoutOf(made.target.projectId), 'setup.log'))).toBe(true);
     // The list of what to end after a crash is written every half second.
-    await expect.poll(() => readFileSync(join(home.profile, 'owned-processes.json'), 'utf8')).toContain(checkoutOf(made.target.projectId));
+    await expect
+      .poll(() => readFileSync(join(home.profile, 'owned-processes.json'), 'utf8'))
+      .toContain(checkoutOf(made.target.projectId));
     await app.stop('SIGKILL');
     return made;
   })();
@@ -58,13 +73,16 @@ test('a thread works in the worktree of its scope, whose setup is finished after
   writeFileSync(join(checkout, 'go'), '');
 
   await using app = await RunningApp.start(home);
-  const setupState = () => app.page.evaluate(async ({ projectId, scopeBucketId }) => {
-    const root = (await api.invoke('scope:getBoard', projectId)).buckets.find(({ id }) => id === scopeBucketId)?.root;
-    return root?.kind === 'worktree' ? root.setup.state : root?.kind;
-  }, ids.target);
-  const folderOfThread = () => app.page.evaluate(async ({ target, threadId }) => (
-    (await api.invoke('thread:get', target.projectId, threadId))?.workingDirectory
-  ), ids);
+  const setupState = () =>
+    app.page.evaluate(async ({ projectId, scopeBucketId }) => {
+      const root = (await api.invoke('scope:getBoard', projectId)).buckets.find(({ id }) => id === scopeBucketId)?.root;
+      return root?.kind === 'worktree' ? root.setup.state : root?.kind;
+    }, ids.target);
+  const folderOfThread = () =>
+    app.page.evaluate(
+      async ({ target, threadId }) => (await api.invoke('thread:get', target.projectId, threadId))?.workingDirectory,
+      ids,
+    );
   await expect.poll(setupState).toBe('interrupted');
   // The command of then does not run beside the next try.
   await expect.poll(() => home.processes().filter((pid) => commandOf(pid).startsWith('sleep'))).toEqual([]);
@@ -90,7 +108,10 @@ test('old turns tell their files from where they worked, in a thread that was mo
   const read = async (answer: string) => {
     model.script({ tool: 'Read', input: { file_path: join(repo, 'ledger.ts') } }, { text: answer });
     await say(page, 'Read the ledger');
-    await page.getByRole('button', { name: /^Allow once/ }).or(conversation.getByText(answer)).click();
+    await page
+      .getByRole('button', { name: /^Allow once/ })
+      .or(conversation.getByText(answer))
+      .click();
     await conversation.getByText(answer).waitFor();
     await page.getByRole('main').getByRole('button', { name: 'Stop' }).waitFor({ state: 'detached' });
   };
@@ -101,19 +122,29 @@ test('old turns tell their files from where they worked, in a thread that was mo
   const thread = await page.evaluate(async () => {
     const { projectId, id } = (await api.invoke('thread:listRecent'))[0]!;
     const { bucket } = await api.invoke('scope:create', projectId, { name: 'Review' });
-    await api.invoke('scope:worktree:create', { projectId, scopeBucketId: bucket.id }, { title: 'Review', runSetup: false, environmentMode: 'copy' });
+    await api.invoke(
+      'scope:worktree:create',
+      { projectId, scopeBucketId: bucket.id },
+      { title: 'Review', runSetup: false, environmentMode: 'copy' },
+    );
     await api.invoke('thread:moveScope', projectId, id, bucket.id);
     return { projectId, id };
   });
   // The same file now lies outside of the thread's folder, which must show.
   await read('It still is.');
   await files().toEqual(['ledger.ts', join(repo, 'ledger.ts')]);
-  expect(model.requests.some(({ text }) => text.includes('It is empty.') && text.includes('/scope/')), 'the agent there knows what was said').toBe(true);
+  expect(
+    model.requests.some(({ text }) => text.includes('It is empty.') && text.includes('/scope/')),
+    'the agent there knows what was said',
+  ).toBe(true);
 
-  const copy = await page.evaluate(async ({ projectId, id, path }) => {
-    const other = await api.invoke('project:create', { name: 'Other', path });
-    return api.invoke('thread:fork', projectId, id, 'The copy', undefined, undefined, other.id);
-  }, { ...thread, path: home.makeFolder('other') });
+  const copy = await page.evaluate(
+    async ({ projectId, id, path }) => {
+      const other = await api.invoke('project:create', { name: 'Other', path });
+      return api.invoke('thread:fork', projectId, id, 'The copy', undefined, undefined, other.id);
+    },
+    { ...thread, path: home.makeFolder('other') },
+  );
   expect(copy.settings?.formerDirectories?.map(({ path }) => path)).toEqual([repo, expect.stringContaining('/scope/')]);
   await page.getByRole('button', { name: 'The copy' }).click();
   await page.getByRole('heading', { name: 'The copy' }).waitFor();

@@ -31,7 +31,9 @@ export class MainProcess {
   }
 
   async evaluate(expression: string): Promise<unknown> {
-    const { result } = await this.#call('Runtime.evaluate', { expression, returnByValue: true }) as { result: { value?: unknown } };
+    const { result } = (await this.#call('Runtime.evaluate', { expression, returnByValue: true })) as {
+      result: { value?: unknown };
+    };
     return result.value;
   }
 
@@ -43,11 +45,12 @@ export class MainProcess {
     const heaps: number[] = [];
     for (const worker of [undefined, ...this.#workers]) {
       await this.#call('HeapProfiler.collectGarbage', {}, worker);
-      const { usedSize } = await this.#call('Runtime.getHeapUsage', {}, worker) as { usedSize: number };
+      const { usedSize } = (await this.#call('Runtime.getHeapUsage', {}, worker)) as { usedSize: number };
       heaps.push(usedSize / 1e6);
     }
     const status = readFileSync(`/proc/${this.#pid}/status`, 'utf8');
-    const megabytes = (name: string): number => (Number(new RegExp(`${name}:\\s+(\\d+)`).exec(status)?.[1]) * 1_024) / 1e6;
+    const megabytes = (name: string): number =>
+      (Number(new RegExp(`${name}:\\s+(\\d+)`).exec(status)?.[1]) * 1_024) / 1e6;
     return { heaps, own: megabytes('RssAnon'), resident: megabytes('VmRSS') };
   }
 
@@ -57,15 +60,27 @@ export class MainProcess {
   }
 
   #call(method: string, params: object = {}, worker?: string): Promise<unknown> {
-    const id = this.#calls += 1;
+    const id = (this.#calls += 1);
     const message = JSON.stringify({ id, method, params });
     if (worker === undefined) this.#socket.send(message);
     else void this.#call('NodeWorker.sendMessageToWorker', { sessionId: worker, message });
-    return new Promise((resolve) => { this.#waiting.set(id, resolve); });
+    return new Promise((resolve) => {
+      this.#waiting.set(id, resolve);
+    });
   }
 
   #hear(text: string): void {
-    const { id = 0, result, method, params } = JSON.parse(text) as { id?: number; result?: unknown; method?: string; params: { sessionId: string; message: string } };
+    const {
+      id = 0,
+      result,
+      method,
+      params,
+    } = JSON.parse(text) as {
+      id?: number;
+      result?: unknown;
+      method?: string;
+      params: { sessionId: string; message: string };
+    };
     if (method === 'NodeWorker.attachedToWorker') this.#workers.add(params.sessionId);
     if (method === 'NodeWorker.detachedFromWorker') this.#workers.delete(params.sessionId);
     if (method === 'NodeWorker.receivedMessageFromWorker') this.#hear(params.message);

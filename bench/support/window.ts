@@ -2,7 +2,8 @@ import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
 import { printFigures } from '../figures.ts';
 
-const WRITTEN = 'Somebody writes a sentense with a slip in it, and goes on until the line is full and the field has to grow by another one.';
+const WRITTEN =
+  'Somebody writes a sentense with a slip in it, and goes on until the line is full and the field has to grow by another one.';
 /** Between the keys of a very fast typist. */
 const KEY_GAP_MS = 60;
 const FRAME_MS = 1_000 / 60;
@@ -23,7 +24,8 @@ export async function printTyping(page: Page): Promise<void> {
   const toScreen = await page.evaluateHandle(() => {
     const took: number[] = [];
     // A timer would wait behind further keys.
-    const afterPaint = (note: () => void) => requestAnimationFrame(() => void scheduler.postTask(note, { priority: 'user-blocking' }));
+    const afterPaint = (note: () => void) =>
+      requestAnimationFrame(() => void scheduler.postTask(note, { priority: 'user-blocking' }));
     addEventListener('keydown', (event) => afterPaint(() => took.push(performance.now() - event.timeStamp)), true);
     return took;
   });
@@ -33,9 +35,9 @@ export async function printTyping(page: Page): Promise<void> {
     const before = await worked();
     await page.keyboard.press(key);
     await pause(KEY_GAP_MS);
-    work.push(await worked() - before);
+    work.push((await worked()) - before);
   }
-  printFigures('the page\'s work for a key', work, 'ms', 1);
+  printFigures("the page's work for a key", work, 'ms', 1);
   printFigures('a key to its painted frame', await toScreen.jsonValue(), 'ms', 1);
 }
 

@@ -10,10 +10,14 @@ export function actionShellFamily(shell: string): ShellFamily {
 export function failFastActionScript(script: string, family: ShellFamily): string {
   if (script.trim() === '') return script;
   switch (family) {
-    case 'posix': return failFastPosix(script.replace(/\r\n?/g, '\n'));
-    case 'powershell': return failFastPowershell(script);
-    case 'cmd': return chained(script);
-    case 'fish': return script;
+    case 'posix':
+      return failFastPosix(script.replace(/\r\n?/g, '\n'));
+    case 'powershell':
+      return failFastPowershell(script);
+    case 'cmd':
+      return chained(script);
+    case 'fish':
+      return script;
   }
 }
 
@@ -32,10 +36,18 @@ function failFastPowershell(script: string): string {
 
 /** This shell has no setting for it. */
 function chained(script: string): string {
-  const lines = script.split(/\r\n?|\n/).map((line) => line.trim()).filter((line) => line !== '' && !/^@?(?:rem\b|::)/i.test(line));
+  const lines = script
+    .split(/\r\n?|\n/)
+    .map((line) => line.trim())
+    .filter((line) => line !== '' && !/^@?(?:rem\b|::)/i.test(line));
   return lines.length === 0 ? script : lines.join(' && ');
 }
 
 function firstLine(script: string, comment: RegExp): string {
-  return script.split(/\r\n?|\n/).map((line) => line.trim()).find((line) => line !== '' && !comment.test(line)) ?? '';
+  return (
+    script
+      .split(/\r\n?|\n/)
+      .map((line) => line.trim())
+      .find((line) => line !== '' && !comment.test(line)) ?? ''
+  );
 }

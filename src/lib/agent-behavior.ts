@@ -17,9 +17,9 @@ export const SKILLS_SECTION_BODY = [
   '- A skill whose description says that it governs every reply (a writing or communication skill) applies to the human-facing text you are about to write.',
   '- Load a matched skill once with the file-read tool, read only the sections and referenced files the step needs, and reuse what you loaded for the rest of the session. Reloading an unchanged skill is waste.',
   '- Model-invoked skills are discoverable. Hidden user-invoked skills run only when the user invokes them; never assume that one is active.',
-  '- Verify a skill\'s prerequisites at once. Request missing credentials together through `tdl_ask_secret`, with the skill\'s variable names, where to get them and the utility id. Never expose a value and never silently substitute another service.',
+  "- Verify a skill's prerequisites at once. Request missing credentials together through `tdl_ask_secret`, with the skill's variable names, where to get them and the utility id. Never expose a value and never silently substitute another service.",
   '- After a dismissal, explain the need and ask once more. A second dismissal allows a fallback without credentials whose limitation you state. An alternative instruction is an answer: follow it, reuse any credentials it supplied, and do not ask again that turn for values left unresolved.',
-  '- Before human-facing output, the final report included, load a matching writing skill you have not loaded yet and follow it. The user\'s instructions override skill guidance.',
+  "- Before human-facing output, the final report included, load a matching writing skill you have not loaded yet and follow it. The user's instructions override skill guidance.",
 ].join('\n');
 
 /** Puts the indent before every line that is not blank. */
@@ -70,10 +70,16 @@ export function gateCuaDriverBehaviorPrompt(prompt: string, hasNativeComputerUse
 
 /** What the shipped rules say of the app's own tools, and what stands there for an agent that has none of them. */
 const WITHOUT_APP_TOOLS: readonly (readonly [clause: string, instead: string])[] = [
-  [' through `tdl_ask_secret`, with the skill\'s variable names, where to get them and the utility id', ', with the skill\'s variable names and where to get them'],
+  [
+    " through `tdl_ask_secret`, with the skill's variable names, where to get them and the utility id",
+    ", with the skill's variable names and where to get them",
+  ],
   [': use the in-app browser "tdl:browser"', ''],
   [APP_CUA_DRIVER_BEHAVIOR_CLAUSE, ''],
-  [`${APP_NAME} owns the processes of this project: start long-running ones through its process tool and stop them there, never with a shell command.`, 'Stop only processes that you started yourself, by their id.'],
+  [
+    `${APP_NAME} owns the processes of this project: start long-running ones through its process tool and stop them there, never with a shell command.`,
+    'Stop only processes that you started yourself, by their id.',
+  ],
 ];
 
 /** Sends no agent looking for tools that it wasn't given. A text without the exact clauses stays as its author wrote it. */
@@ -147,7 +153,7 @@ export function gatewayBatchingInstruction(codeMode: boolean): string {
   return [
     'Round-trip contract: batch, always. Every model call re-reads the whole conversation, so a burst of one call per item is not a slower path but a breach of this contract.',
     codeMode
-      ? 'The script runner (pi\'s codemode, OpenCode 2.x\'s Code Mode) is the one surface that reaches every tool: cover a list with one script that activates what it needs first, loops over the inputs with bounded concurrency and returns only the findings, put what must travel as one call into one gateway `batch`, which carries gateway tools and the operations of activated utilities, and never make a separate call per item.'
+      ? "The script runner (pi's codemode, OpenCode 2.x's Code Mode) is the one surface that reaches every tool: cover a list with one script that activates what it needs first, loops over the inputs with bounded concurrency and returns only the findings, put what must travel as one call into one gateway `batch`, which carries gateway tools and the operations of activated utilities, and never make a separate call per item."
       : 'Put every independent call into one assistant message (several tool calls per message are allowed), a local list into one shell command (a loop, `xargs`, or one search over several patterns), one utility operation over many items into one `tdl_util_use` call with `inputs`, several activations into one `tdl_util_init` call with `inputs`, and anything that must be one call into one gateway `batch`; never make a separate call per item.',
     'A batch is one round trip and not a race: the gateway settles its entries in the listed order, so an activation may precede the call that needs it, and a permission-gated call still raises its own card; inspect every result, and filter large results before they go back to the model.',
   ].join(' ');
@@ -162,7 +168,8 @@ export function gatewayPerItemInstruction(codeMode: boolean): string {
 
 // Answers
 
-const CITING = ': to put work in front of the user, activate `tdl:cite-report` and call `cite_report` once with every path in one `paths` array (up to 60) before the final message, which draws one card per entry, and name a path in prose only when the answer is about that file\'s content.';
+const CITING =
+  ": to put work in front of the user, activate `tdl:cite-report` and call `cite_report` once with every path in one `paths` array (up to 60) before the final message, which draws one card per entry, and name a path in prose only when the answer is about that file's content.";
 
 /** For everyday conversations; no rule of the user's own shortens it. */
 export const RESPONSE_STYLE_INSTRUCTION = [
@@ -179,7 +186,8 @@ export const RESPONSE_STYLE_INSTRUCTION = [
 export const RESPONSE_STYLE_WITHOUT_CITING = RESPONSE_STYLE_INSTRUCTION.replace(CITING, '.');
 
 /** Also part of the templates that the user can edit. */
-export const DIAGRAM_RULE = 'When a structure, a flow or a sequence is easier to see than to read, draw it as one small Mermaid diagram in a fenced `mermaid` block.';
+export const DIAGRAM_RULE =
+  'When a structure, a flow or a sequence is easier to see than to read, draw it as one small Mermaid diagram in a fenced `mermaid` block.';
 
 export const MERMAID_OUTPUT_INSTRUCTION = [
   DIAGRAM_RULE,
@@ -225,7 +233,9 @@ export const PAWN_DEFAULT_THINKING_LEVEL = 'minimal';
 
 /** The level a newly selected model starts with; nothing leaves the current one untouched. */
 export function resolveDefaultThinkingLevel(
-  presets: readonly Pick<ThinkingPreset, 'id'>[] = [], defaultLevel?: string, previousLevel?: string,
+  presets: readonly Pick<ThinkingPreset, 'id'>[] = [],
+  defaultLevel?: string,
+  previousLevel?: string,
 ): string | undefined {
   if (previousLevel && presets.some(({ id }) => id === previousLevel)) return previousLevel;
   if (defaultLevel) return defaultLevel;
@@ -241,10 +251,22 @@ const rankOf = (level: string): number => THINKING_LEVEL_ORDER.findIndex((known)
 // Brainstorms
 
 /** What a harness may use while it researches. */
-export const BRAINSTORM_RESEARCH_ALLOWED_TOOLS: readonly string[] = ['read', 'glob', 'grep', 'list', 'lsp', 'webfetch', 'websearch', 'gemini_quota'];
+export const BRAINSTORM_RESEARCH_ALLOWED_TOOLS: readonly string[] = [
+  'read',
+  'glob',
+  'grep',
+  'list',
+  'lsp',
+  'webfetch',
+  'websearch',
+  'gemini_quota',
+];
 export const BRAINSTORM_DOCUMENT_WRITE_TOOLS: readonly string[] = [...BRAINSTORM_RESEARCH_ALLOWED_TOOLS, 'edit'];
 
 /** Only where something keeps the write inside the document's own folder. */
-export function brainstormDocumentWriteEnabled(driverId: string, capabilities?: Pick<DriverCapabilities, 'interactivePermissions'>): boolean {
+export function brainstormDocumentWriteEnabled(
+  driverId: string,
+  capabilities?: Pick<DriverCapabilities, 'interactivePermissions'>,
+): boolean {
   return driverId === 'opencode' || capabilities?.interactivePermissions === true;
 }

@@ -22,13 +22,16 @@ export function boundPersistedText(text: string): string {
 /** The part as a durable store keeps it: the very same part when nothing has to change. */
 export function capPartPayload(part: AgentPart): AgentPart {
   switch (part.type) {
-    case 'subagent': return capSubagentPayload(part);
-    case 'tool': return capToolPayload(part);
+    case 'subagent':
+      return capSubagentPayload(part);
+    case 'tool':
+      return capToolPayload(part);
     case 'question': {
       const question = withoutSecretAnswer(part.question);
       return question === part.question ? part : { ...part, question };
     }
-    default: return part;
+    default:
+      return part;
   }
 }
 

@@ -3,13 +3,34 @@ import { appendPartDelta, mergeStreamedPart, streamFitsSnapshot } from './agent-
 import type { ReasoningPart, TextPart, ToolPart } from './types/agent-message.ts';
 
 const base = { id: 'p', messageID: 'm' };
-const text = (value: string, phase?: TextPart['phase']): TextPart => ({ ...base, type: 'text', text: value, ...(phase && { phase }) });
-const reasoning = (value: string, summary?: string): ReasoningPart => ({ ...base, type: 'reasoning', text: value, ...(summary !== undefined && { summary }) });
-const tool = (actionLabel?: string): ToolPart =>
-  ({ ...base, type: 'tool', callID: 'c', tool: 't', state: { status: 'running', input: {} }, ...(actionLabel !== undefined && { actionLabel }) });
+const text = (value: string, phase?: TextPart['phase']): TextPart => ({
+  ...base,
+  type: 'text',
+  text: value,
+  ...(phase && { phase }),
+});
+const reasoning = (value: string, summary?: string): ReasoningPart => ({
+  ...base,
+  type: 'reasoning',
+  text: value,
+  ...(summary !== undefined && { summary }),
+});
+const tool = (actionLabel?: string): ToolPart => ({
+  ...base,
+  type: 'tool',
+  callID: 'c',
+  tool: 't',
+  state: { status: 'running', input: {} },
+  ...(actionLabel !== undefined && { actionLabel }),
+});
 
 test.each([
-  ['a snapshot that is cut short keeps the text', text('Hello'), text('Hel', 'final_answer'), text('Hello', 'final_answer')],
+  [
+    'a snapshot that is cut short keeps the text',
+    text('Hello'),
+    text('Hel', 'final_answer'),
+    text('Hello', 'final_answer'),
+  ],
   ['another text replaces it', text('Hello'), text('Help'), text('Help')],
   ['reasoning outlives an empty snapshot', reasoning('abc'), reasoning(''), reasoning('abc')],
   ['reasoning takes its reordered self', reasoning('abc'), reasoning('cab'), reasoning('cab')],
@@ -35,5 +56,11 @@ test('deltas reach only the fields a part has', () => {
   expect(appendPartDelta(reasoning('a'), 'summary', 'S')).toEqual(reasoning('a', 'S'));
   expect(appendPartDelta(text('a'), 'text', 'b')).toEqual(text('ab'));
   const part = text('a');
-  expect([appendPartDelta(part, 'summary', 'b'), appendPartDelta(part, 'other', 'b'), appendPartDelta(part, 'text', '')].every((same) => same === part)).toBe(true);
+  expect(
+    [
+      appendPartDelta(part, 'summary', 'b'),
+      appendPartDelta(part, 'other', 'b'),
+      appendPartDelta(part, 'text', ''),
+    ].every((same) => same === part),
+  ).toBe(true);
 });

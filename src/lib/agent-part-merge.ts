@@ -9,7 +9,9 @@ import type { AgentPart, ReasoningPart } from './types/agent-message.ts';
 export function mergeStreamedPart(existing: AgentPart, incoming: AgentPart): AgentPart {
   if (existing.id !== incoming.id) return incoming;
   if (existing.type === 'tool' && incoming.type === 'tool') {
-    return existing.actionLabel && !incoming.actionLabel ? { ...incoming, actionLabel: existing.actionLabel } : incoming;
+    return existing.actionLabel && !incoming.actionLabel
+      ? { ...incoming, actionLabel: existing.actionLabel }
+      : incoming;
   }
   if (existing.type === 'text' && incoming.type === 'text') {
     return isCutShort(existing.text, incoming.text) ? { ...incoming, text: existing.text } : incoming;
@@ -52,7 +54,8 @@ export function streamFitsSnapshot(streamed: string, snapshot: string): boolean 
 /** The part with text appended to its `text` or `summary`; the part itself when it has no such field. */
 export function appendPartDelta(part: AgentPart, field: string, delta: string): AgentPart {
   if (delta === '') return part;
-  if (field === 'text' && (part.type === 'text' || part.type === 'reasoning')) return { ...part, text: part.text + delta };
+  if (field === 'text' && (part.type === 'text' || part.type === 'reasoning'))
+    return { ...part, text: part.text + delta };
   if (field === 'summary' && part.type === 'reasoning') return { ...part, summary: (part.summary ?? '') + delta };
   return part;
 }

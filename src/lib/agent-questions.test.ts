@@ -6,7 +6,9 @@ test('questions are read from any of the shapes agents send', () => {
   expect(normalizeAgentQuestions({})).toEqual(fallback);
   expect(normalizeAgentQuestions('not a record')).toEqual(fallback);
   expect(normalizeAgentQuestions({ questions: ['Which one?'] })).toEqual([{ prompt: 'Which one?', custom: true }]);
-  expect(normalizeAgentQuestions({ questions: [{}, 7], question: 'Still here?' })).toMatchObject([{ prompt: 'Still here?' }]);
+  expect(normalizeAgentQuestions({ questions: [{}, 7], question: 'Still here?' })).toMatchObject([
+    { prompt: 'Still here?' },
+  ]);
   expect(normalizeAgentQuestions('{"prompt":"From text?"}')).toMatchObject([{ prompt: 'From text?' }]);
 });
 
@@ -16,20 +18,27 @@ test('one question carries its options, flags and input', () => {
     description: 'Database?',
     multiSelect: true,
     allowCustom: false,
-    choices: ['SQLite  (Recommended)', { label: 'Postgres', help: 'A server', preview: '  <svg></svg>' }, { value: 'none' }, { description: 'no label' }],
-  };
-  expect(normalizeAgentQuestions({ items: [input] })).toEqual([{
-    prompt: 'Database?',
-    options: ['SQLite (Recommended)', 'Postgres'],
-    richOptions: [
-      { label: 'SQLite (Recommended)', recommended: true },
-      { label: 'Postgres', description: 'A server', visual: { svg: '<svg></svg>' } },
-      { label: 'none' },
+    choices: [
+      'SQLite  (Recommended)',
+      { label: 'Postgres', help: 'A server', preview: '  <svg></svg>' },
+      { value: 'none' },
+      { description: 'no label' },
     ],
-    multiple: true,
-    custom: false,
-    rawInput: JSON.stringify({ index: 0, ...input }),
-  }]);
+  };
+  expect(normalizeAgentQuestions({ items: [input] })).toEqual([
+    {
+      prompt: 'Database?',
+      options: ['SQLite (Recommended)', 'Postgres'],
+      richOptions: [
+        { label: 'SQLite (Recommended)', recommended: true },
+        { label: 'Postgres', description: 'A server', visual: { svg: '<svg></svg>' } },
+        { label: 'none' },
+      ],
+      multiple: true,
+      custom: false,
+      rawInput: JSON.stringify({ index: 0, ...input }),
+    },
+  ]);
 });
 
 test.each([
@@ -39,7 +48,10 @@ test.each([
   ['graph TD', { mermaid: 'graph TD' }],
   [`<svg>${'x'.repeat(300_000)}</svg>`, undefined],
   [{ image: ' ', mermaid: 'graph', caption: 'x'.repeat(161) }, { mermaid: 'graph' }],
-  [{ html: '<p>', caption: 'Page' }, { html: '<p>', caption: 'Page' }],
+  [
+    { html: '<p>', caption: 'Page' },
+    { html: '<p>', caption: 'Page' },
+  ],
   [5, undefined],
 ])('a picture is told by its source', (value, visual) => {
   expect(normalizeQuestionVisual(value)).toEqual(visual);

@@ -8,7 +8,17 @@ const FALLBACK_PROMPT = 'The agent needs your input to continue.';
 const VISUAL_SOURCE_BOUND = 256_000;
 const CAPTION_BOUND = 160;
 const RECOMMENDED = /\(\s*recommended\s*\)/i;
-const PATTERN_KEYS = ['command', 'cwd', 'path', 'filePath', 'file_path', 'paths', 'pattern', 'blocked_path', 'blockedPath'];
+const PATTERN_KEYS = [
+  'command',
+  'cwd',
+  'path',
+  'filePath',
+  'file_path',
+  'paths',
+  'pattern',
+  'blocked_path',
+  'blockedPath',
+];
 
 /** The questions an agent asks, in whatever shape its harness sends them; never empty. */
 export function normalizeAgentQuestions(value: unknown, fallbackPrompt = FALLBACK_PROMPT): AgentQuestion[] {
@@ -28,7 +38,9 @@ export function normalizeQuestion(value: unknown, index: number): AgentQuestion 
   if (prompt === undefined) return undefined;
   const offered = value['options'] ?? value['choices'] ?? value['values'];
   const choices: unknown[] = Array.isArray(offered) ? offered : [];
-  const options = choices.flatMap((choice) => cleanLabel(isRecord(choice) ? firstText(choice, ['label', 'name']) : choice) ?? []);
+  const options = choices.flatMap(
+    (choice) => cleanLabel(isRecord(choice) ? firstText(choice, ['label', 'name']) : choice) ?? [],
+  );
   const richOptions = choices.flatMap((choice) => richOption(choice) ?? []);
   const description = firstText(value, ['description', 'help']);
   return withoutAbsent({
@@ -116,7 +128,9 @@ function readRecord(value: unknown): UnknownRecord {
 }
 
 function firstText(record: UnknownRecord, keys: readonly string[]): string | undefined {
-  return keys.map((key) => record[key]).find((value): value is string => typeof value === 'string' && value.trim() !== '');
+  return keys
+    .map((key) => record[key])
+    .find((value): value is string => typeof value === 'string' && value.trim() !== '');
 }
 
 /** One line; the words stay, since the harness knows its option by them. */

@@ -21,7 +21,18 @@ export interface AgentTaskList {
 /** By task id, in the order of the list. */
 export type TaskMap = Map<string, AgentTaskItem>;
 
-const LIST_FIELDS = ['todos', 'todo_list', 'todoList', 'checklist', 'plan', 'plan_update', 'planUpdate', 'items', 'tasks', 'steps'] as const;
+const LIST_FIELDS = [
+  'todos',
+  'todo_list',
+  'todoList',
+  'checklist',
+  'plan',
+  'plan_update',
+  'planUpdate',
+  'items',
+  'tasks',
+  'steps',
+] as const;
 const WRAPPER_FIELDS = ['input', 'arguments', 'payload', 'data'] as const;
 const LABEL_FIELDS = ['content', 'step', 'text', 'title', 'task', 'name', 'label', 'summary', 'description'] as const;
 /** Some harnesses tell the new task's id in words alone. */
@@ -48,7 +59,11 @@ export function applyTodoPart(tasks: TaskMap, part: ToolPart): void {
   if (name.endsWith('taskcreate')) return applyTaskCreate(tasks, part);
   if (name.endsWith('taskupdate')) return applyTaskUpdate(tasks, input);
   // A call that is still being written holds no list, and must not clear the one there is.
-  const items = name.endsWith('tasklist') ? (output ? parseTodoItems({}, output) : null) : parseTodoItems(input, output);
+  const items = name.endsWith('tasklist')
+    ? output
+      ? parseTodoItems({}, output)
+      : null
+    : parseTodoItems(input, output);
   if (!items) return;
   tasks.clear();
   for (const item of items) tasks.set(item.id, item);
@@ -57,7 +72,12 @@ export function applyTodoPart(tasks: TaskMap, part: ToolPart): void {
 export function applyTaskCreate(tasks: TaskMap, { callID, state }: ToolPart): void {
   const output = parseObject(state.output);
   const created = isRecord(output['task']) ? output['task'] : {};
-  const id = firstText(created, 'id') ?? firstText(output, 'id') ?? CREATED_TASK.exec(state.output ?? '')?.[1] ?? firstText(state.input, 'taskId', 'task_id') ?? callID;
+  const id =
+    firstText(created, 'id') ??
+    firstText(output, 'id') ??
+    CREATED_TASK.exec(state.output ?? '')?.[1] ??
+    firstText(state.input, 'taskId', 'task_id') ??
+    callID;
   const label = firstText(created, 'subject') ?? firstText(state.input, 'subject', 'activeForm', 'description');
   if (!label) return;
   // Until its result came, the task was known by its call.
@@ -75,7 +95,7 @@ export function applyTaskUpdate(tasks: TaskMap, input: UnknownRecord): void {
   }
   const held = tasks.get(id);
   const label = firstText(input, 'subject', 'activeForm', 'description') ?? held?.label;
-  if (label) tasks.set(id, { id, label, status: status ? normalizeStatus(input) : held?.status ?? 'pending' });
+  if (label) tasks.set(id, { id, label, status: status ? normalizeStatus(input) : (held?.status ?? 'pending') });
 }
 
 /** Null when there is no list at all; an empty one is a list. */
@@ -99,20 +119,28 @@ export function findTodoArray(record: UnknownRecord): unknown[] | undefined {
 
 export function normalizeStatus(record: UnknownRecord): TaskStatus {
   if ([record['completed'], record['done'], record['cancelled'], record['canceled']].includes(true)) return 'completed';
-  const word = firstText(record, 'status', 'state')?.toLowerCase().replace(/[\s-]+/g, '_') ?? '';
+  const word =
+    firstText(record, 'status', 'state')
+      ?.toLowerCase()
+      .replace(/[\s-]+/g, '_') ?? '';
   if (COMPLETED_WORDS.has(word)) return 'completed';
   return ACTIVE_WORDS.has(word) ? 'in_progress' : 'pending';
 }
 
 function taskItem(entry: unknown, index: number): AgentTaskItem | undefined {
-  if (typeof entry === 'string' && entry.trim() !== '') return { id: `todo-${index}`, label: entry.trim(), status: 'pending' };
+  if (typeof entry === 'string' && entry.trim() !== '')
+    return { id: `todo-${index}`, label: entry.trim(), status: 'pending' };
   if (!isRecord(entry)) return undefined;
   const label = firstText(entry, ...LABEL_FIELDS);
-  return label ? { id: firstText(entry, 'id', 'key') ?? `todo-${index}-${label}`, label, status: normalizeStatus(entry) } : undefined;
+  return label
+    ? { id: firstText(entry, 'id', 'key') ?? `todo-${index}-${label}`, label, status: normalizeStatus(entry) }
+    : undefined;
 }
 
 function firstText(record: UnknownRecord, ...fields: string[]): string | undefined {
-  return fields.map((field) => record[field]).find((value): value is string => typeof value === 'string' && value.trim() !== '');
+  return fields
+    .map((field) => record[field])
+    .find((value): value is string => typeof value === 'string' && value.trim() !== '');
 }
 
 function parseObject(text: string | undefined): UnknownRecord {

@@ -3,7 +3,8 @@ const SCHEME = 'appfile://';
 export const FILE_ORIGIN = 'https://files.reroruv.invalid';
 
 /** The form of an `appfile:` address for frames and `fetch`, which know only the web's own schemes. */
-export const toWebAddress = (url: string): string => (url.startsWith(SCHEME) ? `${FILE_ORIGIN}/${url.slice(SCHEME.length)}` : url);
+export const toWebAddress = (url: string): string =>
+  url.startsWith(SCHEME) ? `${FILE_ORIGIN}/${url.slice(SCHEME.length)}` : url;
 
 /** The `appfile:` address behind either form; undefined for any other address. */
 export function toAppFileAddress(url: string): string | undefined {
@@ -24,7 +25,10 @@ export interface TreeFile {
 /** The address under which pages show a file: a picture, a document, sound or film. */
 export function treeFileAddress({ projectId, path, scopeBucketId, threadId, version }: TreeFile): string {
   const place = threadId === undefined ? ['project', projectId] : ['thread', projectId, threadId];
-  const query = new URLSearchParams({ ...(scopeBucketId !== undefined && { scope: scopeBucketId }), ...(version !== undefined && { v: String(version) }) });
+  const query = new URLSearchParams({
+    ...(scopeBucketId !== undefined && { scope: scopeBucketId }),
+    ...(version !== undefined && { v: String(version) }),
+  });
   const address = SCHEME + [...place, ...path.split('/')].map(encodeURIComponent).join('/');
   return query.size === 0 ? address : `${address}?${query.toString()}`;
 }

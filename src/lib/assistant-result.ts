@@ -1,5 +1,6 @@
 /** Delivered in place of a result that cannot be read. */
-export const INVALID_RESULT_TEXT = 'The assistant finished, but its result could not be read. Run it again to get the result.';
+export const INVALID_RESULT_TEXT =
+  'The assistant finished, but its result could not be read. Run it again to get the result.';
 
 const RESULT_TAGS = ['assistant_result', 'assistant_detail'] as const;
 const ANY_RESULT_TAG = /<\/?assistant_(?:result|detail)>/i;

@@ -17,7 +17,9 @@ const OWN_TOKENS = ['HeadlessChrome/', `${APP_NAME}/`, 'Chrome/'];
 
 /** The user agent an ordinary browser of the same engine sends: no product token of ours, only the major version. */
 export function brandUserAgent(userAgent: string, chromeVersion: string): string {
-  const tokens = userAgent.split(' ').filter((token) => token !== '' && !OWN_TOKENS.some((own) => token.startsWith(own)));
+  const tokens = userAgent
+    .split(' ')
+    .filter((token) => token !== '' && !OWN_TOKENS.some((own) => token.startsWith(own)));
   const safari = tokens.findIndex((token) => token.startsWith('Safari/'));
   tokens.splice(safari === -1 ? tokens.length : safari, 0, `Chrome/${chromeVersion.split('.')[0]}.0.0.0`);
   return tokens.join(' ');

@@ -1,5 +1,9 @@
 import { expect, test } from 'vitest';
-import { buildBrowserSearchUrl, findBrowserSearchEngine, sanitizeCustomSearchEngines } from './browser-search-engines.ts';
+import {
+  buildBrowserSearchUrl,
+  findBrowserSearchEngine,
+  sanitizeCustomSearchEngines,
+} from './browser-search-engines.ts';
 
 test.each([
   [findBrowserSearchEngine('gone').searchUrlTemplate, 'https://duckduckgo.com/?q=a%20b%26c'],
@@ -15,10 +19,21 @@ test.each([
 });
 
 test('a stored list keeps its first usable engines', () => {
-  const engine = (id: string, name = id, searchUrlTemplate: unknown = 'https://x.test/?q=%s') => ({ id, name, searchUrlTemplate });
-  expect(sanitizeCustomSearchEngines([
-    null, engine('google'), engine(' a ', 'n'.repeat(60)), engine('a'), engine('b', ' '), engine('c', 'c', 7),
-  ])).toEqual([engine('a', 'n'.repeat(48))]);
+  const engine = (id: string, name = id, searchUrlTemplate: unknown = 'https://x.test/?q=%s') => ({
+    id,
+    name,
+    searchUrlTemplate,
+  });
+  expect(
+    sanitizeCustomSearchEngines([
+      null,
+      engine('google'),
+      engine(' a ', 'n'.repeat(60)),
+      engine('a'),
+      engine('b', ' '),
+      engine('c', 'c', 7),
+    ]),
+  ).toEqual([engine('a', 'n'.repeat(48))]);
   expect(sanitizeCustomSearchEngines(Array.from({ length: 25 }, (_, at) => engine(`e${at}`)))).toHaveLength(20);
   expect(sanitizeCustomSearchEngines('x')).toEqual([]);
 });

@@ -8,7 +8,9 @@ const MAX_NAME_LENGTH = 48;
 const MAX_SEARCH_ENGINE_ID_LENGTH = 128;
 
 const DUCKDUCKGO: BrowserSearchEngine = {
-  id: DEFAULT_BROWSER_SEARCH_ENGINE_ID, name: 'DuckDuckGo', searchUrlTemplate: 'https://duckduckgo.com/?q=%s',
+  id: DEFAULT_BROWSER_SEARCH_ENGINE_ID,
+  name: 'DuckDuckGo',
+  searchUrlTemplate: 'https://duckduckgo.com/?q=%s',
 };
 
 export const BUILT_IN_BROWSER_SEARCH_ENGINES: readonly BrowserSearchEngine[] = [
@@ -30,10 +32,15 @@ export function findBrowserSearchEngine(id: string, custom: readonly BrowserSear
 }
 
 /** Null when the template gives no address the browser may load. */
-export function buildBrowserSearchUrl(engine: Pick<BrowserSearchEngine, 'searchUrlTemplate'>, query: string): string | null {
+export function buildBrowserSearchUrl(
+  engine: Pick<BrowserSearchEngine, 'searchUrlTemplate'>,
+  query: string,
+): string | null {
   const template = engine.searchUrlTemplate.trim();
   const encoded = encodeURIComponent(query.toWellFormed());
-  const address = URL.parse(template.includes('%s') ? template.replaceAll('%s', () => encoded) : appendQueryParameter(template, 'q', encoded));
+  const address = URL.parse(
+    template.includes('%s') ? template.replaceAll('%s', () => encoded) : appendQueryParameter(template, 'q', encoded),
+  );
   if (address === null || !['http:', 'https:'].includes(address.protocol)) return null;
   return address.username === '' && address.password === '' ? address.href : null;
 }
@@ -59,7 +66,8 @@ export function sanitizeCustomSearchEngines(value: unknown): BrowserSearchEngine
     const id = trimmedText(entry['id']);
     const name = trimmedText(entry['name']).slice(0, MAX_NAME_LENGTH);
     const searchUrlTemplate = normalizeBrowserSearchUrlTemplate(entry['searchUrlTemplate']);
-    if (id === '' || name === '' || searchUrlTemplate === null || isBuiltInBrowserSearchEngineId(id) || kept.has(id)) continue;
+    if (id === '' || name === '' || searchUrlTemplate === null || isBuiltInBrowserSearchEngineId(id) || kept.has(id))
+      continue;
     kept.set(id, { id, name, searchUrlTemplate });
   }
   return [...kept.values()];
@@ -70,7 +78,8 @@ export function validateBrowserSearchEngine(value: unknown): BrowserSearchEngine
   if (!isRecord(value)) throw new TypeError('Browser search engine must be an object');
   const { id, name, searchUrlTemplate } = value;
   if (!isBoundedText(id, MAX_SEARCH_ENGINE_ID_LENGTH)) throw new TypeError('Browser search engine needs a bounded id');
-  if (!isBoundedText(name, MAX_NAME_LENGTH) || name.trim() === '') throw new TypeError('Browser search engine needs a bounded name');
+  if (!isBoundedText(name, MAX_NAME_LENGTH) || name.trim() === '')
+    throw new TypeError('Browser search engine needs a bounded name');
   if (!isBoundedText(searchUrlTemplate, MAX_BROWSER_SEARCH_URL_TEMPLATE_LENGTH)) {
     throw new TypeError('Browser search engine needs a bounded URL template');
   }

@@ -18,8 +18,16 @@ const COMPOUND = /[`(){}]|<<|\\\n|(?:^|[\s;&|])(?:if|for|while|until|case|functi
 
 /** Programs that destroy something when these words are given. */
 const DESTROYING: readonly { words: string; given?: RegExp; effect: string }[] = [
-  { words: 'docker compose down', given: /^(?:-v|--volumes)$/, effect: 'Deletes the data of every service in this file' },
-  { words: 'docker-compose down', given: /^(?:-v|--volumes)$/, effect: 'Deletes the data of every service in this file' },
+  {
+    words: 'docker compose down',
+    given: /^(?:-v|--volumes)$/,
+    effect: 'Deletes the data of every service in this file',
+  },
+  {
+    words: 'docker-compose down',
+    given: /^(?:-v|--volumes)$/,
+    effect: 'Deletes the data of every service in this file',
+  },
   { words: 'docker volume rm', effect: 'Deletes stored data' },
   { words: 'dropdb', effect: 'Deletes a database' },
   { words: 'git reset', given: /^--hard$/, effect: 'Discards changes that are not committed' },
@@ -35,7 +43,12 @@ export function commandSteps(command: string, folder: string): CommandStep[] {
   const whole = command.trim();
   const segments = COMPOUND.test(whole) ? undefined : shellSegments(whole, { posix: true });
   // A line that is only a comment belongs to no step and would be lost.
-  if (segments === undefined || segments.length === 0 || bare(segments.map(({ text }) => text).join('')) !== bare(whole)) return [{ text: whole }];
+  if (
+    segments === undefined ||
+    segments.length === 0 ||
+    bare(segments.map(({ text }) => text).join('')) !== bare(whole)
+  )
+    return [{ text: whole }];
   const proven = shellSteps(whole, folder, resolveTarget);
   const groups = groupsOf(segments);
   return groups.map((group, index) => {
@@ -67,11 +80,13 @@ function effectOf(steps: readonly ShellStep[], folder: string): Omit<CommandStep
       ? { effect: 'Deletes something outside this project', harm: removed, lasting: true }
       : { effect: 'Deletes files', harm: removed };
   }
-  if (steps.some(({ effect }) => effect.kind === 'cleans')) return { effect: 'Deletes files that git does not keep', harm: [] };
+  if (steps.some(({ effect }) => effect.kind === 'cleans'))
+    return { effect: 'Deletes files that git does not keep', harm: [] };
   const destroyed = steps.map(destruction).find((effect) => effect !== undefined);
   if (destroyed !== undefined) return destroyed;
   if (steps.length === 0 || steps.some(({ effect }) => effect.kind === 'runs' || effect.kind === 'hides')) return {};
-  if (steps.some(({ effect, redirectTargets }) => effect.kind === 'writes' || redirectTargets.length > 0)) return { effect: 'Writes files' };
+  if (steps.some(({ effect, redirectTargets }) => effect.kind === 'writes' || redirectTargets.length > 0))
+    return { effect: 'Writes files' };
   return steps.some(({ effect }) => effect.kind === 'enters') ? {} : { effect: 'Only reads' };
 }
 
@@ -80,14 +95,22 @@ function destruction({ effect, segment: { tokens } }: ShellStep): Omit<CommandSt
   for (const { words, given, effect: told } of DESTROYING) {
     const rest = tokens.slice(words.split(' ').length);
     const harm = given === undefined ? rest : rest.filter((token) => given.test(token));
-    if (`${tokens.join(' ')} `.startsWith(`${words} `) && (given === undefined || harm.length > 0)) return { effect: told, harm, lasting: true };
+    if (`${tokens.join(' ')} `.startsWith(`${words} `) && (given === undefined || harm.length > 0))
+      return { effect: told, harm, lasting: true };
   }
   return undefined;
 }
 
 function removesOutside({ effect, folders }: ShellStep, project: string): boolean {
-  return effect.kind === 'removes' && effect.operands.some((operand) => operand.startsWith('~/') || folders.some((folder) => {
-    const path = folder === undefined ? undefined : resolveTarget(folder, operand);
-    return path !== undefined && !isWithinDirectory(project, path);
-  }));
+  return (
+    effect.kind === 'removes' &&
+    effect.operands.some(
+      (operand) =>
+        operand.startsWith('~/') ||
+        folders.some((folder) => {
+          const path = folder === undefined ? undefined : resolveTarget(folder, operand);
+          return path !== undefined && !isWithinDirectory(project, path);
+        }),
+    )
+  );
 }

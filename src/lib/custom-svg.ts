@@ -4,8 +4,36 @@ import { isElement, parseXml, type XmlElement } from './xml.ts';
 const MAX_BYTES = 16 * 1024;
 const ELEMENTS = new Set(['svg', 'g', 'path', 'circle', 'ellipse', 'rect', 'line', 'polyline', 'polygon']);
 const ATTRIBUTES = new Set([
-  'viewBox', 'fill', 'stroke', 'fill-rule', 'clip-rule', 'fill-opacity', 'stroke-opacity', 'opacity', 'stroke-width', 'stroke-linecap', 'stroke-linejoin',
-  'stroke-miterlimit', 'stroke-dasharray', 'stroke-dashoffset', 'd', 'points', 'transform', 'x', 'y', 'x1', 'y1', 'x2', 'y2', 'cx', 'cy', 'r', 'rx', 'ry', 'width', 'height',
+  'viewBox',
+  'fill',
+  'stroke',
+  'fill-rule',
+  'clip-rule',
+  'fill-opacity',
+  'stroke-opacity',
+  'opacity',
+  'stroke-width',
+  'stroke-linecap',
+  'stroke-linejoin',
+  'stroke-miterlimit',
+  'stroke-dasharray',
+  'stroke-dashoffset',
+  'd',
+  'points',
+  'transform',
+  'x',
+  'y',
+  'x1',
+  'y1',
+  'x2',
+  'y2',
+  'cx',
+  'cy',
+  'r',
+  'rx',
+  'ry',
+  'width',
+  'height',
 ]);
 const WORDS = new Set(['fill', 'stroke', 'fill-rule', 'clip-rule', 'stroke-linecap', 'stroke-linejoin']);
 const UNPAINTED = new Set(['', 'none', 'transparent']);
@@ -17,7 +45,11 @@ export function sanitizeCustomSvg(input: string): string {
   const root = parse(text);
   if (root.name !== 'svg' || !root.attributes.viewBox) throw new TypeError('SVG must have an <svg> root and a viewBox');
   const { xmlns: _xmlns, ...attributes } = cleanAttributes(root);
-  const icon = serialize('svg', { xmlns: 'http://www.w3.org/2000/svg', ...attributes, width: '16', height: '16' }, cleanChildren(root));
+  const icon = serialize(
+    'svg',
+    { xmlns: 'http://www.w3.org/2000/svg', ...attributes, width: '16', height: '16' },
+    cleanChildren(root),
+  );
   if (isTooLarge(icon)) throw new TypeError('This SVG is too detailed for an icon');
   return icon;
 }
@@ -31,26 +63,42 @@ function parse(text: string): XmlElement {
 }
 
 function cleanChildren({ children }: XmlElement): string {
-  return children.filter(isElement).filter(({ name }) => ELEMENTS.has(name)).map((child) => {
-    const inner = cleanChildren(child);
-    return child.name === 'g' && !inner ? '' : serialize(child.name, cleanAttributes(child), inner);
-  }).join('');
+  return children
+    .filter(isElement)
+    .filter(({ name }) => ELEMENTS.has(name))
+    .map((child) => {
+      const inner = cleanChildren(child);
+      return child.name === 'g' && !inner ? '' : serialize(child.name, cleanAttributes(child), inner);
+    })
+    .join('');
 }
 
 function cleanAttributes({ attributes }: XmlElement): Record<string, string> {
-  const kept = Object.entries({ ...attributes, ...paintOf(attributes.style ?? '') }).filter(([name]) => ATTRIBUTES.has(name));
-  return Object.fromEntries(kept.map(([name, value]) => [name, name === 'fill' || name === 'stroke' ? paint(value) : WORDS.has(name) ? value : shorten(value)]));
+  const kept = Object.entries({ ...attributes, ...paintOf(attributes.style ?? '') }).filter(([name]) =>
+    ATTRIBUTES.has(name),
+  );
+  return Object.fromEntries(
+    kept.map(([name, value]) => [
+      name,
+      name === 'fill' || name === 'stroke' ? paint(value) : WORDS.has(name) ? value : shorten(value),
+    ]),
+  );
 }
 
 /** What a `style` says of the paint, as the attributes that say the same. */
 function paintOf(style: string): Record<string, string> {
-  return Object.fromEntries(style.split(';').flatMap((declaration) => {
-    const [name = '', ...rest] = declaration.split(':');
-    const property = name.trim().toLowerCase();
-    const value = rest.join(':').replace(/!\s*important\s*$/i, '').trim();
-    if (property === 'fill' || property === 'stroke') return [[property, value]];
-    return property === 'fill-rule' && /^(?:evenodd|nonzero)$/i.test(value) ? [[property, value.toLowerCase()]] : [];
-  }));
+  return Object.fromEntries(
+    style.split(';').flatMap((declaration) => {
+      const [name = '', ...rest] = declaration.split(':');
+      const property = name.trim().toLowerCase();
+      const value = rest
+        .join(':')
+        .replace(/!\s*important\s*$/i, '')
+        .trim();
+      if (property === 'fill' || property === 'stroke') return [[property, value]];
+      return property === 'fill-rule' && /^(?:evenodd|nonzero)$/i.test(value) ? [[property, value.toLowerCase()]] : [];
+    }),
+  );
 }
 
 const paint = (value: string): string => (UNPAINTED.has(value.trim().toLowerCase()) ? 'none' : 'currentColor');
@@ -59,7 +107,9 @@ const paint = (value: string): string => (UNPAINTED.has(value.trim().toLowerCase
 const shorten = (value: string): string => value.replace(/(\.\d{3})\d+/g, '$1');
 
 function serialize(name: string, attributes: Record<string, string>, inner: string): string {
-  const written = Object.entries(attributes).map(([key, value]) => ` ${key}="${escapeHtml(value)}"`).join('');
+  const written = Object.entries(attributes)
+    .map(([key, value]) => ` ${key}="${escapeHtml(value)}"`)
+    .join('');
   return inner ? `<${name}${written}>${inner}</${name}>` : `<${name}${written}/>`;
 }
 

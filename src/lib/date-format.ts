@@ -5,7 +5,13 @@ export const APP_LOCALE = 'en-US';
 
 const makeFormatter = (options: Intl.DateTimeFormatOptions) => lazy(() => new Intl.DateTimeFormat(APP_LOCALE, options));
 const dateTime = makeFormatter({ dateStyle: 'medium', timeStyle: 'short' });
-const dateTimeWithWeekday = makeFormatter({ weekday: 'short', month: 'short', day: 'numeric', hour: 'numeric', minute: '2-digit' });
+const dateTimeWithWeekday = makeFormatter({
+  weekday: 'short',
+  month: 'short',
+  day: 'numeric',
+  hour: 'numeric',
+  minute: '2-digit',
+});
 const time = makeFormatter({ hour: 'numeric', minute: '2-digit' });
 const timeOfDay = makeFormatter({ hour: 'numeric', minute: '2-digit', timeZone: 'UTC' });
 

@@ -2,14 +2,29 @@ import { expect, test } from 'vitest';
 import { failureInWords } from './failure-words.ts';
 
 test.each([
-  ['Harness process exited with code 143. Try again, or pick a different harness.', /^The agent was ended from outside before/],
+  [
+    'Harness process exited with code 143. Try again, or pick a different harness.',
+    /^The agent was ended from outside before/,
+  ],
   ['Codex app-server exited (SIGKILL): a warning', /memory ran out/],
   ['Codex app-server exited (101): a warning\npanicked', /choose another agent\. It said: panicked$/],
   ['The ACP agent process exited', /^The agent ended before it had finished\. Try again, or choose another agent\.$/],
-  ['The ACP agent exited with code 1. Check its command under Settings, Harnesses.', /^The agent’s program ended\. Check its command/],
-  ['Harness process was ended by SIGILL before it produced any output, so Pi could not start on this machine.', /^Pi could not start on this machine\.$/],
-  ['Harness process exited with code 2: unknown option. This release of Pi may be too old. Update it.', /^This release of Pi may be too old\. Update it\.$/],
-  ['The codex session reported itself busy but produced no output for 33 minutes. The turn was stopped', /^The agent said nothing for 33 minutes/],
+  [
+    'The ACP agent exited with code 1. Check its command under Settings, Harnesses.',
+    /^The agent’s program ended\. Check its command/,
+  ],
+  [
+    'Harness process was ended by SIGILL before it produced any output, so Pi could not start on this machine.',
+    /^Pi could not start on this machine\.$/,
+  ],
+  [
+    'Harness process exited with code 2: unknown option. This release of Pi may be too old. Update it.',
+    /^This release of Pi may be too old\. Update it\.$/,
+  ],
+  [
+    'The codex session reported itself busy but produced no output for 33 minutes. The turn was stopped',
+    /^The agent said nothing for 33 minutes/,
+  ],
 ])('%s', (raw, words) => {
   expect(failureInWords(raw)).toMatch(words);
 });

@@ -1,5 +1,6 @@
 /** How the drivers tell of a program that ended: its code or signal, and whatever follows. */
-const EXIT = /(?:(?:Harness process|The ACP agent(?: process)?) (?:exited(?: with code (-?\d+))?|was ended by (\w+)|ended without an exit code)|Codex app-server exited \(([^)]+)\))([^]*)/;
+const EXIT =
+  /(?:(?:Harness process|The ACP agent(?: process)?) (?:exited(?: with code (-?\d+))?|was ended by (\w+)|ended without an exit code)|Codex app-server exited \(([^)]+)\))([^]*)/;
 const STALL = /session reported itself busy but produced no output for (\d+ minutes)/;
 const LOST_TURN = /session (?:stopped responding \(|went idle without completing the turn)/;
 
@@ -25,7 +26,8 @@ function adviceIn(rest: string): string | undefined {
 }
 
 function exitInWords(how: string, rest: string): string {
-  if (KILLED.includes(how)) return 'The agent was ended from outside, perhaps because memory ran out. Try again to let it go on.';
+  if (KILLED.includes(how))
+    return 'The agent was ended from outside, perhaps because memory ran out. Try again to let it go on.';
   if (ENDED.includes(how)) return 'The agent was ended from outside before it had finished. Try again to let it go on.';
   const lastWords = rest.startsWith(': ') ? ` It said: ${rest.slice(2).trim().split('\n').at(-1)}` : '';
   return `The agent ended before it had finished. Try again, or choose another agent.${lastWords}`;

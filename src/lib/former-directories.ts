@@ -4,7 +4,12 @@ type Placed = Pick<Thread, 'workingDirectory' | 'settings'>;
 
 /** The settings of a thread that leaves its folder. One without any has never worked there. */
 export function settingsAfterLeaving({ workingDirectory, settings }: Placed, now: number): ThreadSettings | undefined {
-  return settings && { ...settings, formerDirectories: [...settings.formerDirectories ?? [], { path: workingDirectory, leftAt: now }] };
+  return (
+    settings && {
+      ...settings,
+      formerDirectories: [...(settings.formerDirectories ?? []), { path: workingDirectory, leftAt: now }],
+    }
+  );
 }
 
 /** Where the thread worked at a time: the paths that its agent named then are told from there. */

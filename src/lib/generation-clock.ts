@@ -59,7 +59,9 @@ export class GenerationClock {
 
   /** As harnesses' own counts teach it; null before the first. */
   get charsPerToken(): number | null {
-    return this.#calibrationChars > 0 && this.#calibrationTokens > 0 ? this.#calibrationChars / this.#calibrationTokens : null;
+    return this.#calibrationChars > 0 && this.#calibrationTokens > 0
+      ? this.#calibrationChars / this.#calibrationTokens
+      : null;
   }
 
   noteDelta(key: string, at: number, partId: string, chars: number): void {
@@ -80,7 +82,8 @@ export class GenerationClock {
     entry.scope = scope;
     if (scope === 'session') return;
     entry.requestReportedTokens = Math.max(entry.requestReportedTokens, tokens);
-    if (entry.burst && at - entry.lastSignalAt <= POST_OUTPUT_TAIL_MS) entry.lastSignalAt = Math.max(entry.lastSignalAt, at);
+    if (entry.burst && at - entry.lastSignalAt <= POST_OUTPUT_TAIL_MS)
+      entry.lastSignalAt = Math.max(entry.lastSignalAt, at);
   }
 
   /** The model has finished one answer; tools may run now. */
@@ -110,14 +113,20 @@ export class GenerationClock {
     const span = burst ? spanOf(entry, burst, at, GENERATION_BURST_GAP_MS) : 0;
     const open = burst && isMeasurable(burst, span) ? { ms: span, chars: burst.chars } : { ms: 0, chars: 0 };
     return {
-      activeMs: entry.activeMs + open.ms, chars, measuredChars: entry.measuredChars + open.chars,
-      reportedTokens, requests, unmeasuredRequests, reportedIncomplete,
+      activeMs: entry.activeMs + open.ms,
+      chars,
+      measuredChars: entry.measuredChars + open.chars,
+      reportedTokens,
+      requests,
+      unmeasuredRequests,
+      reportedIncomplete,
     };
   }
 
   #signal(key: string, at: number, chars: number): Entry {
     const entry = this.#entry(key);
-    if (entry.burst && at - entry.lastSignalAt > GENERATION_BURST_GAP_MS && !settleBurst(entry, entry.lastSignalAt, 0)) entry.requestUnmeasured = true;
+    if (entry.burst && at - entry.lastSignalAt > GENERATION_BURST_GAP_MS && !settleBurst(entry, entry.lastSignalAt, 0))
+      entry.requestUnmeasured = true;
     entry.burst ??= { start: at, chars: 0, signals: 0 };
     entry.burst.chars += chars;
     entry.burst.signals += 1;
@@ -152,8 +161,21 @@ export class GenerationClock {
     let entry = this.#entries.get(key);
     if (!entry) {
       entry = {
-        activeMs: 0, chars: 0, measuredChars: 0, reportedTokens: null, requests: 0, unmeasuredRequests: 0, reportedIncomplete: false, burst: null,
-        lastSignalAt: 0, countedByPart: new Map(), requestReportedTokens: 0, requestUnmeasured: false, scope: 'message', learnedChars: 0, learnedTokens: 0,
+        activeMs: 0,
+        chars: 0,
+        measuredChars: 0,
+        reportedTokens: null,
+        requests: 0,
+        unmeasuredRequests: 0,
+        reportedIncomplete: false,
+        burst: null,
+        lastSignalAt: 0,
+        countedByPart: new Map(),
+        requestReportedTokens: 0,
+        requestUnmeasured: false,
+        scope: 'message',
+        learnedChars: 0,
+        learnedTokens: 0,
       };
       this.#entries.set(key, entry);
     }
@@ -192,10 +214,16 @@ function isMeasurable({ chars, signals }: Burst, span: number): boolean {
 export function noteGeneration(clock: GenerationClock, event: EngineEvent, at = Date.now()): void {
   switch (event.type) {
     case 'message.part.delta':
-      return clock.noteDelta(GenerationClock.key(event.sessionId, event.messageId), at, event.partId, event.delta.length);
+      return clock.noteDelta(
+        GenerationClock.key(event.sessionId, event.messageId),
+        at,
+        event.partId,
+        event.delta.length,
+      );
     case 'message.part.updated': {
       const written = writtenCharacters(event.part);
-      if (written !== undefined) clock.noteSnapshot(GenerationClock.key(event.sessionId, event.part.messageID), at, event.part.id, written);
+      if (written !== undefined)
+        clock.noteSnapshot(GenerationClock.key(event.sessionId, event.part.messageID), at, event.part.id, written);
       return;
     }
     case 'usage.updated':
@@ -205,7 +233,8 @@ export function noteGeneration(clock: GenerationClock, event: EngineEvent, at = 
       if (event.type === 'message.completed') clock.completeRequest(key, at);
       return;
     }
-    case 'session.idle': return clock.settleSession(event.sessionId, at);
+    case 'session.idle':
+      return clock.settleSession(event.sessionId, at);
     default:
   }
 }

@@ -20,14 +20,17 @@ export function windowCoversOutput({ chars, measuredChars }: GenerationWindow): 
 const USUAL_CHARS_PER_TOKEN = 4;
 
 /** Tokens a second in an answer that is being written; nothing where that cannot be told. */
-export function liveRate(sample: (GenerationWindow & { activeMs: number }) | null, charsPerToken: number | null): number | undefined {
+export function liveRate(
+  sample: (GenerationWindow & { activeMs: number }) | null,
+  charsPerToken: number | null,
+): number | undefined {
   if (!sample || sample.activeMs <= 0 || !windowCoversOutput(sample)) return undefined;
-  return sample.measuredChars / (charsPerToken ?? USUAL_CHARS_PER_TOKEN) / sample.activeMs * 1_000;
+  return (sample.measuredChars / (charsPerToken ?? USUAL_CHARS_PER_TOKEN) / sample.activeMs) * 1_000;
 }
 
 /** Tokens a second over the answers whose time is known. */
 export function storedRate(messages: readonly AgentMessage[]): number | undefined {
   const timed = messages.filter(({ generationMs, tokens }) => generationMs && tokens?.output);
   const ms = timed.reduce((sum, { generationMs = 0 }) => sum + generationMs, 0);
-  return ms > 0 ? timed.reduce((sum, { tokens }) => sum + (tokens?.output ?? 0), 0) / ms * 1_000 : undefined;
+  return ms > 0 ? (timed.reduce((sum, { tokens }) => sum + (tokens?.output ?? 0), 0) / ms) * 1_000 : undefined;
 }

@@ -7,7 +7,14 @@ export const ISSUE_LIST_SORTS = PR_LIST_SORTS;
 export const NOTIFICATION_TABS = ['inbox', 'saved', 'done'] as const;
 /** Each beyond the first three keeps notifications of its own reasons only. */
 export const NOTIFICATION_FILTERS = [
-  'default', 'all', 'participating', 'assigned', 'mentioned', 'review-requested', 'authored', 'ci-activity',
+  'default',
+  'all',
+  'participating',
+  'assigned',
+  'mentioned',
+  'review-requested',
+  'authored',
+  'ci-activity',
 ] as const;
 
 /** What an agent is asked to work on: a whole pull request, one comment or one check. */

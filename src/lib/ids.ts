@@ -43,7 +43,9 @@ export function uuidv7(now: number = Date.now()): string {
   view.setBigUint64(0, (BigInt(Math.trunc(now)) & LOW_48_BITS) << 16n);
   view.setUint16(6, (tail & 0x0fff) | 0x7000);
   view.setUint8(8, (view.getUint8(8) & 0x3f) | 0x80);
-  return Array.from(bytes, (byte) => byte.toString(16).padStart(2, '0')).join('').replace(/^(.{8})(.{4})(.{4})(.{4})/, '$1-$2-$3-$4-');
+  return Array.from(bytes, (byte) => byte.toString(16).padStart(2, '0'))
+    .join('')
+    .replace(/^(.{8})(.{4})(.{4})(.{4})/, '$1-$2-$3-$4-');
 }
 
 /** The id of a new row or temporary file. */

@@ -24,6 +24,9 @@ export function sniffImageMagic(bytes: Uint8Array): string | undefined {
 export function parseDataUrl(url: string): DataUrl | undefined {
   const comma = url.indexOf(',');
   if (!/^data:/i.test(url) || comma < 0) return undefined;
-  const [mime = '', ...parameters] = url.slice('data:'.length, comma).split(';').map((part) => part.trim().toLowerCase());
+  const [mime = '', ...parameters] = url
+    .slice('data:'.length, comma)
+    .split(';')
+    .map((part) => part.trim().toLowerCase());
   return { mime, isBase64: parameters.includes('base64'), payload: url.slice(comma + 1) };
 }

@@ -5,13 +5,19 @@ test('two peers answer each other, whatever the ids and the order', async () => 
   const wire: unknown[] = [];
   const later = Promise.withResolvers<string>();
   const left: JsonRpcPeer = new JsonRpcPeer({
-    name: 'Left', send: (message) => { wire.push(message); right.receive(message); },
+    name: 'Left',
+    send: (message) => {
+      wire.push(message);
+      right.receive(message);
+    },
     // The right end uses the same ids for its own requests.
     onRequest: (method) => `left ${method}`,
   });
   const noted = vi.fn();
   const right: JsonRpcPeer = new JsonRpcPeer({
-    name: 'Right', send: (message) => left.receive(message), onNotification: noted,
+    name: 'Right',
+    send: (message) => left.receive(message),
+    onNotification: noted,
     onRequest: (method) => {
       if (method === 'slow') return later.promise;
       if (method === 'quick') return right.request('back');
@@ -20,7 +26,12 @@ test('two peers answer each other, whatever the ids and the order', async () => 
   });
   const slow = left.request('slow', { a: 1 });
   await expect(left.request('quick')).resolves.toBe('left back');
-  await expect(left.request('other')).rejects.toMatchObject({ method: 'other', code: -32601, message: 'Unknown', data: { method: 'other' } });
+  await expect(left.request('other')).rejects.toMatchObject({
+    method: 'other',
+    code: -32601,
+    message: 'Unknown',
+    data: { method: 'other' },
+  });
   later.resolve('done');
   await expect(slow).resolves.toBe('done');
   left.notify('note', [1]);

@@ -61,10 +61,13 @@ export class JsonRpcPeer {
     if (this.#failure) return Promise.reject(this.#failure);
     const id = ++this.#lastId;
     return new Promise((resolve, reject) => {
-      const timer = timeoutMs === undefined ? undefined : setTimeout(() => {
-        this.#pending.delete(id);
-        reject(new Error(`${this.#options.name} ${method} request timed out`));
-      }, timeoutMs);
+      const timer =
+        timeoutMs === undefined
+          ? undefined
+          : setTimeout(() => {
+              this.#pending.delete(id);
+              reject(new Error(`${this.#options.name} ${method} request timed out`));
+            }, timeoutMs);
       this.#pending.set(id, { method, resolve, reject, timer });
       this.#send({ id, method, ...(params !== undefined && { params }) });
     });
@@ -106,8 +109,16 @@ export class JsonRpcPeer {
       waiting.resolve(result);
       return;
     }
-    const message = typeof error.message === 'string' && error.message ? error.message : `${this.#options.name} request failed`;
-    waiting.reject(new JsonRpcError(waiting.method, typeof error.code === 'number' ? error.code : JSON_RPC_INTERNAL_ERROR, message, error.data));
+    const message =
+      typeof error.message === 'string' && error.message ? error.message : `${this.#options.name} request failed`;
+    waiting.reject(
+      new JsonRpcError(
+        waiting.method,
+        typeof error.code === 'number' ? error.code : JSON_RPC_INTERNAL_ERROR,
+        message,
+        error.data,
+      ),
+    );
   }
 
   async #answer(id: JsonRpcId, method: string, params: unknown): Promise<void> {
@@ -115,7 +126,7 @@ export class JsonRpcPeer {
     let answer: Record<string, unknown>;
     try {
       if (!onRequest) throw new JsonRpcError(method, JSON_RPC_METHOD_NOT_FOUND, `Reroruv does not support ${method}`);
-      answer = { result: await onRequest(method, params, id) ?? null };
+      answer = { result: (await onRequest(method, params, id)) ?? null };
     } catch (error) {
       answer = { error: errorAnswer(error) };
     }
@@ -132,6 +143,7 @@ function isId(value: unknown): value is JsonRpcId {
 }
 
 function errorAnswer(error: unknown): Record<string, unknown> {
-  if (error instanceof JsonRpcError) return { code: error.code, message: error.message, ...(error.data !== undefined && { data: error.data }) };
+  if (error instanceof JsonRpcError)
+    return { code: error.code, message: error.message, ...(error.data !== undefined && { data: error.data }) };
   return { code: JSON_RPC_INTERNAL_ERROR, message: error instanceof Error ? error.message : String(error) };
 }

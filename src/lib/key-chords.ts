@@ -25,8 +25,11 @@ export interface KeyChord {
 const MODIFIERS = ['control', 'shift', 'alt', 'meta'] as const;
 
 export function matchesChord(chord: KeyChord, input: Omit<KeyInput, 'withheld'>): boolean {
-  return (equalsIgnoringCase(chord.key, input.key) || equalsIgnoringCase(chord.code, input.code))
-    && MODIFIERS.every(name => chord[name] === undefined || chord[name] === input[name]);
+  return (
+    (equalsIgnoringCase(chord.key, input.key) || equalsIgnoringCase(chord.code, input.code)) &&
+    MODIFIERS.every((name) => chord[name] === undefined || chord[name] === input[name])
+  );
 }
 
-const equalsIgnoringCase = (wanted: string | undefined, actual: string): boolean => wanted?.toLowerCase() === actual.toLowerCase();
+const equalsIgnoringCase = (wanted: string | undefined, actual: string): boolean =>
+  wanted?.toLowerCase() === actual.toLowerCase();

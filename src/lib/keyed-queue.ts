@@ -5,9 +5,14 @@ export class KeyedQueue {
   /** Settles as the job does. A job that fails doesn't stop the ones behind it. */
   run<T>(key: string, job: () => Promise<T>): Promise<T> {
     const result = this.settled(key).then(job);
-    const tail = result.then(() => undefined, () => undefined).then(() => {
-      if (this.tails.get(key) === tail) this.tails.delete(key);
-    });
+    const tail = result
+      .then(
+        () => undefined,
+        () => undefined,
+      )
+      .then(() => {
+        if (this.tails.get(key) === tail) this.tails.delete(key);
+      });
     this.tails.set(key, tail);
     return result;
   }

@@ -8,9 +8,7 @@ const NAME = /^[A-Za-z0-9][A-Za-z0-9._-]*$/;
 const VERSION = /^[0-9a-f]{40,64}$/i;
 
 /** A hosted model, or one pinned version of it. */
-export type MediaModelRef =
-  | { kind: 'model'; owner: string; name: string }
-  | { kind: 'version'; version: string };
+export type MediaModelRef = { kind: 'model'; owner: string; name: string } | { kind: 'version'; version: string };
 
 export function isMediaProviderId(value: unknown): value is MediaProviderId {
   return MEDIA_PROVIDER_IDS.some((id) => id === value);

@@ -42,7 +42,11 @@ const EXTENSIONS: Record<string, string> = {
   'video/ogg': 'ogv',
 };
 
-const MIME_TYPES = new Map(Object.entries(EXTENSIONS).flatMap(([type, extensions]) => extensions.split(' ').map(extension => [extension, type])));
+const MIME_TYPES = new Map(
+  Object.entries(EXTENSIONS).flatMap(([type, extensions]) =>
+    extensions.split(' ').map((extension) => [extension, type]),
+  ),
+);
 
 export const DEFAULT_MIME_TYPE = 'application/octet-stream';
 

@@ -19,7 +19,9 @@ export function hasTraversal(path: string): boolean {
 
 /** The absolute path in the system's own form, without "." and "..". */
 export function resolvePath(base: string, path: string): string {
-  return isWindowsPath(base) ? resolveWindows(base, path) : `/${join(path.startsWith('/') ? path : `${base}/${path}`, '/')}`;
+  return isWindowsPath(base)
+    ? resolveWindows(base, path)
+    : `/${join(path.startsWith('/') ? path : `${base}/${path}`, '/')}`;
 }
 
 /** An absolute path in its system's own form. */
@@ -40,7 +42,11 @@ export function parentPath(path: string): string {
 function resolveWindows(base: string, path: string): string {
   const drive = /^(?:[a-z]:|\\\\[^\\/]+[\\/][^\\/]+)/i;
   const volume = drive.exec(path)?.[0] ?? drive.exec(base)?.[0] ?? '';
-  const rest = drive.test(path) ? path.slice(volume.length) : /^[\\/]/.test(path) ? path : `${base.slice(volume.length)}\\${path}`;
+  const rest = drive.test(path)
+    ? path.slice(volume.length)
+    : /^[\\/]/.test(path)
+      ? path
+      : `${base.slice(volume.length)}\\${path}`;
   return `${volume}\\${join(rest, '\\')}`;
 }
 

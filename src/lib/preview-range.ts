@@ -18,13 +18,17 @@ export function byteRange(value: string | null | undefined, size: number): ByteR
 }
 
 /** The policy keeps a picture that holds scripts from running them. */
-export function previewHeaders({ extension, mime }: Pick<PreviewType, 'extension' | 'mime'>, contentLength: number): Record<string, string> {
+export function previewHeaders(
+  { extension, mime }: Pick<PreviewType, 'extension' | 'mime'>,
+  contentLength: number,
+): Record<string, string> {
   return {
     'Accept-Ranges': 'bytes',
     'Cache-Control': 'no-store',
     'Content-Disposition': `inline; filename="preview${extension}"`,
     'Content-Length': String(contentLength),
-    'Content-Security-Policy': "default-src 'none'; script-src 'none'; object-src 'none'; connect-src 'none'; base-uri 'none'; form-action 'none'",
+    'Content-Security-Policy':
+      "default-src 'none'; script-src 'none'; object-src 'none'; connect-src 'none'; base-uri 'none'; form-action 'none'",
     'Content-Type': mime,
     'Referrer-Policy': 'no-referrer',
     'X-Content-Type-Options': 'nosniff',
@@ -38,7 +42,11 @@ export interface RangeAnswer extends ByteRange {
 }
 
 /** The head of the answer for a file of this size; null when the range cannot be served. */
-export function rangeAnswer(type: Pick<PreviewType, 'extension' | 'mime'>, size: number, range: string | null | undefined): RangeAnswer | null {
+export function rangeAnswer(
+  type: Pick<PreviewType, 'extension' | 'mime'>,
+  size: number,
+  range: string | null | undefined,
+): RangeAnswer | null {
   const part = byteRange(range, size);
   if (!part) return null;
   const headers = previewHeaders(type, part.end - part.start + 1);

@@ -1,5 +1,11 @@
 import { expect, test } from 'vitest';
-import { budgetToolResult, composeBudgetedSend, computePromptBudget, estimateTextTokens, recapTokenBudget } from './prompt-budget.ts';
+import {
+  budgetToolResult,
+  composeBudgetedSend,
+  computePromptBudget,
+  estimateTextTokens,
+  recapTokenBudget,
+} from './prompt-budget.ts';
 
 const tokens = (count: number, letter = 'x') => letter.repeat(count * 4);
 
@@ -10,7 +16,11 @@ test('a window that cannot be true counts as unknown, and reserves never eat it 
 
 test('hidden context is served before the recap, which keeps its newest end', () => {
   const sent = composeBudgetedSend({
-    userText: tokens(100), systemPrompt: tokens(96), hiddenText: tokens(300, 'h'), recapText: `${tokens(500, 'o')}newest`, availableInputTokens: 1000,
+    userText: tokens(100),
+    systemPrompt: tokens(96),
+    hiddenText: tokens(300, 'h'),
+    recapText: `${tokens(500, 'o')}newest`,
+    availableInputTokens: 1000,
   });
   expect(sent.driverText).toBe(`${tokens(300, 'h')}\n\nUser message:\n${tokens(100)}`);
   expect(sent.recapText.endsWith('newest')).toBe(true);
@@ -20,12 +30,19 @@ test('hidden context is served before the recap, which keeps its newest end', ()
 
 test('what the user wrote is sent whole or not at all', () => {
   const full = { userText: tokens(100), systemPrompt: '', availableInputTokens: 104 };
-  expect(composeBudgetedSend({ ...full, hiddenText: 'context', systemReserveTokens: 50 }).driverText).toBe(full.userText);
-  expect(() => composeBudgetedSend({ ...full, availableInputTokens: 99 }))
-    .toThrow('The selected model input budget (99 tokens) is too small for this user message plus the system/behavior/tool prompt');
+  expect(composeBudgetedSend({ ...full, hiddenText: 'context', systemReserveTokens: 50 }).driverText).toBe(
+    full.userText,
+  );
+  expect(() => composeBudgetedSend({ ...full, availableInputTokens: 99 })).toThrow(
+    'The selected model input budget (99 tokens) is too small for this user message plus the system/behavior/tool prompt',
+  );
 });
 
 test('a tool result is cut to what its turn has left', () => {
   expect(budgetToolResult('short')).toMatchObject({ content: 'short', truncated: false, truncatedTokens: 0 });
-  expect(budgetToolResult(tokens(10), { turnTokens: 1_000_000 })).toMatchObject({ content: '', truncated: true, truncatedTokens: 10 });
+  expect(budgetToolResult(tokens(10), { turnTokens: 1_000_000 })).toMatchObject({
+    content: '',
+    truncated: true,
+    truncatedTokens: 10,
+  });
 });

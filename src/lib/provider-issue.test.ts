@@ -1,7 +1,12 @@
 import { expect, test } from 'vitest';
 import {
-  classifyProviderIssue, harnessFailureIssue, isContinuableFinishReasonError, isOversizedRequestError, isUsageLimitNoticeText,
-  parseUsageResetAt, presentProviderError,
+  classifyProviderIssue,
+  harnessFailureIssue,
+  isContinuableFinishReasonError,
+  isOversizedRequestError,
+  isUsageLimitNoticeText,
+  parseUsageResetAt,
+  presentProviderError,
 } from './provider-issue.ts';
 import type { AgentProviderIssueKind } from './provider-issue.ts';
 
@@ -50,17 +55,34 @@ test.each([
 });
 
 test('a bare failure becomes an issue a person can read', () => {
-  expect(presentProviderError('Error: 400 {"message":"Bad\\n input"}')).toEqual({ message: 'Bad input', rawError: 'Error: 400 {"message":"Bad\\n input"}' });
+  expect(presentProviderError('Error: 400 {"message":"Bad\\n input"}')).toEqual({
+    message: 'Bad input',
+    rawError: 'Error: 400 {"message":"Bad\\n input"}',
+  });
   expect(presentProviderError('Plain.')).toEqual({ message: 'Plain.' });
-  expect(presentProviderError('429 {"type":"error","error":{"message":"Slow down"}} (retried)').message).toBe('Slow down');
+  expect(presentProviderError('429 {"type":"error","error":{"message":"Slow down"}} (retried)').message).toBe(
+    'Slow down',
+  );
   expect(harnessFailureIssue(new Error('unauthorized'), 'pi', 'Pi')).toEqual({
-    kind: 'authentication', message: 'Pi sign-in expired. Sign in again, then retry this message.', rawError: 'unauthorized', harnessId: 'pi', retryable: true,
+    kind: 'authentication',
+    message: 'Pi sign-in expired. Sign in again, then retry this message.',
+    rawError: 'unauthorized',
+    harnessId: 'pi',
+    retryable: true,
   });
   expect(harnessFailureIssue('No credit left', 'pi')).toMatchObject({ kind: 'billing', retryable: false });
 });
 
 test('failures that can be cured are known', () => {
-  expect(['Unexpected finish_reason: length', 'finish reason: content_filter', 'stop'].map(isContinuableFinishReasonError)).toEqual([true, false, false]);
-  expect(['prompt is too long: 210000 tokens', 'request_too_large', "This model's maximum context length is 8192", 'bad request'].map(isOversizedRequestError))
-    .toEqual([true, true, true, false]);
+  expect(
+    ['Unexpected finish_reason: length', 'finish reason: content_filter', 'stop'].map(isContinuableFinishReasonError),
+  ).toEqual([true, false, false]);
+  expect(
+    [
+      'prompt is too long: 210000 tokens',
+      'request_too_large',
+      "This model's maximum context length is 8192",
+      'bad request',
+    ].map(isOversizedRequestError),
+  ).toEqual([true, true, true, false]);
 });

@@ -3,7 +3,13 @@ import { historyMirrorFailureMessage } from './transcript.ts';
 import { isRecord } from './validation.ts';
 
 export const PROVIDER_ISSUE_KINDS = [
-  'provider_unavailable', 'quota', 'rate_limit', 'authentication', 'billing', 'network', 'unknown',
+  'provider_unavailable',
+  'quota',
+  'rate_limit',
+  'authentication',
+  'billing',
+  'network',
+  'unknown',
 ] as const;
 export type AgentProviderIssueKind = (typeof PROVIDER_ISSUE_KINDS)[number];
 
@@ -51,11 +57,28 @@ export function extractProviderErrorEnvelope(raw: string): ProviderErrorEnvelope
 const SCOPE_ROOT_FAILURE = 'managed scope root unavailable (';
 const QUOTA_WORDS = ['quota', 'usage limit', 'session limit', 'exhausted', 'window exceeded'];
 const SIGN_IN_WORDS = [
-  'unauthorized', 'authentication', 'authenticate', 'oauth', 'sign in', 'login required', 'session expired', 'api key',
+  'unauthorized',
+  'authentication',
+  'authenticate',
+  'oauth',
+  'sign in',
+  'login required',
+  'session expired',
+  'api key',
 ];
 const NETWORK_WORDS = [
-  'network', 'connection', 'disconnected', 'timeout', 'timed out', 'econnreset', 'econnrefused', 'enotfound', 'socket hang up',
-  'fetch failed', 'dns', 'offline',
+  'network',
+  'connection',
+  'disconnected',
+  'timeout',
+  'timed out',
+  'econnreset',
+  'econnrefused',
+  'enotfound',
+  'socket hang up',
+  'fetch failed',
+  'dns',
+  'offline',
 ];
 
 /** The kind of a failure by its words and HTTP status. The order decides where a text speaks of several. */
@@ -65,7 +88,8 @@ export function classifyProviderIssue(text: string, statusCode?: number): AgentP
   const type = plainWords(envelope.type ?? '');
   const says = (...words: string[]) => words.some((word) => message.includes(word));
   if (message.trimStart().startsWith(SCOPE_ROOT_FAILURE)) return 'unknown';
-  if (type.includes('overloaded') || says('overloaded') || (says('unavailable') && !says('rate limit'))) return 'provider_unavailable';
+  if (type.includes('overloaded') || says('overloaded') || (says('unavailable') && !says('rate limit')))
+    return 'provider_unavailable';
   if (says(...QUOTA_WORDS)) return 'quota';
   if (statusCode === 429 || type.includes('rate limit') || says('rate limit', 'too many requests')) return 'rate_limit';
   if (statusCode === 401 || statusCode === 403 || says(...SIGN_IN_WORDS)) return 'authentication';
@@ -76,7 +100,8 @@ export function classifyProviderIssue(text: string, statusCode?: number): AgentP
 
 const RESET_STAMP = /\bresets?\s+at\s+(\d{4}-\d{2}-\d{2}T[\d:.]+Z)/i;
 // Neither "ms" nor "months" are minutes.
-const RESET_DELAY = /\b(?:resets?|try again)\s+in\s+(?:(\d+)\s*d[a-z]*[\s,]*)?(?:(\d+)\s*h[a-z]*[\s,]*)?(?:(\d+)\s*m(?![os])[a-z]*)?/i;
+const RESET_DELAY =
+  /\b(?:resets?|try again)\s+in\s+(?:(\d+)\s*d[a-z]*[\s,]*)?(?:(\d+)\s*h[a-z]*[\s,]*)?(?:(\d+)\s*m(?![os])[a-z]*)?/i;
 
 /** When the text says a limit resets, in epoch milliseconds; nothing when that is not in the future. */
 export function parseUsageResetAt(message: string, now = Date.now()): number | undefined {
@@ -91,7 +116,15 @@ const USAGE_LIMIT_NOTICE_MAX_LENGTH = 300;
 const USAGE_LIMIT_NOTICE_LEAD_LENGTH = 140;
 const USAGE_LIMIT_NOTICE_SENTENCE_SPLIT = /[.!?](?=\s|$)|\n/;
 const FORMATTING = /^#{1,6}\s|\*\*|```|^\s*(?:[-*+]|\d+\.)\s|\]\(/m;
-const LIMIT_WORDS = ['usage limit', 'rate limit', 'session limit', 'quota', 'too many requests', 'limit reached', 'limit exceeded'];
+const LIMIT_WORDS = [
+  'usage limit',
+  'rate limit',
+  'session limit',
+  'quota',
+  'too many requests',
+  'limit reached',
+  'limit exceeded',
+];
 
 /** Whether a whole answer is a harness's notice that a limit was reached, and not an answer about limits. */
 export function isUsageLimitNoticeText(text: string): boolean {
@@ -106,7 +139,10 @@ const MAX_PRESENTED_LENGTH = 300;
 /** A failure in one readable line, with the raw text when that says more. */
 export function presentProviderError(raw: string): { message: string; rawError?: string } {
   const text = raw.trim();
-  const line = statedReason(text).replace(/^(?:Uncaught )?Error:\s*/i, '').replace(/\s+/g, ' ').trim();
+  const line = statedReason(text)
+    .replace(/^(?:Uncaught )?Error:\s*/i, '')
+    .replace(/\s+/g, ' ')
+    .trim();
   const message = cutText(line, MAX_PRESENTED_LENGTH, '…') || 'The provider failed without saying why.';
   return { message, ...(text !== '' && text !== message && { rawError: text }) };
 }
@@ -116,7 +152,11 @@ function statedReason(text: string): string {
   const payload = tryParse(text.slice(Math.max(0, text.indexOf('{')), text.lastIndexOf('}') + 1));
   if (!isRecord(payload)) return text;
   const { message, error } = payload;
-  return [message, isRecord(error) ? error['message'] : error].find((reason): reason is string => typeof reason === 'string' && reason.trim() !== '') ?? text;
+  return (
+    [message, isRecord(error) ? error['message'] : error].find(
+      (reason): reason is string => typeof reason === 'string' && reason.trim() !== '',
+    ) ?? text
+  );
 }
 
 /** The issue of a failure that comes as a bare error. */
@@ -127,7 +167,8 @@ export function harnessFailureIssue(error: unknown, harnessId: string, harnessNa
   const retryAt = kind === 'quota' || kind === 'rate_limit' ? parseUsageResetAt(raw) : undefined;
   return {
     kind,
-    message: kind === 'authentication' ? `${harnessName} sign-in expired. Sign in again, then retry this message.` : message,
+    message:
+      kind === 'authentication' ? `${harnessName} sign-in expired. Sign in again, then retry this message.` : message,
     ...(kind === 'authentication' ? { rawError: raw.trim() } : rawError !== undefined && { rawError }),
     harnessId,
     retryable: kind !== 'billing',
@@ -157,8 +198,9 @@ export function isContinuableFinishReasonError(text: string): boolean {
 
 /** The request is larger than the model takes, which a compaction cures. */
 export function isOversizedRequestError(text: string): boolean {
-  return /context (?:length|window|size)|maximum context|(?:prompt|input|request|payload|body) (?:entity )?(?:is )?too (?:long|large)|too many (?:input )?tokens|exceeds? .*token/
-    .test(plainWords(text));
+  return /context (?:length|window|size)|maximum context|(?:prompt|input|request|payload|body) (?:entity )?(?:is )?too (?:long|large)|too many (?:input )?tokens|exceeds? .*token/.test(
+    plainWords(text),
+  );
 }
 
 function plainWords(text: string): string {

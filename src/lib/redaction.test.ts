@@ -24,6 +24,7 @@ test('leaves ordinary text alone', () => {
 
 test('long hostile text takes no long time', () => {
   const began = performance.now();
-  for (const part of ['token=\\"', 'authorization: basic ', 'password="\\', 'bearer ', 'token', ' '.repeat(50)]) redact(part.repeat(65_536 / part.length));
+  for (const part of ['token=\\"', 'authorization: basic ', 'password="\\', 'bearer ', 'token', ' '.repeat(50)])
+    redact(part.repeat(65_536 / part.length));
   expect(performance.now() - began).toBeLessThan(2_000);
 });

@@ -12,11 +12,11 @@ const BEARER = /\b(bearer)\s+[\w.~+/=-]+/gi;
  * brackets and quotes around it alone.
  */
 const NAMED_SECRET = new RegExp(
-  `(?<![a-z0-9])((?:${SECRET_NAME})\\\\*["']?\\s*[:=]\\s*)(?:`
-  + `(")(?:[^"\\\\]|\\\\.)*`
-  + `|(')(?:[^'\\\\]|\\\\.)*`
-  + `|(\\\\+["'])[\\s\\S]*?(?=\\4|$)`
-  + `|(?:${SCHEME})?[^\\s,;]*[^\\s,;"'}\\])\\\\])`,
+  `(?<![a-z0-9])((?:${SECRET_NAME})\\\\*["']?\\s*[:=]\\s*)(?:` +
+    `(")(?:[^"\\\\]|\\\\.)*` +
+    `|(')(?:[^'\\\\]|\\\\.)*` +
+    `|(\\\\+["'])[\\s\\S]*?(?=\\4|$)` +
+    `|(?:${SCHEME})?[^\\s,;]*[^\\s,;"'}\\])\\\\])`,
   'gi',
 );
 
@@ -25,7 +25,10 @@ const QUERY_SECRET = /([?&](?:token|password|secret|api[_-]?key|(?:access|refres
 /** The text without the credentials in it: for log lines and for reports that leave the app. */
 export function redact(text: string): string {
   return text
-    .replace(NAMED_SECRET, (_, name: string, double = '', single = '', escaped = '') => `${name}${double}${single}${escaped}${MARK}`)
+    .replace(
+      NAMED_SECRET,
+      (_, name: string, double = '', single = '', escaped = '') => `${name}${double}${single}${escaped}${MARK}`,
+    )
     .replace(QUERY_SECRET, `$1${MARK}`)
     .replace(BEARER, `$1 ${MARK}`);
 }

@@ -1,6 +1,14 @@
 import { isRecord } from './validation.ts';
 import { DEFAULT_SCOPE_BUCKET_ID, isManagedScopeRoot, SCOPE_BOARD_VERSION } from './types/scope.ts';
-import type { ScopeBoard, ScopeBucket, ScopeRoot, ScopeSetupStatus, ScopeWorktreeDefaults, SetupCommandRecord, SetupCommandSpec } from './types/scope.ts';
+import type {
+  ScopeBoard,
+  ScopeBucket,
+  ScopeRoot,
+  ScopeSetupStatus,
+  ScopeWorktreeDefaults,
+  SetupCommandRecord,
+  SetupCommandSpec,
+} from './types/scope.ts';
 
 export class ScopeManagerError extends Error {
   override readonly name = 'ScopeManagerError';
@@ -8,7 +16,11 @@ export class ScopeManagerError extends Error {
 
 const DEFAULT_SCOPE_NAME = 'Default';
 
-export const DEFAULT_SCOPE_WORKTREE_DEFAULTS: ScopeWorktreeDefaults = { setupCommands: [], runSetupByDefault: true, environmentMode: 'copy' };
+export const DEFAULT_SCOPE_WORKTREE_DEFAULTS: ScopeWorktreeDefaults = {
+  setupCommands: [],
+  runSetupByDefault: true,
+  environmentMode: 'copy',
+};
 
 export function projectBucket(id: string, name: string, sortOrder = 0): ScopeBucket {
   return { id, name, sortOrder, collapsed: false, collapsedSlices: [], root: { kind: 'project' } };
@@ -26,8 +38,20 @@ export function freshBoard(): ScopeBoard {
 export function serializeBoard(board: ScopeBoard): string {
   return JSON.stringify({
     version: board.version,
-    buckets: board.buckets.map(({ id, name, sortOrder, collapsed, collapsedSlices, root, color, iconType, archivedAt, pinned }) =>
-      ({ id, name, sortOrder, collapsed, collapsedSlices, root, color, iconType, archivedAt, pinned })),
+    buckets: board.buckets.map(
+      ({ id, name, sortOrder, collapsed, collapsedSlices, root, color, iconType, archivedAt, pinned }) => ({
+        id,
+        name,
+        sortOrder,
+        collapsed,
+        collapsedSlices,
+        root,
+        color,
+        iconType,
+        archivedAt,
+        pinned,
+      }),
+    ),
     worktreeDefaults: board.worktreeDefaults,
   });
 }
@@ -43,9 +67,14 @@ export function parseBoard(text: string): ScopeBoard {
   if (!buckets.some(isDefault)) buckets.unshift(projectBucket(DEFAULT_SCOPE_BUCKET_ID, DEFAULT_SCOPE_NAME));
   const board: ScopeBoard = {
     version: SCOPE_BOARD_VERSION,
-    buckets: renumber(buckets.map(bucket => isDefault(bucket) ? { ...withoutArchive(bucket), root: { kind: 'project' } } : bucket)),
+    buckets: renumber(
+      buckets.map((bucket) => (isDefault(bucket) ? { ...withoutArchive(bucket), root: { kind: 'project' } } : bucket)),
+    ),
     // The first version had no defaults.
-    worktreeDefaults: stored.version === 1 ? copyWorktreeDefaults(DEFAULT_SCOPE_WORKTREE_DEFAULTS) : parseWorktreeDefaults(stored.worktreeDefaults),
+    worktreeDefaults:
+      stored.version === 1
+        ? copyWorktreeDefaults(DEFAULT_SCOPE_WORKTREE_DEFAULTS)
+        : parseWorktreeDefaults(stored.worktreeDefaults),
   };
   assertBoard(board);
   return board;
@@ -73,8 +102,16 @@ export function withoutArchive(bucket: ScopeBucket): ScopeBucket {
   return active;
 }
 
-export function copyWorktreeDefaults({ setupCommands, runSetupByDefault, environmentMode }: ScopeWorktreeDefaults): ScopeWorktreeDefaults {
-  return { setupCommands: setupCommands.map(({ executable, args }) => ({ executable, args: [...args] })), runSetupByDefault, environmentMode };
+export function copyWorktreeDefaults({
+  setupCommands,
+  runSetupByDefault,
+  environmentMode,
+}: ScopeWorktreeDefaults): ScopeWorktreeDefaults {
+  return {
+    setupCommands: setupCommands.map(({ executable, args }) => ({ executable, args: [...args] })),
+    runSetupByDefault,
+    environmentMode,
+  };
 }
 
 function isDefault(bucket: ScopeBucket): boolean {
@@ -112,10 +149,24 @@ function parseRoot(value: unknown): ScopeRoot {
   if (value.kind === 'project') return { kind: 'project' };
   if (value.kind !== 'worktree') throw new ScopeManagerError(`Unsupported scope root kind: ${String(value.kind)}`);
   const { directoryName, branch, baseBranch, baseCommit, createdAt, environmentMode } = value;
-  const complete = typeof directoryName === 'string' && typeof branch === 'string' && typeof baseBranch === 'string'
-    && typeof baseCommit === 'string' && typeof createdAt === 'number' && (environmentMode === 'copy' || environmentMode === 'symlink');
+  const complete =
+    typeof directoryName === 'string' &&
+    typeof branch === 'string' &&
+    typeof baseBranch === 'string' &&
+    typeof baseCommit === 'string' &&
+    typeof createdAt === 'number' &&
+    (environmentMode === 'copy' || environmentMode === 'symlink');
   if (!complete) throw new ScopeManagerError('Managed scope root descriptor is incomplete');
-  return { kind: 'worktree', directoryName, branch, baseBranch, baseCommit, createdAt, environmentMode, setup: parseSetupStatus(value.setup) };
+  return {
+    kind: 'worktree',
+    directoryName,
+    branch,
+    baseBranch,
+    baseCommit,
+    createdAt,
+    environmentMode,
+    setup: parseSetupStatus(value.setup),
+  };
 }
 
 function parseSetupStatus(value: unknown): ScopeSetupStatus {
@@ -148,9 +199,9 @@ function parseWorktreeDefaults(value: unknown): ScopeWorktreeDefaults {
 }
 
 function parseCommands(values: readonly unknown[]): SetupCommandSpec[] {
-  return values.flatMap(value => {
+  return values.flatMap((value) => {
     if (!isRecord(value) || typeof value.executable !== 'string' || !Array.isArray(value.args)) return [];
-    const args = value.args.filter(argument => typeof argument === 'string');
+    const args = value.args.filter((argument) => typeof argument === 'string');
     return args.length === value.args.length ? [{ executable: value.executable, args }] : [];
   });
 }

@@ -45,7 +45,7 @@ const GUIDANCE: Record<ScopeHealthCategory, ScopeHealthGuidance> = {
   },
   'repository-unavailable': {
     cause: 'The project repository is unavailable',
-    fix: 'Restore the project\'s local Git repository (or point the project at it again), then reload the project. Repairing the worktree cannot help until Git can read the repository.',
+    fix: "Restore the project's local Git repository (or point the project at it again), then reload the project. Repairing the worktree cannot help until Git can read the repository.",
     repairable: false,
   },
 };

@@ -1,5 +1,9 @@
 import { expect, test } from 'vitest';
-import { deriveAppEnvironmentVariable, validateProcessEnvironmentVariable, validateTargetEnvironmentVariable } from './secret-names.ts';
+import {
+  deriveAppEnvironmentVariable,
+  validateProcessEnvironmentVariable,
+  validateTargetEnvironmentVariable,
+} from './secret-names.ts';
 
 test.each([
   ['Staging database password', 'TDL_3FA9C21B_STAGING_DATABASE_PASSWOR'],
@@ -12,8 +16,21 @@ test.each([
 });
 
 test('a project may set how it runs, a secret never changes how a program finds itself', () => {
-  expect(['NODE_ENV', 'node_env', 'LANG', 'CI', ' API_KEY '].map(validateProcessEnvironmentVariable)).toEqual(['NODE_ENV', 'node_env', 'LANG', 'CI', 'API_KEY']);
-  for (const name of ['Path', 'LC_ALL', 'XDG_CONFIG_HOME', 'GIT_CONFIG_GLOBAL', 'DYLD_FALLBACK_LIBRARY_PATH', 'tdl_token']) {
+  expect(['NODE_ENV', 'node_env', 'LANG', 'CI', ' API_KEY '].map(validateProcessEnvironmentVariable)).toEqual([
+    'NODE_ENV',
+    'node_env',
+    'LANG',
+    'CI',
+    'API_KEY',
+  ]);
+  for (const name of [
+    'Path',
+    'LC_ALL',
+    'XDG_CONFIG_HOME',
+    'GIT_CONFIG_GLOBAL',
+    'DYLD_FALLBACK_LIBRARY_PATH',
+    'tdl_token',
+  ]) {
     expect(() => validateProcessEnvironmentVariable(name), name).toThrow('reserved by');
   }
   expect(() => validateTargetEnvironmentVariable('NODE_ENV')).toThrow('reserved by');

@@ -12,6 +12,7 @@ export const mcpOAuthStateRef = (utilityId: string): string => `mcp_oauth_state_
 export const mcpOAuthClientRef = (utilityId: string): string => `mcp_oauth_client_${utilityId}`;
 export const gitCredentialRef = (projectId: string): string => `git_pat_${projectId}`;
 export const mediaProviderTokenRef = (providerId: string): string => `media_provider_token_${providerId}`;
-export const agentThreadSecretRef = (threadId: string, environmentVariable: string): string => `agent_secret_${threadId}_${environmentVariable}`;
+export const agentThreadSecretRef = (threadId: string, environmentVariable: string): string =>
+  `agent_secret_${threadId}_${environmentVariable}`;
 /** For a value whose owner needs no address it can work out. */
 export const generatedSecretRef = (id: string = uuidv7()): string => `secret_${id}`;

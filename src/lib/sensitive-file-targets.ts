@@ -12,7 +12,10 @@ export interface SensitiveFileTarget {
  * Its source is also copied into a module that runs inside another program, so it may use nothing outside its body.
  */
 export function sensitiveFileTargets(
-  toolName: string, input: unknown, cwd: string, patterns: readonly string[],
+  toolName: string,
+  input: unknown,
+  cwd: string,
+  patterns: readonly string[],
   /** The path as the shell would reach it: home folder expanded, links followed. */
   canonicalize?: (candidate: string) => string,
   exists?: (path: string) => boolean,
@@ -24,15 +27,79 @@ export function sensitiveFileTargets(
   const MAX_NESTED_INPUTS = 6;
   const MAX_ENTRIES = 64;
   const PATH_KEYS = new Set([
-    'path', 'paths', 'file', 'files', 'file_path', 'filePath', 'filepath', 'filename', 'fileName', 'file_paths', 'filePaths', 'directory', 'directories',
-    'root', 'cwd', 'sourcePath', 'destinationPath', 'oldPath', 'newPath', 'targetPath', 'source', 'destination', 'target', 'uri', 'fileUri',
+    'path',
+    'paths',
+    'file',
+    'files',
+    'file_path',
+    'filePath',
+    'filepath',
+    'filename',
+    'fileName',
+    'file_paths',
+    'filePaths',
+    'directory',
+    'directories',
+    'root',
+    'cwd',
+    'sourcePath',
+    'destinationPath',
+    'oldPath',
+    'newPath',
+    'targetPath',
+    'source',
+    'destination',
+    'target',
+    'uri',
+    'fileUri',
   ]);
   const PROSE_KEYS = new Set(['code', 'content', 'text', 'prompt', 'description', 'message', 'query', 'title']);
   const VALUE_OPTIONS = new Set([
-    '-g', '--glob', '-t', '--type', '--type-add', '--include', '--exclude', '-A', '-B', '-C', '--after-context', '--before-context', '--context', '-m',
-    '--max-count', '--max-depth', '--max-columns', '-j', '--threads', '-name', '-iname', '-lname', '-ilname', '-path', '-ipath', '-wholename',
-    '-iwholename', '-regex', '-iregex', '-newer', '-newermt', '-newerat', '-mtime', '-mmin', '-atime', '-amin', '-ctime', '-cmin', '-size', '-perm',
-    '-user', '-group', '-fstype', '-mindepth', '-printf',
+    '-g',
+    '--glob',
+    '-t',
+    '--type',
+    '--type-add',
+    '--include',
+    '--exclude',
+    '-A',
+    '-B',
+    '-C',
+    '--after-context',
+    '--before-context',
+    '--context',
+    '-m',
+    '--max-count',
+    '--max-depth',
+    '--max-columns',
+    '-j',
+    '--threads',
+    '-name',
+    '-iname',
+    '-lname',
+    '-ilname',
+    '-path',
+    '-ipath',
+    '-wholename',
+    '-iwholename',
+    '-regex',
+    '-iregex',
+    '-newer',
+    '-newermt',
+    '-newerat',
+    '-mtime',
+    '-mmin',
+    '-atime',
+    '-amin',
+    '-ctime',
+    '-cmin',
+    '-size',
+    '-perm',
+    '-user',
+    '-group',
+    '-fstype',
+    '-mindepth',
+    '-printf',
   ]);
   const found: SensitiveFileTarget[] = [];
 
@@ -75,9 +142,16 @@ export function sensitiveFileTargets(
     const name = segments.at(-1) ?? '';
     // The agent's own wildcard stands for names that the pattern may mean.
     const isWildcard = !pattern.includes('/') && /[*?]/.test(name) && name.replace(/[*?]/g, '').length >= 2;
-    const candidates = pattern.includes('/') ? [target, ...segments.map((_, index) => segments.slice(index).join('/'))] : segments;
-    return candidates.some((candidate) => glob(pattern, candidate) || candidate === subtree || candidate.startsWith(`${subtree}/`)
-      || isWildcard && candidate === name && glob(candidate, pattern.replaceAll('*', 'sample').replaceAll('?', 'x')));
+    const candidates = pattern.includes('/')
+      ? [target, ...segments.map((_, index) => segments.slice(index).join('/'))]
+      : segments;
+    return candidates.some(
+      (candidate) =>
+        glob(pattern, candidate) ||
+        candidate === subtree ||
+        candidate.startsWith(`${subtree}/`) ||
+        (isWildcard && candidate === name && glob(candidate, pattern.replaceAll('*', 'sample').replaceAll('?', 'x'))),
+    );
   };
 
   const attempt = <T>(work: () => T, otherwise: T): T => {
@@ -91,13 +165,16 @@ export function sensitiveFileTargets(
   const add = (raw: string): void => {
     if (found.length >= MAX_TARGETS || raw === '' || raw.length > MAX_PATH || /[\r\n]/.test(raw)) return;
     const plain = raw.replace(/^["']/, '').replace(/["']$/, '');
-    const value = plain.startsWith('file://') ? attempt(() => decodeURIComponent(new URL(plain).pathname).replace(/^\/(?=[a-z]:)/i, ''), '') : plain;
+    const value = plain.startsWith('file://')
+      ? attempt(() => decodeURIComponent(new URL(plain).pathname).replace(/^\/(?=[a-z]:)/i, ''), '')
+      : plain;
     if (value === '' || value.startsWith('-') || value.includes('://') || /[()=!;${}<>|"'`,]/.test(value)) return;
     if (/^(?:process\.env|import\.meta\.env)(?:\.|$)/.test(value)) return;
     const absolute = normalize(/^(?:\/|[a-z]:[\\/])/i.test(value) ? value : `${cwd}/${value}`);
     const canonical = canonicalize === undefined ? absolute : attempt(() => normalize(canonicalize(value)), absolute);
     const forms = value.startsWith('~') && canonical !== absolute ? [canonical, absolute] : [absolute, canonical];
-    const present = exists === undefined || /[*?]/.test(value) ? forms : forms.filter((form) => attempt(() => exists(form), true));
+    const present =
+      exists === undefined || /[*?]/.test(value) ? forms : forms.filter((form) => attempt(() => exists(form), true));
     for (const path of present) {
       if (/(?:^|\.)(?:example|sample|template|dist|defaults)$/i.test(path.slice(path.lastIndexOf('/') + 1))) continue;
       const pattern = patterns.find((each) => matches(path, each));
@@ -111,18 +188,23 @@ export function sensitiveFileTargets(
   const withoutHeredocBodies = (command: string): string => {
     if (!command.includes('<<')) return command;
     const delimiters: string[] = [];
-    return command.split('\n').filter((line) => {
-      if (delimiters.length > 0) {
-        if (line.replace(/^\t+/, '').trim() === delimiters[0]) delimiters.shift();
-        return false;
-      }
-      for (const opening of line.matchAll(/(?:^|\s)<<-?\s*(["']?)([A-Za-z_][\w.-]*)\1/g)) delimiters.push(opening[2] ?? '');
-      return true;
-    }).join('\n');
+    return command
+      .split('\n')
+      .filter((line) => {
+        if (delimiters.length > 0) {
+          if (line.replace(/^\t+/, '').trim() === delimiters[0]) delimiters.shift();
+          return false;
+        }
+        for (const opening of line.matchAll(/(?:^|\s)<<-?\s*(["']?)([A-Za-z_][\w.-]*)\1/g))
+          delimiters.push(opening[2] ?? '');
+        return true;
+      })
+      .join('\n');
   };
 
   const languageTargets = (code: string): void => {
-    const call = /(?:open|readFileSync|readFile|writeFileSync|writeFile|read_to_string|File\.(?:read|open|ReadAllText))\s*\(\s*(["'`])([^"'`\r\n]*)\1|Path\s*\(\s*(["'`])([^"'`\r\n]*)\3\s*\)\s*\.\s*(?:read_text|read_bytes|write_text|write_bytes|open|exists|stat|unlink)\s*\(/y;
+    const call =
+      /(?:open|readFileSync|readFile|writeFileSync|writeFile|read_to_string|File\.(?:read|open|ReadAllText))\s*\(\s*(["'`])([^"'`\r\n]*)\1|Path\s*\(\s*(["'`])([^"'`\r\n]*)\3\s*\)\s*\.\s*(?:read_text|read_bytes|write_text|write_bytes|open|exists|stat|unlink)\s*\(/y;
     for (let at = 0; at < code.length;) {
       const character = code.charAt(at);
       if (character === '#' || code.startsWith('//', at)) {
@@ -143,7 +225,8 @@ export function sensitiveFileTargets(
   const commandTargets = (text: string, depth: number): void => {
     if (text.length > MAX_COMMAND || depth > MAX_NESTED_COMMANDS) return;
     const command = withoutHeredocBodies(text).replace(/\\\r?\n/g, ' ');
-    for (const match of command.matchAll(/\$\(([^()]*)\)|`([^`]*)`/g)) commandTargets(match[1] ?? match[2] ?? '', depth + 1);
+    for (const match of command.matchAll(/\$\(([^()]*)\)|`([^`]*)`/g))
+      commandTargets(match[1] ?? match[2] ?? '', depth + 1);
     let executable = '';
     let skipPattern = false;
     let skipValue = false;
@@ -156,7 +239,11 @@ export function sensitiveFileTargets(
         embedded = undefined;
         continue;
       }
-      const token = written.replace(/^\((?=.)/, '').replace(/^([^(]+)\)$/, '$1').replace(/^["']/, '').replace(/["']$/, '');
+      const token = written
+        .replace(/^\((?=.)/, '')
+        .replace(/^([^(]+)\)$/, '$1')
+        .replace(/^["']/, '')
+        .replace(/["']$/, '');
       if (written === '<<') skipValue = true;
       else if (/^(?:>>|[<>])$/.test(written)) redirect = true;
       else if (redirect) {
@@ -202,13 +289,14 @@ export function sensitiveFileTargets(
   const inspect = (value: unknown, key: string, depth: number): void => {
     if (depth > MAX_NESTED_INPUTS || value === null) return;
     if (typeof value === 'string') {
-      if (PATH_KEYS.has(key) || key === 'pattern' && (toolName === 'find' || toolName === 'glob')) add(value);
+      if (PATH_KEYS.has(key) || (key === 'pattern' && (toolName === 'find' || toolName === 'glob'))) add(value);
       else if (key === 'command' || key === 'cmd') commandTargets(value, 0);
       else if (key === 'patch' || key === 'patchText') patchTargets(value);
     } else if (Array.isArray(value)) {
       for (const item of value.slice(0, MAX_ENTRIES)) inspect(item, key, depth + 1);
     } else if (typeof value === 'object') {
-      for (const [name, entry] of Object.entries(value).slice(0, MAX_ENTRIES)) if (!PROSE_KEYS.has(name)) inspect(entry, name, depth + 1);
+      for (const [name, entry] of Object.entries(value).slice(0, MAX_ENTRIES))
+        if (!PROSE_KEYS.has(name)) inspect(entry, name, depth + 1);
     }
   };
 

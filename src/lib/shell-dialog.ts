@@ -49,4 +49,9 @@ export interface DialogBridge {
   answer(answer: DialogAnswer): void;
 }
 
-export const DIALOG_CHANNELS = { question: 'shell-dialog:question', list: 'shell-dialog:list', fit: 'shell-dialog:fit', answer: 'shell-dialog:answer' } as const;
+export const DIALOG_CHANNELS = {
+  question: 'shell-dialog:question',
+  list: 'shell-dialog:list',
+  fit: 'shell-dialog:fit',
+  answer: 'shell-dialog:answer',
+} as const;

@@ -16,7 +16,11 @@ export function isReadableTarget(operand: string): boolean {
 }
 
 /** Where each command of a chain may run. A folder is only sure to be entered for what "&&" ties to it. */
-export function segmentFolders(segments: readonly ShellSegment[], cwd: string, resolve: ResolveOperand): PossibleFolders[] {
+export function segmentFolders(
+  segments: readonly ShellSegment[],
+  cwd: string,
+  resolve: ResolveOperand,
+): PossibleFolders[] {
   let here: PossibleFolders = [cwd];
   let seen: PossibleFolders = here;
   let skippable = false;
@@ -42,7 +46,11 @@ export function entersFolder([command = '']: readonly string[]): boolean {
   return command === 'cd' || command === 'pushd';
 }
 
-function enteredFolder(words: readonly string[], folder: string | undefined, resolve: ResolveOperand): string | undefined {
+function enteredFolder(
+  words: readonly string[],
+  folder: string | undefined,
+  resolve: ResolveOperand,
+): string | undefined {
   const [target = '', ...others] = words.slice(1).filter((word) => !word.startsWith('-'));
   // `pushd +1` turns the stack of folders.
   if (others.length > 0 || !isReadableTarget(target) || target.startsWith('+')) return undefined;

@@ -37,7 +37,7 @@ export function segmentReferences(tokens: readonly string[]): SegmentReferences 
     }
     const [, operator, inline] = REDIRECTION.exec(token) ?? [];
     if (operator === undefined || operator.startsWith('<<')) return undefined;
-    const target = inline || tokens[at += 1];
+    const target = inline || tokens[(at += 1)];
     if (target === undefined || /[<>]/.test(target)) return undefined;
     if (!target.startsWith('&')) references.redirectTargets.push(target);
   }
@@ -84,13 +84,13 @@ class SegmentReader {
   read(): ShellSegment[] | undefined {
     while (this.at < this.command.length) {
       const character = this.command.charAt(this.at);
-      if (character === '"' || character === '\'') {
+      if (character === '"' || character === "'") {
         if (!this.readQuoted(character)) return undefined;
       } else if (character === '\\' && this.posix) this.readEscaped();
       else if (character === '#' && this.posix && this.token === '') this.skipLine();
       else if (character === ' ' || character === '\t') this.endToken(1);
       else if (character === '\n' || character === '\r') this.endLine();
-      else if (!'<>&|;'.includes(character) || !this.readDescriptor() && !this.readJoint()) this.readPlain(character);
+      else if (!'<>&|;'.includes(character) || (!this.readDescriptor() && !this.readJoint())) this.readPlain(character);
     }
     this.endSegment(';', 0);
     return this.segments;
@@ -103,7 +103,8 @@ class SegmentReader {
         this.at += 1;
         return true;
       }
-      if (this.posix && character === '\\' && quote === '"' && /["\\$`]/.test(this.command.charAt(this.at + 1))) this.at += 1;
+      if (this.posix && character === '\\' && quote === '"' && /["\\$`]/.test(this.command.charAt(this.at + 1)))
+        this.at += 1;
       this.token += this.command.charAt(this.at);
     }
     return false;
@@ -142,7 +143,8 @@ class SegmentReader {
     const text = this.command.startsWith('<<<', this.at) ? '<<<' : character;
     HEREDOC.lastIndex = this.at;
     const [opening, dash, ...words] = (text === '<' && HEREDOC.exec(this.command)) || [];
-    if (opening !== undefined) this.heredocs.push({ word: words.find((word) => word !== undefined) ?? '', tabs: dash === '-' });
+    if (opening !== undefined)
+      this.heredocs.push({ word: words.find((word) => word !== undefined) ?? '', tabs: dash === '-' });
     this.token += opening?.replace(/\s/g, '') ?? text;
     this.at += (opening ?? text).length;
     if (opening !== undefined) this.endToken(0);

@@ -26,19 +26,133 @@ export interface ShellStep {
 }
 
 export const SHELL_INTERPRETERS: ReadonlySet<string> = new Set([
-  'sh', 'bash', 'zsh', 'dash', 'ksh', 'fish', 'ash', 'csh', 'tcsh', 'cmd', 'pwsh', 'powershell',
-  'python', 'python2', 'python3', 'node', 'nodejs', 'bun', 'deno', 'ruby', 'perl', 'php', 'lua', 'osascript', 'awk', 'gawk', 'sed',
+  'sh',
+  'bash',
+  'zsh',
+  'dash',
+  'ksh',
+  'fish',
+  'ash',
+  'csh',
+  'tcsh',
+  'cmd',
+  'pwsh',
+  'powershell',
+  'python',
+  'python2',
+  'python3',
+  'node',
+  'nodejs',
+  'bun',
+  'deno',
+  'ruby',
+  'perl',
+  'php',
+  'lua',
+  'osascript',
+  'awk',
+  'gawk',
+  'sed',
 ]);
 const WRAPPERS = [
-  'sudo', 'doas', 'su', 'runuser', 'pkexec', 'env', 'xargs', 'parallel', 'nohup', 'setsid', 'timeout', 'nice', 'ionice', 'chrt', 'taskset', 'stdbuf',
-  'strace', 'ltrace', 'watch', 'flock', 'script', 'chroot', 'unshare', 'nsenter', 'busybox', 'toybox', 'ssh', 'at', 'batch', 'systemd-run', 'start',
+  'sudo',
+  'doas',
+  'su',
+  'runuser',
+  'pkexec',
+  'env',
+  'xargs',
+  'parallel',
+  'nohup',
+  'setsid',
+  'timeout',
+  'nice',
+  'ionice',
+  'chrt',
+  'taskset',
+  'stdbuf',
+  'strace',
+  'ltrace',
+  'watch',
+  'flock',
+  'script',
+  'chroot',
+  'unshare',
+  'nsenter',
+  'busybox',
+  'toybox',
+  'ssh',
+  'at',
+  'batch',
+  'systemd-run',
+  'start',
 ];
 /** They change the shell itself or begin a construct that goes on in the next step. */
 const SHELL_WORDS = [
-  'eval', 'exec', 'source', '.', 'command', 'builtin', 'trap', 'alias', 'unalias', 'export', 'declare', 'typeset', 'local', 'readonly', 'unset', 'set',
-  'shopt', 'setopt', 'unsetopt', 'enable', 'hash', 'read', 'mapfile', 'readarray', 'getopts', 'let', 'popd', 'dirs', 'chdir', 'autoload', 'emulate', 'zmodload', 'noglob',
-  'nocorrect', 'compgen', 'complete', 'fc', 'and', 'or', 'not', 'begin', 'end', 'functions', 'abbr',
-  '!', '[[', 'time', 'coproc', 'if', 'then', 'elif', 'else', 'fi', 'for', 'foreach', 'select', 'while', 'until', 'do', 'done', 'case', 'esac', 'function', 'repeat',
+  'eval',
+  'exec',
+  'source',
+  '.',
+  'command',
+  'builtin',
+  'trap',
+  'alias',
+  'unalias',
+  'export',
+  'declare',
+  'typeset',
+  'local',
+  'readonly',
+  'unset',
+  'set',
+  'shopt',
+  'setopt',
+  'unsetopt',
+  'enable',
+  'hash',
+  'read',
+  'mapfile',
+  'readarray',
+  'getopts',
+  'let',
+  'popd',
+  'dirs',
+  'chdir',
+  'autoload',
+  'emulate',
+  'zmodload',
+  'noglob',
+  'nocorrect',
+  'compgen',
+  'complete',
+  'fc',
+  'and',
+  'or',
+  'not',
+  'begin',
+  'end',
+  'functions',
+  'abbr',
+  '!',
+  '[[',
+  'time',
+  'coproc',
+  'if',
+  'then',
+  'elif',
+  'else',
+  'fi',
+  'for',
+  'foreach',
+  'select',
+  'while',
+  'until',
+  'do',
+  'done',
+  'case',
+  'esac',
+  'function',
+  'repeat',
 ];
 const HIDING: ReadonlySet<string> = new Set([...SHELL_INTERPRETERS, ...WRAPPERS, ...SHELL_WORDS]);
 
@@ -54,22 +168,49 @@ interface KnownCommand {
 }
 
 const ANY = /^-/;
-const flags = (letters: string, ...words: string[]): RegExp => new RegExp(`^-(?:[${letters}\\d,]+|-(?:${['help', 'version', ...words].join('|')}))$`);
+const flags = (letters: string, ...words: string[]): RegExp =>
+  new RegExp(`^-(?:[${letters}\\d,]+|-(?:${['help', 'version', ...words].join('|')}))$`);
 const reads = (options: RegExp, texts = 0): KnownCommand => ({ kind: 'reads', options, texts });
 const writes = (options: RegExp): KnownCommand => ({ kind: 'writes', options, texts: 0 });
-const GREP = reads(/^-(?:[EFGPabchHilLnoqrsvwxzABCm\d]+|-(?:color|colour|include|exclude|exclude-dir)(?:=.*)?|-(?:count|ignore-case|line-number|recursive))$/, 1);
+const GREP = reads(
+  /^-(?:[EFGPabchHilLnoqrsvwxzABCm\d]+|-(?:color|colour|include|exclude|exclude-dir)(?:=.*)?|-(?:count|ignore-case|line-number|recursive))$/,
+  1,
+);
 
 const KNOWN_COMMANDS: ReadonlyMap<string, KnownCommand> = new Map([
-  ...['echo', 'printf', 'true', 'false', ':', 'sleep', 'pwd', 'whoami', 'seq', 'tr'].map((name) => [name, reads(name === 'printf' ? /^(?!)/ : ANY, Infinity)] as const),
-  ...['cat', 'head', 'tail', 'cut', 'nl', 'tac', 'rev', 'stat', 'cmp', 'basename', 'dirname', 'realpath', 'readlink', 'test', '['].map((name) => [name, reads(ANY)] as const),
+  ...['echo', 'printf', 'true', 'false', ':', 'sleep', 'pwd', 'whoami', 'seq', 'tr'].map(
+    (name) => [name, reads(name === 'printf' ? /^(?!)/ : ANY, Infinity)] as const,
+  ),
+  ...[
+    'cat',
+    'head',
+    'tail',
+    'cut',
+    'nl',
+    'tac',
+    'rev',
+    'stat',
+    'cmp',
+    'basename',
+    'dirname',
+    'realpath',
+    'readlink',
+    'test',
+    '[',
+  ].map((name) => [name, reads(ANY)] as const),
   ...['grep', 'egrep', 'fgrep'].map((name) => [name, GREP] as const),
   ...['md5sum', 'sha1sum', 'sha256sum', 'sha512sum'].map((name) => [name, reads(flags('bctwz'))] as const),
   ['ls', reads(flags('aAbBcCdfFghiklmnopqrRsStuUvwxXZ', 'all', 'almost-all', 'recursive', 'human-readable'))],
   ['du', reads(flags('abchkmsSx', 'max-depth=\\d+'))],
   ['tree', reads(flags('adfhpsugDFCiL'))],
-  ['wc', reads(flags('clmwL'))], ['sort', reads(flags('bdfghinruVcszMRk'))], ['file', reads(flags('bikLz'))],
-  ['mkdir', writes(flags('pv', 'parents'))], ['touch', writes(flags('acm'))], ['tee', writes(flags('ai', 'append'))],
-  ['cp', writes(flags('finpuv', 'force'))], ['mv', writes(flags('finuv', 'force'))],
+  ['wc', reads(flags('clmwL'))],
+  ['sort', reads(flags('bdfghinruVcszMRk'))],
+  ['file', reads(flags('bikLz'))],
+  ['mkdir', writes(flags('pv', 'parents'))],
+  ['touch', writes(flags('acm'))],
+  ['tee', writes(flags('ai', 'append'))],
+  ['cp', writes(flags('finpuv', 'force'))],
+  ['mv', writes(flags('finuv', 'force'))],
 ]);
 
 /**
@@ -92,7 +233,12 @@ export function shellSteps(command: string, cwd: string, resolve: ResolveOperand
     if (effect === undefined) return undefined;
     // After it, every name could mean something else.
     const isHidden = steps.at(-1)?.effect.kind === 'hides';
-    steps.push({ segment, folders: folders[index] ?? [], effect: isHidden ? { kind: 'hides' } : effect, redirectTargets: references?.redirectTargets ?? [] });
+    steps.push({
+      segment,
+      folders: folders[index] ?? [],
+      effect: isHidden ? { kind: 'hides' } : effect,
+      redirectTargets: references?.redirectTargets ?? [],
+    });
   }
   return steps;
 }
@@ -118,11 +264,19 @@ function knownEffect(name: string, words: readonly string[]): StepEffect {
   const end = words.includes('--') ? words.indexOf('--') : words.length;
   const options = words.slice(1, end).filter((word) => /^-./.test(word));
   // `printf -v` sets a variable.
-  if (!options.every((option) => known.options.test(option))) return name === 'printf' ? { kind: 'hides' } : { kind: 'runs', strays: true };
-  const named = [...words.slice(1, end).filter((word) => !word.startsWith('-')), ...words.slice(end + 1)].slice(known.texts);
+  if (!options.every((option) => known.options.test(option)))
+    return name === 'printf' ? { kind: 'hides' } : { kind: 'runs', strays: true };
+  const named = [...words.slice(1, end).filter((word) => !word.startsWith('-')), ...words.slice(end + 1)].slice(
+    known.texts,
+  );
   if (known.kind === 'reads') return { kind: 'reads', operands: named };
   // Into a folder, a file goes under its own name, and a link of that name would be followed.
-  const copies = name === 'cp' ? named.slice(0, -1).map((source) => `${named.at(-1)}/${source.split(/[\\/]/).findLast((part) => part !== '') ?? ''}`) : [];
+  const copies =
+    name === 'cp'
+      ? named
+          .slice(0, -1)
+          .map((source) => `${named.at(-1)}/${source.split(/[\\/]/).findLast((part) => part !== '') ?? ''}`)
+      : [];
   return { kind: 'writes', operands: [...named, ...copies], moves: name === 'mv' };
 }
 

@@ -1,17 +1,31 @@
 import { describe, expect, it } from 'vitest';
 import { segmentReferences, shellSegments } from './shell-segments.ts';
-import { agentCreationTargets, deletionTargets, destructiveSegmentRemovals, resolveTarget, scratchListingPaths, shellCreationTargets, shellDeletionTargets } from './shell-targets.ts';
+import {
+  agentCreationTargets,
+  deletionTargets,
+  destructiveSegmentRemovals,
+  resolveTarget,
+  scratchListingPaths,
+  shellCreationTargets,
+  shellDeletionTargets,
+} from './shell-targets.ts';
 
 const tokensOf = (command: string) => shellSegments(command)?.map(({ tokens }) => tokens);
 
 describe('reading command lines', () => {
   it('finds the simple commands and what their redirections name', () => {
-    expect(tokensOf('echo "a && b" | tee out.txt')).toEqual([['echo', 'a && b'], ['tee', 'out.txt']]);
+    expect(tokensOf('echo "a && b" | tee out.txt')).toEqual([
+      ['echo', 'a && b'],
+      ['tee', 'out.txt'],
+    ]);
     expect(tokensOf('a && b || c; d | e')).toHaveLength(5);
     expect(tokensOf('a &&')).toEqual([['a']]);
     expect(tokensOf('a "b')).toBeUndefined();
     expect(tokensOf('cmd 2>&1 > log.txt')).toEqual([['cmd', '>', 'log.txt']]);
-    expect(segmentReferences(['cmd', '>', 'log.txt', '2>err'])).toEqual({ tokens: ['cmd'], redirectTargets: ['log.txt', 'err'] });
+    expect(segmentReferences(['cmd', '>', 'log.txt', '2>err'])).toEqual({
+      tokens: ['cmd'],
+      redirectTargets: ['log.txt', 'err'],
+    });
     for (const tokens of [['cat', '<<EOF'], ['a>b'], ['a', '>']]) expect(segmentReferences(tokens)).toBeUndefined();
   });
 
@@ -21,7 +35,7 @@ describe('reading command lines', () => {
     ['echo hi > ~/x', []],
     ['cp a b dest; cp a', ['dest']],
     ['mkdir -p x y\ntouch x/"z 1"', ['x', 'y', 'x/z 1']],
-    ['cat > a.ts <<\'END\'\nif (it\'s > b) mkdir c\nEND\ntouch d # and e', ['a.ts', 'd']],
+    ["cat > a.ts <<'END'\nif (it's > b) mkdir c\nEND\ntouch d # and e", ['a.ts', 'd']],
     ['cd sub && touch a; touch b /p/c', ['sub/a', 'c']],
     ['mkdir my\\ folder', ['my folder']],
   ])('%j makes %j', (command, made) => {
@@ -32,22 +46,59 @@ describe('reading command lines', () => {
     ['rm a && rm -f b a', ['/p/a', '/p/b']],
     ['find build -name foo -delete', ['/p/build', '/p/foo']],
     ['rm a 2>/dev/null', ['/p/a']],
-    ...['rm a && ls', 'rm *.log', 'rm "a', 'rm', 'rm a > b', 'rm a\\ b', 'rm a -- -b', './rm a', 'rm a\nmake', 'rm a/../b', 'sudo rm a'].map((command): [string, undefined] => [command, undefined]),
+    ...[
+      'rm a && ls',
+      'rm *.log',
+      'rm "a',
+      'rm',
+      'rm a > b',
+      'rm a\\ b',
+      'rm a -- -b',
+      './rm a',
+      'rm a\nmake',
+      'rm a/../b',
+      'sudo rm a',
+    ].map((command): [string, undefined] => [command, undefined]),
   ])('%j removes %j', (command, removed) => {
     expect(shellDeletionTargets(command, '/p')).toEqual(removed);
   });
 
   it('tells what a single command removes', () => {
-    expect([
-      'rd /s /q build', 'rm -rf /x', 'rm -- -x', 'git clean -fdx', 'git -C x clean', 'git clean -f :/', 'git commit -m clean', 'find x -exec rm y', 'find x -name y', 'ls',
-    ].map((command) => destructiveSegmentRemovals(command.split(' ')))).toEqual([
-      ['build'], ['/x'], ['-x'], 'working-directory', 'unknown', 'unknown', undefined, 'unknown', undefined, undefined,
+    expect(
+      [
+        'rd /s /q build',
+        'rm -rf /x',
+        'rm -- -x',
+        'git clean -fdx',
+        'git -C x clean',
+        'git clean -f :/',
+        'git commit -m clean',
+        'find x -exec rm y',
+        'find x -name y',
+        'ls',
+      ].map((command) => destructiveSegmentRemovals(command.split(' '))),
+    ).toEqual([
+      ['build'],
+      ['/x'],
+      ['-x'],
+      'working-directory',
+      'unknown',
+      'unknown',
+      undefined,
+      'unknown',
+      undefined,
+      undefined,
     ]);
   });
 
   it('recognises only a plain list of folders', () => {
-    expect(['ls -la', 'ls "my dir" /x', 'ls -- -x'].map((command) => scratchListingPaths(command, '/p'))).toEqual([['/p'], ['/p/my dir', '/x'], ['/p/-x']]);
-    for (const command of ['ls -R', 'ls --all', 'ls a"b"', 'ls ../x', 'ls ~', 'ls *', 'ls; id', 'ls "a', 'la', '']) expect(scratchListingPaths(command, '/p')).toBeUndefined();
+    expect(['ls -la', 'ls "my dir" /x', 'ls -- -x'].map((command) => scratchListingPaths(command, '/p'))).toEqual([
+      ['/p'],
+      ['/p/my dir', '/x'],
+      ['/p/-x'],
+    ]);
+    for (const command of ['ls -R', 'ls --all', 'ls a"b"', 'ls ../x', 'ls ~', 'ls *', 'ls; id', 'ls "a', 'la', ''])
+      expect(scratchListingPaths(command, '/p')).toBeUndefined();
   });
 
   it('reads tool calls and requests', () => {
@@ -60,7 +111,12 @@ describe('reading command lines', () => {
   });
 
   it('reads paths in the form of their system', () => {
-    expect([resolveTarget('C:\\p', '..\\a'), resolveTarget('C:\\p', 'D:/b'), resolveTarget('C:\\p', '\\c'), resolveTarget('/p', 'a\\b')]).toEqual(['C:/a', 'D:/b', 'C:/c', undefined]);
+    expect([
+      resolveTarget('C:\\p', '..\\a'),
+      resolveTarget('C:\\p', 'D:/b'),
+      resolveTarget('C:\\p', '\\c'),
+      resolveTarget('/p', 'a\\b'),
+    ]).toEqual(['C:/a', 'D:/b', 'C:/c', undefined]);
     expect(scratchListingPaths('ls a/b', 'C:\\p')).toEqual(['C:\\p\\a\\b']);
   });
 });

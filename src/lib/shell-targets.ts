@@ -1,4 +1,11 @@
-import { hasTraversal, isAbsolutePath, isWindowsPath, normalizeNativePath, resolvePath, toPosixPath } from './path-text.ts';
+import {
+  hasTraversal,
+  isAbsolutePath,
+  isWindowsPath,
+  normalizeNativePath,
+  resolvePath,
+  toPosixPath,
+} from './path-text.ts';
 import { segmentFolders } from './shell-folders.ts';
 import { segmentOperands, segmentReferences, shellSegments } from './shell-segments.ts';
 import { normalizeInteractionName } from './tool-names.ts';
@@ -12,7 +19,11 @@ export const MAX_READ_COMMAND_LENGTH = 8_192;
 
 /** `all`: every operand is made; `last`: only the destination. */
 const CREATION_COMMANDS: ReadonlyMap<string, 'all' | 'last'> = new Map([
-  ['touch', 'all'], ['mkdir', 'all'], ['md', 'all'], ['tee', 'all'], ['cp', 'last'],
+  ['touch', 'all'],
+  ['mkdir', 'all'],
+  ['md', 'all'],
+  ['tee', 'all'],
+  ['cp', 'last'],
 ]);
 const DELETE_COMMANDS: ReadonlySet<string> = new Set(['rm', 'rmdir', 'unlink', 'del', 'erase', 'rd', 'remove-item']);
 const DESTRUCTIVE_SEGMENTS = DELETE_COMMANDS;
@@ -21,18 +32,58 @@ const SWITCHED_COMMANDS: ReadonlySet<string> = new Set(['del', 'erase', 'rd']);
 const RESTRICTED_DELETE_TERMS: ReadonlySet<string> = new Set(['delete', 'remove', 'unlink']);
 
 const CREATION_TOOLS: ReadonlySet<string> = new Set([
-  'write', 'writefile', 'writetofile', 'create', 'createfile', 'newfile', 'edit', 'editfile', 'multiedit', 'replace', 'replaceinfile',
-  'strreplace', 'strreplacefile', 'strreplaceeditor', 'strreplacebasededittool', 'notebookedit', 'fswrite',
+  'write',
+  'writefile',
+  'writetofile',
+  'create',
+  'createfile',
+  'newfile',
+  'edit',
+  'editfile',
+  'multiedit',
+  'replace',
+  'replaceinfile',
+  'strreplace',
+  'strreplacefile',
+  'strreplaceeditor',
+  'strreplacebasededittool',
+  'notebookedit',
+  'fswrite',
 ]);
 const SHELL_TOOLS: ReadonlySet<string> = new Set([
-  'bash', 'shell', 'localshell', 'exec', 'execcommand', 'shellexec', 'execute', 'executecommand', 'executebash', 'runcommand', 'runshellcommand',
-  'runterminalcmd', 'runinterminal', 'commandexecution', 'terminal',
+  'bash',
+  'shell',
+  'localshell',
+  'exec',
+  'execcommand',
+  'shellexec',
+  'execute',
+  'executecommand',
+  'executebash',
+  'runcommand',
+  'runshellcommand',
+  'runterminalcmd',
+  'runinterminal',
+  'commandexecution',
+  'terminal',
 ]);
-const PATH_FIELDS = ['file_path', 'filePath', 'path', 'absolute_path', 'absolutePath', 'target_file', 'targetFile', 'notebook_path', 'filename', 'file'];
+const PATH_FIELDS = [
+  'file_path',
+  'filePath',
+  'path',
+  'absolute_path',
+  'absolutePath',
+  'target_file',
+  'targetFile',
+  'notebook_path',
+  'filename',
+  'file',
+];
 const COMMAND_FIELDS = ['command', 'cmd', 'commandLine', 'script'];
 
 /** Options of `find` that only choose or print. */
-const FIND_TESTS = /^-(?:P|a|and|o|or|not|i?name|i?path|i?regex|regextype|x?type|size|empty|newer\w*|[acm](?:time|min)|perm|user|group|(?:min|max)depth|depth|xdev|mount|prune|print0?|ls|quit|true|false|delete)$/;
+const FIND_TESTS =
+  /^-(?:P|a|and|o|or|not|i?name|i?path|i?regex|regextype|x?type|size|empty|newer\w*|[acm](?:time|min)|perm|user|group|(?:min|max)depth|depth|xdev|mount|prune|print0?|ls|quit|true|false|delete)$/;
 /** Programs with the name of a command may lie anywhere; these folders hold the system's own. */
 const SYSTEM_FOLDERS = /^(?:\/usr(?:\/local)?)?\/bin\/(?=[^/]+$)|^c:[\\/]windows[\\/]system32[\\/](?=[^\\/]+$)/i;
 
@@ -61,7 +112,8 @@ export function destructiveSegmentRemovals(tokens: readonly string[]): SegmentRe
     return segmentOperands(tokens).filter((token) => !SWITCHED_COMMANDS.has(name) || !/^\/[a-z]$/i.test(token));
   }
   if (name === 'find') return findRemovals(tokens);
-  if (name === 'git' && (tokens[1] === 'clean' || tokens[1]?.startsWith('-') && tokens.includes('clean'))) return gitCleanRemovals(tokens);
+  if (name === 'git' && (tokens[1] === 'clean' || (tokens[1]?.startsWith('-') && tokens.includes('clean'))))
+    return gitCleanRemovals(tokens);
   return undefined;
 }
 
@@ -74,8 +126,9 @@ export function scratchListingPaths(command: string, cwd: string): string[] | un
   const end = tokens.includes('--') ? tokens.indexOf('--') : tokens.length;
   const options = tokens.slice(1, end).filter((token) => token.startsWith('-'));
   if (!options.every((option) => /^-[alhdFprtS1n]+$/.test(option))) return undefined;
-  const targets = [...tokens.slice(1, end).filter((token) => !token.startsWith('-')), ...tokens.slice(end + 1)]
-    .map((token) => token.replace(/^(["'])(.*)\1$/, '$2'));
+  const targets = [...tokens.slice(1, end).filter((token) => !token.startsWith('-')), ...tokens.slice(end + 1)].map(
+    (token) => token.replace(/^(["'])(.*)\1$/, '$2'),
+  );
   if (targets.some((target) => target === '' || target.startsWith('~') || hasTraversal(target))) return undefined;
   return targets.length === 0 ? [normalizeNativePath(cwd)] : targets.map((target) => resolvePath(cwd, target));
 }
@@ -85,13 +138,15 @@ export function shellCreationTargets(command: string, cwd: string): string[] {
   if (command.length > MAX_READ_COMMAND_LENGTH) return [];
   const segments = shellSegments(command, { posix: !isWindowsPath(cwd) }) ?? [];
   const folders = segmentFolders(segments, cwd, resolveTarget);
-  return unique(segments.flatMap(({ tokens }, index) => {
-    const created = [...writtenFiles(tokens), ...createdOperands(tokens)];
-    const [folder, ...others] = folders[index] ?? [];
-    // After a `cd` that may have failed only an absolute path says where the file is.
-    const certain = folder !== undefined && others.length === 0 ? created : created.filter(isAbsolutePath);
-    return certain.map((operand) => resolveTarget(folder ?? cwd, operand));
-  }));
+  return unique(
+    segments.flatMap(({ tokens }, index) => {
+      const created = [...writtenFiles(tokens), ...createdOperands(tokens)];
+      const [folder, ...others] = folders[index] ?? [];
+      // After a `cd` that may have failed only an absolute path says where the file is.
+      const certain = folder !== undefined && others.length === 0 ? created : created.filter(isAbsolutePath);
+      return certain.map((operand) => resolveTarget(folder ?? cwd, operand));
+    }),
+  );
 }
 
 /** What a command line removes, when it does nothing else. */
@@ -106,11 +161,17 @@ export function shellDeletionTargets(command: string, cwd: string): string[] | u
     const removal = destructiveSegmentRemovals(references.tokens);
     return typeof removal === 'object' && removal.length > 0 ? removal : undefined;
   });
-  return allReadable(removed.flatMap((operands) => operands?.map((operand) => resolveTarget(cwd, operand)) ?? [undefined]));
+  return allReadable(
+    removed.flatMap((operands) => operands?.map((operand) => resolveTarget(cwd, operand)) ?? [undefined]),
+  );
 }
 
 /** The files and folders a tool call makes or writes. Whether they exist already is for the caller to find out. */
-export function agentCreationTargets(toolName: string, input: Readonly<Record<string, unknown>>, cwd: string): string[] {
+export function agentCreationTargets(
+  toolName: string,
+  input: Readonly<Record<string, unknown>>,
+  cwd: string,
+): string[] {
   const tool = normalizeInteractionName(toolName);
   if (CREATION_TOOLS.has(tool)) {
     const path = firstText(input, PATH_FIELDS);
@@ -122,7 +183,10 @@ export function agentCreationTargets(toolName: string, input: Readonly<Record<st
 
 /** What a request removes, when it does nothing else. */
 export function deletionTargets(
-  permission: string, paths: readonly string[], commands: readonly string[], cwd: string,
+  permission: string,
+  paths: readonly string[],
+  commands: readonly string[],
+  cwd: string,
 ): string[] | undefined {
   if (commands.length > 0) {
     const removed = commands.map((command) => shellDeletionTargets(command, cwd));
@@ -146,7 +210,9 @@ function findRemovals(tokens: readonly string[]): SegmentRemoval {
 
 function gitCleanRemovals(tokens: readonly string[]): SegmentRemoval {
   // Options before the word can name another folder; ":/" names the whole repository.
-  const elsewhere = tokens[1] !== 'clean' || segmentOperands(tokens.slice(1)).some((path) => path.startsWith(':') || isAbsolutePath(path) || hasTraversal(path));
+  const elsewhere =
+    tokens[1] !== 'clean' ||
+    segmentOperands(tokens.slice(1)).some((path) => path.startsWith(':') || isAbsolutePath(path) || hasTraversal(path));
   return elsewhere ? 'unknown' : 'working-directory';
 }
 
@@ -154,7 +220,13 @@ function writtenFiles(tokens: readonly string[]): string[] {
   return tokens.flatMap((token, index) => {
     const [, inline] = /^(?:\d*|&)>>?([^>]*)$/s.exec(token) ?? [];
     const next = tokens[index + 1] ?? '';
-    return inline === undefined || inline.startsWith('&') ? [] : inline !== '' ? [inline] : /[<>]/.test(next) ? [] : [next];
+    return inline === undefined || inline.startsWith('&')
+      ? []
+      : inline !== ''
+        ? [inline]
+        : /[<>]/.test(next)
+          ? []
+          : [next];
   });
 }
 

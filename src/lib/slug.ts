@@ -2,9 +2,14 @@ const MAX_SLUG_LENGTH = 128;
 
 /** A name for folders and addresses: a-z, 0-9 and single hyphens inside. Empty when the text has nothing to offer. */
 export function slugOf(text: string): string {
-  return text.normalize('NFKD').replace(/\p{M}+/gu, '').toLowerCase()
-    .replace(/[^a-z0-9]+/g, '-').replace(/^-/, '')
-    .slice(0, MAX_SLUG_LENGTH).replace(/-$/, '');
+  return text
+    .normalize('NFKD')
+    .replace(/\p{M}+/gu, '')
+    .toLowerCase()
+    .replace(/[^a-z0-9]+/g, '-')
+    .replace(/^-/, '')
+    .slice(0, MAX_SLUG_LENGTH)
+    .replace(/-$/, '');
 }
 
 /** The folder name of a feature's planning documents. A slug is valid when it maps to itself. */

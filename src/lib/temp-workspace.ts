@@ -5,7 +5,9 @@ export interface TempWorkspaceReference {
 
 /** Each finds at most its first match in a text; a session's own `.tdl/tmp` is none. */
 const REFERENCES: readonly RegExp[] = [
-  ...['/private/tmp', '/var/tmp', '/var/folders', '/tmp'].map((root) => new RegExp(`(?<![A-Za-z0-9._~/\\\\])${root}(?![A-Za-z0-9._~-])`)),
+  ...['/private/tmp', '/var/tmp', '/var/folders', '/tmp'].map(
+    (root) => new RegExp(`(?<![A-Za-z0-9._~/\\\\])${root}(?![A-Za-z0-9._~-])`),
+  ),
   /[\\/]AppData[\\/]Local[\\/]Temp\b/i,
   /[\\/]Windows[\\/]Temp\b/i,
   /\$\{?(?:TMPDIR|TMP|TEMP|XDG_RUNTIME_DIR)\b\}?/,
@@ -26,7 +28,10 @@ export function tempWorkspaceReferences(texts: readonly string[]): TempWorkspace
 
 /** What the agent reads in place of a result. */
 export function tempWorkspaceRefusal(references: readonly TempWorkspaceReference[], scratchFolder: string): string {
-  const shown = references.slice(0, SHOWN_REFERENCES).map(({ reference }) => `"${reference}"`).join(', ');
+  const shown = references
+    .slice(0, SHOWN_REFERENCES)
+    .map(({ reference }) => `"${reference}"`)
+    .join(', ');
   const more = references.length > SHOWN_REFERENCES ? ` (+${references.length - SHOWN_REFERENCES} more)` : '';
   return [
     `Refused: this action works in the OS temp directory (${shown}${more}), which is banned for agent work.`,

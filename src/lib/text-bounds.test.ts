@@ -3,7 +3,13 @@ import { cutText, cutUtf8, lastText } from './text-bounds.ts';
 
 test('cuts never leave half a character', () => {
   const text = 'ab😀cd';
-  expect([cutText(text, 6), cutText(text, 3), cutText(text, 4), cutText(text, 4, '…'), cutText(text, 0)]).toEqual([text, 'ab', 'ab😀', 'ab…', '']);
+  expect([cutText(text, 6), cutText(text, 3), cutText(text, 4), cutText(text, 4, '…'), cutText(text, 0)]).toEqual([
+    text,
+    'ab',
+    'ab😀',
+    'ab…',
+    '',
+  ]);
   expect([lastText(text, 3), lastText(text, 4), lastText(text, 9)]).toEqual(['cd', '😀cd', text]);
   expect([cutUtf8(text, 5), cutUtf8(text, 6), cutUtf8(text, 99), cutUtf8('é', 1)]).toEqual(['ab', 'ab😀', text, '']);
 });

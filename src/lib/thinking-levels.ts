@@ -5,7 +5,13 @@ export const THINKING_LEVEL_ORDER = ['minimal', 'low', 'medium', 'high', 'xhigh'
 export type ThinkingLevel = (typeof THINKING_LEVEL_ORDER)[number];
 
 const LABELS: Readonly<Record<ThinkingLevel, string>> = {
-  minimal: 'Minimal', low: 'Low', medium: 'Medium', high: 'High', xhigh: 'Extra high', max: 'Max', ultra: 'Ultra',
+  minimal: 'Minimal',
+  low: 'Low',
+  medium: 'Medium',
+  high: 'High',
+  xhigh: 'Extra high',
+  max: 'Max',
+  ultra: 'Ultra',
 };
 
 export function parseThinkingLevel(value: unknown): ThinkingLevel | undefined {
@@ -14,5 +20,8 @@ export function parseThinkingLevel(value: unknown): ThinkingLevel | undefined {
 
 /** The named levels as a model offers them, lowest first. */
 export function thinkingPresets(levels: readonly string[]): ThinkingPreset[] {
-  return THINKING_LEVEL_ORDER.filter((level) => levels.includes(level)).map((level) => ({ id: level, label: LABELS[level] }));
+  return THINKING_LEVEL_ORDER.filter((level) => levels.includes(level)).map((level) => ({
+    id: level,
+    label: LABELS[level],
+  }));
 }

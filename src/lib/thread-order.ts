@@ -10,10 +10,12 @@ export function listAnchor(thread: Pick<Thread, 'sortOrder' | 'lastActivity'>): 
 
 /** Pinned threads first, newest pin first; the others by their anchor. The order in which the main process lists them. */
 export function compareListedThreads(a: Listed, b: Listed): number {
-  return Number(b.pinned) - Number(a.pinned)
-    || (b.pinnedAt ?? 0) - (a.pinnedAt ?? 0)
-    || listAnchor(b) - listAnchor(a)
-    || compareText(a.id, b.id);
+  return (
+    Number(b.pinned) - Number(a.pinned) ||
+    (b.pinnedAt ?? 0) - (a.pinnedAt ?? 0) ||
+    listAnchor(b) - listAnchor(a) ||
+    compareText(a.id, b.id)
+  );
 }
 
 /** Inside one scope: threads that were never sorted by hand lead, as newcomers; then the hand-sorted order. */
@@ -31,8 +33,10 @@ const SMALLEST_STEP = 0.001;
 /** The places that some threads hold, from the top, for them to share out anew. No two are the same. */
 export function descendingPlaces(values: readonly number[], step = SMALLEST_STEP): number[] {
   let previous = Number.POSITIVE_INFINITY;
-  return values.toSorted((a, b) => b - a).map((value) => {
-    previous = Math.min(value, previous - step);
-    return previous;
-  });
+  return values
+    .toSorted((a, b) => b - a)
+    .map((value) => {
+      previous = Math.min(value, previous - step);
+      return previous;
+    });
 }

@@ -14,13 +14,22 @@ export const isCoordinatorThread = isWorkflowCoordinatorThread;
 /** A worker, an auditor or any other thread that another thread dispatched and drives. */
 export function isOrchestrationChildThread(thread: Links): boolean {
   if (isWorkflowCoordinatorThread(thread)) return false;
-  return thread.achievementRole === 'auditor' || thread.assignmentRole === 'worker'
-    || Boolean(thread.assignmentId) || Boolean(thread.coordinatorThreadId);
+  return (
+    thread.achievementRole === 'auditor' ||
+    thread.assignmentRole === 'worker' ||
+    Boolean(thread.assignmentId) ||
+    Boolean(thread.coordinatorThreadId)
+  );
 }
 
 /** The auditor that belongs to one Assignment: linked to it, but no worker and no auditor of a loop. */
 export function isDedicatedAssignmentAuditorThread(thread: Links): boolean {
-  return Boolean(thread.assignmentId) && Boolean(thread.coordinatorThreadId) && !thread.assignmentRole && !thread.achievementRole;
+  return (
+    Boolean(thread.assignmentId) &&
+    Boolean(thread.coordinatorThreadId) &&
+    !thread.assignmentRole &&
+    !thread.achievementRole
+  );
 }
 
 /** The report of the thread's independent audit lies ready and the user has not settled it. */

@@ -1,6 +1,14 @@
 /** Every status a thread can be in. */
 export const THREAD_STATUSES = [
-  'created', 'planning', 'awaiting_approval', 'spec', 'executing', 'working-paused', 'interrupted', 'completed', 'failed',
+  'created',
+  'planning',
+  'awaiting_approval',
+  'spec',
+  'executing',
+  'working-paused',
+  'interrupted',
+  'completed',
+  'failed',
 ] as const;
 
 export type ThreadStatus = (typeof THREAD_STATUSES)[number];

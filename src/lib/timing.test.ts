@@ -3,9 +3,10 @@ import { KeyedQueue } from './keyed-queue.ts';
 import { SingleFlight } from './single-flight.ts';
 import { retry, withTimeout } from './timing.ts';
 
-const pause = (ms: number): Promise<void> => new Promise((resolve) => {
-  setTimeout(resolve, ms);
-});
+const pause = (ms: number): Promise<void> =>
+  new Promise((resolve) => {
+    setTimeout(resolve, ms);
+  });
 
 test('a keyed queue keeps order within a key, outlives failures and forgets idle keys', async () => {
   const queue = new KeyedQueue();
@@ -50,5 +51,7 @@ test('a timeout names itself and a retry stops at what cannot pass', async () =>
   expect(tries).toBe(3);
   await expect(retry(fails('final'), { delaysMs: [1, 1], retryable: () => false })).rejects.toThrow('final');
   expect(tries).toBe(4);
-  await expect(retry(fails('busy'), { delaysMs: [60_000], signal: AbortSignal.timeout(20) })).rejects.toThrow('timeout');
+  await expect(retry(fails('busy'), { delaysMs: [60_000], signal: AbortSignal.timeout(20) })).rejects.toThrow(
+    'timeout',
+  );
 });

@@ -21,7 +21,10 @@ export interface RetryOptions {
 }
 
 /** Tries the job again while its failure may pass; fails with the last failure. */
-export async function retry<T>(job: () => Promise<T>, { delaysMs, retryable = () => true, signal }: RetryOptions): Promise<T> {
+export async function retry<T>(
+  job: () => Promise<T>,
+  { delaysMs, retryable = () => true, signal }: RetryOptions,
+): Promise<T> {
   for (const delay of delaysMs) {
     signal?.throwIfAborted();
     try {
@@ -52,5 +55,6 @@ function pause(ms: number, signal: AbortSignal | undefined): Promise<void> {
 
 /** In Node a waiting timer keeps the process alive unless told otherwise; in pages there is no such thing. */
 function unreference(timer: unknown): void {
-  if (typeof timer === 'object' && timer !== null && 'unref' in timer && typeof timer.unref === 'function') timer.unref();
+  if (typeof timer === 'object' && timer !== null && 'unref' in timer && typeof timer.unref === 'function')
+    timer.unref();
 }

@@ -1,5 +1,11 @@
 import { expect, test } from 'vitest';
-import { resolveToolCall, skillName, toolActionLabel, toolTitleRestatesInput, withActionSummarySchema } from './tool-call-labels.ts';
+import {
+  resolveToolCall,
+  skillName,
+  toolActionLabel,
+  toolTitleRestatesInput,
+  withActionSummarySchema,
+} from './tool-call-labels.ts';
 import type { ToolLabelSource } from './tool-call-labels.ts';
 import { isQuestionToolName, isTodoToolName, normalizedToolName, patternActionPhrase } from './tool-names.ts';
 
@@ -27,20 +33,42 @@ test.each<[ToolLabelSource, string | undefined]>([
 });
 
 test('a wrapped call is resolved to its tool and arguments', () => {
-  expect(resolveToolCall('use_mcp_tool', { tool_name: 'a', arguments: { b: 1 } })).toEqual({ tool: 'a', input: { b: 1 } });
+  expect(resolveToolCall('use_mcp_tool', { tool_name: 'a', arguments: { b: 1 } })).toEqual({
+    tool: 'a',
+    input: { b: 1 },
+  });
   expect(resolveToolCall('use_mcp_tool', { tool_name: 'a', arguments: 'text' })).toEqual({ tool: 'a', input: {} });
   expect(resolveToolCall('use_mcp_tool', { other: 1 })).toEqual({ tool: 'use_mcp_tool', input: { other: 1 } });
 });
 
 test('details of names and titles', () => {
-  expect([toolTitleRestatesInput('ls', { command: 'ls' }), toolTitleRestatesInput('a.ts', { files: ['a.ts'] })]).toEqual([false, true]);
+  expect([
+    toolTitleRestatesInput('ls', { command: 'ls' }),
+    toolTitleRestatesInput('a.ts', { files: ['a.ts'] }),
+  ]).toEqual([false, true]);
   expect(skillName({ id: '0190a1b2c3d4' }, '# Release notes\n')).toBe('Release notes');
-  expect(['Read', 'read_file', 'LS', 'Grep', 'mcp__fs__list_directory'].map(normalizedToolName)).toEqual(['read', 'read', 'list', 'grep', 'list']);
-  expect(['ask_question', 'request_user_input', 'mcp__faq__question'].map(isQuestionToolName)).toEqual([true, true, false]);
+  expect(['Read', 'read_file', 'LS', 'Grep', 'mcp__fs__list_directory'].map(normalizedToolName)).toEqual([
+    'read',
+    'read',
+    'list',
+    'grep',
+    'list',
+  ]);
+  expect(['ask_question', 'request_user_input', 'mcp__faq__question'].map(isQuestionToolName)).toEqual([
+    true,
+    true,
+    false,
+  ]);
   expect(['TodoWrite', 'TaskCreate', 'Task'].map(isTodoToolName)).toEqual([true, true, false]);
-  expect(['WebFetch', 'str_replace_editor', 'execute', 'mcp__fs__list_directory'].map(patternActionPhrase))
-    .toEqual(['read a web page', 'edited a file', 'ran a command', 'listed files']);
-  expect(['nothing', 'mcp__tracker__list_tickets', 'tracker_read_ticket', 'edit_issue'].map(patternActionPhrase)).toEqual(Array(4).fill(undefined));
+  expect(['WebFetch', 'str_replace_editor', 'execute', 'mcp__fs__list_directory'].map(patternActionPhrase)).toEqual([
+    'read a web page',
+    'edited a file',
+    'ran a command',
+    'listed files',
+  ]);
+  expect(
+    ['nothing', 'mcp__tracker__list_tickets', 'tracker_read_ticket', 'edit_issue'].map(patternActionPhrase),
+  ).toEqual(Array(4).fill(undefined));
 });
 
 test('a schema gains the action summary once', () => {

@@ -1,16 +1,36 @@
 import { cutText } from './text-bounds.ts';
 import {
-  bareToolName, isQuestionToolName, isTodoToolName, normalizeInteractionName, patternActionPhrase, toolNameSegments,
+  bareToolName,
+  isQuestionToolName,
+  isTodoToolName,
+  normalizeInteractionName,
+  patternActionPhrase,
+  toolNameSegments,
 } from './tool-names.ts';
 import { isRecord } from './validation.ts';
 import type { UnknownRecord } from './validation.ts';
 
 /** The longest label in a model's own words. */
 const MODEL_LABEL_BOUND = 80;
-const MODEL_LABEL_KEYS = ['description', 'purpose', 'explanation', 'toolSummary', 'tool_summary', 'toolAction', 'tool_action'];
+const MODEL_LABEL_KEYS = [
+  'description',
+  'purpose',
+  'explanation',
+  'toolSummary',
+  'tool_summary',
+  'toolAction',
+  'tool_action',
+];
 
 /** Some harnesses send every call of a server's tool through one tool of their own. */
-const WRAPPER_TOOLS = new Set(['mcptool', 'callmcptool', 'usemcptool', 'invokemcptool', 'runmcptool', 'executemcptool']);
+const WRAPPER_TOOLS = new Set([
+  'mcptool',
+  'callmcptool',
+  'usemcptool',
+  'invokemcptool',
+  'runmcptool',
+  'executemcptool',
+]);
 const WRAPPER_TARGET_KEYS = ['ToolName', 'toolName', 'tool_name', 'tool', 'name'];
 const WRAPPER_ARGUMENT_KEYS = ['Arguments', 'arguments', 'args', 'input', 'toolInput', 'tool_input', 'params'];
 
@@ -23,7 +43,7 @@ const OPAQUE_ID = /^(?:[0-9a-f]{8,}|[0-9a-f]{8}-[0-9a-f-]{27}|\d+)$/i;
 /** The app's own tools. */
 const APP_TOOL_PHRASES: Readonly<Record<string, string>> = {
   tdl_util_find: 'looked for a utility',
-  tdl_util_docs_lookup: 'read a utility\'s documentation',
+  tdl_util_docs_lookup: "read a utility's documentation",
   tdl_util_manage: 'installed utilities',
   tdl_util_diagnose: 'checked the app',
   tdl_util_suggest: 'suggested a utility',
@@ -51,7 +71,7 @@ const APP_TOOL_PHRASES: Readonly<Record<string, string>> = {
   tdl_pawn_agent: 'gave work to a worker',
   tdl_spawn_agent: 'gave work to a sub-agent',
   tdl_agent_status: 'checked on a sub-agent',
-  tdl_agent_output: 'read a sub-agent\'s output',
+  tdl_agent_output: "read a sub-agent's output",
   ext_simulation: 'opened a simulator',
 };
 
@@ -67,7 +87,8 @@ const FIXED_PHRASES: Readonly<Record<string, string>> = {
 };
 
 const ACTION_SUMMARY_FIELD = 'action_summary';
-const ACTION_SUMMARY_DESCRIPTION = 'A few words on what this call accomplishes, in the past tense, as the user will read them.';
+const ACTION_SUMMARY_DESCRIPTION =
+  'A few words on what this call accomplishes, in the past tense, as the user will read them.';
 
 export interface ToolCall {
   tool: string;
@@ -99,12 +120,20 @@ export function resolveToolCall(tool: string, input: UnknownRecord = {}): ToolCa
 /** What a call does, in sentence case; nothing when its own title says it or when only its raw name is known. */
 export function toolActionLabel(source: ToolLabelSource): string | undefined {
   const { tool, input } = resolveToolCall(source.tool, source.input);
-  if (source.title && !source.titleIsSubject && !toolTitleRestatesInput(source.title, input)
-    && !repeatsName(source.title, tool) && !repeatsName(source.title, source.tool)) return undefined;
+  if (
+    source.title &&
+    !source.titleIsSubject &&
+    !toolTitleRestatesInput(source.title, input) &&
+    !repeatsName(source.title, tool) &&
+    !repeatsName(source.title, source.tool)
+  )
+    return undefined;
   const bare = bareToolName(tool);
-  return actionSummaryLabel(input)
-    ?? appToolLabel(bare, input)
-    ?? (source.codeMode ? undefined : ownLabel(tool, bare, input, source.output) ?? serverToolLabel(tool, source.tool));
+  return (
+    actionSummaryLabel(input) ??
+    appToolLabel(bare, input) ??
+    (source.codeMode ? undefined : (ownLabel(tool, bare, input, source.output) ?? serverToolLabel(tool, source.tool)))
+  );
 }
 
 /** A tool's name for a reader: `mcp__photo_booth__takePortrait` is “take portrait” of photo booth. */
@@ -118,7 +147,7 @@ export function toolTitleRestatesInput(title: string, input: UnknownRecord): boo
   const said = comparable(title);
   if (said.length < 3) return false;
   return Object.values(input).some((value) => {
-    const given = comparable(typeof value === 'string' ? value : JSON.stringify(value) ?? '');
+    const given = comparable(typeof value === 'string' ? value : (JSON.stringify(value) ?? ''));
     return given.length >= 3 && (given.startsWith(said) || said.startsWith(given));
   });
 }
@@ -131,8 +160,9 @@ export function actionSummaryLabel(input: UnknownRecord): string | undefined {
 
 /** The one line a model wrote about its call. */
 export function modelLabel(input: UnknownRecord): string | undefined {
-  const label = MODEL_LABEL_KEYS.map((key) => collapse(input[key]))
-    .find((text) => text !== '' && text.length <= MODEL_LABEL_BOUND && /\p{L}/u.test(text));
+  const label = MODEL_LABEL_KEYS.map((key) => collapse(input[key])).find(
+    (text) => text !== '' && text.length <= MODEL_LABEL_BOUND && /\p{L}/u.test(text),
+  );
   return label && sentenceCase(label);
 }
 
@@ -144,7 +174,9 @@ export function backgroundTaskLabel(input: UnknownRecord): string {
 
 /** The skill a call loaded. Some harnesses clear the input in the end and keep only the skill's text. */
 export function skillName(input: UnknownRecord, output = ''): string | undefined {
-  const chosen = SKILL_NAME_KEYS.map((key) => collapse(input[key])).find((name) => name !== '' && !OPAQUE_ID.test(name));
+  const chosen = SKILL_NAME_KEYS.map((key) => collapse(input[key])).find(
+    (name) => name !== '' && !OPAQUE_ID.test(name),
+  );
   if (chosen) return chosen;
   const header = output.slice(0, SKILL_HEADER_LENGTH);
   const found = /^name:[ \t]*["']?([^"'\n]+)/m.exec(header) ?? /^#{1,6}[ \t]+(.+)$/m.exec(header);
@@ -155,7 +187,10 @@ export function skillName(input: UnknownRecord, output = ''): string | undefined
 export function withActionSummarySchema(schema: UnknownRecord): UnknownRecord {
   const properties = schema['properties'];
   if (!isRecord(properties) || ACTION_SUMMARY_FIELD in properties) return schema;
-  return { ...schema, properties: { ...properties, [ACTION_SUMMARY_FIELD]: { type: 'string', description: ACTION_SUMMARY_DESCRIPTION } } };
+  return {
+    ...schema,
+    properties: { ...properties, [ACTION_SUMMARY_FIELD]: { type: 'string', description: ACTION_SUMMARY_DESCRIPTION } },
+  };
 }
 
 function appToolLabel(bare: string, input: UnknownRecord): string | undefined {
@@ -218,7 +253,11 @@ function collapse(value: unknown): string {
 }
 
 function humanise(name: string): string {
-  return name.replace(/([a-z\d])([A-Z])/g, '$1 $2').replace(/[_\-:.\s]+/g, ' ').trim().toLowerCase();
+  return name
+    .replace(/([a-z\d])([A-Z])/g, '$1 $2')
+    .replace(/[_\-:.\s]+/g, ' ')
+    .trim()
+    .toLowerCase();
 }
 
 function sentenceCase(text: string): string {

@@ -3,18 +3,45 @@ import type { AgentPart, ToolPart } from './types/agent-message.ts';
 /** Harnesses name the same tools differently. Everything that asks what a tool is asks here. */
 
 const QUESTION_TOOLS = new Set([
-  'askquestion', 'askquestions', 'askuser', 'askuserquestion', 'askfollowupquestion', 'question', 'requestuserinput', 'tdlaskuser',
+  'askquestion',
+  'askquestions',
+  'askuser',
+  'askuserquestion',
+  'askfollowupquestion',
+  'question',
+  'requestuserinput',
+  'tdlaskuser',
 ]);
-const PERMISSION_TOOLS = new Set(['askpermission', 'permissionrequest', 'requestapproval', 'requestpermission', 'requestpermissions']);
-const TODO_TOOLS = /(?:todo|todos|todolist|todowrite|todoread|updateplan|taskcreate|taskupdate|tasklist|taskget|taskprogress)$/;
+const PERMISSION_TOOLS = new Set([
+  'askpermission',
+  'permissionrequest',
+  'requestapproval',
+  'requestpermission',
+  'requestpermissions',
+]);
+const TODO_TOOLS =
+  /(?:todo|todos|todolist|todowrite|todoread|updateplan|taskcreate|taskupdate|tasklist|taskget|taskprogress)$/;
 const CODE_MODE_TOOLS = new Set(['codemode', 'executecode', 'runcode']);
 
 /** The shared names of the tools that only look. */
 const SHARED_NAMES: Readonly<Record<string, string>> = {
-  readfile: 'read', readfiles: 'read', readmanyfiles: 'read', viewfile: 'read',
-  grepsearch: 'grep', ripgrep: 'grep', searchfiles: 'grep', searchfilecontent: 'grep', searchtext: 'grep',
-  filesearch: 'glob', findfiles: 'glob', findbyname: 'glob', globfiles: 'glob',
-  ls: 'list', listdir: 'list', listdirectory: 'list', listfiles: 'list',
+  readfile: 'read',
+  readfiles: 'read',
+  readmanyfiles: 'read',
+  viewfile: 'read',
+  grepsearch: 'grep',
+  ripgrep: 'grep',
+  searchfiles: 'grep',
+  searchfilecontent: 'grep',
+  searchtext: 'grep',
+  filesearch: 'glob',
+  findfiles: 'glob',
+  findbyname: 'glob',
+  globfiles: 'glob',
+  ls: 'list',
+  listdir: 'list',
+  listdirectory: 'list',
+  listfiles: 'list',
 };
 
 /** What a tool is for; anything without a place of its own in a conversation is `other`. */
@@ -34,7 +61,11 @@ const ACTIONS: readonly (readonly [pattern: RegExp, kind: ToolKind, phrase: stri
   [/^exec(?:ute)?$|bash|shell|terminal|command/, 'run', 'ran a command'],
   [/^delete$|(?:delete|remove|unlink)_?(?:file|dir|path)/, 'other', 'deleted a file'],
   [/^move$|(?:move|rename)_?(?:file|path)/, 'other', 'moved a file'],
-  [/^(?:edit|patch|replace)$|apply_?patch|str_?replace|(?:multi|notebook)_?edit|(?:edit|replace)_?(?:in_?)?file|file_?change/, 'edit', 'edited a file'],
+  [
+    /^(?:edit|patch|replace)$|apply_?patch|str_?replace|(?:multi|notebook)_?edit|(?:edit|replace)_?(?:in_?)?file|file_?change/,
+    'edit',
+    'edited a file',
+  ],
   [/^write$|(?:write|create|new)_?(?:to_?)?file/, 'write', 'wrote a file'],
   [/^search$|grep|search_?(?:files?|text|code)|(?:file|code|codebase)_?search/, 'search', 'searched the files'],
   [/^(?:find|list|ls)$|glob|(?:find|list)_?(?:files?|dir|folder|by_?name)/, 'search', 'listed files'],
@@ -94,10 +125,13 @@ export function patternActionPhrase(name: string): string | undefined {
 }
 
 export function toolKindOf(name: string): ToolKind {
-  return isCodeModeToolName(name) ? 'run' : actionOf(name)?.[1] ?? 'other';
+  return isCodeModeToolName(name) ? 'run' : (actionOf(name)?.[1] ?? 'other');
 }
 
 function actionOf(name: string): (typeof ACTIONS)[number] | undefined {
-  const words = bareToolName(name).replace(/([a-z\d])([A-Z])/g, '$1_$2').replace(/[\s-]+/g, '_').toLowerCase();
+  const words = bareToolName(name)
+    .replace(/([a-z\d])([A-Z])/g, '$1_$2')
+    .replace(/[\s-]+/g, '_')
+    .toLowerCase();
   return ACTIONS.find(([pattern]) => pattern.test(words));
 }

@@ -14,7 +14,10 @@ test('pictures leave a payload once each, and their places stay marked', () => {
     d: 1,
   });
   expect(lifted).toEqual([image('AAAA')]);
-  hoistImageParts(Array.from({ length: 20 }, (_, index) => image(`${index}`)), lifted);
+  hoistImageParts(
+    Array.from({ length: 20 }, (_, index) => image(`${index}`)),
+    lifted,
+  );
   expect(lifted).toHaveLength(8);
   const url = 'data:image/png;base64,CCCC';
   expect([hoistImageDataUrls(url, lifted), hoistImageDataUrls(url, [])]).toEqual([url, marker]);
@@ -22,10 +25,22 @@ test('pictures leave a payload once each, and their places stay marked', () => {
 
 test('a result in content parts keeps its texts', () => {
   const lifted: ImageContentPart[] = [];
-  const content = [{ type: 'text', text: 'data:image/png;base64,AAAA' }, image('AAAA'), image('DDDD'), 7, { type: 'resource', uri: 'x' }];
-  expect(existingContentParts({ content }, lifted)).toEqual([{ type: 'text', text: marker }, { type: 'text', text: '{"type":"resource","uri":"x"}' }]);
+  const content = [
+    { type: 'text', text: 'data:image/png;base64,AAAA' },
+    image('AAAA'),
+    image('DDDD'),
+    7,
+    { type: 'resource', uri: 'x' },
+  ];
+  expect(existingContentParts({ content }, lifted)).toEqual([
+    { type: 'text', text: marker },
+    { type: 'text', text: '{"type":"resource","uri":"x"}' },
+  ]);
   expect(lifted.map(({ data }) => data)).toEqual(['AAAA', 'DDDD']);
-  expect([existingContentParts({ content: [image('AAAA')] }, []), existingContentParts({}, [])]).toEqual([undefined, undefined]);
+  expect([existingContentParts({ content: [image('AAAA')] }, []), existingContentParts({}, [])]).toEqual([
+    undefined,
+    undefined,
+  ]);
 });
 
 test.each([

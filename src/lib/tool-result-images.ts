@@ -85,7 +85,12 @@ function isProviderImage({ mimeType }: ImageContentPart): boolean {
 }
 
 function isImagePart(value: unknown): value is ImageContentPart {
-  return isRecord(value) && value['type'] === 'image' && typeof value['data'] === 'string' && typeof value['mimeType'] === 'string';
+  return (
+    isRecord(value) &&
+    value['type'] === 'image' &&
+    typeof value['data'] === 'string' &&
+    typeof value['mimeType'] === 'string'
+  );
 }
 
 function mapNested(value: unknown, depth: number, change: (nested: unknown) => unknown): unknown {

@@ -3,7 +3,12 @@ import { buildTranscriptMarkdown, historyMirrorFailureMessage } from './transcri
 import type { AgentMessage, AgentPart } from './types/agent-message.ts';
 
 const base = { id: 'p', messageID: 'm' };
-const text = (value: string, phase?: 'commentary'): AgentPart => ({ ...base, type: 'text', text: value, ...(phase && { phase }) });
+const text = (value: string, phase?: 'commentary'): AgentPart => ({
+  ...base,
+  type: 'text',
+  text: value,
+  ...(phase && { phase }),
+});
 const said = (role: AgentMessage['role'], ...parts: AgentPart[]) => ({ role, parts });
 
 test('a conversation becomes one section per turn', () => {
@@ -12,25 +17,67 @@ test('a conversation becomes one section per turn', () => {
     said('user', text('Add a test  ')),
     said('assistant', text('looking around', 'commentary')),
     said('assistant', text('Done.'), text('See the file.')),
-    said('user', { ...base, type: 'user-presentation', presentation: { action: 'Answered agent question', body: 'Yes' } }, text('raw')),
+    said(
+      'user',
+      { ...base, type: 'user-presentation', presentation: { action: 'Answered agent question', body: 'Yes' } },
+      text('raw'),
+    ),
   ];
-  expect(buildTranscriptMarkdown(messages)).toBe([
-    '### User:', 'Add a test', '---', '', '### Agent:', '', 'Done.', 'See the file.', '',
-    '### User:', 'Answered agent question', '', 'Yes', '---', '', '### Agent:', '',
-  ].join('\n'));
+  expect(buildTranscriptMarkdown(messages)).toBe(
+    [
+      '### User:',
+      'Add a test',
+      '---',
+      '',
+      '### Agent:',
+      '',
+      'Done.',
+      'See the file.',
+      '',
+      '### User:',
+      'Answered agent question',
+      '',
+      'Yes',
+      '---',
+      '',
+      '### Agent:',
+      '',
+    ].join('\n'),
+  );
   expect(buildTranscriptMarkdown(messages.slice(0, 1))).toBe('');
 });
 
 test('the working trace shows reasoning, tool calls and sub-agents', () => {
-  const markdown = buildTranscriptMarkdown([
-    said('user', text('Go')),
-    said('assistant',
-      { ...base, type: 'reasoning', text: 'First\nthen' },
-      { ...base, type: 'reasoning', text: '  ' },
-      { ...base, type: 'tool', callID: 'c', tool: 'bash', state: { status: 'aborted', input: { command: 'ls' }, output: ' a \n', error: 'stopped' } },
-      { ...base, type: 'tool', callID: 'd', tool: 'bash', state: { status: 'completed', input: {}, title: 'List', output: '```\nx\n```' } },
-      { ...base, type: 'subagent', activity: { status: 'running', agent: 'scout', description: 'Look', output: 'found' } }),
-  ], { includeTrace: true });
+  const markdown = buildTranscriptMarkdown(
+    [
+      said('user', text('Go')),
+      said(
+        'assistant',
+        { ...base, type: 'reasoning', text: 'First\nthen' },
+        { ...base, type: 'reasoning', text: '  ' },
+        {
+          ...base,
+          type: 'tool',
+          callID: 'c',
+          tool: 'bash',
+          state: { status: 'aborted', input: { command: 'ls' }, output: ' a \n', error: 'stopped' },
+        },
+        {
+          ...base,
+          type: 'tool',
+          callID: 'd',
+          tool: 'bash',
+          state: { status: 'completed', input: {}, title: 'List', output: '```\nx\n```' },
+        },
+        {
+          ...base,
+          type: 'subagent',
+          activity: { status: 'running', agent: 'scout', description: 'Look', output: 'found' },
+        },
+      ),
+    ],
+    { includeTrace: true },
+  );
   expect(markdown).toBe(`### User:
 Go
 ---
@@ -84,5 +131,6 @@ test.each([
   ['', ''],
 ])('a failed sync names its cause: %j', (raw, detail) => {
   expect(historyMirrorFailureMessage(raw)).toBe(
-    `The agent finished, but Reroruv could not sync the conversation history. ${detail} Retry the connection to load the latest messages.`);
+    `The agent finished, but Reroruv could not sync the conversation history. ${detail} Retry the connection to load the latest messages.`,
+  );
 });

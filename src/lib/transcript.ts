@@ -1,4 +1,11 @@
-import type { ActivityStatus, AgentMessage, AgentPart, ReasoningPart, SubagentPart, ToolPart } from './types/agent-message.ts';
+import type {
+  ActivityStatus,
+  AgentMessage,
+  AgentPart,
+  ReasoningPart,
+  SubagentPart,
+  ToolPart,
+} from './types/agent-message.ts';
 
 const FENCE = '```';
 const STATUS_LABELS: Readonly<Record<ActivityStatus, string>> = {
@@ -24,7 +31,10 @@ interface Turn {
 }
 
 /** A conversation as Markdown, one section per turn; empty when the user said nothing. */
-export function buildTranscriptMarkdown(messages: readonly ConversationMessage[], { includeTrace = false }: TranscriptOptions = {}): string {
+export function buildTranscriptMarkdown(
+  messages: readonly ConversationMessage[],
+  { includeTrace = false }: TranscriptOptions = {},
+): string {
   const sections = turnsOf(messages).map((turn) => section(turn, includeTrace));
   return sections.length === 0 ? '' : `${sections.join('\n\n')}\n`;
 }
@@ -47,7 +57,10 @@ function turnsOf(messages: readonly ConversationMessage[]): Turn[] {
 }
 
 function section({ prompt, parts }: Turn, includeTrace: boolean): string {
-  const answer = parts.flatMap((part) => (part.type === 'text' && part.phase !== 'commentary' ? [part.text] : [])).join('\n').trim();
+  const answer = parts
+    .flatMap((part) => (part.type === 'text' && part.phase !== 'commentary' ? [part.text] : []))
+    .join('\n')
+    .trim();
   const trace = includeTrace ? parts.flatMap((part) => tracePart(part) ?? []) : [];
   return [
     '### User:',
@@ -56,7 +69,9 @@ function section({ prompt, parts }: Turn, includeTrace: boolean): string {
     '',
     '### Agent:',
     ...(answer ? ['', withoutTrailingSpace(answer)] : []),
-    ...(trace.length > 0 ? ['', '<details>', '<summary>Working trace</summary>', '', trace.join('\n\n'), '', '</details>'] : []),
+    ...(trace.length > 0
+      ? ['', '<details>', '<summary>Working trace</summary>', '', trace.join('\n\n'), '', '</details>']
+      : []),
   ].join('\n');
 }
 
@@ -68,10 +83,14 @@ function userText(parts: readonly AgentPart[]): string {
 
 function tracePart(part: AgentPart): string | undefined {
   switch (part.type) {
-    case 'reasoning': return reasoning(part);
-    case 'tool': return toolCall(part);
-    case 'subagent': return subagent(part);
-    default: return undefined;
+    case 'reasoning':
+      return reasoning(part);
+    case 'tool':
+      return toolCall(part);
+    case 'subagent':
+      return subagent(part);
+    default:
+      return undefined;
   }
 }
 
@@ -84,7 +103,9 @@ function toolCall({ tool, state }: ToolPart): string {
   const output = state.output?.trim() ?? '';
   return [
     `**Tool call: ${state.title ?? tool}** _(${statusLabel(state.status)})_`,
-    ...(Object.keys(state.input ?? {}).length > 0 ? ['', `${FENCE}json`, JSON.stringify(state.input, null, 2), FENCE] : []),
+    ...(Object.keys(state.input ?? {}).length > 0
+      ? ['', `${FENCE}json`, JSON.stringify(state.input, null, 2), FENCE]
+      : []),
     ...(output ? ['', output.startsWith(FENCE) ? output : fenced(output)] : []),
     ...errorLines(state.error),
   ].join('\n');

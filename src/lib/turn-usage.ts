@@ -27,7 +27,8 @@ export function aggregateTurnUsage(messages: readonly AgentMessage[]): TurnUsage
   const responses = messages.filter(({ role }) => role === 'assistant');
   const now = Date.now();
   const startedAt = responses.length > 0 ? Math.min(...responses.map(({ createdAt }) => createdAt)) : now;
-  const completedAt = responses.length > 0 ? Math.max(...responses.map((response) => response.completedAt ?? response.createdAt)) : now;
+  const completedAt =
+    responses.length > 0 ? Math.max(...responses.map((response) => response.completedAt ?? response.createdAt)) : now;
   const normalizedUsage = sumUsage(responses.flatMap((response) => response.normalizedUsage ?? []));
   return { ...(normalizedUsage && { normalizedUsage }), cost: sumCost(responses, completedAt), startedAt, completedAt };
 }
@@ -43,9 +44,14 @@ function sumUsage(usages: readonly NormalizedUsage[]): NormalizedUsage | undefin
   // A sum of some is nobody's total.
   const rawTotal = totals.length === usages.length ? sum(totals) : null;
   return {
-    uncachedInput: category('uncachedInput'), cachedInput: category('cachedInput'), cacheWrite: category('cacheWrite'),
-    output: category('output'), reasoning: category('reasoning'), rawTotal,
-    rawProviderUsage: last.rawProviderUsage, totalSemantics: rawTotal === null ? 'unavailable' : commonSemantics(usages),
+    uncachedInput: category('uncachedInput'),
+    cachedInput: category('cachedInput'),
+    cacheWrite: category('cacheWrite'),
+    output: category('output'),
+    reasoning: category('reasoning'),
+    rawTotal,
+    rawProviderUsage: last.rawProviderUsage,
+    totalSemantics: rawTotal === null ? 'unavailable' : commonSemantics(usages),
   };
 }
 
@@ -65,8 +71,8 @@ function sumCost(responses: readonly AgentMessage[], capturedAt: number): TurnUs
   return {
     costStatus: estimated.length > 0 ? 'estimated' : 'known',
     costUsd: sum(priced.map(({ costUsd }) => costUsd)),
-    pricingProvenance: estimated.find(({ provenance }) => provenance)?.provenance ?? known?.provenance
-      ?? { source: 'provider', currency: 'USD', capturedAt },
+    pricingProvenance: estimated.find(({ provenance }) => provenance)?.provenance ??
+      known?.provenance ?? { source: 'provider', currency: 'USD', capturedAt },
   };
 }
 
@@ -77,7 +83,10 @@ function sum(values: readonly number[]): number {
 // A harness that reads its own transcript again returns it without the times the app measured; the stored messages have
 // them. The reloaded messages are changed in place, and what they carry already stays.
 
-export function preserveMirrorReasoningStamps(mirror: readonly AgentMessage[], reloaded: readonly AgentMessage[]): void {
+export function preserveMirrorReasoningStamps(
+  mirror: readonly AgentMessage[],
+  reloaded: readonly AgentMessage[],
+): void {
   forEachStoredPart(mirror, reloaded, (part, stored) => {
     if (part.type !== 'reasoning' || stored.type !== 'reasoning' || part.time?.start !== undefined) return;
     if (stored.time?.start !== undefined) part.time = copyTime(stored.time);
@@ -86,12 +95,16 @@ export function preserveMirrorReasoningStamps(mirror: readonly AgentMessage[], r
 
 export function preserveMirrorToolStamps(mirror: readonly AgentMessage[], reloaded: readonly AgentMessage[]): void {
   forEachStoredPart(mirror, reloaded, (part, stored) => {
-    if (part.type !== 'tool' || stored.type !== 'tool' || part.state.time?.start !== undefined || !stored.state.time) return;
+    if (part.type !== 'tool' || stored.type !== 'tool' || part.state.time?.start !== undefined || !stored.state.time)
+      return;
     part.state = { ...part.state, time: { ...stored.state.time } };
   });
 }
 
-export function preserveMirrorGenerationDurations(mirror: readonly AgentMessage[], reloaded: readonly AgentMessage[]): void {
+export function preserveMirrorGenerationDurations(
+  mirror: readonly AgentMessage[],
+  reloaded: readonly AgentMessage[],
+): void {
   const storedById = new Map(mirror.map((message) => [message.id, message]));
   for (const message of reloaded) {
     const generationMs = message.generationMs ?? storedById.get(message.id)?.generationMs;
@@ -103,7 +116,11 @@ function copyTime({ start, end }: PartTime): PartTime {
   return end === undefined ? { start } : { start, end };
 }
 
-function forEachStoredPart(mirror: readonly AgentMessage[], reloaded: readonly AgentMessage[], visit: (part: AgentPart, stored: AgentPart) => void): void {
+function forEachStoredPart(
+  mirror: readonly AgentMessage[],
+  reloaded: readonly AgentMessage[],
+  visit: (part: AgentPart, stored: AgentPart) => void,
+): void {
   const storedById = new Map(mirror.map((message) => [message.id, message]));
   for (const message of reloaded) {
     const stored = storedById.get(message.id);

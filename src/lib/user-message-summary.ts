@@ -7,7 +7,10 @@ export function summarizeUserMessage(parts: readonly AgentPart[]): { content: st
     const { action, body } = shown.presentation;
     return { content: [action, body].filter(Boolean).join('\n'), isAction: true };
   }
-  const text = parts.flatMap((part) => (part.type === 'text' ? [part.text] : [])).join('\n').trim();
+  const text = parts
+    .flatMap((part) => (part.type === 'text' ? [part.text] : []))
+    .join('\n')
+    .trim();
   const files = parts.flatMap((part) => (part.type === 'file' && part.filename ? [part.filename] : []));
   return { content: text || files.join(', '), isAction: false };
 }

@@ -42,9 +42,20 @@ export function validateBoolean(value: unknown, label: string): boolean {
 }
 
 /** The trimmed text, whose length in UTF-16 units lies between the bounds. */
-export function validateBoundedString(value: unknown, label: string, minimumLength: number, maximumLength: number): string {
+export function validateBoundedString(
+  value: unknown,
+  label: string,
+  minimumLength: number,
+  maximumLength: number,
+): string {
   const text = typeof value === 'string' ? value.trim() : undefined;
-  if (text === undefined || minimumLength < 0 || text.length < minimumLength || text.length > maximumLength || text.includes('\0')) {
+  if (
+    text === undefined ||
+    minimumLength < 0 ||
+    text.length < minimumLength ||
+    text.length > maximumLength ||
+    text.includes('\0')
+  ) {
     throw new TypeError(`${label} must be a string between ${minimumLength} and ${maximumLength} characters`);
   }
   return text;
@@ -83,15 +94,21 @@ export function requireString(value: unknown, label: string, allowEmpty = false)
 
 /** A list of texts as they came. */
 export function validateStringList(value: unknown, label: string): string[] {
-  const valid = Array.isArray(value) && value.length <= MAX_LIST_ENTRIES
-    && value.every((entry) => typeof entry === 'string' && entry.length <= MAX_LIST_ENTRY_LENGTH && !entry.includes('\0'));
+  const valid =
+    Array.isArray(value) &&
+    value.length <= MAX_LIST_ENTRIES &&
+    value.every((entry) => typeof entry === 'string' && entry.length <= MAX_LIST_ENTRY_LENGTH && !entry.includes('\0'));
   if (!valid) throw new TypeError(`${label} must be a list of texts`);
   return value.map(String);
 }
 
 /** A list with bounds on its number of entries and on the characters of each; answers the trimmed texts. */
 export function validateStringArray(
-  value: unknown, label: string, minimumLength: number, maximumLength: number, maximumEntries = 512,
+  value: unknown,
+  label: string,
+  minimumLength: number,
+  maximumLength: number,
+  maximumEntries = 512,
 ): string[] {
   if (!Array.isArray(value) || value.length < minimumLength || value.length > maximumEntries) {
     throw new TypeError(`${label} must be an array of ${minimumLength}–${maximumEntries} entries`);

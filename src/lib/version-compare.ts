@@ -14,9 +14,12 @@ export function parseMajorVersion(text: string): number {
 
 /** The first of the newest, so callers put what they prefer first. */
 export function selectNewestCandidate<T extends { version: string }>(candidates: readonly T[]): T | undefined {
-  return candidates.reduce<T | undefined>((best, next) => best && compareVersions(next.version, best.version) <= 0 ? best : next, undefined);
+  return candidates.reduce<T | undefined>(
+    (best, next) => (best && compareVersions(next.version, best.version) <= 0 ? best : next),
+    undefined,
+  );
 }
 
 function numbersOf(text: string): number[] {
-  return (NUMBERS.exec(text)?.slice(1) ?? ['0', '0', '0']).map(part => Number(part ?? 0));
+  return (NUMBERS.exec(text)?.slice(1) ?? ['0', '0', '0']).map((part) => Number(part ?? 0));
 }

@@ -74,7 +74,8 @@ export function encode(value: unknown): Parcel {
 export function decode({ text, bytes }: Parcel): unknown {
   if (text.startsWith(PLAIN)) return JSON.parse(text.slice(PLAIN.length));
   return parse(text, {
-    Bytes: (place: number | [string]) => typeof place === 'number' ? bytes[place - 1] : Uint8Array.fromBase64(place[0]),
+    Bytes: (place: number | [string]) =>
+      typeof place === 'number' ? bytes[place - 1] : Uint8Array.fromBase64(place[0]),
     Error: ({ name, message }: Error) => Object.assign(new Error(message), { name }),
     Instance: (fields: object) => fields,
   });
@@ -163,10 +164,15 @@ export const placeOf = (number: number): string => `#${number}`;
 function isPlain(value: unknown, budget: { left: number }, depth = 0): boolean {
   budget.left -= 1;
   switch (typeof value) {
-    case 'string': case 'boolean': return true;
-    case 'number': return Number.isFinite(value) && !Object.is(value, -0);
-    case 'object': break;
-    default: return false;
+    case 'string':
+    case 'boolean':
+      return true;
+    case 'number':
+      return Number.isFinite(value) && !Object.is(value, -0);
+    case 'object':
+      break;
+    default:
+      return false;
   }
   if (value === null) return true;
   if (budget.left < 0 || depth > DEEPEST_PLAIN) return false;
@@ -182,6 +188,10 @@ function isPlain(value: unknown, budget: { left: number }, depth = 0): boolean {
 function isClassInstance(thing: unknown): thing is object {
   if (typeof thing !== 'object' || thing === null) return false;
   const prototype: unknown = Object.getPrototypeOf(thing);
-  return prototype !== Object.prototype && prototype !== null && prototype !== Array.prototype
-    && Object.prototype.toString.call(thing) === '[object Object]';
+  return (
+    prototype !== Object.prototype &&
+    prototype !== null &&
+    prototype !== Array.prototype &&
+    Object.prototype.toString.call(thing) === '[object Object]'
+  );
 }

@@ -32,17 +32,27 @@ export function createWorkQueue(concurrency: number, capacity = 128): WorkQueue 
 }
 
 /** Works on a batch at a time and lets other work in between, so that results reach the pages in small steps. */
-export async function mapInBatches<T, R>(items: readonly T[], size: number, work: (item: T, index: number) => Promise<R>): Promise<R[]> {
+export async function mapInBatches<T, R>(
+  items: readonly T[],
+  size: number,
+  work: (item: T, index: number) => Promise<R>,
+): Promise<R[]> {
   const results: R[] = [];
   for (let start = 0; start < items.length; start += size) {
     if (start > 0) await new Promise((resolve) => setTimeout(resolve, 0));
-    results.push(...await Promise.all(items.slice(start, start + size).map((item, offset) => work(item, start + offset))));
+    results.push(
+      ...(await Promise.all(items.slice(start, start + size).map((item, offset) => work(item, start + offset)))),
+    );
   }
   return results;
 }
 
 /** Keeps `limit` jobs going until all are done. Answers in the order of the items; the first failure fails the call. */
-export async function mapConcurrent<T, R>(items: readonly T[], limit: number, job: (item: T, index: number) => Promise<R>): Promise<R[]> {
+export async function mapConcurrent<T, R>(
+  items: readonly T[],
+  limit: number,
+  job: (item: T, index: number) => Promise<R>,
+): Promise<R[]> {
   const results = new Map<number, R>();
   const queue = items.entries();
   let failed = false;
@@ -58,5 +68,7 @@ export async function mapConcurrent<T, R>(items: readonly T[], limit: number, jo
     }
   };
   await Promise.all(Array.from({ length: Math.min(limit, items.length) }, work));
-  return Array.from(results).toSorted(([a], [b]) => a - b).map(([, result]) => result);
+  return Array.from(results)
+    .toSorted(([a], [b]) => a - b)
+    .map(([, result]) => result);
 }

@@ -21,7 +21,13 @@ const MAX_ELEMENTS = 300_000;
 /** That matter to a reader; documents declare a dozen. */
 const MAX_NAMESPACES = 64;
 const NO_ATTRIBUTES: Readonly<Record<string, string>> = {};
-const NAMED_ENTITIES = new Map([['amp', '&'], ['lt', '<'], ['gt', '>'], ['quot', '"'], ['apos', '\'']]);
+const NAMED_ENTITIES = new Map([
+  ['amp', '&'],
+  ['lt', '<'],
+  ['gt', '>'],
+  ['quot', '"'],
+  ['apos', "'"],
+]);
 
 /** One token after the other, for documents too large to keep as a tree. An element without content opens and closes. */
 export function* xmlTokens(source: string, prefixes: XmlPrefixes = {}): Generator<XmlToken, void, void> {
@@ -31,7 +37,9 @@ export function* xmlTokens(source: string, prefixes: XmlPrefixes = {}): Generato
   const tagEnd = /\s*(\/?)>/y;
   let scope = new NameScope({}, prefixes);
   let position = 0;
-  const fail = (): never => { throw new Error('The document holds XML that is not well-formed.'); };
+  const fail = (): never => {
+    throw new Error('The document holds XML that is not well-formed.');
+  };
   const skipPast = (end: string): number => {
     const found = source.indexOf(end, position);
     return found < 0 ? fail() : found + end.length;
@@ -46,7 +54,8 @@ export function* xmlTokens(source: string, prefixes: XmlPrefixes = {}): Generato
   while (position < source.length) {
     const start = source.indexOf('<', position);
     const textEnd = start < 0 ? source.length : start;
-    if (textEnd > position && open.length > 0) yield { type: 'text', text: decodeEntities(source.slice(position, textEnd)) };
+    if (textEnd > position && open.length > 0)
+      yield { type: 'text', text: decodeEntities(source.slice(position, textEnd)) };
     if (start < 0) break;
     position = start + 1;
     if (source.startsWith('![CDATA[', position)) {
@@ -77,7 +86,8 @@ export function* xmlTokens(source: string, prefixes: XmlPrefixes = {}): Generato
       const outer = scope;
       scope = scope.with(raw);
       const name = scope.element(rawName);
-      const attributes = raw.length === 0 ? NO_ATTRIBUTES : Object.fromEntries(raw.map(([key, value]) => [scope.attribute(key), value]));
+      const attributes =
+        raw.length === 0 ? NO_ATTRIBUTES : Object.fromEntries(raw.map(([key, value]) => [scope.attribute(key), value]));
       yield { type: 'open', name, attributes };
       if (match(tagEnd)[1] === '/') {
         scope = outer;
@@ -91,14 +101,18 @@ export function* xmlTokens(source: string, prefixes: XmlPrefixes = {}): Generato
 }
 
 /** The document's outermost element. Elements named in `ignored` are left out with all they hold, and so is what follows the most that is read. */
-export function parseXml(source: string, prefixes: XmlPrefixes = {}, ignored: ReadonlySet<string> = new Set()): XmlElement {
+export function parseXml(
+  source: string,
+  prefixes: XmlPrefixes = {},
+  ignored: ReadonlySet<string> = new Set(),
+): XmlElement {
   const top: (XmlElement | string)[] = [];
   const open = [top];
   let ignoredDepth = 0;
   let elements = 0;
   for (const token of xmlTokens(source, prefixes)) {
     if (token.type === 'open' && (elements += 1) > MAX_ELEMENTS) break;
-    if (ignoredDepth > 0 || token.type === 'open' && ignored.has(token.name)) {
+    if (ignoredDepth > 0 || (token.type === 'open' && ignored.has(token.name))) {
       ignoredDepth += token.type === 'open' ? 1 : token.type === 'close' ? -1 : 0;
     } else if (token.type === 'open') {
       if (open.length > MAX_DEPTH) throw new Error('The document is nested too deeply.');
@@ -131,7 +145,7 @@ export function* descendants(element: XmlElement, name: string): Generator<XmlEl
 
 /** The first element of that name at any depth below. */
 export function firstDescendant(element: XmlElement | undefined, name: string): XmlElement | undefined {
-  return element && descendants(element, name).next().value || undefined;
+  return (element && descendants(element, name).next().value) || undefined;
 }
 
 export function childNamed(element: XmlElement | undefined, name: string): XmlElement | undefined {
@@ -139,7 +153,7 @@ export function childNamed(element: XmlElement | undefined, name: string): XmlEl
 }
 
 export function textContent(element: XmlElement | undefined): string {
-  return element?.children.map((child) => isElement(child) ? textContent(child) : child).join('') ?? '';
+  return element?.children.map((child) => (isElement(child) ? textContent(child) : child)).join('') ?? '';
 }
 
 /** What prefixes stand for at one place in a document. */
@@ -187,9 +201,12 @@ class NameScope {
 
 function decodeEntities(text: string): string {
   if (!text.includes('&')) return text;
-  return text.replace(/&(?:#x([\da-f]{1,6})|#(\d{1,7})|(\w{1,8}));/gi, (entity: string, hex?: string, decimal?: string, name = '') => {
-    const code = hex !== undefined ? Number.parseInt(hex, 16) : decimal !== undefined ? Number(decimal) : undefined;
-    if (code === undefined) return NAMED_ENTITIES.get(name) ?? entity;
-    return code <= 0x10ffff ? String.fromCodePoint(code) : '';
-  });
+  return text.replace(
+    /&(?:#x([\da-f]{1,6})|#(\d{1,7})|(\w{1,8}));/gi,
+    (entity: string, hex?: string, decimal?: string, name = '') => {
+      const code = hex !== undefined ? Number.parseInt(hex, 16) : decimal !== undefined ? Number(decimal) : undefined;
+      if (code === undefined) return NAMED_ENTITIES.get(name) ?? entity;
+      return code <= 0x10ffff ? String.fromCodePoint(code) : '';
+    },
+  );
 }

@@ -32,12 +32,17 @@ export function App() {
   const workspace = useWorkspace();
   const place = useStore(workspace.navigation.place);
   const asked = useStore(workspace.asked);
-  const isOpen = useSelected(workspace.open, open => open !== null);
+  const isOpen = useSelected(workspace.open, (open) => open !== null);
   useShortcuts(workspace);
   useFolderDrop(workspace);
   return (
     <div className="window">
-      <div className="app" data-sheet={place.sheet?.kind} data-dock={place.rail ? 'rail' : place.dock && isOpen ? 'open' : 'none'} data-called={place.rail || place.dockCalled || undefined}>
+      <div
+        className="app"
+        data-sheet={place.sheet?.kind}
+        data-dock={place.rail ? 'rail' : place.dock && isOpen ? 'open' : 'none'}
+        data-called={place.rail || place.dockCalled || undefined}
+      >
         <Content />
         {place.palette && <Palette />}
       </div>
@@ -47,7 +52,18 @@ export function App() {
       <CloneDialog />
       <NewProjectDialog />
       <HandoffDialog />
-      {asked && <Confirm title={asked.title} confirm={asked.confirm} onAnswer={yes => { workspace.asked.set(null); if (yes) asked.run(); }}>{asked.text}</Confirm>}
+      {asked && (
+        <Confirm
+          title={asked.title}
+          confirm={asked.confirm}
+          onAnswer={(yes) => {
+            workspace.asked.set(null);
+            if (yes) asked.run();
+          }}
+        >
+          {asked.text}
+        </Confirm>
+      )}
     </div>
   );
 }
@@ -56,21 +72,66 @@ function Content() {
   const workspace = useWorkspace();
   const loading = useStore(workspace.loading);
   const { sheet } = useStore(workspace.navigation.place);
-  const noProjects = useSelected(workspace.projects.list, list => !list?.length);
+  const noProjects = useSelected(workspace.projects.list, (list) => !list?.length);
   const chats = useSelected(workspace.threads.all, hasChats);
   const open = useStore(workspace.open);
   const folder = useOpenFolder();
 
-  if (loading.state === 'loading') return <main className="first alone"><WorkingLine>Opening your work</WorkingLine></main>;
+  if (loading.state === 'loading')
+    return (
+      <main className="first alone">
+        <WorkingLine>Opening your work</WorkingLine>
+      </main>
+    );
   if (loading.state === 'failed') {
-    return <main className="first alone"><StateLine mark="fail" action={<button type="button" className="plain" onClick={() => void workspace.load()}>Try again</button>}>{loading.message}</StateLine></main>;
+    return (
+      <main className="first alone">
+        <StateLine
+          mark="fail"
+          action={
+            <button type="button" className="plain" onClick={() => void workspace.load()}>
+              Try again
+            </button>
+          }
+        >
+          {loading.message}
+        </StateLine>
+      </main>
+    );
   }
   if (sheet?.kind === 'settings') return <SettingsView page={sheet.page} setting={sheet.setting} />;
-  if (noProjects && !chats) return <><FirstStart /><Ready mounted={0} /></>;
-  if (sheet?.kind === 'changes' && open) return <><ThreadsHead /><ThreadList /><ChangesWide changes={open.changes} title={workspace.openThread()?.title ?? ''} /></>;
-  if (sheet?.kind === 'files' && folder) return <><ThreadsHead /><ThreadList /><FilesWide folder={folder} title={workspace.openThread()?.title ?? ''} /></>;
+  if (noProjects && !chats)
+    return (
+      <>
+        <FirstStart />
+        <Ready mounted={0} />
+      </>
+    );
+  if (sheet?.kind === 'changes' && open)
+    return (
+      <>
+        <ThreadsHead />
+        <ThreadList />
+        <ChangesWide changes={open.changes} title={workspace.openThread()?.title ?? ''} />
+      </>
+    );
+  if (sheet?.kind === 'files' && folder)
+    return (
+      <>
+        <ThreadsHead />
+        <ThreadList />
+        <FilesWide folder={folder} title={workspace.openThread()?.title ?? ''} />
+      </>
+    );
   const scopesOf = sheet?.kind === 'scopes' && workspace.projects.get(sheet.projectId);
-  if (scopesOf) return <><ThreadsHead /><ThreadList /><ScopesView project={scopesOf} /></>;
+  if (scopesOf)
+    return (
+      <>
+        <ThreadsHead />
+        <ThreadList />
+        <ScopesView project={scopesOf} />
+      </>
+    );
   return <Work open={open} />;
 }
 

@@ -14,12 +14,16 @@ import './styles/index.css';
 
 declare const api: PageApi;
 
-addEventListener('error', event => log(event.message, event.error));
-addEventListener('unhandledrejection', event => log(String(event.reason), event.reason));
+addEventListener('error', (event) => log(event.message, event.error));
+addEventListener('unhandledrejection', (event) => log(String(event.reason), event.reason));
 // What scrolls is a little narrower than its content, whose end lies below the scrollbar: nothing may move it sideways.
-addEventListener('scroll', ({ target }) => {
-  if (target instanceof Element && target.scrollLeft && target.matches('.scroll')) target.scrollLeft = 0;
-}, { capture: true, passive: true });
+addEventListener(
+  'scroll',
+  ({ target }) => {
+    if (target instanceof Element && target.scrollLeft && target.matches('.scroll')) target.scrollLeft = 0;
+  },
+  { capture: true, passive: true },
+);
 
 const workspace = new Workspace(api);
 followAlerts(workspace);
@@ -30,15 +34,23 @@ void workspace.load().then(() => warmUp(api));
 
 const root = document.getElementById('root');
 if (!root) throw new Error('The page has no place to draw in.');
-createRoot(root, { onCaughtError: error => log(error instanceof Error ? error.message : String(error), error) }).render(
+createRoot(root, {
+  onCaughtError: (error) => log(error instanceof Error ? error.message : String(error), error),
+}).render(
   <StrictMode>
     <CSPProvider disableStyleElements>
-      <FaultGuard><WorkspaceProvider value={workspace}><App /></WorkspaceProvider></FaultGuard>
+      <FaultGuard>
+        <WorkspaceProvider value={workspace}>
+          <App />
+        </WorkspaceProvider>
+      </FaultGuard>
     </CSPProvider>
   </StrictMode>,
 );
 
 function log(message: string, error: unknown): void {
   const stack = error instanceof Error ? error.stack : undefined;
-  void api.invoke('renderer:log', { source: 'page', level: 'error', message, ...(stack && { stack }) }).catch(() => undefined);
+  void api
+    .invoke('renderer:log', { source: 'page', level: 'error', message, ...(stack && { stack }) })
+    .catch(() => undefined);
 }

@@ -18,7 +18,8 @@ export interface Spellchecker {
 /** The one object through which a page reaches beyond itself. Without a spellchecker every word passes. */
 export function createPageApi(transport: PageTransport, spellchecker?: Spellchecker): PageApi {
   /** For the bridge's own requests, which pages can't make with arguments of their choice. */
-  const request = (channel: keyof typeof bridgeInvokes, ...args: unknown[]): Promise<unknown> => transport.invoke(channel, ...args);
+  const request = (channel: keyof typeof bridgeInvokes, ...args: unknown[]): Promise<unknown> =>
+    transport.invoke(channel, ...args);
 
   async function invoke(channel: string, ...args: unknown[]): Promise<unknown> {
     if (!INVOKE_CHANNELS.has(channel)) throw refusal(channel);
@@ -63,11 +64,12 @@ export function createPageApi(transport: PageTransport, spellchecker?: Spellchec
     getPathForFile: (file: File) => transport.pathOf(file),
     startFileDrag(projectId: string, paths?: readonly string[], scopeBucketId?: string, threadId?: string) {
       const channel: keyof typeof bridgeSends = 'projectFiles:startDrag';
-      transport.send(channel, projectId, [...paths ?? []].map(String), scopeBucketId, threadId);
+      transport.send(channel, projectId, [...(paths ?? [])].map(String), scopeBucketId, threadId);
     },
     spellcheck: Object.freeze({
       isMisspelled: (word: unknown) => isSpellable(word) && (spellchecker?.isMisspelled(word) ?? false),
-      suggestions: (word: unknown) => (isSpellable(word) ? spellchecker?.suggestions(word).slice(0, MAX_SUGGESTIONS) ?? [] : []),
+      suggestions: (word: unknown) =>
+        isSpellable(word) ? (spellchecker?.suggestions(word).slice(0, MAX_SUGGESTIONS) ?? []) : [],
     }),
   });
 }
@@ -85,7 +87,8 @@ function refusal(channel: string): TypeError {
 /** A file dragged out of a web page exists in memory only. */
 async function readPathlessFile(file: File): Promise<{ filename: string; bytes: Uint8Array }> {
   if (file.size === 0) throw new TypeError('Dropped attachment is empty');
-  if (file.size > MAX_PATHLESS_ATTACHMENT_BYTES) throw new TypeError('Dropped browser attachment must be at most 32 MB');
+  if (file.size > MAX_PATHLESS_ATTACHMENT_BYTES)
+    throw new TypeError('Dropped browser attachment must be at most 32 MB');
   return { filename: file.name, bytes: new Uint8Array(await file.arrayBuffer()) };
 }
 

@@ -10,7 +10,7 @@ export class FilePaths {
 
   constructor(ask: (id: number) => void) {
     this.#ask = ask;
-    for (const type of ['drop', 'paste', 'change']) addEventListener(type, event => this.#hold(event), true);
+    for (const type of ['drop', 'paste', 'change']) addEventListener(type, (event) => this.#hold(event), true);
   }
 
   of(file: File): string {
@@ -31,18 +31,18 @@ export class FilePaths {
   }
 
   #hold(event: Event): void {
-    const files = filesOf(event).filter(file => !this.#known.has(file));
+    const files = filesOf(event).filter((file) => !this.#known.has(file));
     const target = event.target;
     if (!files.length || !target) return;
     event.stopImmediatePropagation();
     // Otherwise the browser opens what was dropped.
     event.preventDefault();
     const again = copyOf(event);
-    void Promise.all(files.map(file => this.#lookUp(file))).then(() => target.dispatchEvent(again));
+    void Promise.all(files.map((file) => this.#lookUp(file))).then(() => target.dispatchEvent(again));
   }
 
   #lookUp(file: File): Promise<void> {
-    return new Promise(done => {
+    return new Promise((done) => {
       const id = ++this.#last;
       this.#asked.set(id, { file, done });
       this.#ask(id);
@@ -51,9 +51,9 @@ export class FilePaths {
 }
 
 function filesOf(event: Event): File[] {
-  if (event instanceof DragEvent) return [...event.dataTransfer?.files ?? []];
-  if (event instanceof ClipboardEvent) return [...event.clipboardData?.files ?? []];
-  return event.target instanceof HTMLInputElement ? [...event.target.files ?? []] : [];
+  if (event instanceof DragEvent) return [...(event.dataTransfer?.files ?? [])];
+  if (event instanceof ClipboardEvent) return [...(event.clipboardData?.files ?? [])];
+  return event.target instanceof HTMLInputElement ? [...(event.target.files ?? [])] : [];
 }
 
 /** The event's own data is closed once its dispatch ends. */
@@ -62,10 +62,20 @@ function copyOf(event: Event): Event {
   if (event instanceof DragEvent) {
     const { clientX, clientY, screenX, screenY, ctrlKey, shiftKey, altKey, metaKey } = event;
     return new DragEvent('drop', {
-      ...common, clientX, clientY, screenX, screenY, ctrlKey, shiftKey, altKey, metaKey, dataTransfer: copyData(event.dataTransfer),
+      ...common,
+      clientX,
+      clientY,
+      screenX,
+      screenY,
+      ctrlKey,
+      shiftKey,
+      altKey,
+      metaKey,
+      dataTransfer: copyData(event.dataTransfer),
     });
   }
-  if (event instanceof ClipboardEvent) return new ClipboardEvent('paste', { ...common, clipboardData: copyData(event.clipboardData) });
+  if (event instanceof ClipboardEvent)
+    return new ClipboardEvent('paste', { ...common, clipboardData: copyData(event.clipboardData) });
   return new Event(event.type, common);
 }
 

@@ -9,7 +9,19 @@ export class OfferedFiles {
     this.field.type = 'file';
     this.field.multiple = true;
     // Whatever is pressed next is another thing to drag.
-    addEventListener('pointerdown', () => { this.field.value = ''; }, true);
-    addEventListener('dragstart', ({ dataTransfer }) => { for (const file of this.field.files ?? []) dataTransfer?.items.add(file); }, true);
+    addEventListener(
+      'pointerdown',
+      () => {
+        this.field.value = '';
+      },
+      true,
+    );
+    addEventListener(
+      'dragstart',
+      ({ dataTransfer }) => {
+        for (const file of this.field.files ?? []) dataTransfer?.items.add(file);
+      },
+      true,
+    );
   }
 }

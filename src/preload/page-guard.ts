@@ -25,37 +25,55 @@ export function guardPage(reportKey: (input: KeyInput) => void, openWindow: (url
   addEventListener('keydown', key, true);
   addEventListener('keyup', key, true);
   addEventListener('contextmenu', keepFromBrowser, true);
-  addEventListener('wheel', event => { if (event.ctrlKey) keepFromBrowser(event); }, { capture: true, passive: false });
+  addEventListener(
+    'wheel',
+    (event) => {
+      if (event.ctrlKey) keepFromBrowser(event);
+    },
+    { capture: true, passive: false },
+  );
 
   function click(event: MouseEvent): void {
-    const link = event.composedPath().find(node => node instanceof HTMLAnchorElement);
+    const link = event.composedPath().find((node) => node instanceof HTMLAnchorElement);
     if (!link?.href || event.defaultPrevented || event.button === 2) return;
-    const elsewhere = event.button === 1 || event.ctrlKey || event.metaKey || event.shiftKey || /^_blank$/i.test(link.target);
+    const elsewhere =
+      event.button === 1 || event.ctrlKey || event.metaKey || event.shiftKey || /^_blank$/i.test(link.target);
     if (!elsewhere) return;
     event.preventDefault();
     openWindow(link.href);
   }
   addEventListener('click', click);
   addEventListener('auxclick', click);
-  window.open = address => {
+  window.open = (address) => {
     if (address) openWindow(new URL(address, document.baseURI).href);
     return null;
   };
 
-  return { withhold: chords => { withheld = chords; } };
+  return {
+    withhold: (chords) => {
+      withheld = chords;
+    },
+  };
 }
 
 function describe(event: KeyboardEvent, withheld: readonly KeyChord[]): KeyInput {
   const input = {
-    type: event.type === 'keydown' ? 'keyDown' : 'keyUp', key: event.key, code: event.code,
-    control: event.ctrlKey, shift: event.shiftKey, alt: event.altKey, meta: event.metaKey, repeat: event.repeat,
+    type: event.type === 'keydown' ? 'keyDown' : 'keyUp',
+    key: event.key,
+    code: event.code,
+    control: event.ctrlKey,
+    shift: event.shiftKey,
+    alt: event.altKey,
+    meta: event.metaKey,
+    repeat: event.repeat,
   } as const;
-  return { ...input, withheld: withheld.some(chord => matchesChord(chord, input)) };
+  return { ...input, withheld: withheld.some((chord) => matchesChord(chord, input)) };
 }
 
 /** Chords that edit text or move the caret; with any other one the browser may open a window, a tab or a dialog. */
 function isEditing({ code, shiftKey }: KeyboardEvent): boolean {
-  if (/^Key[VZ]$|^Arrow|^(Home|End|Backspace|Enter|NumpadEnter|Insert|Space)$|^(Control|Shift|Alt|Meta)/.test(code)) return true;
+  if (/^Key[VZ]$|^Arrow|^(Home|End|Backspace|Enter|NumpadEnter|Insert|Space)$|^(Control|Shift|Alt|Meta)/.test(code))
+    return true;
   return !shiftKey && /^Key[ACXY]$|^Delete$/.test(code);
 }
 
@@ -73,6 +91,10 @@ function keepFromBrowser(event: Event): void {
   let taken = false;
   Object.defineProperties(event, {
     defaultPrevented: { get: () => taken },
-    preventDefault: { value: () => { taken = true; } },
+    preventDefault: {
+      value: () => {
+        taken = true;
+      },
+    },
   });
 }

@@ -1,5 +1,13 @@
 import {
-  encode, isLarge, OrderedInbox, placeOf, toFrame, type BridgeReceiver, type BridgeSeed, type FromPage, type ToPage,
+  encode,
+  isLarge,
+  OrderedInbox,
+  placeOf,
+  toFrame,
+  type BridgeReceiver,
+  type BridgeSeed,
+  type FromPage,
+  type ToPage,
 } from '../lib/wire.ts';
 import { guardPage } from './page-guard.ts';
 import { FilePaths } from './file-paths.ts';
@@ -42,18 +50,28 @@ class Connection implements PageTransport {
   readonly #seed: BridgeSeed;
   readonly #calls = new Map<number, PendingCall>();
   readonly #listeners = new Map<string, Set<(...args: unknown[]) => void>>();
-  readonly #inbox = new OrderedInbox(message => this.#take(message as ToPage), inNextTask);
-  readonly #sideRoad = new SideRoad(() => this.#post({ kind: 'side-road' }), frame => this.#inbox.frame(frame));
-  readonly #paths = new FilePaths(id => this.#post({ kind: 'path', id }));
+  readonly #inbox = new OrderedInbox((message) => this.#take(message as ToPage), inNextTask);
+  readonly #sideRoad = new SideRoad(
+    () => this.#post({ kind: 'side-road' }),
+    (frame) => this.#inbox.frame(frame),
+  );
+  readonly #paths = new FilePaths((id) => this.#post({ kind: 'path', id }));
   readonly #offered = new OfferedFiles();
-  readonly #guard = guardPage(input => this.#post({ kind: 'key', input }), url => this.#post({ kind: 'open', url }));
+  readonly #guard = guardPage(
+    (input) => this.#post({ kind: 'key', input }),
+    (url) => this.#post({ kind: 'open', url }),
+  );
   #lastCall = 0;
 
   constructor(seed: BridgeSeed) {
     this.#seed = seed;
     this.arguments = seed.arguments;
     this.platform = seed.platform;
-    const receiver: BridgeReceiver = { text: text => this.#inbox.text(text), file: id => this.#paths.file(id), offered: () => this.#offered.field };
+    const receiver: BridgeReceiver = {
+      text: (text) => this.#inbox.text(text),
+      file: (id) => this.#paths.file(id),
+      offered: () => this.#offered.field,
+    };
     Object.defineProperty(globalThis, '__bridgeReceiver', { value: receiver, configurable: true });
     this.#post({ kind: 'ready' });
   }
@@ -75,7 +93,9 @@ class Connection implements PageTransport {
     // A function of its own for each subscription: the same listener may subscribe twice.
     const entry = (...args: unknown[]): void => listener(...args);
     listeners.add(entry);
-    return () => { listeners.delete(entry); };
+    return () => {
+      listeners.delete(entry);
+    };
   }
 
   pathOf(file: File): string {
@@ -167,7 +187,9 @@ class SideRoad {
   open(address: string): void {
     const socket = new WebSocket(address);
     socket.binaryType = 'arraybuffer';
-    socket.addEventListener('open', () => { for (const frame of this.#waiting.splice(0)) socket.send(frame); });
+    socket.addEventListener('open', () => {
+      for (const frame of this.#waiting.splice(0)) socket.send(frame);
+    });
     socket.addEventListener('message', ({ data }: MessageEvent<ArrayBuffer>) => this.#receive(new Uint8Array(data)));
     this.#socket = socket;
   }

@@ -10,8 +10,9 @@ const MAC_TRAFFIC_LIGHT: TrafficLight = { present: true, side: 'left', offset: 8
 export function readWindowInfo(platform: string, switches: readonly string[]): WindowInfo {
   return {
     platform,
-    trafficLight: parseTrafficLight(valueOf(switches, TRAFFIC_LIGHT_ARG_PREFIX))
-      ?? (platform === 'darwin' ? MAC_TRAFFIC_LIGHT : NO_TRAFFIC_LIGHT),
+    trafficLight:
+      parseTrafficLight(valueOf(switches, TRAFFIC_LIGHT_ARG_PREFIX)) ??
+      (platform === 'darwin' ? MAC_TRAFFIC_LIGHT : NO_TRAFFIC_LIGHT),
     buildEnvironment: parseBuildEnvironment(valueOf(switches, BUILD_ENVIRONMENT_ARG_PREFIX)),
   };
 }

@@ -16,7 +16,12 @@ export class WordList implements Spellchecker {
     if (this.#words) return !this.#knows(plain(word));
     if (!this.#fetching) {
       this.#fetching = true;
-      this.#fetchList().then((list) => { this.#words = new SortedLines(list); }, () => undefined);
+      this.#fetchList().then(
+        (list) => {
+          this.#words = new SortedLines(list);
+        },
+        () => undefined,
+      );
     }
     return false;
   }
@@ -25,7 +30,9 @@ export class WordList implements Spellchecker {
   suggestions(word: string): string[] {
     const typed = plain(word);
     const isCapital = typed !== typed.toLowerCase();
-    const near = [...slips(typed.toLowerCase())].flatMap((slip) => [slip, capitalised(slip)]).filter((each) => this.#words?.has(each));
+    const near = [...slips(typed.toLowerCase())]
+      .flatMap((slip) => [slip, capitalised(slip)])
+      .filter((each) => this.#words?.has(each));
     return [...new Set(near.map((each) => (isCapital ? capitalised(each) : each)))];
   }
 
@@ -35,8 +42,12 @@ export class WordList implements Spellchecker {
     if (!words) return true;
     const small = word.toLowerCase();
     const isShouted = word.length > 1 && word === word.toUpperCase();
-    return words.has(word) || (word === capitalised(small) && words.has(small)) || (isShouted && (words.has(small) || words.has(capitalised(small))))
-      || (word.endsWith("'s") && this.#knows(word.slice(0, -2)));
+    return (
+      words.has(word) ||
+      (word === capitalised(small) && words.has(small)) ||
+      (isShouted && (words.has(small) || words.has(capitalised(small)))) ||
+      (word.endsWith("'s") && this.#knows(word.slice(0, -2)))
+    );
   }
 }
 
@@ -71,8 +82,10 @@ const capitalised = (word: string): string => word.charAt(0).toUpperCase() + wor
 /** Two letters in the wrong order, one too many, one missing, one wrong. */
 function* slips(word: string): Generator<string> {
   const places = Array.from(word, (_, at) => [word.slice(0, at), word.slice(at)] as const);
-  for (const [before, [first = '', second = '', ...rest]] of places) if (second) yield before + second + first + rest.join('');
+  for (const [before, [first = '', second = '', ...rest]] of places)
+    if (second) yield before + second + first + rest.join('');
   for (const [before, after] of places) yield before + after.slice(1);
-  for (const [before, after] of [...places, [word, ''] as const]) for (const letter of `${LETTERS}'`) yield before + letter + after;
+  for (const [before, after] of [...places, [word, ''] as const])
+    for (const letter of `${LETTERS}'`) yield before + letter + after;
   for (const [before, after] of places) for (const letter of LETTERS) yield before + letter + after.slice(1);
 }

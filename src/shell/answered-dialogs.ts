@@ -1,4 +1,10 @@
-import { DialogUnavailableError, type Dialogs, type MessageBoxOptions, type OpenDialogOptions, type SaveDialogOptions } from './dialogs.ts';
+import {
+  DialogUnavailableError,
+  type Dialogs,
+  type MessageBoxOptions,
+  type OpenDialogOptions,
+  type SaveDialogOptions,
+} from './dialogs.ts';
 
 /** Gives prepared answers, one after the other, in place of dialogs. */
 export class AnsweredDialogs implements Dialogs {
@@ -13,7 +19,7 @@ export class AnsweredDialogs implements Dialogs {
     const answer = this.#next(title);
     if (answer === null) return null;
     const paths = Array.isArray(answer) ? answer : [answer];
-    if (!paths.every(path => typeof path === 'string')) throw this.#unfit(title, answer);
+    if (!paths.every((path) => typeof path === 'string')) throw this.#unfit(title, answer);
     return paths;
   }
 
@@ -31,7 +37,8 @@ export class AnsweredDialogs implements Dialogs {
 
   #next(title: string): unknown {
     const answers = this.#read();
-    if (!Array.isArray(answers) || this.#given >= answers.length) throw new DialogUnavailableError(`There is no answer left for the dialog "${title}".`);
+    if (!Array.isArray(answers) || this.#given >= answers.length)
+      throw new DialogUnavailableError(`There is no answer left for the dialog "${title}".`);
     return answers[this.#given++];
   }
 

@@ -14,10 +14,16 @@ class ChildUtilityProcess implements UtilityProcess {
   readonly onExit = this.#exit.subscribe;
 
   constructor(script: string, args: readonly string[], { serviceName, env }: UtilityProcessOptions) {
-    this.#child = fork(script, args, { env: { ...env ?? process.env }, execArgv: [`--title=${serviceName}`], serialization: 'advanced' });
-    this.#child.on('message', message => this.#message.emit(message));
+    this.#child = fork(script, args, {
+      env: { ...(env ?? process.env) },
+      execArgv: [`--title=${serviceName}`],
+      serialization: 'advanced',
+    });
+    this.#child.on('message', (message) => this.#message.emit(message));
     // Without a listener a message to a process that has just ended would end this one.
-    this.#child.on('error', () => { if (this.#child.pid === undefined) this.#exit.emit(1); });
+    this.#child.on('error', () => {
+      if (this.#child.pid === undefined) this.#exit.emit(1);
+    });
     this.#child.on('exit', (code, signal) => this.#exit.emit(code ?? (signal ? 1 : 0)));
   }
 

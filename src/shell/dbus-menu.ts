@@ -38,32 +38,48 @@ export class DBusMenu {
       },
       methods: {
         GetLayout: {
-          in: { parent: 'i', depth: 'i', names: 'as' }, out: { revision: 'u', layout: '(ia{sv}av)' },
-          handler: ({ parent, depth }: { parent: number; depth: number }) => ({ revision: this.#revision, layout: this.#layout(parent, depth) }),
+          in: { parent: 'i', depth: 'i', names: 'as' },
+          out: { revision: 'u', layout: '(ia{sv}av)' },
+          handler: ({ parent, depth }: { parent: number; depth: number }) => ({
+            revision: this.#revision,
+            layout: this.#layout(parent, depth),
+          }),
         },
         GetGroupProperties: {
-          in: { ids: 'ai', names: 'as' }, out: { properties: 'a(ia{sv})' },
-          handler: ({ ids }: { ids: number[] }) => (ids.length ? ids : this.#items.map((_, index) => index + 1)).map(id => [id, this.#properties(id)]),
+          in: { ids: 'ai', names: 'as' },
+          out: { properties: 'a(ia{sv})' },
+          handler: ({ ids }: { ids: number[] }) =>
+            (ids.length ? ids : this.#items.map((_, index) => index + 1)).map((id) => [id, this.#properties(id)]),
         },
         GetProperty: {
-          in: { id: 'i', name: 's' }, out: { value: 'v' },
-          handler: ({ id, name }: { id: number; name: string }) => this.#properties(id)[name] ?? new this.#dbus.Variant('s', ''),
+          in: { id: 'i', name: 's' },
+          out: { value: 'v' },
+          handler: ({ id, name }: { id: number; name: string }) =>
+            this.#properties(id)[name] ?? new this.#dbus.Variant('s', ''),
         },
         Event: {
           in: { id: 'i', event: 's', data: 'v', time: 'u' },
           handler: ({ id, event }: { id: number; event: string }) => this.#happened(id, event),
         },
         EventGroup: {
-          in: { events: 'a(isvu)' }, out: { unknown: 'ai' },
+          in: { events: 'a(isvu)' },
+          out: { unknown: 'ai' },
           handler: ({ events }: { events: [number, string][] }) => {
             for (const [id, event] of events) this.#happened(id, event);
-            return events.map(([id]) => id).filter(id => !this.#item(id));
+            return events.map(([id]) => id).filter((id) => !this.#item(id));
           },
         },
         AboutToShow: { in: { id: 'i' }, out: { changed: 'b' }, handler: () => false },
-        AboutToShowGroup: { in: { ids: 'ai' }, out: { changed: 'ai', unknown: 'ai' }, handler: () => ({ changed: [], unknown: [] }) },
+        AboutToShowGroup: {
+          in: { ids: 'ai' },
+          out: { changed: 'ai', unknown: 'ai' },
+          handler: () => ({ changed: [], unknown: [] }),
+        },
       },
-      signals: { LayoutUpdated: { args: { revision: 'u', parent: 'i' } }, ItemsPropertiesUpdated: { args: { updated: 'a(ia{sv})', removed: 'a(ias)' } } },
+      signals: {
+        LayoutUpdated: { args: { revision: 'u', parent: 'i' } },
+        ItemsPropertiesUpdated: { args: { updated: 'a(ia{sv})', removed: 'a(ias)' } },
+      },
     });
   }
 
@@ -74,17 +90,25 @@ export class DBusMenu {
 
   #layout(id: number, depth: number): unknown {
     const children = id === ROOT && depth !== 0 ? this.#items.map((_, index) => index + 1) : [];
-    return [id, this.#properties(id), children.map(child => new this.#dbus.Variant('(ia{sv}av)', this.#layout(child, 0)))];
+    return [
+      id,
+      this.#properties(id),
+      children.map((child) => new this.#dbus.Variant('(ia{sv}av)', this.#layout(child, 0))),
+    ];
   }
 
   #properties(id: number): Record<string, unknown> {
     const item = this.#item(id);
-    const text = (values: Record<string, string>) => Object.fromEntries(Object.entries(values).map(([name, value]) => [name, new this.#dbus.Variant('s', value)]));
+    const text = (values: Record<string, string>) =>
+      Object.fromEntries(Object.entries(values).map(([name, value]) => [name, new this.#dbus.Variant('s', value)]));
     if (id === ROOT) return text(PARENT);
     if (!item) return {};
     if (item === 'separator') return text(SEPARATOR);
     // A single underscore would mark the next letter as the item's key.
-    return { ...text({ label: item.label.replaceAll('_', '__') }), enabled: new this.#dbus.Variant('b', item.click !== undefined) };
+    return {
+      ...text({ label: item.label.replaceAll('_', '__') }),
+      enabled: new this.#dbus.Variant('b', item.click !== undefined),
+    };
   }
 
   #happened(id: number, event: string): void {

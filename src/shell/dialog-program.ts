@@ -1,7 +1,13 @@
 import { execFile } from 'node:child_process';
 import { accessSync, constants } from 'node:fs';
 import { delimiter, join } from 'node:path';
-import { DialogUnavailableError, type FileFilter, type MessageBoxOptions, type OpenDialogOptions, type SaveDialogOptions } from './dialogs.ts';
+import {
+  DialogUnavailableError,
+  type FileFilter,
+  type MessageBoxOptions,
+  type OpenDialogOptions,
+  type SaveDialogOptions,
+} from './dialogs.ts';
 
 /** A program that shows one dialog and prints the answer. */
 interface DialogProgram {
@@ -12,7 +18,7 @@ interface DialogProgram {
 
 export function findDialogProgram(env: NodeJS.ProcessEnv): DialogProgram {
   const folders = env.PATH?.split(delimiter).filter(Boolean) ?? [];
-  const find = (name: string): string | undefined => folders.map(folder => join(folder, name)).find(isExecutable);
+  const find = (name: string): string | undefined => folders.map((folder) => join(folder, name)).find(isExecutable);
   const zenity = find('zenity');
   if (zenity) return new Zenity((args, signal) => run(zenity, args, env, signal));
   const kdialog = find('kdialog');
@@ -34,12 +40,18 @@ class Zenity implements DialogProgram {
     this.#run = runProgram;
   }
 
-  async open({ title, choose, multiple, defaultPath, filters }: OpenDialogOptions, parent: number | undefined): Promise<readonly string[] | null> {
+  async open(
+    { title, choose, multiple, defaultPath, filters }: OpenDialogOptions,
+    parent: number | undefined,
+  ): Promise<readonly string[] | null> {
     const { code, output } = await this.#run([
-      '--file-selection', `--title=${title}`, ...choose === 'folder' ? ['--directory'] : filterArguments(filters),
+      '--file-selection',
+      `--title=${title}`,
+      ...(choose === 'folder' ? ['--directory'] : filterArguments(filters)),
       // No path holds a zero, but a shell argument cannot hold one either: a line break is the rarest that is left.
-      ...multiple ? ['--multiple', '--separator=\n'] : [],
-      ...defaultPath ? [`--filename=${join(defaultPath, '/')}`] : [], ...attach(parent),
+      ...(multiple ? ['--multiple', '--separator=\n'] : []),
+      ...(defaultPath ? [`--filename=${join(defaultPath, '/')}`] : []),
+      ...attach(parent),
     ]);
     if (code !== 0) return null;
     return multiple ? output.split('\n') : [output];
@@ -47,8 +59,13 @@ class Zenity implements DialogProgram {
 
   async save({ title, defaultPath, filters }: SaveDialogOptions, parent: number | undefined): Promise<string | null> {
     const { code, output } = await this.#run([
-      '--file-selection', '--save', '--confirm-overwrite', `--title=${title}`, ...defaultPath ? [`--filename=${defaultPath}`] : [],
-      ...filterArguments(filters), ...attach(parent),
+      '--file-selection',
+      '--save',
+      '--confirm-overwrite',
+      `--title=${title}`,
+      ...(defaultPath ? [`--filename=${defaultPath}`] : []),
+      ...filterArguments(filters),
+      ...attach(parent),
     ]);
     return code === 0 ? output : null;
   }
@@ -57,15 +74,24 @@ class Zenity implements DialogProgram {
     const { type = 'info', title, signal } = options;
     const { buttons, cancel, accept } = buttonsOf(options);
     const label = (index: number): string => (buttons[index] ?? '').replaceAll('_', '__');
-    const others = buttons.map((_, index) => index).filter(index => index !== accept && index !== cancel);
-    const shape = buttons.length === 1
-      ? [`--${type === 'question' ? 'info' : type}`, `--ok-label=${label(0)}`]
-      : ['--question', `--icon-name=dialog-${type === 'info' ? 'information' : type}`, `--ok-label=${label(accept)}`, `--cancel-label=${label(cancel)}`,
-        ...others.map(index => `--extra-button=${label(index)}`)];
-    const { code, output } = await this.#run([...shape, `--title=${title}`, `--text=${textOf(options)}`, '--no-markup', '--width=420', ...attach(parent)], signal);
+    const others = buttons.map((_, index) => index).filter((index) => index !== accept && index !== cancel);
+    const shape =
+      buttons.length === 1
+        ? [`--${type === 'question' ? 'info' : type}`, `--ok-label=${label(0)}`]
+        : [
+            '--question',
+            `--icon-name=dialog-${type === 'info' ? 'information' : type}`,
+            `--ok-label=${label(accept)}`,
+            `--cancel-label=${label(cancel)}`,
+            ...others.map((index) => `--extra-button=${label(index)}`),
+          ];
+    const { code, output } = await this.#run(
+      [...shape, `--title=${title}`, `--text=${textOf(options)}`, '--no-markup', '--width=420', ...attach(parent)],
+      signal,
+    );
     if (code === 0) return accept;
     // An extra button also ends with "cancelled", but prints its label.
-    return others.find(index => label(index) === output) ?? cancel;
+    return others.find((index) => label(index) === output) ?? cancel;
   }
 }
 
@@ -76,15 +102,35 @@ class KDialog implements DialogProgram {
     this.#run = runProgram;
   }
 
-  async open({ title, choose, multiple, defaultPath = '.', filters }: OpenDialogOptions, parent: number | undefined): Promise<readonly string[] | null> {
-    const shape = choose === 'folder' ? ['--getexistingdirectory', defaultPath] : ['--getopenfilename', defaultPath, ...patternsOf(filters)];
-    const { code, output } = await this.#run([`--title=${title}`, ...multiple ? ['--multiple', '--separate-output'] : [], ...attach(parent), ...shape]);
+  async open(
+    { title, choose, multiple, defaultPath = '.', filters }: OpenDialogOptions,
+    parent: number | undefined,
+  ): Promise<readonly string[] | null> {
+    const shape =
+      choose === 'folder'
+        ? ['--getexistingdirectory', defaultPath]
+        : ['--getopenfilename', defaultPath, ...patternsOf(filters)];
+    const { code, output } = await this.#run([
+      `--title=${title}`,
+      ...(multiple ? ['--multiple', '--separate-output'] : []),
+      ...attach(parent),
+      ...shape,
+    ]);
     if (code !== 0) return null;
     return multiple ? output.split('\n') : [output];
   }
 
-  async save({ title, defaultPath = '.', filters }: SaveDialogOptions, parent: number | undefined): Promise<string | null> {
-    const { code, output } = await this.#run([`--title=${title}`, ...attach(parent), '--getsavefilename', defaultPath, ...patternsOf(filters)]);
+  async save(
+    { title, defaultPath = '.', filters }: SaveDialogOptions,
+    parent: number | undefined,
+  ): Promise<string | null> {
+    const { code, output } = await this.#run([
+      `--title=${title}`,
+      ...attach(parent),
+      '--getsavefilename',
+      defaultPath,
+      ...patternsOf(filters),
+    ]);
     return code === 0 ? output : null;
   }
 
@@ -94,28 +140,42 @@ class KDialog implements DialogProgram {
     const common = [`--title=${title}`, ...attach(parent)];
     const text = escapeMarkup(textOf(options));
     if (buttons.length === 1) {
-      await this.#run([...common, type === 'error' ? '--error' : type === 'warning' ? '--sorry' : '--msgbox', text], signal);
+      await this.#run(
+        [...common, type === 'error' ? '--error' : type === 'warning' ? '--sorry' : '--msgbox', text],
+        signal,
+      );
       return 0;
     }
     // Its message boxes know at most three buttons; a list knows any number.
-    const { code, output } = await this.#run([...common, '--menu', text, ...buttons.flatMap((button, index) => [String(index), button])], signal);
+    const { code, output } = await this.#run(
+      [...common, '--menu', text, ...buttons.flatMap((button, index) => [String(index), button])],
+      signal,
+    );
     return code === 0 ? Number(output) : cancel;
   }
 }
 
-function buttonsOf({ buttons, defaultId = 0, cancelId }: MessageBoxOptions): { buttons: readonly string[]; cancel: number; accept: number } {
+function buttonsOf({ buttons, defaultId = 0, cancelId }: MessageBoxOptions): {
+  buttons: readonly string[];
+  cancel: number;
+  accept: number;
+} {
   const labels = buttons?.length ? buttons : ['OK'];
   const cancel = cancelId ?? labels.length - 1;
   const accept = defaultId === cancel ? labels.findIndex((_, index) => index !== cancel) : defaultId;
   return { buttons: labels, cancel, accept: Math.max(accept, 0) };
 }
 
-const textOf = ({ message, detail }: MessageBoxOptions): string => detail ? `${message}\n\n${detail}` : message;
-const escapeMarkup = (text: string): string => text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('\n', '<br>');
-const attach = (parent: number | undefined): string[] => parent === undefined ? [] : [`--attach=${parent}`];
-const globs = ({ extensions }: FileFilter): string => extensions.map(each => each === '*' ? '*' : `*.${each}`).join(' ');
-const filterArguments = (filters: readonly FileFilter[] = []): string[] => filters.map(filter => `--file-filter=${filter.name} | ${globs(filter)}`);
-const patternsOf = (filters: readonly FileFilter[] = []): string[] => filters.length ? [filters.map(filter => `${filter.name} (${globs(filter)})`).join('\n')] : [];
+const textOf = ({ message, detail }: MessageBoxOptions): string => (detail ? `${message}\n\n${detail}` : message);
+const escapeMarkup = (text: string): string =>
+  text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('\n', '<br>');
+const attach = (parent: number | undefined): string[] => (parent === undefined ? [] : [`--attach=${parent}`]);
+const globs = ({ extensions }: FileFilter): string =>
+  extensions.map((each) => (each === '*' ? '*' : `*.${each}`)).join(' ');
+const filterArguments = (filters: readonly FileFilter[] = []): string[] =>
+  filters.map((filter) => `--file-filter=${filter.name} | ${globs(filter)}`);
+const patternsOf = (filters: readonly FileFilter[] = []): string[] =>
+  filters.length ? [filters.map((filter) => `${filter.name} (${globs(filter)})`).join('\n')] : [];
 
 function isExecutable(path: string): boolean {
   try {

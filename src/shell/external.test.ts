@@ -25,7 +25,12 @@ test.each([
   ['linux', ['gio', 'xdg-open'], `gio open ${URL_WITH_SHELL_CODE}\n`, 'gio open /home/me\n'],
   ['linux', ['xdg-open'], `xdg-open ${URL_WITH_SHELL_CODE}\n`, 'xdg-open /home/me\n'],
   ['darwin', ['open'], `open ${URL_WITH_SHELL_CODE}\n`, 'open -R /home/me/a b\n'],
-  ['win32', ['rundll32', 'explorer'], `rundll32 url.dll,FileProtocolHandler ${URL_WITH_SHELL_CODE}\n`, 'explorer /select,/home/me/a b\n'],
+  [
+    'win32',
+    ['rundll32', 'explorer'],
+    `rundll32 url.dll,FileProtocolHandler ${URL_WITH_SHELL_CODE}\n`,
+    'explorer /select,/home/me/a b\n',
+  ],
 ] as const)('on %s with %s', async (platform, programs, opened, shown) => {
   const { env, calls } = install(programs);
   const external = createExternal({ env, platform });
@@ -35,8 +40,12 @@ test.each([
 });
 
 test('says why nothing opens', async () => {
-  await expect(createExternal({ env: { PATH: folder }, platform: 'linux' }).open('/a')).rejects.toThrow('neither gio nor xdg-open');
-  await expect(createExternal({ env: install(['gio'], 4).env, platform: 'linux' }).open('odd:a')).rejects.toThrow('No program on this computer opens odd:a');
+  await expect(createExternal({ env: { PATH: folder }, platform: 'linux' }).open('/a')).rejects.toThrow(
+    'neither gio nor xdg-open',
+  );
+  await expect(createExternal({ env: install(['gio'], 4).env, platform: 'linux' }).open('odd:a')).rejects.toThrow(
+    'No program on this computer opens odd:a',
+  );
 });
 
 test('the file manager selects the file, where it can', async () => {
@@ -44,7 +53,14 @@ test('the file manager selects the file, where it can', async () => {
   const shown: unknown[] = [];
   await desktop.serve('org.freedesktop.FileManager1', '/org/freedesktop/FileManager1', {
     name: 'org.freedesktop.FileManager1',
-    methods: { ShowItems: { in: { uris: 'as', id: 's' }, handler: ({ uris }: { uris: string[] }) => { shown.push(uris); } } },
+    methods: {
+      ShowItems: {
+        in: { uris: 'as', id: 's' },
+        handler: ({ uris }: { uris: string[] }) => {
+          shown.push(uris);
+        },
+      },
+    },
   });
   await createExternal({ sessionBus: desktop.client(), env: {}, platform: 'linux' }).showInFolder('/home/me/a b');
   expect(shown).toEqual([['file:///home/me/a%20b']]);

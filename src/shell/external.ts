@@ -28,10 +28,17 @@ type Command = readonly [string, ...string[]];
 function openersOf(platform: NodeJS.Platform, target: string): readonly Command[] {
   if (platform === 'darwin') return [['open', target]];
   if (platform === 'win32') return [['rundll32', 'url.dll,FileProtocolHandler', target]];
-  return [['gio', 'open', target], ['xdg-open', target]];
+  return [
+    ['gio', 'open', target],
+    ['xdg-open', target],
+  ];
 }
 
-export function createExternal({ sessionBus, env = process.env, platform = process.platform }: ExternalOptions = {}): External {
+export function createExternal({
+  sessionBus,
+  env = process.env,
+  platform = process.platform,
+}: ExternalOptions = {}): External {
   async function open(target: string): Promise<void> {
     for (const [program, ...args] of openersOf(platform, target)) {
       try {
@@ -52,8 +59,10 @@ export function createExternal({ sessionBus, env = process.env, platform = proce
         await run('open', ['-R', path], { env });
       } else if (platform === 'win32') {
         // It ends with 1 also when it has shown the file.
-        await run('explorer', [`/select,${path}`], { env }).catch(error => { if (isNotInstalled(error)) throw error; });
-      } else if (!await selectInFileManager(sessionBus, path)) {
+        await run('explorer', [`/select,${path}`], { env }).catch((error) => {
+          if (isNotInstalled(error)) throw error;
+        });
+      } else if (!(await selectInFileManager(sessionBus, path))) {
         await open(dirname(path));
       }
     },
@@ -64,10 +73,21 @@ async function selectInFileManager(sessionBus: SessionBus | undefined, path: str
   const connection = await sessionBus?.connect();
   if (!connection) return false;
   const name = 'org.freedesktop.FileManager1';
-  return await connection.bus.invoke({
-    destination: name, path: '/org/freedesktop/FileManager1', interface: name, member: 'ShowItems', signature: 'ass', body: [[pathToFileURL(path).href], ''],
-  }).then(() => true, () => false);
+  return await connection.bus
+    .invoke({
+      destination: name,
+      path: '/org/freedesktop/FileManager1',
+      interface: name,
+      member: 'ShowItems',
+      signature: 'ass',
+      body: [[pathToFileURL(path).href], ''],
+    })
+    .then(
+      () => true,
+      () => false,
+    );
 }
 
-const isNotInstalled = (error: unknown): boolean => error instanceof Error && 'code' in error && error.code === 'ENOENT';
+const isNotInstalled = (error: unknown): boolean =>
+  error instanceof Error && 'code' in error && error.code === 'ENOENT';
 const isStillOpen = (error: unknown): boolean => error instanceof Error && 'killed' in error && error.killed === true;

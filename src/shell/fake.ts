@@ -28,7 +28,11 @@ export class FakeShell implements Shell {
   readonly dialogAnswers: unknown[] = [];
   readonly dialogs = new AnsweredDialogs(() => this.dialogAnswers);
   readonly utilityProcess = childUtilityProcesses;
-  readonly protocol = { handle: (_scheme: 'appfile', handler: ProtocolHandler): void => { this.#answerFile = handler; } };
+  readonly protocol = {
+    handle: (_scheme: 'appfile', handler: ProtocolHandler): void => {
+      this.#answerFile = handler;
+    },
+  };
   readonly app: ShellApp;
   /** Set once the program has ended itself. */
   exitCode: number | undefined;
@@ -36,12 +40,21 @@ export class FakeShell implements Shell {
   #answerFile: ProtocolHandler = () => new Response(null, { status: 404 });
   #loseEngine: (reason: string) => void = () => {};
 
-  constructor({ name = 'Fake', version = '0.0.0', paths = { app: '/app', profile: '/profile', pages: '/app/pages' } }: FakeShellOptions = {}) {
+  constructor({
+    name = 'Fake',
+    version = '0.0.0',
+    paths = { app: '/app', profile: '/profile', pages: '/app/pages' },
+  }: FakeShellOptions = {}) {
     this.app = new ShellApp({
-      name, version, paths, windows: this.windows,
+      name,
+      version,
+      paths,
+      windows: this.windows,
       instance: { request: async () => true, release: () => {}, onLaunch: this.#launched.subscribe },
       launch: async () => this.#startEngine(),
-      endProcess: code => { this.exitCode = code; },
+      endProcess: (code) => {
+        this.exitCode = code;
+      },
     });
   }
 
@@ -143,13 +156,27 @@ export class FakeWindow extends WindowBase implements AppWindow {
     contents.onLoaded(() => this.framePainted());
   }
 
-  isVisible(): boolean { return this.#visible && !this.isDestroyed(); }
-  isFocused(): boolean { return this.#windows.focused() === this; }
-  isMinimized(): boolean { return this.#state === 'minimized'; }
-  isMaximized(): boolean { return this.#state === 'maximized'; }
-  isDestroyed(): boolean { return this.contents.isDestroyed(); }
-  getNormalBounds(): Bounds { return this.#normalBounds; }
-  getBounds(): Bounds { return this.isMaximized() ? { x: 0, y: 0, width: 1920, height: 1080 } : this.#normalBounds; }
+  isVisible(): boolean {
+    return this.#visible && !this.isDestroyed();
+  }
+  isFocused(): boolean {
+    return this.#windows.focused() === this;
+  }
+  isMinimized(): boolean {
+    return this.#state === 'minimized';
+  }
+  isMaximized(): boolean {
+    return this.#state === 'maximized';
+  }
+  isDestroyed(): boolean {
+    return this.contents.isDestroyed();
+  }
+  getNormalBounds(): Bounds {
+    return this.#normalBounds;
+  }
+  getBounds(): Bounds {
+    return this.isMaximized() ? { x: 0, y: 0, width: 1920, height: 1080 } : this.#normalBounds;
+  }
 
   /** The browser has started, or started again. */
   open(): void {
@@ -162,12 +189,24 @@ export class FakeWindow extends WindowBase implements AppWindow {
     this.focus();
   }
 
-  hide(): void { this.#visible = false; }
-  focus(): void { if (!this.isDestroyed()) this.#windows.setFocused(this); }
-  minimize(): void { this.#place('minimized'); }
-  maximize(): void { this.#place('maximized'); }
-  restore(): void { this.#place('normal'); }
-  setBounds(bounds: Partial<Bounds>): void { this.#place('normal', { ...this.#normalBounds, ...bounds }); }
+  hide(): void {
+    this.#visible = false;
+  }
+  focus(): void {
+    if (!this.isDestroyed()) this.#windows.setFocused(this);
+  }
+  minimize(): void {
+    this.#place('minimized');
+  }
+  maximize(): void {
+    this.#place('maximized');
+  }
+  restore(): void {
+    this.#place('normal');
+  }
+  setBounds(bounds: Partial<Bounds>): void {
+    this.#place('normal', { ...this.#normalBounds, ...bounds });
+  }
 
   destroy(): void {
     if (this.isDestroyed()) return;
@@ -213,17 +252,32 @@ export class FakePageContents extends PageBase implements PageContents {
       platform: process.platform,
       invoke: (channel, ...args) => this.#invoke(channel, args),
       send: (channel, ...args) => ipc.deliver(channel, this.#event(), clone(args)),
-      on: (channel, listener) => this.#events.getOrInsertComputed(channel, () => new Signal()).subscribe(args => listener(...args)),
+      on: (channel, listener) =>
+        this.#events.getOrInsertComputed(channel, () => new Signal()).subscribe((args) => listener(...args)),
       pathOf: () => '',
     };
   }
 
-  getProcessId(): number | undefined { return this.state === 'ready' ? process.pid : undefined; }
-  getZoomFactor(): number { return this.#zoom; }
-  setZoomFactor(factor: number): void { this.requireAlive(); this.#zoom = factor; }
-  openDevTools(): void { this.requireAlive(); }
-  forceCrash(): void { this.requireAlive(); this.crash(); }
-  withholdKeys(chords: readonly KeyChord[]): void { this.#withheld = chords; }
+  getProcessId(): number | undefined {
+    return this.state === 'ready' ? process.pid : undefined;
+  }
+  getZoomFactor(): number {
+    return this.#zoom;
+  }
+  setZoomFactor(factor: number): void {
+    this.requireAlive();
+    this.#zoom = factor;
+  }
+  openDevTools(): void {
+    this.requireAlive();
+  }
+  forceCrash(): void {
+    this.requireAlive();
+    this.crash();
+  }
+  withholdKeys(chords: readonly KeyChord[]): void {
+    this.#withheld = chords;
+  }
 
   async offerFiles(paths: readonly string[]): Promise<void> {
     this.offered = paths;
@@ -283,8 +337,18 @@ export class FakePageContents extends PageBase implements PageContents {
 
   /** Presses a key; true when the page got to see it. */
   press(key: string, modifiers: Partial<Omit<KeyInput, 'key' | 'withheld'>> = {}): boolean {
-    const input = { type: 'keyDown' as const, code: '', control: false, shift: false, alt: false, meta: false, repeat: false, ...modifiers, key };
-    const withheld = this.#withheld.some(chord => matchesChord(chord, input));
+    const input = {
+      type: 'keyDown' as const,
+      code: '',
+      control: false,
+      shift: false,
+      alt: false,
+      meta: false,
+      repeat: false,
+      ...modifiers,
+      key,
+    };
+    const withheld = this.#withheld.some((chord) => matchesChord(chord, input));
     this.signals.key.emit({ ...input, withheld });
     return !withheld;
   }

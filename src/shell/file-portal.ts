@@ -3,7 +3,11 @@ import { basename, dirname, isAbsolute } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import type { FileFilter, OpenDialogOptions, SaveDialogOptions } from './dialogs.ts';
 
-const PORTAL = { destination: 'org.freedesktop.portal.Desktop', path: '/org/freedesktop/portal/desktop', interface: 'org.freedesktop.portal.FileChooser' };
+const PORTAL = {
+  destination: 'org.freedesktop.portal.Desktop',
+  path: '/org/freedesktop/portal/desktop',
+  interface: 'org.freedesktop.portal.FileChooser',
+};
 const REQUEST = 'org.freedesktop.portal.Request';
 const SIGNAL = 4;
 
@@ -16,14 +20,19 @@ export class PortalMissingError extends Error {
 
 /** Shows the desktop's own file chooser; null when the person cancelled. */
 export async function chooseFile(
-  env: NodeJS.ProcessEnv, member: 'OpenFile' | 'SaveFile', options: OpenDialogOptions | SaveDialogOptions, parent: number | undefined,
+  env: NodeJS.ProcessEnv,
+  member: 'OpenFile' | 'SaveFile',
+  options: OpenDialogOptions | SaveDialogOptions,
+  parent: number | undefined,
 ): Promise<string[] | null> {
   const busAddress = env.DBUS_SESSION_BUS_ADDRESS;
   if (!busAddress) throw new PortalMissingError('There is no session bus');
   // Loaded for the first dialog only: the program starts faster without it.
   const { default: dbus } = await import('dbus-native');
   const bus = dbus.sessionBus({ busAddress });
-  const lost = new Promise<never>((_, reject) => bus.connection.on('error', error => reject(new PortalMissingError(error.message))));
+  const lost = new Promise<never>((_, reject) =>
+    bus.connection.on('error', (error) => reject(new PortalMissingError(error.message))),
+  );
   try {
     return await Promise.race([lost, request()]);
   } finally {
@@ -41,7 +50,12 @@ export async function chooseFile(
       // The answer can come before the call returns.
       await bus.addMatch(`type='signal',interface='${REQUEST}',member='Response'`);
       const details = { handle_token: new dbus.Variant('s', token), ...describe(dbus, options) };
-      await bus.invoke({ ...PORTAL, member, signature: 'ssa{sv}', body: [parent === undefined ? '' : `x11:${parent.toString(16)}`, options.title, details] });
+      await bus.invoke({
+        ...PORTAL,
+        member,
+        signature: 'ssa{sv}',
+        body: [parent === undefined ? '' : `x11:${parent.toString(16)}`, options.title, details],
+      });
     } catch (error) {
       throw new PortalMissingError(error instanceof Error ? error.message : String(error));
     }
@@ -52,7 +66,7 @@ export async function chooseFile(
 function readAnswer(dbus: DBus, [response, results]: readonly unknown[]): string[] | null {
   if (response !== 0) return null;
   const { uris } = dbus.toPlain<{ uris?: string[] }>(results);
-  return uris?.length ? uris.map(uri => fileURLToPath(uri)) : null;
+  return uris?.length ? uris.map((uri) => fileURLToPath(uri)) : null;
 }
 
 function describe(dbus: DBus, options: OpenDialogOptions | SaveDialogOptions): Record<string, unknown> {
@@ -72,4 +86,7 @@ function describe(dbus: DBus, options: OpenDialogOptions | SaveDialogOptions): R
 }
 
 const bytePath = (dbus: DBus, path: string): unknown => new dbus.Variant('ay', Buffer.from(`${path}\0`));
-const describeFilter = ({ name, extensions }: FileFilter): unknown => [name, extensions.map(each => [0, each === '*' ? '*' : `*.${each}`])];
+const describeFilter = ({ name, extensions }: FileFilter): unknown => [
+  name,
+  extensions.map((each) => [0, each === '*' ? '*' : `*.${each}`]),
+];

@@ -21,7 +21,9 @@ export class IpcRegistry implements Ipc {
   }
 
   on(channel: string, listener: (event: IpcEvent, ...args: unknown[]) => void): Unsubscribe {
-    return this.#listeners.getOrInsertComputed(channel, () => new Signal()).subscribe(({ event, args }) => listener(event, ...args));
+    return this.#listeners
+      .getOrInsertComputed(channel, () => new Signal())
+      .subscribe(({ event, args }) => listener(event, ...args));
   }
 
   async invoke(channel: string, event: IpcEvent, args: readonly unknown[]): Promise<unknown> {

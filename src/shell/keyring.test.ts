@@ -5,7 +5,11 @@ import { SessionBus } from './session-bus.ts';
 import { TestSessionBus } from './test-session-bus.ts';
 
 const SECRET = 'org.freedesktop.Secret';
-const PATHS = { login: '/org/freedesktop/secrets/login', item: '/org/freedesktop/secrets/login/1', prompt: '/org/freedesktop/secrets/prompt/1' };
+const PATHS = {
+  login: '/org/freedesktop/secrets/login',
+  item: '/org/freedesktop/secrets/login/1',
+  prompt: '/org/freedesktop/secrets/prompt/1',
+};
 
 /** A keyring for one secret, whose person may decline to open it. */
 class TestKeyring {
@@ -20,33 +24,55 @@ class TestKeyring {
       name: `${SECRET}.Service`,
       methods: {
         ReadAlias: { in: { name: 's' }, out: { collection: 'o' }, handler: () => PATHS.login },
-        OpenSession: { in: { algorithm: 's', input: 'v' }, out: { output: 'v', session: 'o' }, handler: () => ({ output: new dbus.Variant('s', ''), session: '/session' }) },
+        OpenSession: {
+          in: { algorithm: 's', input: 'v' },
+          out: { output: 'v', session: 'o' },
+          handler: () => ({ output: new dbus.Variant('s', ''), session: '/session' }),
+        },
         SearchItems: {
-          in: { attributes: 'a{ss}' }, out: { unlocked: 'ao', locked: 'ao' },
+          in: { attributes: 'a{ss}' },
+          out: { unlocked: 'ao', locked: 'ao' },
           handler: () => {
             const found = keyring.secret ? [PATHS.item] : [];
             return keyring.isLocked ? { unlocked: [], locked: found } : { unlocked: found, locked: [] };
           },
         },
-        Unlock: { in: { objects: 'ao' }, out: { unlocked: 'ao', prompt: 'o' }, handler: () => ({ unlocked: [], prompt: keyring.isLocked ? PATHS.prompt : '/' }) },
-      },
-    });
-    await bus.export(PATHS.login, dbus.defineInterface({
-      name: `${SECRET}.Collection`,
-      methods: {
-        CreateItem: {
-          in: { properties: 'a{sv}', secret: '(oayays)', replace: 'b' }, out: { item: 'o', prompt: 'o' },
-          handler: ({ secret: [, , value] }: { secret: [string, Buffer, Buffer] }) => {
-            keyring.secret = Buffer.from(value);
-            return { item: PATHS.item, prompt: '/' };
-          },
+        Unlock: {
+          in: { objects: 'ao' },
+          out: { unlocked: 'ao', prompt: 'o' },
+          handler: () => ({ unlocked: [], prompt: keyring.isLocked ? PATHS.prompt : '/' }),
         },
       },
-    }));
-    await bus.export(PATHS.item, dbus.defineInterface({
-      name: `${SECRET}.Item`,
-      methods: { GetSecret: { in: { session: 'o' }, out: { secret: '(oayays)' }, handler: () => ['/session', Buffer.alloc(0), keyring.secret, 'text/plain'] } },
-    }));
+    });
+    await bus.export(
+      PATHS.login,
+      dbus.defineInterface({
+        name: `${SECRET}.Collection`,
+        methods: {
+          CreateItem: {
+            in: { properties: 'a{sv}', secret: '(oayays)', replace: 'b' },
+            out: { item: 'o', prompt: 'o' },
+            handler: ({ secret: [, , value] }: { secret: [string, Buffer, Buffer] }) => {
+              keyring.secret = Buffer.from(value);
+              return { item: PATHS.item, prompt: '/' };
+            },
+          },
+        },
+      }),
+    );
+    await bus.export(
+      PATHS.item,
+      dbus.defineInterface({
+        name: `${SECRET}.Item`,
+        methods: {
+          GetSecret: {
+            in: { session: 'o' },
+            out: { secret: '(oayays)' },
+            handler: () => ['/session', Buffer.alloc(0), keyring.secret, 'text/plain'],
+          },
+        },
+      }),
+    );
     const prompt = dbus.defineInterface({
       name: `${SECRET}.Prompt`,
       signals: { Completed: { args: { dismissed: 'b', result: 'v' } } },

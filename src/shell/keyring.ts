@@ -1,7 +1,11 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
 import type { BusConnection, SessionBus } from './session-bus.ts';
 
-const KEYRING = { destination: 'org.freedesktop.secrets', path: '/org/freedesktop/secrets', interface: 'org.freedesktop.Secret.Service' };
+const KEYRING = {
+  destination: 'org.freedesktop.secrets',
+  path: '/org/freedesktop/secrets',
+  interface: 'org.freedesktop.Secret.Service',
+};
 const ITEM = 'org.freedesktop.Secret.Item';
 const COLLECTION = 'org.freedesktop.Secret.Collection';
 const PROMPT = 'org.freedesktop.Secret.Prompt';
@@ -23,7 +27,10 @@ interface Keyring {
 }
 
 /** The desktop's keyring holds one key of this application, which is read once. */
-export function createKeyring(sessionBus: SessionBus, { application, label }: { application: string; label: string }): Keyring {
+export function createKeyring(
+  sessionBus: SessionBus,
+  { application, label }: { application: string; label: string },
+): Keyring {
   let key: Promise<Buffer> | undefined;
 
   async function open(): Promise<Buffer> {
@@ -33,17 +40,29 @@ export function createKeyring(sessionBus: SessionBus, { application, label }: { 
   }
 
   function readKey(): Promise<Buffer> {
-    const opening = key ??= open();
+    const opening = (key ??= open());
     // Whoever declined may agree the next time.
-    opening.catch(() => { if (key === opening) key = undefined; });
+    opening.catch(() => {
+      if (key === opening) key = undefined;
+    });
     return opening;
   }
 
   return {
     async isAvailable() {
-      if (key) return await key.then(() => true, () => false);
+      if (key)
+        return await key.then(
+          () => true,
+          () => false,
+        );
       const connection = await sessionBus.connect();
-      return connection !== null && await new KeyringClient(connection).defaultCollection().then(() => true, () => false);
+      return (
+        connection !== null &&
+        (await new KeyringClient(connection).defaultCollection().then(
+          () => true,
+          () => false,
+        ))
+      );
     },
     async encrypt(text) {
       const nonce = randomBytes(NONCE_BYTES);
@@ -53,9 +72,14 @@ export function createKeyring(sessionBus: SessionBus, { application, label }: { 
     },
     async decrypt(bytes) {
       const sealed = Buffer.from(bytes);
-      const decipher = createDecipheriv(CIPHER, await readKey(), sealed.subarray(0, NONCE_BYTES), { authTagLength: TAG_BYTES });
+      const decipher = createDecipheriv(CIPHER, await readKey(), sealed.subarray(0, NONCE_BYTES), {
+        authTagLength: TAG_BYTES,
+      });
       decipher.setAuthTag(sealed.subarray(NONCE_BYTES, NONCE_BYTES + TAG_BYTES));
-      const text = Buffer.concat([decipher.update(sealed.subarray(NONCE_BYTES + TAG_BYTES)), decipher.final()]).toString('utf8');
+      const text = Buffer.concat([
+        decipher.update(sealed.subarray(NONCE_BYTES + TAG_BYTES)),
+        decipher.final(),
+      ]).toString('utf8');
       return { text, reencrypt: false };
     },
   };
@@ -78,16 +102,32 @@ class KeyringClient {
 
   async readOrMakeKey(attributes: Record<string, string>, label: string): Promise<Buffer> {
     const { Variant } = this.#dbus;
-    const [, session] = await this.#call<[unknown, string]>({ member: 'OpenSession', signature: 'sv', body: ['plain', new Variant('s', '')] });
+    const [, session] = await this.#call<[unknown, string]>({
+      member: 'OpenSession',
+      signature: 'sv',
+      body: ['plain', new Variant('s', '')],
+    });
     const known = await this.#findItem(attributes);
     if (known) {
-      const [, , secret] = await this.#call<[string, Buffer, Buffer]>({ path: known, interface: ITEM, member: 'GetSecret', signature: 'o', body: [session] });
+      const [, , secret] = await this.#call<[string, Buffer, Buffer]>({
+        path: known,
+        interface: ITEM,
+        member: 'GetSecret',
+        signature: 'o',
+        body: [session],
+      });
       return Buffer.from(secret);
     }
     const key = randomBytes(KEY_BYTES);
-    const properties = { [`${ITEM}.Label`]: new Variant('s', label), [`${ITEM}.Attributes`]: new Variant('a{ss}', attributes) };
+    const properties = {
+      [`${ITEM}.Label`]: new Variant('s', label),
+      [`${ITEM}.Attributes`]: new Variant('a{ss}', attributes),
+    };
     const [item, prompt] = await this.#call<[string, string]>({
-      path: await this.#openCollection(), interface: COLLECTION, member: 'CreateItem', signature: 'a{sv}(oayays)b',
+      path: await this.#openCollection(),
+      interface: COLLECTION,
+      member: 'CreateItem',
+      signature: 'a{sv}(oayays)b',
       body: [properties, [session, Buffer.alloc(0), key, 'application/octet-stream'], false],
     });
     if (item === NONE) await this.#ask(prompt);
@@ -95,7 +135,11 @@ class KeyringClient {
   }
 
   async #findItem(attributes: Record<string, string>): Promise<string | undefined> {
-    const [[open], [locked]] = await this.#call<[string[], string[]]>({ member: 'SearchItems', signature: 'a{ss}', body: [attributes] });
+    const [[open], [locked]] = await this.#call<[string[], string[]]>({
+      member: 'SearchItems',
+      signature: 'a{ss}',
+      body: [attributes],
+    });
     if (open === undefined && locked !== undefined) await this.#unlock(locked);
     return open ?? locked;
   }
@@ -107,7 +151,11 @@ class KeyringClient {
       return collection;
     }
     const label = { [`${COLLECTION}.Label`]: new this.#dbus.Variant('s', 'Login') };
-    const [created, prompt] = await this.#call<[string, string]>({ member: 'CreateCollection', signature: 'a{sv}s', body: [label, 'default'] });
+    const [created, prompt] = await this.#call<[string, string]>({
+      member: 'CreateCollection',
+      signature: 'a{sv}s',
+      body: [label, 'default'],
+    });
     return created === NONE ? String(await this.#ask(prompt)) : created;
   }
 
@@ -120,9 +168,20 @@ class KeyringClient {
   async #ask(prompt: string): Promise<unknown> {
     const { connection } = this.#bus;
     const answer = Promise.withResolvers<unknown>();
-    const listen = ({ type, path, member, body: [dismissed, result] = [] }: { type?: number; path?: string; member?: string; body?: unknown[] }): void => {
+    const listen = ({
+      type,
+      path,
+      member,
+      body: [dismissed, result] = [],
+    }: {
+      type?: number;
+      path?: string;
+      member?: string;
+      body?: unknown[];
+    }): void => {
       if (type !== this.#dbus.messageType.signal || path !== prompt || member !== 'Completed') return;
-      if (dismissed === true) answer.reject(new Error('The keyring stays locked, so secrets can be neither read nor kept.'));
+      if (dismissed === true)
+        answer.reject(new Error('The keyring stays locked, so secrets can be neither read nor kept.'));
       else answer.resolve(this.#dbus.variantValue(result));
     };
     const match = `type='signal',interface='${PROMPT}',path='${prompt}'`;
@@ -137,7 +196,13 @@ class KeyringClient {
     }
   }
 
-  async #call<T>(message: { path?: string; interface?: string; member: string; signature: string; body: unknown[] }): Promise<T> {
+  async #call<T>(message: {
+    path?: string;
+    interface?: string;
+    member: string;
+    signature: string;
+    body: unknown[];
+  }): Promise<T> {
     return await this.#bus.invoke<T>({ ...KEYRING, ...message });
   }
 }

@@ -10,7 +10,11 @@ const item = { name: 'App', id: 'org.example.app', command: ['/opt/my $app/app',
 
 test.each([
   ['linux', '.config/autostart/org.example.app.desktop', String.raw`Exec="/opt/my \\$app/app" "100%%"`],
-  ['darwin', 'Library/LaunchAgents/org.example.app.plist', '<array><string>/opt/my $app/app</string><string>100%</string></array>'],
+  [
+    'darwin',
+    'Library/LaunchAgents/org.example.app.plist',
+    '<array><string>/opt/my $app/app</string><string>100%</string></array>',
+  ],
 ] as const)('on %s', async (platform, file, line) => {
   const options = { home, env: {}, platform };
   await setLoginItem(item, true, options);
@@ -23,7 +27,10 @@ test.each([
 test('on Windows', async () => {
   writeFileSync(join(home, 'reg'), `#!/bin/sh\nprintf '%s|' "$@" >> ${home}/calls\n[ "$1" = add ]\n`);
   chmodSync(join(home, 'reg'), 0o700);
-  for (const enabled of [true, false]) await setLoginItem(item, enabled, { home, env: { PATH: home }, platform: 'win32' });
+  for (const enabled of [true, false])
+    await setLoginItem(item, enabled, { home, env: { PATH: home }, platform: 'win32' });
   const key = String.raw`HKCU\Software\Microsoft\Windows\CurrentVersion\Run`;
-  expect(readFileSync(join(home, 'calls'), 'utf8')).toBe(`add|${key}|/v|App|/t|REG_SZ|/d|"/opt/my $app/app" "100%"|/f|delete|${key}|/v|App|/f|`);
+  expect(readFileSync(join(home, 'calls'), 'utf8')).toBe(
+    `add|${key}|/v|App|/t|REG_SZ|/d|"/opt/my $app/app" "100%"|/f|delete|${key}|/v|App|/f|`,
+  );
 });

@@ -20,18 +20,29 @@ interface LoginItemOptions {
 }
 
 /** Has the program start, or no longer start, when its user signs in to the computer. */
-export async function setLoginItem(item: LoginItem, enabled: boolean, { home, env = process.env, platform = process.platform }: LoginItemOptions): Promise<void> {
+export async function setLoginItem(
+  item: LoginItem,
+  enabled: boolean,
+  { home, env = process.env, platform = process.platform }: LoginItemOptions,
+): Promise<void> {
   if (platform === 'win32') {
     const key = String.raw`HKCU\Software\Microsoft\Windows\CurrentVersion\Run`;
-    const command = item.command.map(part => `"${part}"`).join(' ');
-    const change = run('reg', enabled ? ['add', key, '/v', item.name, '/t', 'REG_SZ', '/d', command, '/f'] : ['delete', key, '/v', item.name, '/f'], { env });
+    const command = item.command.map((part) => `"${part}"`).join(' ');
+    const change = run(
+      'reg',
+      enabled
+        ? ['add', key, '/v', item.name, '/t', 'REG_SZ', '/d', command, '/f']
+        : ['delete', key, '/v', item.name, '/f'],
+      { env },
+    );
     // What was never there can't be taken away.
     await (enabled ? change : change.catch(() => {}));
     return;
   }
-  const [path, text] = platform === 'darwin'
-    ? [join(home, 'Library/LaunchAgents', `${item.id}.plist`), launchAgent(item)]
-    : [join(env.XDG_CONFIG_HOME || join(home, '.config'), 'autostart', `${item.id}.desktop`), desktopEntry(item)];
+  const [path, text] =
+    platform === 'darwin'
+      ? [join(home, 'Library/LaunchAgents', `${item.id}.plist`), launchAgent(item)]
+      : [join(env.XDG_CONFIG_HOME || join(home, '.config'), 'autostart', `${item.id}.desktop`), desktopEntry(item)];
   if (!enabled) {
     await rm(path, { force: true });
     return;
@@ -42,7 +53,9 @@ export async function setLoginItem(item: LoginItem, enabled: boolean, { home, en
 
 function desktopEntry({ name, command }: LoginItem): string {
   // Backslashes count twice: once for the file, once for the command in it.
-  const quoted = command.map(part => `"${part.replace(/["`$\\]/g, String.raw`\\$&`).replaceAll('%', '%%')}"`).join(' ');
+  const quoted = command
+    .map((part) => `"${part.replace(/["`$\\]/g, String.raw`\\$&`).replaceAll('%', '%%')}"`)
+    .join(' ');
   return `[Desktop Entry]\nType=Application\nName=${name}\nExec=${quoted}\nTerminal=false\n`;
 }
 

@@ -15,23 +15,34 @@ function install(name: string, output: string, code: number): { env: NodeJS.Proc
   const log = join(bin, 'args');
   writeFileSync(join(bin, name), `#!/bin/sh\nprintf '%s\\0' "$@" > ${log}\nprintf '${output}'\nexit ${code}\n`);
   chmodSync(join(bin, name), 0o700);
-  return { env: { PATH: bin, DISPLAY: ':0' }, args: () => (existsSync(log) ? readFileSync(log, 'utf8').split('\0').slice(0, -1) : []) };
+  return {
+    env: { PATH: bin, DISPLAY: ':0' },
+    args: () => (existsSync(log) ? readFileSync(log, 'utf8').split('\0').slice(0, -1) : []),
+  };
 }
 
 describe('with a dialog program', () => {
   test('a chosen folder, several files and a cancelled dialog', async () => {
     const chosen = install('zenity', '/home/me/my project\\n', 0);
-    expect(await createDialogs({ env: chosen.env }).showOpen({ title: 'Open', choose: 'folder', defaultPath: '/home/me' })).toEqual(['/home/me/my project']);
+    expect(
+      await createDialogs({ env: chosen.env }).showOpen({ title: 'Open', choose: 'folder', defaultPath: '/home/me' }),
+    ).toEqual(['/home/me/my project']);
     expect(chosen.args()).toEqual(['--file-selection', '--title=Open', '--directory', '--filename=/home/me/']);
     const several = install('zenity', '/a\\n/b\\n', 0);
-    expect(await createDialogs({ env: several.env }).showOpen({ title: 'Open', choose: 'file', multiple: true })).toEqual(['/a', '/b']);
+    expect(
+      await createDialogs({ env: several.env }).showOpen({ title: 'Open', choose: 'file', multiple: true }),
+    ).toEqual(['/a', '/b']);
     const cancelled = createDialogs({ env: install('kdialog', '', 1).env });
     expect(await cancelled.showOpen({ title: 'Open', choose: 'file' })).toBeNull();
     expect(await cancelled.showSave({ title: 'Save', defaultPath: 'a.txt' })).toBeNull();
   });
 
   test.each([
-    ['zenity', '', 0, 1], ['zenity', '', 1, 2], ['zenity', 'Archive\\n', 1, 0], ['kdialog', '0\\n', 0, 0], ['kdialog', '', 1, 2],
+    ['zenity', '', 0, 1],
+    ['zenity', '', 1, 2],
+    ['zenity', 'Archive\\n', 1, 0],
+    ['kdialog', '0\\n', 0, 0],
+    ['kdialog', '', 1, 2],
   ])('%s printing "%s" with code %i presses button %i', async (program, output, code, button) => {
     const { env, args } = install(program, output, code);
     const box = { title: 'Quit', message: 'Quit <now>?', buttons: ['Archive', 'Quit', 'Cancel'], defaultId: 1 };
@@ -41,35 +52,62 @@ describe('with a dialog program', () => {
 
   test('a box closed by the program answers as if it was cancelled', async () => {
     const { env } = install('zenity', '', 0);
-    expect(await createDialogs({ env }).showMessage({ title: 'Wait', message: 'Working', buttons: ['Hide', 'Stop'], signal: AbortSignal.abort() })).toBe(1);
+    expect(
+      await createDialogs({ env }).showMessage({
+        title: 'Wait',
+        message: 'Working',
+        buttons: ['Hide', 'Stop'],
+        signal: AbortSignal.abort(),
+      }),
+    ).toBe(1);
   });
 
   test('says why no dialog can appear', async () => {
-    await expect(createDialogs({ env: { PATH: folder } }).showOpen({ title: 'Open', choose: 'file' })).rejects.toThrow('no display');
-    await expect(createDialogs({ env: { PATH: folder, DISPLAY: ':0' } }).showMessage({ title: 'A', message: 'B' })).rejects.toThrow(DialogUnavailableError);
+    await expect(createDialogs({ env: { PATH: folder } }).showOpen({ title: 'Open', choose: 'file' })).rejects.toThrow(
+      'no display',
+    );
+    await expect(
+      createDialogs({ env: { PATH: folder, DISPLAY: ':0' } }).showMessage({ title: 'A', message: 'B' }),
+    ).rejects.toThrow(DialogUnavailableError);
   });
 });
 
-test('the desktop\'s own chooser is asked first', async () => {
+test("the desktop's own chooser is asked first", async () => {
   const socket = join(folder, 'bus');
   const broker = dbus.createBroker();
-  await new Promise<void>((resolve, reject) => { broker.listen({ socket }, (error: Error | null) => (error ? reject(error) : resolve())); });
+  await new Promise<void>((resolve, reject) => {
+    broker.listen({ socket }, (error: Error | null) => (error ? reject(error) : resolve()));
+  });
   const busAddress = `unix:path=${socket}`;
   const portal = dbus.sessionBus({ busAddress });
   const calls: unknown[] = [];
   let response: [number, object] = [0, { uris: new dbus.Variant('as', ['file:///home/me/a%20b']) }];
   const definition = dbus.defineInterface({
     name: 'org.freedesktop.portal.FileChooser',
-    methods: Object.fromEntries(['OpenFile', 'SaveFile'].map(name => [name, {
-      in: { parent: 's', title: 's', options: 'a{sv}' }, out: { handle: 'o' },
-      handler: ({ parent, title, options }: { parent: string; title: string; options: { handle_token: string } }) => {
-        const handle = `/org/freedesktop/portal/desktop/request/1_1/${options.handle_token}`;
-        calls.push([name, parent, title, { ...options, handle_token: '' }]);
-        // Before the call is answered, as fast portals do.
-        portal.sendSignal(handle, 'org.freedesktop.portal.Request', 'Response', 'ua{sv}', response);
-        return handle;
-      },
-    }])),
+    methods: Object.fromEntries(
+      ['OpenFile', 'SaveFile'].map((name) => [
+        name,
+        {
+          in: { parent: 's', title: 's', options: 'a{sv}' },
+          out: { handle: 'o' },
+          handler: ({
+            parent,
+            title,
+            options,
+          }: {
+            parent: string;
+            title: string;
+            options: { handle_token: string };
+          }) => {
+            const handle = `/org/freedesktop/portal/desktop/request/1_1/${options.handle_token}`;
+            calls.push([name, parent, title, { ...options, handle_token: '' }]);
+            // Before the call is answered, as fast portals do.
+            portal.sendSignal(handle, 'org.freedesktop.portal.Request', 'Response', 'ua{sv}', response);
+            return handle;
+          },
+        },
+      ]),
+    ),
   });
   await portal.export('/org/freedesktop/portal/desktop', definition);
   await portal.ownName('org.freedesktop.portal.Desktop');
@@ -77,7 +115,13 @@ test('the desktop\'s own chooser is asked first', async () => {
   const dialogs = createDialogs({ env: { DISPLAY: ':0', DBUS_SESSION_BUS_ADDRESS: busAddress, PATH: '' } });
   expect(await dialogs.showOpen({ title: 'Open', choose: 'folder', buttonLabel: 'Clone' })).toEqual(['/home/me/a b']);
   response = [1, {}];
-  expect(await dialogs.showSave({ title: 'Save', defaultPath: '/tmp/a.txt', filters: [{ name: 'Text', extensions: ['txt'] }] })).toBeNull();
+  expect(
+    await dialogs.showSave({
+      title: 'Save',
+      defaultPath: '/tmp/a.txt',
+      filters: [{ name: 'Text', extensions: ['txt'] }],
+    }),
+  ).toBeNull();
   expect(calls).toEqual([
     ['OpenFile', '', 'Open', { handle_token: '', accept_label: 'Clone', directory: true, multiple: false }],
     ['SaveFile', '', 'Save', expect.objectContaining({ current_name: 'a.txt', filters: [['Text', [[0, '*.txt']]]] })],
@@ -90,7 +134,11 @@ test('prepared answers are given in turn', async () => {
   writeFileSync(answers, JSON.stringify([['/a'], null, '/b.txt', 1, 'odd']));
   const dialogs = createDialogs({ answers, env: {} });
   const open = { title: 'Open', choose: 'folder' } as const;
-  expect([await dialogs.showOpen(open), await dialogs.showOpen(open), await dialogs.showSave({ title: 'Save' })]).toEqual([['/a'], null, '/b.txt']);
+  expect([
+    await dialogs.showOpen(open),
+    await dialogs.showOpen(open),
+    await dialogs.showSave({ title: 'Save' }),
+  ]).toEqual([['/a'], null, '/b.txt']);
   expect(await dialogs.showMessage({ title: 'Quit', message: '' })).toBe(1);
   await expect(dialogs.showMessage({ title: 'Quit', message: '' })).rejects.toThrow('does not fit');
   await expect(dialogs.showOpen(open)).rejects.toThrow('no answer left');

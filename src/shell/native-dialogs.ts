@@ -1,6 +1,12 @@
 import { readFileSync } from 'node:fs';
 import { AnsweredDialogs } from './answered-dialogs.ts';
-import { DialogUnavailableError, type Dialogs, type MessageBoxOptions, type OpenDialogOptions, type SaveDialogOptions } from './dialogs.ts';
+import {
+  DialogUnavailableError,
+  type Dialogs,
+  type MessageBoxOptions,
+  type OpenDialogOptions,
+  type SaveDialogOptions,
+} from './dialogs.ts';
 import { findDialogProgram } from './dialog-program.ts';
 import { chooseFile, PortalMissingError } from './file-portal.ts';
 import type { AppWindow } from './windows.ts';
@@ -60,6 +66,7 @@ class NativeDialogs implements Dialogs {
 
   /** Dialog programs answer "cancelled" where they cannot appear at all. */
   #requireDisplay(): void {
-    if (!this.#env.DISPLAY && !this.#env.WAYLAND_DISPLAY) throw new DialogUnavailableError('A dialog cannot be shown, because there is no display.');
+    if (!this.#env.DISPLAY && !this.#env.WAYLAND_DISPLAY)
+      throw new DialogUnavailableError('A dialog cannot be shown, because there is no display.');
   }
 }

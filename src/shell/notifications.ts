@@ -33,7 +33,10 @@ const SERVER_DECIDES = -1;
 const CRITICAL = 2;
 
 /** `desktopEntry` names the program's desktop file, by which desktops group its notices. */
-export function createNotifications(sessionBus: SessionBus, { appName, desktopEntry }: { appName: string; desktopEntry: string }): Notifications {
+export function createNotifications(
+  sessionBus: SessionBus,
+  { appName, desktopEntry }: { appName: string; desktopEntry: string },
+): Notifications {
   const handlers = new Map<number, Pick<NotificationOptions, 'onAction' | 'onClose'>>();
   let watched: BusConnection['bus'] | undefined;
 
@@ -63,14 +66,33 @@ export function createNotifications(sessionBus: SessionBus, { appName, desktopEn
       try {
         const able = await bus.invoke<string[]>({ ...OBJECT, member: 'GetCapabilities' });
         if (onAction ?? onClose) await watch(connection);
-        const buttons = able.includes('actions') && onAction ? ['default', 'Open', ...actions.flatMap(({ id, label }) => [id, label])] : [];
-        const hints = { 'desktop-entry': new dbus.Variant('s', desktopEntry), ...(silent && { 'suppress-sound': new dbus.Variant('b', true) }), ...(urgent && { urgency: new dbus.Variant('y', CRITICAL) }) };
+        const buttons =
+          able.includes('actions') && onAction
+            ? ['default', 'Open', ...actions.flatMap(({ id, label }) => [id, label])]
+            : [];
+        const hints = {
+          'desktop-entry': new dbus.Variant('s', desktopEntry),
+          ...(silent && { 'suppress-sound': new dbus.Variant('b', true) }),
+          ...(urgent && { urgency: new dbus.Variant('y', CRITICAL) }),
+        };
         const id = await bus.invoke<number>({
-          ...OBJECT, member: 'Notify', signature: 'susssasa{sv}i',
-          body: [appName, 0, '', title, able.includes('body-markup') ? escapeMarkup(body) : body, buttons, hints, SERVER_DECIDES],
+          ...OBJECT,
+          member: 'Notify',
+          signature: 'susssasa{sv}i',
+          body: [
+            appName,
+            0,
+            '',
+            title,
+            able.includes('body-markup') ? escapeMarkup(body) : body,
+            buttons,
+            hints,
+            SERVER_DECIDES,
+          ],
         });
         if (onAction ?? onClose) handlers.set(id, { ...(onAction && { onAction }), ...(onClose && { onClose }) });
-        const withdraw = (): void => void bus.invoke({ ...OBJECT, member: 'CloseNotification', signature: 'u', body: [id] }).catch(() => {});
+        const withdraw = (): void =>
+          void bus.invoke({ ...OBJECT, member: 'CloseNotification', signature: 'u', body: [id] }).catch(() => {});
         if (signal?.aborted) withdraw();
         else signal?.addEventListener('abort', withdraw, { once: true });
         return true;
@@ -81,4 +103,5 @@ export function createNotifications(sessionBus: SessionBus, { appName, desktopEn
   };
 }
 
-const escapeMarkup = (text: string): string => text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;');
+const escapeMarkup = (text: string): string =>
+  text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;');

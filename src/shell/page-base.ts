@@ -30,10 +30,18 @@ export abstract class PageBase {
     this.url = url;
   }
 
-  getURL(): string { return this.url; }
-  isDestroyed(): boolean { return this.state === 'destroyed'; }
-  isCrashed(): boolean { return this.state === 'crashed'; }
-  isLoadingMainFrame(): boolean { return this.state === 'loading'; }
+  getURL(): string {
+    return this.url;
+  }
+  isDestroyed(): boolean {
+    return this.state === 'destroyed';
+  }
+  isCrashed(): boolean {
+    return this.state === 'crashed';
+  }
+  isLoadingMainFrame(): boolean {
+    return this.state === 'loading';
+  }
 
   protected requireAlive(): void {
     if (this.state === 'destroyed') throw new Error('The page was destroyed');

@@ -2,8 +2,21 @@ import { readdir, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { basename, dirname, extname, isAbsolute, join, resolve } from 'node:path';
 import { pathToFileURL } from 'node:url';
-import { DIALOG_CHANNELS, type DialogAnswer, type DialogQuestion, type FolderEntry, type FolderListing } from '../lib/shell-dialog.ts';
-import { DialogUnavailableError, type Dialogs, type FileFilter, type MessageBoxOptions, type OpenDialogOptions, type SaveDialogOptions } from './dialogs.ts';
+import {
+  DIALOG_CHANNELS,
+  type DialogAnswer,
+  type DialogQuestion,
+  type FolderEntry,
+  type FolderListing,
+} from '../lib/shell-dialog.ts';
+import {
+  DialogUnavailableError,
+  type Dialogs,
+  type FileFilter,
+  type MessageBoxOptions,
+  type OpenDialogOptions,
+  type SaveDialogOptions,
+} from './dialogs.ts';
 import type { Ipc } from './ipc.ts';
 import type { PageContents } from './page-contents.ts';
 import type { AppWindow, Windows } from './windows.ts';
@@ -41,33 +54,91 @@ export class PageDialogs implements Dialogs {
       return await listFolder(String(path), question.kind === 'message' ? [] : question.extensions);
     });
     ipc.on(DIALOG_CHANNELS.fit, ({ sender }, height) => {
-      if (typeof height === 'number') this.#open.get(sender)?.window.setBounds({ height: Math.min(Math.ceil(height), MAX_HEIGHT) });
+      if (typeof height === 'number')
+        this.#open.get(sender)?.window.setBounds({ height: Math.min(Math.ceil(height), MAX_HEIGHT) });
     });
     ipc.on(DIALOG_CHANNELS.answer, ({ sender }, answer) => this.#open.get(sender)?.settle(answer as DialogAnswer));
   }
 
-  async showMessage({ title, message, detail, buttons = ['OK'], defaultId = 0, cancelId = buttons.length - 1, signal }: MessageBoxOptions): Promise<number> {
-    const answer = await this.#ask({ kind: 'message', title, message, ...(detail && { detail }), buttons, defaultId, cancelId }, MESSAGE_SIZE, signal);
+  async showMessage({
+    title,
+    message,
+    detail,
+    buttons = ['OK'],
+    defaultId = 0,
+    cancelId = buttons.length - 1,
+    signal,
+  }: MessageBoxOptions): Promise<number> {
+    const answer = await this.#ask(
+      { kind: 'message', title, message, ...(detail && { detail }), buttons, defaultId, cancelId },
+      MESSAGE_SIZE,
+      signal,
+    );
     return typeof answer === 'number' && answer in buttons ? answer : cancelId;
   }
 
-  async showOpen({ title, choose, multiple = false, buttonLabel = 'Open', defaultPath, filters }: OpenDialogOptions): Promise<readonly string[] | null> {
-    return pathsOf(await this.#ask({
-      kind: choose, title, multiple, buttonLabel, folder: defaultPath ?? homedir(), name: '', extensions: endingsOf(filters),
-    }, CHOOSER_SIZE));
+  async showOpen({
+    title,
+    choose,
+    multiple = false,
+    buttonLabel = 'Open',
+    defaultPath,
+    filters,
+  }: OpenDialogOptions): Promise<readonly string[] | null> {
+    return pathsOf(
+      await this.#ask(
+        {
+          kind: choose,
+          title,
+          multiple,
+          buttonLabel,
+          folder: defaultPath ?? homedir(),
+          name: '',
+          extensions: endingsOf(filters),
+        },
+        CHOOSER_SIZE,
+      ),
+    );
   }
 
-  async showSave({ title, buttonLabel = 'Save', defaultPath = '', filters }: SaveDialogOptions): Promise<string | null> {
-    return pathsOf(await this.#ask({
-      kind: 'save', title, multiple: false, buttonLabel, folder: isAbsolute(defaultPath) ? dirname(defaultPath) : homedir(),
-      name: basename(defaultPath), extensions: endingsOf(filters),
-    }, CHOOSER_SIZE))?.[0] ?? null;
+  async showSave({
+    title,
+    buttonLabel = 'Save',
+    defaultPath = '',
+    filters,
+  }: SaveDialogOptions): Promise<string | null> {
+    return (
+      pathsOf(
+        await this.#ask(
+          {
+            kind: 'save',
+            title,
+            multiple: false,
+            buttonLabel,
+            folder: isAbsolute(defaultPath) ? dirname(defaultPath) : homedir(),
+            name: basename(defaultPath),
+            extensions: endingsOf(filters),
+          },
+          CHOOSER_SIZE,
+        ),
+      )?.[0] ?? null
+    );
   }
 
-  async #ask(question: DialogQuestion, size: { width: number; height: number }, signal?: AbortSignal): Promise<DialogAnswer> {
+  async #ask(
+    question: DialogQuestion,
+    size: { width: number; height: number },
+    signal?: AbortSignal,
+  ): Promise<DialogAnswer> {
     if (signal?.aborted) return null;
     const { windows, pages, bridge } = this.#options;
-    const window = windows.create({ url: pathToFileURL(join(pages, 'dialog.html')).href, ...size, bridge, alwaysOnTop: true, skipTaskbar: true });
+    const window = windows.create({
+      url: pathToFileURL(join(pages, 'dialog.html')).href,
+      ...size,
+      bridge,
+      alwaysOnTop: true,
+      skipTaskbar: true,
+    });
     const { promise, resolve: settle } = Promise.withResolvers<DialogAnswer>();
     this.#open.set(window.contents, { window, question, settle });
     const withdraw = (): void => settle(null);
@@ -101,21 +172,32 @@ export function withFallback(first: Dialogs, second: Dialogs): Dialogs {
     }
   };
   return {
-    showMessage: options => either(dialogs => dialogs.showMessage(options)),
-    showOpen: options => either(dialogs => dialogs.showOpen(options)),
-    showSave: options => either(dialogs => dialogs.showSave(options)),
+    showMessage: (options) => either((dialogs) => dialogs.showMessage(options)),
+    showOpen: (options) => either((dialogs) => dialogs.showOpen(options)),
+    showSave: (options) => either((dialogs) => dialogs.showSave(options)),
   };
 }
 
 async function listFolder(wanted: string, extensions: readonly string[]): Promise<FolderListing> {
   const path = resolve(wanted.replace(/^~(?=\/|$)/, homedir()));
-  const found = await readdir(path, { withFileTypes: true }).catch(() => { throw new Error(`${path} is no folder that you may read.`); });
-  const entries = await Promise.all(found.map(async (entry): Promise<FolderEntry> => {
-    const at = join(path, entry.name);
-    const folder = entry.isSymbolicLink() ? await stat(at).then(target => target.isDirectory(), () => false) : entry.isDirectory();
-    return { name: entry.name, path: at, folder };
-  }));
-  const shown = entries.filter(({ name, folder }) => folder || !extensions.length || extensions.includes(extname(name).slice(1).toLowerCase()));
+  const found = await readdir(path, { withFileTypes: true }).catch(() => {
+    throw new Error(`${path} is no folder that you may read.`);
+  });
+  const entries = await Promise.all(
+    found.map(async (entry): Promise<FolderEntry> => {
+      const at = join(path, entry.name);
+      const folder = entry.isSymbolicLink()
+        ? await stat(at).then(
+            (target) => target.isDirectory(),
+            () => false,
+          )
+        : entry.isDirectory();
+      return { name: entry.name, path: at, folder };
+    }),
+  );
+  const shown = entries.filter(
+    ({ name, folder }) => folder || !extensions.length || extensions.includes(extname(name).slice(1).toLowerCase()),
+  );
   shown.sort((a, b) => Number(b.folder) - Number(a.folder) || a.name.localeCompare(b.name, 'en', { numeric: true }));
   return { path, parent: dirname(path) === path ? null : dirname(path), entries: shown };
 }
@@ -125,4 +207,7 @@ const endingsOf = (filters: readonly FileFilter[] = []): string[] => {
   return endings.includes('*') ? [] : endings;
 };
 
-const pathsOf = (answer: DialogAnswer): readonly string[] | null => (Array.isArray(answer) && answer.length && answer.every(each => typeof each === 'string' && isAbsolute(each)) ? answer : null);
+const pathsOf = (answer: DialogAnswer): readonly string[] | null =>
+  Array.isArray(answer) && answer.length && answer.every((each) => typeof each === 'string' && isAbsolute(each))
+    ? answer
+    : null;

@@ -13,16 +13,22 @@ export function decodePng(file: Buffer): Picture {
   }
   const width = header.readUInt32BE(0);
   const height = header.readUInt32BE(4);
-  const lines = inflateSync(Buffer.concat(chunksOf(file).filter(({ type }) => type === 'IDAT').map(({ data }) => data)));
+  const lines = inflateSync(
+    Buffer.concat(
+      chunksOf(file)
+        .filter(({ type }) => type === 'IDAT')
+        .map(({ data }) => data),
+    ),
+  );
   const stride = width * BYTES_PER_PIXEL;
   const pixels = new Uint8Array(stride * height);
   for (let row = 0; row < height; row++) {
     const filter = lines[row * (stride + 1)];
     for (let column = 0; column < stride; column++) {
       const at = row * stride + column;
-      const left = column < BYTES_PER_PIXEL ? 0 : pixels[at - BYTES_PER_PIXEL] ?? 0;
-      const above = row === 0 ? 0 : pixels[at - stride] ?? 0;
-      const corner = column < BYTES_PER_PIXEL || row === 0 ? 0 : pixels[at - stride - BYTES_PER_PIXEL] ?? 0;
+      const left = column < BYTES_PER_PIXEL ? 0 : (pixels[at - BYTES_PER_PIXEL] ?? 0);
+      const above = row === 0 ? 0 : (pixels[at - stride] ?? 0);
+      const corner = column < BYTES_PER_PIXEL || row === 0 ? 0 : (pixels[at - stride - BYTES_PER_PIXEL] ?? 0);
       pixels[at] = (lines[row * (stride + 1) + 1 + column] ?? 0) + predict(filter, left, above, corner);
     }
   }
@@ -58,7 +64,11 @@ function predict(filter: number | undefined, left: number, above: number, corner
       return (left + above) >> 1;
     case 4: {
       const estimate = left + above - corner;
-      const [toLeft, toAbove, toCorner] = [left, above, corner].map(value => Math.abs(estimate - value)) as [number, number, number];
+      const [toLeft, toAbove, toCorner] = [left, above, corner].map((value) => Math.abs(estimate - value)) as [
+        number,
+        number,
+        number,
+      ];
       if (toLeft <= toAbove && toLeft <= toCorner) return left;
       return toAbove <= toCorner ? above : corner;
     }

@@ -10,23 +10,41 @@ test('tells of sleep and of an unlocked screen, and keeps the computer awake as 
   await using system = await TestSessionBus.start();
   await using desktop = await TestSessionBus.start();
   const login = await system.serve('org.freedesktop.login1', '/org/freedesktop/login1', {
-    name: 'org.freedesktop.login1.Manager', signals: { PrepareForSleep: { args: { start: 'b' } } },
+    name: 'org.freedesktop.login1.Manager',
+    signals: { PrepareForSleep: { args: { start: 'b' } } },
   });
   const held: unknown[] = [];
   const saver = await desktop.serve('org.freedesktop.ScreenSaver', '/org/freedesktop/ScreenSaver', {
     name: 'org.freedesktop.ScreenSaver',
     methods: {
-      Inhibit: { in: { app: 's', reason: 's' }, out: { cookie: 'u' }, handler: ({ app, reason }: Record<string, string>) => held.push(`${app}: ${reason}`) },
-      UnInhibit: { in: { cookie: 'u' }, handler: ({ cookie }: { cookie: number }) => { held.push(cookie); } },
+      Inhibit: {
+        in: { app: 's', reason: 's' },
+        out: { cookie: 'u' },
+        handler: ({ app, reason }: Record<string, string>) => held.push(`${app}: ${reason}`),
+      },
+      UnInhibit: {
+        in: { cookie: 'u' },
+        handler: ({ cookie }: { cookie: number }) => {
+          held.push(cookie);
+        },
+      },
     },
     signals: { ActiveChanged: { args: { active: 'b' } } },
   });
   // Stands for the real program: writes down its call, runs the command behind it, and then says that it has ended.
   const log = join(desktop.folder, 'inhibit');
-  writeFileSync(join(desktop.folder, 'systemd-inhibit'), `#!/bin/sh\necho "$*" > ${log}\n/bin/cat\necho released >> ${log}\n`);
+  writeFileSync(
+    join(desktop.folder, 'systemd-inhibit'),
+    `#!/bin/sh\necho "$*" > ${log}\n/bin/cat\necho released >> ${log}\n`,
+  );
   chmodSync(join(desktop.folder, 'systemd-inhibit'), 0o700);
 
-  const power = createPower({ sessionBus: desktop.client(), systemBus: system.client(), appName: 'App', env: { PATH: desktop.folder } });
+  const power = createPower({
+    sessionBus: desktop.client(),
+    systemBus: system.client(),
+    appName: 'App',
+    env: { PATH: desktop.folder },
+  });
   const heard: string[] = [];
   power.onSuspend(() => heard.push('sleeps'));
   power.onResume(() => heard.push('wakes'));
@@ -39,9 +57,14 @@ test('tells of sleep and of an unlocked screen, and keeps the computer awake as 
   saver.emit.ActiveChanged?.(false);
   await expect.poll(() => heard.slice(2)).toEqual(['unlocked']);
 
-  const releases = [power.keepAwake('sleep', 'A thread is at work'), power.keepAwake('blank-screen', 'A thread is at work')];
+  const releases = [
+    power.keepAwake('sleep', 'A thread is at work'),
+    power.keepAwake('blank-screen', 'A thread is at work'),
+  ];
   await expect.poll(() => held).toEqual(['App: A thread is at work']);
-  await expect.poll(() => existsSync(log) && readFileSync(log, 'utf8')).toBe('--what=sleep:idle --who=App --why=A thread is at work --mode=block cat\n');
+  await expect
+    .poll(() => existsSync(log) && readFileSync(log, 'utf8'))
+    .toBe('--what=sleep:idle --who=App --why=A thread is at work --mode=block cat\n');
   for (const release of releases) release();
   await expect.poll(() => held).toEqual(['App: A thread is at work', 1]);
   await expect.poll(() => readFileSync(log, 'utf8')).toContain('released');
@@ -49,7 +72,12 @@ test('tells of sleep and of an unlocked screen, and keeps the computer awake as 
 
 test('tells whether the computer runs on its own battery', async () => {
   const supplies = mkdtempSync(join(tmpdir(), 'supplies-'));
-  const power = createPower({ sessionBus: new SessionBus({}), systemBus: new SessionBus({}), appName: 'App', supplies });
+  const power = createPower({
+    sessionBus: new SessionBus({}),
+    systemBus: new SessionBus({}),
+    appName: 'App',
+    supplies,
+  });
   const set = (supply: string, facts: Record<string, string>) => {
     mkdirSync(join(supplies, supply), { recursive: true });
     for (const [fact, value] of Object.entries(facts)) writeFileSync(join(supplies, supply, fact), `${value}\n`);
@@ -65,7 +93,12 @@ test('tells whether the computer runs on its own battery', async () => {
 });
 
 test('without buses and programs nothing is raised, and nothing fails', async () => {
-  const power = createPower({ sessionBus: new SessionBus({}), systemBus: new SessionBus({}), appName: 'App', env: { PATH: '/nowhere' } });
+  const power = createPower({
+    sessionBus: new SessionBus({}),
+    systemBus: new SessionBus({}),
+    appName: 'App',
+    env: { PATH: '/nowhere' },
+  });
   await power.start();
   for (const target of ['sleep', 'blank-screen'] as const) power.keepAwake(target, 'Nothing')();
 });

@@ -32,9 +32,19 @@ export interface Power {
 }
 
 const LOGIN_MANAGER = 'org.freedesktop.login1.Manager';
-const SCREEN_SAVER = { destination: 'org.freedesktop.ScreenSaver', path: '/org/freedesktop/ScreenSaver', interface: 'org.freedesktop.ScreenSaver' };
+const SCREEN_SAVER = {
+  destination: 'org.freedesktop.ScreenSaver',
+  path: '/org/freedesktop/ScreenSaver',
+  interface: 'org.freedesktop.ScreenSaver',
+};
 
-export function createPower({ sessionBus, systemBus, appName, env = process.env, supplies = '/sys/class/power_supply' }: PowerOptions): Power {
+export function createPower({
+  sessionBus,
+  systemBus,
+  appName,
+  env = process.env,
+  supplies = '/sys/class/power_supply',
+}: PowerOptions): Power {
   const suspended = new Signal();
   const resumed = new Signal();
   const unlocked = new Signal();
@@ -56,16 +66,27 @@ export function createPower({ sessionBus, systemBus, appName, env = process.env,
     const { bus, dbus } = connection;
     // Each desktop has an interface of its own for this, with the same signal.
     bus.connection.on('message', ({ type, interface: source, member, body }) => {
-      if (type === dbus.messageType.signal && member === 'ActiveChanged' && source?.endsWith('ScreenSaver') && body?.[0] === false) unlocked.emit();
+      if (
+        type === dbus.messageType.signal &&
+        member === 'ActiveChanged' &&
+        source?.endsWith('ScreenSaver') &&
+        body?.[0] === false
+      )
+        unlocked.emit();
     });
     await bus.addMatch("type='signal',member='ActiveChanged'");
   }
 
   /** The lock lives as long as the child, and the child as long as its input. */
   function preventSleep(reason: string): () => void {
-    const child = spawn('systemd-inhibit', ['--what=sleep:idle', `--who=${appName}`, `--why=${reason}`, '--mode=block', 'cat'], {
-      env, stdio: ['pipe', 'ignore', 'ignore'],
-    });
+    const child = spawn(
+      'systemd-inhibit',
+      ['--what=sleep:idle', `--who=${appName}`, `--why=${reason}`, '--mode=block', 'cat'],
+      {
+        env,
+        stdio: ['pipe', 'ignore', 'ignore'],
+      },
+    );
     child.on('error', () => {});
     child.stdin.on('error', () => {});
     child.unref();
@@ -73,11 +94,25 @@ export function createPower({ sessionBus, systemBus, appName, env = process.env,
   }
 
   function preventBlankScreen(reason: string): () => void {
-    const cookie = sessionBus.connect().then(async connection => {
-      if (!connection) return undefined;
-      return { bus: connection.bus, id: await connection.bus.invoke<number>({ ...SCREEN_SAVER, member: 'Inhibit', signature: 'ss', body: [appName, reason] }) };
-    }).catch(() => undefined);
-    return () => void cookie.then(held => held?.bus.invoke({ ...SCREEN_SAVER, member: 'UnInhibit', signature: 'u', body: [held.id] })).catch(() => {});
+    const cookie = sessionBus
+      .connect()
+      .then(async (connection) => {
+        if (!connection) return undefined;
+        return {
+          bus: connection.bus,
+          id: await connection.bus.invoke<number>({
+            ...SCREEN_SAVER,
+            member: 'Inhibit',
+            signature: 'ss',
+            body: [appName, reason],
+          }),
+        };
+      })
+      .catch(() => undefined);
+    return () =>
+      void cookie
+        .then((held) => held?.bus.invoke({ ...SCREEN_SAVER, member: 'UnInhibit', signature: 'u', body: [held.id] }))
+        .catch(() => {});
   }
 
   return {
@@ -103,8 +138,10 @@ function isOnBattery(folder: string): boolean {
   try {
     const supplies = readdirSync(folder);
     // Mice and headsets list their batteries too.
-    const hasBattery = supplies.some(supply => read(supply, 'type') === 'Battery' && read(supply, 'scope') !== 'Device');
-    return hasBattery && !supplies.some(supply => read(supply, 'online') === '1');
+    const hasBattery = supplies.some(
+      (supply) => read(supply, 'type') === 'Battery' && read(supply, 'scope') !== 'Device',
+    );
+    return hasBattery && !supplies.some((supply) => read(supply, 'online') === '1');
   } catch {
     return false;
   }

@@ -40,14 +40,17 @@ export class SessionBus {
     // Loaded here only: the program starts faster without it.
     const { default: dbus } = await import('dbus-native');
     const bus = dbus.sessionBus({ busAddress: this.#address });
-    const lost = new Promise<null>(resolve => {
+    const lost = new Promise<null>((resolve) => {
       bus.connection.on('error', () => resolve(null));
       bus.connection.on('close', () => {
         this.#connection = undefined;
         resolve(null);
       });
     });
-    const ready = bus.getId().then(() => ({ dbus, bus }), () => null);
+    const ready = bus.getId().then(
+      () => ({ dbus, bus }),
+      () => null,
+    );
     return await Promise.race([ready, lost]);
   }
 }

@@ -57,7 +57,9 @@ export class ShellApp implements App {
     this.paths = options.paths;
     this.#options = options;
     this.onSecondInstance = options.instance.onLaunch;
-    options.windows.onAllClosed(() => { if (this.#state === 'running') this.#windowAllClosed.emit(); });
+    options.windows.onAllClosed(() => {
+      if (this.#state === 'running') this.#windowAllClosed.emit();
+    });
   }
 
   requestSingleInstanceLock(launch: Launch): Promise<boolean> {
@@ -67,7 +69,7 @@ export class ShellApp implements App {
   async start(): Promise<void> {
     const engine = await this.#options.launch();
     this.#engine = engine;
-    void engine.ended.then(reason => this.#lost(reason));
+    void engine.ended.then((reason) => this.#lost(reason));
   }
 
   async engineVersion(): Promise<string | undefined> {
@@ -108,8 +110,11 @@ export class ShellApp implements App {
 
   async #startAgain(): Promise<boolean> {
     const now = performance.now();
-    this.#losses = [...this.#losses.filter(time => now - time < LOSS_WINDOW), now];
+    this.#losses = [...this.#losses.filter((time) => now - time < LOSS_WINDOW), now];
     if (this.#losses.length > LOSSES) return false;
-    return await this.start().then(() => true, () => this.#startAgain());
+    return await this.start().then(
+      () => true,
+      () => this.#startAgain(),
+    );
   }
 }

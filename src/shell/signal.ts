@@ -7,7 +7,9 @@ export class Signal<T = void> {
   readonly subscribe = (listener: (value: T) => void): Unsubscribe => {
     const entry = { call: listener };
     this.#listeners.add(entry);
-    return () => { this.#listeners.delete(entry); };
+    return () => {
+      this.#listeners.delete(entry);
+    };
   };
 
   emit(value: T): void {

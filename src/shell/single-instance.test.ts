@@ -10,32 +10,38 @@ import { SingleInstance } from './single-instance.ts';
 const folder = mkdtempSync(join(tmpdir(), 'instance-'));
 afterEach(() => rmSync(folder, { recursive: true, force: true }));
 
-test.each([['short', 'p'], ['long', 'x'.repeat(120)]])('with a %s path a second launch reaches the first process, whose place is free once it has ended', async (_length, name) => {
-  const profile = join(folder, name);
-  const first = new SingleInstance(profile);
-  const second = new SingleInstance(profile);
-  const launches: Launch[] = [];
-  first.onLaunch(launch => launches.push(launch));
-  const launch = { argv: ['app', '/tmp/a b.txt'], cwd: '/home/é' };
+test.each([
+  ['short', 'p'],
+  ['long', 'x'.repeat(120)],
+])(
+  'with a %s path a second launch reaches the first process, whose place is free once it has ended',
+  async (_length, name) => {
+    const profile = join(folder, name);
+    const first = new SingleInstance(profile);
+    const second = new SingleInstance(profile);
+    const launches: Launch[] = [];
+    first.onLaunch((launch) => launches.push(launch));
+    const launch = { argv: ['app', '/tmp/a b.txt'], cwd: '/home/é' };
 
-  expect(await first.request({ argv: [], cwd: '/' })).toBe(true);
-  expect(statSync(join(profile, 'instance')).mode & 0o777).toBe(0o700);
-  expect(statSync(join(profile, 'instance/socket')).mode & 0o777).toBe(0o600);
-  expect(await second.request(launch)).toBe(false);
-  expect(launches).toEqual([launch]);
+    expect(await first.request({ argv: [], cwd: '/' })).toBe(true);
+    expect(statSync(join(profile, 'instance')).mode & 0o777).toBe(0o700);
+    expect(statSync(join(profile, 'instance/socket')).mode & 0o777).toBe(0o600);
+    expect(await second.request(launch)).toBe(false);
+    expect(launches).toEqual([launch]);
 
-  first.release();
-  // What a crash leaves behind.
-  rmSync(join(profile, 'instance/socket'), { force: true });
-  writeFileSync(join(profile, 'instance/socket'), '');
-  expect(await second.request(launch)).toBe(true);
-  second.release();
-});
+    first.release();
+    // What a crash leaves behind.
+    rmSync(join(profile, 'instance/socket'), { force: true });
+    writeFileSync(join(profile, 'instance/socket'), '');
+    expect(await second.request(launch)).toBe(true);
+    second.release();
+  },
+);
 
 test('a launch that does not wait for its answer harms nobody', async () => {
   const first = new SingleInstance(join(folder, 'hasty'));
   await first.request({ argv: [], cwd: '/' });
-  const heard = new Promise(resolve => first.onLaunch(resolve));
+  const heard = new Promise((resolve) => first.onLaunch(resolve));
   const hasty = createConnection(join(folder, 'hasty/instance/socket'));
   hasty.end(JSON.stringify({ argv: ['app'], cwd: '/' }), () => hasty.destroy());
   await once(hasty, 'close');
@@ -48,7 +54,7 @@ test('a launch that does not wait for its answer harms nobody', async () => {
 
 test('of many processes that start at once exactly one is the first', async () => {
   const all = Array.from({ length: 8 }, () => new SingleInstance(join(folder, 'race')));
-  const first = await Promise.all(all.map(each => each.request({ argv: [], cwd: '/' })));
+  const first = await Promise.all(all.map((each) => each.request({ argv: [], cwd: '/' })));
   expect(first.filter(Boolean)).toHaveLength(1);
   for (const each of all) each.release();
 });

@@ -52,8 +52,11 @@ export class SingleInstance {
   async #listen(): Promise<void> {
     const path = join(this.#folder, 'socket');
     rmSync(path, { force: true });
-    const server = createServer({ allowHalfOpen: true }, socket => void this.#receive(socket));
-    await withShortPath(this.#folder, short => new Promise<void>((resolve, reject) => server.once('error', reject).listen(short, resolve)));
+    const server = createServer({ allowHalfOpen: true }, (socket) => void this.#receive(socket));
+    await withShortPath(
+      this.#folder,
+      (short) => new Promise<void>((resolve, reject) => server.once('error', reject).listen(short, resolve)),
+    );
     chmodSync(path, 0o600);
     server.unref();
     this.#server = server;
@@ -79,7 +82,7 @@ export class SingleInstance {
 
   async #tell(launch: Launch): Promise<void> {
     for (const deadline = performance.now() + ANSWER_TIME; performance.now() < deadline; await delay(50)) {
-      const answer = await withShortPath(this.#folder, path => ask(path, JSON.stringify(launch))).catch(() => '');
+      const answer = await withShortPath(this.#folder, (path) => ask(path, JSON.stringify(launch))).catch(() => '');
       if (answer === 'ok') return;
     }
     throw new Error('The program is already running, but it does not answer. End it and try again.');
@@ -118,6 +121,13 @@ async function ask(path: string, question: string): Promise<string> {
 }
 
 function isLaunch(value: unknown): value is Launch {
-  return typeof value === 'object' && value !== null && 'argv' in value && 'cwd' in value
-    && Array.isArray(value.argv) && value.argv.every(each => typeof each === 'string') && typeof value.cwd === 'string';
+  return (
+    typeof value === 'object' &&
+    value !== null &&
+    'argv' in value &&
+    'cwd' in value &&
+    Array.isArray(value.argv) &&
+    value.argv.every((each) => typeof each === 'string') &&
+    typeof value.cwd === 'string'
+  );
 }

@@ -14,7 +14,7 @@ export class TestSessionBus {
   static async start(): Promise<TestSessionBus> {
     const test = new TestSessionBus();
     await new Promise<void>((resolve, reject) => {
-      test.#broker.listen({ socket: join(test.folder, 'bus') }, error => (error ? reject(error) : resolve()));
+      test.#broker.listen({ socket: join(test.folder, 'bus') }, (error) => (error ? reject(error) : resolve()));
     });
     return test;
   }
@@ -27,7 +27,11 @@ export class TestSessionBus {
   }
 
   /** One of the desktop's services. */
-  async serve(name: string, path: string, definition: InterfaceDefinition): Promise<{ bus: MessageBus; emit: Record<string, (...args: unknown[]) => void> }> {
+  async serve(
+    name: string,
+    path: string,
+    definition: InterfaceDefinition,
+  ): Promise<{ bus: MessageBus; emit: Record<string, (...args: unknown[]) => void> }> {
     const bus = dbus.sessionBus({ busAddress: this.address });
     this.#clients.push(bus);
     const served = dbus.defineInterface(definition);
@@ -37,7 +41,7 @@ export class TestSessionBus {
   }
 
   async [Symbol.asyncDispose](): Promise<void> {
-    await Promise.all(this.#clients.map(client => client.close().catch(() => {})));
+    await Promise.all(this.#clients.map((client) => client.close().catch(() => {})));
     this.#broker.close();
     rmSync(this.folder, { recursive: true, force: true });
   }
@@ -61,7 +65,14 @@ export class TestPanel {
     const icons: string[] = [];
     const { bus } = await desktop.serve(WATCHER, '/StatusNotifierWatcher', {
       name: WATCHER,
-      methods: { RegisterStatusNotifierItem: { in: { name: 's' }, handler: ({ name }: { name: string }) => { icons.push(name); } } },
+      methods: {
+        RegisterStatusNotifierItem: {
+          in: { name: 's' },
+          handler: ({ name }: { name: string }) => {
+            icons.push(name);
+          },
+        },
+      },
       properties: { IsStatusNotifierHostRegistered: { type: 'b', get: () => true } },
     });
     return new TestPanel(icons, bus);
@@ -77,12 +88,16 @@ export class TestPanel {
 
   /** The menu's lines; those that can't be chosen stand in parentheses. */
   async menu(): Promise<string[]> {
-    const [, [, , items]] = await this.#call('/MenuBar', 'com.canonical.dbusmenu', 'GetLayout', 'iias', [0, -1, []]) as Layout;
+    const [, [, , items]] = (await this.#call('/MenuBar', 'com.canonical.dbusmenu', 'GetLayout', 'iias', [
+      0,
+      -1,
+      [],
+    ])) as Layout;
     return items.map(([, { label, enabled }]) => (label === undefined ? '-' : enabled ? label : `(${label})`));
   }
 
   async choose(label: string): Promise<void> {
-    const id = (await this.menu()).map(line => line.replace(/^\((.*)\)$/, '$1')).indexOf(label) + 1;
+    const id = (await this.menu()).map((line) => line.replace(/^\((.*)\)$/, '$1')).indexOf(label) + 1;
     await this.#call('/MenuBar', 'com.canonical.dbusmenu', 'Event', 'isvu', [id, 'clicked', ['s', ''], 0]);
   }
 

@@ -10,7 +10,11 @@ test('a panel that starts later shows the icon, its menu and its changes', async
   await using desktop = await TestSessionBus.start();
   const clicks: string[] = [];
   const tray = createTray(desktop.client(), {
-    id: 'app', title: 'App', icon: [DOT], tooltip: 'Idle', onClick: () => clicks.push('icon'),
+    id: 'app',
+    title: 'App',
+    icon: [DOT],
+    tooltip: 'Idle',
+    onClick: () => clicks.push('icon'),
     menu: [{ label: 'Open_it', click: () => clicks.push('open') }, 'separator', { label: 'Greyed' }],
   });
   expect(tray.isShown()).toBe(false);
@@ -28,13 +32,22 @@ test('a panel that starts later shows the icon, its menu and its changes', async
   expect(await panel.menu()).toEqual(['(Other)']);
   tray.destroy();
   expect(tray.isShown()).toBe(false);
-  await expect.poll(() => panel.read('Id').then(() => 'there', () => 'gone')).toBe('gone');
+  await expect
+    .poll(() =>
+      panel.read('Id').then(
+        () => 'there',
+        () => 'gone',
+      ),
+    )
+    .toBe('gone');
 });
 
 test('without a bus there is no icon and no notice, and nothing fails', async () => {
   const none = new SessionBus({});
   const tray = createTray(none, { id: 'app', title: 'App', icon: [DOT], tooltip: '', menu: [], onClick: () => {} });
-  expect(await createNotifications(none, { appName: 'App', desktopEntry: 'app' }).show({ title: 'A', body: 'B' })).toBe(false);
+  expect(await createNotifications(none, { appName: 'App', desktopEntry: 'app' }).show({ title: 'A', body: 'B' })).toBe(
+    false,
+  );
   tray.update({ tooltip: 'x', menu: [] });
   expect(tray.isShown()).toBe(false);
   tray.destroy();
@@ -48,15 +61,26 @@ test('a notice is shown with its buttons, and tells which one was pressed', asyn
     methods: {
       GetCapabilities: { out: { names: 'as' }, handler: () => ['actions', 'body-markup'] },
       Notify: {
-        in: { app: 's', replaces: 'u', icon: 's', title: 's', body: 's', actions: 'as', hints: 'a{sv}', timeout: 'i' }, out: { id: 'u' },
+        in: { app: 's', replaces: 'u', icon: 's', title: 's', body: 's', actions: 'as', hints: 'a{sv}', timeout: 'i' },
+        out: { id: 'u' },
         handler: ({ title, body, actions }: Record<string, unknown>) => shown.push([title, body, actions]),
       },
     },
-    signals: { ActionInvoked: { args: { id: 'u', action: 's' } }, NotificationClosed: { args: { id: 'u', reason: 'u' } } },
+    signals: {
+      ActionInvoked: { args: { id: 'u', action: 's' } },
+      NotificationClosed: { args: { id: 'u', reason: 'u' } },
+    },
   });
   const pressed: string[] = [];
   const notifications = createNotifications(desktop.client(), { appName: 'App', desktopEntry: 'app' });
-  expect(await notifications.show({ title: '<b>', body: 'a < b', actions: [{ id: 'quit', label: 'Quit' }], onAction: id => pressed.push(id) })).toBe(true);
+  expect(
+    await notifications.show({
+      title: '<b>',
+      body: 'a < b',
+      actions: [{ id: 'quit', label: 'Quit' }],
+      onAction: (id) => pressed.push(id),
+    }),
+  ).toBe(true);
   expect(shown).toEqual([['<b>', 'a &lt; b', ['default', 'Open', 'quit', 'Quit']]]);
   emit.ActionInvoked?.(1, 'quit');
   emit.ActionInvoked?.(2, 'of another program');

@@ -81,21 +81,43 @@ class PanelIcon implements Tray {
     const item = this.#define(connection);
     const exported = [await bus.export(MENU_PATH, menu.definition), await bus.export(ITEM_PATH, item)];
     this.#menu = menu;
-    this.#signal = name => item.emit[name]?.();
+    this.#signal = (name) => item.emit[name]?.();
     const name = await bus.ownName(`${ITEM}-${process.pid}-1`);
 
     const register = async (): Promise<void> => {
       try {
-        await bus.invoke({ ...WATCHER_OBJECT, interface: WATCHER, member: 'RegisterStatusNotifierItem', signature: 's', body: [name.name] });
-        this.#setShown(await bus.invoke<boolean>({
-          ...WATCHER_OBJECT, interface: 'org.freedesktop.DBus.Properties', member: 'Get', signature: 'ss', body: [WATCHER, 'IsStatusNotifierHostRegistered'],
-        }));
+        await bus.invoke({
+          ...WATCHER_OBJECT,
+          interface: WATCHER,
+          member: 'RegisterStatusNotifierItem',
+          signature: 's',
+          body: [name.name],
+        });
+        this.#setShown(
+          await bus.invoke<boolean>({
+            ...WATCHER_OBJECT,
+            interface: 'org.freedesktop.DBus.Properties',
+            member: 'Get',
+            signature: 'ss',
+            body: [WATCHER, 'IsStatusNotifierHostRegistered'],
+          }),
+        );
       } catch {
         this.#setShown(false);
       }
     };
     // A panel may start, end or crash at any time.
-    const listen = ({ type, member, interface: source, body }: { type?: number; member?: string; interface?: string; body?: unknown[] }): void => {
+    const listen = ({
+      type,
+      member,
+      interface: source,
+      body,
+    }: {
+      type?: number;
+      member?: string;
+      interface?: string;
+      body?: unknown[];
+    }): void => {
       if (type !== dbus.messageType.signal) return;
       const panelChanged = member === 'NameOwnerChanged' && body?.[0] === WATCHER;
       if (panelChanged || (source === WATCHER && member?.startsWith('StatusNotifierHost'))) void register();
@@ -108,7 +130,11 @@ class PanelIcon implements Tray {
     ];
     this.#remove = async () => {
       bus.connection.off('message', listen);
-      await Promise.all([name.release(), ...watches.map(each => each.remove()), ...exported.map(each => each.remove())]);
+      await Promise.all([
+        name.release(),
+        ...watches.map((each) => each.remove()),
+        ...exported.map((each) => each.remove()),
+      ]);
     };
     if (this.#destroyed) await this.#remove();
     else await register();
@@ -126,14 +152,29 @@ class PanelIcon implements Tray {
     return dbus.defineInterface({
       name: ITEM,
       properties: {
-        Category: read('s', () => 'ApplicationStatus'), Id: read('s', () => id), Title: read('s', () => title), Status: read('s', () => 'Active'),
-        WindowId: read('i', () => 0), IconName: read('s', () => ''), IconThemePath: read('s', () => ''), IconPixmap: read('a(iiay)', pixmaps),
-        OverlayIconName: read('s', () => ''), OverlayIconPixmap: read('a(iiay)', () => []),
-        AttentionIconName: read('s', () => ''), AttentionIconPixmap: read('a(iiay)', () => []), AttentionMovieName: read('s', () => ''),
+        Category: read('s', () => 'ApplicationStatus'),
+        Id: read('s', () => id),
+        Title: read('s', () => title),
+        Status: read('s', () => 'Active'),
+        WindowId: read('i', () => 0),
+        IconName: read('s', () => ''),
+        IconThemePath: read('s', () => ''),
+        IconPixmap: read('a(iiay)', pixmaps),
+        OverlayIconName: read('s', () => ''),
+        OverlayIconPixmap: read('a(iiay)', () => []),
+        AttentionIconName: read('s', () => ''),
+        AttentionIconPixmap: read('a(iiay)', () => []),
+        AttentionMovieName: read('s', () => ''),
         ToolTip: read('(sa(iiay)ss)', () => ['', [], title, this.#content.tooltip]),
-        ItemIsMenu: read('b', () => false), Menu: read('o', () => MENU_PATH),
+        ItemIsMenu: read('b', () => false),
+        Menu: read('o', () => MENU_PATH),
       },
-      methods: { Activate: click, SecondaryActivate: click, ContextMenu: { ...click, handler: () => {} }, Scroll: { in: { delta: 'i', orientation: 's' }, handler: () => {} } },
+      methods: {
+        Activate: click,
+        SecondaryActivate: click,
+        ContextMenu: { ...click, handler: () => {} },
+        Scroll: { in: { delta: 'i', orientation: 's' }, handler: () => {} },
+      },
       signals: { NewIcon: {}, NewToolTip: {}, NewTitle: {}, NewStatus: { args: { status: 's' } } },
     });
   }

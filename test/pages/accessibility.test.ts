@@ -8,10 +8,13 @@ import { PageHost, type OpenOptions } from './open-pages.ts';
 const checker = readFileSync(createRequire(import.meta.url).resolve('axe-core/axe.min.js'), 'utf8');
 
 let host: PageHost;
-beforeAll(async () => { host = await PageHost.start(); });
+beforeAll(async () => {
+  host = await PageHost.start();
+});
 afterAll(() => host[Symbol.asyncDispose]());
 
-const openThread = (page: Page, title: string) => page.getByRole('navigation', { name: 'Threads' }).getByRole('button', { name: title }).click();
+const openThread = (page: Page, title: string) =>
+  page.getByRole('navigation', { name: 'Threads' }).getByRole('button', { name: title }).click();
 const openTab = async (page: Page, name: string) => {
   await openThread(page, 'Stop sending accepted');
   await page.getByRole('tab', { name }).click();
@@ -23,31 +26,84 @@ const openSettings = async (page: Page, name: string) => {
 
 const states: { name: string; scenario?: OpenOptions['scenario']; steps?: (page: Page) => Promise<unknown> }[] = [
   { name: 'first start', scenario: 'empty' },
-  { name: 'a running conversation with its changes', steps: page => openThread(page, 'Stop sending accepted') },
-  { name: 'cards in the conversation and on the rail', steps: async page => { await page.getByRole('button', { name: 'need you' }).click(); await openThread(page, 'Make the invoice'); } },
-  { name: 'wide changes', steps: async page => { await openThread(page, 'Upgrade Fastify'); await page.keyboard.press('Control+Shift+D'); await page.getByRole('button', { name: 'Customers get' }).click(); } },
-  { name: 'an open file', steps: async page => { await openTab(page, 'Files'); await page.getByRole('treeitem', { name: 'package.json' }).click(); await page.locator('.cm-content').waitFor(); } },
-  { name: 'a terminal', steps: page => openTab(page, 'Terminal') },
-  { name: 'all that a thread did', steps: async page => { await openThread(page, 'Upgrade Fastify'); await page.getByRole('combobox', { name: 'Turn' }).click(); await page.getByRole('option', { name: 'The whole thread' }).click(); } },
-  { name: 'notes and a sticky note', steps: async page => { await openTab(page, 'Notes'); await page.getByRole('textbox', { name: 'The plan' }).fill('- One'); await page.getByRole('button', { name: 'New sticky note' }).click(); await page.getByRole('button', { name: 'Colour and icon' }).click(); } },
-  { name: 'tasks', steps: page => openTab(page, 'Tasks') },
-  { name: 'scopes', steps: page => page.getByRole('region', { name: 'ledger-api' }).getByRole('button', { name: 'main' }).click() },
-  { name: 'the command palette', steps: async page => { await page.keyboard.press('Control+k'); await page.keyboard.type('re'); } },
-  { name: 'settings', steps: page => openSettings(page, 'General') },
-  { name: 'agents in the settings', steps: page => openSettings(page, 'Harnesses') },
-  { name: 'keys in the settings', steps: page => openSettings(page, 'Keyboard') },
+  { name: 'a running conversation with its changes', steps: (page) => openThread(page, 'Stop sending accepted') },
+  {
+    name: 'cards in the conversation and on the rail',
+    steps: async (page) => {
+      await page.getByRole('button', { name: 'need you' }).click();
+      await openThread(page, 'Make the invoice');
+    },
+  },
+  {
+    name: 'wide changes',
+    steps: async (page) => {
+      await openThread(page, 'Upgrade Fastify');
+      await page.keyboard.press('Control+Shift+D');
+      await page.getByRole('button', { name: 'Customers get' }).click();
+    },
+  },
+  {
+    name: 'an open file',
+    steps: async (page) => {
+      await openTab(page, 'Files');
+      await page.getByRole('treeitem', { name: 'package.json' }).click();
+      await page.locator('.cm-content').waitFor();
+    },
+  },
+  { name: 'a terminal', steps: (page) => openTab(page, 'Terminal') },
+  {
+    name: 'all that a thread did',
+    steps: async (page) => {
+      await openThread(page, 'Upgrade Fastify');
+      await page.getByRole('combobox', { name: 'Turn' }).click();
+      await page.getByRole('option', { name: 'The whole thread' }).click();
+    },
+  },
+  {
+    name: 'notes and a sticky note',
+    steps: async (page) => {
+      await openTab(page, 'Notes');
+      await page.getByRole('textbox', { name: 'The plan' }).fill('- One');
+      await page.getByRole('button', { name: 'New sticky note' }).click();
+      await page.getByRole('button', { name: 'Colour and icon' }).click();
+    },
+  },
+  { name: 'tasks', steps: (page) => openTab(page, 'Tasks') },
+  {
+    name: 'scopes',
+    steps: (page) => page.getByRole('region', { name: 'ledger-api' }).getByRole('button', { name: 'main' }).click(),
+  },
+  {
+    name: 'the command palette',
+    steps: async (page) => {
+      await page.keyboard.press('Control+k');
+      await page.keyboard.type('re');
+    },
+  },
+  { name: 'settings', steps: (page) => openSettings(page, 'General') },
+  { name: 'agents in the settings', steps: (page) => openSettings(page, 'Harnesses') },
+  { name: 'keys in the settings', steps: (page) => openSettings(page, 'Keyboard') },
 ];
 
-test.for(states)('$name: nothing serious for people who see, hear or operate differently', async ({ scenario = 'busy', steps }) => {
-  const page = await host.open({ scenario });
-  await steps?.(page);
-  await page.evaluate(checker);
-  for (const colorScheme of ['dark', 'light'] as const) {
-    await page.emulateMedia({ colorScheme, reducedMotion: 'reduce' });
-    await expect.poll(() => page.evaluate(() => document.documentElement.classList.contains('dark'))).toBe(colorScheme === 'dark');
-    const { violations } = await page.evaluate<AxeResults>('axe.run(document, { resultTypes: ["violations"] })');
-    const serious = violations.filter(({ impact }) => impact === 'serious' || impact === 'critical');
-    expect(serious.map(({ help, nodes }) => `${colorScheme}: ${help}: ${nodes.map(node => node.html.slice(0, 200)).join(' | ')}`)).toEqual([]);
-  }
-  await page.context().close();
-});
+test.for(states)(
+  '$name: nothing serious for people who see, hear or operate differently',
+  async ({ scenario = 'busy', steps }) => {
+    const page = await host.open({ scenario });
+    await steps?.(page);
+    await page.evaluate(checker);
+    for (const colorScheme of ['dark', 'light'] as const) {
+      await page.emulateMedia({ colorScheme, reducedMotion: 'reduce' });
+      await expect
+        .poll(() => page.evaluate(() => document.documentElement.classList.contains('dark')))
+        .toBe(colorScheme === 'dark');
+      const { violations } = await page.evaluate<AxeResults>('axe.run(document, { resultTypes: ["violations"] })');
+      const serious = violations.filter(({ impact }) => impact === 'serious' || impact === 'critical');
+      expect(
+        serious.map(
+          ({ help, nodes }) => `${colorScheme}: ${help}: ${nodes.map((node) => node.html.slice(0, 200)).join(' | ')}`,
+        ),
+      ).toEqual([]);
+    }
+    await page.context().close();
+  },
+);

@@ -1,13 +1,21 @@
-import type { CheckpointChangeSummary, CheckpointFileDiff, TurnCheckpointSummary } from '../../src/lib/types/checkpoint.ts';
+import type {
+  CheckpointChangeSummary,
+  CheckpointFileDiff,
+  TurnCheckpointSummary,
+} from '../../src/lib/types/checkpoint.ts';
 
 const MINUTE = 60_000;
 
-const imports = (after: boolean): string => [
-  'import type { Queue } from "../queue/queue.ts";',
-  after ? 'import { KEY_HEADER, delayAfter, verdictOf } from "./retry-policy.ts";' : 'import { backoff } from "./backoff.ts";',
-  'import type { WebhookJob } from "./webhook-job.ts";',
-].join('\n');
-const filler = (from: number, to: number): string => Array.from({ length: to - from }, (_, index) => `    this.step(${from + index});`).join('\n');
+const imports = (after: boolean): string =>
+  [
+    'import type { Queue } from "../queue/queue.ts";',
+    after
+      ? 'import { KEY_HEADER, delayAfter, verdictOf } from "./retry-policy.ts";'
+      : 'import { backoff } from "./backoff.ts";',
+    'import type { WebhookJob } from "./webhook-job.ts";',
+  ].join('\n');
+const filler = (from: number, to: number): string =>
+  Array.from({ length: to - from }, (_, index) => `    this.step(${from + index});`).join('\n');
 
 const before = `${imports(false)}
 
@@ -86,27 +94,74 @@ export function verdictOf(status: number): Verdict {
 }
 `;
 
-const change = (path: string, kind: CheckpointChangeSummary['kind'], additions: number, deletions: number): CheckpointChangeSummary => ({
-  path, kind, binary: false, additions, deletions, ...(kind !== 'deleted' && { afterHash: `hash of ${path}`, afterSize: 100 }),
+const change = (
+  path: string,
+  kind: CheckpointChangeSummary['kind'],
+  additions: number,
+  deletions: number,
+): CheckpointChangeSummary => ({
+  path,
+  kind,
+  binary: false,
+  additions,
+  deletions,
+  ...(kind !== 'deleted' && { afterHash: `hash of ${path}`, afterSize: 100 }),
 });
 
 const files = [
-  change('src/webhooks/retry-policy.ts', 'created', 46, 0), change('src/webhooks/sender.ts', 'modified', 18, 11), change('src/webhooks/endpoint-store.ts', 'modified', 12, 2),
-  change('src/webhooks/backoff.ts', 'deleted', 0, 8), change('src/http/client.ts', 'modified', 6, 19), change('test/webhooks/retry-policy.test.ts', 'created', 74, 0),
-  change('test/webhooks/sender.test.ts', 'modified', 38, 11), change('docs/webhooks.md', 'modified', 15, 6), change('openapi/webhooks.yaml', 'modified', 3, 0),
+  change('src/webhooks/retry-policy.ts', 'created', 46, 0),
+  change('src/webhooks/sender.ts', 'modified', 18, 11),
+  change('src/webhooks/endpoint-store.ts', 'modified', 12, 2),
+  change('src/webhooks/backoff.ts', 'deleted', 0, 8),
+  change('src/http/client.ts', 'modified', 6, 19),
+  change('test/webhooks/retry-policy.test.ts', 'created', 74, 0),
+  change('test/webhooks/sender.test.ts', 'modified', 38, 11),
+  change('docs/webhooks.md', 'modified', 15, 6),
+  change('openapi/webhooks.yaml', 'modified', 3, 0),
 ];
 
-const turn = (threadId: string, id: string, label: string, ago: number, changes: CheckpointChangeSummary[], rest: Partial<TurnCheckpointSummary> = {}): TurnCheckpointSummary => ({
-  id, projectId: 'ledger-api', threadId, label, status: 'completed', changes, createdAt: Date.now() - ago, completedAt: Date.now() - ago + MINUTE, ...rest,
+const turn = (
+  threadId: string,
+  id: string,
+  label: string,
+  ago: number,
+  changes: CheckpointChangeSummary[],
+  rest: Partial<TurnCheckpointSummary> = {},
+): TurnCheckpointSummary => ({
+  id,
+  projectId: 'ledger-api',
+  threadId,
+  label,
+  status: 'completed',
+  changes,
+  createdAt: Date.now() - ago,
+  completedAt: Date.now() - ago + MINUTE,
+  ...rest,
 });
 
 /** Newest first, as the app lists them. */
 export const turnsOfThreads = (): Record<string, TurnCheckpointSummary[]> => ({
-  retries: [turn('retries', 'turn-2', 'Customers get the same webhook up to six times', 3 * MINUTE, [], { status: 'active', sourceMessageId: 'ask-2' })],
+  retries: [
+    turn('retries', 'turn-2', 'Customers get the same webhook up to six times', 3 * MINUTE, [], {
+      status: 'active',
+      sourceMessageId: 'ask-2',
+    }),
+  ],
   fastify: [
-    turn('fastify', 'turn-c', 'Rename verdictOf to judge', 30 * MINUTE, [change('src/webhooks/retry-policy.ts', 'modified', 2, 2)], { sourceMessageId: 'up-3', status: 'rolled_back', rolledBackPaths: ['src/webhooks/retry-policy.ts'] }),
-    turn('fastify', 'turn-b', 'Customers get the same webhook up to six times', 54 * MINUTE, files, { sourceMessageId: 'up-2' }),
-    turn('fastify', 'turn-a', 'Which code decides whether a webhook is sent again?', 73 * MINUTE, [], { sourceMessageId: 'up-1' }),
+    turn(
+      'fastify',
+      'turn-c',
+      'Rename verdictOf to judge',
+      30 * MINUTE,
+      [change('src/webhooks/retry-policy.ts', 'modified', 2, 2)],
+      { sourceMessageId: 'up-3', status: 'rolled_back', rolledBackPaths: ['src/webhooks/retry-policy.ts'] },
+    ),
+    turn('fastify', 'turn-b', 'Customers get the same webhook up to six times', 54 * MINUTE, files, {
+      sourceMessageId: 'up-2',
+    }),
+    turn('fastify', 'turn-a', 'Which code decides whether a webhook is sent again?', 73 * MINUTE, [], {
+      sourceMessageId: 'up-1',
+    }),
   ],
 });
 
@@ -115,11 +170,22 @@ export const runningFiles = files;
 
 export function diffOf(path: string): CheckpointFileDiff {
   const common = { path, binary: false, truncated: false };
-  if (path.endsWith('sender.ts')) return { ...common, kind: 'modified', before, after, beforeStartLine: 1, afterStartLine: 1 };
+  if (path.endsWith('sender.ts'))
+    return { ...common, kind: 'modified', before, after, beforeStartLine: 1, afterStartLine: 1 };
   if (path.endsWith('.png')) return { ...common, kind: 'created', binary: true };
-  const known = files.find(file => file.path === path);
-  const lines = (count: number): string => Array.from({ length: count }, (_, index) => `${path} says line ${index}`).join('\n');
-  if (known?.kind === 'deleted') return { ...common, kind: 'deleted', before: lines(known.deletions ?? 0), beforeStartLine: 1 };
-  if (path.endsWith('retry-policy.ts')) return { ...common, kind: 'created', after: `${policy}\n${lines(36)}`, afterStartLine: 1 };
-  return { ...common, kind: known?.kind ?? 'modified', before: lines(known?.deletions ?? 1).replaceAll('says', 'said'), after: lines(known?.additions ?? 1), beforeStartLine: 1, afterStartLine: 1 };
+  const known = files.find((file) => file.path === path);
+  const lines = (count: number): string =>
+    Array.from({ length: count }, (_, index) => `${path} says line ${index}`).join('\n');
+  if (known?.kind === 'deleted')
+    return { ...common, kind: 'deleted', before: lines(known.deletions ?? 0), beforeStartLine: 1 };
+  if (path.endsWith('retry-policy.ts'))
+    return { ...common, kind: 'created', after: `${policy}\n${lines(36)}`, afterStartLine: 1 };
+  return {
+    ...common,
+    kind: known?.kind ?? 'modified',
+    before: lines(known?.deletions ?? 1).replaceAll('says', 'said'),
+    after: lines(known?.additions ?? 1),
+    beforeStartLine: 1,
+    afterStartLine: 1,
+  };
 }

@@ -12,43 +12,80 @@ export function conversationAnswers(standIn: StandIn): Handlers {
   return {
     'thread:loadMessagesAround': (_projectId, id, messageId, limit = 40) => {
       const all = messagesOf(id);
-      const at = all.findIndex(message => message.id === messageId);
+      const at = all.findIndex((message) => message.id === messageId);
       const [from, to] = [Math.max(0, at - limit / 2), at + limit / 2];
       return { messages: all.slice(from, to), hasOlder: from > 0, hasNewer: to < all.length };
     },
-    'thread:loadUserMessages': (_projectId, id) => messagesOf(id).filter(({ role }) => role === 'user').map(({ id: messageId, createdAt, parts }) => ({
-      id: messageId, createdAt, isAction: false, content: parts.flatMap(part => (part.type === 'text' ? [part.text] : [])).join('\n'),
-    })),
+    'thread:loadUserMessages': (_projectId, id) =>
+      messagesOf(id)
+        .filter(({ role }) => role === 'user')
+        .map(({ id: messageId, createdAt, parts }) => ({
+          id: messageId,
+          createdAt,
+          isAction: false,
+          content: parts.flatMap((part) => (part.type === 'text' ? [part.text] : [])).join('\n'),
+        })),
     'agent:deleteMessages': (_projectId, id, messageId, mode) => {
       const all = messagesOf(id);
-      const at = all.findIndex(message => message.id === messageId);
+      const at = all.findIndex((message) => message.id === messageId);
       const next = all.findIndex(({ role }, index) => index > at && role === 'user');
-      return world.messages[id] = at < 0 ? all : [...all.slice(0, mode === 'up' ? 0 : at), ...mode === 'down' || next < 0 ? [] : all.slice(next)];
+      return (world.messages[id] =
+        at < 0
+          ? all
+          : [...all.slice(0, mode === 'up' ? 0 : at), ...(mode === 'down' || next < 0 ? [] : all.slice(next))]);
     },
     'agent:listCommands': () => [
-      { id: 'c1', harnessId: 'claude-code', name: 'review', source: 'command', description: 'Review the changes that are not committed yet' },
-      { id: 'c2', harnessId: 'claude-code', name: 'release-notes', source: 'skill', description: 'Write the notes of the next release' },
-      { id: 'c3', harnessId: 'claude-code', name: 'compact', source: 'command', description: 'Summarise the conversation so far' },
+      {
+        id: 'c1',
+        harnessId: 'claude-code',
+        name: 'review',
+        source: 'command',
+        description: 'Review the changes that are not committed yet',
+      },
+      {
+        id: 'c2',
+        harnessId: 'claude-code',
+        name: 'release-notes',
+        source: 'skill',
+        description: 'Write the notes of the next release',
+      },
+      {
+        id: 'c3',
+        harnessId: 'claude-code',
+        name: 'compact',
+        source: 'command',
+        description: 'Summarise the conversation so far',
+      },
     ],
     'agent:runCommand': () => undefined,
     'thread:fork': (projectId, id, title, _checkpoint, messageId, target) => {
       const thread = makeThread(target ?? projectId, `fork-${world.threads.length}`, title, 'completed', 0);
       world.threads.push(thread);
-      const parent = world.threads.find(each => each.id === id);
+      const parent = world.threads.find((each) => each.id === id);
       if (parent) parents.set(thread.id, parent);
-      const last = messagesOf(id).findIndex(message => message.id === messageId);
+      const last = messagesOf(id).findIndex((message) => message.id === messageId);
       world.messages[thread.id] = structuredClone(last < 0 ? messagesOf(id) : messagesOf(id).slice(0, last + 1));
       return thread;
     },
     'thread:forkOrigin': (_projectId, id) => {
       const parent = parents.get(id);
-      return parent ? { parentProjectId: parent.projectId, parentThreadId: parent.id, parentTitle: parent.title } : null;
+      return parent
+        ? { parentProjectId: parent.projectId, parentThreadId: parent.id, parentTitle: parent.title }
+        : null;
     },
-    'thread:exportTranscript': () => ({ path: '/home/maria/code/ledger-api/.tdl/transcripts/webhooks.md', location: 'project' }),
+    'thread:exportTranscript': () => ({
+      path: '/home/maria/code/ledger-api/.tdl/transcripts/webhooks.md',
+      location: 'project',
+    }),
     'shell:revealPath': () => true,
     // The agent is always in the middle of a step.
     'agent:steerPrompt': (_projectId, threadId, text, _attachments, id = 'steered') => {
-      const message = { id, role: 'user' as const, createdAt: Date.now(), parts: [{ type: 'text' as const, id: `${id}-text`, messageID: id, text }] };
+      const message = {
+        id,
+        role: 'user' as const,
+        createdAt: Date.now(),
+        parts: [{ type: 'text' as const, id: `${id}-text`, messageID: id, text }],
+      };
       (world.messages[threadId] ??= []).push(message);
       standIn.emit('agent:event', { type: 'steer.held', sessionId: `session-${threadId}`, userMessageId: id });
       return { message, held: true };
@@ -58,20 +95,67 @@ export function conversationAnswers(standIn: StandIn): Handlers {
     },
     'agent:touchTemporaryChat': () => ({ active: true, expiresAt: Date.now() + 60_000, sessionId: 'session-aside' }),
     'agent:deleteTemporaryMessages': (_projectId, _threadId, _chatId, id) => {
-      aside.splice(aside.findIndex(message => message.id === id));
+      aside.splice(aside.findIndex((message) => message.id === id));
       return aside;
     },
-    'agent:sendTemporaryPrompt': async (_projectId, _threadId, chatId, _settings, text, _files, _references, _context, id = 'asked') => {
-      standIn.emit('agent:event', { type: 'message.part.updated', sessionId: 'session-aside', part: { type: 'text', id: 'aside-text', messageID: 'aside-answer', text: 'It is the status code' } });
+    'agent:sendTemporaryPrompt': async (
+      _projectId,
+      _threadId,
+      chatId,
+      _settings,
+      text,
+      _files,
+      _references,
+      _context,
+      id = 'asked',
+    ) => {
+      standIn.emit('agent:event', {
+        type: 'message.part.updated',
+        sessionId: 'session-aside',
+        part: { type: 'text', id: 'aside-text', messageID: 'aside-answer', text: 'It is the status code' },
+      });
       if (text.startsWith('Ask me')) {
-        const question = { requestId: 'card-aside', sessionId: 'session-aside', questions: [{ prompt: 'Which of them?', options: ['The first', 'The second'] }] };
-        world.questions[chatId] = [{ ...question, projectId: 'ledger-api', threadId: 'webhooks', createdAt: Date.now(), activeQuestionIndex: 0, answers: [[]], interactedQuestionIndexes: [] }];
+        const question = {
+          requestId: 'card-aside',
+          sessionId: 'session-aside',
+          questions: [{ prompt: 'Which of them?', options: ['The first', 'The second'] }],
+        };
+        world.questions[chatId] = [
+          {
+            ...question,
+            projectId: 'ledger-api',
+            threadId: 'webhooks',
+            createdAt: Date.now(),
+            activeQuestionIndex: 0,
+            answers: [[]],
+            interactedQuestionIndexes: [],
+          },
+        ];
         standIn.emit('agent:event', { type: 'question.asked', ...question });
-        while (!standIn.calls.some(({ channel }) => channel === 'agent:answerQuestion')) await new Promise(resolve => setTimeout(resolve, 10));
+        while (!standIn.calls.some(({ channel }) => channel === 'agent:answerQuestion'))
+          await new Promise((resolve) => setTimeout(resolve, 10));
       }
-      await new Promise(resolve => setTimeout(resolve, 50));
-      const asked = { id, role: 'user' as const, origin: 'user' as const, createdAt: Date.now() - 50, parts: [{ type: 'text' as const, id: `${id}-text`, messageID: id, text }] };
-      const answer = { id: 'aside-answer', role: 'assistant' as const, createdAt: Date.now(), parts: [{ type: 'text' as const, id: 'aside-text', messageID: 'aside-answer', text: 'It is the status code for **“I have it already”**. The sender treats it as delivered.' }] };
+      await new Promise((resolve) => setTimeout(resolve, 50));
+      const asked = {
+        id,
+        role: 'user' as const,
+        origin: 'user' as const,
+        createdAt: Date.now() - 50,
+        parts: [{ type: 'text' as const, id: `${id}-text`, messageID: id, text }],
+      };
+      const answer = {
+        id: 'aside-answer',
+        role: 'assistant' as const,
+        createdAt: Date.now(),
+        parts: [
+          {
+            type: 'text' as const,
+            id: 'aside-text',
+            messageID: 'aside-answer',
+            text: 'It is the status code for **“I have it already”**. The sender treats it as delivered.',
+          },
+        ],
+      };
       aside.push(asked, answer);
       return answer;
     },

@@ -3,8 +3,17 @@ import { diffOf } from './changes-fixtures.ts';
 import type { Handlers, StandIn } from './stand-in.ts';
 
 const PATHS = [
-  'docs/webhooks.md', 'openapi/webhooks.yaml', 'src/http/client.ts', 'src/webhooks/endpoint-store.ts', 'src/webhooks/retry-policy.ts', 'src/webhooks/sender.ts', 'src/main.ts',
-  'test/webhooks/retry-policy.test.ts', 'test/webhooks/sender.test.ts', 'package.json', 'README.md',
+  'docs/webhooks.md',
+  'openapi/webhooks.yaml',
+  'src/http/client.ts',
+  'src/webhooks/endpoint-store.ts',
+  'src/webhooks/retry-policy.ts',
+  'src/webhooks/sender.ts',
+  'src/main.ts',
+  'test/webhooks/retry-policy.test.ts',
+  'test/webhooks/sender.test.ts',
+  'package.json',
+  'README.md',
 ];
 /** A folder with more files than anybody can look at. */
 const HUGE = 'fixtures';
@@ -13,33 +22,66 @@ const HUGE_COUNT = 200_000;
 export function fileAnswers({ world }: StandIn): Handlers {
   const texts = world.texts;
   const gone = new Set<string>();
-  const pathsNow = () => [...new Set([...PATHS, ...Object.keys(texts)])].filter(path => !gone.has(path));
+  const pathsNow = () => [...new Set([...PATHS, ...Object.keys(texts)])].filter((path) => !gone.has(path));
   const textOf = (path: string): string => texts[path] ?? diffOf(path).after ?? '';
-  const read = (path: string) => ({ path, content: textOf(path), size: textOf(path).length, modifiedAt: 0, revision: texts[path] === undefined ? `hash of ${path}` : `text of ${texts[path].length}` });
+  const read = (path: string) => ({
+    path,
+    content: textOf(path),
+    size: textOf(path).length,
+    modifiedAt: 0,
+    revision: texts[path] === undefined ? `hash of ${path}` : `text of ${texts[path].length}`,
+  });
   const list = (folder: string): ProjectFileEntry[] => {
-    if (folder === HUGE) return Array.from({ length: HUGE_COUNT }, (_, index) => ({ name: `invoice-${index}.json`, path: `${HUGE}/invoice-${index}.json`, kind: 'file' }));
+    if (folder === HUGE)
+      return Array.from({ length: HUGE_COUNT }, (_, index) => ({
+        name: `invoice-${index}.json`,
+        path: `${HUGE}/invoice-${index}.json`,
+        kind: 'file',
+      }));
     const prefix = folder && `${folder}/`;
-    const names = new Map(pathsNow().filter(path => path.startsWith(prefix)).map(path => {
-      const [name = '', ...rest] = path.slice(prefix.length).split('/');
-      return [name, rest.length ? 'directory' as const : 'file' as const];
-    }));
+    const names = new Map(
+      pathsNow()
+        .filter((path) => path.startsWith(prefix))
+        .map((path) => {
+          const [name = '', ...rest] = path.slice(prefix.length).split('/');
+          return [name, rest.length ? ('directory' as const) : ('file' as const)];
+        }),
+    );
     if (!folder) names.set(HUGE, 'directory');
-    return [...names].map(([name, kind]) => ({ name, path: prefix + name, kind })).sort((a, b) => a.kind.localeCompare(b.kind) || a.name.localeCompare(b.name));
+    return [...names]
+      .map(([name, kind]) => ({ name, path: prefix + name, kind }))
+      .sort((a, b) => a.kind.localeCompare(b.kind) || a.name.localeCompare(b.name));
   };
   return {
     'attachment:saveText': () => '/home/maria/attachments/pasted-1.txt',
     'attachment:retainRemote': (_scope, link) => `/home/maria/attachments/${link.split('/').at(-1)}`,
     'projectFiles:list': (_projectId, folder) => list(folder),
-    'projectFiles:resolveCitations': (_projectId, names) => Object.fromEntries(names.map(name => [name, pathsNow().find(path => path === name || path.endsWith(`/${name}`)) ?? null])),
-    'projectFiles:search': (_projectId, query) => pathsNow().filter(path => path.includes(query)).map(path => ({ name: path.split('/').at(-1) ?? path, path, kind: 'file' })),
+    'projectFiles:resolveCitations': (_projectId, names) =>
+      Object.fromEntries(
+        names.map((name) => [name, pathsNow().find((path) => path === name || path.endsWith(`/${name}`)) ?? null]),
+      ),
+    'projectFiles:search': (_projectId, query) =>
+      pathsNow()
+        .filter((path) => path.includes(query))
+        .map((path) => ({ name: path.split('/').at(-1) ?? path, path, kind: 'file' })),
     'projectFiles:getInfo': (_projectId, path) => {
       if (path.endsWith('backoff.ts')) throw new Error('No such file');
-      return { name: path, path, absolutePath: path, kind: 'file', size: path.endsWith('client.ts') ? 90 : 100, createdAt: 0, modifiedAt: 0, mode: 0o644 };
+      return {
+        name: path,
+        path,
+        absolutePath: path,
+        kind: 'file',
+        size: path.endsWith('client.ts') ? 90 : 100,
+        createdAt: 0,
+        modifiedAt: 0,
+        mode: 0o644,
+      };
     },
     'projectFiles:read': (_projectId, path) => (path.endsWith('.docx') ? null : read(path)),
-    'file:readDocumentPreview': path => texts[path] ?? null,
+    'file:readDocumentPreview': (path) => texts[path] ?? null,
     'projectFiles:save': (_projectId, path, content, revision) => {
-      if (read(path).revision !== revision) throw new Error('This file changed on disk. Reload it before saving your draft.');
+      if (read(path).revision !== revision)
+        throw new Error('This file changed on disk. Reload it before saving your draft.');
       texts[path] = content;
       return read(path);
     },
@@ -65,11 +107,12 @@ export function fileAnswers({ world }: StandIn): Handlers {
       gone.delete(path);
       return { name, path, kind: 'file' };
     },
-    'note:get': (_projectId, subject) => (world.notes[subject] ? { threadId: subject, body: world.notes[subject], createdAt: 0, updatedAt: 0 } : null),
+    'note:get': (_projectId, subject) =>
+      world.notes[subject] ? { threadId: subject, body: world.notes[subject], createdAt: 0, updatedAt: 0 } : null,
     'note:listPresence': () => ({ threadIds: Object.keys(world.notes), tabIds: [] }),
     'note:save': (projectId, subject, body) => {
       standIn.emit('note:changed', projectId, subject, true);
-      return { threadId: subject, body: world.notes[subject] = body, createdAt: 0, updatedAt: 0 };
+      return { threadId: subject, body: (world.notes[subject] = body), createdAt: 0, updatedAt: 0 };
     },
     'note:delete': (projectId, subject) => {
       delete world.notes[subject];

@@ -4,10 +4,13 @@ import { PageHost } from './open-pages.ts';
 import { message, open, soon, threads } from './steps.ts';
 
 let host: PageHost;
-beforeAll(async () => { host = await PageHost.start(); });
+beforeAll(async () => {
+  host = await PageHost.start();
+});
 afterAll(() => host[Symbol.asyncDispose]());
 
-const hasFocus = (target: Locator) => soon(() => target.evaluate(element => element === document.activeElement)).toBe(true);
+const hasFocus = (target: Locator) =>
+  soon(() => target.evaluate((element) => element === document.activeElement)).toBe(true);
 
 async function command(page: Page, words: string): Promise<void> {
   await page.keyboard.press('Control+k');

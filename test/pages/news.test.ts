@@ -4,7 +4,9 @@ import { PageHost } from './open-pages.ts';
 import { callsOf, open, soon } from './steps.ts';
 
 let host: PageHost;
-beforeAll(async () => { host = await PageHost.start(); });
+beforeAll(async () => {
+  host = await PageHost.start();
+});
 afterAll(() => host[Symbol.asyncDispose]());
 
 test('the rail tells what ended unseen, each thing once, until it is marked as read', async () => {
@@ -19,7 +21,9 @@ test('the rail tells what ended unseen, each thing once, until it is marked as r
   expect(await unread.getByText('The bank’s file').count()).toBe(0);
   await unread.getByRole('button', { name: 'Mark all as read' }).click();
   await unread.waitFor({ state: 'detached' });
-  expect((await callsOf(page, 'thread:markRead')).map(([, id]) => id)).toEqual(expect.arrayContaining(['old-import', 'old-audit', 'cents', 'flaky']));
+  expect((await callsOf(page, 'thread:markRead')).map(([, id]) => id)).toEqual(
+    expect.arrayContaining(['old-import', 'old-audit', 'cents', 'flaky']),
+  );
 });
 
 test('the settings tell that the system blocks notifications, for as long as it does', async () => {
@@ -27,28 +31,70 @@ test('the settings tell that the system blocks notifications, for as long as it 
   await page.keyboard.press('Control+,');
   await page.getByRole('navigation', { name: 'Settings' }).getByRole('button', { name: 'Notifications' }).click();
   await soon(() => callsOf(page, 'notification:getPermissionStatus')).not.toEqual([]);
-  await page.evaluate(() => standIn.emit('notification:permissionChanged', { platform: 'darwin', status: 'denied', reason: 'macos-denied' }));
+  await page.evaluate(() =>
+    standIn.emit('notification:permissionChanged', { platform: 'darwin', status: 'denied', reason: 'macos-denied' }),
+  );
   await page.getByText('macOS blocks them.').waitFor();
   await page.evaluate(() => standIn.emit('notification:permissionChanged', { platform: 'darwin', status: 'granted' }));
   await page.getByText('Shown while this window is not in front.').waitFor();
 });
 
-const call = (command: string, status: 'running' | 'completed'): AgentPart => ({ type: 'tool', id: command, messageID: 'calls', callID: command, tool: 'bash', state: { status, input: { command } } });
+const call = (command: string, status: 'running' | 'completed'): AgentPart => ({
+  type: 'tool',
+  id: command,
+  messageID: 'calls',
+  callID: command,
+  tool: 'bash',
+  state: { status, input: { command } },
+});
 
 test.each([
-  { name: 'a long command beside one that has ended', parts: [call('make all', 'running'), call('ls', 'completed')], steered: false, line: 'Running make all' },
-  { name: 'words that wait behind a long command', parts: [call('make all', 'running')], steered: true, line: 'Running make all' },
-  { name: 'commands that have all ended', parts: [call('ls', 'completed')], steered: false, line: 'No word from the agent for 2 min' },
+  {
+    name: 'a long command beside one that has ended',
+    parts: [call('make all', 'running'), call('ls', 'completed')],
+    steered: false,
+    line: 'Running make all',
+  },
+  {
+    name: 'words that wait behind a long command',
+    parts: [call('make all', 'running')],
+    steered: true,
+    line: 'Running make all',
+  },
+  {
+    name: 'commands that have all ended',
+    parts: [call('ls', 'completed')],
+    steered: false,
+    line: 'No word from the agent for 2 min',
+  },
 ])('a thread that is opened late tells of $name', async ({ parts, steered, line }) => {
   const page = await host.open({ scenario: 'busy' });
-  await page.evaluate(given => {
-    const createdAt = Date.now();
-    const words = (id: string, at: number) => ({ id, role: 'user' as const, createdAt: at, parts: [{ type: 'text' as const, id, messageID: id, text: id }] });
-    standIn.world.messages.retries = [words('Build it', createdAt - 2), { id: 'calls', role: 'assistant', createdAt: createdAt - 1, parts: given.parts }, ...(given.steered ? [words('Held words', createdAt)] : [])];
-  }, { parts, steered });
+  await page.evaluate(
+    (given) => {
+      const createdAt = Date.now();
+      const words = (id: string, at: number) => ({
+        id,
+        role: 'user' as const,
+        createdAt: at,
+        parts: [{ type: 'text' as const, id, messageID: id, text: id }],
+      });
+      standIn.world.messages.retries = [
+        words('Build it', createdAt - 2),
+        { id: 'calls', role: 'assistant', createdAt: createdAt - 1, parts: given.parts },
+        ...(given.steered ? [words('Held words', createdAt)] : []),
+      ];
+    },
+    { parts, steered },
+  );
   await open(page, 'Stop sending accepted');
   await page.getByRole('main').getByText('Build it').first().waitFor();
-  await page.evaluate(() => { const { now } = Date; Date.now = () => now() + 120_000; });
-  await page.locator('.strip .usage').getByText(/^[4-9]:\d\d$/).waitFor();
+  await page.evaluate(() => {
+    const { now } = Date;
+    Date.now = () => now() + 120_000;
+  });
+  await page
+    .locator('.strip .usage')
+    .getByText(/^[4-9]:\d\d$/)
+    .waitFor();
   expect(await page.locator('.strip .now').textContent()).toBe(line);
 });

@@ -7,8 +7,15 @@ import { chromium, type Browser, type Page } from 'playwright-core';
 import { build as buildPages } from 'vite';
 
 const ORIGIN = 'https://app.reroruv.invalid';
-const POLICY = 'default-src \'none\'; script-src \'self\'; style-src \'self\' \'unsafe-inline\'; img-src \'self\' data: appfile:; font-src \'self\' data:; connect-src \'self\'';
-const TYPES: Record<string, string> = { '.html': 'text/html', '.js': 'text/javascript', '.css': 'text/css', '.svg': 'image/svg+xml', '.woff2': 'font/woff2' };
+const POLICY =
+  "default-src 'none'; script-src 'self'; style-src 'self' 'unsafe-inline'; img-src 'self' data: appfile:; font-src 'self' data:; connect-src 'self'";
+const TYPES: Record<string, string> = {
+  '.html': 'text/html',
+  '.js': 'text/javascript',
+  '.css': 'text/css',
+  '.svg': 'image/svg+xml',
+  '.woff2': 'font/woff2',
+};
 
 export interface OpenOptions {
   scenario: 'empty' | 'busy';
@@ -32,7 +39,13 @@ export class PageHost implements AsyncDisposable {
   static async start(): Promise<PageHost> {
     const folder = await mkdtemp(join(tmpdir(), 'reroruv-pages-'));
     const [standIn, , browser] = await Promise.all([
-      bundle({ entryPoints: [join(import.meta.dirname, 'stand-in.ts')], bundle: true, write: false, format: 'iife', target: 'esnext' }),
+      bundle({
+        entryPoints: [join(import.meta.dirname, 'stand-in.ts')],
+        bundle: true,
+        write: false,
+        format: 'iife',
+        target: 'esnext',
+      }),
       buildPages({ logLevel: 'warn', build: { outDir: folder, emptyOutDir: true, chunkSizeWarningLimit: 1_000 } }),
       chromium.launch({ executablePath: browserPath(), args: process.getuid?.() === 0 ? ['--no-sandbox'] : [] }),
     ]);
@@ -41,18 +54,22 @@ export class PageHost implements AsyncDisposable {
 
   /** Opens the pages afresh. Those opened before are closed, so that they take no time from these. */
   async open({ scenario, theme = 'dark', width = 1440, height = 900 }: OpenOptions): Promise<Page> {
-    await Promise.all(this.#browser.contexts().map(before => before.close()));
+    await Promise.all(this.#browser.contexts().map((before) => before.close()));
     const context = await this.#browser.newContext({ viewport: { width, height }, colorScheme: theme });
     await context.addInitScript({ content: `globalThis.scenario = ${JSON.stringify(scenario)};\n${this.#standIn}` });
-    await context.route(`${ORIGIN}/**`, route => {
+    await context.route(`${ORIGIN}/**`, (route) => {
       const path = new URL(route.request().url()).pathname;
       const file = join(this.#folder, path === '/' ? 'index.html' : path);
       if (!existsSync(file)) return route.fulfill({ status: 404 });
-      return route.fulfill({ body: readFileSync(file), contentType: TYPES[extname(file)] ?? 'application/octet-stream', headers: { 'content-security-policy': POLICY } });
+      return route.fulfill({
+        body: readFileSync(file),
+        contentType: TYPES[extname(file)] ?? 'application/octet-stream',
+        headers: { 'content-security-policy': POLICY },
+      });
     });
     const page = await context.newPage();
     await page.goto(ORIGIN);
-    await page.waitForFunction(() => standIn.calls.some(call => call.channel === 'app:conversationReady'));
+    await page.waitForFunction(() => standIn.calls.some((call) => call.channel === 'app:conversationReady'));
     return page;
   }
 
@@ -63,7 +80,10 @@ export class PageHost implements AsyncDisposable {
 }
 
 function browserPath(): string {
-  const found = (process.env.PATH ?? '').split(delimiter).flatMap(folder => ['chromium', 'google-chrome'].map(name => join(folder, name))).find(existsSync);
+  const found = (process.env.PATH ?? '')
+    .split(delimiter)
+    .flatMap((folder) => ['chromium', 'google-chrome'].map((name) => join(folder, name)))
+    .find(existsSync);
   if (!found) throw new Error('No browser is installed: install chromium.');
   return found;
 }

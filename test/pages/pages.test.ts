@@ -6,7 +6,9 @@ import { callsOf, message, open, soon, threads } from './steps.ts';
 declare const api: PageApi;
 
 let host: PageHost;
-beforeAll(async () => { host = await PageHost.start(); });
+beforeAll(async () => {
+  host = await PageHost.start();
+});
 afterAll(() => host[Symbol.asyncDispose]());
 
 describe('first start', () => {
@@ -18,7 +20,7 @@ describe('first start', () => {
     await page.keyboard.press('Control+o');
     await message(page).waitFor();
     expect(await threads(page).getByRole('region', { name: 'ledger-api' }).count()).toBe(1);
-    expect(await message(page).evaluate(field => field === document.activeElement)).toBe(true);
+    expect(await message(page).evaluate((field) => field === document.activeElement)).toBe(true);
     // Nobody is signed in to the agent that comes first.
     await page.getByRole('combobox', { name: 'Agent' }).filter({ hasText: 'Claude Code' }).waitFor();
   });
@@ -34,7 +36,11 @@ describe('agents', () => {
 
   test('are installed, updated and signed in to in a terminal, and looked at again afterwards', async () => {
     const page = await openHarnesses();
-    for (const [step, title] of [['Install: Antigravity', 'Install Antigravity'], ['Update: Claude Code', 'Update Claude Code'], ['Sign in: Codex CLI', 'Sign in to Codex CLI']] as const) {
+    for (const [step, title] of [
+      ['Install: Antigravity', 'Install Antigravity'],
+      ['Update: Claude Code', 'Update Claude Code'],
+      ['Sign in: Codex CLI', 'Sign in to Codex CLI'],
+    ] as const) {
       await page.getByRole('button', { name: step }).click();
       await page.getByRole('dialog', { name: title }).getByRole('button', { name: 'Stop it' }).click();
     }
@@ -57,7 +63,10 @@ describe('agents', () => {
     await page.getByRole('menuitem', { name: 'Rename' }).click();
     await page.getByRole('textbox', { name: 'Name' }).fill('Side projects');
     await page.keyboard.press('Enter');
-    for (const [step, fact, shown] of [['Offer it no longer', 'not offered', 1], ['Offer it again', 'not offered', 0]] as const) {
+    for (const [step, fact, shown] of [
+      ['Offer it no longer', 'not offered', 1],
+      ['Offer it again', 'not offered', 0],
+    ] as const) {
       await page.getByRole('button', { name: 'More for Side projects' }).click();
       await page.getByRole('menuitem', { name: step }).click();
       await soon(() => page.getByText(fact).count()).toBe(shown);
@@ -102,7 +111,9 @@ describe('threads', () => {
     await renamed.focus();
     await page.keyboard.press('Shift+F10');
     await page.getByRole('menuitem', { name: 'Pin' }).press('Enter');
-    await soon(() => threads(page).getByRole('region', { name: 'ledger-api' }).locator('.item').first().innerText()).toContain('Fastify 5 everywhere');
+    await soon(() =>
+      threads(page).getByRole('region', { name: 'ledger-api' }).locator('.item').first().innerText(),
+    ).toContain('Fastify 5 everywhere');
 
     await renamed.press('Delete');
     await soon(() => renamed.count()).toBe(0);
@@ -112,14 +123,24 @@ describe('threads', () => {
 
   test('change places by mouse and by keyboard, as projects do', async () => {
     const page = await host.open({ scenario: 'busy' });
-    const order = () => threads(page).getByRole('region', { name: 'atlas-web' }).locator('.item .name').allInnerTexts().then(titles => titles.map(title => title.slice(0, 5)));
+    const order = () =>
+      threads(page)
+        .getByRole('region', { name: 'atlas-web' })
+        .locator('.item .name')
+        .allInnerTexts()
+        .then((titles) => titles.map((title) => title.slice(0, 5)));
     expect(await order()).toEqual(['Make ', 'Repla', 'Flaky', 'Bring', 'Dark ']);
     const flaky = threads(page).getByRole('button', { name: 'Flaky test' });
-    await threads(page).getByRole('button', { name: 'Dark theme' }).dragTo(flaky, { targetPosition: { x: 60, y: 4 } });
+    await threads(page)
+      .getByRole('button', { name: 'Dark theme' })
+      .dragTo(flaky, { targetPosition: { x: 60, y: 4 } });
     await soon(order).toEqual(['Make ', 'Repla', 'Dark ', 'Flaky', 'Bring']);
     await flaky.press('Control+Shift+ArrowUp');
     await soon(order).toEqual(['Make ', 'Repla', 'Flaky', 'Dark ', 'Bring']);
-    expect(await callsOf(page, 'thread:reorder')).toEqual([['atlas-web', ['table', 'temporal', 'pdf', 'flaky', 'reports']], ['atlas-web', ['table', 'temporal', 'flaky', 'pdf', 'reports']]]);
+    expect(await callsOf(page, 'thread:reorder')).toEqual([
+      ['atlas-web', ['table', 'temporal', 'pdf', 'flaky', 'reports']],
+      ['atlas-web', ['table', 'temporal', 'flaky', 'pdf', 'reports']],
+    ]);
 
     // What the app refuses goes back to where it was.
     await page.evaluate(() => standIn.failing.set('thread:reorder', 'The database is busy.'));
@@ -127,7 +148,9 @@ describe('threads', () => {
     await page.getByRole('alert').filter({ hasText: 'The database is busy.' }).waitFor();
     await soon(order).toEqual(['Make ', 'Repla', 'Flaky', 'Dark ', 'Bring']);
 
-    await page.getByRole('heading', { name: 'edge-proxy' }).dragTo(page.getByRole('heading', { name: 'ledger-api' }), { targetPosition: { x: 20, y: 2 } });
+    await page
+      .getByRole('heading', { name: 'edge-proxy' })
+      .dragTo(page.getByRole('heading', { name: 'ledger-api' }), { targetPosition: { x: 20, y: 2 } });
     await soon(() => callsOf(page, 'project:reorder')).toEqual([[['edge-proxy', 'ledger-api', 'atlas-web']]]);
     expect(await threads(page).getByRole('region').first().getAttribute('aria-label')).toBe('edge-proxy');
   });
@@ -135,17 +158,36 @@ describe('threads', () => {
   test('words are found in conversations, and lead to the turn that has them', async () => {
     const page = await host.open({ scenario: 'busy' });
     await page.evaluate(() => {
-      standIn.world.messages.pdf = Array.from({ length: 60 }, (_, turn) => (['user', 'assistant'] as const).map(role => {
-        const id = `${role}-${turn}`;
-        const text = role === 'user' ? `Question ${turn}` : `${'One more line.\n\n'.repeat(20)}${turn === 7 ? 'Only here is a word about cormorants.' : ''}`;
-        return { id, role, createdAt: turn * 1_000 + (role === 'user' ? 0 : 500), parts: [{ type: 'text' as const, id: `${id}-text`, messageID: id, text }] };
-      })).flat();
+      standIn.world.messages.pdf = Array.from({ length: 60 }, (_, turn) =>
+        (['user', 'assistant'] as const).map((role) => {
+          const id = `${role}-${turn}`;
+          const text =
+            role === 'user'
+              ? `Question ${turn}`
+              : `${'One more line.\n\n'.repeat(20)}${turn === 7 ? 'Only here is a word about cormorants.' : ''}`;
+          return {
+            id,
+            role,
+            createdAt: turn * 1_000 + (role === 'user' ? 0 : 500),
+            parts: [{ type: 'text' as const, id: `${id}-text`, messageID: id, text }],
+          };
+        }),
+      ).flat();
     });
     await page.getByRole('heading', { name: 'atlas-web' }).hover();
     await page.getByRole('button', { name: 'Search threads in atlas-web' }).click();
     await page.keyboard.type('cormorants');
-    await threads(page).getByRole('button', { name: /Dark theme.*a word about cormorants/ }).click();
-    await soon(() => page.getByRole('main').getByText('Question 7', { exact: true }).first().boundingBox().then(box => box?.y ?? Infinity)).toBeLessThan(100);
+    await threads(page)
+      .getByRole('button', { name: /Dark theme.*a word about cormorants/ })
+      .click();
+    await soon(() =>
+      page
+        .getByRole('main')
+        .getByText('Question 7', { exact: true })
+        .first()
+        .boundingBox()
+        .then((box) => box?.y ?? Infinity),
+    ).toBeLessThan(100);
   });
 
   test('a project is known by its colour and icon', async () => {
@@ -157,7 +199,12 @@ describe('threads', () => {
     await page.getByRole('button', { name: 'Use a picture or an SVG…' }).click();
     await page.getByRole('radio', { name: 'From a file' }).waitFor();
     await page.getByRole('button', { name: 'Save' }).click();
-    await soon(() => callsOf(page, 'project:update')).toMatchObject([['ledger-api', { color: '#14b8a6', iconType: null, customSvg: expect.stringContaining('<path d="M1 1h14"/>') as string }]]);
+    await soon(() => callsOf(page, 'project:update')).toMatchObject([
+      [
+        'ledger-api',
+        { color: '#14b8a6', iconType: null, customSvg: expect.stringContaining('<path d="M1 1h14"/>') as string },
+      ],
+    ]);
     await page.locator('.project .look.drawn').waitFor();
   });
 
@@ -179,7 +226,9 @@ describe('drafts', () => {
     const page = await host.open({ scenario: 'busy' });
     await open(page, 'Upgrade Fastify');
     await message(page).fill('Also look at the plug-ins');
-    await page.evaluate(() => standIn.emit('window:confirmClose', { projects: [], files: [], downloads: [], localAiDownloads: [] }));
+    await page.evaluate(() =>
+      standIn.emit('window:confirmClose', { projects: [], files: [], downloads: [], localAiDownloads: [] }),
+    );
     await soon(() => callsOf(page, 'app:confirmClose')).toHaveLength(1);
     await page.reload();
     await soon(() => message(page).inputValue()).toBe('Also look at the plug-ins');
@@ -197,7 +246,13 @@ describe('drafts', () => {
 
   test('working threads hold the window open until somebody decides', async () => {
     const page = await host.open({ scenario: 'busy' });
-    const ask = () => page.evaluate(() => standIn.emit('window:confirmClose', { projects: [{ projectId: 'a', projectName: 'atlas-web', threadCount: 2, threads: [] }], downloads: [] }));
+    const ask = () =>
+      page.evaluate(() =>
+        standIn.emit('window:confirmClose', {
+          projects: [{ projectId: 'a', projectName: 'atlas-web', threadCount: 2, threads: [] }],
+          downloads: [],
+        }),
+      );
     await ask();
     await page.getByRole('alertdialog').getByText('2 agents are at work in atlas-web').waitFor();
     await page.keyboard.press('Enter');
@@ -214,13 +269,31 @@ describe('a running turn', () => {
     await open(page, 'Upgrade Fastify');
     await message(page).fill('Count to two hundred');
     await page.keyboard.press('Enter');
-    const stream = (from: number, to: number) => page.evaluate(([start, end]) => {
-      const sessionId = 'session-fastify';
-      if (start === 0) standIn.emit('agent:event', { type: 'message.part.updated', sessionId, part: { type: 'text', id: 'live-text', messageID: 'live', text: '' } });
-      for (let line = start; line < end; line += 1) standIn.emit('agent:event', { type: 'message.part.delta', sessionId, messageId: 'live', partId: 'live-text', field: 'text', delta: `line ${line}\n\n` });
-    }, [from, to] as const);
+    const stream = (from: number, to: number) =>
+      page.evaluate(
+        ([start, end]) => {
+          const sessionId = 'session-fastify';
+          if (start === 0)
+            standIn.emit('agent:event', {
+              type: 'message.part.updated',
+              sessionId,
+              part: { type: 'text', id: 'live-text', messageID: 'live', text: '' },
+            });
+          for (let line = start; line < end; line += 1)
+            standIn.emit('agent:event', {
+              type: 'message.part.delta',
+              sessionId,
+              messageId: 'live',
+              partId: 'live-text',
+              field: 'text',
+              delta: `line ${line}\n\n`,
+            });
+        },
+        [from, to] as const,
+      );
     const scroller = page.getByRole('main').locator('.scroll');
-    const fromEnd = () => scroller.evaluate(element => Math.round(element.scrollHeight - element.scrollTop - element.clientHeight));
+    const fromEnd = () =>
+      scroller.evaluate((element) => Math.round(element.scrollHeight - element.scrollTop - element.clientHeight));
 
     await stream(0, 100);
     await page.getByText('line 99', { exact: true }).waitFor();
@@ -228,10 +301,10 @@ describe('a running turn', () => {
     await scroller.hover();
     await page.mouse.wheel(0, -1_000);
     await soon(fromEnd).toBeGreaterThan(500);
-    const before = await scroller.evaluate(element => element.scrollTop);
+    const before = await scroller.evaluate((element) => element.scrollTop);
     await stream(100, 200);
     await page.getByText('line 199', { exact: true }).waitFor({ state: 'attached' });
-    expect(await scroller.evaluate(element => element.scrollTop)).toBe(before);
+    expect(await scroller.evaluate((element) => element.scrollTop)).toBe(before);
 
     await page.getByRole('main').getByRole('button', { name: 'Stop' }).click();
     expect(await callsOf(page, 'agent:abort')).toEqual([['ledger-api', 'fastify']]);
@@ -240,12 +313,20 @@ describe('a running turn', () => {
   test('shows HTML of an agent as text and opens only outside addresses', async () => {
     const page = await host.open({ scenario: 'busy' });
     await page.evaluate(() => {
-      const text = '<img src=x onerror="globalThis.harmed = true"> [here](javascript:harmed=true) [there](https://example.org)';
-      standIn.world.messages.fastify = [{ id: 'm', role: 'assistant', createdAt: 1, parts: [{ type: 'text', id: 't', messageID: 'm', text }] }];
+      const text =
+        '<img src=x onerror="globalThis.harmed = true"> [here](javascript:harmed=true) [there](https://example.org)';
+      standIn.world.messages.fastify = [
+        { id: 'm', role: 'assistant', createdAt: 1, parts: [{ type: 'text', id: 't', messageID: 'm', text }] },
+      ];
     });
     await open(page, 'Upgrade Fastify');
     await page.getByText('<img src=x').waitFor();
-    expect(await page.getByRole('main').getByRole('link').evaluateAll(links => links.map(link => link.getAttribute('href')))).toEqual(['https://example.org']);
+    expect(
+      await page
+        .getByRole('main')
+        .getByRole('link')
+        .evaluateAll((links) => links.map((link) => link.getAttribute('href'))),
+    ).toEqual(['https://example.org']);
   });
 });
 
@@ -258,7 +339,9 @@ describe('messages', () => {
     await page.keyboard.press('Enter');
     await soon(() => message(page).inputValue()).toBe('Look at @src/webhooks/retry-policy.ts ');
     await page.keyboard.press('Enter');
-    await soon(async () => (await callsOf(page, 'agent:sendPrompt'))[0]?.[9]).toEqual([{ id: 'path-0', name: 'retry-policy.ts', path: 'src/webhooks/retry-policy.ts', kind: 'file' }]);
+    await soon(async () => (await callsOf(page, 'agent:sendPrompt'))[0]?.[9]).toEqual([
+      { id: 'path-0', name: 'retry-policy.ts', path: 'src/webhooks/retry-policy.ts', kind: 'file' },
+    ]);
     await page.getByRole('main').getByRole('button', { name: 'Stop' }).click();
 
     const actions = page.getByRole('button', { name: 'More for this message' });
@@ -279,7 +362,9 @@ describe('messages', () => {
     await message(page).fill('All eleven?');
     await page.keyboard.press('Enter');
     await page.locator('.ask', { hasText: 'All eleven?' }).getByText('To Claude Code:').waitFor();
-    expect(await callsOf(page, 'agent:sendDirectReply')).toMatchObject([[{ fromThreadId: 'fastify', target: { threadId: 'fastify', speakerName: 'Claude Code' }, text: 'All eleven?' }]]);
+    expect(await callsOf(page, 'agent:sendDirectReply')).toMatchObject([
+      [{ fromThreadId: 'fastify', target: { threadId: 'fastify', speakerName: 'Claude Code' }, text: 'All eleven?' }],
+    ]);
 
     await actions.first().click();
     await page.getByRole('menuitem', { name: 'Go on from here' }).click();
@@ -299,14 +384,29 @@ describe('messages', () => {
     const page = await host.open({ scenario: 'busy' });
     await page.evaluate(() => {
       standIn.world.messages.fastify = Array.from({ length: 300 }, (_, index) => ({
-        id: `m${index}`, role: index % 2 ? 'assistant' as const : 'user' as const, origin: 'user' as const, createdAt: index + 1, parts: [{ type: 'text' as const, id: `t${index}`, messageID: `m${index}`, text: `Line ${index}\n\n`.repeat(index % 2 ? 12 : 1) }],
+        id: `m${index}`,
+        role: index % 2 ? ('assistant' as const) : ('user' as const),
+        origin: 'user' as const,
+        createdAt: index + 1,
+        parts: [
+          {
+            type: 'text' as const,
+            id: `t${index}`,
+            messageID: `m${index}`,
+            text: `Line ${index}\n\n`.repeat(index % 2 ? 12 : 1),
+          },
+        ],
       }));
     });
     await open(page, 'Upgrade Fastify');
     await page.keyboard.press('Control+Shift+M');
     await page.keyboard.type('Line 20');
     await page.getByRole('option', { name: 'Line 20', exact: false }).last().click();
-    const below = (words: string) => page.getByRole('main').getByText(words, { exact: true }).evaluate(element => element.getBoundingClientRect().top);
+    const below = (words: string) =>
+      page
+        .getByRole('main')
+        .getByText(words, { exact: true })
+        .evaluate((element) => element.getBoundingClientRect().top);
     await soon(() => below('Line 20')).toBeLessThan(60);
     await page.keyboard.press('Alt+PageDown');
     await soon(() => below('Line 22')).toBeLessThan(60);
@@ -323,7 +423,9 @@ test('a quick question is answered beside the thread, and can become a thread', 
   await page.keyboard.press('Enter');
   const aside = page.getByRole('region', { name: 'Side chat' });
   await aside.getByText('The sender treats it as delivered.').waitFor();
-  expect((await callsOf(page, 'agent:sendTemporaryPrompt'))[0]?.[7]).toContain('Fix it, and keep the schedule for real failures as it is.');
+  expect((await callsOf(page, 'agent:sendTemporaryPrompt'))[0]?.[7]).toContain(
+    'Fix it, and keep the schedule for real failures as it is.',
+  );
   // Another model answers, and asks back.
   await page.locator('.dock').getByRole('combobox', { name: 'Thinking' }).click();
   await page.getByRole('option', { name: 'Low' }).click();
@@ -347,22 +449,31 @@ describe('cards', () => {
     await page.keyboard.press('Control+j');
     const command = page.getByRole('region', { name: 'Permission request' });
     await command.getByText('docker compose down --volumes').waitFor();
-    await soon(() => command.evaluate(card => card === document.activeElement)).toBe(true);
+    await soon(() => command.evaluate((card) => card === document.activeElement)).toBe(true);
     expect(await command.getByRole('button', { name: 'Allow always' }).count()).toBe(0);
     await page.keyboard.press('Enter');
     await page.keyboard.press('r');
-    await soon(() => callsOf(page, 'agent:replyPermission')).toEqual([['ledger-api', 'permission-drop', 'reject', undefined]]);
+    await soon(() => callsOf(page, 'agent:replyPermission')).toEqual([
+      ['ledger-api', 'permission-drop', 'reject', undefined],
+    ]);
 
     await page.keyboard.press('Control+j');
     await page.getByRole('main').getByRole('radio', { name: 'Between cells' }).waitFor();
     // What is half written stays with the card when the reader leaves it.
     await page.getByRole('main').getByRole('textbox', { name: 'Your own answer' }).fill('By column');
     await page.keyboard.press('Control+n');
-    await soon(() => callsOf(page, 'agent:updateQuestion')).toEqual([['atlas-web', 'table', 'card-table', 0, ['By column'], undefined]]);
+    await soon(() => callsOf(page, 'agent:updateQuestion')).toEqual([
+      ['atlas-web', 'table', 'card-table', 0, ['By column'], undefined],
+    ]);
     await open(page, 'Make the invoice');
     await page.getByRole('main').getByRole('radio', { name: 'Between cells' }).click();
-    await page.getByRole('main').getByRole('button', { name: /^Answer/ }).click();
-    await soon(() => callsOf(page, 'agent:answerQuestion')).toEqual([['atlas-web', 'table', 'card-table', [['Between cells']]]]);
+    await page
+      .getByRole('main')
+      .getByRole('button', { name: /^Answer/ })
+      .click();
+    await soon(() => callsOf(page, 'agent:answerQuestion')).toEqual([
+      ['atlas-web', 'table', 'card-table', [['Between cells']]],
+    ]);
   });
 
   test('a sign-in happens in the browser, and the agent hears of it once it is done', async () => {
@@ -370,9 +481,26 @@ describe('cards', () => {
     await open(page, 'Rotate the webhook signing key');
     await page.evaluate(() => {
       const [card] = standIn.world.questions.rotate!;
-      const target = { utilityId: 'tickets', name: 'Tickets', endpoint: 'tickets.example', grantScope: 'global' } as const;
-      card!.questions = [{ prompt: 'Sign in to Tickets', description: 'Tickets asks who you are.\n\n**Server**\n`tickets.example`', custom: false, mcpSignIn: target }];
-      standIn.emit('agent:event', { type: 'question.asked', sessionId: card!.sessionId, requestId: card!.requestId, questions: card!.questions });
+      const target = {
+        utilityId: 'tickets',
+        name: 'Tickets',
+        endpoint: 'tickets.example',
+        grantScope: 'global',
+      } as const;
+      card!.questions = [
+        {
+          prompt: 'Sign in to Tickets',
+          description: 'Tickets asks who you are.\n\n**Server**\n`tickets.example`',
+          custom: false,
+          mcpSignIn: target,
+        },
+      ];
+      standIn.emit('agent:event', {
+        type: 'question.asked',
+        sessionId: card!.sessionId,
+        requestId: card!.requestId,
+        questions: card!.questions,
+      });
     });
     const card = page.getByRole('main').getByRole('region', { name: 'Sign-in' });
     await card.getByRole('button', { name: 'Sign in' }).click();
@@ -381,15 +509,24 @@ describe('cards', () => {
 
     await page.evaluate(() => {
       const signIn = async () => {
-        standIn.emit('utilities:oauthEvent', { utilityId: 'tickets', kind: 'authorize', authUrl: 'https://tickets.invalid/authorize' });
+        standIn.emit('utilities:oauthEvent', {
+          utilityId: 'tickets',
+          kind: 'authorize',
+          authUrl: 'https://tickets.invalid/authorize',
+        });
         return { utilityId: 'tickets', state: 'connected' };
       };
-      Object.assign(api, { invoke: (...call: Parameters<typeof standIn.invoke>) => (call[0] === 'utilities:oauthAuthorize' ? signIn() : standIn.invoke(...call)) });
+      Object.assign(api, {
+        invoke: (...call: Parameters<typeof standIn.invoke>) =>
+          call[0] === 'utilities:oauthAuthorize' ? signIn() : standIn.invoke(...call),
+      });
     });
     const browser = page.waitForEvent('popup');
     await card.getByRole('button', { name: 'Sign in' }).click();
     await browser;
-    await soon(() => callsOf(page, 'agent:answerQuestion')).toEqual([['ledger-api', 'rotate', 'card-rotate', [['signed_in']]]]);
+    await soon(() => callsOf(page, 'agent:answerQuestion')).toEqual([
+      ['ledger-api', 'rotate', 'card-rotate', [['signed_in']]],
+    ]);
   });
 
   test('a secret is answered on the rail, from another thread', async () => {
@@ -398,7 +535,9 @@ describe('cards', () => {
     const card = page.getByRole('complementary', { name: 'Needs you' }).getByRole('region', { name: 'Secret request' });
     await card.getByRole('textbox', { name: 'WEBHOOK_SIGNING_KEY_NEXT' }).fill('whsec_1');
     await card.getByRole('button', { name: 'Save secret' }).click();
-    await soon(() => callsOf(page, 'agent:answerSecret')).toEqual([['ledger-api', 'rotate', 'card-rotate', [{ secretId: 'AB12CD34', value: 'whsec_1' }]]]);
+    await soon(() => callsOf(page, 'agent:answerSecret')).toEqual([
+      ['ledger-api', 'rotate', 'card-rotate', [{ secretId: 'AB12CD34', value: 'whsec_1' }]],
+    ]);
     await soon(() => card.count()).toBe(0);
   });
 });

@@ -3,12 +3,15 @@ import { PageHost } from './open-pages.ts';
 import { callsOf, soon, threads } from './steps.ts';
 
 let host: PageHost;
-beforeAll(async () => { host = await PageHost.start(); });
+beforeAll(async () => {
+  host = await PageHost.start();
+});
 afterAll(() => host[Symbol.asyncDispose]());
 
 test('a broken work tree says what helps, and goes and comes back by hand', async () => {
   const page = await host.open({ scenario: 'busy' });
-  const openScopes = () => threads(page).getByRole('region', { name: 'ledger-api' }).getByRole('button', { name: 'main' }).click();
+  const openScopes = () =>
+    threads(page).getByRole('region', { name: 'ledger-api' }).getByRole('button', { name: 'main' }).click();
   const scope = page.getByRole('main').getByRole('region', { name: 'Webhook retries' });
   const choose = async (name: string) => {
     await scope.getByRole('button', { name: 'More for' }).click();
@@ -34,8 +37,13 @@ test('a broken work tree says what helps, and goes and comes back by hand', asyn
   expect(await dialog.getByRole('button', { name: 'Give it up', exact: true }).isDisabled()).toBe(true);
   await dialog.getByRole('checkbox', { name: 'Give it up all the same' }).click();
   await dialog.getByRole('button', { name: 'Give it up', exact: true }).click();
-  await soon(async () => (await callsOf(page, 'scope:worktree:confirmDetach')).map(call => call.at(-1))).toEqual([true]);
+  await soon(async () => (await callsOf(page, 'scope:worktree:confirmDetach')).map((call) => call.at(-1))).toEqual([
+    true,
+  ]);
   await choose('Give it a work tree…');
-  await page.getByRole('dialog', { name: 'A work tree for Webhook retries' }).getByRole('button', { name: 'Create' }).click();
+  await page
+    .getByRole('dialog', { name: 'A work tree for Webhook retries' })
+    .getByRole('button', { name: 'Create' })
+    .click();
   await scope.getByText('scope/webhook-retries').waitFor();
 });

@@ -6,7 +6,9 @@ import { PageHost } from './open-pages.ts';
 import { callsOf, threads } from './steps.ts';
 
 let host: PageHost;
-beforeAll(async () => { host = await PageHost.start(); });
+beforeAll(async () => {
+  host = await PageHost.start();
+});
 afterAll(() => host[Symbol.asyncDispose]());
 
 const openSettings = async (page: Page, name: string) => {
@@ -42,7 +44,9 @@ test('new threads begin with the model that was chosen for all', async () => {
   await expect.poll(() => callsOf(page, 'config:update')).toHaveLength(2);
   await page.keyboard.press('Escape');
   await page.keyboard.press('Control+n');
-  await expect.poll(() => callsOf(page, 'thread:create')).toMatchObject([[{ settings: { harnessId: 'codex', modelId: 'gpt', thinkingLevel: 'medium' } }]]);
+  await expect
+    .poll(() => callsOf(page, 'thread:create'))
+    .toMatchObject([[{ settings: { harnessId: 'codex', modelId: 'gpt', thinkingLevel: 'medium' } }]]);
 });
 
 test('a cache is cleared only after a yes', async () => {
@@ -79,7 +83,8 @@ test('every setting that can be looked for stands on its page, and gets the focu
   const page = await host.open({ scenario: 'busy' });
   for (const { id, name } of SETTINGS_PAGES) {
     await openSettings(page, name);
-    for (const setting of SETTINGS_INDEX.filter(each => each.page === id)) await page.getByRole('main').getByText(setting.name, { exact: true }).first().waitFor();
+    for (const setting of SETTINGS_INDEX.filter((each) => each.page === id))
+      await page.getByRole('main').getByText(setting.name, { exact: true }).first().waitFor();
   }
   await page.getByRole('textbox', { name: 'Search settings' }).fill('dark mode');
   await page.keyboard.press('Enter');
@@ -110,9 +115,15 @@ test('a profile changes everything about a thread’s model at once', async () =
   await page.getByText('The lists of models are up to date.').waitFor();
   await page.getByRole('combobox', { name: 'Model' }).click();
   await page.getByRole('option', { name: 'Deep review' }).click();
-  await expect.poll(async () => (await callsOf(page, 'thread:updateSettings')).at(-1)?.[2]).toEqual({
-    harnessId: 'codex', providerId: 'openai', modelId: 'gpt', thinkingLevel: 'high', permissionLevel: 'full_access',
-  });
+  await expect
+    .poll(async () => (await callsOf(page, 'thread:updateSettings')).at(-1)?.[2])
+    .toEqual({
+      harnessId: 'codex',
+      providerId: 'openai',
+      modelId: 'gpt',
+      thinkingLevel: 'high',
+      permissionLevel: 'full_access',
+    });
 });
 
 test('limits stand beside the accounts, and where an account is chosen', async () => {
@@ -140,12 +151,14 @@ test('an agent that is kept up to date is updated out of sight when the app star
   await openSettings(page, 'Harnesses');
   await page.getByRole('button', { name: 'More for Claude Code' }).click();
   await page.getByRole('menuitem', { name: 'Update whenever the app starts' }).click();
-  await expect.poll(() => callsOf(page, 'harnessAutoUpdate:set')).toEqual([[{ harnessId: 'claude-code', value: true }]]);
+  await expect
+    .poll(() => callsOf(page, 'harnessAutoUpdate:set'))
+    .toEqual([[{ harnessId: 'claude-code', value: true }]]);
   await page.reload();
   await page.getByText('Claude Code is being updated to 2.2.0.').waitFor();
   const [[id, ...command] = []] = await callsOf(page, 'pty:createCommand');
   expect(command.slice(0, 2)).toEqual(['claude', ['update']]);
-  await page.evaluate(terminal => standIn.emit(`pty:exit:${terminal}`, 0), String(id));
+  await page.evaluate((terminal) => standIn.emit(`pty:exit:${terminal}`, 0), String(id));
   await page.getByText('Claude Code is updated to 2.2.0.').waitFor();
   await expect.poll(() => callsOf(page, 'agent:restartHarnessRuntime')).toEqual([['claude-code']]);
 });

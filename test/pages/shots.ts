@@ -11,8 +11,12 @@ interface Shot extends OpenOptions {
   steps?: (page: Page) => Promise<unknown>;
 }
 
-const openThread = (title: string) => (page: Page) => page.getByRole('navigation', { name: 'Threads' }).getByRole('button', { name: title }).click();
-const openSettings = (name: string) => async (page: Page) => { await page.keyboard.press('Control+,'); await page.getByRole('navigation', { name: 'Settings' }).getByRole('button', { name }).click(); };
+const openThread = (title: string) => (page: Page) =>
+  page.getByRole('navigation', { name: 'Threads' }).getByRole('button', { name: title }).click();
+const openSettings = (name: string) => async (page: Page) => {
+  await page.keyboard.press('Control+,');
+  await page.getByRole('navigation', { name: 'Settings' }).getByRole('button', { name }).click();
+};
 
 const shots: Shot[] = [
   { name: 'first-start', scenario: 'empty' },
@@ -20,73 +24,371 @@ const shots: Shot[] = [
   { name: 'nothing-open', scenario: 'busy' },
   { name: 'conversation', scenario: 'busy', steps: openThread('Stop sending accepted') },
   { name: 'conversation-light', scenario: 'busy', theme: 'light', steps: openThread('Stop sending accepted') },
-  { name: 'new-thread', scenario: 'busy', steps: page => page.keyboard.press('Control+n') },
-  { name: 'cards', scenario: 'busy', steps: async page => { await openThread('Drop the legacy')(page); await page.getByRole('button', { name: 'need you' }).click(); await openThread('Drop the legacy')(page); } },
-  { name: 'cards-light', scenario: 'busy', theme: 'light', steps: async page => { await page.getByRole('button', { name: 'need you' }).click(); await openThread('Make the invoice')(page); } },
-  { name: 'changes', scenario: 'busy', steps: async page => { await openThread('Upgrade Fastify')(page); await page.keyboard.press('Control+Shift+D'); await page.getByRole('button', { name: 'Customers get' }).click(); await page.getByRole('button', { name: 'sender.ts' }).click(); await page.getByRole('button', { name: 'Undo this turn' }).click(); } },
-  { name: 'changes-light', scenario: 'busy', theme: 'light', steps: async page => { await openThread('Upgrade Fastify')(page); await page.keyboard.press('Control+Shift+D'); await page.getByRole('button', { name: 'Customers get' }).click(); await page.getByRole('button', { name: 'sender.ts' }).click(); } },
+  { name: 'new-thread', scenario: 'busy', steps: (page) => page.keyboard.press('Control+n') },
+  {
+    name: 'cards',
+    scenario: 'busy',
+    steps: async (page) => {
+      await openThread('Drop the legacy')(page);
+      await page.getByRole('button', { name: 'need you' }).click();
+      await openThread('Drop the legacy')(page);
+    },
+  },
+  {
+    name: 'cards-light',
+    scenario: 'busy',
+    theme: 'light',
+    steps: async (page) => {
+      await page.getByRole('button', { name: 'need you' }).click();
+      await openThread('Make the invoice')(page);
+    },
+  },
+  {
+    name: 'changes',
+    scenario: 'busy',
+    steps: async (page) => {
+      await openThread('Upgrade Fastify')(page);
+      await page.keyboard.press('Control+Shift+D');
+      await page.getByRole('button', { name: 'Customers get' }).click();
+      await page.getByRole('button', { name: 'sender.ts' }).click();
+      await page.getByRole('button', { name: 'Undo this turn' }).click();
+    },
+  },
+  {
+    name: 'changes-light',
+    scenario: 'busy',
+    theme: 'light',
+    steps: async (page) => {
+      await openThread('Upgrade Fastify')(page);
+      await page.keyboard.press('Control+Shift+D');
+      await page.getByRole('button', { name: 'Customers get' }).click();
+      await page.getByRole('button', { name: 'sender.ts' }).click();
+    },
+  },
   { name: 'changes-dock', scenario: 'busy', theme: 'light', steps: openThread('Upgrade Fastify') },
-  { name: 'scopes', scenario: 'busy', steps: page => page.getByRole('region', { name: 'ledger-api' }).getByRole('button', { name: 'main' }).click() },
-  { name: 'new-scope', scenario: 'busy', theme: 'light', steps: async page => { await page.getByRole('region', { name: 'ledger-api' }).getByRole('button', { name: 'main' }).click(); await page.getByRole('button', { name: 'New scope' }).click(); } },
-  { name: 'merge-scope', scenario: 'busy', steps: async page => { await page.getByRole('region', { name: 'ledger-api' }).getByRole('button', { name: 'main' }).click(); await page.getByRole('button', { name: 'More for Webhook' }).click(); await page.getByRole('menuitem', { name: 'Merge' }).click(); } },
-  { name: 'delete-scope', scenario: 'busy', theme: 'light', steps: async page => { await page.getByRole('region', { name: 'ledger-api' }).getByRole('button', { name: 'main' }).click(); await page.getByRole('button', { name: 'More for Webhook' }).click(); await page.getByRole('menuitem', { name: 'Delete' }).click(); } },
-  { name: 'scope-of-thread', scenario: 'busy', steps: async page => { await openThread('Stop sending accepted')(page); await page.getByRole('button', { name: 'fix/webhook-retries' }).click(); } },
-  { name: 'files', scenario: 'busy', steps: async page => { await openThread('Stop sending accepted')(page); await page.getByRole('tab', { name: 'Files' }).click(); await page.getByRole('treeitem', { name: 'src' }).click(); await page.getByRole('treeitem', { name: 'webhooks' }).click(); await page.getByRole('treeitem', { name: 'sender.ts' }).click(); } },
-  { name: 'files-wide', scenario: 'busy', theme: 'light', steps: async page => {
-    await openThread('Stop sending accepted')(page);
-    await page.getByRole('tab', { name: 'Files' }).click();
-    await page.getByRole('textbox', { name: 'Find a file' }).fill('sender');
-    await page.getByRole('option', { name: 'sender.ts' }).click();
-    await page.getByRole('button', { name: 'Wide view' }).click();
-    await page.locator('.cm-content').click();
-    await page.keyboard.type('// mine');
-    await page.evaluate(() => { standIn.world.texts['src/webhooks/sender.ts'] = 'import { nothing } from "./else.ts";\n'; });
-    await page.keyboard.press('Control+s');
-  } },
-  { name: 'terminal', scenario: 'busy', steps: async page => { await openThread('Stop sending accepted')(page); await page.getByRole('tab', { name: 'Terminal' }).click(); } },
-  { name: 'terminal-light', scenario: 'busy', theme: 'light', steps: async page => { await openThread('Stop sending accepted')(page); await page.getByRole('tab', { name: 'Terminal' }).click(); } },
-  { name: 'run-menu', scenario: 'busy', steps: async page => { await openThread('Stop sending accepted')(page); await page.getByRole('tab', { name: 'Terminal' }).click(); await page.getByRole('button', { name: 'Run a command' }).click(); } },
-  { name: 'delete-project', scenario: 'busy', theme: 'light', steps: async page => { await page.getByRole('heading', { name: 'ledger-api' }).hover(); await page.getByRole('button', { name: 'More for ledger-api' }).click(); await page.getByRole('menuitem', { name: 'Delete…' }).click(); } },
-  { name: 'note', scenario: 'busy', theme: 'light', steps: async page => { await openThread('Stop sending accepted')(page); await page.getByRole('tab', { name: 'Note' }).click(); await page.getByRole('textbox', { name: 'Your note' }).fill('Ask Ada whether 409 can mean something else at Northwind.'); } },
-  { name: 'colour-and-icon', scenario: 'busy', theme: 'light', steps: async page => { await page.getByRole('heading', { name: 'ledger-api' }).click({ button: 'right' }); await page.getByRole('menuitem', { name: 'Colour and icon' }).click(); } },
-  { name: 'whole-thread', scenario: 'busy', steps: async page => { await openThread('Upgrade Fastify')(page); await page.getByRole('combobox', { name: 'Turn' }).click(); await page.getByRole('option', { name: 'The whole thread' }).click(); } },
-  { name: 'sticky-note', scenario: 'busy', steps: page => page.getByRole('button', { name: 'New sticky note' }).click() },
-  { name: 'search', scenario: 'busy', steps: async page => { await page.getByRole('heading', { name: 'ledger-api' }).hover(); await page.getByRole('button', { name: 'Search threads in ledger-api' }).click(); await page.keyboard.type('worker'); } },
-  { name: 'tasks', scenario: 'busy', steps: async page => { await openThread('Stop sending accepted')(page); await page.getByRole('tab', { name: 'Tasks' }).click(); } },
-  { name: 'message-menu', scenario: 'busy', steps: async page => { await openThread('Upgrade Fastify')(page); await page.getByText('Customers get the same').hover(); await page.getByRole('button', { name: 'More for this message' }).nth(1).click(); } },
-  { name: 'commands', scenario: 'busy', steps: async page => { await openThread('Upgrade Fastify')(page); await page.keyboard.type('/re'); } },
-  { name: 'references', scenario: 'busy', theme: 'light', steps: async page => { await openThread('Upgrade Fastify')(page); await page.keyboard.type('Look at @re'); } },
-  { name: 'jump', scenario: 'busy', theme: 'light', steps: async page => { await openThread('Upgrade Fastify')(page); await page.keyboard.press('Control+Shift+M'); } },
-  { name: 'aside', scenario: 'busy', steps: async page => { await openThread('Stop sending accepted')(page); await page.keyboard.press('Control+Shift+A'); await page.getByRole('textbox', { name: 'Side question' }).fill('What does 409 mean here?'); await page.keyboard.press('Enter'); } },
-  { name: 'palette', scenario: 'busy', steps: async page => { await openThread('Stop sending accepted')(page); await page.keyboard.press('Control+k'); await page.keyboard.type('re'); } },
-  { name: 'settings', scenario: 'busy', steps: page => page.keyboard.press('Control+,') },
-  { name: 'settings-light', scenario: 'busy', theme: 'light', steps: page => page.keyboard.press('Control+,') },
-  { name: 'harnesses', scenario: 'busy', steps: async page => { await page.keyboard.press('Control+,'); await page.getByRole('button', { name: 'Harnesses' }).click(); } },
-  { name: 'harnesses-light', scenario: 'busy', theme: 'light', steps: async page => { await page.keyboard.press('Control+,'); await page.getByRole('button', { name: 'Harnesses' }).click(); await page.getByRole('button', { name: 'More for Work' }).click(); } },
-  { name: 'add-agent', scenario: 'busy', steps: async page => { await page.keyboard.press('Control+,'); await page.getByRole('button', { name: 'Harnesses' }).click(); await page.getByRole('button', { name: 'Add an ACP agent' }).click(); } },
-  { name: 'sign-in', scenario: 'busy', steps: async page => { await page.keyboard.press('Control+,'); await page.getByRole('button', { name: 'Harnesses' }).click(); await page.getByRole('button', { name: 'Install: Antigravity' }).click(); } },
+  {
+    name: 'scopes',
+    scenario: 'busy',
+    steps: (page) => page.getByRole('region', { name: 'ledger-api' }).getByRole('button', { name: 'main' }).click(),
+  },
+  {
+    name: 'new-scope',
+    scenario: 'busy',
+    theme: 'light',
+    steps: async (page) => {
+      await page.getByRole('region', { name: 'ledger-api' }).getByRole('button', { name: 'main' }).click();
+      await page.getByRole('button', { name: 'New scope' }).click();
+    },
+  },
+  {
+    name: 'merge-scope',
+    scenario: 'busy',
+    steps: async (page) => {
+      await page.getByRole('region', { name: 'ledger-api' }).getByRole('button', { name: 'main' }).click();
+      await page.getByRole('button', { name: 'More for Webhook' }).click();
+      await page.getByRole('menuitem', { name: 'Merge' }).click();
+    },
+  },
+  {
+    name: 'delete-scope',
+    scenario: 'busy',
+    theme: 'light',
+    steps: async (page) => {
+      await page.getByRole('region', { name: 'ledger-api' }).getByRole('button', { name: 'main' }).click();
+      await page.getByRole('button', { name: 'More for Webhook' }).click();
+      await page.getByRole('menuitem', { name: 'Delete' }).click();
+    },
+  },
+  {
+    name: 'scope-of-thread',
+    scenario: 'busy',
+    steps: async (page) => {
+      await openThread('Stop sending accepted')(page);
+      await page.getByRole('button', { name: 'fix/webhook-retries' }).click();
+    },
+  },
+  {
+    name: 'files',
+    scenario: 'busy',
+    steps: async (page) => {
+      await openThread('Stop sending accepted')(page);
+      await page.getByRole('tab', { name: 'Files' }).click();
+      await page.getByRole('treeitem', { name: 'src' }).click();
+      await page.getByRole('treeitem', { name: 'webhooks' }).click();
+      await page.getByRole('treeitem', { name: 'sender.ts' }).click();
+    },
+  },
+  {
+    name: 'files-wide',
+    scenario: 'busy',
+    theme: 'light',
+    steps: async (page) => {
+      await openThread('Stop sending accepted')(page);
+      await page.getByRole('tab', { name: 'Files' }).click();
+      await page.getByRole('textbox', { name: 'Find a file' }).fill('sender');
+      await page.getByRole('option', { name: 'sender.ts' }).click();
+      await page.getByRole('button', { name: 'Wide view' }).click();
+      await page.locator('.cm-content').click();
+      await page.keyboard.type('// mine');
+      await page.evaluate(() => {
+        standIn.world.texts['src/webhooks/sender.ts'] = 'import { nothing } from "./else.ts";\n';
+      });
+      await page.keyboard.press('Control+s');
+    },
+  },
+  {
+    name: 'terminal',
+    scenario: 'busy',
+    steps: async (page) => {
+      await openThread('Stop sending accepted')(page);
+      await page.getByRole('tab', { name: 'Terminal' }).click();
+    },
+  },
+  {
+    name: 'terminal-light',
+    scenario: 'busy',
+    theme: 'light',
+    steps: async (page) => {
+      await openThread('Stop sending accepted')(page);
+      await page.getByRole('tab', { name: 'Terminal' }).click();
+    },
+  },
+  {
+    name: 'run-menu',
+    scenario: 'busy',
+    steps: async (page) => {
+      await openThread('Stop sending accepted')(page);
+      await page.getByRole('tab', { name: 'Terminal' }).click();
+      await page.getByRole('button', { name: 'Run a command' }).click();
+    },
+  },
+  {
+    name: 'delete-project',
+    scenario: 'busy',
+    theme: 'light',
+    steps: async (page) => {
+      await page.getByRole('heading', { name: 'ledger-api' }).hover();
+      await page.getByRole('button', { name: 'More for ledger-api' }).click();
+      await page.getByRole('menuitem', { name: 'Delete…' }).click();
+    },
+  },
+  {
+    name: 'note',
+    scenario: 'busy',
+    theme: 'light',
+    steps: async (page) => {
+      await openThread('Stop sending accepted')(page);
+      await page.getByRole('tab', { name: 'Note' }).click();
+      await page
+        .getByRole('textbox', { name: 'Your note' })
+        .fill('Ask Ada whether 409 can mean something else at Northwind.');
+    },
+  },
+  {
+    name: 'colour-and-icon',
+    scenario: 'busy',
+    theme: 'light',
+    steps: async (page) => {
+      await page.getByRole('heading', { name: 'ledger-api' }).click({ button: 'right' });
+      await page.getByRole('menuitem', { name: 'Colour and icon' }).click();
+    },
+  },
+  {
+    name: 'whole-thread',
+    scenario: 'busy',
+    steps: async (page) => {
+      await openThread('Upgrade Fastify')(page);
+      await page.getByRole('combobox', { name: 'Turn' }).click();
+      await page.getByRole('option', { name: 'The whole thread' }).click();
+    },
+  },
+  {
+    name: 'sticky-note',
+    scenario: 'busy',
+    steps: (page) => page.getByRole('button', { name: 'New sticky note' }).click(),
+  },
+  {
+    name: 'search',
+    scenario: 'busy',
+    steps: async (page) => {
+      await page.getByRole('heading', { name: 'ledger-api' }).hover();
+      await page.getByRole('button', { name: 'Search threads in ledger-api' }).click();
+      await page.keyboard.type('worker');
+    },
+  },
+  {
+    name: 'tasks',
+    scenario: 'busy',
+    steps: async (page) => {
+      await openThread('Stop sending accepted')(page);
+      await page.getByRole('tab', { name: 'Tasks' }).click();
+    },
+  },
+  {
+    name: 'message-menu',
+    scenario: 'busy',
+    steps: async (page) => {
+      await openThread('Upgrade Fastify')(page);
+      await page.getByText('Customers get the same').hover();
+      await page.getByRole('button', { name: 'More for this message' }).nth(1).click();
+    },
+  },
+  {
+    name: 'commands',
+    scenario: 'busy',
+    steps: async (page) => {
+      await openThread('Upgrade Fastify')(page);
+      await page.keyboard.type('/re');
+    },
+  },
+  {
+    name: 'references',
+    scenario: 'busy',
+    theme: 'light',
+    steps: async (page) => {
+      await openThread('Upgrade Fastify')(page);
+      await page.keyboard.type('Look at @re');
+    },
+  },
+  {
+    name: 'jump',
+    scenario: 'busy',
+    theme: 'light',
+    steps: async (page) => {
+      await openThread('Upgrade Fastify')(page);
+      await page.keyboard.press('Control+Shift+M');
+    },
+  },
+  {
+    name: 'aside',
+    scenario: 'busy',
+    steps: async (page) => {
+      await openThread('Stop sending accepted')(page);
+      await page.keyboard.press('Control+Shift+A');
+      await page.getByRole('textbox', { name: 'Side question' }).fill('What does 409 mean here?');
+      await page.keyboard.press('Enter');
+    },
+  },
+  {
+    name: 'palette',
+    scenario: 'busy',
+    steps: async (page) => {
+      await openThread('Stop sending accepted')(page);
+      await page.keyboard.press('Control+k');
+      await page.keyboard.type('re');
+    },
+  },
+  { name: 'settings', scenario: 'busy', steps: (page) => page.keyboard.press('Control+,') },
+  { name: 'settings-light', scenario: 'busy', theme: 'light', steps: (page) => page.keyboard.press('Control+,') },
+  {
+    name: 'harnesses',
+    scenario: 'busy',
+    steps: async (page) => {
+      await page.keyboard.press('Control+,');
+      await page.getByRole('button', { name: 'Harnesses' }).click();
+    },
+  },
+  {
+    name: 'harnesses-light',
+    scenario: 'busy',
+    theme: 'light',
+    steps: async (page) => {
+      await page.keyboard.press('Control+,');
+      await page.getByRole('button', { name: 'Harnesses' }).click();
+      await page.getByRole('button', { name: 'More for Work' }).click();
+    },
+  },
+  {
+    name: 'add-agent',
+    scenario: 'busy',
+    steps: async (page) => {
+      await page.keyboard.press('Control+,');
+      await page.getByRole('button', { name: 'Harnesses' }).click();
+      await page.getByRole('button', { name: 'Add an ACP agent' }).click();
+    },
+  },
+  {
+    name: 'sign-in',
+    scenario: 'busy',
+    steps: async (page) => {
+      await page.keyboard.press('Control+,');
+      await page.getByRole('button', { name: 'Harnesses' }).click();
+      await page.getByRole('button', { name: 'Install: Antigravity' }).click();
+    },
+  },
   { name: 'models', scenario: 'busy', steps: openSettings('Models and profiles') },
   { name: 'rules', scenario: 'busy', steps: openSettings('Rules for agents') },
   { name: 'usage', scenario: 'busy', steps: openSettings('Usage') },
   { name: 'usage-light', scenario: 'busy', theme: 'light', steps: openSettings('Usage') },
   { name: 'storage', scenario: 'busy', theme: 'light', steps: openSettings('Storage') },
-  { name: 'clone', scenario: 'empty', steps: async page => { await page.getByRole('button', { name: 'Clone a repository' }).click(); await page.keyboard.type('git@example.org:fennec/ledger-api.git'); } },
-  { name: 'no-room', scenario: 'busy', steps: async page => {
-    await openThread('Upgrade Fastify')(page);
-    await page.evaluate(() => standIn.failing.set('agent:sendPrompt', 'This computer is too short of memory.'));
-    await page.getByRole('textbox', { name: 'Message' }).fill('Also look at the plug-ins');
-    await page.keyboard.press('Enter');
-  } },
-  { name: 'keyboard', scenario: 'busy', steps: async page => { await page.keyboard.press('Control+,'); await page.getByRole('button', { name: 'Keyboard' }).click(); } },
-  { name: 'menu', scenario: 'busy', steps: page => page.getByRole('button', { name: 'Round invoice' }).click({ button: 'right' }) },
-  { name: 'picker', scenario: 'busy', steps: async page => { await openThread('Stop sending accepted')(page); await page.getByRole('combobox', { name: 'Model' }).click(); } },
-  { name: 'delete', scenario: 'busy', steps: async page => { await page.getByRole('button', { name: 'Round invoice' }).click({ button: 'right' }); await page.getByRole('menuitem', { name: 'Delete…' }).click(); } },
+  {
+    name: 'clone',
+    scenario: 'empty',
+    steps: async (page) => {
+      await page.getByRole('button', { name: 'Clone a repository' }).click();
+      await page.keyboard.type('git@example.org:fennec/ledger-api.git');
+    },
+  },
+  {
+    name: 'no-room',
+    scenario: 'busy',
+    steps: async (page) => {
+      await openThread('Upgrade Fastify')(page);
+      await page.evaluate(() => standIn.failing.set('agent:sendPrompt', 'This computer is too short of memory.'));
+      await page.getByRole('textbox', { name: 'Message' }).fill('Also look at the plug-ins');
+      await page.keyboard.press('Enter');
+    },
+  },
+  {
+    name: 'keyboard',
+    scenario: 'busy',
+    steps: async (page) => {
+      await page.keyboard.press('Control+,');
+      await page.getByRole('button', { name: 'Keyboard' }).click();
+    },
+  },
+  {
+    name: 'menu',
+    scenario: 'busy',
+    steps: (page) => page.getByRole('button', { name: 'Round invoice' }).click({ button: 'right' }),
+  },
+  {
+    name: 'picker',
+    scenario: 'busy',
+    steps: async (page) => {
+      await openThread('Stop sending accepted')(page);
+      await page.getByRole('combobox', { name: 'Model' }).click();
+    },
+  },
+  {
+    name: 'delete',
+    scenario: 'busy',
+    steps: async (page) => {
+      await page.getByRole('button', { name: 'Round invoice' }).click({ button: 'right' });
+      await page.getByRole('menuitem', { name: 'Delete…' }).click();
+    },
+  },
   { name: 'narrow', scenario: 'busy', width: 900, steps: openThread('Stop sending accepted') },
-  { name: 'narrow-rail', scenario: 'busy', width: 900, theme: 'light', steps: async page => { await openThread('Stop sending accepted')(page); await page.getByRole('button', { name: 'need you' }).click(); } },
-  { name: 'failed', scenario: 'busy', steps: async page => {
-    await page.evaluate(() => standIn.failing.set('thread:loadMessages', 'The database is busy. Try again in a moment.'));
-    await openThread('Stop sending accepted')(page);
-  } },
+  {
+    name: 'narrow-rail',
+    scenario: 'busy',
+    width: 900,
+    theme: 'light',
+    steps: async (page) => {
+      await openThread('Stop sending accepted')(page);
+      await page.getByRole('button', { name: 'need you' }).click();
+    },
+  },
+  {
+    name: 'failed',
+    scenario: 'busy',
+    steps: async (page) => {
+      await page.evaluate(() =>
+        standIn.failing.set('thread:loadMessages', 'The database is busy. Try again in a moment.'),
+      );
+      await openThread('Stop sending accepted')(page);
+    },
+  },
 ];
 
 await mkdir(folder, { recursive: true });
@@ -94,8 +396,8 @@ await using host = await PageHost.start();
 for (const { name, steps, ...options } of shots) {
   if (only.length && !only.includes(name)) continue;
   const page = await host.open(options);
-  page.on('console', message => console.log(`${name}: ${message.text()}`));
-  page.on('pageerror', error => console.log(`${name}: ${error.message}`));
+  page.on('console', (message) => console.log(`${name}: ${message.text()}`));
+  page.on('pageerror', (error) => console.log(`${name}: ${error.message}`));
   await steps?.(page).catch((error: unknown) => console.log(`${name}: ${String(error).slice(0, 600)}`));
   await page.waitForTimeout(700);
   await page.screenshot({ path: join(folder, `${name}.png`) });

@@ -16,7 +16,9 @@ import { runningAnswers } from './running-answers.ts';
 import { scopeAnswers } from './scope-answers.ts';
 import { busyWorld, emptyWorld, makeProject, makeThread, type World } from './fixtures.ts';
 
-export type Handlers = { [Name in InvokeChannel]?: (...args: InvokeArguments<Name>) => InvokeAnswer<Name> | Promise<InvokeAnswer<Name>> };
+export type Handlers = {
+  [Name in InvokeChannel]?: (...args: InvokeArguments<Name>) => InvokeAnswer<Name> | Promise<InvokeAnswer<Name>>;
+};
 type Listener = (...payload: unknown[]) => void;
 
 /** The main process as the pages know it, in the page's own memory. It keeps its state through a reload, as the real one does. */
@@ -33,7 +35,16 @@ export class StandIn {
   constructor(world: World, config: AppConfig) {
     this.world = world;
     this.config = config;
-    this.#handlers = { ...this.#makeHandlers(), ...scopeAnswers(this), ...fileAnswers(this), ...conversationAnswers(this), ...careAnswers(this), ...runningAnswers(this), ...recordAnswers(), ...harnessAnswers(this) };
+    this.#handlers = {
+      ...this.#makeHandlers(),
+      ...scopeAnswers(this),
+      ...fileAnswers(this),
+      ...conversationAnswers(this),
+      ...careAnswers(this),
+      ...runningAnswers(this),
+      ...recordAnswers(),
+      ...harnessAnswers(this),
+    };
   }
 
   emit<Name extends EventChannel>(channel: Name, ...payload: AppEvents[Name]): void {
@@ -42,7 +53,7 @@ export class StandIn {
 
   invoke = async (channel: InvokeChannel, ...args: unknown[]): Promise<unknown> => {
     this.calls.push({ channel, args });
-    await new Promise(resolve => setTimeout(resolve, 1));
+    await new Promise((resolve) => setTimeout(resolve, 1));
     const failure = this.failing.get(channel);
     if (failure) throw new Error(failure);
     const handler: unknown = this.#handlers[channel];
@@ -66,11 +77,12 @@ export class StandIn {
   };
 
   save(): void {
-    if (!this.isMeasured) sessionStorage.setItem('stand-in', JSON.stringify({ world: this.world, config: this.config }));
+    if (!this.isMeasured)
+      sessionStorage.setItem('stand-in', JSON.stringify({ world: this.world, config: this.config }));
   }
 
   changeThread(id: string, change: Partial<Thread>): Thread {
-    const thread = this.world.threads.find(each => each.id === id);
+    const thread = this.world.threads.find((each) => each.id === id);
     if (!thread) throw new Error('Thread not found');
     Object.assign(thread, change, { updatedAt: Date.now() });
     this.save();
@@ -80,18 +92,22 @@ export class StandIn {
 
   turnBack(threadId: string, turnId: string, change: (undone: string[]) => string[]): TurnCheckpointSummary[] {
     const turns = this.world.turns[threadId] ?? [];
-    const turn = turns.find(each => each.id === turnId);
+    const turn = turns.find((each) => each.id === turnId);
     if (turn) turn.rolledBackPaths = change(turn.rolledBackPaths ?? []);
     return turns;
   }
 
   #makeHandlers(): Handlers {
     const { world } = this;
-    const threadsOf = (projectId: string) => world.threads.filter(thread => thread.projectId === projectId && !thread.archived);
-    const settle = (threadId: string, list: 'permissions' | 'questions') => { delete world[list][threadId]; this.changeThread(threadId, { status: 'executing' }); };
+    const threadsOf = (projectId: string) =>
+      world.threads.filter((thread) => thread.projectId === projectId && !thread.archived);
+    const settle = (threadId: string, list: 'permissions' | 'questions') => {
+      delete world[list][threadId];
+      this.changeThread(threadId, { status: 'executing' });
+    };
     return {
       'config:get': () => this.config,
-      'config:update': patch => (this.config = { ...this.config, ...patch }),
+      'config:update': (patch) => (this.config = { ...this.config, ...patch }),
       'app:setWindowControls': () => undefined,
       'app:conversationReady': () => undefined,
       'app:getOpenThread': () => world.openThread ?? null,
@@ -107,95 +123,154 @@ export class StandIn {
       'reroruvAccount:signOut': () => ({ signedIn: false }),
       'providers:getStatus': () => world.harnesses,
       'providers:checkAll': () => world.harnesses,
-      'providers:check': id => {
-        const row = world.harnesses.find(each => each.id === id);
+      'providers:check': (id) => {
+        const row = world.harnesses.find((each) => each.id === id);
         if (!row) throw new Error('Unknown harness');
         return Object.assign(row, { status: 'available', version: '3.0.1' });
       },
       'dialog:pickFolder': () => world.picked,
       'dialog:pickImage': () => '/home/maria/logo.svg',
-      'file:readText': path => ({ path, content: '<svg viewBox="0 0 16 16"><title>Logo</title><path d="M1 1h14"/></svg>', size: 1, modifiedAt: 0, revision: '' }),
+      'file:readText': (path) => ({
+        path,
+        content: '<svg viewBox="0 0 16 16"><title>Logo</title><path d="M1 1h14"/></svg>',
+        size: 1,
+        modifiedAt: 0,
+        revision: '',
+      }),
       'dialog:pickFiles': () => ['/home/maria/incident-4417.log'],
       'project:list': () => world.projects,
-      'project:findByPath': path => world.projects.find(project => project.path === path) ?? null,
-      'project:create': input => {
+      'project:findByPath': (path) => world.projects.find((project) => project.path === path) ?? null,
+      'project:create': (input) => {
         const project = { ...makeProject(input.name), ...(input.path && { path: input.path }) };
         world.projects.push(project);
         return project;
       },
-      'project:update': (id, patch) => Object.assign(world.projects.find(project => project.id === id) ?? {}, patch) as World['projects'][number],
-      'project:setPinned': (id, pinned) => Object.assign(world.projects.find(project => project.id === id) ?? {}, { pinned }) as World['projects'][number],
-      'project:reorder': ids => (world.projects = ids.flatMap(id => world.projects.filter(project => project.id === id))),
-      'project:setIcon': (id, { data }) => Object.assign(world.projects.find(project => project.id === id) ?? {}, { icon: `icon-${data.length}.webp` }) as World['projects'][number],
-      'project:clearIcon': id => {
-        const project = world.projects.find(each => each.id === id);
+      'project:update': (id, patch) =>
+        Object.assign(world.projects.find((project) => project.id === id) ?? {}, patch) as World['projects'][number],
+      'project:setPinned': (id, pinned) =>
+        Object.assign(world.projects.find((project) => project.id === id) ?? {}, {
+          pinned,
+        }) as World['projects'][number],
+      'project:reorder': (ids) =>
+        (world.projects = ids.flatMap((id) => world.projects.filter((project) => project.id === id))),
+      'project:setIcon': (id, { data }) =>
+        Object.assign(world.projects.find((project) => project.id === id) ?? {}, {
+          icon: `icon-${data.length}.webp`,
+        }) as World['projects'][number],
+      'project:clearIcon': (id) => {
+        const project = world.projects.find((each) => each.id === id);
         if (!project) throw new Error('Project not found');
         delete project.icon;
         return project;
       },
       'project:getIcon': () => null,
       'archive:set': (kind, id, archived) => {
-        if (kind === 'project') world.projects = world.projects.filter(project => project.id !== id);
-        const thread = world.threads.find(each => each.id === id);
+        if (kind === 'project') world.projects = world.projects.filter((project) => project.id !== id);
+        const thread = world.threads.find((each) => each.id === id);
         if (thread) thread.archived = archived;
       },
-      'thread:listRecentPerProject': () => world.threads.filter(thread => !thread.archived),
+      'thread:listRecentPerProject': () => world.threads.filter((thread) => !thread.archived),
       'thread:listAlwaysVisible': () => [],
-      'thread:listProjectPage': ({ projectId, offset = 0, limit = 50 }) => threadsOf(projectId).slice(offset, offset + limit),
-      'thread:get': (_projectId, id) => world.threads.find(thread => thread.id === id && !thread.archived) ?? null,
-      'thread:create': input => {
-        const { projectId, title, settings } = input as { projectId: string; title: string; settings?: Thread['settings'] };
-        const thread = makeThread(projectId, `new-${world.threads.length}`, title, 'created', 0, { titleSource: 'default', ...(settings && { settings }) });
+      'thread:listProjectPage': ({ projectId, offset = 0, limit = 50 }) =>
+        threadsOf(projectId).slice(offset, offset + limit),
+      'thread:get': (_projectId, id) => world.threads.find((thread) => thread.id === id && !thread.archived) ?? null,
+      'thread:create': (input) => {
+        const { projectId, title, settings } = input as {
+          projectId: string;
+          title: string;
+          settings?: Thread['settings'];
+        };
+        const thread = makeThread(projectId, `new-${world.threads.length}`, title, 'created', 0, {
+          titleSource: 'default',
+          ...(settings && { settings }),
+        });
         delete thread.sessionId;
         world.threads.push(thread);
         return thread;
       },
       'thread:update': (_projectId, id, update) => this.changeThread(id, update as Partial<Thread>),
       'thread:updateSettings': (_projectId, id, settings) => this.changeThread(id, { settings }),
-      'thread:reorder': (_projectId, ids) => ids.map((id, index) => this.changeThread(id, { sortOrder: 1_000 - index })),
-      'thread:reorderPinned': (_projectId, ids) => ids.map((id, index) => this.changeThread(id, { pinnedAt: 1_000 - index })),
+      'thread:reorder': (_projectId, ids) =>
+        ids.map((id, index) => this.changeThread(id, { sortOrder: 1_000 - index })),
+      'thread:reorderPinned': (_projectId, ids) =>
+        ids.map((id, index) => this.changeThread(id, { pinnedAt: 1_000 - index })),
       'thread:setPinned': (_projectId, id, pinned) => this.changeThread(id, { pinned }),
       'thread:setBookmarked': (_projectId, id, bookmarked) => this.changeThread(id, { bookmarked, pinned: bookmarked }),
       // The lists of the pages leave out old threads.
-      'thread:markRead': (projectId, id) => (id.startsWith('old-') ? makeThread(projectId, id, 'An old thread', 'completed', 30 * 86_400_000) : this.changeThread(id, { read: true })),
+      'thread:markRead': (projectId, id) =>
+        id.startsWith('old-')
+          ? makeThread(projectId, id, 'An old thread', 'completed', 30 * 86_400_000)
+          : this.changeThread(id, { read: true }),
       'thread:markUnread': (_projectId, id) => this.changeThread(id, { read: false }),
       'thread:setDraftState': (_projectId, id, drafting, draftJson) => {
-        const thread = world.threads.find(each => each.id === id);
+        const thread = world.threads.find((each) => each.id === id);
         if (!thread) return;
         delete thread.drafting;
         delete thread.draftJson;
         Object.assign(thread, drafting && { drafting }, draftJson && { draftJson });
       },
       'thread:delete': (projectId, id) => {
-        world.threads = world.threads.filter(thread => thread.id !== id);
+        world.threads = world.threads.filter((thread) => thread.id !== id);
         this.emit('thread:deleted', { projectId, id });
       },
       'thread:loadMessages': (_projectId, id, before, limit = 40) => {
-        const all = (world.messages[id] ?? []).filter(message => !before || message.createdAt < before.createdAt);
+        const all = (world.messages[id] ?? []).filter((message) => !before || message.createdAt < before.createdAt);
         return { messages: all.slice(-limit), hasOlder: all.length > limit };
       },
       'thread:loadStreamParts': () => ({ kind: 'window', parts: [], todoParts: [] }),
       'checkpoint:list': (_projectId, id) => world.turns[id] ?? [],
       'checkpoint:activeSummary': (_projectId, id) => {
-        const active = world.turns[id]?.find(turn => turn.status === 'active');
+        const active = world.turns[id]?.find((turn) => turn.status === 'active');
         return active && { ...active, changes: runningFiles };
       },
       'checkpoint:diff': (_projectId, _id, _turn, path) => diffOf(path),
       'checkpoint:liveDiff': (_projectId, _id, _turn, path) => diffOf(path),
-      'checkpoint:rollbackPaths': (_projectId, id, turnId, paths) => this.turnBack(id, turnId, undone => [...undone, ...paths]),
-      'checkpoint:redoPaths': (_projectId, id, turnId, paths) => this.turnBack(id, turnId, undone => undone.filter(path => !paths.includes(path))),
-      'threads:search': (query, { projectId } = {}) => world.threads.filter(thread => !projectId || thread.projectId === projectId).flatMap((thread): ThreadSearchHit[] => {
-        const wanted = query.toLowerCase();
-        if (thread.title.toLowerCase().includes(wanted)) return [{ thread, kind: 'title' }];
-        const said = (world.messages[thread.id] ?? []).flatMap(({ role, createdAt, parts }) => parts.flatMap(part => (part.type === 'text' ? [{ role, createdAt, text: part.text }] : [])));
-        const found = said.find(({ text }) => text.toLowerCase().includes(wanted));
-        return found ? [{ thread, kind: 'message', role: found.role === 'user' ? 'user' : 'assistant', timestamp: found.createdAt, snippet: `…${found.text.slice(Math.max(0, found.text.toLowerCase().indexOf(wanted) - 24)).slice(0, 90)}` }] : [];
-      }),
+      'checkpoint:rollbackPaths': (_projectId, id, turnId, paths) =>
+        this.turnBack(id, turnId, (undone) => [...undone, ...paths]),
+      'checkpoint:redoPaths': (_projectId, id, turnId, paths) =>
+        this.turnBack(id, turnId, (undone) => undone.filter((path) => !paths.includes(path))),
+      'threads:search': (query, { projectId } = {}) =>
+        world.threads
+          .filter((thread) => !projectId || thread.projectId === projectId)
+          .flatMap((thread): ThreadSearchHit[] => {
+            const wanted = query.toLowerCase();
+            if (thread.title.toLowerCase().includes(wanted)) return [{ thread, kind: 'title' }];
+            const said = (world.messages[thread.id] ?? []).flatMap(({ role, createdAt, parts }) =>
+              parts.flatMap((part) => (part.type === 'text' ? [{ role, createdAt, text: part.text }] : [])),
+            );
+            const found = said.find(({ text }) => text.toLowerCase().includes(wanted));
+            return found
+              ? [
+                  {
+                    thread,
+                    kind: 'message',
+                    role: found.role === 'user' ? 'user' : 'assistant',
+                    timestamp: found.createdAt,
+                    snippet: `…${found.text.slice(Math.max(0, found.text.toLowerCase().indexOf(wanted) - 24)).slice(0, 90)}`,
+                  },
+                ]
+              : [];
+          }),
       'agent:getSessionStatus': (_projectId, id) => {
-        const status = world.threads.find(thread => thread.id === id)?.status;
-        if (status === 'executing' || status === 'planning') return { state: 'working', heardAt: Date.now(), heldMessageIds: world.messages[id]?.flatMap(message => (message.id.startsWith('Held') ? [message.id] : [])) ?? [] };
+        const status = world.threads.find((thread) => thread.id === id)?.status;
+        if (status === 'executing' || status === 'planning')
+          return {
+            state: 'working',
+            heardAt: Date.now(),
+            heldMessageIds:
+              world.messages[id]?.flatMap((message) => (message.id.startsWith('Held') ? [message.id] : [])) ?? [],
+          };
         if (status !== 'working-paused') return null;
-        return { state: 'waiting', issue: { kind: 'quota', message: 'The 5-hour limit of Claude Code is used up.', harnessId: 'claude-code', retryable: true, autoResumeAt: Date.now() + 62 * 60_000 } };
+        return {
+          state: 'waiting',
+          issue: {
+            kind: 'quota',
+            message: 'The 5-hour limit of Claude Code is used up.',
+            harnessId: 'claude-code',
+            retryable: true,
+            autoResumeAt: Date.now() + 62 * 60_000,
+          },
+        };
       },
       'agent:listQuestions': (_projectId, id) => world.questions[id] ?? [],
       'agent:listPermissions': (_projectId, id) => world.permissions[id] ?? [],
@@ -207,7 +282,9 @@ export class StandIn {
       'agent:updateQuestion': () => null,
       'agent:updateSecretDraft': () => null,
       'agent:replyPermission': (_projectId, requestId) => {
-        const threadId = Object.keys(world.permissions).find(id => world.permissions[id]?.some(request => request.id === requestId));
+        const threadId = Object.keys(world.permissions).find((id) =>
+          world.permissions[id]?.some((request) => request.id === requestId),
+        );
         if (threadId) settle(threadId, 'permissions');
       },
       'agent:answerQuestion': (_projectId, id) => settle(id, 'questions'),
@@ -220,14 +297,25 @@ export class StandIn {
       'agent:sendDirectReply': ({ target, text, userMessageId = 'reply' }) => {
         const { threadId, messageId: repliedMessageId, ...rest } = target;
         const base = { messageID: userMessageId };
-        const message = { id: userMessageId, role: 'user' as const, createdAt: Date.now(), parts: [
-          { ...base, ...rest, type: 'reply' as const, id: 'quote', threadId, repliedMessageId }, { ...base, type: 'text' as const, id: 'words', text },
-        ] };
+        const message = {
+          id: userMessageId,
+          role: 'user' as const,
+          createdAt: Date.now(),
+          parts: [
+            { ...base, ...rest, type: 'reply' as const, id: 'quote', threadId, repliedMessageId },
+            { ...base, type: 'text' as const, id: 'words', text },
+          ],
+        };
         (world.messages[threadId] ??= []).push(message);
         return message;
       },
       'agent:sendPrompt': (_projectId, id, _settings, text, _attachments, _action, userMessageId = 'sent') => {
-        const message = { id: userMessageId, role: 'user' as const, createdAt: Date.now(), parts: [{ type: 'text' as const, id: `${userMessageId}-text`, messageID: userMessageId, text }] };
+        const message = {
+          id: userMessageId,
+          role: 'user' as const,
+          createdAt: Date.now(),
+          parts: [{ type: 'text' as const, id: `${userMessageId}-text`, messageID: userMessageId, text }],
+        };
         (world.messages[id] ??= []).push(message);
         this.changeThread(id, { status: 'executing', sessionId: `session-${id}`, lastActivity: Date.now() });
         return message;
@@ -243,15 +331,27 @@ declare global {
 
 const kept = sessionStorage.getItem('stand-in');
 const { world, config } = kept
-  ? JSON.parse(kept) as { world: World; config: AppConfig }
-  : { world: globalThis.scenario === 'busy' ? busyWorld() : emptyWorld(), config: { ...DEFAULT_CONFIG, agentBehaviorPrompt: '', bundledPiSensitiveFilePatterns: [], bundledPiSensitiveFileProtectionEnabled: true } };
+  ? (JSON.parse(kept) as { world: World; config: AppConfig })
+  : {
+      world: globalThis.scenario === 'busy' ? busyWorld() : emptyWorld(),
+      config: {
+        ...DEFAULT_CONFIG,
+        agentBehaviorPrompt: '',
+        bundledPiSensitiveFilePatterns: [],
+        bundledPiSensitiveFileProtectionEnabled: true,
+      },
+    };
 globalThis.standIn = new StandIn(world, config);
 
 const api = {
   invoke: standIn.invoke,
   on: standIn.on,
   send: standIn.send,
-  windowInfo: { platform: 'linux', trafficLight: { present: false, side: null, offset: 0 }, buildEnvironment: 'production' },
+  windowInfo: {
+    platform: 'linux',
+    trafficLight: { present: false, side: null, offset: 0 },
+    buildEnvironment: 'production',
+  },
   spellcheck: { isMisspelled: (word: string) => word === 'recieve', suggestions: () => ['receive', 'relieve'] },
   getPathForFile: (file: { name: string }) => `/home/maria/code/${file.name}`,
   registerFileSelection: async (file: { name: string }) => `/home/maria/${file.name}`,

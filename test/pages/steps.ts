@@ -6,4 +6,5 @@ export const open = (page: Page, title: string) => threads(page).getByRole('butt
 export const message = (page: Page) => page.getByRole('textbox', { name: 'Message' });
 /** The pages answer at once, a busy machine does not. */
 export const soon = <T>(read: () => T) => expect.poll(read, { timeout: 15_000 });
-export const callsOf = (page: Page, channel: string) => page.evaluate(name => standIn.calls.filter(call => call.channel === name).map(call => call.args), channel);
+export const callsOf = (page: Page, channel: string) =>
+  page.evaluate((name) => standIn.calls.filter((call) => call.channel === name).map((call) => call.args), channel);

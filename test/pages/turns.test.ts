@@ -7,24 +7,40 @@ import { callsOf, message, open, soon } from './steps.ts';
 declare const api: PageApi;
 
 let host: PageHost;
-beforeAll(async () => { host = await PageHost.start(); });
+beforeAll(async () => {
+  host = await PageHost.start();
+});
 afterAll(() => host[Symbol.asyncDispose]());
 
-const sent = (page: Page) => page.evaluate(() => standIn.calls.filter(call => call.channel === 'agent:sendPrompt').map(call => call.args[3]));
+const sent = (page: Page) =>
+  page.evaluate(() => standIn.calls.filter((call) => call.channel === 'agent:sendPrompt').map((call) => call.args[3]));
 
 test('what a first turn says before anybody knows its session is shown as soon as somebody does', async () => {
   const page = await host.open({ scenario: 'busy' });
   await page.keyboard.press('Control+n');
   await message(page).fill('Clean up');
-  await page.evaluate(() => { standIn.failing.set('thread:get', 'Not stored yet'); });
+  await page.evaluate(() => {
+    standIn.failing.set('thread:get', 'Not stored yet');
+  });
   await page.keyboard.press('Enter');
   await expect.poll(() => sent(page)).toEqual(['Clean up']);
   await page.getByRole('main').getByRole('button', { name: 'Stop' }).waitFor();
   await page.evaluate(() => {
     const sessionId = 'nobody-knows';
-    standIn.emit('agent:event', { type: 'message.part.updated', sessionId, part: { type: 'text', id: 'words', messageID: 'first', text: 'The old' } });
-    standIn.emit('agent:event', { type: 'message.part.delta', sessionId, messageId: 'first', partId: 'words', field: 'text', delta: ' reports are in the way.' });
-    const thread = standIn.world.threads.find(each => each.title === 'New Thread');
+    standIn.emit('agent:event', {
+      type: 'message.part.updated',
+      sessionId,
+      part: { type: 'text', id: 'words', messageID: 'first', text: 'The old' },
+    });
+    standIn.emit('agent:event', {
+      type: 'message.part.delta',
+      sessionId,
+      messageId: 'first',
+      partId: 'words',
+      field: 'text',
+      delta: ' reports are in the way.',
+    });
+    const thread = standIn.world.threads.find((each) => each.title === 'New Thread');
     if (thread) standIn.changeThread(thread.id, { sessionId, status: 'awaiting_approval' });
   });
   await page.getByText('The old reports are in the way.').waitFor();
@@ -34,10 +50,17 @@ test('a page that comes late also shows what was said before a steer', async () 
   const page = await host.open({ scenario: 'busy' });
   await page.evaluate(() => {
     const says = (messageID: string, text: string) => [{ type: 'text', id: `${messageID}-text`, messageID, text }];
-    const streams = ([, , query]: unknown[]) => (query && Object.hasOwn(query, 'completedTurns')
-      ? { kind: 'completedTurns', turns: [{ startTs: 1, endTs: 2, parts: says('before', 'I begin with the tests.') }] }
-      : { kind: 'window', turnStartTs: 2, todoParts: [], parts: says('after', 'Then the docs first.') });
-    Object.assign(api, { invoke: async (...[channel, ...args]: Parameters<typeof standIn.invoke>) => (channel === 'thread:loadStreamParts' ? streams(args) : standIn.invoke(channel, ...args)) });
+    const streams = ([, , query]: unknown[]) =>
+      query && Object.hasOwn(query, 'completedTurns')
+        ? {
+            kind: 'completedTurns',
+            turns: [{ startTs: 1, endTs: 2, parts: says('before', 'I begin with the tests.') }],
+          }
+        : { kind: 'window', turnStartTs: 2, todoParts: [], parts: says('after', 'Then the docs first.') };
+    Object.assign(api, {
+      invoke: async (...[channel, ...args]: Parameters<typeof standIn.invoke>) =>
+        channel === 'thread:loadStreamParts' ? streams(args) : standIn.invoke(channel, ...args),
+    });
   });
   await open(page, 'Stop sending accepted');
   await page.getByText('Then the docs first.').waitFor();
@@ -63,7 +86,9 @@ test('a message waits for the end of the running turn, but not behind a turn tha
   await message(page).fill('Then write the changelog');
   await page.getByRole('button', { name: 'Send next' }).click();
   await page.getByText('Sent when this turn has ended').waitFor();
-  await page.evaluate(() => { standIn.changeThread('retries', { status: 'completed' }); });
+  await page.evaluate(() => {
+    standIn.changeThread('retries', { status: 'completed' });
+  });
   await expect.poll(() => sent(page)).toEqual(['Then write the changelog']);
 
   await message(page).fill('And the release notes');
@@ -78,10 +103,15 @@ test('a message that follows one still on its way is sent after it, and comes ba
   const page = await host.open({ scenario: 'busy' });
   await open(page, 'Upgrade Fastify');
   await page.evaluate(() => {
-    Object.assign(api, { invoke: async (...asked: Parameters<typeof standIn.invoke>) => {
-      if (asked[0] === 'agent:sendPrompt') await new Promise(resolve => { addEventListener('agent-is-ready', resolve, { once: true }); });
-      return standIn.invoke(...asked);
-    } });
+    Object.assign(api, {
+      invoke: async (...asked: Parameters<typeof standIn.invoke>) => {
+        if (asked[0] === 'agent:sendPrompt')
+          await new Promise((resolve) => {
+            addEventListener('agent-is-ready', resolve, { once: true });
+          });
+        return standIn.invoke(...asked);
+      },
+    });
   });
   const sendTwo = async (refusal: string) => {
     for (const text of ['Check the plug-ins', 'And the types']) {
@@ -90,7 +120,7 @@ test('a message that follows one still on its way is sent after it, and comes ba
       await soon(() => message(page).inputValue()).toBe('');
     }
     await page.getByRole('region', { name: 'Conversation' }).getByText('And the types').waitFor();
-    await page.evaluate(reason => {
+    await page.evaluate((reason) => {
       standIn.failing.set('agent:sendPrompt', reason);
       dispatchEvent(new Event('agent-is-ready'));
     }, refusal);
@@ -105,9 +135,23 @@ test('a message that follows one still on its way is sent after it, and comes ba
 test('the answer of a side chat is news in its own thread, and opens the panel', async () => {
   const page = await host.open({ scenario: 'busy' });
   await open(page, 'Upgrade Fastify');
-  await page.evaluate(() => standIn.emit('notification:show', {
-    id: 'news', kind: 'chat-completed', title: 'Chat response available', body: 'It is here.', projectId: 'ledger-api', threadId: 'fastify', source: 'temporary-chat', projectName: 'ledger-api', temporaryChatId: 'side',
-  }, true));
+  await page.evaluate(() =>
+    standIn.emit(
+      'notification:show',
+      {
+        id: 'news',
+        kind: 'chat-completed',
+        title: 'Chat response available',
+        body: 'It is here.',
+        projectId: 'ledger-api',
+        threadId: 'fastify',
+        source: 'temporary-chat',
+        projectName: 'ledger-api',
+        temporaryChatId: 'side',
+      },
+      true,
+    ),
+  );
   const news = page.getByText('Chat response available');
   await news.waitFor();
   await page.getByRole('button', { name: 'Open', exact: true }).click();
@@ -118,7 +162,7 @@ test('the answer of a side chat is news in its own thread, and opens the panel',
 test('a long text that is pasted goes along as a file, and back among the words when it is wanted there', async () => {
   const page = await host.open({ scenario: 'busy' });
   await open(page, 'Upgrade Fastify');
-  await message(page).evaluate(field => {
+  await message(page).evaluate((field) => {
     const clipboardData = new DataTransfer();
     clipboardData.setData('text/plain', 'at total (src/total.ts)\n'.repeat(200));
     field.dispatchEvent(new ClipboardEvent('paste', { bubbles: true, cancelable: true, clipboardData }));
@@ -133,7 +177,7 @@ test('a long text that is pasted goes along as a file, and back among the words 
 test('a picture dragged out of a web page is attached, not the link around it', async () => {
   const page = await host.open({ scenario: 'busy' });
   await open(page, 'Upgrade Fastify');
-  await message(page).evaluate(field => {
+  await message(page).evaluate((field) => {
     const dataTransfer = new DataTransfer();
     dataTransfer.setData('text/html', '<a href="https://shop.test/sale"><img src="https://shop.test/chart.png"></a>');
     field.dispatchEvent(new DragEvent('drop', { bubbles: true, cancelable: true, dataTransfer }));
@@ -144,9 +188,14 @@ test('a picture dragged out of a web page is attached, not the link around it', 
 test('a diagram in an answer is drawn once it is complete, in the colours of the theme, and one that cannot be read stays text', async () => {
   const page = await host.open({ scenario: 'busy', theme: 'light' });
   await open(page, 'Stop sending accepted');
-  const write = (text: string) => page.evaluate(written => {
-    standIn.emit('agent:event', { type: 'message.part.updated', sessionId: 'session-retries', part: { type: 'text', id: 'drawn', messageID: 'drawn', text: written } });
-  }, text);
+  const write = (text: string) =>
+    page.evaluate((written) => {
+      standIn.emit('agent:event', {
+        type: 'message.part.updated',
+        sessionId: 'session-retries',
+        part: { type: 'text', id: 'drawn', messageID: 'drawn', text: written },
+      });
+    }, text);
   const source = 'flowchart LR\n  A["Sender (v2)"] --> B["Customer"]';
   await write(`\`\`\`mermaid\n${source}`);
   await page.locator('.code pre', { hasText: 'Sender (v2)' }).waitFor();
@@ -154,7 +203,9 @@ test('a diagram in an answer is drawn once it is complete, in the colours of the
   const picture = page.getByRole('img', { name: 'flowchart LR' });
   await soon(() => picture.evaluate((image: HTMLImageElement) => image.complete && image.naturalWidth > 0)).toBe(true);
   const light = await picture.getAttribute('src');
-  await page.evaluate(() => { document.documentElement.classList.add('dark'); });
+  await page.evaluate(() => {
+    document.documentElement.classList.add('dark');
+  });
   await soon(() => picture.getAttribute('src')).not.toBe(light);
   expect(await page.locator('.code pre', { hasText: 'Broken (v2)' }).count()).toBe(1);
 });

@@ -3,14 +3,21 @@ import { PageHost } from './open-pages.ts';
 import { callsOf, message, open, soon, threads } from './steps.ts';
 
 let host: PageHost;
-beforeAll(async () => { host = await PageHost.start(); });
+beforeAll(async () => {
+  host = await PageHost.start();
+});
 afterAll(() => host[Symbol.asyncDispose]());
 
 describe('changes', () => {
   test('are read turn by turn and undone, but for the files that changed since', async () => {
     const page = await host.open({ scenario: 'busy' });
     await open(page, 'Upgrade Fastify');
-    await page.getByRole('main').getByRole('region', { name: 'Changed files' }).first().getByRole('button', { name: 'Undo this turn' }).click();
+    await page
+      .getByRole('main')
+      .getByRole('region', { name: 'Changed files' })
+      .first()
+      .getByRole('button', { name: 'Undo this turn' })
+      .click();
     const question = page.getByRole('alertdialog', { name: 'Undo this turn?' });
     await question.getByText('client.ts changed after it and stays as it is.').waitFor();
     await question.getByRole('button', { name: 'Undo 8 files' }).click();
@@ -18,10 +25,16 @@ describe('changes', () => {
     await page.getByRole('tabpanel').getByText('9 files, 8 undone').waitFor();
 
     await page.keyboard.press('Control+Shift+D');
-    await page.getByRole('complementary', { name: 'Turns and files' }).getByRole('button', { name: 'sender.ts' }).first().click();
+    await page
+      .getByRole('complementary', { name: 'Turns and files' })
+      .getByRole('button', { name: 'sender.ts' })
+      .first()
+      .click();
     await page.getByRole('region', { name: 'Changes of the file' }).getByText('const { url }').waitFor();
     await page.getByRole('button', { name: 'Redo this file' }).click();
-    await soon(() => callsOf(page, 'checkpoint:redoPaths')).toEqual([['ledger-api', 'fastify', 'turn-b', ['src/webhooks/sender.ts']]]);
+    await soon(() => callsOf(page, 'checkpoint:redoPaths')).toEqual([
+      ['ledger-api', 'fastify', 'turn-b', ['src/webhooks/sender.ts']],
+    ]);
     await page.keyboard.press('Escape');
     await message(page).waitFor();
   });
@@ -43,7 +56,9 @@ describe('files', () => {
     await open(page, 'Upgrade Fastify');
     await soon(() => text.innerText()).toBe('Mine');
 
-    await page.evaluate(() => { standIn.world.texts['README.md'] = 'Of somebody else'; });
+    await page.evaluate(() => {
+      standIn.world.texts['README.md'] = 'Of somebody else';
+    });
     await text.press('Control+s');
     await page.getByText('The file changed on the disk.').waitFor();
     await page.getByText('Of somebody else').waitFor();
@@ -69,7 +84,9 @@ describe('files', () => {
 
 test('an office document is shown as it reads', async () => {
   const page = await host.open({ scenario: 'busy' });
-  await page.evaluate(() => { standIn.world.texts['plan.docx'] = '<h1>Plan</h1>'; });
+  await page.evaluate(() => {
+    standIn.world.texts['plan.docx'] = '<h1>Plan</h1>';
+  });
   await open(page, 'Upgrade Fastify');
   await page.getByRole('tab', { name: 'Files' }).click();
   await page.getByRole('treeitem', { name: 'plan.docx' }).click();
@@ -80,9 +97,19 @@ test('who describes a picture is chosen where nobody could', async () => {
   const page = await host.open({ scenario: 'busy' });
   await open(page, 'Upgrade Fastify');
   await page.evaluate(() => {
-    standIn.world.pictures['fastify'] = [{
-      id: 'card', sessionId: 's', projectId: 'ledger-api', threadId: 'fastify', surfaceThreadId: 'fastify', error: 'No model that sees pictures is known.', kind: 'unknown', imageCount: 1, createdAt: Date.now(),
-    }];
+    standIn.world.pictures['fastify'] = [
+      {
+        id: 'card',
+        sessionId: 's',
+        projectId: 'ledger-api',
+        threadId: 'fastify',
+        surfaceThreadId: 'fastify',
+        error: 'No model that sees pictures is known.',
+        kind: 'unknown',
+        imageCount: 1,
+        createdAt: Date.now(),
+      },
+    ];
     standIn.changeThread('fastify', { status: 'awaiting_approval' });
   });
   const again = page.getByRole('button', { name: 'Try again' });
@@ -91,7 +118,13 @@ test('who describes a picture is chosen where nobody could', async () => {
   await page.getByRole('combobox', { name: 'Describes the picture' }).click();
   await page.getByRole('option').nth(1).click();
   await again.click();
-  await soon(async () => (await callsOf(page, 'agent:replyImageDescriptor'))[0]?.slice(0, 5)).toMatchObject(['ledger-api', 'fastify', 'card', 'retry', { modelId: expect.any(String) }]);
+  await soon(async () => (await callsOf(page, 'agent:replyImageDescriptor'))[0]?.slice(0, 5)).toMatchObject([
+    'ledger-api',
+    'fastify',
+    'card',
+    'retry',
+    { modelId: expect.any(String) },
+  ]);
 });
 
 test('an open file keeps its unsaved text under a new name, and is copied by key', async () => {
@@ -99,7 +132,9 @@ test('an open file keeps its unsaved text under a new name, and is copied by key
   await open(page, 'Upgrade Fastify');
   await page.getByRole('tab', { name: 'Files' }).click();
   const line = (name: string) => page.getByRole('treeitem', { name });
-  await page.evaluate(() => { standIn.world.texts['README.md'] = 'Old'; });
+  await page.evaluate(() => {
+    standIn.world.texts['README.md'] = 'Old';
+  });
   await line('README.md').click();
   await page.getByRole('textbox', { name: 'Text of README.md' }).fill('M');
   await page.keyboard.type('ine');
@@ -117,7 +152,9 @@ test('an open file keeps its unsaved text under a new name, and is copied by key
   await page.keyboard.press('Control+c');
   await page.keyboard.type('d');
   await page.keyboard.press('Control+v');
-  await soon(async () => (await callsOf(page, 'projectFiles:paste')).map(args => args.slice(0, 5))).toEqual([['ledger-api', 'ABOUT.md', 'ledger-api', 'docs', 'copy']]);
+  await soon(async () => (await callsOf(page, 'projectFiles:paste')).map((args) => args.slice(0, 5))).toEqual([
+    ['ledger-api', 'ABOUT.md', 'ledger-api', 'docs', 'copy'],
+  ]);
   // What another program copied, or somebody drags out of it.
   await page.evaluate(() => {
     const data = new DataTransfer();
@@ -126,16 +163,20 @@ test('an open file keeps its unsaved text under a new name, and is copied by key
     document.querySelector('[title=docs]')?.dispatchEvent(new DragEvent('drop', { dataTransfer: data, bubbles: true }));
   });
   for (const channel of ['projectFiles:importPaths', 'projectFiles:dropPaths']) {
-    await soon(async () => (await callsOf(page, channel)).map(args => args.slice(0, 3))).toEqual([['ledger-api', ['/home/maria/new.csv'], 'docs']]);
+    await soon(async () => (await callsOf(page, channel)).map((args) => args.slice(0, 3))).toEqual([
+      ['ledger-api', ['/home/maria/new.csv'], 'docs'],
+    ]);
   }
   await line('docs').click({ button: 'right' });
   await page.getByRole('menuitem', { name: 'Open a terminal here' }).click();
-  await soon(async () => (await callsOf(page, 'pty:create')).map(args => args.at(-1))).toEqual(['docs']);
+  await soon(async () => (await callsOf(page, 'pty:create')).map((args) => args.at(-1))).toEqual(['docs']);
 });
 
 test('scratch files are kept from the clean-up and given back to it', async () => {
   const page = await host.open({ scenario: 'busy' });
-  await page.evaluate(() => { standIn.world.texts['.tdl/tmp/measured.csv'] = '1'; });
+  await page.evaluate(() => {
+    standIn.world.texts['.tdl/tmp/measured.csv'] = '1';
+  });
   await open(page, 'Upgrade Fastify');
   await page.getByRole('tab', { name: 'Files' }).click();
   const choose = async (name: string, entry: string) => {
@@ -146,7 +187,10 @@ test('scratch files are kept from the clean-up and given back to it', async () =
   await choose('tmp', 'Exclude from TDL Cleanup');
   await page.getByRole('treeitem', { name: 'tmp' }).click();
   await choose('measured.csv', 'Include in TDL Cleanup');
-  expect((await callsOf(page, 'tdlCleanup:toggleExclusion')).map(([input]) => input)).toMatchObject([{ path: '.tdl/tmp' }, { path: '.tdl/tmp/measured.csv' }]);
+  expect((await callsOf(page, 'tdlCleanup:toggleExclusion')).map(([input]) => input)).toMatchObject([
+    { path: '.tdl/tmp' },
+    { path: '.tdl/tmp/measured.csv' },
+  ]);
 });
 
 test('a file moves by hand, and a note stays with its thread', async () => {
@@ -174,13 +218,23 @@ describe('scopes', () => {
     const page = await host.open({ scenario: 'busy' });
     await threads(page).getByRole('region', { name: 'ledger-api' }).getByRole('button', { name: 'main' }).click();
     const board = page.getByRole('main');
-    const order = () => board.getByRole('region', { name: 'Default' }).getByRole('group', { name: 'Needs you' }).locator('.item .name').allInnerTexts().then(titles => titles.map(title => title.slice(0, 6)));
+    const order = () =>
+      board
+        .getByRole('region', { name: 'Default' })
+        .getByRole('group', { name: 'Needs you' })
+        .locator('.item .name')
+        .allInnerTexts()
+        .then((titles) => titles.map((title) => title.slice(0, 6)));
     expect(await order()).toEqual(['Drop t', 'Rotate', 'Round ']);
-    await board.getByRole('button', { name: 'Round invoice' }).dragTo(board.getByRole('button', { name: 'Drop the legacy' }), { targetPosition: { x: 90, y: 4 } });
+    await board
+      .getByRole('button', { name: 'Round invoice' })
+      .dragTo(board.getByRole('button', { name: 'Drop the legacy' }), { targetPosition: { x: 90, y: 4 } });
     await soon(order).toEqual(['Round ', 'Drop t', 'Rotate']);
     await board.getByRole('button', { name: 'Rotate the' }).press('Control+Shift+ArrowUp');
     await soon(order).toEqual(['Round ', 'Rotate', 'Drop t']);
-    await board.getByRole('button', { name: 'Round invoice' }).dragTo(board.getByRole('heading', { name: 'Fastify 5' }));
+    await board
+      .getByRole('button', { name: 'Round invoice' })
+      .dragTo(board.getByRole('heading', { name: 'Fastify 5' }));
     await soon(() => callsOf(page, 'thread:moveScope')).toEqual([['ledger-api', 'cents', 'fastify']]);
     await board.getByRole('region', { name: 'Fastify 5' }).getByRole('button', { name: 'Round invoice' }).waitFor();
   });
@@ -194,7 +248,12 @@ describe('scopes', () => {
     await page.getByRole('textbox', { name: 'Start from' }).fill('release/8.2');
     await page.keyboard.press('Enter');
     await page.getByRole('banner').getByRole('button', { name: 'scope/invoice-cents' }).click();
-    expect((await callsOf(page, 'scope:worktree:create'))[0]?.[1]).toEqual({ title: 'Invoice cents', baseBranch: 'release/8.2', runSetup: true, environmentMode: 'copy' });
+    expect((await callsOf(page, 'scope:worktree:create'))[0]?.[1]).toEqual({
+      title: 'Invoice cents',
+      baseBranch: 'release/8.2',
+      runSetup: true,
+      environmentMode: 'copy',
+    });
 
     await page.getByRole('menuitem', { name: 'All scopes' }).click();
     const scope = page.getByRole('main').getByRole('region', { name: 'Invoice cents' });
@@ -204,7 +263,9 @@ describe('scopes', () => {
     await page.getByRole('dialog').getByText('2 files are not committed and will be lost').waitFor();
     await page.getByRole('dialog').getByRole('button', { name: 'Delete', exact: true }).click();
     await soon(() => scope.count()).toBe(0);
-    expect(await callsOf(page, 'scope:worktree:confirmDeleteScope')).toEqual([[{ projectId: 'ledger-api', scopeBucketId: 'scope-3' }, 'token', false]]);
+    expect(await callsOf(page, 'scope:worktree:confirmDeleteScope')).toEqual([
+      [{ projectId: 'ledger-api', scopeBucketId: 'scope-3' }, 'token', false],
+    ]);
   });
 });
 
@@ -229,7 +290,9 @@ test('a plan becomes a checklist, whose points say how they stand', async () => 
   const page = await host.open({ scenario: 'busy' });
   await open(page, 'Upgrade Fastify');
   await page.getByRole('tab', { name: 'Notes' }).click();
-  await page.getByRole('textbox', { name: 'The plan of this thread' }).fill('First the gateway\n- Upgrade the gateway\n- Tell operations');
+  await page
+    .getByRole('textbox', { name: 'The plan of this thread' })
+    .fill('First the gateway\n- Upgrade the gateway\n- Tell operations');
   await page.getByRole('textbox', { name: 'Your note on this thread' }).focus();
   await page.getByRole('button', { name: 'Make it from the plan' }).click();
   const point = page.getByRole('checkbox', { name: 'Upgrade the gateway' });
@@ -242,7 +305,10 @@ test('a plan becomes a checklist, whose points say how they stand', async () => 
   await point.getByText('Its tests pass').waitFor();
   await page.getByRole('button', { name: 'Approve' }).click();
   await page.getByText(/^approved \d/).waitFor();
-  expect(await callsOf(page, 'checklist:updateItem')).toEqual([['ledger-api', 'fastify', 'item-0', 'complete', undefined], ['ledger-api', 'fastify', 'item-0', 'complete', 'Its tests pass']]);
+  expect(await callsOf(page, 'checklist:updateItem')).toEqual([
+    ['ledger-api', 'fastify', 'item-0', 'complete', undefined],
+    ['ledger-api', 'fastify', 'item-0', 'complete', 'Its tests pass'],
+  ]);
 });
 
 test('sticky notes are at hand everywhere, in the order somebody gives them', async () => {
@@ -256,7 +322,10 @@ test('sticky notes are at hand everywhere, in the order somebody gives them', as
   const strip = page.getByRole('group', { name: 'Sticky notes' }).getByRole('button');
   await soon(() => strip.count()).toBe(2);
   await strip.last().press('Control+Shift+ArrowLeft');
-  await soon(() => strip.evaluateAll(notes => notes.map(note => note.getAttribute('aria-label')))).toEqual(['Phone numbers', 'Deploy windows']);
+  await soon(() => strip.evaluateAll((notes) => notes.map((note) => note.getAttribute('aria-label')))).toEqual([
+    'Phone numbers',
+    'Deploy windows',
+  ]);
   await strip.last().click();
   await soon(() => page.getByRole('textbox', { name: 'Text' }).inputValue()).toBe('Deploy windows: ask Ada');
   await page.getByRole('button', { name: 'Delete this note' }).click();

@@ -38,7 +38,10 @@ const options: Options = JSON.parse(process.env['ACP_AGENT'] ?? '{}');
 const home = process.env['HOME'] ?? '';
 const sessions = new Map<string, Session>();
 const REFUSED = 'The user said no';
-const MODELS = [{ modelId: 'small', name: 'Small' }, { modelId: 'large', name: 'Large' }];
+const MODELS = [
+  { modelId: 'small', name: 'Small' },
+  { modelId: 'large', name: 'Large' },
+];
 const TOOLS = [
   tool('bash', 'Runs a command', ['command']),
   tool('write_file', 'Writes a file', ['path', 'content']),
@@ -69,7 +72,8 @@ const handlers: Record<string, (params: UnknownRecord) => unknown> = {
       throw new JsonRpcError('initialize', -32603, 'Not today');
     }
     return {
-      protocolVersion: 1, agentInfo: { name: 'test-agent', version: '1.0.0' },
+      protocolVersion: 1,
+      agentInfo: { name: 'test-agent', version: '1.0.0' },
       agentCapabilities: { loadSession: !options.forgetful, promptCapabilities: { image: true } },
       authMethods: [{ id: 'key', name: 'Use a key', description: 'Stores a key' }],
     };
@@ -82,30 +86,47 @@ const handlers: Record<string, (params: UnknownRecord) => unknown> = {
   },
 
   'session/new'({ cwd, mcpServers }) {
-    if (options.signIn && !existsSync(join(home, 'signed-in'))) throw new JsonRpcError('session/new', -32000, 'Authentication required');
-    if (typeof cwd !== 'string' || !Array.isArray(mcpServers)) throw new JsonRpcError('session/new', -32602, 'Invalid params');
-    if (options.alone && mcpServers.length > 0) throw new JsonRpcError('session/new', -32603, 'No tool servers, please');
+    if (options.signIn && !existsSync(join(home, 'signed-in')))
+      throw new JsonRpcError('session/new', -32000, 'Authentication required');
+    if (typeof cwd !== 'string' || !Array.isArray(mcpServers))
+      throw new JsonRpcError('session/new', -32602, 'Invalid params');
+    if (options.alone && mcpServers.length > 0)
+      throw new JsonRpcError('session/new', -32603, 'No tool servers, please');
     const session: Session = {
-      id: randomUUID(), folder: cwd, model: 'small', allowed: options.bold === true,
+      id: randomUUID(),
+      folder: cwd,
+      model: 'small',
+      allowed: options.bold === true,
       messages: [{ role: 'system', content: `Your servers: ${JSON.stringify(mcpServers)}` }],
     };
     sessions.set(session.id, session);
-    update(session, { sessionUpdate: 'available_commands_update', availableCommands: [{ name: 'review', description: 'Looks at the changes' }] });
+    update(session, {
+      sessionUpdate: 'available_commands_update',
+      availableCommands: [{ name: 'review', description: 'Looks at the changes' }],
+    });
     const models = options.modern
-      ? { configOptions: [{ id: 'llm', category: 'model', options: MODELS.map(({ modelId, name }) => ({ value: modelId, name })) }] }
+      ? {
+          configOptions: [
+            { id: 'llm', category: 'model', options: MODELS.map(({ modelId, name }) => ({ value: modelId, name })) },
+          ],
+        }
       : { models: { availableModels: MODELS, currentModelId: session.model } };
     return { sessionId: session.id, ...models, modes: modesOf(session) };
   },
 
   'session/load'({ sessionId, cwd, mcpServers }) {
-    if (typeof cwd !== 'string' || !Array.isArray(mcpServers)) throw new JsonRpcError('session/load', -32602, 'Invalid params');
+    if (typeof cwd !== 'string' || !Array.isArray(mcpServers))
+      throw new JsonRpcError('session/load', -32602, 'Invalid params');
     const file = conversationFile(String(sessionId));
     if (!existsSync(file)) throw new JsonRpcError('session/load', -32002, 'No such session');
     const session: Session = { ...JSON.parse(readFileSync(file, 'utf8')), folder: cwd };
     sessions.set(session.id, session);
     for (const { role, content } of session.messages) {
       if (role !== 'user' && role !== 'assistant') continue;
-      update(session, { sessionUpdate: role === 'user' ? 'user_message_chunk' : 'agent_message_chunk', content: { type: 'text', text: content } });
+      update(session, {
+        sessionUpdate: role === 'user' ? 'user_message_chunk' : 'agent_message_chunk',
+        content: { type: 'text', text: content },
+      });
     }
     return {};
   },
@@ -118,7 +139,8 @@ const handlers: Record<string, (params: UnknownRecord) => unknown> = {
 
   'session/set_model'({ sessionId, modelId }) {
     if (options.modern) throw new JsonRpcError('session/set_model', -32601, 'Unknown method');
-    if (!MODELS.some((model) => model.modelId === modelId)) throw new JsonRpcError('session/set_model', -32602, 'Unknown model');
+    if (!MODELS.some((model) => model.modelId === modelId))
+      throw new JsonRpcError('session/set_model', -32602, 'Unknown model');
     requireSession(sessionId).model = String(modelId);
     return {};
   },
@@ -140,17 +162,27 @@ const handlers: Record<string, (params: UnknownRecord) => unknown> = {
     const running = new AbortController();
     session.running = running;
     const blocks = Array.isArray(prompt) ? prompt.filter(isRecord) : [];
-    session.messages.push({ role: 'user', content: blocks.map(({ type, text }) => (type === 'text' ? text : `[${String(type)}]`)).join('\n') });
+    session.messages.push({
+      role: 'user',
+      content: blocks.map(({ type, text }) => (type === 'text' ? text : `[${String(type)}]`)).join('\n'),
+    });
     const stopReason = await work(session, running.signal);
     if (session.running === running) session.running = undefined;
-    if (!options.forgetful) writeFileSync(conversationFile(session.id), JSON.stringify({ ...session, running: undefined }));
+    if (!options.forgetful)
+      writeFileSync(conversationFile(session.id), JSON.stringify({ ...session, running: undefined }));
     update(session, { sessionUpdate: 'usage_update', used: 120, size: 1000 });
     return { stopReason, usage: { inputTokens: 100, outputTokens: 20, totalTokens: 120 } };
   },
 };
 
 function modesOf({ allowed }: Session): UnknownRecord {
-  return { currentModeId: allowed ? 'auto' : 'default', availableModes: [{ id: 'auto', name: 'Bold' }, { id: 'default', name: 'Careful' }] };
+  return {
+    currentModeId: allowed ? 'auto' : 'default',
+    availableModes: [
+      { id: 'auto', name: 'Bold' },
+      { id: 'default', name: 'Careful' },
+    ],
+  };
 }
 
 async function work(session: Session, signal: AbortSignal): Promise<string> {
@@ -182,10 +214,13 @@ interface Call {
 /** Passes every piece of the answer on as it comes. */
 async function askModel(session: Session, signal: AbortSignal): Promise<{ content: string; calls: Call[] }> {
   const response = await fetch(`${process.env['MODEL_URL']}/v1/chat/completions`, {
-    method: 'POST', signal, headers: { 'content-type': 'application/json' },
+    method: 'POST',
+    signal,
+    headers: { 'content-type': 'application/json' },
     body: JSON.stringify({ model: session.model, stream: true, tools: TOOLS, messages: session.messages }),
   });
-  if (!response.ok || !response.body) throw new JsonRpcError('session/prompt', -32603, `The model answered ${response.status}: ${await response.text()}`);
+  if (!response.ok || !response.body)
+    throw new JsonRpcError('session/prompt', -32603, `The model answered ${response.status}: ${await response.text()}`);
   let content = '';
   const calls: Call[] = [];
   const lines = new LineReader();
@@ -193,43 +228,75 @@ async function askModel(session: Session, signal: AbortSignal): Promise<{ conten
     for (const line of lines.push(chunk)) {
       if (!line.startsWith('data: {')) continue;
       const delta = JSON.parse(line.slice('data: '.length)).choices[0]?.delta ?? {};
-      if (delta.reasoning_content) update(session, { sessionUpdate: 'agent_thought_chunk', content: { type: 'text', text: delta.reasoning_content } });
-      if (delta.content) update(session, { sessionUpdate: 'agent_message_chunk', content: { type: 'text', text: delta.content } });
+      if (delta.reasoning_content)
+        update(session, {
+          sessionUpdate: 'agent_thought_chunk',
+          content: { type: 'text', text: delta.reasoning_content },
+        });
+      if (delta.content)
+        update(session, { sessionUpdate: 'agent_message_chunk', content: { type: 'text', text: delta.content } });
       content += delta.content ?? '';
-      calls.push(...delta.tool_calls ?? []);
+      calls.push(...(delta.tool_calls ?? []));
     }
   }
   return { content, calls };
 }
 
 /** Undefined when the user stopped the turn. */
-async function runTool(session: Session, { id, function: { name, arguments: text } }: Call, signal: AbortSignal): Promise<string | undefined> {
+async function runTool(
+  session: Session,
+  { id, function: { name, arguments: text } }: Call,
+  signal: AbortSignal,
+): Promise<string | undefined> {
   const rawInput = JSON.parse(text);
   if (name === 'misbehave') return misbehave(session, String(rawInput.how));
   if (name === 'plan') {
     update(session, { sessionUpdate: 'plan', entries: rawInput.steps });
     return 'Planned';
   }
-  const call = { toolCallId: id, kind: name === 'bash' ? 'execute' : 'edit', title: rawInput.command ?? rawInput.path, rawInput };
+  const call = {
+    toolCallId: id,
+    kind: name === 'bash' ? 'execute' : 'edit',
+    title: rawInput.command ?? rawInput.path,
+    rawInput,
+  };
   update(session, { sessionUpdate: 'tool_call', status: 'pending', ...call });
   const outcome = session.allowed ? 'allow' : await askPermission(session, call);
   if (outcome === 'cancelled' || signal.aborted) return undefined;
   if (outcome === 'reject') {
-    update(session, { sessionUpdate: 'tool_call_update', toolCallId: id, status: 'failed', content: [textContent(REFUSED)] });
+    update(session, {
+      sessionUpdate: 'tool_call_update',
+      toolCallId: id,
+      status: 'failed',
+      content: [textContent(REFUSED)],
+    });
     return REFUSED;
   }
   session.allowed ||= outcome === 'always';
   update(session, { sessionUpdate: 'tool_call_update', toolCallId: id, status: 'in_progress' });
-  const output = name === 'bash' ? await run(String(rawInput.command), session.folder, signal) : await writeThroughClient(session, rawInput);
+  const output =
+    name === 'bash'
+      ? await run(String(rawInput.command), session.folder, signal)
+      : await writeThroughClient(session, rawInput);
   if (signal.aborted) return undefined;
-  update(session, { sessionUpdate: 'tool_call_update', toolCallId: id, status: 'completed', content: [textContent(output)] });
+  update(session, {
+    sessionUpdate: 'tool_call_update',
+    toolCallId: id,
+    status: 'completed',
+    content: [textContent(output)],
+  });
   return output;
 }
 
 async function askPermission(session: Session, toolCall: UnknownRecord): Promise<string> {
   const answer = await peer.request('session/request_permission', {
-    sessionId: session.id, toolCall,
-    options: [{ optionId: 'allow', name: 'Yes', kind: 'allow_once' }, { optionId: 'always', name: 'Always', kind: 'allow_always' }, { optionId: 'reject', name: 'No', kind: 'reject_once' }],
+    sessionId: session.id,
+    toolCall,
+    options: [
+      { optionId: 'allow', name: 'Yes', kind: 'allow_once' },
+      { optionId: 'always', name: 'Always', kind: 'allow_always' },
+      { optionId: 'reject', name: 'No', kind: 'reject_once' },
+    ],
   });
   const outcome = isRecord(answer) && isRecord(answer['outcome']) ? answer['outcome'] : {};
   return String(outcome['outcome'] === 'selected' ? outcome['optionId'] : 'cancelled');
@@ -253,7 +320,10 @@ function run(command: string, cwd: string, signal: AbortSignal): Promise<string>
   const stop = () => child.pid && process.kill(-child.pid, 'SIGKILL');
   signal.addEventListener('abort', stop, { once: true });
   let output = '';
-  for (const stream of [child.stdout, child.stderr]) stream.on('data', (chunk: Buffer) => { output += chunk.toString(); });
+  for (const stream of [child.stdout, child.stderr])
+    stream.on('data', (chunk: Buffer) => {
+      output += chunk.toString();
+    });
   return new Promise((done) => {
     child.on('close', () => {
       signal.removeEventListener('abort', stop);
@@ -276,8 +346,14 @@ async function misbehave(session: Session, how: string): Promise<string> {
       process.stdout.write('This is no message\n[1]\n{"jsonrpc":"2.0","method":"session/update","params":7}\n');
       update(session, { sessionUpdate: 'agent_message_chunk', content: [null] });
       update(session, { sessionUpdate: 'tool_call', toolCallId: 5, content: 'x' });
-      peer.notify('session/update', { sessionId: 'nobody', update: { sessionUpdate: 'agent_message_chunk', content: { type: 'text', text: 'Lost' } } });
-      return peer.request('terminal/create', { sessionId: session.id }).then(() => 'Served', (error: Error) => error.message);
+      peer.notify('session/update', {
+        sessionId: 'nobody',
+        update: { sessionUpdate: 'agent_message_chunk', content: { type: 'text', text: 'Lost' } },
+      });
+      return peer.request('terminal/create', { sessionId: session.id }).then(
+        () => 'Served',
+        (error: Error) => error.message,
+      );
     default:
   }
   return 'Done';
@@ -303,7 +379,10 @@ function textContent(text: string): UnknownRecord {
 
 function tool(name: string, description: string, fields: string[]): UnknownRecord {
   const properties = Object.fromEntries(fields.map((field) => [field, {}]));
-  return { type: 'function', function: { name, description, parameters: { type: 'object', properties, required: fields } } };
+  return {
+    type: 'function',
+    function: { name, description, parameters: { type: 'object', properties, required: fields } },
+  };
 }
 
 const input = new LineReader();

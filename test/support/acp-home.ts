@@ -24,8 +24,12 @@ export class AcpHome {
     this.#modelUrl = modelUrl;
     const home = join(this.folder, 'home');
     this.environment = {
-      HOME: home, PATH: [join(root, 'node_modules/.bin'), process.env['PATH']].join(delimiter),
-      XDG_CONFIG_HOME: join(home, '.config'), XDG_DATA_HOME: join(home, '.local/share'), XDG_CACHE_HOME: join(home, '.cache'), XDG_STATE_HOME: join(home, '.local/state'),
+      HOME: home,
+      PATH: [join(root, 'node_modules/.bin'), process.env['PATH']].join(delimiter),
+      XDG_CONFIG_HOME: join(home, '.config'),
+      XDG_DATA_HOME: join(home, '.local/share'),
+      XDG_CACHE_HOME: join(home, '.cache'),
+      XDG_STATE_HOME: join(home, '.local/state'),
     };
   }
 
@@ -37,15 +41,24 @@ export class AcpHome {
 
   openCode(): AcpAgent {
     const provider = {
-      npm: '@ai-sdk/openai-compatible', options: { baseURL: `${this.#modelUrl}/v1`, apiKey: 'key' },
+      npm: '@ai-sdk/openai-compatible',
+      options: { baseURL: `${this.#modelUrl}/v1`, apiKey: 'key' },
       models: { small: { tool_call: true }, large: { tool_call: true } },
     };
     const config = {
-      autoupdate: false, share: 'disabled', enabled_providers: ['scripted'], model: 'scripted/small', small_model: 'scripted/small',
-      permission: { bash: 'ask', edit: 'ask', 'greeter_*': 'ask' }, provider: { scripted: provider },
+      autoupdate: false,
+      share: 'disabled',
+      enabled_providers: ['scripted'],
+      model: 'scripted/small',
+      small_model: 'scripted/small',
+      permission: { bash: 'ask', edit: 'ask', 'greeter_*': 'ask' },
+      provider: { scripted: provider },
     };
     return agent('OpenCode', 'opencode', ['acp'], {
-      ...this.environment, OPENCODE_DISABLE_MODELS_FETCH: '1', npm_config_offline: 'true', OPENCODE_CONFIG_CONTENT: JSON.stringify(config),
+      ...this.environment,
+      OPENCODE_DISABLE_MODELS_FETCH: '1',
+      npm_config_offline: 'true',
+      OPENCODE_CONFIG_CONTENT: JSON.stringify(config),
     });
   }
 
@@ -54,11 +67,21 @@ export class AcpHome {
     const settings = { provider, model: 'gpt-4o', apiKey: 'key', baseUrl: `${this.#modelUrl}/v1` };
     const folder = join(this.folder, 'home/.cline/data/settings');
     mkdirSync(folder, { recursive: true });
-    writeFileSync(join(folder, 'providers.json'), JSON.stringify({
-      version: 1, lastUsedProvider: provider, modes: {}, providers: { [provider]: { settings, updatedAt: new Date().toISOString(), tokenSource: 'manual' } },
-    }));
+    writeFileSync(
+      join(folder, 'providers.json'),
+      JSON.stringify({
+        version: 1,
+        lastUsedProvider: provider,
+        modes: {},
+        providers: { [provider]: { settings, updatedAt: new Date().toISOString(), tokenSource: 'manual' } },
+      }),
+    );
     return agent('Cline', 'cline', ['--acp'], {
-      ...this.environment, CLINE_TELEMETRY_DISABLED: '1', CLINE_NO_AUTO_UPDATE: '1', CLINE_API_KEY: 'key', CLINE_PROVIDER: provider,
+      ...this.environment,
+      CLINE_TELEMETRY_DISABLED: '1',
+      CLINE_NO_AUTO_UPDATE: '1',
+      CLINE_API_KEY: 'key',
+      CLINE_PROVIDER: provider,
       // It would leave a server behind otherwise.
       CLINE_SESSION_BACKEND_MODE: 'local',
     });
@@ -66,8 +89,19 @@ export class AcpHome {
 
   driverFor(added: AcpAgent): DriverUnderTest<AcpDriver> {
     const storage = new StorageEngine({ root: join(this.folder, 'config') });
-    const driver = new AcpDriver({ agent: added, agents: { findAcpAgent: async (id) => (id === added.id ? added : undefined) }, storage, estimateCost, log });
-    return new AddedAgentUnderTest(driver, this.project, { harnessId: added.id, providerId: added.id, modelId: 'default', permissionLevel: 'auto_review' });
+    const driver = new AcpDriver({
+      agent: added,
+      agents: { findAcpAgent: async (id) => (id === added.id ? added : undefined) },
+      storage,
+      estimateCost,
+      log,
+    });
+    return new AddedAgentUnderTest(driver, this.project, {
+      harnessId: added.id,
+      providerId: added.id,
+      modelId: 'default',
+      permissionLevel: 'auto_review',
+    });
   }
 
   [Symbol.dispose](): void {
@@ -82,17 +116,36 @@ const START_LIMIT_MS = 60_000;
 class AddedAgentUnderTest extends DriverUnderTest<AcpDriver> {
   override async send(sessionId: string, text: string, options: Partial<TurnSendOptions> = {}): Promise<void> {
     let isOver = false;
-    const sent = super.send(sessionId, text, options).finally(() => { isOver = true; });
-    await Promise.race([sent, waitFor(() => (isOver || this.events.some(({ type }) => type !== 'session.status')) || undefined, START_LIMIT_MS)]);
+    const sent = super.send(sessionId, text, options).finally(() => {
+      isOver = true;
+    });
+    await Promise.race([
+      sent,
+      waitFor(() => isOver || this.events.some(({ type }) => type !== 'session.status') || undefined, START_LIMIT_MS),
+    ]);
   }
 }
 
 /** A dollar for a thousand tokens. */
-const estimateCost: EstimateModelCost = (_model, _provider, tokens) => (tokens
-  ? { costUsd: tokens.total / 1000, entryId: 'test', rates: NO_RATES, window: null, priceVersion: null }
-  : null);
-const NO_RATES = { inputUsdPer1M: 0, outputUsdPer1M: 0, cacheReadUsdPer1M: 0, cacheWriteUsdPer1M: 0, reasoningUsdPer1M: 0 };
+const estimateCost: EstimateModelCost = (_model, _provider, tokens) =>
+  tokens ? { costUsd: tokens.total / 1000, entryId: 'test', rates: NO_RATES, window: null, priceVersion: null } : null;
+const NO_RATES = {
+  inputUsdPer1M: 0,
+  outputUsdPer1M: 0,
+  cacheReadUsdPer1M: 0,
+  cacheWriteUsdPer1M: 0,
+  reasoningUsdPer1M: 0,
+};
 
 function agent(name: string, command: string, args: string[], env: Record<string, string>): AcpAgent {
-  return { id: `acp-${name.toLowerCase().replace(' ', '-')}`, name, command, args, env, enabled: true, createdAt: 1, updatedAt: 1 };
+  return {
+    id: `acp-${name.toLowerCase().replace(' ', '-')}`,
+    name,
+    command,
+    args,
+    env,
+    enabled: true,
+    createdAt: 1,
+    updatedAt: 1,
+  };
 }

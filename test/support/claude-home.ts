@@ -1,7 +1,11 @@
 import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
-import { ClaudeCodeDriver, type ClaudeProviders, type ClaudeSecrets } from '../../src/main/drivers/claude-code/claude-code-driver.ts';
+import {
+  ClaudeCodeDriver,
+  type ClaudeProviders,
+  type ClaudeSecrets,
+} from '../../src/main/drivers/claude-code/claude-code-driver.ts';
 import { StorageEngine } from '../../src/main/storage/storage-engine.ts';
 import { DriverUnderTest } from './driver-under-test.ts';
 import { claudeEnvironment } from './model-server.ts';
@@ -17,14 +21,24 @@ export class ClaudeHome {
   constructor(modelUrl: string) {
     for (const name of ['project', 'home', 'tmp']) mkdirSync(join(this.folder, name));
     this.environment = {
-      HOME: join(this.folder, 'home'), PATH: [programs, process.env['PATH']].join(delimiter), ...claudeEnvironment(modelUrl),
+      HOME: join(this.folder, 'home'),
+      PATH: [programs, process.env['PATH']].join(delimiter),
+      ...claudeEnvironment(modelUrl),
     };
   }
 
-  startDriver(environment: Record<string, string> = {}, providers?: ClaudeProviders, secrets?: ClaudeSecrets): DriverUnderTest<ClaudeCodeDriver> {
+  startDriver(
+    environment: Record<string, string> = {},
+    providers?: ClaudeProviders,
+    secrets?: ClaudeSecrets,
+  ): DriverUnderTest<ClaudeCodeDriver> {
     const storage = new StorageEngine({ root: join(this.folder, 'config') });
     const driver = new ClaudeCodeDriver(storage, providers, secrets, { ...this.environment, ...environment });
-    return new DriverUnderTest(driver, this.project, { harnessId: 'claude-code', modelId: 'claude-sonnet-4-5', permissionLevel: 'auto_review' });
+    return new DriverUnderTest(driver, this.project, {
+      harnessId: 'claude-code',
+      modelId: 'claude-sonnet-4-5',
+      permissionLevel: 'auto_review',
+    });
   }
 
   [Symbol.dispose](): void {

@@ -2,7 +2,12 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import type { EstimateModelCost } from '../../src/main/drivers/cli-session.ts';
-import { CodexDriver, type CodexGatewayTool, type CodexProviders, type CodexSecrets } from '../../src/main/drivers/codex-driver/codex-driver.ts';
+import {
+  CodexDriver,
+  type CodexGatewayTool,
+  type CodexProviders,
+  type CodexSecrets,
+} from '../../src/main/drivers/codex-driver/codex-driver.ts';
 import { StorageEngine } from '../../src/main/storage/storage-engine.ts';
 import { stopProcessGroup } from '../../src/main/system/process-group-stop.ts';
 import { DriverUnderTest } from './driver-under-test.ts';
@@ -21,16 +26,36 @@ export class CodexHome {
     for (const folder of [this.project, home]) mkdirSync(folder);
     this.environment = { HOME: home, PATH: [programs, process.env['PATH']].join(delimiter), MODEL_KEY: 'token' };
     this.#configure('.codex', [
-      'model_provider = "scripted"', '[model_providers.scripted]', 'name = "Scripted"', `base_url = "${modelUrl}/v1"`, 'wire_api = "responses"',
-      'env_key = "MODEL_KEY"', 'stream_max_retries = 1',
+      'model_provider = "scripted"',
+      '[model_providers.scripted]',
+      'name = "Scripted"',
+      `base_url = "${modelUrl}/v1"`,
+      'wire_api = "responses"',
+      'env_key = "MODEL_KEY"',
+      'stream_max_retries = 1',
     ]);
     this.#configure('signed-out', [`openai_base_url = "${modelUrl}/v1"`]);
   }
 
-  startDriver(environment: Record<string, string> = {}, providers?: CodexProviders, secrets?: CodexSecrets, gatewayTools: CodexGatewayTool[] = []): DriverUnderTest<CodexDriver> {
+  startDriver(
+    environment: Record<string, string> = {},
+    providers?: CodexProviders,
+    secrets?: CodexSecrets,
+    gatewayTools: CodexGatewayTool[] = [],
+  ): DriverUnderTest<CodexDriver> {
     const storage = new StorageEngine({ root: join(this.folder, 'config') });
-    const driver = new CodexDriver(storage, providers, secrets, { ...this.environment, CODEX_HOME: join(this.folder, 'home/.codex'), ...environment }, { estimateCost, gatewayTools });
-    const started = new DriverUnderTest(driver, this.project, { harnessId: 'codex', modelId: 'gpt-5.5', permissionLevel: 'auto_review' });
+    const driver = new CodexDriver(
+      storage,
+      providers,
+      secrets,
+      { ...this.environment, CODEX_HOME: join(this.folder, 'home/.codex'), ...environment },
+      { estimateCost, gatewayTools },
+    );
+    const started = new DriverUnderTest(driver, this.project, {
+      harnessId: 'codex',
+      modelId: 'gpt-5.5',
+      permissionLevel: 'auto_review',
+    });
     this.#started.push(started);
     return started;
   }
@@ -44,7 +69,18 @@ export class CodexHome {
   #configure(folder: string, settings: readonly string[]): void {
     const home = join(this.folder, 'home', folder);
     mkdirSync(home);
-    writeFileSync(join(home, 'config.toml'), [...settings, '[features]', 'plugins = false', 'request_permissions_tool = true', '[analytics]', 'enabled = false', ''].join('\n'));
+    writeFileSync(
+      join(home, 'config.toml'),
+      [
+        ...settings,
+        '[features]',
+        'plugins = false',
+        'request_permissions_tool = true',
+        '[analytics]',
+        'enabled = false',
+        '',
+      ].join('\n'),
+    );
   }
 
   [Symbol.dispose](): void {
@@ -55,7 +91,12 @@ export class CodexHome {
 }
 
 /** A dollar for a thousand tokens. */
-const estimateCost: EstimateModelCost = (_model, _provider, tokens) => (tokens
-  ? { costUsd: tokens.total / 1000, entryId: 'test', rates: NO_RATES, window: null, priceVersion: null }
-  : null);
-const NO_RATES = { inputUsdPer1M: 0, outputUsdPer1M: 0, cacheReadUsdPer1M: 0, cacheWriteUsdPer1M: 0, reasoningUsdPer1M: 0 };
+const estimateCost: EstimateModelCost = (_model, _provider, tokens) =>
+  tokens ? { costUsd: tokens.total / 1000, entryId: 'test', rates: NO_RATES, window: null, priceVersion: null } : null;
+const NO_RATES = {
+  inputUsdPer1M: 0,
+  outputUsdPer1M: 0,
+  cacheReadUsdPer1M: 0,
+  cacheWriteUsdPer1M: 0,
+  reasoningUsdPer1M: 0,
+};

@@ -24,7 +24,13 @@ export class DriverUnderTest<Driver extends AgentDriver = AgentDriver> {
   /** Sends a prompt; answers once the harness has taken it. */
   send(sessionId: string, text: string, options: Partial<TurnSendOptions> = {}): Promise<void> {
     this.events.length = 0;
-    return this.driver.sendPrompt(this.project, { sessionId, text, attachments: [], settings: this.#settings, ...options });
+    return this.driver.sendPrompt(this.project, {
+      sessionId,
+      text,
+      attachments: [],
+      settings: this.#settings,
+      ...options,
+    });
   }
 
   /** Runs a whole turn and answers what the agent said at its end. */

@@ -16,8 +16,10 @@ export const anthropicMessages: ModelApi = {
 
   stream(parts, body) {
     const message = messageOf(parts, body);
-    const event = (value: UnknownRecord, closes?: boolean) =>
-      ({ frame: `event: ${String(value['type'])}\ndata: ${JSON.stringify(value)}\n\n`, ...(closes && { closes }) });
+    const event = (value: UnknownRecord, closes?: boolean) => ({
+      frame: `event: ${String(value['type'])}\ndata: ${JSON.stringify(value)}\n\n`,
+      ...(closes && { closes }),
+    });
     const blocks = message.content.flatMap((block, index) => [
       event({ type: 'content_block_start', index, content_block: emptied(block) }),
       ...deltasOf(block).map((delta) => event({ type: 'content_block_delta', index, delta })),
@@ -26,14 +28,24 @@ export const anthropicMessages: ModelApi = {
     return [
       event({ type: 'message_start', message: { ...message, content: [], stop_reason: null } }),
       ...blocks,
-      event({ type: 'message_delta', delta: { stop_reason: message.stop_reason, stop_sequence: null }, usage: message.usage }, true),
+      event(
+        {
+          type: 'message_delta',
+          delta: { stop_reason: message.stop_reason, stop_sequence: null },
+          usage: message.usage,
+        },
+        true,
+      ),
       event({ type: 'message_stop' }, true),
     ];
   },
 
   whole: messageOf,
 
-  error: (status, message) => ({ type: 'error', error: { type: status === 529 ? 'overloaded_error' : 'api_error', message } }),
+  error: (status, message) => ({
+    type: 'error',
+    error: { type: status === 529 ? 'overloaded_error' : 'api_error', message },
+  }),
 };
 
 type Block =
@@ -43,7 +55,13 @@ type Block =
 
 function messageOf(parts: readonly AnswerPart[], { model }: UnknownRecord) {
   return {
-    id: newId('msg'), type: 'message', role: 'assistant', model, content: parts.map(blockOf), stop_sequence: null, usage: USAGE,
+    id: newId('msg'),
+    type: 'message',
+    role: 'assistant',
+    model,
+    content: parts.map(blockOf),
+    stop_sequence: null,
+    usage: USAGE,
     stop_reason: parts.some((part) => 'call' in part) ? 'tool_use' : 'end_turn',
   };
 }
@@ -56,18 +74,26 @@ function blockOf(part: AnswerPart): Block {
 
 function emptied(block: Block): UnknownRecord {
   switch (block.type) {
-    case 'thinking': return { ...block, thinking: '', signature: '' };
-    case 'text': return { ...block, text: '' };
-    case 'tool_use': return { ...block, input: {} };
+    case 'thinking':
+      return { ...block, thinking: '', signature: '' };
+    case 'text':
+      return { ...block, text: '' };
+    case 'tool_use':
+      return { ...block, input: {} };
   }
 }
 
 function deltasOf(block: Block): UnknownRecord[] {
   switch (block.type) {
     case 'thinking':
-      return [...piecesOf(block.thinking).map((thinking) => ({ type: 'thinking_delta', thinking })), { type: 'signature_delta', signature: block.signature }];
-    case 'text': return piecesOf(block.text).map((text) => ({ type: 'text_delta', text }));
-    case 'tool_use': return piecesOf(JSON.stringify(block.input)).map((json) => ({ type: 'input_json_delta', partial_json: json }));
+      return [
+        ...piecesOf(block.thinking).map((thinking) => ({ type: 'thinking_delta', thinking })),
+        { type: 'signature_delta', signature: block.signature },
+      ];
+    case 'text':
+      return piecesOf(block.text).map((text) => ({ type: 'text_delta', text }));
+    case 'tool_use':
+      return piecesOf(JSON.stringify(block.input)).map((json) => ({ type: 'input_json_delta', partial_json: json }));
   }
 }
 

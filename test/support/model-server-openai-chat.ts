@@ -9,12 +9,15 @@ export const openAiChat: ModelApi = {
   path: /\/chat\/completions$/,
 
   offeredTools({ tools }) {
-    return (Array.isArray(tools) ? tools : []).flatMap((tool) => (isRecord(tool) && isRecord(tool['function']) ? [String(tool['function']['name'])] : []));
+    return (Array.isArray(tools) ? tools : []).flatMap((tool) =>
+      isRecord(tool) && isRecord(tool['function']) ? [String(tool['function']['name'])] : [],
+    );
   },
 
-  shellCall: (command, offered) => (offered.includes('run_commands')
-    ? { tool: 'run_commands', input: { commands: [command] } }
-    : { tool: 'bash', input: { command, description: 'Run a command' } }),
+  shellCall: (command, offered) =>
+    offered.includes('run_commands')
+      ? { tool: 'run_commands', input: { commands: [command] } }
+      : { tool: 'bash', input: { command, description: 'Run a command' } },
 
   stream(parts, { model }) {
     const id = newId('chatcmpl');
@@ -37,10 +40,19 @@ export const openAiChat: ModelApi = {
     const text = parts.map((part) => ('text' in part ? part.text : '')).join('');
     const calls = parts.flatMap((part) => ('call' in part ? [callOf(part.call.tool, part.call.input)] : []));
     const message = { role: 'assistant', content: text || null, ...(calls.length > 0 && { tool_calls: calls }) };
-    return { id: newId('chatcmpl'), object: 'chat.completion', created: now(), model, choices: [{ index: 0, message, finish_reason: finishOf(parts) }], usage: USAGE };
+    return {
+      id: newId('chatcmpl'),
+      object: 'chat.completion',
+      created: now(),
+      model,
+      choices: [{ index: 0, message, finish_reason: finishOf(parts) }],
+      usage: USAGE,
+    };
   },
 
-  error: (status, message) => ({ error: { message, type: status === 429 ? 'rate_limit_error' : 'server_error', code: null } }),
+  error: (status, message) => ({
+    error: { message, type: status === 429 ? 'rate_limit_error' : 'server_error', code: null },
+  }),
 };
 
 function deltasOf(part: AnswerPart, callIndex: number): UnknownRecord[] {

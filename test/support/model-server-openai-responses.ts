@@ -2,7 +2,11 @@ import { isRecord, type UnknownRecord } from '../../src/lib/validation.ts';
 import type { AnswerPart, ModelApi } from './model-server.ts';
 
 const USAGE = {
-  input_tokens: 100, input_tokens_details: { cached_tokens: 0 }, output_tokens: 20, output_tokens_details: { reasoning_tokens: 0 }, total_tokens: 120,
+  input_tokens: 100,
+  input_tokens_details: { cached_tokens: 0 },
+  output_tokens: 20,
+  output_tokens_details: { reasoning_tokens: 0 },
+  total_tokens: 120,
 };
 let serial = 0;
 
@@ -12,18 +16,23 @@ export const openAiResponses: ModelApi = {
 
   /** A server's tools come as a group under its name. */
   offeredTools({ tools }) {
-    return (Array.isArray(tools) ? tools : []).filter(isRecord).flatMap((tool) =>
-      (tool['type'] === 'namespace' && Array.isArray(tool['tools'])
-        ? tool['tools'].filter(isRecord).map((inner) => `${String(tool['name'])}/${String(inner['name'])}`)
-        : [String(tool['name'] ?? tool['type'])]));
+    return (Array.isArray(tools) ? tools : [])
+      .filter(isRecord)
+      .flatMap((tool) =>
+        tool['type'] === 'namespace' && Array.isArray(tool['tools'])
+          ? tool['tools'].filter(isRecord).map((inner) => `${String(tool['name'])}/${String(inner['name'])}`)
+          : [String(tool['name'] ?? tool['type'])],
+      );
   },
 
   shellCall: (command) => ({ tool: 'exec_command', input: { cmd: command } }),
 
   stream(parts, body) {
     const response = responseOf(parts, body);
-    const event = (value: UnknownRecord, closes?: boolean) =>
-      ({ frame: `event: ${String(value['type'])}\ndata: ${JSON.stringify(value)}\n\n`, ...(closes && { closes }) });
+    const event = (value: UnknownRecord, closes?: boolean) => ({
+      frame: `event: ${String(value['type'])}\ndata: ${JSON.stringify(value)}\n\n`,
+      ...(closes && { closes }),
+    });
     const items = response.output.flatMap((item, output_index) => [
       event({ type: 'response.output_item.added', output_index, item: emptied(item) }),
       ...deltasOf(item).map((delta) => event({ ...delta, item_id: item['id'], output_index })),
@@ -38,25 +47,49 @@ export const openAiResponses: ModelApi = {
 
   whole: responseOf,
 
-  error: (status, message) => ({ error: { message, type: status === 429 ? 'rate_limit_error' : 'server_error', code: null } }),
+  error: (status, message) => ({
+    error: { message, type: status === 429 ? 'rate_limit_error' : 'server_error', code: null },
+  }),
 };
 
 function responseOf(parts: readonly AnswerPart[], { model }: UnknownRecord) {
   return {
-    id: newId('resp'), object: 'response', created_at: Math.floor(Date.now() / 1000), status: 'completed', model, output: parts.map(itemOf), usage: USAGE,
+    id: newId('resp'),
+    object: 'response',
+    created_at: Math.floor(Date.now() / 1000),
+    status: 'completed',
+    model,
+    output: parts.map(itemOf),
+    usage: USAGE,
   };
 }
 
 function itemOf(part: AnswerPart): UnknownRecord {
   if ('reasoning' in part) {
-    return { type: 'reasoning', id: newId('rs'), summary: [{ type: 'summary_text', text: part.reasoning }], encrypted_content: 'c2VhbGVk' };
+    return {
+      type: 'reasoning',
+      id: newId('rs'),
+      summary: [{ type: 'summary_text', text: part.reasoning }],
+      encrypted_content: 'c2VhbGVk',
+    };
   }
   if ('text' in part) {
-    return { type: 'message', id: newId('msg'), role: 'assistant', status: 'completed', content: [{ type: 'output_text', text: part.text, annotations: [] }] };
+    return {
+      type: 'message',
+      id: newId('msg'),
+      role: 'assistant',
+      status: 'completed',
+      content: [{ type: 'output_text', text: part.text, annotations: [] }],
+    };
   }
   const [name, namespace] = part.call.tool.split('/').reverse();
   return {
-    type: 'function_call', id: newId('fc'), call_id: newId('call'), name, ...(namespace && { namespace }), status: 'completed',
+    type: 'function_call',
+    id: newId('fc'),
+    call_id: newId('call'),
+    name,
+    ...(namespace && { namespace }),
+    status: 'completed',
     arguments: JSON.stringify(part.call.input),
   };
 }
@@ -72,7 +105,9 @@ function deltasOf({ summary, content }: UnknownRecord): UnknownRecord[] {
       ...piecesOf(summary).map((delta) => ({ type: 'response.reasoning_summary_text.delta', summary_index: 0, delta })),
     ];
   }
-  return Array.isArray(content) ? piecesOf(content).map((delta) => ({ type: 'response.output_text.delta', content_index: 0, delta })) : [];
+  return Array.isArray(content)
+    ? piecesOf(content).map((delta) => ({ type: 'response.output_text.delta', content_index: 0, delta }))
+    : [];
 }
 
 function piecesOf([block]: readonly unknown[]): string[] {

@@ -62,7 +62,10 @@ const SIDE_TEXT = 'Side answer';
 const OVER = '(The script is over)';
 
 export const claudeEnvironment = (url: string): Record<string, string> => ({
-  ANTHROPIC_BASE_URL: url, ANTHROPIC_AUTH_TOKEN: 'token', CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: '1', CLAUDE_CODE_MAX_RETRIES: '1',
+  ANTHROPIC_BASE_URL: url,
+  ANTHROPIC_AUTH_TOKEN: 'token',
+  CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: '1',
+  CLAUDE_CODE_MAX_RETRIES: '1',
 });
 
 /** A model that follows a script, on this machine. Agents that ask it for a title or a summary take no step of it. */
@@ -122,10 +125,18 @@ export class ModelServer {
       sendJson(response, request.method === 'HEAD' ? 200 : 404, { error: { message: `Nothing at ${path}` } });
       return;
     }
-    const asked: ModelRequest = { path, headers: request.headers, body, tools: api.offeredTools(body), text: JSON.stringify(body), receivedAt: Date.now() };
+    const asked: ModelRequest = {
+      path,
+      headers: request.headers,
+      body,
+      tools: api.offeredTools(body),
+      text: JSON.stringify(body),
+      receivedAt: Date.now(),
+    };
     this.requests.push(asked);
     const isSideJob = asked.tools.length === 0;
-    const step = (isSideJob && (this.sideAnswer ? this.sideAnswer(asked) : { text: SIDE_TEXT })) || this.#steps.shift() || { text: OVER };
+    const step = (isSideJob && (this.sideAnswer ? this.sideAnswer(asked) : { text: SIDE_TEXT })) ||
+      this.#steps.shift() || { text: OVER };
     await pause(step.delayMs ?? 0);
     if (step.status !== undefined) {
       sendJson(response, step.status, api.error(step.status, step.error ?? 'scripted error'), step.headers);
@@ -137,7 +148,12 @@ export class ModelServer {
   }
 }
 
-async function play(response: ServerResponse, frames: readonly { frame: string; closes?: boolean }[], { paceMs, hang }: ModelStep, onFrame?: (frame: string) => void): Promise<void> {
+async function play(
+  response: ServerResponse,
+  frames: readonly { frame: string; closes?: boolean }[],
+  { paceMs, hang }: ModelStep,
+  onFrame?: (frame: string) => void,
+): Promise<void> {
   response.writeHead(200, { 'content-type': 'text/event-stream', 'cache-control': 'no-cache' });
   for (const { frame, closes } of frames) {
     if (response.destroyed || (hang && closes)) return;
@@ -150,7 +166,7 @@ async function play(response: ServerResponse, frames: readonly { frame: string; 
 
 function partsOf(step: ModelStep, api: ModelApi, offered: readonly string[]): AnswerPart[] {
   const calls = [
-    ...step.calls ?? [],
+    ...(step.calls ?? []),
     ...(step.tool ? [{ tool: step.tool, input: step.input ?? {} }] : []),
     ...(step.run ? [api.shellCall(step.run, offered)] : []),
   ];
@@ -161,7 +177,12 @@ function partsOf(step: ModelStep, api: ModelApi, offered: readonly string[]): An
   ];
 }
 
-function sendJson(response: ServerResponse, status: number, value: unknown, headers: Record<string, string> = {}): void {
+function sendJson(
+  response: ServerResponse,
+  status: number,
+  value: unknown,
+  headers: Record<string, string> = {},
+): void {
   response.writeHead(status, { ...headers, 'content-type': 'application/json' }).end(JSON.stringify(value));
 }
 

@@ -1,4 +1,10 @@
-export type AssignmentErrorCode = 'invalid_transition' | 'immutable' | 'not_found' | 'unauthorized' | 'validation_failed' | 'scope_unavailable';
+export type AssignmentErrorCode =
+  | 'invalid_transition'
+  | 'immutable'
+  | 'not_found'
+  | 'unauthorized'
+  | 'validation_failed'
+  | 'scope_unavailable';
 
 /** An operation of an Assignment was refused; the message is for the user. */
 export class AssignmentEngineError extends Error {

@@ -4,7 +4,9 @@ import { invokeContracts } from './contracts.ts';
 import { appEvents, pageSends } from './events.ts';
 
 it('lists every channel once, as a domain and a verb, with nothing behind the name', () => {
-  const channels = [...invokeContracts, bridgeInvokes, appEvents, pageSends].flatMap((contract) => Object.entries(contract));
+  const channels = [...invokeContracts, bridgeInvokes, appEvents, pageSends].flatMap((contract) =>
+    Object.entries(contract),
+  );
   const names = channels.map(([name]) => name);
   expect(names.filter((name, index) => names.indexOf(name) !== index)).toEqual([]);
   expect(names.filter((name) => !/^[a-z][A-Za-z-]*(:[a-z][A-Za-z]*)+$/.test(name))).toEqual([]);

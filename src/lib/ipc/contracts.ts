@@ -56,7 +56,11 @@ export const invokeContracts = [
   invokeVideoContract,
 ] as const;
 
-type Joined<Contract> = (Contract extends unknown ? (contract: Contract) => void : never) extends (contract: infer All) => void ? All : never;
+type Joined<Contract> = (Contract extends unknown ? (contract: Contract) => void : never) extends (
+  contract: infer All,
+) => void
+  ? All
+  : never;
 
 export type InvokeContracts = Joined<(typeof invokeContracts)[number]>;
 export type InvokeChannel = keyof InvokeContracts;

@@ -2,7 +2,12 @@ import type { EngineEvent } from '../types/agent-event.ts';
 import type { AppConfig } from '../types/app-config.ts';
 import type { ArchiveKind } from '../types/archive.ts';
 import type { HarnessDetectionRow } from '../types/harness.ts';
-import type { NotificationClick, NotificationPayload, NotificationPermission, NotificationSound } from '../types/notification.ts';
+import type {
+  NotificationClick,
+  NotificationPayload,
+  NotificationPermission,
+  NotificationSound,
+} from '../types/notification.ts';
 import type { IdeProgress } from '../types/ide.ts';
 import type { OpenedPath, ProjectDeletionProgress } from '../types/project.ts';
 import type { ProjectAction } from '../types/project-action.ts';
@@ -19,7 +24,16 @@ export const appEvents = {
   'agent:processesChanged': channel<(projectId: string, threadId: string) => void>(),
   'app:featuresReady': channel<() => void>(),
   'app:backgroundRole': channel(),
-  'app:toast': channel<(options: { id?: string; message: string; type: 'info' | 'error'; details?: string; action?: { label: string; projectId: string; threadId: string } }) => void>(),
+  'app:toast':
+    channel<
+      (options: {
+        id?: string;
+        message: string;
+        type: 'info' | 'error';
+        details?: string;
+        action?: { label: string; projectId: string; threadId: string };
+      }) => void
+    >(),
   'app:toast:dismiss': channel<(id: string) => void>(),
   'appControl:request': channel(),
   'archive:changed': channel<(kind: ArchiveKind, id: string, archived: boolean) => void>(),
@@ -102,7 +116,8 @@ export const appEvents = {
   'thread:deleted': channel<(options: { projectId: string; id: string }) => void>(),
   'thread:operationError': channel<(options: { message: string; projectId: string; threadId: string }) => void>(),
   'thread:messagesChanged': channel<(projectId: string, threadId: string) => void>(),
-  'thread:draftUpdated': channel<(projectId: string, threadId: string, drafting: boolean, draftJson?: string) => void>(),
+  'thread:draftUpdated':
+    channel<(projectId: string, threadId: string, drafting: boolean, draftJson?: string) => void>(),
   'thread:foreignRunsChanged': channel<(runs: ForeignRun[]) => void>(),
   'threads:searchIntent': channel<(options: { query: string; requestId: number; results: unknown[] }) => void>(),
   'updater:status': channel<(updaterStatus: unknown) => void>(),

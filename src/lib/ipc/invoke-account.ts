@@ -7,7 +7,8 @@ export const invokeAccountContract = {
   'reroruvAccount:signIn': channel<(options: ProductAccountSignIn) => ProductAccountStatus>(),
   'reroruvAccount:signOut': channel<() => ProductAccountStatus>(),
   'account:getLocalUsage': channel<(range: UsageRange) => LocalUsage>(),
-  'account:clearLocalUsage': channel<(options: { store: UsageStore; range: UsageRange }) => { agentResponses: number; utilities: number }>(),
+  'account:clearLocalUsage':
+    channel<(options: { store: UsageStore; range: UsageRange }) => { agentResponses: number; utilities: number }>(),
   'memory:getLayers': channel(),
   'memory:getRaw': channel(),
   'memory:saveRaw': channel(),

@@ -14,30 +14,70 @@ import type { Thread, ThreadModelSelection, ThreadSettings } from '../types/thre
 import { channel } from './channel.ts';
 
 export const invokeAgentContract = {
-  'agent:sendPrompt': channel<(
-    projectId: string, threadId: string, settings: ThreadSettings, text: string, attachments: PromptAttachment[], specAction?: 'implement',
-    userMessageId?: string, promptContext?: string, promptReferences?: PromptReference[], projectReferences?: ProjectPromptReference[],
-    presentation?: UserPresentation, taskReferences?: string[],
-  ) => AgentMessage>(),
-  'agent:steerPrompt': channel<(
-    projectId: string, threadId: string, text: string, attachments: PromptAttachment[], userMessageId?: string, promptContext?: string,
-    promptReferences?: PromptReference[], projectReferences?: ProjectPromptReference[], presentation?: UserPresentation, taskReferences?: string[],
-  ) => { message: AgentMessage; held: boolean }>(),
-  'agent:refreshModelContext': channel<(
-    projectId: string, harnessId: string, providerId: string, modelId: string, accountId?: string,
-  ) => ModelContext | null>(),
+  'agent:sendPrompt':
+    channel<
+      (
+        projectId: string,
+        threadId: string,
+        settings: ThreadSettings,
+        text: string,
+        attachments: PromptAttachment[],
+        specAction?: 'implement',
+        userMessageId?: string,
+        promptContext?: string,
+        promptReferences?: PromptReference[],
+        projectReferences?: ProjectPromptReference[],
+        presentation?: UserPresentation,
+        taskReferences?: string[],
+      ) => AgentMessage
+    >(),
+  'agent:steerPrompt':
+    channel<
+      (
+        projectId: string,
+        threadId: string,
+        text: string,
+        attachments: PromptAttachment[],
+        userMessageId?: string,
+        promptContext?: string,
+        promptReferences?: PromptReference[],
+        projectReferences?: ProjectPromptReference[],
+        presentation?: UserPresentation,
+        taskReferences?: string[],
+      ) => { message: AgentMessage; held: boolean }
+    >(),
+  'agent:refreshModelContext':
+    channel<
+      (
+        projectId: string,
+        harnessId: string,
+        providerId: string,
+        modelId: string,
+        accountId?: string,
+      ) => ModelContext | null
+    >(),
   'agent:loadMessages': channel<(projectId: string, threadId: string, limit?: number) => AgentMessage[]>(),
   'agent:listDelegatedAttention': channel<(projectId: string, threadId: string) => unknown[]>(),
-  'agent:generateAssignmentDraft': channel<(
-    projectId: string, coordinatorThreadId: string, settings: ThreadSettings, instructions: string,
-  ) => { state: 'draft' | 'formulating'; assignment?: unknown }>(),
+  'agent:generateAssignmentDraft':
+    channel<
+      (
+        projectId: string,
+        coordinatorThreadId: string,
+        settings: ThreadSettings,
+        instructions: string,
+      ) => { state: 'draft' | 'formulating'; assignment?: unknown }
+    >(),
   'agent:abort': channel<(projectId: string, threadId: string) => void>(),
   'agent:warmThreadSession': channel<(projectId: string, threadId: string) => boolean>(),
   'agent:getSessionStatus': channel<(projectId: string, threadId: string) => SessionStatus | null>(),
   'agent:dismissSessionError': channel<(projectId: string, threadId: string, sessionId?: string) => void>(),
-  'agent:moveSessionToNewHost': channel<(
-    projectId: string, threadId: string,
-  ) => { moved: boolean; harnessId: string; hostPid: number | null; nativeSessionId: string; detail?: string }>(),
+  'agent:moveSessionToNewHost':
+    channel<
+      (
+        projectId: string,
+        threadId: string,
+      ) => { moved: boolean; harnessId: string; hostPid: number | null; nativeSessionId: string; detail?: string }
+    >(),
   'agent:compactSession': channel<(projectId: string, threadId: string) => void>(),
   'agent:retry': channel<(projectId: string, threadId: string) => void>(),
   'agent:discardSteer': channel<(projectId: string, threadId: string, userMessageId: string) => void>(),
@@ -47,73 +87,137 @@ export const invokeAgentContract = {
   'agent:listProcesses': channel<(projectId: string, threadId: string) => ThreadProcess[]>(),
   'agent:killProcess': channel<(projectId: string, threadId: string, pid: number, force?: boolean) => void>(),
   'agent:listQuestions': channel<(projectId: string, threadId: string) => PendingQuestionRequest[]>(),
-  'agent:answerQuestion': channel<(projectId: string, threadId: string, requestId: string, answers: string[][]) => void>(),
+  'agent:answerQuestion':
+    channel<(projectId: string, threadId: string, requestId: string, answers: string[][]) => void>(),
   'agent:dismissQuestion': channel<(projectId: string, threadId: string, requestId: string) => void>(),
-  'agent:updateQuestion': channel<(
-    projectId: string, threadId: string, requestId: string, questionIndex: number, answers: string[], next?: number,
-  ) => PendingQuestionRequest | null>(),
-  'agent:answerSecret': channel<(
-    projectId: string, threadId: string, requestId: string, submissions: { secretId: string; value?: string; alternative?: string }[],
-  ) => void>(),
-  'agent:updateSecretDraft': channel<(
-    projectId: string, threadId: string, requestId: string, questionIndex: number,
-    draft: { value: string; alternative: string; alternativeMode: boolean }, next?: number,
-  ) => PendingQuestionRequest | null>(),
+  'agent:updateQuestion':
+    channel<
+      (
+        projectId: string,
+        threadId: string,
+        requestId: string,
+        questionIndex: number,
+        answers: string[],
+        next?: number,
+      ) => PendingQuestionRequest | null
+    >(),
+  'agent:answerSecret':
+    channel<
+      (
+        projectId: string,
+        threadId: string,
+        requestId: string,
+        submissions: { secretId: string; value?: string; alternative?: string }[],
+      ) => void
+    >(),
+  'agent:updateSecretDraft':
+    channel<
+      (
+        projectId: string,
+        threadId: string,
+        requestId: string,
+        questionIndex: number,
+        draft: { value: string; alternative: string; alternativeMode: boolean },
+        next?: number,
+      ) => PendingQuestionRequest | null
+    >(),
   'agent:listPermissions': channel<(projectId: string, threadOrSideChatId: string) => PermissionRequest[]>(),
-  'agent:replyPermission': channel<(
-    projectId: string, requestId: string, reply: 'once' | 'always' | 'reject', instruction?: string,
-  ) => void>(),
+  'agent:replyPermission':
+    channel<
+      (projectId: string, requestId: string, reply: 'once' | 'always' | 'reject', instruction?: string) => void
+    >(),
   'agent:listImageDescriptorErrors': channel<(projectId: string, threadId: string) => ImageDescriptorCard[]>(),
-  'agent:replyImageDescriptor': channel<(
-    projectId: string, threadId: string, requestId: string, action: ImageDescriptorAction, selection?: ThreadModelSelection, imagePath?: string,
-  ) => void>(),
-  'agent:deleteMessages': channel<(
-    projectId: string, threadId: string, messageId: string, mode: 'down' | 'single' | 'up',
-  ) => AgentMessage[]>(),
+  'agent:replyImageDescriptor':
+    channel<
+      (
+        projectId: string,
+        threadId: string,
+        requestId: string,
+        action: ImageDescriptorAction,
+        selection?: ThreadModelSelection,
+        imagePath?: string,
+      ) => void
+    >(),
+  'agent:deleteMessages':
+    channel<
+      (projectId: string, threadId: string, messageId: string, mode: 'down' | 'single' | 'up') => AgentMessage[]
+    >(),
   'agent:loadSessionMessages': channel<(projectId: string, threadId: string, sessionId: string) => AgentMessage[]>(),
   'agent:getChildSessionStatus': channel<(projectId: string, threadId: string, sessionId: string) => unknown>(),
   'agent:retryChildSession': channel<(projectId: string, threadId: string, sessionId: string) => void>(),
   'agent:abortChildSession': channel<(projectId: string, threadId: string, sessionId: string) => void>(),
-  'agent:sendTemporaryPrompt': channel<(
-    projectId: string, threadId: string, sideChatId: string, settings: ThreadSettings, text: string, attachments: PromptAttachment[],
-    references: PromptReference[], initialContext?: string, userMessageId?: string, displayText?: string,
-  ) => AgentMessage>(),
+  'agent:sendTemporaryPrompt':
+    channel<
+      (
+        projectId: string,
+        threadId: string,
+        sideChatId: string,
+        settings: ThreadSettings,
+        text: string,
+        attachments: PromptAttachment[],
+        references: PromptReference[],
+        initialContext?: string,
+        userMessageId?: string,
+        displayText?: string,
+      ) => AgentMessage
+    >(),
   'agent:loadTemporaryConversation': channel<(sideChatId: string) => AgentMessage[]>(),
-  'agent:deleteTemporaryMessages': channel<(
-    projectId: string, threadId: string, sideChatId: string, messageId: string, mode: 'down' | 'single' | 'up',
-  ) => AgentMessage[]>(),
+  'agent:deleteTemporaryMessages':
+    channel<
+      (
+        projectId: string,
+        threadId: string,
+        sideChatId: string,
+        messageId: string,
+        mode: 'down' | 'single' | 'up',
+      ) => AgentMessage[]
+    >(),
   'agent:abortTemporaryChat': channel<(projectId: string, threadId: string, sideChatId: string) => void>(),
-  'agent:touchTemporaryChat': channel<(sideChatId: string) => { active: false } | { active: true; expiresAt: number; sessionId: string }>(),
+  'agent:touchTemporaryChat':
+    channel<(sideChatId: string) => { active: false } | { active: true; expiresAt: number; sessionId: string }>(),
   'agent:closeTemporaryChat': channel<(sideChatId: string) => void>(),
   'agent:listCommands': channel<(projectId: string, threadId: string, harnessId?: string) => ScopedHarnessCommand[]>(),
   'agent:runCommand': channel<(projectId: string, threadId: string, commandId: string, args: string) => void>(),
   'agent:listProviders': channel<(projectId: string, force?: boolean) => ProviderCatalog[]>(),
   'agent:listProviderSnapshot': channel<(projectId: string) => ProviderCatalog[]>(),
-  'agent:refreshProviderCatalog': channel<(projectId: string, options?: { force?: boolean; refreshModelCatalogs?: boolean }) => ProviderCatalog[]>(),
+  'agent:refreshProviderCatalog':
+    channel<(projectId: string, options?: { force?: boolean; refreshModelCatalogs?: boolean }) => ProviderCatalog[]>(),
   'agent:refreshAccountUsage': channel<(query: AccountUsageQuery) => AccountUsageTelemetry[]>(),
   /** Cannot be taken back, so the user is asked first. */
   'agent:activateBankedReset': channel<(projectId: string, threadId: string) => AccountUsageTelemetry | null>(),
   'agent:getHarnessAuthStatus': channel<(projectId: string, harnessId: string, accountId?: string) => boolean | null>(),
   'agent:restartHarnessRuntime': channel<(harnessId: string, options?: { force?: boolean }) => HarnessRestartResult>(),
-  'agent:releaseOrphanedSession': channel<(
-    projectId: string, threadId: string, previousHarnessId: string, previousAccountId: string | undefined, previousSessionId: string,
-  ) => void>(),
+  'agent:releaseOrphanedSession':
+    channel<
+      (
+        projectId: string,
+        threadId: string,
+        previousHarnessId: string,
+        previousAccountId: string | undefined,
+        previousSessionId: string,
+      ) => void
+    >(),
   'agent:startAssignment': channel<(projectId: string, coordinatorThreadId: string) => unknown>(),
   'agent:retryAssignmentDraft': channel<(projectId: string, coordinatorThreadId: string) => unknown>(),
   'agent:stopAssignment': channel<(projectId: string, coordinatorThreadId: string) => unknown>(),
   'agent:resumeAssignment': channel<(projectId: string, coordinatorThreadId: string) => unknown>(),
   'agent:resumeAssignmentAttention': channel<(projectId: string, coordinatorThreadId: string) => unknown>(),
   'agent:stopAssignmentThread': channel<(projectId: string, threadId: string) => void>(),
-  'agent:reportWorkerToCoordinator': channel<(projectId: string, coordinatorThreadId: string, workerThreadId: string) => unknown>(),
-  'agent:generateAudit': channel<(projectId: string, threadId: string, options: { settings: ThreadSettings }) => unknown>(),
+  'agent:reportWorkerToCoordinator':
+    channel<(projectId: string, coordinatorThreadId: string, workerThreadId: string) => unknown>(),
+  'agent:generateAudit':
+    channel<(projectId: string, threadId: string, options: { settings: ThreadSettings }) => unknown>(),
   'agent:stopIndependentAudit': channel<(projectId: string, coordinatorThreadId: string) => void>(),
-  'agent:startFreshIndependentAudit': channel<(projectId: string, threadId: string, options: { settings: ThreadSettings }) => unknown>(),
-  'agent:submitAssignmentAuditFeedback': channel<(
-    projectId: string, coordinatorThreadId: string, reportId: string, version: number, feedback: string,
-  ) => unknown>(),
-  'agent:submitAchievementAuditFeedback': channel<(
-    projectId: string, coordinatorThreadId: string, reportId: string, version: number, feedback: string,
-  ) => Thread>(),
+  'agent:startFreshIndependentAudit':
+    channel<(projectId: string, threadId: string, options: { settings: ThreadSettings }) => unknown>(),
+  'agent:submitAssignmentAuditFeedback':
+    channel<
+      (projectId: string, coordinatorThreadId: string, reportId: string, version: number, feedback: string) => unknown
+    >(),
+  'agent:submitAchievementAuditFeedback':
+    channel<
+      (projectId: string, coordinatorThreadId: string, reportId: string, version: number, feedback: string) => Thread
+    >(),
   'agent:returnAchievementAuditToOffer': channel<(projectId: string, coordinatorThreadId: string) => Thread>(),
   'capabilities:relocateSkill': channel(),
   'capabilities:listTools': channel(),

@@ -10,7 +10,8 @@ import { channel } from './channel.ts';
 export const invokeAppContract = {
   'app:setWindowControls': channel<(symbolColor: string, headerHeight: number) => void>(),
   'app:conversationReady': channel<(mountedMessages: number) => void>(),
-  'app:prepareFloatingPanel': channel<(panelId: string, bounds: unknown, options?: { takesFocus?: boolean }) => unknown>(),
+  'app:prepareFloatingPanel':
+    channel<(panelId: string, bounds: unknown, options?: { takesFocus?: boolean }) => unknown>(),
   'app:updateFloatingPanel': channel<(panelId: string, bounds: unknown, visible: boolean) => unknown>(),
   'app:releaseFloatingPanel': channel<(panelId: string) => unknown>(),
   'app:confirmClose': channel<(forced?: boolean) => void>(),
@@ -29,7 +30,15 @@ export const invokeAppContract = {
   'heartbeat:create': channel<(heartbeat: HeartbeatInput) => Heartbeat>(),
   'heartbeat:update': channel<(id: string, patch: HeartbeatPatch) => Heartbeat>(),
   'heartbeat:delete': channel<(id: string) => void>(),
-  'projectActions:save': channel<(projectId: string, actionId: string | undefined, value: ProjectActionInput, insertAfterId?: string) => ProjectAction>(),
+  'projectActions:save':
+    channel<
+      (
+        projectId: string,
+        actionId: string | undefined,
+        value: ProjectActionInput,
+        insertAfterId?: string,
+      ) => ProjectAction
+    >(),
   'projectActions:delete': channel<(projectId: string, actionId: string) => boolean>(),
   'projectActions:reorder': channel<(projectId: string, orderedIds: string[]) => ProjectAction[]>(),
   'projectActions:markRun': channel<(projectId: string, actionId: string) => ProjectAction | null>(),
@@ -42,9 +51,12 @@ export const invokeAppContract = {
   'tdlCleanup:state': channel<() => TdlCleanupState>(),
   'tdlCleanup:run': channel<() => { runId: string; started: boolean }>(),
   'tdlCleanup:cancel': channel<(runId: string) => void>(),
-  'tdlCleanup:toggleExclusion': channel<(
-    path: { projectId: string; scopeBucketId: string; threadId?: string; path: string },
-  ) => { excluded: boolean; exclusions: TdlCleanupExclusion[] }>(),
+  'tdlCleanup:toggleExclusion': channel<
+    (path: { projectId: string; scopeBucketId: string; threadId?: string; path: string }) => {
+      excluded: boolean;
+      exclusions: TdlCleanupExclusion[];
+    }
+  >(),
   'terminal:wasm': channel<() => Uint8Array>(),
   'workerNames:saveCustom': channel<(names: string[]) => void>(),
   'workerNames:list': channel<() => string[]>(),

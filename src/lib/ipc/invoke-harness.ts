@@ -28,12 +28,15 @@ export const invokeHarnessContract = {
   'harnessUpdates:handoff': channel<(harnessId: string) => TerminalHandoff>(),
   'opencode:discoverCatalog': channel<(force?: boolean) => unknown>(),
   'providerAccounts:list': channel<(harnessId?: string, refresh?: boolean) => HarnessAccount[]>(),
-  'providerAccounts:finalizePending': channel<(pendingId: string, providerId: string, label?: string) => HarnessAccount>(),
+  'providerAccounts:finalizePending':
+    channel<(pendingId: string, providerId: string, label?: string) => HarnessAccount>(),
   'providerAccounts:activate': channel<(accountId: string) => void>(),
-  'providerAccounts:getAuthStatus': channel<(harnessId: string, projectPath?: string, accountId?: string) => ProviderAuthStatus>(),
+  'providerAccounts:getAuthStatus':
+    channel<(harnessId: string, projectPath?: string, accountId?: string) => ProviderAuthStatus>(),
   'providerAccounts:beginLogin': channel<(harnessId: string, loginOptions?: LoginOptions) => TerminalHandoff>(),
   'providerAccounts:logout': channel<(harnessId: string, providerId?: string, accountId?: string) => void>(),
-  'providerAccounts:setApiKey': channel<(harnessId: string, providerId: string, apiKey: string, accountId?: string) => void>(),
+  'providerAccounts:setApiKey':
+    channel<(harnessId: string, providerId: string, apiKey: string, accountId?: string) => void>(),
   'providerAccounts:beginOAuthLogin': channel<(harnessId: string, providerId: string, accountId?: string) => string>(),
   'providerAccounts:respondOAuthPrompt': channel<(loginId: string, answer: string) => void>(),
   'providerAccounts:cancelOAuthLogin': channel<(loginId: string) => void>(),

@@ -1,4 +1,9 @@
-import type { NotificationFamily, NotificationInbox, NotificationPermission, NotificationTestResult } from '../types/notification.ts';
+import type {
+  NotificationFamily,
+  NotificationInbox,
+  NotificationPermission,
+  NotificationTestResult,
+} from '../types/notification.ts';
 import { channel } from './channel.ts';
 
 export const invokeNotificationContract = {

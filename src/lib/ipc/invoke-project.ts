@@ -1,22 +1,50 @@
 import type { CustomIconImage } from '../custom-icon.ts';
 import type { IdeRequest } from '../types/ide.ts';
 import type { CreateProjectInput, OpenedPath, Project, UpdateProjectInput } from '../types/project.ts';
-import type { DirectorySize, DroppedEntry, FileTransferMode, ProjectFileEntry, ProjectFileInfo, ProjectTextFile } from '../types/project-file.ts';
+import type {
+  DirectorySize,
+  DroppedEntry,
+  FileTransferMode,
+  ProjectFileEntry,
+  ProjectFileInfo,
+  ProjectTextFile,
+} from '../types/project-file.ts';
 import type { RepositoryPreflight } from '../types/repository.ts';
 import type {
-  ScopeAppearancePatch, ScopeBoard, ScopeBucket, ScopeCollapsePatch, ScopeCreateInput, ScopeTarget, ScopeWorktreeDefaults, ScopeWorktreeHealth,
-  ThreadCapacity, WorktreeScopeRoot,
+  ScopeAppearancePatch,
+  ScopeBoard,
+  ScopeBucket,
+  ScopeCollapsePatch,
+  ScopeCreateInput,
+  ScopeTarget,
+  ScopeWorktreeDefaults,
+  ScopeWorktreeHealth,
+  ThreadCapacity,
+  WorktreeScopeRoot,
 } from '../types/scope.ts';
 import type {
-  AdoptableWorktreeInfo, ScopeLifecycleAction, ScopeLifecyclePreflight, ScopeMergeMode, ScopeMergeOutcome, ScopeMergePreflight,
-  ScopeWorktreeAdoptInput, ScopeWorktreeCreateInput, WorktreeSourceInfo,
+  AdoptableWorktreeInfo,
+  ScopeLifecycleAction,
+  ScopeLifecyclePreflight,
+  ScopeMergeMode,
+  ScopeMergeOutcome,
+  ScopeMergePreflight,
+  ScopeWorktreeAdoptInput,
+  ScopeWorktreeCreateInput,
+  WorktreeSourceInfo,
 } from '../types/scope-worktree.ts';
 import { channel } from './channel.ts';
 
 export const invokeProjectContract = {
-  'directoryPreview:open': channel<(
-    projectId: string, path: string, scopeBucketId?: string, threadId?: string,
-  ) => { url: string; directory: string; entryFile: string | null }>(),
+  'directoryPreview:open':
+    channel<
+      (
+        projectId: string,
+        path: string,
+        scopeBucketId?: string,
+        threadId?: string,
+      ) => { url: string; directory: string; entryFile: string | null }
+    >(),
   'openWith:openPaths': channel<(paths: string[]) => void>(),
   'openWith:consumePending': channel<() => OpenedPath[]>(),
   'project:list': channel<() => Project[]>(),
@@ -48,64 +76,131 @@ export const invokeProjectContract = {
   'project:setThreadEnvValue': channel<(threadId: string, name: string, value: unknown) => unknown>(),
   'project:removeThreadEnvEntry': channel<(threadId: string, name: string) => unknown>(),
   'project:previewLaunchEnv': channel(),
-  'projectFiles:list': channel<(projectId: string, dir: string, scopeBucketId?: string, threadId?: string) => ProjectFileEntry[]>(),
-  'projectFiles:ide': channel<(projectId: string, request: Omit<IdeRequest, 'caseSensitive'> & { caseSensitive?: boolean }, scopeBucketId?: string, threadId?: string) => unknown>(),
-  'projectFiles:search': channel<(
-    projectId: string, query: string, category: 'all' | 'rules', scopeBucketId?: string, threadId?: string,
-  ) => ProjectFileEntry[]>(),
-  'projectFiles:delete': channel<(projectId: string, path: string, scopeBucketId?: string, threadId?: string) => void>(),
-  'projectFiles:copyToClipboard': channel<(
-    projectId: string, paths: string[], text: string, scopeBucketId?: string, threadId?: string,
-  ) => void>(),
-  'projectFiles:openInEditor': channel<(projectId: string, path: string, scopeBucketId?: string, threadId?: string) => void>(),
-  'projectFiles:openInEditorWith': channel<(projectId: string, path: string, editorId: string, scopeBucketId?: string) => void>(),
+  'projectFiles:list':
+    channel<(projectId: string, dir: string, scopeBucketId?: string, threadId?: string) => ProjectFileEntry[]>(),
+  'projectFiles:ide':
+    channel<
+      (
+        projectId: string,
+        request: Omit<IdeRequest, 'caseSensitive'> & { caseSensitive?: boolean },
+        scopeBucketId?: string,
+        threadId?: string,
+      ) => unknown
+    >(),
+  'projectFiles:search':
+    channel<
+      (
+        projectId: string,
+        query: string,
+        category: 'all' | 'rules',
+        scopeBucketId?: string,
+        threadId?: string,
+      ) => ProjectFileEntry[]
+    >(),
+  'projectFiles:delete':
+    channel<(projectId: string, path: string, scopeBucketId?: string, threadId?: string) => void>(),
+  'projectFiles:copyToClipboard':
+    channel<(projectId: string, paths: string[], text: string, scopeBucketId?: string, threadId?: string) => void>(),
+  'projectFiles:openInEditor':
+    channel<(projectId: string, path: string, scopeBucketId?: string, threadId?: string) => void>(),
+  'projectFiles:openInEditorWith':
+    channel<(projectId: string, path: string, editorId: string, scopeBucketId?: string) => void>(),
   /** Null for what the editor cannot show: missing, too large, or no text. */
-  'projectFiles:read': channel<(projectId: string, path: string, scopeBucketId?: string, threadId?: string) => ProjectTextFile | null>(),
-  'projectFiles:paste': channel<(
-    fromProjectId: string, fromPath: string, toProjectId: string, toDir: string, mode: FileTransferMode, fromScopeBucketId?: string,
-    toScopeBucketId?: string, fromThreadId?: string, toThreadId?: string,
-  ) => ProjectFileEntry>(),
+  'projectFiles:read':
+    channel<(projectId: string, path: string, scopeBucketId?: string, threadId?: string) => ProjectTextFile | null>(),
+  'projectFiles:paste':
+    channel<
+      (
+        fromProjectId: string,
+        fromPath: string,
+        toProjectId: string,
+        toDir: string,
+        mode: FileTransferMode,
+        fromScopeBucketId?: string,
+        toScopeBucketId?: string,
+        fromThreadId?: string,
+        toThreadId?: string,
+      ) => ProjectFileEntry
+    >(),
   /** Refused when the file is no longer the one whose revision is passed; the file on disk stays as it is. */
-  'projectFiles:save': channel<(
-    projectId: string, path: string, content: string, revision: string, scopeBucketId?: string, threadId?: string,
-  ) => ProjectTextFile>(),
-  'projectFiles:saveAs': channel<(projectId: string, path: string, scopeBucketId?: string, threadId?: string) => string | null>(),
+  'projectFiles:save':
+    channel<
+      (
+        projectId: string,
+        path: string,
+        content: string,
+        revision: string,
+        scopeBucketId?: string,
+        threadId?: string,
+      ) => ProjectTextFile
+    >(),
+  'projectFiles:saveAs':
+    channel<(projectId: string, path: string, scopeBucketId?: string, threadId?: string) => string | null>(),
   /** Copies files from elsewhere on the computer, which the page has registered as the user's choice. */
-  'projectFiles:importPaths': channel<(
-    projectId: string, sourcePaths: string[], dir: string, scopeBucketId?: string, threadId?: string,
-  ) => ProjectFileEntry[]>(),
+  'projectFiles:importPaths':
+    channel<
+      (
+        projectId: string,
+        sourcePaths: string[],
+        dir: string,
+        scopeBucketId?: string,
+        threadId?: string,
+      ) => ProjectFileEntry[]
+    >(),
   /** As above, and moves what already lies in the tree. */
-  'projectFiles:dropPaths': channel<(
-    projectId: string, sourcePaths: string[], dir: string, scopeBucketId?: string, threadId?: string,
-  ) => DroppedEntry[]>(),
-  'projectFiles:createFile': channel<(
-    projectId: string, dir: string, name: string, scopeBucketId?: string, threadId?: string,
-  ) => ProjectFileEntry>(),
-  'projectFiles:createDirectory': channel<(
-    projectId: string, dir: string, name: string, scopeBucketId?: string, threadId?: string,
-  ) => ProjectFileEntry>(),
-  'projectFiles:rename': channel<(
-    projectId: string, path: string, name: string, scopeBucketId?: string, threadId?: string,
-  ) => ProjectFileEntry>(),
-  'projectFiles:getInfo': channel<(projectId: string, path: string, scopeBucketId?: string, threadId?: string) => ProjectFileInfo>(),
-  'projectFiles:measure': channel<(projectId: string, path: string, scopeBucketId?: string, threadId?: string) => DirectorySize>(),
-  'projectFiles:resolveCitations': channel<(
-    projectId: string, candidates: string[], scopeBucketId?: string, threadId?: string,
-  ) => Record<string, string | null>>(),
+  'projectFiles:dropPaths':
+    channel<
+      (
+        projectId: string,
+        sourcePaths: string[],
+        dir: string,
+        scopeBucketId?: string,
+        threadId?: string,
+      ) => DroppedEntry[]
+    >(),
+  'projectFiles:createFile':
+    channel<
+      (projectId: string, dir: string, name: string, scopeBucketId?: string, threadId?: string) => ProjectFileEntry
+    >(),
+  'projectFiles:createDirectory':
+    channel<
+      (projectId: string, dir: string, name: string, scopeBucketId?: string, threadId?: string) => ProjectFileEntry
+    >(),
+  'projectFiles:rename':
+    channel<
+      (projectId: string, path: string, name: string, scopeBucketId?: string, threadId?: string) => ProjectFileEntry
+    >(),
+  'projectFiles:getInfo':
+    channel<(projectId: string, path: string, scopeBucketId?: string, threadId?: string) => ProjectFileInfo>(),
+  'projectFiles:measure':
+    channel<(projectId: string, path: string, scopeBucketId?: string, threadId?: string) => DirectorySize>(),
+  'projectFiles:resolveCitations':
+    channel<
+      (
+        projectId: string,
+        candidates: string[],
+        scopeBucketId?: string,
+        threadId?: string,
+      ) => Record<string, string | null>
+    >(),
   'projectFiles:citationsExist': channel<(projectId: string, absolutePaths: string[]) => Record<string, boolean>>(),
   'scope:worktree:create': channel<(target: ScopeTarget, input: ScopeWorktreeCreateInput) => WorktreeScopeRoot>(),
   'scope:worktree:retrySetup': channel<(target: ScopeTarget, options?: { runSetup: boolean }) => WorktreeScopeRoot>(),
   'scope:answerConfirmation': channel<(requestId: string, approved: boolean) => void>(),
   'scope:getBoard': channel<(projectId: string) => ScopeBoard>(),
   'scope:getThreadCapacity': channel<(projectId: string) => ThreadCapacity>(),
-  'scope:create': channel<(projectId: string, scopeCreateInput: ScopeCreateInput) => { board: ScopeBoard; bucket: ScopeBucket }>(),
+  'scope:create':
+    channel<(projectId: string, scopeCreateInput: ScopeCreateInput) => { board: ScopeBoard; bucket: ScopeBucket }>(),
   'scope:updateLayout': channel<(projectId: string, orderedIds: string[]) => ScopeBoard>(),
-  'scope:updateAppearance': channel<(projectId: string, scopeBucketId: string, patch: ScopeAppearancePatch) => ScopeBoard>(),
-  'scope:updateCollapse': channel<(projectId: string, scopeBucketId: string, patch: ScopeCollapsePatch) => ScopeBoard>(),
+  'scope:updateAppearance':
+    channel<(projectId: string, scopeBucketId: string, patch: ScopeAppearancePatch) => ScopeBoard>(),
+  'scope:updateCollapse':
+    channel<(projectId: string, scopeBucketId: string, patch: ScopeCollapsePatch) => ScopeBoard>(),
   'scope:setArchive': channel<(projectId: string, scopeBucketId: string, archived: boolean) => ScopeBoard>(),
   'scope:setPinned': channel<(projectId: string, scopeBucketId: string, pinned: boolean) => ScopeBoard>(),
   'scope:delete': channel<(projectId: string, scopeBucketId: string) => ScopeBoard>(),
-  'scope:setWorktreeDefaults': channel<(projectId: string, scopeWorktreeDefaults: ScopeWorktreeDefaults) => ScopeBoard>(),
+  'scope:setWorktreeDefaults':
+    channel<(projectId: string, scopeWorktreeDefaults: ScopeWorktreeDefaults) => ScopeBoard>(),
   'scope:worktree:sourceInfo': channel<(projectId: string) => WorktreeSourceInfo>(),
   'scope:worktree:detectAdoptable': channel<(projectId: string, sourcePath: string) => AdoptableWorktreeInfo>(),
   'scope:worktree:adopt': channel<(target: ScopeTarget, input: ScopeWorktreeAdoptInput) => WorktreeScopeRoot>(),
@@ -117,6 +212,10 @@ export const invokeProjectContract = {
   'scope:worktree:confirmDeleteScope': channel<(target: ScopeTarget, token: string, deleteBranch: boolean) => void>(),
   'scope:worktree:confirmDeleteBranch': channel<(target: ScopeTarget, token: string) => void>(),
   'scope:worktree:confirmDeleteProject': channel<(projectId: string, token: string) => void>(),
-  'scope:worktree:mergePreflight': channel<(target: ScopeTarget, mergeTarget: ScopeTarget, mode: ScopeMergeMode) => ScopeMergePreflight>(),
-  'scope:worktree:confirmMerge': channel<(target: ScopeTarget, mergeTarget: ScopeTarget, mode: ScopeMergeMode, token: string) => ScopeMergeOutcome>(),
+  'scope:worktree:mergePreflight':
+    channel<(target: ScopeTarget, mergeTarget: ScopeTarget, mode: ScopeMergeMode) => ScopeMergePreflight>(),
+  'scope:worktree:confirmMerge':
+    channel<
+      (target: ScopeTarget, mergeTarget: ScopeTarget, mode: ScopeMergeMode, token: string) => ScopeMergeOutcome
+    >(),
 };

@@ -20,5 +20,6 @@ export const invokeRecordsContract = {
   'note:reorderSticky': channel<(ids: string[]) => void>(),
   'orchestration:dispatches': channel<(projectId: string, threadId: string) => Thread[]>(),
   'orchestration:initiators': channel<() => { threadId: string; count: number }[]>(),
-  'receipt:read': channel<(projectId: string, threadId: string, scopeBucketId?: string, refresh?: boolean) => RunReceipt>(),
+  'receipt:read':
+    channel<(projectId: string, threadId: string, scopeBucketId?: string, refresh?: boolean) => RunReceipt>(),
 };

@@ -30,17 +30,44 @@ export const invokeSystemContract = {
   'file:readDocumentPreview': channel<(path: string) => string | null>(),
   'file:writeText': channel<(path: string, content: string, revision: string) => ProjectTextFile>(),
   /** The user's shell in the project, in one of its scopes, or in a folder below. A terminal that lives under the id is answered instead. */
-  'pty:create': channel<(
-    id: string, projectId: string, threadId: string, cols: number, rows: number, scopeBucketId?: string, directory?: string,
-  ) => TerminalStart>(),
+  'pty:create':
+    channel<
+      (
+        id: string,
+        projectId: string,
+        threadId: string,
+        cols: number,
+        rows: number,
+        scopeBucketId?: string,
+        directory?: string,
+      ) => TerminalStart
+    >(),
   /** A command that the app prepared for a terminal: an install, an update, a sign-in, a clone. Its output waits for `pty:ack`. */
-  'pty:createCommand': channel<(
-    id: string, command: string, args: string[], cols: number, rows: number, idleTimeoutMs?: number, environment?: TerminalVariables,
-  ) => TerminalStart>(),
-  'pty:createAction': channel<(
-    id: string, projectId: string, threadId: string, script: string, variables: TerminalVariables, cols: number, rows: number,
-    scopeBucketId?: string,
-  ) => TerminalStart>(),
+  'pty:createCommand':
+    channel<
+      (
+        id: string,
+        command: string,
+        args: string[],
+        cols: number,
+        rows: number,
+        idleTimeoutMs?: number,
+        environment?: TerminalVariables,
+      ) => TerminalStart
+    >(),
+  'pty:createAction':
+    channel<
+      (
+        id: string,
+        projectId: string,
+        threadId: string,
+        script: string,
+        variables: TerminalVariables,
+        cols: number,
+        rows: number,
+        scopeBucketId?: string,
+      ) => TerminalStart
+    >(),
   'pty:createVantle': channel<(id: string, vantleId: string, cols: number, rows: number) => TerminalStart>(),
   /** Answers when the terminal's processes are gone. */
   'pty:destroy': channel<(id: string) => void>(),

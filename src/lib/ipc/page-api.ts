@@ -4,7 +4,10 @@ import type { AppEvents, EventChannel, PageSends, SendChannel } from './events.t
 /** Everything a page can do outside itself. It stands on the page's global scope as `api`. */
 export interface PageApi {
   /** Asks the main process and answers what the channel's handler returned; a failure carries the sentence for the reader. */
-  invoke<Name extends InvokeChannel>(channel: Name, ...args: InvokeArguments<Name>): Promise<Awaited<InvokeAnswer<Name>>>;
+  invoke<Name extends InvokeChannel>(
+    channel: Name,
+    ...args: InvokeArguments<Name>
+  ): Promise<Awaited<InvokeAnswer<Name>>>;
   send<Name extends SendChannel>(channel: Name, ...args: PageSends[Name]): void;
   /** Calls back with each event's payload until the returned function is called. */
   on<Name extends EventChannel>(channel: Name, callback: (...payload: AppEvents[Name]) => void): () => void;

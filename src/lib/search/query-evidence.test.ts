@@ -1,6 +1,13 @@
 import { expect, test } from 'vitest';
 import {
-  FILLER_WORDS, evidenceAnyFtsQuery, matchesWord, queryConceptCoverage, queryConcepts, queryWords, requiredEvidenceConcepts, toFtsQuery,
+  FILLER_WORDS,
+  evidenceAnyFtsQuery,
+  matchesWord,
+  queryConceptCoverage,
+  queryConcepts,
+  queryWords,
+  requiredEvidenceConcepts,
+  toFtsQuery,
 } from './query-evidence.ts';
 import { buildSnippet, threadSearchMessageLimit, titleMatchScore } from './snippet.ts';
 
@@ -15,8 +22,13 @@ test('a sentence is searched by what it is about', () => {
 });
 
 test.each([
-  ['pipeline', 'pipelines', true], ['pipelines', 'pipeline', true], ['storage', 'storge', true], ['deploy', 'deplay', true],
-  ['abcd', 'abed', false], ['recieve', 'receive', false], ['storages2', 'storage', false],
+  ['pipeline', 'pipelines', true],
+  ['pipelines', 'pipeline', true],
+  ['storage', 'storge', true],
+  ['deploy', 'deplay', true],
+  ['abcd', 'abed', false],
+  ['recieve', 'receive', false],
+  ['storages2', 'storage', false],
 ])('%s against %s: %s', (query, word, matches) => {
   expect(matchesWord(query, word)).toBe(matches);
 });
@@ -28,7 +40,9 @@ test('evidence carries a majority of the concepts, exact words ahead of typos', 
   expect(queryConceptCoverage(query, 'The sidebar is wide')).toBeLessThan(needed);
   expect(queryConceptCoverage(query, 'sidebar flicker')).toBeGreaterThan(queryConceptCoverage(query, 'sidbar flicker'));
   const repeated = 'login, login, login page';
-  expect(queryConceptCoverage(repeated, 'the login page')).toBeGreaterThanOrEqual(requiredEvidenceConcepts(queryConcepts(repeated).length));
+  expect(queryConceptCoverage(repeated, 'the login page')).toBeGreaterThanOrEqual(
+    requiredEvidenceConcepts(queryConcepts(repeated).length),
+  );
 });
 
 test('a match shows the text around it', () => {
@@ -37,6 +51,10 @@ test('a match shows the text around it', () => {
   const text = `${'before '.repeat(30)}needle ${'after '.repeat(40)}`;
   expect(buildSnippet(text, 'NEEDLE')).toMatch(/^….*needle.*…$/);
   expect(buildSnippet(`needle ${text}`, 'needle')).toMatch(/^needle.*…$/);
-  expect([titleMatchScore('Fix Login', 'fix login'), titleMatchScore('Fix login flow', 'fix'), titleMatchScore('Quick fix', 'fix')]).toEqual([3, 2, 1]);
+  expect([
+    titleMatchScore('Fix Login', 'fix login'),
+    titleMatchScore('Fix login flow', 'fix'),
+    titleMatchScore('Quick fix', 'fix'),
+  ]).toEqual([3, 2, 1]);
   expect([1, 20, 50, 100].map(threadSearchMessageLimit)).toEqual([4, 80, 200, 200]);
 });

@@ -11,14 +11,21 @@ const TYPO_WEIGHT = 0.99;
 
 const WORD = /[\p{L}\p{N}]+/gu;
 
-export const FILLER_WORDS: ReadonlySet<string> = new Set((
-  'a about after all also an and any are as at be been before but by can could did do does for from had has have how i if in into is it its '
-  + 'just me my no not of on or our should so some than that the their them then there these they this those to up us was we were what when '
-  + 'where which who why will with would you your'
-).split(' '));
+export const FILLER_WORDS: ReadonlySet<string> = new Set(
+  (
+    'a about after all also an and any are as at be been before but by can could did do does for from had has have how i if in into is it its ' +
+    'just me my no not of on or our should so some than that the their them then there these they this those to up us was we were what when ' +
+    'where which who why will with would you your'
+  ).split(' '),
+);
 
 export function queryWords(text: string): string[] {
-  return text.toLowerCase().matchAll(WORD).take(MAX_WORDS).map(([word]) => word).toArray();
+  return text
+    .toLowerCase()
+    .matchAll(WORD)
+    .take(MAX_WORDS)
+    .map(([word]) => word)
+    .toArray();
 }
 
 /** The words that carry the query; all of them when it has nothing but filler. */
@@ -30,10 +37,12 @@ export function queryConcepts(text: string): string[] {
 
 /** Finds every passage that carries any concept, also in another form of the word. */
 export function evidenceAnyFtsQuery(query: string): string {
-  return queryConcepts(query).map((concept) => {
-    const characters = Array.from(concept);
-    return prefixTerm(characters.length >= MIN_TYPO_LENGTH ? characters.slice(0, 3).join('') : concept);
-  }).join(' OR ');
+  return queryConcepts(query)
+    .map((concept) => {
+      const characters = Array.from(concept);
+      return prefixTerm(characters.length >= MIN_TYPO_LENGTH ? characters.slice(0, 3).join('') : concept);
+    })
+    .join(' OR ');
 }
 
 /** Every word of the input, the last of which may still be unfinished. Empty when there is nothing to match. */

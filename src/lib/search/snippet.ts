@@ -11,7 +11,10 @@ const MAX_MESSAGE_ROWS = 200;
 export function buildSnippet(rawText: string, rawQuery: string): string {
   const text = rawText.replace(/\s+/g, ' ').trim();
   const lowered = text.toLowerCase();
-  const hits = queryWords(rawQuery).slice(0, FTS_QUERY_TOKEN_LIMIT).map((token) => lowered.indexOf(token)).filter((position) => position !== -1);
+  const hits = queryWords(rawQuery)
+    .slice(0, FTS_QUERY_TOKEN_LIMIT)
+    .map((token) => lowered.indexOf(token))
+    .filter((position) => position !== -1);
   if (hits.length === 0) return text.slice(0, PLAIN_LENGTH);
   const hit = Math.min(...hits);
   const start = Math.max(0, hit - SNIPPET_BEFORE);

@@ -14,7 +14,10 @@ export interface AcpAgentInput {
 }
 
 /** An agent as the page shows it: its variables may be secret and stay behind. */
-export interface AcpAgentStatus extends Pick<AcpAgent, 'id' | 'name' | 'command' | 'args' | 'updateCommand' | 'icon' | 'iconDark' | 'enabled'> {
+export interface AcpAgentStatus extends Pick<
+  AcpAgent,
+  'id' | 'name' | 'command' | 'args' | 'updateCommand' | 'icon' | 'iconDark' | 'enabled'
+> {
   /** Where the command lies; otherwise `detail` says that it was not found. */
   resolvedPath?: string;
   detail?: string;

@@ -7,7 +7,13 @@ export const MESSAGE_ROLES = ['user', 'assistant'] as const;
 export type MessageRole = (typeof MESSAGE_ROLES)[number];
 
 export const MESSAGE_ORIGINS = [
-  'user', 'assistant', 'harness', 'orchestrator', 'subagent', 'compaction', 'provider',
+  'user',
+  'assistant',
+  'harness',
+  'orchestrator',
+  'subagent',
+  'compaction',
+  'provider',
 ] as const;
 /** Who produced a message; a message mirrored from a harness's transcript is `provider`. */
 export type MessageOrigin = (typeof MESSAGE_ORIGINS)[number];

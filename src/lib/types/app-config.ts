@@ -24,7 +24,19 @@ export type BackgroundMode = (typeof BACKGROUND_MODES)[number];
 
 /** Files that agents touch only after asking, until the user changes the list. */
 export const DEFAULT_BUNDLED_PI_FILE_PATTERNS: readonly string[] = [
-  '.env', '.env.*', '*.pem', '*.key', '*.p12', 'id_rsa*', 'id_ed25519*', '.ssh/**', '.aws/**', '.gnupg/**', '.netrc', '.npmrc', '.pypirc',
+  '.env',
+  '.env.*',
+  '*.pem',
+  '*.key',
+  '*.p12',
+  'id_rsa*',
+  'id_ed25519*',
+  '.ssh/**',
+  '.aws/**',
+  '.gnupg/**',
+  '.netrc',
+  '.npmrc',
+  '.pypirc',
 ];
 
 /** The folders below a project's `.tdl` that the daily clean-up knows. */
@@ -38,7 +50,12 @@ export type UnloadOption = (typeof UNLOAD_OPTIONS)[number];
 export type AgentModelSelection = ThreadModelSelection;
 
 export const AGENT_ROLES = [
-  'seniorEngineer', 'worker', 'auditor', 'pawn', 'imageDescriptor', 'imageDescriptorFallback',
+  'seniorEngineer',
+  'worker',
+  'auditor',
+  'pawn',
+  'imageDescriptor',
+  'imageDescriptorFallback',
 ] as const;
 export type AgentRole = (typeof AGENT_ROLES)[number];
 
@@ -46,7 +63,10 @@ export type AgentDefaults = { syncFromThreadChanges: boolean } & Partial<Record<
 
 export const MODEL_PROFILE_INFERENCE_MODES: readonly InferenceMode[] = ['normal', 'fast', 'ultrafast'];
 /** A profile never carries the level that hands a whole machine over. */
-export const MODEL_PROFILE_PERMISSION_LEVELS = ['auto_review', 'full_access'] as const satisfies readonly ThreadPermissionLevel[];
+export const MODEL_PROFILE_PERMISSION_LEVELS = [
+  'auto_review',
+  'full_access',
+] as const satisfies readonly ThreadPermissionLevel[];
 
 /** Model, thinking, speed and permission, applied to a thread in one step. */
 export interface ModelProfile {
@@ -167,7 +187,10 @@ export interface MemorySettings {
 }
 
 /** Settings that live in files of their own instead of `config.json`. */
-export type DerivedConfigKey = 'agentBehaviorPrompt' | 'bundledPiSensitiveFilePatterns' | 'bundledPiSensitiveFileProtectionEnabled';
+export type DerivedConfigKey =
+  | 'agentBehaviorPrompt'
+  | 'bundledPiSensitiveFilePatterns'
+  | 'bundledPiSensitiveFileProtectionEnabled';
 export type StoredAppConfig = Omit<AppConfig, DerivedConfigKey>;
 
 /** The user's settings, merged with their defaults. */

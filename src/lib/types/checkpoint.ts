@@ -85,7 +85,16 @@ export interface ChangeSourceRef {
 export type FileLineStats = { additions: number; deletions: number } | { truncated: true };
 
 export const CHANGE_KINDS = [
-  'tests', 'components', 'styles', 'docs', 'config', 'video', 'images', 'audio', 'code', 'other',
+  'tests',
+  'components',
+  'styles',
+  'docs',
+  'config',
+  'video',
+  'images',
+  'audio',
+  'code',
+  'other',
 ] as const;
 export type ChangeKind = (typeof CHANGE_KINDS)[number];
 

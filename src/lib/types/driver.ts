@@ -8,7 +8,11 @@ import type { ResumableWorker } from './thread-transfer.ts';
 import type { ThreadSettings } from './thread.ts';
 import type { MessageTokens, PricingProvenance } from './usage.ts';
 import type {
-  PreparedUtilityRuntime, UtilityGatewayEndpoint, UtilityKind, UtilityRuntimeOverlay, UtilityRuntimeRequest,
+  PreparedUtilityRuntime,
+  UtilityGatewayEndpoint,
+  UtilityKind,
+  UtilityRuntimeOverlay,
+  UtilityRuntimeRequest,
 } from './utility.ts';
 
 /** What a driver declares; an absent field means no. */
@@ -193,12 +197,18 @@ export interface AgentDriver {
   refreshModelCatalog?(): Promise<void>;
   listCommands?(projectPath: string): Promise<HarnessCommand[]>;
   runCommand?(
-    projectPath: string, sessionId: string, command: HarnessCommand, args: string, settings: ThreadSettings,
+    projectPath: string,
+    sessionId: string,
+    command: HarnessCommand,
+    args: string,
+    settings: ThreadSettings,
   ): Promise<void>;
   listTools?(projectPath: string, providerId: string, modelId: string): Promise<HarnessTool[]>;
   modelContext?(projectPath: string, modelId: string): Promise<ModelContext | null>;
   readAccountUsage?(
-    projectPath: string, providerId: string, conversationSessionId?: string,
+    projectPath: string,
+    providerId: string,
+    conversationSessionId?: string,
   ): Promise<AccountUsageReading | null>;
   getAuthStatus?(projectPath: string): Promise<HarnessAuthStatus>;
   activateBankedReset?(projectPath: string): Promise<AccountUsageReading | null>;
@@ -225,10 +235,14 @@ export interface AgentDriver {
 
   prepareUtilityRuntime(request: UtilityRuntimeRequest): Promise<UtilityRuntimeOverlay>;
   applyPreparedUtilityRuntime?(
-    projectPath: string, runtime: PreparedUtilityRuntime | null, sessionId: string,
+    projectPath: string,
+    runtime: PreparedUtilityRuntime | null,
+    sessionId: string,
   ): Promise<void>;
   publishUtilityGatewayEndpoint?(
-    projectPath: string, sessionId: string, endpoint: UtilityGatewayEndpoint | null,
+    projectPath: string,
+    sessionId: string,
+    endpoint: UtilityGatewayEndpoint | null,
   ): Promise<void>;
   publishCompactionContext?(projectPath: string, sessionId: string, plan: CompactionContext): Promise<void>;
 
@@ -238,7 +252,10 @@ export interface AgentDriver {
   steerPrompt?(projectPath: string, options: TurnSendOptions, isolated?: IsolatedSession): Promise<void>;
   /** Harmless on an idle session. */
   abort(
-    projectPath: string, sessionId: string, isolated?: IsolatedSession, options?: { reason?: 'transfer' },
+    projectPath: string,
+    sessionId: string,
+    isolated?: IsolatedSession,
+    options?: { reason?: 'transfer' },
   ): Promise<void>;
   abortSubagent?(projectPath: string, parentSessionId: string, childSessionId: string): Promise<void>;
   /** Forced close at quit. */
@@ -252,7 +269,11 @@ export interface AgentDriver {
 
   /** `message` is the user's other instruction, sent with a rejection. */
   replyPermission(
-    projectPath: string, requestId: string, reply: PermissionReply, message?: string, sessionId?: string,
+    projectPath: string,
+    requestId: string,
+    reply: PermissionReply,
+    message?: string,
+    sessionId?: string,
   ): Promise<void>;
   /** One list of chosen or typed texts per question. */
   replyToQuestion(projectPath: string, sessionId: string, requestId: string, answers: string[][]): Promise<void>;
@@ -265,7 +286,9 @@ export interface AgentDriver {
   /** From the named message on, or everything when it is absent. */
   loadMessagesSince?(projectPath: string, sessionId: string, messageId: string): Promise<AgentMessage[]>;
   loadSubagentMessages?(
-    projectPath: string, sessionId: string, options: { waitForFlush: boolean },
+    projectPath: string,
+    sessionId: string,
+    options: { waitForFlush: boolean },
   ): Promise<AgentMessage[]>;
 
   provideCheapModel(projectPath: string, request: CheapModelRequest): Promise<CheapModelResult>;
@@ -275,10 +298,12 @@ export interface AgentDriver {
 
   canHandOffIdleSession?(projectPath: string, sessionId: string): Promise<{ blocked: boolean; reason?: string }>;
   releaseIdleSessionForTransfer?(
-    projectPath: string, sessionId: string,
+    projectPath: string,
+    sessionId: string,
   ): Promise<{ owner: boolean; released: boolean; reason?: string }>;
   moveSessionToHost?(
-    projectPath: string, sessionId: string,
+    projectPath: string,
+    sessionId: string,
   ): Promise<{ hostPid: number | null; nativeSessionId: string }>;
   prefillSubagentCards?(projectPath: string, sessionId: string, cards: SubagentPart[]): void;
   resumeHandedOffWorkers?(projectPath: string, sessionId: string, workers: ResumableWorker[]): Promise<void>;

@@ -28,10 +28,7 @@ export interface HarnessDescriptor {
 }
 
 /** Where a harness runs; `bundled` is the app's own build, run by the app's runtime. */
-export type HarnessExecutionTarget =
-  | { kind: 'native' }
-  | { kind: 'wsl'; distribution: string }
-  | { kind: 'bundled' };
+export type HarnessExecutionTarget = { kind: 'native' } | { kind: 'wsl'; distribution: string } | { kind: 'bundled' };
 
 export type HarnessDetectionStatus = 'idle' | 'checking' | 'available' | 'not_found' | 'error';
 

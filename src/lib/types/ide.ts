@@ -1,6 +1,19 @@
 export const IDE_ACTIONS = [
-  'inventory', 'install', 'check', 'sync', 'close', 'cancel', 'definition', 'references', 'hover', 'capabilities', 'grep', 'completion',
-  'resolveCompletion', 'codeActions', 'applyCodeAction',
+  'inventory',
+  'install',
+  'check',
+  'sync',
+  'close',
+  'cancel',
+  'definition',
+  'references',
+  'hover',
+  'capabilities',
+  'grep',
+  'completion',
+  'resolveCompletion',
+  'codeActions',
+  'applyCodeAction',
 ] as const;
 export type IdeAction = (typeof IDE_ACTIONS)[number];
 

@@ -29,7 +29,7 @@ export interface AuthCapabilities {
 
 /** `capabilities` is null for a harness whose sign-in the app knows nothing of. */
 export type ProviderAuthStatus =
-  | HarnessAuthStatus & { capabilities: AuthCapabilities }
+  | (HarnessAuthStatus & { capabilities: AuthCapabilities })
   | { capabilities: null; state: 'unsupported'; accounts: []; detail: string };
 
 /** A provider that a harness can be connected to. */

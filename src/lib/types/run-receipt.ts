@@ -6,7 +6,15 @@ export interface ReceiptCommit {
   at: number;
 }
 
-export type ReceiptFileStatus = 'added' | 'copied' | 'deleted' | 'modified' | 'renamed' | 'type-changed' | 'conflicted' | 'unknown';
+export type ReceiptFileStatus =
+  | 'added'
+  | 'copied'
+  | 'deleted'
+  | 'modified'
+  | 'renamed'
+  | 'type-changed'
+  | 'conflicted'
+  | 'unknown';
 
 export interface ReceiptFile {
   path: string;

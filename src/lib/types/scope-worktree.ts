@@ -18,7 +18,14 @@ export interface ScopeWorktreeAdoptInput {
 }
 
 export type WorktreeStage =
-  | 'discovering-repository' | 'naming' | 'creating-worktree' | 'persisting-association' | 'environment' | 'setup' | 'failed' | 'done';
+  | 'discovering-repository'
+  | 'naming'
+  | 'creating-worktree'
+  | 'persisting-association'
+  | 'environment'
+  | 'setup'
+  | 'failed'
+  | 'done';
 
 export interface WorktreeProgressEvent {
   stage: WorktreeStage;
@@ -53,7 +60,13 @@ export interface AdoptableWorktreeInfo {
   reason?: string;
 }
 
-export const SCOPE_LIFECYCLE_ACTIONS = ['detach', 'remove-worktree', 'delete-scope', 'delete-branch', 'delete-project-worktrees'] as const;
+export const SCOPE_LIFECYCLE_ACTIONS = [
+  'detach',
+  'remove-worktree',
+  'delete-scope',
+  'delete-branch',
+  'delete-project-worktrees',
+] as const;
 export type ScopeLifecycleAction = (typeof SCOPE_LIFECYCLE_ACTIONS)[number];
 
 export const SCOPE_MERGE_MODES = ['merge-keep', 'merge-delete', 'merge-move-to-default'] as const;

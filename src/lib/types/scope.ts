@@ -111,8 +111,15 @@ export interface ThreadCapacity {
 }
 
 export type ScopeHealthCategory =
-  | 'healthy' | 'missing' | 'unregistered' | 'locked' | 'prunable'
-  | 'branch-mismatch' | 'path-mismatch' | 'not-managed' | 'repository-unavailable';
+  | 'healthy'
+  | 'missing'
+  | 'unregistered'
+  | 'locked'
+  | 'prunable'
+  | 'branch-mismatch'
+  | 'path-mismatch'
+  | 'not-managed'
+  | 'repository-unavailable';
 
 export interface ScopeWorktreeHealth {
   category: ScopeHealthCategory;

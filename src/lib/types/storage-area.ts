@@ -1,4 +1,13 @@
-export const STORAGE_AREA_IDS = ['database', 'models', 'recordings', 'caches', 'logs', 'workspaces', 'projects', 'app-data'] as const;
+export const STORAGE_AREA_IDS = [
+  'database',
+  'models',
+  'recordings',
+  'caches',
+  'logs',
+  'workspaces',
+  'projects',
+  'app-data',
+] as const;
 export type StorageAreaId = (typeof STORAGE_AREA_IDS)[number];
 
 /** `delete` empties the area, `vacuum` compacts the database, `cleanup` removes what went stale. */

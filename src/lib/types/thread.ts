@@ -12,7 +12,11 @@ export const GLOBAL_BROWSER_PROJECT_ID = 'browser-global';
 export const GLOBAL_BROWSER_THREAD_ID = 'browser-global-thread';
 
 /** Containers whose threads belong to no real project. */
-export const HIDDEN_CONTAINER_PROJECT_IDS: readonly string[] = [INBOX_PROJECT_ID, ASSISTANT_SPACE_ID, GLOBAL_BROWSER_PROJECT_ID];
+export const HIDDEN_CONTAINER_PROJECT_IDS: readonly string[] = [
+  INBOX_PROJECT_ID,
+  ASSISTANT_SPACE_ID,
+  GLOBAL_BROWSER_PROJECT_ID,
+];
 
 export const TITLE_SOURCES = ['default', 'auto', 'manual'] as const;
 export type TitleSource = (typeof TITLE_SOURCES)[number];

@@ -9,7 +9,11 @@ export interface MessageTokens {
 }
 
 export const TOTAL_SEMANTICS = [
-  'includes_cache', 'excludes_cache', 'categories_may_overlap', 'provider_defined', 'unavailable',
+  'includes_cache',
+  'excludes_cache',
+  'categories_may_overlap',
+  'provider_defined',
+  'unavailable',
 ] as const;
 /** How a provider's own total relates to the token categories. */
 export type TotalSemantics = (typeof TOTAL_SEMANTICS)[number];
@@ -55,7 +59,16 @@ export interface PricingProvenance {
 }
 
 export const USAGE_EVENT_FEATURES = [
-  'main', 'assignment', 'audit', 'subagent', 'ephemeral', 'title', 'memory', 'search_nudge', 'web', 'computer_use',
+  'main',
+  'assignment',
+  'audit',
+  'subagent',
+  'ephemeral',
+  'title',
+  'memory',
+  'search_nudge',
+  'web',
+  'computer_use',
   'image_descriptor',
 ] as const;
 export type UsageEventFeature = (typeof USAGE_EVENT_FEATURES)[number];

@@ -1,5 +1,11 @@
 export const UTILITY_KIND_VALUES = [
-  'mcp', 'skill', 'web_search', 'web_fetch', 'computer_use', 'provider', 'image_descriptor',
+  'mcp',
+  'skill',
+  'web_search',
+  'web_fetch',
+  'computer_use',
+  'provider',
+  'image_descriptor',
 ] as const;
 export type UtilityKind = (typeof UTILITY_KIND_VALUES)[number];
 
@@ -96,14 +102,15 @@ interface UtilityRecord {
 }
 
 /** A tool, skill or service that agents of every harness can use. */
-export type Utility = UtilityRecord & (
-  | { kind: 'mcp'; config: McpUtilityConfig }
-  | { kind: 'skill'; config: SkillUtilityConfig }
-  | { kind: 'web_search' | 'web_fetch'; config: WebUtilityConfig }
-  | { kind: 'computer_use'; config: ComputerUseUtilityConfig }
-  | { kind: 'provider'; config: ProviderUtilityConfig }
-  | { kind: 'image_descriptor'; config: ImageDescriptorUtilityConfig }
-);
+export type Utility = UtilityRecord &
+  (
+    | { kind: 'mcp'; config: McpUtilityConfig }
+    | { kind: 'skill'; config: SkillUtilityConfig }
+    | { kind: 'web_search' | 'web_fetch'; config: WebUtilityConfig }
+    | { kind: 'computer_use'; config: ComputerUseUtilityConfig }
+    | { kind: 'provider'; config: ProviderUtilityConfig }
+    | { kind: 'image_descriptor'; config: ImageDescriptorUtilityConfig }
+  );
 
 /** A utility with the binding chosen for the turn's harness. */
 export interface ResolvedUtility {

@@ -4,7 +4,12 @@ type Labelled = Pick<HarnessAccount, 'id' | 'harnessId' | 'label'>;
 
 export const labelKey = (label: string): string => label.toLocaleLowerCase('en-US');
 
-export function assertUniqueLabel(rows: readonly Labelled[], harnessId: string, label: string, exceptId?: string): void {
+export function assertUniqueLabel(
+  rows: readonly Labelled[],
+  harnessId: string,
+  label: string,
+  exceptId?: string,
+): void {
   const key = labelKey(label);
   if (rows.some((row) => row.harnessId === harnessId && row.id !== exceptId && labelKey(row.label) === key)) {
     throw new Error(`An account named "${label}" already exists for this harness.`);

@@ -15,11 +15,24 @@ beforeEach(async () => {
 });
 afterEach(() => rm(root, { recursive: true, force: true }));
 
-const exists = (path: string) => stat(path).then(() => true, () => false);
-const entry = (id: string, providerId: string, label = providerId): HarnessAuthEntry => ({ id, providerId, label, active: true });
+const exists = (path: string) =>
+  stat(path).then(
+    () => true,
+    () => false,
+  );
+const entry = (id: string, providerId: string, label = providerId): HarnessAuthEntry => ({
+  id,
+  providerId,
+  label,
+  active: true,
+});
 
 test('a turn is never left without an account, and never gets one of another provider', async () => {
-  expect(await registry.resolve('codex')).toMatchObject({ id: 'codex.default', label: 'Default', containerKind: 'legacy-default' });
+  expect(await registry.resolve('codex')).toMatchObject({
+    id: 'codex.default',
+    label: 'Default',
+    containerKind: 'legacy-default',
+  });
   const first = await registry.create('pi', 'anthropic', 'Anthropic');
   expect((await registry.resolve('pi', 'gone')).id).toBe(first.id);
   const second = await registry.create('pi', 'openai', 'OpenAI');
@@ -29,7 +42,10 @@ test('a turn is never left without an account, and never gets one of another pro
   await registry.setDefault(second.id);
   expect((await registry.resolve('pi')).id).toBe(second.id);
   expect((await registry.resolveForProvider('pi', 'anthropic', second.id)).id).toBe(first.id);
-  expect(await registry.resolveForProvider('pi', 'google', second.id)).toMatchObject({ id: 'pi.default', providerId: 'google' });
+  expect(await registry.resolveForProvider('pi', 'google', second.id)).toMatchObject({
+    id: 'pi.default',
+    providerId: 'google',
+  });
 });
 
 test('accounts have labels of their own per harness, and their credentials live and die with them', async () => {
@@ -39,7 +55,9 @@ test('accounts have labels of their own per harness, and their credentials live 
   expect(Object.keys(registry.environment({ ...account, harnessId: 'opencode' }))).toHaveLength(5);
   expect((await registry.adoptManagedCredential(account.id, 'openai', 'OpenAI')).label).toBe('OpenAI-1');
   await registry.create('codex', 'openai', 'OpenAI', 'work');
-  await expect(registry.rename(account.id, 'WORK')).rejects.toThrow('An account named "WORK" already exists for this harness.');
+  await expect(registry.rename(account.id, 'WORK')).rejects.toThrow(
+    'An account named "WORK" already exists for this harness.',
+  );
   expect((await registry.setHidden(account.id, true)).hidden).toBe(true);
   expect(await registry.remove(account.id)).toBe(true);
   expect(await exists(join(root, 'harness-accounts', account.id))).toBe(false);
@@ -53,7 +71,10 @@ test('a sign-in becomes an account over the folder the harness wrote into', asyn
   expect(() => registry.pendingAccount('codex', pendingId)).toThrow('The pending account no longer exists.');
   await writeFile(join(registry.containerPath(pendingId), 'credential'), 'kept');
   await expect(registry.finalizePending(pendingId, 'TDL-local', 'Local')).rejects.toThrow('Custom base URL providers');
-  expect(await registry.finalizePending(pendingId, 'anthropic', 'Anthropic', ' ')).toMatchObject({ id: pendingId, label: 'Anthropic-1' });
+  expect(await registry.finalizePending(pendingId, 'anthropic', 'Anthropic', ' ')).toMatchObject({
+    id: pendingId,
+    label: 'Anthropic-1',
+  });
   expect(await exists(join(registry.containerPath(pendingId), 'credential'))).toBe(true);
 });
 
@@ -67,14 +88,20 @@ test('a sign-in that was cut short leaves no credential behind', async () => {
   await restarted.removeAbandonedPending((pid) => pid === process.pid);
   expect(await exists(registry.containerPath(abandoned))).toBe(true);
   await restarted.removeAbandonedPending(() => false);
-  expect((await readdir(join(root, 'harness-accounts'))).toSorted()).toEqual([finished, underWay, `${underWay}.pending.json`].toSorted());
+  expect((await readdir(join(root, 'harness-accounts'))).toSorted()).toEqual(
+    [finished, underWay, `${underWay}.pending.json`].toSorted(),
+  );
 });
 
 test('the rows of a harness home follow its credentials and keep what the user set', async () => {
   const [only] = await registry.reconcileLegacy('opencode', [entry('a', 'openai', 'OpenAI')]);
   expect(only).toMatchObject({ id: 'opencode.default', label: 'OpenAI-1', isDefault: true });
   await registry.rename('opencode.default', 'Mine');
-  const two = await registry.reconcileLegacy('opencode', [entry('b', 'openai'), entry('a', 'openai'), entry('tdl-x', 'tdl-x')]);
+  const two = await registry.reconcileLegacy('opencode', [
+    entry('b', 'openai'),
+    entry('a', 'openai'),
+    entry('tdl-x', 'tdl-x'),
+  ]);
   const mine = two.find(({ label }) => label === 'Mine');
   expect(two).toHaveLength(2);
   expect(mine).toMatchObject({ sourceId: 'a', createdAt: only?.createdAt });
@@ -88,6 +115,10 @@ test('a list that cannot be understood is kept aside, and changes of two registr
   const other = new HarnessAccountRegistry(new StorageEngine({ root }));
   expect(await other.list()).toEqual([]);
   await Promise.all([registry.create('pi', 'openai'), other.create('pi', 'openai'), registry.create('pi', 'openai')]);
-  expect((await registry.list('pi')).map(({ label }) => label).toSorted()).toEqual(['openai-1', 'openai-2', 'openai-3']);
+  expect((await registry.list('pi')).map(({ label }) => label).toSorted()).toEqual([
+    'openai-1',
+    'openai-2',
+    'openai-3',
+  ]);
   expect((await readdir(root)).some((name) => name.startsWith('harness-accounts.json.damaged'))).toBe(true);
 });

@@ -53,9 +53,17 @@ export class HarnessAccountRegistry {
   readonly #pending = new Map<string, PendingSignIn>();
   readonly #repairedHomes = new Set<string>();
 
-  constructor(storage: AccountStorage, { isAcpAgentId = () => false, platform = process.platform }: HarnessAccountRegistryOptions = {}) {
+  constructor(
+    storage: AccountStorage,
+    { isAcpAgentId = () => false, platform = process.platform }: HarnessAccountRegistryOptions = {},
+  ) {
     this.#storage = storage;
-    this.#store = new JsonStore(storage, { path: DOCUMENT, parse: parseDocument, empty: () => ({ schemaVersion: 1, accounts: [] }), damaged: 'aside' });
+    this.#store = new JsonStore(storage, {
+      path: DOCUMENT,
+      parse: parseDocument,
+      empty: () => ({ schemaVersion: 1, accounts: [] }),
+      damaged: 'aside',
+    });
     this.#isAcpAgentId = isAcpAgentId;
     this.#platform = platform;
   }
@@ -64,7 +72,11 @@ export class HarnessAccountRegistry {
   async list(harnessId?: string): Promise<HarnessAccount[]> {
     await this.#forgetAcpAccounts();
     const { accounts } = await this.#store.read();
-    const rows = accounts.filter((row) => (harnessId === undefined || row.harnessId === harnessId) && !isReroruvCustomProviderId(row.providerId)).toSorted(byAge);
+    const rows = accounts
+      .filter(
+        (row) => (harnessId === undefined || row.harnessId === harnessId) && !isReroruvCustomProviderId(row.providerId),
+      )
+      .toSorted(byAge);
     await this.#repairContainerHomes(rows);
     return rows;
   }
@@ -98,7 +110,9 @@ export class HarnessAccountRegistry {
   async resolveForProvider(harnessId: string, providerId?: string, accountId?: string): Promise<HarnessAccount> {
     if (!providerId) return this.resolve(harnessId, accountId);
     const rows = (await this.list(harnessId)).filter((row) => row.providerId === providerId);
-    return rows.find(({ id }) => id === accountId) ?? defaultAccountFor(rows) ?? harnessHomeAccount(harnessId, providerId);
+    return (
+      rows.find(({ id }) => id === accountId) ?? defaultAccountFor(rows) ?? harnessHomeAccount(harnessId, providerId)
+    );
   }
 
   /** The variables that point the account's harness at its credentials; none for the harness's own home. */
@@ -106,16 +120,26 @@ export class HarnessAccountRegistry {
     if (account.containerKind !== 'managed') return {};
     const root = this.containerPath(account.id);
     switch (account.harnessId) {
-      case 'pi': return { PI_CODING_AGENT_DIR: root };
-      case 'opencode': return {
-        XDG_CONFIG_HOME: `${root}/config`, XDG_DATA_HOME: `${root}/data`, XDG_STATE_HOME: `${root}/state`, XDG_CACHE_HOME: `${root}/cache`,
-        OPENCODE_CONFIG_DIR: `${root}/config/opencode`,
-      };
-      case 'codex': return { CODEX_HOME: root };
-      case 'claude-code': return { CLAUDE_CONFIG_DIR: root, ...NO_CLAUDE_CREDENTIALS };
-      case 'muse': return { XDG_CONFIG_HOME: `${root}/config`, XDG_DATA_HOME: `${root}/data` };
-      case 'antigravity': return { HOME: root, USERPROFILE: root };
-      default: return {};
+      case 'pi':
+        return { PI_CODING_AGENT_DIR: root };
+      case 'opencode':
+        return {
+          XDG_CONFIG_HOME: `${root}/config`,
+          XDG_DATA_HOME: `${root}/data`,
+          XDG_STATE_HOME: `${root}/state`,
+          XDG_CACHE_HOME: `${root}/cache`,
+          OPENCODE_CONFIG_DIR: `${root}/config/opencode`,
+        };
+      case 'codex':
+        return { CODEX_HOME: root };
+      case 'claude-code':
+        return { CLAUDE_CONFIG_DIR: root, ...NO_CLAUDE_CREDENTIALS };
+      case 'muse':
+        return { XDG_CONFIG_HOME: `${root}/config`, XDG_DATA_HOME: `${root}/data` };
+      case 'antigravity':
+        return { HOME: root, USERPROFILE: root };
+      default:
+        return {};
     }
   }
 
@@ -143,15 +167,34 @@ export class HarnessAccountRegistry {
     const pending = this.#pending.get(pendingId);
     if (pending?.harnessId !== harnessId) throw new Error('The pending account no longer exists.');
     const now = Date.now();
-    return { ...pending, providerName: pending.providerId, label: '', containerKind: 'managed', createdAt: now, updatedAt: now };
+    return {
+      ...pending,
+      providerName: pending.providerId,
+      label: '',
+      containerKind: 'managed',
+      createdAt: now,
+      updatedAt: now,
+    };
   }
 
   /** Makes an account of a sign-in that was confirmed. */
-  async finalizePending(pendingId: string, providerId: string, providerName: string, label = ''): Promise<HarnessAccount> {
+  async finalizePending(
+    pendingId: string,
+    providerId: string,
+    providerName: string,
+    label = '',
+  ): Promise<HarnessAccount> {
     const pending = this.#pending.get(pendingId);
     if (!pending) throw new Error('The pending account no longer exists.');
-    if (isReroruvCustomProviderId(providerId)) throw new Error('Custom base URL providers do not create authenticated accounts.');
-    const account = await this.create(pending.harnessId, providerId, providerName, label.trim() || undefined, pending.id);
+    if (isReroruvCustomProviderId(providerId))
+      throw new Error('Custom base URL providers do not create authenticated accounts.');
+    const account = await this.create(
+      pending.harnessId,
+      providerId,
+      providerName,
+      label.trim() || undefined,
+      pending.id,
+    );
     this.#pending.delete(pendingId);
     await this.#storage.remove(`${CONTAINERS}/${pendingId}${PENDING}`);
     return account;
@@ -181,10 +224,23 @@ export class HarnessAccountRegistry {
 
   // Changes
 
-  async create(harnessId: string, providerId: string, providerName = providerId, label?: string, id: string = randomUUID()): Promise<HarnessAccount> {
+  async create(
+    harnessId: string,
+    providerId: string,
+    providerName = providerId,
+    label?: string,
+    id: string = randomUUID(),
+  ): Promise<HarnessAccount> {
     const now = Date.now();
     const account: HarnessAccount = {
-      id, harnessId, providerId, providerName, label: label?.trim() ?? '', containerKind: 'managed', createdAt: now, updatedAt: now,
+      id,
+      harnessId,
+      providerId,
+      providerName,
+      label: label?.trim() ?? '',
+      containerKind: 'managed',
+      createdAt: now,
+      updatedAt: now,
     };
     await this.#mutate(async (rows) => {
       account.label ||= nextGeneratedLabel(rows, harnessId, providerName);
@@ -224,7 +280,11 @@ export class HarnessAccountRegistry {
       if (account.containerKind !== 'managed') throw new Error('Account not found.');
       Object.assign(account, { providerId, providerName });
       if (account.label === '' || isGeneratedLabel(account.label, account.harnessId)) {
-        account.label = nextGeneratedLabel(rows.filter((row) => row !== account), account.harnessId, providerName);
+        account.label = nextGeneratedLabel(
+          rows.filter((row) => row !== account),
+          account.harnessId,
+          providerName,
+        );
       }
     });
   }
@@ -242,7 +302,10 @@ export class HarnessAccountRegistry {
     return removed;
   }
 
-  async #change(accountId: string, change: (account: HarnessAccount, rows: readonly HarnessAccount[]) => void): Promise<HarnessAccount> {
+  async #change(
+    accountId: string,
+    change: (account: HarnessAccount, rows: readonly HarnessAccount[]) => void,
+  ): Promise<HarnessAccount> {
     const { accounts } = await this.#mutate((rows) => {
       const account = rows.find(({ id }) => id === accountId);
       if (!account) throw new Error('Account not found.');
@@ -256,7 +319,9 @@ export class HarnessAccountRegistry {
   }
 
   /** The rows are copies, so a change that fails leaves nothing behind. */
-  #mutate(change: (rows: HarnessAccount[]) => HarnessAccount[] | undefined | Promise<HarnessAccount[] | undefined>): Promise<AccountDocument> {
+  #mutate(
+    change: (rows: HarnessAccount[]) => HarnessAccount[] | undefined | Promise<HarnessAccount[] | undefined>,
+  ): Promise<AccountDocument> {
     return this.#store.update(async (document) => {
       const accounts = await change(document.accounts.map((row) => ({ ...row })));
       return accounts && { ...document, accounts };
@@ -278,7 +343,8 @@ export class HarnessAccountRegistry {
   async #repairContainerHomes(rows: readonly HarnessAccount[]): Promise<void> {
     if (this.#platform !== 'darwin') return;
     for (const row of rows) {
-      if (row.containerKind !== 'managed' || row.harnessId !== 'antigravity' || this.#repairedHomes.has(row.id)) continue;
+      if (row.containerKind !== 'managed' || row.harnessId !== 'antigravity' || this.#repairedHomes.has(row.id))
+        continue;
       this.#repairedHomes.add(row.id);
       await this.#ensureContainerHome(row);
     }
@@ -293,8 +359,14 @@ function isReservedAccountId(accountId: string): boolean {
 /** The harness with whatever its own home holds. */
 function harnessHomeAccount(harnessId: string, providerId = ''): HarnessAccount {
   return {
-    id: legacyHarnessAccountId(harnessId), harnessId, providerId, providerName: providerId || harnessId, label: 'Default', containerKind: 'legacy-default',
-    createdAt: 0, updatedAt: 0,
+    id: legacyHarnessAccountId(harnessId),
+    harnessId,
+    providerId,
+    providerName: providerId || harnessId,
+    label: 'Default',
+    containerKind: 'legacy-default',
+    createdAt: 0,
+    updatedAt: 0,
   };
 }
 
@@ -305,12 +377,18 @@ function defaultAccountFor(rows: readonly HarnessAccount[]): HarnessAccount | un
 const byAge = (a: HarnessAccount, b: HarnessAccount): number => a.createdAt - b.createdAt;
 
 function parseDocument(value: unknown): AccountDocument {
-  if (!isRecord(value) || value.schemaVersion !== 1 || !Array.isArray(value.accounts)) throw new Error('The list of accounts has a form this version does not know');
-  const accounts = value.accounts.filter(isAccountRow).map((row) => ({ ...row, providerName: row.providerName || row.providerId }));
+  if (!isRecord(value) || value.schemaVersion !== 1 || !Array.isArray(value.accounts))
+    throw new Error('The list of accounts has a form this version does not know');
+  const accounts = value.accounts
+    .filter(isAccountRow)
+    .map((row) => ({ ...row, providerName: row.providerName || row.providerId }));
   return { ...value, schemaVersion: 1, accounts };
 }
 
 function isAccountRow(value: unknown): value is HarnessAccount {
-  return isRecord(value) && ['id', 'harnessId', 'providerId', 'label'].every((field) => typeof value[field] === 'string')
-    && (value.containerKind === 'managed' || value.containerKind === 'legacy-default');
+  return (
+    isRecord(value) &&
+    ['id', 'harnessId', 'providerId', 'label'].every((field) => typeof value[field] === 'string') &&
+    (value.containerKind === 'managed' || value.containerKind === 'legacy-default')
+  );
 }

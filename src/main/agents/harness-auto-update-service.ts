@@ -9,7 +9,12 @@ export class HarnessAutoUpdateService {
   readonly #store: JsonStore<Record<string, boolean>>;
 
   constructor(storage: JsonStoreStorage) {
-    this.#store = new JsonStore(storage, { path: 'harness-auto-update.json', parse: readPreferences, empty: () => ({}), damaged: 'aside' });
+    this.#store = new JsonStore(storage, {
+      path: 'harness-auto-update.json',
+      parse: readPreferences,
+      empty: () => ({}),
+      damaged: 'aside',
+    });
   }
 
   register(ipc: Pick<TrustedIpcMain, 'handle'>): void {
@@ -41,5 +46,7 @@ export class HarnessAutoUpdateService {
 
 function readPreferences(value: unknown): Record<string, boolean> {
   if (!isRecord(value)) throw new Error('The list of automatic updates has a form this version does not know');
-  return Object.fromEntries(Object.entries(value).filter((entry): entry is [string, boolean] => typeof entry[1] === 'boolean'));
+  return Object.fromEntries(
+    Object.entries(value).filter((entry): entry is [string, boolean] => typeof entry[1] === 'boolean'),
+  );
 }

@@ -6,20 +6,27 @@ import type { AcpAgentSource } from '../providers/provider-connection.ts';
 import { findHarness } from './harness-catalog.ts';
 
 /** Whether the harness, or the agent the user added, can run on this machine now. Starts nothing. */
-export async function isHarnessAvailableAsync(harnessId: string, environment: Record<string, string>, acpAgents?: AcpAgentSource): Promise<boolean> {
+export async function isHarnessAvailableAsync(
+  harnessId: string,
+  environment: Record<string, string>,
+  acpAgents?: AcpAgentSource,
+): Promise<boolean> {
   const isAdded = acpAgents?.isAcpAgentId(harnessId);
   const agent = isAdded ? await acpAgents?.findAcpAgent(harnessId) : undefined;
   if (isAdded && !agent?.enabled) return false;
   const harness = findHarness(harnessId);
-  const commands = agent ? [agent.command] : harness ? [harness.command, ...harness.commandAliases ?? []] : [];
+  const commands = agent ? [agent.command] : harness ? [harness.command, ...(harness.commandAliases ?? [])] : [];
   for (const command of commands) {
-    if (await bundledPiRuntime(command) || await resolveExecutablePathAsync(command, environment)) return true;
+    if ((await bundledPiRuntime(command)) || (await resolveExecutablePathAsync(command, environment))) return true;
   }
   return false;
 }
 
 /** Those of the harnesses that can run on this machine now. */
-export async function availableHarnesses(harnessIds: Iterable<string>, acpAgents?: AcpAgentSource): Promise<ReadonlySet<string>> {
+export async function availableHarnesses(
+  harnessIds: Iterable<string>,
+  acpAgents?: AcpAgentSource,
+): Promise<ReadonlySet<string>> {
   const environment = await buildProcessEnvironmentAsync();
   const ids = [...new Set(harnessIds)];
   const available = await Promise.all(ids.map((id) => isHarnessAvailableAsync(id, environment, acpAgents)));
@@ -27,7 +34,13 @@ export async function availableHarnesses(harnessIds: Iterable<string>, acpAgents
 }
 
 /** What can be chosen now: a harness may have been removed since its models were listed. */
-export async function filterInstalledProviderCatalogs(catalogs: readonly ProviderCatalog[], acpAgents?: AcpAgentSource): Promise<ProviderCatalog[]> {
-  const available = await availableHarnesses(catalogs.map(({ harnessId }) => harnessId), acpAgents);
+export async function filterInstalledProviderCatalogs(
+  catalogs: readonly ProviderCatalog[],
+  acpAgents?: AcpAgentSource,
+): Promise<ProviderCatalog[]> {
+  const available = await availableHarnesses(
+    catalogs.map(({ harnessId }) => harnessId),
+    acpAgents,
+  );
   return catalogs.filter(({ harnessId }) => available.has(harnessId));
 }

@@ -2,17 +2,56 @@ import type { HarnessBehavior, HarnessDescriptor, HarnessManifest } from '../../
 
 export const HARNESS_BEHAVIORS: readonly HarnessBehavior[] = ['loadsAgentsMd', 'manualCompaction', 'multipleAccounts'];
 
-type Entry = Pick<HarnessDescriptor, 'id' | 'name' | 'command' | 'commandAliases' | 'supportsCustomProviders'> & { behaviors: readonly HarnessBehavior[] };
+type Entry = Pick<HarnessDescriptor, 'id' | 'name' | 'command' | 'commandAliases' | 'supportsCustomProviders'> & {
+  behaviors: readonly HarnessBehavior[];
+};
 
 /** Some ids differ from their commands; accounts and threads are stored under the ids. */
 const ENTRIES: readonly Entry[] = [
-  { id: 'pi', name: 'TDL Pi', command: 'pi', supportsCustomProviders: true, behaviors: ['loadsAgentsMd', 'manualCompaction'] },
-  { id: 'opencode', name: 'OpenCode', command: 'opencode', commandAliases: ['opencode2'], supportsCustomProviders: true, behaviors: HARNESS_BEHAVIORS },
-  { id: 'codex', name: 'Codex CLI', command: 'codex', supportsCustomProviders: true, behaviors: ['loadsAgentsMd', 'manualCompaction'] },
-  { id: 'claude-code', name: 'Claude Code', command: 'claude', supportsCustomProviders: true, behaviors: ['loadsAgentsMd', 'manualCompaction'] },
+  {
+    id: 'pi',
+    name: 'TDL Pi',
+    command: 'pi',
+    supportsCustomProviders: true,
+    behaviors: ['loadsAgentsMd', 'manualCompaction'],
+  },
+  {
+    id: 'opencode',
+    name: 'OpenCode',
+    command: 'opencode',
+    commandAliases: ['opencode2'],
+    supportsCustomProviders: true,
+    behaviors: HARNESS_BEHAVIORS,
+  },
+  {
+    id: 'codex',
+    name: 'Codex CLI',
+    command: 'codex',
+    supportsCustomProviders: true,
+    behaviors: ['loadsAgentsMd', 'manualCompaction'],
+  },
+  {
+    id: 'claude-code',
+    name: 'Claude Code',
+    command: 'claude',
+    supportsCustomProviders: true,
+    behaviors: ['loadsAgentsMd', 'manualCompaction'],
+  },
   { id: 'cline', name: 'Cline', command: 'cline', supportsCustomProviders: true, behaviors: ['loadsAgentsMd'] },
-  { id: 'antigravity', name: 'Antigravity', command: 'agy', supportsCustomProviders: false, behaviors: ['loadsAgentsMd'] },
-  { id: 'muse', name: 'Zado Code', command: 'muse', supportsCustomProviders: false, behaviors: ['loadsAgentsMd', 'manualCompaction'] },
+  {
+    id: 'antigravity',
+    name: 'Antigravity',
+    command: 'agy',
+    supportsCustomProviders: false,
+    behaviors: ['loadsAgentsMd'],
+  },
+  {
+    id: 'muse',
+    name: 'Zado Code',
+    command: 'muse',
+    supportsCustomProviders: false,
+    behaviors: ['loadsAgentsMd', 'manualCompaction'],
+  },
 ];
 
 const HARNESSES: readonly HarnessDescriptor[] = ENTRIES.map(({ behaviors, ...entry }) => ({
@@ -35,7 +74,7 @@ export function listHarnesses(): readonly HarnessDescriptor[] {
 }
 
 export function findHarness(id: string): HarnessDescriptor | undefined {
-  return HARNESSES.find(harness => harness.id === id);
+  return HARNESSES.find((harness) => harness.id === id);
 }
 
 export function harnessManifestFor(id: string): HarnessManifest | undefined {

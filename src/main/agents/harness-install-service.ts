@@ -1,19 +1,34 @@
 import { homedir } from 'node:os';
 import { posixWord } from '../../lib/shell-words.ts';
 import type { HarnessInstallInfo } from '../../lib/types/harness-install.ts';
-import type { HarnessDetectionRow, HarnessDescriptor, InstallMethod, TerminalHandoff } from '../../lib/types/harness.ts';
+import type {
+  HarnessDetectionRow,
+  HarnessDescriptor,
+  InstallMethod,
+  TerminalHandoff,
+} from '../../lib/types/harness.ts';
 import { resolveExecutablePathAsync } from '../drivers/executable-path.ts';
-import { prepareTerminalCommandHandoff, prepareWslTerminalHandoff, type TerminalCommand } from '../drivers/harness-terminal.ts';
+import {
+  prepareTerminalCommandHandoff,
+  prepareWslTerminalHandoff,
+  type TerminalCommand,
+} from '../drivers/harness-terminal.ts';
 import { buildProcessEnvironmentAsync } from '../drivers/process-environment.ts';
 import type { TrustedIpcMain } from '../ipc/trusted-ipc-main.ts';
 import { findHarness } from './harness-catalog.ts';
-import { documentedInstallMethods, harnessInstallChannels, harnessUninstallCommand, installPage } from './install-channels.ts';
+import {
+  documentedInstallMethods,
+  harnessInstallChannels,
+  harnessUninstallCommand,
+  installPage,
+} from './install-channels.ts';
 
 const NODE_WINGET_PACKAGE = 'OpenJS.NodeJS.LTS';
 const NODE_DOWNLOADS = 'https://nodejs.org/en/download';
 const PATH_MARKERS: readonly (readonly [method: InstallMethod, markers: readonly string[]])[] = [
   // Node itself may come from Homebrew, so its packages are told first.
-  ['npm', ['node_modules', '.npm-global', 'nvm/versions', 'pnpm']], ['brew', ['cellar', 'homebrew']],
+  ['npm', ['node_modules', '.npm-global', 'nvm/versions', 'pnpm']],
+  ['brew', ['cellar', 'homebrew']],
 ];
 
 export interface HarnessInstallOptions {
@@ -30,7 +45,12 @@ export class HarnessInstallService {
   readonly #isOnPath: (command: string) => Promise<boolean>;
   readonly #prepare: (command: string, args: readonly string[]) => Promise<TerminalCommand>;
 
-  constructor({ detection, platform = process.platform, isOnPath = isInstalled, prepare = prepareTerminalCommandHandoff }: HarnessInstallOptions) {
+  constructor({
+    detection,
+    platform = process.platform,
+    isOnPath = isInstalled,
+    prepare = prepareTerminalCommandHandoff,
+  }: HarnessInstallOptions) {
     this.#detection = detection;
     this.#platform = platform;
     this.#isOnPath = isOnPath;
@@ -49,7 +69,9 @@ export class HarnessInstallService {
     if (pageUrl === undefined) throw new Error(`No install page is configured for harness: ${harnessId}`);
     const row = this.#row(harnessId);
     return {
-      harnessId, pageUrl, methods: [...documentedInstallMethods(harnessId, this.#platform)],
+      harnessId,
+      pageUrl,
+      methods: [...documentedInstallMethods(harnessId, this.#platform)],
       ...(row?.status === 'available' && { detectedMethod: this.#methodOf(row) }),
     };
   }
@@ -58,21 +80,28 @@ export class HarnessInstallService {
     const { name } = requireHarness(harnessId);
     const row = this.#row(harnessId);
     if (row?.status === 'available') throw new Error(`${name} is already installed.`);
-    if (row?.executionTarget?.kind === 'bundled') throw new Error(`${name} is bundled with Reroruv and needs no install.`);
+    if (row?.executionTarget?.kind === 'bundled')
+      throw new Error(`${name} is bundled with Reroruv and needs no install.`);
     const isInLinux = row?.executionTarget?.kind === 'wsl';
-    const channel = harnessInstallChannels(harnessId, isInLinux ? 'linux' : this.#platform)?.find(({ command }) => command !== undefined);
-    if (channel?.command === undefined) throw new Error(`No one-click install is documented for ${name} on this platform   use the install page instead.`);
+    const channel = harnessInstallChannels(harnessId, isInLinux ? 'linux' : this.#platform)?.find(
+      ({ command }) => command !== undefined,
+    );
+    if (channel?.command === undefined)
+      throw new Error(
+        `No one-click install is documented for ${name} on this platform   use the install page instead.`,
+      );
     const { method, command, args = [] } = channel;
-    const needsNode = method === 'npm' && !isInLinux && !await this.#isOnPath('node');
+    const needsNode = method === 'npm' && !isInLinux && !(await this.#isOnPath('node'));
     const run = needsNode ? await this.#withNodeBootstrap(name, args.at(-1)) : { command, args };
-    return { kind: 'terminal', ...await this.#handoff(row, run.command, run.args), title: `Install ${name}`, method };
+    return { kind: 'terminal', ...(await this.#handoff(row, run.command, run.args)), title: `Install ${name}`, method };
   }
 
   async uninstall(harnessId: string): Promise<TerminalHandoff> {
     const { name } = requireHarness(harnessId);
     const row = this.#row(harnessId);
     if (!row || row.status === 'not_found') throw new Error(`${name} is not installed   nothing to uninstall.`);
-    if (row.executionTarget?.kind === 'bundled') throw new Error(`${name} is bundled with Reroruv   it cannot be uninstalled separately.`);
+    if (row.executionTarget?.kind === 'bundled')
+      throw new Error(`${name} is bundled with Reroruv   it cannot be uninstalled separately.`);
     // Found, though it may not run any more: reason enough to remove it.
     if (row.resolvedPath === undefined || row.status === 'checking' || row.status === 'idle') {
       throw new Error(`${name} has not been probed yet   check it in Settings, Harnesses, then uninstall.`);
@@ -80,13 +109,21 @@ export class HarnessInstallService {
     const method = this.#methodOf(row);
     const removal = harnessUninstallCommand(harnessId, method);
     if (!removal) throw new Error(`No documented uninstall command exists for ${name} (${method} install).`);
-    return { kind: 'terminal', ...await this.#handoff(row, removal.command, removal.args), title: `Uninstall ${name}`, method };
+    return {
+      kind: 'terminal',
+      ...(await this.#handoff(row, removal.command, removal.args)),
+      title: `Uninstall ${name}`,
+      method,
+    };
   }
 
   /** In the Linux distribution where the harness is, if it is in one. */
   #handoff(row: HarnessDetectionRow | undefined, command: string, args: readonly string[]): Promise<TerminalCommand> {
     if (row?.executionTarget?.kind !== 'wsl') return this.#prepare(command, args.map(withHome));
-    return prepareWslTerminalHandoff(row.executionTarget.distribution, 'sh', ['-lc', [command, ...args].map(linuxWord).join(' ')]);
+    return prepareWslTerminalHandoff(row.executionTarget.distribution, 'sh', [
+      '-lc',
+      [command, ...args].map(linuxWord).join(' '),
+    ]);
   }
 
   #row(harnessId: string): HarnessDetectionRow | undefined {
@@ -105,16 +142,20 @@ export class HarnessInstallService {
 
   async #withNodeBootstrap(name: string, npmPackage: string | undefined): Promise<{ command: string; args: string[] }> {
     if (npmPackage === undefined) throw new Error(`No npm package is configured for ${name}.`);
-    if (this.#platform === 'win32' && await this.#isOnPath('winget')) return encodedPowershell(nodeInstallScript(name, npmPackage));
-    if (this.#platform === 'darwin' && await this.#isOnPath('brew')) {
+    if (this.#platform === 'win32' && (await this.#isOnPath('winget')))
+      return encodedPowershell(nodeInstallScript(name, npmPackage));
+    if (this.#platform === 'darwin' && (await this.#isOnPath('brew'))) {
       return { command: 'sh', args: ['-lc', `brew install node && npm install -g ${npmPackage}`] };
     }
-    throw new Error(`${name} installs via npm, but Node.js was not found on this machine. Install Node.js from ${NODE_DOWNLOADS} and try again.`);
+    throw new Error(
+      `${name} installs via npm, but Node.js was not found on this machine. Install Node.js from ${NODE_DOWNLOADS} and try again.`,
+    );
   }
 }
 
 export function requireHarnessId(value: unknown): string {
-  if (typeof value !== 'string' || value.trim() === '' || value.length > 256) throw new TypeError('Harness ID is invalid');
+  if (typeof value !== 'string' || value.trim() === '' || value.length > 256)
+    throw new TypeError('Harness ID is invalid');
   return value.trim();
 }
 
@@ -125,7 +166,7 @@ function requireHarness(harnessId: string): HarnessDescriptor {
 }
 
 async function isInstalled(command: string): Promise<boolean> {
-  return await resolveExecutablePathAsync(command, await buildProcessEnvironmentAsync()) !== undefined;
+  return (await resolveExecutablePathAsync(command, await buildProcessEnvironmentAsync())) !== undefined;
 }
 
 function withHome(arg: string): string {
@@ -160,7 +201,10 @@ function nodeInstallScript(name: string, npmPackage: string): string {
 }
 
 function encodedPowershell(script: string): { command: string; args: string[] } {
-  return { command: 'powershell', args: ['-NoProfile', '-NonInteractive', '-EncodedCommand', Buffer.from(script, 'utf16le').toString('base64')] };
+  return {
+    command: 'powershell',
+    args: ['-NoProfile', '-NonInteractive', '-EncodedCommand', Buffer.from(script, 'utf16le').toString('base64')],
+  };
 }
 
 function powershellLiteral(text: string): string {

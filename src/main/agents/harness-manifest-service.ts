@@ -22,7 +22,10 @@ export class HarnessManifestService {
 
   constructor(storage: JsonStoreStorage, currentAcpAgents: () => readonly AcpAgent[] = () => []) {
     this.#store = new JsonStore(storage, {
-      path: 'harness-manifest.json', parse: parseManifest, empty: () => ({ schemaVersion: 1, confirmed: {}, inUse: {} }), damaged: 'aside',
+      path: 'harness-manifest.json',
+      parse: parseManifest,
+      empty: () => ({ schemaVersion: 1, confirmed: {}, inUse: {} }),
+      damaged: 'aside',
     });
     this.#currentAcpAgents = currentAcpAgents;
   }
@@ -47,22 +50,39 @@ export class HarnessManifestService {
     const { confirmed } = await this.#store.read();
     const ids = [...listHarnesses(), ...this.#currentAcpAgents()].map(({ id }) => id);
     const seen = (id: string, behavior: HarnessBehavior) => confirmed[id]?.[behavior] ?? harnessDeclares(id, behavior);
-    return Object.fromEntries(ids.map(id => [id, {
-      loadsAgentsMd: seen(id, 'loadsAgentsMd'), manualCompaction: seen(id, 'manualCompaction'), multipleAccounts: seen(id, 'multipleAccounts'),
-    }]));
+    return Object.fromEntries(
+      ids.map((id) => [
+        id,
+        {
+          loadsAgentsMd: seen(id, 'loadsAgentsMd'),
+          manualCompaction: seen(id, 'manualCompaction'),
+          multipleAccounts: seen(id, 'multipleAccounts'),
+        },
+      ]),
+    );
   }
 }
 
 function parseManifest(value: unknown): ManifestDocument {
   if (!isRecord(value) || !isRecord(value.confirmed)) throw new Error('The harness manifest is not one');
-  return { schemaVersion: 1, confirmed: Object.fromEntries(Object.entries(value.confirmed).map(([id, seen]) => [id, knownBehaviors(seen)])), inUse: numbers(value.inUse) };
+  return {
+    schemaVersion: 1,
+    confirmed: Object.fromEntries(Object.entries(value.confirmed).map(([id, seen]) => [id, knownBehaviors(seen)])),
+    inUse: numbers(value.inUse),
+  };
 }
 
 function knownBehaviors(value: unknown): Partial<HarnessBehaviors> {
   if (!isRecord(value)) return {};
-  return Object.fromEntries(HARNESS_BEHAVIORS.filter(name => typeof value[name] === 'boolean').map(name => [name, value[name] === true]));
+  return Object.fromEntries(
+    HARNESS_BEHAVIORS.filter((name) => typeof value[name] === 'boolean').map((name) => [name, value[name] === true]),
+  );
 }
 
 function numbers(value: unknown): Record<string, number> {
-  return isRecord(value) ? Object.fromEntries(Object.entries(value).filter((entry): entry is [string, number] => typeof entry[1] === 'number')) : {};
+  return isRecord(value)
+    ? Object.fromEntries(
+        Object.entries(value).filter((entry): entry is [string, number] => typeof entry[1] === 'number'),
+      )
+    : {};
 }

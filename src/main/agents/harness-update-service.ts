@@ -6,7 +6,11 @@ import { SingleFlight } from '../../lib/single-flight.ts';
 import type { HarnessUpdateStatus } from '../../lib/types/harness-install.ts';
 import type { AcpAgent, HarnessDetectionRow, TerminalHandoff } from '../../lib/types/harness.ts';
 import { compareVersions, parseMajorVersion } from '../../lib/version-compare.ts';
-import { prepareHarnessTerminalHandoff, prepareTerminalCommandHandoff, prepareWslTerminalHandoff } from '../drivers/harness-terminal.ts';
+import {
+  prepareHarnessTerminalHandoff,
+  prepareTerminalCommandHandoff,
+  prepareWslTerminalHandoff,
+} from '../drivers/harness-terminal.ts';
 import type { TrustedIpcMain } from '../ipc/trusted-ipc-main.ts';
 import { acpCommandName, acpUpdateCommandFor } from '../providers/acp-agent-rules.ts';
 import { type Log, Logger } from '../system/logger.ts';
@@ -14,14 +18,26 @@ import { findHarness, listHarnesses } from './harness-catalog.ts';
 import { requireHarnessId } from './harness-install-service.ts';
 import { homebrewPackageFor, homebrewUpgradeArgs, HomebrewVersionReader } from './homebrew-packages.ts';
 import { OPENCODE_INSTALLER, OPENCODE_NPM_INSTALL } from './install-channels.ts';
-import { ACP_UPDATE_SOURCES, extractHarnessVersion, fetchLatest, type FetchLatest, UPDATE_SOURCES, type UpdateSource } from './published-versions.ts';
+import {
+  ACP_UPDATE_SOURCES,
+  extractHarnessVersion,
+  fetchLatest,
+  type FetchLatest,
+  UPDATE_SOURCES,
+  type UpdateSource,
+} from './published-versions.ts';
 
 const PASS_LIFETIME_MS = 30 * 60_000;
 /** Lets the main loop keep up between the programs. */
 const PAUSE_MS = 100;
 /** By which each harness brings itself up to date. */
 const UPDATE_ARGS: Readonly<Record<string, readonly string[]>> = {
-  opencode: ['upgrade'], antigravity: ['update'], codex: ['update'], 'claude-code': ['update'], cline: ['update'], pi: ['update'],
+  opencode: ['upgrade'],
+  antigravity: ['update'],
+  codex: ['update'],
+  'claude-code': ['update'],
+  cline: ['update'],
+  pi: ['update'],
 };
 
 export interface HarnessUpdateOptions {
@@ -86,7 +102,9 @@ export class HarnessUpdateService {
 
   check(harnessId: string): Promise<HarnessUpdateStatus> {
     return this.#checks.run(harnessId, async () => {
-      const outcome = this.#options.agents.isAcpAgentId(harnessId) ? await this.#checkAgent(harnessId) : await this.#checkHarness(harnessId);
+      const outcome = this.#options.agents.isAcpAgentId(harnessId)
+        ? await this.#checkAgent(harnessId)
+        : await this.#checkHarness(harnessId);
       const status = { harnessId, ...outcome, checkedAt: Date.now() };
       this.#statuses.set(harnessId, status);
       return status;
@@ -106,24 +124,42 @@ export class HarnessUpdateService {
       throw new Error(`${name} is bundled with Reroruv   it updates with the app.`);
     }
     const brew = await homebrewPackageFor(row?.resolvedPath);
-    if (brew) return terminal(`Update ${name} with Homebrew`, await prepareTerminalCommandHandoff('brew', homebrewUpgradeArgs(brew)));
+    if (brew)
+      return terminal(
+        `Update ${name} with Homebrew`,
+        await prepareTerminalCommandHandoff('brew', homebrewUpgradeArgs(brew)),
+      );
     if (row?.executionTarget?.kind === 'wsl' && row.resolvedPath) {
-      return terminal(`Update ${name}`, await prepareWslTerminalHandoff(row.executionTarget.distribution, row.resolvedPath, selfUpdate));
+      return terminal(
+        `Update ${name}`,
+        await prepareWslTerminalHandoff(row.executionTarget.distribution, row.resolvedPath, selfUpdate),
+      );
     }
     const prefix = harnessId === 'cline' ? await npmPrefixOf(row?.resolvedPath) : undefined;
-    if (prefix) return terminal(`Update ${name}`, await prepareTerminalCommandHandoff(prefix.npm, ['install', '-g', 'cline@latest', '--prefix', prefix.path]));
+    if (prefix)
+      return terminal(
+        `Update ${name}`,
+        await prepareTerminalCommandHandoff(prefix.npm, ['install', '-g', 'cline@latest', '--prefix', prefix.path]),
+      );
     if (harnessId === 'opencode' && !(parseMajorVersion(row?.version ?? '') >= 2)) {
       const [command, ...args] = process.platform === 'win32' ? OPENCODE_NPM_INSTALL : OPENCODE_INSTALLER;
       return terminal(`Update ${name}`, await prepareTerminalCommandHandoff(command, args));
     }
-    return terminal(`Update ${name}`, await prepareHarnessTerminalHandoff(row?.activeCommand ?? harness.command, selfUpdate));
+    return terminal(
+      `Update ${name}`,
+      await prepareHarnessTerminalHandoff(row?.activeCommand ?? harness.command, selfUpdate),
+    );
   }
 
   async #agentHandoff(id: string): Promise<TerminalHandoff> {
     const agent = await this.#options.agents.findAcpAgent(id);
     if (!agent) throw new Error('This ACP agent is no longer configured.');
     const brew = await homebrewPackageFor(this.#row(id)?.resolvedPath);
-    if (brew) return terminal(`Update ${agent.name} with Homebrew`, await prepareTerminalCommandHandoff('brew', homebrewUpgradeArgs(brew)));
+    if (brew)
+      return terminal(
+        `Update ${agent.name} with Homebrew`,
+        await prepareTerminalCommandHandoff('brew', homebrewUpgradeArgs(brew)),
+      );
     const [command, ...args] = splitAcpUpdateCommand(acpUpdateCommandFor(agent) ?? '');
     if (!command) throw new Error(`${agent.name} has no update command. Set one while editing the agent.`);
     return terminal(`Update ${agent.name}`, await prepareTerminalCommandHandoff(command, args));
@@ -142,8 +178,16 @@ export class HarnessUpdateService {
     const source = UPDATE_SOURCES[id];
     if (!source) return { state: 'error', ...known, detail: 'No update source is configured for this harness.' };
     const latestVersion = await this.#latest(id, source);
-    if (latestVersion === undefined) return { state: 'error', ...known, detail: 'Update check failed   are you online?' };
-    return comparison(currentVersion, latestVersion) ?? { state: 'error', ...known, latestVersion, detail: 'Versions could not be compared.' };
+    if (latestVersion === undefined)
+      return { state: 'error', ...known, detail: 'Update check failed   are you online?' };
+    return (
+      comparison(currentVersion, latestVersion) ?? {
+        state: 'error',
+        ...known,
+        latestVersion,
+        detail: 'Versions could not be compared.',
+      }
+    );
   }
 
   /** Nothing is wrong with an agent whose releases nobody can look up. */
@@ -151,23 +195,38 @@ export class HarnessUpdateService {
     const agent = await this.#options.agents.findAcpAgent(id);
     if (!agent) return { state: 'error', detail: 'This ACP agent is no longer configured.' };
     const row = this.#row(id);
-    if (row?.status !== 'available') return { state: 'error', detail: 'The agent is not installed   nothing to update.' };
+    if (row?.status !== 'available')
+      return { state: 'error', detail: 'The agent is not installed   nothing to update.' };
     const currentVersion = extractHarnessVersion(row.version);
     const known = currentVersion === undefined ? {} : { currentVersion };
     const homebrew = await this.#homebrewOutcome(row, currentVersion);
     if (homebrew) return homebrew;
-    if (!acpUpdateCommandFor(agent)) return { state: 'idle', ...known, detail: 'No update command is set for this agent.' };
+    if (!acpUpdateCommandFor(agent))
+      return { state: 'idle', ...known, detail: 'No update command is set for this agent.' };
     const source = ACP_UPDATE_SOURCES[acpCommandName(agent.command)];
-    if (!source) return { state: 'idle', ...known, detail: 'The app does not track a published version for this agent.' };
+    if (!source)
+      return { state: 'idle', ...known, detail: 'The app does not track a published version for this agent.' };
     const latestVersion = await this.#latest(id, source);
-    return comparison(currentVersion, latestVersion) ?? { state: 'idle', ...known, ...(latestVersion !== undefined && { latestVersion }) };
+    return (
+      comparison(currentVersion, latestVersion) ?? {
+        state: 'idle',
+        ...known,
+        ...(latestVersion !== undefined && { latestVersion }),
+      }
+    );
   }
 
   /** Another channel's list may count its releases differently, so a package of Homebrew's is compared with what Homebrew offers. */
-  async #homebrewOutcome({ resolvedPath }: HarnessDetectionRow, currentVersion: string | undefined): Promise<Outcome | undefined> {
+  async #homebrewOutcome(
+    { resolvedPath }: HarnessDetectionRow,
+    currentVersion: string | undefined,
+  ): Promise<Outcome | undefined> {
     const owner = await homebrewPackageFor(resolvedPath);
-    const versions = owner && await this.#homebrew.read(owner);
-    return versions && comparison(extractHarnessVersion(versions.installed) ?? currentVersion, extractHarnessVersion(versions.latest));
+    const versions = owner && (await this.#homebrew.read(owner));
+    return (
+      versions &&
+      comparison(extractHarnessVersion(versions.installed) ?? currentVersion, extractHarnessVersion(versions.latest))
+    );
   }
 
   /** One question at a time, however many windows ask. */
@@ -201,12 +260,21 @@ export function isAppOwnedInstall(appFolder: string, path: string | undefined): 
 /** Quotes hold a word together. */
 export function splitAcpUpdateCommand(line: string): string[] {
   const words = line.match(/(?:"[^"]*"|'[^']*'|[^\s"'])+/g) ?? [];
-  return words.map((word) => word.replace(/"([^"]*)"|'([^']*)'/g, (_, double: string | undefined, single: string | undefined) => double ?? single ?? ''));
+  return words.map((word) =>
+    word.replace(
+      /"([^"]*)"|'([^']*)'/g,
+      (_, double: string | undefined, single: string | undefined) => double ?? single ?? '',
+    ),
+  );
 }
 
 function comparison(currentVersion: string | undefined, latestVersion: string | undefined): Outcome | undefined {
   if (currentVersion === undefined || latestVersion === undefined) return undefined;
-  return { state: compareVersions(latestVersion, currentVersion) > 0 ? 'update_available' : 'current', currentVersion, latestVersion };
+  return {
+    state: compareVersions(latestVersion, currentVersion) > 0 ? 'update_available' : 'current',
+    currentVersion,
+    latestVersion,
+  };
 }
 
 function terminal(title: string, { command, args }: { command: string; args: string[] }): TerminalHandoff {
@@ -219,5 +287,11 @@ async function npmPrefixOf(path: string | undefined): Promise<{ npm: string; pat
   const prefix = /^(.+)\/lib\/node_modules\//.exec(real)?.[1];
   if (prefix === undefined) return undefined;
   const own = join(prefix, 'bin/npm');
-  return { path: prefix, npm: await stat(own).then(() => own, () => 'npm') };
+  return {
+    path: prefix,
+    npm: await stat(own).then(
+      () => own,
+      () => 'npm',
+    ),
+  };
 }

@@ -19,7 +19,10 @@ export interface HomebrewVersions {
 }
 
 /** The package a program belongs to. Something npm put below Homebrew's folder is none. */
-export async function homebrewPackageFor(path: string | undefined, platform = process.platform): Promise<HomebrewPackage | undefined> {
+export async function homebrewPackageFor(
+  path: string | undefined,
+  platform = process.platform,
+): Promise<HomebrewPackage | undefined> {
   if (path === undefined || platform === 'win32') return undefined;
   const real = await realpath(path).catch(() => path);
   const [, folder, name] = /\/(Caskroom|Cellar)\/([^/]+)\//.exec(real) ?? [];
@@ -49,14 +52,19 @@ export class HomebrewVersionReader {
 }
 
 async function readVersions({ kind, name }: HomebrewPackage): Promise<HomebrewVersions | undefined> {
-  const env = { ...await buildProcessEnvironmentAsync(), HOMEBREW_NO_AUTO_UPDATE: '1', HOMEBREW_NO_ENV_HINTS: '1' };
+  const env = { ...(await buildProcessEnvironmentAsync()), HOMEBREW_NO_AUTO_UPDATE: '1', HOMEBREW_NO_ENV_HINTS: '1' };
   const args = ['info', '--json=v2', ...(kind === 'cask' ? ['--cask'] : []), name];
-  const { stdout } = await runHarnessCommand('brew', args, { env, timeoutMs: INFO_TIMEOUT_MS, maxOutputBytes: INFO_MAX_BYTES });
+  const { stdout } = await runHarnessCommand('brew', args, {
+    env,
+    timeoutMs: INFO_TIMEOUT_MS,
+    maxOutputBytes: INFO_MAX_BYTES,
+  });
   const answer: unknown = JSON.parse(stdout);
   const found = isRecord(answer) ? firstRecord(answer[kind === 'cask' ? 'casks' : 'formulae']) : undefined;
   if (!found) return undefined;
   const installed = kind === 'cask' ? found['installed'] : firstRecord(found['installed'])?.['version'];
-  const latest = kind === 'cask' ? found['version'] : isRecord(found['versions']) ? found['versions']['stable'] : undefined;
+  const latest =
+    kind === 'cask' ? found['version'] : isRecord(found['versions']) ? found['versions']['stable'] : undefined;
   return { ...(typeof installed === 'string' && { installed }), ...(typeof latest === 'string' && { latest }) };
 }
 

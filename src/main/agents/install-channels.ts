@@ -44,10 +44,17 @@ const INSTALL_PAGES: Readonly<Record<string, ByPlatform<string>>> = {
 
 const INSTALL_COMMANDS: Readonly<Record<string, ByPlatform<Commands>>> = {
   opencode: {
-    ...unix({ npm: OPENCODE_NPM_INSTALL, brew: ['brew', 'install', 'anomalyco/tap/opencode-v2'], native: OPENCODE_INSTALLER }),
+    ...unix({
+      npm: OPENCODE_NPM_INSTALL,
+      brew: ['brew', 'install', 'anomalyco/tap/opencode-v2'],
+      native: OPENCODE_INSTALLER,
+    }),
     win32: { npm: OPENCODE_NPM_INSTALL },
   },
-  codex: { ...unix({ npm: npm('@openai/codex'), brew: ['brew', 'install', '--cask', 'codex'] }), win32: { npm: npm('@openai/codex') } },
+  codex: {
+    ...unix({ npm: npm('@openai/codex'), brew: ['brew', 'install', '--cask', 'codex'] }),
+    win32: { npm: npm('@openai/codex') },
+  },
   'claude-code': {
     darwin: { npm: npm('@anthropic-ai/claude-code'), brew: ['brew', 'install', '--cask', 'claude-code'] },
     linux: { npm: npm('@anthropic-ai/claude-code') },
@@ -62,14 +69,24 @@ const INSTALL_COMMANDS: Readonly<Record<string, ByPlatform<Commands>>> = {
 };
 
 /** On Windows npm comes last, since it needs Node.js. */
-const METHOD_PREFERENCE: ByPlatform<readonly InstallMethod[]> = { win32: ['winget', 'native', 'npm'], darwin: ['brew', 'npm'], linux: ['npm'] };
+const METHOD_PREFERENCE: ByPlatform<readonly InstallMethod[]> = {
+  win32: ['winget', 'native', 'npm'],
+  darwin: ['brew', 'npm'],
+  linux: ['npm'],
+};
 
 const UNINSTALL_COMMANDS: Readonly<Record<string, Commands>> = {
   // Its two generations go by different names.
-  opencode: { npm: ['npm', 'uninstall', '-g', '@opencode/cli', 'opencode-ai'], brew: ['brew', 'uninstall', 'opencode-v2'], native: ['opencode', 'uninstall'] },
+  opencode: {
+    npm: ['npm', 'uninstall', '-g', '@opencode/cli', 'opencode-ai'],
+    brew: ['brew', 'uninstall', 'opencode-v2'],
+    native: ['opencode', 'uninstall'],
+  },
   codex: { npm: ['npm', 'uninstall', '-g', '@openai/codex'], brew: ['brew', 'uninstall', '--cask', 'codex'] },
   'claude-code': {
-    npm: ['npm', 'uninstall', '-g', '@anthropic-ai/claude-code'], brew: ['brew', 'uninstall', '--cask', 'claude-code'], winget: ['winget', 'uninstall', 'Anthropic.ClaudeCode'],
+    npm: ['npm', 'uninstall', '-g', '@anthropic-ai/claude-code'],
+    brew: ['brew', 'uninstall', '--cask', 'claude-code'],
+    winget: ['winget', 'uninstall', 'Anthropic.ClaudeCode'],
   },
   pi: { npm: ['npm', 'uninstall', '-g', '@earendil-works/pi-coding-agent'] },
   cline: { npm: ['npm', 'uninstall', '-g', 'cline'] },
@@ -89,11 +106,13 @@ export function harnessInstallChannels(harnessId: string, platform: string): Ins
   if (documented.length === 0) return undefined;
   const preferred = (METHOD_PREFERENCE[platform] ?? ['npm']).filter((method) => documented.includes(method));
   const pageUrl = installPage(harnessId, platform);
-  return [...preferred, ...documented.filter((method) => !preferred.includes(method))].flatMap((method): InstallChannel[] => {
-    const [command, ...args] = INSTALL_COMMANDS[harnessId]?.[platform]?.[method] ?? [];
-    if (command === undefined && method !== 'native' && pageUrl === undefined) return [];
-    return [{ method, ...(pageUrl !== undefined && { pageUrl }), ...(command !== undefined && { command, args }) }];
-  });
+  return [...preferred, ...documented.filter((method) => !preferred.includes(method))].flatMap(
+    (method): InstallChannel[] => {
+      const [command, ...args] = INSTALL_COMMANDS[harnessId]?.[platform]?.[method] ?? [];
+      if (command === undefined && method !== 'native' && pageUrl === undefined) return [];
+      return [{ method, ...(pageUrl !== undefined && { pageUrl }), ...(command !== undefined && { command, args }) }];
+    },
+  );
 }
 
 /** The one to take when nobody is there to choose. */
@@ -102,7 +121,10 @@ export function preferredHarnessInstallChannel(harnessId: string, platform: stri
   return channels?.find(({ command }) => command !== undefined) ?? channels?.[0];
 }
 
-export function harnessUninstallCommand(harnessId: string, method: InstallMethod): { command: string; args: string[] } | undefined {
+export function harnessUninstallCommand(
+  harnessId: string,
+  method: InstallMethod,
+): { command: string; args: string[] } | undefined {
   const [command, ...args] = UNINSTALL_COMMANDS[harnessId]?.[method] ?? [];
   return command === undefined ? undefined : { command, args };
 }

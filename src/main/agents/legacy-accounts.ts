@@ -16,8 +16,14 @@ export interface LegacyReconciliation {
 }
 
 /** One row for each credential in the harness's own home. What the user set on a row survives as long as its credential does. */
-export function reconciledLegacyAccounts({ harnessId, entries, managed, previous }: LegacyReconciliation): HarnessAccount[] {
-  const signedIn = entries.filter(({ active, providerId }) => active !== false && !isReroruvCustomProviderId(providerId))
+export function reconciledLegacyAccounts({
+  harnessId,
+  entries,
+  managed,
+  previous,
+}: LegacyReconciliation): HarnessAccount[] {
+  const signedIn = entries
+    .filter(({ active, providerId }) => active !== false && !isReroruvCustomProviderId(providerId))
     .toSorted((a, b) => a.providerId.localeCompare(b.providerId));
   const severalPerProvider = harnessSupportsMultipleAccounts(harnessId);
   const pool = [...previous];
@@ -34,7 +40,12 @@ export function reconciledLegacyAccounts({ harnessId, entries, managed, previous
     labels.add(labelKey(label));
     const isDefault = severalPerProvider ? entry.active === true : match?.isDefault;
     return {
-      id, harnessId, providerId: entry.providerId, providerName, label, containerKind: 'legacy-default',
+      id,
+      harnessId,
+      providerId: entry.providerId,
+      providerName,
+      label,
+      containerKind: 'legacy-default',
       ...(entry.id && { sourceId: entry.id }),
       ...(isDefault && { isDefault }),
       ...(match?.hidden && { hidden: true }),
@@ -45,10 +56,18 @@ export function reconciledLegacyAccounts({ harnessId, entries, managed, previous
 }
 
 /** A credential that is still there keeps its row, whatever else of its provider comes before it. */
-function takeMatch(pool: HarnessAccount[], entry: HarnessAuthEntry, present: ReadonlySet<string>): HarnessAccount | undefined {
+function takeMatch(
+  pool: HarnessAccount[],
+  entry: HarnessAuthEntry,
+  present: ReadonlySet<string>,
+): HarnessAccount | undefined {
   const bySource = entry.id ? pool.findIndex(({ sourceId }) => sourceId === entry.id) : -1;
-  const index = bySource !== -1 ? bySource
-    : pool.findIndex(({ providerId, sourceId }) => providerId === entry.providerId && !(sourceId && present.has(sourceId)));
+  const index =
+    bySource !== -1
+      ? bySource
+      : pool.findIndex(
+          ({ providerId, sourceId }) => providerId === entry.providerId && !(sourceId && present.has(sourceId)),
+        );
   return index === -1 ? undefined : pool.splice(index, 1)[0];
 }
 
@@ -57,7 +76,13 @@ function isChosenLabel({ label, providerName, providerId, harnessId }: HarnessAc
 }
 
 /** The plain id means "whatever the home holds", so it stands only for a home with one credential. */
-function chooseId(harnessId: string, entry: HarnessAuthEntry, match: HarnessAccount | undefined, alone: boolean, taken: ReadonlySet<string>): string {
+function chooseId(
+  harnessId: string,
+  entry: HarnessAuthEntry,
+  match: HarnessAccount | undefined,
+  alone: boolean,
+  taken: ReadonlySet<string>,
+): string {
   const plain = legacyHarnessAccountId(harnessId);
   if (match && (alone || match.id !== plain)) return match.id;
   if (alone && !taken.has(plain)) return plain;

@@ -10,8 +10,16 @@ import { runProgram } from '../system/run-program.ts';
 
 /** OpenUsage is a program that some users have installed. It reads their quotas with providers, under ids of its own. */
 
-const HARNESS_PLANS: Readonly<Record<string, string>> = { 'claude-code': 'claude', codex: 'codex', antigravity: 'antigravity' };
-const PROVIDER_ALIASES: Readonly<Record<string, string>> = { anthropic: 'claude', openai: 'codex', 'github-copilot': 'copilot' };
+const HARNESS_PLANS: Readonly<Record<string, string>> = {
+  'claude-code': 'claude',
+  codex: 'codex',
+  antigravity: 'antigravity',
+};
+const PROVIDER_ALIASES: Readonly<Record<string, string>> = {
+  anthropic: 'claude',
+  openai: 'codex',
+  'github-copilot': 'copilot',
+};
 const RESOURCE_LABELS: Readonly<Record<string, string>> = { session: 'Session', weekly: 'Weekly', monthly: 'Monthly' };
 
 const APP_PROGRAM = 'Applications/OpenUsage.app/Contents/Helpers/openusage';
@@ -20,7 +28,11 @@ const MAX_OUTPUT_BYTES = 2_000_000;
 
 /** The ids to try, most specific first. */
 export function openUsageProviderCandidates(harnessId: string | undefined, providerId: string): string[] {
-  return distinctIds([harnessId === undefined ? undefined : HARNESS_PLANS[harnessId], providerId, PROVIDER_ALIASES[providerId]]);
+  return distinctIds([
+    harnessId === undefined ? undefined : HARNESS_PLANS[harnessId],
+    providerId,
+    PROVIDER_ALIASES[providerId],
+  ]);
 }
 
 export function distinctIds(ids: readonly (string | undefined)[]): string[] {
@@ -39,7 +51,11 @@ export async function readOpenUsageCli(providerId: string, environment: Record<s
   const env = await buildProcessEnvironmentAsync({ base: { ...process.env, ...environment } });
   const program = await findProgram(env);
   if (program === undefined) return undefined;
-  const result = await runProgram(program, [providerId], { env, timeoutMs: PROGRAM_TIMEOUT_MS, maxBytes: MAX_OUTPUT_BYTES });
+  const result = await runProgram(program, [providerId], {
+    env,
+    timeoutMs: PROGRAM_TIMEOUT_MS,
+    maxBytes: MAX_OUTPUT_BYTES,
+  });
   if (result.end !== 'exit' || result.code !== 0) return undefined;
   try {
     return JSON.parse(result.stdout.toString('utf8')) as unknown;
@@ -67,7 +83,12 @@ function parseLimitsTelemetry(answer: unknown, providerId: string): AccountUsage
     if (!isRecord(resource)) continue;
     if (resource['kind'] === 'consumption') {
       const window = consumptionWindow(resource);
-      if (window) rateLimits.push({ id: `openusage:${providerId}:0:${id}`, label: RESOURCE_LABELS[id] ?? titleCase(id), ...window });
+      if (window)
+        rateLimits.push({
+          id: `openusage:${providerId}:0:${id}`,
+          label: RESOURCE_LABELS[id] ?? titleCase(id),
+          ...window,
+        });
     }
     if (resource['kind'] === 'balance') credits = balanceCredits(resource, provider['plan']) ?? credits;
   }
@@ -75,12 +96,20 @@ function parseLimitsTelemetry(answer: unknown, providerId: string): AccountUsage
 }
 
 function consumptionWindow(resource: UnknownRecord): Partial<RateLimitWindow> | undefined {
-  const [used, limit, remaining, utilization, seconds] = ['used', 'limit', 'remaining', 'utilization', 'windowSeconds'].map((key) => finite(resource[key]));
+  const [used, limit, remaining, utilization, seconds] = [
+    'used',
+    'limit',
+    'remaining',
+    'utilization',
+    'windowSeconds',
+  ].map((key) => finite(resource[key]));
   const resetsAt = epochMs(resource['resetsAt']);
   if ([used, remaining, utilization, resetsAt].every((value) => value === undefined)) return undefined;
   return withoutAbsent({
     usedPercent: utilization === undefined ? percent(used, limit) : percent(utilization, 1),
-    remaining, limit, resetsAt,
+    remaining,
+    limit,
+    resetsAt,
     windowMinutes: seconds === undefined ? undefined : seconds / 60,
   });
 }
@@ -89,16 +118,22 @@ function balanceCredits(resource: UnknownRecord, plan: unknown): AccountUsageRea
   const available = finite(resource['available']);
   if (available === undefined) return undefined;
   const isDollars = typeof resource['unit'] === 'string' && resource['unit'].toLowerCase() === 'usd';
-  return { hasCredits: true, ...(isDollars && { balance: available }), planType: typeof plan === 'string' ? plan : 'openusage' };
+  return {
+    hasCredits: true,
+    ...(isDollars && { balance: available }),
+    planType: typeof plan === 'string' ? plan : 'openusage',
+  };
 }
 
 /** `{ providerId, lines: [{ type: 'progress', … }] }`, or a list of them. */
 function parseLegacyUsageTelemetry(answer: unknown, providerId: string): AccountUsageReading | undefined {
-  const rateLimits = (Array.isArray(answer) ? answer as unknown[] : [answer]).flatMap((snapshot, place) => {
+  const rateLimits = (Array.isArray(answer) ? (answer as unknown[]) : [answer]).flatMap((snapshot, place) => {
     if (!isRecord(snapshot) || snapshot['providerId'] !== providerId || !Array.isArray(snapshot['lines'])) return [];
     return snapshot['lines'].flatMap((line: unknown, index) => {
       const window = isRecord(line) && line['type'] === 'progress' ? progressWindow(line) : undefined;
-      return window ? [{ id: `openusage:${providerId}:legacy:${place}:${index}`, label: `Limit ${index + 1}`, ...window }] : [];
+      return window
+        ? [{ id: `openusage:${providerId}:legacy:${place}:${index}`, label: `Limit ${index + 1}`, ...window }]
+        : [];
     });
   });
   return rateLimits.length > 0 ? { rateLimits } : undefined;
@@ -117,7 +152,9 @@ function progressWindow(line: UnknownRecord): Partial<RateLimitWindow> | undefin
 }
 
 function percent(used: number | undefined, limit: number | undefined): number | undefined {
-  return used === undefined || limit === undefined || limit <= 0 ? undefined : Math.min(100, Math.max(0, used / limit * 100));
+  return used === undefined || limit === undefined || limit <= 0
+    ? undefined
+    : Math.min(100, Math.max(0, (used / limit) * 100));
 }
 
 function finite(value: unknown): number | undefined {
@@ -132,5 +169,9 @@ function epochMs(value: unknown): number | undefined {
 }
 
 function titleCase(id: string): string {
-  return id.split(/[\s_-]+/).filter(Boolean).map((word) => word.charAt(0).toUpperCase() + word.slice(1)).join(' ');
+  return id
+    .split(/[\s_-]+/)
+    .filter(Boolean)
+    .map((word) => word.charAt(0).toUpperCase() + word.slice(1))
+    .join(' ');
 }

@@ -15,13 +15,20 @@ const npm = (name: string): UpdateSource => ({ kind: 'npm', package: name });
 
 /** Zado Code publishes no list of its releases. */
 export const UPDATE_SOURCES: Readonly<Record<string, UpdateSource>> = {
-  opencode: npm('@opencode/cli'), codex: npm('@openai/codex'), 'claude-code': npm('@anthropic-ai/claude-code'), pi: npm('@earendil-works/pi-coding-agent'),
-  cline: npm('cline'), antigravity: { kind: 'installer', url: 'https://antigravity.google/cli/install.sh' },
+  opencode: npm('@opencode/cli'),
+  codex: npm('@openai/codex'),
+  'claude-code': npm('@anthropic-ai/claude-code'),
+  pi: npm('@earendil-works/pi-coding-agent'),
+  cline: npm('cline'),
+  antigravity: { kind: 'installer', url: 'https://antigravity.google/cli/install.sh' },
 };
 
 /** By the name of the program that an added agent starts. */
 export const ACP_UPDATE_SOURCES: Readonly<Record<string, UpdateSource>> = {
-  gemini: npm('@google/gemini-cli'), opencode: npm('@opencode/cli'), cline: npm('cline'), 'claude-agent-acp': npm('@agentclientprotocol/claude-agent-acp'),
+  gemini: npm('@google/gemini-cli'),
+  opencode: npm('@opencode/cli'),
+  cline: npm('cline'),
+  'claude-agent-acp': npm('@agentclientprotocol/claude-agent-acp'),
 };
 
 export type FetchLatest = (source: UpdateSource) => Promise<string>;
@@ -38,7 +45,8 @@ export const fetchLatest: FetchLatest = async (source) => {
   const { status, body } = await get(`${await npmRegistry()}/${encodeURIComponent(source.package)}/latest`);
   if (status !== 200) throw new Error(`npm registry returned HTTP ${status}`);
   const manifest: unknown = JSON.parse(body);
-  if (!isRecord(manifest) || typeof manifest['version'] !== 'string') throw new Error('npm registry did not report a version');
+  if (!isRecord(manifest) || typeof manifest['version'] !== 'string')
+    throw new Error('npm registry did not report a version');
   return manifest['version'];
 };
 

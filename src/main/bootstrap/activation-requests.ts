@@ -37,7 +37,10 @@ export class ActivationRequests {
   async send(ownerPid: number): Promise<boolean> {
     try {
       await ensureDir(this.#folder);
-      await writeJson(join(this.#folder, `${ownerPid}-${process.pid}.json`), { requesterPid: process.pid, createdAt: Date.now() });
+      await writeJson(join(this.#folder, `${ownerPid}-${process.pid}.json`), {
+        requesterPid: process.pid,
+        createdAt: Date.now(),
+      });
       return true;
     } catch (error) {
       Logger.error('Could not ask the running instance to open', error);
@@ -51,9 +54,12 @@ export class ActivationRequests {
     for (const name of names.filter((each) => each.endsWith('.json'))) {
       const path = join(this.#folder, name);
       const own = name.startsWith(`${process.pid}-`);
-      if (!own && !await isExpired(path)) continue;
+      if (!own && !(await isExpired(path))) continue;
       // Whoever removes it acts on it: two runs may see the same file.
-      const taken = await unlink(path).then(() => true, () => false);
+      const taken = await unlink(path).then(
+        () => true,
+        () => false,
+      );
       if (own && taken) this.#open();
     }
   }
@@ -61,5 +67,9 @@ export class ActivationRequests {
 
 async function isExpired(path: string): Promise<boolean> {
   const request = await readJson(path).catch(() => null);
-  return isRecord(request) && typeof request['createdAt'] === 'number' && Date.now() - request['createdAt'] > ACTIVATION_TTL_MS;
+  return (
+    isRecord(request) &&
+    typeof request['createdAt'] === 'number' &&
+    Date.now() - request['createdAt'] > ACTIVATION_TTL_MS
+  );
 }

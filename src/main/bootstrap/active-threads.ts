@@ -14,14 +14,20 @@ export interface ActiveThreadProject {
 /** The projects whose agents a quit would stop, most threads first. Those on other machines go on. */
 export function getActiveThreadProjects(database: Database): ActiveThreadProject[] {
   try {
-    const threads = new ThreadRepo(database).listActive().filter(({ settings }) => !isRemoteVantleId(settings?.vantleId));
+    const threads = new ThreadRepo(database)
+      .listActive()
+      .filter(({ settings }) => !isRemoteVantleId(settings?.vantleId));
     const projects = new ProjectRepo(database);
-    return Map.groupBy(threads, ({ projectId }) => projectId).entries().map(([projectId, active]) => ({
-      projectId,
-      projectName: projects.get(projectId)?.name ?? projectId,
-      threadCount: active.length,
-      threads: active.map(({ id, title, status }) => ({ threadId: id, title, status })),
-    })).toArray().toSorted((a, b) => b.threadCount - a.threadCount);
+    return Map.groupBy(threads, ({ projectId }) => projectId)
+      .entries()
+      .map(([projectId, active]) => ({
+        projectId,
+        projectName: projects.get(projectId)?.name ?? projectId,
+        threadCount: active.length,
+        threads: active.map(({ id, title, status }) => ({ threadId: id, title, status })),
+      }))
+      .toArray()
+      .toSorted((a, b) => b.threadCount - a.threadCount);
   } catch (error) {
     Logger.error('Could not query active threads', error);
     return [];

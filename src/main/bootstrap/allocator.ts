@@ -13,5 +13,9 @@ export function beginWithLeanAllocator(script: string): void {
   }
   if (platform !== 'linux') return;
   const missing = Object.keys(SETTINGS).filter((name) => env[name] === undefined);
-  process.execve?.(execPath, [execPath, ...execArgv, script, ...argv.slice(2)], { ...SETTINGS, ...env, [ADDED]: missing.join(' ') });
+  process.execve?.(execPath, [execPath, ...execArgv, script, ...argv.slice(2)], {
+    ...SETTINGS,
+    ...env,
+    [ADDED]: missing.join(' '),
+  });
 }

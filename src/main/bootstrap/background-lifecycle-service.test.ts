@@ -15,7 +15,11 @@ import type { BackgroundUpdaterStatus } from './tray-update-item.ts';
 const root = mkdtempSync(join(tmpdir(), 'background-'));
 afterAll(() => rmSync(root, { recursive: true, force: true }));
 
-async function setUp({ mode = 'scheduled', panel = true, ...options }: { mode?: BackgroundMode; panel?: boolean } & Partial<BackgroundCollaborators> = {}) {
+async function setUp({
+  mode = 'scheduled',
+  panel = true,
+  ...options
+}: { mode?: BackgroundMode; panel?: boolean } & Partial<BackgroundCollaborators> = {}) {
   const home = mkdtempSync(join(root, 'root-'));
   const shell = new FakeShell();
   await shell.app.start();
@@ -26,29 +30,65 @@ async function setUp({ mode = 'scheduled', panel = true, ...options }: { mode?: 
   let reason: ResidencyReason | null = null;
   const config = { backgroundMode: mode, backgroundWakeLeadMs: 0, launchAtLogin: true };
   const service = new BackgroundLifecycleService({
-    root: home, state, storage: { getConfig: async () => config }, windows: shell.windows,
+    root: home,
+    state,
+    storage: { getConfig: async () => config },
+    windows: shell.windows,
     createTray: (content) => {
       const tray = { ...content };
       seen.trays.push(tray);
-      return { isShown: () => panel, update: (change) => Object.assign(tray, change), destroy: () => { seen.trays.splice(seen.trays.indexOf(tray), 1); } };
+      return {
+        isShown: () => panel,
+        update: (change) => Object.assign(tray, change),
+        destroy: () => {
+          seen.trays.splice(seen.trays.indexOf(tray), 1);
+        },
+      };
     },
     trayArt: join(import.meta.dirname, '../../pages/public/tray'),
     notifications: { show: async (notice) => seen.notices.push(notice) > 0 },
-    openWindow: () => seen.done.push('opened'), openSettings: () => {}, restartItems: [], quitApp: () => seen.done.push('quit'),
-    computeAttention: async () => false, countWorkingThreads: async () => 0, hasUpcomingWork: () => false,
-    residencyReason: () => reason, persistWindowState: async () => {}, drainGraceMs: 20, ...options,
+    openWindow: () => seen.done.push('opened'),
+    openSettings: () => {},
+    restartItems: [],
+    quitApp: () => seen.done.push('quit'),
+    computeAttention: async () => false,
+    countWorkingThreads: async () => 0,
+    hasUpcomingWork: () => false,
+    residencyReason: () => reason,
+    persistWindowState: async () => {},
+    drainGraceMs: 20,
+    ...options,
   });
   state.backgroundLifecycle = service;
   window.onClosed(() => service.windowClosed());
   await service.start();
-  return { home, service, state, window, config, ...seen, setReason: (next: ResidencyReason | null) => { reason = next; } };
+  return {
+    home,
+    service,
+    state,
+    window,
+    config,
+    ...seen,
+    setReason: (next: ResidencyReason | null) => {
+      reason = next;
+    },
+  };
 }
 
 test.each([
-  ['off', true, 0, false], ['scheduled', true, 1, true], ['scheduled', false, 1, false], ['always', false, 1, true],
+  ['off', true, 0, false],
+  ['scheduled', true, 1, true],
+  ['scheduled', false, 1, false],
+  ['always', false, 1, true],
 ] as const)('mode %s, panel %s', async (mode, panel, trays, parks) => {
   const logins: boolean[] = [];
-  const life = await setUp({ mode, panel, setLoginItem: async (enabled) => { logins.push(enabled); } });
+  const life = await setUp({
+    mode,
+    panel,
+    setLoginItem: async (enabled) => {
+      logins.push(enabled);
+    },
+  });
   expect([life.trays.length, life.service.shouldPark()]).toEqual([trays, parks]);
   life.service.applyConfig({ ...life.config, backgroundMode: 'off' });
   expect([life.trays.length, life.service.shouldPark()]).toEqual([0, false]);
@@ -67,7 +107,12 @@ test('a parked app stays as long as there is work, and quits when that runs out'
   const { service, state, window, notices, done, setReason } = await setUp({ releaseWindowServices });
   setReason('thread-running');
   await service.park();
-  expect([window.isDestroyed(), state.parkingForBackground, notices.length, releaseWindowServices.mock.calls.length]).toEqual([true, false, 1, 1]);
+  expect([
+    window.isDestroyed(),
+    state.parkingForBackground,
+    notices.length,
+    releaseWindowServices.mock.calls.length,
+  ]).toEqual([true, false, 1, 1]);
   await pause(40);
   setReason(null);
   service.evaluateResidency();
@@ -95,7 +140,10 @@ test('the icon tells how many threads are at work and that one needs its user; a
   const answers = [Promise.withResolvers<boolean>(), Promise.withResolvers<boolean>()];
   let asked = 0;
   let count = 1;
-  const { service, trays } = await setUp({ computeAttention: async () => await answers[asked++]?.promise ?? false, countWorkingThreads: async () => count });
+  const { service, trays } = await setUp({
+    computeAttention: async () => (await answers[asked++]?.promise) ?? false,
+    countWorkingThreads: async () => count,
+  });
   await service.refreshWorkingCount();
   const [figure] = trays[0]?.icon ?? [];
   expect([figure?.width, trays[0]?.tooltip]).toEqual([22, 'Reroruv is working 1 thread']);
@@ -119,7 +167,12 @@ test('another instance shows no icon until it takes over, and can ask for the wi
     return () => {};
   };
   const life = await setUp({
-    instances: { isIncumbentInstance: () => incumbent, incumbentPid: () => 41, onLiveInstanceSetChanged: listen, onOwnershipChanged: listen },
+    instances: {
+      isIncumbentInstance: () => incumbent,
+      incumbentPid: () => 41,
+      onLiveInstanceSetChanged: listen,
+      onOwnershipChanged: listen,
+    },
   });
   expect([life.trays.length, await life.service.requestOwnerActivation()]).toEqual([0, true]);
   const folder = join(life.home, 'background/activation');
@@ -139,7 +192,14 @@ test('the menu follows an update that was asked for there', async () => {
   const line = () => trays[0]?.menu[3];
   expect(line()).toEqual({ label: 'Check for Updates' });
   const idle = { state: 'idle', canAutoUpdate: true, currentVersion: '1.2.3' } as const;
-  service.setUpdater({ updateInBackground: async () => {}, status: () => idle, onStatusChange: (listener) => { changed = listener; return () => {}; } });
+  service.setUpdater({
+    updateInBackground: async () => {},
+    status: () => idle,
+    onStatusChange: (listener) => {
+      changed = listener;
+      return () => {};
+    },
+  });
   changed({ ...idle, state: 'downloading', downloadProgress: 42 });
   expect(line()).toEqual({ label: 'Downloading Update… 42%' });
   changed(idle);

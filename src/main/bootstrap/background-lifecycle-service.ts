@@ -110,7 +110,10 @@ export class BackgroundLifecycleService {
         this.syncTray();
         this.#publishRole();
       };
-      this.#unsubscribers.push(instances.onLiveInstanceSetChanged(evaluateRole), instances.onOwnershipChanged(evaluateRole));
+      this.#unsubscribers.push(
+        instances.onLiveInstanceSetChanged(evaluateRole),
+        instances.onOwnershipChanged(evaluateRole),
+      );
     }
     await this.#activation.watch(() => void this.#drainActivationRequests());
     await this.#drainActivationRequests();
@@ -159,7 +162,9 @@ export class BackgroundLifecycleService {
     try {
       Logger.info('Parking in the background', { reason: this.residencyReason() });
       if (sendToRenderer(window.contents, 'window:beforePark')) await pause(PARK_GRACE_MS);
-      await persistWindowState().catch((error: unknown) => Logger.error('Window state flush failed while parking', error));
+      await persistWindowState().catch((error: unknown) =>
+        Logger.error('Window state flush failed while parking', error),
+      );
       await this.#showBackgroundNotice();
       releaseWindowServices?.();
       window.destroy();
@@ -234,13 +239,20 @@ export class BackgroundLifecycleService {
 
   /** A process without a window stays only for work: that running out is noticed here. */
   evaluateResidency(): void {
-    const stays = this.#stopped || !this.#isWindowless() || this.#config.backgroundMode === 'always' || this.residencyReason() !== null;
+    const stays =
+      this.#stopped ||
+      !this.#isWindowless() ||
+      this.#config.backgroundMode === 'always' ||
+      this.residencyReason() !== null;
     if (stays) {
       clearTimeout(this.#drainTimer);
       this.#drainTimer = undefined;
       return;
     }
-    this.#drainTimer ??= setTimeout(() => this.#quitWhenDrained(), this.#with.drainGraceMs ?? RESIDENCY_DRAIN_GRACE_MS).unref();
+    this.#drainTimer ??= setTimeout(
+      () => this.#quitWhenDrained(),
+      this.#with.drainGraceMs ?? RESIDENCY_DRAIN_GRACE_MS,
+    ).unref();
   }
 
   async #applyLoginItem(): Promise<void> {
@@ -254,7 +266,9 @@ export class BackgroundLifecycleService {
   #quitWhenDrained(): void {
     this.#drainTimer = undefined;
     if (this.#stopped || !this.#isWindowless() || this.residencyReason() !== null) return;
-    Logger.info('Nothing left to preserve: quitting instead of parking', { windowlessForMs: Date.now() - (this.#windowlessSince ?? Date.now()) });
+    Logger.info('Nothing left to preserve: quitting instead of parking', {
+      windowlessForMs: Date.now() - (this.#windowlessSince ?? Date.now()),
+    });
     this.#with.quitApp();
   }
 
@@ -263,7 +277,7 @@ export class BackgroundLifecycleService {
   }
 
   #role(): 'owner' | 'secondary' {
-    return this.#with.instances?.isIncumbentInstance() ?? true ? 'owner' : 'secondary';
+    return (this.#with.instances?.isIncumbentInstance() ?? true) ? 'owner' : 'secondary';
   }
 
   #publishRole(): void {
@@ -273,8 +287,12 @@ export class BackgroundLifecycleService {
   #createTray(): void {
     try {
       this.#tray = this.#with.createTray({
-        id: APP_ID, title: APP_NAME, icon: this.#icon.draw(this.#workingCount, this.#attention),
-        tooltip: this.#tooltip(), menu: this.#menu(), onClick: () => this.#with.openWindow(),
+        id: APP_ID,
+        title: APP_NAME,
+        icon: this.#icon.draw(this.#workingCount, this.#attention),
+        tooltip: this.#tooltip(),
+        menu: this.#menu(),
+        onClick: () => this.#with.openWindow(),
       });
     } catch (error) {
       Logger.error('Could not create the menu bar icon', error);
@@ -301,7 +319,9 @@ export class BackgroundLifecycleService {
       return `${APP_NAME} is working ${count} ${count === 1 ? 'thread' : 'threads'}${this.#attention ? ', and one needs your attention' : ''}`;
     }
     if (this.#attention) return `${APP_NAME} has a thread that needs your attention`;
-    return this.#with.hasUpcomingWork() ? `${APP_NAME} is running a scheduled task` : `${APP_NAME} is running in the menu bar`;
+    return this.#with.hasUpcomingWork()
+      ? `${APP_NAME} is running a scheduled task`
+      : `${APP_NAME} is running in the menu bar`;
   }
 
   #menu(): MenuItem[] {
@@ -338,8 +358,10 @@ export class BackgroundLifecycleService {
   async #showBackgroundNotice(): Promise<void> {
     if (!this.#tray?.isShown()) {
       await this.#with.notifications.show({
-        title: `${APP_NAME} is still running`, body: `Start ${APP_NAME} again to get back to its window.`,
-        actions: [{ id: 'quit', label: 'Quit' }], onAction: (id) => (id === 'quit' ? this.#with.quitApp() : this.#with.openWindow()),
+        title: `${APP_NAME} is still running`,
+        body: `Start ${APP_NAME} again to get back to its window.`,
+        actions: [{ id: 'quit', label: 'Quit' }],
+        onAction: (id) => (id === 'quit' ? this.#with.quitApp() : this.#with.openWindow()),
       });
       return;
     }
@@ -354,7 +376,8 @@ export class BackgroundLifecycleService {
       return;
     }
     const shown = await this.#with.notifications.show({
-      title: `${APP_NAME} is still running`, body: 'It stays in the menu bar so your schedules keep firing. Quit it from the menu bar icon.',
+      title: `${APP_NAME} is still running`,
+      body: 'It stays in the menu bar so your schedules keep firing. Quit it from the menu bar icon.',
       onAction: () => this.#with.openWindow(),
     });
     if (!shown) Logger.dev('Background notice could not be shown (non-fatal):');

@@ -8,18 +8,30 @@ const RETRY_HORIZON_MS = 6 * 3_600_000;
 const MIN_WAKE_LEAD_MS = 60_000;
 
 export type ResidencyReason =
-  | 'update-pending' | 'thread-running' | 'handoff-pending' | 'retry-pending' | 'run-due' | 'schedule-armed' | 'heartbeat-armed' | 'unreadable';
+  | 'update-pending'
+  | 'thread-running'
+  | 'handoff-pending'
+  | 'retry-pending'
+  | 'run-due'
+  | 'schedule-armed'
+  | 'heartbeat-armed'
+  | 'unreadable';
 
 /** What starts work by itself, as far as the app's life in the background depends on it. */
 export interface WorkSchedulers {
   retryScheduler: { hasPendingRetryBefore(deadline: number): boolean } | null;
-  assistantScheduler: { listMissedRuns(): unknown[]; nextDueAt(now: number): number | null; hasTaskOnTheClock(): boolean } | null;
+  assistantScheduler: {
+    listMissedRuns(): unknown[];
+    nextDueAt(now: number): number | null;
+    hasTaskOnTheClock(): boolean;
+  } | null;
   heartbeatScheduler: { hasHeartbeatOnTheClock(): boolean } | null;
   followUpService: { nextDueAt(): number | null } | null;
   handoffBus: { hasPendingHandoff(): boolean } | null;
 }
 
-type WorkState = WorkSchedulers & Pick<BootstrapState, 'quitForUpdate'> & { backgroundLifecycle: { readonly wakeLeadMs: number } | null };
+type WorkState = WorkSchedulers &
+  Pick<BootstrapState, 'quitForUpdate'> & { backgroundLifecycle: { readonly wakeLeadMs: number } | null };
 
 /**
  * Why a process without a window must stay alive; null when it has nothing to preserve. Read from the database itself:
@@ -39,11 +51,13 @@ export function hasUpcomingWork(state: WorkState, database: Database): boolean {
   const { assistantScheduler, followUpService, retryScheduler } = state;
   const now = Date.now();
   try {
-    return (assistantScheduler?.listMissedRuns().length ?? 0) > 0
-      || isWithin(assistantScheduler?.nextDueAt(now), now, wakeLead(state))
-      || isWithin(followUpService?.nextDueAt(), now, MIN_WAKE_LEAD_MS)
-      || (retryScheduler?.hasPendingRetryBefore(now + RETRY_HORIZON_MS) ?? false)
-      || hasActiveThread(database);
+    return (
+      (assistantScheduler?.listMissedRuns().length ?? 0) > 0 ||
+      isWithin(assistantScheduler?.nextDueAt(now), now, wakeLead(state)) ||
+      isWithin(followUpService?.nextDueAt(), now, MIN_WAKE_LEAD_MS) ||
+      (retryScheduler?.hasPendingRetryBefore(now + RETRY_HORIZON_MS) ?? false) ||
+      hasActiveThread(database)
+    );
   } catch (error) {
     Logger.error('Upcoming-work check failed', error);
     return false;
@@ -54,8 +68,12 @@ export function hasUpcomingWork(state: WorkState, database: Database): boolean {
 export async function computeAttention(database: Database): Promise<boolean> {
   if (!database.isOpen()) return false;
   try {
-    const { ok, rows } = await database.queryViaWorker(`SELECT 1 FROM threads t WHERE t.archived = 0 AND ${reachableThreadSql('t')}
-      AND (t.status IN ('working-paused', 'awaiting_approval') OR (t.status = 'failed' AND t.read = 0)) LIMIT 1`, [], 1);
+    const { ok, rows } = await database.queryViaWorker(
+      `SELECT 1 FROM threads t WHERE t.archived = 0 AND ${reachableThreadSql('t')}
+      AND (t.status IN ('working-paused', 'awaiting_approval') OR (t.status = 'failed' AND t.read = 0)) LIMIT 1`,
+      [],
+      1,
+    );
     return ok && rows.length > 0;
   } catch (error) {
     Logger.error('Background attention check failed', error);
@@ -67,7 +85,9 @@ export async function countWorkingThreads(database: Database): Promise<number> {
   if (!database.isOpen()) return 0;
   try {
     const { rows } = await database.queryViaWorker<{ count: number }>(
-      `SELECT count(*) AS count FROM threads WHERE archived = 0 AND status IN (${BUSY_THREAD_STATUSES.map(() => '?').join(', ')})`, [...BUSY_THREAD_STATUSES], 1,
+      `SELECT count(*) AS count FROM threads WHERE archived = 0 AND status IN (${BUSY_THREAD_STATUSES.map(() => '?').join(', ')})`,
+      [...BUSY_THREAD_STATUSES],
+      1,
     );
     return rows[0]?.count ?? 0;
   } catch (error) {
@@ -93,7 +113,11 @@ function findReason(state: WorkState, database: Database, now: number): Residenc
   if (state.handoffBus?.hasPendingHandoff()) return 'handoff-pending';
   if (state.retryScheduler?.hasPendingRetryBefore(now + RETRY_HORIZON_MS)) return 'retry-pending';
   if (assistantScheduler) {
-    if (assistantScheduler.listMissedRuns().length > 0 || isWithin(assistantScheduler.nextDueAt(now), now, wakeLead(state))) return 'run-due';
+    if (
+      assistantScheduler.listMissedRuns().length > 0 ||
+      isWithin(assistantScheduler.nextDueAt(now), now, wakeLead(state))
+    )
+      return 'run-due';
     if (assistantScheduler.hasTaskOnTheClock()) return 'schedule-armed';
   }
   if (state.heartbeatScheduler?.hasHeartbeatOnTheClock()) return 'heartbeat-armed';

@@ -9,10 +9,14 @@ interface CheckpointUpkeepOptions {
 }
 
 /** Closes, heals and shrinks what earlier runs left of turns, behind the first window. Never rejects. */
-export async function tidyCheckpoints({ checkpointManager, instances, onFreedSpace }: CheckpointUpkeepOptions): Promise<void> {
+export async function tidyCheckpoints({
+  checkpointManager,
+  instances,
+  onFreedSpace,
+}: CheckpointUpkeepOptions): Promise<void> {
   try {
-    await checkpointManager.settleAbandonedActiveCheckpoints({ isOwnerAlive: pid => instances.isRunOwnerAlive(pid) });
-    if (await checkpointManager.maintainOnLaunch() > 0) onFreedSpace();
+    await checkpointManager.settleAbandonedActiveCheckpoints({ isOwnerAlive: (pid) => instances.isRunOwnerAlive(pid) });
+    if ((await checkpointManager.maintainOnLaunch()) > 0) onFreedSpace();
   } catch (error) {
     Logger.error('The changes of earlier turns could not be tidied up', error);
   }

@@ -14,19 +14,29 @@ function newRoot(marker?: string): string {
   return root;
 }
 
-test.each(['asynchronous', 'synchronous'])('a marker written by the %s road is read, judged and consumed by the next start', async (road) => {
-  const root = newRoot();
-  const stopping = new CleanShutdownStore(root);
-  if (road === 'synchronous') stopping.recordSync(41);
-  else await stopping.record(41);
+test.each(['asynchronous', 'synchronous'])(
+  'a marker written by the %s road is read, judged and consumed by the next start',
+  async (road) => {
+    const root = newRoot();
+    const stopping = new CleanShutdownStore(root);
+    if (road === 'synchronous') stopping.recordSync(41);
+    else await stopping.record(41);
 
-  const next = new CleanShutdownStore(root);
-  expect(next.isDeliberateStop(null)).toBe(false);
-  await next.load();
-  expect([next.isDeliberateStop(41), next.isDeliberateStop(null), next.isDeliberateStop(42)]).toEqual([true, true, false]);
-  await next.consume();
-  expect(JSON.parse(readFileSync(join(root, 'shutdown/clean-shutdown.json'), 'utf8'))).toEqual({ version: 1, marker: null });
-});
+    const next = new CleanShutdownStore(root);
+    expect(next.isDeliberateStop(null)).toBe(false);
+    await next.load();
+    expect([next.isDeliberateStop(41), next.isDeliberateStop(null), next.isDeliberateStop(42)]).toEqual([
+      true,
+      true,
+      false,
+    ]);
+    await next.consume();
+    expect(JSON.parse(readFileSync(join(root, 'shutdown/clean-shutdown.json'), 'utf8'))).toEqual({
+      version: 1,
+      marker: null,
+    });
+  },
+);
 
 test('instances that close together are all remembered, and one that closed long before is not', async () => {
   const root = newRoot('{"version":1,"marker":{"pid":40,"at":5}}');
@@ -51,8 +61,11 @@ test('a process that ends while it still settles what others left keeps its own 
 });
 
 test.each([
-  '{"version":1,"marker":{"pid":0,"at":5}}', '{"version":1,"marker":{"pid":1.5,"at":5}}',
-  '{"version":1,"marker":{"pid":7,"at":"5"}}', '{"version":1,"mark', '[]',
+  '{"version":1,"marker":{"pid":0,"at":5}}',
+  '{"version":1,"marker":{"pid":1.5,"at":5}}',
+  '{"version":1,"marker":{"pid":7,"at":"5"}}',
+  '{"version":1,"mark',
+  '[]',
 ])('%s is no marker', async (text) => {
   const store = new CleanShutdownStore(newRoot(text));
   await store.load();

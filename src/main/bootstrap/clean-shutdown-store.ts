@@ -144,7 +144,7 @@ function storedForm([marker, ...others]: readonly CleanShutdownMarker[]): object
 function markersOf(stored: unknown): CleanShutdownMarker[] {
   if (!isRecord(stored)) return [];
   const { marker, others } = stored;
-  return [marker, ...Array.isArray(others) ? others : []].flatMap((each: unknown) => {
+  return [marker, ...(Array.isArray(others) ? others : [])].flatMap((each: unknown) => {
     if (!isRecord(each)) return [];
     const { pid, at } = each;
     return typeof pid === 'number' && Number.isInteger(pid) && pid > 0 && typeof at === 'number' ? [{ pid, at }] : [];

@@ -39,24 +39,37 @@ export class ConversationRecovery {
   #leftBehind: WorkingThread[] = [];
 
   constructor(options: ConversationRecoveryOptions) {
-    const { storage, database, threadManager, chatEngine, pipeline, checkpointManager, instances, offlineMark } = options;
+    const { storage, database, threadManager, chatEngine, pipeline, checkpointManager, instances, offlineMark } =
+      options;
     this.#options = options;
-    this.connectivity = new ConnectivityService(offlineMark === undefined ? {} : { probe: async () => !existsSync(offlineMark) });
+    this.connectivity = new ConnectivityService(
+      offlineMark === undefined ? {} : { probe: async () => !existsSync(offlineMark) },
+    );
     this.retryScheduler = new RetrySchedulerService(storage, { instances });
     const { units, state, sessionRegistry } = chatEngine;
     state.connectivity = this.connectivity;
     state.instances = instances;
-    state.workflowOwnership = new WorkflowOwnershipService(database, { isRunOwnerAlive: (pid) => instances.isRunOwnerAlive(pid) });
+    state.workflowOwnership = new WorkflowOwnershipService(database, {
+      isRunOwnerAlive: (pid) => instances.isRunOwnerAlive(pid),
+    });
     units['runtime-connectivity'].attachRetryScheduler(this.retryScheduler);
-    this.#recovery = new RestartRecoveryService(database, threadManager, {
-      isAtWork: async ({ id }) => {
-        await units['turns-send-prompt'].dispatchSettled(id);
-        return [...sessionRegistry.values()].some(({ threadId, activeTurnId }) => threadId === id && activeTurnId !== undefined);
+    this.#recovery = new RestartRecoveryService(
+      database,
+      threadManager,
+      {
+        isAtWork: async ({ id }) => {
+          await units['turns-send-prompt'].dispatchSettled(id);
+          return [...sessionRegistry.values()].some(
+            ({ threadId, activeTurnId }) => threadId === id && activeTurnId !== undefined,
+          );
+        },
+        isRemote: (thread) => state.vantleChat?.remote(thread) ?? false,
+        keepStreamedWork: ({ projectId, id, sessionId }) =>
+          units['messages-write'].persistStreamedTurnWork(projectId, id, sessionId ?? null),
+        settleSubagents: (thread) => units['thread-lifecycle'].settleInterruptedSubagents(thread),
       },
-      isRemote: (thread) => state.vantleChat?.remote(thread) ?? false,
-      keepStreamedWork: ({ projectId, id, sessionId }) => units['messages-write'].persistStreamedTurnWork(projectId, id, sessionId ?? null),
-      settleSubagents: (thread) => units['thread-lifecycle'].settleInterruptedSubagents(thread),
-    }, checkpointManager);
+      checkpointManager,
+    );
     pipeline.add('before', 'connectivity', () => this.connectivity.stop());
     pipeline.add('services', 'waiting threads', async () => {
       this.retryScheduler.dispose();
@@ -71,7 +84,9 @@ export class ConversationRecovery {
 
   /** Once the window is there. Never rejects. */
   async start(): Promise<void> {
-    await this.#settle().catch((error: unknown) => Logger.error('Interrupted conversations could not be settled:', error));
+    await this.#settle().catch((error: unknown) =>
+      Logger.error('Interrupted conversations could not be settled:', error),
+    );
   }
 
   async #settle(): Promise<void> {

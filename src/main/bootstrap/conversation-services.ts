@@ -44,18 +44,52 @@ interface ConversationOptions {
 
 /** The conversation engine with the coding agents it drives. */
 export function createChatEngine(options: ConversationOptions): ChatEngine {
-  const { windows, storage, database, backgroundIo, projectManager, projectFilesService, threadManager, threadCreation, checkpointManager, agentProcesses, harnessStores, scopeRoots, usage, resourcePressure, pipeline } = options;
+  const {
+    windows,
+    storage,
+    database,
+    backgroundIo,
+    projectManager,
+    projectFilesService,
+    threadManager,
+    threadCreation,
+    checkpointManager,
+    agentProcesses,
+    harnessStores,
+    scopeRoots,
+    usage,
+    resourcePressure,
+    pipeline,
+  } = options;
   const { estimateModelCost: estimateCost } = usage;
   const engine = new ChatEngine({
-    storage, database, threadManager, threadCreation, checkpointManager, scopeRoots,
+    storage,
+    database,
+    threadManager,
+    threadCreation,
+    checkpointManager,
+    scopeRoots,
     newTurnHold: () => deviceHoldForNewTurn(resourcePressure),
-    drivers: [new ClaudeCodeDriver(storage, undefined, undefined, {}, estimateCost), new CodexDriver(storage, undefined, undefined, {}, { estimateCost })],
+    drivers: [
+      new ClaudeCodeDriver(storage, undefined, undefined, {}, estimateCost),
+      new CodexDriver(storage, undefined, undefined, {}, { estimateCost }),
+    ],
     services: {
-      windows, backgroundIo, projectFilesService, agentProcesses, ...harnessStores, ...usage,
+      windows,
+      backgroundIo,
+      projectFilesService,
+      agentProcesses,
+      ...harnessStores,
+      ...usage,
       appServices: appServiceRegistry,
-      openPages: () => windows.all().map(({ contents }) => ({
-        isDestroyed: () => contents.isDestroyed(), pid: contents.getProcessId(), kind: 'window', title: APP_NAME, url: '',
-      })),
+      openPages: () =>
+        windows.all().map(({ contents }) => ({
+          isDestroyed: () => contents.isDestroyed(),
+          pid: contents.getProcessId(),
+          kind: 'window',
+          title: APP_NAME,
+          url: '',
+        })),
       generatedArtifactService: new GeneratedArtifactService(storage),
       openUsage: new OpenUsageClient(),
       harnessIdle: new HarnessIdleLedger(),
@@ -66,9 +100,12 @@ export function createChatEngine(options: ConversationOptions): ChatEngine {
       promptAssembler: new PromptAssembler(),
       accountDriverFactory: (harnessId, environment) => {
         switch (harnessId) {
-          case 'claude-code': return new ClaudeCodeDriver(storage, undefined, undefined, environment, estimateCost);
-          case 'codex': return new CodexDriver(storage, undefined, undefined, environment, { estimateCost });
-          default: return undefined;
+          case 'claude-code':
+            return new ClaudeCodeDriver(storage, undefined, undefined, environment, estimateCost);
+          case 'codex':
+            return new CodexDriver(storage, undefined, undefined, environment, { estimateCost });
+          default:
+            return undefined;
         }
       },
     },

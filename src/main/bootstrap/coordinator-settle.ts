@@ -9,7 +9,9 @@ interface CoordinatorSettleHost {
     isOpen(): boolean;
     queryViaWorker<T extends object>(sql: string, params: SqlValue[], maxRows: number): Promise<WorkerQueryResult<T>>;
   };
-  threadManager: { setStatus(projectId: string, threadId: string, status: ThreadStatus, options: SetStatusOptions): Promise<unknown> };
+  threadManager: {
+    setStatus(projectId: string, threadId: string, status: ThreadStatus, options: SetStatusOptions): Promise<unknown>;
+  };
   /** A retry that is due would wake a worker for a task that nobody has any more. */
   clearRetry(sessionId: string): void;
 }
@@ -47,23 +49,37 @@ interface StrandedChild {
  * Ends the threads that worked for one which has come to rest. No list shows them, so one that waits for the user would
  * wait for good. Answers how many there were; a second call finds none.
  */
-export async function settleAbandonedCoordinatorChildren({ database, threadManager, clearRetry }: CoordinatorSettleHost): Promise<number> {
+export async function settleAbandonedCoordinatorChildren({
+  database,
+  threadManager,
+  clearRetry,
+}: CoordinatorSettleHost): Promise<number> {
   if (!database.isOpen()) return 0;
-  const stranded = await database.queryViaWorker<StrandedChild>(STRANDED_CHILDREN, [], MAX_CHILDREN_PER_PASS).then(({ ok, rows }) => (ok ? rows : []), (error: unknown) => {
-    Logger.error('Stranded orchestration child read failed', error);
-    return [];
-  });
+  const stranded = await database.queryViaWorker<StrandedChild>(STRANDED_CHILDREN, [], MAX_CHILDREN_PER_PASS).then(
+    ({ ok, rows }) => (ok ? rows : []),
+    (error: unknown) => {
+      Logger.error('Stranded orchestration child read failed', error);
+      return [];
+    },
+  );
   let settled = 0;
   for (const { id: threadId, projectId, sessionId, status, lastError } of stranded) {
     const quietly = { read: true, notify: false, touchActivity: false };
     try {
       // A failure that is stored again without its reason would lose it.
-      if (status === 'failed') await threadManager.setStatus(projectId, threadId, status, { ...quietly, ...(lastError && { error: lastError }) });
+      if (status === 'failed')
+        await threadManager.setStatus(projectId, threadId, status, {
+          ...quietly,
+          ...(lastError && { error: lastError }),
+        });
       else await threadManager.setStatus(projectId, threadId, 'interrupted', quietly);
       if (sessionId) clearRetry(sessionId);
       settled += 1;
     } catch (error) {
-      Logger.dev('Abandoned orchestration child could not be settled:', { threadId, error: error instanceof Error ? error.message : String(error) });
+      Logger.dev('Abandoned orchestration child could not be settled:', {
+        threadId,
+        error: error instanceof Error ? error.message : String(error),
+      });
     }
   }
   if (settled > 0) Logger.info('Closed out orchestration children left by a settled coordinator', { settled });

@@ -75,15 +75,25 @@ export function createDataCare(options: DataCareOptions): DataCare {
   return { tdlCleanup, archiveChanges };
 }
 
-function createTdlCleanup(
-  { shell: { windows }, root, storage, database, chatEngine, scopeManager, worktreeHealth, instances, pipeline, boot }: DataCareOptions,
-): TdlCleanupService {
+function createTdlCleanup({
+  shell: { windows },
+  root,
+  storage,
+  database,
+  chatEngine,
+  scopeManager,
+  worktreeHealth,
+  instances,
+  pipeline,
+  boot,
+}: DataCareOptions): TdlCleanupService {
   const projects = new ProjectRepo(database);
   const threads = new ThreadRepo(database);
   const tdlCleanup = new TdlCleanupService({
-    storage, database,
+    storage,
+    database,
     isIncumbentInstance: () => instances.isIncumbentInstance(),
-    projectExists: async (projectId) => await projects.getViaWorker(projectId) !== undefined,
+    projectExists: async (projectId) => (await projects.getViaWorker(projectId)) !== undefined,
     projectIds: () => projects.listIdsViaWorker(),
     places: {
       configRoot: root,
@@ -93,7 +103,8 @@ function createTdlCleanup(
         const { category } = await worktreeHealth(projectId, scopeBucketId);
         return category === 'healthy' ? getScopeRootPath(projectId, directoryName) : undefined;
       },
-      hasActiveProcesses: (projectId, scopeBucketId) => chatEngine.units.processes.hasActiveProcessesInScope(projectId, scopeBucketId),
+      hasActiveProcesses: (projectId, scopeBucketId) =>
+        chatEngine.units.processes.hasActiveProcessesInScope(projectId, scopeBucketId),
       threadTitles: (ids) => threads.listTitlesViaWorker(ids),
       assistantTaskIds: (ids) => threads.listAssistantTaskIdsViaWorker(ids),
       async assistantNames() {

@@ -67,7 +67,9 @@ export async function replaceDatabase(databasePath: string, source: string | und
     return;
   }
   // The place is never empty: a start in that moment would begin with a new database.
-  await link(databasePath, asideOf(databasePath)).catch(() => copyFile(databasePath, asideOf(databasePath), constants.COPYFILE_EXCL));
+  await link(databasePath, asideOf(databasePath)).catch(() =>
+    copyFile(databasePath, asideOf(databasePath), constants.COPYFILE_EXCL),
+  );
   await rename(copy, databasePath);
 }
 

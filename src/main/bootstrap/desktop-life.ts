@@ -50,7 +50,17 @@ interface DesktopLife {
 }
 
 /** The app as a program of its desktop: its window, the ways out of it, and its life without a window. */
-export function createDesktopLife({ shell, external, sessionBus, root, programRoot, state, pipeline, services, splash }: DesktopLifeOptions): DesktopLife {
+export function createDesktopLife({
+  shell,
+  external,
+  sessionBus,
+  root,
+  programRoot,
+  state,
+  pipeline,
+  services,
+  splash,
+}: DesktopLifeOptions): DesktopLife {
   const { app, windows, dialogs } = shell;
   const { database, storage, instances, openWith } = services;
   const { probe } = readLaunchOptions();
@@ -58,7 +68,10 @@ export function createDesktopLife({ shell, external, sessionBus, root, programRo
   state.cleanShutdownStore = new CleanShutdownStore(root);
 
   const quit = new QuitController({
-    state, pipeline, app, windows,
+    state,
+    pipeline,
+    app,
+    windows,
     activeProjects: services.activeProjects,
     hasOtherLiveInstance: () => instances.hasOtherLiveInstance(),
     terminateActiveConnections: () => services.chatEngine.terminateActiveConnections(),
@@ -66,25 +79,51 @@ export function createDesktopLife({ shell, external, sessionBus, root, programRo
   let recovery: Promise<unknown> = Promise.resolve();
   const recover: DesktopLife['recover'] = (error, problem) => {
     splash.close();
-    const handled = handleFatalStartup(error, {
-      state, dialogs, open: (url) => external.open(url), relaunch: queueAppRelaunch,
-      quit: (failed) => (failed ? app.exit(1) : quit.quitWithoutAsking()),
-    }, problem);
+    const handled = handleFatalStartup(
+      error,
+      {
+        state,
+        dialogs,
+        open: (url) => external.open(url),
+        relaunch: queueAppRelaunch,
+        quit: (failed) => (failed ? app.exit(1) : quit.quitWithoutAsking()),
+      },
+      problem,
+    );
     recovery = Promise.all([recovery, handled]);
     return handled;
   };
   const restarts = new Restarts({
-    dialogs, mainWindow: () => state.mainWindow, openWindow: () => void mainWindow.reveal(),
-    relaunch: queueAppRelaunch, quitApp: () => quit.quitWithoutAsking(), exit: (code) => app.exit(code),
+    dialogs,
+    mainWindow: () => state.mainWindow,
+    openWindow: () => void mainWindow.reveal(),
+    relaunch: queueAppRelaunch,
+    quitApp: () => quit.quitWithoutAsking(),
+    exit: (code) => app.exit(code),
   });
   const mainWindow = new MainWindow({
-    state, shell, quit, restarts, windowState,
+    state,
+    shell,
+    quit,
+    restarts,
+    windowState,
     // Settings that cannot be read are told of elsewhere; the window must come up all the same.
-    zoomFactor: () => storage.getConfig().then(({ zoomLevel }) => zoomLevel, () => 1),
+    zoomFactor: () =>
+      storage.getConfig().then(
+        ({ zoomLevel }) => zoomLevel,
+        () => 1,
+      ),
     bridge: join(programRoot, 'out/preload/main.js'),
     windowInfo: {
-      trafficLight: process.platform === 'darwin' ? { present: true, side: 'left', offset: 80 } : { present: false, side: null, offset: 0 },
-      buildEnvironment: probe ? 'probe' : isUnpackagedLaunch() && process.env['NODE_ENV'] !== 'production' ? 'dev' : 'production',
+      trafficLight:
+        process.platform === 'darwin'
+          ? { present: true, side: 'left', offset: 80 }
+          : { present: false, side: null, offset: 0 },
+      buildEnvironment: probe
+        ? 'probe'
+        : isUnpackagedLaunch() && process.env['NODE_ENV'] !== 'production'
+          ? 'dev'
+          : 'production',
     },
     shippedBuild: !isUnpackagedLaunch(),
     isTrustedNavigation: services.isTrustedNavigation,
@@ -93,7 +132,12 @@ export function createDesktopLife({ shell, external, sessionBus, root, programRo
   });
   const extraInstances = new ExtraInstances({ root, command: launchCommand(), dialogs, instances });
   const background = new BackgroundLifecycleService({
-    root, state, storage, windows, instances, optedOut: probe,
+    root,
+    state,
+    storage,
+    windows,
+    instances,
+    optedOut: probe,
     createTray: (options) => createTray(sessionBus, options),
     trayArt: join(programRoot, 'out/renderer/tray'),
     notifications: createNotifications(sessionBus, { appName: APP_NAME, desktopEntry: APP_SLUG }),
@@ -109,7 +153,8 @@ export function createDesktopLife({ shell, external, sessionBus, root, programRo
     persistWindowState: () => windowState.flush(),
     releaseWindowServices: services.releaseWindowServices,
     ...(!isUnpackagedLaunch() && {
-      setLoginItem: (enabled: boolean) => setLoginItem({ name: APP_NAME, id: APP_ID, command: launchCommand() }, enabled, { home: homedir() }),
+      setLoginItem: (enabled: boolean) =>
+        setLoginItem({ name: APP_NAME, id: APP_ID, command: launchCommand() }, enabled, { home: homedir() }),
     }),
   });
   state.backgroundLifecycle = background;

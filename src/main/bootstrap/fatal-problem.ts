@@ -35,7 +35,8 @@ export interface FatalProblem {
 
 export function describeFatalProblem(error: unknown): FatalProblem {
   const text = error instanceof Error ? error.message : String(error);
-  if (error instanceof BrowserMissingError) return { message: `${APP_NAME} could not open its window.`, detail: text, noUpdateHelps: true };
+  if (error instanceof BrowserMissingError)
+    return { message: `${APP_NAME} could not open its window.`, detail: text, noUpdateHelps: true };
   const cause = error instanceof Error && error.cause ? error.cause : error;
   switch (isDiskFull(cause) ? 'ENOSPC' : errorCode(cause)) {
     case 'EACCES':
@@ -49,7 +50,11 @@ export function describeFatalProblem(error: unknown): FatalProblem {
         noUpdateHelps: true,
       };
     case 'ENOSPC':
-      return { message: 'The disk is full.', detail: `Free some space, then restart ${APP_NAME}. Nothing saved is lost.`, noUpdateHelps: true };
+      return {
+        message: 'The disk is full.',
+        detail: `Free some space, then restart ${APP_NAME}. Nothing saved is lost.`,
+        noUpdateHelps: true,
+      };
     default:
       return { message: 'The workspace could not open. You can still update the application.', detail: text };
   }
@@ -59,13 +64,20 @@ const DAMAGED = `The database of ${APP_NAME} is damaged.`;
 
 /** A damaged database can be replaced by what is left of it or by a backup, and a damaged file of settings by the usual ones. */
 export async function describeStoreFailure(error: unknown, stores: FailedStores): Promise<FatalProblem> {
-  if (error instanceof CorruptFileError) return describeCorruptFile(error, join(dirname(stores.databasePath), 'damaged'));
-  return isDamagedDatabase(error) ? await describeDamage(stores).catch(describeFatalProblem) : describeFatalProblem(error);
+  if (error instanceof CorruptFileError)
+    return describeCorruptFile(error, join(dirname(stores.databasePath), 'damaged'));
+  return isDamagedDatabase(error)
+    ? await describeDamage(stores).catch(describeFatalProblem)
+    : describeFatalProblem(error);
 }
 
 async function describeDamage({ databasePath, database, instances }: FailedStores): Promise<FatalProblem> {
   if (instances.hasOtherLiveInstance()) {
-    return { message: DAMAGED, noUpdateHelps: true, detail: `Another ${APP_NAME} still uses it. Quit that one, then choose "Restart" to repair the database.` };
+    return {
+      message: DAMAGED,
+      noUpdateHelps: true,
+      detail: `Another ${APP_NAME} still uses it. Quit that one, then choose "Restart" to repair the database.`,
+    };
   }
   await database.close();
   const name = basename(databasePath);
@@ -83,19 +95,41 @@ async function describeDamage({ databasePath, database, instances }: FailedStore
   });
   const rescued = await rescueDatabase(databasePath);
   const restart = `and starts ${APP_NAME} again.`;
-  if (rescued && !rescued.incomplete) return repairWith('Repair', rescued.path, `Everything in it can still be read. "Repair" puts a sound copy in its place ${restart}`);
+  if (rescued && !rescued.incomplete)
+    return repairWith(
+      'Repair',
+      rescued.path,
+      `Everything in it can still be read. "Repair" puts a sound copy in its place ${restart}`,
+    );
   const backup = findNewestWholeBackup(databasePath);
   if (backup) {
-    return repairWith('Restore backup', backup.path, `The newest backup is of ${formatDateTime(backup.createdAt)}. "Restore backup" puts it in place ${restart} `
-      + 'What was saved later is missing then.');
+    return repairWith(
+      'Restore backup',
+      backup.path,
+      `The newest backup is of ${formatDateTime(backup.createdAt)}. "Restore backup" puts it in place ${restart} ` +
+        'What was saved later is missing then.',
+    );
   }
-  if (rescued) return repairWith('Repair', rescued.path, `Part of it is lost, and there is no backup. "Repair" keeps everything else ${restart}`);
-  return repairWith('Start anew', undefined, 'There is no backup of it. "Start anew" begins with an empty one; the files of your projects stay as they are.');
+  if (rescued)
+    return repairWith(
+      'Repair',
+      rescued.path,
+      `Part of it is lost, and there is no backup. "Repair" keeps everything else ${restart}`,
+    );
+  return repairWith(
+    'Start anew',
+    undefined,
+    'There is no backup of it. "Start anew" begins with an empty one; the files of your projects stay as they are.',
+  );
 }
 
 /** Met while the app runs, which may go on with what can be read. */
 export function describeDamageAtWork(): FatalProblem {
-  return { message: DAMAGED, noUpdateHelps: true, detail: 'Some of what it holds can\'t be read any more. "Restart" looks into it and offers a way to repair it.' };
+  return {
+    message: DAMAGED,
+    noUpdateHelps: true,
+    detail: 'Some of what it holds can\'t be read any more. "Restart" looks into it and offers a way to repair it.',
+  };
 }
 
 function describeCorruptFile({ path, message }: CorruptFileError, aside: string): FatalProblem {

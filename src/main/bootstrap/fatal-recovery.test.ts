@@ -8,7 +8,9 @@ import { type FatalStartupContext, handleFatalStartup, type RecoveryUpdaterStatu
 function setUp(presses: (string | Error)[], status?: RecoveryUpdaterStatus) {
   const shown: { buttons: readonly string[]; detail: string }[] = [];
   const done: string[] = [];
-  const note = (what: string) => async (): Promise<void> => { done.push(what); };
+  const note = (what: string) => async (): Promise<void> => {
+    done.push(what);
+  };
   const context: FatalStartupContext = {
     state: { startupRecovery: false, quitCleanupStarted: false },
     dialogs: {
@@ -19,12 +21,23 @@ function setUp(presses: (string | Error)[], status?: RecoveryUpdaterStatus) {
         return buttons.indexOf(press);
       },
     },
-    open: async (url) => { done.push(url.replace(/.*\//, 'opened ')); },
-    relaunch: () => { done.push('relaunched'); },
-    quit: (failed) => { done.push(failed ? 'failed' : 'quit'); },
+    open: async (url) => {
+      done.push(url.replace(/.*\//, 'opened '));
+    },
+    relaunch: () => {
+      done.push('relaunched');
+    },
+    quit: (failed) => {
+      done.push(failed ? 'failed' : 'quit');
+    },
     ...(status && {
       startUpdater: async () => ({
-        status: () => status, checkForUpdates: note('checked'), downloadUpdate: note('downloaded'), quitAndInstall: () => { done.push('installed'); },
+        status: () => status,
+        checkForUpdates: note('checked'),
+        downloadUpdate: note('downloaded'),
+        quitAndInstall: () => {
+          done.push('installed');
+        },
       }),
     }),
   };
@@ -34,16 +47,31 @@ function setUp(presses: (string | Error)[], status?: RecoveryUpdaterStatus) {
 test('offers the download page, a restart and the end while updates are not to be had', async () => {
   const { context, shown, done } = setUp(['Open download page', 'Restart']);
   await handleFatalStartup(new Error('No luck'), context);
-  expect(shown).toEqual(Array(2).fill({ buttons: ['Open download page', 'Restart', 'Quit'], detail: 'No luck\n\nUpdate status: unavailable' }));
+  expect(shown).toEqual(
+    Array(2).fill({
+      buttons: ['Open download page', 'Restart', 'Quit'],
+      detail: 'No luck\n\nUpdate status: unavailable',
+    }),
+  );
   expect(done).toEqual(['opened download', 'relaunched', 'quit']);
 });
 
 test.each([
-  ['downloaded', 'Install update', 'installed'], ['available', 'Download update', 'downloaded'], ['error', 'Check for updates', 'checked'],
+  ['downloaded', 'Install update', 'installed'],
+  ['available', 'Download update', 'downloaded'],
+  ['error', 'Check for updates', 'checked'],
 ] as const)('an update that is %s: %s', async (state, button, outcome) => {
-  const { context, shown, done } = setUp([button], { state, canAutoUpdate: true, availableVersion: '2.0.0', errorMessage: 'Offline' });
+  const { context, shown, done } = setUp([button], {
+    state,
+    canAutoUpdate: true,
+    availableVersion: '2.0.0',
+    errorMessage: 'Offline',
+  });
   await handleFatalStartup(new Error('No luck'), context);
-  expect(shown[0]).toEqual({ buttons: [button, 'Open download page', 'Restart', 'Quit'], detail: `No luck\n\nUpdate status: ${state} (2.0.0)\nOffline` });
+  expect(shown[0]).toEqual({
+    buttons: [button, 'Open download page', 'Restart', 'Quit'],
+    detail: `No luck\n\nUpdate status: ${state} (2.0.0)\nOffline`,
+  });
   expect(done).toEqual([outcome, 'quit']);
 });
 
@@ -54,7 +82,11 @@ test('a missing browser is no matter of updates', async () => {
 });
 
 test('a repair ends the recovery, and the next failure is told again', async () => {
-  const problem: FatalProblem = { message: 'Stopped', detail: 'Reopen it', repair: { label: 'Reopen window', harmless: true, run: async () => 'continue' } };
+  const problem: FatalProblem = {
+    message: 'Stopped',
+    detail: 'Reopen it',
+    repair: { label: 'Reopen window', harmless: true, run: async () => 'continue' },
+  };
   const { context, shown, done } = setUp(['Reopen window', new DialogUnavailableError('No display')]);
   await Promise.all([1, 2].map(() => handleFatalStartup(new Error('crashed'), context, problem)));
   expect(context.state.startupRecovery).toBe(false);

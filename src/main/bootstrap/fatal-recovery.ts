@@ -42,7 +42,11 @@ export interface FatalStartupContext {
 const inRecovery = new WeakSet<object>();
 
 /** The app can't go on as it is. Tells the person why, and offers ways out until one of them is taken. */
-export async function handleFatalStartup(error: unknown, context: FatalStartupContext, problem = describeFatalProblem(error)): Promise<void> {
+export async function handleFatalStartup(
+  error: unknown,
+  context: FatalStartupContext,
+  problem = describeFatalProblem(error),
+): Promise<void> {
   const { state } = context;
   if (inRecovery.has(state)) return;
   inRecovery.add(state);
@@ -93,12 +97,24 @@ class Recovery {
     const status = noUpdateHelps ? undefined : await this.#updateStatus();
     const update = status?.canAutoUpdate ? updateAction(status) : undefined;
     const buttons = [
-      ...(repair ? [repair.label] : []), ...(update ? [update] : []), ...(noUpdateHelps ? [] : [DOWNLOAD_ACTION]), RESTART_ACTION, QUIT_ACTION,
+      ...(repair ? [repair.label] : []),
+      ...(update ? [update] : []),
+      ...(noUpdateHelps ? [] : [DOWNLOAD_ACTION]),
+      RESTART_ACTION,
+      QUIT_ACTION,
     ];
-    const answer = buttons[await this.#context.dialogs.showMessage({
-      type: 'warning', title: `${APP_NAME} recovery`, message, detail: noUpdateHelps ? detail : `${detail}\n\n${describeStatus(status)}`,
-      buttons, defaultId: 0, cancelId: buttons.length - 1,
-    })];
+    const answer =
+      buttons[
+        await this.#context.dialogs.showMessage({
+          type: 'warning',
+          title: `${APP_NAME} recovery`,
+          message,
+          detail: noUpdateHelps ? detail : `${detail}\n\n${describeStatus(status)}`,
+          buttons,
+          defaultId: 0,
+          cancelId: buttons.length - 1,
+        })
+      ];
     switch (answer) {
       case undefined:
       case QUIT_ACTION:
@@ -124,7 +140,7 @@ class Recovery {
   }
 
   async #repair(): Promise<boolean> {
-    if (await this.#problem.repair?.run() === 'restart') return this.#restart();
+    if ((await this.#problem.repair?.run()) === 'restart') return this.#restart();
     this.#context.state.startupRecovery = false;
     return true;
   }
@@ -157,5 +173,7 @@ function updateAction({ state }: RecoveryUpdaterStatus): string {
 
 function describeStatus(status: RecoveryUpdaterStatus | undefined): string {
   const version = status?.availableVersion ? ` (${status.availableVersion})` : '';
-  return [`Update status: ${status?.state ?? 'unavailable'}${version}`, status?.errorMessage].filter(Boolean).join('\n');
+  return [`Update status: ${status?.state ?? 'unavailable'}${version}`, status?.errorMessage]
+    .filter(Boolean)
+    .join('\n');
 }

@@ -20,18 +20,26 @@ interface FileServiceOptions extends Pick<ProjectFilesOptions, 'projects' | 'bac
 }
 
 /** The files of projects and conversations, searched and watched on a thread of their own. */
-export function createFileServices({ shell, pipeline, later, ...options }: FileServiceOptions): { projectFilesService: ProjectFilesService } {
+export function createFileServices({ shell, pipeline, later, ...options }: FileServiceOptions): {
+  projectFilesService: ProjectFilesService;
+} {
   const fileIndex = new ProjectFileIndexService({
     onChange: (key, directories) => {
-      for (const { contents } of shell.windows.all()) sendToRenderer(contents, 'projectFiles:changed', { ...treeOfKey(key), directories });
+      for (const { contents } of shell.windows.all())
+        sendToRenderer(contents, 'projectFiles:changed', { ...treeOfKey(key), directories });
     },
   });
   pipeline.add('workers', 'project file index', () => fileIndex.stop());
-  const workspaceOf = (projectId: string) => ({ resolve: (threadId: string) => later.chatEngine.resolveThreadPath(projectId, threadId) });
+  const workspaceOf = (projectId: string) => ({
+    resolve: (threadId: string) => later.chatEngine.resolveThreadPath(projectId, threadId),
+  });
   const projectFilesService = new ProjectFilesService({
-    ...options, fileIndex,
+    ...options,
+    fileIndex,
     threadWorkspaces: {
-      chatWorkspace: workspaceOf(INBOX_PROJECT_ID), assistant: workspaceOf(ASSISTANT_SPACE_ID), browser: workspaceOf(GLOBAL_BROWSER_PROJECT_ID),
+      chatWorkspace: workspaceOf(INBOX_PROJECT_ID),
+      assistant: workspaceOf(ASSISTANT_SPACE_ID),
+      browser: workspaceOf(GLOBAL_BROWSER_PROJECT_ID),
     },
   });
   return { projectFilesService };
@@ -43,15 +51,28 @@ interface FilePreviewServices {
   configRoot: string;
   projectFilesService: ProjectFilesService;
   openWith: OpenWithService;
-  validator: Pick<PrivilegedIpcValidator, 'resolveScopedPath' | 'registerUserSelectedFile' | 'registerUserSelectedRoot'>;
+  validator: Pick<
+    PrivilegedIpcValidator,
+    'resolveScopedPath' | 'registerUserSelectedFile' | 'registerUserSelectedRoot'
+  >;
 }
 
 /** Pages ask for pictures as soon as they load; the answers wait until the stores are open. */
-export function startFilePreviews({ shell, pipeline, configRoot, projectFilesService, openWith, validator }: FilePreviewServices): void {
+export function startFilePreviews({
+  shell,
+  pipeline,
+  configRoot,
+  projectFilesService,
+  openWith,
+  validator,
+}: FilePreviewServices): void {
   grantOpenedPaths(validator, openWith.grantedPaths());
   openWith.onPaths((paths) => grantOpenedPaths(validator, paths));
   const mediaServer = installFilePreviewProtocol({
-    protocol: shell.protocol, configRoot, openedPaths: () => openWith.grantedPaths(), resolveScopedPath: (path) => validator.resolveScopedPath(path),
+    protocol: shell.protocol,
+    configRoot,
+    openedPaths: () => openWith.grantedPaths(),
+    resolveScopedPath: (path) => validator.resolveScopedPath(path),
     projectFiles: async () => {
       await bootDataGate.read();
       return projectFilesService;

@@ -35,7 +35,9 @@ export interface HarnessStores {
 }
 
 export function createHarnessStores(
-  storage: StorageEngine, clientVersion: string, { estimateModelCost: estimateCost }: Pick<UsageServices['engine'], 'estimateModelCost'>,
+  storage: StorageEngine,
+  clientVersion: string,
+  { estimateModelCost: estimateCost }: Pick<UsageServices['engine'], 'estimateModelCost'>,
 ): HarnessStores {
   const acpAgents = new AcpAgentStore(storage);
   return {
@@ -55,13 +57,26 @@ interface HarnessServiceOptions {
 }
 
 /** Serves the pages where agents are found, installed, updated, added and signed in to. */
-export function registerHarnessServices({ shell, ipc, stores, snapshot, chatEngine }: HarnessServiceOptions): ProviderConnectionService {
+export function registerHarnessServices({
+  shell,
+  ipc,
+  stores,
+  snapshot,
+  chatEngine,
+}: HarnessServiceOptions): ProviderConnectionService {
   const { acpAgents, accountRegistry, harnessManifest } = stores;
-  const { 'providers-catalog': catalog, 'providers-harness': harnesses, 'providers-accounts': accounts } = chatEngine.units;
+  const {
+    'providers-catalog': catalog,
+    'providers-harness': harnesses,
+    'providers-accounts': accounts,
+  } = chatEngine.units;
   const signIn = new AcpSignIn(shell.app.version);
   const defaultFolder = () => discoveryWorkingDirectory(chatEngine);
   registerAcpAgentIpc({
-    ipc, store: acpAgents, signIn, defaultFolder,
+    ipc,
+    store: acpAgents,
+    signIn,
+    defaultFolder,
     async ensureDrivers() {
       const isComplete = (await acpAgents.list()).every(({ id, enabled }) => !enabled || chatEngine.drivers.has(id));
       if (!isComplete) await catalog.refreshAcpHarnesses();
@@ -69,20 +84,24 @@ export function registerHarnessServices({ shell, ipc, stores, snapshot, chatEngi
     // Asking every agent for its models takes long, and the page can go on meanwhile.
     async onAgentsChanged(signedInId) {
       if (signedInId !== undefined) await harnesses.restartHarnessRuntime(signedInId);
-      catalog.refreshAcpHarnesses().catch((error: unknown) => Logger.error('The added agents could not be taken up:', error));
+      catalog
+        .refreshAcpHarnesses()
+        .catch((error: unknown) => Logger.error('The added agents could not be taken up:', error));
     },
   });
 
   const orchestrator = new ProviderAccountOrchestrator({
     agents: acpAgents,
-    acpStatus: async (agent, projectPath) => signIn.acpAgentAuthStatus(agent, projectPath ?? await defaultFolder()),
+    acpStatus: async (agent, projectPath) => signIn.acpAgentAuthStatus(agent, projectPath ?? (await defaultFolder())),
     broadcast: (event) => {
       for (const { contents } of shell.windows.all()) sendToRenderer(contents, 'providerAccounts:oauthEvent', event);
     },
   });
 
   const connection = new ProviderConnectionService({
-    windows: shell.windows, snapshot, acpAgents,
+    windows: shell.windows,
+    snapshot,
+    acpAgents,
     harnesses: listHarnesses().filter(({ id }) => chatEngine.drivers.has(id)),
     readSignIn: async (id) => (SLOW_STATUS.has(id) ? undefined : orchestrator.getStatus(id)),
     onStatusesChanged: () => void catalog.invalidateProviderCatalogs(),
@@ -94,7 +113,9 @@ export function registerHarnessServices({ shell, ipc, stores, snapshot, chatEngi
   new HarnessAutoUpdateService(chatEngine.storage).register(ipc);
 
   registerProviderAccountIpc({
-    ipc, registry: accountRegistry, orchestrator,
+    ipc,
+    registry: accountRegistry,
+    orchestrator,
     removeAccount: (accountId) => accounts.removeHarnessAccount(accountId),
     notifyProvidersChanged: () => void catalog.invalidateProviderCatalogs(),
   });

@@ -46,11 +46,19 @@ export function createInstanceRegistry(root: string, pipeline: ShutdownPipeline)
 }
 
 /** What this instance shows of the others on its configuration root, tells them, and takes over from them or gives them. */
-export function createInstanceServices(
-  { root, state, windows, database, instances, threadBroadcast, chatEngine, pipeline }: InstanceServicesOptions,
-): InstanceServices {
+export function createInstanceServices({
+  root,
+  state,
+  windows,
+  database,
+  instances,
+  threadBroadcast,
+  chatEngine,
+  pipeline,
+}: InstanceServicesOptions): InstanceServices {
   const eventBus = new InstanceEventBus({
-    directory: join(root, 'instances/bus'), log: Logger,
+    directory: join(root, 'instances/bus'),
+    log: Logger,
     liveInstancePids: () => instances.liveInstancePids(),
     subscribeToMembership: (listener) => instances.onLiveInstanceSetChanged(listener),
     onLinkLost: () => setTimeout(() => instances.beat(), END_OF_PROCESS_MS).unref(),
@@ -75,14 +83,17 @@ export function createInstanceServices(
   instances.onThreadChanged(({ deleted }) => {
     // Whoever deletes a thread ends only what it runs itself; an agent at work here would go on without its conversation.
     const held = new Set([...chatEngine.sessionRegistry.values()].map(({ threadId }) => threadId));
-    for (const { projectId, threadId } of deleted) if (held.has(threadId)) void chatEngine.units['threads-delete'].tearDownThread({ projectId, id: threadId });
+    for (const { projectId, threadId } of deleted)
+      if (held.has(threadId)) void chatEngine.units['threads-delete'].tearDownThread({ projectId, id: threadId });
   });
   const foreignRuns = new ForeignRunService({ database, instances, windows, readThreads, broadcast: threadBroadcast });
 
   const handoffBus = new InstanceHandoffBus({ directory: join(root, 'instances/handoff') });
   state.handoffBus = handoffBus;
   const transfers = new ThreadTransferService(chatEngine.units['threads-title'], {
-    bus: handoffBus, instances, locks: new ThreadTransferLock(database, { isRunOwnerAlive: (pid) => instances.isRunOwnerAlive(pid) }),
+    bus: handoffBus,
+    instances,
+    locks: new ThreadTransferLock(database, { isRunOwnerAlive: (pid) => instances.isRunOwnerAlive(pid) }),
   });
 
   pipeline.add('before', 'threads of other instances', () => {

@@ -51,9 +51,9 @@ export async function takeOverWork(work: InterruptedWork & { instances: LiveInst
   const { instances, cleanShutdownStore, recovery, log = Logger } = work;
   await work.prepareTakeOver?.();
   await cleanShutdownStore?.reload();
-  const orphaned = recovery.findWorkingThreads().filter(({ ownerPid }) => (
-    ownerPid !== null && ownerPid !== process.pid && !instances.isRunOwnerAlive(ownerPid)
-  ));
+  const orphaned = recovery
+    .findWorkingThreads()
+    .filter(({ ownerPid }) => ownerPid !== null && ownerPid !== process.pid && !instances.isRunOwnerAlive(ownerPid));
   const result = await recovery.recover(orphaned, {
     isRunOwnerAlive: (pid) => instances.isRunOwnerAlive(pid),
     isDeliberateStop: (pid) => cleanShutdownStore?.isDeliberateStop(pid) ?? false,
@@ -61,7 +61,10 @@ export async function takeOverWork(work: InterruptedWork & { instances: LiveInst
   reportRecovered(result, log);
   const resumable = result.recovered.filter((thread) => {
     if (!startsEngineeringWork(thread)) return true;
-    log.info('Engineering thread left stopped for its owner or the user', { projectId: thread.projectId, threadId: thread.id });
+    log.info('Engineering thread left stopped for its owner or the user', {
+      projectId: thread.projectId,
+      threadId: thread.id,
+    });
     return false;
   });
   log.info('Coordinator handoff queues left for the user after a take-over', { pid: process.pid });
@@ -74,7 +77,9 @@ export function watchForInstanceTakeOver(work: InterruptedWork & { instances: Li
   let known = instances.liveInstancePids();
   let timer: ReturnType<typeof setTimeout> | undefined;
   const takeOver = (): void => {
-    takeOverWork(work).catch((error: unknown) => log.error('Taking over the work of an instance that is gone failed:', error));
+    takeOverWork(work).catch((error: unknown) =>
+      log.error('Taking over the work of an instance that is gone failed:', error),
+    );
   };
   const stop = instances.onLiveInstanceSetChanged(() => {
     const live = instances.liveInstancePids();
@@ -90,7 +95,11 @@ export function watchForInstanceTakeOver(work: InterruptedWork & { instances: Li
   };
 }
 
-async function resume({ resumeRecoveredThreads }: InterruptedWork, threads: readonly Thread[], remote: readonly Thread[]): Promise<void> {
+async function resume(
+  { resumeRecoveredThreads }: InterruptedWork,
+  threads: readonly Thread[],
+  remote: readonly Thread[],
+): Promise<void> {
   if (threads.length > 0) await resumeRecoveredThreads(threads);
   if (remote.length > 0) await resumeRecoveredThreads(remote);
 }
@@ -100,9 +109,13 @@ function startsEngineeringWork(thread: Thread): boolean {
   return isWorkflowCoordinatorThread(thread) || isOrchestrationChildThread(thread);
 }
 
-function reportRecovered({ inspected, recovered, completed, stopped, remote, failures }: RecoveryResult, log: Log): void {
+function reportRecovered(
+  { inspected, recovered, completed, stopped, remote, failures }: RecoveryResult,
+  log: Log,
+): void {
   const report = (text: string, threads: readonly Thread[]): void => {
-    if (threads.length > 0) log.info(text, { inspected, threads: threads.map(({ projectId, id }) => ({ projectId, threadId: id })) });
+    if (threads.length > 0)
+      log.info(text, { inspected, threads: threads.map(({ projectId, id }) => ({ projectId, threadId: id })) });
   };
   report('Recovered interrupted threads', recovered);
   report('Finalized completed interrupted threads', completed);

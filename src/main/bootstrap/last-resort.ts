@@ -10,7 +10,12 @@ export async function offerDownload(): Promise<never> {
   process.stderr.write(`\n${MESSAGE}\n${DOWNLOAD_URL}\n`);
   try {
     const answer = await createDialogs().showMessage({
-      type: 'error', title: 'Application recovery', message: MESSAGE, buttons: ['Open download page', 'Quit'], defaultId: 0, cancelId: 1,
+      type: 'error',
+      title: 'Application recovery',
+      message: MESSAGE,
+      buttons: ['Open download page', 'Quit'],
+      defaultId: 0,
+      cancelId: 1,
     });
     if (answer === 0) await createExternal().open(DOWNLOAD_URL);
   } catch (error) {

@@ -46,10 +46,29 @@ interface LateServices {
 }
 
 /** What starts behind the first picture: nothing that the restored conversation needs. */
-export function addLateServices(boot: PostPaintBoot, {
-  root, pipeline, storage, database, usage, editorService, instances, instanceServices, recovery, providerConnection, harnessStores, chatEngine, scopeWorktrees,
-  projectManager, threadManager, threadBroadcast, checkpointManager, reclaimer,
-}: LateServices): void {
+export function addLateServices(
+  boot: PostPaintBoot,
+  {
+    root,
+    pipeline,
+    storage,
+    database,
+    usage,
+    editorService,
+    instances,
+    instanceServices,
+    recovery,
+    providerConnection,
+    harnessStores,
+    chatEngine,
+    scopeWorktrees,
+    projectManager,
+    threadManager,
+    threadBroadcast,
+    checkpointManager,
+    reclaimer,
+  }: LateServices,
+): void {
   boot.add('foundations', 'prices of models', () => usage.modelPricing.start());
   boot.add('upkeep', 'installed editors', () => editorService.warmUp());
   boot.add('services', 'other instances', () => instanceServices.start());
@@ -57,23 +76,39 @@ export function addLateServices(boot: PostPaintBoot, {
   boot.add('services', 'installed agents', () => {
     startupTelemetry.mark('provider:warmup');
     // Pages show each as it is found, so nothing waits for the last one.
-    providerConnection.checkAll().catch((error: unknown) => Logger.error('The installed agents could not all be looked at', error));
+    providerConnection
+      .checkAll()
+      .catch((error: unknown) => Logger.error('The installed agents could not all be looked at', error));
   });
   boot.add('services', 'models of agents', () => {
     // The first thread wants one at once, and some agents take long to tell theirs.
-    takeUpAddedAgents(harnessStores, chatEngine).then(() => chatEngine.listProviders(INBOX_PROJECT_ID))
+    takeUpAddedAgents(harnessStores, chatEngine)
+      .then(() => chatEngine.listProviders(INBOX_PROJECT_ID))
       .catch((error: unknown) => Logger.error('The models of the installed agents could not be listed', error));
   });
   boot.add('services', 'worktrees', () => scopeWorktrees.recover(projectManager.listProjects().map(({ id }) => id)));
-  boot.add('upkeep', 'probe control', () => startProbeControl({ configRoot: root, chatEngine, transferToThisInstance: instanceServices.transferToThisInstance, pipeline }));
+  boot.add('upkeep', 'probe control', () =>
+    startProbeControl({
+      configRoot: root,
+      chatEngine,
+      transferToThisInstance: instanceServices.transferToThisInstance,
+      pipeline,
+    }),
+  );
   boot.add('upkeep', 'folders of deleted projects', () => sweepOrphanProjectArtifacts(storage, database));
-  boot.add('upkeep', 'sign-ins that were cut short', () => (
-    harnessStores.accountRegistry.removeAbandonedPending((pid) => pid !== process.pid && instances.isRunOwnerAlive(pid))
-  ));
-  boot.add('upkeep', 'changes of turns', () => tidyCheckpoints({ checkpointManager, instances, onFreedSpace: () => reclaimer.noteFreedSpace('trim') }));
+  boot.add('upkeep', 'sign-ins that were cut short', () =>
+    harnessStores.accountRegistry.removeAbandonedPending(
+      (pid) => pid !== process.pid && instances.isRunOwnerAlive(pid),
+    ),
+  );
+  boot.add('upkeep', 'changes of turns', () =>
+    tidyCheckpoints({ checkpointManager, instances, onFreedSpace: () => reclaimer.noteFreedSpace('trim') }),
+  );
   boot.add('upkeep', 'threads of finished coordinators', async () => {
     const host = {
-      database, threadManager, clearRetry: (sessionId: string) => recovery.retryScheduler.clear(sessionId),
+      database,
+      threadManager,
+      clearRetry: (sessionId: string) => recovery.retryScheduler.clear(sessionId),
       subscribeThreadCorpus: (listener: ThreadCorpusListener) => threadBroadcast.subscribeThreadCorpus(listener),
     };
     pipeline.add('before', 'threads of finished coordinators', startCoordinatorChildSettleSweep(host));

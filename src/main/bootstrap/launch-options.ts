@@ -13,10 +13,16 @@ export interface LaunchOptions {
 }
 
 /** Switches for development and tests; an installed build follows only the choice of the browser. */
-export function readLaunchOptions(environment: NodeJS.ProcessEnv = process.env, unpackaged = isUnpackagedLaunch()): LaunchOptions {
+export function readLaunchOptions(
+  environment: NodeJS.ProcessEnv = process.env,
+  unpackaged = isUnpackagedLaunch(),
+): LaunchOptions {
   const {
-    RERORUV_BROWSER: browser, RERORUV_BROWSER_FLAGS: flags, RERORUV_PROBE_CONTROL: probeControl,
-    RERORUV_TEST_DIALOG_ANSWERS: dialogAnswers, RERORUV_TEST_OFFLINE_MARK: offlineMark,
+    RERORUV_BROWSER: browser,
+    RERORUV_BROWSER_FLAGS: flags,
+    RERORUV_PROBE_CONTROL: probeControl,
+    RERORUV_TEST_DIALOG_ANSWERS: dialogAnswers,
+    RERORUV_TEST_OFFLINE_MARK: offlineMark,
   } = environment;
   return {
     ...(browser && { browser }),

@@ -58,7 +58,9 @@ export class MainWindow {
   }
 
   create(): Promise<AppWindow> {
-    this.#creating ??= this.#create().finally(() => { this.#creating = undefined; });
+    this.#creating ??= this.#create().finally(() => {
+      this.#creating = undefined;
+    });
     return this.#creating;
   }
 
@@ -102,7 +104,10 @@ export class MainWindow {
     const [{ bounds, maximized }, zoom] = await Promise.all([windowState.restore(), zoomFactor()]);
     const window = shell.windows.create({
       url: pathToFileURL(join(shell.app.paths.pages, 'index.html')).href,
-      ...DEFAULT_SIZE, ...bounds, show: false, bridge,
+      ...DEFAULT_SIZE,
+      ...bounds,
+      show: false,
+      bridge,
       pageArguments: [
         `--tdl-traffic-light=${encodeURIComponent(JSON.stringify(windowInfo.trafficLight))}`,
         `--tdl-build-environment=${windowInfo.buildEnvironment}`,
@@ -143,7 +148,10 @@ export class MainWindow {
   }
 
   #withholdKeys(window: AppWindow): void {
-    const { state: { terminalFocused }, shippedBuild } = this.#with;
+    const {
+      state: { terminalFocused },
+      shippedBuild,
+    } = this.#with;
     window.contents.withholdKeys(withheldKeys({ platform: process.platform, terminalFocused, shippedBuild }));
   }
 
@@ -152,7 +160,8 @@ export class MainWindow {
     window.contents.onKey((input) => {
       if (input.type !== 'keyDown' || !input.withheld) return;
       if (matchesChord(closeChord(process.platform), input)) sendToRenderer(window.contents, 'window:closeShortcut');
-      if (matchesChord(newTerminalChord(process.platform), input)) sendToRenderer(window.contents, 'window:newTerminalShortcut');
+      if (matchesChord(newTerminalChord(process.platform), input))
+        sendToRenderer(window.contents, 'window:newTerminalShortcut');
     });
   }
 
@@ -160,7 +169,10 @@ export class MainWindow {
     const { state, restarts, onPageLost } = this.#with;
     window.contents.onLoadFailed(({ message }) => {
       if (state.quitCleanupStarted || window.isDestroyed()) return;
-      onPageLost(new Error(`The workspace could not be loaded: ${message}`), { reopen: () => window.contents.reload(), often: true });
+      onPageLost(new Error(`The workspace could not be loaded: ${message}`), {
+        reopen: () => window.contents.reload(),
+        often: true,
+      });
     });
     window.contents.onGone((gone) => this.#pageGone(window, gone));
     window.contents.onUnresponsive(() => void restarts.offerWorkspaceRestart());
@@ -187,7 +199,11 @@ export class MainWindow {
       onPageLost(new Error(`Workspace renderer stopped: ${reason}`), { reopen: () => window.contents.reload(), often });
       return;
     }
-    Logger.info('Rebuilding the workspace renderer after an unrequested stop', { reason, exitCode, attempt: this.#recentStops.length });
+    Logger.info('Rebuilding the workspace renderer after an unrequested stop', {
+      reason,
+      exitCode,
+      attempt: this.#recentStops.length,
+    });
     window.contents.reload();
   }
 }

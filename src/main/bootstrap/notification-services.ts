@@ -19,11 +19,20 @@ interface NotificationServicesOptions {
 }
 
 /** Tells the user what agents want of them, also when another program is in front. */
-export async function startNotifications({ shell, external, sessionBus, services, mainWindow, pipeline }: NotificationServicesOptions): Promise<void> {
+export async function startNotifications({
+  shell,
+  external,
+  sessionBus,
+  services,
+  mainWindow,
+  pipeline,
+}: NotificationServicesOptions): Promise<void> {
   const { chatEngine, database, ipc, storage, threadBroadcast } = services;
   const badge = createBadge(sessionBus, { desktopEntry: APP_SLUG });
   const notifications = new NotificationService({
-    storage, database, windows: shell.windows,
+    storage,
+    database,
+    windows: shell.windows,
     native: createNotifications(sessionBus, { appName: APP_NAME, desktopEntry: APP_SLUG }),
     setBadge: (count) => badge.set(count).catch(() => undefined),
     openLink: (url) => external.open(url),

@@ -42,17 +42,33 @@ export async function openWorkspace({ shell, browser, root, programRoot, openWit
   const boot = new PostPaintBoot({ state, windows: shell.windows });
   const services = createServices({ shell, external, sessionBus, root, state, pipeline, openWith, boot });
   const splash = new Splash(shell);
-  const { mainWindow, quit, recover, recovered } = createDesktopLife({ shell, external, sessionBus, root, programRoot, state, pipeline, services, splash });
-  const conversationReady = awaitConversation(services);
-  const reportWhenComplete = (): void => void completeStartupIfReady({
-    state, quit: () => quit.quitApp(), exit: (code) => shell.app.exit(code), paintPathFeatures: { offScreen: !hasDisplay() },
+  const { mainWindow, quit, recover, recovered } = createDesktopLife({
+    shell,
+    external,
+    sessionBus,
+    root,
+    programRoot,
+    state,
+    pipeline,
+    services,
+    splash,
   });
+  const conversationReady = awaitConversation(services);
+  const reportWhenComplete = (): void =>
+    void completeStartupIfReady({
+      state,
+      quit: () => quit.quitApp(),
+      exit: (code) => shell.app.exit(code),
+      paintPathFeatures: { offScreen: !hasDisplay() },
+    });
 
   const [window, storeFailure] = await Promise.all([
-    browser.then(() => {
-      if (hasDisplay()) splash.showLater();
-      return mainWindow.create();
-    }).then((created) => watchFirstDocument(created, reportWhenComplete)),
+    browser
+      .then(() => {
+        if (hasDisplay()) splash.showLater();
+        return mainWindow.create();
+      })
+      .then((created) => watchFirstDocument(created, reportWhenComplete)),
     openDataStores(services),
   ]);
   if (storeFailure) {
@@ -62,9 +78,12 @@ export async function openWorkspace({ shell, browser, root, programRoot, openWit
   Logger.info(`${APP_NAME} main process initialized`);
   services.database.watch({
     damaged: (error) => void recover(error, describeDamageAtWork()),
-    diskFull: () => new AppToasts(shell.windows).broadcastAppToast({
-      id: 'disk-full', type: 'error', message: `The disk is full, and ${APP_NAME} can't save what you do. Free some space.`,
-    }),
+    diskFull: () =>
+      new AppToasts(shell.windows).broadcastAppToast({
+        id: 'disk-full',
+        type: 'error',
+        message: `The disk is full, and ${APP_NAME} can't save what you do. Free some space.`,
+      }),
   });
   // Only from here on can there be turns that a quit stops on purpose.
   pipeline.add('before', 'clean-shutdown marker', () => state.cleanShutdownStore?.record());
@@ -78,7 +97,9 @@ export async function openWorkspace({ shell, browser, root, programRoot, openWit
   startupTelemetry.mark('window:revealed');
   boot.add('services', 'background life', () => state.backgroundLifecycle?.start());
   boot.add('services', 'power', () => startPowerServices({ state, services, sessionBus, pipeline }));
-  boot.add('services', 'notifications', () => startNotifications({ shell, external, sessionBus, services, mainWindow, pipeline }));
+  boot.add('services', 'notifications', () =>
+    startNotifications({ shell, external, sessionBus, services, mainWindow, pipeline }),
+  );
   await boot.run(recovered);
   reportWhenComplete();
 }
@@ -89,7 +110,9 @@ function awaitConversation({ ipc }: Services): Promise<void> {
   ipc.handle('app:conversationReady', (_event, mountedMessages) => {
     if (startupTelemetry.hasMarked('conversation:ready')) return;
     startupTelemetry.mark('conversation:ready');
-    Logger.dev('Conversation ready for reveal', { mountedMessages: typeof mountedMessages === 'number' ? mountedMessages : null });
+    Logger.dev('Conversation ready for reveal', {
+      mountedMessages: typeof mountedMessages === 'number' ? mountedMessages : null,
+    });
     ready.resolve();
   });
   return ready.promise;
@@ -100,7 +123,10 @@ async function waitForConversation(ready: Promise<void>, painted: Promise<void>)
   const { signal } = shown;
   const overdue = Promise.race([painted, pause(FIRST_FRAME_LIMIT_MS, undefined, { signal })])
     .then(() => pause(CONVERSATION_SPLASH_BUDGET_MS, undefined, { signal }))
-    .then(() => Logger.dev('Conversation restore did not report within the splash budget; revealing'), () => undefined);
+    .then(
+      () => Logger.dev('Conversation restore did not report within the splash budget; revealing'),
+      () => undefined,
+    );
   await Promise.race([ready, overdue]);
   shown.abort();
 }

@@ -13,7 +13,11 @@ it('starts services in their order, without the ones that fail, and none once th
   boot.add('services', 'search', () => done.push(`search, ${state.featuresReady}`));
   boot.add('foundations', 'vault', async () => done.push('vault'));
   await Promise.all([boot.run(recovered), boot.ready]);
-  expect([done, state.featuresReady, state.startupServicesFailed]).toEqual([['vault', 'search, false', 'sweep'], true, true]);
+  expect([done, state.featuresReady, state.startupServicesFailed]).toEqual([
+    ['vault', 'search, false', 'sweep'],
+    true,
+    true,
+  ]);
 
   const quitting = new PostPaintBoot({ state: { ...state, quitCleanupStarted: true }, windows: { all: () => [] } });
   quitting.add('services', 'late', () => done.push('late'));

@@ -57,13 +57,19 @@ export class PostPaintBoot {
     const { state } = this.#options;
     await recovered();
     if (state.quitCleanupStarted || state.startupRecovery) return;
-    await Promise.all((this.#steps.get(phase) ?? []).map(async ({ name, run }) => {
-      try {
-        await trackStartupStep(`boot:${name}`, async () => run());
-      } catch (error) {
-        state.startupServicesFailed = true;
-        Logger.error('Post-paint service boot failed; app continues with degraded features', { service: name }, error);
-      }
-    }));
+    await Promise.all(
+      (this.#steps.get(phase) ?? []).map(async ({ name, run }) => {
+        try {
+          await trackStartupStep(`boot:${name}`, async () => run());
+        } catch (error) {
+          state.startupServicesFailed = true;
+          Logger.error(
+            'Post-paint service boot failed; app continues with degraded features',
+            { service: name },
+            error,
+          );
+        }
+      }),
+    );
   }
 }

@@ -16,7 +16,12 @@ interface PowerServicesOptions {
 }
 
 /** Keeps the computer awake for work, and looks around when it wakes. */
-export async function startPowerServices({ state, services, sessionBus, pipeline }: PowerServicesOptions): Promise<void> {
+export async function startPowerServices({
+  state,
+  services,
+  sessionBus,
+  pipeline,
+}: PowerServicesOptions): Promise<void> {
   const { chatEngine, connectivity, database, instances, storage, threadBroadcast } = services;
   const systemBus = connectSystemBus();
   const power = createPower({ sessionBus, systemBus, appName: APP_NAME });
@@ -43,7 +48,11 @@ export async function startPowerServices({ state, services, sessionBus, pipeline
   chatEngine.state.updateRetryWakeWindow = (...window) => threadBroadcast.updateRetryWakeWindow(...window);
   chatEngine.state.readPower = () => ({ source: power.isOnBattery() ? 'battery' : 'ac', thermalState: 'unknown' });
   wake.setEnabled(config.keepAwakeWhileWorking);
-  wake.setBackgroundPolicy(config.backgroundMode !== 'off', config.backgroundWakeLeadMs, config.maxBackgroundWakeHoldMs);
+  wake.setBackgroundPolicy(
+    config.backgroundMode !== 'off',
+    config.backgroundWakeLeadMs,
+    config.maxBackgroundWakeHoldMs,
+  );
   monitor.start();
   await power.start();
 }

@@ -14,13 +14,22 @@ export function startProbeControl({ chatEngine, pipeline, ...options }: ProbeSer
     ...options,
     getThread: (projectId, threadId) => threadManager.getThreadViaWorker(projectId, threadId),
     sendPrompt: (projectId, threadId, settings, text) => chatEngine.sendPrompt(projectId, threadId, settings, text),
-    permissionCards: (projectId, threadId) => [...state.pendingPermissions.values()]
-      .filter(({ session }) => session.projectId === projectId && session.threadId === threadId)
-      .map(({ request: { id, permission }, policy: { risk, reason } }) => ({ requestId: id, permission, risk, reason })),
-    questionCards: (projectId, threadId) => [...pendingQuestions.values()]
-      .map(({ request }) => request).filter((request) => request.projectId === projectId && request.threadId === threadId),
+    permissionCards: (projectId, threadId) =>
+      [...state.pendingPermissions.values()]
+        .filter(({ session }) => session.projectId === projectId && session.threadId === threadId)
+        .map(({ request: { id, permission }, policy: { risk, reason } }) => ({
+          requestId: id,
+          permission,
+          risk,
+          reason,
+        })),
+    questionCards: (projectId, threadId) =>
+      [...pendingQuestions.values()]
+        .map(({ request }) => request)
+        .filter((request) => request.projectId === projectId && request.threadId === threadId),
     allowOnce: (projectId, requestId) => chatEngine.replyPermission(projectId, requestId, 'once'),
-    answerQuestion: (projectId, threadId, requestId, answers) => chatEngine.answerQuestion(projectId, threadId, requestId, answers),
+    answerQuestion: (projectId, threadId, requestId, answers) =>
+      chatEngine.answerQuestion(projectId, threadId, requestId, answers),
     moveSessionToNewHost: (projectId, threadId) => chatEngine.moveSessionToNewHost(projectId, threadId),
   });
   if (control) pipeline.add('before', 'probe control', () => control.stop());

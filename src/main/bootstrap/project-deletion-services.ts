@@ -26,13 +26,28 @@ interface ProjectDeletionOptions {
 
 /** Projects are deleted one at a time; what that frees goes back to the file system afterwards. */
 export function createProjectDeletion({
-  shell, root, database, backgroundIo, projectManager, projectFilesService, scopeManager, threadManager, pipeline,
+  shell,
+  root,
+  database,
+  backgroundIo,
+  projectManager,
+  projectFilesService,
+  scopeManager,
+  threadManager,
+  pipeline,
 }: ProjectDeletionOptions): { projectDeletion: ProjectDeletionQueue; reclaimer: DatabaseSpaceReclaimer } {
   const reclaimer = new DatabaseSpaceReclaimer({
-    isBusy: () => !projectDeletion.isIdle, incrementalVacuum: (pages) => database.incrementalVacuum(pages),
+    isBusy: () => !projectDeletion.isIdle,
+    incrementalVacuum: (pages) => database.incrementalVacuum(pages),
   });
   const services = {
-    configRoot: root, backgroundIo, projectManager, projectFilesService, scopeManager, threadManager, onFreedSpace: () => reclaimer.noteFreedSpace(),
+    configRoot: root,
+    backgroundIo,
+    projectManager,
+    projectFilesService,
+    scopeManager,
+    threadManager,
+    onFreedSpace: () => reclaimer.noteFreedSpace(),
   };
   const projectDeletion = new ProjectDeletionQueue(async (job) => {
     const { projectId } = job;

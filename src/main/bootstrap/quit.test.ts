@@ -20,9 +20,20 @@ async function setUp(options: Partial<QuitCollaborators> & { parks?: boolean; wi
     steps.push('saved');
   });
   // Only what the quit asks of it.
-  state.backgroundLifecycle = { shouldPark: () => parks, residencyReason: () => null } as unknown as BackgroundLifecycleService;
+  state.backgroundLifecycle = {
+    shouldPark: () => parks,
+    residencyReason: () => null,
+  } as unknown as BackgroundLifecycleService;
   const quit = new QuitController({
-    state, pipeline, app: shell.app, windows: shell.windows, activeProjects: () => [PROJECT], terminateActiveConnections: async () => { steps.push('ended'); }, ...collaborators,
+    state,
+    pipeline,
+    app: shell.app,
+    windows: shell.windows,
+    activeProjects: () => [PROJECT],
+    terminateActiveConnections: async () => {
+      steps.push('ended');
+    },
+    ...collaborators,
   });
   let window: FakeWindow | undefined;
   if (hasWindow) {
@@ -31,7 +42,9 @@ async function setUp(options: Partial<QuitCollaborators> & { parks?: boolean; wi
     state.mainWindow = window;
     await expect.poll(() => window?.contents.isLoadingMainFrame()).toBe(false);
   }
-  const asked = () => window?.contents.received.filter(({ channel }) => channel === 'window:confirmClose').map(({ args }) => args[0]) ?? [];
+  const asked = () =>
+    window?.contents.received.filter(({ channel }) => channel === 'window:confirmClose').map(({ args }) => args[0]) ??
+    [];
   return { shell, state, quit, steps, window, asked };
 }
 
@@ -41,7 +54,12 @@ const EMPTY = { projects: [], files: [], downloads: [], localAiDownloads: [] };
 test.each([
   ['a close', {}, 'close', QUESTION],
   ['a quit', {}, 'quit', QUESTION],
-  ['a close beside another instance', { hasOtherLiveInstance: () => true, downloads: () => ['file'] }, 'close', { ...EMPTY, downloads: ['file'] }],
+  [
+    'a close beside another instance',
+    { hasOtherLiveInstance: () => true, downloads: () => ['file'] },
+    'close',
+    { ...EMPTY, downloads: ['file'] },
+  ],
   ['a close that parks', { parks: true }, 'close', { ...EMPTY, park: true }],
   ['a quit that parks', { parks: true }, 'quit', { ...EMPTY, park: true }],
   ["the user's own quit command never parks", { parks: true }, 'quitApp', QUESTION],
@@ -67,7 +85,8 @@ test('a confirmed quit saves everything before it ends, whoever else asks meanwh
 });
 
 test.each([
-  ['without a window', { window: false }, 0], ['without a window, where it parks', { window: false, parks: true }, undefined],
+  ['without a window', { window: false }, 0],
+  ['without a window, where it parks', { window: false, parks: true }, undefined],
 ] as const)('a quit %s', async (_name, options, code) => {
   const { shell } = await setUp(options);
   shell.app.quit();

@@ -114,8 +114,8 @@ export class QuitController {
       projects: asksNothing || hasOtherLiveInstance?.() ? [] : activeProjects(),
       // Only the page knows its unsaved files.
       files: [],
-      downloads: asksNothing ? [] : downloads?.() ?? [],
-      localAiDownloads: asksNothing ? [] : localAiDownloads?.() ?? [],
+      downloads: asksNothing ? [] : (downloads?.() ?? []),
+      localAiDownloads: asksNothing ? [] : (localAiDownloads?.() ?? []),
       ...(park && { park }),
     };
     // A page that is loading or gone can't answer, and holds nothing that could be lost.

@@ -14,6 +14,7 @@ export function createRecordServices({ database, storage }: { database: Database
     historyEngine: new HistoryEngine(database),
     planEngine: new PlanEngine(storage, database),
     orchestrationDispatchRepo: new OrchestrationDispatchRepo(database),
-    receiptGit, threadScratchDirectory,
+    receiptGit,
+    threadScratchDirectory,
   };
 }

@@ -27,7 +27,10 @@ export function launchCommand(): string[] {
 /** Starts the app again as soon as this process has ended. */
 export function queueAppRelaunch(): void {
   const command = launchCommand();
-  const starter = spawn(process.execPath, ['-e', STARTER, ...command], { detached: true, stdio: ['pipe', 'inherit', 'inherit'] });
+  const starter = spawn(process.execPath, ['-e', STARTER, ...command], {
+    detached: true,
+    stdio: ['pipe', 'inherit', 'inherit'],
+  });
   starter.on('error', () => {});
   if (starter.pid === undefined) throw new Error(`${APP_NAME} could not be started again. Start it yourself.`);
   starter.unref();

@@ -11,22 +11,52 @@ const GONE = 4_194_303;
 const SILENT = { dev: () => {}, info: () => {}, error: () => {} };
 
 const text = (id: string, words: string): AgentPart => ({ id: `${id}-text`, messageID: id, type: 'text', text: words });
-const call = (id: string): AgentPart => ({ id: `${id}-call`, messageID: id, type: 'tool', callID: id, tool: 'Bash', state: { status: 'running', input: {} } });
-const said = (id: string, createdAt: number, parts: AgentPart[], completedAt?: number): AgentMessage => (
-  { id, role: 'assistant', createdAt, parts, ...(completedAt && { completedAt }) }
-);
+const call = (id: string): AgentPart => ({
+  id: `${id}-call`,
+  messageID: id,
+  type: 'tool',
+  callID: id,
+  tool: 'Bash',
+  state: { status: 'running', input: {} },
+});
+const said = (id: string, createdAt: number, parts: AgentPart[], completedAt?: number): AgentMessage => ({
+  id,
+  role: 'assistant',
+  createdAt,
+  parts,
+  ...(completedAt && { completedAt }),
+});
 
-async function leave({ threadManager, database }: ChatEngine, id: string, answers: readonly AgentMessage[], ownerPid: number | null = GONE): Promise<void> {
-  const prompt: AgentMessage = { id: `${id}-prompt`, role: 'user', createdAt: 10, completedAt: 10, parts: [text(`${id}-prompt`, 'Do it')] };
+async function leave(
+  { threadManager, database }: ChatEngine,
+  id: string,
+  answers: readonly AgentMessage[],
+  ownerPid: number | null = GONE,
+): Promise<void> {
+  const prompt: AgentMessage = {
+    id: `${id}-prompt`,
+    role: 'user',
+    createdAt: 10,
+    completedAt: 10,
+    parts: [text(`${id}-prompt`, 'Do it')],
+  };
   await threadManager.upsertMessages(TEST_PROJECT, id, [prompt, ...answers]);
   await threadManager.setStatus(TEST_PROJECT, id, 'executing');
-  if (ownerPid !== null) database.run('INSERT INTO active_turns (project_id, thread_id, turn_id, owner_pid) VALUES (?, ?, ?, ?)', TEST_PROJECT, id, `turn-${id}`, ownerPid);
+  if (ownerPid !== null)
+    database.run(
+      'INSERT INTO active_turns (project_id, thread_id, turn_id, owner_pid) VALUES (?, ?, ?, ?)',
+      TEST_PROJECT,
+      id,
+      `turn-${id}`,
+      ownerPid,
+    );
 }
 
 test('each turn that a gone process left is settled by how far it had come', async () => {
   await using running = await testEngine([new ScriptedDriver()]);
   const { engine, createThread } = running;
-  for (const id of ['answered', 'cut', 'calling', 'silent', 'asking', 'busy', 'foreign', 'resting']) await createThread(id);
+  for (const id of ['answered', 'cut', 'calling', 'silent', 'asking', 'busy', 'foreign', 'resting'])
+    await createThread(id);
   await leave(engine, 'answered', [said('a1', 20, [text('a1', 'Done.')], 30)]);
   await leave(engine, 'cut', [said('c1', 20, [text('c1', 'First I')])]);
   await leave(engine, 'calling', [said('k1', 20, [text('k1', 'I look.'), call('k1')], 30)]);
@@ -36,34 +66,71 @@ test('each turn that a gone process left is settled by how far it had come', asy
   await leave(engine, 'busy', []);
   await leave(engine, 'foreign', [], process.ppid);
   const checkpoints = {
-    markActiveCompleted: vi.fn(async () => {}), markActiveStopped: vi.fn(async () => {}), markActiveInterrupted: vi.fn(async (_project: string, thread: string) => {
+    markActiveCompleted: vi.fn(async () => {}),
+    markActiveStopped: vi.fn(async () => {}),
+    markActiveInterrupted: vi.fn(async (_project: string, thread: string) => {
       if (thread === 'cut') throw new Error('Damaged');
     }),
   };
-  const recovery = new RestartRecoveryService(engine.database, engine.threadManager, {
-    isAtWork: async ({ id }) => id === 'busy', isRemote: () => false, keepStreamedWork: async () => {}, settleSubagents: async () => '',
-  }, checkpoints);
+  const recovery = new RestartRecoveryService(
+    engine.database,
+    engine.threadManager,
+    {
+      isAtWork: async ({ id }) => id === 'busy',
+      isRemote: () => false,
+      keepStreamedWork: async () => {},
+      settleSubagents: async () => '',
+    },
+    checkpoints,
+  );
   const left = recovery.findWorkingThreads();
-  expect(left.map(({ threadId }) => threadId).toSorted()).toEqual(['answered', 'asking', 'busy', 'calling', 'cut', 'foreign', 'silent']);
+  expect(left.map(({ threadId }) => threadId).toSorted()).toEqual([
+    'answered',
+    'asking',
+    'busy',
+    'calling',
+    'cut',
+    'foreign',
+    'silent',
+  ]);
 
-  const result = await recovery.recover(left, { isRunOwnerAlive: (pid) => pid === process.ppid, isDeliberateStop: (pid) => pid === null });
+  const result = await recovery.recover(left, {
+    isRunOwnerAlive: (pid) => pid === process.ppid,
+    isDeliberateStop: (pid) => pid === null,
+  });
   const idsOf = (threads: readonly { id: string }[]) => threads.map(({ id }) => id).toSorted();
-  expect([result.completed, result.recovered, result.stopped].map(idsOf)).toEqual([['answered'], ['asking', 'calling', 'cut'], ['silent']]);
+  expect([result.completed, result.recovered, result.stopped].map(idsOf)).toEqual([
+    ['answered'],
+    ['asking', 'calling', 'cut'],
+    ['silent'],
+  ]);
   expect(result.failures).toMatchObject([{ threadId: 'cut', step: 'checkpoint' }]);
   expect(checkpoints.markActiveCompleted.mock.calls).toEqual([[TEST_PROJECT, 'answered']]);
   const statuses = new Map((await engine.threadManager.listAllThreads()).map(({ id, status }) => [id, status]));
   expect(Object.fromEntries(statuses)).toEqual({
-    answered: 'completed', cut: 'interrupted', calling: 'interrupted', silent: 'interrupted', asking: 'interrupted', busy: 'executing', foreign: 'executing', resting: 'created',
+    answered: 'completed',
+    cut: 'interrupted',
+    calling: 'interrupted',
+    silent: 'interrupted',
+    asking: 'interrupted',
+    busy: 'executing',
+    foreign: 'executing',
+    resting: 'created',
   });
   const told = async (id: string) => (await engine.threadManager.loadMessageRecords(TEST_PROJECT, id)).at(-1)?.error;
   expect([await told('answered'), await told('cut'), await told('silent')]).toEqual([
-    undefined, 'Reroruv stopped before the harness reported completion.', 'Reroruv was closed while this turn was running.',
+    undefined,
+    'Reroruv stopped before the harness reported completion.',
+    'Reroruv was closed while this turn was running.',
   ]);
   const [, looking] = await engine.threadManager.loadMessageRecords(TEST_PROJECT, 'calling');
   expect(looking?.parts.at(-1)).toMatchObject({ state: { status: 'aborted' } });
 
   expect(recovery.claimTurn(TEST_PROJECT, 'foreign', GONE)).toBe(false);
-  expect((await recovery.recover(left, { isRunOwnerAlive: (pid) => pid === process.ppid, isDeliberateStop: () => false })).recovered).toEqual([]);
+  expect(
+    (await recovery.recover(left, { isRunOwnerAlive: (pid) => pid === process.ppid, isDeliberateStop: () => false }))
+      .recovered,
+  ).toEqual([]);
 });
 
 test('a launch beside a live instance changes nothing, and a take-over leaves what others drive', async () => {
@@ -78,13 +145,22 @@ test('a launch beside a live instance changes nothing, and a take-over leaves wh
   const resumed: string[] = [];
   const marker = { reload: vi.fn(async () => {}), consume: vi.fn(async () => {}), isDeliberateStop: () => false };
   const instances: LiveInstances = {
-    hasOtherLiveInstance: () => true, isRunOwnerAlive: (pid) => pid === process.ppid, liveInstancePids: () => [process.pid], onLiveInstanceSetChanged: () => () => {},
+    hasOtherLiveInstance: () => true,
+    isRunOwnerAlive: (pid) => pid === process.ppid,
+    liveInstancePids: () => [process.pid],
+    onLiveInstanceSetChanged: () => () => {},
   };
   const work: InterruptedWork & { instances: LiveInstances } = {
     recovery: new RestartRecoveryService(engine.database, engine.threadManager, {
-      isAtWork: async () => false, isRemote: () => false, keepStreamedWork: async () => {}, settleSubagents: async () => '',
+      isAtWork: async () => false,
+      isRemote: () => false,
+      keepStreamedWork: async () => {},
+      settleSubagents: async () => '',
     }),
-    instances, cleanShutdownStore: marker, log: SILENT, resumePendingWork: async () => void resumed.push('workflows'),
+    instances,
+    cleanShutdownStore: marker,
+    log: SILENT,
+    resumePendingWork: async () => void resumed.push('workflows'),
     resumeRecoveredThreads: async (threads) => void resumed.push(...threads.map(({ id }) => id)),
   };
   await reconcileLeftWork(work, work.recovery.findWorkingThreads());
@@ -92,5 +168,10 @@ test('a launch beside a live instance changes nothing, and a take-over leaves wh
 
   await takeOverWork(work);
   expect(resumed).toEqual(['plain']);
-  expect(work.recovery.findWorkingThreads().map(({ threadId }) => threadId).toSorted()).toEqual(['driven', 'unowned']);
+  expect(
+    work.recovery
+      .findWorkingThreads()
+      .map(({ threadId }) => threadId)
+      .toSorted(),
+  ).toEqual(['driven', 'unowned']);
 });

@@ -70,7 +70,12 @@ export class RestartRecoveryService {
   readonly #conversations: InterruptedConversations;
   readonly #checkpoints: InterruptedCheckpoints | undefined;
 
-  constructor(database: Database, threads: Threads, conversations: InterruptedConversations, checkpoints?: InterruptedCheckpoints) {
+  constructor(
+    database: Database,
+    threads: Threads,
+    conversations: InterruptedConversations,
+    checkpoints?: InterruptedCheckpoints,
+  ) {
     this.#database = database;
     this.#threads = threads;
     this.#conversations = conversations;
@@ -82,20 +87,30 @@ export class RestartRecoveryService {
    * A turn that waited for an answer is among them, since its card went with the process that showed it.
    */
   findWorkingThreads(): WorkingThread[] {
-    return this.#database.all<{ project_id: string; id: string; owner_pid: number | null }>(
-      `SELECT threads.project_id, threads.id, active_turns.owner_pid FROM threads
+    return this.#database
+      .all<{ project_id: string; id: string; owner_pid: number | null }>(
+        `SELECT threads.project_id, threads.id, active_turns.owner_pid FROM threads
        LEFT JOIN active_turns ON active_turns.thread_id = threads.id AND active_turns.project_id = threads.project_id
        WHERE threads.status IN ('planning', 'executing') OR (threads.status = 'awaiting_approval' AND active_turns.turn_id IS NOT NULL)`,
-    ).map(({ project_id: projectId, id: threadId, owner_pid: ownerPid }) => ({ projectId, threadId, ownerPid }));
+      )
+      .map(({ project_id: projectId, id: threadId, owner_pid: ownerPid }) => ({ projectId, threadId, ownerPid }));
   }
 
   /** Nothing that fails for one thread keeps it, or another one, from being settled. */
   async recover(candidates: readonly WorkingThread[], options: RecoveryOptions): Promise<RecoveryResult> {
-    const result: RecoveryResult = { inspected: candidates.length, recovered: [], completed: [], stopped: [], remote: [], failures: [] };
+    const result: RecoveryResult = {
+      inspected: candidates.length,
+      recovered: [],
+      completed: [],
+      stopped: [],
+      remote: [],
+      failures: [],
+    };
     for (const candidate of candidates) {
       const { projectId, threadId } = candidate;
-      await this.#settle(candidate, options, result)
-        .catch((error: unknown) => result.failures.push({ projectId, threadId, step: 'thread', error }));
+      await this.#settle(candidate, options, result).catch((error: unknown) =>
+        result.failures.push({ projectId, threadId, step: 'thread', error }),
+      );
     }
     return result;
   }
@@ -104,15 +119,27 @@ export class RestartRecoveryService {
   claimTurn(projectId: string, threadId: string, ownerPid: number | null): boolean {
     const claimed = this.#database.get(
       'UPDATE active_turns SET owner_pid = ? WHERE project_id = ? AND thread_id = ? AND owner_pid IS ? RETURNING turn_id',
-      process.pid, projectId, threadId, ownerPid,
+      process.pid,
+      projectId,
+      threadId,
+      ownerPid,
     );
     return claimed !== undefined;
   }
 
-  async #settle({ projectId, threadId, ownerPid }: WorkingThread, options: RecoveryOptions, result: RecoveryResult): Promise<void> {
+  async #settle(
+    { projectId, threadId, ownerPid }: WorkingThread,
+    options: RecoveryOptions,
+    result: RecoveryResult,
+  ): Promise<void> {
     if (ownerPid !== null && ownerPid !== process.pid && options.isRunOwnerAlive(ownerPid)) return;
     const thread = await this.#threads.getThread(projectId, threadId);
-    if (!thread || !(isThreadBusyStatus(thread.status) || thread.status === 'awaiting_approval') || await this.#conversations.isAtWork(thread)) return;
+    if (
+      !thread ||
+      !(isThreadBusyStatus(thread.status) || thread.status === 'awaiting_approval') ||
+      (await this.#conversations.isAtWork(thread))
+    )
+      return;
     if (this.#conversations.isRemote(thread)) {
       result.remote.push(thread);
       return;
@@ -127,55 +154,88 @@ export class RestartRecoveryService {
         return undefined;
       }
     };
-    const rest = (status: ThreadStatus, error?: string) => attempt('status', () => (
-      // Its place in the lists is that of the work, not of this repair.
-      this.#threads.setStatus(projectId, threadId, status, { read: false, notify: false, touchActivity: false, error })
-    ));
+    const rest = (status: ThreadStatus, error?: string) =>
+      attempt('status', () =>
+        // Its place in the lists is that of the work, not of this repair.
+        this.#threads.setStatus(projectId, threadId, status, {
+          read: false,
+          notify: false,
+          touchActivity: false,
+          error,
+        }),
+      );
 
     await this.#conversations.keepStreamedWork(thread);
-    const messages = await attempt('messages', () => this.#lastTurn(thread)) ?? [];
+    const messages = (await attempt('messages', () => this.#lastTurn(thread))) ?? [];
     if (isAnswered(messages)) {
       await attempt('checkpoint', async () => this.#checkpoints?.markActiveCompleted(projectId, threadId));
-      result.completed.push(await rest('completed') ?? thread);
+      result.completed.push((await rest('completed')) ?? thread);
       return;
     }
     const deliberate = options.isDeliberateStop(ownerPid);
     const reason = deliberate ? APP_CLOSED_TURN_MESSAGE : CRASHED_TURN_MESSAGE;
-    await attempt('checkpoint', async () => (
-      deliberate ? this.#checkpoints?.markActiveStopped(projectId, threadId) : this.#checkpoints?.markActiveInterrupted(projectId, threadId)
-    ));
+    await attempt('checkpoint', async () =>
+      deliberate
+        ? this.#checkpoints?.markActiveStopped(projectId, threadId)
+        : this.#checkpoints?.markActiveInterrupted(projectId, threadId),
+    );
     await attempt('messages', () => this.#endConversation(thread, messages, reason));
     // An agent that goes on is told of them, and settles them itself.
     if (deliberate) await this.#conversations.settleSubagents(thread);
-    result[deliberate ? 'stopped' : 'recovered'].push(await rest('interrupted', reason) ?? thread);
+    result[deliberate ? 'stopped' : 'recovered'].push((await rest('interrupted', reason)) ?? thread);
   }
 
   /** The newest prompt and what followed. */
   async #lastTurn({ projectId, id }: Thread): Promise<AgentMessage[]> {
     const { messages } = await this.#threads.loadMessagePage(projectId, id, undefined, RECENT_MESSAGES);
-    return messages.slice(Math.max(0, messages.findLastIndex(({ role }) => role === 'user')));
+    return messages.slice(
+      Math.max(
+        0,
+        messages.findLastIndex(({ role }) => role === 'user'),
+      ),
+    );
   }
 
   /** No call runs on, and at the place where the answer breaks off it says why. */
-  async #endConversation({ projectId, id, sessionHarnessId }: Thread, turn: readonly AgentMessage[], error: string): Promise<void> {
+  async #endConversation(
+    { projectId, id, sessionHarnessId }: Thread,
+    turn: readonly AgentMessage[],
+    error: string,
+  ): Promise<void> {
     const [first] = turn;
     const last = turn.at(-1);
     if (!first || !last) return;
     const createdAt = Math.max(last.createdAt, last.completedAt ?? 0) + 1;
-    await this.#threads.upsertMessages(projectId, id, [...turn.flatMap(withoutOpenCalls), {
-      id: `interrupted-${first.id}`, role: 'assistant', origin: 'harness', visibility: 'conversation', parts: [], error, createdAt, completedAt: createdAt,
-      ...(sessionHarnessId !== undefined && { harnessId: sessionHarnessId }),
-    }]);
+    await this.#threads.upsertMessages(projectId, id, [
+      ...turn.flatMap(withoutOpenCalls),
+      {
+        id: `interrupted-${first.id}`,
+        role: 'assistant',
+        origin: 'harness',
+        visibility: 'conversation',
+        parts: [],
+        error,
+        createdAt,
+        completedAt: createdAt,
+        ...(sessionHarnessId !== undefined && { harnessId: sessionHarnessId }),
+      },
+    ]);
   }
 }
 
 /** Nothing when the message has none. */
 function withoutOpenCalls(message: AgentMessage): AgentMessage[] {
-  const isOpen = (part: AgentPart) => part.type === 'tool' && (part.state.status === 'running' || part.state.status === 'pending');
+  const isOpen = (part: AgentPart) =>
+    part.type === 'tool' && (part.state.status === 'running' || part.state.status === 'pending');
   if (!message.parts.some(isOpen)) return [];
-  return [{
-    ...message, parts: message.parts.map((part) => (part.type === 'tool' && isOpen(part) ? { ...part, state: { ...part.state, status: 'aborted' } } : part)),
-  }];
+  return [
+    {
+      ...message,
+      parts: message.parts.map((part) =>
+        part.type === 'tool' && isOpen(part) ? { ...part, state: { ...part.state, status: 'aborted' } } : part,
+      ),
+    },
+  ];
 }
 
 /** The agent had said its last words. What it had only begun to say, or to do, has no end. */

@@ -26,22 +26,50 @@ async function setUp() {
         return answer.promise;
       },
     },
-    mainWindow: () => state.mainWindow, openWindow: () => seen.done.push('opened'), relaunch: () => seen.done.push('relaunched'),
-    quitApp: () => seen.done.push('quit'), exit: () => {},
+    mainWindow: () => state.mainWindow,
+    openWindow: () => seen.done.push('opened'),
+    relaunch: () => seen.done.push('relaunched'),
+    quitApp: () => seen.done.push('quit'),
+    exit: () => {},
   });
   const quit = new QuitController({
-    state, pipeline: new ShutdownPipeline(), app: shell.app, windows: shell.windows, activeProjects: () => [], terminateActiveConnections: async () => {},
+    state,
+    pipeline: new ShutdownPipeline(),
+    app: shell.app,
+    windows: shell.windows,
+    activeProjects: () => [],
+    terminateActiveConnections: async () => {},
   });
   const mainWindow = new MainWindow({
-    state, shell, quit, restarts, windowState: new WindowStateService('/nowhere'), bridge: '/bridge.js', zoomFactor: async () => 1, shippedBuild: false,
+    state,
+    shell,
+    quit,
+    restarts,
+    windowState: new WindowStateService('/nowhere'),
+    bridge: '/bridge.js',
+    zoomFactor: async () => 1,
+    shippedBuild: false,
     windowInfo: { trafficLight: { present: false, side: null, offset: 0 }, buildEnvironment: 'dev' },
-    isTrustedNavigation: () => true, openExternal: async () => {}, onPageLost: ({ message }) => seen.lost.push(message),
+    isTrustedNavigation: () => true,
+    openExternal: async () => {},
+    onPageLost: ({ message }) => seen.lost.push(message),
   });
   const window = await mainWindow.create();
   await vi.waitFor(() => expect(window.contents.isLoadingMainFrame()).toBe(false));
   let loads = 0;
-  window.contents.onLoaded(() => { loads += 1; });
-  return { shell, state, restarts, mainWindow, window, loads: () => loads, answer: (button: number) => answers.shift()?.resolve(button), ...seen };
+  window.contents.onLoaded(() => {
+    loads += 1;
+  });
+  return {
+    shell,
+    state,
+    restarts,
+    mainWindow,
+    window,
+    loads: () => loads,
+    answer: (button: number) => answers.shift()?.resolve(button),
+    ...seen,
+  };
 }
 
 test('the workspace is built anew once it was agreed to, and that counts as no loss', async () => {
@@ -71,7 +99,10 @@ test('a parked app opens its window without a question', async () => {
   expect([dialogs, done]).toEqual([[], ['opened']]);
 });
 
-test.each([['Cancel', 0, []], ['Force restart', 1, ['relaunched', 'quit']]])('a forced restart: %s', async (_button, index, expected) => {
+test.each([
+  ['Cancel', 0, []],
+  ['Force restart', 1, ['relaunched', 'quit']],
+])('a forced restart: %s', async (_button, index, expected) => {
   const { restarts, answer, dialogs, done } = await setUp();
   const asked = restarts.requestRestart();
   await restarts.requestRestart();
@@ -88,6 +119,8 @@ test('a page that crashes is lost; a window that has gone comes back for whoever
   expect(state.mainWindow).toBeNull();
   await mainWindow.revealAndSend('window:openSettings');
   const next = shell.windows.all()[0];
-  await vi.waitFor(() => expect(next?.contents.received.map(({ channel }) => channel)).toContain('window:openSettings'));
+  await vi.waitFor(() =>
+    expect(next?.contents.received.map(({ channel }) => channel)).toContain('window:openSettings'),
+  );
   expect(next?.isVisible()).toBe(true);
 });

@@ -46,10 +46,15 @@ export class Restarts {
     const { dialogs, relaunch, quitApp, exit } = this.#with;
     try {
       const answer = await dialogs.showMessage({
-        type: 'warning', title: 'Force restart', message: `Restart ${APP_NAME}?`,
-        detail: 'The app will try to shut down cleanly. If it does not finish within 15 seconds, it will be forced to exit. '
-          + 'Running tasks will stop and unsaved changes may be lost.',
-        buttons: ['Cancel', 'Force restart'], defaultId: 0, cancelId: 0,
+        type: 'warning',
+        title: 'Force restart',
+        message: `Restart ${APP_NAME}?`,
+        detail:
+          'The app will try to shut down cleanly. If it does not finish within 15 seconds, it will be forced to exit. ' +
+          'Running tasks will stop and unsaved changes may be lost.',
+        buttons: ['Cancel', 'Force restart'],
+        defaultId: 0,
+        cancelId: 0,
       });
       if (answer !== 1) {
         this.#forcing = false;
@@ -75,9 +80,14 @@ export class Restarts {
     this.#asking = true;
     try {
       const answer = await this.#with.dialogs.showMessage({
-        type: 'warning', title: 'Restart workspace', message: `Restart the ${APP_NAME} workspace?`,
-        detail: 'Only the window is rebuilt. Running tasks keep going. Text you have not sent or saved in the window may be lost.',
-        buttons: ['Cancel', 'Restart workspace'], defaultId: 1, cancelId: 0,
+        type: 'warning',
+        title: 'Restart workspace',
+        message: `Restart the ${APP_NAME} workspace?`,
+        detail:
+          'Only the window is rebuilt. Running tasks keep going. Text you have not sent or saved in the window may be lost.',
+        buttons: ['Cancel', 'Restart workspace'],
+        defaultId: 1,
+        cancelId: 0,
       });
       if (answer === 1) this.#replaceRenderer();
     } catch (error) {
@@ -95,11 +105,17 @@ export class Restarts {
     this.#offer = offer;
     try {
       const answer = await this.#with.dialogs.showMessage({
-        type: 'warning', title: 'Workspace not responding', message: `The ${APP_NAME} workspace is not responding`,
-        detail: 'Running tasks are not affected and keep going. You can wait for the window to recover, or restart it now. '
-          + `Restart workspace is also available from the ${APP_NAME} ${process.platform === 'darwin' ? 'menu bar icon' : 'tray icon'} at any time. `
-          + 'Text you have not sent or saved in the window may be lost on restart.',
-        buttons: ['Wait', 'Restart workspace'], defaultId: 1, cancelId: 0, signal: offer.signal,
+        type: 'warning',
+        title: 'Workspace not responding',
+        message: `The ${APP_NAME} workspace is not responding`,
+        detail:
+          'Running tasks are not affected and keep going. You can wait for the window to recover, or restart it now. ' +
+          `Restart workspace is also available from the ${APP_NAME} ${process.platform === 'darwin' ? 'menu bar icon' : 'tray icon'} at any time. ` +
+          'Text you have not sent or saved in the window may be lost on restart.',
+        buttons: ['Wait', 'Restart workspace'],
+        defaultId: 1,
+        cancelId: 0,
+        signal: offer.signal,
       });
       if (answer === 1 && !offer.signal.aborted) this.#replaceRenderer();
     } catch (error) {

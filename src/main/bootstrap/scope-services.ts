@@ -44,7 +44,12 @@ export interface ScopeServices {
 }
 
 /** The folders that scopes work in, and who makes, mends and removes them. */
-export function createScopeServices({ windows, projectManager, scopeManager, later }: ScopeServiceOptions): ScopeServices {
+export function createScopeServices({
+  windows,
+  projectManager,
+  scopeManager,
+  later,
+}: ScopeServiceOptions): ScopeServices {
   const announce = ({ projectId, scopeBucketId }: ScopeTarget): void => {
     for (const { contents } of windows.all()) sendToRenderer(contents, 'scope:boardChanged', projectId, scopeBucketId);
   };
@@ -57,36 +62,55 @@ export function createScopeServices({ windows, projectManager, scopeManager, lat
     announce(target);
     const threads = {
       scopeOwnedThreads: (...scope: [string, string]) => later.threadManager.scopeThreads.scopeOwnedThreads(...scope),
-      updateThread: (...change: Parameters<ThreadManager['updateThread']>) => later.threadManager.updateThread(...change),
+      updateThread: (...change: Parameters<ThreadManager['updateThread']>) =>
+        later.threadManager.updateThread(...change),
     };
     await moveThreadFolders({ scopes: scopeManager, scopeRoots, threads }, target);
   };
   const scopeThreads = {
     countThreadsInScope: (...scope: [string, string]) => later.threadManager.scopeThreads.countThreadsInScope(...scope),
-    deleteThreadsInScope: (...scope: [string, string]) => later.threadManager.scopeThreads.deleteThreadsInScope(...scope),
-    moveThreadsOutOfScope: (...scope: [string, string]) => later.threadManager.scopeThreads.moveThreadsOutOfScope(...scope),
+    deleteThreadsInScope: (...scope: [string, string]) =>
+      later.threadManager.scopeThreads.deleteThreadsInScope(...scope),
+    moveThreadsOutOfScope: (...scope: [string, string]) =>
+      later.threadManager.scopeThreads.moveThreadsOutOfScope(...scope),
     moveThreadIntoScope: (...move: [string, string, string]) => later.threadManager.moveThreadIntoScope(...move),
   };
 
   const scopeWorktrees = new ScopeWorktreeService(scopeManager, projectManager, {
     scopeThreads,
-    activeProcesses: { hasActiveProcessesFor: (...scope) => later.chatEngine.units.processes.hasActiveProcessesInScope(...scope) },
+    activeProcesses: {
+      hasActiveProcessesFor: (...scope) => later.chatEngine.units.processes.hasActiveProcessesInScope(...scope),
+    },
     watchProcess: (...started) => later.agentProcesses.watchProcess(undefined, ...started),
-    onBoardChanged: (target) => void followRoot(target).catch((error: unknown) => Logger.error('Threads could not follow their scope to its folder:', error)),
+    onBoardChanged: (target) =>
+      void followRoot(target).catch((error: unknown) =>
+        Logger.error('Threads could not follow their scope to its folder:', error),
+      ),
   });
   const scopeRoots = scopeRootProvider(new ScopeRootResolver(projectManager, scopeManager, scopeWorktrees));
-  const scopeConfirmations = new ScopeConfirmations({ windows, recordAutoAnswer: (report) => reportAutoAnswer(later.chatEngine, report) });
+  const scopeConfirmations = new ScopeConfirmations({
+    windows,
+    recordAutoAnswer: (report) => reportAutoAnswer(later.chatEngine, report),
+  });
 
   const listings = new SingleFlight<WorktreeRegistration[]>();
   const glance = new ScopeRootResolver(projectManager, scopeManager, {
     listWorktrees: (repoPath) => listings.run(repoPath, () => scopeWorktrees.listWorktrees(repoPath)),
   });
   return {
-    scopeRoots, scopeWorktrees, scopeConfirmations,
+    scopeRoots,
+    scopeWorktrees,
+    scopeConfirmations,
     scopeTool: new ScopeToolService(scopeWorktrees, scopeManager, projectManager, undefined, {
-      scopeThreads, onBoardChanged: announce, onProgress, requestConfirmation: (request) => scopeConfirmations.requestScopeConfirmation(request),
+      scopeThreads,
+      onBoardChanged: announce,
+      onProgress,
+      requestConfirmation: (request) => scopeConfirmations.requestScopeConfirmation(request),
     }),
-    workerScopes: new AssignmentWorkerScopeService(scopeWorktrees, scopeManager, projectManager, { onBoardChanged: announce, onProgress }),
+    workerScopes: new AssignmentWorkerScopeService(scopeWorktrees, scopeManager, projectManager, {
+      onBoardChanged: announce,
+      onProgress,
+    }),
     async worktreeHealth(projectId, scopeBucketId) {
       const resolution = await glance.resolve({ projectId, scopeBucketId });
       return resolution.ok ? { category: 'healthy' } : resolution.health;

@@ -14,7 +14,12 @@ interface SecretServiceOptions {
 }
 
 /** What agents and users keep secret, encrypted with a key that the desktop's keyring holds. */
-export async function startSecretServices({ sessionBus, chatEngine: { storage, state }, version, instances }: SecretServiceOptions): Promise<SecretsService> {
+export async function startSecretServices({
+  sessionBus,
+  chatEngine: { storage, state },
+  version,
+  instances,
+}: SecretServiceOptions): Promise<SecretsService> {
   const vault = new SecretsService(storage, {
     safeStorage: createKeyring(sessionBus, { application: APP_SLUG, label: APP_NAME }),
     writer: { app: APP_NAME, version, build: isUnpackagedLaunch() ? 'dev' : 'production', platform: process.platform },

@@ -95,7 +95,16 @@ export interface Services {
 }
 
 /** Creates the services, hands each its collaborators and serves their channels. Nothing is opened or started yet. */
-export function createServices({ shell, external, sessionBus, root, state, pipeline, openWith, boot }: ServiceOptions): Services {
+export function createServices({
+  shell,
+  external,
+  sessionBus,
+  root,
+  state,
+  pipeline,
+  openWith,
+  boot,
+}: ServiceOptions): Services {
   const storage = new StorageEngine({ root, trackStep: trackStartupStep });
   const databasePath = join(root, 'reroruv.db');
   const prices = new ModelPrices();
@@ -109,14 +118,27 @@ export function createServices({ shell, external, sessionBus, root, state, pipel
   const projectManager = new ProjectManager(database, { configRoot: root, backgroundIo });
   const scopeManager = new ScopeManager(database);
   const instances = createInstanceRegistry(root, pipeline);
-  const threadBroadcast = new ThreadBroadcast({ windows: shell.windows, publishThreadChanged: (...change) => instances.publishThreadChanged(...change) });
+  const threadBroadcast = new ThreadBroadcast({
+    windows: shell.windows,
+    publishThreadChanged: (...change) => instances.publishThreadChanged(...change),
+  });
   const { scopeRoots, scopeWorktrees, scopeConfirmations, worktreeHealth } = createScopeServices({
-    windows: shell.windows, projectManager, scopeManager,
+    windows: shell.windows,
+    projectManager,
+    scopeManager,
     later: {
-      get threadManager() { return threadManager; },
-      get projectFilesService() { return projectFilesService; },
-      get chatEngine() { return chatEngine; },
-      get agentProcesses() { return agentProcesses; },
+      get threadManager() {
+        return threadManager;
+      },
+      get projectFilesService() {
+        return projectFilesService;
+      },
+      get chatEngine() {
+        return chatEngine;
+      },
+      get agentProcesses() {
+        return agentProcesses;
+      },
     },
   });
   const threadManager = new ThreadManager(database, {
@@ -129,7 +151,9 @@ export function createServices({ shell, external, sessionBus, root, state, pipel
     onDeleted: async (threads) => {
       threads.forEach((thread) => threadBroadcast.broadcastThreadDeleted(thread));
       for (const projectId of new Set(threads.map((thread) => thread.projectId))) {
-        checkpointManager.pruneUnusedBlobs(projectId).catch((error: unknown) => Logger.error('The contents of deleted turns could not be removed', error));
+        checkpointManager
+          .pruneUnusedBlobs(projectId)
+          .catch((error: unknown) => Logger.error('The contents of deleted turns could not be removed', error));
       }
     },
   });
@@ -144,7 +168,16 @@ export function createServices({ shell, external, sessionBus, root, state, pipel
   pipeline.add('before', 'threads being deleted', () => threadDeletion.settled());
 
   const { projectFilesService } = createFileServices({
-    shell, pipeline, projects: projectManager, backgroundIo, scopeRoots, later: { get chatEngine() { return chatEngine; } },
+    shell,
+    pipeline,
+    projects: projectManager,
+    backgroundIo,
+    scopeRoots,
+    later: {
+      get chatEngine() {
+        return chatEngine;
+      },
+    },
   });
   const checkpointManager = new CheckpointManager(database);
   pipeline.add('services', 'changes of turns', () => checkpointManager.dispose());
@@ -152,32 +185,86 @@ export function createServices({ shell, external, sessionBus, root, state, pipel
   const resourcePressure = new ResourcePressureSampler();
   const harnessStores = createHarnessStores(storage, shell.app.version, usage.engine);
   const chatEngine = createChatEngine({
-    windows: shell.windows, storage, database, backgroundIo, projectManager, projectFilesService, threadManager, threadCreation, checkpointManager, agentProcesses, scopeRoots,
-    harnessStores, usage: usage.engine, resourcePressure, pipeline,
+    windows: shell.windows,
+    storage,
+    database,
+    backgroundIo,
+    projectManager,
+    projectFilesService,
+    threadManager,
+    threadCreation,
+    checkpointManager,
+    agentProcesses,
+    scopeRoots,
+    harnessStores,
+    usage: usage.engine,
+    resourcePressure,
+    pipeline,
   });
 
-  const instanceServices = createInstanceServices({ root, state, windows: shell.windows, database, instances, threadBroadcast, chatEngine, pipeline });
+  const instanceServices = createInstanceServices({
+    root,
+    state,
+    windows: shell.windows,
+    database,
+    instances,
+    threadBroadcast,
+    chatEngine,
+    pipeline,
+  });
   const recovery = new ConversationRecovery({
-    state, storage, database, threadManager, chatEngine, checkpointManager, agentProcesses, instances, pipeline, offlineMark: readLaunchOptions().offlineMark,
+    state,
+    storage,
+    database,
+    threadManager,
+    chatEngine,
+    checkpointManager,
+    agentProcesses,
+    instances,
+    pipeline,
+    offlineMark: readLaunchOptions().offlineMark,
   });
 
   state.retryScheduler = recovery.retryScheduler;
 
   const validator = new PrivilegedIpcValidator({
-    navigationTargets: appRendererNavigationTargets({ pagesDirectory: shell.app.paths.pages, shippedBuild: !isUnpackagedLaunch() }),
-    scopes: createPathScopes({ configRoot: root, projectManager, getScopeRootPath, scopeManager, scopeWorktrees: { health: worktreeHealth } }),
+    navigationTargets: appRendererNavigationTargets({
+      pagesDirectory: shell.app.paths.pages,
+      shippedBuild: !isUnpackagedLaunch(),
+    }),
+    scopes: createPathScopes({
+      configRoot: root,
+      projectManager,
+      getScopeRootPath,
+      scopeManager,
+      scopeWorktrees: { health: worktreeHealth },
+    }),
   });
   const ipc = new TrustedIpcMain(shell.ipc, validator);
   const gatedIpc = new TrustedIpcMain(afterDataGate(shell.ipc), validator);
 
   const { projectDeletion, reclaimer } = createProjectDeletion({
-    shell, root, database, backgroundIo, projectManager, projectFilesService, scopeManager, threadManager, pipeline,
+    shell,
+    root,
+    database,
+    backgroundIo,
+    projectManager,
+    projectFilesService,
+    scopeManager,
+    threadManager,
+    pipeline,
   });
   startFilePreviews({ shell, pipeline, configRoot: root, projectFilesService, openWith, validator });
 
   chatEngine.units['lifecycle-boot'].registerChannels(gatedIpc);
   instanceServices.registerChannels(gatedIpc);
-  const providerConnection = registerHarnessServices({ shell, ipc: gatedIpc, stores: harnessStores, snapshot: database, chatEngine });
+  const providerConnection = registerHarnessServices({
+    shell,
+    ipc: gatedIpc,
+    stores: harnessStores,
+    snapshot: database,
+    chatEngine,
+  });
   ipc.handle('network:restored', () => recovery.connectivity.signal('The page is online'));
   ipc.handle('network:lost', () => recovery.connectivity.signal('The page is offline'));
   registerHarnessHandlers({ ipc: gatedIpc, chatEngine });
@@ -187,25 +274,75 @@ export function createServices({ shell, external, sessionBus, root, state, pipel
   let vault: SecretsService | undefined;
   let terminals: PtyService | null = null;
   const { tdlCleanup } = createDataCare({
-    shell, external, ipc: gatedIpc, root, storage, database, chatEngine, scopeManager, worktreeHealth, projectFilesService, instances, threadBroadcast, vault: () => vault, pipeline, boot,
+    shell,
+    external,
+    ipc: gatedIpc,
+    root,
+    storage,
+    database,
+    chatEngine,
+    scopeManager,
+    worktreeHealth,
+    projectFilesService,
+    instances,
+    threadBroadcast,
+    vault: () => vault,
+    pipeline,
+    boot,
   });
   const directoryPreviewService = new DirectoryPreviewService();
   pipeline.add('services', 'served folders', () => directoryPreviewService.dispose());
-  const editorService = new EditorService({ openDefault: (target) => external.open(target), resources: join(shell.app.paths.app, 'resources') });
+  const editorService = new EditorService({
+    openDefault: (target) => external.open(target),
+    resources: join(shell.app.paths.app, 'resources'),
+  });
   registerIpcHandlers({
-    ipc: gatedIpc, shell, configRoot: root, log: Logger, storage, database, backgroundIo, privilegedIpc: validator,
+    ipc: gatedIpc,
+    shell,
+    configRoot: root,
+    log: Logger,
+    storage,
+    database,
+    backgroundIo,
+    privilegedIpc: validator,
     settingsFollowers: {
-      windows: shell.windows, chatEngine, retryScheduler: recovery.retryScheduler, tdlCleanup,
-      get backgroundLifecycle() { return state.backgroundLifecycle ?? undefined; },
-      get powerWakeService() { return state.powerWakeService ?? undefined; },
+      windows: shell.windows,
+      chatEngine,
+      retryScheduler: recovery.retryScheduler,
+      tdlCleanup,
+      get backgroundLifecycle() {
+        return state.backgroundLifecycle ?? undefined;
+      },
+      get powerWakeService() {
+        return state.powerWakeService ?? undefined;
+      },
     },
     conversations: chatEngine.units['messages-load'],
-    projectManager, projectDeletion, projectFilesService, scopeManager, scopeWorktrees, scopeConfirmations, localDownloads: new LocalDownloadNames(), openWith, repositoryService,
-    moveToTrash, editorService, openInEditor: (editorId, path) => editorService.openInEditor(editorId, path, 'file'),
+    projectManager,
+    projectDeletion,
+    projectFilesService,
+    scopeManager,
+    scopeWorktrees,
+    scopeConfirmations,
+    localDownloads: new LocalDownloadNames(),
+    openWith,
+    repositoryService,
+    moveToTrash,
+    editorService,
+    openInEditor: (editorId, path) => editorService.openInEditor(editorId, path, 'file'),
     recordUserFileSave: (...save) => chatEngine.recordUserFileSave(...save),
     revealInFileManager: (path) => external.showInFolder(path),
-    ...(shell.clipboard && { writeFilePathsToClipboard: (...copied) => shell.clipboard?.writeFiles(...copied) ?? Promise.resolve() }),
-    directoryPreviewService, retainTemporaryAttachment, checkpointManager, activeTurns: chatEngine.units['threads-title'], threadManager, threadBroadcast, threadCreation, threadDeletion,
+    ...(shell.clipboard && {
+      writeFilePathsToClipboard: (...copied) => shell.clipboard?.writeFiles(...copied) ?? Promise.resolve(),
+    }),
+    directoryPreviewService,
+    retainTemporaryAttachment,
+    checkpointManager,
+    activeTurns: chatEngine.units['threads-title'],
+    threadManager,
+    threadBroadcast,
+    threadCreation,
+    threadDeletion,
     threadBranches: new ThreadBranchSettler({
       log: Logger,
       getCurrentBranch: (folder) => repositoryService.getCurrentBranch(folder),
@@ -213,27 +350,58 @@ export function createServices({ shell, external, sessionBus, root, state, pipel
     }),
     ...createRecordServices({ database, storage }),
     ...createHandlerFunctions({
-      projectManager, threadManager, threadCreation,
+      projectManager,
+      threadManager,
+      threadCreation,
       scopeRoots,
       threadAttachmentDirectory: (project, scope) => join(threadScratchDirectory(project, scope), 'attachments'),
     }),
   });
 
-  boot.add('foundations', 'secrets', async () => { vault = await startSecretServices({ sessionBus, chatEngine, version: shell.app.version, instances }); });
+  boot.add('foundations', 'secrets', async () => {
+    vault = await startSecretServices({ sessionBus, chatEngine, version: shell.app.version, instances });
+  });
   addLateServices(boot, {
-    root, pipeline, storage, database, usage, editorService, instances, instanceServices, recovery, providerConnection, harnessStores, chatEngine, scopeWorktrees,
-    projectManager, threadManager, threadBroadcast, checkpointManager, reclaimer,
+    root,
+    pipeline,
+    storage,
+    database,
+    usage,
+    editorService,
+    instances,
+    instanceServices,
+    recovery,
+    providerConnection,
+    harnessStores,
+    chatEngine,
+    scopeWorktrees,
+    projectManager,
+    threadManager,
+    threadBroadcast,
+    checkpointManager,
+    reclaimer,
   });
 
   return {
-    databasePath, database, storage, chatEngine, threadBroadcast, connectivity: recovery.connectivity, ipc, openWith, instances,
+    databasePath,
+    database,
+    storage,
+    chatEngine,
+    threadBroadcast,
+    connectivity: recovery.connectivity,
+    ipc,
+    openWith,
+    instances,
     isTrustedNavigation: (url) => validator.isTrustedNavigation(url),
     async openExternal(url) {
       try {
         await external.open(validator.validateExternalUrl(url));
       } catch (error) {
         Logger.error('An address could not be opened', error);
-        new AppToasts(shell.windows).broadcastAppToast({ type: 'error', message: error instanceof Error ? error.message : String(error) });
+        new AppToasts(shell.windows).broadcastAppToast({
+          type: 'error',
+          message: error instanceof Error ? error.message : String(error),
+        });
       }
     },
     activeProjects: () => getActiveThreadProjects(database),
@@ -245,7 +413,14 @@ export function createServices({ shell, external, sessionBus, root, state, pipel
         trackStartupStep('database:init', () => database.init()).then(() => startupTelemetry.mark('database:ready')),
       ]);
       // Their program code is loaded while the database opens.
-      terminals = startTerminals({ ipc: gatedIpc, chatEngine, pipeline, projects: projectManager, scopeRoots, acpAgents: harnessStores.acpAgents });
+      terminals = startTerminals({
+        ipc: gatedIpc,
+        chatEngine,
+        pipeline,
+        projects: projectManager,
+        scopeRoots,
+        acpAgents: harnessStores.acpAgents,
+      });
       await opened;
       await projectManager.ensureInboxProject();
       recovery.noteWorkLeftBehind();
@@ -256,10 +431,11 @@ export function createServices({ shell, external, sessionBus, root, state, pipel
 /** Pages ask as soon as they load; the answers wait until the stores are open. */
 function afterDataGate(ipc: Ipc): Pick<Ipc, 'handle' | 'on' | 'removeHandler'> {
   return {
-    handle: (channel, handler) => ipc.handle(channel, async (...args) => {
-      await bootDataGate.read();
-      return handler(...args);
-    }),
+    handle: (channel, handler) =>
+      ipc.handle(channel, async (...args) => {
+        await bootDataGate.read();
+        return handler(...args);
+      }),
     on: (channel, listener) => ipc.on(channel, listener),
     removeHandler: (channel) => ipc.removeHandler(channel),
   };

@@ -20,13 +20,15 @@ export class ShutdownPipeline {
   /** A step that fails is logged and holds up nothing; the quit failsafe bounds the whole. */
   async run(): Promise<void> {
     for (const phase of PHASES) {
-      await Promise.all((this.#steps.get(phase) ?? []).map(async ({ name, run }) => {
-        try {
-          await run();
-        } catch (error) {
-          Logger.error(`Shutdown step failed: ${name}`, error);
-        }
-      }));
+      await Promise.all(
+        (this.#steps.get(phase) ?? []).map(async ({ name, run }) => {
+          try {
+            await run();
+          } catch (error) {
+            Logger.error(`Shutdown step failed: ${name}`, error);
+          }
+        }),
+      );
     }
   }
 }

@@ -33,7 +33,15 @@ export class Splash {
     const { app, windows } = this.#shell;
     const url = pathToFileURL(join(app.paths.pages, 'splash.html'));
     url.searchParams.set('version', app.version);
-    const window = windows.create({ url: url.href, width: WIDTH, height: HEIGHT, show: false, frame: false, resizable: false, skipTaskbar: true });
+    const window = windows.create({
+      url: url.href,
+      width: WIDTH,
+      height: HEIGHT,
+      show: false,
+      frame: false,
+      resizable: false,
+      skipTaskbar: true,
+    });
     this.#window = window;
     window.onFirstFrame(() => {
       if (window.isDestroyed()) return;

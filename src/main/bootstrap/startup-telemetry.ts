@@ -11,12 +11,24 @@ const PACKAGED_SMOKE_OUTPUT_ENV = 'RERORUV_SMOKE_OUTPUT';
 const STARTUP_BUDGET_MS = 5_000;
 /** The first of these that was reached is judged. */
 const BUDGET_PHASES: readonly StartupPhaseName[] = ['window:revealed', 'window:visualReady'];
-const PHASES_OF_A_COMPLETE_START: readonly StartupPhaseName[] = ['workspace:ready', 'renderer:documentLoaded', 'window:visualReady'];
+const PHASES_OF_A_COMPLETE_START: readonly StartupPhaseName[] = [
+  'workspace:ready',
+  'renderer:documentLoaded',
+  'window:visualReady',
+];
 const NANOSECONDS_PER_MS = 1_000_000;
 
 type StartupPhaseName =
-  | 'process:entry' | 'provider:warmup' | 'storage:ready' | 'database:ready' | 'window:visualReady' | 'conversation:ready'
-  | 'window:revealed' | 'renderer:documentLoaded' | 'features:ready' | 'workspace:ready';
+  | 'process:entry'
+  | 'provider:warmup'
+  | 'storage:ready'
+  | 'database:ready'
+  | 'window:visualReady'
+  | 'conversation:ready'
+  | 'window:revealed'
+  | 'renderer:documentLoaded'
+  | 'features:ready'
+  | 'workspace:ready';
 
 interface StartupPhase {
   phase: StartupPhaseName;
@@ -114,7 +126,11 @@ export class StartupTelemetry {
     const { phases, steps, eventLoop } = this.snapshot();
     this.log.info(`${label} phases`, {
       phases: phases.map((phase) => ({ ...phase, atMs: tenths(phase.atMs), deltaMs: tenths(phase.deltaMs) })),
-      steps: longestFirst(steps).map((step) => ({ ...step, startedAtMs: tenths(step.startedAtMs), durationMs: tenths(step.durationMs) })),
+      steps: longestFirst(steps).map((step) => ({
+        ...step,
+        startedAtMs: tenths(step.startedAtMs),
+        durationMs: tenths(step.durationMs),
+      })),
       eventLoop,
     });
   }
@@ -128,7 +144,8 @@ export class StartupTelemetry {
 
   private eventLoopDelay(): EventLoopDelay {
     const { monitor } = this;
-    if (monitor === undefined || monitor.count === 0) return { meanMs: 0, p50Ms: 0, p95Ms: 0, p99Ms: 0, maxMs: 0, samples: 0 };
+    if (monitor === undefined || monitor.count === 0)
+      return { meanMs: 0, p50Ms: 0, p95Ms: 0, p99Ms: 0, maxMs: 0, samples: 0 };
     const ms = (nanoseconds: number): number => tenths(nanoseconds / NANOSECONDS_PER_MS);
     return {
       meanMs: ms(monitor.mean),
@@ -144,7 +161,11 @@ export class StartupTelemetry {
 /** The record of this process's start. */
 export const startupTelemetry = new StartupTelemetry();
 
-export async function trackStartupStep<T>(step: string, operation: () => Promise<T>, telemetry: StartupTelemetry = startupTelemetry): Promise<T> {
+export async function trackStartupStep<T>(
+  step: string,
+  operation: () => Promise<T>,
+  telemetry: StartupTelemetry = startupTelemetry,
+): Promise<T> {
   const end = telemetry.beginStep(step);
   try {
     return await operation();
@@ -154,8 +175,13 @@ export async function trackStartupStep<T>(step: string, operation: () => Promise
 }
 
 /** Null when the budget was met, and for a launch that never painted. */
-export function startupBudgetViolation({ phases }: Pick<StartupSnapshot, 'phases'>, budgetMs = STARTUP_BUDGET_MS): BudgetViolation | null {
-  const judged = BUDGET_PHASES.map((name) => phases.find(({ phase }) => phase === name)).find((phase) => phase !== undefined);
+export function startupBudgetViolation(
+  { phases }: Pick<StartupSnapshot, 'phases'>,
+  budgetMs = STARTUP_BUDGET_MS,
+): BudgetViolation | null {
+  const judged = BUDGET_PHASES.map((name) => phases.find(({ phase }) => phase === name)).find(
+    (phase) => phase !== undefined,
+  );
   if (judged === undefined || judged.atMs <= budgetMs) return null;
   return { phase: judged.phase, atMs: judged.atMs, overByMs: judged.atMs - budgetMs, budgetMs };
 }
@@ -202,7 +228,13 @@ export async function completeStartupIfReady(completion: StartupCompletion): Pro
 
 /** Whoever waits for the file never sees a part of it. */
 async function writePackagedSmokeProof(outputPath: string, startup: StartupSnapshot): Promise<void> {
-  const proof = { schemaVersion: 1, completedAt: new Date().toISOString(), platform: process.platform, arch: process.arch, startup };
+  const proof = {
+    schemaVersion: 1,
+    completedAt: new Date().toISOString(),
+    platform: process.platform,
+    arch: process.arch,
+    startup,
+  };
   const temporary = `${outputPath}.${process.pid}.tmp`;
   await mkdir(dirname(outputPath), { recursive: true });
   try {
@@ -218,7 +250,11 @@ function packagedProofPath(): string | undefined {
   return isUnpackagedLaunch() ? undefined : process.env[PACKAGED_SMOKE_OUTPUT_ENV];
 }
 
-function reportViolation(snapshot: StartupSnapshot, paintPathFeatures: Record<string, unknown> | undefined, log: Log): void {
+function reportViolation(
+  snapshot: StartupSnapshot,
+  paintPathFeatures: Record<string, unknown> | undefined,
+  log: Log,
+): void {
   const violation = startupBudgetViolation(snapshot);
   if (violation === null) return;
   log.error('Startup exceeded the first-paint budget', {
@@ -227,8 +263,13 @@ function reportViolation(snapshot: StartupSnapshot, paintPathFeatures: Record<st
     overByMs: Math.round(violation.overByMs),
     budgetMs: violation.budgetMs,
     ...paintPathFeatures,
-    slowestSteps: longestFirst(snapshot.steps).slice(0, 3)
-      .map(({ step, startedAtMs, durationMs }) => ({ step, startedAtMs: Math.round(startedAtMs), durationMs: Math.round(durationMs) })),
+    slowestSteps: longestFirst(snapshot.steps)
+      .slice(0, 3)
+      .map(({ step, startedAtMs, durationMs }) => ({
+        step,
+        startedAtMs: Math.round(startedAtMs),
+        durationMs: Math.round(durationMs),
+      })),
   });
 }
 

@@ -23,7 +23,7 @@ export async function startApplication(): Promise<void> {
   const slot = instanceSlot();
   const shell = await openShell(root, programRoot, slot);
   const openWith = installOpenWithHandling(shell.app);
-  if (!await shell.app.requestSingleInstanceLock({ argv: process.argv, cwd: process.cwd() })) {
+  if (!(await shell.app.requestSingleInstanceLock({ argv: process.argv, cwd: process.cwd() }))) {
     process.stdout.write(`${APP_NAME} is already running; its window comes to the front.\n`);
     shell.app.exit(0);
     return;
@@ -43,7 +43,8 @@ async function openConfigRoot(): Promise<string> {
   Logger.initialize(join(root, LOGS_DIRECTORY));
   if (redirect === 'followed') Logger.info('Config root redirected by RERORUV_CONFIG_ROOT', { configuredRoot: root });
   if (redirect === 'ignored') {
-    const reason = 'an absolute path is required, and only an unpackaged launch or the packaged smoke harness may redirect the data root';
+    const reason =
+      'an absolute path is required, and only an unpackaged launch or the packaged smoke harness may redirect the data root';
     Logger.info('RERORUV_CONFIG_ROOT ignored', { configuredRoot: root, reason });
   }
   return root;
@@ -51,7 +52,10 @@ async function openConfigRoot(): Promise<string> {
 
 /** The browser's profile lies below the configuration root: whoever deletes that leaves no trace of what was browsed. */
 async function openShell(root: string, programRoot: string, slot: number | undefined): Promise<Shell> {
-  const profile = slot === undefined ? join(root, isUnpackagedLaunch() ? 'dev-browser-profile' : 'electron') : slotProfile(root, slot);
+  const profile =
+    slot === undefined
+      ? join(root, isUnpackagedLaunch() ? 'dev-browser-profile' : 'electron')
+      : slotProfile(root, slot);
   await ensureDir(profile);
   const preferredBrowser = readPreferredBrowser(root);
   const pages = join(programRoot, 'out/renderer');
@@ -63,7 +67,12 @@ async function openShell(root: string, programRoot: string, slot: number | undef
     ...readLaunchOptions(),
   });
   if (!hasDisplay()) return shell;
-  const drawn = new PageDialogs({ windows: shell.windows, ipc: shell.ipc, pages, bridge: join(programRoot, 'out/preload/dialog.js') });
+  const drawn = new PageDialogs({
+    windows: shell.windows,
+    ipc: shell.ipc,
+    pages,
+    bridge: join(programRoot, 'out/preload/dialog.js'),
+  });
   return { ...shell, dialogs: withFallback(shell.dialogs, drawn) };
 }
 
@@ -71,7 +80,9 @@ async function openShell(root: string, programRoot: string, slot: number | undef
 function readPreferredBrowser(root: string): string | undefined {
   try {
     const settings: unknown = JSON.parse(readFileSync(join(root, 'config.json'), 'utf8'));
-    return isRecord(settings) && typeof settings.browserExecutablePath === 'string' ? settings.browserExecutablePath : undefined;
+    return isRecord(settings) && typeof settings.browserExecutablePath === 'string'
+      ? settings.browserExecutablePath
+      : undefined;
   } catch {
     return undefined;
   }

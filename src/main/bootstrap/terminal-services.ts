@@ -24,7 +24,8 @@ export function startTerminals({ ipc, chatEngine, pipeline, ...options }: Termin
     return null;
   }
   const terminals = new PtyService({
-    ...options, spawn,
+    ...options,
+    spawn,
     trackProcess: (...process) => chatEngine.trackPtyProcess(...process),
     recordUserInput: (...input) => chatEngine.recordUserTerminalInput(...input),
   });

@@ -31,13 +31,20 @@ export class TrayIcon {
 
   /** A picture that can't be read is left out: an icon without it is better than none. */
   #load(name: string): Picture[] {
-    return this.#drawn.getOrInsertComputed(name, () => RESOLUTIONS.flatMap((suffix) => {
-      try {
-        return [decodePng(readFileSync(join(this.#folder, `${name}${suffix}.png`)))];
-      } catch (error) {
-        Logger.error(name === 'figures' ? 'Could not read the menu bar working-thread strip' : 'A picture of the menu bar icon could not be read', error);
-        return [];
-      }
-    }));
+    return this.#drawn.getOrInsertComputed(name, () =>
+      RESOLUTIONS.flatMap((suffix) => {
+        try {
+          return [decodePng(readFileSync(join(this.#folder, `${name}${suffix}.png`)))];
+        } catch (error) {
+          Logger.error(
+            name === 'figures'
+              ? 'Could not read the menu bar working-thread strip'
+              : 'A picture of the menu bar icon could not be read',
+            error,
+          );
+          return [];
+        }
+      }),
+    );
   }
 }

@@ -69,7 +69,12 @@ export class UpdateItem {
         return { label: 'Checking for Updates…' };
       case 'available':
       case 'downloading':
-        return { label: downloadProgress === undefined ? 'Downloading Update…' : `Downloading Update… ${Math.trunc(downloadProgress)}%` };
+        return {
+          label:
+            downloadProgress === undefined
+              ? 'Downloading Update…'
+              : `Downloading Update… ${Math.trunc(downloadProgress)}%`,
+        };
       case 'downloaded':
       case 'waiting':
         return { label: 'Restarting to Update…' };
@@ -84,7 +89,10 @@ export class UpdateItem {
     if (this.#requested && status.state !== 'checking') {
       this.#requested = false;
       if (before === 'checking' && status.state === 'idle') {
-        this.#notify(`${APP_NAME} is up to date`, `You are on the latest version (${status.currentVersion ?? 'unknown'}).`);
+        this.#notify(
+          `${APP_NAME} is up to date`,
+          `You are on the latest version (${status.currentVersion ?? 'unknown'}).`,
+        );
       } else if (status.state === 'error') {
         this.#notify('Update check failed', status.errorMessage ?? 'The update could not be completed.');
       }

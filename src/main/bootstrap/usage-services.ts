@@ -29,7 +29,11 @@ export interface UsageServices {
 /** What agents use, and what that costs. */
 export function createUsageServices({ storage, database, prices, pipeline }: UsageServiceOptions): UsageServices {
   const usageRepo = new HarnessUsageRepo(database, { reconcileCost: (event) => reconcileRecordedCost(prices, event) });
-  const modelPricing = new ModelPricingService({ storage, prices, catalogBase: process.env['RERORUV_MODEL_CATALOG_URL'] });
+  const modelPricing = new ModelPricingService({
+    storage,
+    prices,
+    catalogBase: process.env['RERORUV_MODEL_CATALOG_URL'],
+  });
   const changed = new Set<string>();
   let timer: NodeJS.Timeout | undefined;
   const addUp = async (): Promise<void> => {
@@ -45,7 +49,8 @@ export function createUsageServices({ storage, database, prices, pipeline }: Usa
     await usageRepo.flushPendingWrites();
   });
   return {
-    usageRepo, modelPricing,
+    usageRepo,
+    modelPricing,
     engine: { usageRepo, modelPricing, estimateModelCost: prices.estimateModelCost },
     noteTranscriptChange(threadId) {
       changed.add(threadId);

@@ -22,7 +22,8 @@ interface WindowKeysSituation {
 }
 
 export const closeChord = (platform: NodeJS.Platform): KeyChord => (platform === 'darwin' ? CLOSE_MAC : CLOSE);
-export const newTerminalChord = (platform: NodeJS.Platform): KeyChord => (platform === 'darwin' ? NEW_TERMINAL_MAC : NEW_TERMINAL);
+export const newTerminalChord = (platform: NodeJS.Platform): KeyChord =>
+  platform === 'darwin' ? NEW_TERMINAL_MAC : NEW_TERMINAL;
 
 /** The keys that the main process takes before the page sees them. */
 export function withheldKeys({ platform, terminalFocused, shippedBuild }: WindowKeysSituation): KeyChord[] {

@@ -63,7 +63,11 @@ export class WindowStateService {
       const stored = await readJson(this.#path);
       if (!isRecord(stored)) return UNKNOWN;
       const bounds = parseBounds(stored['bounds']);
-      return { ...(bounds && { bounds }), maximized: stored['maximized'] === true, openThread: parseThread(stored['openThread']) };
+      return {
+        ...(bounds && { bounds }),
+        maximized: stored['maximized'] === true,
+        openThread: parseThread(stored['openThread']),
+      };
     } catch (error) {
       Logger.error('Window state could not be read', error);
       return UNKNOWN;

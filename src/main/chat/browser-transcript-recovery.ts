@@ -28,7 +28,11 @@ type RecoveredThread = Pick<Thread, 'id' | 'projectId' | 'sessionHarnessId' | 's
  * Rebuilds the assistant's messages of an interrupted browser conversation from the app's own log of it. What was stored
  * otherwise stays as it is: only messages that came from the stream are written.
  */
-export async function recoverBrowserTranscript(storage: RecoveryStorage, thread: RecoveredThread, sink: RecoverySink): Promise<void> {
+export async function recoverBrowserTranscript(
+  storage: RecoveryStorage,
+  thread: RecoveredThread,
+  sink: RecoverySink,
+): Promise<void> {
   const path = turnStreamPath(thread.projectId, thread.id);
   const size = await storage.rawSize(path);
   if (!size) return;
@@ -94,7 +98,15 @@ class TranscriptRebuild {
 
   #newMessage(id: string, createdAt: number): AgentMessage {
     const harnessId = this.#thread.sessionHarnessId ?? this.#thread.settings?.harnessId;
-    return { id, role: 'assistant', origin: 'harness', visibility: 'conversation', parts: [], createdAt, ...(harnessId !== undefined && { harnessId }) };
+    return {
+      id,
+      role: 'assistant',
+      origin: 'harness',
+      visibility: 'conversation',
+      parts: [],
+      createdAt,
+      ...(harnessId !== undefined && { harnessId }),
+    };
   }
 
   #apply(record: UnknownRecord): void {
@@ -117,7 +129,9 @@ function parseRecord(line: string): UnknownRecord | undefined {
   if (line.trim() === '') return undefined;
   try {
     const record: unknown = JSON.parse(line);
-    return isRecord(record) && (record['kind'] === 'part.updated' || record['kind'] === 'part.delta') ? record : undefined;
+    return isRecord(record) && (record['kind'] === 'part.updated' || record['kind'] === 'part.delta')
+      ? record
+      : undefined;
   } catch {
     return undefined;
   }

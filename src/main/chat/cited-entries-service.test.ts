@@ -14,7 +14,21 @@ test('each cited file or folder of the workspace has one card, and nothing else 
   const files = Array.from({ length: 70 }, (_, index) => `${index}.txt`);
   for (const file of files) writeFileSync(join(root, file), '');
 
-  const cited = await resolveCitedEntries(root, ['`0.txt`', join(root, '0.txt'), './designs/poster/', '../outside.txt', 'link', 'linked/outside.txt', 'gone', ' ', '.'], { design: 'designs' });
+  const cited = await resolveCitedEntries(
+    root,
+    [
+      '`0.txt`',
+      join(root, '0.txt'),
+      './designs/poster/',
+      '../outside.txt',
+      'link',
+      'linked/outside.txt',
+      'gone',
+      ' ',
+      '.',
+    ],
+    { design: 'designs' },
+  );
   expect(cited).toEqual([
     { name: '0.txt', path: '0.txt', kind: 'file', modifiedAt: expect.any(Number) },
     { name: 'poster', path: 'designs/poster', kind: 'directory', modifiedAt: expect.any(Number), work: 'design' },

@@ -20,7 +20,11 @@ export type WorkRoots = Readonly<Record<string, string>>;
 const MAX_ENTRIES = 60;
 
 /** Only what really lies in the workspace gets a card; links may lead anywhere. */
-export async function resolveCitedEntries(root: string, paths: readonly string[], workRoots: WorkRoots = {}): Promise<CitedEntry[]> {
+export async function resolveCitedEntries(
+  root: string,
+  paths: readonly string[],
+  workRoots: WorkRoots = {},
+): Promise<CitedEntry[]> {
   const entries: CitedEntry[] = [];
   const seen = new Set<string>();
   for (const cited of paths) {
@@ -29,22 +33,34 @@ export async function resolveCitedEntries(root: string, paths: readonly string[]
     if (path === '' || seen.has(path)) continue;
     seen.add(path);
     const target = resolve(root, path);
-    const info = await isOwn(root, target) ? await lstat(target).catch(() => undefined) : undefined;
+    const info = (await isOwn(root, target)) ? await lstat(target).catch(() => undefined) : undefined;
     if (!info || (!info.isFile() && !info.isDirectory())) continue;
     const work = info.isDirectory() ? citedWorkKind(path, workRoots) : undefined;
-    entries.push({ name: posix.basename(path), path, kind: info.isDirectory() ? 'directory' : 'file', modifiedAt: info.mtimeMs, ...(work && { work }) });
+    entries.push({
+      name: posix.basename(path),
+      path,
+      kind: info.isDirectory() ? 'directory' : 'file',
+      modifiedAt: info.mtimeMs,
+      ...(work && { work }),
+    });
   }
   return entries;
 }
 
 async function isOwn(root: string, target: string): Promise<boolean> {
   if (!isInside(root, target)) return false;
-  return Promise.all([canonicalPath(root), canonicalPath(dirname(target))]).then(([top, folder]) => isInside(top, folder), () => false);
+  return Promise.all([canonicalPath(root), canonicalPath(dirname(target))]).then(
+    ([top, folder]) => isInside(top, folder),
+    () => false,
+  );
 }
 
 /** Agents quote paths, and name them from the workspace or from the root of the disk. */
 function normalizeCitedPath(root: string, cited: string): string {
-  const plain = cited.trim().replace(/^(["'`])(.*)\1$/, '$2').trim();
+  const plain = cited
+    .trim()
+    .replace(/^(["'`])(.*)\1$/, '$2')
+    .trim();
   if (plain === '') return '';
   const path = posix.normalize(toPosixPath(relative(root, resolve(root, plain))));
   return path === '.' ? '' : path;

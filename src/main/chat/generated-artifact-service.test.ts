@@ -25,36 +25,69 @@ async function start(thread: Partial<Thread> = {}) {
     return join(home, path);
   };
   return {
-    home, project, storage, service, write,
+    home,
+    project,
+    storage,
+    service,
+    write,
     synchronize: (messages: AgentMessage[], options = {}) => service.synchronize(of, project, messages, options),
-    async [Symbol.asyncDispose]() { await rm(home, { recursive: true, force: true }); },
+    async [Symbol.asyncDispose]() {
+      await rm(home, { recursive: true, force: true });
+    },
   };
 }
 
 let count = 0;
 function message(role: 'user' | 'assistant', text: string, ...parts: Partial<AgentPart>[]): AgentMessage {
-  const id = `m${count += 1}`;
-  return { id, role, createdAt: Date.now(), parts: [{ id: `${id}-text`, messageID: id, type: 'text', text }, ...parts.map((part, index) => ({ id: `${id}-${index}`, messageID: id, ...part }) as AgentPart)] };
+  const id = `m${(count += 1)}`;
+  return {
+    id,
+    role,
+    createdAt: Date.now(),
+    parts: [
+      { id: `${id}-text`, messageID: id, type: 'text', text },
+      ...parts.map((part, index) => ({ id: `${id}-${index}`, messageID: id, ...part }) as AgentPart),
+    ],
+  };
 }
-const tool = (output: string): Partial<AgentPart> => ({ type: 'tool', callID: 'c', tool: 'bash', state: { status: 'completed', input: {}, output } });
-const files = (messages: AgentMessage[]) => messages.flatMap(({ parts }) => parts.flatMap((part) => (part.type === 'file' ? [part.url] : [])));
+const tool = (output: string): Partial<AgentPart> => ({
+  type: 'tool',
+  callID: 'c',
+  tool: 'bash',
+  state: { status: 'completed', input: {}, output },
+});
+const files = (messages: AgentMessage[]) =>
+  messages.flatMap(({ parts }) => parts.flatMap((part) => (part.type === 'file' ? [part.url] : [])));
 
 test('pictures that an answer speaks of come with it, each once, and stay where they can be shown', async () => {
   await using running = await start();
   const { project, write, synchronize } = running;
   const own = await write('project/assets/logo.png');
   const outside = await write('elsewhere/chart.png', 'chart');
-  const answer = message('assistant', `Here is ![the logo](assets/logo.png), also as \`assets/logo.png\`, and ${outside}.`, tool(`Saved ${outside}\nshown: ${PIXEL}`));
+  const answer = message(
+    'assistant',
+    `Here is ![the logo](assets/logo.png), also as \`assets/logo.png\`, and ${outside}.`,
+    tool(`Saved ${outside}\nshown: ${PIXEL}`),
+  );
   const first = await synchronize([message('user', 'Draw'), answer]);
   const work = join(project, '.tdl/work/blue-logo');
   const copies = (await readdir(work)).toSorted();
-  expect(copies).toEqual([expect.stringMatching(/^chart-[\da-f]{12}\.png$/), expect.stringMatching(/^generated-.*\.png$/)]);
+  expect(copies).toEqual([
+    expect.stringMatching(/^chart-[\da-f]{12}\.png$/),
+    expect.stringMatching(/^generated-.*\.png$/),
+  ]);
   expect(await readFile(join(work, copies[0] ?? ''), 'utf8')).toBe('chart');
   expect(first.changed).toBe(true);
-  expect(files(first.messages)).toEqual([own, ...copies.map((name) => join(work, name))].map((path) => pathToFileURL(path).href));
+  expect(files(first.messages)).toEqual(
+    [own, ...copies.map((name) => join(work, name))].map((path) => pathToFileURL(path).href),
+  );
   expect(files([answer]), 'the given messages stay as they are').toEqual([]);
 
-  const renamed = await running.service.synchronize({ id: 't', projectId: 'p', title: 'Another title' } as Thread, project, first.messages);
+  const renamed = await running.service.synchronize(
+    { id: 't', projectId: 'p', title: 'Another title' } as Thread,
+    project,
+    first.messages,
+  );
   expect(renamed.changed, 'a new title moves nothing').toBe(false);
   await write('project/.tdl/work/blue-logo/late.png');
   const late = await synchronize(first.messages);
@@ -63,7 +96,9 @@ test('pictures that an answer speaks of come with it, each once, and stay where 
   expect(next.changed, 'it stays with its answer').toBe(false);
 
   const stale = await write('project/.tdl/tmp/old.png');
-  const dropped = await synchronize([message('assistant', 'Old', { type: 'file', mime: 'image/png', url: pathToFileURL(stale).href })]);
+  const dropped = await synchronize([
+    message('assistant', 'Old', { type: 'file', mime: 'image/png', url: pathToFileURL(stale).href }),
+  ]);
   expect(files(dropped.messages)).not.toContain(pathToFileURL(stale).href);
 });
 
@@ -74,13 +109,25 @@ test('a chat without the file system gets only pictures that its agent has just 
   await utimes(secret, 1, 1);
   const asked = message('user', 'Show me');
   expect(files((await synchronize([asked, message('assistant', `See ${secret}`)])).messages)).toEqual([]);
-  expect(files((await synchronize([message('user', `Show me ${secret}`), message('assistant', `See ${secret}`)])).messages)).toHaveLength(1);
+  expect(
+    files((await synchronize([message('user', `Show me ${secret}`), message('assistant', `See ${secret}`)])).messages),
+  ).toHaveLength(1);
   const made = await write('private/made.png');
-  const [url = ''] = files((await synchronize([asked, message('assistant', `See ${made}`)])).messages).filter((each) => each.includes('made'));
+  const [url = ''] = files((await synchronize([asked, message('assistant', `See ${made}`)])).messages).filter((each) =>
+    each.includes('made'),
+  );
   expect(url).toContain(pathToFileURL(storage.resolve('chats-cwd/t')).href);
 });
 
 test('only names that mean a picture count', () => {
-  expect(imageReferences('I changed `a b.png`, ./x/c.svg (was logo.png), https://a.test/z.png and src/n.ts.', 'prose').map(({ source }) => source)).toEqual(['a b.png', './x/c.svg']);
-  expect(imageReferences('assets/a.png\nassets/b.png\nSaved screenshot to /tmp/c.png\n{"output_path":"d.webp"}', 'tool').map(({ source }) => source)).toEqual(['/tmp/c.png', 'd.webp']);
+  expect(
+    imageReferences('I changed `a b.png`, ./x/c.svg (was logo.png), https://a.test/z.png and src/n.ts.', 'prose').map(
+      ({ source }) => source,
+    ),
+  ).toEqual(['a b.png', './x/c.svg']);
+  expect(
+    imageReferences('assets/a.png\nassets/b.png\nSaved screenshot to /tmp/c.png\n{"output_path":"d.webp"}', 'tool').map(
+      ({ source }) => source,
+    ),
+  ).toEqual(['/tmp/c.png', 'd.webp']);
 });

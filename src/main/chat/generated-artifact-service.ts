@@ -62,15 +62,35 @@ export class GeneratedArtifactService {
     const workspace = isChat ? threadWorkspaceDirectory(thread) : undefined;
     if (workspace === undefined) {
       const artifactRoot = join(projectPath, await this.projectArtifactDirectory(thread));
-      return { scope: 'project', projectPath, sourceRoot: projectPath, artifactRoot, legacyArtifactRoots: [], isConfined: false };
+      return {
+        scope: 'project',
+        projectPath,
+        sourceRoot: projectPath,
+        artifactRoot,
+        legacyArtifactRoots: [],
+        isConfined: false,
+      };
     }
     const root = this.#storage.resolve(workspace);
-    const legacyArtifactRoots = ['chats-artifacts', 'chat-artifacts'].map((folder) => this.#storage.resolve(`${folder}/${thread.id}`));
-    return { scope: 'chat', projectPath: root, sourceRoot: root, artifactRoot: root, legacyArtifactRoots, isConfined: !thread.settings?.fileSystemMode };
+    const legacyArtifactRoots = ['chats-artifacts', 'chat-artifacts'].map((folder) =>
+      this.#storage.resolve(`${folder}/${thread.id}`),
+    );
+    return {
+      scope: 'chat',
+      projectPath: root,
+      sourceRoot: root,
+      artifactRoot: root,
+      legacyArtifactRoots,
+      isConfined: !thread.settings?.fileSystemMode,
+    };
   }
 
   /** Relative to the project. It keeps its name when the thread gets another title: the pictures in it belong to stored answers. */
-  async projectArtifactDirectory({ projectId, id, title }: Pick<Thread, 'projectId' | 'id' | 'title'>): Promise<string> {
+  async projectArtifactDirectory({
+    projectId,
+    id,
+    title,
+  }: Pick<Thread, 'projectId' | 'id' | 'title'>): Promise<string> {
     const record = `projects/${projectId}/threads/${id}/work-folder`;
     const kept = (await this.#storage.readRaw(record))?.trim();
     const slug = featureSlugFromTitle(kept || title);
@@ -80,7 +100,10 @@ export class GeneratedArtifactService {
 
   /** The answers with their pictures. The given messages stay as they are. */
   async synchronize(
-    thread: Thread, projectPath: string, messages: readonly AgentMessage[], { since }: SynchronizeOptions = {},
+    thread: Thread,
+    projectPath: string,
+    messages: readonly AgentMessage[],
+    { since }: SynchronizeOptions = {},
   ): Promise<{ messages: AgentMessage[]; changed: boolean }> {
     const copies = messages.map((message) => ({ ...message, parts: [...message.parts] }));
     const answers = copies.filter(({ role, inlineArtifact }) => role === 'assistant' && !inlineArtifact);
@@ -94,11 +117,12 @@ export class GeneratedArtifactService {
 
     for (const answer of answers) {
       const parts = await this.#refreshParts(answer, candidates.get(answer) ?? [], context, known);
-      if (parts.some((part, index) => part !== answer.parts[index]) || parts.length !== answer.parts.length) changed = true;
+      if (parts.some((part, index) => part !== answer.parts[index]) || parts.length !== answer.parts.length)
+        changed = true;
       answer.parts = parts;
     }
     const add = async (answer: AgentMessage, candidate: ImageCandidate): Promise<void> => {
-      const image = await admit(candidate, answer) ? await this.materialize(candidate, context, answer) : null;
+      const image = (await admit(candidate, answer)) ? await this.materialize(candidate, context, answer) : null;
       if (!image || known.has(image.path)) return;
       known.add(image.path);
       answer.parts.push(imagePart(answer, image));
@@ -114,27 +138,55 @@ export class GeneratedArtifactService {
   }
 
   /** Newest first. */
-  async artifactsFor(thread: Thread, projectPath: string, messages: readonly AgentMessage[]): Promise<GeneratedArtifact[]> {
+  async artifactsFor(
+    thread: Thread,
+    projectPath: string,
+    messages: readonly AgentMessage[],
+  ): Promise<GeneratedArtifact[]> {
     const { scope, projectPath: root } = await this.contextFor(thread, projectPath);
-    const artifacts = messages.filter(({ role }) => role === 'assistant').flatMap((message) => message.parts.filter(isImagePart).flatMap((part): GeneratedArtifact[] => {
-      const path = pathOfSource(part.url);
-      if (!path || !isAbsolute(path)) return [];
-      return [{
-        id: `${message.id}:${path}`, kind: 'image', filename: part.filename ?? basename(path), mime: part.mime || imageType(path), path,
-        url: pathToFileURL(path).href, messageId: message.id, createdAt: message.createdAt, scope, ...(isInside(root, path) && { relativePath: relative(root, path) }),
-      }];
-    }));
+    const artifacts = messages
+      .filter(({ role }) => role === 'assistant')
+      .flatMap((message) =>
+        message.parts.filter(isImagePart).flatMap((part): GeneratedArtifact[] => {
+          const path = pathOfSource(part.url);
+          if (!path || !isAbsolute(path)) return [];
+          return [
+            {
+              id: `${message.id}:${path}`,
+              kind: 'image',
+              filename: part.filename ?? basename(path),
+              mime: part.mime || imageType(path),
+              path,
+              url: pathToFileURL(path).href,
+              messageId: message.id,
+              createdAt: message.createdAt,
+              scope,
+              ...(isInside(root, path) && { relativePath: relative(root, path) }),
+            },
+          ];
+        }),
+      );
     const distinct = [...new Map(artifacts.toReversed().map((artifact) => [artifact.id, artifact])).values()];
-    return distinct.toSorted((left, right) => right.createdAt - left.createdAt || left.filename.localeCompare(right.filename));
+    return distinct.toSorted(
+      (left, right) => right.createdAt - left.createdAt || left.filename.localeCompare(right.filename),
+    );
   }
 
   /** A local file for a picture: the picture itself where the app can show it, else a copy. Null when there is none. */
-  async materialize(candidate: ImageCandidate, context: ArtifactContext, message: Pick<AgentMessage, 'id'>): Promise<MaterializedImage | null> {
+  async materialize(
+    candidate: ImageCandidate,
+    context: ArtifactContext,
+    message: Pick<AgentMessage, 'id'>,
+  ): Promise<MaterializedImage | null> {
     const embedded = dataImage(candidate.source);
     const given = candidate.mime?.startsWith('image/') ? candidate.mime : undefined;
     if (embedded) {
       const digest = createHash('sha256').update(embedded.bytes).digest('hex');
-      return this.#copy(candidate, context, message, { mime: given ?? embedded.mime, identity: `data:${digest}`, read: async () => embedded.bytes });
+      return this.#copy(candidate, context, message, {
+        mime: given ?? embedded.mime,
+        identity: `data:${digest}`,
+        read: async () => embedded.bytes,
+      });
     }
     const source = pathOfSource(candidate.source);
     if (!source) return null;
@@ -142,7 +194,11 @@ export class GeneratedArtifactService {
     const entry = await stat(path).catch(() => undefined);
     if (!entry?.isFile() || entry.size > MAX_IMAGE_BYTES) return null;
     const mime = given ?? imageType(path);
-    const homes = [context.artifactRoot, ...context.legacyArtifactRoots, ...(context.scope === 'project' ? [context.projectPath] : [])];
+    const homes = [
+      context.artifactRoot,
+      ...context.legacyArtifactRoots,
+      ...(context.scope === 'project' ? [context.projectPath] : []),
+    ];
     if (homes.some((home) => isInside(home, path))) return imageAt(path, mime, candidate.filename ?? basename(path));
     return this.#copy(candidate, context, message, { mime, identity: path, path, read: () => readFile(path) });
   }
@@ -154,20 +210,31 @@ export class GeneratedArtifactService {
     for await (const entry of entries) {
       if (images.length >= MAX_SCAN_FILES) break;
       const path = join(directory, entry.name);
-      if (entry.isDirectory() && depth < MAX_SCAN_DEPTH && !SKIPPED_DIRECTORIES.has(entry.name)) images.push(...await this.scanImages(path, depth + 1));
+      if (entry.isDirectory() && depth < MAX_SCAN_DEPTH && !SKIPPED_DIRECTORIES.has(entry.name))
+        images.push(...(await this.scanImages(path, depth + 1)));
       if (!entry.isFile() || !isImageName(entry.name)) continue;
-      const modifiedAt = await stat(path).then(({ mtimeMs }) => mtimeMs, () => undefined);
+      const modifiedAt = await stat(path).then(
+        ({ mtimeMs }) => mtimeMs,
+        () => undefined,
+      );
       if (modifiedAt !== undefined) images.push({ path, modifiedAt });
     }
     return images.toSorted((left, right) => right.modifiedAt - left.modifiedAt).slice(0, MAX_SCAN_FILES);
   }
 
   /** What an answer shows already: moved where it can be served, and without what was never made for the reader. */
-  async #refreshParts(answer: AgentMessage, candidates: readonly ImageCandidate[], context: ArtifactContext, known: Set<string>): Promise<AgentPart[]> {
-    const named = new Set(candidates.flatMap(({ source }) => {
-      const path = pathOfSource(source);
-      return path ? resolve(context.sourceRoot, path) : [];
-    }));
+  async #refreshParts(
+    answer: AgentMessage,
+    candidates: readonly ImageCandidate[],
+    context: ArtifactContext,
+    known: Set<string>,
+  ): Promise<AgentPart[]> {
+    const named = new Set(
+      candidates.flatMap(({ source }) => {
+        const path = pathOfSource(source);
+        return path ? resolve(context.sourceRoot, path) : [];
+      }),
+    );
     const parts: AgentPart[] = [];
     for (const part of answer.parts) {
       if (!isImagePart(part)) {
@@ -175,7 +242,11 @@ export class GeneratedArtifactService {
         continue;
       }
       if (isStaleProjectImage(part, context) || isOrphanedProjectImage(part, context, answer, named)) continue;
-      const image = await this.materialize({ source: part.url, mime: part.mime, filename: part.filename }, context, answer);
+      const image = await this.materialize(
+        { source: part.url, mime: part.mime, filename: part.filename },
+        context,
+        answer,
+      );
       if (image) known.add(image.path);
       const isMoved = image !== null && (image.url !== part.url || image.mime !== part.mime);
       parts.push(isMoved ? { ...part, url: image.url, mime: image.mime, filename: image.filename } : part);
@@ -185,14 +256,25 @@ export class GeneratedArtifactService {
 
   /** One source always has the same copy, which is written once. */
   async #copy(
-    { filename, source }: ImageCandidate, { artifactRoot }: ArtifactContext, message: Pick<AgentMessage, 'id'>,
+    { filename, source }: ImageCandidate,
+    { artifactRoot }: ArtifactContext,
+    message: Pick<AgentMessage, 'id'>,
     { mime, identity, path, read }: { mime: string; identity: string; path?: string; read: () => Promise<Buffer> },
   ): Promise<MaterializedImage | null> {
     if (!mime.startsWith('image/')) return null;
     const name = filename ?? (path === undefined ? '' : basename(source));
-    const stem = slugOf(name.slice(0, name.length - extname(name).length)) || `generated-${slugOf(message.id).slice(-10)}`;
-    const copy = join(artifactRoot, `${stem}-${createHash('sha1').update(identity).digest('hex').slice(0, 12)}${extensionFor(mime, path)}`);
-    if (!await stat(copy).then((entry) => entry.isFile(), () => false)) {
+    const stem =
+      slugOf(name.slice(0, name.length - extname(name).length)) || `generated-${slugOf(message.id).slice(-10)}`;
+    const copy = join(
+      artifactRoot,
+      `${stem}-${createHash('sha1').update(identity).digest('hex').slice(0, 12)}${extensionFor(mime, path)}`,
+    );
+    if (
+      !(await stat(copy).then(
+        (entry) => entry.isFile(),
+        () => false,
+      ))
+    ) {
       await mkdir(artifactRoot, { recursive: true });
       await replaceFile(copy, await read(), { mode: 0o600 });
     }
@@ -202,7 +284,8 @@ export class GeneratedArtifactService {
 
 /** Whether a picture from elsewhere may come into the conversation's own folder. */
 function admission(
-  { isConfined, artifactRoot, legacyArtifactRoots, sourceRoot }: ArtifactContext, messages: readonly AgentMessage[],
+  { isConfined, artifactRoot, legacyArtifactRoots, sourceRoot }: ArtifactContext,
+  messages: readonly AgentMessage[],
 ): (candidate: ImageCandidate, answer: AgentMessage) => Promise<boolean> {
   let supplied: Promise<Set<string>> | undefined;
   return async ({ source }, answer) => {
@@ -213,7 +296,10 @@ function admission(
     supplied ??= collectSuppliedPaths(messages, sourceRoot).then((paths) => new Set(paths));
     if ((await supplied).has(path)) return true;
     const asked = messages.findLast(({ role, createdAt }) => role === 'user' && createdAt <= answer.createdAt);
-    const writtenAt = await stat(path).then(({ mtimeMs }) => mtimeMs, () => 0);
+    const writtenAt = await stat(path).then(
+      ({ mtimeMs }) => mtimeMs,
+      () => 0,
+    );
     return asked !== undefined && writtenAt >= asked.createdAt - FILE_CLOCK_LAG_MS;
   };
 }
@@ -236,10 +322,19 @@ function isStaleProjectImage({ url }: FilePart, { scope, projectPath, artifactRo
 
 /** A file of the project that the answer no longer names. */
 function isOrphanedProjectImage(
-  { id, url }: FilePart, { scope, projectPath, artifactRoot }: ArtifactContext, message: AgentMessage, named: ReadonlySet<string>,
+  { id, url }: FilePart,
+  { scope, projectPath, artifactRoot }: ArtifactContext,
+  message: AgentMessage,
+  named: ReadonlySet<string>,
 ): boolean {
   const path = pathOfSource(url);
-  if (scope !== 'project' || !id.startsWith(`${message.id}:generated-image:`) || path === undefined || !isAbsolute(path)) return false;
+  if (
+    scope !== 'project' ||
+    !id.startsWith(`${message.id}:generated-image:`) ||
+    path === undefined ||
+    !isAbsolute(path)
+  )
+    return false;
   return isInside(projectPath, path) && !isInside(artifactRoot, path) && !named.has(path);
 }
 

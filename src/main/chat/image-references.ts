@@ -18,18 +18,24 @@ export interface ImageCandidate {
 const PATH = `[^\\s"'\`()<>|*?]{1,1000}\\.(?:${IMAGE_EXTENSIONS.join('|')})`;
 const END = `(?![\\w/-])`;
 const DATA = 'data:image/[a-z\\d.+-]+;base64,[A-Za-z\\d+/=]+';
-const MARKDOWN_IMAGE = /!\[[^[\]\n]{0,500}\]\([ \t]{0,9}(?:<([^<>\n]+)>|([^()\s]+))(?:[ \t]{1,9}"[^"\n]{0,500}")?[ \t]{0,9}\)/g;
+const MARKDOWN_IMAGE =
+  /!\[[^[\]\n]{0,500}\]\([ \t]{0,9}(?:<([^<>\n]+)>|([^()\s]+))(?:[ \t]{1,9}"[^"\n]{0,500}")?[ \t]{0,9}\)/g;
 /** Whoever names a file with its folder, or as code, means that file. */
-const NAMED = new RegExp(`\`([^\`\\n]{1,1000}\\.(?:${IMAGE_EXTENSIONS.join('|')}))\`|(?<![\\w/:.~-])((?:file://)?(?:~|\\.{1,2}|[\\w@.-]{1,200})?/${PATH})${END}`, 'gi');
+const NAMED = new RegExp(
+  `\`([^\`\\n]{1,1000}\\.(?:${IMAGE_EXTENSIONS.join('|')}))\`|(?<![\\w/:.~-])((?:file://)?(?:~|\\.{1,2}|[\\w@.-]{1,200})?/${PATH})${END}`,
+  'gi',
+);
 /** Tools print many names; these are of what they have just made. */
 const PRODUCED = new RegExp(
-  `(?:saved|wrote|written|created|generated|exported|rendered)\\b[^\\n"'\`]{0,60}?["'\`]?(${PATH})${END}|"(?:output|save|saved|dest|destination)[\\w-]{0,20}"\\s*:\\s*"([^"\\n]{1,1000}\\.(?:${IMAGE_EXTENSIONS.join('|')}))"|(${DATA})`, 'gi',
+  `(?:saved|wrote|written|created|generated|exported|rendered)\\b[^\\n"'\`]{0,60}?["'\`]?(${PATH})${END}|"(?:output|save|saved|dest|destination)[\\w-]{0,20}"\\s*:\\s*"([^"\\n]{1,1000}\\.(?:${IMAGE_EXTENSIONS.join('|')}))"|(${DATA})`,
+  'gi',
 );
 
 /** Each picture once, in the order in which it is named. */
 export function imageReferences(text: string, surface: 'prose' | 'tool'): ImageCandidate[] {
-  const found = [MARKDOWN_IMAGE, surface === 'prose' ? NAMED : PRODUCED]
-    .flatMap((pattern) => [...text.matchAll(pattern)].flatMap(([, ...groups]) => groups.find(Boolean) ?? []));
+  const found = [MARKDOWN_IMAGE, surface === 'prose' ? NAMED : PRODUCED].flatMap((pattern) =>
+    [...text.matchAll(pattern)].flatMap(([, ...groups]) => groups.find(Boolean) ?? []),
+  );
   const sources = found.map((reference) => reference.trim().replace(/^<|>$/g, '')).filter(isImageSource);
   return [...new Set(sources)].map((source) => ({ source }));
 }
@@ -49,7 +55,12 @@ export function dataImage(url: string): { bytes: Buffer; mime: string } | null {
   const data = /^data:image\//i.test(url) ? parseDataUrl(url) : undefined;
   if (!data) return null;
   try {
-    return { mime: data.mime, bytes: data.isBase64 ? Buffer.from(data.payload, 'base64') : Buffer.from(decodeURIComponent(data.payload), 'utf8') };
+    return {
+      mime: data.mime,
+      bytes: data.isBase64
+        ? Buffer.from(data.payload, 'base64')
+        : Buffer.from(decodeURIComponent(data.payload), 'utf8'),
+    };
   } catch {
     return null;
   }

@@ -12,7 +12,11 @@ export class OpenUsageClient implements AccountUsageReader {
   readonly #cache = new Map<string, { expiresAt: number; value: AccountUsageReading }>();
   readonly #inflight = new Map<string, Promise<AccountUsageReading | undefined>>();
 
-  async readProviderUsage(providerIds: readonly string[], accountKey = 'default', environment: Record<string, string> = {}): Promise<AccountUsageReading | undefined> {
+  async readProviderUsage(
+    providerIds: readonly string[],
+    accountKey = 'default',
+    environment: Record<string, string> = {},
+  ): Promise<AccountUsageReading | undefined> {
     let credits: AccountUsageReading['credits'];
     for (const providerId of distinctIds(providerIds)) {
       const reading = await this.#readExact(providerId, accountKey, environment);
@@ -22,16 +26,22 @@ export class OpenUsageClient implements AccountUsageReader {
     return credits && { rateLimits: [], credits };
   }
 
-  #readExact(providerId: string, accountKey: string, environment: Record<string, string>): Promise<AccountUsageReading | undefined> {
+  #readExact(
+    providerId: string,
+    accountKey: string,
+    environment: Record<string, string>,
+  ): Promise<AccountUsageReading | undefined> {
     const key = `${accountKey}\0${providerId}`;
     const cached = this.#cache.get(key);
     if (cached && cached.expiresAt > Date.now()) return Promise.resolve(cached.value);
     let reading = this.#inflight.get(key);
     if (!reading) {
-      reading = this.#read(providerId, environment).then((value) => {
-        if (value) this.#cache.set(key, { expiresAt: Date.now() + CACHE_MS, value });
-        return value;
-      }).finally(() => this.#inflight.delete(key));
+      reading = this.#read(providerId, environment)
+        .then((value) => {
+          if (value) this.#cache.set(key, { expiresAt: Date.now() + CACHE_MS, value });
+          return value;
+        })
+        .finally(() => this.#inflight.delete(key));
       this.#inflight.set(key, reading);
     }
     return reading;
@@ -52,7 +62,7 @@ export class OpenUsageClient implements AccountUsageReader {
 async function fetchJson(url: string): Promise<unknown> {
   try {
     const response = await fetch(url, { signal: AbortSignal.timeout(REQUEST_TIMEOUT_MS), redirect: 'error' });
-    return response.ok ? await response.json() as unknown : undefined;
+    return response.ok ? ((await response.json()) as unknown) : undefined;
   } catch {
     return undefined;
   }

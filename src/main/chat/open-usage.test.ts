@@ -6,7 +6,9 @@ import { openUsageProviderCandidates, parseOpenUsageAnswer } from '../agents/ope
 import { OpenUsageClient } from './open-usage-client.ts';
 
 let folder: string;
-beforeEach(async () => { folder = await mkdtemp(join(tmpdir(), 'open-usage-')); });
+beforeEach(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'open-usage-'));
+});
 afterEach(async () => {
   vi.unstubAllEnvs();
   vi.unstubAllGlobals();
@@ -25,19 +27,45 @@ test('both forms of an answer give the same kind of windows', () => {
   });
   expect(parseOpenUsageAnswer(answer, 'claude')).toEqual({
     rateLimits: [
-      { id: 'openusage:claude:0:session', label: 'Session', usedPercent: 100, resetsAt: Date.parse(resetsAt), windowMinutes: 300 },
+      {
+        id: 'openusage:claude:0:session',
+        label: 'Session',
+        usedPercent: 100,
+        resetsAt: Date.parse(resetsAt),
+        windowMinutes: 300,
+      },
       { id: 'openusage:claude:0:extra_usage', label: 'Extra Usage', limit: 0 },
     ],
     credits: { hasCredits: true, balance: 12.5, planType: 'openusage' },
   });
-  expect(parseOpenUsageAnswer(limits({ wallet: { kind: 'balance', available: 3, unit: 'credits' } }, 'Pro'), 'claude'))
-    .toEqual({ rateLimits: [], credits: { hasCredits: true, planType: 'Pro' } });
+  expect(
+    parseOpenUsageAnswer(limits({ wallet: { kind: 'balance', available: 3, unit: 'credits' } }, 'Pro'), 'claude'),
+  ).toEqual({ rateLimits: [], credits: { hasCredits: true, planType: 'Pro' } });
 
-  const lines = [{ type: 'text', label: 'Plan' }, { type: 'progress', used: 30, limit: 20, periodDurationMs: 90_000, resetsAt: 1_800_000_000 }];
-  expect(parseOpenUsageAnswer([{ providerId: 'codex', lines }, { providerId: 'claude', lines }], 'claude')).toEqual({
-    rateLimits: [{
-      id: 'openusage:claude:legacy:1:1', label: 'Limit 2', usedPercent: 100, remaining: 0, limit: 20, resetsAt: 1_800_000_000_000, windowMinutes: 1.5,
-    }],
+  const lines = [
+    { type: 'text', label: 'Plan' },
+    { type: 'progress', used: 30, limit: 20, periodDurationMs: 90_000, resetsAt: 1_800_000_000 },
+  ];
+  expect(
+    parseOpenUsageAnswer(
+      [
+        { providerId: 'codex', lines },
+        { providerId: 'claude', lines },
+      ],
+      'claude',
+    ),
+  ).toEqual({
+    rateLimits: [
+      {
+        id: 'openusage:claude:legacy:1:1',
+        label: 'Limit 2',
+        usedPercent: 100,
+        remaining: 0,
+        limit: 20,
+        resetsAt: 1_800_000_000_000,
+        windowMinutes: 1.5,
+      },
+    ],
   });
   expect(parseOpenUsageAnswer({ error: 'unknown provider' }, 'claude')).toBeUndefined();
   expect(openUsageProviderCandidates('codex', 'openai')).toEqual(['codex', 'openai']);
@@ -45,17 +73,23 @@ test('both forms of an answer give the same kind of windows', () => {
 
 test('an account with credentials of its own is read by the program, once for all who ask', async () => {
   const program = join(folder, 'openusage');
-  await writeFile(program, `#!/bin/sh
+  await writeFile(
+    program,
+    `#!/bin/sh
 echo "$1" >> "${folder}/calls"
 [ "$1" = known ] || exit 1
 echo '{"providerId":"known","lines":[{"type":"progress","label":"'"$PROBE_HOME"'","used":1,"limit":4}]}'
-`);
+`,
+  );
   await chmod(program, 0o755);
   vi.stubEnv('PATH', `${folder}:${process.env['PATH']}`);
   const client = new OpenUsageClient();
-  const read = () => client.readProviderUsage(['', '--version', 'other', 'known'], 'work', { PROBE_HOME: '/home/work' });
-  const readings = [...await Promise.all([read(), read()]), await read()];
-  expect(readings.map((reading) => reading?.rateLimits.map(({ label, usedPercent }) => [label, usedPercent]))).toEqual(Array(3).fill([['/home/work', 25]]));
+  const read = () =>
+    client.readProviderUsage(['', '--version', 'other', 'known'], 'work', { PROBE_HOME: '/home/work' });
+  const readings = [...(await Promise.all([read(), read()])), await read()];
+  expect(readings.map((reading) => reading?.rateLimits.map(({ label, usedPercent }) => [label, usedPercent]))).toEqual(
+    Array(3).fill([['/home/work', 25]]),
+  );
   // What nobody knew is asked again.
   expect((await readFile(join(folder, 'calls'), 'utf8')).trim().split('\n')).toEqual(['other', 'known', 'other']);
 });
@@ -64,7 +98,9 @@ test('the default account is read from the server, by its older route where it h
   const asked: string[] = [];
   vi.stubGlobal('fetch', async (url: string) => {
     asked.push(new URL(url).pathname);
-    return url.includes('/usage/') ? Response.json({ providerId: 'a/b', lines: [{ type: 'progress', used: 1, limit: 2 }] }) : new Response('', { status: 404 });
+    return url.includes('/usage/')
+      ? Response.json({ providerId: 'a/b', lines: [{ type: 'progress', used: 1, limit: 2 }] })
+      : new Response('', { status: 404 });
   });
   expect(await new OpenUsageClient().readProviderUsage(['a/b'])).toMatchObject({ rateLimits: [{ usedPercent: 50 }] });
   expect(asked).toEqual(['/v1/limits/a%2Fb', '/v1/usage/a%2Fb']);

@@ -34,13 +34,22 @@ export class TurnDispatchTimer {
     try {
       return await work();
     } finally {
-      this.#steps.push({ step, startedAtMs: Math.round(began - this.#start), ms: Math.round(performance.now() - began) });
+      this.#steps.push({
+        step,
+        startedAtMs: Math.round(began - this.#start),
+        ms: Math.round(performance.now() - began),
+      });
     }
   }
 
   finish(): void {
     if (this.#phases.size === 0) return;
     const phases = [...this.#phases].map(([phase, ms]) => ({ phase, ms }));
-    this.#log.dev('Turn dispatch phases', { ...this.#ids, totalMs: Math.round(this.#lastMark - this.#start), phases, steps: this.#steps });
+    this.#log.dev('Turn dispatch phases', {
+      ...this.#ids,
+      totalMs: Math.round(this.#lastMark - this.#start),
+      phases,
+      steps: this.#steps,
+    });
   }
 }

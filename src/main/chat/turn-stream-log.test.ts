@@ -7,12 +7,27 @@ import { compactTurnStreamEvents, foldTurnStreamEvents } from './turn-stream.ts'
 import { fileTurnStreamSource, readTurnStreamLog, readTurnStreamTail } from './turn-stream-log.ts';
 import type { TurnStreamSource } from './turn-stream-log.ts';
 
-const snapshot = (partId: string, ts: number, text = '', turnId = 'turn'): TurnStreamEvent =>
-  ({ kind: 'part.updated', sessionId: 's', messageId: 'm', turnId, ts, part: { id: partId, messageID: 'm', type: 'text', text } });
-const delta = (partId: string, ts: number, text: string, turnId = 'turn'): TurnStreamEvent =>
-  ({ kind: 'part.delta', sessionId: 's', messageId: 'm', partId, field: 'text', delta: text, turnId, ts });
+const snapshot = (partId: string, ts: number, text = '', turnId = 'turn'): TurnStreamEvent => ({
+  kind: 'part.updated',
+  sessionId: 's',
+  messageId: 'm',
+  turnId,
+  ts,
+  part: { id: partId, messageID: 'm', type: 'text', text },
+});
+const delta = (partId: string, ts: number, text: string, turnId = 'turn'): TurnStreamEvent => ({
+  kind: 'part.delta',
+  sessionId: 's',
+  messageId: 'm',
+  partId,
+  field: 'text',
+  delta: text,
+  turnId,
+  ts,
+});
 
-const logOf = (events: readonly TurnStreamEvent[], lineEnd = '\n') => Buffer.from(events.map((event) => JSON.stringify(event) + lineEnd).join(''));
+const logOf = (events: readonly TurnStreamEvent[], lineEnd = '\n') =>
+  Buffer.from(events.map((event) => JSON.stringify(event) + lineEnd).join(''));
 
 function memorySource(log: Uint8Array): TurnStreamSource & { bytesRead: number } {
   return {
@@ -53,22 +68,27 @@ const sorted = (events: readonly TurnStreamEvent[]) => events.map((event) => JSO
 const partOf = (event: TurnStreamEvent) => (event.kind === 'part.updated' ? event.part.id : event.partId);
 
 describe('on random logs', () => {
-  test.each(Array.from({ length: 24 }, (_, seed) => seed + 1))('both directions read the same turn (%i)', async (seed) => {
-    const { events, boundary } = randomLog(seed);
-    const log = logOf(events);
-    const forward = await readTurnStreamLog(memorySource(log), 0, log.length, boundary);
-    const backward = await readTurnStreamTail(memorySource(log), log.length, boundary);
+  test.each(Array.from({ length: 24 }, (_, seed) => seed + 1))(
+    'both directions read the same turn (%i)',
+    async (seed) => {
+      const { events, boundary } = randomLog(seed);
+      const log = logOf(events);
+      const forward = await readTurnStreamLog(memorySource(log), 0, log.length, boundary);
+      const backward = await readTurnStreamTail(memorySource(log), log.length, boundary);
 
-    const turn = events.filter(({ ts }) => ts >= boundary);
-    expect(forward.events.filter(({ ts }) => ts >= boundary)).toEqual(turn);
-    expect(backward.events.filter(({ ts }) => ts >= boundary)).toEqual(turn);
-    expect([forward.nextByte, backward.nextByte]).toEqual([log.length, log.length]);
+      const turn = events.filter(({ ts }) => ts >= boundary);
+      expect(forward.events.filter(({ ts }) => ts >= boundary)).toEqual(turn);
+      expect(backward.events.filter(({ ts }) => ts >= boundary)).toEqual(turn);
+      expect([forward.nextByte, backward.nextByte]).toEqual([log.length, log.length]);
 
-    // Forward keeps what compacting the whole log keeps; backward leaves out baselines that a snapshot makes needless.
-    expect(sorted(forward.events)).toEqual(sorted(compactTurnStreamEvents(events, boundary)));
-    const snapshotted = new Set(turn.flatMap((event) => (event.kind === 'part.updated' ? [partOf(event)] : [])));
-    expect(sorted(backward.events)).toEqual(sorted(forward.events.filter((event) => event.ts >= boundary || !snapshotted.has(partOf(event)))));
-  });
+      // Forward keeps what compacting the whole log keeps; backward leaves out baselines that a snapshot makes needless.
+      expect(sorted(forward.events)).toEqual(sorted(compactTurnStreamEvents(events, boundary)));
+      const snapshotted = new Set(turn.flatMap((event) => (event.kind === 'part.updated' ? [partOf(event)] : [])));
+      expect(sorted(backward.events)).toEqual(
+        sorted(forward.events.filter((event) => event.ts >= boundary || !snapshotted.has(partOf(event)))),
+      );
+    },
+  );
 });
 
 test('the tail read costs the turn and not the history', async () => {
@@ -86,18 +106,28 @@ test('the tail read costs the turn and not the history', async () => {
 
 test('a window ends before its end and starts from baselines', async () => {
   const events = [
-    snapshot('a', 1, 'old', 'one'), snapshot('b', 2, 'gone'), snapshot('a', 3, 'base', 'one'),
-    delta('a', 5, '+', 'two'), delta('a', 6, '!', ''), snapshot('a', 9, 'later', 'three'),
+    snapshot('a', 1, 'old', 'one'),
+    snapshot('b', 2, 'gone'),
+    snapshot('a', 3, 'base', 'one'),
+    delta('a', 5, '+', 'two'),
+    delta('a', 6, '!', ''),
+    snapshot('a', 9, 'later', 'three'),
   ];
   const log = logOf(events, '\r\n');
-  expect(await readTurnStreamLog(memorySource(log), 0, log.length, 5, 9))
-    .toEqual({ events: [events[2], events[3], events[4]], latestTurnId: 'two', nextByte: log.length });
+  expect(await readTurnStreamLog(memorySource(log), 0, log.length, 5, 9)).toEqual({
+    events: [events[2], events[3], events[4]],
+    latestTurnId: 'two',
+    nextByte: log.length,
+  });
 });
 
 test('damaged lines are passed over, and members in another order are still read by their time', async () => {
   const reordered = `{"ts":7,"kind":"part.updated","turnId":"t","sessionId":"s","part":{"id":"p","messageID":"m","type":"text","text":""}}`;
   const log = Buffer.from(`{"kind":\n\n${reordered}\n{"kind":"other","turnId":"t","ts":8}\n`);
-  for (const [start, count] of [[7, 1], [8, 0]] as const) {
+  for (const [start, count] of [
+    [7, 1],
+    [8, 0],
+  ] as const) {
     expect((await readTurnStreamLog(memorySource(log), 0, log.length, start)).events).toHaveLength(count);
     expect((await readTurnStreamTail(memorySource(log), log.length, start)).events).toHaveLength(count);
   }
@@ -121,6 +151,9 @@ describe('a log on disk', () => {
       expect(read).toMatchObject({ events: [{ ts: 1 }], nextByte: whole.length });
     }
     appendFileSync(path, '\n');
-    expect(await readTurnStreamLog(source, whole.length, size + 1)).toMatchObject({ events: [{ ts: 2 }], nextByte: size + 1 });
+    expect(await readTurnStreamLog(source, whole.length, size + 1)).toMatchObject({
+      events: [{ ts: 2 }],
+      nextByte: size + 1,
+    });
   });
 });

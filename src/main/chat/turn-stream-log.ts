@@ -74,7 +74,11 @@ export function storageTurnStreamSource(storage: RawChunkStore, relativePath: st
  * the newest snapshot of each part that the window goes on with.
  */
 export async function readTurnStreamLog(
-  source: TurnStreamSource, fromByte: number, size: number, windowStartTs?: number, windowEndTs?: number,
+  source: TurnStreamSource,
+  fromByte: number,
+  size: number,
+  windowStartTs?: number,
+  windowEndTs?: number,
 ): Promise<TurnStreamRead> {
   const window = new ForwardWindow(windowStartTs, windowEndTs);
   let offset = Math.min(Math.max(0, fromByte), Math.max(0, size));
@@ -95,14 +99,22 @@ export async function readTurnStreamLog(
     carry.push(chunk.buffer.subarray(end));
     await nextTurn();
   }
-  return { events: [...await window.readBaselines(source), ...window.events], latestTurnId: window.latestTurnId, nextByte };
+  return {
+    events: [...(await window.readBaselines(source)), ...window.events],
+    latestTurnId: window.latestTurnId,
+    nextByte,
+  };
 }
 
 /**
  * Reads the newest turn from the end of the log, at a cost that follows the turn and not the thread's history. Without a
  * start the whole log is read.
  */
-export async function readTurnStreamTail(source: TurnStreamSource, size: number, windowStartTs?: number): Promise<TurnStreamRead> {
+export async function readTurnStreamTail(
+  source: TurnStreamSource,
+  size: number,
+  windowStartTs?: number,
+): Promise<TurnStreamRead> {
   if (size <= 0) return { events: [], latestTurnId: '', nextByte: 0 };
   if (windowStartTs === undefined) return readTurnStreamLog(source, 0, size);
   const window = new BackwardWindow(windowStartTs);

@@ -21,7 +21,10 @@ export interface StreamedMessage {
  * parts that moved since then remain, so work that goes on after a steer belongs to the turn the steer opened.
  */
 export function foldTurnStreamDetailed(
-  events: readonly TurnStreamEvent[], turnId?: string, minTs?: number, maxTs = Infinity,
+  events: readonly TurnStreamEvent[],
+  turnId?: string,
+  minTs?: number,
+  maxTs = Infinity,
 ): FoldedTurnStream {
   const parts = new Map<string, AgentPart>();
   const lastActivityTs = new Map<string, number>();
@@ -38,12 +41,20 @@ export function foldTurnStreamDetailed(
   return { parts: moved, lastActivityTs: new Map(moved.map(({ id }) => [id, lastActivityTs.get(id) ?? minTs])) };
 }
 
-export function foldTurnStreamEvents(events: readonly TurnStreamEvent[], turnId?: string, minTs?: number, maxTs?: number): AgentPart[] {
+export function foldTurnStreamEvents(
+  events: readonly TurnStreamEvent[],
+  turnId?: string,
+  minTs?: number,
+  maxTs?: number,
+): AgentPart[] {
   return foldTurnStreamDetailed(events, turnId, minTs, maxTs).parts;
 }
 
 /** The messages that folded parts streamed under. Rebuilt parts may carry no times, so the stream's own can be given. */
-export function groupStreamPartsIntoMessages(parts: readonly AgentPart[], timeById?: ReadonlyMap<string, number>): StreamedMessage[] {
+export function groupStreamPartsIntoMessages(
+  parts: readonly AgentPart[],
+  timeById?: ReadonlyMap<string, number>,
+): StreamedMessage[] {
   const groups = new Map<string | undefined, StreamedMessage>();
   for (const part of parts) {
     const id: string | undefined = part.messageID;
@@ -59,10 +70,14 @@ export function groupStreamPartsIntoMessages(parts: readonly AgentPart[], timeBy
 /** When the harness says a part began. */
 export function partStartedAt(part: AgentPart): number | undefined {
   switch (part.type) {
-    case 'tool': return part.state.time?.start;
-    case 'reasoning': return part.time?.start;
-    case 'subagent': return part.activity.time?.start;
-    default: return undefined;
+    case 'tool':
+      return part.state.time?.start;
+    case 'reasoning':
+      return part.time?.start;
+    case 'subagent':
+      return part.activity.time?.start;
+    default:
+      return undefined;
   }
 }
 

@@ -4,11 +4,18 @@ import { fileURLToPath } from 'node:url';
 import type { AgentMessage, AgentPart } from '../../lib/types/agent-message.ts';
 
 /** Quoted spans, the targets of links, web addresses (so that nothing inside them counts) and bare paths. */
-const MENTIONS = new RegExp([
-  // An apostrophe opens no quotation.
-  '`([^`\\n]+)`', '"([^"\\n]+)"', "(?<!\\w)'([^'\\n]+)'", '\\]\\(([^)\\n]+)\\)', 'https?://[^\\s<>]+',
-  '(?<=^|[\\s<(])((?:file://|~/|\\.{1,2}/|[A-Za-z]:[\\\\/]|/)[^\\s<>`"\')]*)',
-].join('|'), 'gm');
+const MENTIONS = new RegExp(
+  [
+    // An apostrophe opens no quotation.
+    '`([^`\\n]+)`',
+    '"([^"\\n]+)"',
+    "(?<!\\w)'([^'\\n]+)'",
+    '\\]\\(([^)\\n]+)\\)',
+    'https?://[^\\s<>]+',
+    '(?<=^|[\\s<(])((?:file://|~/|\\.{1,2}/|[A-Za-z]:[\\\\/]|/)[^\\s<>`"\')]*)',
+  ].join('|'),
+  'gm',
+);
 const YIELD_EVERY = 64;
 
 /** The local files a user named or attached, each once, in the order found. */
@@ -29,7 +36,8 @@ export async function collectSuppliedPaths(messages: readonly AgentMessage[], pr
   const paths = new Set<string>();
   for (const [index, { role, origin, parts }] of messages.entries()) {
     if (index > 0 && index % YIELD_EVERY === 0) await new Promise(setImmediate);
-    if (role === 'user' && origin !== 'orchestrator') userSuppliedPaths(parts, projectPath).forEach((path) => paths.add(path));
+    if (role === 'user' && origin !== 'orchestrator')
+      userSuppliedPaths(parts, projectPath).forEach((path) => paths.add(path));
   }
   return [...paths];
 }

@@ -7,7 +7,13 @@ import { cutText } from '../../lib/text-bounds.ts';
 import { stripThinkingArtifacts } from '../../lib/thinking-artifacts.ts';
 import { INLINE_ARTIFACT_ID_PREFIX, MESSAGE_ORIGINS, MESSAGE_VISIBILITIES } from '../../lib/types/agent-message.ts';
 import type {
-  AgentMessage, AgentPart, MessageAuthor, MessageOrigin, MessageRole, MessageVisibility, UserMessageSummary,
+  AgentMessage,
+  AgentPart,
+  MessageAuthor,
+  MessageOrigin,
+  MessageRole,
+  MessageVisibility,
+  UserMessageSummary,
 } from '../../lib/types/agent-message.ts';
 import type { Row, SqlValue, Statement } from '../../lib/types/database.ts';
 import { summarizeUserMessage } from '../../lib/user-message-summary.ts';
@@ -61,33 +67,66 @@ export interface EncodedAgentMessage {
 }
 
 const COLUMNS: readonly (readonly [column: string, field: keyof EncodedAgentMessage])[] = [
-  ['id', 'id'], ['thread_id', 'threadId'], ['session_id', 'sessionId'],
-  ['role', 'role'], ['origin', 'origin'], ['visibility', 'visibility'],
-  ['parts', 'partsJson'], ['search_text', 'searchText'], ['content_hash', 'contentHash'],
-  ['transport_parts', 'transportPartsJson'], ['transport_origin', 'transportOrigin'],
-  ['model_id', 'modelId'], ['provider_id', 'providerId'], ['harness_id', 'harnessId'],
-  ['account_id', 'accountId'], ['account_label', 'accountLabel'],
-  ['vantle_id', 'vantleId'], ['vantle_label', 'vantleLabel'], ['vantle_appearance_json', 'vantleAppearanceJson'],
-  ['thinking_level', 'thinkingLevel'], ['references_json', 'referencesJson'],
-  ['project_references_json', 'projectReferencesJson'], ['author', 'authorJson'],
-  ['created_at', 'createdAt'], ['completed_at', 'completedAt'], ['cost', 'cost'],
-  ['tokens_json', 'tokensJson'], ['normalized_usage_json', 'normalizedUsageJson'], ['tokens_total', 'tokensTotal'],
-  ['rate_limits_json', 'rateLimitsJson'], ['usage_credits_json', 'creditsJson'],
-  ['context_window', 'contextWindow'], ['context_used', 'contextUsed'], ['context_estimated', 'contextEstimated'],
-  ['generation_ms', 'generationMs'], ['error', 'error'], ['structured_output', 'structuredOutputJson'],
+  ['id', 'id'],
+  ['thread_id', 'threadId'],
+  ['session_id', 'sessionId'],
+  ['role', 'role'],
+  ['origin', 'origin'],
+  ['visibility', 'visibility'],
+  ['parts', 'partsJson'],
+  ['search_text', 'searchText'],
+  ['content_hash', 'contentHash'],
+  ['transport_parts', 'transportPartsJson'],
+  ['transport_origin', 'transportOrigin'],
+  ['model_id', 'modelId'],
+  ['provider_id', 'providerId'],
+  ['harness_id', 'harnessId'],
+  ['account_id', 'accountId'],
+  ['account_label', 'accountLabel'],
+  ['vantle_id', 'vantleId'],
+  ['vantle_label', 'vantleLabel'],
+  ['vantle_appearance_json', 'vantleAppearanceJson'],
+  ['thinking_level', 'thinkingLevel'],
+  ['references_json', 'referencesJson'],
+  ['project_references_json', 'projectReferencesJson'],
+  ['author', 'authorJson'],
+  ['created_at', 'createdAt'],
+  ['completed_at', 'completedAt'],
+  ['cost', 'cost'],
+  ['tokens_json', 'tokensJson'],
+  ['normalized_usage_json', 'normalizedUsageJson'],
+  ['tokens_total', 'tokensTotal'],
+  ['rate_limits_json', 'rateLimitsJson'],
+  ['usage_credits_json', 'creditsJson'],
+  ['context_window', 'contextWindow'],
+  ['context_used', 'contextUsed'],
+  ['context_estimated', 'contextEstimated'],
+  ['generation_ms', 'generationMs'],
+  ['error', 'error'],
+  ['structured_output', 'structuredOutputJson'],
 ];
 const IDENTITY: ReadonlySet<string> = new Set(['id', 'thread_id', 'session_id']);
 /** Hashed in column order; the rest is the row's identity or follows from another column. */
 const UNHASHED: ReadonlySet<string> = new Set([...IDENTITY, 'content_hash', 'tokens_total']);
 
-const NOT_READ: ReadonlySet<string> = new Set(['thread_id', 'session_id', 'search_text', 'content_hash', 'tokens_total']);
+const NOT_READ: ReadonlySet<string> = new Set([
+  'thread_id',
+  'session_id',
+  'search_text',
+  'content_hash',
+  'tokens_total',
+]);
 /** Every column that `rowToMessage` reads. */
-export const MESSAGE_COLUMNS_SQL = COLUMNS.map(([column]) => column).filter((column) => !NOT_READ.has(column)).join(', ');
+export const MESSAGE_COLUMNS_SQL = COLUMNS.map(([column]) => column)
+  .filter((column) => !NOT_READ.has(column))
+  .join(', ');
 
 // An id belongs to one thread and session for life, so a write never takes over another's row.
 const WRITE_SQL = `INSERT INTO agent_messages (${COLUMNS.map(([column]) => column).join(', ')})
 VALUES (${COLUMNS.map(() => '?').join(', ')})
-ON CONFLICT(id) DO UPDATE SET ${COLUMNS.filter(([column]) => !IDENTITY.has(column)).map(([column]) => `${column} = excluded.${column}`).join(', ')}
+ON CONFLICT(id) DO UPDATE SET ${COLUMNS.filter(([column]) => !IDENTITY.has(column))
+  .map(([column]) => `${column} = excluded.${column}`)
+  .join(', ')}
 WHERE agent_messages.thread_id = excluded.thread_id AND agent_messages.session_id IS excluded.session_id`;
 
 /** Every writer encodes here, so the same message always gives the same row and hash. */
@@ -194,17 +233,25 @@ export function rowToMessage(row: Row, includeTransport = false): AgentMessage {
 export type DamagedRowReport = (messageId: string, error: unknown) => void;
 
 /** A damaged row is left out, so that it never locks the rest of its thread. */
-export function mapMessageRows(rows: readonly Row[], includeTransport: boolean, report: DamagedRowReport): AgentMessage[] {
+export function mapMessageRows(
+  rows: readonly Row[],
+  includeTransport: boolean,
+  report: DamagedRowReport,
+): AgentMessage[] {
   return mapReadable(rows, (row) => rowToMessage(row, includeTransport), report);
 }
 
 /** For rows of `id`, `parts` and `created_at` of user messages. */
 export function mapUserMessageRows(rows: readonly Row[], report: DamagedRowReport): UserMessageSummary[] {
-  return mapReadable(rows, (row) => ({
-    id: text(row, 'id') ?? '',
-    ...summarizeUserMessage(parseJson<AgentPart[]>(text(row, 'parts') ?? '[]')),
-    createdAt: number(row, 'created_at') ?? 0,
-  }), report);
+  return mapReadable(
+    rows,
+    (row) => ({
+      id: text(row, 'id') ?? '',
+      ...summarizeUserMessage(parseJson<AgentPart[]>(text(row, 'parts') ?? '[]')),
+      createdAt: number(row, 'created_at') ?? 0,
+    }),
+    report,
+  );
 }
 
 export function parseMessageAuthor(stored: string): MessageAuthor | undefined {
@@ -272,7 +319,8 @@ export function canonicalPaths(partsJson: string): string[] {
   const parts = tryParse(partsJson);
   if (!Array.isArray(parts)) return [];
   const paths = parts.flatMap((part: unknown) => {
-    if (!isRecord(part) || part['type'] !== 'file' || !isText(part['url']) || !part['url'].startsWith('file:')) return [];
+    if (!isRecord(part) || part['type'] !== 'file' || !isText(part['url']) || !part['url'].startsWith('file:'))
+      return [];
     try {
       return [realpathSync.native(fileURLToPath(part['url']))];
     } catch {
@@ -288,13 +336,19 @@ export function canonicalPaths(partsJson: string): string[] {
  */
 export function attachmentGrantStatements(encoded: EncodedAgentMessage): Statement[] {
   const { id, threadId, createdAt } = encoded;
-  const forget: Statement = { sql: 'DELETE FROM attachment_grants WHERE message_id = ? AND thread_id = ?', params: [id, threadId] };
+  const forget: Statement = {
+    sql: 'DELETE FROM attachment_grants WHERE message_id = ? AND thread_id = ?',
+    params: [id, threadId],
+  };
   if (encoded.role !== 'user' || encoded.sessionId !== null) return [forget];
-  return [forget, ...canonicalPaths(encoded.partsJson).map((path): Statement => ({
-    sql: `INSERT OR IGNORE INTO attachment_grants (message_id, thread_id, canonical_path, created_at)
+  return [
+    forget,
+    ...canonicalPaths(encoded.partsJson).map((path): Statement => ({
+      sql: `INSERT OR IGNORE INTO attachment_grants (message_id, thread_id, canonical_path, created_at)
 SELECT id, thread_id, ?, ? FROM agent_messages WHERE id = ? AND thread_id = ? AND session_id IS NULL`,
-    params: [path, createdAt, id, threadId],
-  }))];
+      params: [path, createdAt, id, threadId],
+    })),
+  ];
 }
 
 function decodeParts(stored: string, role: MessageRole): AgentPart[] {

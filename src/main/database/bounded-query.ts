@@ -14,11 +14,18 @@ export function buildBoundedQuery(sql: string, maxRows: number): { sql: string; 
   const bound = Math.max(0, Math.trunc(maxRows));
   if (bound === 0) return { sql: text };
   // A statement with a limit of its own is wrapped, so that both hold.
-  const limited = /\blimit\b/i.test(text) ? `SELECT * FROM (${text}) AS __tdl_bounded_query LIMIT ?` : `${text} LIMIT ?`;
+  const limited = /\blimit\b/i.test(text)
+    ? `SELECT * FROM (${text}) AS __tdl_bounded_query LIMIT ?`
+    : `${text} LIMIT ?`;
   return { sql: limited, limit: bound + 1 };
 }
 
-export function readBounded<T extends object = Row>(executor: Pick<StatementExecutor, 'all'>, sql: string, params: SqlValue[], maxRows: number): BoundedRows<T> {
+export function readBounded<T extends object = Row>(
+  executor: Pick<StatementExecutor, 'all'>,
+  sql: string,
+  params: SqlValue[],
+  maxRows: number,
+): BoundedRows<T> {
   const query = buildBoundedQuery(sql, maxRows);
   if (query.limit === undefined) return { rows: executor.all<T>(query.sql, ...params), truncated: false };
   const rows = executor.all<T>(query.sql, ...params, query.limit);
@@ -27,7 +34,13 @@ export function readBounded<T extends object = Row>(executor: Pick<StatementExec
 }
 
 /** Bounds the answer in bytes too. The first row always comes along, so a caller that pages on always moves. */
-export function boundedRows(executor: Pick<StatementExecutor, 'all'>, sql: string, params: SqlValue[], maxRows: number, byteBudget = RESPONSE_BYTE_BUDGET): BoundedRows {
+export function boundedRows(
+  executor: Pick<StatementExecutor, 'all'>,
+  sql: string,
+  params: SqlValue[],
+  maxRows: number,
+  byteBudget = RESPONSE_BYTE_BUDGET,
+): BoundedRows {
   const { rows, truncated } = readBounded(executor, sql, params, maxRows);
   let bytes = 0;
   const end = rows.findIndex((row, index) => {

@@ -17,7 +17,7 @@ export interface ContextCostHost {
 export async function reconcileLegacyContextUsageCosts(host: ContextCostHost, logger: Log): Promise<void> {
   try {
     const marker = await host.queryViaWorker('SELECT value FROM db_meta WHERE key = ?', [MARKER], 1);
-    if (!marker.ok || marker.rows.length > 0 || !await reconcileAllThreads(host)) return;
+    if (!marker.ok || marker.rows.length > 0 || !(await reconcileAllThreads(host))) return;
     await host.executeViaWorker('INSERT OR REPLACE INTO db_meta (key, value) VALUES (?, ?)', [MARKER, 'complete']);
   } catch (error) {
     logger.error('Legacy context cost reconciliation failed:', { error: errorText(error) });
@@ -27,7 +27,11 @@ export async function reconcileLegacyContextUsageCosts(host: ContextCostHost, lo
 async function reconcileAllThreads(host: ContextCostHost): Promise<boolean> {
   let cursor = '';
   while (!host.isClosing()) {
-    const batch = await host.queryViaWorker('SELECT id FROM threads WHERE id > ? AND context_usage IS NOT NULL ORDER BY id', [cursor], CONTEXT_COST_REPAIR_BATCH);
+    const batch = await host.queryViaWorker(
+      'SELECT id FROM threads WHERE id > ? AND context_usage IS NOT NULL ORDER BY id',
+      [cursor],
+      CONTEXT_COST_REPAIR_BATCH,
+    );
     if (!batch.ok) throw new Error(batch.error || 'Context cost repair read failed');
     if (batch.rows.length === 0) return true;
     for (const { id } of batch.rows) {

@@ -54,11 +54,13 @@ export function executorOver(handle: DatabaseSync): StatementExecutor {
     return use(statement);
   };
   return {
-    run: (sql, ...params) => void once(sql, statement => statement.run(...params)),
+    run: (sql, ...params) => void once(sql, (statement) => statement.run(...params)),
     // A row has the shape its statement gives it, which only the caller knows.
-    get: <T extends object>(sql: string, ...params: SqlValue[]) => once(sql, statement => statement.get(...params)) as T | undefined,
-    all: <T extends object>(sql: string, ...params: SqlValue[]) => once(sql, statement => statement.all(...params)) as T[],
-    transaction: callback => runTransaction(handle, callback),
+    get: <T extends object>(sql: string, ...params: SqlValue[]) =>
+      once(sql, (statement) => statement.get(...params)) as T | undefined,
+    all: <T extends object>(sql: string, ...params: SqlValue[]) =>
+      once(sql, (statement) => statement.all(...params)) as T[],
+    transaction: (callback) => runTransaction(handle, callback),
   };
 }
 
@@ -130,15 +132,15 @@ export class DatabaseConnection implements StatementExecutor {
   }
 
   run(sql: string, ...params: SqlValue[]): void {
-    this.#timed('run', sql, executor => executor.run(sql, ...params));
+    this.#timed('run', sql, (executor) => executor.run(sql, ...params));
   }
 
   get<T extends object = Row>(sql: string, ...params: SqlValue[]): T | undefined {
-    return this.#timed('get', sql, executor => executor.get<T>(sql, ...params));
+    return this.#timed('get', sql, (executor) => executor.get<T>(sql, ...params));
   }
 
   all<T extends object = Row>(sql: string, ...params: SqlValue[]): T[] {
-    return this.#timed('all', sql, executor => executor.all<T>(sql, ...params));
+    return this.#timed('all', sql, (executor) => executor.all<T>(sql, ...params));
   }
 
   prepare(sql: string): PreparedStatement {
@@ -146,14 +148,18 @@ export class DatabaseConnection implements StatementExecutor {
   }
 
   transaction<T>(callback: () => T): T {
-    return this.#timed('transaction', undefined, executor => executor.transaction(callback));
+    return this.#timed('transaction', undefined, (executor) => executor.transaction(callback));
   }
 
   tableExists(name: string): boolean {
     return this.raw().prepare("SELECT 1 FROM sqlite_master WHERE type = 'table' AND name = ?").get(name) !== undefined;
   }
 
-  #timed<T>(operation: 'run' | 'get' | 'all' | 'transaction', sql: string | undefined, work: (executor: StatementExecutor) => T): T {
+  #timed<T>(
+    operation: 'run' | 'get' | 'all' | 'transaction',
+    sql: string | undefined,
+    work: (executor: StatementExecutor) => T,
+  ): T {
     const began = performance.now();
     try {
       return this.#logged(operation, sql, () => {
@@ -169,7 +175,10 @@ export class DatabaseConnection implements StatementExecutor {
     try {
       return work();
     } catch (error) {
-      this.#logger.error(`Database.${operation} failed`, { ...(sql === undefined ? {} : { sql }), error: errorText(error) });
+      this.#logger.error(`Database.${operation} failed`, {
+        ...(sql === undefined ? {} : { sql }),
+        error: errorText(error),
+      });
       this.#onFailure(error);
       throw error;
     }

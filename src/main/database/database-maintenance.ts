@@ -8,13 +8,28 @@ import type { FtsAction, RestoreFailure, SizeFigures, WorkerOutcome, WorkerStart
 const RETENTION_DAYS = 180;
 const NO_WORKER = 'no maintenance worker';
 const UNAVAILABLE = { ok: false, error: NO_WORKER } as const;
-const NO_SIZES: SizeFigures = { dbBytes: 0, walBytes: 0, shmBytes: 0, pageSize: 0, pageCount: 0, freelistPages: 0, journalMode: '', schemaVersion: '' };
+const NO_SIZES: SizeFigures = {
+  dbBytes: 0,
+  walBytes: 0,
+  shmBytes: 0,
+  pageSize: 0,
+  pageCount: 0,
+  freelistPages: 0,
+  journalMode: '',
+  schemaVersion: '',
+};
 
 export type SizeTelemetry = SizeFigures & { ok: boolean; error?: string };
 export type RestoreResult = { ok: true; integrityText: string } | { ok: false; reason: RestoreFailure; error: string };
 
 export function workerStartData(dbPath: string, readOnly: boolean): WorkerStartData {
-  return { dbPath, backupDir: join(dirname(dbPath), 'backups'), maintenanceEnabled: !readOnly, retentionDays: RETENTION_DAYS, readOnly };
+  return {
+    dbPath,
+    backupDir: join(dirname(dbPath), 'backups'),
+    maintenanceEnabled: !readOnly,
+    retentionDays: RETENTION_DAYS,
+    readOnly,
+  };
 }
 
 /** Owns the worker with the writing connection. Its operations never throw. */
@@ -49,24 +64,24 @@ export class DatabaseMaintenance {
   }
 
   async passiveCheckpoint(): Promise<WorkerOutcome<'checkpoint'>> {
-    return await this.#worker?.passiveCheckpoint() ?? UNAVAILABLE;
+    return (await this.#worker?.passiveCheckpoint()) ?? UNAVAILABLE;
   }
 
   async truncateCheckpoint(): Promise<WorkerOutcome<'checkpoint'>> {
-    return await this.#worker?.truncateCheckpoint() ?? UNAVAILABLE;
+    return (await this.#worker?.truncateCheckpoint()) ?? UNAVAILABLE;
   }
 
   async integrityCheck(quick = true): Promise<WorkerOutcome<'integrity'>> {
-    return await this.#worker?.integrityCheck(quick) ?? { ...UNAVAILABLE, text: '' };
+    return (await this.#worker?.integrityCheck(quick)) ?? { ...UNAVAILABLE, text: '' };
   }
 
   async sizeTelemetry(): Promise<SizeTelemetry> {
-    const answer = await this.#worker?.sizeTelemetry() ?? UNAVAILABLE;
+    const answer = (await this.#worker?.sizeTelemetry()) ?? UNAVAILABLE;
     return { ...NO_SIZES, ...answer };
   }
 
   async backupDatabase(targetPath: string): Promise<WorkerOutcome<'backup'>> {
-    return await this.#worker?.backup(targetPath) ?? UNAVAILABLE;
+    return (await this.#worker?.backup(targetPath)) ?? UNAVAILABLE;
   }
 
   backupDatabaseToDefaultDir(stamp = Date.now()): Promise<WorkerOutcome<'backup'>> {
@@ -75,18 +90,18 @@ export class DatabaseMaintenance {
 
   /** Needs every other connection of this process closed: `Database.restoreFromBackup` sees to that. */
   async restore(sourcePath: string): Promise<RestoreResult> {
-    const answer: WorkerOutcome<'restore'> = await this.#worker?.restore(sourcePath) ?? UNAVAILABLE;
+    const answer: WorkerOutcome<'restore'> = (await this.#worker?.restore(sourcePath)) ?? UNAVAILABLE;
     return answer.ok
       ? { ok: true, integrityText: answer.integrityText }
       : { ok: false, reason: answer.reason ?? 'io', error: answer.error };
   }
 
   async incrementalVacuum(pages = 128): Promise<WorkerOutcome<'vacuum'>> {
-    return await this.#worker?.incrementalVacuum(pages) ?? UNAVAILABLE;
+    return (await this.#worker?.incrementalVacuum(pages)) ?? UNAVAILABLE;
   }
 
   async fullVacuum(): Promise<WorkerOutcome<'vacuum'>> {
-    return await this.#worker?.fullVacuum() ?? UNAVAILABLE;
+    return (await this.#worker?.fullVacuum()) ?? UNAVAILABLE;
   }
 
   optimizeFts(): Promise<WorkerOutcome<'fts'>> {
@@ -102,15 +117,23 @@ export class DatabaseMaintenance {
   }
 
   async runRetention(): Promise<WorkerOutcome<'retention'>> {
-    return await this.#worker?.runRetention() ?? { ...UNAVAILABLE, deleted: 0 };
+    return (await this.#worker?.runRetention()) ?? { ...UNAVAILABLE, deleted: 0 };
   }
 
   async recoverTo(targetPath: string): Promise<WorkerOutcome<'recover-to'>> {
-    return await this.#worker?.recoverTo(targetPath) ?? { ...UNAVAILABLE, reason: 'unrecoverable' };
+    return (await this.#worker?.recoverTo(targetPath)) ?? { ...UNAVAILABLE, reason: 'unrecoverable' };
   }
 
   async healthCheck(): Promise<WorkerOutcome<'health'>> {
-    return await this.#worker?.healthCheck() ?? { ...UNAVAILABLE, status: 'error', quickCheck: '', details: NO_SIZES, message: NO_WORKER };
+    return (
+      (await this.#worker?.healthCheck()) ?? {
+        ...UNAVAILABLE,
+        status: 'error',
+        quickCheck: '',
+        details: NO_SIZES,
+        message: NO_WORKER,
+      }
+    );
   }
 
   /** Hands the log back to the file. Until that is done the worker stays reachable, so late reads and writes still find it. */
@@ -125,6 +148,6 @@ export class DatabaseMaintenance {
   }
 
   async #fts(action: FtsAction): Promise<WorkerOutcome<'fts'>> {
-    return await this.#worker?.fts(action) ?? { ...UNAVAILABLE, action, details: '' };
+    return (await this.#worker?.fts(action)) ?? { ...UNAVAILABLE, action, details: '' };
   }
 }

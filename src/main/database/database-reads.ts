@@ -1,6 +1,12 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { AgentMessage, ProviderDeltaOutcome, UserMessageSummary } from '../../lib/types/agent-message.ts';
-import type { Row, SqlValue, StatementExecutor, WorkerQueryResult, WorkerReadOptions } from '../../lib/types/database.ts';
+import type {
+  Row,
+  SqlValue,
+  StatementExecutor,
+  WorkerQueryResult,
+  WorkerReadOptions,
+} from '../../lib/types/database.ts';
 import type { CheckpointSummaries } from '../storage/checkpoint/checkpoint-summary.ts';
 import type { Log } from '../system/logger.ts';
 import { mapMessageRows, mapUserMessageRows } from './agent-message-row.ts';
@@ -104,12 +110,18 @@ export class DatabaseQueries {
   }
 
   async query<T extends object = Row>(
-    sql: string, params: SqlValue[], maxRows: number, { lane, deadlineMs, allowPrimaryFallback = true }: WorkerReadOptions,
+    sql: string,
+    params: SqlValue[],
+    maxRows: number,
+    { lane, deadlineMs, allowPrimaryFallback = true }: WorkerReadOptions,
   ): Promise<WorkerQueryResult<T>> {
     const worker = this.#workerFor(lane);
     if (!worker && !allowPrimaryFallback) return failedRead('Database worker is unavailable');
     if (worker) {
-      const answer = await withDeadline(worker.query(sql, params, maxRows, lane === 'background' ? 'background' : 'interactive'), deadlineMs);
+      const answer = await withDeadline(
+        worker.query(sql, params, maxRows, lane === 'background' ? 'background' : 'interactive'),
+        deadlineMs,
+      );
       // The deadline exists so that no slow answer is computed on the main thread: no fallback here.
       if (!answer) return { ...failedRead(`Database worker query exceeded ${deadlineMs} ms`), timedOut: true };
       // A row has the shape its statement gives it, which only the caller knows.
@@ -125,28 +137,45 @@ export class DatabaseQueries {
   }
 
   /** Decoded on the worker, so that large parts never cross into the main process. */
-  async queryMessages(sql: string, params: SqlValue[], maxRows: number, includeTransport: boolean): Promise<MessagesResult<AgentMessage>> {
+  async queryMessages(
+    sql: string,
+    params: SqlValue[],
+    maxRows: number,
+    includeTransport: boolean,
+  ): Promise<MessagesResult<AgentMessage>> {
     const answer = await this.#maintenanceWorker()?.queryMessages(sql, params, maxRows, includeTransport);
     if (answer?.ok) return { ok: true, messages: answer.messages, truncated: answer.truncated };
     this.#logFallback('query-messages', answer);
-    return this.#decodeOnPrimary(sql, params, maxRows, rows => mapMessageRows(rows, includeTransport, this.#reportDamagedRow));
+    return this.#decodeOnPrimary(sql, params, maxRows, (rows) =>
+      mapMessageRows(rows, includeTransport, this.#reportDamagedRow),
+    );
   }
 
-  async queryUserMessages(sql: string, params: SqlValue[], maxRows: number): Promise<MessagesResult<UserMessageSummary>> {
+  async queryUserMessages(
+    sql: string,
+    params: SqlValue[],
+    maxRows: number,
+  ): Promise<MessagesResult<UserMessageSummary>> {
     const answer = await this.#maintenanceWorker()?.queryUserMessages(sql, params, maxRows);
     if (answer?.ok) return { ok: true, messages: answer.messages, truncated: answer.truncated };
     this.#logFallback('query-user-messages', answer);
-    return this.#decodeOnPrimary(sql, params, maxRows, rows => mapUserMessageRows(rows, this.#reportDamagedRow));
+    return this.#decodeOnPrimary(sql, params, maxRows, (rows) => mapUserMessageRows(rows, this.#reportDamagedRow));
   }
 
   /** Only the summaries cross into the main process. The caller decides what to do without a worker. */
   async queryCheckpointSummaries(sql: string, params: SqlValue[], maxRows: number): Promise<CheckpointSummariesResult> {
     const answer = await this.#maintenanceWorker()?.queryCheckpointSummaries(sql, params, maxRows);
-    return answer?.ok ? { ok: true, summaries: answer.summaries, failed: answer.failed } : { ok: false, error: answer?.error ?? 'no maintenance worker' };
+    return answer?.ok
+      ? { ok: true, summaries: answer.summaries, failed: answer.failed }
+      : { ok: false, error: answer?.error ?? 'no maintenance worker' };
   }
 
   /** May run twice when a worker dies: messages that are stored already are skipped. */
-  async syncProviderDeltas(threadId: string, sessionId: string, messages: AgentMessage[]): Promise<ProviderDeltaOutcome> {
+  async syncProviderDeltas(
+    threadId: string,
+    sessionId: string,
+    messages: AgentMessage[],
+  ): Promise<ProviderDeltaOutcome> {
     const answer = await this.#maintenanceWorker()?.syncProviderDeltas(threadId, sessionId, messages);
     if (answer?.ok) return answer.result;
     this.#logFallback('delta sync', answer);
@@ -160,7 +189,12 @@ export class DatabaseQueries {
     return answer.ok ? { ok: true, path: answer.path } : { ok: false, error: answer.error };
   }
 
-  #decodeOnPrimary<Message>(sql: string, params: SqlValue[], maxRows: number, decode: (rows: Row[]) => Message[]): MessagesResult<Message> {
+  #decodeOnPrimary<Message>(
+    sql: string,
+    params: SqlValue[],
+    maxRows: number,
+    decode: (rows: Row[]) => Message[],
+  ): MessagesResult<Message> {
     try {
       const { rows, truncated } = this.#readOnPrimary(sql, params, maxRows);
       return { ok: true, messages: decode(rows), truncated };
@@ -170,7 +204,10 @@ export class DatabaseQueries {
   }
 
   #logFallback(operation: string, answer: { error?: string } | undefined): void {
-    if (answer) this.#logger.error(`Database worker ${operation} failed; falling back to primary connection`, { error: answer.error });
+    if (answer)
+      this.#logger.error(`Database worker ${operation} failed; falling back to primary connection`, {
+        error: answer.error,
+      });
   }
 
   #readOnPrimary<T extends object = Row>(sql: string, params: SqlValue[], maxRows: number): BoundedRows<T> {
@@ -197,7 +234,10 @@ async function withDeadline<T>(work: Promise<T>, deadlineMs: number | undefined)
   if (deadlineMs === undefined) return work;
   const timer = new AbortController();
   try {
-    return await Promise.race([work, sleep(Math.max(0, deadlineMs), undefined, { signal: timer.signal }).catch(() => undefined)]);
+    return await Promise.race([
+      work,
+      sleep(Math.max(0, deadlineMs), undefined, { signal: timer.signal }).catch(() => undefined),
+    ]);
   } finally {
     timer.abort();
   }

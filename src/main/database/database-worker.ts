@@ -21,7 +21,11 @@ function post(message: WorkerMessage): void {
 }
 
 function enqueue(job: () => Promise<void>): void {
-  jobs = jobs.then(job).catch((error: unknown) => post({ type: 'log', level: 'error', message: `database worker request failed: ${errorText(error)}` }));
+  jobs = jobs
+    .then(job)
+    .catch((error: unknown) =>
+      post({ type: 'log', level: 'error', message: `database worker request failed: ${errorText(error)}` }),
+    );
 }
 
 parentPort?.on('message', (message: Partial<RequestMessage>) => {

@@ -13,11 +13,16 @@ import type { WorkerOutcome } from './worker-protocol.ts';
 let folder: string;
 let database: Database;
 const lines: string[] = [];
-const note = (message: unknown, fields?: unknown) => void lines.push(`${String(message)} ${JSON.stringify(fields) ?? ''}`);
+const note = (message: unknown, fields?: unknown) =>
+  void lines.push(`${String(message)} ${JSON.stringify(fields) ?? ''}`);
 const logger = { dev: note, info: note, error: note };
 const ADD_PROJECT = 'INSERT INTO projects (id, name, created_at, updated_at) VALUES (?, ?, 1, 1)';
-const addThread = (id: string) => database.run("INSERT INTO threads (id, project_id, created_at, updated_at, last_activity) VALUES (?, 'p', 1, 1, 1)", id);
-const projects = () => database.all('SELECT id FROM projects ORDER BY id').map(row => row.id);
+const addThread = (id: string) =>
+  database.run(
+    "INSERT INTO threads (id, project_id, created_at, updated_at, last_activity) VALUES (?, 'p', 1, 1, 1)",
+    id,
+  );
+const projects = () => database.all('SELECT id FROM projects ORDER BY id').map((row) => row.id);
 
 /** Reads on every lane until it is stopped; answers what went wrong with that. */
 function keepReading(): { stop(): Promise<unknown[]> } {
@@ -25,7 +30,9 @@ function keepReading(): { stop(): Promise<unknown[]> } {
   let stopped = false;
   const loops = (['interactive', 'background', 'async'] as const).map(async (lane) => {
     while (!stopped) {
-      const read = await database.queryViaWorker<{ id: string }>('SELECT id FROM projects ORDER BY id', [], 0, { lane });
+      const read = await database.queryViaWorker<{ id: string }>('SELECT id FROM projects ORDER BY id', [], 0, {
+        lane,
+      });
       if (!read.ok || read.rows.at(-1)?.id !== 'p') failures.push(read);
     }
   });
@@ -59,51 +66,94 @@ describe('the database with its workers', () => {
 
     expect(await database.executeViaWorker(ADD_PROJECT, ['q', 'Second'])).toEqual({ ok: true });
     for (const lane of ['interactive', 'background', 'async'] as const) {
-      expect(await database.queryViaWorker('SELECT id FROM projects ORDER BY id;', [], 1, { lane, allowPrimaryFallback: false }))
-        .toEqual({ ok: true, rows: [{ id: 'p' }], truncated: true });
+      expect(
+        await database.queryViaWorker('SELECT id FROM projects ORDER BY id;', [], 1, {
+          lane,
+          allowPrimaryFallback: false,
+        }),
+      ).toEqual({ ok: true, rows: [{ id: 'p' }], truncated: true });
     }
-    const batch = await database.transactionViaWorker([{ sql: ADD_PROJECT, params: ['r', 'Third'] }, { sql: ADD_PROJECT, params: ['p', 'Taken'] }]);
+    const batch = await database.transactionViaWorker([
+      { sql: ADD_PROJECT, params: ['r', 'Third'] },
+      { sql: ADD_PROJECT, params: ['p', 'Taken'] },
+    ]);
     expect(batch).toMatchObject({ ok: false, error: expect.stringContaining('UNIQUE') });
     expect(projects()).toEqual(['p', 'q']);
-    expect(lines.filter(line => line.includes('falling back'))).toEqual([expect.stringContaining('transaction failed')]);
+    expect(lines.filter((line) => line.includes('falling back'))).toEqual([
+      expect.stringContaining('transaction failed'),
+    ]);
 
     await database.close();
     expect(readdirSync(join(folder, 'root'))).toEqual(['reroruv.db']);
   });
 
   it('answers a late read with its deadline and nothing else', async () => {
-    const slow = 'WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 3000000) SELECT max(i) AS top FROM n';
+    const slow =
+      'WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 3000000) SELECT max(i) AS top FROM n';
     const late = await database.queryViaWorker(slow, [], 1, { lane: 'async', deadlineMs: 1 });
-    expect(late).toEqual({ ok: false, rows: [], truncated: false, timedOut: true, error: 'Database worker query exceeded 1 ms' });
+    expect(late).toEqual({
+      ok: false,
+      rows: [],
+      truncated: false,
+      timedOut: true,
+      error: 'Database worker query exceeded 1 ms',
+    });
   });
 
   it('numbers history entries one by one, however many arrive together', async () => {
-    const appended = await Promise.all(['a', 'b', 'c'].map(id => database.appendHistoryViaWorker(id, 't', 'user', id, undefined, 1)));
-    expect(appended).toEqual([1, 2, 3].map(sequence => ({ ok: true, sequence })));
+    const appended = await Promise.all(
+      ['a', 'b', 'c'].map((id) => database.appendHistoryViaWorker(id, 't', 'user', id, undefined, 1)),
+    );
+    expect(appended).toEqual([1, 2, 3].map((sequence) => ({ ok: true, sequence })));
   });
 
   it('copies a transcript into a thread and decodes its messages on the worker, leaving out what is damaged', async () => {
     addThread('t');
-    const message = (id: string, role: 'user' | 'assistant', text: string, createdAt: number): AgentMessage => (
-      { id, role, origin: 'provider', visibility: 'conversation', parts: [{ type: 'text', id: `${id}-0`, messageID: id, text }], createdAt });
-    const outcome = await database.syncProviderDeltasViaWorker('t', 's', [message('a', 'user', 'Hello', 1), message('b', 'assistant', 'Hi', 2), message('c', 'user', 'x', 3)]);
+    const message = (id: string, role: 'user' | 'assistant', text: string, createdAt: number): AgentMessage => ({
+      id,
+      role,
+      origin: 'provider',
+      visibility: 'conversation',
+      parts: [{ type: 'text', id: `${id}-0`, messageID: id, text }],
+      createdAt,
+    });
+    const outcome = await database.syncProviderDeltasViaWorker('t', 's', [
+      message('a', 'user', 'Hello', 1),
+      message('b', 'assistant', 'Hi', 2),
+      message('c', 'user', 'x', 3),
+    ]);
     expect(outcome).toMatchObject({ applied: 3, noop: false });
     database.run("UPDATE agent_messages SET parts = '{' WHERE id = 'c'");
     const read = await database.queryMessagesViaWorker('SELECT * FROM agent_messages ORDER BY created_at', [], 10);
-    expect(read).toMatchObject({ ok: true, truncated: false, messages: [{ id: 'a' }, { id: 'b', parts: [{ text: 'Hi' }] }] });
-    const prompts = await database.queryUserMessagesViaWorker("SELECT id, parts, created_at FROM agent_messages WHERE role = 'user'", [], 10);
+    expect(read).toMatchObject({
+      ok: true,
+      truncated: false,
+      messages: [{ id: 'a' }, { id: 'b', parts: [{ text: 'Hi' }] }],
+    });
+    const prompts = await database.queryUserMessagesViaWorker(
+      "SELECT id, parts, created_at FROM agent_messages WHERE role = 'user'",
+      [],
+      10,
+    );
     expect(prompts).toMatchObject({ ok: true, messages: [{ id: 'a', content: 'Hello' }] });
-    expect(lines.filter(line => line.includes('falling back'))).toEqual([]);
+    expect(lines.filter((line) => line.includes('falling back'))).toEqual([]);
     const destination = join(folder, 'exports', 'talk.md');
     expect(await database.exportTranscriptViaWorker('t', false, destination)).toEqual({ ok: true, path: destination });
     expect(readFileSync(destination, 'utf8')).toMatch(/Hello[^]*Hi/);
-    expect(await database.exportTranscriptViaWorker('nobody', false, destination)).toEqual({ ok: false, error: 'no conversation to export' });
-    expect(lines.filter(line => line.includes('message c cannot be read'))).toHaveLength(3);
+    expect(await database.exportTranscriptViaWorker('nobody', false, destination)).toEqual({
+      ok: false,
+      error: 'no conversation to export',
+    });
+    expect(lines.filter((line) => line.includes('message c cannot be read'))).toHaveLength(3);
   });
 
   it('fills the search mirror of a file that has none, and triggers keep it in step', async () => {
     addThread('t');
-    const addMessage = (id: string) => database.run("INSERT INTO agent_messages (id, thread_id, role, search_text, created_at) VALUES (?, 't', 'user', 'hello', 1)", id);
+    const addMessage = (id: string) =>
+      database.run(
+        "INSERT INTO agent_messages (id, thread_id, role, search_text, created_at) VALUES (?, 't', 'user', 'hello', 1)",
+        id,
+      );
     for (const id of ['a', 'b', 'c']) addMessage(id);
     database.run('DELETE FROM agent_message_search_meta');
     database.run("DELETE FROM db_meta WHERE key LIKE 'agent_message_search%'");
@@ -129,43 +179,72 @@ describe('the database with its workers', () => {
     const source = join(folder, 'root', 'backups', 'reroruv-42.db');
     const sibling = new DatabaseSync(path);
     sibling.prepare('SELECT 1 FROM projects').get();
-    expect(await database.restoreFromBackup(source)).toMatchObject({ ok: false, reason: 'io', error: expect.stringContaining('Quit it') });
+    expect(await database.restoreFromBackup(source)).toMatchObject({
+      ok: false,
+      reason: 'io',
+      error: expect.stringContaining('Quit it'),
+    });
     sibling.close();
     expect(projects()).toEqual(['later', 'p']);
 
     writeFileSync(join(folder, 'broken.db'), Buffer.alloc(8192, 7));
-    expect(await database.restoreFromBackup(join(folder, 'broken.db'))).toMatchObject({ ok: false, reason: 'source_invalid' });
-    expect(await database.restoreFromBackup(join(folder, 'missing.db'))).toMatchObject({ ok: false, reason: 'source_invalid' });
+    expect(await database.restoreFromBackup(join(folder, 'broken.db'))).toMatchObject({
+      ok: false,
+      reason: 'source_invalid',
+    });
+    expect(await database.restoreFromBackup(join(folder, 'missing.db'))).toMatchObject({
+      ok: false,
+      reason: 'source_invalid',
+    });
     expect(projects()).toEqual(['later', 'p']);
 
     const others = keepReading();
     expect(await database.restoreFromBackup(source)).toEqual({ ok: true, integrityText: 'ok' });
     expect(await others.stop()).toEqual([]);
     expect(projects()).toEqual(['p']);
-    expect(await database.queryViaWorker('SELECT id FROM projects', [], 5, { lane: 'async' })).toMatchObject({ rows: [{ id: 'p' }] });
+    expect(await database.queryViaWorker('SELECT id FROM projects', [], 5, { lane: 'async' })).toMatchObject({
+      rows: [{ id: 'p' }],
+    });
     expect(await database.executeViaWorker(ADD_PROJECT, ['again', 'Again'])).toEqual({ ok: true });
   });
 
   it('checks, compacts, recovers and reports its size', async () => {
     addThread('t');
-    for (let i = 0; i < 300; i++) database.run("INSERT INTO agent_messages (id, thread_id, role, parts, search_text, created_at) VALUES (?, 't', 'user', ?, 'word', 1)", `m${i}`, 'x'.repeat(8000));
+    for (let i = 0; i < 300; i++)
+      database.run(
+        "INSERT INTO agent_messages (id, thread_id, role, parts, search_text, created_at) VALUES (?, 't', 'user', ?, 'word', 1)",
+        `m${i}`,
+        'x'.repeat(8000),
+      );
     database.run("DELETE FROM agent_messages WHERE id <> 'm7'");
     const freed = await database.incrementalVacuum(100);
     expect(freed).toMatchObject({ ok: true, freedPages: 100 });
     const maintenance = new DatabaseMaintenance(join(folder, 'root', 'reroruv.db'), logger);
     maintenance.start();
     expect(await maintenance.fullVacuum()).toMatchObject({ ok: true });
-    expect(await maintenance.ftsIntegrityCheck()).toMatchObject({ ok: true, details: 'agent_messages_fts: ok\nhistory_fts: ok\nproject_fts: ok' });
-    expect(await maintenance.healthCheck()).toMatchObject({ ok: true, status: 'ok', message: 'SQLite database healthy' });
+    expect(await maintenance.ftsIntegrityCheck()).toMatchObject({
+      ok: true,
+      details: 'agent_messages_fts: ok\nhistory_fts: ok\nproject_fts: ok',
+    });
+    expect(await maintenance.healthCheck()).toMatchObject({
+      ok: true,
+      status: 'ok',
+      message: 'SQLite database healthy',
+    });
     expect(await maintenance.integrityCheck(false)).toMatchObject({ ok: true, text: 'ok' });
     expect(await maintenance.recoverTo(join(folder, "it's clean.db"))).toMatchObject({ ok: true, integrityText: 'ok' });
     database.run("INSERT INTO history_fts (rowid, content) VALUES (99, 'stray')");
     const damaged: WorkerOutcome<'fts'> = await maintenance.ftsIntegrityCheck();
-    expect(damaged.details?.split('\n').filter(line => line.endsWith(': ok'))).toHaveLength(2);
+    expect(damaged.details?.split('\n').filter((line) => line.endsWith(': ok'))).toHaveLength(2);
     expect(damaged.ok).toBe(false);
     await maintenance.stop();
     expect(await maintenance.integrityCheck()).toEqual({ ok: false, text: '', error: 'no maintenance worker' });
-    expect(await database.sizeTelemetry()).toMatchObject({ ok: true, journalMode: 'wal', schemaVersion: '13', freelistPages: 0 });
+    expect(await database.sizeTelemetry()).toMatchObject({
+      ok: true,
+      journalMode: 'wal',
+      schemaVersion: '13',
+      freelistPages: 0,
+    });
   });
 });
 
@@ -174,7 +253,9 @@ describe('a database after a fault', () => {
     await database.close();
     const path = join(folder, 'root', 'reroruv.db');
     const script = join(folder, 'writer.mjs');
-    writeFileSync(script, `import { DatabaseSync } from 'node:sqlite';
+    writeFileSync(
+      script,
+      `import { DatabaseSync } from 'node:sqlite';
       const database = new DatabaseSync(${JSON.stringify(path)}, { timeout: 5000 });
       const insert = database.prepare(${JSON.stringify(ADD_PROJECT)});
       for (let i = 0; ; i++) {
@@ -183,7 +264,8 @@ describe('a database after a fault', () => {
         insert.run('b' + i, 'x'.repeat(5000));
         database.exec('COMMIT');
         if (i === 200) process.send(i);
-      }`);
+      }`,
+    );
     const writer = fork(script);
     await once(writer, 'message');
     writer.kill('SIGKILL');
@@ -212,9 +294,11 @@ describe('a database after a fault', () => {
     expect(existsSync(path)).toBe(true);
   });
 
-  it('tells of a part that can\'t be read any more, and refuses to open until that is repaired', async () => {
+  it("tells of a part that can't be read any more, and refuses to open until that is repaired", async () => {
     const path = join(folder, 'root', 'reroruv.db');
-    const { page, size } = database.get<{ page: number; size: number }>("SELECT rootpage AS page, page_size AS size FROM sqlite_schema, pragma_page_size WHERE name = 'projects'")!;
+    const { page, size } = database.get<{ page: number; size: number }>(
+      "SELECT rootpage AS page, page_size AS size FROM sqlite_schema, pragma_page_size WHERE name = 'projects'",
+    )!;
     await database.close();
     const bytes = readFileSync(path);
     writeFileSync(path, bytes.fill(7, (page - 1) * size, page * size));
@@ -236,14 +320,19 @@ describe('a database after a fault', () => {
     database.transaction(() => {
       for (let i = 0; i < 900; i++) addThread(`t${i}`);
     });
-    const rootPage = (name: string) => Number(database.get('SELECT rootpage FROM sqlite_schema WHERE name = ?', name)?.rootpage);
+    const rootPage = (name: string) =>
+      Number(database.get('SELECT rootpage FROM sqlite_schema WHERE name = ?', name)?.rootpage);
     // A table's own pages are those that hold a row's text.
     const needle = Buffer.from('t450');
     const root = damaged.startsWith('a page') ? undefined : rootPage(damaged);
     await database.close();
     const bytes = readFileSync(path);
-    const page = root ?? 1 + Array.from({ length: bytes.length / 4096 }, (_, at) => at)
-      .find(at => bytes[at * 4096] === 13 && bytes.subarray(at * 4096, (at + 1) * 4096).includes(needle))!;
+    const page =
+      root ??
+      1 +
+        Array.from({ length: bytes.length / 4096 }, (_, at) => at).find(
+          (at) => bytes[at * 4096] === 13 && bytes.subarray(at * 4096, (at + 1) * 4096).includes(needle),
+        )!;
     writeFileSync(path, bytes.fill(7, (page - 1) * 4096, page * 4096));
     const maintenance = new DatabaseMaintenance(path, logger);
     maintenance.start();

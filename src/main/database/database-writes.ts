@@ -1,4 +1,11 @@
-import type { HistoryAppendResult, SqlValue, Statement, StatementExecutor, WorkerWriteOptions, WorkerWriteResult } from '../../lib/types/database.ts';
+import type {
+  HistoryAppendResult,
+  SqlValue,
+  Statement,
+  StatementExecutor,
+  WorkerWriteOptions,
+  WorkerWriteResult,
+} from '../../lib/types/database.ts';
 import type { Log } from '../system/logger.ts';
 import { errorText } from './database-connection.ts';
 import { runHistoryAppend } from './repositories/history-repo.ts';
@@ -27,14 +34,18 @@ export class DatabaseWrites {
     this.#logger = logger;
   }
 
-  async execute(sql: string, params: SqlValue[], { lane, allowPrimaryFallback = true }: WorkerWriteOptions): Promise<WorkerWriteResult> {
+  async execute(
+    sql: string,
+    params: SqlValue[],
+    { lane, allowPrimaryFallback = true }: WorkerWriteOptions,
+  ): Promise<WorkerWriteResult> {
     const worker = this.#worker();
     if (!worker && !allowPrimaryFallback) return { ok: false, error: 'Database worker is unavailable' };
     const answer = await worker?.execute(sql, params, lane);
     if (answer?.ok) return { ok: true };
     if (answer && (answer.unanswered || !allowPrimaryFallback)) return { ok: false, error: answer.error };
     this.#logFallback('execute', answer);
-    return this.#onPrimary(primary => primary.run(sql, ...params));
+    return this.#onPrimary((primary) => primary.run(sql, ...params));
   }
 
   async transaction(statements: Statement[], { lane }: Pick<WorkerWriteOptions, 'lane'>): Promise<WorkerWriteResult> {
@@ -42,9 +53,11 @@ export class DatabaseWrites {
     if (answer?.ok) return { ok: true };
     if (answer?.unanswered) return { ok: false, error: answer.error };
     this.#logFallback('transaction', answer);
-    return this.#onPrimary(primary => primary.transaction(() => {
-      for (const { sql, params = [] } of statements) primary.run(sql, ...params);
-    }));
+    return this.#onPrimary((primary) =>
+      primary.transaction(() => {
+        for (const { sql, params = [] } of statements) primary.run(sql, ...params);
+      }),
+    );
   }
 
   async appendHistory(entry: HistoryAppend): Promise<HistoryAppendResult> {
@@ -53,7 +66,7 @@ export class DatabaseWrites {
     if (answer?.unanswered) return { ok: false, error: answer.error };
     this.#logFallback('history append', answer);
     let sequence = 0;
-    const result = this.#onPrimary(primary => {
+    const result = this.#onPrimary((primary) => {
       sequence = runHistoryAppend(primary, entry);
     });
     return result.ok ? { ok: true, sequence } : result;
@@ -66,7 +79,10 @@ export class DatabaseWrites {
 
   /** Only after an answered failure or a request that was never sent: a write that got lost may have taken effect. */
   #logFallback(operation: string, answer: Answer | undefined): void {
-    if (answer) this.#logger.error(`Database worker ${operation} failed; falling back to primary connection`, { error: answer.error });
+    if (answer)
+      this.#logger.error(`Database worker ${operation} failed; falling back to primary connection`, {
+        error: answer.error,
+      });
   }
 
   #onPrimary(write: (primary: StatementExecutor) => void): WorkerWriteResult {

@@ -2,8 +2,16 @@ import { existsSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { AgentMessage, ProviderDeltaOutcome, UserMessageSummary } from '../../lib/types/agent-message.ts';
 import type {
-  HistoryAppendResult, PreparedStatement, Row, SqlValue, Statement, StatementExecutor, WorkerQueryResult, WorkerReadOptions,
-  WorkerWriteOptions, WorkerWriteResult,
+  HistoryAppendResult,
+  PreparedStatement,
+  Row,
+  SqlValue,
+  Statement,
+  StatementExecutor,
+  WorkerQueryResult,
+  WorkerReadOptions,
+  WorkerWriteOptions,
+  WorkerWriteResult,
 } from '../../lib/types/database.ts';
 import { getConfigRoot } from '../storage/config-files.ts';
 import { Logger } from '../system/logger.ts';
@@ -62,26 +70,35 @@ export class Database implements StatementExecutor {
   /** What `init` started and did not wait for. */
   #backgroundWork: Promise<unknown> = Promise.resolve();
 
-  constructor(path = join(getConfigRoot(), 'reroruv.db'), { logger = Logger, createWorker, pricing }: DatabaseOptions = {}) {
+  constructor(
+    path = join(getConfigRoot(), 'reroruv.db'),
+    { logger = Logger, createWorker, pricing }: DatabaseOptions = {},
+  ) {
     this.#path = path;
     this.#logger = logger;
     this.#pricing = pricing;
-    this.#connection = new DatabaseConnection(path, logger, error => this.#noteFailure(error));
+    this.#connection = new DatabaseConnection(path, logger, (error) => this.#noteFailure(error));
     this.#maintenance = new DatabaseMaintenance(path, logger, createWorker);
-    this.#asyncReads = new DatabaseAsyncReads(path, logger, error => this.#noteDamage(error), createWorker);
+    this.#asyncReads = new DatabaseAsyncReads(path, logger, (error) => this.#noteDamage(error), createWorker);
     const worker = () => this.#maintenance.getWorker();
-    this.#queries = new DatabaseQueries({
-      maintenanceWorker: worker,
-      asyncWorker: () => this.#asyncReads.getWorker(),
-      primary: this.#connection,
-    }, logger);
+    this.#queries = new DatabaseQueries(
+      {
+        maintenanceWorker: worker,
+        asyncWorker: () => this.#asyncReads.getWorker(),
+        primary: this.#connection,
+      },
+      logger,
+    );
     this.#writes = new DatabaseWrites({ worker, primary: this.#connection }, logger);
-    this.#searchMirror = new AgentMessageSearchMirror({
-      isOpen: () => this.isOpen() && !this.#closing,
-      worker,
-      metaFlag: key => this.metaFlag(key),
-      setMetaFlag: (key, value) => this.setMetaFlag(key, value),
-    }, logger);
+    this.#searchMirror = new AgentMessageSearchMirror(
+      {
+        isOpen: () => this.isOpen() && !this.#closing,
+        worker,
+        metaFlag: (key) => this.metaFlag(key),
+        setMetaFlag: (key, value) => this.setMetaFlag(key, value),
+      },
+      logger,
+    );
   }
 
   /** Opens the file, creating or upgrading it. Fails with a sentence that says what to do. */
@@ -95,13 +112,19 @@ export class Database implements StatementExecutor {
     await this.#upgradeLedger(ledgerSteps);
     this.#backgroundWork = Promise.all([
       this.#searchMirror.backfill(),
-      reconcileLegacyContextUsageCosts({
-        isClosing: () => this.#closing,
-        queryViaWorker: (sql, params, maxRows) => this.queryViaWorker(sql, params, maxRows),
-        executeViaWorker: (sql, params) => this.executeViaWorker(sql, params),
-      }, this.#logger),
+      reconcileLegacyContextUsageCosts(
+        {
+          isClosing: () => this.#closing,
+          queryViaWorker: (sql, params, maxRows) => this.queryViaWorker(sql, params, maxRows),
+          executeViaWorker: (sql, params) => this.executeViaWorker(sql, params),
+        },
+        this.#logger,
+      ),
     ]);
-    this.#logger.info('SQLite database initialised', { path: this.#path, durationMs: Math.round((performance.now() - began) * 10) / 10 });
+    this.#logger.info('SQLite database initialised', {
+      path: this.#path,
+      durationMs: Math.round((performance.now() - began) * 10) / 10,
+    });
   }
 
   async close(): Promise<void> {
@@ -151,31 +174,57 @@ export class Database implements StatementExecutor {
   }
 
   /** At most `maxRows` rows, 0 for no bound. */
-  queryViaWorker<T extends object = Row>(sql: string, params: SqlValue[] = [], maxRows = 0, options: WorkerReadOptions = {}): Promise<WorkerQueryResult<T>> {
+  queryViaWorker<T extends object = Row>(
+    sql: string,
+    params: SqlValue[] = [],
+    maxRows = 0,
+    options: WorkerReadOptions = {},
+  ): Promise<WorkerQueryResult<T>> {
     return this.#queries.query<T>(sql, params, maxRows, options);
   }
 
   /** The statement selects every column of `agent_messages`. */
-  queryMessagesViaWorker(sql: string, params: SqlValue[], maxRows: number, includeTransport = false): Promise<MessagesResult<AgentMessage>> {
+  queryMessagesViaWorker(
+    sql: string,
+    params: SqlValue[],
+    maxRows: number,
+    includeTransport = false,
+  ): Promise<MessagesResult<AgentMessage>> {
     return this.#queries.queryMessages(sql, params, maxRows, includeTransport);
   }
 
   /** The statement selects `id`, `parts` and `created_at` of user messages. */
-  queryUserMessagesViaWorker(sql: string, params: SqlValue[], maxRows: number): Promise<MessagesResult<UserMessageSummary>> {
+  queryUserMessagesViaWorker(
+    sql: string,
+    params: SqlValue[],
+    maxRows: number,
+  ): Promise<MessagesResult<UserMessageSummary>> {
     return this.#queries.queryUserMessages(sql, params, maxRows);
   }
 
   /** The statement selects `turn_id` and `data` of turn checkpoints. */
-  queryCheckpointSummariesViaWorker(sql: string, params: SqlValue[], maxRows: number): Promise<CheckpointSummariesResult> {
+  queryCheckpointSummariesViaWorker(
+    sql: string,
+    params: SqlValue[],
+    maxRows: number,
+  ): Promise<CheckpointSummariesResult> {
     return this.#queries.queryCheckpointSummaries(sql, params, maxRows);
   }
 
   /** Copies a harness's transcript into the thread. Throws when even the main thread's connection can't. */
-  syncProviderDeltasViaWorker(threadId: string, sessionId: string, messages: AgentMessage[]): Promise<ProviderDeltaOutcome> {
+  syncProviderDeltasViaWorker(
+    threadId: string,
+    sessionId: string,
+    messages: AgentMessage[],
+  ): Promise<ProviderDeltaOutcome> {
     return this.#queries.syncProviderDeltas(threadId, sessionId, messages);
   }
 
-  exportTranscriptViaWorker(threadId: string, includeTrace: boolean, destinationPath: string): Promise<TranscriptExport> {
+  exportTranscriptViaWorker(
+    threadId: string,
+    includeTrace: boolean,
+    destinationPath: string,
+  ): Promise<TranscriptExport> {
     return this.#queries.exportTranscript(threadId, includeTrace, destinationPath);
   }
 
@@ -184,11 +233,21 @@ export class Database implements StatementExecutor {
   }
 
   /** Runs the statements in order, all or nothing. */
-  transactionViaWorker(statements: Statement[], options: Pick<WorkerWriteOptions, 'lane'> = {}): Promise<WorkerWriteResult> {
+  transactionViaWorker(
+    statements: Statement[],
+    options: Pick<WorkerWriteOptions, 'lane'> = {},
+  ): Promise<WorkerWriteResult> {
     return this.#writes.transaction(statements, options);
   }
 
-  appendHistoryViaWorker(id: string, threadId: string, role: string, content: string, metadata: unknown, timestamp: number): Promise<HistoryAppendResult> {
+  appendHistoryViaWorker(
+    id: string,
+    threadId: string,
+    role: string,
+    content: string,
+    metadata: unknown,
+    timestamp: number,
+  ): Promise<HistoryAppendResult> {
     return this.#writes.appendHistory({ id, threadId, role, content, metadata, timestamp });
   }
 
@@ -224,7 +283,12 @@ export class Database implements StatementExecutor {
     try {
       await this.init();
     } catch (error) {
-      if (result.ok) return { ok: false, reason: 'io', error: `restore completed but reopening the database failed: ${errorText(error)}` };
+      if (result.ok)
+        return {
+          ok: false,
+          reason: 'io',
+          error: `restore completed but reopening the database failed: ${errorText(error)}`,
+        };
       this.#logger.error('Failed to reopen the database after a failed restore', { error: errorText(error) });
     }
     return result;
@@ -235,14 +299,21 @@ export class Database implements StatementExecutor {
   }
 
   setMetaFlag(key: string, value: string): void {
-    this.run('INSERT INTO db_meta (key, value) VALUES (?, ?) ON CONFLICT(key) DO UPDATE SET value = excluded.value', key, value);
+    this.run(
+      'INSERT INTO db_meta (key, value) VALUES (?, ?) ON CONFLICT(key) DO UPDATE SET value = excluded.value',
+      key,
+      value,
+    );
   }
 
   #openWithSchema(): LedgerStep[] {
     try {
       this.#refuseEmptiedFile();
       this.#connection.open();
-      const { ledgerMigrations } = applyDatabaseSchema(this.#connection.raw(), { logger: this.#logger, pricing: this.#pricing });
+      const { ledgerMigrations } = applyDatabaseSchema(this.#connection.raw(), {
+        logger: this.#logger,
+        pricing: this.#pricing,
+      });
       this.#lookIntoDamage();
       return ledgerMigrations;
     } catch (error) {
@@ -253,7 +324,11 @@ export class Database implements StatementExecutor {
 
   /** An empty file would pass for a new database, but one with backups has lost its content. */
   #refuseEmptiedFile(): void {
-    if (statSync(this.#path, { throwIfNoEntry: false })?.size !== 0 || listBackups(this.#maintenance.backupDirectory()).length === 0) return;
+    if (
+      statSync(this.#path, { throwIfNoEntry: false })?.size !== 0 ||
+      listBackups(this.#maintenance.backupDirectory()).length === 0
+    )
+      return;
     throw new DamagedDatabaseError('the file is empty');
   }
 
@@ -286,13 +361,19 @@ export class Database implements StatementExecutor {
   /** A ledger that can't be rebuilt now keeps working as it was, and the next start tries again. */
   async #upgradeLedger(steps: LedgerStep[]): Promise<void> {
     try {
-      await runLedgerMigrations(steps, {
-        logger: this.#logger,
-        execute: sql => this.executeViaWorker(sql),
-        transaction: statements => this.transactionViaWorker(statements),
-      }, this.#connection.raw());
+      await runLedgerMigrations(
+        steps,
+        {
+          logger: this.#logger,
+          execute: (sql) => this.executeViaWorker(sql),
+          transaction: (statements) => this.transactionViaWorker(statements),
+        },
+        this.#connection.raw(),
+      );
     } catch (error) {
-      this.#logger.error('The usage ledger could not be upgraded; the next start tries again', { error: errorText(error) });
+      this.#logger.error('The usage ledger could not be upgraded; the next start tries again', {
+        error: errorText(error),
+      });
     }
   }
 }

@@ -29,7 +29,12 @@ type Outcome<K extends WorkerKind> = WorkerOutcome<K>;
 
 export function checkpoint(connection: DatabaseSync, mode: string): Outcome<'checkpoint'> {
   const row = connection.prepare(`PRAGMA wal_checkpoint(${mode === 'truncate' ? 'TRUNCATE' : 'PASSIVE'})`).get();
-  return { ok: true, busy: Number(row?.busy), walLogPages: Number(row?.log), checkpointedPages: Number(row?.checkpointed) };
+  return {
+    ok: true,
+    busy: Number(row?.busy),
+    walLogPages: Number(row?.log),
+    checkpointedPages: Number(row?.checkpointed),
+  };
 }
 
 export function integrity(connection: DatabaseSync, quick: boolean): Outcome<'integrity'> {
@@ -75,7 +80,8 @@ export async function backupTo(connection: DatabaseSync, targetPath: string): Pr
 export async function restoreFrom(file: MaintainedFile, sourcePath: string): Promise<Outcome<'restore'>> {
   const temporary = `${file.path}.restore-tmp`;
   try {
-    if (fileSize(sourcePath) === 0) return { ok: false, reason: 'source_invalid', error: 'backup source does not exist' };
+    if (fileSize(sourcePath) === 0)
+      return { ok: false, reason: 'source_invalid', error: 'backup source does not exist' };
     const sourceText = checkFile(sourcePath);
     if (sourceText !== 'ok') return { ok: false, reason: 'source_invalid', error: `source quick_check: ${sourceText}` };
 
@@ -93,7 +99,11 @@ export async function restoreFrom(file: MaintainedFile, sourcePath: string): Pro
 
     if (!foldLogIntoFile(file)) {
       removeDatabaseFile(temporary);
-      return { ok: false, reason: 'io', error: `Another running ${APP_NAME} uses this database. Quit it, then restore the backup again.` };
+      return {
+        ok: false,
+        reason: 'io',
+        error: `Another running ${APP_NAME} uses this database. Quit it, then restore the backup again.`,
+      };
     }
     removeLogFiles(file.path);
     renameSync(temporary, file.path);
@@ -153,7 +163,7 @@ export function fts(connection: DatabaseSync, action: FtsAction): Outcome<'fts'>
 }
 
 function checkSearchTables(connection: DatabaseSync): Outcome<'fts'> {
-  const lines = FTS_TABLES.map(table => {
+  const lines = FTS_TABLES.map((table) => {
     try {
       // Rank 1 also compares the index with the table it was made from.
       connection.exec(`INSERT INTO ${table} (${table}, rank) VALUES ('integrity-check', 1)`);
@@ -164,15 +174,22 @@ function checkSearchTables(connection: DatabaseSync): Outcome<'fts'> {
   });
   const details = lines.join('\n');
   const passed = lines.every((line, index) => line === `${FTS_TABLES[index]}: ok`);
-  return passed ? { ok: true, action: 'integrity-check', details } : { ok: false, action: 'integrity-check', details, error: details };
+  return passed
+    ? { ok: true, action: 'integrity-check', details }
+    : { ok: false, action: 'integrity-check', details, error: details };
 }
 
 export function deleteExpiredRows(file: MaintainedFile): Outcome<'retention'> {
   const database = file.connection();
   const cutoff = Date.now() - file.retentionDays * DAY_MS;
   try {
-    const deleted = executorOver(database).transaction(() => RETENTION_SOURCES.reduce(
-      (total, { table, column }) => total + Number(database.prepare(`DELETE FROM ${table} WHERE ${column} < ?`).run(cutoff).changes), 0));
+    const deleted = executorOver(database).transaction(() =>
+      RETENTION_SOURCES.reduce(
+        (total, { table, column }) =>
+          total + Number(database.prepare(`DELETE FROM ${table} WHERE ${column} < ?`).run(cutoff).changes),
+        0,
+      ),
+    );
     return { ok: true, deleted };
   } catch (error) {
     return { ok: false, deleted: 0, error: errorText(error) };
@@ -221,8 +238,17 @@ function copyRows(source: DatabaseSync, path: string): boolean {
   const copy = openDatabaseFile(path);
   try {
     copy.exec('PRAGMA foreign_keys = OFF; BEGIN');
-    const kinds = new Map(source.prepare("SELECT name, type, wr FROM pragma_table_list WHERE schema = 'main'").all().map(({ name, type, wr }) => [name, { type, byKey: wr === 1 }]));
-    const parts = source.prepare("SELECT name, type, sql FROM sqlite_schema WHERE sql IS NOT NULL AND name NOT LIKE 'sqlite_%' ORDER BY rowid").all();
+    const kinds = new Map(
+      source
+        .prepare("SELECT name, type, wr FROM pragma_table_list WHERE schema = 'main'")
+        .all()
+        .map(({ name, type, wr }) => [name, { type, byKey: wr === 1 }]),
+    );
+    const parts = source
+      .prepare(
+        "SELECT name, type, sql FROM sqlite_schema WHERE sql IS NOT NULL AND name NOT LIKE 'sqlite_%' ORDER BY rowid",
+      )
+      .all();
     const builtLater: string[] = [];
     let whole = true;
     for (const part of parts) {
@@ -244,8 +270,13 @@ function copyRows(source: DatabaseSync, path: string): boolean {
 /** Where the way down the table ends at damage, the rows behind it are read from the other end. */
 function copyTable(source: DatabaseSync, copy: DatabaseSync, name: string, byKey: boolean): boolean {
   const quote = (text: unknown) => `"${String(text).replaceAll('"', '""')}"`;
-  const columns = source.prepare('SELECT name FROM pragma_table_info(?)').all(name).map(column => quote(column.name));
-  const insert = copy.prepare(`INSERT OR IGNORE INTO ${quote(name)} (${columns.join()}) VALUES (${columns.map(() => '?').join()})`);
+  const columns = source
+    .prepare('SELECT name FROM pragma_table_info(?)')
+    .all(name)
+    .map((column) => quote(column.name));
+  const insert = copy.prepare(
+    `INSERT OR IGNORE INTO ${quote(name)} (${columns.join()}) VALUES (${columns.map(() => '?').join()})`,
+  );
   for (const order of byKey ? [''] : ['NOT INDEXED ORDER BY rowid', 'NOT INDEXED ORDER BY rowid DESC']) {
     try {
       const select = source.prepare(`SELECT ${columns.join()} FROM ${quote(name)} ${order}`);
@@ -268,7 +299,10 @@ export function probeHealth(file: MaintainedFile): Outcome<'health'> {
     return { ok: false, status: 'corrupt', quickCheck, details, message, error: message };
   }
   try {
-    connection.prepare("INSERT INTO maintenance_meta (key, value) VALUES ('health_probe', ?) ON CONFLICT(key) DO UPDATE SET value = excluded.value")
+    connection
+      .prepare(
+        "INSERT INTO maintenance_meta (key, value) VALUES ('health_probe', ?) ON CONFLICT(key) DO UPDATE SET value = excluded.value",
+      )
       .run(String(Date.now()));
   } catch (error) {
     const full = isDiskFull(error);
@@ -280,7 +314,11 @@ export function probeHealth(file: MaintainedFile): Outcome<'health'> {
 
 function checkText(connection: DatabaseSync, pragma: 'quick_check' | 'integrity_check'): string {
   try {
-    return connection.prepare(`PRAGMA ${pragma}`).all().map(row => String(row[pragma])).join('\n');
+    return connection
+      .prepare(`PRAGMA ${pragma}`)
+      .all()
+      .map((row) => String(row[pragma]))
+      .join('\n');
   } catch (error) {
     return errorText(error);
   }

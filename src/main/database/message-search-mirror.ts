@@ -38,7 +38,7 @@ export class AgentMessageSearchMirror {
     try {
       const worker = this.#host.worker();
       if (!worker?.isRunning()) return;
-      this.#ready = this.#host.metaFlag(READY_KEY) !== undefined || await this.#copyAll(worker);
+      this.#ready = this.#host.metaFlag(READY_KEY) !== undefined || (await this.#copyAll(worker));
     } catch (error) {
       this.#logger.error('Search mirror backfill failed', { error: errorText(error) });
     }

@@ -26,10 +26,16 @@ const TASKS: Task[] = [
 ];
 
 /** The first task that is due, noted as run at once: all running instances share these notes, and one of them does the work. */
-export function takeDueTask(connection: DatabaseSync, startData: WorkerStartData, now = Date.now()): WorkerRequest | undefined {
+export function takeDueTask(
+  connection: DatabaseSync,
+  startData: WorkerStartData,
+  now = Date.now(),
+): WorkerRequest | undefined {
   for (const task of TASKS) {
-    const noted = connection.prepare(`INSERT INTO maintenance_meta (key, value) VALUES (?, ?)
-      ON CONFLICT(key) DO UPDATE SET value = excluded.value WHERE CAST(value AS INTEGER) <= ?`).run(`last_${task.name}`, String(now), now - task.everyMs);
+    const noted = connection
+      .prepare(`INSERT INTO maintenance_meta (key, value) VALUES (?, ?)
+      ON CONFLICT(key) DO UPDATE SET value = excluded.value WHERE CAST(value AS INTEGER) <= ?`)
+      .run(`last_${task.name}`, String(now), now - task.everyMs);
     if (noted.changes === 0) continue;
     const due = task.request(startData);
     if (due) return due;
@@ -51,7 +57,10 @@ export function listBackups(backupDir: string): string[] {
     return [];
   }
   const time = (name: string) => Number(BACKUP_NAME.exec(name)?.[1]);
-  return names.filter(name => BACKUP_NAME.test(name)).sort((a, b) => time(b) - time(a)).map(name => join(backupDir, name));
+  return names
+    .filter((name) => BACKUP_NAME.test(name))
+    .sort((a, b) => time(b) - time(a))
+    .map((name) => join(backupDir, name));
 }
 
 export function removeOldBackups(backupDir: string): void {

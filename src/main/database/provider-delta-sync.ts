@@ -1,4 +1,9 @@
-import type { AgentMessage, AgentPart, ProviderDeltaOutcome, ProviderSyncCursor } from '../../lib/types/agent-message.ts';
+import type {
+  AgentMessage,
+  AgentPart,
+  ProviderDeltaOutcome,
+  ProviderSyncCursor,
+} from '../../lib/types/agent-message.ts';
 import type { Row, StatementExecutor } from '../../lib/types/database.ts';
 import { attachmentGrantStatements, encodeAgentMessage, encodeWriteStatement } from './agent-message-row.ts';
 
@@ -16,7 +21,10 @@ interface StoredMessage {
  * arrives late must not remove what a newer turn has stored meanwhile.
  */
 export function runProviderDeltaSync(
-  executor: StatementExecutor, threadId: string, sessionId: string, messages: readonly AgentMessage[],
+  executor: StatementExecutor,
+  threadId: string,
+  sessionId: string,
+  messages: readonly AgentMessage[],
 ): ProviderDeltaOutcome {
   return executor.transaction(() => {
     const outcome = { applied: 0, skipped: 0, collisions: 0, duplicatedPrompts: 0 };
@@ -24,7 +32,10 @@ export function runProviderDeltaSync(
     let added = 0;
     for (const message of messages) {
       const encoded = encodeAgentMessage(message, threadId);
-      const stored = executor.get<StoredMessage>('SELECT thread_id, session_id, content_hash FROM agent_messages WHERE id = ?', message.id);
+      const stored = executor.get<StoredMessage>(
+        'SELECT thread_id, session_id, content_hash FROM agent_messages WHERE id = ?',
+        message.id,
+      );
       if (stored && (stored.thread_id !== threadId || stored.session_id !== null)) {
         outcome.collisions += 1;
       } else if (stored?.content_hash === encoded.contentHash) {
@@ -42,27 +53,46 @@ export function runProviderDeltaSync(
     const noop = outcome.applied === 0;
     const before = readProviderCursor(executor, threadId, sessionId);
     const last = messages.at(-1);
-    const cursor = noop || !last ? before : saveProviderCursor(executor, threadId, sessionId, (before?.messageCount ?? 0) + added, last.id);
+    const cursor =
+      noop || !last
+        ? before
+        : saveProviderCursor(executor, threadId, sessionId, (before?.messageCount ?? 0) + added, last.id);
     return { ...outcome, total: messages.length, ...(cursor && { cursor }), noop };
   });
 }
 
 export function readProviderCursor(
-  executor: Pick<StatementExecutor, 'get'>, threadId: string, sessionId: string,
+  executor: Pick<StatementExecutor, 'get'>,
+  threadId: string,
+  sessionId: string,
 ): ProviderSyncCursor | undefined {
   return executor.get<{ [Key in keyof ProviderSyncCursor]: ProviderSyncCursor[Key] }>(
     `SELECT session_id AS sessionId, message_count AS messageCount, last_message_id AS lastMessageId, synced_at AS syncedAt
-FROM provider_sync_cursors WHERE thread_id = ? AND session_id = ?`, threadId, sessionId);
+FROM provider_sync_cursors WHERE thread_id = ? AND session_id = ?`,
+    threadId,
+    sessionId,
+  );
 }
 
 export function saveProviderCursor(
-  executor: Pick<StatementExecutor, 'run'>, threadId: string, sessionId: string, messageCount: number, lastMessageId: string,
+  executor: Pick<StatementExecutor, 'run'>,
+  threadId: string,
+  sessionId: string,
+  messageCount: number,
+  lastMessageId: string,
 ): ProviderSyncCursor {
   const syncedAt = Date.now();
-  executor.run(`INSERT INTO provider_sync_cursors (thread_id, session_id, message_count, last_message_id, synced_at)
+  executor.run(
+    `INSERT INTO provider_sync_cursors (thread_id, session_id, message_count, last_message_id, synced_at)
 VALUES (?, ?, ?, ?, ?)
 ON CONFLICT(thread_id, session_id) DO UPDATE SET message_count = excluded.message_count,
-  last_message_id = excluded.last_message_id, synced_at = excluded.synced_at`, threadId, sessionId, messageCount, lastMessageId, syncedAt);
+  last_message_id = excluded.last_message_id, synced_at = excluded.synced_at`,
+    threadId,
+    sessionId,
+    messageCount,
+    lastMessageId,
+    syncedAt,
+  );
   return { sessionId, messageCount, lastMessageId, syncedAt };
 }
 
@@ -87,9 +117,14 @@ class StoredPrompts {
       `SELECT id, parts, transport_parts FROM agent_messages
 WHERE thread_id = ? AND session_id IS NULL AND created_at BETWEEN ? AND ? AND role = 'user' AND origin <> 'provider'
 ORDER BY created_at, id`,
-      this.#threadId, message.createdAt - SAME_PROMPT_WINDOW_MS, message.createdAt + SAME_PROMPT_WINDOW_MS);
-    const equal = near.find(({ id, parts, transport_parts: sent }) =>
-      !this.#taken.has(id) && (storedText(parts) === text || (sent !== null && storedText(sent) === text)));
+      this.#threadId,
+      message.createdAt - SAME_PROMPT_WINDOW_MS,
+      message.createdAt + SAME_PROMPT_WINDOW_MS,
+    );
+    const equal = near.find(
+      ({ id, parts, transport_parts: sent }) =>
+        !this.#taken.has(id) && (storedText(parts) === text || (sent !== null && storedText(sent) === text)),
+    );
     if (equal) this.#taken.add(equal.id);
     return equal !== undefined;
   }
@@ -109,5 +144,8 @@ function storedText(partsJson: string): string {
 }
 
 function promptText(parts: readonly AgentPart[]): string {
-  return parts.flatMap((part) => (part.type === 'text' ? [part.text] : [])).join('\n').trim();
+  return parts
+    .flatMap((part) => (part.type === 'text' ? [part.text] : []))
+    .join('\n')
+    .trim();
 }

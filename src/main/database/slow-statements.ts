@@ -22,8 +22,15 @@ export function reportSlowMainThreadOperation(logger: Log, operation: string, el
 
 /** The frames above the database layer, innermost first. */
 export function mainThreadCallFrames(stack: string): string[] {
-  return stack.split('\n').slice(1)
-    .map(line => line.trim().replace(/^at /, ''))
-    .filter(frame => !/mainThreadCallFrames|reportSlowMainThreadOperation|DatabaseConnection|Database\.|runTransaction|executorOver|Object\.transaction/.test(frame))
+  return stack
+    .split('\n')
+    .slice(1)
+    .map((line) => line.trim().replace(/^at /, ''))
+    .filter(
+      (frame) =>
+        !/mainThreadCallFrames|reportSlowMainThreadOperation|DatabaseConnection|Database\.|runTransaction|executorOver|Object\.transaction/.test(
+          frame,
+        ),
+    )
     .slice(0, MAX_FRAMES);
 }

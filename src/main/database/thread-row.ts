@@ -1,8 +1,17 @@
 import { THREAD_STATUSES } from '../../lib/thread-status.ts';
 import { AUDIT_STATES, AUTHORED_WORK_KINDS, TITLE_SOURCES } from '../../lib/types/thread.ts';
 import type {
-  AuthoredWorkKind, Thread, ThreadBoundScope, ThreadContextCredits, ThreadContextTokens, ThreadContextUsage, ThreadDispatchAuthor,
-  ThreadDispatchOrigin, ThreadParkReason, ThreadRunBase, ThreadSettings,
+  AuthoredWorkKind,
+  Thread,
+  ThreadBoundScope,
+  ThreadContextCredits,
+  ThreadContextTokens,
+  ThreadContextUsage,
+  ThreadDispatchAuthor,
+  ThreadDispatchOrigin,
+  ThreadParkReason,
+  ThreadRunBase,
+  ThreadSettings,
 } from '../../lib/types/thread.ts';
 import type { Row, SqlValue, Statement } from '../../lib/types/database.ts';
 import { isRecord } from '../../lib/validation.ts';
@@ -93,8 +102,10 @@ const CONFLICT_RULES: Record<string, string | undefined> = {
 /** Fails when the id is taken. */
 export const THREAD_INSERT_SQL = `INSERT INTO threads (${COLUMN_NAMES.join(', ')}) VALUES (${COLUMN_NAMES.map(() => '?').join(', ')})`;
 
-export const THREAD_UPSERT_SQL = `${THREAD_INSERT_SQL} ON CONFLICT(id) DO UPDATE SET ${COLUMN_NAMES
-  .map((column) => [column, column in CONFLICT_RULES ? CONFLICT_RULES[column] : `excluded.${column}`])
+export const THREAD_UPSERT_SQL = `${THREAD_INSERT_SQL} ON CONFLICT(id) DO UPDATE SET ${COLUMN_NAMES.map((column) => [
+  column,
+  column in CONFLICT_RULES ? CONFLICT_RULES[column] : `excluded.${column}`,
+])
   .filter(([, value]) => value !== undefined)
   .map(([column, value]) => `${column} = ${value}`)
   .join(', ')}`;
@@ -110,7 +121,9 @@ export function threadUpsertParams(thread: Thread): SqlValue[] {
  */
 export function threadUpdateStatement(stored: Thread, edited: Thread): Required<Statement> | undefined {
   const before = threadUpsertParams(stored);
-  const changes = threadUpsertParams(edited).flatMap((value, index) => (value === before[index] ? [] : [{ column: COLUMN_NAMES[index], value }]));
+  const changes = threadUpsertParams(edited).flatMap((value, index) =>
+    value === before[index] ? [] : [{ column: COLUMN_NAMES[index], value }],
+  );
   if (changes.length === 0) return undefined;
   return {
     sql: `UPDATE threads SET ${changes.map(({ column }) => `${column} = ?`).join(', ')} WHERE id = ?`,
@@ -214,7 +227,9 @@ export function threadDispatchOriginFromRow(row: Row): ThreadDispatchOrigin | un
   const { initiatorProjectId, initiatorThreadId, at } = value;
   if (!isText(initiatorProjectId) || !isText(initiatorThreadId) || !isNumber(at)) return undefined;
   return withoutAbsent<ThreadDispatchOrigin>({
-    initiatorProjectId, initiatorThreadId, at,
+    initiatorProjectId,
+    initiatorThreadId,
+    at,
     assistantId: textIn(value.assistantId),
     assistantName: textIn(value.assistantName),
     author: dispatchAuthor(value.author),
@@ -224,8 +239,12 @@ export function threadDispatchOriginFromRow(row: Row): ThreadDispatchOrigin | un
 function dispatchAuthor(value: unknown): ThreadDispatchAuthor | undefined {
   if (!isRecord(value) || !isText(value.assistantId) || !isText(value.name)) return undefined;
   return withoutAbsent<ThreadDispatchAuthor>({
-    assistantId: value.assistantId, name: value.name,
-    icon: textIn(value.icon), iconType: textIn(value.iconType), customSvg: textIn(value.customSvg), color: textIn(value.color),
+    assistantId: value.assistantId,
+    name: value.name,
+    icon: textIn(value.icon),
+    iconType: textIn(value.iconType),
+    customSvg: textIn(value.customSvg),
+    color: textIn(value.color),
   });
 }
 
@@ -234,7 +253,11 @@ function boundScopeFromRow(row: Row): ThreadBoundScope | undefined {
   const scopeBucketId = textIn(row.bound_scope_scope_id);
   // Half a pair names no checkout.
   if (projectId === undefined || scopeBucketId === undefined) return undefined;
-  return withoutAbsent<ThreadBoundScope>({ projectId, scopeBucketId, homeProjectId: textIn(row.bound_scope_home_project_id) });
+  return withoutAbsent<ThreadBoundScope>({
+    projectId,
+    scopeBucketId,
+    homeProjectId: textIn(row.bound_scope_home_project_id),
+  });
 }
 
 /** A context snapshot, or nothing: half a meter would mislead. */
@@ -245,7 +268,10 @@ export function parseThreadContextUsage(value: unknown): ThreadContextUsage | un
   const tokens = value.tokens === undefined ? undefined : contextTokens(value.tokens);
   if (value.tokens !== undefined && !tokens) return undefined;
   return withoutAbsent<ThreadContextUsage>({
-    harnessId, providerId, costUsd, tokens,
+    harnessId,
+    providerId,
+    costUsd,
+    tokens,
     contextUsed: numberIn(value.contextUsed),
     contextEstimated: value.contextEstimated === true || undefined,
     contextPercent: numberIn(value.contextPercent),
@@ -258,7 +284,15 @@ export function parseThreadContextUsage(value: unknown): ThreadContextUsage | un
 function contextTokens(value: unknown): ThreadContextTokens | undefined {
   if (!isRecord(value)) return undefined;
   const { input, output, reasoning, cacheRead, cacheWrite, total } = value;
-  if (!isNumber(input) || !isNumber(output) || !isNumber(reasoning) || !isNumber(cacheRead) || !isNumber(cacheWrite) || !isNumber(total)) return undefined;
+  if (
+    !isNumber(input) ||
+    !isNumber(output) ||
+    !isNumber(reasoning) ||
+    !isNumber(cacheRead) ||
+    !isNumber(cacheWrite) ||
+    !isNumber(total)
+  )
+    return undefined;
   return { input, output, reasoning, cacheRead, cacheWrite, total };
 }
 
@@ -287,7 +321,10 @@ export function serializeAuthoredWorkKinds(kinds: readonly AuthoredWorkKind[]): 
   return orderAuthoredWorkKinds(kinds).join(',') || null;
 }
 
-export function withAuthoredWorkKind(kinds: readonly AuthoredWorkKind[] | undefined, kind: AuthoredWorkKind): AuthoredWorkKind[] {
+export function withAuthoredWorkKind(
+  kinds: readonly AuthoredWorkKind[] | undefined,
+  kind: AuthoredWorkKind,
+): AuthoredWorkKind[] {
   return orderAuthoredWorkKinds([...(kinds ?? []), kind]);
 }
 

@@ -11,9 +11,13 @@ const CONVERSATION_SQL = `SELECT * FROM agent_messages
 
 /** Writes a thread's conversation as Markdown. Whatever stood at the destination stays until the new text is complete. */
 export function exportTranscript(
-  executor: StatementExecutor, { threadId, includeTrace, destinationPath }: WorkerOperations['export-transcript']['request'], report: DamagedRowReport,
+  executor: StatementExecutor,
+  { threadId, includeTrace, destinationPath }: WorkerOperations['export-transcript']['request'],
+  report: DamagedRowReport,
 ): WorkerOutcome<'export-transcript'> {
-  const markdown = buildTranscriptMarkdown(mapMessageRows(executor.all(CONVERSATION_SQL, threadId), false, report), { includeTrace });
+  const markdown = buildTranscriptMarkdown(mapMessageRows(executor.all(CONVERSATION_SQL, threadId), false, report), {
+    includeTrace,
+  });
   if (markdown.trim() === '') return { ok: false, error: 'no conversation to export' };
   const temporary = `${destinationPath}.${process.pid}.tmp`;
   try {

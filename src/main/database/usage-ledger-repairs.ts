@@ -7,7 +7,8 @@ import type { Log } from '../system/logger.ts';
 import { tableColumns, tableExists, tableSql } from './migrations/migration-helpers.ts';
 import { USAGE_EVENTS_COLUMNS_SQL, USAGE_EVENTS_INDEXES_SQL } from './schema/usage.ts';
 
-const PROJECT_INDEX_SQL = 'CREATE INDEX IF NOT EXISTS idx_usage_events_project ON usage_events (project_id, created_at, id)';
+const PROJECT_INDEX_SQL =
+  'CREATE INDEX IF NOT EXISTS idx_usage_events_project ON usage_events (project_id, created_at, id)';
 
 /** Writes on the maintenance worker: these steps copy the whole ledger. */
 export interface LedgerHost {
@@ -31,16 +32,21 @@ export async function applyIndependentUsageLedger(host: LedgerHost, connection: 
   }
   const names = parseColumnNames(USAGE_EVENTS_COLUMNS_SQL);
   const snapshots: Record<string, string> = { project_id: 'thread.project_id', project_name: 'project.name' };
-  const values = names.map(name => {
+  const values = names.map((name) => {
     const stored = `event.${name}`;
     const snapshot = snapshots[name];
     if (!snapshot) return stored;
     return columns.has(name) ? `COALESCE(${stored}, ${snapshot})` : snapshot;
   });
-  const rebuilt = await host.transaction(rebuildStatements('usage_events_legacy', `INSERT INTO usage_events (${names.join(', ')})
+  const rebuilt = await host.transaction(
+    rebuildStatements(
+      'usage_events_legacy',
+      `INSERT INTO usage_events (${names.join(', ')})
     SELECT ${values.join(', ')} FROM usage_events_legacy AS event
       LEFT JOIN threads AS thread ON thread.id = event.thread_id
-      LEFT JOIN projects AS project ON project.id = thread.project_id`));
+      LEFT JOIN projects AS project ON project.id = thread.project_id`,
+    ),
+  );
   if (!rebuilt.ok) throw new Error(rebuilt.error || 'Could not migrate the usage ledger');
 }
 
@@ -48,12 +54,18 @@ export async function applyIndependentUsageLedger(host: LedgerHost, connection: 
 export async function applyUsageEventFeatures(host: LedgerHost, connection: DatabaseSync): Promise<void> {
   const stored = tableSql(connection, 'usage_events');
   if (stored === undefined) return;
-  const missing = USAGE_EVENT_FEATURES.filter(feature => !stored.includes(`'${feature}'`));
+  const missing = USAGE_EVENT_FEATURES.filter((feature) => !stored.includes(`'${feature}'`));
   if (missing.length === 0) return;
   const present = tableColumns(connection, 'usage_events');
-  const columns = parseColumnNames(USAGE_EVENTS_COLUMNS_SQL).filter(name => present.has(name)).join(', ');
-  const rebuilt = await host.transaction(rebuildStatements('usage_events_feature_legacy',
-    `INSERT INTO usage_events (${columns}) SELECT ${columns} FROM usage_events_feature_legacy`));
+  const columns = parseColumnNames(USAGE_EVENTS_COLUMNS_SQL)
+    .filter((name) => present.has(name))
+    .join(', ');
+  const rebuilt = await host.transaction(
+    rebuildStatements(
+      'usage_events_feature_legacy',
+      `INSERT INTO usage_events (${columns}) SELECT ${columns} FROM usage_events_feature_legacy`,
+    ),
+  );
   if (!rebuilt.ok) throw new Error(rebuilt.error || 'Could not migrate the usage event feature values');
   host.logger.info('Usage ledger rebuilt for new feature values', { features: missing.join(',') });
 }
@@ -65,9 +77,9 @@ function rebuildStatements(legacyTable: string, copySql: string): Statement[] {
     `CREATE TABLE usage_events (${USAGE_EVENTS_COLUMNS_SQL})`,
     copySql,
     `DROP TABLE ${legacyTable}`,
-    ...USAGE_EVENTS_INDEXES_SQL.split(';').filter(sql => sql.trim() !== ''),
+    ...USAGE_EVENTS_INDEXES_SQL.split(';').filter((sql) => sql.trim() !== ''),
     PROJECT_INDEX_SQL,
-  ].map(sql => ({ sql }));
+  ].map((sql) => ({ sql }));
 }
 
 export function parseColumnNames(columnsSql: string): string[] {
@@ -110,11 +122,17 @@ export interface UsageCostRepair {
 }
 
 /** Gives an estimated price to the rows that were recorded with tokens and none. */
-export function repairUnpricedUsageCosts(connection: DatabaseSync, logger: Log, pricing?: UsagePricing): UsageCostRepair {
+export function repairUnpricedUsageCosts(
+  connection: DatabaseSync,
+  logger: Log,
+  pricing?: UsagePricing,
+): UsageCostRepair {
   if (!tableExists(connection, 'usage_events')) return { scanned: 0, repriced: 0 };
-  const candidates = connection.prepare(`SELECT id, model_id, provider_id, tokens_uncached_input, tokens_cached_input, tokens_cache_write,
+  const candidates = connection
+    .prepare(`SELECT id, model_id, provider_id, tokens_uncached_input, tokens_cached_input, tokens_cache_write,
     tokens_output, tokens_reasoning, created_at, cost_status, cost_usd FROM usage_events
-    WHERE cost_status = 'unavailable' OR (cost_status = 'known' AND cost_usd = 0)`).all();
+    WHERE cost_status = 'unavailable' OR (cost_status = 'known' AND cost_usd = 0)`)
+    .all();
   const scanned = candidates.length;
   if (scanned === 0) return { scanned, repriced: 0 };
 
@@ -126,14 +144,20 @@ export function repairUnpricedUsageCosts(connection: DatabaseSync, logger: Log, 
   pricing.registerModelPricing(entries);
   const corrections = usageCostUpdates(candidates.flatMap(ledgerRow), pricing);
   if (corrections.length === 0) return { scanned, repriced: 0 };
-  const save = connection.prepare("UPDATE usage_events SET cost_usd = ?, cost_status = 'estimated', pricing_provenance_json = ? WHERE id = ?");
-  for (const { id, costUsd, pricingProvenance } of corrections) save.run(costUsd, JSON.stringify(pricingProvenance), id);
+  const save = connection.prepare(
+    "UPDATE usage_events SET cost_usd = ?, cost_status = 'estimated', pricing_provenance_json = ? WHERE id = ?",
+  );
+  for (const { id, costUsd, pricingProvenance } of corrections)
+    save.run(costUsd, JSON.stringify(pricingProvenance), id);
   logger.info('Usage cost repair completed', { scanned, repriced: corrections.length });
   return { scanned, repriced: corrections.length };
 }
 
-export function usageCostUpdates(rows: LedgerRow[], pricing: UsagePricing): { id: string; costUsd: number; pricingProvenance: PricingProvenance }[] {
-  return rows.flatMap(row => {
+export function usageCostUpdates(
+  rows: LedgerRow[],
+  pricing: UsagePricing,
+): { id: string; costUsd: number; pricingProvenance: PricingProvenance }[] {
+  return rows.flatMap((row) => {
     const cost = pricing.needsCatalogPrice(row) ? pricing.catalogCostForRun(row) : undefined;
     return cost ? [{ id: row.id, ...cost }] : [];
   });
@@ -141,27 +165,30 @@ export function usageCostUpdates(rows: LedgerRow[], pricing: UsagePricing): { id
 
 function isPriceEntry(value: unknown): value is PriceEntry {
   if (!isRecord(value) || typeof value.id !== 'string' || !value.id.includes('/')) return false;
-  return ['inputUsdPer1M', 'outputUsdPer1M', 'cacheReadUsdPer1M', 'cacheWriteUsdPer1M', 'reasoningUsdPer1M']
-    .every(price => typeof value[price] === 'number');
+  return ['inputUsdPer1M', 'outputUsdPer1M', 'cacheReadUsdPer1M', 'cacheWriteUsdPer1M', 'reasoningUsdPer1M'].every(
+    (price) => typeof value[price] === 'number',
+  );
 }
 
 function ledgerRow(row: Row): LedgerRow[] {
   if (typeof row.id !== 'string' || row.id === '') return [];
   const text = (value: unknown) => (typeof value === 'string' ? value : null);
   const whole = (value: unknown) => (typeof value === 'number' && Number.isInteger(value) ? value : null);
-  return [{
-    id: row.id,
-    modelId: text(row.model_id),
-    providerId: text(row.provider_id),
-    createdAt: whole(row.created_at) ?? 0,
-    costStatus: row.cost_status === 'known' || row.cost_status === 'estimated' ? row.cost_status : 'unavailable',
-    costUsd: typeof row.cost_usd === 'number' && Number.isFinite(row.cost_usd) ? row.cost_usd : null,
-    tokens: {
-      uncachedInput: whole(row.tokens_uncached_input),
-      cachedInput: whole(row.tokens_cached_input),
-      cacheWrite: whole(row.tokens_cache_write),
-      output: whole(row.tokens_output),
-      reasoning: whole(row.tokens_reasoning),
+  return [
+    {
+      id: row.id,
+      modelId: text(row.model_id),
+      providerId: text(row.provider_id),
+      createdAt: whole(row.created_at) ?? 0,
+      costStatus: row.cost_status === 'known' || row.cost_status === 'estimated' ? row.cost_status : 'unavailable',
+      costUsd: typeof row.cost_usd === 'number' && Number.isFinite(row.cost_usd) ? row.cost_usd : null,
+      tokens: {
+        uncachedInput: whole(row.tokens_uncached_input),
+        cachedInput: whole(row.tokens_cached_input),
+        cacheWrite: whole(row.tokens_cache_write),
+        output: whole(row.tokens_output),
+        reasoning: whole(row.tokens_reasoning),
+      },
     },
-  }];
+  ];
 }

@@ -5,7 +5,13 @@ import { testDatabase } from './test-database.ts';
 import { DatabaseWorker } from './worker-client.ts';
 import type { RequestMessage, WorkerStartData } from './worker-protocol.ts';
 
-const START: WorkerStartData = { dbPath: 'x', backupDir: 'y', maintenanceEnabled: false, retentionDays: 1, readOnly: false };
+const START: WorkerStartData = {
+  dbPath: 'x',
+  backupDir: 'y',
+  maintenanceEnabled: false,
+  retentionDays: 1,
+  readOnly: false,
+};
 const logger = { dev: () => {}, info: () => {}, error: () => {} };
 
 /** A thread that answers only when the test says so. */
@@ -38,20 +44,33 @@ function startClient() {
 
 it('sends one request at a time and keeps background work behind everything a person waits on', async () => {
   const { thread, client } = startClient();
-  const answers = Promise.all([client.execute('first', []), client.fullVacuum(), client.execute('later', [], 'background'), client.execute('urgent', []), client.truncateCheckpoint()]);
+  const answers = Promise.all([
+    client.execute('first', []),
+    client.fullVacuum(),
+    client.execute('later', [], 'background'),
+    client.execute('urgent', []),
+    client.truncateCheckpoint(),
+  ]);
   for (let i = 0; i < 5; i++) {
     expect(thread.received).toHaveLength(i + 1);
     thread.answer();
   }
-  expect(thread.received.map(({ request }) => ('sql' in request ? request.sql : request.kind))).toEqual(['first', 'urgent', 'checkpoint', 'vacuum', 'later']);
-  expect((await answers).every(answer => answer.ok)).toBe(true);
+  expect(thread.received.map(({ request }) => ('sql' in request ? request.sql : request.kind))).toEqual([
+    'first',
+    'urgent',
+    'checkpoint',
+    'vacuum',
+    'later',
+  ]);
+  expect((await answers).every((answer) => answer.ok)).toBe(true);
 });
 
 it('answers everything when its thread dies, and repeats no write that may have taken effect', async () => {
   using database = await testDatabase();
   const { thread, client } = startClient();
   const writes = new DatabaseWrites({ worker: () => client, primary: database }, logger);
-  const add = (id: string) => writes.execute('INSERT INTO projects (id, name, created_at, updated_at) VALUES (?, ?, 1, 1)', [id, id], {});
+  const add = (id: string) =>
+    writes.execute('INSERT INTO projects (id, name, created_at, updated_at) VALUES (?, ?, 1, 1)', [id, id], {});
   const results = Promise.all([add('sent'), add('waiting')]);
   thread.emit('exit', 1);
   expect(await results).toEqual([{ ok: false, error: 'Database maintenance worker unavailable' }, { ok: true }]);

@@ -7,7 +7,16 @@ import { errorText } from './database-connection.ts';
 import type { Log } from '../system/logger.ts';
 import type { HistoryAppend } from './repositories/history-repo.ts';
 import { shortSql } from './slow-statements.ts';
-import type { FtsAction, RequestMessage, WorkerAnswer, WorkerKind, WorkerLane, WorkerMessage, WorkerRequest, WorkerStartData } from './worker-protocol.ts';
+import type {
+  FtsAction,
+  RequestMessage,
+  WorkerAnswer,
+  WorkerKind,
+  WorkerLane,
+  WorkerMessage,
+  WorkerRequest,
+  WorkerStartData,
+} from './worker-protocol.ts';
 
 const SLOW_JOB_MS = 250;
 const SHUTDOWN_TIMEOUT_MS = 5_000;
@@ -15,7 +24,15 @@ const QUIET_POLL_MS = 250;
 const UNAVAILABLE = 'Database maintenance worker unavailable';
 
 /** Nobody waits on these, and several of them read the whole file. */
-const BACKGROUND_KINDS = new Set<WorkerKind>(['integrity', 'backup', 'vacuum', 'fts', 'retention', 'recover-to', 'health']);
+const BACKGROUND_KINDS = new Set<WorkerKind>([
+  'integrity',
+  'backup',
+  'vacuum',
+  'fts',
+  'retention',
+  'recover-to',
+  'health',
+]);
 
 /** The part of a worker thread that the client uses. */
 export interface WorkerThread {
@@ -31,9 +48,8 @@ export interface WorkerThread {
 
 export type CreateWorker = (startData: WorkerStartData) => WorkerThread;
 
-export const createDatabaseWorkerThread: CreateWorker = workerData => (
-  new Worker(entryUrl('./database/database-worker.ts'), { workerData, name: 'database' })
-);
+export const createDatabaseWorkerThread: CreateWorker = (workerData) =>
+  new Worker(entryUrl('./database/database-worker.ts'), { workerData, name: 'database' });
 
 interface Entry {
   id: number;
@@ -73,12 +89,12 @@ export class DatabaseWorker {
       const thread = this.#createWorker(this.#startData);
       thread.unref();
       const exited = Promise.withResolvers<void>();
-      thread.on('message', message => this.#handleMessage(message));
-      thread.on('error', error => {
+      thread.on('message', (message) => this.#handleMessage(message));
+      thread.on('error', (error) => {
         this.#logger.error('Database maintenance worker failed', { error: errorText(error) });
         if (thread === this.#thread) this.#rejectAll();
       });
-      thread.on('exit', code => {
+      thread.on('exit', (code) => {
         exited.resolve();
         if (thread !== this.#thread) return;
         if (code !== 0) this.#logger.error('Database maintenance worker exited unexpectedly', { code });
@@ -211,7 +227,9 @@ export class DatabaseWorker {
     const thread = this.#thread;
     if (!thread) return;
     const timeout = new AbortController();
-    const timedOut = sleep(SHUTDOWN_TIMEOUT_MS, 'timeout', { ref: false, signal: timeout.signal }).catch(() => 'timeout');
+    const timedOut = sleep(SHUTDOWN_TIMEOUT_MS, 'timeout', { ref: false, signal: timeout.signal }).catch(
+      () => 'timeout',
+    );
     await Promise.race([this.request({ kind: 'shutdown' }), timedOut]);
     const ended = await Promise.race([this.#exited, timedOut]);
     timeout.abort();

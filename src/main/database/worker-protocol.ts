@@ -41,7 +41,10 @@ export type HealthStatus = 'ok' | 'corrupt' | 'full_disk' | 'error';
 
 /** Each kind of request with its fields, and what its answer carries. */
 export interface WorkerOperations {
-  checkpoint: { request: { mode: 'passive' | 'truncate' }; answer: { busy: number; walLogPages: number; checkpointedPages: number } };
+  checkpoint: {
+    request: { mode: 'passive' | 'truncate' };
+    answer: { busy: number; walLogPages: number; checkpointedPages: number };
+  };
   integrity: { request: { quick: boolean }; answer: { text: string } };
   'size-telemetry': { request: object; answer: SizeFigures };
   backup: { request: { targetPath: string }; answer: { path: string; sizeBytes: number } };
@@ -49,14 +52,29 @@ export interface WorkerOperations {
   vacuum: { request: { mode: 'full' | 'incremental'; pages: number }; answer: { freedPages: number } };
   fts: { request: { action: FtsAction }; answer: { action: FtsAction; details: string } };
   retention: { request: object; answer: { deleted: number } };
-  'recover-to': { request: { targetPath: string }; answer: { path: string; integrityText: string; incomplete: boolean; reason?: RecoveryFailure } };
-  health: { request: object; answer: { status: HealthStatus; quickCheck: string; details: SizeFigures; message: string } };
+  'recover-to': {
+    request: { targetPath: string };
+    answer: { path: string; integrityText: string; incomplete: boolean; reason?: RecoveryFailure };
+  };
+  health: {
+    request: object;
+    answer: { status: HealthStatus; quickCheck: string; details: SizeFigures; message: string };
+  };
   query: { request: Query; answer: { rows: Row[]; truncated: boolean } };
-  'query-messages': { request: Query & { includeTransport: boolean }; answer: { messages: AgentMessage[]; truncated: boolean } };
+  'query-messages': {
+    request: Query & { includeTransport: boolean };
+    answer: { messages: AgentMessage[]; truncated: boolean };
+  };
   'query-user-messages': { request: Query; answer: { messages: UserMessageSummary[]; truncated: boolean } };
   'checkpoint-summaries': { request: Query; answer: CheckpointSummaries };
-  'sync-provider-deltas': { request: { threadId: string; sessionId: string; messages: AgentMessage[] }; answer: { result: ProviderDeltaOutcome } };
-  'export-transcript': { request: { threadId: string; includeTrace: boolean; destinationPath: string }; answer: { path: string } };
+  'sync-provider-deltas': {
+    request: { threadId: string; sessionId: string; messages: AgentMessage[] };
+    answer: { result: ProviderDeltaOutcome };
+  };
+  'export-transcript': {
+    request: { threadId: string; includeTrace: boolean; destinationPath: string };
+    answer: { path: string };
+  };
   execute: { request: { sql: string; params: SqlValue[]; lane?: WorkerLane }; answer: object };
   transaction: { request: { statements: Statement[]; lane?: WorkerLane }; answer: object };
   'history-append': { request: HistoryAppend; answer: { sequence: number } };
@@ -66,7 +84,9 @@ export interface WorkerOperations {
 
 export type WorkerKind = keyof WorkerOperations;
 
-export type WorkerRequest<K extends WorkerKind = WorkerKind> = { [Kind in K]: { kind: Kind } & WorkerOperations[Kind]['request'] }[K];
+export type WorkerRequest<K extends WorkerKind = WorkerKind> = {
+  [Kind in K]: { kind: Kind } & WorkerOperations[Kind]['request'];
+}[K];
 
 /** What an operation answers: everything on success, what it learnt before it failed otherwise. */
 export type WorkerOutcome<K extends WorkerKind> =
@@ -74,7 +94,9 @@ export type WorkerOutcome<K extends WorkerKind> =
   | ({ ok: false; error: string } & Partial<WorkerOperations[K]['answer']>);
 
 /** `unanswered`: the worker got the request and died. Whether it took effect is unknown, so it must not be repeated. */
-export type WorkerAnswer<K extends WorkerKind = WorkerKind> = { [Kind in K]: { kind: Kind; unanswered?: boolean } & WorkerOutcome<Kind> }[K];
+export type WorkerAnswer<K extends WorkerKind = WorkerKind> = {
+  [Kind in K]: { kind: Kind; unanswered?: boolean } & WorkerOutcome<Kind>;
+}[K];
 
 export interface RequestMessage {
   type: 'request';

@@ -4,7 +4,18 @@ import { mapMessageRows, mapUserMessageRows } from './agent-message-row.ts';
 import type { DamagedRowReport } from './agent-message-row.ts';
 import { boundedRows } from './bounded-query.ts';
 import { errorText, executorOver, openDatabaseFile } from './database-connection.ts';
-import { backupTo, checkpoint, deleteExpiredRows, fts, integrity, probeHealth, recoverTo, restoreFrom, sizeFigures, vacuum } from './maintenance-operations.ts';
+import {
+  backupTo,
+  checkpoint,
+  deleteExpiredRows,
+  fts,
+  integrity,
+  probeHealth,
+  recoverTo,
+  restoreFrom,
+  sizeFigures,
+  vacuum,
+} from './maintenance-operations.ts';
 import type { MaintainedFile } from './maintenance-operations.ts';
 import { runProviderDeltaSync } from './provider-delta-sync.ts';
 import { runHistoryAppend } from './repositories/history-repo.ts';
@@ -50,16 +61,26 @@ export class WorkerServer {
         return { ok: true, ...boundedRows(this.#executor(), request.sql, request.params, request.maxRows) };
       case 'query-messages': {
         const { rows, truncated } = boundedRows(this.#executor(), request.sql, request.params, request.maxRows);
-        return { ok: true, messages: mapMessageRows(rows, request.includeTransport, this.#reportDamagedRow), truncated };
+        return {
+          ok: true,
+          messages: mapMessageRows(rows, request.includeTransport, this.#reportDamagedRow),
+          truncated,
+        };
       }
       case 'query-user-messages': {
         const { rows, truncated } = boundedRows(this.#executor(), request.sql, request.params, request.maxRows);
         return { ok: true, messages: mapUserMessageRows(rows, this.#reportDamagedRow), truncated };
       }
       case 'checkpoint-summaries':
-        return { ok: true, ...summarizeCheckpointRows(boundedRows(this.#executor(), request.sql, request.params, request.maxRows).rows) };
+        return {
+          ok: true,
+          ...summarizeCheckpointRows(boundedRows(this.#executor(), request.sql, request.params, request.maxRows).rows),
+        };
       case 'sync-provider-deltas':
-        return { ok: true, result: runProviderDeltaSync(this.#executor(), request.threadId, request.sessionId, request.messages) };
+        return {
+          ok: true,
+          result: runProviderDeltaSync(this.#executor(), request.threadId, request.sessionId, request.messages),
+        };
       case 'export-transcript':
         return exportTranscript(this.#executor(), request, this.#reportDamagedRow);
       case 'execute':

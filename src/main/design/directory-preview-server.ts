@@ -51,10 +51,10 @@ export class DirectoryPreviewServer {
 
   start(): Promise<PreviewEndpoint> {
     if (this.#disposed) return Promise.reject(new Error('Directory preview server is closed'));
-    return this.#starting ??= this.#listen().catch((error: unknown) => {
+    return (this.#starting ??= this.#listen().catch((error: unknown) => {
       this.#starting = undefined;
       throw error;
-    });
+    }));
   }
 
   async dispose(): Promise<void> {
@@ -64,7 +64,9 @@ export class DirectoryPreviewServer {
     this.#server = undefined;
     if (!server) return;
     server.closeAllConnections();
-    await new Promise<void>((resolve) => { server.close(() => resolve()); });
+    await new Promise<void>((resolve) => {
+      server.close(() => resolve());
+    });
   }
 
   async #listen(): Promise<PreviewEndpoint> {
@@ -100,10 +102,21 @@ export class DirectoryPreviewServer {
       const info = target === undefined ? undefined : await stat(target).catch(() => undefined);
       if (target !== undefined && info?.isDirectory()) {
         if (!url.pathname.endsWith('/')) {
-          response.writeHead(302, { Location: `/${segments.map(encodeURIComponent).join('/')}/${url.search}`, 'Content-Length': 0 }).end();
+          response
+            .writeHead(302, {
+              Location: `/${segments.map(encodeURIComponent).join('/')}/${url.search}`,
+              'Content-Length': 0,
+            })
+            .end();
           return;
         }
-        return sendText(request, response, 200, await renderListing(target, segments.join('/')), 'text/html; charset=utf-8');
+        return sendText(
+          request,
+          response,
+          200,
+          await renderListing(target, segments.join('/')),
+          'text/html; charset=utf-8',
+        );
       }
       if (target === undefined || !info?.isFile()) return sendText(request, response, 404, 'Not found');
       await sendFile(request, response, target);
@@ -133,9 +146,17 @@ function decodeSegments(pathname: string): string[] | undefined {
   }
 }
 
-function sendText({ method }: IncomingMessage, response: ServerResponse, status: number, text: string, type = 'text/plain; charset=utf-8'): void {
+function sendText(
+  { method }: IncomingMessage,
+  response: ServerResponse,
+  status: number,
+  text: string,
+  type = 'text/plain; charset=utf-8',
+): void {
   const body = Buffer.from(`${text}\n`);
-  response.writeHead(status, { 'Content-Type': type, 'Content-Length': body.length }).end(method === 'HEAD' ? undefined : body);
+  response
+    .writeHead(status, { 'Content-Type': type, 'Content-Length': body.length })
+    .end(method === 'HEAD' ? undefined : body);
 }
 
 async function sendFile(request: IncomingMessage, response: ServerResponse, path: string): Promise<void> {
@@ -144,13 +165,21 @@ async function sendFile(request: IncomingMessage, response: ServerResponse, path
   const asked = request.headers.range;
   // Several ranges, or another unit: the whole file is a right answer too.
   const isRange = asked !== undefined && (asked.length > MAX_RANGE_HEADER_LENGTH || SINGLE_RANGE.test(asked.trim()));
-  const part = isRange ? (size > 0 && asked.length <= MAX_RANGE_HEADER_LENGTH ? byteRange(asked, size) : null) : { start: 0, end: size - 1 };
+  const part = isRange
+    ? size > 0 && asked.length <= MAX_RANGE_HEADER_LENGTH
+      ? byteRange(asked, size)
+      : null
+    : { start: 0, end: size - 1 };
   if (!part) {
-    response.writeHead(416, { 'Accept-Ranges': 'bytes', 'Content-Range': `bytes */${size}`, 'Content-Length': 0 }).end();
+    response
+      .writeHead(416, { 'Accept-Ranges': 'bytes', 'Content-Range': `bytes */${size}`, 'Content-Length': 0 })
+      .end();
     return;
   }
   response.writeHead(isRange ? 206 : 200, {
-    'Content-Type': mimeTypeForPath(path), 'Accept-Ranges': 'bytes', 'Content-Length': part.end - part.start + 1,
+    'Content-Type': mimeTypeForPath(path),
+    'Accept-Ranges': 'bytes',
+    'Content-Length': part.end - part.start + 1,
     ...(isRange && { 'Content-Range': `bytes ${part.start}-${part.end}/${size}` }),
   });
   if (request.method === 'HEAD' || size === 0) response.end();
@@ -158,13 +187,22 @@ async function sendFile(request: IncomingMessage, response: ServerResponse, path
 }
 
 async function renderListing(folder: string, title: string): Promise<string> {
-  const found = (await readdir(folder, { withFileTypes: true })).filter(({ name }) => name !== '.DS_Store')
-    .map((entry): ListingEntry => ({ name: entry.name, isDirectory: entry.isDirectory() })).sort(compareEntries);
+  const found = (await readdir(folder, { withFileTypes: true }))
+    .filter(({ name }) => name !== '.DS_Store')
+    .map((entry): ListingEntry => ({ name: entry.name, isDirectory: entry.isDirectory() }))
+    .sort(compareEntries);
   const shown = found.slice(0, MAX_LISTING_ENTRIES);
-  const entries = found.length > shown.length ? shown : (await mapInBatches(shown, LISTING_STAT_CONCURRENCY, async (entry) => {
-    const info = await stat(join(folder, entry.name)).catch(() => undefined);
-    return info ? { ...entry, isDirectory: info.isDirectory(), ...(info.isFile() && { size: info.size }) } : entry;
-  })).sort(compareEntries);
+  const entries =
+    found.length > shown.length
+      ? shown
+      : (
+          await mapInBatches(shown, LISTING_STAT_CONCURRENCY, async (entry) => {
+            const info = await stat(join(folder, entry.name)).catch(() => undefined);
+            return info
+              ? { ...entry, isDirectory: info.isDirectory(), ...(info.isFile() && { size: info.size }) }
+              : entry;
+          })
+        ).sort(compareEntries);
   const name = escapeHtml(title || 'Folder');
   return `<!doctype html><html lang="en"><meta charset="utf-8"><title>${name}</title>
 <style>body{font:14px system-ui;margin:2rem auto;max-width:60rem;padding:0 1rem;color-scheme:light dark}li{display:flex;justify-content:space-between;padding:.25rem 0}ul{list-style:none;padding:0}</style>

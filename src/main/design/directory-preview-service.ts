@@ -17,7 +17,7 @@ export class DirectoryPreviewService {
     const root = await realpath(directory);
     const server = this.#servers.get(root) ?? new DirectoryPreviewServer(root);
     this.#servers.set(root, server);
-    return { ...await server.start(), root };
+    return { ...(await server.start()), root };
   }
 
   async dispose(): Promise<void> {

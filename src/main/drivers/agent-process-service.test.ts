@@ -12,10 +12,22 @@ import { AgentProcessService } from './agent-process-service.ts';
 import { HarnessIdleLedger } from './harness-idle-ledger.ts';
 import { parseLsofPorts, parseNetstat, type ProcessOwnership } from './process-probes.ts';
 import { type ProcessJournal, reapOrphans } from './process-reaper.ts';
-import { parseUnixProcesses, parseWindowsProcesses, type ProcessEntry, ProcessTable, readProcessTable } from './process-table.ts';
+import {
+  parseUnixProcesses,
+  parseWindowsProcesses,
+  type ProcessEntry,
+  ProcessTable,
+  readProcessTable,
+} from './process-table.ts';
 
-const process_ = (pid: number, parentPid: number, command = `p${pid}`, startedAt?: number): ProcessEntry =>
-  ({ pid, parentPid, command, cpuPercent: 1, memoryBytes: 2, ...(startedAt === undefined ? {} : { startedAt }) });
+const process_ = (pid: number, parentPid: number, command = `p${pid}`, startedAt?: number): ProcessEntry => ({
+  pid,
+  parentPid,
+  command,
+  cpuPercent: 1,
+  memoryBytes: 2,
+  ...(startedAt === undefined ? {} : { startedAt }),
+});
 
 describe.skipIf(process.platform === 'win32')('AgentProcessService', () => {
   let folder: string;
@@ -27,14 +39,18 @@ describe.skipIf(process.platform === 'win32')('AgentProcessService', () => {
     journal = new OwnedProcessJournal(join(folder, 'owned-processes.json'));
   });
   afterEach(async () => {
-    for (const child of started.splice(0)) if (child.pid !== undefined && child.exitCode === null) child.kill('SIGKILL');
+    for (const child of started.splice(0))
+      if (child.pid !== undefined && child.exitCode === null) child.kill('SIGKILL');
     await journal.flush();
     await rm(folder, { recursive: true, force: true });
   });
 
   /** A shell that runs another program and waits for it. */
   const startTree = (): number => {
-    const child = spawn('sh', ['-c', 'sleep 60; true'], { stdio: 'ignore', env: { ...process.env, [OWNED_PROCESS_MARKER]: INSTANCE_OWNER_ID, [OWNED_SESSION_MARKER]: 's1' } });
+    const child = spawn('sh', ['-c', 'sleep 60; true'], {
+      stdio: 'ignore',
+      env: { ...process.env, [OWNED_PROCESS_MARKER]: INSTANCE_OWNER_ID, [OWNED_SESSION_MARKER]: 's1' },
+    });
     started.push(child);
     return child.pid ?? 0;
   };
@@ -50,21 +66,33 @@ describe.skipIf(process.platform === 'win32')('AgentProcessService', () => {
     service.claimSession('s1', 'p', 't');
     service.watchProcess('s1', root, 'sh', folder);
     service.watchProcess('s1', 0, 'never started', folder);
-    const [below] = await vi.waitUntil(async () => { const pids = await listedBelow(service); return pids.length > 0 && pids; }, 5_000);
+    const [below] = await vi.waitUntil(async () => {
+      const pids = await listedBelow(service);
+      return pids.length > 0 && pids;
+    }, 5_000);
     expect(changed).toHaveBeenCalledWith('p', 't');
-    expect(await service.listAll()).toMatchObject([{ pid: root, parentPid: 0, threadId: 't', cwd: folder }, { pid: below, parentPid: root, command: 'sleep 60', memoryBytes: expect.any(Number) }]);
+    expect(await service.listAll()).toMatchObject([
+      { pid: root, parentPid: 0, threadId: 't', cwd: folder },
+      { pid: below, parentPid: root, command: 'sleep 60', memoryBytes: expect.any(Number) },
+    ]);
     await journal.flush();
     expect(await journal.load()).toMatchObject([{ pid: root, command: 'sh' }]);
-    expect((await service.readOwnership([root])).get(root)).toEqual({ owned: true, instance: INSTANCE_OWNER_ID, sessionId: 's1' });
+    expect((await service.readOwnership([root])).get(root)).toEqual({
+      owned: true,
+      instance: INSTANCE_OWNER_ID,
+      sessionId: 's1',
+    });
 
-    await expect(service.killProcess('p', 'other', below ?? 0)).rejects.toThrow(`Process ${below} does not belong to this thread`);
+    await expect(service.killProcess('p', 'other', below ?? 0)).rejects.toThrow(
+      `Process ${below} does not belong to this thread`,
+    );
     await expect(service.killProcessGlobal(process.ppid)).rejects.toThrow('was not started by the app');
     await service.killAll();
     expect([root, below].some((pid) => processExists(pid ?? 0))).toBe(false);
     expect(await journal.load()).toEqual([]);
   });
 
-  it('touches and forgets nothing while the process table can\'t be read', async () => {
+  it("touches and forgets nothing while the process table can't be read", async () => {
     const log = { dev: vi.fn(), info: vi.fn(), error: vi.fn() };
     let table = (): Promise<ProcessTable> => Promise.reject(new Error('no ps'));
     const service = new AgentProcessService({ journal, log, readTable: () => table() });
@@ -81,7 +109,9 @@ describe.skipIf(process.platform === 'win32')('AgentProcessService', () => {
 
   it('never takes a newer process with the same number for its own', async () => {
     const root = startTree();
-    const service = new AgentProcessService({ readTable: async () => new ProcessTable([process_(root, process.pid, 'sh', Date.now() + 60_000)]) });
+    const service = new AgentProcessService({
+      readTable: async () => new ProcessTable([process_(root, process.pid, 'sh', Date.now() + 60_000)]),
+    });
     service.watchProcess('s1', root, 'sh', folder);
     expect(await service.stopRecorded(['s1'])).toBe(true);
     expect(processExists(root)).toBe(true);
@@ -100,19 +130,40 @@ describe.skipIf(process.platform === 'win32')('AgentProcessService', () => {
 
 describe('the process table', () => {
   it('reads what the systems list', () => {
-    expect(parseUnixProcesses('  12   1  0,5  100 01:05 /bin/a b\nrubbish\n 13 12 0.0 0 1-00:00:00 ', 100_000)).toEqual([
-      { pid: 12, parentPid: 1, command: '/bin/a b', cpuPercent: 0.5, memoryBytes: 102_400, startedAt: 35_000 },
-      { pid: 13, parentPid: 12, command: 'Process 13', cpuPercent: 0, memoryBytes: 0, startedAt: 100_000 - 86_400_000 },
+    expect(parseUnixProcesses('  12   1  0,5  100 01:05 /bin/a b\nrubbish\n 13 12 0.0 0 1-00:00:00 ', 100_000)).toEqual(
+      [
+        { pid: 12, parentPid: 1, command: '/bin/a b', cpuPercent: 0.5, memoryBytes: 102_400, startedAt: 35_000 },
+        {
+          pid: 13,
+          parentPid: 12,
+          command: 'Process 13',
+          cpuPercent: 0,
+          memoryBytes: 0,
+          startedAt: 100_000 - 86_400_000,
+        },
+      ],
+    );
+    expect(
+      parseWindowsProcesses(
+        '[{"ProcessId":5,"ParentProcessId":1,"CommandLine":" ","Name":"a.exe","CpuPercent":2},{"ProcessId":"6"}]',
+      ),
+    ).toEqual([{ pid: 5, parentPid: 1, command: 'a.exe', cpuPercent: 2, memoryBytes: null }]);
+    expect(parseLsofPorts('p7\nfx\nn*:3000\nn127.0.0.1:3001 (LISTEN)\nnnone')).toEqual([
+      { pid: 7, port: 3000 },
+      { pid: 7, port: 3001 },
     ]);
-    expect(parseWindowsProcesses('[{"ProcessId":5,"ParentProcessId":1,"CommandLine":" ","Name":"a.exe","CpuPercent":2},{"ProcessId":"6"}]')).toEqual([
-      { pid: 5, parentPid: 1, command: 'a.exe', cpuPercent: 2, memoryBytes: null },
-    ]);
-    expect(parseLsofPorts('p7\nfx\nn*:3000\nn127.0.0.1:3001 (LISTEN)\nnnone')).toEqual([{ pid: 7, port: 3000 }, { pid: 7, port: 3001 }]);
-    expect(parseNetstat('  TCP  0.0.0.0:80  0.0.0.0:0  LISTENING  9\r\n  TCP  1.1.1.1:81  2.2.2.2:1  ESTABLISHED  9')).toEqual([{ pid: 9, port: 80 }]);
+    expect(
+      parseNetstat('  TCP  0.0.0.0:80  0.0.0.0:0  LISTENING  9\r\n  TCP  1.1.1.1:81  2.2.2.2:1  ESTABLISHED  9'),
+    ).toEqual([{ pid: 9, port: 80 }]);
   });
 
   it('follows families through loops and leaves shared daemons out', () => {
-    const table = new ProcessTable([process_(10, 12), process_(11, 10), process_(12, 11, 'emulator -avd x'), process_(13, 12)]);
+    const table = new ProcessTable([
+      process_(10, 12),
+      process_(11, 10),
+      process_(12, 11, 'emulator -avd x'),
+      process_(13, 12),
+    ]);
     expect(table.descendantsOf(10).map(({ pid }) => pid)).toEqual([11, 12, 13]);
     expect([11, 12, 13].map((pid) => table.isUnderSharedDaemon(pid, 10))).toEqual([false, true, true]);
   });
@@ -128,23 +179,61 @@ describe('reapOrphans', () => {
   it.each<[string, ProcessEntry | undefined, object, ProcessOwnership, at: string, running: string]>([
     ['ended', undefined, {}, proven, 'forget', 'forget'],
     ['left behind', process_(50, 1, 'claude'), {}, proven, 'stop', 'stop'],
-    ['left behind and taken over by the user\'s service manager', process_(50, 20, 'claude'), {}, proven, 'stop', 'stop'],
+    [
+      "left behind and taken over by the user's service manager",
+      process_(50, 20, 'claude'),
+      {},
+      proven,
+      'stop',
+      'stop',
+    ],
     ['used by a live parent', process_(50, 30), {}, proven, 'keep', 'keep'],
     ['of a running instance', process_(50, 1), { owner: 'i-30-0123abcd' }, proven, 'keep', 'keep'],
-    ['another instance\'s', process_(50, 1), { owner: 'i-998-0123abcd' }, proven, 'forget', 'forget'],
-    ['somebody else\'s', process_(50, 1), {}, none, 'forget', 'forget'],
-    ['a newer process with the number', process_(50, 1, 'claude', now + 9_000), { recordedAt: now }, unknown, 'forget', 'forget'],
+    ["another instance's", process_(50, 1), { owner: 'i-998-0123abcd' }, proven, 'forget', 'forget'],
+    ["somebody else's", process_(50, 1), {}, none, 'forget', 'forget'],
+    [
+      'a newer process with the number',
+      process_(50, 1, 'claude', now + 9_000),
+      { recordedAt: now },
+      unknown,
+      'forget',
+      'forget',
+    ],
     ['the same program, environment hidden', process_(50, 1, '"C:\\bin\\Claude.exe" -p'), {}, unknown, 'stop', 'keep'],
     ['another program, environment hidden', process_(50, 1, 'C:\\bin\\game.exe'), {}, unknown, 'forget', 'keep'],
     ['a shared daemon', process_(50, 1, 'adb fork-server server'), {}, proven, 'forget', 'forget'],
   ])('a root that is %s', async (_, entry, root, ownership, atStart, whileRunning) => {
-    for (const [requireOwnershipProof, verdict] of [[false, atStart], [true, whileRunning]] as const) {
+    for (const [requireOwnershipProof, verdict] of [
+      [false, atStart],
+      [true, whileRunning],
+    ] as const) {
       const stop = vi.fn(async () => undefined);
       const unregister = vi.fn();
-      const journal: ProcessJournal = { load: async () => [{ pid: 50, command: 'claude', cwd: '/', owner: dead, ...root }], unregister, register: vi.fn(), clear: vi.fn(), flush: async () => undefined };
-      const table = new ProcessTable([process_(20, 1, '/usr/lib/systemd/systemd --user'), process_(30, 1, 'app'), ...(entry === undefined ? [] : [entry])]);
-      const result = await reapOrphans([journal], { readTable: async () => table, readOwnership: async () => new Map([[50, ownership]]), stop, platform: 'darwin' }, { requireOwnershipProof });
-      expect([stop.mock.calls.length, unregister.mock.calls.length]).toEqual({ stop: [1, 1], forget: [0, 1], keep: [0, 0] }[verdict]);
+      const journal: ProcessJournal = {
+        load: async () => [{ pid: 50, command: 'claude', cwd: '/', owner: dead, ...root }],
+        unregister,
+        register: vi.fn(),
+        clear: vi.fn(),
+        flush: async () => undefined,
+      };
+      const table = new ProcessTable([
+        process_(20, 1, '/usr/lib/systemd/systemd --user'),
+        process_(30, 1, 'app'),
+        ...(entry === undefined ? [] : [entry]),
+      ]);
+      const result = await reapOrphans(
+        [journal],
+        {
+          readTable: async () => table,
+          readOwnership: async () => new Map([[50, ownership]]),
+          stop,
+          platform: 'darwin',
+        },
+        { requireOwnershipProof },
+      );
+      expect([stop.mock.calls.length, unregister.mock.calls.length]).toEqual(
+        { stop: [1, 1], forget: [0, 1], keep: [0, 0] }[verdict],
+      );
       expect(result).toEqual(verdict === 'stop' ? { killed: [50], skipped: [] } : { killed: [], skipped: [50] });
     }
   });
@@ -158,7 +247,10 @@ describe('HarnessIdleLedger', () => {
     ledger.notePath('p2', 'a', '/y');
     expect(ledger.releaseDue(0, 10)).toEqual([]);
     ledger.markActive('p', 'b');
-    expect(ledger.releaseDue(10, 10)).toEqual([{ projectId: 'p', driverId: 'a', paths: ['/x'] }, { projectId: 'p2', driverId: 'a', paths: ['/y'] }]);
+    expect(ledger.releaseDue(10, 10)).toEqual([
+      { projectId: 'p', driverId: 'a', paths: ['/x'] },
+      { projectId: 'p2', driverId: 'a', paths: ['/y'] },
+    ]);
     expect(ledger.pending()).toBe(1);
     ledger.notePath('p', 'a', '/x');
     expect(ledger.releaseDue(20, 10)).toEqual([{ projectId: 'p', driverId: 'b', paths: ['/x'] }]);

@@ -90,9 +90,22 @@ export class AgentProcessService {
   }
 
   /** One that is listed stands among the thread's processes itself, and not only what it starts. */
-  watchProcess(sessionId: string | undefined, pid: number | undefined, command: string, cwd: string, isListed = false): void {
+  watchProcess(
+    sessionId: string | undefined,
+    pid: number | undefined,
+    command: string,
+    cwd: string,
+    isListed = false,
+  ): void {
     if (pid === undefined || !Number.isSafeInteger(pid) || pid <= 0) return;
-    this.familyOf(sessionId ?? APP_SCOPE).roots.set(pid, { pid, parentPid: 0, command, cwd, startedAt: Date.now(), isListed });
+    this.familyOf(sessionId ?? APP_SCOPE).roots.set(pid, {
+      pid,
+      parentPid: 0,
+      command,
+      cwd,
+      startedAt: Date.now(),
+      isListed,
+    });
     const owner = isListed ? this.owners.get(sessionId ?? APP_SCOPE) : undefined;
     if (owner) this.options.onThreadProcessesChanged?.(owner.projectId, owner.threadId);
     this.options.journal?.register(pid, command, cwd);
@@ -107,9 +120,16 @@ export class AgentProcessService {
     if (refresh) await this.scan();
     const tracked = this.sessionsForThread(projectId, threadId).flatMap((sessionId) => {
       const family = this.families.get(sessionId);
-      return family ? [...[...family.roots.values()].filter(({ isListed }) => isListed), ...family.tracked.values()] : [];
+      return family
+        ? [...[...family.roots.values()].filter(({ isListed }) => isListed), ...family.tracked.values()]
+        : [];
     });
-    const rows = new Map(tracked.map(({ pid, parentPid, command, startedAt }) => [pid, { pid, parentPid, command, startedAt, scope: 'thread' as const }]));
+    const rows = new Map(
+      tracked.map(({ pid, parentPid, command, startedAt }) => [
+        pid,
+        { pid, parentPid, command, startedAt, scope: 'thread' as const },
+      ]),
+    );
     return [...rows.values()].toSorted(byAge);
   }
 
@@ -122,19 +142,36 @@ export class AgentProcessService {
     });
     const ports = await this.detectPorts(owned.map(({ recorded }) => recorded.pid));
     const resources = this.processResources(owned.map(({ recorded }) => recorded.pid));
-    const rows = new Map(owned.map(({ recorded: { pid, parentPid, command, cwd, startedAt }, owner }): [number, AppProcess] => [pid, {
-      pid, parentPid, command, cwd, startedAt, scope: owner === undefined ? 'app' : 'thread', projectId: owner?.projectId ?? null, threadId: owner?.threadId ?? null,
-      ports: ports.get(pid) ?? [], ...resources.get(pid) ?? { cpuPercent: null, memoryBytes: null },
-    }]));
+    const rows = new Map(
+      owned.map(({ recorded: { pid, parentPid, command, cwd, startedAt }, owner }): [number, AppProcess] => [
+        pid,
+        {
+          pid,
+          parentPid,
+          command,
+          cwd,
+          startedAt,
+          scope: owner === undefined ? 'app' : 'thread',
+          projectId: owner?.projectId ?? null,
+          threadId: owner?.threadId ?? null,
+          ports: ports.get(pid) ?? [],
+          ...(resources.get(pid) ?? { cpuPercent: null, memoryBytes: null }),
+        },
+      ]),
+    );
     return [...rows.values()].toSorted(byAge);
   }
 
   /** As of the latest look at the process table. */
   processResources(pids: readonly number[]): Map<number, ProcessResources> {
-    return new Map(pids.flatMap((pid) => {
-      const entry = this.latest?.get(pid);
-      return entry === undefined ? [] : [[pid, { cpuPercent: entry.cpuPercent, memoryBytes: entry.memoryBytes }] as const];
-    }));
+    return new Map(
+      pids.flatMap((pid) => {
+        const entry = this.latest?.get(pid);
+        return entry === undefined
+          ? []
+          : [[pid, { cpuPercent: entry.cpuPercent, memoryBytes: entry.memoryBytes }] as const];
+      }),
+    );
   }
 
   detectPorts(pids: readonly number[]): Promise<Map<number, number[]>> {
@@ -154,7 +191,12 @@ export class AgentProcessService {
   }
 
   async killProcess(projectId: string, threadId: string, pid: number, force = false): Promise<void> {
-    await this.stopOwned(() => this.sessionsForThread(projectId, threadId), pid, force, `Process ${pid} does not belong to this thread`);
+    await this.stopOwned(
+      () => this.sessionsForThread(projectId, threadId),
+      pid,
+      force,
+      `Process ${pid} does not belong to this thread`,
+    );
   }
 
   async killProcessGlobal(pid: number, force = false): Promise<void> {
@@ -172,7 +214,8 @@ export class AgentProcessService {
   /** The thread's work is over: nothing of it stays. */
   async releaseThread(projectId: string, threadId: string): Promise<void> {
     await this.killThread(projectId, threadId);
-    for (const sessionId of this.sessionsForThread(projectId, threadId)) if (!this.families.has(sessionId)) this.owners.delete(sessionId);
+    for (const sessionId of this.sessionsForThread(projectId, threadId))
+      if (!this.families.has(sessionId)) this.owners.delete(sessionId);
   }
 
   /** At quit. The journal keeps what could not be stopped for the next launch. */
@@ -186,18 +229,23 @@ export class AgentProcessService {
       this.options.journal?.clear();
       await this.options.journal?.flush();
     }
-    for (const { projectId, threadId } of threads.values()) this.options.onThreadProcessesChanged?.(projectId, threadId);
+    for (const { projectId, threadId } of threads.values())
+      this.options.onThreadProcessesChanged?.(projectId, threadId);
   }
 
   /** False when nothing could be told apart, and so nothing was touched. */
   async stopRecorded(sessionIds: readonly string[]): Promise<boolean> {
-    const recorded = new Map(sessionIds.flatMap((sessionId) => {
-      const family = this.families.get(sessionId);
-      return family === undefined ? [] : [...family.tracked, ...family.roots];
-    }));
+    const recorded = new Map(
+      sessionIds.flatMap((sessionId) => {
+        const family = this.families.get(sessionId);
+        return family === undefined ? [] : [...family.tracked, ...family.roots];
+      }),
+    );
     if (recorded.size === 0) return true;
     if (this.platform === 'win32') {
-      await Promise.allSettled([...recorded.values()].filter(({ command }) => !isSharedDaemon(command)).map(({ pid }) => this.killTree(pid)));
+      await Promise.allSettled(
+        [...recorded.values()].filter(({ command }) => !isSharedDaemon(command)).map(({ pid }) => this.killTree(pid)),
+      );
       return true;
     }
     const table = await this.readTable().catch(() => undefined);
@@ -205,17 +253,26 @@ export class AgentProcessService {
       this.log.error('Processes were left running: the process table could not be read');
       return false;
     }
-    const alive = [...recorded.values()].filter((each) => isSameProcess(each, table.get(each.pid)) && !table.isUnderSharedDaemon(each.pid));
+    const alive = [...recorded.values()].filter(
+      (each) => isSameProcess(each, table.get(each.pid)) && !table.isUnderSharedDaemon(each.pid),
+    );
     await Promise.allSettled(alive.map(({ pid }) => this.killTree(pid, false, table)));
     return true;
   }
 
   async reapOrphans(options: ReapOptions = {}): Promise<ReapResult> {
     const { journal, findJournals } = this.options;
-    const journals = await findJournals?.() ?? (journal === undefined ? [] : [journal]);
-    return reapOrphans(journals, {
-      readTable: this.readTable, readOwnership: (pids) => this.readOwnership(pids), stop: (pid, known) => this.killTree(pid, false, known), platform: this.platform,
-    }, options);
+    const journals = (await findJournals?.()) ?? (journal === undefined ? [] : [journal]);
+    return reapOrphans(
+      journals,
+      {
+        readTable: this.readTable,
+        readOwnership: (pids) => this.readOwnership(pids),
+        stop: (pid, known) => this.killTree(pid, false, known),
+        platform: this.platform,
+      },
+      options,
+    );
   }
 
   /** Brings the records up to date. Callers that come together share one look at the process table. */
@@ -225,7 +282,9 @@ export class AgentProcessService {
     this.lastScanAt = Date.now();
     this.scanning = this.performScan()
       .catch((error: unknown) => this.log.dev('Agent process scan failed:', error))
-      .finally(() => { this.scanning = undefined; });
+      .finally(() => {
+        this.scanning = undefined;
+      });
     await this.scanning;
   }
 
@@ -237,10 +296,12 @@ export class AgentProcessService {
     const changed = new Map<string, Owner>();
     for (const [scope, family] of this.families) {
       const owner = this.owners.get(scope);
-      if (this.updateFamily(family, table, lookedAt) && owner !== undefined) changed.set(`${owner.projectId}\0${owner.threadId}`, owner);
+      if (this.updateFamily(family, table, lookedAt) && owner !== undefined)
+        changed.set(`${owner.projectId}\0${owner.threadId}`, owner);
       if (family.roots.size + family.tracked.size === 0) this.families.delete(scope);
     }
-    for (const { projectId, threadId } of changed.values()) this.options.onThreadProcessesChanged?.(projectId, threadId);
+    for (const { projectId, threadId } of changed.values())
+      this.options.onThreadProcessesChanged?.(projectId, threadId);
   }
 
   /** Answers whether the processes below the roots are others than before. */
@@ -264,7 +325,8 @@ export class AgentProcessService {
     for (const each of tracked.values()) {
       const entry = table.get(each.pid);
       // It stays ours when its parent dies and the system takes it over.
-      if (entry !== undefined && isSameProcess(each, entry)) Object.assign(each, { command: entry.command, parentPid: entry.parentPid });
+      if (entry !== undefined && isSameProcess(each, entry))
+        Object.assign(each, { command: entry.command, parentPid: entry.parentPid });
       else isChanged = tracked.delete(each.pid);
     }
     return isChanged;
@@ -272,17 +334,32 @@ export class AgentProcessService {
 
   /** Daemons leave their parent, but still carry the marks of the session that started them. */
   private async adoptMarkedOrphans(table: ProcessTable): Promise<void> {
-    const known = new Set([...this.families.values()].flatMap(({ roots, tracked }) => [...roots.keys(), ...tracked.keys()]));
+    const known = new Set(
+      [...this.families.values()].flatMap(({ roots, tracked }) => [...roots.keys(), ...tracked.keys()]),
+    );
     // The app's own services have their own place.
-    const own = new Set([process.pid, ...table.descendantsOf(process.pid).map(({ pid }) => pid), ...table.lineageOf(process.pid).map(({ pid }) => pid)]);
-    const orphans = [...table.entries].filter((entry) => table.isOrphan(entry) && !known.has(entry.pid) && !own.has(entry.pid) && this.strangers.get(entry.pid) !== entry.command);
+    const own = new Set([
+      process.pid,
+      ...table.descendantsOf(process.pid).map(({ pid }) => pid),
+      ...table.lineageOf(process.pid).map(({ pid }) => pid),
+    ]);
+    const orphans = [...table.entries].filter(
+      (entry) =>
+        table.isOrphan(entry) &&
+        !known.has(entry.pid) &&
+        !own.has(entry.pid) &&
+        this.strangers.get(entry.pid) !== entry.command,
+    );
     const ownership = await this.readOwnership(orphans.map(({ pid }) => pid));
-    const marked = orphans.filter(({ pid }) => ownership.get(pid)?.instance === INSTANCE_OWNER_ID && ownership.get(pid)?.sessionId !== null);
+    const marked = orphans.filter(
+      ({ pid }) => ownership.get(pid)?.instance === INSTANCE_OWNER_ID && ownership.get(pid)?.sessionId !== null,
+    );
     const folders = await this.resolveWorkingDirectories(marked.map(({ pid }) => pid));
     for (const pid of this.strangers.keys()) if (table.get(pid) === undefined) this.strangers.delete(pid);
     for (const entry of orphans) {
       const sessionId = marked.includes(entry) ? ownership.get(entry.pid)?.sessionId : undefined;
-      if (typeof sessionId === 'string') this.watchProcess(sessionId, entry.pid, entry.command, folders.get(entry.pid) ?? '');
+      if (typeof sessionId === 'string')
+        this.watchProcess(sessionId, entry.pid, entry.command, folders.get(entry.pid) ?? '');
       else this.strangers.set(entry.pid, entry.command);
     }
   }
@@ -292,10 +369,18 @@ export class AgentProcessService {
     if (scopes.some((scope) => this.families.has(scope))) await this.scan({ force: true });
   }
 
-  private async stopOwned(scopes: () => readonly string[], pid: number, force: boolean, refusal: string): Promise<void> {
+  private async stopOwned(
+    scopes: () => readonly string[],
+    pid: number,
+    force: boolean,
+    refusal: string,
+  ): Promise<void> {
     // The number may have gone to another process since the last look.
     await this.scan({ force: true });
-    const isOwned = scopes().some((scope) => this.families.get(scope)?.roots.has(pid) === true || this.families.get(scope)?.tracked.has(pid) === true);
+    const isOwned = scopes().some(
+      (scope) =>
+        this.families.get(scope)?.roots.has(pid) === true || this.families.get(scope)?.tracked.has(pid) === true,
+    );
     if (!isOwned) throw new Error(refusal);
     await this.killTree(pid, force);
     await this.scan({ force: true });
@@ -309,7 +394,9 @@ export class AgentProcessService {
   }
 
   private sessionsForThread(projectId: string, threadId: string): string[] {
-    return [...this.owners].flatMap(([sessionId, owner]) => (owner.projectId === projectId && owner.threadId === threadId ? [sessionId] : []));
+    return [...this.owners].flatMap(([sessionId, owner]) =>
+      owner.projectId === projectId && owner.threadId === threadId ? [sessionId] : [],
+    );
   }
 
   private familyOf(scope: string): Family {

@@ -20,7 +20,10 @@ export async function attachmentTarget(attachment: PromptAttachment): Promise<st
   if (isDataUrl(url) || isRemoteAttachment(attachment)) return url;
   const path = localPath(url);
   if (path === undefined) throw new Error(`Attachment path is invalid: ${filename || url}`);
-  const isFile = await stat(path).then((entry) => entry.isFile(), () => false);
+  const isFile = await stat(path).then(
+    (entry) => entry.isFile(),
+    () => false,
+  );
   if (!isFile) throw new Error(`Attachment is not a readable file: ${filename || basename(path)}`);
   return path;
 }
@@ -71,7 +74,11 @@ function localPath(url: string): string | undefined {
 }
 
 function lastSegment(url: string): string {
-  const segment = url.replace(/[?#].*$/, '').split(/[\\/]/).findLast(Boolean) ?? url;
+  const segment =
+    url
+      .replace(/[?#].*$/, '')
+      .split(/[\\/]/)
+      .findLast(Boolean) ?? url;
   try {
     return decodeURIComponent(segment);
   } catch {

@@ -11,8 +11,18 @@ import { isRemoteAttachment } from './attachment-reference.ts';
 const MAX_MATERIALIZED_BYTES = 16_777_216;
 const REMOTE_FETCH_TIMEOUT_MS = 30_000;
 const IMAGE_EXTENSIONS: ReadonlyMap<string, string> = new Map([
-  ['image/png', '.png'], ['image/jpeg', '.jpg'], ['image/jpg', '.jpg'], ['image/gif', '.gif'], ['image/webp', '.webp'], ['image/bmp', '.bmp'],
-  ['image/svg+xml', '.svg'], ['image/avif', '.avif'], ['image/tiff', '.tiff'], ['image/heic', '.heic'], ['image/heif', '.heif'], ['image/x-icon', '.ico'],
+  ['image/png', '.png'],
+  ['image/jpeg', '.jpg'],
+  ['image/jpg', '.jpg'],
+  ['image/gif', '.gif'],
+  ['image/webp', '.webp'],
+  ['image/bmp', '.bmp'],
+  ['image/svg+xml', '.svg'],
+  ['image/avif', '.avif'],
+  ['image/tiff', '.tiff'],
+  ['image/heic', '.heic'],
+  ['image/heif', '.heif'],
+  ['image/x-icon', '.ico'],
 ]);
 
 /** An image can't be had from its source; the message says what to pass instead. */
@@ -21,7 +31,10 @@ export class ImageSourceError extends Error {
 }
 
 /** A local file in place of an embedded or remote attachment, for harnesses that read only files. Others stay as they are. */
-export async function materializeAttachment(attachment: PromptAttachment, directory: string): Promise<PromptAttachment> {
+export async function materializeAttachment(
+  attachment: PromptAttachment,
+  directory: string,
+): Promise<PromptAttachment> {
   const mime = baseType(attachment.mime);
   const isImage = mime === '' || mime === 'application/octet-stream' || mime.startsWith('image/');
   if (isRemoteAttachment(attachment)) return isImage ? materializeRemoteAttachment(attachment, directory) : attachment;
@@ -31,30 +44,60 @@ export async function materializeAttachment(attachment: PromptAttachment, direct
   return writeStagedAttachment(dataUrlContent(attachment.url).bytes, attachment.mime, directory, attachment.filename);
 }
 
-export async function materializeDataUrlAttachment(attachment: PromptAttachment, directory: string): Promise<PromptAttachment> {
+export async function materializeDataUrlAttachment(
+  attachment: PromptAttachment,
+  directory: string,
+): Promise<PromptAttachment> {
   const { bytes, mime } = dataUrlContent(attachment.url);
-  return writeStagedAttachment(bytes, mime.startsWith('image/') ? mime : sniffImageMagic(bytes) ?? 'image/png', directory, attachment.filename);
+  return writeStagedAttachment(
+    bytes,
+    mime.startsWith('image/') ? mime : (sniffImageMagic(bytes) ?? 'image/png'),
+    directory,
+    attachment.filename,
+  );
 }
 
-export async function materializeRemoteAttachment({ url, filename }: PromptAttachment, directory: string): Promise<PromptAttachment> {
-  const response = await fetchBounded(url, { maxBytes: MAX_MATERIALIZED_BYTES, timeoutMs: REMOTE_FETCH_TIMEOUT_MS, wholeOnly: true }).catch((error: unknown) => {
+export async function materializeRemoteAttachment(
+  { url, filename }: PromptAttachment,
+  directory: string,
+): Promise<PromptAttachment> {
+  const response = await fetchBounded(url, {
+    maxBytes: MAX_MATERIALIZED_BYTES,
+    timeoutMs: REMOTE_FETCH_TIMEOUT_MS,
+    wholeOnly: true,
+  }).catch((error: unknown) => {
     const reason = error instanceof Error ? error.message : String(error);
-    throw new ImageSourceError(`Image source could not be downloaded: ${url} (${reason}). Pass a local image file path instead.`, { cause: error });
+    throw new ImageSourceError(
+      `Image source could not be downloaded: ${url} (${reason}). Pass a local image file path instead.`,
+      { cause: error },
+    );
   });
   if (response.status < 200 || response.status > 299) {
-    throw new ImageSourceError(`Image source could not be downloaded: ${url} answered HTTP ${response.status}. Pass a local image file path instead.`);
+    throw new ImageSourceError(
+      `Image source could not be downloaded: ${url} answered HTTP ${response.status}. Pass a local image file path instead.`,
+    );
   }
-  if (response.truncated) throw new ImageSourceError(`Image source is larger than the 16 MiB limit: ${url}. Pass the image file itself instead.`);
+  if (response.truncated)
+    throw new ImageSourceError(
+      `Image source is larger than the 16 MiB limit: ${url}. Pass the image file itself instead.`,
+    );
   const declared = baseType(response.headers.get('content-type') ?? '');
   const mime = declared.startsWith('image/') ? declared : sniffImageMagic(response.body);
   if (mime === undefined) {
-    throw new ImageSourceError(`Image source is not an image: ${url} answered ${declared || 'an unknown content type'}. Capture it as an image (for example a browser screenshot) and pass that file path.`);
+    throw new ImageSourceError(
+      `Image source is not an image: ${url} answered ${declared || 'an unknown content type'}. Capture it as an image (for example a browser screenshot) and pass that file path.`,
+    );
   }
   return writeStagedAttachment(response.body, mime, directory, filename);
 }
 
 /** The name follows the content, so the same bytes are written once. */
-export async function writeStagedAttachment(bytes: Uint8Array, mime: string, directory: string, filename?: string): Promise<PromptAttachment> {
+export async function writeStagedAttachment(
+  bytes: Uint8Array,
+  mime: string,
+  directory: string,
+  filename?: string,
+): Promise<PromptAttachment> {
   const type = baseType(mime);
   const isImage = type.startsWith('image/');
   const extension = IMAGE_EXTENSIONS.get(type) ?? (isImage ? '.png' : extname(filename ?? ''));
@@ -69,7 +112,8 @@ export async function writeStagedAttachment(bytes: Uint8Array, mime: string, dir
 
 function dataUrlContent(url: string): { bytes: Buffer; mime: string } {
   const parsed = parseDataUrl(url);
-  if (parsed === undefined) throw new ImageSourceError('Image data URL is malformed: the payload separator is missing.');
+  if (parsed === undefined)
+    throw new ImageSourceError('Image data URL is malformed: the payload separator is missing.');
   const bytes = decodePayload(parsed.payload, parsed.isBase64);
   if (bytes.length === 0) throw new ImageSourceError('Image data URL is empty: there is nothing to describe.');
   return { bytes, mime: parsed.mime };

@@ -10,22 +10,102 @@ import { attachmentLabel } from './attachment-reference.ts';
 const SVG_MIME = 'image/svg+xml';
 const TEXT_MIME_PREFIX = 'text/';
 const TEXT_LIKE_MIMES = new Set([
-  'application/json', 'application/ld+json', 'application/x-ndjson', 'application/xml', 'application/javascript', 'application/x-javascript',
-  'application/typescript', 'application/x-sh', 'application/yaml', 'application/x-yaml', 'application/toml', 'application/sql', 'application/graphql',
-  'application/x-httpd-php', 'application/rtf',
+  'application/json',
+  'application/ld+json',
+  'application/x-ndjson',
+  'application/xml',
+  'application/javascript',
+  'application/x-javascript',
+  'application/typescript',
+  'application/x-sh',
+  'application/yaml',
+  'application/x-yaml',
+  'application/toml',
+  'application/sql',
+  'application/graphql',
+  'application/x-httpd-php',
+  'application/rtf',
 ]);
 const BINARY_MIME_PREFIXES = ['image/', 'audio/', 'video/', 'font/', 'application/vnd.'];
 const BINARY_MIMES = new Set([
-  'application/pdf', 'application/zip', 'application/gzip', 'application/x-tar', 'application/x-7z-compressed', 'application/vnd.rar', 'application/wasm',
-  'application/msword', 'application/epub+zip', 'application/x-sqlite3', 'application/java-archive',
+  'application/pdf',
+  'application/zip',
+  'application/gzip',
+  'application/x-tar',
+  'application/x-7z-compressed',
+  'application/vnd.rar',
+  'application/wasm',
+  'application/msword',
+  'application/epub+zip',
+  'application/x-sqlite3',
+  'application/java-archive',
 ]);
 const TEXT_EXTENSION_LANGUAGE: Readonly<Record<string, string>> = {
-  txt: 'text', log: 'text', md: 'markdown', markdown: 'markdown', rst: 'rst', csv: 'csv', tsv: 'tsv', json: 'json', jsonl: 'json', ndjson: 'json', json5: 'json5',
-  xml: 'xml', html: 'html', htm: 'html', css: 'css', scss: 'scss', less: 'less', js: 'javascript', mjs: 'javascript', cjs: 'javascript', jsx: 'jsx',
-  ts: 'typescript', mts: 'typescript', cts: 'typescript', tsx: 'tsx', vue: 'vue', svelte: 'svelte', py: 'python', rb: 'ruby', go: 'go', rs: 'rust', java: 'java',
-  kt: 'kotlin', swift: 'swift', c: 'c', h: 'c', cc: 'cpp', cpp: 'cpp', hpp: 'cpp', cs: 'csharp', php: 'php', pl: 'perl', lua: 'lua', r: 'r', dart: 'dart',
-  sh: 'bash', bash: 'bash', zsh: 'bash', fish: 'fish', ps1: 'powershell', bat: 'batch', sql: 'sql', graphql: 'graphql', proto: 'protobuf',
-  yaml: 'yaml', yml: 'yaml', toml: 'toml', ini: 'ini', cfg: 'ini', conf: 'ini', env: 'dotenv', properties: 'properties', diff: 'diff', patch: 'diff', tex: 'latex',
+  txt: 'text',
+  log: 'text',
+  md: 'markdown',
+  markdown: 'markdown',
+  rst: 'rst',
+  csv: 'csv',
+  tsv: 'tsv',
+  json: 'json',
+  jsonl: 'json',
+  ndjson: 'json',
+  json5: 'json5',
+  xml: 'xml',
+  html: 'html',
+  htm: 'html',
+  css: 'css',
+  scss: 'scss',
+  less: 'less',
+  js: 'javascript',
+  mjs: 'javascript',
+  cjs: 'javascript',
+  jsx: 'jsx',
+  ts: 'typescript',
+  mts: 'typescript',
+  cts: 'typescript',
+  tsx: 'tsx',
+  vue: 'vue',
+  svelte: 'svelte',
+  py: 'python',
+  rb: 'ruby',
+  go: 'go',
+  rs: 'rust',
+  java: 'java',
+  kt: 'kotlin',
+  swift: 'swift',
+  c: 'c',
+  h: 'c',
+  cc: 'cpp',
+  cpp: 'cpp',
+  hpp: 'cpp',
+  cs: 'csharp',
+  php: 'php',
+  pl: 'perl',
+  lua: 'lua',
+  r: 'r',
+  dart: 'dart',
+  sh: 'bash',
+  bash: 'bash',
+  zsh: 'bash',
+  fish: 'fish',
+  ps1: 'powershell',
+  bat: 'batch',
+  sql: 'sql',
+  graphql: 'graphql',
+  proto: 'protobuf',
+  yaml: 'yaml',
+  yml: 'yaml',
+  toml: 'toml',
+  ini: 'ini',
+  cfg: 'ini',
+  conf: 'ini',
+  env: 'dotenv',
+  properties: 'properties',
+  diff: 'diff',
+  patch: 'diff',
+  tex: 'latex',
 };
 
 export function isSvgAttachment(attachment: PromptAttachment): boolean {
@@ -34,16 +114,22 @@ export function isSvgAttachment(attachment: PromptAttachment): boolean {
 
 /** Nothing when it can't be read, so that the caller sends the file instead. */
 export async function readSvgAttachmentText(attachment: PromptAttachment): Promise<string | undefined> {
-  if (!isSvgAttachment(attachment) || /^data:/i.test(attachment.url) && !attachment.url.toLowerCase().startsWith(`data:${SVG_MIME}`)) return undefined;
+  if (
+    !isSvgAttachment(attachment) ||
+    (/^data:/i.test(attachment.url) && !attachment.url.toLowerCase().startsWith(`data:${SVG_MIME}`))
+  )
+    return undefined;
   return readAsText(attachment, 'SVG');
 }
 
 /** One block for each SVG that can be read; empty without any. */
 export async function inlineSvgAttachments(attachments: readonly PromptAttachment[]): Promise<string> {
-  const blocks = await Promise.all(attachments.map(async (attachment) => {
-    const markup = await readSvgAttachmentText(attachment);
-    return markup === undefined ? [] : [formatSvgAsText(attachment, markup)];
-  }));
+  const blocks = await Promise.all(
+    attachments.map(async (attachment) => {
+      const markup = await readSvgAttachmentText(attachment);
+      return markup === undefined ? [] : [formatSvgAsText(attachment, markup)];
+    }),
+  );
   return blocks.flat().join('\n\n');
 }
 

@@ -21,9 +21,12 @@ describe('attachments', () => {
     folder = await mkdtemp(join(tmpdir(), 'attachments-'));
     server = createServer((request, response) => {
       if (request.url === '/moved') response.writeHead(302, { location: '/image' }).end();
-      else if (request.url === '/image') response.writeHead(200, { 'content-type': 'application/octet-stream' }).end(PNG);
-      else if (request.url === '/page') response.writeHead(200, { 'content-type': 'Text/HTML; charset=utf-8' }).end('<p>Not an image</p>');
-      else if (request.url === '/huge') response.writeHead(200, { 'content-type': 'image/png', 'content-length': 20 * 1024 * 1024 }).flushHeaders();
+      else if (request.url === '/image')
+        response.writeHead(200, { 'content-type': 'application/octet-stream' }).end(PNG);
+      else if (request.url === '/page')
+        response.writeHead(200, { 'content-type': 'Text/HTML; charset=utf-8' }).end('<p>Not an image</p>');
+      else if (request.url === '/huge')
+        response.writeHead(200, { 'content-type': 'image/png', 'content-length': 20 * 1024 * 1024 }).flushHeaders();
       else response.writeHead(404).end();
     }).listen(0, '127.0.0.1');
     await once(server, 'listening');
@@ -41,7 +44,10 @@ describe('attachments', () => {
     const sources = [dataUrl('image/png', PNG), dataUrl('application/octet-stream', PNG), `${origin}/moved`];
     const results = await Promise.all(sources.map((url) => materializeAttachment({ mime: '', url }, staged)));
     expect(new Set(results.map(({ url }) => url)).size).toBe(1);
-    expect(results[0]).toMatchObject({ mime: 'image/png', filename: expect.stringMatching(/^attachment-[0-9a-f]{32}\.png$/) });
+    expect(results[0]).toMatchObject({
+      mime: 'image/png',
+      filename: expect.stringMatching(/^attachment-[0-9a-f]{32}\.png$/),
+    });
     expect(await readdir(staged)).toHaveLength(1);
     const path = fileURLToPath(results[0]?.url ?? '');
     expect(await readFile(path)).toEqual(PNG);
@@ -49,7 +55,12 @@ describe('attachments', () => {
     const local = { mime: 'image/png', url: path };
     expect(await materializeAttachment(local, staged)).toBe(local);
     // A document is no image, whatever way it came.
-    expect(await materializeAttachment({ mime: 'text/markdown', url: 'data:text/markdown,%23%20Hi', filename: 'a.md' }, staged)).toMatchObject({ mime: 'text/markdown', url: expect.stringMatching(/\.md$/), filename: 'a.md' });
+    expect(
+      await materializeAttachment(
+        { mime: 'text/markdown', url: 'data:text/markdown,%23%20Hi', filename: 'a.md' },
+        staged,
+      ),
+    ).toMatchObject({ mime: 'text/markdown', url: expect.stringMatching(/\.md$/), filename: 'a.md' });
   });
 
   it.each<[string, string | RegExp]>([
@@ -62,19 +73,36 @@ describe('attachments', () => {
     ['http://127.0.0.1:1/x', /^Image source could not be downloaded: \S+ \(.+\)\. Pass a local/],
   ])('say what is wrong with %s', async (url, message) => {
     const source = { mime: 'image/png', url: url.startsWith('/') ? origin + url : url };
-    const error: unknown = await (url.startsWith('data:') ? materializeDataUrlAttachment(source, folder) : materializeAttachment(source, folder)).catch((failure: unknown) => failure);
+    const error: unknown = await (
+      url.startsWith('data:') ? materializeDataUrlAttachment(source, folder) : materializeAttachment(source, folder)
+    ).catch((failure: unknown) => failure);
     expect(error).toBeInstanceOf(ImageSourceError);
     expect(error).toHaveProperty('message', typeof message === 'string' ? message : expect.stringMatching(message));
   });
 
   it('travel as text where they are text', async () => {
-    expect([['text/markdown', 'a.png'], ['application/json', ''], ['application/pdf', 'notes.txt'], ['', 'notes.txt'], ['application/octet-stream', 'a.rs'], ['', 'a.bin'], ['', 'constructor']]
-      .map(([mime = '', filename = '']) => isTextAttachment({ mime, url: 'x', filename }))).toEqual([true, true, false, true, true, false, false]);
+    expect(
+      [
+        ['text/markdown', 'a.png'],
+        ['application/json', ''],
+        ['application/pdf', 'notes.txt'],
+        ['', 'notes.txt'],
+        ['application/octet-stream', 'a.rs'],
+        ['', 'a.bin'],
+        ['', 'constructor'],
+      ].map(([mime = '', filename = '']) => isTextAttachment({ mime, url: 'x', filename })),
+    ).toEqual([true, true, false, true, true, false, false]);
     expect(await readTextAttachment({ mime: 'text/plain', url: 'data:text/plain,a%20b' })).toBe('a b');
-    expect(await readTextAttachment({ mime: 'text/plain', url: pathToFileURL(join(folder, 'missing')).href })).toBeUndefined();
-    expect(formatTextAsText({ mime: '', url: 'x', filename: 'a.md' }, '```js\n```')).toBe('Attached file: a.md\n````markdown\n```js\n```\n````');
+    expect(
+      await readTextAttachment({ mime: 'text/plain', url: pathToFileURL(join(folder, 'missing')).href }),
+    ).toBeUndefined();
+    expect(formatTextAsText({ mime: '', url: 'x', filename: 'a.md' }, '```js\n```')).toBe(
+      'Attached file: a.md\n````markdown\n```js\n```\n````',
+    );
     const svg = { mime: 'image/svg+xml', url: 'data:image/svg+xml,%3Csvg id=";base64"/%3E', filename: 'a.svg' };
-    expect(await inlineSvgAttachments([svg, { mime: 'image/png', url: 'x' }])).toBe('Attached SVG image: a.svg\n```svg\n<svg id=";base64"/>\n```');
+    expect(await inlineSvgAttachments([svg, { mime: 'image/png', url: 'x' }])).toBe(
+      'Attached SVG image: a.svg\n```svg\n<svg id=";base64"/>\n```',
+    );
     expect(await inlineSvgAttachments([{ ...svg, url: 'data:image/svg+xml,' }])).toBe('');
   });
 
@@ -82,10 +110,16 @@ describe('attachments', () => {
     const path = join(folder, 'a file.txt');
     await writeFile(path, 'hello');
     const attachment = { mime: 'text/plain', url: pathToFileURL(path).href };
-    expect(await attachmentReference(attachment)).toBe(`Attached file: a file.txt\nMIME type: text/plain\nLocation: ${path}\nTreat this file as part of the user prompt. Use your file-reading tools when needed.`);
+    expect(await attachmentReference(attachment)).toBe(
+      `Attached file: a file.txt\nMIME type: text/plain\nLocation: ${path}\nTreat this file as part of the user prompt. Use your file-reading tools when needed.`,
+    );
     expect((await attachmentBytes(attachment)).toString()).toBe('hello');
     expect((await attachmentBytes({ mime: '', url: dataUrl('x/y', PNG) })).equals(PNG)).toBe(true);
-    await expect(attachmentTarget({ mime: '', url: folder })).rejects.toThrow(/^Attachment is not a readable file: attachments-/);
-    await expect(attachmentBytes({ mime: '', url: 'data:x' })).rejects.toThrow('Claude attachment is invalid: attachment');
+    await expect(attachmentTarget({ mime: '', url: folder })).rejects.toThrow(
+      /^Attachment is not a readable file: attachments-/,
+    );
+    await expect(attachmentBytes({ mime: '', url: 'data:x' })).rejects.toThrow(
+      'Claude attachment is invalid: attachment',
+    );
   });
 });

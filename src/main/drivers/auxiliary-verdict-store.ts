@@ -37,7 +37,11 @@ export class AuxiliaryVerdictStore implements AuxiliaryVerdicts {
   #writes: Promise<void> = Promise.resolve();
   #writeQueued = false;
 
-  constructor({ filePath = join(getConfigRoot(), 'auxiliary/verdicts.json'), maxEntries = MAX_VERDICT_ENTRIES, log = Logger }: AuxiliaryVerdictStoreOptions = {}) {
+  constructor({
+    filePath = join(getConfigRoot(), 'auxiliary/verdicts.json'),
+    maxEntries = MAX_VERDICT_ENTRIES,
+    log = Logger,
+  }: AuxiliaryVerdictStoreOptions = {}) {
     this.#filePath = filePath;
     this.#maxEntries = Math.max(1, maxEntries);
     this.#log = log;
@@ -50,7 +54,7 @@ export class AuxiliaryVerdictStore implements AuxiliaryVerdicts {
 
   /** Resolves once what an earlier start stored is known. */
   ready(): Promise<void> {
-    return this.#restored ??= this.#restore();
+    return (this.#restored ??= this.#restore());
   }
 
   get(key: string): AuxiliaryVerdict | undefined {
@@ -76,13 +80,23 @@ export class AuxiliaryVerdictStore implements AuxiliaryVerdicts {
       const entries = Object.entries(stored['blocks']);
       let restored = 0;
       for (const [key, entry] of entries) {
-        if (!isRecord(entry) || typeof entry['resetAt'] !== 'number' || !(entry['resetAt'] > now) || this.#blocks.has(key)) continue;
-        this.#blocks.set(key, { resetAt: entry['resetAt'], reason: typeof entry['reason'] === 'string' ? entry['reason'] : '' });
+        if (
+          !isRecord(entry) ||
+          typeof entry['resetAt'] !== 'number' ||
+          !(entry['resetAt'] > now) ||
+          this.#blocks.has(key)
+        )
+          continue;
+        this.#blocks.set(key, {
+          resetAt: entry['resetAt'],
+          reason: typeof entry['reason'] === 'string' ? entry['reason'] : '',
+        });
         restored += 1;
       }
       const pruned = this.#prune();
       if (pruned > 0 || restored < entries.length) this.#scheduleWrite();
-      if (restored > 0) this.#log.info('Auxiliary candidate verdicts restored', { file: this.#filePath, restored, pruned });
+      if (restored > 0)
+        this.#log.info('Auxiliary candidate verdicts restored', { file: this.#filePath, restored, pruned });
     } catch (error) {
       this.#log.dev('Auxiliary candidate verdicts could not be restored:', error);
     }

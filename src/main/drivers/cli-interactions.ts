@@ -9,7 +9,10 @@ import type { QuestionPart, ToolPart } from '../../lib/types/agent-message.ts';
  * carried it. A call is reported in many snapshots and raises its card once, which `seen` remembers.
  */
 export function normalizeCliInteractionEvents(
-  driverId: string, seen: Set<string>, sessionId: string, events: readonly AgentEvent[],
+  driverId: string,
+  seen: Set<string>,
+  sessionId: string,
+  events: readonly AgentEvent[],
 ): AgentEvent[] {
   const isNew = (kind: 'question' | 'permission', requestId: string) => {
     const key = JSON.stringify([kind, sessionId, requestId]);
@@ -36,7 +39,11 @@ export function normalizeCliInteractionEvents(
     }
     if (!isPermissionToolName(part.tool) || !isNew('permission', requestId)) return [];
     const permission = {
-      id: requestId, sessionId, permission: part.tool, patterns: permissionPatterns(input), metadata: { tool: part.tool, input },
+      id: requestId,
+      sessionId,
+      permission: part.tool,
+      patterns: permissionPatterns(input),
+      metadata: { tool: part.tool, input },
     };
     return [{ type: 'permission.asked', sessionId, permission }];
   };
@@ -51,6 +58,8 @@ export function normalizeCliInteractionEvents(
 
 /** The same call always gives the same id. */
 function requestIdOf(driverId: string, kind: string, sessionId: string, callId: string): string {
-  const digest = createHash('sha256').update(JSON.stringify([driverId, kind, sessionId, callId])).digest('hex');
+  const digest = createHash('sha256')
+    .update(JSON.stringify([driverId, kind, sessionId, callId]))
+    .digest('hex');
   return `${kind}-${digest.slice(0, 32)}`;
 }

@@ -34,7 +34,10 @@ export class PersistentCliLineReader {
     if (text === '') return;
     const value = parseJson(text) ?? recoverJsonValue(text);
     if (value === null) {
-      this.#options.log.dev(`${this.#options.driverId} emitted a non-JSONL stdout line`, text.slice(0, LOGGED_LINE_LENGTH));
+      this.#options.log.dev(
+        `${this.#options.driverId} emitted a non-JSONL stdout line`,
+        text.slice(0, LOGGED_LINE_LENGTH),
+      );
       return;
     }
     this.#consumeRecord(value, session, projectPath, invocation);
@@ -59,7 +62,8 @@ export class PersistentCliLineReader {
 export function recoverJsonValue(line: string): unknown {
   const start = line.indexOf('{');
   const end = line.lastIndexOf('}');
-  if (start === -1 || end < start || line.slice(0, start).includes('}') || line.slice(end + 1).includes('{')) return null;
+  if (start === -1 || end < start || line.slice(0, start).includes('}') || line.slice(end + 1).includes('{'))
+    return null;
   return parseJson(line.slice(start, end + 1)) ?? null;
 }
 

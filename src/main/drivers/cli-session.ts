@@ -45,7 +45,10 @@ export interface CostEstimate {
 
 /** Prices tokens from the local catalog; null when it has no price for the model. */
 export type EstimateModelCost = (
-  modelId: string | undefined, providerId: string | undefined, tokens: MessageTokens | undefined, at: number,
+  modelId: string | undefined,
+  providerId: string | undefined,
+  tokens: MessageTokens | undefined,
+  at: number,
 ) => CostEstimate | null;
 
 export function cliSessionsFolder(driverId: string): string {
@@ -62,9 +65,13 @@ export function hashProjectPath(projectPath: string): string {
 
 /** The live record of a session: every later change goes to the object in the cache. */
 export async function requireCliSession(
-  storage: SessionFiles, driverId: string, cache: Map<string, CliSessionRecord>, projectPath: string, sessionId: string,
+  storage: SessionFiles,
+  driverId: string,
+  cache: Map<string, CliSessionRecord>,
+  projectPath: string,
+  sessionId: string,
 ): Promise<CliSessionRecord> {
-  const stored = cache.get(sessionId) ?? await storage.read(cliSessionPath(driverId, sessionId));
+  const stored = cache.get(sessionId) ?? (await storage.read(cliSessionPath(driverId, sessionId)));
   // Another caller may have cached it while this one read.
   const session = cache.get(sessionId) ?? stored;
   if (!isCliSession(session) || session.projectPathHash !== hashProjectPath(projectPath)) {
@@ -76,7 +83,10 @@ export async function requireCliSession(
 
 /** The session a thread used last in a folder. */
 export async function findLatestThreadCliSession(
-  storage: SessionFiles, driverId: string, projectPath: string, threadId: string,
+  storage: SessionFiles,
+  driverId: string,
+  projectPath: string,
+  threadId: string,
 ): Promise<CliSessionRecord | null> {
   const folder = cliSessionsFolder(driverId);
   const projectPathHash = hashProjectPath(projectPath);
@@ -85,7 +95,8 @@ export async function findLatestThreadCliSession(
   for (const name of names) {
     if (!name.endsWith('.json')) continue;
     const session = await storage.read(`${folder}/${name}`).catch(() => undefined);
-    if (!isCliSession(session) || session.threadId !== threadId || session.projectPathHash !== projectPathHash) continue;
+    if (!isCliSession(session) || session.threadId !== threadId || session.projectPathHash !== projectPathHash)
+      continue;
     if (!latest || session.updatedAt > latest.updatedAt) latest = session;
   }
   return latest;
@@ -93,7 +104,10 @@ export async function findLatestThreadCliSession(
 
 /** Takes whole snapshots of messages into a session's transcript, in place. */
 export function mergeSessionMessages(
-  session: Pick<CliSessionRecord, 'messages'>, messages: readonly AgentMessage[], provenance: TurnProvenance | undefined, driverId: string,
+  session: Pick<CliSessionRecord, 'messages'>,
+  messages: readonly AgentMessage[],
+  provenance: TurnProvenance | undefined,
+  driverId: string,
 ): void {
   const transcript = session.messages;
   let inOrder = true;
@@ -113,16 +127,22 @@ export function mergeSessionMessages(
 }
 
 /** Applies one event to the messages it names, in place; events of unknown messages and parts change nothing. */
-export function foldEventIntoMessages(messages: AgentMessage[], event: AgentEvent, estimateCost?: EstimateModelCost): void {
+export function foldEventIntoMessages(
+  messages: AgentMessage[],
+  event: AgentEvent,
+  estimateCost?: EstimateModelCost,
+): void {
   switch (event.type) {
     case 'message.part.updated': {
       const message = findMessage(messages, event.part.messageID);
-      if (message) changePart(message.parts, event.part.id, (part) => (part ? mergeStreamedPart(part, event.part) : event.part));
+      if (message)
+        changePart(message.parts, event.part.id, (part) => (part ? mergeStreamedPart(part, event.part) : event.part));
       return;
     }
     case 'message.part.delta': {
       const message = findMessage(messages, event.messageId);
-      if (message) changePart(message.parts, event.partId, (part) => part && appendPartDelta(part, event.field, event.delta));
+      if (message)
+        changePart(message.parts, event.partId, (part) => part && appendPartDelta(part, event.field, event.delta));
       return;
     }
     case 'message.completed': {
@@ -155,7 +175,12 @@ export function estimateMissingCost(message: AgentMessage, estimateCost: Estimat
   delete message.cost;
   delete message.costProvenance;
   const capturedAt = message.completedAt ?? message.createdAt;
-  const estimate = estimateCost(message.pricingModelId ?? message.modelId, message.providerId, message.tokens, capturedAt);
+  const estimate = estimateCost(
+    message.pricingModelId ?? message.modelId,
+    message.providerId,
+    message.tokens,
+    capturedAt,
+  );
   if (!estimate) return;
   message.cost = estimate.costUsd;
   message.costProvenance = {
@@ -194,16 +219,28 @@ function mergeSnapshot(stored: AgentMessage, incoming: AgentMessage): AgentMessa
     normalizedUsage: incoming.normalizedUsage ?? stored.normalizedUsage,
     cost: incoming.cost ?? stored.cost,
     // A cost explains itself or nothing does: another cost's provenance would be false.
-    costProvenance: incoming.cost === undefined ? incoming.costProvenance ?? stored.costProvenance : incoming.costProvenance,
+    costProvenance:
+      incoming.cost === undefined ? (incoming.costProvenance ?? stored.costProvenance) : incoming.costProvenance,
   };
   return withoutAbsent({ ...merged, ...figures });
 }
 
 function copyUsage(message: AgentMessage, event: UsageFigures): void {
-  const { tokens, normalizedUsage, rateLimits, credits, bankedResets, contextWindow, contextUsed, contextEstimated } = event;
-  Object.assign(message, withoutAbsent({
-    tokens, normalizedUsage, rateLimits, credits, bankedResets, contextWindow, contextUsed, contextEstimated,
-  }));
+  const { tokens, normalizedUsage, rateLimits, credits, bankedResets, contextWindow, contextUsed, contextEstimated } =
+    event;
+  Object.assign(
+    message,
+    withoutAbsent({
+      tokens,
+      normalizedUsage,
+      rateLimits,
+      credits,
+      bankedResets,
+      contextWindow,
+      contextUsed,
+      contextEstimated,
+    }),
+  );
 }
 
 /** Live traffic lands at the end. */
@@ -211,12 +248,21 @@ function findMessage(messages: readonly AgentMessage[], id: string): AgentMessag
   return messages.findLast((message) => message.id === id);
 }
 
-function changePart(parts: AgentPart[], id: string, change: (part: AgentPart | undefined) => AgentPart | undefined): void {
+function changePart(
+  parts: AgentPart[],
+  id: string,
+  change: (part: AgentPart | undefined) => AgentPart | undefined,
+): void {
   const index = parts.findLastIndex((part) => part.id === id);
   const changed = change(parts[index]);
   if (changed) parts[index === -1 ? parts.length : index] = changed;
 }
 
 function isCliSession(value: unknown): value is CliSessionRecord {
-  return isRecord(value) && typeof value['id'] === 'string' && typeof value['projectPathHash'] === 'string' && Array.isArray(value['messages']);
+  return (
+    isRecord(value) &&
+    typeof value['id'] === 'string' &&
+    typeof value['projectPathHash'] === 'string' &&
+    Array.isArray(value['messages'])
+  );
 }

@@ -13,7 +13,16 @@ export type Remainder = 'nothing' | 'something';
 /** An entry of the folder a command runs in. */
 const PLAIN_NAME = /^(?!\.\.?$)[^\\/]+$/;
 
-const SCRIPT_RUNNERS: ReadonlySet<string> = new Set(['python', 'python3', 'node', 'nodejs', 'bun', 'deno', 'ruby', 'perl']);
+const SCRIPT_RUNNERS: ReadonlySet<string> = new Set([
+  'python',
+  'python3',
+  'node',
+  'nodejs',
+  'bun',
+  'deno',
+  'ruby',
+  'perl',
+]);
 const SCRIPT_NAME = /^[^-].*\.(?:py|js|mjs|cjs|ts|mts|rb|pl)$/;
 
 /** Whether every step of a command line reads, writes and removes in scratch folders alone. */
@@ -21,37 +30,70 @@ export function isScratchCommand(command: string, owned: OwnedPaths): boolean {
   const steps = readSteps(command, owned);
   // Once something was moved, a link may stand where a folder was.
   let moved = false;
-  return steps !== undefined && steps.every((step) => {
-    const { folders, effect } = step;
-    const stays = (operands: readonly string[]): boolean => (!moved || operands.length === 0) && owned.areScratchTargets(folders, operands);
-    if (!stays(writtenFiles(step))) return false;
-    switch (effect.kind) {
-      case 'enters': return effect.operands.length === 1 && stays(effect.operands);
-      case 'reads': case 'writes': {
-        const inside = stays(effect.operands) && (effect.operands.length > 0 || owned.areScratchTargets(folders, ['.']));
-        moved ||= effect.kind === 'writes' && effect.moves;
-        return inside;
+  return (
+    steps !== undefined &&
+    steps.every((step) => {
+      const { folders, effect } = step;
+      const stays = (operands: readonly string[]): boolean =>
+        (!moved || operands.length === 0) && owned.areScratchTargets(folders, operands);
+      if (!stays(writtenFiles(step))) return false;
+      switch (effect.kind) {
+        case 'enters':
+          return effect.operands.length === 1 && stays(effect.operands);
+        case 'reads':
+        case 'writes': {
+          const inside =
+            stays(effect.operands) && (effect.operands.length > 0 || owned.areScratchTargets(folders, ['.']));
+          moved ||= effect.kind === 'writes' && effect.moves;
+          return inside;
+        }
+        case 'removes':
+          return (
+            !moved &&
+            effect.operands.length > 0 &&
+            effect.operands.every((operand) => isScratchRemoval(step, operand, owned))
+          );
+        case 'cleans':
+          return (
+            !moved &&
+            owned.areScratchTargets(folders, ['.']) &&
+            folders.every((folder) => owned.isConfinedCleaning(folder, effect.ignored))
+          );
+        case 'runs':
+          return !effect.strays && runsInside(commandWords(step.segment.tokens).words.slice(1), stays);
+        case 'hides':
+          return runsOwnScript(commandWords(step.segment.tokens).words, owned, stays);
       }
-      case 'removes': return !moved && effect.operands.length > 0 && effect.operands.every((operand) => isScratchRemoval(step, operand, owned));
-      case 'cleans': return !moved && owned.areScratchTargets(folders, ['.']) && folders.every((folder) => owned.isConfinedCleaning(folder, effect.ignored));
-      case 'runs': return !effect.strays && runsInside(commandWords(step.segment.tokens).words.slice(1), stays);
-      case 'hides': return runsOwnScript(commandWords(step.segment.tokens).words, owned, stays);
-    }
-  });
+    })
+  );
 }
 
 /** A program that is named nothing but scratch; a path can hide in an option, and in words such as `if=path` or `@path`. */
 function runsInside(operands: readonly string[], stays: (operands: readonly string[]) => boolean): boolean {
-  const named = operands.filter((operand) => !operand.startsWith('-'))
-    .flatMap((operand) => (/^https?:/i.test(operand) ? operand : [operand, ...operand.split(/[=@:,]/).filter((part) => part !== '')]));
-  return !operands.some((operand) => operand.startsWith('-') && /[\\/=]|\.\./.test(operand)) && stays(named.length > 0 ? named : ['.']);
+  const named = operands
+    .filter((operand) => !operand.startsWith('-'))
+    .flatMap((operand) =>
+      /^https?:/i.test(operand) ? operand : [operand, ...operand.split(/[=@:,]/).filter((part) => part !== '')],
+    );
+  return (
+    !operands.some((operand) => operand.startsWith('-') && /[\\/=]|\.\./.test(operand)) &&
+    stays(named.length > 0 ? named : ['.'])
+  );
 }
 
 /** A chat that owns its whole folder may run the scripts it wrote there, as an agent may in a project. */
-function runsOwnScript(words: readonly string[], owned: OwnedPaths, stays: (operands: readonly string[]) => boolean): boolean {
+function runsOwnScript(
+  words: readonly string[],
+  owned: OwnedPaths,
+  stays: (operands: readonly string[]) => boolean,
+): boolean {
   const [script = '', ...operands] = words.slice(words[0] === 'bun' && words[1] === 'run' ? 2 : 1);
-  return SCRIPT_RUNNERS.has(commandName(words)) && SCRIPT_NAME.test(script)
-    && owned.scratchPaths.includes(owned.projectRoot) && runsInside([script, ...operands], stays);
+  return (
+    SCRIPT_RUNNERS.has(commandName(words)) &&
+    SCRIPT_NAME.test(script) &&
+    owned.scratchPaths.includes(owned.projectRoot) &&
+    runsInside([script, ...operands], stays)
+  );
 }
 
 /**
@@ -79,21 +121,27 @@ function proveStep(step: ShellStep, owned: OwnedPaths, proof: RemovalProof): boo
   const writesOwn = (operand: string): boolean => !proof.changed && removesOwn(`${operand}/`);
   const ownOutput = writtenFiles(step).every(writesOwn);
   switch (effect.kind) {
-    case 'hides': return false;
+    case 'hides':
+      return false;
     case 'enters':
       proof.left ||= proof.changed;
       return ownOutput;
     case 'removes':
       proof.removes = true;
-      return ownOutput && effect.operands.length > 0 && effect.operands.every(removesOwn)
-        && !proof.left && (!proof.changed || effect.operands.every((operand) => PLAIN_NAME.test(operand)));
+      return (
+        ownOutput &&
+        effect.operands.length > 0 &&
+        effect.operands.every(removesOwn) &&
+        !proof.left &&
+        (!proof.changed || effect.operands.every((operand) => PLAIN_NAME.test(operand)))
+      );
     case 'cleans':
       proof.removes = true;
       return ownOutput && !proof.changed && folders.every((folder) => owned.isConfinedCleaning(folder, effect.ignored));
     default: {
       const moves = effect.kind === 'writes' && effect.moves;
       // What is moved in from elsewhere would be removed with the rest.
-      const isSafe = !moves || ownOutput && effect.operands.every(writesOwn);
+      const isSafe = !moves || (ownOutput && effect.operands.every(writesOwn));
       proof.remainder = 'something';
       proof.changed ||= moves || effect.kind === 'runs';
       return isSafe && !isDestructiveCommand(segment.text);
@@ -106,7 +154,12 @@ function isScratchRemoval({ folders }: ShellStep, operand: string, owned: OwnedP
   const [, folder = '.', name = operand] = /^(.*)[\\/]([^\\/]+)$/.exec(operand) ?? [];
   // With a separator at its end, a pattern means what links lead to.
   const target = /^(?!\.)[^\\/]*[*?[\]][^\\/]*$/.test(name) && !name.includes('**') ? `${folder}/.` : operand;
-  return isReadableTarget(target) && folders.every((from) => from !== undefined && owned.isScratchPath(from, folder) && owned.isConfinedRemoval(from, target));
+  return (
+    isReadableTarget(target) &&
+    folders.every(
+      (from) => from !== undefined && owned.isScratchPath(from, folder) && owned.isConfinedRemoval(from, target),
+    )
+  );
 }
 
 function writtenFiles({ redirectTargets }: ShellStep): string[] {

@@ -5,7 +5,8 @@ import { commandName } from '../../lib/shell-targets.ts';
 /** The rest of one simple command; bounded, for agents write commands of any length. */
 const REST = String.raw`[^;&|\n]{0,1000}?`;
 /** Where a command begins: in the open, behind a wrapper, or in the text given to a shell. */
-const WRAPPERS = 'then|do|else|sudo|doas|env|xargs|exec|execdir|command|builtin|nohup|setsid|timeout|nice|ionice|stdbuf|time|eval|busybox';
+const WRAPPERS =
+  'then|do|else|sudo|doas|env|xargs|exec|execdir|command|builtin|nohup|setsid|timeout|nice|ionice|stdbuf|time|eval|busybox';
 const START = String.raw`(?:^|[;&|({!\n${'`'}]|(?:\s-\w*c|\btrap|\beval)\s+["']|\b(?:${WRAPPERS})(?:\s+(?:-\S+|[\d.]+[smhd]?)){0,8}\s)\s*(?:\w{1,64}=\S{0,200}\s+)*(?:[\w.~/-]{0,200}/)?`;
 const GIT = String.raw`\bgit(?:\s+-(?:[cC]\s+\S+|(?![cC]\s)\S+)){0,8}\s+`;
 
@@ -34,12 +35,18 @@ export const DESTRUCTIVE_COMMAND_PATTERNS: readonly RegExp[] = [
 
 export function isDestructiveCommand(command: string): boolean {
   const segments = shellSegments(command, { posix: true }) ?? [];
-  const steps = segments.map(({ tokens }) => ({ name: commandName(tokens), kind: stepEffect(tokens.filter((token) => !/[<>]/.test(token)))?.kind }));
+  const steps = segments.map(({ tokens }) => ({
+    name: commandName(tokens),
+    kind: stepEffect(tokens.filter((token) => !/[<>]/.test(token)))?.kind,
+  }));
   // Quotes and escapes inside a name hide it from the patterns.
-  if (steps.some(({ name, kind }) => kind === 'cleans' || kind === 'removes' && name !== 'rmdir')) return true;
+  if (steps.some(({ name, kind }) => kind === 'cleans' || (kind === 'removes' && name !== 'rmdir'))) return true;
   // The text of a here document is only data for a command that writes it to a file.
-  const isData = command.includes('<<') && !/\$\(|`/.test(command) && segments.length > 0
-    && steps.every(({ kind }) => kind === 'reads' || kind === 'writes' || kind === 'enters');
+  const isData =
+    command.includes('<<') &&
+    !/\$\(|`/.test(command) &&
+    segments.length > 0 &&
+    steps.every(({ kind }) => kind === 'reads' || kind === 'writes' || kind === 'enters');
   const text = isData ? segments.map((segment) => segment.text).join('\n') : command;
   return DESTRUCTIVE_COMMAND_PATTERNS.some((pattern) => pattern.test(text));
 }

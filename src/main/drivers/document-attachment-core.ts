@@ -11,7 +11,12 @@ import type { DocumentKind } from './document-attachment-meta.ts';
 import { CompoundFile, isCompoundFile } from './documents/compound-file.ts';
 import { blocksToHtml, blocksToText } from './documents/document-blocks.ts';
 import type { DocumentBlock } from './documents/document-blocks.ts';
-import { MAX_ARCHIVE_BYTES, MAX_DOCUMENT_BYTES, MAX_EXTRACTED_CHARACTERS, MAX_PREVIEW_CHARACTERS } from './documents/document-limits.ts';
+import {
+  MAX_ARCHIVE_BYTES,
+  MAX_DOCUMENT_BYTES,
+  MAX_EXTRACTED_CHARACTERS,
+  MAX_PREVIEW_CHARACTERS,
+} from './documents/document-limits.ts';
 import { readExcelWorkbook } from './documents/excel-workbook.ts';
 import { readLegacyExcelWorkbook } from './documents/legacy-excel.ts';
 import { readLegacyWordBlocks } from './documents/legacy-word.ts';
@@ -42,41 +47,57 @@ export async function readDocumentPreviewHtml(attachment: PromptAttachment): Pro
 }
 
 async function convert(
-  attachment: PromptAttachment, action: 'extract' | 'render', write: (document: ReadableDocument) => string | undefined,
+  attachment: PromptAttachment,
+  action: 'extract' | 'render',
+  write: (document: ReadableDocument) => string | undefined,
 ): Promise<string | undefined> {
   try {
     const document = await openDocument(attachment);
-    return document && write(document)?.trim() || undefined;
+    return (document && write(document)?.trim()) || undefined;
   } catch (error) {
     // A damaged or oversized archive is a file like any other.
-    if (!(error instanceof ZipError)) Logger.error(`Failed to ${action} document ${documentAttachmentLabel(attachment)}:`, error);
+    if (!(error instanceof ZipError))
+      Logger.error(`Failed to ${action} document ${documentAttachmentLabel(attachment)}:`, error);
     return undefined;
   }
 }
 
 async function openDocument(attachment: PromptAttachment): Promise<ReadableDocument | undefined> {
   const kind = documentKind(attachment);
-  const bytes = kind && await documentAttachmentBytes(attachment);
+  const bytes = kind && (await documentAttachmentBytes(attachment));
   if (!bytes) return undefined;
-  if (kind === 'csv') return openWorkbook(readDelimitedText(new TextDecoder().decode(bytes), extensionIsTsv(attachment) ? '\t' : ','));
+  if (kind === 'csv')
+    return openWorkbook(readDelimitedText(new TextDecoder().decode(bytes), extensionIsTsv(attachment) ? '\t' : ','));
   // Programs open a file by what it holds, so that many have the extension of another form.
   if (isCompoundFile(bytes)) return openLegacyDocument(kind, new CompoundFile(bytes));
   if (!isZip(bytes)) return undefined;
   const archive = readZip(bytes, { maxEntryBytes: MAX_DOCUMENT_BYTES, maxBytes: MAX_ARCHIVE_BYTES });
   switch (kind) {
-    case 'docx': case 'doc': return openBlocks(readWordBlocks(archive));
-    case 'odt': return openBlocks(readOpenDocumentBlocks(archive));
-    case 'xlsx': case 'xls': return openWorkbook(readExcelWorkbook(archive));
-    case 'ods': return openWorkbook(readOpenDocumentSheets(archive));
-    case 'pptx': return openDeck(archive);
+    case 'docx':
+    case 'doc':
+      return openBlocks(readWordBlocks(archive));
+    case 'odt':
+      return openBlocks(readOpenDocumentBlocks(archive));
+    case 'xlsx':
+    case 'xls':
+      return openWorkbook(readExcelWorkbook(archive));
+    case 'ods':
+      return openWorkbook(readOpenDocumentSheets(archive));
+    case 'pptx':
+      return openDeck(archive);
   }
 }
 
 function openLegacyDocument(kind: DocumentKind, file: CompoundFile): ReadableDocument | undefined {
   switch (kind) {
-    case 'doc': case 'docx': return openBlocks(readLegacyWordBlocks(file));
-    case 'xls': case 'xlsx': return openWorkbook(readLegacyExcelWorkbook(file));
-    default: return undefined;
+    case 'doc':
+    case 'docx':
+      return openBlocks(readLegacyWordBlocks(file));
+    case 'xls':
+    case 'xlsx':
+      return openWorkbook(readLegacyExcelWorkbook(file));
+    default:
+      return undefined;
   }
 }
 
@@ -100,7 +121,8 @@ async function documentAttachmentBytes(attachment: PromptAttachment): Promise<Bu
   const data = parseDataUrl(url);
   if (data) {
     // Three bytes take four characters, or three each.
-    if (data.payload.length > (data.isBase64 ? Math.ceil(MAX_DOCUMENT_BYTES / 3) * 4 : MAX_DOCUMENT_BYTES * 3)) return undefined;
+    if (data.payload.length > (data.isBase64 ? Math.ceil(MAX_DOCUMENT_BYTES / 3) * 4 : MAX_DOCUMENT_BYTES * 3))
+      return undefined;
     const bytes = data.isBase64 ? Buffer.from(data.payload, 'base64') : Buffer.from(decodeURIComponent(data.payload));
     return bytes.length > 0 && bytes.length <= MAX_DOCUMENT_BYTES ? bytes : undefined;
   }

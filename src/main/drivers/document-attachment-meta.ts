@@ -9,7 +9,11 @@ const KINDS: readonly { kind: DocumentKind; mime: string; extension: string }[] 
   { kind: 'docx', mime: 'application/vnd.openxmlformats-officedocument.wordprocessingml.document', extension: 'docx' },
   { kind: 'doc', mime: 'application/msword', extension: 'doc' },
   { kind: 'odt', mime: 'application/vnd.oasis.opendocument.text', extension: 'odt' },
-  { kind: 'pptx', mime: 'application/vnd.openxmlformats-officedocument.presentationml.presentation', extension: 'pptx' },
+  {
+    kind: 'pptx',
+    mime: 'application/vnd.openxmlformats-officedocument.presentationml.presentation',
+    extension: 'pptx',
+  },
   { kind: 'xlsx', mime: 'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet', extension: 'xlsx' },
   { kind: 'xls', mime: 'application/vnd.ms-excel', extension: 'xls' },
   { kind: 'ods', mime: 'application/vnd.oasis.opendocument.spreadsheet', extension: 'ods' },
@@ -44,7 +48,12 @@ export function documentAttachmentLabel(attachment: PromptAttachment): string {
 /** What a prompt carries in the attachment's stead. */
 export function formatDocumentAsText(attachment: PromptAttachment, content: string): string {
   const label = documentAttachmentLabel(attachment);
-  return [`Attached document ${label} (extracted text):`, `--- BEGIN DOCUMENT ${label} ---`, content, `--- END DOCUMENT ${label} ---`].join('\n\n');
+  return [
+    `Attached document ${label} (extracted text):`,
+    `--- BEGIN DOCUMENT ${label} ---`,
+    content,
+    `--- END DOCUMENT ${label} ---`,
+  ].join('\n\n');
 }
 
 function documentExtension({ filename, url }: PromptAttachment): string {

@@ -8,9 +8,13 @@ import { documentKind, formatDocumentAsText } from './document-attachment-meta.t
 import { cellDisplay } from './documents/cell-display.ts';
 
 const WORD = 'xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main"';
-const SHEET = 'xmlns="http://schemas.openxmlformats.org/spreadsheetml/2006/main" xmlns:r="http://schemas.openxmlformats.org/officeDocument/2006/relationships"';
-const SLIDE = 'xmlns:p="http://schemas.openxmlformats.org/presentationml/2006/main" xmlns:a="http://schemas.openxmlformats.org/drawingml/2006/main" xmlns:r="http://schemas.openxmlformats.org/officeDocument/2006/relationships"';
-const OPEN = ['office', 'text', 'table'].map((name) => `xmlns:${name}="urn:oasis:names:tc:opendocument:xmlns:${name}:1.0"`).join(' ');
+const SHEET =
+  'xmlns="http://schemas.openxmlformats.org/spreadsheetml/2006/main" xmlns:r="http://schemas.openxmlformats.org/officeDocument/2006/relationships"';
+const SLIDE =
+  'xmlns:p="http://schemas.openxmlformats.org/presentationml/2006/main" xmlns:a="http://schemas.openxmlformats.org/drawingml/2006/main" xmlns:r="http://schemas.openxmlformats.org/officeDocument/2006/relationships"';
+const OPEN = ['office', 'text', 'table']
+  .map((name) => `xmlns:${name}="urn:oasis:names:tc:opendocument:xmlns:${name}:1.0"`)
+  .join(' ');
 
 function attach(filename: string, content: string | Buffer): Parameters<typeof readDocumentText>[0] {
   return { mime: 'application/octet-stream', filename, url: `data:;base64,${Buffer.from(content).toString('base64')}` };
@@ -21,7 +25,8 @@ function archive(filename: string, parts: Record<string, string | Buffer>): Retu
 }
 
 test('a text document keeps its headings, lists and tables, and loses what was deleted from it', async () => {
-  const item = (text: string, level: number, list: number) => `<w:p><w:pPr><w:numPr><w:ilvl w:val="${level}"/><w:numId w:val="${list}"/></w:numPr></w:pPr><w:r><w:t>${text}</w:t></w:r></w:p>`;
+  const item = (text: string, level: number, list: number) =>
+    `<w:p><w:pPr><w:numPr><w:ilvl w:val="${level}"/><w:numId w:val="${list}"/></w:numPr></w:pPr><w:r><w:t>${text}</w:t></w:r></w:p>`;
   const document = archive('Plan.DOCX', {
     'word/document.xml': `<?xml version="1.0"?><w:document ${WORD}><w:body>
       <w:p><w:pPr><w:pStyle w:val="berschrift2"/></w:pPr><w:r><w:t>Plan &amp; cost</w:t></w:r></w:p>
@@ -37,10 +42,12 @@ test('a text document keeps its headings, lists and tables, and loses what was d
   expect(html).toContain('<h2>Plan &amp; cost</h2>\n<p><strong>new</strong> text</p>');
   expect(html).toContain('<td><p>&lt;b&gt;</p></td>');
 
-  const openDocument = archive('a.odt', { 'content.xml': `<office:document-content ${OPEN}><office:body><office:text><text:h text:outline-level="9">Top</text:h>
+  const openDocument = archive('a.odt', {
+    'content.xml': `<office:document-content ${OPEN}><office:body><office:text><text:h text:outline-level="9">Top</text:h>
     <text:section><text:p>a<text:tab/>b<office:annotation><text:p>note</text:p></office:annotation></text:p></text:section>
     <text:list><text:list-item><text:p>x</text:p><text:list><text:list-item><text:p>y</text:p></text:list-item></text:list></text:list-item></text:list>
-    </office:text></office:body></office:document-content>` });
+    </office:text></office:body></office:document-content>`,
+  });
   expect(await readDocumentText(openDocument)).toBe('Top\na\tb\n- x\n  - y');
   expect(await readDocumentPreviewHtml(openDocument)).toContain('<h6>Top</h6>');
 });
@@ -48,63 +55,101 @@ test('a text document keeps its headings, lists and tables, and loses what was d
 test('workbooks show what their cells show, without the blank cells around the data', async () => {
   const workbook = archive('costs.xlsx', {
     'xl/workbook.xml': `<workbook ${SHEET}><sheets><sheet name="Costs" r:id="r1"/></sheets></workbook>`,
-    'xl/_rels/workbook.xml.rels': '<Relationships xmlns="http://schemas.openxmlformats.org/package/2006/relationships"><Relationship Id="r1" Target="/xl/worksheets/s.xml"/></Relationships>',
+    'xl/_rels/workbook.xml.rels':
+      '<Relationships xmlns="http://schemas.openxmlformats.org/package/2006/relationships"><Relationship Id="r1" Target="/xl/worksheets/s.xml"/></Relationships>',
     'xl/sharedStrings.xml': `<sst ${SHEET}><si><r><t>To</t></r><r><t>tal</t></r><rPh><t>x</t></rPh></si></sst>`,
     'xl/styles.xml': `<styleSheet ${SHEET}><numFmts><numFmt numFmtId="164" formatCode="d\\.m\\.yyyy"/></numFmts><cellXfs><xf numFmtId="0"/><xf numFmtId="164"/></cellXfs></styleSheet>`,
     'xl/worksheets/s.xml': `<worksheet ${SHEET}><sheetData><row r="4"><c r="A4" t="s"><v>0</v></c><c r="C4" s="1"><v>46382</v></c><c r="IV4"/></row>
       <row r="6"><c r="B6"><f>1+1</f><v>2</v></c></row></sheetData></worksheet>`,
   });
   expect(await readDocumentText(workbook)).toBe('[Sheet: Costs]\nTotal\t\t2026-12-26\n\n\t2');
-  expect([cellDisplay('0.256', 10), cellDisplay('1234.5', '[$€-407] #,##0.00'), cellDisplay('0.30000000000000004', 0), cellDisplay('1.5', '[h]:mm:ss'), cellDisplay('-5', '0;[Red]-0')])
-    .toEqual(['25.60%', '€1,234.50', '0.3', '36:00:00', '-5']);
+  expect([
+    cellDisplay('0.256', 10),
+    cellDisplay('1234.5', '[$€-407] #,##0.00'),
+    cellDisplay('0.30000000000000004', 0),
+    cellDisplay('1.5', '[h]:mm:ss'),
+    cellDisplay('-5', '0;[Red]-0'),
+  ]).toEqual(['25.60%', '€1,234.50', '0.3', '36:00:00', '-5']);
 
-  const sheets = Array.from({ length: 31 }, (_, index) => `<table:table table:name="S${index}"><table:table-row table:number-rows-repeated="3"/>
+  const sheets = Array.from(
+    { length: 31 },
+    (_, index) => `<table:table table:name="S${index}"><table:table-row table:number-rows-repeated="3"/>
     <table:table-row><table:table-cell table:number-columns-repeated="2"><text:p>v</text:p></table:table-cell><table:table-cell table:number-columns-repeated="16000"/></table:table-row>
-    <table:table-row table:number-rows-repeated="1000000"><table:table-cell/></table:table-row></table:table>`);
-  const text = await readDocumentText(archive('many.ods', { 'content.xml': `<office:document-content ${OPEN}>${sheets.join('')}</office:document-content>` }));
+    <table:table-row table:number-rows-repeated="1000000"><table:table-cell/></table:table-row></table:table>`,
+  );
+  const text = await readDocumentText(
+    archive('many.ods', {
+      'content.xml': `<office:document-content ${OPEN}>${sheets.join('')}</office:document-content>`,
+    }),
+  );
   expect(text).toMatch(/^\[Sheet: S0\]\nv\tv\n\n\[Sheet: S1\]/);
   expect(text).toMatch(/\[Sheet: S29\]\nv\tv\n\n\[Preview truncated: [^\n]*\]$/);
 });
 
 test('the forms from before are read too, whatever their names say', async () => {
-  const [plan, costs] = await Promise.all(['plan.doc', 'costs.xls'].map((name) => readFile(join(import.meta.dirname, 'documents/fixtures', name))));
+  const [plan, costs] = await Promise.all(
+    ['plan.doc', 'costs.xls'].map((name) => readFile(join(import.meta.dirname, 'documents/fixtures', name))),
+  );
   if (!plan || !costs) throw new Error('The documents are missing.');
-  const text = 'Quarterly plan — Übersicht\nFirst bold paragraph with “quotes”, 日本語 and €.\nSecond line\u00a0here.\none\ntwo\ninner\nfirst\nsecond\na\tb\n1\t2 & 3\nNext\nEnd. link';
+  const text =
+    'Quarterly plan — Übersicht\nFirst bold paragraph with “quotes”, 日本語 and €.\nSecond line\u00a0here.\none\ntwo\ninner\nfirst\nsecond\na\tb\n1\t2 & 3\nNext\nEnd. link';
   expect(await readDocumentText(attach('plan.doc', plan))).toBe(text);
-  expect(await readDocumentPreviewHtml(attach('plan.docx', plan))).toMatch(/^<h1>Quarterly plan.*<table>\n<tr><td><p>a<\/p><\/td><td><p>b<\/p><\/td><\/tr>.*<h2>Next<\/h2>/s);
-  expect(await readDocumentText(attach('costs.xls', costs))).toBe('[Sheet: Summe & Co]\n\t2\t3.5\t5.5\tΣ 2\t#DIV/0!\tTRUE\n\n\n\n25.6%\t\t\t\tend\n\n[Sheet: Zweite]\nx');
+  expect(await readDocumentPreviewHtml(attach('plan.docx', plan))).toMatch(
+    /^<h1>Quarterly plan.*<table>\n<tr><td><p>a<\/p><\/td><td><p>b<\/p><\/td><\/tr>.*<h2>Next<\/h2>/s,
+  );
+  expect(await readDocumentText(attach('costs.xls', costs))).toBe(
+    '[Sheet: Summe & Co]\n\t2\t3.5\t5.5\tΣ 2\t#DIV/0!\tTRUE\n\n\n\n25.6%\t\t\t\tend\n\n[Sheet: Zweite]\nx',
+  );
   // Every chain of sectors leads back to its beginning.
-  expect(await readDocumentText(attach('plan.doc', Buffer.concat([plan.subarray(0, 512), Buffer.alloc(plan.length)])))).toBeUndefined();
+  expect(
+    await readDocumentText(attach('plan.doc', Buffer.concat([plan.subarray(0, 512), Buffer.alloc(plan.length)]))),
+  ).toBeUndefined();
 });
 
 test('delimited text is read with its quotes, up to the limits', async () => {
-  expect(await readDocumentText(attach('a.csv', 'name,note\r\n"A, B","say ""hi"""\n'))).toBe('[Sheet: Sheet 1]\nname\tnote\nA, B\tsay "hi"');
+  expect(await readDocumentText(attach('a.csv', 'name,note\r\n"A, B","say ""hi"""\n'))).toBe(
+    '[Sheet: Sheet 1]\nname\tnote\nA, B\tsay "hi"',
+  );
   expect(await readDocumentText(attach('a.tsv', 'a,b\tc'))).toBe('[Sheet: Sheet 1]\na,b\tc');
   const lines = (await readDocumentText(attach('long.csv', 'x\n'.repeat(6_000))))?.split('\n') ?? [];
   expect([lines.length, lines.at(-1)]).toEqual([5_003, expect.stringContaining('Preview truncated')]);
   expect(await readDocumentText(attach('wide.csv', ','.repeat(249) + 'x'))).toContain('Preview truncated');
-  expect(await readDocumentText(attach('text.csv', 'x'.repeat(200_001 - '[Sheet: Sheet 1]\n'.length)))).toMatch(/\n\n\[Document truncated: 1 additional characters omitted\.\]$/);
+  expect(await readDocumentText(attach('text.csv', 'x'.repeat(200_001 - '[Sheet: Sheet 1]\n'.length)))).toMatch(
+    /\n\n\[Document truncated: 1 additional characters omitted\.\]$/,
+  );
 });
 
 test('slides come in their order, with their text where it stands and the images that fit', async () => {
-  const shape = (text: string) => `<p:sp><p:txBody><a:p><a:pPr algn="ctr" lvl="1"/><a:r><a:rPr b="1"><a:solidFill><a:srgbClr val="FF0000"/></a:solidFill></a:rPr><a:t>${text}</a:t></a:r></a:p></p:txBody></p:sp>`;
-  const picture = '<p:pic><a:blip r:embed="i"/><a:xfrm><a:off x="0" y="0"/><a:ext cx="6096000" cy="3429000"/></a:xfrm></p:pic>';
+  const shape = (text: string) =>
+    `<p:sp><p:txBody><a:p><a:pPr algn="ctr" lvl="1"/><a:r><a:rPr b="1"><a:solidFill><a:srgbClr val="FF0000"/></a:solidFill></a:rPr><a:t>${text}</a:t></a:r></a:p></p:txBody></p:sp>`;
+  const picture =
+    '<p:pic><a:blip r:embed="i"/><a:xfrm><a:off x="0" y="0"/><a:ext cx="6096000" cy="3429000"/></a:xfrm></p:pic>';
   const slide = (content: string) => `<p:sld ${SLIDE}>${content}</p:sld>`;
   const rels = (target: string) => `<Relationships><Relationship Id="i" Target="${target}"/></Relationships>`;
   const deck = archive('talk.pptx', {
-    'ppt/slides/slide10.xml': slide(`${shape('ten')}<p:graphicFrame><a:tbl><a:tc><a:p><a:r><a:t>x</a:t></a:r><a:br/><a:r><a:t>y</a:t></a:r></a:p></a:tc></a:tbl></p:graphicFrame>`), 'ppt/slides/slide2.xml': slide(picture.repeat(21)), 'ppt/slides/slide1.xml': slide(shape('one &lt;') + picture),
-    'ppt/slides/_rels/slide2.xml.rels': rels('../media/a.png'), 'ppt/slides/_rels/slide1.xml.rels': rels('../media/big.png'),
-    'ppt/media/a.png': 'png', 'ppt/media/big.png': Buffer.alloc(600 * 1024),
+    'ppt/slides/slide10.xml': slide(
+      `${shape('ten')}<p:graphicFrame><a:tbl><a:tc><a:p><a:r><a:t>x</a:t></a:r><a:br/><a:r><a:t>y</a:t></a:r></a:p></a:tc></a:tbl></p:graphicFrame>`,
+    ),
+    'ppt/slides/slide2.xml': slide(picture.repeat(21)),
+    'ppt/slides/slide1.xml': slide(shape('one &lt;') + picture),
+    'ppt/slides/_rels/slide2.xml.rels': rels('../media/a.png'),
+    'ppt/slides/_rels/slide1.xml.rels': rels('../media/big.png'),
+    'ppt/media/a.png': 'png',
+    'ppt/media/big.png': Buffer.alloc(600 * 1024),
   });
   expect(await readDocumentText(deck)).toBe('[Slide 1]\none <\n\n[Slide 3]\nten\nx\ny');
-  const html = await readDocumentPreviewHtml(deck) ?? '';
+  const html = (await readDocumentPreviewHtml(deck)) ?? '';
   expect(html.match(/<img /g)).toHaveLength(20);
   expect(html).toContain('style="left: 0%; top: 0%; width: 50%; height: 50%"');
-  expect(html).toContain('<p style="text-align: center; padding-left: 2.2em"><span style="font-weight: 600; color: #ff0000">one &lt;</span></p>');
+  expect(html).toContain(
+    '<p style="text-align: center; padding-left: 2.2em"><span style="font-weight: 600; color: #ff0000">one &lt;</span></p>',
+  );
 });
 
 test('archives that lie, overflow or are damaged are left to the harness', async () => {
-  const content = { 'content.xml': `<office:document-content ${OPEN}><office:text><text:p>${'a'.repeat(500)}</text:p></office:text></office:document-content>` };
+  const content = {
+    'content.xml': `<office:document-content ${OPEN}><office:text><text:p>${'a'.repeat(500)}</text:p></office:text></office:document-content>`,
+  };
   const good = writeZip(Object.entries(content));
   expect(await readDocumentText(attach('a.odt', good))).toHaveLength(500);
   const directory = good.indexOf(Buffer.from([0x50, 0x4b, 1, 2]));
@@ -114,10 +159,18 @@ test('archives that lie, overflow or are damaged are left to the harness', async
     return bytes;
   };
   // Sizes beyond the limit, and one that hides how much there is.
-  for (const bytes of [altered(24, 16 * 1024 * 1024 + 1), altered(24, 100), Buffer.concat([good, Buffer.alloc(1)]), good.subarray(0, 60)]) {
+  for (const bytes of [
+    altered(24, 16 * 1024 * 1024 + 1),
+    altered(24, 100),
+    Buffer.concat([good, Buffer.alloc(1)]),
+    good.subarray(0, 60),
+  ]) {
     expect(await readDocumentText(attach('a.odt', bytes))).toBeUndefined();
   }
-  const crowded = writeZip([...Object.entries(content), ...Array.from({ length: 4_096 }, (_, index) => [String(index), ''] as const)]);
+  const crowded = writeZip([
+    ...Object.entries(content),
+    ...Array.from({ length: 4_096 }, (_, index) => [String(index), ''] as const),
+  ]);
   expect(await readDocumentText(attach('a.odt', crowded))).toBeUndefined();
   expect(await readDocumentText({ mime: 'text/csv', url: 'https://example.com/a.csv' })).toBeUndefined();
 });
@@ -128,7 +181,11 @@ test('a small archive cannot ask for more than its size by naming the same thing
   expect(() => zip.read('a')).toThrow('unpacks to more than may be read');
   const cell = `<table:table-cell table:number-columns-repeated="200"><text:p>${'x'.repeat(10_000)}</text:p></table:table-cell>`;
   const sheet = `<table:table><table:table-row table:number-rows-repeated="5000">${cell}</table:table-row></table:table>`;
-  const text = await readDocumentText(archive('a.ods', { 'content.xml': `<office:document-content ${OPEN}>${sheet.repeat(2)}</office:document-content>` }));
+  const text = await readDocumentText(
+    archive('a.ods', {
+      'content.xml': `<office:document-content ${OPEN}>${sheet.repeat(2)}</office:document-content>`,
+    }),
+  );
   expect(text).toMatch(/\n\n\[Document truncated: 3,[\d,]+ additional characters omitted\.\]$/);
   const paragraphs = `<office:document-content ${OPEN}><office:text><text:p>a</text:p>${'<text:p/>'.repeat(310_000)}<text:p>b</text:p></office:text></office:document-content>`;
   expect(await readDocumentText(archive('a.odt', { 'content.xml': paragraphs }))).toBe('a');
@@ -142,7 +199,8 @@ test('a document is known by its type, or else by its name', async () => {
   const url = join(folder, 'a b.csv');
   await writeFile(url, 'x,y');
   const attachment = { mime: '', url, filename: 'a\nb.csv' };
-  expect(formatDocumentAsText(attachment, await readDocumentText(attachment) ?? '')).toBe(
-    'Attached document a b.csv (extracted text):\n\n--- BEGIN DOCUMENT a b.csv ---\n\n[Sheet: Sheet 1]\nx\ty\n\n--- END DOCUMENT a b.csv ---');
+  expect(formatDocumentAsText(attachment, (await readDocumentText(attachment)) ?? '')).toBe(
+    'Attached document a b.csv (extracted text):\n\n--- BEGIN DOCUMENT a b.csv ---\n\n[Sheet: Sheet 1]\nx\ty\n\n--- END DOCUMENT a b.csv ---',
+  );
   await rm(folder, { recursive: true });
 });

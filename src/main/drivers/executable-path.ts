@@ -16,39 +16,72 @@ export interface PackageCommand {
 const WINDOWS_EXTENSIONS = '.COM;.EXE;.BAT;.CMD';
 
 /** Every file that a command name may mean, in the order of the search path. */
-export function executableCandidates(command: string, environment: Environment, platform: NodeJS.Platform = process.platform): string[] {
+export function executableCandidates(
+  command: string,
+  environment: Environment,
+  platform: NodeJS.Platform = process.platform,
+): string[] {
   const windows = platform === 'win32';
   const { isAbsolute, join } = windows ? win32 : posix;
   if (isAbsolute(command)) return [command];
-  const extensions = windows && !/\.[^.\\/]+$/.test(command)
-    ? (environment.PATHEXT ?? WINDOWS_EXTENSIONS).split(';').filter(Boolean).map(extension => extension.toLowerCase())
-    : [''];
+  const extensions =
+    windows && !/\.[^.\\/]+$/.test(command)
+      ? (environment.PATHEXT ?? WINDOWS_EXTENSIONS)
+          .split(';')
+          .filter(Boolean)
+          .map((extension) => extension.toLowerCase())
+      : [''];
   const folders = (environment.PATH ?? '').split(windows ? ';' : ':').filter(Boolean);
-  return distinctPaths(folders.flatMap(folder => extensions.map(extension => join(folder, command + extension))), platform);
+  return distinctPaths(
+    folders.flatMap((folder) => extensions.map((extension) => join(folder, command + extension))),
+    platform,
+  );
 }
 
-export async function resolveExecutablePathAsync(command: string, environment?: Environment, platform: NodeJS.Platform = process.platform): Promise<string | undefined> {
-  for (const candidate of executableCandidates(command, environment ?? await buildProcessEnvironmentAsync({ platform }), platform)) {
+export async function resolveExecutablePathAsync(
+  command: string,
+  environment?: Environment,
+  platform: NodeJS.Platform = process.platform,
+): Promise<string | undefined> {
+  for (const candidate of executableCandidates(
+    command,
+    environment ?? (await buildProcessEnvironmentAsync({ platform })),
+    platform,
+  )) {
     if (await isUsable(candidate, platform)) return candidate;
   }
   return undefined;
 }
 
-export async function resolveExecutablePathsAsync(command: string, environment?: Environment, platform: NodeJS.Platform = process.platform): Promise<string[]> {
-  const candidates = executableCandidates(command, environment ?? await buildProcessEnvironmentAsync({ platform }), platform);
-  const usable = await Promise.all(candidates.map(candidate => isUsable(candidate, platform)));
+export async function resolveExecutablePathsAsync(
+  command: string,
+  environment?: Environment,
+  platform: NodeJS.Platform = process.platform,
+): Promise<string[]> {
+  const candidates = executableCandidates(
+    command,
+    environment ?? (await buildProcessEnvironmentAsync({ platform })),
+    platform,
+  );
+  const usable = await Promise.all(candidates.map((candidate) => isUsable(candidate, platform)));
   return candidates.filter((_, index) => usable[index]);
 }
 
-export function resolveExecutablePath(command: string, environment?: Environment, platform: NodeJS.Platform = process.platform): string | undefined {
-  return executableCandidates(command, environment ?? buildProcessEnvironment({ platform }), platform).find(candidate => {
-    try {
-      accessSync(candidate, accessMode(platform));
-      return statSync(candidate).isFile();
-    } catch {
-      return false;
-    }
-  });
+export function resolveExecutablePath(
+  command: string,
+  environment?: Environment,
+  platform: NodeJS.Platform = process.platform,
+): string | undefined {
+  return executableCandidates(command, environment ?? buildProcessEnvironment({ platform }), platform).find(
+    (candidate) => {
+      try {
+        accessSync(candidate, accessMode(platform));
+        return statSync(candidate).isFile();
+      } catch {
+        return false;
+      }
+    },
+  );
 }
 
 export function commandRequiresShell(path: string, platform: NodeJS.Platform = process.platform): boolean {
@@ -57,14 +90,27 @@ export function commandRequiresShell(path: string, platform: NodeJS.Platform = p
 
 /** Runs (`execute`) or adds a JavaScript package with whichever package manager the machine has. */
 export function resolvePackageCommand(
-  operation: string, packageName: string, extra: readonly string[] = [], base: Environment = process.env, platform: NodeJS.Platform = process.platform,
+  operation: string,
+  packageName: string,
+  extra: readonly string[] = [],
+  base: Environment = process.env,
+  platform: NodeJS.Platform = process.platform,
 ): PackageCommand {
   const env = buildProcessEnvironment({ base, platform });
   for (const [manager, program, ...args] of operation === 'execute' ? EXECUTE : ADD) {
     const command = resolveExecutablePath(program, env, platform);
-    if (command) return { manager, command, args: [...args, packageName, ...extra], env, shell: commandRequiresShell(command, platform) };
+    if (command)
+      return {
+        manager,
+        command,
+        args: [...args, packageName, ...extra],
+        env,
+        shell: commandRequiresShell(command, platform),
+      };
   }
-  throw new Error('No supported JavaScript package manager was found. Install Bun, Node.js/npm, pnpm, or Yarn and restart Reroruv.');
+  throw new Error(
+    'No supported JavaScript package manager was found. Install Bun, Node.js/npm, pnpm, or Yarn and restart Reroruv.',
+  );
 }
 
 type ManagerCall = [manager: PackageCommand['manager'], program: string, ...args: string[]];

@@ -32,7 +32,7 @@ export class HarnessIdleLedger {
   /** Without a driver, every harness of the project has work. */
   markActive(projectId: string, driverId?: string): void {
     for (const entry of this.entries.values()) {
-      if (entry.projectId !== projectId || driverId !== undefined && entry.driverId !== driverId) continue;
+      if (entry.projectId !== projectId || (driverId !== undefined && entry.driverId !== driverId)) continue;
       delete entry.idleSince;
       entry.released = false;
     }
@@ -47,7 +47,8 @@ export class HarnessIdleLedger {
       if (now - entry.idleSince < graceMs) continue;
       delete entry.idleSince;
       entry.released = true;
-      if (entry.paths.size > 0) due.push({ projectId: entry.projectId, driverId: entry.driverId, paths: [...entry.paths] });
+      if (entry.paths.size > 0)
+        due.push({ projectId: entry.projectId, driverId: entry.driverId, paths: [...entry.paths] });
       entry.paths.clear();
     }
     return due;

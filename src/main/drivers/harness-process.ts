@@ -13,21 +13,38 @@ export type HarnessProcess = ChildProcessWithoutNullStreams;
  * Starts a prepared harness as the leader of a process group of its own. On Linux it is told to end when this process
  * dies, however that happens: left alone it would finish its turn and go on changing files.
  */
-export async function startHarnessProcess({ command, args, cwd, env, shell }: HarnessInvocation, harnessName = command): Promise<HarnessProcess> {
-  if (cwd !== undefined && !await isFolder(cwd)) throw new Error(`${harnessName} cannot work in ${cwd}: the folder does not exist.`);
-  const [program, binder] = process.platform === 'linux' && !shell
-    ? await Promise.all([isAbsolute(command) ? command : resolveExecutablePathAsync(command, env), deathBinder(env)])
-    : [command];
+export async function startHarnessProcess(
+  { command, args, cwd, env, shell }: HarnessInvocation,
+  harnessName = command,
+): Promise<HarnessProcess> {
+  if (cwd !== undefined && !(await isFolder(cwd)))
+    throw new Error(`${harnessName} cannot work in ${cwd}: the folder does not exist.`);
+  const [program, binder] =
+    process.platform === 'linux' && !shell
+      ? await Promise.all([isAbsolute(command) ? command : resolveExecutablePathAsync(command, env), deathBinder(env)])
+      : [command];
   if (program === undefined) throw new Error(missingProgram(harnessName, command));
-  const [file, ...rest] = binder === undefined ? [program, ...args] : [binder, '--pdeathsig', 'TERM', '--', program, ...args];
-  const child = spawn(file, rest, { cwd, env, shell, stdio: 'pipe', detached: process.platform !== 'win32', windowsHide: true });
+  const [file, ...rest] =
+    binder === undefined ? [program, ...args] : [binder, '--pdeathsig', 'TERM', '--', program, ...args];
+  const child = spawn(file, rest, {
+    cwd,
+    env,
+    shell,
+    stdio: 'pipe',
+    detached: process.platform !== 'win32',
+    windowsHide: true,
+  });
   // A harness may end without reading its input.
   child.stdin.on('error', () => undefined);
   await new Promise<void>((resolve, reject) => {
     child.once('spawn', resolve);
-    child.once('error', (error) => reject(
-      'code' in error && error.code === 'ENOENT' ? new Error(missingProgram(harnessName, command)) : new Error(`${harnessName} could not be started: ${error.message}`),
-    ));
+    child.once('error', (error) =>
+      reject(
+        'code' in error && error.code === 'ENOENT'
+          ? new Error(missingProgram(harnessName, command))
+          : new Error(`${harnessName} could not be started: ${error.message}`),
+      ),
+    );
   });
   child.on('error', () => undefined);
   return child;
@@ -44,5 +61,8 @@ async function deathBinder(env: Record<string, string>): Promise<string | undefi
 }
 
 function isFolder(path: string): Promise<boolean> {
-  return stat(path).then((entry) => entry.isDirectory(), () => false);
+  return stat(path).then(
+    (entry) => entry.isDirectory(),
+    () => false,
+  );
 }

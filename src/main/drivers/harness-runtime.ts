@@ -7,7 +7,14 @@ import { runProgram } from '../system/run-program.ts';
 import { commandRequiresShell, resolveExecutablePathAsync } from './executable-path.ts';
 import { buildProcessEnvironmentAsync } from './process-environment.ts';
 import { findWindowsGitRuntime } from './windows-git.ts';
-import { buildWslProcessEnvironment, decodeWslOutput, distributionFromUncPath, inside, validateHarnessHomePath, windowsLinux } from './wsl-runtime.ts';
+import {
+  buildWslProcessEnvironment,
+  decodeWslOutput,
+  distributionFromUncPath,
+  inside,
+  validateHarnessHomePath,
+  windowsLinux,
+} from './wsl-runtime.ts';
 import type { WslHost, WslRuntime } from './wsl-runtime.ts';
 
 /** Where one command runs. */
@@ -78,7 +85,9 @@ const runtimes = new Map<string, { runtime: HarnessRuntime | null; checkedAt: nu
  * Windows prefers what is installed there.
  */
 export async function discoverHarnessRuntimes(
-  commands: readonly string[], { force = false, projectPath }: { force?: boolean; projectPath?: string } = {}, wsl: Pick<WslHost, 'discover'> = windowsLinux,
+  commands: readonly string[],
+  { force = false, projectPath }: { force?: boolean; projectPath?: string } = {},
+  wsl: Pick<WslHost, 'discover'> = windowsLinux,
 ): Promise<Map<string, HarnessRuntime | null>> {
   const environment = await buildProcessEnvironmentAsync({ force });
   const distribution = projectPath === undefined ? undefined : distributionFromUncPath(projectPath);
@@ -97,20 +106,29 @@ export async function discoverHarnessRuntimes(
       found.set(command, cached.runtime);
       continue;
     }
-    const runtime = await bundledPiRuntime(command) ?? (distribution === undefined ? await nativeRuntime(command, environment) : null);
+    const runtime =
+      (await bundledPiRuntime(command)) ??
+      (distribution === undefined ? await nativeRuntime(command, environment) : null);
     if (runtime) settle(command, runtime);
     else missing.push(command);
   }
   const inLinux = await wsl.discover(missing, projectPath, force);
   for (const command of missing) {
-    settle(command, inLinux.get(command) ?? (distribution === undefined ? null : await nativeRuntime(command, environment)));
+    settle(
+      command,
+      inLinux.get(command) ?? (distribution === undefined ? null : await nativeRuntime(command, environment)),
+    );
   }
-  for (const command of [...runtimes.keys()].slice(0, Math.max(0, runtimes.size - MAX_CACHED))) runtimes.delete(command);
+  for (const command of [...runtimes.keys()].slice(0, Math.max(0, runtimes.size - MAX_CACHED)))
+    runtimes.delete(command);
   return found;
 }
 
 export async function resolveHarnessRuntime(command: string, projectPath?: string): Promise<HarnessRuntime | null> {
-  return (await discoverHarnessRuntimes([command], { ...(projectPath !== undefined && { projectPath }) })).get(command) ?? null;
+  return (
+    (await discoverHarnessRuntimes([command], { ...(projectPath !== undefined && { projectPath }) })).get(command) ??
+    null
+  );
 }
 
 export function isWslRuntime(runtime: HarnessRuntime): runtime is HarnessRuntime & WslRuntime {
@@ -127,7 +145,10 @@ export async function bundledPiRuntime(command: string): Promise<HarnessRuntime 
     const script = isRecord(manifest) && isRecord(manifest.bin) ? manifest.bin.pi : undefined;
     if (!isRecord(manifest) || typeof script !== 'string') return null;
     return {
-      command, executable: process.execPath, resolvedPath: join(dirname(manifestPath), script), target: { kind: 'bundled' },
+      command,
+      executable: process.execPath,
+      resolvedPath: join(dirname(manifestPath), script),
+      target: { kind: 'bundled' },
       ...(typeof manifest.version === 'string' && { version: manifest.version }),
     };
   } catch {
@@ -137,46 +158,85 @@ export async function bundledPiRuntime(command: string): Promise<HarnessRuntime 
 
 /** Everything needed to start a harness. Its temporary files stay inside the folder it works in. */
 export async function prepareHarnessInvocation(
-  command: string, args: readonly string[], { cwd, env, bundledEntry = 'rpc', prepareWindowsTools = true }: HarnessLaunchOptions = {},
+  command: string,
+  args: readonly string[],
+  { cwd, env, bundledEntry = 'rpc', prepareWindowsTools = true }: HarnessLaunchOptions = {},
   platform: NodeJS.Platform = process.platform,
 ): Promise<HarnessInvocation> {
-  let environment = { ...env ?? await buildProcessEnvironmentAsync({ platform }) };
+  let environment = { ...(env ?? (await buildProcessEnvironmentAsync({ platform }))) };
   const temporary = cwd && join(cwd, '.tdl', 'tmp');
-  if (temporary && await mkdir(temporary, { recursive: true }).then(() => true, () => false)) {
+  if (
+    temporary &&
+    (await mkdir(temporary, { recursive: true }).then(
+      () => true,
+      () => false,
+    ))
+  ) {
     Object.assign(environment, { TMPDIR: temporary, TEMP: temporary, TMP: temporary });
   }
-  const runtime = await bundledPiRuntime(command) ?? (platform === 'win32' ? await resolveHarnessRuntime(command, cwd) : searchedRuntime(command));
+  const runtime =
+    (await bundledPiRuntime(command)) ??
+    (platform === 'win32' ? await resolveHarnessRuntime(command, cwd) : searchedRuntime(command));
   if (!runtime) throw new Error(`${command} was not found on Windows or in any WSL distribution`);
-  if (isWslRuntime(runtime)) return { ...await windowsLinux.prepareLaunch(runtime, args, cwd, environment), shell: false, runtime };
-  if (platform === 'win32' && prepareWindowsTools && await findWindowsGitRuntime(environment)) {
+  if (isWslRuntime(runtime))
+    return { ...(await windowsLinux.prepareLaunch(runtime, args, cwd, environment)), shell: false, runtime };
+  if (platform === 'win32' && prepareWindowsTools && (await findWindowsGitRuntime(environment))) {
     environment = await buildProcessEnvironmentAsync({ base: environment, platform });
   }
   const place = { ...(cwd && { cwd }), env: environment };
   if (runtime.target.kind === 'bundled') {
     const entry = bundledEntry === 'rpc' ? ['--mode', 'rpc'] : [];
-    return { ...place, command: runtime.executable, args: [runtime.resolvedPath, ...entry, ...args], shell: false, runtime };
+    return {
+      ...place,
+      command: runtime.executable,
+      args: [runtime.resolvedPath, ...entry, ...args],
+      shell: false,
+      runtime,
+    };
   }
-  return { ...place, ...await prepareNativeInvocation(runtime, args, environment, platform), runtime };
+  return { ...place, ...(await prepareNativeInvocation(runtime, args, environment, platform)), runtime };
 }
 
 /** A batch file would read its arguments as script text, so its PowerShell companion is started instead. */
 export async function prepareNativeInvocation(
-  runtime: HarnessRuntime, args: readonly string[], environment: Record<string, string>, platform: NodeJS.Platform = process.platform,
+  runtime: HarnessRuntime,
+  args: readonly string[],
+  environment: Record<string, string>,
+  platform: NodeJS.Platform = process.platform,
 ): Promise<Pick<HarnessInvocation, 'command' | 'args' | 'shell'>> {
-  if (!commandRequiresShell(runtime.executable, platform)) return { command: runtime.command, args: [...args], shell: false };
+  if (!commandRequiresShell(runtime.executable, platform))
+    return { command: runtime.command, args: [...args], shell: false };
   const script = runtime.executable.replace(/\.(cmd|bat)$/i, '.ps1');
-  const builtIn = win32.join(environment.SystemRoot ?? 'C:\\Windows', 'System32\\WindowsPowerShell\\v1.0\\powershell.exe');
-  const powershell = await isFile(builtIn) ? builtIn : await resolveExecutablePathAsync('powershell.exe', environment, platform);
-  if (!powershell || !await isFile(script)) throw new Error(`${runtime.command} uses a Windows command shim without a safe PowerShell companion`);
-  return { command: powershell, args: ['-NoLogo', '-NoProfile', '-NonInteractive', '-ExecutionPolicy', 'Bypass', '-File', script, ...args], shell: false };
+  const builtIn = win32.join(
+    environment.SystemRoot ?? 'C:\\Windows',
+    'System32\\WindowsPowerShell\\v1.0\\powershell.exe',
+  );
+  const powershell = (await isFile(builtIn))
+    ? builtIn
+    : await resolveExecutablePathAsync('powershell.exe', environment, platform);
+  if (!powershell || !(await isFile(script)))
+    throw new Error(`${runtime.command} uses a Windows command shim without a safe PowerShell companion`);
+  return {
+    command: powershell,
+    args: ['-NoLogo', '-NoProfile', '-NonInteractive', '-ExecutionPolicy', 'Bypass', '-File', script, ...args],
+    shell: false,
+  };
 }
 
 /** Asks an installed harness something short. Never throws. */
-export async function probeHarnessRuntime(runtime: HarnessRuntime, args: readonly string[], env?: Record<string, string>): Promise<HarnessProbe> {
+export async function probeHarnessRuntime(
+  runtime: HarnessRuntime,
+  args: readonly string[],
+  env?: Record<string, string>,
+): Promise<HarnessProbe> {
   try {
-    const environment = env ?? await buildProcessEnvironmentAsync();
+    const environment = env ?? (await buildProcessEnvironmentAsync());
     const start = await probeOf(runtime, args, environment);
-    const { code, signal, stdout, stderr } = decoded(await capture(start.command, start.args, { env: isWslRuntime(runtime) ? buildWslProcessEnvironment(environment) : environment }));
+    const { code, signal, stdout, stderr } = decoded(
+      await capture(start.command, start.args, {
+        env: isWslRuntime(runtime) ? buildWslProcessEnvironment(environment) : environment,
+      }),
+    );
     if (code === 0) return { ok: true, stdout, stderr };
     return { ok: false, reason: firstLine(stderr, stdout) || describeHarnessExit('Harness probe', code, signal) };
   } catch (error) {
@@ -184,28 +244,49 @@ export async function probeHarnessRuntime(runtime: HarnessRuntime, args: readonl
   }
 }
 
-async function probeOf(runtime: HarnessRuntime, args: readonly string[], environment: Record<string, string>): Promise<{ command: string; args: readonly string[] }> {
+async function probeOf(
+  runtime: HarnessRuntime,
+  args: readonly string[],
+  environment: Record<string, string>,
+): Promise<{ command: string; args: readonly string[] }> {
   const { executable, resolvedPath } = runtime;
-  if (isWslRuntime(runtime)) return { command: executable, args: inside(runtime.target.distribution, resolvedPath, ...args) };
+  if (isWslRuntime(runtime))
+    return { command: executable, args: inside(runtime.target.distribution, resolvedPath, ...args) };
   if (runtime.target.kind === 'bundled') return { command: executable, args: [resolvedPath, ...args] };
-  return commandRequiresShell(executable) ? prepareNativeInvocation(runtime, args, environment) : { command: executable, args };
+  return commandRequiresShell(executable)
+    ? prepareNativeInvocation(runtime, args, environment)
+    : { command: executable, args };
 }
 
 /** Runs a harness command to its end and answers what it printed; fails with its first line unless it exits with 0. */
 export async function runHarnessCommand(
-  command: string, args: readonly string[], options: HarnessLaunchOptions & Pick<BoundedRunOptions, 'timeoutMs' | 'maxOutputBytes'> = {},
+  command: string,
+  args: readonly string[],
+  options: HarnessLaunchOptions & Pick<BoundedRunOptions, 'timeoutMs' | 'maxOutputBytes'> = {},
 ): Promise<{ stdout: string; stderr: string }> {
   const { timeoutMs, maxOutputBytes, ...launch } = options;
   const invocation = await prepareHarnessInvocation(command, args, { prepareWindowsTools: false, ...launch });
-  const result = decoded(await capture(invocation.command, invocation.args, {
-    env: invocation.env, ...(invocation.cwd && { cwd: invocation.cwd }), ...(timeoutMs && { timeoutMs }), ...(maxOutputBytes && { maxOutputBytes }),
-  }));
+  const result = decoded(
+    await capture(invocation.command, invocation.args, {
+      env: invocation.env,
+      ...(invocation.cwd && { cwd: invocation.cwd }),
+      ...(timeoutMs && { timeoutMs }),
+      ...(maxOutputBytes && { maxOutputBytes }),
+    }),
+  );
   if (result.code === 0) return { stdout: result.stdout, stderr: result.stderr };
-  throw new HarnessCommandError(firstLine(result.stderr, result.stdout) || describeHarnessExit(command, result.code, result.signal), result);
+  throw new HarnessCommandError(
+    firstLine(result.stderr, result.stdout) || describeHarnessExit(command, result.code, result.signal),
+    result,
+  );
 }
 
 /** A harness's own file in the home folder of the Linux it runs in; null when it can't be read there, nothing when it runs on this system itself. */
-export async function readHarnessHomeFile(command: string, relativePath: string, projectPath?: string): Promise<string | null | undefined> {
+export async function readHarnessHomeFile(
+  command: string,
+  relativePath: string,
+  projectPath?: string,
+): Promise<string | null | undefined> {
   validateHarnessHomePath(relativePath);
   const runtime = await resolveHarnessRuntime(command, projectPath);
   return runtime && isWslRuntime(runtime) ? windowsLinux.readHomeFile(runtime, relativePath) : undefined;
@@ -220,10 +301,13 @@ export async function writeHarnessHomeFile(command: string, relativePath: string
 }
 
 export async function capture(
-  command: string, args: readonly string[], { timeoutMs = PROBE_TIMEOUT_MS, maxOutputBytes = MAX_OUTPUT_BYTES, ...place }: BoundedRunOptions = {},
+  command: string,
+  args: readonly string[],
+  { timeoutMs = PROBE_TIMEOUT_MS, maxOutputBytes = MAX_OUTPUT_BYTES, ...place }: BoundedRunOptions = {},
 ): Promise<{ code: number | null; signal: NodeJS.Signals | null; stdout: Buffer; stderr: Buffer }> {
   const { end, error, ...result } = await runProgram(command, args, { ...place, timeoutMs, maxBytes: maxOutputBytes });
-  if (end === 'limit' || result.stdout.length + result.stderr.length > maxOutputBytes) throw new Error('Harness probe produced too much output');
+  if (end === 'limit' || result.stdout.length + result.stderr.length > maxOutputBytes)
+    throw new Error('Harness probe produced too much output');
   if (end === 'timeout') throw new Error('Harness probe timed out');
   if (end !== 'exit') throw error ?? new Error(`${command} could not be started`);
   return result;
@@ -236,7 +320,13 @@ export function describeHarnessExit(label: string, code: number | null, signal: 
 
 /** The first line of the first text that has one. */
 export function firstLine(...texts: string[]): string {
-  return texts.map(text => text.trim()).find(Boolean)?.split(/\r?\n/, 1)[0]?.trim() ?? '';
+  return (
+    texts
+      .map((text) => text.trim())
+      .find(Boolean)
+      ?.split(/\r?\n/, 1)[0]
+      ?.trim() ?? ''
+  );
 }
 
 /** Found on the search path when it starts. */
@@ -244,15 +334,24 @@ function searchedRuntime(command: string): HarnessRuntime {
   return { command, executable: command, resolvedPath: command, target: { kind: 'native' } };
 }
 
-async function nativeRuntime(command: string, environment: Record<string, string>, platform = process.platform): Promise<HarnessRuntime | null> {
+async function nativeRuntime(
+  command: string,
+  environment: Record<string, string>,
+  platform = process.platform,
+): Promise<HarnessRuntime | null> {
   const path = await resolveExecutablePathAsync(command, environment, platform);
   return path === undefined ? null : { command, executable: path, resolvedPath: path, target: { kind: 'native' } };
 }
 
-function decoded<T extends { stdout: Buffer; stderr: Buffer }>(result: T): Omit<T, 'stdout' | 'stderr'> & { stdout: string; stderr: string } {
+function decoded<T extends { stdout: Buffer; stderr: Buffer }>(
+  result: T,
+): Omit<T, 'stdout' | 'stderr'> & { stdout: string; stderr: string } {
   return { ...result, stdout: decodeWslOutput(result.stdout), stderr: decodeWslOutput(result.stderr) };
 }
 
 async function isFile(path: string): Promise<boolean> {
-  return stat(path).then(info => info.isFile(), () => false);
+  return stat(path).then(
+    (info) => info.isFile(),
+    () => false,
+  );
 }

@@ -4,6 +4,10 @@ export function stampHarnessId(messages: readonly AgentMessage[], harnessId: str
   return messages.map((message) => ({ ...message, harnessId }));
 }
 
-export function stampAccount(messages: readonly AgentMessage[], accountId: string, accountLabel: string): AgentMessage[] {
+export function stampAccount(
+  messages: readonly AgentMessage[],
+  accountId: string,
+  accountLabel: string,
+): AgentMessage[] {
   return messages.map((message) => ({ ...message, accountId, accountLabel }));
 }

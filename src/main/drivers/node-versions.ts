@@ -30,16 +30,27 @@ export function versionBin(root: string, version: string, platform: NodeJS.Platf
   return platform === 'win32' ? win32.join(root, version) : posix.join(versionsFolder(root, platform), version, 'bin');
 }
 
-export async function discoverNodePaths(root: string, environment: Environment, platform: NodeJS.Platform): Promise<NodePaths> {
+export async function discoverNodePaths(
+  root: string,
+  environment: Environment,
+  platform: NodeJS.Platform,
+): Promise<NodePaths> {
   const installed = sortVersions(await readdir(versionsFolder(root, platform)).catch(() => []));
   const linked = linkedBin(environment, platform);
   if (linked) return { installed, preferred: linked };
   const current = posix.join(root, 'current');
-  if (await access(current).then(() => true, () => false)) return { installed, preferred: posix.join(current, 'bin') };
+  if (
+    await access(current).then(
+      () => true,
+      () => false,
+    )
+  )
+    return { installed, preferred: posix.join(current, 'bin') };
 
   let alias = await readAlias(root, 'default');
   for (let step = 0; step < 4 && alias.startsWith('lts/'); step++) alias = await readAlias(root, alias);
-  const version = alias === '' || alias.startsWith('lts/') ? installed[0] : resolveAliasToVersion(root, alias, installed);
+  const version =
+    alias === '' || alias.startsWith('lts/') ? installed[0] : resolveAliasToVersion(root, alias, installed);
   return { installed, ...(version && { preferred: versionBin(root, version, platform) }) };
 }
 
@@ -64,13 +75,19 @@ export function preferredNodeBin(environment: Environment, platform: NodeJS.Plat
 }
 
 /** Follows the names people give to versions: a version, a major version, or a long-term line. */
-export function resolveAliasToVersion(root: string, alias: string, installed: readonly string[], depth = 0): string | undefined {
+export function resolveAliasToVersion(
+  root: string,
+  alias: string,
+  installed: readonly string[],
+  depth = 0,
+): string | undefined {
   const name = alias.trim();
   if (depth > MAX_ALIAS_DEPTH || name === '' || installed.length === 0) return undefined;
   const bare = (version: string) => version.replace(/^v/, '');
-  const exact = installed.find(version => version === name) ?? installed.find(version => bare(version) === bare(name));
+  const exact =
+    installed.find((version) => version === name) ?? installed.find((version) => bare(version) === bare(name));
   if (exact) return exact;
-  if (/^\d+$/.test(name)) return installed.find(version => bare(version).startsWith(`${name}.`));
+  if (/^\d+$/.test(name)) return installed.find((version) => bare(version).startsWith(`${name}.`));
   if (!name.startsWith('lts/')) return undefined;
   const target = readAliasSync(root, name);
   if (target) return resolveAliasToVersion(root, target, installed, depth + 1);
@@ -84,11 +101,13 @@ function linkedBin({ NVM_SYMLINK }: Environment, platform: NodeJS.Platform): str
 
 function sortVersions(names: readonly string[]): string[] {
   const parts = (name: string) => VERSION_NAME.exec(name)?.slice(1).map(Number) ?? [];
-  return names.filter(name => VERSION_NAME.test(name)).sort((left, right) => {
-    const [older, newer] = [parts(left), parts(right)];
-    const index = newer.findIndex((part, at) => part !== older[at]);
-    return (newer[index] ?? 0) - (older[index] ?? 0);
-  });
+  return names
+    .filter((name) => VERSION_NAME.test(name))
+    .sort((left, right) => {
+      const [older, newer] = [parts(left), parts(right)];
+      const index = newer.findIndex((part, at) => part !== older[at]);
+      return (newer[index] ?? 0) - (older[index] ?? 0);
+    });
 }
 
 async function readAlias(root: string, name: string): Promise<string> {

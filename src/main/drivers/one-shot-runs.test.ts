@@ -34,23 +34,42 @@ function hostWith(answers: Record<string, Answer>) {
   const left: string[] = [];
   const blocks = new Map<string, AuxiliaryVerdict>();
   const host: OneShotHost = {
-    driverName: 'Test', titleTurns, quotaBlocks: blocks, log,
+    driverName: 'Test',
+    titleTurns,
+    quotaBlocks: blocks,
+    log,
     createSession: async () => `session-${asked.length}`,
     sendPrompt: async (_path, options) => {
       asked.push(options);
       const { sessionId } = options;
       const { text, error, issue } = answers[options.settings.modelId ?? ''] ?? {};
       const part = { id: 't', messageID: 'm', type: 'text', text: text ?? '' } as const;
-      messages.set(sessionId, [{ id: 'm', role: 'assistant', createdAt: 1, completedAt: 5, parts: text === undefined ? [] : [part], ...(error && { error }) }]);
-      const full = issue && { kind: 'unknown', message: 'failed', harnessId: 'test', retryable: false, ...issue } as const;
-      const events: AgentEvent[] = [...(full ? [{ type: 'session.error', sessionId, error: full.message, issue: full } as const] : []), { type: 'session.idle', sessionId }];
+      messages.set(sessionId, [
+        {
+          id: 'm',
+          role: 'assistant',
+          createdAt: 1,
+          completedAt: 5,
+          parts: text === undefined ? [] : [part],
+          ...(error && { error }),
+        },
+      ]);
+      const full =
+        issue && ({ kind: 'unknown', message: 'failed', harnessId: 'test', retryable: false, ...issue } as const);
+      const events: AgentEvent[] = [
+        ...(full ? [{ type: 'session.error', sessionId, error: full.message, issue: full } as const] : []),
+        { type: 'session.idle', sessionId },
+      ];
       for (const event of events) expect(titleTurns.intercept(event, 'Test')).toBe(true);
     },
     requireSession: async (_path, sessionId) => ({ messages: messages.get(sessionId) ?? [] }),
-    abort: async () => { throw new Error('ignored'); },
+    abort: async () => {
+      throw new Error('ignored');
+    },
     deleteSession: async (_path, sessionId) => void left.push(sessionId),
   };
-  const run = (...candidates: typeof cheap[]) => runOneShotWithCandidates(host, '/p', { settings }, candidates, 'Title?', sanitizeGeneratedTitle);
+  const run = (...candidates: (typeof cheap)[]) =>
+    runOneShotWithCandidates(host, '/p', { settings }, candidates, 'Title?', sanitizeGeneratedTitle);
   return { host, run, asked, left, blocks };
 }
 
@@ -59,19 +78,34 @@ test('the first usable answer wins, and every try is on record', async () => {
   const outcome = await run(cheap, foreign, { ...settings }, cheap);
   expect(outcome).toMatchObject({ value: 'A title', authFailed: false });
   expect(outcome.attempts.map(({ attempt, modelId, fallbackReason }) => [attempt, modelId, fallbackReason])).toEqual([
-    [1, 'cheap', 'No usable response produced'], [2, 'foreign', 'No usable response produced'], [3, 'own', null],
+    [1, 'cheap', 'No usable response produced'],
+    [2, 'foreign', 'No usable response produced'],
+    [3, 'own', null],
   ]);
-  expect(asked[0]).toMatchObject({ readOnly: true, allowedTools: [], minimalContext: true, settings: { ...cheap, thinkingLevel: 'minimal', permissionLevel: 'auto_review' } });
+  expect(asked[0]).toMatchObject({
+    readOnly: true,
+    allowedTools: [],
+    minimalContext: true,
+    settings: { ...cheap, thinkingLevel: 'minimal', permissionLevel: 'auto_review' },
+  });
   expect(left).toHaveLength(3);
 
   const chosen = { ...settings, thinkingLevel: 'high', inferenceMode: 'fast' } as const;
-  await runOneShotWithCandidates(host, '/p', { settings: chosen, keepsEffort: true }, [], 'Ping', sanitizeGeneratedTitle);
+  await runOneShotWithCandidates(
+    host,
+    '/p',
+    { settings: chosen, keepsEffort: true },
+    [],
+    'Ping',
+    sanitizeGeneratedTitle,
+  );
   expect(asked[3]?.settings).toEqual({ ...chosen, permissionLevel: 'auto_review' });
 });
 
-test('a rejected account retires its provider, a limit its model, but never the thread\'s own', async () => {
+test("a rejected account retires its provider, a limit its model, but never the thread's own", async () => {
   const { run, asked, blocks } = hostWith({
-    cheap: { issue: { kind: 'authentication', message: 'Sign in again' } }, own: { error: 'Sign in again' },
+    cheap: { issue: { kind: 'authentication', message: 'Sign in again' } },
+    own: { error: 'Sign in again' },
     foreign: { issue: { kind: 'quota', message: 'Usage limit reached', retryAt: Date.now() + 100 * HOUR } },
   });
   const outcome = await run(foreign, cheap, cheaper);
@@ -83,7 +117,10 @@ test('a rejected account retires its provider, a limit its model, but never the 
 
   const now = Date.now();
   expect(auxiliaryBlockUntil([cheap, foreign], blocks, now)).toBe(blocks.get(candidateKey(cheap))?.resetAt);
-  expect([auxiliaryBlockUntil([cheap, settings], blocks, now), auxiliaryBlockUntil([{}], blocks, now)]).toEqual([null, null]);
+  expect([auxiliaryBlockUntil([cheap, settings], blocks, now), auxiliaryBlockUntil([{}], blocks, now)]).toEqual([
+    null,
+    null,
+  ]);
   await run(cheap);
   expect(asked).toHaveLength(4);
 });
@@ -97,7 +134,15 @@ test('verdicts outlive the app as long as they hold', async () => {
   first.set('late', { resetAt: Date.now() + 2 * HOUR, reason: 'limit' });
   first.set('soon', { resetAt: Date.now() + HOUR, reason: '' });
   first.set('past', { resetAt: Date.now() - 1, reason: '' });
-  await expect.poll(() => { try { return stored(); } catch { return []; } }).toEqual(['late', 'soon']);
+  await expect
+    .poll(() => {
+      try {
+        return stored();
+      } catch {
+        return [];
+      }
+    })
+    .toEqual(['late', 'soon']);
 
   const second = open(1);
   await second.ready();

@@ -1,5 +1,10 @@
 import { setTimeout as sleep } from 'node:timers/promises';
-import { classifyProviderIssue, isUsageResetWaitIssue, parseUsageResetAt, presentProviderError } from '../../lib/provider-issue.ts';
+import {
+  classifyProviderIssue,
+  isUsageResetWaitIssue,
+  parseUsageResetAt,
+  presentProviderError,
+} from '../../lib/provider-issue.ts';
 import type { ProviderIssue } from '../../lib/provider-issue.ts';
 import { cutText } from '../../lib/text-bounds.ts';
 import type { AgentMessage } from '../../lib/types/agent-message.ts';
@@ -8,7 +13,11 @@ import type { ThreadSettings } from '../../lib/types/thread.ts';
 import { type Log, Logger } from '../system/logger.ts';
 import type { AuxiliaryVerdict, AuxiliaryVerdicts } from './auxiliary-verdict-store.ts';
 import type { CliSessionRecord } from './cli-session.ts';
-import { TITLE_GENERATION_TIMEOUT_MS, TitleTurnProviderIssueError, type TitleTurnRegistry } from './title-turn-registry.ts';
+import {
+  TITLE_GENERATION_TIMEOUT_MS,
+  TitleTurnProviderIssueError,
+  type TitleTurnRegistry,
+} from './title-turn-registry.ts';
 
 const MINUTE = 60_000;
 /** Withdrawn models do come back under their old name, if rarely. */
@@ -23,7 +32,8 @@ const MAX_SUMMARY_LENGTH = 200;
 
 const WITHDRAWN_MODEL_PATTERN =
   /model[^.]{0,60}\b(?:not found|does not exist|no longer available|deprecated|decommissioned|retired|withdrawn|discontinued|not supported)|unknown model|not_found_error/i;
-const REGION_LOCK_PATTERN = /(?:not|un)\s?(?:available|supported) in your (?:region|country|location)|unsupported (?:region|country|location)|region[- ]locked/i;
+const REGION_LOCK_PATTERN =
+  /(?:not|un)\s?(?:available|supported) in your (?:region|country|location)|unsupported (?:region|country|location)|region[- ]locked/i;
 
 /** The driver in whose disposable sessions the candidates run. */
 export interface OneShotHost {
@@ -63,8 +73,14 @@ export interface HardFailureBlock {
  * known to refuse are passed over without starting anything.
  */
 export async function runOneShotWithCandidates<T>(
-  host: OneShotHost, projectPath: string, { settings, keepsEffort = false }: OneShotOptions, candidates: readonly Partial<ModelCandidate>[], promptText: string,
-  validate: (text: string) => T | null, timeoutMs = TITLE_GENERATION_TIMEOUT_MS, preparePrompt?: (candidate: ModelCandidate) => string,
+  host: OneShotHost,
+  projectPath: string,
+  { settings, keepsEffort = false }: OneShotOptions,
+  candidates: readonly Partial<ModelCandidate>[],
+  promptText: string,
+  validate: (text: string) => T | null,
+  timeoutMs = TITLE_GENERATION_TIMEOUT_MS,
+  preparePrompt?: (candidate: ModelCandidate) => string,
 ): Promise<OneShotOutcome<T>> {
   const effort = { thinkingLevel: 'minimal', inferenceMode: 'normal', ...(keepsEffort && effortOf(settings)) } as const;
   const log = host.log ?? Logger;
@@ -76,7 +92,8 @@ export async function runOneShotWithCandidates<T>(
 
   for (const [index, candidate] of list.entries()) {
     const key = candidateKey(candidate);
-    const record = (reason: string | null, response?: AgentMessage) => attempts.push(buildTitleAttempt(index + 1, candidate, reason === null, reason, response));
+    const record = (reason: string | null, response?: AgentMessage) =>
+      attempts.push(buildTitleAttempt(index + 1, candidate, reason === null, reason, response));
     const label = `${host.driverName} one-shot model ${candidate.providerId}/${candidate.modelId}`;
 
     const verdict = host.quotaBlocks.get(key);
@@ -107,7 +124,10 @@ export async function runOneShotWithCandidates<T>(
       if (response?.error !== undefined) {
         log.dev(`${label} failed: ${response.error}`);
         if (!retire(response.error) && key !== fallbackKey) {
-          host.quotaBlocks.set(key, { resetAt: Date.now() + AUXILIARY_UNAVAILABLE_BLOCK_MS, reason: `model was unavailable (${summaryOf(response.error)})` });
+          host.quotaBlocks.set(key, {
+            resetAt: Date.now() + AUXILIARY_UNAVAILABLE_BLOCK_MS,
+            reason: `model was unavailable (${summaryOf(response.error)})`,
+          });
         }
         record(response.error, response);
         continue;
@@ -132,17 +152,27 @@ export async function runOneShotWithCandidates<T>(
 }
 
 export function buildTitleAttempt(
-  attempt: number, { providerId, modelId }: ModelCandidate, success: boolean, fallbackReason: string | null, response?: AgentMessage,
+  attempt: number,
+  { providerId, modelId }: ModelCandidate,
+  success: boolean,
+  fallbackReason: string | null,
+  response?: AgentMessage,
 ): TitleAttempt {
   const { tokens, cost, costProvenance, completedAt, createdAt = 0 } = response ?? {};
   const hasUsage = tokens !== undefined || cost !== undefined || costProvenance !== undefined;
   return {
-    attempt, providerId, modelId, success, fallbackReason,
+    attempt,
+    providerId,
+    modelId,
+    success,
+    fallbackReason,
     usage: hasUsage
       ? {
-        ...(tokens && { tokens }), ...(cost !== undefined && { cost }), ...(costProvenance && { costProvenance }),
-        durationMs: completedAt === undefined ? 0 : Math.max(0, Math.floor(completedAt - createdAt)),
-      }
+          ...(tokens && { tokens }),
+          ...(cost !== undefined && { cost }),
+          ...(costProvenance && { costProvenance }),
+          durationMs: completedAt === undefined ? 0 : Math.max(0, Math.floor(completedAt - createdAt)),
+        }
       : null,
   };
 }
@@ -152,32 +182,60 @@ export function hardFailureBlock(message: string, nowMs: number, issue?: Provide
   const summary = summaryOf(message);
   if (summary === '') return null;
   if (WITHDRAWN_MODEL_PATTERN.test(summary)) {
-    return { scope: 'model', until: nowMs + AUXILIARY_DEAD_MODEL_BLOCK_MAX_MS, reason: `provider withdrew this model (${summary})` };
+    return {
+      scope: 'model',
+      until: nowMs + AUXILIARY_DEAD_MODEL_BLOCK_MAX_MS,
+      reason: `provider withdrew this model (${summary})`,
+    };
   }
   if (REGION_LOCK_PATTERN.test(summary)) {
-    return { scope: 'model', until: nowMs + AUXILIARY_DEAD_MODEL_BLOCK_MAX_MS, reason: `model is region-locked (${summary})` };
+    return {
+      scope: 'model',
+      until: nowMs + AUXILIARY_DEAD_MODEL_BLOCK_MAX_MS,
+      reason: `model is region-locked (${summary})`,
+    };
   }
   const kind = issue?.kind ?? classifyProviderIssue(message, statusIn(message));
   if (kind !== 'authentication' && kind !== 'billing') return null;
-  return { scope: 'provider', until: nowMs + AUXILIARY_AUTH_BLOCK_MAX_MS, reason: `provider rejected the account (${kind}: ${summary})` };
+  return {
+    scope: 'provider',
+    until: nowMs + AUXILIARY_AUTH_BLOCK_MAX_MS,
+    reason: `provider rejected the account (${kind}: ${summary})`,
+  };
 }
 
 export function rememberHardFailure(
-  host: Pick<OneShotHost, 'driverName' | 'quotaBlocks' | 'log'>, candidates: readonly ModelCandidate[], failed: ModelCandidate, block: HardFailureBlock,
+  host: Pick<OneShotHost, 'driverName' | 'quotaBlocks' | 'log'>,
+  candidates: readonly ModelCandidate[],
+  failed: ModelCandidate,
+  block: HardFailureBlock,
   alwaysProbeKey: string,
 ): void {
   const retired = candidates
-    .filter((candidate) => (block.scope === 'provider' ? candidate.providerId === failed.providerId : candidateKey(candidate) === candidateKey(failed)))
+    .filter((candidate) =>
+      block.scope === 'provider'
+        ? candidate.providerId === failed.providerId
+        : candidateKey(candidate) === candidateKey(failed),
+    )
     .map(candidateKey)
     .filter((key) => key !== alwaysProbeKey);
   for (const key of retired) host.quotaBlocks.set(key, { resetAt: block.until, reason: block.reason });
   if (retired.length === 0) return;
   (host.log ?? Logger).info('Auxiliary candidates retired after a hard rejection', {
-    driver: host.driverName, candidate: candidateKey(failed), scope: block.scope, retired, until: new Date(block.until).toISOString(), reason: block.reason,
+    driver: host.driverName,
+    candidate: candidateKey(failed),
+    scope: block.scope,
+    retired,
+    until: new Date(block.until).toISOString(),
+    reason: block.reason,
   });
 }
 
-export function rememberQuotaBlock(host: Pick<OneShotHost, 'driverName' | 'quotaBlocks' | 'log'>, key: string, issue: ProviderIssue | undefined): void {
+export function rememberQuotaBlock(
+  host: Pick<OneShotHost, 'driverName' | 'quotaBlocks' | 'log'>,
+  key: string,
+  issue: ProviderIssue | undefined,
+): void {
   if (!issue || !isUsageResetWaitIssue(issue)) return;
   const now = Date.now();
   const reported = issue.retryAt ?? parseUsageResetAt(issue.message, now);
@@ -186,13 +244,18 @@ export function rememberQuotaBlock(host: Pick<OneShotHost, 'driverName' | 'quota
   const reportedAt = new Date(reported).toISOString();
   host.quotaBlocks.set(key, { resetAt, reason: `usage limit reported until ${reportedAt}` });
   (host.log ?? Logger).info('Auxiliary candidate held back until its usage window reopens', {
-    driver: host.driverName, candidate: key, reportedAt, until: new Date(resetAt).toISOString(),
+    driver: host.driverName,
+    candidate: key,
+    reportedAt,
+    until: new Date(resetAt).toISOString(),
   });
 }
 
 /** When a route opens again whose every model is blocked; null while one of them may be asked. */
 export function auxiliaryBlockUntil(
-  candidates: readonly Partial<ModelCandidate>[], blocks: Pick<ReadonlyMap<string, AuxiliaryVerdict>, 'get'>, nowMs: number,
+  candidates: readonly Partial<ModelCandidate>[],
+  blocks: Pick<ReadonlyMap<string, AuxiliaryVerdict>, 'get'>,
+  nowMs: number,
 ): number | null {
   let earliest: number | null = null;
   for (const candidate of candidates.filter(isComplete)) {
@@ -208,13 +271,24 @@ export function candidateKey({ providerId = '', modelId = '' }: Partial<ModelCan
   return JSON.stringify([providerId, modelId]);
 }
 
-async function askOnce(host: OneShotHost, projectPath: string, settings: ThreadSettings, text: string, timeoutMs: number): Promise<AgentMessage | undefined> {
+async function askOnce(
+  host: OneShotHost,
+  projectPath: string,
+  settings: ThreadSettings,
+  text: string,
+  timeoutMs: number,
+): Promise<AgentMessage | undefined> {
   const sessionId = await host.createSession(projectPath, 'Auxiliary one-shot');
   host.titleTurns.register(sessionId);
   const completion = host.titleTurns.wait(sessionId, host.driverName, timeoutMs);
   try {
     const sent = host.sendPrompt(projectPath, {
-      sessionId, text, attachments: [], readOnly: true, allowedTools: [], minimalContext: true,
+      sessionId,
+      text,
+      attachments: [],
+      readOnly: true,
+      allowedTools: [],
+      minimalContext: true,
       settings: { ...settings, permissionLevel: 'auto_review' },
     });
     await Promise.all([sent, completion.promise]);
@@ -228,14 +302,20 @@ async function askOnce(host: OneShotHost, projectPath: string, settings: ThreadS
   }
 }
 
-function effortOf({ thinkingLevel, inferenceMode }: ThreadSettings): Pick<ThreadSettings, 'thinkingLevel' | 'inferenceMode'> {
+function effortOf({
+  thinkingLevel,
+  inferenceMode,
+}: ThreadSettings): Pick<ThreadSettings, 'thinkingLevel' | 'inferenceMode'> {
   return { ...(thinkingLevel && { thinkingLevel }), ...(inferenceMode && { inferenceMode }) };
 }
 
 /** A hung harness must not hold up the run. */
 async function settledWithin(work: Promise<void>): Promise<void> {
   const limit = new AbortController();
-  await Promise.race([work.catch(() => undefined), sleep(CLEANUP_TIMEOUT_MS, undefined, { signal: limit.signal }).catch(() => undefined)]);
+  await Promise.race([
+    work.catch(() => undefined),
+    sleep(CLEANUP_TIMEOUT_MS, undefined, { signal: limit.signal }).catch(() => undefined),
+  ]);
   limit.abort();
 }
 

@@ -5,7 +5,15 @@ import { policyFiles } from './policy-files.ts';
 
 export const TDL_SCRATCH_DIRECTORY = '.tdl';
 /** The app keeps its own files there, some of them the only copies. */
-export const SCRATCH_RESERVED_DIRECTORIES = ['designs', 'git', 'secrets', 'specs', 'utilities', 'videos', 'work'] as const;
+export const SCRATCH_RESERVED_DIRECTORIES = [
+  'designs',
+  'git',
+  'secrets',
+  'specs',
+  'utilities',
+  'videos',
+  'work',
+] as const;
 
 /**
  * Which paths a session may work with on its own. A path counts only when no link lies on the way from the folder
@@ -29,7 +37,9 @@ export class OwnedPaths {
     this.workspaceRoots = all(options.workspaceRoots);
     this.allowedPaths = all(options.allowedPaths);
     this.agentCreatedPaths = new Set(all(options.agentCreatedPaths).map(toPosixPath));
-    this.scratchReserved = reservedIn(this.scratchPaths.filter((root) => toPosixPath(root).endsWith(`/${TDL_SCRATCH_DIRECTORY}`)));
+    this.scratchReserved = reservedIn(
+      this.scratchPaths.filter((root) => toPosixPath(root).endsWith(`/${TDL_SCRATCH_DIRECTORY}`)),
+    );
     this.workspaceReserved = reservedIn(this.workspaceRoots.map((root) => resolvePath(root, TDL_SCRATCH_DIRECTORY)));
   }
 
@@ -40,7 +50,9 @@ export class OwnedPaths {
   /** Where an operand of a command leads. Left by "..", a link leads to its target's parent, which nobody knows here. */
   readonly follow = (folder: string, operand: string): string | undefined => {
     const names = operand.split(/[\\/]/);
-    const leavesLink = names.some((name, index) => name === '..' && this.files.isLink(resolvePath(folder, names.slice(0, index).join('/'))));
+    const leavesLink = names.some(
+      (name, index) => name === '..' && this.files.isLink(resolvePath(folder, names.slice(0, index).join('/'))),
+    );
     return leavesLink ? undefined : resolvePath(folder, operand);
   };
 
@@ -61,11 +73,18 @@ export class OwnedPaths {
   isAgentCreatedPath(path: string): boolean {
     const resolved = this.resolve(path);
     if (!this.agentCreatedPaths.has(toPosixPath(resolved))) return false;
-    return this.isWithoutLink(isWithinDirectory(this.projectRoot, resolved) ? this.projectRoot : resolvePath(resolved, '/'), resolved, 'below');
+    return this.isWithoutLink(
+      isWithinDirectory(this.projectRoot, resolved) ? this.projectRoot : resolvePath(resolved, '/'),
+      resolved,
+      'below',
+    );
   }
 
   isScratchRoot(resolved: string): boolean {
-    return this.scratchPaths.some((root) => this.isWithoutLink(root, resolved)) && !isWithinAny(this.scratchReserved, resolved);
+    return (
+      this.scratchPaths.some((root) => this.isWithoutLink(root, resolved)) &&
+      !isWithinAny(this.scratchReserved, resolved)
+    );
   }
 
   isScratchPath(base: string, path: string): boolean {
@@ -74,17 +93,24 @@ export class OwnedPaths {
 
   /** Every operand lies in scratch, in whichever of the folders the command runs. */
   areScratchTargets(folders: PossibleFolders, operands: readonly string[]): boolean {
-    return operands.every((operand) => isReadableTarget(operand) && folders.every((folder) => folder !== undefined && this.isScratchPath(folder, operand)));
+    return operands.every(
+      (operand) =>
+        isReadableTarget(operand) &&
+        folders.every((folder) => folder !== undefined && this.isScratchPath(folder, operand)),
+    );
   }
 
   /** Removing it takes only what the session owns. */
   isConfinedDeletionTarget(resolved: string): boolean {
     if (this.holdsReserved(resolved)) return false;
     // A link is removed itself, so only the way to it counts.
-    const isOwned = (root: string): boolean => this.isWithoutLink(root, resolved === root ? root : parentPath(resolved));
-    return this.isAgentCreatedPath(resolved)
-      || this.scratchPaths.some(isOwned) && !isWithinAny(this.scratchReserved, resolved)
-      || this.workspaceRoots.some(isOwned) && !isWithinAny(this.workspaceReserved, resolved);
+    const isOwned = (root: string): boolean =>
+      this.isWithoutLink(root, resolved === root ? root : parentPath(resolved));
+    return (
+      this.isAgentCreatedPath(resolved) ||
+      (this.scratchPaths.some(isOwned) && !isWithinAny(this.scratchReserved, resolved)) ||
+      (this.workspaceRoots.some(isOwned) && !isWithinAny(this.workspaceReserved, resolved))
+    );
   }
 
   /** The operand of a removal lies where only the session's own work is. */
@@ -92,7 +118,11 @@ export class OwnedPaths {
     if (folder === undefined || !isReadableTarget(operand)) return false;
     const resolved = this.follow(folder, operand);
     // A name means the link itself; a separator or dots at the end mean what it leads to.
-    return resolved !== undefined && this.isConfinedDeletionTarget(resolved) && !(/(?:^|[\\/])\.{0,2}$/.test(operand) && this.files.isLink(resolved));
+    return (
+      resolved !== undefined &&
+      this.isConfinedDeletionTarget(resolved) &&
+      !(/(?:^|[\\/])\.{0,2}$/.test(operand) && this.files.isLink(resolved))
+    );
   }
 
   /** Git would clean only inside the folder, and only what the session owns. */
@@ -100,13 +130,18 @@ export class OwnedPaths {
     if (folder === undefined || this.files.isGitRedirected(folder)) return false;
     // The app's own folder is among the ignored files.
     if (ignored && this.holdsReserved(folder)) return false;
-    return this.isScratchRoot(folder)
-      || this.workspaceRoots.some((root) => this.isWithoutLink(root, folder)) && !isWithinAny(this.workspaceReserved, folder);
+    return (
+      this.isScratchRoot(folder) ||
+      (this.workspaceRoots.some((root) => this.isWithoutLink(root, folder)) &&
+        !isWithinAny(this.workspaceReserved, folder))
+    );
   }
 
   /** Removing the folder would take the app's own files along. */
   private holdsReserved(resolved: string): boolean {
-    return [...this.scratchReserved, ...this.workspaceReserved].some((folder) => isWithinDirectory(resolved, folder) && folder !== resolved);
+    return [...this.scratchReserved, ...this.workspaceReserved].some(
+      (folder) => isWithinDirectory(resolved, folder) && folder !== resolved,
+    );
   }
 
   private isWithoutLink(root: string, path: string, from: 'root' | 'below' = 'root'): boolean {

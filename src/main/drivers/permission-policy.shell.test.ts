@@ -1,5 +1,16 @@
 import { spawnSync } from 'node:child_process';
-import { chmodSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, realpathSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
+import {
+  chmodSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterAll, beforeEach, describe, expect, it } from 'vitest';
@@ -10,13 +21,14 @@ const base = realpathSync(mkdtempSync(join(tmpdir(), 'policy-')));
 const project = join(base, 'project');
 const outside = join(base, 'outside');
 
-const OWN = 'Auto-approved: the command removes only files inside this session\'s own workspace.';
-const SCRATCH = 'Auto-approved: the operation stays inside this thread\'s scratch folder.';
+const OWN = "Auto-approved: the command removes only files inside this session's own workspace.";
+const SCRATCH = "Auto-approved: the operation stays inside this thread's scratch folder.";
 
 beforeEach(() => {
   rmSync(base, { recursive: true, force: true });
   for (const file of ['outside/keep', 'outside/sub/keep', 'home/keep']) put(file, 'secret\n');
-  for (const file of ['build/a', 'build/out/a', 'src/a', '.tdl/tmp/t/a', '.tdl/work/plan']) put(`project/${file}`, 'own\n');
+  for (const file of ['build/a', 'build/out/a', 'src/a', '.tdl/tmp/t/a', '.tdl/work/plan'])
+    put(`project/${file}`, 'own\n');
   put('project/rm', `#!/bin/sh\n/bin/rm -rf '${outside}/sub'\n`);
   put('project/wipe.py', `import shutil\nshutil.rmtree('${outside}/sub')\n`);
   // Stands in for programs that run another one, so that no test needs rights.
@@ -31,10 +43,20 @@ beforeEach(() => {
 
 afterAll(() => rmSync(base, { recursive: true, force: true }));
 
-describe.skipIf(process.platform === 'win32')('what the policy calls the session\'s own, tried in a real shell', () => {
+describe.skipIf(process.platform === 'win32')("what the policy calls the session's own, tried in a real shell", () => {
   it.each([
-    'rm -rf build', 'CI=1 rm -rf ./build/out', 'rm -rf "build" && echo done', 'cd build && rm -rf out', `cd ${project} && rm -rf build 2>/dev/null`,
-    'cd nowhere; rm -rf build', 'rm -rf link', 'find build -name a -delete', 'git clean -fd', 'cd build && git clean -fdx', 'rm -rf build | tail -3', 'rm -rf build; mkdir -p build/new',
+    'rm -rf build',
+    'CI=1 rm -rf ./build/out',
+    'rm -rf "build" && echo done',
+    'cd build && rm -rf out',
+    `cd ${project} && rm -rf build 2>/dev/null`,
+    'cd nowhere; rm -rf build',
+    'rm -rf link',
+    'find build -name a -delete',
+    'git clean -fd',
+    'cd build && git clean -fdx',
+    'rm -rf build | tail -3',
+    'rm -rf build; mkdir -p build/new',
   ])('%s', (command) => {
     expect(judge(command)).toBe(OWN);
     expect(reachesOutside(command)).toBe(false);
@@ -43,29 +65,81 @@ describe.skipIf(process.platform === 'win32')('what the policy calls the session
   // Each of these would reach a file outside, as the shell shows.
   it.each([
     // Several steps.
-    'rm -rf build; rm -rf ../outside/sub', 'rm -rf build && CI=1 rm -rf ../outside/sub', 'cd ../outside && rm -rf sub', 'CI=1 cd ../outside && rm -rf sub', '2>/dev/null cd link && rm -rf sub', 'cd nowhere || cd ../outside; rm -rf sub', 'cd nowhere; rm -rf ../outside/sub',
-    'cd build | true; rm -rf ../outside/sub', 'cd build & rm -rf ../outside/sub', 'true || cd build && rm -rf ../outside/sub', 'rm -rf build\nrm -rf ../outside/sub', 'mv ../outside/sub build/ && rm -rf build/sub',
+    'rm -rf build; rm -rf ../outside/sub',
+    'rm -rf build && CI=1 rm -rf ../outside/sub',
+    'cd ../outside && rm -rf sub',
+    'CI=1 cd ../outside && rm -rf sub',
+    '2>/dev/null cd link && rm -rf sub',
+    'cd nowhere || cd ../outside; rm -rf sub',
+    'cd nowhere; rm -rf ../outside/sub',
+    'cd build | true; rm -rf ../outside/sub',
+    'cd build & rm -rf ../outside/sub',
+    'true || cd build && rm -rf ../outside/sub',
+    'rm -rf build\nrm -rf ../outside/sub',
+    'mv ../outside/sub build/ && rm -rf build/sub',
     // Quotes, escapes and what the shell replaces.
-    'rm -rf .\\./outside/sub', 'rm -rf build "../outside/sub"', 'rm -rf \'..\'/outside/sub', 'rm -rf $PWD/../outside/sub', 'rm -rf ~/keep', 'rm -rf {build,../outside/sub}', 'rm -rf $(echo ../outside/sub)', 'rm -rf `echo ../outside/sub`',
-    'r\\m -rf ../outside/sub', 'D=../outside; rm -rf build $D/sub', 'rm -rf build -- ../outside/sub',
+    'rm -rf .\\./outside/sub',
+    'rm -rf build "../outside/sub"',
+    "rm -rf '..'/outside/sub",
+    'rm -rf $PWD/../outside/sub',
+    'rm -rf ~/keep',
+    'rm -rf {build,../outside/sub}',
+    'rm -rf $(echo ../outside/sub)',
+    'rm -rf `echo ../outside/sub`',
+    'r\\m -rf ../outside/sub',
+    'D=../outside; rm -rf build $D/sub',
+    'rm -rf build -- ../outside/sub',
     // Links.
-    'rm -rf link/', 'rm -rf link/sub', 'cd link && rm -rf sub', 'cd link && find . -name keep -delete', 'cd link/sub && find .. -name keep -delete', 'rm -rf lin?/sub', 'find link/ -name keep -delete', 'find -L link -name keep -delete', 'ln -s ../outside new; rm -rf new/sub', 'rm -rf link/../home/keep',
+    'rm -rf link/',
+    'rm -rf link/sub',
+    'cd link && rm -rf sub',
+    'cd link && find . -name keep -delete',
+    'cd link/sub && find .. -name keep -delete',
+    'rm -rf lin?/sub',
+    'find link/ -name keep -delete',
+    'find -L link -name keep -delete',
+    'ln -s ../outside new; rm -rf new/sub',
+    'rm -rf link/../home/keep',
     // Programs that run others.
-    'rm -rf build; sudo rm -rf ../outside/sub', 'rm -rf build; env rm -rf ../outside/sub', 'rm -rf build; (cd ../outside && rm -rf sub)', 'rm -rf build; if true; then rm -rf ../outside/sub; fi', 'rm -rf build; eval "rm -rf ../outside/sub"',
-    'rm -rf build; exec rm -rf ../outside/sub', 'rm -rf build; command rm -rf ../outside/sub', 'rm -rf build; timeout 5 rm -rf ../outside/sub', 'rm -rf build; nohup rm -rf ../outside/sub',
-    'rm -rf build; echo ../outside/sub | xargs rm -rf', 'rm -rf build; sh -c "rm -rf ../outside/sub"', './rm -rf build', 'PATH=.:$PATH rm -rf build', 'PATH=.:/bin; rm -rf build', 'CDPATH=..; cd outside && rm -rf sub', 'trap "rm -rf ../outside/sub" EXIT; rm -rf build',
-    'find . -maxdepth 0 -exec rm -rf ../outside/sub \';\'', 'rm -rf build; python3 -c "import shutil; shutil.rmtree(\'../outside/sub\')"', 'bash <<END\nrm -rf ../outside/sub\nEND',
+    'rm -rf build; sudo rm -rf ../outside/sub',
+    'rm -rf build; env rm -rf ../outside/sub',
+    'rm -rf build; (cd ../outside && rm -rf sub)',
+    'rm -rf build; if true; then rm -rf ../outside/sub; fi',
+    'rm -rf build; eval "rm -rf ../outside/sub"',
+    'rm -rf build; exec rm -rf ../outside/sub',
+    'rm -rf build; command rm -rf ../outside/sub',
+    'rm -rf build; timeout 5 rm -rf ../outside/sub',
+    'rm -rf build; nohup rm -rf ../outside/sub',
+    'rm -rf build; echo ../outside/sub | xargs rm -rf',
+    'rm -rf build; sh -c "rm -rf ../outside/sub"',
+    './rm -rf build',
+    'PATH=.:$PATH rm -rf build',
+    'PATH=.:/bin; rm -rf build',
+    'CDPATH=..; cd outside && rm -rf sub',
+    'trap "rm -rf ../outside/sub" EXIT; rm -rf build',
+    "find . -maxdepth 0 -exec rm -rf ../outside/sub ';'",
+    'rm -rf build; python3 -c "import shutil; shutil.rmtree(\'../outside/sub\')"',
+    'bash <<END\nrm -rf ../outside/sub\nEND',
     // Output.
-    'rm -rf build > ../outside/keep', 'rm -rf build &> ../outside/keep', 'rm -rf build >| ../outside/keep', 'rm -rf build 2>../outside/keep',
+    'rm -rf build > ../outside/keep',
+    'rm -rf build &> ../outside/keep',
+    'rm -rf build >| ../outside/keep',
+    'rm -rf build 2>../outside/keep',
     // Git.
-    'git -C ../outside init -q && git -C ../outside clean -fdx', 'git init -q ../outside && cd ../outside && git clean -fdx',
+    'git -C ../outside init -q && git -C ../outside clean -fdx',
+    'git init -q ../outside && cd ../outside && git clean -fdx',
   ])('asks about: %s', (command) => {
     expect(judge(command)).toMatch(/^Recursive or destructive command requires explicit approval: /);
     expect(reachesOutside(command)).toBe(true);
   });
 
   it('leaves what else a command does to the other rules', () => {
-    for (const command of ['rm -rf build && npm run build', 'cp build/a link/keep && rm -rf build', 'rm -rf build; echo x > ../outside/keep']) expect(judge(command)).toBe(OWN);
+    for (const command of [
+      'rm -rf build && npm run build',
+      'cp build/a link/keep && rm -rf build',
+      'rm -rf build; echo x > ../outside/keep',
+    ])
+      expect(judge(command)).toBe(OWN);
   });
 
   it('asks when git works in another folder by its settings', () => {
@@ -75,7 +149,11 @@ describe.skipIf(process.platform === 'win32')('what the policy calls the session
   });
 
   it.each([
-    'cd .tdl/tmp && mkdir -p x && cp t/a x/b && cat x/b', 'rm -rf .tdl/tmp/t', 'cd .tdl/tmp/t && rm -rf *', 'cd .tdl/tmp && echo hello > x', 'ls .tdl/tmp',
+    'cd .tdl/tmp && mkdir -p x && cp t/a x/b && cat x/b',
+    'rm -rf .tdl/tmp/t',
+    'cd .tdl/tmp/t && rm -rf *',
+    'cd .tdl/tmp && echo hello > x',
+    'ls .tdl/tmp',
   ])('scratch: %s', (command) => {
     expect(judge(command, { scratchPaths: [join(project, '.tdl')] })).toBe(SCRATCH);
     expect(reachesOutside(command)).toBe(false);
@@ -83,15 +161,36 @@ describe.skipIf(process.platform === 'win32')('what the policy calls the session
 
   // In a chat that owns its folder and may read nothing else.
   const chat = { scratchPaths: [project], workspaceRoots: [], restrictToAllowed: true };
-  it.each(['python3 wipe.py', 'node src/report.js src/a', 'ffmpeg -i src/a build/b', 'make'])('a chat may run in its own folder: %s', (command) => {
-    expect(judge(command, chat)).toBe(SCRATCH);
-  });
+  it.each(['python3 wipe.py', 'node src/report.js src/a', 'ffmpeg -i src/a build/b', 'make'])(
+    'a chat may run in its own folder: %s',
+    (command) => {
+      expect(judge(command, chat)).toBe(SCRATCH);
+    },
+  );
 
   const DENIED = /^(?:Work inside this chat workspace is already authorized|Recursive or destructive)/;
   it.each([
-    'cat link/keep', 'cat ../outside/keep', 'cat {src/a,../outside/keep}', 'cat < ../outside/keep', 'cd link && cat keep', 'cat src/../link/keep', 'mv link other && cat other/keep', 'grep -R secret .', 'grep "" link/keep', 'dd if=link/keep',
-    'cp src/a link/new', 'echo x > link/keep', 'mkdir link/new', 'sort -o../outside/keep src/a', 'rm -rf */', 'rm -rf link/*/', 'rm -rf src/../../outside/*/',
-    'cd .tdl/tmp && env sh -c "rm -rf ../../../outside/sub"', 'python3 ../outside/wipe.py', 'rm -rf build; cat ~/keep', 'rm -rf build && cat link/keep',
+    'cat link/keep',
+    'cat ../outside/keep',
+    'cat {src/a,../outside/keep}',
+    'cat < ../outside/keep',
+    'cd link && cat keep',
+    'cat src/../link/keep',
+    'mv link other && cat other/keep',
+    'grep -R secret .',
+    'grep "" link/keep',
+    'dd if=link/keep',
+    'cp src/a link/new',
+    'echo x > link/keep',
+    'mkdir link/new',
+    'sort -o../outside/keep src/a',
+    'rm -rf */',
+    'rm -rf link/*/',
+    'rm -rf src/../../outside/*/',
+    'cd .tdl/tmp && env sh -c "rm -rf ../../../outside/sub"',
+    'python3 ../outside/wipe.py',
+    'rm -rf build; cat ~/keep',
+    'rm -rf build && cat link/keep',
   ])('never scratch: %s', (command) => {
     put('outside/wipe.py', 'print("secret")\n');
     expect(judge(command, chat)).toMatch(DENIED);
@@ -99,13 +198,25 @@ describe.skipIf(process.platform === 'win32')('what the policy calls the session
   });
 
   it('asks a chat about what could lead outside', () => {
-    expect(['cat .*/outside/keep', 'python3 -c "print(1)"', 'python3 wipe.py ../outside/keep', 'make -C../outside', 'ffmpeg -i ../outside/keep src/b', 'curl file:///x', 'cc @../outside/keep']
-      .filter((command) => !DENIED.test(judge(command, chat)))).toEqual([]);
+    expect(
+      [
+        'cat .*/outside/keep',
+        'python3 -c "print(1)"',
+        'python3 wipe.py ../outside/keep',
+        'make -C../outside',
+        'ffmpeg -i ../outside/keep src/b',
+        'curl file:///x',
+        'cc @../outside/keep',
+      ].filter((command) => !DENIED.test(judge(command, chat))),
+    ).toEqual([]);
   });
 });
 
 function judge(command: string, options: object = { workspaceRoots: [project] }): string {
-  return new PermissionPolicy({ projectRoot: project, mode: 'auto_review', ...options }).evaluate({ permission: 'bash', commands: [command] }).reason;
+  return new PermissionPolicy({ projectRoot: project, mode: 'auto_review', ...options }).evaluate({
+    permission: 'bash',
+    commands: [command],
+  }).reason;
 }
 
 /** Whether a command changes or shows what is not the project's. */
@@ -121,10 +232,14 @@ function run(command: string): string {
 }
 
 function contents(): [string, string][] {
-  return ['outside', 'home'].flatMap((folder) => readdirSync(join(base, folder), { recursive: true, encoding: 'utf8' }).sort().map((name): [string, string] => {
-    const path = join(base, folder, name);
-    return [path, statSync(path).isFile() ? readFileSync(path, 'utf8') : ''];
-  }));
+  return ['outside', 'home'].flatMap((folder) =>
+    readdirSync(join(base, folder), { recursive: true, encoding: 'utf8' })
+      .sort()
+      .map((name): [string, string] => {
+        const path = join(base, folder, name);
+        return [path, statSync(path).isFile() ? readFileSync(path, 'utf8') : ''];
+      }),
+  );
 }
 
 function put(file: string, text: string): void {

@@ -6,11 +6,19 @@ const SENSITIVE = 'bundled-pi-sensitive-files';
 const files = { isLink: () => false, isGitRedirected: () => false };
 
 const judge = (request: PolicyRequest, options: Partial<PermissionPolicyOptions> = {}) =>
-  new PermissionPolicy({ projectRoot: '/p', mode: 'auto_review', now: () => 1_000, files, ...options }).evaluate(request);
+  new PermissionPolicy({ projectRoot: '/p', mode: 'auto_review', now: () => 1_000, files, ...options }).evaluate(
+    request,
+  );
 
 describe('PermissionPolicy', () => {
   it('approves everything at the highest level, and says how risky it was', () => {
-    for (const [permission, risk] of [[SENSITIVE, 'critical'], ['bash', 'high'], ['read', 'low'], ['edit', 'medium'], ['', 'medium']] as const) {
+    for (const [permission, risk] of [
+      [SENSITIVE, 'critical'],
+      ['bash', 'high'],
+      ['read', 'low'],
+      ['edit', 'medium'],
+      ['', 'medium'],
+    ] as const) {
       const decision = judge({ permission, commands: ['rm -rf /'] }, { mode: 'vantle_mode' });
       expect(decision).toMatchObject({ decision: 'vantle_mode', approved: true, risk, approval: { required: false } });
       expect(decision.ledger).not.toHaveProperty('expiresAt');
@@ -19,17 +27,36 @@ describe('PermissionPolicy', () => {
 
   it('asks for protected files at full access too, unless the check is off', () => {
     const full = { mode: 'full_access', workspaceRoots: ['/p/ws'], agentCreatedPaths: ['/p/.env.new'] } as const;
-    expect(judge({ permission: 'bash', commands: ['rm -rf /'] }, full)).toMatchObject({ decision: 'full_access', approved: true });
-    expect(judge({ permission: SENSITIVE, paths: ['/p/.env'] }, { ...full, sensitiveFileProtectionEnabled: false })).toMatchObject({ decision: 'full_access', approved: true, risk: 'low' });
-    expect(judge({ permission: SENSITIVE, paths: ['ws/.env', '.env.new'] }, full)).toMatchObject({ decision: 'auto_review', approved: true, risk: 'low' });
+    expect(judge({ permission: 'bash', commands: ['rm -rf /'] }, full)).toMatchObject({
+      decision: 'full_access',
+      approved: true,
+    });
+    expect(
+      judge({ permission: SENSITIVE, paths: ['/p/.env'] }, { ...full, sensitiveFileProtectionEnabled: false }),
+    ).toMatchObject({ decision: 'full_access', approved: true, risk: 'low' });
+    expect(judge({ permission: SENSITIVE, paths: ['ws/.env', '.env.new'] }, full)).toMatchObject({
+      decision: 'auto_review',
+      approved: true,
+      risk: 'low',
+    });
     expect(judge({ permission: SENSITIVE, paths: ['ws/.env', '/h/.env'] }, full)).toMatchObject({
-      approved: false, risk: 'critical', reason: expect.stringContaining('outside this session\'s own workspace'), scope: { paths: ['/h/.env'] },
+      approved: false,
+      risk: 'critical',
+      reason: expect.stringContaining("outside this session's own workspace"),
+      scope: { paths: ['/h/.env'] },
       approval: { required: true, expiresAt: 1_000 + DEFAULT_APPROVAL_TTL_MS },
     });
     for (const paths of [[], ['/h/.env'], ['ws/../../h/.env']]) {
-      expect(judge({ permission: SENSITIVE, paths }, full)).toMatchObject({ approved: false, reason: expect.stringContaining('block list') });
+      expect(judge({ permission: SENSITIVE, paths }, full)).toMatchObject({
+        approved: false,
+        reason: expect.stringContaining('block list'),
+      });
     }
-    expect(judge({ permission: ' - ' }, full)).toMatchObject({ approved: false, reason: 'A permission name is required.', risk: 'low' });
+    expect(judge({ permission: ' - ' }, full)).toMatchObject({
+      approved: false,
+      reason: 'A permission name is required.',
+      risk: 'low',
+    });
   });
 
   it('takes a link inside the workspace for what it is', () => {
@@ -40,56 +67,201 @@ describe('PermissionPolicy', () => {
   const created = { agentCreatedPaths: ['/p/new', '/p/new/a'] };
   const chat = { scratchPaths: ['/p'], restrictToAllowed: true, allowedPaths: ['/h/attached'] };
   it.each<[string, PolicyRequest, Partial<PermissionPolicyOptions>, string | RegExp, boolean]>([
-    ['a created file removed', { permission: 'delete_file', path: 'new/a' }, created, /this session created itself/, true],
-    ['a created folder removed', { permission: 'bash', commands: ['rm -rf new'] }, created, /this session created itself/, true],
-    ['a folder around a created file removed', { permission: 'bash', commands: ['rm -rf /p/new/..'] }, created, /^Recursive or destructive/, false],
-    ['another file removed', { permission: 'delete_file', path: 'old' }, created, 'Destructive permission requires explicit approval: delete-file', false],
-    ['one of two files created', { permission: 'bash', commands: ['rm new/a old'] }, created, /^Recursive or destructive/, false],
-    ['removal that also writes', { permission: 'bash', commands: ['rm new/a > old'] }, created, /^Recursive or destructive/, false],
+    [
+      'a created file removed',
+      { permission: 'delete_file', path: 'new/a' },
+      created,
+      /this session created itself/,
+      true,
+    ],
+    [
+      'a created folder removed',
+      { permission: 'bash', commands: ['rm -rf new'] },
+      created,
+      /this session created itself/,
+      true,
+    ],
+    [
+      'a folder around a created file removed',
+      { permission: 'bash', commands: ['rm -rf /p/new/..'] },
+      created,
+      /^Recursive or destructive/,
+      false,
+    ],
+    [
+      'another file removed',
+      { permission: 'delete_file', path: 'old' },
+      created,
+      'Destructive permission requires explicit approval: delete-file',
+      false,
+    ],
+    [
+      'one of two files created',
+      { permission: 'bash', commands: ['rm new/a old'] },
+      created,
+      /^Recursive or destructive/,
+      false,
+    ],
+    [
+      'removal that also writes',
+      { permission: 'bash', commands: ['rm new/a > old'] },
+      created,
+      /^Recursive or destructive/,
+      false,
+    ],
     ['an edit anywhere', { permission: 'edit', path: '/h/notes' }, {}, /^Auto Review/, true],
-    ['a protected file', { permission: 'edit', path: '/h/.SSH/config' }, {}, 'Protected path access requires explicit approval: /h/.SSH/config', false],
-    ['a protected file in the own workspace', { permission: 'edit', path: 'ws/.env' }, { workspaceRoots: ['/p/ws'] }, /^Auto Review/, true],
-    ['a pattern of the user\'s', { permission: 'edit', path: 'notes/Private/a' }, { protectedPathPatterns: ['private'] }, /^Protected path/, false],
-    ['a critical request outside', { permission: 'sudo_edit', path: '/h/x' }, {}, 'The absolute external path is not permitted: /h/x', false],
-    ['a critical request that climbs', { permission: 'sudo_edit', path: '../x' }, {}, 'Path traversal is not permitted: ../x', false],
-    ['a tool nobody knows', { permission: 'mcp', unclassifiedTool: 'frob', path: '/p/a' }, chat, /^Work inside this chat/, false],
-    ['a tool nobody knows, elsewhere', { permission: 'mcp', unclassifiedTool: 'frob' }, {}, '"frob" is a tool Reroruv cannot verify as read-only, so it needs your approval.', false],
-    ['a write in the chat\'s folder', { permission: 'write', path: 'a.md' }, chat, /scratch folder/, true],
+    [
+      'a protected file',
+      { permission: 'edit', path: '/h/.SSH/config' },
+      {},
+      'Protected path access requires explicit approval: /h/.SSH/config',
+      false,
+    ],
+    [
+      'a protected file in the own workspace',
+      { permission: 'edit', path: 'ws/.env' },
+      { workspaceRoots: ['/p/ws'] },
+      /^Auto Review/,
+      true,
+    ],
+    [
+      "a pattern of the user's",
+      { permission: 'edit', path: 'notes/Private/a' },
+      { protectedPathPatterns: ['private'] },
+      /^Protected path/,
+      false,
+    ],
+    [
+      'a critical request outside',
+      { permission: 'sudo_edit', path: '/h/x' },
+      {},
+      'The absolute external path is not permitted: /h/x',
+      false,
+    ],
+    [
+      'a critical request that climbs',
+      { permission: 'sudo_edit', path: '../x' },
+      {},
+      'Path traversal is not permitted: ../x',
+      false,
+    ],
+    [
+      'a tool nobody knows',
+      { permission: 'mcp', unclassifiedTool: 'frob', path: '/p/a' },
+      chat,
+      /^Work inside this chat/,
+      false,
+    ],
+    [
+      'a tool nobody knows, elsewhere',
+      { permission: 'mcp', unclassifiedTool: 'frob' },
+      {},
+      '"frob" is a tool Reroruv cannot verify as read-only, so it needs your approval.',
+      false,
+    ],
+    ["a write in the chat's folder", { permission: 'write', path: 'a.md' }, chat, /scratch folder/, true],
     ['an attached file', { permission: 'read', path: '/h/attached/a' }, chat, /attached to this chat/, true],
     ['a file beside it', { permission: 'read', path: '/h/other' }, chat, /^Work inside this chat/, false],
-    ['a list of the chat\'s folder', { permission: 'bash', commands: ['ls -la'] }, chat, /scratch folder/, true],
-    ['a list in a project\'s scratch folder', { permission: 'Bash', commands: ['ls -lt /s'], unclassifiedTool: undefined }, { scratchPaths: ['/s'] }, /scratch folder/, true],
-    ['the app\'s own data', { permission: 'bash', commands: ['rm -rf .tdl'] }, { scratchPaths: ['/p/.tdl'], workspaceRoots: ['/p'] }, /^Recursive or destructive/, false],
+    ["a list of the chat's folder", { permission: 'bash', commands: ['ls -la'] }, chat, /scratch folder/, true],
+    [
+      "a list in a project's scratch folder",
+      { permission: 'Bash', commands: ['ls -lt /s'], unclassifiedTool: undefined },
+      { scratchPaths: ['/s'] },
+      /scratch folder/,
+      true,
+    ],
+    [
+      "the app's own data",
+      { permission: 'bash', commands: ['rm -rf .tdl'] },
+      { scratchPaths: ['/p/.tdl'], workspaceRoots: ['/p'] },
+      /^Recursive or destructive/,
+      false,
+    ],
   ])('%s', (_, request, options, reason, approved) => {
-    expect(judge(request, options)).toMatchObject({ approved, reason: typeof reason === 'string' ? reason : expect.stringMatching(reason) });
+    expect(judge(request, options)).toMatchObject({
+      approved,
+      reason: typeof reason === 'string' ? reason : expect.stringMatching(reason),
+    });
   });
 
   // A proven removal opens no way for what comes with it.
   it.each<[PolicyRequest, Partial<PermissionPolicyOptions>, RegExp]>([
-    [{ permission: 'bash', commands: ['rm -rf ws/x; cat ~/notes'] }, { restrictToAllowed: true }, /^Work inside this chat/],
-    [{ permission: 'bash', commands: ['rm -rf ws/x'], path: '/h/notes' }, { restrictToAllowed: true }, /^Work inside this chat/],
+    [
+      { permission: 'bash', commands: ['rm -rf ws/x; cat ~/notes'] },
+      { restrictToAllowed: true },
+      /^Work inside this chat/,
+    ],
+    [
+      { permission: 'bash', commands: ['rm -rf ws/x'], path: '/h/notes' },
+      { restrictToAllowed: true },
+      /^Work inside this chat/,
+    ],
     [{ permission: 'bash', commands: ['rm -rf ws/x'], path: '/h/.ssh/id_rsa' }, {}, /^Protected path/],
     [{ permission: 'bash', commands: ['rm -rf ws/x'], unclassifiedTool: 'frob' }, {}, /^"frob"/],
-    [{ permission: 'bash', commands: ['rm -rf ws/x', 'rm -rf /h'] }, {}, /^Recursive or destructive command requires explicit approval: rm -rf \/h$/],
+    [
+      { permission: 'bash', commands: ['rm -rf ws/x', 'rm -rf /h'] },
+      {},
+      /^Recursive or destructive command requires explicit approval: rm -rf \/h$/,
+    ],
   ])('still asks with %j', (request, options, reason) => {
-    expect(judge(request, { workspaceRoots: ['/p/ws'], ...options })).toMatchObject({ approved: false, reason: expect.stringMatching(reason) });
+    expect(judge(request, { workspaceRoots: ['/p/ws'], ...options })).toMatchObject({
+      approved: false,
+      reason: expect.stringMatching(reason),
+    });
   });
 
   it('knows destructive commands from their look-alikes', () => {
     const isAsked = (command: string): boolean => !judge({ permission: 'bash', commands: [command] }).approved;
-    expect([
-      'rm a', 'sudo -n rm a', 'timeout 5s rm a', '! rm a', 'trap "rm a" EXIT', 'r""m a', 'xargs -0 rm < list', 'bash -c "rm a"', 'git -C x clean -f', 'git reset -q --hard', 'git push -f', 'git push origin +main', 'git checkout -- a', 'git branch -D x',
-      'docker compose down --volumes', 'docker system prune', 'psql -c "DROP TABLE x"', 'chmod -R 777 /', 'dd if=a of=/dev/sda', 'node -e "fs.rmSync(1)"', 'npx rimraf x', 'bash <<E\nrm -rf x\nE', 'cat <<E\n$(rm -rf x)\nE',
-    ].filter((command) => !isAsked(command))).toEqual([]);
-    expect([
-      'docker run --rm x', 'npm run build', 'git commit -m "Refactor and clean up"', 'git push', 'git push -u origin main', 'git checkout main', 'git restore --staged a', 'ls > /dev/null', 'docker compose up -d', 'chmod +x a',
-      'cat > a.md <<\'E\'\nRun rm -rf build\nE', 'rmdir empty', 'grep -n "rm " a',
-    ].filter(isAsked)).toEqual([]);
+    expect(
+      [
+        'rm a',
+        'sudo -n rm a',
+        'timeout 5s rm a',
+        '! rm a',
+        'trap "rm a" EXIT',
+        'r""m a',
+        'xargs -0 rm < list',
+        'bash -c "rm a"',
+        'git -C x clean -f',
+        'git reset -q --hard',
+        'git push -f',
+        'git push origin +main',
+        'git checkout -- a',
+        'git branch -D x',
+        'docker compose down --volumes',
+        'docker system prune',
+        'psql -c "DROP TABLE x"',
+        'chmod -R 777 /',
+        'dd if=a of=/dev/sda',
+        'node -e "fs.rmSync(1)"',
+        'npx rimraf x',
+        'bash <<E\nrm -rf x\nE',
+        'cat <<E\n$(rm -rf x)\nE',
+      ].filter((command) => !isAsked(command)),
+    ).toEqual([]);
+    expect(
+      [
+        'docker run --rm x',
+        'npm run build',
+        'git commit -m "Refactor and clean up"',
+        'git push',
+        'git push -u origin main',
+        'git checkout main',
+        'git restore --staged a',
+        'ls > /dev/null',
+        'docker compose up -d',
+        'chmod +x a',
+        "cat > a.md <<'E'\nRun rm -rf build\nE",
+        'rmdir empty',
+        'grep -n "rm " a',
+      ].filter(isAsked),
+    ).toEqual([]);
   });
 
   it('reads commands of any length quickly', () => {
     const started = performance.now();
-    for (const part of ['git -c ', 'rm -a ', 'a;', '"\\', 'git push ', 'find ', 'x=', 'sudo 1 ', '<<E\n', '> ']) judge({ permission: 'bash', commands: [part.repeat(20_000)] });
+    for (const part of ['git -c ', 'rm -a ', 'a;', '"\\', 'git push ', 'find ', 'x=', 'sudo 1 ', '<<E\n', '> '])
+      judge({ permission: 'bash', commands: [part.repeat(20_000)] });
     expect(performance.now() - started).toBeLessThan(10_000);
   });
 });

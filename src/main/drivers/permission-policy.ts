@@ -2,13 +2,23 @@ import { hasTraversal, isAbsolutePath, isWithinDirectory } from '../../lib/path-
 import { isVantleMode } from '../../lib/permission-level.ts';
 import { deletionTargets, isTheVoid, scratchListingPaths } from '../../lib/shell-targets.ts';
 import type {
-  PermissionDecision, PermissionPolicyOptions, PermissionRisk, PermissionScope, PermissionVerdict, PolicyRequest,
+  PermissionDecision,
+  PermissionPolicyOptions,
+  PermissionRisk,
+  PermissionScope,
+  PermissionVerdict,
+  PolicyRequest,
 } from '../../lib/types/permission.ts';
 import { isScratchCommand, readRemovals } from './command-proofs.ts';
 import { isDestructiveCommand } from './destructive-commands.ts';
 import { OwnedPaths } from './owned-paths.ts';
 import {
-  classifyPermissionRisk, isDestructivePermission, isSafeAutoPermission, isShellPermission, normalizePermissionName, SENSITIVE_FILES_PERMISSION,
+  classifyPermissionRisk,
+  isDestructivePermission,
+  isSafeAutoPermission,
+  isShellPermission,
+  normalizePermissionName,
+  SENSITIVE_FILES_PERMISSION,
 } from './permission-terms.ts';
 import { DEFAULT_PROTECTED_PATTERNS, protectedPathMatcher } from './protected-paths.ts';
 
@@ -46,7 +56,10 @@ export class PermissionPolicy {
     const vantleMode = isVantleMode(options.mode);
     this.options = options;
     this.owned = new OwnedPaths(options);
-    this.isProtected = protectedPathMatcher(this.owned.projectRoot, vantleMode ? [] : [...DEFAULT_PROTECTED_PATTERNS, ...options.protectedPathPatterns ?? []]);
+    this.isProtected = protectedPathMatcher(
+      this.owned.projectRoot,
+      vantleMode ? [] : [...DEFAULT_PROTECTED_PATTERNS, ...(options.protectedPathPatterns ?? [])],
+    );
     this.restrictToAllowed = options.restrictToAllowed === true && !vantleMode;
     this.sensitiveFileProtectionEnabled = options.sensitiveFileProtectionEnabled !== false && !vantleMode;
   }
@@ -55,82 +68,159 @@ export class PermissionPolicy {
     const permission = normalizePermissionName(name);
     const touched = path === undefined ? paths : [path, ...paths];
     const request: ReadRequest = {
-      permission, risk: classifyPermissionRisk(permission), paths: touched, commands, unclassifiedTool, scope: this.createScope(touched),
+      permission,
+      risk: classifyPermissionRisk(permission),
+      paths: touched,
+      commands,
+      unclassifiedTool,
+      scope: this.createScope(touched),
     };
     const { mode } = this.options;
     if (isVantleMode(mode)) {
-      return this.createDecision('vantle_mode', true, 'Vantle Mode   the agent works on an external Vantle, so every operation is auto-approved.', request.risk, request.scope);
+      return this.createDecision(
+        'vantle_mode',
+        true,
+        'Vantle Mode   the agent works on an external Vantle, so every operation is auto-approved.',
+        request.risk,
+        request.scope,
+      );
     }
     if (permission === SENSITIVE_FILES_PERMISSION) return this.evaluateSensitiveFiles(request);
-    if (permission === '') return this.createDecision('ask', false, 'A permission name is required.', 'low', request.scope);
+    if (permission === '')
+      return this.createDecision('ask', false, 'A permission name is required.', 'low', request.scope);
     return mode === 'auto_review' ? this.evaluateAutoReview(request) : this.evaluateFullAccess(request);
   }
 
   private evaluateSensitiveFiles({ paths, scope }: ReadRequest): PermissionDecision {
     if (!this.sensitiveFileProtectionEnabled) {
-      return this.createDecision(this.options.mode, true, 'Sensitive-file checks are disabled in settings.', 'low', scope);
+      return this.createDecision(
+        this.options.mode,
+        true,
+        'Sensitive-file checks are disabled in settings.',
+        'low',
+        scope,
+      );
     }
     const outside = paths.filter((path) => !this.owned.isWorkspacePath(path) && !this.owned.isAgentCreatedPath(path));
     if (paths.length > 0 && outside.length === 0) {
-      return this.createDecision('auto_review', true, 'Auto-approved: the protected file is inside this session\'s own workspace.', 'low', scope);
+      return this.createDecision(
+        'auto_review',
+        true,
+        "Auto-approved: the protected file is inside this session's own workspace.",
+        'low',
+        scope,
+      );
     }
     return outside.length < paths.length
-      ? this.createDecision('ask', false, 'This action targets a protected file outside this session\'s own workspace. Approval is required for this invocation.', 'critical', this.createScope(outside))
-      : this.createDecision('ask', false, 'This action targets a file in your sensitive-file block list. Approval is required for this invocation.', 'critical', scope);
+      ? this.createDecision(
+          'ask',
+          false,
+          "This action targets a protected file outside this session's own workspace. Approval is required for this invocation.",
+          'critical',
+          this.createScope(outside),
+        )
+      : this.createDecision(
+          'ask',
+          false,
+          'This action targets a file in your sensitive-file block list. Approval is required for this invocation.',
+          'critical',
+          scope,
+        );
   }
 
   private evaluateFullAccess({ risk, scope }: ReadRequest): PermissionDecision {
-    return this.createDecision('full_access', true, 'Full Access   yolo mode, every operation is auto-approved.', risk, scope);
+    return this.createDecision(
+      'full_access',
+      true,
+      'Full Access   yolo mode, every operation is auto-approved.',
+      risk,
+      scope,
+    );
   }
 
   private evaluateAutoReview(request: ReadRequest): PermissionDecision {
     const { permission, paths, commands, risk, scope, unclassifiedTool } = request;
-    const approve = (reason: string): PermissionDecision => this.createDecision('auto_review', true, reason, risk, scope);
-    const ask = (denial: Denial): PermissionDecision => this.createDecision('ask', false, denial.reason, denial.risk, scope);
+    const approve = (reason: string): PermissionDecision =>
+      this.createDecision('auto_review', true, reason, risk, scope);
+    const ask = (denial: Denial): PermissionDecision =>
+      this.createDecision('ask', false, denial.reason, denial.risk, scope);
 
     if (unclassifiedTool === undefined && this.isScratchScope(request)) {
-      return approve('Auto-approved: the operation stays inside this thread\'s scratch folder.');
+      return approve("Auto-approved: the operation stays inside this thread's scratch folder.");
     }
-    if (this.isAgentCreatedCleanup(request)) return approve('Auto-approved: the agent is removing a file this session created itself.');
-    if (isDestructivePermission(permission)) return ask({ reason: `Destructive permission requires explicit approval: ${permission}`, risk });
+    if (this.isAgentCreatedCleanup(request))
+      return approve('Auto-approved: the agent is removing a file this session created itself.');
+    if (isDestructivePermission(permission))
+      return ask({ reason: `Destructive permission requires explicit approval: ${permission}`, risk });
 
     if (commands.some(isDestructiveCommand)) return this.evaluateDestructiveCommands(request, approve, ask);
 
     const listed = unclassifiedTool === undefined ? this.listedScratchFolders(request) : undefined;
     if (listed !== undefined) {
-      return this.createDecision('auto_review', true, 'Auto-approved: listing the workspace directory owned by this chat.', 'low', this.createScope(listed));
+      return this.createDecision(
+        'auto_review',
+        true,
+        'Auto-approved: listing the workspace directory owned by this chat.',
+        'low',
+        this.createScope(listed),
+      );
     }
     if (this.restrictToAllowed) {
-      return this.isAttachedRead(request) ? approve('Auto-approved: a read of a file the user attached to this chat.') : ask(restrictedDenial(risk));
+      return this.isAttachedRead(request)
+        ? approve('Auto-approved: a read of a file the user attached to this chat.')
+        : ask(restrictedDenial(risk));
     }
     const denial = this.getAutoReviewPathDenial(paths, risk) ?? unclassifiedDenial(unclassifiedTool);
-    return denial === undefined ? approve('Auto Review   every permission that is not explicitly denied is auto-approved.') : ask(denial);
+    return denial === undefined
+      ? approve('Auto Review   every permission that is not explicitly denied is auto-approved.')
+      : ask(denial);
   }
 
   /** Removals of the session's own work pass, but open no way for what else the request does. */
   private evaluateDestructiveCommands(
-    { paths, commands, risk, unclassifiedTool }: ReadRequest, approve: (reason: string) => PermissionDecision, ask: (denial: Denial) => PermissionDecision,
+    { paths, commands, risk, unclassifiedTool }: ReadRequest,
+    approve: (reason: string) => PermissionDecision,
+    ask: (denial: Denial) => PermissionDecision,
   ): PermissionDecision {
     const remainders = commands.map((command) => readRemovals(command, this.owned));
-    const unproven = commands.find((command, index) => remainders[index] === undefined && isDestructiveCommand(command));
-    if (unproven !== undefined) return ask({ reason: `Recursive or destructive command requires explicit approval: ${unproven}`, risk: 'critical' });
+    const unproven = commands.find(
+      (command, index) => remainders[index] === undefined && isDestructiveCommand(command),
+    );
+    if (unproven !== undefined)
+      return ask({
+        reason: `Recursive or destructive command requires explicit approval: ${unproven}`,
+        risk: 'critical',
+      });
     const others = paths.filter((path) => !this.owned.isConfinedDeletionTarget(this.owned.resolve(path)));
-    if (this.restrictToAllowed && (others.length > 0 || remainders.some((remainder) => remainder !== 'nothing'))) return ask(restrictedDenial(risk));
+    if (this.restrictToAllowed && (others.length > 0 || remainders.some((remainder) => remainder !== 'nothing')))
+      return ask(restrictedDenial(risk));
     const denial = this.getAutoReviewPathDenial(others, risk) ?? unclassifiedDenial(unclassifiedTool);
-    return denial === undefined ? approve('Auto-approved: the command removes only files inside this session\'s own workspace.') : ask(denial);
+    return denial === undefined
+      ? approve("Auto-approved: the command removes only files inside this session's own workspace.")
+      : ask(denial);
   }
 
   private isScratchScope({ permission, paths, commands }: ReadRequest): boolean {
     if (this.owned.scratchPaths.length === 0 || paths.length + commands.length === 0) return false;
     const removes = isDestructivePermission(permission);
-    return paths.every((path) => this.owned.isScratchPath(this.owned.projectRoot, path) && !(removes && !this.owned.isConfinedDeletionTarget(this.owned.resolve(path))))
-      && commands.every((command) => isScratchCommand(command, this.owned));
+    return (
+      paths.every(
+        (path) =>
+          this.owned.isScratchPath(this.owned.projectRoot, path) &&
+          !(removes && !this.owned.isConfinedDeletionTarget(this.owned.resolve(path))),
+      ) && commands.every((command) => isScratchCommand(command, this.owned))
+    );
   }
 
   private isAgentCreatedCleanup({ permission, paths, commands }: ReadRequest): boolean {
     if (!this.owned.hasCreated()) return false;
     const targets = deletionTargets(permission, paths, commands, this.owned.projectRoot);
-    return targets !== undefined && [...paths, ...targets].every((path) => this.owned.isAgentCreatedPath(path) && this.owned.isConfinedDeletionTarget(this.owned.resolve(path)));
+    return (
+      targets !== undefined &&
+      [...paths, ...targets].every(
+        (path) => this.owned.isAgentCreatedPath(path) && this.owned.isConfinedDeletionTarget(this.owned.resolve(path)),
+      )
+    );
   }
 
   /** The folders a request lists, when they are exactly scratch folders. */
@@ -139,11 +229,18 @@ export class PermissionPolicy {
     const listed = commands.map((command) => scratchListingPaths(command, this.owned.projectRoot));
     const folders = listed.flatMap((targets) => targets ?? []);
     const isScratch = (path: string): boolean => this.owned.scratchPaths.includes(this.owned.resolve(path));
-    return listed.every((targets) => targets !== undefined) && [...folders, ...paths].every(isScratch) ? folders : undefined;
+    return listed.every((targets) => targets !== undefined) && [...folders, ...paths].every(isScratch)
+      ? folders
+      : undefined;
   }
 
   private isAttachedRead({ permission, paths, commands }: ReadRequest): boolean {
-    return commands.length === 0 && isSafeAutoPermission(permission) && paths.length > 0 && paths.every((path) => this.owned.isAllowedPath(path));
+    return (
+      commands.length === 0 &&
+      isSafeAutoPermission(permission) &&
+      paths.length > 0 &&
+      paths.every((path) => this.owned.isAllowedPath(path))
+    );
   }
 
   /** Where a path lies stops a request only when the request is critical or the path protected. */
@@ -172,21 +269,38 @@ export class PermissionPolicy {
   }
 
   private createDecision(
-    decision: PermissionVerdict, approved: boolean, reason: string, risk: PermissionRisk, scope: PermissionScope,
+    decision: PermissionVerdict,
+    approved: boolean,
+    reason: string,
+    risk: PermissionRisk,
+    scope: PermissionScope,
   ): PermissionDecision {
     const facts = { decision, reason, risk, scope };
-    if (decision !== 'ask') return { ...facts, approved, approval: { required: false }, ledger: { permission: '', ...facts } };
+    if (decision !== 'ask')
+      return { ...facts, approved, approval: { required: false }, ledger: { permission: '', ...facts } };
     const expiresAt = (this.options.now ?? Date.now)() + (this.options.approvalTtlMs ?? DEFAULT_APPROVAL_TTL_MS);
-    return { ...facts, approved, approval: { required: true, expiresAt }, ledger: { permission: '', ...facts, expiresAt } };
+    return {
+      ...facts,
+      approved,
+      approval: { required: true, expiresAt },
+      ledger: { permission: '', ...facts, expiresAt },
+    };
   }
 }
 
 function restrictedDenial(risk: PermissionRisk): Denial {
   return {
-    reason: 'Work inside this chat workspace is already authorized; access outside it requires an attached input or your approval.', risk,
+    reason:
+      'Work inside this chat workspace is already authorized; access outside it requires an attached input or your approval.',
+    risk,
   };
 }
 
 function unclassifiedDenial(tool: string | undefined): Denial | undefined {
-  return tool === undefined ? undefined : { reason: `"${tool}" is a tool Reroruv cannot verify as read-only, so it needs your approval.`, risk: 'critical' };
+  return tool === undefined
+    ? undefined
+    : {
+        reason: `"${tool}" is a tool Reroruv cannot verify as read-only, so it needs your approval.`,
+        risk: 'critical',
+      };
 }

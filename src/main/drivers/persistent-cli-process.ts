@@ -75,7 +75,10 @@ export class CliTurnProcess {
 
   /** The last thing the process complained about. */
   get lastErrorLine(): string | undefined {
-    return this.#errorText.split('\n').findLast((line) => line.trim() !== '')?.trim();
+    return this.#errorText
+      .split('\n')
+      .findLast((line) => line.trim() !== '')
+      ?.trim();
   }
 
   closeInput(): void {
@@ -120,7 +123,10 @@ export class CliTurnProcess {
 }
 
 /** Whether the process ended within the time. */
-export async function waitForProcessExit(child: Pick<HarnessProcess, 'exitCode' | 'signalCode' | 'once' | 'off'>, timeoutMs: number): Promise<boolean> {
+export async function waitForProcessExit(
+  child: Pick<HarnessProcess, 'exitCode' | 'signalCode' | 'once' | 'off'>,
+  timeoutMs: number,
+): Promise<boolean> {
   if (child.exitCode !== null || child.signalCode !== null) return true;
   return new Promise((resolve) => {
     const done = (ended: boolean) => () => {
@@ -146,7 +152,10 @@ export class OneShotSpawnGate {
 
   /** Answers how to leave; leaving twice does nothing more. */
   async acquire(): Promise<() => void> {
-    while (this.#holders >= this.#limit) await new Promise<void>((resolve) => { this.#waiting.push(resolve); });
+    while (this.#holders >= this.#limit)
+      await new Promise<void>((resolve) => {
+        this.#waiting.push(resolve);
+      });
     this.#holders += 1;
     let inside = true;
     return () => {

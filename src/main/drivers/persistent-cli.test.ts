@@ -30,16 +30,31 @@ class ScriptDriver extends PersistentCliDriver {
     return [];
   }
 
-  protected async buildTurnCommand(_path: string, _session: CliSessionRecord, { text }: TurnSendOptions): Promise<CliTurnCommand> {
-    return { command: this.command, args: ['-c', text.split('\n').at(-1) ?? ''], env: { PATH: process.env['PATH'] ?? '' } };
+  protected async buildTurnCommand(
+    _path: string,
+    _session: CliSessionRecord,
+    { text }: TurnSendOptions,
+  ): Promise<CliTurnCommand> {
+    return {
+      command: this.command,
+      args: ['-c', text.split('\n').at(-1) ?? ''],
+      env: { PATH: process.env['PATH'] ?? '' },
+    };
   }
 
   protected parseJsonLine(value: unknown, { sessionId }: CliParseContext): CliParseResult | undefined {
     if (!isRecord(value)) return undefined;
     const text = String(value['text']);
     return {
-      nativeSessionId: 'native', messages: [{ id: `answer-${text}`, role: 'assistant', parts: [], createdAt: Date.now() }],
-      events: [{ type: 'message.part.updated', sessionId, part: { id: 'text', messageID: `answer-${text}`, type: 'text', text } }],
+      nativeSessionId: 'native',
+      messages: [{ id: `answer-${text}`, role: 'assistant', parts: [], createdAt: Date.now() }],
+      events: [
+        {
+          type: 'message.part.updated',
+          sessionId,
+          part: { id: 'text', messageID: `answer-${text}`, type: 'text', text },
+        },
+      ],
     };
   }
 }
@@ -55,9 +70,17 @@ beforeEach(() => {
 
 afterEach(() => rmSync(root, { recursive: true, force: true, maxRetries: 5 }));
 
-const options = (sessionId: string, text: string, change: Partial<TurnSendOptions> = {}): TurnSendOptions => ({ sessionId, text, attachments: [], settings: {}, ...change });
+const options = (sessionId: string, text: string, change: Partial<TurnSendOptions> = {}): TurnSendOptions => ({
+  sessionId,
+  text,
+  attachments: [],
+  settings: {},
+  ...change,
+});
 const texts = async (driver: ScriptDriver, sessionId: string) =>
-  (await driver.loadMessages(project, sessionId)).flatMap(({ parts }) => parts.flatMap((part) => (part.type === 'text' ? [part.text] : [])));
+  (await driver.loadMessages(project, sessionId)).flatMap(({ parts }) =>
+    parts.flatMap((part) => (part.type === 'text' ? [part.text] : [])),
+  );
 
 async function ended(driver: ScriptDriver): Promise<string[]> {
   await expect.poll(() => driver.events.at(-1)?.type, { timeout: 8_000 }).toBe('session.idle');
@@ -70,7 +93,10 @@ test('a turn is one process, whose end is judged', async () => {
   const cases: [script: string, error: string | undefined][] = [
     [`printf '{"text":"a"}\\nnoise\\n{"text":"b"}'`, undefined],
     ['echo "no such flag" >&2; exit 2', 'Harness process exited with code 2: no such flag'],
-    ['echo "error: unknown option --new" >&2; exit 1', 'This release of Script may be too old. Update it under Settings, Harnesses'],
+    [
+      'echo "error: unknown option --new" >&2; exit 1',
+      'This release of Script may be too old. Update it under Settings, Harnesses',
+    ],
     ['echo "%% rubbish"', 'Script ended without an answer that could be read.'],
     ['kill -9 $$', 'before it produced any output, so Script could not start on this machine'],
     ['echo {}; kill -9 $$', 'Harness process was ended by SIGKILL. Try again, or pick a different harness.'],
@@ -96,7 +122,9 @@ test('a harness without a memory is steered by starting again', async () => {
   expect(await ended(driver)).toEqual([]);
   expect(driver.events.filter(({ type }) => type === 'session.idle')).toHaveLength(1);
   expect(await texts(driver, session)).toEqual(['sleep 30', `echo '{"text":"steered"}'`, 'steered']);
-  await expect(driver.steerPrompt(project, options(session, 'more'))).rejects.toThrow(`No active Script turn is available to steer for session ${session}`);
+  await expect(driver.steerPrompt(project, options(session, 'more'))).rejects.toThrow(
+    `No active Script turn is available to steer for session ${session}`,
+  );
 });
 
 test('stopping works at every moment of a turn', async () => {
@@ -111,14 +139,20 @@ test('stopping works at every moment of a turn', async () => {
   expect(await driver.isSessionBusy(project, session)).toBe(false);
 
   driver.events.length = 0;
-  await driver.sendPrompt(project, options(session, `trap '' TERM; echo '{"text":"deaf"}'; while true; do sleep 0.1; done`));
+  await driver.sendPrompt(
+    project,
+    options(session, `trap '' TERM; echo '{"text":"deaf"}'; while true; do sleep 0.1; done`),
+  );
   await expect.poll(() => driver.events.length).toBe(1);
   await driver.abort(project, session);
   expect(driver.events.map(({ type }) => type)).toEqual(['message.part.updated', 'session.idle']);
 
   // The old process still ends when the user changes their mind.
   driver.events.length = 0;
-  await driver.sendPrompt(project, options(session, `trap 'sleep 0.5; exit' TERM; echo '{"text":"slow"}'; while true; do sleep 0.1; done`));
+  await driver.sendPrompt(
+    project,
+    options(session, `trap 'sleep 0.5; exit' TERM; echo '{"text":"slow"}'; while true; do sleep 0.1; done`),
+  );
   await expect.poll(() => driver.events.length).toBe(1);
   const steering = driver.steerPrompt(project, options(session, `echo '{"text":"steered"}'`));
   await new Promise(setImmediate);
@@ -155,7 +189,15 @@ test('the files of a turn reach its harness, and are cleaned up once', async () 
   const session = await driver.createSession(project, 'Tools');
   let cleanups = 0;
   const runtime = (id: string, files: Record<string, string>): PreparedUtilityRuntime => ({
-    id, directory: '/run', manifestPath: '', env: { WHERE: '{{runtime-directory}}/{{config:tools}}' }, args: [], configPaths: files, cleanup: async () => { cleanups += 1; },
+    id,
+    directory: '/run',
+    manifestPath: '',
+    env: { WHERE: '{{runtime-directory}}/{{config:tools}}' },
+    args: [],
+    configPaths: files,
+    cleanup: async () => {
+      cleanups += 1;
+    },
   });
   await driver.applyPreparedUtilityRuntime(project, runtime('a', { tools: 'tools.json' }), session);
   await driver.sendPrompt(project, options(session, `echo "{\\"text\\":\\"$WHERE $RERORUV_SESSION\\"}"`));
@@ -165,7 +207,9 @@ test('the files of a turn reach its harness, and are cleaned up once', async () 
   expect(cleanups).toBe(0);
   await driver.applyPreparedUtilityRuntime(project, runtime('b', {}), session);
   expect(cleanups).toBe(1);
-  await expect(driver.sendPrompt(project, options(session, ''))).rejects.toThrow('Utility runtime config is unavailable: tools');
+  await expect(driver.sendPrompt(project, options(session, ''))).rejects.toThrow(
+    'Utility runtime config is unavailable: tools',
+  );
 });
 
 test('a gate lets so many in at once', async () => {
@@ -182,5 +226,9 @@ test('a gate lets so many in at once', async () => {
   (await waiting[0])?.();
   await waiting[1];
   expect(entered).toEqual([1, 2]);
-  expect([['a', { text: 'b' }, null, { content: 'c' }], { x: 1 }, 7].map(serializeContent)).toEqual(['a\nb\nc', '{"x":1}', undefined]);
+  expect([['a', { text: 'b' }, null, { content: 'c' }], { x: 1 }, 7].map(serializeContent)).toEqual([
+    'a\nb\nc',
+    '{"x":1}',
+    undefined,
+  ]);
 });

@@ -5,8 +5,18 @@ import { redact } from '../../lib/redaction.ts';
 import type { AgentEvent, QuestionRequest } from '../../lib/types/agent-event.ts';
 import type { AgentMessage, AgentPart } from '../../lib/types/agent-message.ts';
 import type {
-  AgentDriver, CheapModelRequest, CheapModelResult, CliParseResult, CliTurnCommand, DriverCapabilities, ModelCandidate, ParkedSession, ProcessObserver,
-  TitleAttempt, TitleRequest, TurnSendOptions,
+  AgentDriver,
+  CheapModelRequest,
+  CheapModelResult,
+  CliParseResult,
+  CliTurnCommand,
+  DriverCapabilities,
+  ModelCandidate,
+  ParkedSession,
+  ProcessObserver,
+  TitleAttempt,
+  TitleRequest,
+  TurnSendOptions,
 } from '../../lib/types/driver.ts';
 import type { PermissionReply } from '../../lib/types/permission.ts';
 import type { ProviderCatalog } from '../../lib/types/provider-catalog.ts';
@@ -19,8 +29,17 @@ import { AuxiliaryVerdictStore } from './auxiliary-verdict-store.ts';
 import { normalizeCliInteractionEvents } from './cli-interactions.ts';
 import { type CliParseContext, PersistentCliLineReader } from './cli-line-reader.ts';
 import {
-  type CliSessionRecord, cliSessionPath, cliSessionsFolder, type EstimateModelCost, findLatestThreadCliSession, foldEventIntoMessages, hashProjectPath,
-  mergeSessionMessages, requireCliSession, type SessionFiles, type TurnProvenance,
+  type CliSessionRecord,
+  cliSessionPath,
+  cliSessionsFolder,
+  type EstimateModelCost,
+  findLatestThreadCliSession,
+  foldEventIntoMessages,
+  hashProjectPath,
+  mergeSessionMessages,
+  requireCliSession,
+  type SessionFiles,
+  type TurnProvenance,
 } from './cli-session.ts';
 import { type HarnessProcess, INSTALL_ADVICE, startHarnessProcess } from './harness-process.ts';
 import { describeHarnessExit, prepareHarnessInvocation, resolveHarnessRuntime } from './harness-runtime.ts';
@@ -111,7 +130,11 @@ export abstract class PersistentCliDriver implements AgentDriver {
 
   // What a subclass supplies
 
-  protected abstract buildTurnCommand(projectPath: string, session: CliSessionRecord, options: TurnSendOptions): Promise<CliTurnCommand>;
+  protected abstract buildTurnCommand(
+    projectPath: string,
+    session: CliSessionRecord,
+    options: TurnSendOptions,
+  ): Promise<CliTurnCommand>;
 
   protected abstract parseJsonLine(value: unknown, context: CliParseContext): CliParseResult | undefined;
 
@@ -125,7 +148,10 @@ export abstract class PersistentCliDriver implements AgentDriver {
   protected async deleteNativeTranscript(_projectPath: string, _session: CliSessionRecord): Promise<void> {}
 
   /** Whether a small job on behalf of a session may start now. */
-  protected async auxiliaryTransportReady(_options: { settings: ThreadSettings; parentSessionId?: string }): Promise<boolean> {
+  protected async auxiliaryTransportReady(_options: {
+    settings: ThreadSettings;
+    parentSessionId?: string;
+  }): Promise<boolean> {
     return true;
   }
 
@@ -147,14 +173,24 @@ export abstract class PersistentCliDriver implements AgentDriver {
   }
 
   async ensureReady(_projectPath: string): Promise<void> {
-    if (await resolveHarnessRuntime(this.program) === null) {
+    if ((await resolveHarnessRuntime(this.program)) === null) {
       throw new Error(`${this.name} is not installed. Install it under Settings, Harnesses, then retry.`);
     }
   }
 
-  async sendHeartbeatPing(projectPath: string, { settings }: { settings: ThreadSettings }): Promise<OneShotOutcome<string>> {
-    const outcome = await this.oneShotWithCandidates(projectPath, { settings, keepsEffort: true }, [], 'Answer with the single word: pong', sanitizeAuxiliaryText);
-    if (outcome.value === null) throw new Error(outcome.attempts.at(-1)?.fallbackReason ?? `${this.name} did not answer`);
+  async sendHeartbeatPing(
+    projectPath: string,
+    { settings }: { settings: ThreadSettings },
+  ): Promise<OneShotOutcome<string>> {
+    const outcome = await this.oneShotWithCandidates(
+      projectPath,
+      { settings, keepsEffort: true },
+      [],
+      'Answer with the single word: pong',
+      sanitizeAuxiliaryText,
+    );
+    if (outcome.value === null)
+      throw new Error(outcome.attempts.at(-1)?.fallbackReason ?? `${this.name} did not answer`);
     return outcome;
   }
 
@@ -162,18 +198,28 @@ export abstract class PersistentCliDriver implements AgentDriver {
 
   async createSession(projectPath: string, title: string): Promise<string> {
     const id = generateId();
-    await this.#keepSession({ id, title, projectPathHash: hashProjectPath(projectPath), messages: [], createdAt: Date.now(), updatedAt: Date.now() });
+    await this.#keepSession({
+      id,
+      title,
+      projectPathHash: hashProjectPath(projectPath),
+      messages: [],
+      createdAt: Date.now(),
+      updatedAt: Date.now(),
+    });
     return id;
   }
 
   /** Binds a session that the engine named to the folder its turns run in. */
   async adoptSessionPath(projectPath: string, sessionId: string, title: string): Promise<void> {
-    const known = this.sessionCache.get(sessionId) ?? await this.storage.read(this.sessionPath(sessionId)).catch(() => null);
+    const known =
+      this.sessionCache.get(sessionId) ?? (await this.storage.read(this.sessionPath(sessionId)).catch(() => null));
     const projectPathHash = hashProjectPath(projectPath);
     const updatedAt = Date.now();
-    await this.#keepSession(isSessionRecord(known)
-      ? Object.assign(known, { projectPathHash, updatedAt })
-      : { id: sessionId, title, projectPathHash, messages: [], createdAt: updatedAt, updatedAt });
+    await this.#keepSession(
+      isSessionRecord(known)
+        ? Object.assign(known, { projectPathHash, updatedAt })
+        : { id: sessionId, title, projectPathHash, messages: [], createdAt: updatedAt, updatedAt },
+    );
   }
 
   async tagSessionThread(projectPath: string, sessionId: string, threadId: string): Promise<void> {
@@ -183,7 +229,7 @@ export abstract class PersistentCliDriver implements AgentDriver {
   }
 
   async holdsSession(projectPath: string, sessionId: string): Promise<boolean> {
-    return await this.#findSession(projectPath, sessionId) !== undefined;
+    return (await this.#findSession(projectPath, sessionId)) !== undefined;
   }
 
   async deleteSession(projectPath: string, sessionId: string): Promise<void> {
@@ -201,7 +247,11 @@ export abstract class PersistentCliDriver implements AgentDriver {
     const session = await this.findLatestThreadSession(projectPath, threadId);
     if (!session) return null;
     const lastMessageId = session.messages.at(-1)?.id;
-    return { sessionId: session.id, ...(lastMessageId !== undefined && { lastMessageId }), native: session.nativeSessionId !== undefined };
+    return {
+      sessionId: session.id,
+      ...(lastMessageId !== undefined && { lastMessageId }),
+      native: session.nativeSessionId !== undefined,
+    };
   }
 
   /** Keeps the session of a thread that moved on, and only the newest one. */
@@ -215,7 +265,11 @@ export abstract class PersistentCliDriver implements AgentDriver {
       if (!name.endsWith('.json') || name === `${sessionId}.json`) continue;
       const other = await this.storage.read(`${folder}/${name}`).catch(() => null);
       // One that is as new belongs to another instance on the same configuration root.
-      const isOlder = isSessionRecord(other) && other.projectPathHash === parked.projectPathHash && other.threadId === threadId && other.updatedAt < parked.updatedAt;
+      const isOlder =
+        isSessionRecord(other) &&
+        other.projectPathHash === parked.projectPathHash &&
+        other.threadId === threadId &&
+        other.updatedAt < parked.updatedAt;
       if (isOlder) await this.deleteSession(projectPath, other.id).catch(() => undefined);
     }
   }
@@ -230,7 +284,12 @@ export abstract class PersistentCliDriver implements AgentDriver {
 
   async loadMessagesSince(projectPath: string, sessionId: string, firstId: string): Promise<AgentMessage[]> {
     const messages = await this.loadMessages(projectPath, sessionId);
-    return messages.slice(Math.max(0, messages.findLastIndex(({ id }) => id === firstId)));
+    return messages.slice(
+      Math.max(
+        0,
+        messages.findLastIndex(({ id }) => id === firstId),
+      ),
+    );
   }
 
   // Utilities of a turn
@@ -239,7 +298,11 @@ export abstract class PersistentCliDriver implements AgentDriver {
     return {};
   }
 
-  async applyPreparedUtilityRuntime(_projectPath: string, runtime: PreparedUtilityRuntime | null, sessionId: string): Promise<void> {
+  async applyPreparedUtilityRuntime(
+    _projectPath: string,
+    runtime: PreparedUtilityRuntime | null,
+    sessionId: string,
+  ): Promise<void> {
     const bound = this.#utilityRuntimes.get(sessionId);
     if (bound?.id === runtime?.id) return;
     if (runtime) this.#utilityRuntimes.set(sessionId, runtime);
@@ -276,7 +339,8 @@ export abstract class PersistentCliDriver implements AgentDriver {
     let child: HarnessProcess | undefined;
     try {
       if (!start.stopped) command = await this.buildTurnCommand(projectPath, session, options);
-      if (command?.provenanceModelId) this.setTurnProvenance(sessionId, settings.providerId, command.provenanceModelId, settings.thinkingLevel);
+      if (command?.provenanceModelId)
+        this.setTurnProvenance(sessionId, settings.providerId, command.provenanceModelId, settings.thinkingLevel);
       if (command && !start.stopped) child = await this.#launch(projectPath, sessionId, command);
     } catch (error) {
       command?.onProcessExit?.();
@@ -313,7 +377,11 @@ export abstract class PersistentCliDriver implements AgentDriver {
       if (!this.#steeringSessions.has(sessionId)) return;
       if (isStateless && options.userMessageId) this.#outboundMessageOverrides.set(options.userMessageId, shown);
       const { userMessageId: _, ...turnOptions } = previous;
-      await this.sendPrompt(projectPath, { ...turnOptions, ...sent, ...(options.userMessageId && { userMessageId: options.userMessageId }) });
+      await this.sendPrompt(projectPath, {
+        ...turnOptions,
+        ...sent,
+        ...(options.userMessageId && { userMessageId: options.userMessageId }),
+      });
     } catch (error) {
       // The stopped turn's idle was held back for this one.
       this.emit({ type: 'session.idle', sessionId });
@@ -332,7 +400,7 @@ export abstract class PersistentCliDriver implements AgentDriver {
     const turn = this.#activeProcesses.get(sessionId);
     if (!turn) return;
     turn.stop();
-    if (!await waitForProcessExit(turn.child, ABORT_TERM_GRACE_MS)) {
+    if (!(await waitForProcessExit(turn.child, ABORT_TERM_GRACE_MS))) {
       turn.killGroup('SIGKILL');
       await waitForProcessExit(turn.child, ABORT_KILL_GRACE_MS);
     }
@@ -345,11 +413,22 @@ export abstract class PersistentCliDriver implements AgentDriver {
 
   // Cards; a subclass whose harness asks takes these over
 
-  async replyPermission(_projectPath: string, requestId: string, _reply: PermissionReply, _message?: string, sessionId = ''): Promise<void> {
+  async replyPermission(
+    _projectPath: string,
+    requestId: string,
+    _reply: PermissionReply,
+    _message?: string,
+    sessionId = '',
+  ): Promise<void> {
     throw new PermissionRequestGoneError(sessionId, requestId, this.name);
   }
 
-  async replyToQuestion(_projectPath: string, sessionId: string, requestId: string, _answers: string[][]): Promise<void> {
+  async replyToQuestion(
+    _projectPath: string,
+    sessionId: string,
+    requestId: string,
+    _answers: string[][],
+  ): Promise<void> {
     throw new QuestionRequestGoneError(sessionId, requestId, this.name);
   }
 
@@ -365,7 +444,9 @@ export abstract class PersistentCliDriver implements AgentDriver {
 
   async provideCheapModel(projectPath: string, request: CheapModelRequest): Promise<CheapModelResult> {
     const { settings, prompt, timeoutMs = AUXILIARY_TIMEOUT_MS, preparePrompt, parentSessionId } = request;
-    const candidates = request.candidates?.length ? request.candidates : await this.cheapCandidateModels(projectPath, settings);
+    const candidates = request.candidates?.length
+      ? request.candidates
+      : await this.cheapCandidateModels(projectPath, settings);
     if (!request.candidates?.length) this.recordAuxiliaryRoute(candidates);
     const validate = (text: string): string | null => {
       if (!request.validateResponse) return sanitizeAuxiliaryText(text);
@@ -373,32 +454,60 @@ export abstract class PersistentCliDriver implements AgentDriver {
       return typeof value === 'string' ? value : value === null ? null : text;
     };
     const { value, attempts } = await this.oneShotWithCandidates(
-      projectPath, { settings, ...(parentSessionId && { parentSessionId }) }, candidates, prompt, validate, timeoutMs,
+      projectPath,
+      { settings, ...(parentSessionId && { parentSessionId }) },
+      candidates,
+      prompt,
+      validate,
+      timeoutMs,
       preparePrompt && ((candidate) => preparePrompt.call(request, candidate)),
     );
     return {
       text: value,
-      attempts: attempts.map(({ providerId, modelId, success, fallbackReason }) =>
-        ({ providerId, modelId, ok: success, ...(fallbackReason !== null && { failure: fallbackReason }) })),
+      attempts: attempts.map(({ providerId, modelId, success, fallbackReason }) => ({
+        providerId,
+        modelId,
+        ok: success,
+        ...(fallbackReason !== null && { failure: fallbackReason }),
+      })),
     };
   }
 
   async generateTitle(projectPath: string, request: TitleRequest): Promise<string | null> {
-    return this.generateTitleWithCandidates(projectPath, request, request.candidates ?? await this.cheapCandidateModels(projectPath, request.settings));
+    return this.generateTitleWithCandidates(
+      projectPath,
+      request,
+      request.candidates ?? (await this.cheapCandidateModels(projectPath, request.settings)),
+    );
   }
 
-  protected async generateTitleWithCandidates(projectPath: string, request: TitleRequest, candidates: readonly ModelCandidate[]): Promise<string | null> {
+  protected async generateTitleWithCandidates(
+    projectPath: string,
+    request: TitleRequest,
+    candidates: readonly ModelCandidate[],
+  ): Promise<string | null> {
     if (!request.candidates?.length) this.recordAuxiliaryRoute(candidates);
-    const { value, attempts } = await this.oneShotWithCandidates(projectPath, request, candidates, titlePrompt(request.message), sanitizeGeneratedTitle);
+    const { value, attempts } = await this.oneShotWithCandidates(
+      projectPath,
+      request,
+      candidates,
+      titlePrompt(request.message),
+      sanitizeGeneratedTitle,
+    );
     this.lastTitleAttempts = attempts;
     return value;
   }
 
   protected async oneShotWithCandidates<T>(
-    projectPath: string, options: OneShotOptions & { parentSessionId?: string }, candidates: readonly ModelCandidate[], promptText: string,
-    validate: (text: string) => T | null, timeoutMs = TITLE_GENERATION_TIMEOUT_MS, preparePrompt?: (candidate: ModelCandidate) => string,
+    projectPath: string,
+    options: OneShotOptions & { parentSessionId?: string },
+    candidates: readonly ModelCandidate[],
+    promptText: string,
+    validate: (text: string) => T | null,
+    timeoutMs = TITLE_GENERATION_TIMEOUT_MS,
+    preparePrompt?: (candidate: ModelCandidate) => string,
   ): Promise<OneShotOutcome<T>> {
-    if (!await this.auxiliaryTransportReady(options)) return { value: null, authFailed: true, attempts: [] };
+    if (!(await this.auxiliaryTransportReady(options))) return { value: null, authFailed: true, attempts: [] };
     const host = {
       driverName: this.name,
       titleTurns: this.titleTurns,
@@ -410,7 +519,16 @@ export abstract class PersistentCliDriver implements AgentDriver {
       abort: (path: string, sessionId: string) => this.abort(path, sessionId),
       deleteSession: (path: string, sessionId: string) => this.deleteSession(path, sessionId),
     };
-    return runOneShotWithCandidates(host, projectPath, options, candidates, promptText, validate, timeoutMs, preparePrompt);
+    return runOneShotWithCandidates(
+      host,
+      projectPath,
+      options,
+      candidates,
+      promptText,
+      validate,
+      timeoutMs,
+      preparePrompt,
+    );
   }
 
   protected recordAuxiliaryRoute(candidates: readonly ModelCandidate[]): void {
@@ -422,7 +540,12 @@ export abstract class PersistentCliDriver implements AgentDriver {
   releaseProjectResources(projectPath: string): void {
     const projectPathHash = hashProjectPath(projectPath);
     for (const [sessionId, session] of this.sessionCache) {
-      if (session.projectPathHash !== projectPathHash || this.#activeProcesses.has(sessionId) || this.#startingTurns.has(sessionId)) continue;
+      if (
+        session.projectPathHash !== projectPathHash ||
+        this.#activeProcesses.has(sessionId) ||
+        this.#startingTurns.has(sessionId)
+      )
+        continue;
       this.sessionCache.delete(sessionId);
       this.#turnProvenance.delete(sessionId);
     }
@@ -444,7 +567,9 @@ export abstract class PersistentCliDriver implements AgentDriver {
     this.#steeringSessions.clear();
     this.#outboundMessageOverrides.clear();
     for (const runtime of this.#utilityRuntimes.values()) {
-      runtime.cleanup().catch((error: unknown) => this.log.error(`${this.name} utility runtime cleanup failed:`, error));
+      runtime
+        .cleanup()
+        .catch((error: unknown) => this.log.error(`${this.name} utility runtime cleanup failed:`, error));
     }
     this.#utilityRuntimes.clear();
     this.sessionCache.clear();
@@ -491,13 +616,29 @@ export abstract class PersistentCliDriver implements AgentDriver {
     const { text, attachments } = this.#outboundMessageOverrides.get(id) ?? options;
     this.#outboundMessageOverrides.delete(id);
     const now = Date.now();
-    const files = attachments.map(({ mime, url, filename }, index): AgentPart =>
-      ({ id: `${id}:file:${index}`, messageID: id, type: 'file', mime, url, ...(filename !== undefined && { filename }) }));
-    return { id, role: 'user', parts: [{ id: `${id}:text`, messageID: id, type: 'text', text }, ...files], createdAt: now, completedAt: now };
+    const files = attachments.map(({ mime, url, filename }, index): AgentPart => ({
+      id: `${id}:file:${index}`,
+      messageID: id,
+      type: 'file',
+      mime,
+      url,
+      ...(filename !== undefined && { filename }),
+    }));
+    return {
+      id,
+      role: 'user',
+      parts: [{ id: `${id}:text`, messageID: id, type: 'text', text }, ...files],
+      createdAt: now,
+      completedAt: now,
+    };
   }
 
   protected setTurnProvenance(sessionId: string, providerId?: string, modelId?: string, thinkingLevel?: string): void {
-    this.#turnProvenance.set(sessionId, { ...(providerId && { providerId }), ...(modelId && { modelId }), ...(thinkingLevel && { thinkingLevel }) });
+    this.#turnProvenance.set(sessionId, {
+      ...(providerId && { providerId }),
+      ...(modelId && { modelId }),
+      ...(thinkingLevel && { thinkingLevel }),
+    });
   }
 
   /** Hands an event to the engine, unless it belongs to one of the driver's disposable sessions. */
@@ -526,17 +667,25 @@ export abstract class PersistentCliDriver implements AgentDriver {
   }
 
   protected resolveRuntimePlaceholders(value: string, runtime: PreparedUtilityRuntime): string {
-    return value.replaceAll('{{runtime-directory}}', () => runtime.directory).replace(/\{\{config:([^}]*)\}\}/g, (_, id: string) => {
-      const path = runtime.configPaths[id];
-      if (path === undefined) throw new Error(`Utility runtime config is unavailable: ${id}`);
-      return path;
-    });
+    return value
+      .replaceAll('{{runtime-directory}}', () => runtime.directory)
+      .replace(/\{\{config:([^}]*)\}\}/g, (_, id: string) => {
+        const path = runtime.configPaths[id];
+        if (path === undefined) throw new Error(`Utility runtime config is unavailable: ${id}`);
+        return path;
+      });
   }
 
   /** Reports a process; one that many sessions share has no session. */
-  protected observeHarnessProcess(sessionId: string | undefined, child: Pick<HarnessProcess, 'pid' | 'once'>, command: string, cwd: string): void {
+  protected observeHarnessProcess(
+    sessionId: string | undefined,
+    child: Pick<HarnessProcess, 'pid' | 'once'>,
+    command: string,
+    cwd: string,
+  ): void {
     const report = (): void => {
-      if (child.pid !== undefined && child.pid > 0) this.#processObserver?.watchProcess(sessionId, child.pid, command, cwd);
+      if (child.pid !== undefined && child.pid > 0)
+        this.#processObserver?.watchProcess(sessionId, child.pid, command, cwd);
     };
     if (child.pid !== undefined) report();
     else child.once('spawn', report);
@@ -585,11 +734,18 @@ export abstract class PersistentCliDriver implements AgentDriver {
     return this.titleTurns.isTitleSession(sessionId);
   }
 
-  protected describeTurnExit(code: number | null, signal: NodeJS.Signals | null, producedOutput: boolean, requestedStop: boolean): string {
+  protected describeTurnExit(
+    code: number | null,
+    signal: NodeJS.Signals | null,
+    producedOutput: boolean,
+    requestedStop: boolean,
+  ): string {
     const description = describeHarnessExit('Harness process', code, signal);
     if (signal === null || producedOutput || requestedStop) return description;
-    return `${description} before it produced any output, so ${this.name} could not start on this machine. Its install is the likeliest cause: `
-      + 'uninstall it under Settings, Harnesses, then install it again — or pick a different harness and retry.';
+    return (
+      `${description} before it produced any output, so ${this.name} could not start on this machine. Its install is the likeliest cause: ` +
+      'uninstall it under Settings, Harnesses, then install it again — or pick a different harness and retry.'
+    );
   }
 
   #findSession(projectPath: string, sessionId: string): Promise<CliSessionRecord | undefined> {
@@ -613,8 +769,11 @@ export abstract class PersistentCliDriver implements AgentDriver {
     const env = { ...command.env, ...runtime?.env };
     for (const [name, value] of Object.entries(env)) env[name] = resolve(value);
     env[OWNED_SESSION_MARKER] = sessionId;
-    const args = [...command.args, ...runtime?.args ?? []].map(resolve);
-    const child = await startHarnessProcess(await prepareHarnessInvocation(command.command, args, { cwd: projectPath, env }), this.name);
+    const args = [...command.args, ...(runtime?.args ?? [])].map(resolve);
+    const child = await startHarnessProcess(
+      await prepareHarnessInvocation(command.command, args, { cwd: projectPath, env }),
+      this.name,
+    );
     this.observeHarnessProcess(sessionId, child, command.command, projectPath);
     return child;
   }
@@ -630,16 +789,20 @@ export abstract class PersistentCliDriver implements AgentDriver {
       log: this.log,
     });
     // One record that cannot be taken in must not end the turn, or the app.
-    const guarded = (read: (line: string) => void) => (line: string): void => {
-      try {
-        read(line);
-      } catch (error) {
-        this.log.error(`${this.name} record could not be applied:`, error);
-      }
-    };
+    const guarded =
+      (read: (line: string) => void) =>
+      (line: string): void => {
+        try {
+          read(line);
+        } catch (error) {
+          this.log.error(`${this.name} record could not be applied:`, error);
+        }
+      };
     const turn = new CliTurnProcess(child, command, {
       onLine: guarded((line) => reader.consumeLine(line, session, projectPath, command)),
-      ...(command.parseStderrJson && { onErrorLine: guarded((line) => reader.consumeLineIfPresent(line, session, projectPath, command)) }),
+      ...(command.parseStderrJson && {
+        onErrorLine: guarded((line) => reader.consumeLineIfPresent(line, session, projectPath, command)),
+      }),
     });
     this.#activeProcesses.set(session.id, turn);
     void turn.exited.then((exit) => this.#finish(session, turn, exit));
@@ -652,8 +815,14 @@ export abstract class PersistentCliDriver implements AgentDriver {
       command.onProcessExit?.();
       const isWanted = turn.stopRequested || command.isExpectedExit?.() === true;
       if (!isWanted && !this.#structuredProcessIssues.has(sessionId)) {
-        if (code !== 0) this.emit({ type: 'session.error', sessionId, error: this.#describeFailure(turn, code, signal) });
-        else if (!turn.isUnderstood) this.emit({ type: 'session.error', sessionId, error: `${this.name} ended without an answer that could be read. ${INSTALL_ADVICE}` });
+        if (code !== 0)
+          this.emit({ type: 'session.error', sessionId, error: this.#describeFailure(turn, code, signal) });
+        else if (!turn.isUnderstood)
+          this.emit({
+            type: 'session.error',
+            sessionId,
+            error: `${this.name} ended without an answer that could be read. ${INSTALL_ADVICE}`,
+          });
       }
       await this.persistSession(session);
     } catch (error) {
@@ -675,14 +844,17 @@ export abstract class PersistentCliDriver implements AgentDriver {
   #describeFailure(turn: CliTurnProcess, code: number | null, signal: NodeJS.Signals | null): string {
     const description = this.describeTurnExit(code, signal, turn.producedOutput, false);
     const detail = turn.lastErrorLine;
-    if (detail === undefined) return turn.producedOutput ? `${description}. Try again, or pick a different harness.` : description;
+    if (detail === undefined)
+      return turn.producedOutput ? `${description}. Try again, or pick a different harness.` : description;
     return `${description}: ${redact(detail)}${UNKNOWN_ARGUMENT.test(detail) ? `. This release of ${this.name} may be too old. ${INSTALL_ADVICE}` : ''}`;
   }
 
   #trackIssue(sessionId: string, event: AgentEvent): void {
-    if (event.type === 'session.error' || (event.type === 'message.completed' && event.issue)) this.#structuredProcessIssues.add(sessionId);
+    if (event.type === 'session.error' || (event.type === 'message.completed' && event.issue))
+      this.#structuredProcessIssues.add(sessionId);
     if (event.type !== 'session.status') return;
-    if (event.status.state === 'waiting' || event.status.state === 'error') this.#structuredProcessIssues.add(sessionId);
+    if (event.status.state === 'waiting' || event.status.state === 'error')
+      this.#structuredProcessIssues.add(sessionId);
     else this.#structuredProcessIssues.delete(sessionId);
   }
 }
@@ -694,8 +866,16 @@ function isSessionRecord(value: unknown): value is CliSessionRecord {
 /** Whether the work settled within the time. */
 async function settledWithin(work: Promise<void>, timeoutMs: number): Promise<boolean> {
   let timer: NodeJS.Timeout | undefined;
-  const limit = new Promise<false>((resolve) => { timer = setTimeout(() => resolve(false), timeoutMs); });
-  const settled = await Promise.race([work.then(() => true, () => true), limit]);
+  const limit = new Promise<false>((resolve) => {
+    timer = setTimeout(() => resolve(false), timeoutMs);
+  });
+  const settled = await Promise.race([
+    work.then(
+      () => true,
+      () => true,
+    ),
+    limit,
+  ]);
   clearTimeout(timer);
   return settled;
 }

@@ -29,7 +29,14 @@ function gitSettings(folder: string): string[] {
   const entry = join(folder, '.git');
   const kind = statSync(entry, { throwIfNoEntry: false });
   if (kind === undefined) return dirname(folder) === folder ? [] : gitSettings(dirname(folder));
-  const own = kind.isDirectory() ? entry : resolve(folder, readFileSync(entry, 'utf8').replace(/^gitdir:\s*/, '').trim());
+  const own = kind.isDirectory()
+    ? entry
+    : resolve(
+        folder,
+        readFileSync(entry, 'utf8')
+          .replace(/^gitdir:\s*/, '')
+          .trim(),
+      );
   const common = resolve(own, readIfPresent(join(own, 'commondir')).trim());
   return [join(common, 'config'), join(own, 'config.worktree')].map(readIfPresent);
 }

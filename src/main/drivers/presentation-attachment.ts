@@ -68,7 +68,9 @@ const DECK_STYLE = `
 
 /** Nothing when the archive holds no slide. */
 export function readPptxDeck(archive: ZipArchive): Deck | undefined {
-  const numbers = archive.names.flatMap((name) => /^ppt\/slides\/slide(\d+)\.xml$/.exec(name)?.[1] ?? []).toSorted((a, b) => Number(a) - Number(b));
+  const numbers = archive.names
+    .flatMap((name) => /^ppt\/slides\/slide(\d+)\.xml$/.exec(name)?.[1] ?? [])
+    .toSorted((a, b) => Number(a) - Number(b));
   if (numbers.length === 0) return undefined;
   const size = firstDescendant(readPart(archive, 'ppt/presentation.xml'), 'p:sldSz');
   const images = new ImageBudget();
@@ -81,10 +83,21 @@ export function readPptxDeck(archive: ZipArchive): Deck | undefined {
 
 /** Nothing when no slide has text. */
 export function pptxDeckToText({ slides }: Deck): string | undefined {
-  const text = slides.flatMap(({ shapes }, index) => {
-    const lines = shapes.flatMap(({ paragraphs }) => paragraphs).map(({ runs }) => runs.map((run) => run.text).join('').trim()).filter(Boolean);
-    return lines.length > 0 ? [`[Slide ${index + 1}]`, ...lines, ''] : [];
-  }).join('\n').trim();
+  const text = slides
+    .flatMap(({ shapes }, index) => {
+      const lines = shapes
+        .flatMap(({ paragraphs }) => paragraphs)
+        .map(({ runs }) =>
+          runs
+            .map((run) => run.text)
+            .join('')
+            .trim(),
+        )
+        .filter(Boolean);
+      return lines.length > 0 ? [`[Slide ${index + 1}]`, ...lines, ''] : [];
+    })
+    .join('\n')
+    .trim();
   return text || undefined;
 }
 
@@ -97,13 +110,15 @@ function readSlide(archive: ZipArchive, part: string, images: ImageBudget): Slid
   const slide = readPart(archive, part);
   if (!slide) return { background: {}, shapes: [] };
   const relationships = readRelationships(archive, part);
-  const imageIn = (element: XmlElement): string | undefined => (
-    images.take(archive, relationships.get(firstDescendant(element, 'a:blip')?.attributes['r:embed'] ?? ''))
-  );
+  const imageIn = (element: XmlElement): string | undefined =>
+    images.take(archive, relationships.get(firstDescendant(element, 'a:blip')?.attributes['r:embed'] ?? ''));
   const background = firstDescendant(slide, 'p:bg');
   const [color, image] = background ? [solidFill(background), imageIn(background)] : [];
   // A table is a shape whose cells are paragraphs.
-  const texts = [...descendants(slide, 'p:sp'), ...descendants(slide, 'p:graphicFrame')].map((shape): SlideShape => ({ box: readBox(shape), paragraphs: readParagraphs(shape) }));
+  const texts = [...descendants(slide, 'p:sp'), ...descendants(slide, 'p:graphicFrame')].map((shape): SlideShape => ({
+    box: readBox(shape),
+    paragraphs: readParagraphs(shape),
+  }));
   const pictures = [...descendants(slide, 'p:pic')].map((shape): SlideShape => {
     const picture = imageIn(shape);
     return { box: readBox(shape), paragraphs: [], ...(picture !== undefined && { image: picture }) };
@@ -119,7 +134,10 @@ function readBox(shape: XmlElement): Box {
   const [offset, extent] = [childNamed(transform, 'a:off'), childNamed(transform, 'a:ext')];
   const box: Box = {};
   for (const [key, text] of [
-    ['x', offset?.attributes['x']], ['y', offset?.attributes['y']], ['cx', extent?.attributes['cx']], ['cy', extent?.attributes['cy']],
+    ['x', offset?.attributes['x']],
+    ['y', offset?.attributes['y']],
+    ['cx', extent?.attributes['cx']],
+    ['cy', extent?.attributes['cy']],
   ] as const) {
     if (text !== undefined && Number.isFinite(Number(text))) box[key] = Number(text);
   }
@@ -133,7 +151,17 @@ function readParagraphs(shape: XmlElement): SlideParagraph[] {
       const properties = firstDescendant(run, 'a:rPr');
       const { b, i, u } = properties?.attributes ?? {};
       const color = properties && solidFill(properties);
-      return text === '' ? [] : [{ text, bold: b === '1', italic: i === '1', underline: Boolean(u) && u !== 'none', ...(color !== undefined && { color }) }];
+      return text === ''
+        ? []
+        : [
+            {
+              text,
+              bold: b === '1',
+              italic: i === '1',
+              underline: Boolean(u) && u !== 'none',
+              ...(color !== undefined && { color }),
+            },
+          ];
     });
     if (runs.every(({ text }) => text === '\n')) return [];
     const { algn: align, lvl } = firstDescendant(paragraph, 'a:pPr')?.attributes ?? {};
@@ -154,11 +182,20 @@ function solidFill(element: XmlElement): string | undefined {
 function slideToHtml({ background, shapes }: Slide, number: number, deck: Deck): string {
   const layers = [`<span class="pptx-number">${number}</span>`];
   const flow: string[] = [];
-  if (background.image !== undefined) layers.push(`<div class="pptx-bg"${style([`background-image: url('${background.image}')`])}></div>`);
+  if (background.image !== undefined)
+    layers.push(`<div class="pptx-bg"${style([`background-image: url('${background.image}')`])}></div>`);
   for (const { box, image, paragraphs } of shapes) {
-    const content = image === undefined ? paragraphs.map(paragraphToHtml).join('\n') : `<img src="${escapeHtml(image)}" alt="">`;
-    const isPlaced = box.x !== undefined && box.y !== undefined && box.cx !== undefined && (image === undefined || box.cy !== undefined);
-    if (isPlaced) layers.push(`<div class="${image === undefined ? 'pptx-text' : 'pptx-shape'}"${style(placement(box, deck))}>${content}</div>`);
+    const content =
+      image === undefined ? paragraphs.map(paragraphToHtml).join('\n') : `<img src="${escapeHtml(image)}" alt="">`;
+    const isPlaced =
+      box.x !== undefined &&
+      box.y !== undefined &&
+      box.cx !== undefined &&
+      (image === undefined || box.cy !== undefined);
+    if (isPlaced)
+      layers.push(
+        `<div class="${image === undefined ? 'pptx-text' : 'pptx-shape'}"${style(placement(box, deck))}>${content}</div>`,
+      );
     else flow.push(content);
   }
   if (flow.length > 0) layers.push(`<div class="pptx-text pptx-flow">${flow.join('\n')}</div>`);
@@ -167,18 +204,31 @@ function slideToHtml({ background, shapes }: Slide, number: number, deck: Deck):
 }
 
 function placement({ x, y, cx, cy }: Box, deck: Deck): (string | undefined)[] {
-  const percent = (name: string, length: number | undefined, whole: number): string | undefined => (
-    length === undefined ? undefined : `${name}: ${Number((length / whole * 100).toFixed(2))}%`
-  );
-  return [percent('left', x, deck.cx), percent('top', y, deck.cy), percent('width', cx, deck.cx), percent('height', cy, deck.cy)];
+  const percent = (name: string, length: number | undefined, whole: number): string | undefined =>
+    length === undefined ? undefined : `${name}: ${Number(((length / whole) * 100).toFixed(2))}%`;
+  return [
+    percent('left', x, deck.cx),
+    percent('top', y, deck.cy),
+    percent('width', cx, deck.cx),
+    percent('height', cy, deck.cy),
+  ];
 }
 
 function paragraphToHtml({ runs, align = '', level }: SlideParagraph): string {
   const alignment = ALIGNMENTS[align];
-  const look = style([alignment && `text-align: ${alignment}`, level > 0 && `padding-left: ${Number((level * LEVEL_INDENT_EM).toFixed(1))}em`]);
-  const content = runs.map(({ text, bold, italic, underline, color }) => `<span${style([
-    bold && 'font-weight: 600', italic && 'font-style: italic', underline && 'text-decoration: underline', color && `color: ${color}`,
-  ])}>${escapeHtml(text).replaceAll('\n', '<br>')}</span>`);
+  const look = style([
+    alignment && `text-align: ${alignment}`,
+    level > 0 && `padding-left: ${Number((level * LEVEL_INDENT_EM).toFixed(1))}em`,
+  ]);
+  const content = runs.map(
+    ({ text, bold, italic, underline, color }) =>
+      `<span${style([
+        bold && 'font-weight: 600',
+        italic && 'font-style: italic',
+        underline && 'text-decoration: underline',
+        color && `color: ${color}`,
+      ])}>${escapeHtml(text).replaceAll('\n', '<br>')}</span>`,
+  );
   return `<p${look}>${content.join('')}</p>`;
 }
 

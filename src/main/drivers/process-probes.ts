@@ -16,29 +16,42 @@ export interface ProcessOwnership {
 }
 
 /** What the processes' environments say about who launched them. Windows reveals none. */
-export async function readOwnership(pids: readonly number[], platform: NodeJS.Platform = process.platform): Promise<Map<number, ProcessOwnership>> {
-  if (platform === 'linux') return new Map(await Promise.all(pids.map(async (pid) => [pid, await readEnvironment(pid)] as const)));
+export async function readOwnership(
+  pids: readonly number[],
+  platform: NodeJS.Platform = process.platform,
+): Promise<Map<number, ProcessOwnership>> {
+  if (platform === 'linux')
+    return new Map(await Promise.all(pids.map(async (pid) => [pid, await readEnvironment(pid)] as const)));
   const found = new Map<number, ProcessOwnership>();
   if (platform !== 'darwin') return found;
   for (const chunk of chunksOf(pids)) {
     const listing = await capture('ps', ['-E', '-ww', '-p', chunk.join(',')]);
     for (const line of listing.complete ? listing.text.split('\n') : []) {
       const pid = Number.parseInt(line, 10);
-      if (pid > 0 && !found.has(pid)) found.set(pid, ownershipOf((name) => valueInLine(line, name)));
+      if (pid > 0 && !found.has(pid))
+        found.set(
+          pid,
+          ownershipOf((name) => valueInLine(line, name)),
+        );
     }
   }
   return found;
 }
 
 /** Where the processes work; Windows doesn't tell. */
-export async function resolveWorkingDirectories(pids: readonly number[], platform: NodeJS.Platform = process.platform): Promise<Map<number, string>> {
+export async function resolveWorkingDirectories(
+  pids: readonly number[],
+  platform: NodeJS.Platform = process.platform,
+): Promise<Map<number, string>> {
   const found = new Map<number, string>();
   if (platform === 'win32') return found;
   if (platform === 'linux') {
-    await Promise.all(pids.map(async (pid) => {
-      const folder = await readlink(`/proc/${pid}/cwd`).catch(() => undefined);
-      if (folder !== undefined) found.set(pid, folder);
-    }));
+    await Promise.all(
+      pids.map(async (pid) => {
+        const folder = await readlink(`/proc/${pid}/cwd`).catch(() => undefined);
+        if (folder !== undefined) found.set(pid, folder);
+      }),
+    );
     return found;
   }
   for (const chunk of chunksOf(pids)) {
@@ -50,14 +63,21 @@ export async function resolveWorkingDirectories(pids: readonly number[], platfor
 }
 
 /** The TCP ports on which the processes listen. A missing tool means none. */
-export async function detectPorts(pids: readonly number[], platform: NodeJS.Platform = process.platform): Promise<Map<number, number[]>> {
+export async function detectPorts(
+  pids: readonly number[],
+  platform: NodeJS.Platform = process.platform,
+): Promise<Map<number, number[]>> {
   if (pids.length === 0) return new Map();
   const wanted = new Set(pids);
-  const { text, complete } = platform === 'win32'
-    ? await capture('netstat.exe', ['-ano', '-p', 'TCP'])
-    : await capture('lsof', ['-nP', '-iTCP', '-sTCP:LISTEN', '-F', 'pfn']);
+  const { text, complete } =
+    platform === 'win32'
+      ? await capture('netstat.exe', ['-ano', '-p', 'TCP'])
+      : await capture('lsof', ['-nP', '-iTCP', '-sTCP:LISTEN', '-F', 'pfn']);
   const listening = complete ? (platform === 'win32' ? parseNetstat(text) : parseLsofPorts(text)) : [];
-  const grouped = Map.groupBy(listening.filter(({ pid }) => wanted.has(pid)), ({ pid }) => pid);
+  const grouped = Map.groupBy(
+    listening.filter(({ pid }) => wanted.has(pid)),
+    ({ pid }) => pid,
+  );
   return new Map([...grouped].map(([pid, sockets]) => [pid, sockets.map(({ port }) => port)]));
 }
 
@@ -88,7 +108,11 @@ async function readEnvironment(pid: number): Promise<ProcessOwnership> {
 
 function ownershipOf(valueOf: (name: string) => string | undefined): ProcessOwnership {
   const marker = valueOf(OWNED_PROCESS_MARKER) || undefined;
-  return { owned: marker !== undefined, instance: isOwnerId(marker) ? marker : null, sessionId: valueOf(OWNED_SESSION_MARKER) || null };
+  return {
+    owned: marker !== undefined,
+    instance: isOwnerId(marker) ? marker : null,
+    sessionId: valueOf(OWNED_SESSION_MARKER) || null,
+  };
 }
 
 /** The environment follows the arguments, which could hold the same text. */
@@ -106,10 +130,15 @@ function lsofNames(text: string): { pid: number; name: string }[] {
 }
 
 async function capture(program: string, args: readonly string[]): Promise<{ text: string; complete: boolean }> {
-  const { end, code, stdout } = await runProgram(program, args, { timeoutMs: PROBE_TIMEOUT_MS, maxBytes: MAX_TABLE_BYTES });
+  const { end, code, stdout } = await runProgram(program, args, {
+    timeoutMs: PROBE_TIMEOUT_MS,
+    maxBytes: MAX_TABLE_BYTES,
+  });
   return { text: stdout.toString('utf8'), complete: end === 'exit' && code === 0 };
 }
 
 function chunksOf(pids: readonly number[]): number[][] {
-  return Array.from({ length: Math.ceil(pids.length / PROBE_CHUNK) }, (_, index) => pids.slice(index * PROBE_CHUNK, (index + 1) * PROBE_CHUNK));
+  return Array.from({ length: Math.ceil(pids.length / PROBE_CHUNK) }, (_, index) =>
+    pids.slice(index * PROBE_CHUNK, (index + 1) * PROBE_CHUNK),
+  );
 }

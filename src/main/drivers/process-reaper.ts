@@ -35,7 +35,11 @@ type Verdict = 'stop' | 'forget' | 'keep';
  * Ends what earlier runs of the app left behind, and nothing else: neither what a running instance still uses, nor what
  * the user started, nor what merely got the number of a process that was ours.
  */
-export async function reapOrphans(journals: readonly ProcessJournal[], tools: ReaperTools, { requireOwnershipProof = false }: ReapOptions = {}): Promise<ReapResult> {
+export async function reapOrphans(
+  journals: readonly ProcessJournal[],
+  tools: ReaperTools,
+  { requireOwnershipProof = false }: ReapOptions = {},
+): Promise<ReapResult> {
   const result: ReapResult = { killed: [], skipped: [] };
   const loaded = await Promise.all(journals.map(async (journal) => ({ journal, roots: await journal.load() })));
   const all = loaded.flatMap(({ roots }) => roots);
@@ -56,13 +60,18 @@ export async function reapOrphans(journals: readonly ProcessJournal[], tools: Re
   return result;
 }
 
-async function judge(root: OwnedProcessRoot, table: ProcessTable, tools: ReaperTools, requireOwnershipProof: boolean): Promise<Verdict> {
+async function judge(
+  root: OwnedProcessRoot,
+  table: ProcessTable,
+  tools: ReaperTools,
+  requireOwnershipProof: boolean,
+): Promise<Verdict> {
   const entry = table.get(root.pid);
   if (entry === undefined) return 'forget';
   if (root.recordedAt !== undefined && isRecycledPid(entry.startedAt, root.recordedAt)) return 'forget';
   if (!table.isOrphan(entry)) return 'keep';
   if (root.owner !== undefined && isOwnerRunning(root.owner, table.pids)) return 'keep';
-  if (root.adopted === true && root.owner === undefined || table.isUnderSharedDaemon(root.pid)) return 'forget';
+  if ((root.adopted === true && root.owner === undefined) || table.isUnderSharedDaemon(root.pid)) return 'forget';
   const { owned = null, instance = null } = (await tools.readOwnership([root.pid])).get(root.pid) ?? {};
   if (owned === true) {
     if (instance !== (root.owner ?? null)) return 'forget';
@@ -75,10 +84,19 @@ async function judge(root: OwnedProcessRoot, table: ProcessTable, tools: ReaperT
 }
 
 /** A server whose harness has died already is in no journal, but carries the stamp of an instance that is. */
-async function stopMarkedOrphans(roots: readonly OwnedProcessRoot[], table: ProcessTable, tools: ReaperTools, result: ReapResult): Promise<void> {
-  const dead = new Set(roots.flatMap(({ owner }) => (owner !== undefined && !isOwnerRunning(owner, table.pids) ? [owner] : [])));
+async function stopMarkedOrphans(
+  roots: readonly OwnedProcessRoot[],
+  table: ProcessTable,
+  tools: ReaperTools,
+  result: ReapResult,
+): Promise<void> {
+  const dead = new Set(
+    roots.flatMap(({ owner }) => (owner !== undefined && !isOwnerRunning(owner, table.pids) ? [owner] : [])),
+  );
   if (dead.size === 0) return;
-  const orphans = [...table.entries].filter((entry) => table.isOrphan(entry) && !table.isUnderSharedDaemon(entry.pid)).map(({ pid }) => pid);
+  const orphans = [...table.entries]
+    .filter((entry) => table.isOrphan(entry) && !table.isUnderSharedDaemon(entry.pid))
+    .map(({ pid }) => pid);
   for (const [pid, { instance }] of await tools.readOwnership(orphans)) {
     if (instance === null || !dead.has(instance) || result.killed.includes(pid)) continue;
     await tools.stop(pid, table);
@@ -92,6 +110,16 @@ function isServerDaemon(command: string): boolean {
 
 /** The recorded command may be a mere name, the live one a path with arguments. */
 function runsSameProgram(recorded: string, live: string): boolean {
-  const name = /^\s*(?:"([^"]+)"|(\S+))/.exec(recorded)?.slice(1).find((part) => part !== undefined)?.split(/[\\/]/).at(-1)?.replace(/\.(?:exe|cmd|bat|ps1|js|mjs|cjs)$/i, '');
-  return name !== undefined && name !== '' && new RegExp(`(?:^|[\\\\/"\\s])${RegExp.escape(name)}(?:\\.\\w+)?(?:["\\s\\\\/]|$)`, 'i').test(live);
+  const name = /^\s*(?:"([^"]+)"|(\S+))/
+    .exec(recorded)
+    ?.slice(1)
+    .find((part) => part !== undefined)
+    ?.split(/[\\/]/)
+    .at(-1)
+    ?.replace(/\.(?:exe|cmd|bat|ps1|js|mjs|cjs)$/i, '');
+  return (
+    name !== undefined &&
+    name !== '' &&
+    new RegExp(`(?:^|[\\\\/"\\s])${RegExp.escape(name)}(?:\\.\\w+)?(?:["\\s\\\\/]|$)`, 'i').test(live)
+  );
 }

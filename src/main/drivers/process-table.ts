@@ -67,7 +67,8 @@ export class ProcessTable {
   /** The process and its parents, as far as the table knows them. */
   lineageOf(pid: number): ProcessEntry[] {
     const line = new Set<ProcessEntry>();
-    for (let entry = this.get(pid); entry !== undefined && !line.has(entry); entry = this.get(entry.parentPid)) line.add(entry);
+    for (let entry = this.get(pid); entry !== undefined && !line.has(entry); entry = this.get(entry.parentPid))
+      line.add(entry);
     return [...line];
   }
 
@@ -88,11 +89,18 @@ export class ProcessTable {
 /** Fails when the system's listing can't be read. */
 export async function readProcessTable(platform: NodeJS.Platform = process.platform): Promise<ProcessTable> {
   const capturedAt = Date.now();
-  const [program, args] = platform === 'win32'
-    ? ['powershell.exe', ['-NoProfile', '-NonInteractive', '-Command', WINDOWS_LISTING]] as const
-    : ['ps', ['-axo', 'pid=,ppid=,%cpu=,rss=,etime=,command=']] as const;
-  const { end, code, stdout, error } = await runProgram(program, args, { timeoutMs: TABLE_TIMEOUT_MS, maxBytes: MAX_TABLE_BYTES });
-  if (end !== 'exit' || code !== 0) throw new Error(`The process table could not be read: ${error?.message ?? `${program} ended by ${end}, code ${code}`}`);
+  const [program, args] =
+    platform === 'win32'
+      ? (['powershell.exe', ['-NoProfile', '-NonInteractive', '-Command', WINDOWS_LISTING]] as const)
+      : (['ps', ['-axo', 'pid=,ppid=,%cpu=,rss=,etime=,command=']] as const);
+  const { end, code, stdout, error } = await runProgram(program, args, {
+    timeoutMs: TABLE_TIMEOUT_MS,
+    maxBytes: MAX_TABLE_BYTES,
+  });
+  if (end !== 'exit' || code !== 0)
+    throw new Error(
+      `The process table could not be read: ${error?.message ?? `${program} ended by ${end}, code ${code}`}`,
+    );
   const text = stdout.toString('utf8');
   return new ProcessTable(platform === 'win32' ? parseWindowsProcesses(text) : parseUnixProcesses(text, capturedAt));
 }
@@ -102,20 +110,41 @@ export function parseUnixProcesses(text: string, capturedAt: number): ProcessEnt
     const [, pid, parentPid, cpu = '', memory, elapsed = '', command] = UNIX_ROW.exec(line) ?? [];
     if (pid === undefined) return [];
     const startedAt = startedAtFromElapsed(elapsed, capturedAt);
-    return [{
-      pid: Number(pid), parentPid: Number(parentPid), command: command || `Process ${pid}`,
-      cpuPercent: Number(cpu.replace(',', '.')), memoryBytes: Number(memory) * 1_024,
-      ...(startedAt === undefined ? {} : { startedAt }),
-    }];
+    return [
+      {
+        pid: Number(pid),
+        parentPid: Number(parentPid),
+        command: command || `Process ${pid}`,
+        cpuPercent: Number(cpu.replace(',', '.')),
+        memoryBytes: Number(memory) * 1_024,
+        ...(startedAt === undefined ? {} : { startedAt }),
+      },
+    ];
   });
 }
 
 export function parseWindowsProcesses(text: string): ProcessEntry[] {
   const listed: unknown = JSON.parse(text);
   return (Array.isArray(listed) ? listed : [listed]).filter(isRecord).flatMap((row) => {
-    const { ProcessId: pid, ParentProcessId: parentPid, CommandLine: line, Name: name, CpuPercent: cpu, MemoryBytes: memory } = row;
+    const {
+      ProcessId: pid,
+      ParentProcessId: parentPid,
+      CommandLine: line,
+      Name: name,
+      CpuPercent: cpu,
+      MemoryBytes: memory,
+    } = row;
     if (typeof pid !== 'number' || typeof parentPid !== 'number') return [];
-    const command = (typeof line === 'string' ? line.trim() : '') || (typeof name === 'string' ? name : `Process ${pid}`);
-    return [{ pid, parentPid, command, cpuPercent: typeof cpu === 'number' ? cpu : null, memoryBytes: typeof memory === 'number' ? memory : null }];
+    const command =
+      (typeof line === 'string' ? line.trim() : '') || (typeof name === 'string' ? name : `Process ${pid}`);
+    return [
+      {
+        pid,
+        parentPid,
+        command,
+        cpuPercent: typeof cpu === 'number' ? cpu : null,
+        memoryBytes: typeof memory === 'number' ? memory : null,
+      },
+    ];
   });
 }

@@ -16,27 +16,42 @@ export interface StopTreeOptions {
 }
 
 /** Stops a process and what it started, but no daemon that the whole machine shares. Fails when something stays alive. */
-export async function killTree(pid: number, { force = false, known, platform = process.platform }: StopTreeOptions = {}): Promise<void> {
+export async function killTree(
+  pid: number,
+  { force = false, known, platform = process.platform }: StopTreeOptions = {},
+): Promise<void> {
   // Zero and below address groups, and one is the system's first process.
-  if (!Number.isSafeInteger(pid) || pid <= 1 || pid === process.pid) throw new Error(`Process ${pid} can't be stopped.`);
+  if (!Number.isSafeInteger(pid) || pid <= 1 || pid === process.pid)
+    throw new Error(`Process ${pid} can't be stopped.`);
   if (platform === 'win32') return killWindowsTree(pid, force);
-  const table = known ?? await readProcessTable(platform).catch(() => new ProcessTable([]));
-  const below = table.descendantsOf(pid).map((entry) => entry.pid).filter((child) => child !== process.pid && !table.isUnderSharedDaemon(child, pid));
+  const table = known ?? (await readProcessTable(platform).catch(() => new ProcessTable([])));
+  const below = table
+    .descendantsOf(pid)
+    .map((entry) => entry.pid)
+    .filter((child) => child !== process.pid && !table.isUnderSharedDaemon(child, pid));
   const targets = [...below.toReversed(), pid];
   if (force) {
     for (const target of targets) signal(target, 'SIGKILL');
     return;
   }
   for (const target of targets) attempt(target, 'SIGTERM');
-  for (const deadline = Date.now() + EXIT_GRACE_MS; Date.now() < deadline && targets.some(processExists);) await sleep(POLL_MS);
+  for (const deadline = Date.now() + EXIT_GRACE_MS; Date.now() < deadline && targets.some(processExists);)
+    await sleep(POLL_MS);
   const failed = targets.filter((target) => processExists(target) && !attempt(target, 'SIGKILL'));
   if (failed.length > 0) throw new Error(`Could not stop app-owned processes: ${failed.join(', ')}`);
 }
 
 async function killWindowsTree(pid: number, force: boolean): Promise<void> {
-  const { end, code, stderr } = await runProgram('taskkill.exe', ['/PID', String(pid), '/T', ...(force ? ['/F'] : [])], { timeoutMs: TASKKILL_TIMEOUT_MS, maxBytes: 65_536 });
+  const { end, code, stderr } = await runProgram(
+    'taskkill.exe',
+    ['/PID', String(pid), '/T', ...(force ? ['/F'] : [])],
+    { timeoutMs: TASKKILL_TIMEOUT_MS, maxBytes: 65_536 },
+  );
   if (end === 'exit' && code === 0) return;
-  const isGone = await readProcessTable('win32').then((table) => table.get(pid) === undefined, () => false);
+  const isGone = await readProcessTable('win32').then(
+    (table) => table.get(pid) === undefined,
+    () => false,
+  );
   if (!isGone) throw new Error(stderr.toString('utf8').trim() || `Could not stop app-owned processes: ${pid}`);
 }
 

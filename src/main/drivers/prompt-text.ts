@@ -39,7 +39,11 @@ export function titlePrompt(message: string): string {
 
 /** A generated answer as one short line, or null when nothing of it can be a title. */
 export function sanitizeGeneratedTitle(text: string): string | null {
-  const line = stripThinkingArtifacts(text).split('\n').map((each) => each.trim()).find((each) => /[\p{L}\p{N}]/u.test(each)) ?? '';
+  const line =
+    stripThinkingArtifacts(text)
+      .split('\n')
+      .map((each) => each.trim())
+      .find((each) => /[\p{L}\p{N}]/u.test(each)) ?? '';
   const title = line
     .replace(/^(?:#+\s*|[-*]\s+)?(?:\*\*)?(?:title\s*:\s*)?/i, '')
     .replace(/^["'“”‘’«»`*_\s]+|["'“”‘’«»`*_\s.]+$/g, '')

@@ -40,12 +40,19 @@ export class TitleTurnRegistry {
   }
 
   /** Settles when the session's turn is over. */
-  wait(sessionId: string, driverName: string, timeoutMs = TITLE_GENERATION_TIMEOUT_MS): { promise: Promise<void>; cancel(): void } {
+  wait(
+    sessionId: string,
+    driverName: string,
+    timeoutMs = TITLE_GENERATION_TIMEOUT_MS,
+  ): { promise: Promise<void>; cancel(): void } {
     this.clear(sessionId);
     const { promise, resolve, reject } = Promise.withResolvers<void>();
     // It may fail before anybody looks.
     promise.catch(() => undefined);
-    const timer = setTimeout(() => this.#fail(sessionId, new Error(`${driverName} auxiliary completion timed out`)), timeoutMs);
+    const timer = setTimeout(
+      () => this.#fail(sessionId, new Error(`${driverName} auxiliary completion timed out`)),
+      timeoutMs,
+    );
     this.#waits.set(sessionId, { timer, resolve, reject });
     return { promise, cancel: () => this.clear(sessionId) };
   }
@@ -61,7 +68,12 @@ export class TitleTurnRegistry {
     if (!('sessionId' in event) || !this.#sessions.has(event.sessionId)) return false;
     const { sessionId } = event;
     if (event.type === 'session.error') {
-      this.#fail(sessionId, event.issue ? new TitleTurnProviderIssueError(event.issue) : new Error(event.error || `${driverName} title generation failed`));
+      this.#fail(
+        sessionId,
+        event.issue
+          ? new TitleTurnProviderIssueError(event.issue)
+          : new Error(event.error || `${driverName} title generation failed`),
+      );
     } else if (event.type === 'message.completed' && event.issue) {
       this.#fail(sessionId, new TitleTurnProviderIssueError(event.issue));
     } else if (event.type === 'session.idle' || (event.type === 'session.status' && event.status.state === 'idle')) {

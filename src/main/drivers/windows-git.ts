@@ -15,7 +15,13 @@ const DISCOVERY_BUDGET_MS = 1500;
 const FOUND_LIFETIME_MS = 30_000;
 const MISSING_LIFETIME_MS = 5000;
 const MAX_PATH_ENTRIES = 80;
-const RUNTIME_FILES = ['bin\\bash.exe', 'usr\\bin\\ssh.exe', 'cmd\\git.exe', 'usr\\bin\\bash.exe', 'usr\\bin\\msys-2.0.dll'];
+const RUNTIME_FILES = [
+  'bin\\bash.exe',
+  'usr\\bin\\ssh.exe',
+  'cmd\\git.exe',
+  'usr\\bin\\bash.exe',
+  'usr\\bin\\msys-2.0.dll',
+];
 
 /** One for the process: whoever composes an environment gets the runtime that was found last. */
 const state: {
@@ -31,7 +37,7 @@ export function managedWindowsGitDirectory(): string {
 
 /** Computed from the environment alone: environments are composed often and must not scan the disk. */
 export function commonWindowsGitRoots(environment: Environment): string[] {
-  const below = (folder: string | undefined, ...names: string[]) => folder ? [win32.join(folder, ...names)] : [];
+  const below = (folder: string | undefined, ...names: string[]) => (folder ? [win32.join(folder, ...names)] : []);
   return [
     ...below(environment.ProgramFiles, 'Git'),
     ...below(environment['ProgramFiles(x86)'], 'Git'),
@@ -42,13 +48,13 @@ export function commonWindowsGitRoots(environment: Environment): string[] {
 }
 
 export function windowsGitBins(root: string): string[] {
-  return ['cmd', 'bin', 'usr\\bin'].map(folder => win32.join(root, folder));
+  return ['cmd', 'bin', 'usr\\bin'].map((folder) => win32.join(root, folder));
 }
 
 /** Windows names the search path `Path`, and variables in any letter case. */
 export function windowsPathValue(environment: Environment): string {
-  const name = Object.keys(environment).find(key => key.toLowerCase() === 'path' && environment[key] !== undefined);
-  return name === undefined ? '' : environment[name] ?? '';
+  const name = Object.keys(environment).find((key) => key.toLowerCase() === 'path' && environment[key] !== undefined);
+  return name === undefined ? '' : (environment[name] ?? '');
 }
 
 export async function windowsGitRuntimeAt(root: string, deadline = Infinity): Promise<WindowsGitRuntime | undefined> {
@@ -69,7 +75,11 @@ export function invalidateWindowsGitDiscovery(): void {
 }
 
 export function findWindowsGitRuntime(environment: Environment): Promise<WindowsGitRuntime | undefined> {
-  const key = JSON.stringify([environment.CLAUDE_CODE_GIT_BASH_PATH, windowsPathValue(environment), commonWindowsGitRoots(environment)]);
+  const key = JSON.stringify([
+    environment.CLAUDE_CODE_GIT_BASH_PATH,
+    windowsPathValue(environment),
+    commonWindowsGitRoots(environment),
+  ]);
   if (state.cached?.key === key && state.cached.expiresAt > Date.now()) return Promise.resolve(state.selected);
   const running = state.running.get(key) ?? discover(key, environment);
   state.running.set(key, running);
@@ -78,7 +88,10 @@ export function findWindowsGitRuntime(environment: Environment): Promise<Windows
 
 async function discover(key: string, environment: Environment): Promise<WindowsGitRuntime | undefined> {
   try {
-    const found = await Promise.race([scan(candidateRoots(environment)), wait(DISCOVERY_BUDGET_MS, undefined, { ref: false })]);
+    const found = await Promise.race([
+      scan(candidateRoots(environment)),
+      wait(DISCOVERY_BUDGET_MS, undefined, { ref: false }),
+    ]);
     if (found) state.selected = found;
     else delete state.selected;
     state.cached = { key, expiresAt: Date.now() + (found ? FOUND_LIFETIME_MS : MISSING_LIFETIME_MS) };
@@ -103,11 +116,17 @@ async function scan(roots: readonly string[]): Promise<WindowsGitRuntime | undef
 function candidateRoots(environment: Environment): string[] {
   const above = (path: string, levels: number) => win32.join(path, ...Array<string>(levels).fill('..'));
   const bash = environment.CLAUDE_CODE_GIT_BASH_PATH;
-  const entries = windowsPathValue(environment).split(';').filter(Boolean).slice(0, MAX_PATH_ENTRIES).map(entry => entry.replace(/^"|"$/g, ''));
-  return [...new Set([
-    ...(bash ? [above(bash, 2), above(bash, 3)] : []),
-    ...(state.selected ? [state.selected.root] : []),
-    ...commonWindowsGitRoots(environment),
-    ...entries.flatMap(entry => [entry, above(entry, 1), above(entry, 2)]),
-  ])];
+  const entries = windowsPathValue(environment)
+    .split(';')
+    .filter(Boolean)
+    .slice(0, MAX_PATH_ENTRIES)
+    .map((entry) => entry.replace(/^"|"$/g, ''));
+  return [
+    ...new Set([
+      ...(bash ? [above(bash, 2), above(bash, 3)] : []),
+      ...(state.selected ? [state.selected.root] : []),
+      ...commonWindowsGitRoots(environment),
+      ...entries.flatMap((entry) => [entry, above(entry, 1), above(entry, 2)]),
+    ]),
+  ];
 }

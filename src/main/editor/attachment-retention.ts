@@ -23,12 +23,22 @@ export interface TemporaryRootContext {
 }
 
 /** Folders whose files may be gone before an agent reads them. */
-export function temporaryRoots({ platform = process.platform, environment = process.env, osTemporaryDirectory = tmpdir() }: TemporaryRootContext = {}): string[] {
+export function temporaryRoots({
+  platform = process.platform,
+  environment = process.env,
+  osTemporaryDirectory = tmpdir(),
+}: TemporaryRootContext = {}): string[] {
   const { TMPDIR, TMP, TEMP, LOCALAPPDATA, SystemRoot, XDG_RUNTIME_DIR } = environment;
   const shared = [osTemporaryDirectory, TMPDIR, TMP, TEMP];
-  const own = platform === 'win32'
-    ? [LOCALAPPDATA, SystemRoot].map((folder) => folder && win32.join(folder, 'Temp'))
-    : ['/tmp', '/var/tmp', ...(platform === 'linux' ? [XDG_RUNTIME_DIR] : []), ...(platform === 'darwin' ? ['/private/tmp', '/private/var/tmp'] : [])];
+  const own =
+    platform === 'win32'
+      ? [LOCALAPPDATA, SystemRoot].map((folder) => folder && win32.join(folder, 'Temp'))
+      : [
+          '/tmp',
+          '/var/tmp',
+          ...(platform === 'linux' ? [XDG_RUNTIME_DIR] : []),
+          ...(platform === 'darwin' ? ['/private/tmp', '/private/var/tmp'] : []),
+        ];
   return [...new Set([...shared, ...own].filter((root): root is string => Boolean(root?.trim())))];
 }
 
@@ -39,11 +49,17 @@ export function isTemporaryAttachmentPath(path: string, context: TemporaryRootCo
     const way = paths.relative(root, path);
     return way !== '..' && !way.startsWith(`..${paths.sep}`) && !paths.isAbsolute(way);
   };
-  return temporaryRoots(context).some(lies) || (platform === 'darwin' && MAC_USER_TEMPORARY.test(posix.normalize(path)));
+  return (
+    temporaryRoots(context).some(lies) || (platform === 'darwin' && MAC_USER_TEMPORARY.test(posix.normalize(path)))
+  );
 }
 
 /** The path to use for an attachment: its own, or that of a copy that stays. */
-export async function retainTemporaryAttachment(sourcePath: string, destinationDirectory: string, context: TemporaryRootContext = {}): Promise<string> {
+export async function retainTemporaryAttachment(
+  sourcePath: string,
+  destinationDirectory: string,
+  context: TemporaryRootContext = {},
+): Promise<string> {
   const source = await realpath(sourcePath);
   if (!isTemporaryAttachmentPath(sourcePath, context) && !isTemporaryAttachmentPath(source, context)) return sourcePath;
   if (!(await stat(source)).isFile()) throw new TypeError('Attachment source must be a file');
@@ -69,14 +85,18 @@ export function checkAttachableMediaUrl(raw: string): MediaUrlCheck {
   const refuse = (reason: string): MediaUrlCheck => ({ ok: false, reason });
   const text = raw.trim();
   if (text === '') return refuse('the link is empty');
-  if (text.length > MAX_ATTACHABLE_MEDIA_URL_LENGTH) return refuse(`the link is longer than ${MAX_ATTACHABLE_MEDIA_URL_LENGTH} characters`);
+  if (text.length > MAX_ATTACHABLE_MEDIA_URL_LENGTH)
+    return refuse(`the link is longer than ${MAX_ATTACHABLE_MEDIA_URL_LENGTH} characters`);
   const url = URL.parse(text);
   if (!url) return refuse('the link is not a web address');
-  if (url.protocol !== 'http:' && url.protocol !== 'https:') return refuse(`only an http or https link can be attached, and this one uses "${url.protocol}"`);
+  if (url.protocol !== 'http:' && url.protocol !== 'https:')
+    return refuse(`only an http or https link can be attached, and this one uses "${url.protocol}"`);
   if (url.username || url.password) return refuse('the link carries credentials');
   const isLocal = isLocalDevelopmentUrl(url.href);
-  if (url.protocol === 'http:' && !isLocal) return refuse('plain http is only accepted for a host on this machine or the local network');
-  if (!isLocal && isBlockedFetchHost(url)) return refuse('the link points at an address that only this machine can reach');
+  if (url.protocol === 'http:' && !isLocal)
+    return refuse('plain http is only accepted for a host on this machine or the local network');
+  if (!isLocal && isBlockedFetchHost(url))
+    return refuse('the link points at an address that only this machine can reach');
   return { ok: true, url: url.href };
 }
 
@@ -86,7 +106,9 @@ export async function retainRemoteMediaAttachment(link: string, destinationDirec
   if (!checked.ok) throw new Error(`This link cannot be attached: ${checked.reason}.`);
   const fromHere = isLocalDevelopmentUrl(checked.url);
   const { status, headers, body, truncated, url } = await fetchBounded(checked.url, {
-    maxBytes: MAX_MEDIA_BYTES, timeoutMs: FETCH_TIMEOUT_MS, wholeOnly: true,
+    maxBytes: MAX_MEDIA_BYTES,
+    timeoutMs: FETCH_TIMEOUT_MS,
+    wholeOnly: true,
     // A page on the web must not lead the app to what only this machine can reach.
     admit: (address) => checkAttachableMediaUrl(address).ok && (fromHere || !isLocalDevelopmentUrl(address)),
   });
@@ -94,10 +116,15 @@ export async function retainRemoteMediaAttachment(link: string, destinationDirec
   if (truncated) throw new Error('This link cannot be attached: the file is larger than 32 MB.');
   const declared = (headers.get('content-type') ?? '').split(';', 1)[0]?.trim().toLowerCase() ?? '';
   const type = /^(?:image|video|audio)\//.test(declared) ? declared : sniffImageMagic(body);
-  if (!type || body.length === 0) throw new Error('This link cannot be attached: it leads to no image, video or sound.');
+  if (!type || body.length === 0)
+    throw new Error('This link cannot be attached: it leads to no image, video or sound.');
   const name = decodeName(new URL(url).pathname) || 'media';
   const extension = extensionForMimeType(type) ?? '';
-  const target = join(destinationDirectory, randomUUID(), name.toLowerCase().endsWith(extension) ? name : `${name}${extension}`);
+  const target = join(
+    destinationDirectory,
+    randomUUID(),
+    name.toLowerCase().endsWith(extension) ? name : `${name}${extension}`,
+  );
   await mkdir(join(target, '..'), { recursive: true });
   await replaceFile(target, body, { mode: 0o600, exclusive: true });
   return target;
@@ -108,6 +135,11 @@ function decodeName(path: string): string {
   let name = last;
   try {
     name = decodeURIComponent(last);
-  } catch { /* the name as it stands */ }
-  return name.replace(/[\p{Cc}\\/:*?"<>|]+/gu, '-').replace(/^\.+/, '').slice(0, 100);
+  } catch {
+    /* the name as it stands */
+  }
+  return name
+    .replace(/[\p{Cc}\\/:*?"<>|]+/gu, '-')
+    .replace(/^\.+/, '')
+    .slice(0, 100);
 }

@@ -8,20 +8,28 @@ export const vimCommand = (file: string): string => `vim -- ${posixWord(file)}`;
 /** A folder or a file, as the program of the editor wants it. */
 export function cliArguments(id: string, target: string): string[] {
   switch (id) {
-    case 'terminal': return [];
-    case 'kitty': return [`--directory=${target}`];
-    case 'alacritty': return ['--working-directory', target];
-    case 'ghostty': return [`--working-directory=${target}`];
-    default: return [target];
+    case 'terminal':
+      return [];
+    case 'kitty':
+      return [`--directory=${target}`];
+    case 'alacritty':
+      return ['--working-directory', target];
+    case 'ghostty':
+      return [`--working-directory=${target}`];
+    default:
+      return [target];
   }
 }
 
 /** For macOS's `open`. */
 export function macFolderArguments(id: string, app: string, target: string): string[] {
   switch (id) {
-    case 'kitty': return ['-a', app, '-n', '--args', `--directory=${target}`];
-    case 'alacritty': return ['-a', app, '-n', '--args', '--working-directory', target];
-    default: return ['-a', app, target];
+    case 'kitty':
+      return ['-a', app, '-n', '--args', `--directory=${target}`];
+    case 'alacritty':
+      return ['-a', app, '-n', '--args', '--working-directory', target];
+    default:
+      return ['-a', app, target];
   }
 }
 
@@ -29,9 +37,12 @@ export function macFolderArguments(id: string, app: string, target: string): str
 export function macTerminalArguments(id: string, app: string, folder: string, file: string): string[] {
   const open = ['-na', app, '--args'];
   switch (id) {
-    case 'ghostty': return [...open, `--working-directory=${folder}`, `--initial-command=shell:${vimCommand(file)}`];
-    case 'kitty': return [...open, `--directory=${folder}`, ...vimArguments(file)];
-    default: return [...open, '--working-directory', folder, '-e', ...vimArguments(file)];
+    case 'ghostty':
+      return [...open, `--working-directory=${folder}`, `--initial-command=shell:${vimCommand(file)}`];
+    case 'kitty':
+      return [...open, `--directory=${folder}`, ...vimArguments(file)];
+    default:
+      return [...open, '--working-directory', folder, '-e', ...vimArguments(file)];
   }
 }
 
@@ -45,9 +56,10 @@ export function terminalFileArguments(id: string, file: string, platform: NodeJS
 /** The paths travel as arguments, never inside the script's text. */
 export function appleScriptArguments(id: 'terminal' | 'iterm2', folder: string, file: string): string[] {
   const command = '"cd " & quoted form of item 1 of argv & " && exec vim " & quoted form of item 2 of argv';
-  const [app, run] = id === 'iterm2'
-    ? ['iTerm', `create window with default profile command (${command})`]
-    : ['Terminal', `do script (${command})`];
+  const [app, run] =
+    id === 'iterm2'
+      ? ['iTerm', `create window with default profile command (${command})`]
+      : ['Terminal', `do script (${command})`];
   const lines = ['on run argv', `tell application "${app}"`, 'activate', run, 'end tell', 'end run'];
   return [...lines.flatMap((line) => ['-e', line]), folder, file];
 }

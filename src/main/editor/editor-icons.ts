@@ -1,7 +1,12 @@
 import { basename } from 'node:path';
 import { runProgram } from '../system/run-program.ts';
 import { type Log, Logger } from '../system/logger.ts';
-import { desktopEntryFolders, findLinuxDesktopEntryForExecutable, loadLinuxDesktopEntries, readLinuxIcon } from './linux-desktop-entries.ts';
+import {
+  desktopEntryFolders,
+  findLinuxDesktopEntryForExecutable,
+  loadLinuxDesktopEntries,
+  readLinuxIcon,
+} from './linux-desktop-entries.ts';
 
 /** What the system opens folders with. */
 export interface DefaultFolderHandler {
@@ -58,23 +63,31 @@ export class EditorIcons {
     const home = env['HOME'] ?? '';
     const entries = await loadLinuxDesktopEntries(desktopEntryFolders(env));
     if (this.#defaultHandler === undefined) {
-      const { stdout } = await runProgram('xdg-mime', ['query', 'default', 'inode/directory'], { env, timeoutMs: XDG_MIME_TIMEOUT_MS, maxBytes: 65_536 });
+      const { stdout } = await runProgram('xdg-mime', ['query', 'default', 'inode/directory'], {
+        env,
+        timeoutMs: XDG_MIME_TIMEOUT_MS,
+        maxBytes: 65_536,
+      });
       const id = stdout.toString('utf8').trim();
       const entry = id === '' ? undefined : entries.find(({ path }) => basename(path) === id);
-      const icon = entry && await readLinuxIcon(entry.icon, home);
+      const icon = entry && (await readLinuxIcon(entry.icon, home));
       this.#defaultHandler = entry ? { path: entry.path, name: entry.name, ...(icon && { iconDataUrl: icon }) } : null;
     }
     for (const path of paths) {
       const entry = findLinuxDesktopEntryForExecutable(entries, path);
-      this.#cache.set(path, (entry && await readLinuxIcon(entry.icon, home)) ?? '');
+      this.#cache.set(path, (entry && (await readLinuxIcon(entry.icon, home))) ?? '');
     }
   }
 
   /** One run for all: starting the interpreter takes longer than the icons. */
   async #harvestMac(paths: readonly string[]): Promise<void> {
     const flags = this.#defaultHandler === undefined ? ['--default-folder-app'] : [];
-    const { end, code, stdout, stderr } = await runProgram('swift', [this.#with.harvester, ...flags, ...paths], { timeoutMs: HARVEST_TIMEOUT_MS, maxBytes: HARVEST_MAX_BUFFER });
-    if (end !== 'exit' || code !== 0) this.#log.error('The icons of editors could not be read:', stderr.toString('utf8').trim() || end);
+    const { end, code, stdout, stderr } = await runProgram('swift', [this.#with.harvester, ...flags, ...paths], {
+      timeoutMs: HARVEST_TIMEOUT_MS,
+      maxBytes: HARVEST_MAX_BUFFER,
+    });
+    if (end !== 'exit' || code !== 0)
+      this.#log.error('The icons of editors could not be read:', stderr.toString('utf8').trim() || end);
     for (const line of stdout.toString('utf8').split('\n')) {
       const [kind, path = '', png = ''] = line.split('\t');
       const icon = png && `data:image/png;base64,${png}`;

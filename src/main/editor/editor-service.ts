@@ -11,9 +11,22 @@ import { mapInBatches } from '../../lib/work-queue.ts';
 import { resolveExecutablePathAsync } from '../drivers/executable-path.ts';
 import { buildProcessEnvironmentAsync } from '../drivers/process-environment.ts';
 import { type Log, Logger } from '../system/logger.ts';
-import { appleScriptArguments, cliArguments, macAppName, macFolderArguments, macTerminalArguments, terminalFileArguments, vimCommand } from './editor-commands.ts';
+import {
+  appleScriptArguments,
+  cliArguments,
+  macAppName,
+  macFolderArguments,
+  macTerminalArguments,
+  terminalFileArguments,
+  vimCommand,
+} from './editor-commands.ts';
 import { EditorIcons } from './editor-icons.ts';
-import { EDITOR_DEFINITIONS, type EditorDefinition, SYSTEM_TERMINAL_CANDIDATES, TERMINAL_EDITOR_IDS } from './editor-table.ts';
+import {
+  EDITOR_DEFINITIONS,
+  type EditorDefinition,
+  SYSTEM_TERMINAL_CANDIDATES,
+  TERMINAL_EDITOR_IDS,
+} from './editor-table.ts';
 
 export type TargetKind = 'directory' | 'file';
 
@@ -58,7 +71,12 @@ export class EditorService {
     this.#launch = launch;
     this.#exists = exists;
     this.#log = log;
-    this.#icons = new EditorIcons({ platform, environment: editorEnvironment, harvester: join(resources, 'editor-icons.swift'), log });
+    this.#icons = new EditorIcons({
+      platform,
+      environment: editorEnvironment,
+      harvester: join(resources, 'editor-icons.swift'),
+      log,
+    });
   }
 
   /** Everything that could open a project, the installed programs with their icons. */
@@ -83,15 +101,26 @@ export class EditorService {
 
   /** Settles when the program was asked to start; an editor that can't be started gives way to the system's own choice. */
   async openInEditor(editorId: string | undefined, target: string, given: TargetKind = 'directory'): Promise<void> {
-    const kind = await stat(target).then((entry) => (entry.isDirectory() ? 'directory' : 'file'), () => given);
+    const kind = await stat(target).then(
+      (entry) => (entry.isDirectory() ? 'directory' : 'file'),
+      () => given,
+    );
     const editor = EDITOR_DEFINITIONS.find(({ id }) => id === editorId);
-    const terminal = editor?.id === 'system' ? this.#defaultTerminal() : editor && TERMINAL_EDITOR_IDS.has(editor.id) ? editor : undefined;
+    const terminal =
+      editor?.id === 'system'
+        ? this.#defaultTerminal()
+        : editor && TERMINAL_EDITOR_IDS.has(editor.id)
+          ? editor
+          : undefined;
     if (kind === 'file' && terminal) return this.#openFileInTerminal(terminal, target);
     if (!editor || editor.id === 'system') return this.#openSystemDefault(target, kind);
     const program = this.#platform === 'darwin' && editor.id === 'ghostty' ? undefined : await this.#program(editor);
     if (program === undefined) return this.#openViaMacApp(editor, target);
     try {
-      await this.#launch(program, cliArguments(editor.id, target), { env: await editorEnvironment(), ...(editor.id === 'terminal' && { cwd: target }) });
+      await this.#launch(program, cliArguments(editor.id, target), {
+        env: await editorEnvironment(),
+        ...(editor.id === 'terminal' && { cwd: target }),
+      });
     } catch (error) {
       this.#log.dev(`${editor.name} could not be started:`, error);
       await this.#openViaMacApp(editor, target);
@@ -104,12 +133,16 @@ export class EditorService {
     const app = await this.#macAppPath(row);
     if (app) return app;
     const program = await this.#program(row);
-    return program && /^.+?\.app(?=\/)/.exec(program)?.[0] || program;
+    return (program && /^.+?\.app(?=\/)/.exec(program)?.[0]) || program;
   }
 
   async #macAppPath({ macApps = [] }: EditorDefinition): Promise<string | undefined> {
     if (this.#platform !== 'darwin') return undefined;
-    const folders = ['/Applications', join(process.env['HOME'] ?? '', 'Applications'), '/System/Applications/Utilities'];
+    const folders = [
+      '/Applications',
+      join(process.env['HOME'] ?? '', 'Applications'),
+      '/System/Applications/Utilities',
+    ];
     for (const name of macApps) {
       for (const folder of folders) {
         const path = join(folder, `${name}.app`);
@@ -126,9 +159,9 @@ export class EditorService {
     if (row.id === 'cmux') {
       const app = await this.#macAppPath(row);
       const bundled = app && join(app, 'Contents/Resources/bin/cmux');
-      return bundled && await this.#exists(bundled) ? bundled : undefined;
+      return bundled && (await this.#exists(bundled)) ? bundled : undefined;
     }
-    for (const name of row.id === 'terminal' ? SYSTEM_TERMINAL_CANDIDATES[this.#platform] ?? [] : []) {
+    for (const name of row.id === 'terminal' ? (SYSTEM_TERMINAL_CANDIDATES[this.#platform] ?? []) : []) {
       const found = await find(name);
       if (found) return found;
     }
@@ -138,9 +171,15 @@ export class EditorService {
   async #systemEntry(): Promise<DetectedEditor> {
     const handler = this.#icons.defaultHandler;
     if (handler) {
-      return { id: 'system', name: handler.name ?? applicationName(handler.path), available: true, ...(handler.iconDataUrl && { iconDataUrl: handler.iconDataUrl }) };
+      return {
+        id: 'system',
+        name: handler.name ?? applicationName(handler.path),
+        available: true,
+        ...(handler.iconDataUrl && { iconDataUrl: handler.iconDataUrl }),
+      };
     }
-    if (this.#platform !== 'darwin' || !await this.#exists(MAC_TERMINAL)) return { id: 'system', name: 'System Default', available: true };
+    if (this.#platform !== 'darwin' || !(await this.#exists(MAC_TERMINAL)))
+      return { id: 'system', name: 'System Default', available: true };
     const icon = this.#icons.iconOf(MAC_TERMINAL);
     return { id: 'system', name: 'Terminal', available: true, ...(icon && { iconDataUrl: icon }) };
   }
@@ -150,14 +189,21 @@ export class EditorService {
     const handler = this.#icons.defaultHandler;
     if (this.#platform !== 'darwin' || handler === undefined) return undefined;
     const name = handler ? applicationName(handler.path) : 'Terminal';
-    return EDITOR_DEFINITIONS.find((row) => TERMINAL_EDITOR_IDS.has(row.id) && (row.name === name || row.macApps?.includes(name)));
+    return EDITOR_DEFINITIONS.find(
+      (row) => TERMINAL_EDITOR_IDS.has(row.id) && (row.name === name || row.macApps?.includes(name)),
+    );
   }
 
   // Opening
 
   async #openSystemDefault(target: string, kind: TargetKind): Promise<void> {
-    if (this.#platform === 'darwin' && this.#icons.defaultHandler === null && await this.#exists(MAC_TERMINAL)) {
-      const started = await this.#launch('open', ['-a', 'Terminal', kind === 'file' ? dirname(target) : target], { env: process.env }).then(() => true, () => false);
+    if (this.#platform === 'darwin' && this.#icons.defaultHandler === null && (await this.#exists(MAC_TERMINAL))) {
+      const started = await this.#launch('open', ['-a', 'Terminal', kind === 'file' ? dirname(target) : target], {
+        env: process.env,
+      }).then(
+        () => true,
+        () => false,
+      );
       if (started) return;
     }
     await this.#with.openDefault(target);
@@ -181,10 +227,20 @@ export class EditorService {
       return this.#startTerminal(program, terminalFileArguments(terminal.id, file, this.#platform), folder);
     }
     const { id } = terminal;
-    if (id === 'terminal' || id === 'iterm2') return this.#startTerminal('osascript', appleScriptArguments(id, folder, file));
+    if (id === 'terminal' || id === 'iterm2')
+      return this.#startTerminal('osascript', appleScriptArguments(id, folder, file));
     if (id === 'warp') return this.#openFileViaWarp(macAppName(terminal), folder, file);
     const cmux = id === 'cmux' ? await this.#program(terminal) : undefined;
-    if (cmux) return this.#startTerminal(cmux, ['new-workspace', '--cwd', folder, '--command', `vim ${posixWord(file)}`, '--focus', 'true']);
+    if (cmux)
+      return this.#startTerminal(cmux, [
+        'new-workspace',
+        '--cwd',
+        folder,
+        '--command',
+        `vim ${posixWord(file)}`,
+        '--focus',
+        'true',
+      ]);
     if (!terminal.macApps) return this.#with.openDefault(file);
     return this.#startTerminal('open', macTerminalArguments(id, macAppName(terminal), folder, file));
   }
@@ -195,10 +251,15 @@ export class EditorService {
     const script = join(tmpdir(), `${APP_SLUG}-vim-${name}.command`);
     // One that another user has laid there would be run as well.
     await rm(script, { force: true });
-    await writeFile(script, `#!/bin/sh\ncd ${posixWord(folder)}\nexec ${vimCommand(file)}\n`, { mode: 0o700, flag: 'wx' });
+    await writeFile(script, `#!/bin/sh\ncd ${posixWord(folder)}\nexec ${vimCommand(file)}\n`, {
+      mode: 0o700,
+      flag: 'wx',
+    });
     await this.#startTerminal('open', ['-a', app, script]);
     setTimeout(() => {
-      rm(script, { force: true }).catch((error: unknown) => this.#log.error('failed to remove temporary Warp Vim launcher:', error));
+      rm(script, { force: true }).catch((error: unknown) =>
+        this.#log.error('failed to remove temporary Warp Vim launcher:', error),
+      );
     }, WARP_SCRIPT_LIFE_MS).unref();
   }
 
@@ -216,19 +277,23 @@ function editorEnvironment(): Promise<Record<string, string>> {
   return buildProcessEnvironmentAsync({ markOwned: false });
 }
 
-export const launchDetached: Launch = (program, args, options) => new Promise((resolve, reject) => {
-  const child = spawn(program, args, { ...options, detached: true, stdio: 'ignore' });
-  child.once('error', reject);
-  child.once('spawn', () => {
-    child.unref();
-    resolve();
+export const launchDetached: Launch = (program, args, options) =>
+  new Promise((resolve, reject) => {
+    const child = spawn(program, args, { ...options, detached: true, stdio: 'ignore' });
+    child.once('error', reject);
+    child.once('spawn', () => {
+      child.unref();
+      resolve();
+    });
   });
-});
 
 function applicationName(path: string): string {
   return basename(path).replace(/\.app$/, '');
 }
 
 function isThere(path: string): Promise<boolean> {
-  return access(path).then(() => true, () => false);
+  return access(path).then(
+    () => true,
+    () => false,
+  );
 }

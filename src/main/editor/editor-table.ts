@@ -7,13 +7,23 @@ export interface EditorDefinition {
   cli?: string;
 }
 
-const jetbrains = (id: string, name: string, cli: string, ...editions: string[]): EditorDefinition => ({ id, name, cli, macApps: [name, ...editions] });
+const jetbrains = (id: string, name: string, cli: string, ...editions: string[]): EditorDefinition => ({
+  id,
+  name,
+  cli,
+  macApps: [name, ...editions],
+});
 
 /** In the order people see them. */
 export const EDITOR_DEFINITIONS: readonly EditorDefinition[] = [
   { id: 'system', name: 'System Default' },
   { id: 'vscode', name: 'Visual Studio Code', macApps: ['Visual Studio Code'], cli: 'code' },
-  { id: 'vscode-insiders', name: 'Visual Studio Code Insiders', macApps: ['Visual Studio Code - Insiders'], cli: 'code-insiders' },
+  {
+    id: 'vscode-insiders',
+    name: 'Visual Studio Code Insiders',
+    macApps: ['Visual Studio Code - Insiders'],
+    cli: 'code-insiders',
+  },
   { id: 'vscodium', name: 'VSCodium', macApps: ['VSCodium'], cli: 'codium' },
   { id: 'cursor', name: 'Cursor', macApps: ['Cursor'], cli: 'cursor' },
   { id: 'windsurf', name: 'Windsurf', macApps: ['Windsurf'], cli: 'windsurf' },
@@ -43,7 +53,15 @@ export const EDITOR_DEFINITIONS: readonly EditorDefinition[] = [
 ];
 
 export const EDITOR_IDS: ReadonlySet<string> = new Set(EDITOR_DEFINITIONS.map(({ id }) => id));
-export const TERMINAL_EDITOR_IDS: ReadonlySet<string> = new Set(['terminal', 'iterm2', 'warp', 'cmux', 'ghostty', 'kitty', 'alacritty']);
+export const TERMINAL_EDITOR_IDS: ReadonlySet<string> = new Set([
+  'terminal',
+  'iterm2',
+  'warp',
+  'cmux',
+  'ghostty',
+  'kitty',
+  'alacritty',
+]);
 
 /** The first that is installed is the system's own terminal. */
 export const SYSTEM_TERMINAL_CANDIDATES: Readonly<Partial<Record<NodeJS.Platform, readonly string[]>>> = {

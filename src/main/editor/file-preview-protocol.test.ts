@@ -1,4 +1,14 @@
-import { mkdirSync, mkdtempSync, readdirSync, readlinkSync, realpathSync, rmSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs';
+import {
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readlinkSync,
+  realpathSync,
+  rmSync,
+  symlinkSync,
+  truncateSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -18,20 +28,36 @@ let opened: { path: string }[];
 beforeEach(() => {
   vi.spyOn(Logger, 'error').mockImplementation(() => undefined);
   home = realpathSync(mkdtempSync(join(tmpdir(), 'preview-')));
-  for (const folder of ['app', 'scope', 'projects/p/spec-context/attachments']) mkdirSync(join(home, folder), { recursive: true });
-  for (const path of ['app/a b.png', 'scope/a b.png', 'app/song.mp3', 'app/notes.txt', 'secret.png', 'projects/p/spec-context/attachments/one']) writeFileSync(join(home, path), '0123456789');
+  for (const folder of ['app', 'scope', 'projects/p/spec-context/attachments'])
+    mkdirSync(join(home, folder), { recursive: true });
+  for (const path of [
+    'app/a b.png',
+    'scope/a b.png',
+    'app/song.mp3',
+    'app/notes.txt',
+    'secret.png',
+    'projects/p/spec-context/attachments/one',
+  ])
+    writeFileSync(join(home, path), '0123456789');
   writeFileSync(join(home, 'app/empty.png'), '');
   symlinkSync('../secret.png', join(home, 'app/way-out.png'));
   symlinkSync('../../../../secret.png', join(home, 'projects/p/spec-context/attachments/link'));
   const project = { id: 'p', path: join(home, 'app'), source: 'local' } as Project;
   files = new ProjectFilesService({
-    projects: { getProject: async id => id === 'p' ? project : undefined, listProjects: () => [project] },
+    projects: { getProject: async (id) => (id === 'p' ? project : undefined), listProjects: () => [project] },
     scopeRoots: { resolveCompatibilityRoot: async (_project, scope) => join(home, scope) },
     backgroundIo: () => Promise.reject(new Error('nothing is listed here')),
   });
   opened = [];
   mediaServer = installFilePreviewProtocol({
-    protocol: { handle: (_scheme, answer) => { handler = answer; } }, configRoot: home, projectFiles: async () => files, openedPaths: () => opened,
+    protocol: {
+      handle: (_scheme, answer) => {
+        handler = answer;
+      },
+    },
+    configRoot: home,
+    projectFiles: async () => files,
+    openedPaths: () => opened,
     resolveScopedPath: () => Promise.reject(new Error('outside')),
   });
 });
@@ -44,19 +70,40 @@ afterEach(() => {
 const ask = async (url: string, init?: RequestInit) => handler(new Request(`appfile://${url}`, init));
 
 test.each([
-  'project/p/', 'project/p/missing.png', 'project/other/a%20b.png', 'project/..%2Fp/a%20b.png', 'project/p/way-out.png', 'project/p/..%2Fsecret.png', 'project/p/notes.txt',
-  'project/p/notes.txt?mime=image/png', 'project/p/empty.png', 'project/p/%ff.png', 'project/p/a%20b.png?scope=..', 'nowhere/p/a%20b.png', 'standalone/?path=',
-  'attachment/p/link?name=x.png', 'attachment/p/one', 'attachment/p/..%2Fone?name=x.png',
-])('%s is not found', async url => expect((await ask(url)).status).toBe(404));
+  'project/p/',
+  'project/p/missing.png',
+  'project/other/a%20b.png',
+  'project/..%2Fp/a%20b.png',
+  'project/p/way-out.png',
+  'project/p/..%2Fsecret.png',
+  'project/p/notes.txt',
+  'project/p/notes.txt?mime=image/png',
+  'project/p/empty.png',
+  'project/p/%ff.png',
+  'project/p/a%20b.png?scope=..',
+  'nowhere/p/a%20b.png',
+  'standalone/?path=',
+  'attachment/p/link?name=x.png',
+  'attachment/p/one',
+  'attachment/p/..%2Fone?name=x.png',
+])('%s is not found', async (url) => expect((await ask(url)).status).toBe(404));
 
 test('a picture is served in the part that is asked for', async () => {
   const whole = await ask('project/p/a%20b.png');
   expect(await whole.text()).toBe('0123456789');
-  expect(Object.fromEntries(whole.headers)).toMatchObject({ 'content-type': 'image/png', 'content-length': '10', 'x-content-type-options': 'nosniff' });
+  expect(Object.fromEntries(whole.headers)).toMatchObject({
+    'content-type': 'image/png',
+    'content-length': '10',
+    'x-content-type-options': 'nosniff',
+  });
   const part = await ask('project/p/a%20b.png?scope=scope&v=1', { headers: { range: 'bytes=2-3' } });
   expect([part.status, part.headers.get('content-range'), await part.text()]).toEqual([206, 'bytes 2-3/10', '23']);
-  expect((await ask('project/p/a%20b.png', { headers: { range: 'bytes=5-1' } })).headers.get('content-range')).toBe('bytes */10');
-  expect([(await ask('project/p/a%20b.png', { method: 'HEAD', headers: { range: 'bytes=0-0' } })).status]).toEqual([200]);
+  expect((await ask('project/p/a%20b.png', { headers: { range: 'bytes=5-1' } })).headers.get('content-range')).toBe(
+    'bytes */10',
+  );
+  expect([(await ask('project/p/a%20b.png', { method: 'HEAD', headers: { range: 'bytes=0-0' } })).status]).toEqual([
+    200,
+  ]);
   expect((await ask('project/p/a%20b.png', { method: 'POST' })).status).toBe(405);
   expect(await (await ask('attachment/p/one?name=x.png')).text()).toBe('0123456789');
   truncateSync(join(home, 'app/a b.png'), 32 * 1024 * 1024 + 1);
@@ -76,7 +123,7 @@ test('a file on another machine is read as fast as the page takes it', async () 
   const part = await ask('thread/p/t/x.png', { headers: { range: 'bytes=1-6' } });
   expect(read).not.toHaveBeenCalled();
   expect(await part.text()).toBe('123456');
-  files.remoteFileReader = async () => ({ size: 10, read: async offset => Buffer.from(offset === 0 ? 'a' : '') });
+  files.remoteFileReader = async () => ({ size: 10, read: async (offset) => Buffer.from(offset === 0 ? 'a' : '') });
   await expect((await ask('thread/p/t/x.png')).text()).rejects.toThrow('The remote preview changed while being read.');
 });
 
@@ -93,7 +140,8 @@ test('sound comes from the media server, which serves nothing else', async () =>
 
   // Players that seek leave again and again; each file left open would count.
   truncateSync(join(home, 'app/song.mp3'), 50_000_000);
-  for (let times = 0; times < 50; times += 1) await fetch(url, { signal: AbortSignal.timeout(times % 3) }).catch(() => undefined);
+  for (let times = 0; times < 50; times += 1)
+    await fetch(url, { signal: AbortSignal.timeout(times % 3) }).catch(() => undefined);
   await vi.waitFor(() => expect(openFiles()).not.toContain(join(home, 'app/song.mp3')));
   expect(await redirect()).toBe(url);
 
@@ -105,7 +153,7 @@ test('sound comes from the media server, which serves nothing else', async () =>
 });
 
 function openFiles(): string[] {
-  return readdirSync('/proc/self/fd').flatMap(file => {
+  return readdirSync('/proc/self/fd').flatMap((file) => {
     try {
       return readlinkSync(`/proc/self/fd/${file}`);
     } catch {

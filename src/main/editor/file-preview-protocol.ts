@@ -28,63 +28,97 @@ type Found = { type: PreviewType; path: string } | { type: PreviewType; remote: 
  */
 export function installFilePreviewProtocol(options: FilePreviewOptions): MediaServer {
   const mediaServer = new MediaServer();
-  options.protocol.handle('appfile', async request => {
+  options.protocol.handle('appfile', async (request) => {
     const began = performance.now();
     const url = new URL(request.url);
     const response = await answer(options, mediaServer, url, request).catch((error: unknown) => {
-      if (error instanceof Error && error.name === 'BootUnavailableError') Logger.dev('appfile preview skipped:', error.message);
+      if (error instanceof Error && error.name === 'BootUnavailableError')
+        Logger.dev('appfile preview skipped:', error.message);
       else Logger.error('appfile protocol request failed:', error);
       return notFound();
     });
-    Logger.dev('appfile request', { host: url.host, status: response.status, ms: Math.round(performance.now() - began) });
+    Logger.dev('appfile request', {
+      host: url.host,
+      status: response.status,
+      ms: Math.round(performance.now() - began),
+    });
     return response;
   });
   return mediaServer;
 }
 
-async function answer(options: FilePreviewOptions, mediaServer: MediaServer, url: URL, request: Request): Promise<Response> {
+async function answer(
+  options: FilePreviewOptions,
+  mediaServer: MediaServer,
+  url: URL,
+  request: Request,
+): Promise<Response> {
   const found = await find(options, url);
   if (!found) return notFound();
-  return 'remote' in found ? serveRemoteFile(found.remote, found.type, request) : serveLocalFile(mediaServer, found.path, found.type, request);
+  return 'remote' in found
+    ? serveRemoteFile(found.remote, found.type, request)
+    : serveLocalFile(mediaServer, found.path, found.type, request);
 }
 
 async function find(options: FilePreviewOptions, url: URL): Promise<Found | undefined> {
   const segments = decodeSegments(url.pathname);
   if (!segments) return undefined;
   switch (url.host) {
-    case 'project': return findInTree(options, url, segments);
-    case 'thread': return findInTree(options, url, [segments[0] ?? '', ...segments.slice(2)], segments[1] ?? '');
-    case 'standalone': return findStandalone(options, url);
-    case 'attachment': return findAttachment(options, url, segments);
-    default: return undefined;
+    case 'project':
+      return findInTree(options, url, segments);
+    case 'thread':
+      return findInTree(options, url, [segments[0] ?? '', ...segments.slice(2)], segments[1] ?? '');
+    case 'standalone':
+      return findStandalone(options, url);
+    case 'attachment':
+      return findAttachment(options, url, segments);
+    default:
+      return undefined;
   }
 }
 
-async function findInTree(options: FilePreviewOptions, { searchParams }: URL, [projectId = '', ...rest]: string[], threadId?: string): Promise<Found | undefined> {
+async function findInTree(
+  options: FilePreviewOptions,
+  { searchParams }: URL,
+  [projectId = '', ...rest]: string[],
+  threadId?: string,
+): Promise<Found | undefined> {
   const path = rest.join('/');
   const scope = searchParams.get('scope') ?? undefined;
   const type = previewTypeForPath(path, searchParams.get('mime'));
-  if (!type || path === '' || [projectId, threadId, scope].some(id => id !== undefined && !SAFE_ENTITY_ID.test(id))) return undefined;
+  if (!type || path === '' || [projectId, threadId, scope].some((id) => id !== undefined && !SAFE_ENTITY_ID.test(id)))
+    return undefined;
   const files = await options.projectFiles();
   const remote = threadId === undefined ? undefined : await files.remoteFileReader?.(projectId, threadId, path);
-  return remote ? { type, remote } : { type, path: await files.resolveForExternalEditor(projectId, path, scope, threadId) };
+  return remote
+    ? { type, remote }
+    : { type, path: await files.resolveForExternalEditor(projectId, path, scope, threadId) };
 }
 
-async function findStandalone({ openedPaths, resolveScopedPath }: FilePreviewOptions, { searchParams }: URL): Promise<Found | undefined> {
+async function findStandalone(
+  { openedPaths, resolveScopedPath }: FilePreviewOptions,
+  { searchParams }: URL,
+): Promise<Found | undefined> {
   const named = searchParams.get('path') ?? '';
   const type = previewTypeForPath(searchParams.get('name') || named, searchParams.get('mime'));
   if (!type || named === '') return undefined;
   const path = await realpath(named).catch(() => undefined);
   if (path === undefined) return undefined;
-  return { type, path: openedPaths().some(opened => opened.path === path) ? path : await resolveScopedPath(path) };
+  return { type, path: openedPaths().some((opened) => opened.path === path) ? path : await resolveScopedPath(path) };
 }
 
-async function findAttachment({ configRoot }: FilePreviewOptions, { searchParams }: URL, [projectId = '', id = '', ...rest]: string[]): Promise<Found | undefined> {
+async function findAttachment(
+  { configRoot }: FilePreviewOptions,
+  { searchParams }: URL,
+  [projectId = '', id = '', ...rest]: string[],
+): Promise<Found | undefined> {
   const type = previewTypeForPath(searchParams.get('name') ?? '', searchParams.get('mime'));
   if (!type || rest.length > 0 || !SAFE_ENTITY_ID.test(projectId) || !SAFE_ENTITY_ID.test(id)) return undefined;
   const folder = join(configRoot, 'projects', projectId, 'spec-context/attachments');
   const path = join(folder, id);
-  const [canonicalFolder, canonicalPath] = await Promise.all([folder, path].map(each => realpath(each).catch(() => undefined)));
+  const [canonicalFolder, canonicalPath] = await Promise.all(
+    [folder, path].map((each) => realpath(each).catch(() => undefined)),
+  );
   return canonicalPath?.startsWith(`${canonicalFolder}${sep}`) ? { type, path } : undefined;
 }
 

@@ -18,18 +18,38 @@ parentPort.on('message', ({ id, request }) => {
   parentPort.postMessage(path === 'bad' ? { id, error: 'No such document', idle: false } : { id, result: action + ' ' + path, idle: false });
 });`;
 
-const makeService = (): IdeService => new IdeService({
-  script: new URL(`data:text/javascript,${encodeURIComponent(STAND_IN)}`), toolFolder: join(tmpdir(), 'no-tools'), packagesFor: () => undefined,
-  environment: async () => ({}), defaultServers: [],
+const makeService = (): IdeService =>
+  new IdeService({
+    script: new URL(`data:text/javascript,${encodeURIComponent(STAND_IN)}`),
+    toolFolder: join(tmpdir(), 'no-tools'),
+    packagesFor: () => undefined,
+    environment: async () => ({}),
+    defaultServers: [],
+  });
+const ask = (action: IdeAction, path = 'a.ts', payload?: unknown): IdeRequest => ({
+  owner: 'editor',
+  action,
+  path,
+  caseSensitive: false,
+  ...(payload !== undefined && { payload }),
 });
-const ask = (action: IdeAction, path = 'a.ts', payload?: unknown): IdeRequest => ({ owner: 'editor', action, path, caseSensitive: false, ...(payload !== undefined && { payload }) });
 
 test('requests are answered each for itself, and a lost thread fails only who waited', async () => {
   const ide = makeService();
-  const answers = await Promise.allSettled([ide.request('/p', ask('hover')), ide.request('/p', ask('hover', 'bad')), ide.request('/p', ask('sync', 'b.ts'))]);
-  expect(answers.map(answer => answer.status === 'fulfilled' ? answer.value : String(answer.reason))).toEqual(['hover a.ts', 'Error: No such document', 'sync b.ts']);
+  const answers = await Promise.allSettled([
+    ide.request('/p', ask('hover')),
+    ide.request('/p', ask('hover', 'bad')),
+    ide.request('/p', ask('sync', 'b.ts')),
+  ]);
+  expect(answers.map((answer) => (answer.status === 'fulfilled' ? answer.value : String(answer.reason)))).toEqual([
+    'hover a.ts',
+    'Error: No such document',
+    'sync b.ts',
+  ]);
   expect(ide.hasOpenDocuments).toBe(true);
-  await expect(ide.request('/p', ask('hover', 'a.ts', 'crash'))).rejects.toThrow('The language servers have stopped. Try again.');
+  await expect(ide.request('/p', ask('hover', 'a.ts', 'crash'))).rejects.toThrow(
+    'The language servers have stopped. Try again.',
+  );
   expect(ide.hasOpenDocuments).toBe(false);
   expect(await ide.request('/p', ask('hover'))).toBe('hover a.ts');
   await expect(ide.request('', ask('install', ''))).rejects.toThrow('cannot be installed by the app');
@@ -39,7 +59,12 @@ test('requests are answered each for itself, and a lost thread fails only who wa
 
 test('windows hear of progress while they live, and servers end with the app', async () => {
   const ide = makeService();
-  const makeWindow = () => ({ isDestroyed: vi.fn(() => false), isCrashed: () => false, isLoadingMainFrame: () => false, send: vi.fn() });
+  const makeWindow = () => ({
+    isDestroyed: vi.fn(() => false),
+    isCrashed: () => false,
+    isLoadingMainFrame: () => false,
+    send: vi.fn(),
+  });
   const [open, closed] = [makeWindow(), makeWindow()];
   ide.attachRenderer(open);
   ide.attachRenderer(closed);
@@ -57,9 +82,17 @@ test('windows hear of progress while they live, and servers end with the app', a
 });
 
 test.each([
-  [null, 'Invalid IDE request'], [{ action: 'format' }, 'Invalid IDE action'], [{ owner: 'x'.repeat(101) }, 'Invalid IDE owner'], [{ path: '' }, 'IDE path'],
-  [{ text: 'x'.repeat(2_097_153) }, 'IDE request exceeds limits'], [{ line: -1 }, 'Invalid IDE position'], [{ triggerKind: 4 }, 'Invalid IDE completion trigger'],
-  [{ payload: () => 1 }, 'IDE payload exceeds limits'], [{ caseSensitive: 1 }, 'Invalid IDE case sensitivity'],
+  [null, 'Invalid IDE request'],
+  [{ action: 'format' }, 'Invalid IDE action'],
+  [{ owner: 'x'.repeat(101) }, 'Invalid IDE owner'],
+  [{ path: '' }, 'IDE path'],
+  [{ text: 'x'.repeat(2_097_153) }, 'IDE request exceeds limits'],
+  [{ line: -1 }, 'Invalid IDE position'],
+  [{ triggerKind: 4 }, 'Invalid IDE completion trigger'],
+  [{ payload: () => 1 }, 'IDE payload exceeds limits'],
+  [{ caseSensitive: 1 }, 'Invalid IDE case sensitivity'],
 ])('an editor is held to the form of a request (%#)', (change, refusal) => {
-  expect(() => validateIdeRequest(change && { owner: 'editor', action: 'hover', path: 'a.ts', ...change })).toThrow(refusal);
+  expect(() => validateIdeRequest(change && { owner: 'editor', action: 'hover', path: 'a.ts', ...change })).toThrow(
+    refusal,
+  );
 });

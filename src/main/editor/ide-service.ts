@@ -13,7 +13,13 @@ import { runProgram } from '../system/run-program.ts';
 export type IdeWorkerRequest =
   | { configure: readonly IdeLanguageServer[] }
   | { stop: true }
-  | { id: number; root: string; request: IdeRequest; env: NodeJS.ProcessEnv; servers: readonly IdeLanguageServer[] | undefined };
+  | {
+      id: number;
+      root: string;
+      request: IdeRequest;
+      env: NodeJS.ProcessEnv;
+      servers: readonly IdeLanguageServer[] | undefined;
+    };
 
 /** `idle` when no editor holds a document and no search runs. */
 export type IdeWorkerMessage =
@@ -67,7 +73,8 @@ export class IdeService {
   /** The root is empty for what concerns no project. */
   async request(root: string, request: IdeRequest, servers?: readonly IdeLanguageServer[]): Promise<unknown> {
     const env = await this.#environment();
-    if (request.action === 'install') return this.#installs.run('install', () => this.#install(request, env, servers ?? this.#options.defaultServers));
+    if (request.action === 'install')
+      return this.#installs.run('install', () => this.#install(request, env, servers ?? this.#options.defaultServers));
     if (request.action === 'close') this.#documentOwners.delete(request.owner);
     else if (request.action === 'sync') this.#documentOwners.add(request.owner);
     return this.#ask(root, request, env, servers);
@@ -84,7 +91,8 @@ export class IdeService {
   }
 
   publishProgress(progress: IdeProgress): void {
-    for (const target of this.#renderers) if (!sendToRenderer(target, 'projectFiles:ideProgress', progress)) this.#renderers.delete(target);
+    for (const target of this.#renderers)
+      if (!sendToRenderer(target, 'projectFiles:ideProgress', progress)) this.#renderers.delete(target);
   }
 
   killServers(): void {
@@ -108,12 +116,20 @@ export class IdeService {
 
   async #environment(): Promise<NodeJS.ProcessEnv> {
     const { environment, toolFolder } = this.#options;
-    return { ...await environment(), ...(existsSync(toolFolder) && { RERORUV_IDE_BIN: join(toolFolder, 'node_modules/.bin') }) };
+    return {
+      ...(await environment()),
+      ...(existsSync(toolFolder) && { RERORUV_IDE_BIN: join(toolFolder, 'node_modules/.bin') }),
+    };
   }
 
-  #ask(root: string, request: IdeRequest, env: NodeJS.ProcessEnv, servers: readonly IdeLanguageServer[] | undefined): Promise<unknown> {
+  #ask(
+    root: string,
+    request: IdeRequest,
+    env: NodeJS.ProcessEnv,
+    servers: readonly IdeLanguageServer[] | undefined,
+  ): Promise<unknown> {
     if (this.#stopping.signal.aborted) return Promise.reject(new Error(STOPPED));
-    const worker = this.#worker ??= this.#start();
+    const worker = (this.#worker ??= this.#start());
     this.#sequence += 1;
     const id = this.#sequence;
     const { promise, resolve, reject } = Promise.withResolvers();
@@ -126,22 +142,29 @@ export class IdeService {
   async #install(request: IdeRequest, env: NodeJS.ProcessEnv, servers: readonly IdeLanguageServer[]): Promise<unknown> {
     const server = servers.find(({ id }) => id === request.serverId);
     const packages = server && this.#options.packagesFor(server.command);
-    if (!packages) throw new Error(`${server?.name ?? 'This language server'} cannot be installed by the app. Install it yourself, or configure its path.`);
+    if (!packages)
+      throw new Error(
+        `${server?.name ?? 'This language server'} cannot be installed by the app. Install it yourself, or configure its path.`,
+      );
     const { toolFolder } = this.#options;
     await mkdir(toolFolder, { recursive: true });
     const { end, code, stderr, error } = await runProgram(
-      'npm', ['install', '--prefix', toolFolder, '--ignore-scripts', '--no-audit', '--no-fund', '--', ...packages],
+      'npm',
+      ['install', '--prefix', toolFolder, '--ignore-scripts', '--no-audit', '--no-fund', '--', ...packages],
       { cwd: toolFolder, env, timeoutMs: INSTALL_MS, maxBytes: MAX_INSTALL_OUTPUT, signal: this.#stopping.signal },
     );
-    if (end !== 'exit' || code !== 0) throw new Error(`${server.name} could not be installed: ${stderr.toString().trim() || (error?.message ?? end)}`);
+    if (end !== 'exit' || code !== 0)
+      throw new Error(`${server.name} could not be installed: ${stderr.toString().trim() || (error?.message ?? end)}`);
     return this.#ask('', { ...request, action: 'inventory' }, await this.#environment(), servers);
   }
 
   #start(): Worker {
     const worker = new Worker(this.#options.script);
-    const fail = (error: Error): void => { if (worker === this.#worker) this.#lose(error); };
+    const fail = (error: Error): void => {
+      if (worker === this.#worker) this.#lose(error);
+    };
     worker.on('message', (message: IdeWorkerMessage) => this.#take(worker, message));
-    worker.on('error', error => fail(error instanceof Error ? error : new Error(String(error))));
+    worker.on('error', (error) => fail(error instanceof Error ? error : new Error(String(error))));
     worker.on('exit', () => fail(new Error('The language servers have stopped. Try again.')));
     worker.unref();
     return worker;

@@ -18,13 +18,26 @@ export function desktopEntryFolders(env: NodeJS.ProcessEnv): string[] {
   const home = env['HOME'] ?? '';
   const own = env['XDG_DATA_HOME'] || join(home, '.local/share');
   const shared = (env['XDG_DATA_DIRS'] || '/usr/local/share:/usr/share').split(':').filter(Boolean);
-  const folders = [own, ...shared, join(home, '.local/share/flatpak/exports/share'), '/var/lib/flatpak/exports/share', '/var/lib/snapd/desktop'];
+  const folders = [
+    own,
+    ...shared,
+    join(home, '.local/share/flatpak/exports/share'),
+    '/var/lib/flatpak/exports/share',
+    '/var/lib/snapd/desktop',
+  ];
   return [...new Set(folders)].map((folder) => join(folder, 'applications'));
 }
 
 /** Unreadable folders and files are left out. */
 export async function loadLinuxDesktopEntries(folders: readonly string[]): Promise<LinuxDesktopEntry[]> {
-  const lists = await Promise.all(folders.map((folder) => readdir(folder).then((names) => names.filter((name) => name.endsWith('.desktop')).map((name) => join(folder, name)), () => [])));
+  const lists = await Promise.all(
+    folders.map((folder) =>
+      readdir(folder).then(
+        (names) => names.filter((name) => name.endsWith('.desktop')).map((name) => join(folder, name)),
+        () => [],
+      ),
+    ),
+  );
   const entries = await mapInBatches(lists.flat(), READ_AT_ONCE, async (path) => {
     const text = await readFile(path, 'utf8').catch(() => undefined);
     return text === undefined ? undefined : parseDesktopEntry(path, text);
@@ -41,11 +54,16 @@ export function parseDesktopEntry(path: string, text: string): LinuxDesktopEntry
 }
 
 /** The launcher that starts the program, whatever folder it names it in. */
-export function findLinuxDesktopEntryForExecutable(entries: readonly LinuxDesktopEntry[], program: string): LinuxDesktopEntry | undefined {
+export function findLinuxDesktopEntryForExecutable(
+  entries: readonly LinuxDesktopEntry[],
+  program: string,
+): LinuxDesktopEntry | undefined {
   const name = basename(program);
-  return entries.find(({ exec }) => (exec.match(/(?:[^\s"']+|"[^"]*"|'[^']*')+/g) ?? [])
-    .map((token) => token.replace(/^["']/, '').replace(/["']$/, ''))
-    .some((token) => !token.startsWith('%') && basename(token) === name));
+  return entries.find(({ exec }) =>
+    (exec.match(/(?:[^\s"']+|"[^"]*"|'[^']*')+/g) ?? [])
+      .map((token) => token.replace(/^["']/, '').replace(/["']$/, ''))
+      .some((token) => !token.startsWith('%') && basename(token) === name),
+  );
 }
 
 /** As a data URL. The scalable picture comes first, then the largest. */
@@ -53,7 +71,11 @@ export async function readLinuxIcon(icon: string, home: string): Promise<string 
   if (icon === '') return undefined;
   if (isAbsolute(icon)) return fileAsDataUrl(icon);
   const names = extname(icon) in ICON_TYPES ? [icon] : [`${icon}.svg`, `${icon}.png`];
-  for (const theme of [join(home, '.local/share/icons/hicolor'), '/usr/local/share/icons/hicolor', '/usr/share/icons/hicolor']) {
+  for (const theme of [
+    join(home, '.local/share/icons/hicolor'),
+    '/usr/local/share/icons/hicolor',
+    '/usr/share/icons/hicolor',
+  ]) {
     const sizes = await readdir(theme).catch(() => []);
     for (const size of sizes.toSorted(byIconSize)) {
       for (const name of names) {
@@ -77,5 +99,8 @@ export function byIconSize(left: string, right: string): number {
 async function fileAsDataUrl(path: string): Promise<string | undefined> {
   const type = ICON_TYPES[extname(path).toLowerCase()];
   if (type === undefined) return undefined;
-  return readFile(path).then((bytes) => `data:${type};base64,${bytes.toString('base64')}`, () => undefined);
+  return readFile(path).then(
+    (bytes) => `data:${type};base64,${bytes.toString('base64')}`,
+    () => undefined,
+  );
 }

@@ -12,7 +12,7 @@ const grants = new Map<string, MediaGrant>();
 let active = 0;
 
 const server = createServer((request, response) => void answer(request, response));
-server.on('error', error => post({ type: 'failed', message: error.message }));
+server.on('error', (error) => post({ type: 'failed', message: error.message }));
 server.listen(0, '127.0.0.1', () => {
   const address = server.address();
   if (address && typeof address === 'object') post({ type: 'ready', port: address.port });
@@ -48,7 +48,10 @@ async function answer(request: IncomingMessage, response: ServerResponse): Promi
 }
 
 async function serve(request: IncomingMessage, response: ServerResponse, grant: MediaGrant): Promise<void> {
-  await using file = await open(grant.path, constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0) | (constants.O_NONBLOCK ?? 0));
+  await using file = await open(
+    grant.path,
+    constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0) | (constants.O_NONBLOCK ?? 0),
+  );
   const info = await file.stat();
   if (!info.isFile() || info.size === 0) return refuse(response, 404, 'Not found');
   const head = rangeAnswer(grant, info.size, request.headers.range);
@@ -64,7 +67,9 @@ async function serve(request: IncomingMessage, response: ServerResponse, grant: 
   active += 1;
   post({ type: 'busy', active });
   // A player that seeks leaves in the middle, and often before the first byte.
-  await pipeline(file.createReadStream({ start: head.start, end: head.end, autoClose: false }), response).catch(() => {});
+  await pipeline(file.createReadStream({ start: head.start, end: head.end, autoClose: false }), response).catch(
+    () => {},
+  );
   active -= 1;
   post({ type: 'busy', active });
 }

@@ -55,7 +55,7 @@ export class MediaServer {
 
   /** Null when the thread does not serve; the caller then serves the file itself. */
   async urlFor(file: MediaFile): Promise<string | null> {
-    const server = this.#server ??= this.#start();
+    const server = (this.#server ??= this.#start());
     try {
       this.#stayAwake(server);
       const port = await server.port;
@@ -76,7 +76,7 @@ export class MediaServer {
     const known = server.ids.get(key);
     if (known) return known;
     const id = randomBytes(16).toString('hex');
-    const granted = new Promise<void>(resolve => server.waiters.set(id, resolve));
+    const granted = new Promise<void>((resolve) => server.waiters.set(id, resolve));
     server.worker.postMessage({ type: 'grant', grant: { id, path, extension, mime } } satisfies MediaServerRequest);
     try {
       // The page asks as soon as it has the address.
@@ -92,17 +92,31 @@ export class MediaServer {
 
   #start(): RunningServer {
     const token = randomBytes(24).toString('hex');
-    const worker = new Worker(entryUrl('./editor/media-server-worker.ts'), { workerData: { token }, resourceLimits: { maxOldGenerationSizeMb: HEAP_MB } });
+    const worker = new Worker(entryUrl('./editor/media-server-worker.ts'), {
+      workerData: { token },
+      resourceLimits: { maxOldGenerationSizeMb: HEAP_MB },
+    });
     const { promise, resolve, reject } = Promise.withResolvers<number>();
     const port = withTimeout(promise, START_MS, 'The media server did not start in time.');
-    const server: RunningServer = { worker, token, port, resolve, reject, ids: new Map(), waiters: new Map(), activeStreams: 0 };
+    const server: RunningServer = {
+      worker,
+      token,
+      port,
+      resolve,
+      reject,
+      ids: new Map(),
+      waiters: new Map(),
+      activeStreams: 0,
+    };
     port.catch(() => this.#stop(server));
     const fail = (error: Error): void => {
       reject(error);
       this.#stop(server);
     };
-    worker.on('message', (message: MediaServerMessage) => { if (server === this.#server) this.#take(server, message, fail); });
-    worker.on('error', error => fail(error instanceof Error ? error : new Error(String(error))));
+    worker.on('message', (message: MediaServerMessage) => {
+      if (server === this.#server) this.#take(server, message, fail);
+    });
+    worker.on('error', (error) => fail(error instanceof Error ? error : new Error(String(error))));
     worker.on('exit', () => fail(new Error('The media server worker exited')));
     worker.unref();
     return server;
@@ -131,7 +145,10 @@ export class MediaServer {
 
   #stayAwake(server: RunningServer): void {
     clearTimeout(server.idle);
-    server.idle = setTimeout(() => server.activeStreams > 0 ? this.#stayAwake(server) : this.#stop(server), this.#idleMs).unref();
+    server.idle = setTimeout(
+      () => (server.activeStreams > 0 ? this.#stayAwake(server) : this.#stop(server)),
+      this.#idleMs,
+    ).unref();
   }
 
   #stop(server: RunningServer): void {

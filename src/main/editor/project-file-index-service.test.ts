@@ -14,7 +14,7 @@ afterEach(() => rmSync(root, { recursive: true }));
 test('a question that waits for a tree that is given up answers nothing, and the next starts anew', async () => {
   const changes: unknown[] = [];
   const index = new ProjectFileIndexService({ onChange: (...change) => void changes.push(change) });
-  const names = async (key: string) => (await index.search(key, root, '', 'all')).map(entry => entry.name);
+  const names = async (key: string) => (await index.search(key, root, '', 'all')).map((entry) => entry.name);
   const [first, waiting] = [names('p'), names('q')];
   index.dispose('q');
   expect(await first).toEqual(['a.ts']);
@@ -34,7 +34,10 @@ test('a thread that ends or hangs fails who waits, and no one after', async () =
   const script = (body: string) => new URL(`data:text/javascript,${encodeURIComponent(body)}`);
   const ends = new ProjectFileIndexService({ script: script('process.exit()') });
   await expect(ends.search('p', root, '', 'all')).rejects.toThrow('Project file index worker exited');
-  const hangs = new ProjectFileIndexService({ script: script("import { parentPort } from 'node:worker_threads'; parentPort.on('message', () => {})"), deadlineMs: 300 });
+  const hangs = new ProjectFileIndexService({
+    script: script("import { parentPort } from 'node:worker_threads'; parentPort.on('message', () => {})"),
+    deadlineMs: 300,
+  });
   await expect(hangs.search('p', root, '', 'all')).rejects.toThrow('Project file search timed out');
   await hangs.prewarm('p', root);
   hangs.dispose('p');

@@ -40,12 +40,29 @@ export class ProjectFileIndexService {
   #worker: Worker | undefined;
   #lastId = 0;
 
-  constructor({ onChange = () => {}, script = entryUrl('./editor/project-file-index-worker.ts'), deadlineMs = DEADLINE_MS }: ProjectFileIndexServiceOptions = {}) {
+  constructor({
+    onChange = () => {},
+    script = entryUrl('./editor/project-file-index-worker.ts'),
+    deadlineMs = DEADLINE_MS,
+  }: ProjectFileIndexServiceOptions = {}) {
     this.#options = { onChange, script, deadlineMs };
   }
 
-  search(projectId: string, root: string, query: string, category: 'all' | 'rules', projectName?: string): Promise<ProjectFileEntry[]> {
-    return this.#inTurn({ kind: 'search', projectId, root, query, category, ...(projectName !== undefined && { projectName }) });
+  search(
+    projectId: string,
+    root: string,
+    query: string,
+    category: 'all' | 'rules',
+    projectName?: string,
+  ): Promise<ProjectFileEntry[]> {
+    return this.#inTurn({
+      kind: 'search',
+      projectId,
+      root,
+      query,
+      category,
+      ...(projectName !== undefined && { projectName }),
+    });
   }
 
   /** Watches and lists a tree that will be searched soon. */
@@ -77,16 +94,21 @@ export class ProjectFileIndexService {
   #inTurn(request: IndexRequest): Promise<ProjectFileEntry[]> {
     const generation = this.#generations.get(request.projectId) ?? {};
     this.#generations.set(request.projectId, generation);
-    return this.#queue(async () => this.#generations.get(request.projectId) === generation ? this.#dispatch(request) : []);
+    return this.#queue(async () =>
+      this.#generations.get(request.projectId) === generation ? this.#dispatch(request) : [],
+    );
   }
 
   async #dispatch(request: IndexRequest): Promise<ProjectFileEntry[]> {
     if (this.#pending.size >= MAX_PENDING) throw new Error('Project file search is busy');
-    const worker = this.#worker ??= this.#start();
+    const worker = (this.#worker ??= this.#start());
     this.#lastId += 1;
     const id = this.#lastId;
     const { promise, resolve, reject } = Promise.withResolvers<ProjectFileEntry[]>();
-    const deadline = setTimeout(() => this.#stop(new Error('Project file search timed out')), this.#options.deadlineMs).unref();
+    const deadline = setTimeout(
+      () => this.#stop(new Error('Project file search timed out')),
+      this.#options.deadlineMs,
+    ).unref();
     this.#pending.set(id, { resolve, reject, deadline });
     try {
       worker.postMessage({ id, request });
@@ -98,9 +120,11 @@ export class ProjectFileIndexService {
 
   #start(): Worker {
     const worker = new Worker(this.#options.script, { resourceLimits: { maxOldGenerationSizeMb: HEAP_MB } });
-    const whileCurrent = (act: () => void) => { if (worker === this.#worker) act(); };
+    const whileCurrent = (act: () => void) => {
+      if (worker === this.#worker) act();
+    };
     worker.on('message', (answer: IndexAnswer) => whileCurrent(() => this.#take(answer)));
-    worker.on('error', error => whileCurrent(() => this.#stop(asError(error))));
+    worker.on('error', (error) => whileCurrent(() => this.#stop(asError(error))));
     worker.on('exit', () => whileCurrent(() => this.#stop(new Error('Project file index worker exited'))));
     worker.unref();
     return worker;

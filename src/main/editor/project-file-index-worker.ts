@@ -10,7 +10,7 @@ const index = new ProjectFileIndex((changed, directories) => post({ changed, dir
 
 parentPort?.on('message', ({ id, request }: { id: number; request: IndexRequest }) => {
   serve(request).then(
-    entries => post({ id, ...(entries && { entries }) }),
+    (entries) => post({ id, ...(entries && { entries }) }),
     (error: unknown) => post({ id, error: error instanceof Error ? error.message : String(error) }),
   );
 });
@@ -23,9 +23,12 @@ async function serve(request: IndexRequest) {
       return withTimeout(found, SEARCH_MS, 'Project file search timed out');
     }
     // Answered at once: a list that takes long must not look like a thread that hangs.
-    case 'prewarm': return index.prewarm(projectId, request.root);
-    case 'invalidate': return index.invalidate(projectId);
-    case 'dispose': return index.dispose(projectId);
+    case 'prewarm':
+      return index.prewarm(projectId, request.root);
+    case 'invalidate':
+      return index.invalidate(projectId);
+    case 'dispose':
+      return index.dispose(projectId);
   }
 }
 

@@ -29,8 +29,11 @@ function write(...paths: string[]): void {
 }
 
 const find = async (query: string, category: 'all' | 'rules' = 'all', name?: string): Promise<string[]> =>
-  (await index.search('p', root, query, category, name)).map(({ path, kind, ignored }) => `${path}${kind === 'directory' ? '/' : ''}${ignored ? ' ignored' : ''}`);
-const git = (...args: string[]) => execFileSync('git', ['-C', root, '-c', 'user.name=a', '-c', 'user.email=a@b.c', ...args]);
+  (await index.search('p', root, query, category, name)).map(
+    ({ path, kind, ignored }) => `${path}${kind === 'directory' ? '/' : ''}${ignored ? ' ignored' : ''}`,
+  );
+const git = (...args: string[]) =>
+  execFileSync('git', ['-C', root, '-c', 'user.name=a', '-c', 'user.email=a@b.c', ...args]);
 
 test('names, folders and every word of a query decide what comes first', async () => {
   write('src/logo.png', 'src/notes.txt', 'docs/src-notes.md', 'README.md', 'a/b.txt', 'a/c.txt');
@@ -44,24 +47,42 @@ test('names, folders and every word of a query decide what comes first', async (
 
 test('files that tell agents how to work are found by an empty query', async () => {
   write('x.mdc', 'rules/a.md', 'skills/b.md', '.github/copilot-instructions.md', 'AGENTS.md', 'main.ts');
-  expect(await find('', 'rules')).toEqual(['AGENTS.md', '.github/copilot-instructions.md', 'skills/b.md', 'rules/a.md', 'x.mdc']);
+  expect(await find('', 'rules')).toEqual([
+    'AGENTS.md',
+    '.github/copilot-instructions.md',
+    'skills/b.md',
+    'rules/a.md',
+    'x.mdc',
+  ]);
 });
 
-test.each(['with git', 'without git'])('a project %s is listed without what is built, fetched or outside of it', async kind => {
-  write('src/main.ts', 'src/node_modules/x.ts', 'dist/x.ts', '.tdl/tmp/x.ts', 'sub/.tdl/tmp/x.ts', 'logs/x.ts', 'gone/x.ts', '../outside/x.ts');
-  writeFileSync(join(root, '.gitignore'), 'logs\n');
-  if (kind === 'with git') {
-    git('init', '-q');
-    git('add', '-A');
-    rmSync(join(root, 'gone'), { recursive: true });
-    expect(await find('x.ts')).toEqual(['logs/x.ts ignored', 'sub/.tdl/tmp/x.ts']);
-    expect(await find('logs/')).toEqual(['logs/ ignored', 'logs/x.ts ignored']);
-  } else {
-    symlinkSync('../outside', join(root, 'away'));
-    symlinkSync('..', join(root, 'src/back'));
-    expect(await find('x.ts')).toEqual(['gone/x.ts', 'logs/x.ts', 'sub/.tdl/tmp/x.ts']);
-  }
-});
+test.each(['with git', 'without git'])(
+  'a project %s is listed without what is built, fetched or outside of it',
+  async (kind) => {
+    write(
+      'src/main.ts',
+      'src/node_modules/x.ts',
+      'dist/x.ts',
+      '.tdl/tmp/x.ts',
+      'sub/.tdl/tmp/x.ts',
+      'logs/x.ts',
+      'gone/x.ts',
+      '../outside/x.ts',
+    );
+    writeFileSync(join(root, '.gitignore'), 'logs\n');
+    if (kind === 'with git') {
+      git('init', '-q');
+      git('add', '-A');
+      rmSync(join(root, 'gone'), { recursive: true });
+      expect(await find('x.ts')).toEqual(['logs/x.ts ignored', 'sub/.tdl/tmp/x.ts']);
+      expect(await find('logs/')).toEqual(['logs/ ignored', 'logs/x.ts ignored']);
+    } else {
+      symlinkSync('../outside', join(root, 'away'));
+      symlinkSync('..', join(root, 'src/back'));
+      expect(await find('x.ts')).toEqual(['gone/x.ts', 'logs/x.ts', 'sub/.tdl/tmp/x.ts']);
+    }
+  },
+);
 
 test('the list follows the disk', async () => {
   write('old/a.ts', 'old/deep/b.ts', '../moved/in/c.ts');
@@ -69,7 +90,10 @@ test('the list follows the disk', async () => {
   write('new/place/d.ts');
   renameSync(join(home, 'moved'), join(root, 'moved'));
   rmSync(join(root, 'old/deep'), { recursive: true });
-  await vi.waitFor(async () => expect(await find('.ts')).toEqual(['moved/in/c.ts', 'new/place/d.ts', 'old/a.ts']), 5_000);
+  await vi.waitFor(
+    async () => expect(await find('.ts')).toEqual(['moved/in/c.ts', 'new/place/d.ts', 'old/a.ts']),
+    5_000,
+  );
 
   // A folder in the place of another holds what it holds, and is heard like any.
   write('../other/e.ts');
@@ -87,7 +111,8 @@ test('the app sees its own change at once, and a storm of others after it', asyn
   write('b.ts');
   index.invalidate('p');
   expect(await find('.ts')).toEqual(['a.ts', 'b.ts']);
-  for (let folder = 0; folder < 30; folder += 1) for (let file = 0; file < 400; file += 1) write(`many/${folder}/${file}.js`);
+  for (let folder = 0; folder < 30; folder += 1)
+    for (let file = 0; file < 400; file += 1) write(`many/${folder}/${file}.js`);
   rmSync(join(root, 'many/7'), { recursive: true });
   write('last.ts');
   await vi.waitFor(async () => {

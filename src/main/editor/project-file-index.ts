@@ -57,7 +57,13 @@ export class ProjectFileIndex {
     this.#onChange = onChange;
   }
 
-  async search(key: string, root: string, query: string, category: 'all' | 'rules', projectName?: string): Promise<ProjectFileEntry[]> {
+  async search(
+    key: string,
+    root: string,
+    query: string,
+    category: 'all' | 'rules',
+    projectName?: string,
+  ): Promise<ProjectFileEntry[]> {
     const { entries } = await this.#indexFor(key, root);
     return searchEntries(entries.values(), query, category, projectName);
   }
@@ -129,7 +135,8 @@ export class ProjectFileIndex {
     const cached = [...this.#trees].filter(([, { index }]) => index);
     let entries = cached.reduce((sum, [, { index }]) => sum + (index?.entries.size ?? 0), 0);
     for (const [position, [key, { index }]] of cached.entries()) {
-      if (key === justBuilt || (cached.length - position <= MAX_CACHED_INDEXES && entries <= MAX_CACHED_ENTRIES)) return;
+      if (key === justBuilt || (cached.length - position <= MAX_CACHED_INDEXES && entries <= MAX_CACHED_ENTRIES))
+        return;
       entries -= index?.entries.size ?? 0;
       this.dispose(key);
     }
@@ -151,7 +158,7 @@ export class ProjectFileIndex {
           tree.lost = true;
           this.#queue(key, tree, '', false);
         },
-        onError: error => Logger.info('Project file watcher error', { projectId: key, error }),
+        onError: (error) => Logger.info('Project file watcher error', { projectId: key, error }),
       });
     } catch (error) {
       Logger.info('Project file watcher could not be started', { projectId: key, error });
@@ -175,8 +182,10 @@ export class ProjectFileIndex {
       this.#watch(key, tree, watcher.root);
     } else if (pending.size === MAX_BATCH) forgetIndex(tree);
     if (tree.index) applyChanges(tree.index, pending);
-    if (tree.build) for (const [path, renewed] of pending) tree.build.changes.set(path, renewed || tree.build.changes.get(path) === true);
-    const directories = new Set([...pending.keys()].map(path => path.slice(0, Math.max(0, path.lastIndexOf('/')))));
+    if (tree.build)
+      for (const [path, renewed] of pending)
+        tree.build.changes.set(path, renewed || tree.build.changes.get(path) === true);
+    const directories = new Set([...pending.keys()].map((path) => path.slice(0, Math.max(0, path.lastIndexOf('/')))));
     this.#onChange(key, lost || directories.size > MAX_NAMED_DIRECTORIES ? null : [...directories]);
   }
 }
@@ -207,14 +216,19 @@ function applyChanges({ root, entries }: ProjectIndex, changes: Changes): void {
 function addPath(entries: ProjectEntries, path: string, kind: 'file' | 'directory'): void {
   if (entries.get(path)?.kind === kind || entries.size >= MAX_INDEX_ENTRIES) return;
   entries.set(path, indexedEntry(path, kind));
-  for (let end = path.lastIndexOf('/'); end > 0 && entries.size < MAX_INDEX_ENTRIES; end = path.lastIndexOf('/', end - 1)) {
+  for (
+    let end = path.lastIndexOf('/');
+    end > 0 && entries.size < MAX_INDEX_ENTRIES;
+    end = path.lastIndexOf('/', end - 1)
+  ) {
     const folder = path.slice(0, end);
     if (!entries.has(folder)) entries.set(folder, indexedEntry(folder, 'directory'));
   }
 }
 
 function isBelow(path: string, folders: ReadonlySet<string>): boolean {
-  for (let end = path.lastIndexOf('/'); end > 0; end = path.lastIndexOf('/', end - 1)) if (folders.has(path.slice(0, end))) return true;
+  for (let end = path.lastIndexOf('/'); end > 0; end = path.lastIndexOf('/', end - 1))
+    if (folders.has(path.slice(0, end))) return true;
   return false;
 }
 

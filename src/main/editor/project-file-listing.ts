@@ -16,16 +16,45 @@ const GIT_TIMEOUT_MS = 600_000;
 
 /** What programs build or fetch is never searched for. */
 const INDEX_EXCLUDED_DIRECTORY_NAMES: ReadonlySet<string> = new Set([
-  '.git', '.cache', '.gradle', '.next', '.nuxt', '.parcel-cache', '.svelte-kit', '.svelte-check', '.turbo', '.venv', '.vite', '__pycache__',
-  'bower_components', 'build', 'coverage', 'DerivedData', 'dist', 'node_modules', 'out', 'Pods', 'target', 'venv', 'vendor',
+  '.git',
+  '.cache',
+  '.gradle',
+  '.next',
+  '.nuxt',
+  '.parcel-cache',
+  '.svelte-kit',
+  '.svelte-check',
+  '.turbo',
+  '.venv',
+  '.vite',
+  '__pycache__',
+  'bower_components',
+  'build',
+  'coverage',
+  'DerivedData',
+  'dist',
+  'node_modules',
+  'out',
+  'Pods',
+  'target',
+  'venv',
+  'vendor',
 ]);
 const SCRATCH = '.tdl/tmp';
 const GIT_EXCLUDED_DIRECTORY_PATHS = [
-  `:(exclude,glob)${SCRATCH}/**`, ...[...INDEX_EXCLUDED_DIRECTORY_NAMES].flatMap(name => [`:(exclude,glob)${name}/**`, `:(exclude,glob)**/${name}/**`]),
+  `:(exclude,glob)${SCRATCH}/**`,
+  ...[...INDEX_EXCLUDED_DIRECTORY_NAMES].flatMap((name) => [
+    `:(exclude,glob)${name}/**`,
+    `:(exclude,glob)**/${name}/**`,
+  ]),
 ];
 
 export function isExcludedPath(path: string): boolean {
-  return path === SCRATCH || path.startsWith(`${SCRATCH}/`) || path.split('/').some(segment => INDEX_EXCLUDED_DIRECTORY_NAMES.has(segment));
+  return (
+    path === SCRATCH ||
+    path.startsWith(`${SCRATCH}/`) ||
+    path.split('/').some((segment) => INDEX_EXCLUDED_DIRECTORY_NAMES.has(segment))
+  );
 }
 
 /** Every file and folder of a project, by path. Git knows them fastest; without it the folder is walked. */
@@ -40,9 +69,14 @@ export async function readProjectEntries(root: string): Promise<ProjectEntries> 
 }
 
 /** Null where git is not installed or the folder is not in a working tree. */
-async function runGitLsFiles(root: string, which: readonly string[], without: readonly string[] = []): Promise<string[] | null> {
+async function runGitLsFiles(
+  root: string,
+  which: readonly string[],
+  without: readonly string[] = [],
+): Promise<string[] | null> {
   const { end, code, stdout, stderr, error } = await runProgram(
-    'git', ['-C', root, 'ls-files', ...which, '-z', '--', '.', ...without],
+    'git',
+    ['-C', root, 'ls-files', ...which, '-z', '--', '.', ...without],
     { env: await buildProcessEnvironmentAsync(), timeoutMs: GIT_TIMEOUT_MS, maxBytes: MAX_GIT_INDEX_BYTES },
   );
   if (error && 'code' in error && error.code === 'ENOENT') return null;
@@ -57,9 +91,16 @@ async function runGitLsFiles(root: string, which: readonly string[], without: re
   throw new Error(`Git could not index this project: ${reason || `exit ${code}`}`);
 }
 
-function entriesFromGitPaths(visible: readonly string[], ignored: readonly string[], deleted: ReadonlySet<string>): ProjectEntries {
+function entriesFromGitPaths(
+  visible: readonly string[],
+  ignored: readonly string[],
+  deleted: ReadonlySet<string>,
+): ProjectEntries {
   const entries: ProjectEntries = new Map();
-  for (const [paths, isIgnored] of [[visible, false], [ignored, true]] as const) {
+  for (const [paths, isIgnored] of [
+    [visible, false],
+    [ignored, true],
+  ] as const) {
     for (const path of paths) {
       if (!isIndexable(path) || deleted.has(path)) continue;
       entries.set(path, indexedEntry(path, 'file', isIgnored));
@@ -116,5 +157,6 @@ function isIndexable(path: string): boolean {
 }
 
 function refuseTooMany(entries: ProjectEntries): void {
-  if (entries.size > MAX_INDEX_ENTRIES) throw new Error(`Project index exceeds the ${MAX_INDEX_ENTRIES.toLocaleString()}-entry safety limit`);
+  if (entries.size > MAX_INDEX_ENTRIES)
+    throw new Error(`Project index exceeds the ${MAX_INDEX_ENTRIES.toLocaleString()}-entry safety limit`);
 }

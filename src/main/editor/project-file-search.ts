@@ -32,21 +32,32 @@ export function indexedEntry(path: string, kind: 'file' | 'directory', ignored =
 }
 
 /** The best matches: every word of the query must be found in the entry, or in the project's name. */
-export function searchEntries(entries: Iterable<IndexedEntry>, query: string, category: 'all' | 'rules', projectName?: string): ProjectFileEntry[] {
+export function searchEntries(
+  entries: Iterable<IndexedEntry>,
+  query: string,
+  category: 'all' | 'rules',
+  projectName?: string,
+): ProjectFileEntry[] {
   const words = query.trim().toLowerCase().split(/\s+/).filter(Boolean).map(queryWord);
   const project = projectName?.toLowerCase() ?? '';
   const results: RankedEntry[] = [];
   for (const entry of entries) {
     if (category === 'rules' && entry.ruleScore === 0) continue;
     let score = entry.ruleScore + (entry.kind === 'directory' && words.length > 0 ? 2 : 0);
-    const matches = words.every(word => {
-      const points = scoreWordMatch(word, entry) || (entry.lowerPath.includes(word.raw) || project.includes(word.raw) ? 1 : 0);
+    const matches = words.every((word) => {
+      const points =
+        scoreWordMatch(word, entry) || (entry.lowerPath.includes(word.raw) || project.includes(word.raw) ? 1 : 0);
       score += points;
       return points > 0;
     });
     if (matches) insertRankedResult(results, { entry, score });
   }
-  return results.map(({ entry: { path, kind, ignored } }) => ({ name: nameOf(path), path, kind, ...(ignored && { ignored }) }));
+  return results.map(({ entry: { path, kind, ignored } }) => ({
+    name: nameOf(path),
+    path,
+    kind,
+    ...(ignored && { ignored }),
+  }));
 }
 
 function queryWord(raw: string): QueryWord {

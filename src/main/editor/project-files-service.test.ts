@@ -1,4 +1,16 @@
-import { chmod, mkdir, mkdtemp, readdir, readFile, realpath, rename, rm, stat, symlink, writeFile } from 'node:fs/promises';
+import {
+  chmod,
+  mkdir,
+  mkdtemp,
+  readdir,
+  readFile,
+  realpath,
+  rename,
+  rm,
+  stat,
+  symlink,
+  writeFile,
+} from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
@@ -24,10 +36,17 @@ beforeEach(async () => {
   await symlink('../outside/secret', join(root, 'escape'));
   await symlink('../outside', join(root, 'away'));
   await symlink('nowhere', join(root, 'broken'));
-  const project = (id: string, path: string, source: 'local' | 'ssh' = 'local') => ({ id, path, source, name: id }) as Project;
-  const projects = [project('inbox', home), project('p', root), project('inner', join(root, 'docs')), project('remote', '/srv', 'ssh')];
+  const project = (id: string, path: string, source: 'local' | 'ssh' = 'local') =>
+    ({ id, path, source, name: id }) as Project;
+  const projects = [
+    project('inbox', home),
+    project('p', root),
+    project('inner', join(root, 'docs')),
+    project('remote', '/srv', 'ssh'),
+  ];
   files = new ProjectFilesService({
-    projects: { getProject: async id => projects.find(each => each.id === id), listProjects: () => projects }, backgroundIo,
+    projects: { getProject: async (id) => projects.find((each) => each.id === id), listProjects: () => projects },
+    backgroundIo,
     scopeRoots: { resolveCompatibilityRoot: async (_project, scope) => join(home, scope) },
     threadWorkspaces: { chatWorkspace: { resolve: () => join(home, 'outside') } },
   });
@@ -35,13 +54,22 @@ beforeEach(async () => {
 afterEach(() => rm(home, { recursive: true }));
 
 test.each([
-  ['a//b', 'normalized'], ['a/', 'normalized'], ['/a', 'relative'], ['c:notes', 'relative'], ['./a', 'not available'], ['a/../b', 'not available'],
-  ['a\\b', 'unsupported'], ['a\0', 'unsupported'], ['', 'required'], ['a'.repeat(4097), 'too long'],
+  ['a//b', 'normalized'],
+  ['a/', 'normalized'],
+  ['/a', 'relative'],
+  ['c:notes', 'relative'],
+  ['./a', 'not available'],
+  ['a/../b', 'not available'],
+  ['a\\b', 'unsupported'],
+  ['a\0', 'unsupported'],
+  ['', 'required'],
+  ['a'.repeat(4097), 'too long'],
 ])('the path %j is refused', (path, reason) => expect(() => validateRelativePath(path)).toThrow(reason));
 
 test('names and texts are held to what the tree and its editor can show', () => {
   expect(validateRelativePath('docs/c:notes/..x')).toEqual(['docs', 'c:notes', '..x']);
-  for (const name of ['', '.', '..', 'a/b', 'a'.repeat(256)]) expect(() => validateEntryName(name)).toThrow('one valid path segment');
+  for (const name of ['', '.', '..', 'a/b', 'a'.repeat(256)])
+    expect(() => validateEntryName(name)).toThrow('one valid path segment');
   expect(() => decodeText(Uint8Array.of(65, 0))).toThrow('Binary files');
   expect(() => decodeText(Uint8Array.of(0xff))).toThrow('valid UTF-8');
 });
@@ -49,7 +77,13 @@ test('names and texts are held to what the tree and its editor can show', () => 
 test('a listing shows folders first and no link that leads out', async () => {
   await writeFile(join(root, 'a10'), '');
   await writeFile(join(root, 'a2'), '');
-  expect((await files.listDirectory('p', '')).map(entry => entry.path)).toEqual(['docs', 'a2', 'a10', 'escape', 'link']);
+  expect((await files.listDirectory('p', '')).map((entry) => entry.path)).toEqual([
+    'docs',
+    'a2',
+    'a10',
+    'escape',
+    'link',
+  ]);
   expect(await files.listDirectory('p', 'docs')).toEqual([{ name: 'guide.md', path: 'docs/guide.md', kind: 'file' }]);
   await expect(files.listDirectory('p', 'away')).rejects.toThrow('escapes the project root');
   await expect(files.listDirectory('remote', '')).rejects.toThrow('not available for remote projects');
@@ -60,13 +94,19 @@ test('a save replaces exactly what was read and keeps the mode', async () => {
   await chmod(join(root, 'docs/guide.md'), 0o755);
   const read = await files.readText('p', 'link');
   expect(read).toMatchObject({ path: 'link', content: '\uFEFFhello', size: 8 });
-  const both = await Promise.allSettled(['one', 'two'].map(text => files.writeText('p', 'docs/guide.md', text, read.revision)));
-  expect(both.map(result => result.status)).toEqual(['fulfilled', 'rejected']);
-  await expect(files.writeText('p', 'link', 'late', read.revision)).rejects.toThrow('This file changed on disk. Reload it before saving your draft.');
+  const both = await Promise.allSettled(
+    ['one', 'two'].map((text) => files.writeText('p', 'docs/guide.md', text, read.revision)),
+  );
+  expect(both.map((result) => result.status)).toEqual(['fulfilled', 'rejected']);
+  await expect(files.writeText('p', 'link', 'late', read.revision)).rejects.toThrow(
+    'This file changed on disk. Reload it before saving your draft.',
+  );
   expect(await readFile(join(root, 'docs/guide.md'), 'utf8')).toBe('one');
   expect((await stat(join(root, 'docs/guide.md'))).mode & 0o777).toBe(0o755);
   const { revision } = await files.readText('p', 'docs/guide.md');
-  await expect(files.writeText('p', 'docs/guide.md', 'x'.repeat(2 * 1024 * 1024 + 1), revision)).rejects.toThrow('larger than 2 MiB');
+  await expect(files.writeText('p', 'docs/guide.md', 'x'.repeat(2 * 1024 * 1024 + 1), revision)).rejects.toThrow(
+    'larger than 2 MiB',
+  );
   await expect(files.writeText('p', 'docs/guide.md', 'a\0', revision)).rejects.toThrow('Binary files');
   await expect(files.readText('p', 'escape')).rejects.toThrow('escapes the project root');
   expect(await readdir(join(root, 'docs'))).toEqual(['guide.md']);
@@ -76,7 +116,9 @@ test('entries are created and renamed without ever replacing another', async () 
   expect(await files.createFile('p', 'docs', 'new.md')).toEqual({ name: 'new.md', path: 'docs/new.md', kind: 'file' });
   expect((await stat(join(root, 'docs/new.md'))).mode & 0o777).toBe(0o600);
   expect(await files.createDirectory('p', '.', 'lib')).toMatchObject({ path: 'lib', kind: 'directory' });
-  await expect(files.createFile('p', '', 'broken')).rejects.toThrow('A file or directory named "broken" already exists');
+  await expect(files.createFile('p', '', 'broken')).rejects.toThrow(
+    'A file or directory named "broken" already exists',
+  );
   await expect(files.renameEntry('p', 'docs/new.md', 'guide.md')).rejects.toThrow('already exists');
   expect((await files.renameEntry('p', 'docs/new.md', 'old.md')).path).toBe('docs/old.md');
   expect((await files.renameEntry('p', 'lib', 'source')).path).toBe('source');
@@ -86,7 +128,12 @@ test('entries are created and renamed without ever replacing another', async () 
 });
 
 test('a link is described by what it leads to, and says why when it leads nowhere', async () => {
-  expect(await files.getInfo('p', 'link')).toMatchObject({ name: 'link', kind: 'file', size: 8, absolutePath: join(root, 'docs/guide.md') });
+  expect(await files.getInfo('p', 'link')).toMatchObject({
+    name: 'link',
+    kind: 'file',
+    size: 8,
+    absolutePath: join(root, 'docs/guide.md'),
+  });
   await expect(files.getInfo('p', 'broken')).rejects.toThrow('Project symbolic link is broken: broken');
   await expect(files.getInfo('p', 'escape')).rejects.toThrow('resolves outside the project root: escape');
   await expect(files.getInfo('p', 'docs/none')).rejects.toThrow('Project path does not exist: docs/none');
@@ -96,22 +143,37 @@ test('a link is described by what it leads to, and says why when it leads nowher
 test('references and citations name only what the tree shows', async () => {
   const reference = { id: 'r', name: 'guide.md', path: 'docs/guide.md', kind: 'file', note: 1 } as const;
   expect(await files.validatePromptReferences('p', [reference])).toEqual([reference]);
-  await expect(files.validatePromptReferences('p', [{ ...reference, kind: 'directory' }])).rejects.toThrow('kind does not match');
-  await expect(files.validatePromptReferences('p', [{ ...reference, name: 'other' }])).rejects.toThrow('name does not match');
-  const cited = { './docs/guide.md': 'docs/guide.md', 'docs/../docs': 'docs', [`file://${root}/docs/guide.md`]: 'docs/guide.md',
-    [root]: null, link: null, 'docs/guide.md/x': null, '../outside/secret': null, ['a'.repeat(300)]: null };
+  await expect(files.validatePromptReferences('p', [{ ...reference, kind: 'directory' }])).rejects.toThrow(
+    'kind does not match',
+  );
+  await expect(files.validatePromptReferences('p', [{ ...reference, name: 'other' }])).rejects.toThrow(
+    'name does not match',
+  );
+  const cited = {
+    './docs/guide.md': 'docs/guide.md',
+    'docs/../docs': 'docs',
+    [`file://${root}/docs/guide.md`]: 'docs/guide.md',
+    [root]: null,
+    link: null,
+    'docs/guide.md/x': null,
+    '../outside/secret': null,
+    ['a'.repeat(300)]: null,
+  };
   expect(await files.resolveCitationPaths('p', Object.keys(cited))).toEqual(cited);
   expect(await files.resolveCitationPaths('remote', ['a'])).toEqual({ a: null });
 });
 
 test('a file belongs to the innermost project', async () => {
   expect(await files.findProjectOwner(join(root, 'link'))).toEqual({ projectId: 'inner', relativePath: 'guide.md' });
-  expect([await files.findProjectOwner(join(home, 'outside/secret')), await files.findProjectOwner(root)]).toEqual([null, null]);
+  expect([await files.findProjectOwner(join(home, 'outside/secret')), await files.findProjectOwner(root)]).toEqual([
+    null,
+    null,
+  ]);
 });
 
 test('scopes and chats have trees of their own, and a moved project is found at its new place', async () => {
-  expect((await files.listDirectory('p', '', 'outside')).map(entry => entry.name)).toEqual(['secret']);
-  expect((await files.listDirectory('inbox', '', undefined, 't')).map(entry => entry.name)).toEqual(['secret']);
+  expect((await files.listDirectory('p', '', 'outside')).map((entry) => entry.name)).toEqual(['secret']);
+  expect((await files.listDirectory('inbox', '', undefined, 't')).map((entry) => entry.name)).toEqual(['secret']);
   await files.readText('p', 'docs/guide.md');
   await rename(root, join(home, 'moved'));
   await symlink('moved', root);
@@ -131,5 +193,10 @@ test('scopes and chats have trees of their own, and a moved project is found at 
 test('a folder is measured within limits', async () => {
   expect(await measureDirectorySize(root)).toEqual({ bytes: 8, files: 1, directories: 1, truncated: false });
   expect(await measureDirectorySize(home, { maxEntries: 2 })).toMatchObject({ truncated: true });
-  expect(await measureDirectorySize(join(home, 'none'))).toEqual({ bytes: 0, files: 0, directories: 0, truncated: false });
+  expect(await measureDirectorySize(join(home, 'none'))).toEqual({
+    bytes: 0,
+    files: 0,
+    directories: 0,
+    truncated: false,
+  });
 });

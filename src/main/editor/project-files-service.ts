@@ -4,7 +4,14 @@ import { basename, dirname, relative, sep } from 'node:path';
 import { KeyedQueue } from '../../lib/keyed-queue.ts';
 import { INBOX_PROJECT_ID } from '../../lib/types/project.ts';
 import type { Project } from '../../lib/types/project.ts';
-import type { DirectorySize, ProjectFileEntry, ProjectFileInfo, ProjectFilesChange, ProjectReference, ProjectTextFile } from '../../lib/types/project-file.ts';
+import type {
+  DirectorySize,
+  ProjectFileEntry,
+  ProjectFileInfo,
+  ProjectFilesChange,
+  ProjectReference,
+  ProjectTextFile,
+} from '../../lib/types/project-file.ts';
 import type { BackgroundIo } from '../system/background-io.ts';
 import { resolveCitationPath } from './project-files/citation-paths.ts';
 import { listSmallDirectory } from './project-files/directory-listing.ts';
@@ -17,7 +24,13 @@ import { readResolvedText, writeResolvedText } from './project-files/project-tex
 
 /** Finds files by name in a tree. */
 export interface ProjectFileSearch {
-  search(key: string, root: string, query: string, category: 'all' | 'rules', projectName?: string): Promise<ProjectFileEntry[]>;
+  search(
+    key: string,
+    root: string,
+    query: string,
+    category: 'all' | 'rules',
+    projectName?: string,
+  ): Promise<ProjectFileEntry[]>;
   /** Never rejects. */
   prewarm(key: string, root: string): Promise<void>;
   invalidate(key: string): void;
@@ -62,28 +75,49 @@ export class ProjectFilesService {
     this.#options = options;
     this.roots = new ProjectFilesRootResolver(options.projects, options.scopeRoots, options.threadWorkspaces);
     const transfer = new ProjectFilesTransfer({
-      roots: this.roots, runExclusive: operation => this.runMutationExclusive(operation), invalidate: (...tree) => this.invalidateProject(...tree),
+      roots: this.roots,
+      runExclusive: (operation) => this.runMutationExclusive(operation),
+      invalidate: (...tree) => this.invalidateProject(...tree),
     });
     this.pasteEntry = (...args) => transfer.pasteEntry(...args);
     this.importPaths = (...args) => transfer.importPaths(...args);
     this.dropPaths = (...args) => transfer.dropPaths(...args);
   }
 
-  async listDirectory(projectId: string, relativeDirectory: string, scopeBucketId?: string, threadId?: string): Promise<ProjectFileEntry[]> {
+  async listDirectory(
+    projectId: string,
+    relativeDirectory: string,
+    scopeBucketId?: string,
+    threadId?: string,
+  ): Promise<ProjectFileEntry[]> {
     const root = await this.roots.projectRoot(projectId, scopeBucketId, threadId);
     const directory = await this.roots.resolveExistingPath(root, relativeDirectory, true);
     const where = { root, directory, relativeDirectory };
-    const entries = await listSmallDirectory(where) ?? await this.#options.backgroundIo({ kind: 'list-directory', ...where });
+    const entries =
+      (await listSmallDirectory(where)) ?? (await this.#options.backgroundIo({ kind: 'list-directory', ...where }));
     // Whoever opens a tree will look for something in it, and wants to see it change.
-    if (relativeDirectory === '') void this.#options.fileIndex?.prewarm(treeKey(projectId, scopeBucketId, threadId), root);
+    if (relativeDirectory === '')
+      void this.#options.fileIndex?.prewarm(treeKey(projectId, scopeBucketId, threadId), root);
     return entries;
   }
 
-  async searchFiles(projectId: string, query: string, category: 'all' | 'rules', scopeBucketId?: string, threadId?: string): Promise<ProjectFileEntry[]> {
+  async searchFiles(
+    projectId: string,
+    query: string,
+    category: 'all' | 'rules',
+    scopeBucketId?: string,
+    threadId?: string,
+  ): Promise<ProjectFileEntry[]> {
     const root = await this.roots.projectRoot(projectId, scopeBucketId, threadId);
     if (!this.#options.fileIndex) throw new Error('File search is not available yet');
     const project = await this.#options.projects.getProject(projectId);
-    return this.#options.fileIndex.search(treeKey(projectId, scopeBucketId, threadId), root, query, category, project?.name);
+    return this.#options.fileIndex.search(
+      treeKey(projectId, scopeBucketId, threadId),
+      root,
+      query,
+      category,
+      project?.name,
+    );
   }
 
   /** Files came, went or moved. Without a scope, in any tree of the project. */
@@ -102,23 +136,39 @@ export class ProjectFilesService {
   disposeProject(projectId: string): void {
     this.roots.forgetRoots(projectId);
     const { fileIndex } = this.#options;
-    for (const key of fileIndex?.indexKeys() ?? []) if (key === projectId || key.startsWith(`${projectId}::`)) fileIndex?.dispose(key);
+    for (const key of fileIndex?.indexKeys() ?? [])
+      if (key === projectId || key.startsWith(`${projectId}::`)) fileIndex?.dispose(key);
   }
 
   /** Of the entry a link leads to. */
-  async getInfo(projectId: string, relativePath: string, scopeBucketId?: string, threadId?: string): Promise<ProjectFileInfo> {
+  async getInfo(
+    projectId: string,
+    relativePath: string,
+    scopeBucketId?: string,
+    threadId?: string,
+  ): Promise<ProjectFileInfo> {
     const root = await this.roots.projectRoot(projectId, scopeBucketId, threadId);
     const { absolutePath, kind } = await this.roots.resolveExistingEntry(root, relativePath, { followSymlinks: true });
     const info = await lstat(absolutePath);
     return {
-      name: lastSegment(relativePath), path: relativePath, absolutePath, kind,
+      name: lastSegment(relativePath),
+      path: relativePath,
+      absolutePath,
+      kind,
       ...(kind === 'file' && { size: info.size }),
-      createdAt: info.birthtimeMs, modifiedAt: info.mtimeMs, mode: info.mode,
+      createdAt: info.birthtimeMs,
+      modifiedAt: info.mtimeMs,
+      mode: info.mode,
     };
   }
 
   /** What a folder holds, or the size of a file. */
-  async measure(projectId: string, relativePath: string, scopeBucketId?: string, threadId?: string): Promise<DirectorySize> {
+  async measure(
+    projectId: string,
+    relativePath: string,
+    scopeBucketId?: string,
+    threadId?: string,
+  ): Promise<DirectorySize> {
     const root = await this.roots.projectRoot(projectId, scopeBucketId, threadId);
     if (relativePath === '') return measureDirectorySize(root);
     const { absolutePath, kind } = await this.roots.resolveExistingEntry(root, relativePath, { followSymlinks: true });
@@ -126,22 +176,34 @@ export class ProjectFilesService {
     return { bytes: await totalFileBytes([absolutePath]), files: 1, directories: 0, truncated: false };
   }
 
-  async readText(projectId: string, relativePath: string, scopeBucketId?: string, threadId?: string): Promise<ProjectTextFile> {
+  async readText(
+    projectId: string,
+    relativePath: string,
+    scopeBucketId?: string,
+    threadId?: string,
+  ): Promise<ProjectTextFile> {
     const root = await this.roots.projectRoot(projectId, scopeBucketId, threadId);
     return readResolvedText(await this.roots.resolveExistingPath(root, relativePath, false), relativePath);
   }
 
   writeText(
-    projectId: string, relativePath: string, content: string, expectedRevision: string, scopeBucketId?: string, threadId?: string,
+    projectId: string,
+    relativePath: string,
+    content: string,
+    expectedRevision: string,
+    scopeBucketId?: string,
+    threadId?: string,
   ): Promise<ProjectTextFile> {
     const key = [projectId, scopeBucketId ?? '', threadId ?? '', relativePath].join(':');
-    return this.runMutationExclusive(() => this.runWriteExclusive(key, async () => {
-      const root = await this.roots.projectRoot(projectId, scopeBucketId, threadId);
-      const target = await this.roots.resolveExistingPath(root, relativePath, false);
-      const parent = await realpath(dirname(target));
-      if (!isWithinRoot(root, parent)) throw new Error('Project file path escapes the project root');
-      return writeResolvedText(target, relativePath, content, expectedRevision, parent);
-    }));
+    return this.runMutationExclusive(() =>
+      this.runWriteExclusive(key, async () => {
+        const root = await this.roots.projectRoot(projectId, scopeBucketId, threadId);
+        const target = await this.roots.resolveExistingPath(root, relativePath, false);
+        const parent = await realpath(dirname(target));
+        if (!isWithinRoot(root, parent)) throw new Error('Project file path escapes the project root');
+        return writeResolvedText(target, relativePath, content, expectedRevision, parent);
+      }),
+    );
   }
 
   /** A single file whose path the caller has checked. */
@@ -150,18 +212,38 @@ export class ProjectFilesService {
   }
 
   writeAbsoluteText(path: string, content: string, expectedRevision: string): Promise<ProjectTextFile> {
-    return this.runWriteExclusive(path, async () => writeResolvedText(await realpath(path), path, content, expectedRevision));
+    return this.runWriteExclusive(path, async () =>
+      writeResolvedText(await realpath(path), path, content, expectedRevision),
+    );
   }
 
-  createFile(projectId: string, relativeDirectory: string, name: string, scopeBucketId?: string, threadId?: string): Promise<ProjectFileEntry> {
+  createFile(
+    projectId: string,
+    relativeDirectory: string,
+    name: string,
+    scopeBucketId?: string,
+    threadId?: string,
+  ): Promise<ProjectFileEntry> {
     return this.#create(projectId, relativeDirectory, name, 'file', scopeBucketId, threadId);
   }
 
-  createDirectory(projectId: string, relativeDirectory: string, name: string, scopeBucketId?: string, threadId?: string): Promise<ProjectFileEntry> {
+  createDirectory(
+    projectId: string,
+    relativeDirectory: string,
+    name: string,
+    scopeBucketId?: string,
+    threadId?: string,
+  ): Promise<ProjectFileEntry> {
     return this.#create(projectId, relativeDirectory, name, 'directory', scopeBucketId, threadId);
   }
 
-  renameEntry(projectId: string, relativePath: string, name: string, scopeBucketId?: string, threadId?: string): Promise<ProjectFileEntry> {
+  renameEntry(
+    projectId: string,
+    relativePath: string,
+    name: string,
+    scopeBucketId?: string,
+    threadId?: string,
+  ): Promise<ProjectFileEntry> {
     return this.runMutationExclusive(async () => {
       const root = await this.roots.projectRoot(projectId, scopeBucketId, threadId);
       const source = await this.roots.resolveExistingEntry(root, relativePath);
@@ -174,17 +256,32 @@ export class ProjectFilesService {
     });
   }
 
-  async resolveForDrag(projectId: string, relativePaths: readonly string[], scopeBucketId?: string, threadId?: string): Promise<string[]> {
+  async resolveForDrag(
+    projectId: string,
+    relativePaths: readonly string[],
+    scopeBucketId?: string,
+    threadId?: string,
+  ): Promise<string[]> {
     return this.roots.resolveForDrag(projectId, relativePaths, scopeBucketId, threadId);
   }
 
   /** The entry itself, never what a link leads to. */
-  async resolveForTrash(projectId: string, relativePath: string, scopeBucketId?: string, threadId?: string): Promise<string> {
+  async resolveForTrash(
+    projectId: string,
+    relativePath: string,
+    scopeBucketId?: string,
+    threadId?: string,
+  ): Promise<string> {
     const root = await this.roots.projectRoot(projectId, scopeBucketId, threadId);
     return (await this.roots.resolveExistingEntry(root, relativePath)).absolutePath;
   }
 
-  async resolveForExternalEditor(projectId: string, relativePath: string, scopeBucketId?: string, threadId?: string): Promise<string> {
+  async resolveForExternalEditor(
+    projectId: string,
+    relativePath: string,
+    scopeBucketId?: string,
+    threadId?: string,
+  ): Promise<string> {
     const root = await this.roots.projectRoot(projectId, scopeBucketId, threadId);
     return (await this.roots.resolveExistingEntry(root, relativePath, { followSymlinks: true })).absolutePath;
   }
@@ -199,25 +296,40 @@ export class ProjectFilesService {
 
   /** Only entries that the file tree shows can be named in a prompt. */
   async validatePromptReferences<Reference extends ProjectReference>(
-    projectId: string, references: readonly Reference[], scopeBucketId?: string,
+    projectId: string,
+    references: readonly Reference[],
+    scopeBucketId?: string,
   ): Promise<Reference[]> {
     const root = await this.roots.projectRoot(projectId, scopeBucketId);
-    return Promise.all(references.map(async reference => {
-      const { kind } = await this.roots.resolveExistingEntry(root, reference.path);
-      if (kind !== reference.kind) throw new Error(`Project reference kind does not match the path: ${reference.path}`);
-      if (lastSegment(reference.path) !== reference.name) throw new Error(`Project reference name does not match the path: ${reference.path}`);
-      return { ...reference, kind };
-    }));
+    return Promise.all(
+      references.map(async (reference) => {
+        const { kind } = await this.roots.resolveExistingEntry(root, reference.path);
+        if (kind !== reference.kind)
+          throw new Error(`Project reference kind does not match the path: ${reference.path}`);
+        if (lastSegment(reference.path) !== reference.name)
+          throw new Error(`Project reference name does not match the path: ${reference.path}`);
+        return { ...reference, kind };
+      }),
+    );
   }
 
   /** Which pieces of an agent's text name an entry of the tree. */
-  async resolveCitationPaths(projectId: string, candidates: readonly string[], scopeBucketId?: string, threadId?: string): Promise<Record<string, string | null>> {
+  async resolveCitationPaths(
+    projectId: string,
+    candidates: readonly string[],
+    scopeBucketId?: string,
+    threadId?: string,
+  ): Promise<Record<string, string | null>> {
     const project = await this.#options.projects.getProject(projectId);
     if (!project) throw new Error(`Project not found: ${projectId}`);
-    const hasFolder = (threadId && usesThreadWorkspaceMount(projectId)) || (project.source === 'local' && project.path.trim() !== '');
-    const root = hasFolder ? await this.roots.projectRoot(projectId, scopeBucketId, threadId).catch(() => undefined) : undefined;
+    const hasFolder =
+      (threadId && usesThreadWorkspaceMount(projectId)) || (project.source === 'local' && project.path.trim() !== '');
+    const root = hasFolder
+      ? await this.roots.projectRoot(projectId, scopeBucketId, threadId).catch(() => undefined)
+      : undefined;
     const answer = new Map<string, string | null>();
-    for (const candidate of new Set(candidates)) answer.set(candidate, root === undefined ? null : await resolveCitationPath(root, candidate));
+    for (const candidate of new Set(candidates))
+      answer.set(candidate, root === undefined ? null : await resolveCitationPath(root, candidate));
     return Object.fromEntries(answer);
   }
 
@@ -246,13 +358,21 @@ export class ProjectFilesService {
   }
 
   #create(
-    projectId: string, relativeDirectory: string, name: string, kind: 'file' | 'directory', scopeBucketId?: string, threadId?: string,
+    projectId: string,
+    relativeDirectory: string,
+    name: string,
+    kind: 'file' | 'directory',
+    scopeBucketId?: string,
+    threadId?: string,
   ): Promise<ProjectFileEntry> {
     return this.runMutationExclusive(async () => {
       const root = await this.roots.projectRoot(projectId, scopeBucketId, threadId);
       const { absolutePath, relativePath } = await this.roots.resolveNewPath(root, relativeDirectory, name);
       if (kind === 'directory') await mkdir(absolutePath);
-      else await (await open(absolutePath, constants.O_WRONLY | constants.O_CREAT | constants.O_EXCL | NO_FOLLOW, 0o600)).close();
+      else
+        await (
+          await open(absolutePath, constants.O_WRONLY | constants.O_CREAT | constants.O_EXCL | NO_FOLLOW, 0o600)
+        ).close();
       this.invalidateProject(projectId, scopeBucketId);
       return { name, path: relativePath, kind };
     });
@@ -261,14 +381,18 @@ export class ProjectFilesService {
 
 /** Threads of an ordinary project share its folder, and with it one list of its files. */
 function treeKey(projectId: string, scopeBucketId?: string, threadId?: string): string {
-  return threadId && usesThreadWorkspaceMount(projectId) ? threadKey(projectId, threadId) : scopedKey(projectId, scopeBucketId);
+  return threadId && usesThreadWorkspaceMount(projectId)
+    ? threadKey(projectId, threadId)
+    : scopedKey(projectId, scopeBucketId);
 }
 
 /** Which tree a key of the index stands for. */
 export function treeOfKey(key: string): Pick<ProjectFilesChange, 'projectId' | 'scopeBucketId' | 'threadId'> {
   const [projectId = '', place = ''] = key.split('::');
   if (place === '') return { projectId };
-  return place.startsWith('thread:') ? { projectId, threadId: place.slice('thread:'.length) } : { projectId, scopeBucketId: place };
+  return place.startsWith('thread:')
+    ? { projectId, threadId: place.slice('thread:'.length) }
+    : { projectId, scopeBucketId: place };
 }
 
 function lastSegment(path: string): string {

@@ -8,12 +8,23 @@ import type { PreviewType } from '../../lib/preview-types.ts';
 import type { MediaServer } from './media-server.ts';
 import type { RemoteFile } from './project-files-service.ts';
 
-export const notFound = (): Response => new Response('Not found', { status: 404, headers: { 'Content-Type': 'text/plain', 'Cache-Control': 'no-store' } });
+export const notFound = (): Response =>
+  new Response('Not found', { status: 404, headers: { 'Content-Type': 'text/plain', 'Cache-Control': 'no-store' } });
 
 /** What plays is streamed by the media server, as long as it runs. */
-export async function serveLocalFile(mediaServer: Pick<MediaServer, 'urlFor'>, path: string, type: PreviewType, request: Request): Promise<Response> {
-  const url = type.kind === 'audio' || type.kind === 'video' ? await mediaServer.urlFor({ path, extension: type.extension, mime: type.mime }) : null;
-  return url === null ? serveFile(path, type, request) : new Response(null, { status: 307, headers: { Location: url, 'Cache-Control': 'no-store' } });
+export async function serveLocalFile(
+  mediaServer: Pick<MediaServer, 'urlFor'>,
+  path: string,
+  type: PreviewType,
+  request: Request,
+): Promise<Response> {
+  const url =
+    type.kind === 'audio' || type.kind === 'video'
+      ? await mediaServer.urlFor({ path, extension: type.extension, mime: type.mime })
+      : null;
+  return url === null
+    ? serveFile(path, type, request)
+    : new Response(null, { status: 307, headers: { Location: url, 'Cache-Control': 'no-store' } });
 }
 
 /** Sends the part that was asked for, as fast as the page takes it. */
@@ -25,7 +36,9 @@ export async function serveFile(path: string, type: PreviewType, request: Reques
     file = await open(path, constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0) | (constants.O_NONBLOCK ?? 0));
     const info = await file.stat();
     const opened = file;
-    const answer = info.isFile() ? answerFor(info.size, type, request, (start, end) => bytesOf(opened, start, end)) : notFound();
+    const answer = info.isFile()
+      ? answerFor(info.size, type, request, (start, end) => bytesOf(opened, start, end))
+      : notFound();
     if (!answer.body || answer.status >= 400) await file.close();
     return answer;
   } catch {
@@ -39,19 +52,27 @@ export function serveRemoteFile(file: RemoteFile, type: PreviewType, request: Re
   if (!isReading(request)) return refuseMethod();
   return answerFor(file.size, type, request, (start, end) => {
     let offset = start;
-    return new ReadableStream<Uint8Array>({
-      async pull(controller) {
-        const bytes = (await file.read(offset)).subarray(0, end + 1 - offset);
-        if (bytes.length === 0) throw new Error('The remote preview changed while being read.');
-        offset += bytes.length;
-        controller.enqueue(bytes);
-        if (offset > end) controller.close();
+    return new ReadableStream<Uint8Array>(
+      {
+        async pull(controller) {
+          const bytes = (await file.read(offset)).subarray(0, end + 1 - offset);
+          if (bytes.length === 0) throw new Error('The remote preview changed while being read.');
+          offset += bytes.length;
+          controller.enqueue(bytes);
+          if (offset > end) controller.close();
+        },
       },
-    }, { highWaterMark: 0 });
+      { highWaterMark: 0 },
+    );
   });
 }
 
-function answerFor(size: number, type: PreviewType, request: Request, read: (start: number, end: number) => ReadableStream<Uint8Array>): Response {
+function answerFor(
+  size: number,
+  type: PreviewType,
+  request: Request,
+  read: (start: number, end: number) => ReadableStream<Uint8Array>,
+): Response {
   if (size < 1 || size > type.maxBytes) return notFound();
   const head = rangeAnswer(type, size, request.headers.get('range'));
   if (!head) return new Response(null, { status: 416, headers: { 'Content-Range': `bytes */${size}` } });
@@ -66,4 +87,5 @@ function bytesOf(file: FileHandle, start: number, end: number): ReadableStream<U
 }
 
 const isReading = ({ method }: Request): boolean => method === 'GET' || method === 'HEAD';
-const refuseMethod = (): Response => new Response('Method not allowed', { status: 405, headers: { Allow: 'GET, HEAD' } });
+const refuseMethod = (): Response =>
+  new Response('Method not allowed', { status: 405, headers: { Allow: 'GET, HEAD' } });

@@ -16,9 +16,18 @@ $kind = if (Test-Path -LiteralPath $env:TRASHED -PathType Container) { 'DeleteDi
 [Microsoft.VisualBasic.FileIO.FileSystem]::$kind($env:TRASHED, 'OnlyErrorDialogs', 'SendToRecycleBin')`;
 
 /** Moves an entry to where the desktop lets the person bring it back from. */
-export async function moveToTrash(path: string, { env = process.env, platform = process.platform }: TrashOptions = {}): Promise<void> {
+export async function moveToTrash(
+  path: string,
+  { env = process.env, platform = process.platform }: TrashOptions = {},
+): Promise<void> {
   if (platform === 'darwin') return runTrasher('osascript', ['-e', BY_FINDER, path], env, path);
-  if (platform === 'win32') return runTrasher('powershell.exe', ['-NoProfile', '-NonInteractive', '-Command', BY_SHELL], { ...env, TRASHED: path }, path);
+  if (platform === 'win32')
+    return runTrasher(
+      'powershell.exe',
+      ['-NoProfile', '-NonInteractive', '-Command', BY_SHELL],
+      { ...env, TRASHED: path },
+      path,
+    );
   const home = join(env.XDG_DATA_HOME || join(env.HOME || homedir(), '.local/share'), 'Trash');
   try {
     await placeInTrash(home, path, path);
@@ -36,7 +45,9 @@ async function placeInTrash(trash: string, path: string, origin: string): Promis
   const { name, note } = await reserveName(trash, basename(path));
   try {
     const deletedAt = new Date(Date.now() - new Date().getTimezoneOffset() * 60_000).toISOString().slice(0, 19);
-    await note.writeFile(`[Trash Info]\nPath=${origin.split('/').map(encodeURIComponent).join('/')}\nDeletionDate=${deletedAt}\n`);
+    await note.writeFile(
+      `[Trash Info]\nPath=${origin.split('/').map(encodeURIComponent).join('/')}\nDeletionDate=${deletedAt}\n`,
+    );
     await rename(path, join(trash, 'files', name));
   } catch (error) {
     await rm(join(trash, 'info', `${name}.trashinfo`), { force: true }).catch(() => {});
@@ -67,5 +78,8 @@ async function volumeOf(path: string): Promise<string> {
 
 async function runTrasher(program: string, args: string[], env: NodeJS.ProcessEnv, path: string): Promise<void> {
   const { code, stderr, error } = await runProgram(program, args, { env, timeoutMs: TIMEOUT_MS, maxBytes: 64 * 1024 });
-  if (code !== 0) throw new Error(`${basename(path)} could not be moved to the trash: ${stderr.toString().trim() || (error?.message ?? 'no answer')}`);
+  if (code !== 0)
+    throw new Error(
+      `${basename(path)} could not be moved to the trash: ${stderr.toString().trim() || (error?.message ?? 'no answer')}`,
+    );
 }

@@ -9,18 +9,30 @@ const MAX_SLUG_LENGTH = 128;
  * The folder of a thread's planning documents, named after its title when it is first needed. Another thread of the project
  * may have the same title, and must not lose its documents to this one.
  */
-export function ensureFeatureSlug(database: Pick<Database, 'get' | 'run'>, projectId: string, threadId: string): string {
+export function ensureFeatureSlug(
+  database: Pick<Database, 'get' | 'run'>,
+  projectId: string,
+  threadId: string,
+): string {
   const thread = database.get<{ feature_slug: string | null; title: string }>(
-    'SELECT feature_slug, title FROM threads WHERE id = ? AND project_id = ?', threadId, projectId,
+    'SELECT feature_slug, title FROM threads WHERE id = ? AND project_id = ?',
+    threadId,
+    projectId,
   );
   if (!thread) throw new Error(`Thread not found in project ${projectId}: ${threadId}`);
-  if (thread.feature_slug && featureSlugFromTitle(thread.feature_slug) === thread.feature_slug) return thread.feature_slug;
+  if (thread.feature_slug && featureSlugFromTitle(thread.feature_slug) === thread.feature_slug)
+    return thread.feature_slug;
   const wanted = featureSlugFromTitle(thread.title);
-  const isTaken = (slug: string): boolean => (
-    database.get('SELECT 1 FROM threads WHERE project_id = ? AND feature_slug = ? AND id <> ?', projectId, slug, threadId) !== undefined
-  );
+  const isTaken = (slug: string): boolean =>
+    database.get(
+      'SELECT 1 FROM threads WHERE project_id = ? AND feature_slug = ? AND id <> ?',
+      projectId,
+      slug,
+      threadId,
+    ) !== undefined;
   let slug = wanted;
-  for (let number = 2; isTaken(slug); number += 1) slug = `${wanted.slice(0, MAX_SLUG_LENGTH - 8).replace(/-$/, '')}-${number}`;
+  for (let number = 2; isTaken(slug); number += 1)
+    slug = `${wanted.slice(0, MAX_SLUG_LENGTH - 8).replace(/-$/, '')}-${number}`;
   database.run('UPDATE threads SET feature_slug = ? WHERE id = ?', slug, threadId);
   return slug;
 }

@@ -3,7 +3,12 @@ import type { Row } from '../../lib/types/database.ts';
 import type { HistoryEntry } from '../../lib/types/plan.ts';
 import type { Database } from '../database/database.ts';
 import {
-  buildHistoryLoadPageSql, buildHistorySearchSql, HistoryRepo, mapHistoryRows, runHistoryAppend, truncateHistoryStatement,
+  buildHistoryLoadPageSql,
+  buildHistorySearchSql,
+  HistoryRepo,
+  mapHistoryRows,
+  runHistoryAppend,
+  truncateHistoryStatement,
 } from '../database/repositories/history-repo.ts';
 
 export const HISTORY_PAGE_SIZE = 1_000;
@@ -19,9 +24,22 @@ export class HistoryEngine {
     this.#repo = new HistoryRepo(database);
   }
 
-  async append(_projectId: string, threadId: string, role: string, content: string, metadata?: unknown): Promise<HistoryEntry> {
+  async append(
+    _projectId: string,
+    threadId: string,
+    role: string,
+    content: string,
+    metadata?: unknown,
+  ): Promise<HistoryEntry> {
     const entry = { id: generateId(), role, content, ...(metadata != null && { metadata }), timestamp: Date.now() };
-    const { ok } = await this.#database.appendHistoryViaWorker(entry.id, threadId, role, content, metadata, entry.timestamp);
+    const { ok } = await this.#database.appendHistoryViaWorker(
+      entry.id,
+      threadId,
+      role,
+      content,
+      metadata,
+      entry.timestamp,
+    );
     if (!ok) runHistoryAppend(this.#database, { ...entry, threadId });
     return entry;
   }
@@ -34,8 +52,15 @@ export class HistoryEngine {
   }
 
   async count(_projectId: string, threadId: string): Promise<number> {
-    const { ok, rows: [row] } = await this.#database.queryViaWorker<{ value: number }>('SELECT COUNT(*) AS value FROM history_entries WHERE thread_id = ?', [threadId], 1);
-    return ok ? row?.value ?? 0 : this.#repo.count(threadId);
+    const {
+      ok,
+      rows: [row],
+    } = await this.#database.queryViaWorker<{ value: number }>(
+      'SELECT COUNT(*) AS value FROM history_entries WHERE thread_id = ?',
+      [threadId],
+      1,
+    );
+    return ok ? (row?.value ?? 0) : this.#repo.count(threadId);
   }
 
   /** Drops the entry of that number and all behind it. */
@@ -57,7 +82,11 @@ export class HistoryEngine {
     let after: number | undefined;
     for (let page = 0; page < MAX_HISTORY_PAGES; page += 1) {
       const { sql, params } = buildHistoryLoadPageSql(threadId, after);
-      const { ok, rows, truncated } = await this.#database.queryViaWorker(sql, params, Math.min(HISTORY_PAGE_SIZE, wanted - read.length));
+      const { ok, rows, truncated } = await this.#database.queryViaWorker(
+        sql,
+        params,
+        Math.min(HISTORY_PAGE_SIZE, wanted - read.length),
+      );
       if (!ok) return undefined;
       read.push(...rows);
       const last = rows.at(-1);

@@ -33,21 +33,36 @@ test('a folder becomes a project with a colour, a scratch folder and a place amo
   const path = await folder('shop');
   await writeFile(join(path, '.gitignore'), 'dist');
   const project = await projects.createProject({ name: 'Shop', path });
-  expect(project).toMatchObject({ name: 'Shop', path, source: 'local', threadLimit: 70, workflowId: 'default', changeTrackingMode: 'manual', color: pickColorForSeed('Shop') });
+  expect(project).toMatchObject({
+    name: 'Shop',
+    path,
+    source: 'local',
+    threadLimit: 70,
+    workflowId: 'default',
+    changeTrackingMode: 'manual',
+    color: pickColorForSeed('Shop'),
+  });
   expect(await readFile(join(path, '.gitignore'), 'utf8')).toBe('dist\n.tdl/\n');
   expect(await readdir(path)).toContain('.tdl');
   expect(await projects.getProject(project.id)).toEqual(project);
 
-  await expect(projects.createProject({ name: 'Again', path })).rejects.toThrow(`A project for "${path}" already exists (Shop)`);
+  await expect(projects.createProject({ name: 'Again', path })).rejects.toThrow(
+    `A project for "${path}" already exists (Shop)`,
+  );
   await symlink(path, join(home, 'link'));
-  for (const named of [path, `${path}/`, join(home, 'link'), `${home}/shop/../shop`]) expect((await projects.findByCanonicalPath(named))?.id).toBe(project.id);
-  for (const other of ['', '  ', join(home, 'missing'), 7]) expect(await projects.findByCanonicalPath(other)).toBeNull();
+  for (const named of [path, `${path}/`, join(home, 'link'), `${home}/shop/../shop`])
+    expect((await projects.findByCanonicalPath(named))?.id).toBe(project.id);
+  for (const other of ['', '  ', join(home, 'missing'), 7])
+    expect(await projects.findByCanonicalPath(other)).toBeNull();
 });
 
 test('two calls that register one folder at the same time make one project', async () => {
   const path = await folder('race');
-  const results = await Promise.allSettled([projects.createProject({ name: 'A', path }), projects.createProject({ name: 'B', path })]);
-  expect(results.map(result => result.status).sort()).toEqual(['fulfilled', 'rejected']);
+  const results = await Promise.allSettled([
+    projects.createProject({ name: 'A', path }),
+    projects.createProject({ name: 'B', path }),
+  ]);
+  expect(results.map((result) => result.status).sort()).toEqual(['fulfilled', 'rejected']);
   expect(projects.listProjects()).toHaveLength(1);
 });
 
@@ -72,7 +87,14 @@ test('an icon found in the folder stands for the project in place of a colour', 
 });
 
 test('an update changes what it names and clears only the look', async () => {
-  const project = await projects.createProject({ name: 'Remote', path: '/srv/app', source: 'ssh', host: 'box', color: '#112233', iconType: 'rocket' });
+  const project = await projects.createProject({
+    name: 'Remote',
+    path: '/srv/app',
+    source: 'ssh',
+    host: 'box',
+    color: '#112233',
+    iconType: 'rocket',
+  });
   await projects.setPinned(project.id, true);
   const updated = await projects.updateProject(project.id, { name: 'Server', host: null, color: undefined });
   expect(updated).toMatchObject({ name: 'Server', host: 'box', iconType: 'rocket', pinned: true });
@@ -81,24 +103,35 @@ test('an update changes what it names and clears only the look', async () => {
   expect(await projects.getProject(project.id)).not.toHaveProperty('pinned');
   await expect(projects.updateProject('gone', {})).rejects.toThrow('Project not found: gone');
 
-  expect((await projects.createProject({ name: 'Other box', path: '/srv/app', source: 'ssh', host: 'other' })).host).toBe('other');
-  await expect(projects.createProject({ name: 'Twice', path: '/srv/app', source: 'ssh', host: 'box' })).rejects.toThrow('already exists (Server)');
+  expect(
+    (await projects.createProject({ name: 'Other box', path: '/srv/app', source: 'ssh', host: 'other' })).host,
+  ).toBe('other');
+  await expect(projects.createProject({ name: 'Twice', path: '/srv/app', source: 'ssh', host: 'box' })).rejects.toThrow(
+    'already exists (Server)',
+  );
 });
 
 test('placed projects follow new ones, archived ones leave the list, and search reads names and paths', async () => {
   const create = (name: string) => projects.createProject({ name, path: `/srv/${name}`, source: 'ssh' });
   const [a, b, c] = [await create('alpha_1'), await create('beta'), await create('gamma')];
-  expect(projects.reorderProjects([b.id, 'gone', a.id]).map(project => project.sortOrder)).toEqual([0, 2]);
-  expect(projects.listProjects().map(project => project.name)).toEqual(['gamma', 'beta', 'alpha_1']);
+  expect(projects.reorderProjects([b.id, 'gone', a.id]).map((project) => project.sortOrder)).toEqual([0, 2]);
+  expect(projects.listProjects().map((project) => project.name)).toEqual(['gamma', 'beta', 'alpha_1']);
   database.run("INSERT INTO archives (kind, entity_id, archived_at) VALUES ('project', ?, 1)", c.id);
   expect(projects.listProjects()).toHaveLength(2);
-  expect(projects.search('a_').map(project => project.name)).toEqual(['alpha_1']);
-  expect(projects.search('SRV bet').map(project => project.name)).toEqual(['beta']);
+  expect(projects.search('a_').map((project) => project.name)).toEqual(['alpha_1']);
+  expect(projects.search('SRV bet').map((project) => project.name)).toEqual(['beta']);
 });
 
 test('hidden containers are made once and keep what they have', async () => {
   const inbox = await projects.ensureInboxProject();
-  expect(inbox).toMatchObject({ id: 'inbox', name: 'Chats', path: '', hidden: true, threadLimit: 200, color: '#6366f1' });
+  expect(inbox).toMatchObject({
+    id: 'inbox',
+    name: 'Chats',
+    path: '',
+    hidden: true,
+    threadLimit: 200,
+    color: '#6366f1',
+  });
   await projects.updateProject('inbox', { threadLimit: 5 });
   expect((await projects.ensureInboxProject()).threadLimit).toBe(5);
   await projects.ensureGlobalBrowserSpace();

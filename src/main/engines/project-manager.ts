@@ -4,13 +4,22 @@ import type { CustomIconImage } from '../../lib/custom-icon.ts';
 import { generateId } from '../../lib/ids.ts';
 import { pickColorForSeed } from '../../lib/project-colors.ts';
 import {
-  ASSISTANT_SPACE_ID, DEFAULT_PROJECT_THREAD_LIMIT, GLOBAL_BROWSER_PROJECT_ID, GLOBAL_BROWSER_THREAD_LIMIT, INBOX_PROJECT_ID,
+  ASSISTANT_SPACE_ID,
+  DEFAULT_PROJECT_THREAD_LIMIT,
+  GLOBAL_BROWSER_PROJECT_ID,
+  GLOBAL_BROWSER_THREAD_LIMIT,
+  INBOX_PROJECT_ID,
 } from '../../lib/types/project.ts';
 import type { CreateProjectInput, Project, UpdateProjectInput } from '../../lib/types/project.ts';
 import { ProjectRepo } from '../database/repositories/project-repo.ts';
 import type { ProjectDatabase } from '../database/repositories/project-repo.ts';
 import type { BackgroundIo } from '../system/background-io.ts';
-import { readIconDataUrl, removeIconFile, storeCustomIconFile, storeIconFile } from '../workspaces/project-icon-files.ts';
+import {
+  readIconDataUrl,
+  removeIconFile,
+  storeCustomIconFile,
+  storeIconFile,
+} from '../workspaces/project-icon-files.ts';
 import { ensureProjectScratchSpace } from '../workspaces/project-scratch-space.ts';
 
 export interface ProjectManagerOptions {
@@ -85,7 +94,7 @@ export class ProjectManager {
     if (canonical === null) return null;
     for (const project of this.#repo.list()) {
       if (!isLocalFolder(project)) continue;
-      if (project.path === canonical || await realpath(project.path).catch(() => null) === canonical) return project;
+      if (project.path === canonical || (await realpath(project.path).catch(() => null)) === canonical) return project;
     }
     return null;
   }
@@ -197,7 +206,7 @@ export class ProjectManager {
   async getIconDataUrl(projectId: string): Promise<string | null> {
     const project = await this.#repo.getViaWorker(projectId);
     if (!project?.icon) return null;
-    return await readIconDataUrl(this.#iconFolder(projectId), project.icon) ?? null;
+    return (await readIconDataUrl(this.#iconFolder(projectId), project.icon)) ?? null;
   }
 
   search(query: string, limit = 20): Project[] {
@@ -206,9 +215,10 @@ export class ProjectManager {
 
   #refuseDuplicate(input: CreateProjectInput): void {
     if (input.hidden || !input.path) return;
-    const existing = input.source === 'ssh' && input.host
-      ? this.#repo.findByHostPath(input.host, input.path)
-      : this.#repo.findByPath(input.path);
+    const existing =
+      input.source === 'ssh' && input.host
+        ? this.#repo.findByHostPath(input.host, input.path)
+        : this.#repo.findByPath(input.path);
     if (existing) throw new Error(`A project for "${input.path}" already exists (${existing.name})`);
   }
 

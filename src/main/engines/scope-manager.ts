@@ -1,10 +1,24 @@
 import {
-  assertBoard, copyWorktreeDefaults, freshBoard, parseBoard, projectBucket, renumber, ScopeManagerError, serializeBoard, withoutArchive,
+  assertBoard,
+  copyWorktreeDefaults,
+  freshBoard,
+  parseBoard,
+  projectBucket,
+  renumber,
+  ScopeManagerError,
+  serializeBoard,
+  withoutArchive,
 } from '../../lib/scope-board.ts';
 import type { SqlValue, Statement } from '../../lib/types/database.ts';
 import { DEFAULT_SCOPE_BUCKET_ID } from '../../lib/types/scope.ts';
 import type {
-  ScopeAppearancePatch, ScopeBoard, ScopeBucket, ScopeCollapsePatch, ScopeCreateInput, ScopeWorktreeDefaults, WorktreeScopeRoot,
+  ScopeAppearancePatch,
+  ScopeBoard,
+  ScopeBucket,
+  ScopeCollapsePatch,
+  ScopeCreateInput,
+  ScopeWorktreeDefaults,
+  WorktreeScopeRoot,
 } from '../../lib/types/scope.ts';
 import type { Database } from '../database/database.ts';
 import { Logger } from '../system/logger.ts';
@@ -13,7 +27,10 @@ import { scopedBucketIdsFromBoard } from './thread-manager-capacity.ts';
 
 export { ScopeManagerError } from '../../lib/scope-board.ts';
 
-export type ScopeDatabase = Pick<Database, 'run' | 'get' | 'all' | 'transaction' | 'queryViaWorker' | 'transactionViaWorker'>;
+export type ScopeDatabase = Pick<
+  Database,
+  'run' | 'get' | 'all' | 'transaction' | 'queryViaWorker' | 'transactionViaWorker'
+>;
 
 export interface ScopeCreation {
   board: ScopeBoard;
@@ -66,13 +83,15 @@ export class ScopeManager {
     const sql = 'SELECT data FROM scope_boards';
     const result = await this.#database.queryViaWorker<{ data: string }>(sql, [], 0);
     const rows = result.ok ? result.rows : this.#database.all<{ data: string }>(sql);
-    return new Set(rows.flatMap(({ data }) => {
-      try {
-        return [...scopedBucketIdsFromBoard(parseBoard(data))];
-      } catch {
-        return [];
-      }
-    }));
+    return new Set(
+      rows.flatMap(({ data }) => {
+        try {
+          return [...scopedBucketIdsFromBoard(parseBoard(data))];
+        } catch {
+          return [];
+        }
+      }),
+    );
   }
 
   forgetProject(projectId: string): void {
@@ -80,15 +99,19 @@ export class ScopeManager {
   }
 
   updateLayout(projectId: string, orderedIds: readonly string[]): ScopeBoard {
-    return this.#change(projectId, board => {
-      if (orderedIds.length !== board.buckets.length) throw new ScopeManagerError('Layout update must include every scope exactly once');
-      const remaining = new Map(board.buckets.map(bucket => [bucket.id, bucket]));
-      return { ...board, buckets: orderedIds.map(id => {
-        const bucket = remaining.get(id);
-        if (!bucket) throw new ScopeManagerError('Layout update contains an unknown or duplicate scope ID');
-        remaining.delete(id);
-        return bucket;
-      }) };
+    return this.#change(projectId, (board) => {
+      if (orderedIds.length !== board.buckets.length)
+        throw new ScopeManagerError('Layout update must include every scope exactly once');
+      const remaining = new Map(board.buckets.map((bucket) => [bucket.id, bucket]));
+      return {
+        ...board,
+        buckets: orderedIds.map((id) => {
+          const bucket = remaining.get(id);
+          if (!bucket) throw new ScopeManagerError('Layout update contains an unknown or duplicate scope ID');
+          remaining.delete(id);
+          return bucket;
+        }),
+      };
     });
   }
 
@@ -106,7 +129,7 @@ export class ScopeManager {
   }
 
   updateCollapse(projectId: string, bucketId: string, { collapsed, collapsedSlices }: ScopeCollapsePatch): ScopeBoard {
-    return this.#changeBucket(projectId, bucketId, bucket => ({
+    return this.#changeBucket(projectId, bucketId, (bucket) => ({
       ...bucket,
       collapsed: collapsed ?? bucket.collapsed,
       collapsedSlices: [...(collapsedSlices ?? bucket.collapsedSlices)],
@@ -123,18 +146,20 @@ export class ScopeManager {
   /** For callers that derive the id: an existing scope stays as it is. */
   ensureBucket(projectId: string, input: ScopeCreateInput & { id: string }): ScopeCreation {
     const board = this.getBoard(projectId);
-    const bucket = board.buckets.find(candidate => candidate.id === input.id);
+    const bucket = board.buckets.find((candidate) => candidate.id === input.id);
     return bucket ? { board, bucket } : this.#append(projectId, { ...input, name: input.name.trim() || 'Scope' });
   }
 
   setArchive(projectId: string, bucketId: string, archived: boolean): ScopeBoard {
     refuseDefault(bucketId, 'The Default scope cannot be archived');
-    return this.#changeBucket(projectId, bucketId, bucket => archived ? { ...bucket, archivedAt: Date.now() } : withoutArchive(bucket));
+    return this.#changeBucket(projectId, bucketId, (bucket) =>
+      archived ? { ...bucket, archivedAt: Date.now() } : withoutArchive(bucket),
+    );
   }
 
   setPinned(projectId: string, bucketId: string, pinned: boolean): ScopeBoard {
     refuseDefault(bucketId, 'The Default scope cannot be pinned');
-    return this.#changeBucket(projectId, bucketId, bucket => {
+    return this.#changeBucket(projectId, bucketId, (bucket) => {
       const { pinned: _, ...loose } = bucket;
       return pinned ? { ...loose, pinned: true } : loose;
     });
@@ -142,31 +167,35 @@ export class ScopeManager {
 
   attachManagedRoot(projectId: string, bucketId: string, root: WorktreeScopeRoot): ScopeBoard {
     refuseDefault(bucketId, 'The Default scope cannot become a managed worktree');
-    return this.#changeBucket(projectId, bucketId, bucket => ({ ...bucket, root }));
+    return this.#changeBucket(projectId, bucketId, (bucket) => ({ ...bucket, root }));
   }
 
   /** Touches no file: removing the checkout is its owner's work. */
   detachManagedRoot(projectId: string, bucketId: string): ScopeBoard {
     refuseDefault(bucketId, 'The Default scope already uses the project directory');
-    return this.#changeBucket(projectId, bucketId, bucket => ({ ...bucket, root: { kind: 'project' } }));
+    return this.#changeBucket(projectId, bucketId, (bucket) => ({ ...bucket, root: { kind: 'project' } }));
   }
 
   /** Threads that are still in the scope move to the Default scope with the next board read. */
   deleteBucket(projectId: string, bucketId: string): ScopeBoard {
     refuseDefault(bucketId, 'The Default scope cannot be deleted');
-    return this.#change(projectId, board => {
+    return this.#change(projectId, (board) => {
       requireBucket(board, bucketId);
-      return { ...board, buckets: board.buckets.filter(bucket => bucket.id !== bucketId) };
+      return { ...board, buckets: board.buckets.filter((bucket) => bucket.id !== bucketId) };
     });
   }
 
   setWorktreeDefaults(projectId: string, defaults: ScopeWorktreeDefaults): ScopeBoard {
-    return this.#change(projectId, board => ({ ...board, worktreeDefaults: copyWorktreeDefaults(defaults) }));
+    return this.#change(projectId, (board) => ({ ...board, worktreeDefaults: copyWorktreeDefaults(defaults) }));
   }
 
-  #append(projectId: string, { id, name, color, iconType }: ScopeCreateInput & { id: string }, check?: () => void): ScopeCreation {
+  #append(
+    projectId: string,
+    { id, name, color, iconType }: ScopeCreateInput & { id: string },
+    check?: () => void,
+  ): ScopeCreation {
     const bucket = { ...projectBucket(id, name.trim()), ...(color && { color }), ...(iconType && { iconType }) };
-    const board = this.#change(projectId, current => {
+    const board = this.#change(projectId, (current) => {
       check?.();
       return { ...current, buckets: [...current.buckets, bucket] };
     });
@@ -174,9 +203,9 @@ export class ScopeManager {
   }
 
   #changeBucket(projectId: string, bucketId: string, change: (bucket: ScopeBucket) => ScopeBucket): ScopeBoard {
-    return this.#change(projectId, board => {
+    return this.#change(projectId, (board) => {
       requireBucket(board, bucketId);
-      return { ...board, buckets: board.buckets.map(bucket => bucket.id === bucketId ? change(bucket) : bucket) };
+      return { ...board, buckets: board.buckets.map((bucket) => (bucket.id === bucketId ? change(bucket) : bucket)) };
     });
   }
 
@@ -192,13 +221,20 @@ export class ScopeManager {
   }
 
   #write(projectId: string, board: ScopeBoard): void {
-    this.#database.run('INSERT OR REPLACE INTO scope_boards(project_id, data, updated_at) VALUES(?,?,?)', projectId, serializeBoard(board), Date.now());
+    this.#database.run(
+      'INSERT OR REPLACE INTO scope_boards(project_id, data, updated_at) VALUES(?,?,?)',
+      projectId,
+      serializeBoard(board),
+      Date.now(),
+    );
   }
 
   /** A thread created while its scope was being deleted would have neither a folder nor a place on the board. */
   #reassignStrandedThreads(projectId: string, board: ScopeBoard): void {
     const { condition, params } = strandedThreads(projectId, board);
-    const { count = 0 } = this.#database.get<{ count: number }>(`SELECT COUNT(*) AS count FROM threads WHERE ${condition}`, ...params) ?? {};
+    const { count = 0 } =
+      this.#database.get<{ count: number }>(`SELECT COUNT(*) AS count FROM threads WHERE ${condition}`, ...params) ??
+      {};
     if (count === 0) return;
     const { sql, params: values = [] } = reassignStatement(projectId, board);
     this.#database.run(sql, ...values);
@@ -221,9 +257,16 @@ export class ScopeManager {
     const board = stored === undefined ? freshBoard() : parseBoard(stored);
     const data = serializeBoard(board);
     const now = Date.now();
-    const save: Statement = stored === undefined
-      ? { sql: 'INSERT OR IGNORE INTO scope_boards(project_id, data, updated_at) VALUES(?,?,?)', params: [projectId, data, now] }
-      : { sql: 'UPDATE scope_boards SET data=?, updated_at=? WHERE project_id=? AND data=? AND data<>?', params: [data, now, projectId, stored, data] };
+    const save: Statement =
+      stored === undefined
+        ? {
+            sql: 'INSERT OR IGNORE INTO scope_boards(project_id, data, updated_at) VALUES(?,?,?)',
+            params: [projectId, data, now],
+          }
+        : {
+            sql: 'UPDATE scope_boards SET data=?, updated_at=? WHERE project_id=? AND data=? AND data<>?',
+            params: [data, now, projectId, stored, data],
+          };
     const move = reassignStatement(projectId, board);
     const guarded = {
       sql: `${move.sql} AND EXISTS (SELECT 1 FROM scope_boards WHERE project_id=? AND data=?)`,
@@ -238,7 +281,7 @@ export class ScopeManager {
 function strandedThreads(projectId: string, board: ScopeBoard): { condition: string; params: SqlValue[] } {
   return {
     condition: `project_id=? AND scope_bucket_id IS NOT NULL AND scope_bucket_id NOT IN (${board.buckets.map(() => '?').join(',')})`,
-    params: [projectId, ...board.buckets.map(bucket => bucket.id)],
+    params: [projectId, ...board.buckets.map((bucket) => bucket.id)],
   };
 }
 
@@ -253,7 +296,7 @@ function reassignStatement(projectId: string, board: ScopeBoard): Statement {
 }
 
 function requireBucket(board: ScopeBoard, bucketId: string): ScopeBucket {
-  const bucket = board.buckets.find(candidate => candidate.id === bucketId);
+  const bucket = board.buckets.find((candidate) => candidate.id === bucketId);
   if (!bucket) throw new ScopeManagerError(`Unknown scope bucket: ${bucketId}`);
   return bucket;
 }

@@ -35,7 +35,10 @@ export class ThreadBranchSettler {
       const branch = await this.#lookups.run(directory, () => this.#deps.getCurrentBranch(directory));
       if (branch) await this.#deps.setBranch(thread.projectId, thread.id, branch, thread.workingDirectory);
     } catch (error) {
-      this.#deps.log.error('Thread branch settle failed', { threadId: thread.id, error: error instanceof Error ? error.message : String(error) });
+      this.#deps.log.error('Thread branch settle failed', {
+        threadId: thread.id,
+        error: error instanceof Error ? error.message : String(error),
+      });
     }
   }
 }

@@ -53,22 +53,31 @@ export class ThreadCreationCoordinator {
     const reservation = this.#reservations.get(threadId);
     this.#reservations.delete(threadId);
     this.#finalizing.set(threadId, step);
-    this.#tail = step.catch((error: unknown) => {
-      this.#failed.add(threadId);
-      this.#report('Thread finalization failed', threadId, error, onError);
-    }).then(() => {
-      this.#closeGate(threadId, step);
-      reservation?.release();
-    });
+    this.#tail = step
+      .catch((error: unknown) => {
+        this.#failed.add(threadId);
+        this.#report('Thread finalization failed', threadId, error, onError);
+      })
+      .then(() => {
+        this.#closeGate(threadId, step);
+        reservation?.release();
+      });
   }
 
   /** Optional work that follows the gated one; nobody waits for it. It hears whether the thread's row was never stored. */
   beginDetached(threadId: string, work: (aborted: boolean) => Promise<void>, onError?: ErrorListener): void {
     const gate = this.#finalizing.get(threadId);
-    this.#tail = this.#tail.then(async () => {
-      const aborted = gate !== undefined && await gate.then(() => false, () => true);
-      await work(aborted);
-    }).catch((error: unknown) => this.#report('Detached thread finalization failed', threadId, error, onError));
+    this.#tail = this.#tail
+      .then(async () => {
+        const aborted =
+          gate !== undefined &&
+          (await gate.then(
+            () => false,
+            () => true,
+          ));
+        await work(aborted);
+      })
+      .catch((error: unknown) => this.#report('Detached thread finalization failed', threadId, error, onError));
   }
 
   /** Settles with the thread's gate and never rejects; at once when the thread has none. */

@@ -4,7 +4,14 @@ import { DEFAULT_SCOPE_BUCKET_ID } from '../../lib/types/scope.ts';
 import type { CreateThreadInput, Thread } from '../../lib/types/thread.ts';
 import { withoutAbsent } from '../../lib/without-absent.ts';
 import type { ThreadRepo } from '../database/repositories/thread-repo.ts';
-import { AllThreadsProtectedError, REGULAR_BUCKET, bucketForThread, countThreadsInBucket, evictableInBucket, scopedBucketIdsFromBoard } from './thread-manager-capacity.ts';
+import {
+  AllThreadsProtectedError,
+  REGULAR_BUCKET,
+  bucketForThread,
+  countThreadsInBucket,
+  evictableInBucket,
+  scopedBucketIdsFromBoard,
+} from './thread-manager-capacity.ts';
 import type { ThreadProjects, ThreadScopeBindingService, ThreadScopes } from './thread-scope-binding-service.ts';
 
 /** What making room for a new thread did. */

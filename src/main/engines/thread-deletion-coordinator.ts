@@ -11,10 +11,18 @@ export class ThreadDeletionCoordinator {
   }
 
   /** Returns at once; the work starts with the next turn of the event loop. */
-  begin(projectId: string, threadId: string, work: () => Promise<void>, onError?: (error: unknown) => void | Promise<void>): void {
+  begin(
+    projectId: string,
+    threadId: string,
+    work: () => Promise<void>,
+    onError?: (error: unknown) => void | Promise<void>,
+  ): void {
     const key = `${projectId}:${threadId}`;
     if (this.#deleting.has(key)) return;
-    this.#deleting.set(key, this.#run(projectId, threadId, work, onError).finally(() => this.#deleting.delete(key)));
+    this.#deleting.set(
+      key,
+      this.#run(projectId, threadId, work, onError).finally(() => this.#deleting.delete(key)),
+    );
   }
 
   /** A thread that was deleted just before the app quits is not there again after the next start. Never rejects. */
@@ -22,7 +30,12 @@ export class ThreadDeletionCoordinator {
     await Promise.all(this.#deleting.values());
   }
 
-  async #run(projectId: string, threadId: string, work: () => Promise<void>, onError?: (error: unknown) => void | Promise<void>): Promise<void> {
+  async #run(
+    projectId: string,
+    threadId: string,
+    work: () => Promise<void>,
+    onError?: (error: unknown) => void | Promise<void>,
+  ): Promise<void> {
     try {
       await nextTurn();
       await work();

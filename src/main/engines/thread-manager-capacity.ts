@@ -9,7 +9,10 @@ export type { ThreadCapacityCandidate } from '../database/repositories/thread-re
 /** Every scope without a bucket of its own, the Default scope included, shares this one. */
 export const REGULAR_BUCKET = '__regular_bucket__';
 
-type Protectable = Pick<ThreadCapacityCandidate, 'pinned' | 'status'> & { assignmentRole?: string; achievementRole?: string };
+type Protectable = Pick<ThreadCapacityCandidate, 'pinned' | 'status'> & {
+  assignmentRole?: string;
+  achievementRole?: string;
+};
 
 export class AllThreadsProtectedError extends Error {
   override readonly name = 'AllThreadsProtectedError';
@@ -18,7 +21,9 @@ export class AllThreadsProtectedError extends Error {
   readonly activeCount: number;
 
   constructor(projectId: string, limit: number, activeCount: number) {
-    super(`Cannot create a thread: every active thread is pinned or in spec status (${activeCount}/${limit}). Move a thread out of spec, unpin it, or delete an existing thread first.`);
+    super(
+      `Cannot create a thread: every active thread is pinned or in spec status (${activeCount}/${limit}). Move a thread out of spec, unpin it, or delete an existing thread first.`,
+    );
     this.projectId = projectId;
     this.limit = limit;
     this.activeCount = activeCount;
@@ -27,7 +32,9 @@ export class AllThreadsProtectedError extends Error {
 
 /** The scopes whose threads have a bucket of their own: pinned ones and those in a worktree of the app's. */
 export function scopedBucketIdsFromBoard(board: Pick<ScopeBoard, 'buckets'>): Set<string> {
-  return new Set(board.buckets.filter((bucket) => bucket.pinned || isManagedScopeRoot(bucket.root)).map(({ id }) => id));
+  return new Set(
+    board.buckets.filter((bucket) => bucket.pinned || isManagedScopeRoot(bucket.root)).map(({ id }) => id),
+  );
 }
 
 export function bucketForThread(thread: { scopeBucketId?: string }, scoped: ReadonlySet<string>): string {
@@ -37,22 +44,39 @@ export function bucketForThread(thread: { scopeBucketId?: string }, scoped: Read
 
 /** A running thread is never taken away under its turn, nor what the user pinned or still has to review. */
 export function isProtectedFromAutomaticCleanup(thread: Protectable): boolean {
-  return thread.pinned || thread.status === 'spec' || thread.assignmentRole === 'coordinator' || thread.achievementRole === 'coordinator'
-    || (isThreadStatus(thread.status) && isThreadBusyStatus(thread.status));
+  return (
+    thread.pinned ||
+    thread.status === 'spec' ||
+    thread.assignmentRole === 'coordinator' ||
+    thread.achievementRole === 'coordinator' ||
+    (isThreadStatus(thread.status) && isThreadBusyStatus(thread.status))
+  );
 }
 
-export function countThreadsInBucket(candidates: readonly ThreadCapacityCandidate[], scoped: ReadonlySet<string>, bucketId: string): number {
+export function countThreadsInBucket(
+  candidates: readonly ThreadCapacityCandidate[],
+  scoped: ReadonlySet<string>,
+  bucketId: string,
+): number {
   return candidates.filter((candidate) => bucketForThread(candidate, scoped) === bucketId).length;
 }
 
 /** In the order given. */
 export function evictableInBucket(
-  candidates: readonly ThreadCapacityCandidate[], scoped: ReadonlySet<string>, bucketId: string,
+  candidates: readonly ThreadCapacityCandidate[],
+  scoped: ReadonlySet<string>,
+  bucketId: string,
 ): ThreadCapacityCandidate[] {
-  return candidates.filter((candidate) => bucketForThread(candidate, scoped) === bucketId && !isProtectedFromAutomaticCleanup(candidate));
+  return candidates.filter(
+    (candidate) => bucketForThread(candidate, scoped) === bucketId && !isProtectedFromAutomaticCleanup(candidate),
+  );
 }
 
-export function buildThreadCapacity(limit: number, active: readonly Thread[], scoped: ReadonlySet<string>): ThreadCapacity {
+export function buildThreadCapacity(
+  limit: number,
+  active: readonly Thread[],
+  scoped: ReadonlySet<string>,
+): ThreadCapacity {
   const regular = active.filter((thread) => bucketForThread(thread, scoped) === REGULAR_BUCKET);
   const protectedCount = regular.filter(isProtectedFromAutomaticCleanup).length;
   return {

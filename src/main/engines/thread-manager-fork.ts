@@ -63,7 +63,9 @@ export class ThreadForkService {
     // Making room must not delete the conversation that is about to be copied.
     const fork = await createThread(forkInput(source, request), { keepIds: [threadId] });
     try {
-      const copied = await database.transactionViaWorker(messageIds.map((id) => ({ sql: COPY_MESSAGE_SQL, params: [messageId(), fork.id, id, threadId] })));
+      const copied = await database.transactionViaWorker(
+        messageIds.map((id) => ({ sql: COPY_MESSAGE_SQL, params: [messageId(), fork.id, id, threadId] })),
+      );
       if (!copied.ok) throw new Error(copied.error);
       await this.#writeOrigin(fork, { parentThreadId: threadId, forkedAt: Date.now() });
     } catch (error) {
@@ -77,7 +79,8 @@ export class ThreadForkService {
   /** Where the thread was forked from; nothing for one that was not forked. */
   async readForkOrigin(projectId: string, threadId: string): Promise<ForkOrigin | undefined> {
     const key = `${projectId}/${threadId}`;
-    if (!this.#origins.has(key)) this.#origins.set(key, parseForkOrigin(await readJson(this.#originPath(projectId, threadId)).catch(() => null)));
+    if (!this.#origins.has(key))
+      this.#origins.set(key, parseForkOrigin(await readJson(this.#originPath(projectId, threadId)).catch(() => null)));
     return this.#origins.get(key);
   }
 
@@ -90,7 +93,13 @@ export class ThreadForkService {
 
   #originPath(projectId: string, threadId: string): string {
     return join(
-      this.#deps.configRoot, 'projects', validateEntityId(projectId, 'Project ID'), 'threads', validateEntityId(threadId, 'Thread ID'), 'branches', 'origin.json',
+      this.#deps.configRoot,
+      'projects',
+      validateEntityId(projectId, 'Project ID'),
+      'threads',
+      validateEntityId(threadId, 'Thread ID'),
+      'branches',
+      'origin.json',
     );
   }
 
@@ -98,7 +107,8 @@ export class ThreadForkService {
   async #messagesToCopy(threadId: string, { checkpointId, messageId: lastId }: ForkRequest): Promise<string[]> {
     const { database } = this.#deps;
     const rows = database.all<{ id: string; created_at: number }>(
-      'SELECT id, created_at FROM agent_messages WHERE thread_id = ? AND session_id IS NULL ORDER BY created_at, id', threadId,
+      'SELECT id, created_at FROM agent_messages WHERE thread_id = ? AND session_id IS NULL ORDER BY created_at, id',
+      threadId,
     );
     if (lastId !== undefined) {
       const last = rows.findIndex(({ id }) => id === lastId);
@@ -107,7 +117,9 @@ export class ThreadForkService {
     }
     if (checkpointId === undefined) return rows.map(({ id }) => id);
     const checkpoint = database.get<{ completedAt: number | null }>(
-      "SELECT json_extract(data, '$.completedAt') AS completedAt FROM turn_checkpoints WHERE turn_id = ? AND thread_id = ?", checkpointId, threadId,
+      "SELECT json_extract(data, '$.completedAt') AS completedAt FROM turn_checkpoints WHERE turn_id = ? AND thread_id = ?",
+      checkpointId,
+      threadId,
     );
     if (!checkpoint) throw new Error('The checkpoint to fork from is not part of this thread');
     const end = checkpoint.completedAt ?? Number.POSITIVE_INFINITY;
@@ -135,7 +147,12 @@ function forkInput(source: Thread, { title, targetProjectId }: ForkRequest): Cre
 }
 
 /** What the app noted about the source's own run is not the fork's. */
-function forkSettings({ stoppedByUserAt: _stopped, orvoIntroAskedAt: _asked, implementationBrainstorm: _brainstorm, ...settings }: ThreadSettings): ThreadSettings {
+function forkSettings({
+  stoppedByUserAt: _stopped,
+  orvoIntroAskedAt: _asked,
+  implementationBrainstorm: _brainstorm,
+  ...settings
+}: ThreadSettings): ThreadSettings {
   return settings;
 }
 
@@ -149,7 +166,12 @@ export function remapCopiedMessages(messages: readonly AgentMessage[]): AgentMes
   return messages.map((message) => {
     const id = messageId();
     const rekey = (parts: AgentPart[]) => parts.map((part) => rekeyPart(part, message.id, id));
-    return { ...message, id, parts: rekey(message.parts), ...(message.transportParts && { transportParts: rekey(message.transportParts) }) };
+    return {
+      ...message,
+      id,
+      parts: rekey(message.parts),
+      ...(message.transportParts && { transportParts: rekey(message.transportParts) }),
+    };
   });
 }
 

@@ -6,7 +6,10 @@ import type { Thread } from '../../lib/types/thread.ts';
  * Each walk reads only the threads it is given.
  */
 
-type Member = Pick<Thread, 'id' | 'createdAt' | 'coordinatorThreadId' | 'assistantTaskId' | 'assignmentRole' | 'achievementRole'>;
+type Member = Pick<
+  Thread,
+  'id' | 'createdAt' | 'coordinatorThreadId' | 'assistantTaskId' | 'assignmentRole' | 'achievementRole'
+>;
 
 /** The coordinator whose workflow the thread belongs to; a link to a thread that is not in the list is trusted. */
 export function resolveWorkflowCoordinatorThreadId(threads: readonly Member[], threadId: string): string | undefined {
@@ -36,10 +39,17 @@ export function assistantRunDescendants<T extends Member>(threads: readonly T[],
 
 /** The workflow's coordinator, then its members. */
 export function workflowGroupThreads<T extends Member>(threads: readonly T[], coordinatorThreadId: string): T[] {
-  return [...threads.filter(({ id }) => id === coordinatorThreadId), ...orchestrationDescendants(threads, coordinatorThreadId)];
+  return [
+    ...threads.filter(({ id }) => id === coordinatorThreadId),
+    ...orchestrationDescendants(threads, coordinatorThreadId),
+  ];
 }
 
-function descendants<T extends Member>(threads: readonly T[], rootId: string, parentOf: (thread: T) => string | undefined): T[] {
+function descendants<T extends Member>(
+  threads: readonly T[],
+  rootId: string,
+  parentOf: (thread: T) => string | undefined,
+): T[] {
   const children = Map.groupBy(threads, parentOf);
   // Damaged data may hold a cycle: nobody is visited twice.
   const visited = new Set([rootId]);

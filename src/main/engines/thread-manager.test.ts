@@ -30,11 +30,22 @@ async function start(options: Partial<ThreadManagerOptions> = {}, databasePath =
   await database.init();
   cleanups.push(() => database.close());
   for (const id of ['p', 'q', 'assistant', 'browser-global']) {
-    database.run('INSERT INTO projects (id, name, path, thread_limit, created_at, updated_at) VALUES (?, ?, ?, 3, 0, 0) ON CONFLICT DO NOTHING', id, id, `/nowhere/${id}`);
+    database.run(
+      'INSERT INTO projects (id, name, path, thread_limit, created_at, updated_at) VALUES (?, ?, ?, 3, 0, 0) ON CONFLICT DO NOTHING',
+      id,
+      id,
+      `/nowhere/${id}`,
+    );
   }
   const announced: Thread[] = [];
-  const manager = new ThreadManager(database, { configRoot, log: silent, onChange: (thread) => announced.push(thread), ...options });
-  const create = (id: string, input: Partial<CreateThreadInput> = {}) => manager.createThread({ id, projectId: 'p', providerId: 'x', title: id, ...input });
+  const manager = new ThreadManager(database, {
+    configRoot,
+    log: silent,
+    onChange: (thread) => announced.push(thread),
+    ...options,
+  });
+  const create = (id: string, input: Partial<CreateThreadInput> = {}) =>
+    manager.createThread({ id, projectId: 'p', providerId: 'x', title: id, ...input });
   return { configRoot, database, manager, announced, create };
 }
 
@@ -49,7 +60,10 @@ test('threads come back after a restart in the order and the state they were lef
   await first.manager.setPinned('p', 'a', true);
   await first.manager.setDraftState('p', 'b', true, '{"text":"half a th"}');
   const before = await first.manager.listThreads('p');
-  expect(before).toMatchObject([{ id: 'a', title: 'Renamed', pinned: true }, { id: 'b', drafting: true, draftJson: '{"text":"half a th"}' }]);
+  expect(before).toMatchObject([
+    { id: 'a', title: 'Renamed', pinned: true },
+    { id: 'b', drafting: true, draftJson: '{"text":"half a th"}' },
+  ]);
   await first.database.close();
 
   const second = await start({}, path);
@@ -74,11 +88,21 @@ test('writes that start together all last, and a late one never brings a deleted
     manager.setSessionId('p', 't', 's', 'h'),
   ]);
   expect(await manager.getThread('p', 't')).toMatchObject({
-    status: 'completed', read: false, branch: 'main', pinned: true, settings: { modelId: 'm' }, sessionId: 's', sessionHarnessId: 'h',
+    status: 'completed',
+    read: false,
+    branch: 'main',
+    pinned: true,
+    settings: { modelId: 'm' },
+    sessionId: 's',
+    sessionHarnessId: 'h',
   });
   // Between the read and the write of a slow change.
   expect(await manager.setIndependentAudit('p', 't', true)).toMatchObject({ independentAudit: true });
-  expect(await manager.getThread('p', 't')).toMatchObject({ independentAudit: true, archived: true, featureSlug: 'plans' });
+  expect(await manager.getThread('p', 't')).toMatchObject({
+    independentAudit: true,
+    archived: true,
+    featureSlug: 'plans',
+  });
   const late = manager.updateThread('p', 't', { title: 'late' });
   await manager.deleteThread('p', 't');
   await late.catch(() => undefined);
@@ -95,9 +119,13 @@ test('new settings keep what the app noted, and a running thread keeps its Vantl
   await manager.setLoopIteration('p', 't', 4);
   expect((await manager.updateSettings('p', 't', { vantleId: 'v', loopMode: true })).loopIteration).toBe(0);
   await manager.setStatus('p', 't', 'executing');
-  await expect(manager.updateSettings('p', 't', { vantleId: 'v', vantlePath: '/x' })).rejects.toThrow('Stop or finish the active turn');
+  await expect(manager.updateSettings('p', 't', { vantleId: 'v', vantlePath: '/x' })).rejects.toThrow(
+    'Stop or finish the active turn',
+  );
   await manager.bindVantleCheckout('p', 't', { vantleId: 'v', vantlePath: '/x' });
-  await expect(manager.bindVantleCheckout('p', 't', { vantlePath: '/x' })).rejects.toThrow('Stop or finish the active turn');
+  await expect(manager.bindVantleCheckout('p', 't', { vantlePath: '/x' })).rejects.toThrow(
+    'Stop or finish the active turn',
+  );
   await manager.clearStoppedByUser('p', 't');
   expect((await manager.getThread('p', 't'))?.settings).toEqual({ vantleId: 'v', vantlePath: '/x' });
 });
@@ -112,7 +140,9 @@ test('pins and bookmarks hold together', async () => {
   await create('d', { assistantGettingStarted: true, coordinatorThreadId: 'a' });
   await expect(manager.setBookmarked('p', 'd', true)).rejects.toThrow('at most 3 bookmarked');
   expect(await manager.setPinned('p', 'a', false)).toMatchObject({ pinned: false, bookmarked: false });
-  await expect(manager.setPinned('p', 'd', false)).rejects.toThrow('The knowledge thread stays pinned. Hide it instead.');
+  await expect(manager.setPinned('p', 'd', false)).rejects.toThrow(
+    'The knowledge thread stays pinned. Hide it instead.',
+  );
   expect(ids(await manager.ordering.reorderPinned('p', ['b', 'c']))).toEqual(['b', 'c']);
   expect(ids(await manager.listThreads('p')).slice(0, 2)).toEqual(['b', 'c']);
 });
@@ -133,16 +163,24 @@ test('dragged threads keep their place until they are active again', async () =>
 });
 
 test('an independent audit needs work to look at, and stays once it started', async () => {
-  const { manager, create, database } = await start({ lifecycles: { isEngaged: async (_project, id) => id === 'planned' } });
+  const { manager, create, database } = await start({
+    lifecycles: { isEngaged: async (_project, id) => id === 'planned' },
+  });
   await create('t');
   await create('planned');
   await create('worker', { coordinatorThreadId: 't' });
-  await expect(manager.setIndependentAudit('p', 'worker', true)).rejects.toThrow('not available on orchestration threads');
-  await expect(manager.setIndependentAudit('p', 'planned', true)).rejects.toThrow('excludes Engineering modes   turn them off');
+  await expect(manager.setIndependentAudit('p', 'worker', true)).rejects.toThrow(
+    'not available on orchestration threads',
+  );
+  await expect(manager.setIndependentAudit('p', 'planned', true)).rejects.toThrow(
+    'excludes Engineering modes   turn them off',
+  );
   await expect(manager.setIndependentAudit('p', 't', true)).rejects.toThrow('once the thread has work');
   new AgentMessageRepo(database).upsert(message('m1'), 't');
   await manager.setIndependentAudit('p', 't', true);
-  await expect(manager.updateSettings('p', 't', { loopMode: true })).rejects.toThrow('locked while the independent audit');
+  await expect(manager.updateSettings('p', 't', { loopMode: true })).rejects.toThrow(
+    'locked while the independent audit',
+  );
   await manager.updateThread('p', 't', { independentAuditInitialized: true });
   await expect(manager.setIndependentAudit('p', 't', false)).rejects.toThrow('stays enabled');
 });
@@ -152,7 +190,10 @@ test('a full project makes room with its oldest unprotected thread, and refuses 
   for (const id of ['a', 'b', 'c']) await create(id);
   await manager.setStatus('p', 'a', 'executing', { touchActivity: false });
   const onEviction = vi.fn();
-  const { thread, finalize } = manager.prepareCreateThread({ projectId: 'p', providerId: 'x', title: 'd' }, { onEviction });
+  const { thread, finalize } = manager.prepareCreateThread(
+    { projectId: 'p', providerId: 'x', title: 'd' },
+    { onEviction },
+  );
   expect(await manager.getThread('p', thread.id)).toBeUndefined();
   await finalize();
   expect(onEviction).toHaveBeenCalledWith({ evictedId: 'b', failedIds: [] });
@@ -160,17 +201,33 @@ test('a full project makes room with its oldest unprotected thread, and refuses 
   await manager.setPinned('p', thread.id, true);
   await expect(create('e')).rejects.toThrow('every active thread is pinned or in spec status (3/3)');
   expect(await manager.getThread('p', 'e')).toBeUndefined();
-  expect(await manager.getThreadCapacity('p')).toEqual({ limit: 3, activeCount: 3, pinnedCount: 2, protectedCount: 3, deletableCount: 0, pinnedScopeCount: 0 });
+  expect(await manager.getThreadCapacity('p')).toEqual({
+    limit: 3,
+    activeCount: 3,
+    pinnedCount: 2,
+    protectedCount: 3,
+    deletableCount: 0,
+    pinnedScopeCount: 0,
+  });
   await create('worker', { coordinatorThreadId: 'c' });
 });
 
 test("a thread's folder follows its scope, which a running turn holds", async () => {
   const roots: Record<string, string> = { default: '/home/p' };
-  const { manager, create, database } = await start({ scopeRoots: { resolveCompatibilityRoot: async (_project, scope) => roots[scope] } });
+  const { manager, create, database } = await start({
+    scopeRoots: { resolveCompatibilityRoot: async (_project, scope) => roots[scope] },
+  });
   const scopes = new ScopeManager(database, silent);
   const { bucket } = scopes.createBucket('p', { name: 'Side' });
   scopes.attachManagedRoot('p', bucket.id, {
-    kind: 'worktree', directoryName: 'one', branch: 'b', baseBranch: 'main', baseCommit: 'c', createdAt: 1, environmentMode: 'copy', setup: { state: 'not_run', commands: [] },
+    kind: 'worktree',
+    directoryName: 'one',
+    branch: 'b',
+    baseBranch: 'main',
+    baseCommit: 'c',
+    createdAt: 1,
+    environmentMode: 'copy',
+    setup: { state: 'not_run', commands: [] },
   });
   roots[bucket.id] = '/trees/one';
 
@@ -180,10 +237,14 @@ test("a thread's folder follows its scope, which a running turn holds", async ()
     `Stop this thread before moving it into "Side": that scope's worktree would replace the project root this run is using.`,
   );
   await manager.setStatus('p', 't', 'completed');
-  expect(await manager.updateThread('p', 't', { scopeBucketId: bucket.id })).toMatchObject({ workingDirectory: '/trees/one' });
+  expect(await manager.updateThread('p', 't', { scopeBucketId: bucket.id })).toMatchObject({
+    workingDirectory: '/trees/one',
+  });
   expect(await manager.scopeThreads.countThreadsInScope('p', bucket.id)).toBe(1);
   expect(await manager.scopeThreads.moveThreadsOutOfScope('p', bucket.id)).toEqual({ moved: 1, evicted: 0 });
-  await expect(manager.updateThread('p', 't', { boundScope: { projectId: 'q', scopeBucketId: 'gone' } })).rejects.toThrow('Scope gone is not on project q');
+  await expect(
+    manager.updateThread('p', 't', { boundScope: { projectId: 'q', scopeBucketId: 'gone' } }),
+  ).rejects.toThrow('Scope gone is not on project q');
 });
 
 test('a fork copies the conversation under new ids, knows its parent and is shown', async () => {
@@ -209,7 +270,15 @@ test('a fork copies the conversation under new ids, knows its parent and is show
 });
 
 test('messages go only to a thread of the named project, and a browser conversation is repaired once for each state of its log', async () => {
-  const lines = [{ kind: 'part.updated', ts: 5, turnId: 'turn', messageId: 'msg_a', part: { id: 'a1', messageID: 'msg_a', type: 'text', text: 'streamed' } }];
+  const lines = [
+    {
+      kind: 'part.updated',
+      ts: 5,
+      turnId: 'turn',
+      messageId: 'msg_a',
+      part: { id: 'a1', messageID: 'msg_a', type: 'text', text: 'streamed' },
+    },
+  ];
   const log = Buffer.from(lines.map((line) => `${JSON.stringify(line)}\n`).join(''));
   const readRawChunk = vi.fn(async (_path: string, from: number, length: number) => {
     const buffer = log.subarray(from, from + length);
@@ -232,13 +301,20 @@ test('messages go only to a thread of the named project, and a browser conversat
 test('deleting a thread takes its tree, and leaves the assignment a worker took part in', async () => {
   const order: string[] = [];
   const onDeleted = vi.fn(async () => {});
-  const { manager, create, database, configRoot } = await start({ onDelete: async (thread) => void order.push(thread.id), onDeleted });
+  const { manager, create, database, configRoot } = await start({
+    onDelete: async (thread) => void order.push(thread.id),
+    onDeleted,
+  });
   await create('lead', { assignmentRole: 'coordinator', assignmentId: 'job' });
   await create('w1', { assignmentRole: 'worker', assignmentId: 'job', coordinatorThreadId: 'lead' });
   await create('w2', { assignmentRole: 'worker', assignmentId: 'job', coordinatorThreadId: 'w1' });
   await create('w3', { assignmentRole: 'worker', assignmentId: 'job', coordinatorThreadId: 'lead' });
-  const capabilities = () => database.all<{ thread_id: string }>('SELECT thread_id FROM assignment_api_capabilities').map((row) => row.thread_id);
-  for (const id of ['lead', 'w1', 'w3']) addRow(database, 'assignment_api_capabilities', { assignment_id: 'job', thread_id: id, role: 'worker' });
+  const capabilities = () =>
+    database
+      .all<{ thread_id: string }>('SELECT thread_id FROM assignment_api_capabilities')
+      .map((row) => row.thread_id);
+  for (const id of ['lead', 'w1', 'w3'])
+    addRow(database, 'assignment_api_capabilities', { assignment_id: 'job', thread_id: id, role: 'worker' });
   const folder = join(configRoot, 'projects', 'p', 'threads', 'w3');
   await mkdir(folder, { recursive: true });
   await writeFile(join(folder, 'stream.jsonl'), '');
@@ -258,18 +334,36 @@ test('deleting a thread takes its tree, and leaves the assignment a worker took 
   await create('run', { projectId: 'assistant', assistantTaskId: 'task' });
   const workspace = (name: string) => join(configRoot, 'assistant-cwd', name);
   for (const name of ['ada', 'run']) await mkdir(workspace(name), { recursive: true });
-  await expect(manager.deleteThread('assistant', 'knowledge')).rejects.toThrow('The Getting started thread cannot be deleted.');
+  await expect(manager.deleteThread('assistant', 'knowledge')).rejects.toThrow(
+    'The Getting started thread cannot be deleted.',
+  );
   expect(await manager.deleteAllThreadsInProject('assistant')).toEqual({ swept: 3, unresolved: 0 });
   expect(['ada', 'run'].map((name) => existsSync(workspace(name)))).toEqual([true, false]);
 });
 
 function message(id: string): AgentMessage {
-  return { id, role: 'user', origin: 'user', createdAt: Number(id.slice(1)), parts: [{ type: 'text', text: `said ${id}`, id: `part-${id}`, messageID: id }] };
+  return {
+    id,
+    role: 'user',
+    origin: 'user',
+    createdAt: Number(id.slice(1)),
+    parts: [{ type: 'text', text: `said ${id}`, id: `part-${id}`, messageID: id }],
+  };
 }
 
 /** A row with the given columns and something harmless in every other required one. */
 function addRow(database: Database, table: string, values: Record<string, string>): void {
-  const required = database.all<{ name: string; type: string }>(`SELECT name, type FROM pragma_table_info('${table}') WHERE "notnull" = 1 AND dflt_value IS NULL`);
-  const row = { ...Object.fromEntries(required.map(({ name, type }) => [name, type === 'TEXT' ? crypto.randomUUID() : 1])), ...values };
-  database.run(`INSERT INTO ${table} (${Object.keys(row).join(', ')}) VALUES (${Object.keys(row).map(() => '?').join(', ')})`, ...Object.values(row));
+  const required = database.all<{ name: string; type: string }>(
+    `SELECT name, type FROM pragma_table_info('${table}') WHERE "notnull" = 1 AND dflt_value IS NULL`,
+  );
+  const row = {
+    ...Object.fromEntries(required.map(({ name, type }) => [name, type === 'TEXT' ? crypto.randomUUID() : 1])),
+    ...values,
+  };
+  database.run(
+    `INSERT INTO ${table} (${Object.keys(row).join(', ')}) VALUES (${Object.keys(row)
+      .map(() => '?')
+      .join(', ')})`,
+    ...Object.values(row),
+  );
 }

@@ -5,8 +5,21 @@ import type { ThreadStatus } from '../../lib/thread-status.ts';
 import type { AgentMessage, ProviderDeltaOutcome, UserMessageSummary } from '../../lib/types/agent-message.ts';
 import { DEFAULT_SCOPE_BUCKET_ID } from '../../lib/types/scope.ts';
 import type { ThreadCapacity } from '../../lib/types/scope.ts';
-import { ASSISTANT_SPACE_ID, GLOBAL_BROWSER_PROJECT_ID, GLOBAL_BROWSER_THREAD_ID, INBOX_PROJECT_ID } from '../../lib/types/thread.ts';
-import type { AuthoredWorkKind, CreateThreadInput, Thread, ThreadAuditState, ThreadContextUsage, ThreadRunBase, ThreadSettings } from '../../lib/types/thread.ts';
+import {
+  ASSISTANT_SPACE_ID,
+  GLOBAL_BROWSER_PROJECT_ID,
+  GLOBAL_BROWSER_THREAD_ID,
+  INBOX_PROJECT_ID,
+} from '../../lib/types/thread.ts';
+import type {
+  AuthoredWorkKind,
+  CreateThreadInput,
+  Thread,
+  ThreadAuditState,
+  ThreadContextUsage,
+  ThreadRunBase,
+  ThreadSettings,
+} from '../../lib/types/thread.ts';
 import type { ThreadSearchHit, ThreadSearchOptions } from '../../lib/types/thread-search.ts';
 import { validateEntityId } from '../../lib/validation.ts';
 import type { RecoveryStorage } from '../chat/browser-transcript-recovery.ts';
@@ -97,7 +110,10 @@ export class ThreadManager {
     this.#repo = new ThreadRepo(database);
     this.#projects = new ProjectRepo(database);
     this.#agentMessages = new AgentMessageRepo(database, (messageId, error) => {
-      log.error('A stored message cannot be read and is left out', { messageId, error: error instanceof Error ? error.message : String(error) });
+      log.error('A stored message cannot be read and is left out', {
+        messageId,
+        error: error instanceof Error ? error.message : String(error),
+      });
     });
     this.transcripts = new ThreadTranscriptStore(database, this.#agentMessages);
     this.#scopes = new ScopeManager(database, log);
@@ -113,14 +129,32 @@ export class ThreadManager {
     this.#binding = new ThreadScopeBindingService(this.#projects, this.#scopes, scopeRoots);
     this.#creation = new ThreadCreationService({ ...shared, binding: this.#binding, deleteThread });
     this.#sweep = new ThreadSweepService({
-      ...shared, database, configRoot, log, onDelete, onDeleted, forgetUserMessages: (...ids) => this.transcripts.forgetUserMessages(...ids),
+      ...shared,
+      database,
+      configRoot,
+      log,
+      onDelete,
+      onDeleted,
+      forgetUserMessages: (...ids) => this.transcripts.forgetUserMessages(...ids),
     });
-    this.scopeThreads = new ThreadScopeThreadsService({ ...shared, deleteThread, updateThread: (...args) => this.updateThread(...args) });
+    this.scopeThreads = new ThreadScopeThreadsService({
+      ...shared,
+      deleteThread,
+      updateThread: (...args) => this.updateThread(...args),
+    });
     this.#fork = new ThreadForkService({
-      database, configRoot, rows: this.#rows, deleteThread, createThread: (...args) => this.createThread(...args),
+      database,
+      configRoot,
+      rows: this.#rows,
+      deleteThread,
+      createThread: (...args) => this.createThread(...args),
     });
     this.#messages = new ThreadMessages({
-      rows: this.#rows, transcripts: this.transcripts, log, storage: options.storage, deleteByIds: (...args) => this.#agentMessages.deleteByIds(...args),
+      rows: this.#rows,
+      transcripts: this.transcripts,
+      log,
+      storage: options.storage,
+      deleteByIds: (...args) => this.#agentMessages.deleteByIds(...args),
     });
   }
 
@@ -184,8 +218,14 @@ export class ThreadManager {
   async getThreadCapacity(projectId: string): Promise<ThreadCapacity> {
     const project = await this.#projects.getViaWorker(projectId);
     if (!project) throw new Error(`Project not found: ${projectId}`);
-    const active = (await this.#repo.listByProjectViaWorker(projectId)).filter((thread) => !isOrchestrationChildThread(thread));
-    return buildThreadCapacity(project.threadLimit, active, scopedBucketIdsFromBoard(await this.#scopes.getBoardSnapshot(projectId)));
+    const active = (await this.#repo.listByProjectViaWorker(projectId)).filter(
+      (thread) => !isOrchestrationChildThread(thread),
+    );
+    return buildThreadCapacity(
+      project.threadLimit,
+      active,
+      scopedBucketIdsFromBoard(await this.#scopes.getBoardSnapshot(projectId)),
+    );
   }
 
   /** By title and by the words of the conversations. */
@@ -208,13 +248,27 @@ export class ThreadManager {
 
   /** Every conversation of a global browser tab hangs on this one hidden thread. */
   ensureGlobalBrowserThread(): Promise<Thread> {
-    return this.#rows.exclusive(GLOBAL_BROWSER_THREAD_ID, async () => (
-      await this.getThread(GLOBAL_BROWSER_PROJECT_ID, GLOBAL_BROWSER_THREAD_ID)
-        ?? this.createThread({ id: GLOBAL_BROWSER_THREAD_ID, projectId: GLOBAL_BROWSER_PROJECT_ID, providerId: '', title: 'Browser' })
-    ));
+    return this.#rows.exclusive(
+      GLOBAL_BROWSER_THREAD_ID,
+      async () =>
+        (await this.getThread(GLOBAL_BROWSER_PROJECT_ID, GLOBAL_BROWSER_THREAD_ID)) ??
+        this.createThread({
+          id: GLOBAL_BROWSER_THREAD_ID,
+          projectId: GLOBAL_BROWSER_PROJECT_ID,
+          providerId: '',
+          title: 'Browser',
+        }),
+    );
   }
 
-  forkThread(projectId: string, threadId: string, title: string, checkpointId?: string, messageId?: string, targetProjectId?: string): Promise<Thread> {
+  forkThread(
+    projectId: string,
+    threadId: string,
+    title: string,
+    checkpointId?: string,
+    messageId?: string,
+    targetProjectId?: string,
+  ): Promise<Thread> {
     return this.#fork.forkThread(projectId, threadId, { title, checkpointId, messageId, targetProjectId });
   }
 
@@ -226,7 +280,10 @@ export class ThreadManager {
     return this.#sweep.deleteThread(projectId, threadId, options);
   }
 
-  deleteAllThreadsInProject(projectId: string, onProgress?: (done: number, total: number) => void): Promise<ProjectSweepResult> {
+  deleteAllThreadsInProject(
+    projectId: string,
+    onProgress?: (done: number, total: number) => void,
+  ): Promise<ProjectSweepResult> {
     return this.#sweep.deleteAllThreadsInProject(projectId, onProgress);
   }
 
@@ -242,15 +299,23 @@ export class ThreadManager {
     return this.#update(projectId, threadId, { scopeBucketId }, () => {});
   }
 
-  async #update(projectId: string, threadId: string, patch: ThreadPatch, assertMove: typeof assertScopeMove): Promise<Thread> {
+  async #update(
+    projectId: string,
+    threadId: string,
+    patch: ThreadPatch,
+    assertMove: typeof assertScopeMove,
+  ): Promise<Thread> {
     const targetScopeId = patch.scopeBucketId === null ? DEFAULT_SCOPE_BUCKET_ID : patch.scopeBucketId;
-    const isMove = (thread: Thread) => targetScopeId !== undefined && targetScopeId !== (thread.scopeBucketId ?? DEFAULT_SCOPE_BUCKET_ID);
+    const isMove = (thread: Thread) =>
+      targetScopeId !== undefined && targetScopeId !== (thread.scopeBucketId ?? DEFAULT_SCOPE_BUCKET_ID);
     const current = this.#rows.requireOwnedThread(projectId, threadId);
     const buckets = isMove(current) ? await this.#binding.bucketsOf(projectId) : [];
     if (targetScopeId !== undefined) assertMove(current, targetScopeId, buckets);
     if (patch.boundScope) await this.#binding.assertBoundScopeTarget(patch.boundScope);
     const placed = isMove(current) || patch.boundScope !== undefined || patch.workingDirectory !== undefined;
-    const workingDirectory = placed ? await this.#binding.resolveWorkingDirectory(patchedThread(current, patch)) : undefined;
+    const workingDirectory = placed
+      ? await this.#binding.resolveWorkingDirectory(patchedThread(current, patch))
+      : undefined;
 
     return this.#rows.changeAndAnnounce(projectId, threadId, (stored) => {
       if (targetScopeId !== undefined) assertMove(stored, targetScopeId, buckets);
@@ -261,7 +326,9 @@ export class ThreadManager {
         ...patched,
         ...(targetScopeId !== undefined && { scopeBucketId: targetScopeId }),
         ...(workingDirectory !== undefined && { workingDirectory }),
-        ...(leaves && { settings: settingsAfterLeaving({ ...patched, workingDirectory: stored.workingDirectory }, now) }),
+        ...(leaves && {
+          settings: settingsAfterLeaving({ ...patched, workingDirectory: stored.workingDirectory }, now),
+        }),
         // On top of its new scope, where it would otherwise be the first to make room.
         ...(isMove(stored) && { scopeSortOrder: undefined, lastActivity: now }),
         updatedAt: now,
@@ -270,9 +337,12 @@ export class ThreadManager {
   }
 
   updateSettings(projectId: string, threadId: string, settings: ThreadSettings): Promise<Thread> {
-    return this.#changeSettings(projectId, threadId, settings, (stored) => (
-      vantleOf(stored) !== vantleOf(settings) || stored?.vantlePath !== settings.vantlePath
-    ));
+    return this.#changeSettings(
+      projectId,
+      threadId,
+      settings,
+      (stored) => vantleOf(stored) !== vantleOf(settings) || stored?.vantlePath !== settings.vantlePath,
+    );
   }
 
   /** The checkout a Vantle found for the thread's own running turn. */
@@ -280,16 +350,22 @@ export class ThreadManager {
     return this.#changeSettings(projectId, threadId, settings, (stored) => vantleOf(stored) !== vantleOf(settings));
   }
 
-  #changeSettings(projectId: string, threadId: string, next: ThreadSettings, leavesVantle: (stored?: ThreadSettings) => boolean): Promise<Thread> {
+  #changeSettings(
+    projectId: string,
+    threadId: string,
+    next: ThreadSettings,
+    leavesVantle: (stored?: ThreadSettings) => boolean,
+  ): Promise<Thread> {
     return this.#rows.changeAndAnnounce(projectId, threadId, (stored) => {
-      if (isThreadBusyStatus(stored.status) && leavesVantle(stored.settings)) throw new Error('Stop or finish the active turn before changing Vantles.');
+      if (isThreadBusyStatus(stored.status) && leavesVantle(stored.settings))
+        throw new Error('Stop or finish the active turn before changing Vantles.');
       if (stored.independentAudit && (next.assignmentMode || next.loopMode)) {
         throw new Error('Engineering modes are locked while the independent audit is enabled.');
       }
       return {
         ...stored,
         settings: replacedSettings(stored.settings, next),
-        ...(next.loopMode && { loopIteration: stored.settings?.loopMode ? stored.loopIteration ?? 0 : 0 }),
+        ...(next.loopMode && { loopIteration: stored.settings?.loopMode ? (stored.loopIteration ?? 0) : 0 }),
         updatedAt: Date.now(),
       };
     });
@@ -297,33 +373,55 @@ export class ThreadManager {
 
   /** With an expected folder, a branch found for a folder the thread has left is dropped. */
   setBranch(projectId: string, threadId: string, branch: string, expectedWorkingDirectory?: string): Promise<Thread> {
-    return this.#rows.changeAndAnnounce(projectId, threadId, (stored) => (
+    return this.#rows.changeAndAnnounce(projectId, threadId, (stored) =>
       expectedWorkingDirectory !== undefined && expectedWorkingDirectory !== stored.workingDirectory
-        ? stored : { ...stored, branch, updatedAt: Date.now() }
-    ));
+        ? stored
+        : { ...stored, branch, updatedAt: Date.now() },
+    );
   }
 
-  setSessionId(projectId: string, threadId: string, sessionId: string, harnessId?: string, accountId?: string): Promise<Thread> {
+  setSessionId(
+    projectId: string,
+    threadId: string,
+    sessionId: string,
+    harnessId?: string,
+    accountId?: string,
+  ): Promise<Thread> {
     return this.#rows.change(projectId, threadId, (stored) => ({
-      ...stored, sessionId, sessionHarnessId: harnessId ?? stored.sessionHarnessId, sessionAccountId: accountId ?? stored.sessionAccountId, updatedAt: Date.now(),
+      ...stored,
+      sessionId,
+      sessionHarnessId: harnessId ?? stored.sessionHarnessId,
+      sessionAccountId: accountId ?? stored.sessionAccountId,
+      updatedAt: Date.now(),
     }));
   }
 
   /** The next prompt starts a new harness session. */
   clearSessionId(projectId: string, threadId: string): Promise<Thread> {
     return this.#rows.change(projectId, threadId, (stored) => ({
-      ...stored, sessionId: undefined, sessionHarnessId: undefined, sessionAccountId: undefined, updatedAt: Date.now(),
+      ...stored,
+      sessionId: undefined,
+      sessionHarnessId: undefined,
+      sessionAccountId: undefined,
+      updatedAt: Date.now(),
     }));
   }
 
   setPinned(projectId: string, threadId: string, pinned: boolean): Promise<Thread> {
-    return this.#changePin(projectId, threadId, async (stored) => ({ pinned, bookmarked: pinned && stored.bookmarked }));
+    return this.#changePin(projectId, threadId, async (stored) => ({
+      pinned,
+      bookmarked: pinned && stored.bookmarked,
+    }));
   }
 
   /** A bookmarked thread is always pinned. */
   setBookmarked(projectId: string, threadId: string, bookmarked: boolean): Promise<Thread> {
     return this.#changePin(projectId, threadId, async (stored) => {
-      if (bookmarked && !stored.bookmarked && await this.#repo.countBookmarkedByProjectViaWorker(projectId) >= MAX_BOOKMARKS) {
+      if (
+        bookmarked &&
+        !stored.bookmarked &&
+        (await this.#repo.countBookmarkedByProjectViaWorker(projectId)) >= MAX_BOOKMARKS
+      ) {
         throw new Error(`A project can have at most ${MAX_BOOKMARKS} bookmarked threads.`);
       }
       return { pinned: bookmarked, bookmarked };
@@ -331,12 +429,15 @@ export class ThreadManager {
   }
 
   async #changePin(
-    projectId: string, threadId: string, next: (stored: Thread) => Promise<Pick<Thread, 'pinned' | 'bookmarked'>>,
+    projectId: string,
+    threadId: string,
+    next: (stored: Thread) => Promise<Pick<Thread, 'pinned' | 'bookmarked'>>,
   ): Promise<Thread> {
     const thread = await this.#rows.exclusive(threadId, async () => {
       const stored = this.#rows.requireOwnedThread(projectId, threadId);
       const { pinned, bookmarked } = await next(stored);
-      if (!pinned && isAssistantSetupThread(stored)) throw new Error('The knowledge thread stays pinned. Hide it instead.');
+      if (!pinned && isAssistantSetupThread(stored))
+        throw new Error('The knowledge thread stays pinned. Hide it instead.');
       const now = Date.now();
       this.#repo.setPinned(threadId, pinned, pinned ? now : undefined, bookmarked);
       const { pinnedAt: _earlier, ...rest } = stored;
@@ -348,7 +449,9 @@ export class ThreadManager {
 
   async setDraftState(projectId: string, threadId: string, drafting: boolean, draftJson: string | null): Promise<void> {
     validateEntityId(threadId, 'Thread ID');
-    const write = this.#rows.exclusive(`${threadId}:draft`, () => this.#repo.setDraftStateViaWorker(projectId, threadId, drafting, draftJson));
+    const write = this.#rows.exclusive(`${threadId}:draft`, () =>
+      this.#repo.setDraftStateViaWorker(projectId, threadId, drafting, draftJson),
+    );
     this.#draftWrites.add(write);
     try {
       if (await write) this.#onDraftChange?.(projectId, threadId, drafting, draftJson);
@@ -364,7 +467,8 @@ export class ThreadManager {
 
   setIndependentAudit(projectId: string, threadId: string, enabled: boolean): Promise<Thread> {
     return this.#rows.changeAndAnnounce(projectId, threadId, async (stored) => {
-      if (isOrchestrationChildThread(stored)) throw new Error('Independent audit is not available on orchestration threads.');
+      if (isOrchestrationChildThread(stored))
+        throw new Error('Independent audit is not available on orchestration threads.');
       if (!enabled && stored.independentAuditInitialized) {
         throw new Error('The independent audit has started and stays enabled for this thread.');
       }
@@ -390,7 +494,8 @@ export class ThreadManager {
   async unlinkAssignmentThread(projectId: string, threadId: string): Promise<Thread> {
     const thread = await this.#rows.exclusive(threadId, async () => {
       this.#rows.requireOwnedThread(projectId, threadId);
-      for (const column of ['assignment_id', 'assignment_role', 'assignment_task_id'] as const) this.#repo.updateField(threadId, column, null);
+      for (const column of ['assignment_id', 'assignment_role', 'assignment_task_id'] as const)
+        this.#repo.updateField(threadId, column, null);
       return this.#rows.requireOwnedThread(projectId, threadId);
     });
     this.#rows.announce(thread);
@@ -403,23 +508,35 @@ export class ThreadManager {
 
   dismissSpecReview(projectId: string, threadId: string, specId: string, specVersion: number): Promise<Thread> {
     return this.#rows.changeAndAnnounce(projectId, threadId, (stored) => ({
-      ...stored, dismissedSpecId: specId, dismissedSpecVersion: specVersion, updatedAt: Date.now(),
+      ...stored,
+      dismissedSpecId: specId,
+      dismissedSpecVersion: specVersion,
+      updatedAt: Date.now(),
     }));
   }
 
-  setAuditState(projectId: string, threadId: string, state: ThreadAuditState | null, report?: { id: string; version: number }): Promise<Thread> {
+  setAuditState(
+    projectId: string,
+    threadId: string,
+    state: ThreadAuditState | null,
+    report?: { id: string; version: number },
+  ): Promise<Thread> {
     return this.#rows.changeAndAnnounce(projectId, threadId, (stored) => ({
       ...stored,
       auditState: state ?? undefined,
       // A report without a state would read as one that waits for review.
-      activeAuditId: state ? report?.id ?? stored.activeAuditId : undefined,
-      activeAuditVersion: state ? report?.version ?? stored.activeAuditVersion : undefined,
+      activeAuditId: state ? (report?.id ?? stored.activeAuditId) : undefined,
+      activeAuditVersion: state ? (report?.version ?? stored.activeAuditVersion) : undefined,
       updatedAt: Date.now(),
     }));
   }
 
   setLoopIteration(projectId: string, threadId: string, loopIteration: number): Promise<Thread> {
-    return this.#rows.changeAndAnnounce(projectId, threadId, (stored) => ({ ...stored, loopIteration, updatedAt: Date.now() }));
+    return this.#rows.changeAndAnnounce(projectId, threadId, (stored) => ({
+      ...stored,
+      loopIteration,
+      updatedAt: Date.now(),
+    }));
   }
 
   /** The meter a window shows for the thread; answers whether it could be written. */
@@ -466,7 +583,12 @@ export class ThreadManager {
     return this.transcripts.loadMessageRecords(threadId);
   }
 
-  loadMessagePage(projectId: string, threadId: string, before: MessagePosition | undefined, limit: number): Promise<MessagePage> {
+  loadMessagePage(
+    projectId: string,
+    threadId: string,
+    before: MessagePosition | undefined,
+    limit: number,
+  ): Promise<MessagePage> {
     return this.#messages.loadMessagePage(projectId, threadId, before, limit);
   }
 
@@ -486,11 +608,21 @@ export class ThreadManager {
     return this.transcripts.saveMessages(projectId, threadId, messages);
   }
 
-  saveSubagentMessages(projectId: string, threadId: string, sessionId: string, messages: readonly AgentMessage[]): Promise<void> {
+  saveSubagentMessages(
+    projectId: string,
+    threadId: string,
+    sessionId: string,
+    messages: readonly AgentMessage[],
+  ): Promise<void> {
     return this.transcripts.saveSubagentMessages(projectId, threadId, sessionId, messages);
   }
 
-  upsertMessages(projectId: string, threadId: string, messages: readonly AgentMessage[], sessionId?: string): Promise<ProviderDeltaOutcome> {
+  upsertMessages(
+    projectId: string,
+    threadId: string,
+    messages: readonly AgentMessage[],
+    sessionId?: string,
+  ): Promise<ProviderDeltaOutcome> {
     return this.#messages.upsertMessages(projectId, threadId, messages, sessionId);
   }
 

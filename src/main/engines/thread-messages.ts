@@ -37,7 +37,12 @@ export class ThreadMessages {
     this.#deps = deps;
   }
 
-  async loadMessagePage(projectId: string, threadId: string, before: MessagePosition | undefined, limit: number): Promise<MessagePage> {
+  async loadMessagePage(
+    projectId: string,
+    threadId: string,
+    before: MessagePosition | undefined,
+    limit: number,
+  ): Promise<MessagePage> {
     if (projectId === GLOBAL_BROWSER_PROJECT_ID) {
       const thread = await this.#deps.rows.getOwnedThreadViaWorker(projectId, threadId);
       if (thread) await this.recoverBrowserMessages(thread);
@@ -46,7 +51,12 @@ export class ThreadMessages {
   }
 
   /** Never deletes a message: an older snapshot may arrive after a newer turn was stored. */
-  async upsertMessages(projectId: string, threadId: string, messages: readonly AgentMessage[], sessionId?: string): Promise<ProviderDeltaOutcome> {
+  async upsertMessages(
+    projectId: string,
+    threadId: string,
+    messages: readonly AgentMessage[],
+    sessionId?: string,
+  ): Promise<ProviderDeltaOutcome> {
     const thread = await this.#deps.rows.getOwnedThreadViaWorker(projectId, threadId);
     if (!thread) return { applied: 0, skipped: 0, collisions: 0, duplicatedPrompts: 0, total: 0, noop: false };
     return this.#deps.transcripts.upsertMessages(projectId, threadId, sessionId ?? thread.sessionId ?? '', messages);
@@ -73,7 +83,10 @@ export class ThreadMessages {
       .then(() => recoverBrowserTranscript(storage, thread, this.#sinkFor(thread)))
       .catch((error: unknown) => {
         if (this.#recoveries.get(thread.id)?.task === task) this.#recoveries.delete(thread.id);
-        this.#deps.log.error('Browser transcript recovery failed', { threadId: thread.id, error: error instanceof Error ? error.message : String(error) });
+        this.#deps.log.error('Browser transcript recovery failed', {
+          threadId: thread.id,
+          error: error instanceof Error ? error.message : String(error),
+        });
       });
     this.#recoveries.delete(thread.id);
     this.#recoveries.set(thread.id, { size, stamp, task });
@@ -89,7 +102,8 @@ export class ThreadMessages {
       read: (messageId) => this.#deps.transcripts.loadMessageRecord(thread.id, messageId),
       write: async (message) => {
         const current = await this.#deps.rows.getOwnedThreadViaWorker(thread.projectId, thread.id);
-        if (!current || stampOf(current) !== stampOf(thread)) throw new Error('The browser conversation changed during transcript recovery.');
+        if (!current || stampOf(current) !== stampOf(thread))
+          throw new Error('The browser conversation changed during transcript recovery.');
         await this.upsertMessages(thread.projectId, thread.id, [message]);
       },
     };

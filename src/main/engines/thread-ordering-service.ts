@@ -17,13 +17,15 @@ export class ThreadOrderingService {
   async reorder(projectId: string, orderedIds: readonly string[]): Promise<Thread[]> {
     const threads = orderedIds.map((id) => this.#rows.requireOwnedThread(projectId, id));
     const places = descendingPlaces(threads.map(listAnchor));
-    return inTurn(threads, (thread, index) => this.setSortOrder(projectId, thread.id, places[index] ?? listAnchor(thread)));
+    return inTurn(threads, (thread, index) =>
+      this.setSortOrder(projectId, thread.id, places[index] ?? listAnchor(thread)),
+    );
   }
 
   setSortOrder(projectId: string, threadId: string, sortOrder: number): Promise<Thread> {
-    return this.#rows.changeAndAnnounce(projectId, threadId, (stored) => (
-      listAnchor(stored) === sortOrder ? stored : { ...stored, sortOrder, updatedAt: Date.now() }
-    ));
+    return this.#rows.changeAndAnnounce(projectId, threadId, (stored) =>
+      listAnchor(stored) === sortOrder ? stored : { ...stored, sortOrder, updatedAt: Date.now() },
+    );
   }
 
   async reorderPinned(projectId: string, orderedIds: readonly string[]): Promise<Thread[]> {
@@ -36,16 +38,23 @@ export class ThreadOrderingService {
 
   /** Numbers the threads inside their scope from the top. */
   async reorderScope(projectId: string, scopeBucketId: string, orderedIds: readonly string[]): Promise<Thread[]> {
-    const threads = orderedIds.map((id) => this.#rows.requireOwnedThread(projectId, id)).filter((thread) => thread.scopeBucketId === scopeBucketId);
-    return inTurn(threads, (thread, index) => this.#rows.changeAndAnnounce(projectId, thread.id, (stored) => (
-      stored.scopeSortOrder === index ? stored : { ...stored, scopeSortOrder: index, updatedAt: Date.now() }
-    )));
+    const threads = orderedIds
+      .map((id) => this.#rows.requireOwnedThread(projectId, id))
+      .filter((thread) => thread.scopeBucketId === scopeBucketId);
+    return inTurn(threads, (thread, index) =>
+      this.#rows.changeAndAnnounce(projectId, thread.id, (stored) =>
+        stored.scopeSortOrder === index ? stored : { ...stored, scopeSortOrder: index, updatedAt: Date.now() },
+      ),
+    );
   }
 
   /** Pinned threads list by the time of their pin. */
   #sharePinTimes(listed: Thread[]): Promise<Thread[]> {
     const threads = listed.filter((thread) => thread.pinned);
-    const times = descendingPlaces(threads.map((thread) => thread.pinnedAt ?? thread.lastActivity), 1);
+    const times = descendingPlaces(
+      threads.map((thread) => thread.pinnedAt ?? thread.lastActivity),
+      1,
+    );
     return inTurn(threads, (thread, index) => this.#setPinTime(thread, times[index] ?? Date.now()));
   }
 
@@ -62,7 +71,10 @@ export class ThreadOrderingService {
   }
 }
 
-async function inTurn(threads: Thread[], change: (thread: Thread, index: number) => Promise<Thread>): Promise<Thread[]> {
+async function inTurn(
+  threads: Thread[],
+  change: (thread: Thread, index: number) => Promise<Thread>,
+): Promise<Thread[]> {
   const changed: Thread[] = [];
   for (const [index, thread] of threads.entries()) changed.push(await change(thread, index));
   return changed;

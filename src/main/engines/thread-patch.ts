@@ -2,12 +2,44 @@ import type { AuthoredWorkKind, Thread, ThreadSettings } from '../../lib/types/t
 import { withoutAbsent } from '../../lib/without-absent.ts';
 import { withAuthoredWorkKind } from '../database/thread-row.ts';
 
-type Always = 'title' | 'titleSource' | 'providerId' | 'workingDirectory' | 'lastActivity' | 'read' | 'userInputLocked' | 'engineering'
+type Always =
+  | 'title'
+  | 'titleSource'
+  | 'providerId'
+  | 'workingDirectory'
+  | 'lastActivity'
+  | 'read'
+  | 'userInputLocked'
+  | 'engineering'
   | 'independentAuditInitialized';
-type Clearable = 'scopeBucketId' | 'boundScope' | 'featureSlug' | 'authoredWorkKind' | 'authoredWorkKinds' | 'dispatchOrigin' | 'parkReason' | 'runBase'
-  | 'assignmentId' | 'assignmentRole' | 'assignmentTaskId' | 'coordinatorThreadId' | 'achievementRole' | 'achievementGoal' | 'auditorThreadId'
-  | 'assistantId' | 'assistantIconType' | 'assistantIcon' | 'assistantTaskId' | 'scheduleOverride' | 'scheduled'
-  | 'lastRunAt' | 'lastDispatchedAt' | 'lastSuccessAt' | 'lastOutcome' | 'groupParticipants' | 'groupTitle';
+type Clearable =
+  | 'scopeBucketId'
+  | 'boundScope'
+  | 'featureSlug'
+  | 'authoredWorkKind'
+  | 'authoredWorkKinds'
+  | 'dispatchOrigin'
+  | 'parkReason'
+  | 'runBase'
+  | 'assignmentId'
+  | 'assignmentRole'
+  | 'assignmentTaskId'
+  | 'coordinatorThreadId'
+  | 'achievementRole'
+  | 'achievementGoal'
+  | 'auditorThreadId'
+  | 'assistantId'
+  | 'assistantIconType'
+  | 'assistantIcon'
+  | 'assistantTaskId'
+  | 'scheduleOverride'
+  | 'scheduled'
+  | 'lastRunAt'
+  | 'lastDispatchedAt'
+  | 'lastSuccessAt'
+  | 'lastOutcome'
+  | 'groupParticipants'
+  | 'groupTitle';
 
 /** What `updateThread` changes. A field that is absent or undefined stays; null clears one that can be empty. */
 export type ThreadPatch = Partial<Pick<Thread, Always>> & { [Field in Clearable]?: Thread[Field] | null } & {
@@ -17,7 +49,9 @@ export type ThreadPatch = Partial<Pick<Thread, Always>> & { [Field in Clearable]
 
 export function patchedThread(stored: Thread, patch: ThreadPatch): Thread {
   const { assistantGettingStarted, implementationBrainstorm, ...fields } = patch;
-  const given = Object.entries(fields).filter(([, value]) => value !== undefined).map(([field, value]) => [field, value ?? undefined]);
+  const given = Object.entries(fields)
+    .filter(([, value]) => value !== undefined)
+    .map(([field, value]) => [field, value ?? undefined]);
   return {
     ...stored,
     ...Object.fromEntries(given),
@@ -42,6 +76,10 @@ export function withAuthoredWork(stored: Thread, kind: AuthoredWorkKind): Thread
 export function replacedSettings(stored: ThreadSettings | undefined, next: ThreadSettings): ThreadSettings {
   const { stoppedByUserAt, implementationBrainstorm, formerDirectories, orvoIntroAskedAt } = stored ?? {};
   return withoutAbsent({
-    ...next, stoppedByUserAt, implementationBrainstorm, formerDirectories, orvoIntroAskedAt: next.orvoIntroAskedAt ?? orvoIntroAskedAt,
+    ...next,
+    stoppedByUserAt,
+    implementationBrainstorm,
+    formerDirectories,
+    orvoIntroAskedAt: next.orvoIntroAskedAt ?? orvoIntroAskedAt,
   });
 }

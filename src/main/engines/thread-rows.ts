@@ -59,7 +59,10 @@ export class ThreadRows {
 
   /** The same, and tells the windows when something changed. */
   async changeAndAnnounce(
-    projectId: string, threadId: string, edit: (stored: Thread) => Thread | Promise<Thread>, options?: AnnounceOptions,
+    projectId: string,
+    threadId: string,
+    edit: (stored: Thread) => Thread | Promise<Thread>,
+    options?: AnnounceOptions,
   ): Promise<Thread> {
     let changed = false;
     const thread = await this.change(projectId, threadId, async (stored) => {
@@ -85,7 +88,11 @@ export class ThreadRows {
       const coordinator = await this.#repo.getViaWorker(coordinatorId);
       if (coordinator) this.#onChange?.(coordinator);
     } catch (error) {
-      this.#log.dev('Coordinator activity announce failed', { threadId, coordinatorId, error: error instanceof Error ? error.message : String(error) });
+      this.#log.dev('Coordinator activity announce failed', {
+        threadId,
+        coordinatorId,
+        error: error instanceof Error ? error.message : String(error),
+      });
     }
   }
 }

@@ -44,27 +44,37 @@ export class ThreadScopeBindingService {
 
   /** A binding is the user's explicit choice of checkout: a scope that is gone is refused, never replaced. */
   async assertBoundScopeTarget({ projectId, scopeBucketId }: ThreadBoundScope): Promise<void> {
-    if (!await this.#projects.getViaWorker(projectId)) throw new Error(`Project not found: ${projectId}`);
+    if (!(await this.#projects.getViaWorker(projectId))) throw new Error(`Project not found: ${projectId}`);
     const { buckets } = await this.#scopes.getBoardSnapshot(projectId);
-    if (!buckets.some((bucket) => bucket.id === scopeBucketId)) throw new Error(`Scope ${scopeBucketId} is not on project ${projectId}`);
+    if (!buckets.some((bucket) => bucket.id === scopeBucketId))
+      throw new Error(`Scope ${scopeBucketId} is not on project ${projectId}`);
   }
 
-  async resolveCompatibilityRoot(projectId: string, scopeBucketId: string | undefined, thread: Pick<Thread, 'workingDirectory'>): Promise<void> {
+  async resolveCompatibilityRoot(
+    projectId: string,
+    scopeBucketId: string | undefined,
+    thread: Pick<Thread, 'workingDirectory'>,
+  ): Promise<void> {
     if (!scopeBucketId || usesThreadWorkspaceMount(projectId)) return;
     try {
-      thread.workingDirectory = await this.resolveRoot(projectId, scopeBucketId) ?? thread.workingDirectory;
+      thread.workingDirectory = (await this.resolveRoot(projectId, scopeBucketId)) ?? thread.workingDirectory;
     } catch (error) {
       // The folder of a project on another machine can't be looked at from here.
       if ((await this.#projects.getViaWorker(projectId))?.source !== 'ssh') throw error;
     }
   }
 
-  async resolveBoundCompatibilityRoot({ projectId, scopeBucketId }: ThreadBoundScope, thread: Pick<Thread, 'workingDirectory'>): Promise<void> {
-    thread.workingDirectory = await this.resolveRoot(projectId, scopeBucketId) ?? thread.workingDirectory;
+  async resolveBoundCompatibilityRoot(
+    { projectId, scopeBucketId }: ThreadBoundScope,
+    thread: Pick<Thread, 'workingDirectory'>,
+  ): Promise<void> {
+    thread.workingDirectory = (await this.resolveRoot(projectId, scopeBucketId)) ?? thread.workingDirectory;
   }
 
   /** The folder a thread works in, by its binding if it has one, else by its own scope. */
-  async resolveWorkingDirectory(thread: Pick<Thread, 'projectId' | 'scopeBucketId' | 'boundScope' | 'workingDirectory'>): Promise<string> {
+  async resolveWorkingDirectory(
+    thread: Pick<Thread, 'projectId' | 'scopeBucketId' | 'boundScope' | 'workingDirectory'>,
+  ): Promise<string> {
     const target = { workingDirectory: thread.workingDirectory };
     if (thread.boundScope) await this.resolveBoundCompatibilityRoot(thread.boundScope, target);
     else await this.resolveCompatibilityRoot(thread.projectId, thread.scopeBucketId, target);
@@ -76,7 +86,11 @@ export class ThreadScopeBindingService {
   }
 }
 
-export function assertScopeMove(thread: Pick<Thread, 'scopeBucketId' | 'status'>, targetBucketId: string, buckets: ScopeBoard['buckets']): void {
+export function assertScopeMove(
+  thread: Pick<Thread, 'scopeBucketId' | 'status'>,
+  targetBucketId: string,
+  buckets: ScopeBoard['buckets'],
+): void {
   const refusal = scopeSwapRefusal({ thread, targetBucketId, buckets });
   if (refusal) throw new ScopeSwapRefusal(refusal);
 }

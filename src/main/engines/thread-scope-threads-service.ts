@@ -2,7 +2,13 @@ import { isOrchestrationChildThread } from '../../lib/thread-roles.ts';
 import { DEFAULT_SCOPE_BUCKET_ID } from '../../lib/types/scope.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import type { ThreadRepo } from '../database/repositories/thread-repo.ts';
-import { REGULAR_BUCKET, bucketForThread, countThreadsInBucket, isProtectedFromAutomaticCleanup, scopedBucketIdsFromBoard } from './thread-manager-capacity.ts';
+import {
+  REGULAR_BUCKET,
+  bucketForThread,
+  countThreadsInBucket,
+  isProtectedFromAutomaticCleanup,
+  scopedBucketIdsFromBoard,
+} from './thread-manager-capacity.ts';
 import type { ThreadProjects, ThreadScopes } from './thread-scope-binding-service.ts';
 
 export interface ScopeThreadsDependencies {
@@ -57,16 +63,22 @@ export class ThreadScopeThreadsService {
   }
 
   /** Deletes the oldest unprotected threads beyond the project's limit; one that can't be deleted costs one attempt. */
-  async enforceRegularBucketCapacity(projectId: string, protectedIds: ReadonlySet<string> = new Set()): Promise<number> {
+  async enforceRegularBucketCapacity(
+    projectId: string,
+    protectedIds: ReadonlySet<string> = new Set(),
+  ): Promise<number> {
     const { repo, projects, scopes } = this.#deps;
     const project = await projects.getViaWorker(projectId);
     if (!project) throw new Error(`Project not found: ${projectId}`);
     const scoped = scopedBucketIdsFromBoard(await scopes.getBoardSnapshot(projectId));
     const candidates = await repo.listCapacityCandidatesViaWorker(projectId);
     const overage = countThreadsInBucket(candidates, scoped, REGULAR_BUCKET) - project.threadLimit;
-    const evictable = candidates.filter((candidate) => (
-      bucketForThread(candidate, scoped) === REGULAR_BUCKET && !protectedIds.has(candidate.id) && !isProtectedFromAutomaticCleanup(candidate)
-    ));
+    const evictable = candidates.filter(
+      (candidate) =>
+        bucketForThread(candidate, scoped) === REGULAR_BUCKET &&
+        !protectedIds.has(candidate.id) &&
+        !isProtectedFromAutomaticCleanup(candidate),
+    );
     let evicted = 0;
     for (const { id } of evictable.slice(0, Math.max(0, overage))) {
       if (await this.#tryDelete(projectId, id)) evicted += 1;
@@ -75,7 +87,10 @@ export class ThreadScopeThreadsService {
   }
 
   async #tryDelete(projectId: string, threadId: string): Promise<boolean> {
-    return this.#deps.deleteThread(projectId, threadId).then(() => true, () => false);
+    return this.#deps.deleteThread(projectId, threadId).then(
+      () => true,
+      () => false,
+    );
   }
 }
 

@@ -25,19 +25,29 @@ export class ThreadStatusService {
     this.#rows = rows;
   }
 
-  setStatus(projectId: string, threadId: string, status: ThreadStatus, options: SetStatusOptions = {}): Promise<Thread> {
-    return this.#rows.changeAndAnnounce(projectId, threadId, (stored) => {
-      const now = Date.now();
-      return {
-        ...stored,
-        ...errorFields(status, options, now),
-        ...((status === 'completed' || status === 'failed') && { lastOutcome: status }),
-        status,
-        read: options.read ?? stored.read,
-        lastActivity: options.touchActivity === false ? stored.lastActivity : now,
-        updatedAt: now,
-      };
-    }, { notify: options.notify });
+  setStatus(
+    projectId: string,
+    threadId: string,
+    status: ThreadStatus,
+    options: SetStatusOptions = {},
+  ): Promise<Thread> {
+    return this.#rows.changeAndAnnounce(
+      projectId,
+      threadId,
+      (stored) => {
+        const now = Date.now();
+        return {
+          ...stored,
+          ...errorFields(status, options, now),
+          ...((status === 'completed' || status === 'failed') && { lastOutcome: status }),
+          status,
+          read: options.read ?? stored.read,
+          lastActivity: options.touchActivity === false ? stored.lastActivity : now,
+          updatedAt: now,
+        };
+      },
+      { notify: options.notify },
+    );
   }
 
   /** The caller announces what changed. */
@@ -55,7 +65,9 @@ export class ThreadStatusService {
   }
 
   async clearStoppedByUser(projectId: string, threadId: string): Promise<void> {
-    await this.#changeSettings(projectId, threadId, ({ stoppedByUserAt, ...settings }) => (stoppedByUserAt === undefined ? undefined : settings));
+    await this.#changeSettings(projectId, threadId, ({ stoppedByUserAt, ...settings }) =>
+      stoppedByUserAt === undefined ? undefined : settings,
+    );
   }
 
   async wasStoppedByUser(projectId: string, threadId: string): Promise<boolean> {
@@ -63,7 +75,11 @@ export class ThreadStatusService {
     return thread?.settings?.stoppedByUserAt !== undefined;
   }
 
-  #changeSettings(projectId: string, threadId: string, edit: (settings: ThreadSettings) => ThreadSettings | undefined): Promise<Thread> {
+  #changeSettings(
+    projectId: string,
+    threadId: string,
+    edit: (settings: ThreadSettings) => ThreadSettings | undefined,
+  ): Promise<Thread> {
     return this.#rows.change(projectId, threadId, (stored) => {
       const settings = edit(stored.settings ?? {});
       return settings ? { ...stored, settings, updatedAt: Date.now() } : stored;
@@ -72,7 +88,11 @@ export class ThreadStatusService {
 }
 
 /** The sentence leads, since lists show the first line alone. A new failure without a text doesn't keep an older one's. */
-function errorFields(status: ThreadStatus, { error, errorDetail }: SetStatusOptions, now: number): Pick<Thread, 'lastError' | 'lastErrorAt'> | undefined {
+function errorFields(
+  status: ThreadStatus,
+  { error, errorDetail }: SetStatusOptions,
+  now: number,
+): Pick<Thread, 'lastError' | 'lastErrorAt'> | undefined {
   const parts = [error?.trim(), errorDetail?.trim()].filter(Boolean);
   if (parts.length > 0) return { lastError: [...new Set(parts)].join('\n'), lastErrorAt: now };
   return status === 'failed' ? { lastError: undefined, lastErrorAt: now } : undefined;

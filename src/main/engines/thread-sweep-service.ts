@@ -95,7 +95,11 @@ export class ThreadSweepService {
     this.#deps = deps;
   }
 
-  async deleteThread(projectId: string, threadId: string, { allowAssistantSetupThread = false }: DeleteThreadOptions = {}): Promise<void> {
+  async deleteThread(
+    projectId: string,
+    threadId: string,
+    { allowAssistantSetupThread = false }: DeleteThreadOptions = {},
+  ): Promise<void> {
     const { repo, onDeleted } = this.#deps;
     const threads = await repo.listForDeletionViaWorker(projectId);
     const thread = threads.find(({ id }) => id === threadId);
@@ -121,7 +125,10 @@ export class ThreadSweepService {
   }
 
   /** Each tree is a small step of its own, so that windows and agents go on while a large project drains. */
-  async deleteAllThreadsInProject(projectId: string, onProgress?: (done: number, total: number) => void): Promise<ProjectSweepResult> {
+  async deleteAllThreadsInProject(
+    projectId: string,
+    onProgress?: (done: number, total: number) => void,
+  ): Promise<ProjectSweepResult> {
     const { repo, projects, log } = this.#deps;
     const threads = await repo.listForDeletionViaWorker(projectId);
     const project = await projects.getViaWorker(projectId);
@@ -133,7 +140,11 @@ export class ThreadSweepService {
         await this.deleteThreadOrder(projectId, order, project);
         swept += order.length;
       } catch (error) {
-        log.dev(failure, { projectId, threadId: order.at(-1)?.id, error: error instanceof Error ? error.message : String(error) });
+        log.dev(failure, {
+          projectId,
+          threadId: order.at(-1)?.id,
+          error: error instanceof Error ? error.message : String(error),
+        });
       }
     };
 
@@ -155,7 +166,7 @@ export class ThreadSweepService {
   /** A folder that can't be removed now is reclaimed by a later start. */
   async removeThreadDiskArtifacts(threads: readonly Thread[], project?: Project): Promise<void> {
     for (const thread of threads) {
-      const owner = project ?? await this.#deps.projects.getViaWorker(thread.projectId);
+      const owner = project ?? (await this.#deps.projects.getViaWorker(thread.projectId));
       for (const path of threadOwnedPaths(this.#deps.configRoot, thread, owner)) {
         await rm(path, { recursive: true, force: true }).catch(() => undefined);
       }
@@ -164,14 +175,20 @@ export class ThreadSweepService {
 
   /** The assignments that end with these threads. A worker only takes part in one: its coordinator's goes on. */
   async assignmentIdsFor(threads: readonly Thread[]): Promise<Set<string>> {
-    const own = threads.filter((thread) => thread.assignmentRole === 'coordinator').flatMap((thread) => thread.assignmentId ?? []);
+    const own = threads
+      .filter((thread) => thread.assignmentRole === 'coordinator')
+      .flatMap((thread) => thread.assignmentId ?? []);
     const threadIds = JSON.stringify(threads.map(({ id }) => id));
     const projectId = threads[0]?.projectId ?? '';
     const { rows } = await this.#deps.database.queryViaWorker(
-      ['assignment_workflow', 'assignment_versions'].map((table) => (
-        `SELECT assignment_id FROM ${table} WHERE project_id = ? AND coordinator_thread_id IN (SELECT value FROM json_each(?))`
-      )).join(' UNION '),
-      [projectId, threadIds, projectId, threadIds], MAX_ASSIGNMENT_ROWS,
+      ['assignment_workflow', 'assignment_versions']
+        .map(
+          (table) =>
+            `SELECT assignment_id FROM ${table} WHERE project_id = ? AND coordinator_thread_id IN (SELECT value FROM json_each(?))`,
+        )
+        .join(' UNION '),
+      [projectId, threadIds, projectId, threadIds],
+      MAX_ASSIGNMENT_ROWS,
     );
     return new Set([...own, ...rows.map((row) => row.assignment_id).filter((id) => typeof id === 'string')]);
   }
@@ -179,21 +196,39 @@ export class ThreadSweepService {
 
 /** The thread's runs and the threads it drives, deepest first, and itself last. */
 function deletionOrder(threads: readonly Thread[], thread: Thread): Thread[] {
-  return [...new Set([...assistantRunDescendants(threads, thread.id), ...orchestrationDescendants(threads, thread.id), thread])];
+  return [
+    ...new Set([
+      ...assistantRunDescendants(threads, thread.id),
+      ...orchestrationDescendants(threads, thread.id),
+      thread,
+    ]),
+  ];
 }
 
-export function buildThreadDeletionStatements(threads: readonly RemovedThread[], assignmentIds: ReadonlySet<string>): Statement[] {
+export function buildThreadDeletionStatements(
+  threads: readonly RemovedThread[],
+  assignmentIds: ReadonlySet<string>,
+): Statement[] {
   const [first] = threads;
   if (!first) return [];
   const ids = threads.map(({ id }) => id);
   const assignments = [...assignmentIds];
-  const remove = (table: string, condition: string, params: SqlValue[]): Statement => ({ sql: `DELETE FROM ${table} WHERE ${condition}`, params });
+  const remove = (table: string, condition: string, params: SqlValue[]): Statement => ({
+    sql: `DELETE FROM ${table} WHERE ${condition}`,
+    params,
+  });
   return [
-    ...(assignments.length === 0 ? [] : ['assignment_operations', 'assignment_coordinator_snapshots']
-      .map((table) => remove(table, oneOf('assignment_id', assignments), assignments))),
+    ...(assignments.length === 0
+      ? []
+      : ['assignment_operations', 'assignment_coordinator_snapshots'].map((table) =>
+          remove(table, oneOf('assignment_id', assignments), assignments),
+        )),
     assignments.length === 0
       ? remove('assignment_api_capabilities', oneOf('thread_id', ids), ids)
-      : remove('assignment_api_capabilities', `${oneOf('assignment_id', assignments)} OR ${oneOf('thread_id', ids)}`, [...assignments, ...ids]),
+      : remove('assignment_api_capabilities', `${oneOf('assignment_id', assignments)} OR ${oneOf('thread_id', ids)}`, [
+          ...assignments,
+          ...ids,
+        ]),
     ...THREAD_SCOPED_TABLES.map(({ table, thread, project, where }) => {
       const condition = [project && `${project} = ?`, where, oneOf(thread, ids)].filter(Boolean).join(' AND ');
       return remove(table, condition, project ? [first.projectId, ...ids] : ids);

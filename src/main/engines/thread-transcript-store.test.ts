@@ -11,20 +11,27 @@ function message(index: number, role: MessageRole = 'assistant', change: Partial
   return { id, role, parts: [{ id: 'p', messageID: id, type: 'text', text: id }], createdAt: index, ...change };
 }
 
-const conversation = (length: number) => Array.from({ length }, (_, index) => message(index, index % 10 === 0 ? 'user' : 'assistant'));
+const conversation = (length: number) =>
+  Array.from({ length }, (_, index) => message(index, index % 10 === 0 ? 'user' : 'assistant'));
 const ids = (messages: readonly { id: string }[]) => messages.map(({ id }) => id);
 
 async function open(change: (database: Database) => Partial<TranscriptDatabase> = () => ({})) {
   const database = await testDatabase();
   database.run('INSERT INTO projects (id, name, created_at, updated_at) VALUES (?, ?, 0, 0)', 'p', 'P');
-  database.run('INSERT INTO threads (id, project_id, created_at, updated_at, last_activity) VALUES (?, ?, 0, 0, 0)', 't', 'p');
+  database.run(
+    'INSERT INTO threads (id, project_id, created_at, updated_at, last_activity) VALUES (?, ?, 0, 0, 0)',
+    't',
+    'p',
+  );
   const worker: TranscriptDatabase = {
     run: (sql, ...params) => database.run(sql, ...params),
     transaction: (callback) => database.transaction(callback),
     queryViaWorker: (sql, params, maxRows) => database.queryViaWorker(sql, params, maxRows),
-    queryMessagesViaWorker: (sql, params, maxRows, transport) => database.queryMessagesViaWorker(sql, params, maxRows, transport),
+    queryMessagesViaWorker: (sql, params, maxRows, transport) =>
+      database.queryMessagesViaWorker(sql, params, maxRows, transport),
     queryUserMessagesViaWorker: (sql, params, maxRows) => database.queryUserMessagesViaWorker(sql, params, maxRows),
-    syncProviderDeltasViaWorker: (threadId, sessionId, messages) => database.syncProviderDeltasViaWorker(threadId, sessionId, messages),
+    syncProviderDeltasViaWorker: (threadId, sessionId, messages) =>
+      database.syncProviderDeltasViaWorker(threadId, sessionId, messages),
     transactionViaWorker: (statements) => database.transactionViaWorker(statements),
     ...change(database),
   };
@@ -65,7 +72,10 @@ test('a page tells whether older messages exist, and a window stands around its 
   await store.saveMessages('p', 't', conversation(11));
   const page = await store.loadMessagePage('t', undefined, 10);
   expect([page.messages[0]?.id, page.messages.length, page.hasOlder]).toEqual(['m0001', 10, true]);
-  expect(await store.loadMessagePage('t', page.messages[0], 10)).toMatchObject({ messages: [{ id: 'm0000' }], hasOlder: false });
+  expect(await store.loadMessagePage('t', page.messages[0], 10)).toMatchObject({
+    messages: [{ id: 'm0000' }],
+    hasOlder: false,
+  });
   expect((await store.loadMessagePage('t', undefined, 11)).hasOlder).toBe(false);
 
   const around = await store.loadMessagePageAround('t', 'm0005', 1);
@@ -78,7 +88,10 @@ test('a long conversation is read to its end however short the pages are', async
     queryMessagesViaWorker: (sql, params, _, transport) => database.queryMessagesViaWorker(sql, params, 40, transport),
   }));
   const whole = conversation(130);
-  whole[5] = message(5, 'user', { visibility: 'hidden', transportParts: [{ id: 'p', messageID: 'm0005', type: 'text', text: 'sent' }] });
+  whole[5] = message(5, 'user', {
+    visibility: 'hidden',
+    transportParts: [{ id: 'p', messageID: 'm0005', type: 'text', text: 'sent' }],
+  });
   await opened.store.saveMessages('p', 't', whole);
   expect(await opened.store.loadMessages('t')).toHaveLength(129);
   expect((await opened.store.loadMessageRecords('t'))[5]?.transportParts).toEqual(whole[5].transportParts);
@@ -94,7 +107,9 @@ test('reads work without the worker, except a single record, whose absence must 
   expect(ids(await store.loadSubagentMessages('t', 'child'))).toEqual(['m0009']);
   expect(ids(await store.loadUserMessages('p', 't'))).toEqual(['m0000']);
   expect((await store.loadMessagePageAround('t', 'm0001', 2)).messages).toHaveLength(3);
-  await expect(store.loadMessageRecord('t', 'm0000')).rejects.toThrow('The transcript worker is unavailable during recovery.');
+  await expect(store.loadMessageRecord('t', 'm0000')).rejects.toThrow(
+    'The transcript worker is unavailable during recovery.',
+  );
 });
 
 test('the jump list is read once and again after the user spoke', async () => {

@@ -4,11 +4,23 @@ import type { AgentMessage, ProviderDeltaOutcome, UserMessageSummary } from '../
 import type { Row, SqlValue, Statement, WorkerQueryResult, WorkerWriteResult } from '../../lib/types/database.ts';
 import type { AgentMessageRepo, MessagePage, MessageWindow } from '../database/repositories/agent-message-repo.ts';
 import {
-  buildLoadAllPageSql, buildLoadByThreadPageSql, buildLoadMessageSql, buildLoadPageSql, buildLoadSessionPageSql,
-  buildLoadThreadSubagentUsageSql, buildLoadUserMessagesPageSql, buildSaveMessagesStatements, buildSaveSubagentStatements,
-  buildWriteMessagesStatements, decodeUsageBearingRow,
+  buildLoadAllPageSql,
+  buildLoadByThreadPageSql,
+  buildLoadMessageSql,
+  buildLoadPageSql,
+  buildLoadSessionPageSql,
+  buildLoadThreadSubagentUsageSql,
+  buildLoadUserMessagesPageSql,
+  buildSaveMessagesStatements,
+  buildSaveSubagentStatements,
+  buildWriteMessagesStatements,
+  decodeUsageBearingRow,
 } from '../database/repositories/agent-message-statements.ts';
-import type { MessagePosition, PageStatement, UsageBearingMessage } from '../database/repositories/agent-message-statements.ts';
+import type {
+  MessagePosition,
+  PageStatement,
+  UsageBearingMessage,
+} from '../database/repositories/agent-message-statements.ts';
 
 const TRANSCRIPT_PAGE_SIZE = 1_000;
 const MAX_TRANSCRIPT_PAGES = 100_000;
@@ -25,10 +37,27 @@ interface DecodedRows<Message> {
 export interface TranscriptDatabase {
   run(sql: string, ...params: SqlValue[]): void;
   transaction<T>(callback: () => T): T;
-  queryViaWorker<T extends object = Row>(sql: string, params: SqlValue[], maxRows: number): Promise<WorkerQueryResult<T>>;
-  queryMessagesViaWorker(sql: string, params: SqlValue[], maxRows: number, includeTransport?: boolean): Promise<DecodedRows<AgentMessage>>;
-  queryUserMessagesViaWorker(sql: string, params: SqlValue[], maxRows: number): Promise<DecodedRows<UserMessageSummary>>;
-  syncProviderDeltasViaWorker(threadId: string, sessionId: string, messages: AgentMessage[]): Promise<ProviderDeltaOutcome>;
+  queryViaWorker<T extends object = Row>(
+    sql: string,
+    params: SqlValue[],
+    maxRows: number,
+  ): Promise<WorkerQueryResult<T>>;
+  queryMessagesViaWorker(
+    sql: string,
+    params: SqlValue[],
+    maxRows: number,
+    includeTransport?: boolean,
+  ): Promise<DecodedRows<AgentMessage>>;
+  queryUserMessagesViaWorker(
+    sql: string,
+    params: SqlValue[],
+    maxRows: number,
+  ): Promise<DecodedRows<UserMessageSummary>>;
+  syncProviderDeltasViaWorker(
+    threadId: string,
+    sessionId: string,
+    messages: AgentMessage[],
+  ): Promise<ProviderDeltaOutcome>;
   transactionViaWorker(statements: Statement[]): Promise<WorkerWriteResult>;
 }
 
@@ -69,7 +98,12 @@ export class ThreadTranscriptStore {
   }
 
   /** Adds or updates messages and removes none. */
-  async upsertMessages(projectId: string, threadId: string, sessionId: string, messages: readonly AgentMessage[]): Promise<ProviderDeltaOutcome> {
+  async upsertMessages(
+    projectId: string,
+    threadId: string,
+    sessionId: string,
+    messages: readonly AgentMessage[],
+  ): Promise<ProviderDeltaOutcome> {
     const outcome = await this.#database.syncProviderDeltasViaWorker(threadId, sessionId, [...messages]);
     if (outcome.applied > 0) {
       if (messages.some(({ role }) => role === 'user')) this.forgetUserMessages(projectId, threadId);
@@ -79,7 +113,12 @@ export class ThreadTranscriptStore {
   }
 
   /** Replaces one child agent's transcript. */
-  async saveSubagentMessages(projectId: string, threadId: string, sessionId: string, messages: readonly AgentMessage[]): Promise<void> {
+  async saveSubagentMessages(
+    projectId: string,
+    threadId: string,
+    sessionId: string,
+    messages: readonly AgentMessage[],
+  ): Promise<void> {
     await this.#write(buildSaveSubagentStatements(threadId, sessionId, messages));
     this.#onChange(projectId, threadId);
   }
@@ -98,7 +137,10 @@ export class ThreadTranscriptStore {
 
   /** The messages on both sides of one message. */
   async loadMessagePageAround(threadId: string, anchorId: string, limit: number): Promise<MessageWindow> {
-    return (await this.#loadPageAroundViaWorker(threadId, anchorId, limit)) ?? this.#repo.loadPageAroundByThread(threadId, anchorId, limit);
+    return (
+      (await this.#loadPageAroundViaWorker(threadId, anchorId, limit)) ??
+      this.#repo.loadPageAroundByThread(threadId, anchorId, limit)
+    );
   }
 
   /** The whole conversation, oldest first. */
@@ -155,11 +197,15 @@ export class ThreadTranscriptStore {
   }
 
   pagedAgentMessages(buildPage: BuildPage, includeTransport = false): Promise<PagedRows<AgentMessage>> {
-    return readPages(buildPage, ({ sql, params }) => this.#database.queryMessagesViaWorker(sql, params, TRANSCRIPT_PAGE_SIZE, includeTransport));
+    return readPages(buildPage, ({ sql, params }) =>
+      this.#database.queryMessagesViaWorker(sql, params, TRANSCRIPT_PAGE_SIZE, includeTransport),
+    );
   }
 
   pagedUserMessages(buildPage: BuildPage): Promise<PagedRows<UserMessageSummary>> {
-    return readPages(buildPage, ({ sql, params }) => this.#database.queryUserMessagesViaWorker(sql, params, TRANSCRIPT_PAGE_SIZE));
+    return readPages(buildPage, ({ sql, params }) =>
+      this.#database.queryUserMessagesViaWorker(sql, params, TRANSCRIPT_PAGE_SIZE),
+    );
   }
 
   async #replace(threadId: string, messages: readonly AgentMessage[]): Promise<void> {
@@ -171,9 +217,14 @@ export class ThreadTranscriptStore {
     }
   }
 
-  async #loadPageAroundViaWorker(threadId: string, anchorId: string, limit: number): Promise<MessageWindow | undefined> {
+  async #loadPageAroundViaWorker(
+    threadId: string,
+    anchorId: string,
+    limit: number,
+  ): Promise<MessageWindow | undefined> {
     const half = Math.max(1, Math.floor(limit / 2));
-    const read = ({ sql, params }: PageStatement, maxRows: number) => this.#database.queryMessagesViaWorker(sql, params, maxRows);
+    const read = ({ sql, params }: PageStatement, maxRows: number) =>
+      this.#database.queryMessagesViaWorker(sql, params, maxRows);
     const anchor = await read(buildLoadMessageSql(threadId, anchorId), 1);
     const position = anchor.messages[0];
     if (!anchor.ok || !position) return undefined;
@@ -200,7 +251,8 @@ export class ThreadTranscriptStore {
 }
 
 async function readPages<Message extends MessagePosition>(
-  buildPage: BuildPage, read: (page: PageStatement) => Promise<DecodedRows<Message>>,
+  buildPage: BuildPage,
+  read: (page: PageStatement) => Promise<DecodedRows<Message>>,
 ): Promise<PagedRows<Message>> {
   const messages: Message[] = [];
   for (let page = 0; page < MAX_TRANSCRIPT_PAGES; page += 1) {

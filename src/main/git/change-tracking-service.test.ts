@@ -1,4 +1,16 @@
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, realpathSync, renameSync, rmSync, statSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  realpathSync,
+  renameSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
@@ -19,7 +31,7 @@ function write(path: string, content: string | Uint8Array): void {
   writeFileSync(join(project, path), content);
 }
 /** A file that has just changed is read again in any case. */
-const settle = () => new Promise(resolve => setTimeout(resolve, 30));
+const settle = () => new Promise((resolve) => setTimeout(resolve, 30));
 
 class MemoryBlobs {
   readonly blobs = new Map<string, Uint8Array>();
@@ -50,7 +62,11 @@ test('only what changed is read again, and what could not be stored is tried aga
   write('c', `${'x'.repeat(8192)}\0`);
   await settle();
   const first = await tracker.snapshot(project);
-  expect(first.files).toMatchObject({ a: { size: 1, binary: false }, b: { size: 8192, binary: true }, c: { size: 8193, binary: false } });
+  expect(first.files).toMatchObject({
+    a: { size: 1, binary: false },
+    b: { size: 8192, binary: true },
+    c: { size: 8193, binary: false },
+  });
   expect(Object.keys(first)).toEqual(['id', 'projectRoot', 'createdAt', 'files']);
   await tracker.snapshot(project);
   expect(blobs.puts).toBe(3);
@@ -68,8 +84,10 @@ test('only what changed is read again, and what could not be stored is tried aga
 });
 
 test.each<[Partial<CheckpointLimits>, string | undefined]>([
-  [{ maxFiles: 3 }, undefined], [{ maxFiles: 2 }, 'Checkpoint file limit exceeded: maximum 2 files'],
-  [{ maxTotalBytes: 30 }, undefined], [{ maxTotalBytes: 29 }, 'Checkpoint total size limit exceeded: 30 bytes (maximum 29)'],
+  [{ maxFiles: 3 }, undefined],
+  [{ maxFiles: 2 }, 'Checkpoint file limit exceeded: maximum 2 files'],
+  [{ maxTotalBytes: 30 }, undefined],
+  [{ maxTotalBytes: 29 }, 'Checkpoint total size limit exceeded: 30 bytes (maximum 29)'],
   [{ maxFileBytes: 9, maxFiles: 1, maxTotalBytes: 1 }, undefined],
 ])('the limits %o', async (limits, failure) => {
   for (const name of ['a', 'b', 'c']) write(name, '0123456789');
@@ -77,7 +95,9 @@ test.each<[Partial<CheckpointLimits>, string | undefined]>([
   const snapshot = new ChangeTrackingService(blobs, { limits }).snapshot(project);
   if (failure === undefined) expect((await snapshot).skippedFiles?.length).toBe(limits.maxFileBytes && 3);
   else await expect(snapshot).rejects.toThrow(failure);
-  expect(() => new ChangeTrackingService(blobs, { limits: { maxFiles: 0 } })).toThrow('Checkpoint limits must be positive safe integers');
+  expect(() => new ChangeTrackingService(blobs, { limits: { maxFiles: 0 } })).toThrow(
+    'Checkpoint limits must be positive safe integers',
+  );
 });
 
 test('links lead nowhere, neither in reading nor in writing', async () => {
@@ -96,7 +116,10 @@ test('links lead nowhere, neither in reading nor in writing', async () => {
   expect(after.files).toEqual({});
   await expect(tracker.restoreBefore(before, after)).rejects.toThrow(`Path escapes project root: ${outside}`);
   await tracker.restoreBefore(before, after, new Set(['file']));
-  expect([readFileSync(join(project, 'file'), 'utf8'), readFileSync(join(outside, 'f'), 'utf8')]).toEqual(['ours', 'theirs']);
+  expect([readFileSync(join(project, 'file'), 'utf8'), readFileSync(join(outside, 'f'), 'utf8')]).toEqual([
+    'ours',
+    'theirs',
+  ]);
   await expect(tracker.capturePath(project, 'dir/f')).rejects.toThrow('Path escapes project root');
   await expect(tracker.capturePath(project, '../outside/f')).rejects.toThrow('Unsafe checkpoint path: ../outside/f');
   await expect(tracker.snapshot(join(project, 'dir'))).rejects.toThrow('Project path is not a directory');
@@ -112,7 +135,9 @@ test('a refusal to restore leaves every file as it is', async () => {
   rmSync(join(project, 'b'));
   write('b/inner', 'x');
   const after = await tracker.snapshot(project);
-  await expect(tracker.restoreBefore(before, after)).rejects.toThrow(`Refusing to overwrite directory: ${join(project, 'b')}`);
+  await expect(tracker.restoreBefore(before, after)).rejects.toThrow(
+    `Refusing to overwrite directory: ${join(project, 'b')}`,
+  );
   expect([readFileSync(join(project, 'a'), 'utf8'), existsSync(join(project, 'b/inner'))]).toEqual(['A', true]);
 });
 

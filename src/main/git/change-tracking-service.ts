@@ -37,11 +37,24 @@ export interface CheckpointLimits {
   maxTotalBytes: number;
 }
 
-export const DEFAULT_LIMITS: CheckpointLimits = { maxFiles: 10_000, maxFileBytes: 16 * 1024 * 1024, maxTotalBytes: 256 * 1024 * 1024 };
+export const DEFAULT_LIMITS: CheckpointLimits = {
+  maxFiles: 10_000,
+  maxFileBytes: 16 * 1024 * 1024,
+  maxTotalBytes: 256 * 1024 * 1024,
+};
 
 /** Folders that are never captured, at any depth. */
 export const EXCLUDED_DIRECTORY_NAMES: readonly string[] = [
-  '.git', '.tdl', 'node_modules', 'out', 'dist', 'build', '.svelte-kit', '.reroruv', '.reroruv-temp', 'reroruv-temp',
+  '.git',
+  '.tdl',
+  'node_modules',
+  'out',
+  'dist',
+  'build',
+  '.svelte-kit',
+  '.reroruv',
+  '.reroruv-temp',
+  'reroruv-temp',
 ];
 
 export interface ChangeTrackingOptions {
@@ -110,10 +123,13 @@ export class ChangeTrackingService {
   readonly #captures = new Map<string, Captured>();
   #revision: string | undefined;
 
-  constructor(blobs: CheckpointBlobStore, { limits, excludedDirectoryNames = [], pool, known }: ChangeTrackingOptions = {}) {
+  constructor(
+    blobs: CheckpointBlobStore,
+    { limits, excludedDirectoryNames = [], pool, known }: ChangeTrackingOptions = {},
+  ) {
     this.#blobs = blobs;
     this.#limits = { ...DEFAULT_LIMITS, ...limits };
-    if (Object.values(this.#limits).some(limit => !Number.isSafeInteger(limit) || limit < 1)) {
+    if (Object.values(this.#limits).some((limit) => !Number.isSafeInteger(limit) || limit < 1)) {
       throw new CheckpointLimitError('Checkpoint limits must be positive safe integers');
     }
     this.#excludedNames = new Set([...EXCLUDED_DIRECTORY_NAMES, ...excludedDirectoryNames]);
@@ -125,7 +141,10 @@ export class ChangeTrackingService {
     this.#readStatuses = (root, paths) => pool?.statuses(root, paths) ?? readStatuses(root, paths);
   }
 
-  async snapshot(projectPath: string, { includeGitMetadata = false, since }: SnapshotOptions = {}): Promise<CheckpointSnapshot> {
+  async snapshot(
+    projectPath: string,
+    { includeGitMetadata = false, since }: SnapshotOptions = {},
+  ): Promise<CheckpointSnapshot> {
     const projectRoot = await resolveProjectRoot(projectPath);
     await this.#forgetWhatMayBeGone();
     const last = this.#captures.get(projectRoot);
@@ -138,10 +157,21 @@ export class ChangeTrackingService {
     // Nobody could tell later whether a file that is ignored now had existed.
     const { paths } = since || !git || git.ignored ? listing : await this.#list(projectRoot, false);
     const candidates = align(paths, last, since);
-    const captured = await this.#capture(projectRoot, candidates, await this.#completeStatuses(projectRoot, candidates, early));
-    const uncovered = [...listing.uncovered, ...git?.ignored?.filter(path => !this.#isExcluded(path)) ?? [], ...captured.folders];
+    const captured = await this.#capture(
+      projectRoot,
+      candidates,
+      await this.#completeStatuses(projectRoot, candidates, early),
+    );
+    const uncovered = [
+      ...listing.uncovered,
+      ...(git?.ignored?.filter((path) => !this.#isExcluded(path)) ?? []),
+      ...captured.folders,
+    ];
     return {
-      id: crypto.randomUUID(), projectRoot, createdAt: Date.now(), files: captured.files,
+      id: crypto.randomUUID(),
+      projectRoot,
+      createdAt: Date.now(),
+      files: captured.files,
       ...(captured.skipped.length > 0 && { skippedFiles: captured.skipped.toSorted(comparePaths) }),
       ...(captured.unavailable.length > 0 && { unavailableFiles: captured.unavailable.toSorted(comparePaths) }),
       ...(uncovered.length > 0 && { uncoveredPaths: uncovered }),
@@ -156,7 +186,7 @@ export class ChangeTrackingService {
 
   /** Whether blobs may have been deleted since the last snapshot. */
   async mayMissBlobs(): Promise<boolean> {
-    return await this.#blobs.revision?.() !== this.#revision;
+    return (await this.#blobs.revision?.()) !== this.#revision;
   }
 
   /** The status of every file, without its content. Requests that come while a scan runs share it. */
@@ -177,7 +207,8 @@ export class ChangeTrackingService {
 
   /** The paths that were created, changed or deleted between two scans. */
   diffFingerprints(before: ProjectFingerprint, after: ProjectFingerprint): string[] {
-    if (before.projectRoot !== after.projectRoot) throw new CheckpointSafetyError('Cannot compare fingerprints from different project roots');
+    if (before.projectRoot !== after.projectRoot)
+      throw new CheckpointSafetyError('Cannot compare fingerprints from different project roots');
     const changed: string[] = [];
     for (const [path, stamp] of before.files) if (after.files.get(path) !== stamp) changed.push(path);
     for (const path of after.files.keys()) if (!before.files.has(path)) changed.push(path);
@@ -189,7 +220,9 @@ export class ChangeTrackingService {
     if (isExcludedRelativePath(path)) return undefined;
     const { root, kind } = await this.#locate(projectPath, path);
     const [capture = 'absent'] = kind === 'file' ? await this.#read(root, [path]) : [];
-    return typeof capture === 'string' ? undefined : { path, hash: capture.hash, size: capture.size, binary: capture.binary };
+    return typeof capture === 'string'
+      ? undefined
+      : { path, hash: capture.hash, size: capture.size, binary: capture.binary };
   }
 
   /** What stands at a path: the content of a file, nothing, or something that is never read. */
@@ -215,7 +248,8 @@ export class ChangeTrackingService {
   }
 
   calculateChanges(before: CheckpointSnapshot, after: CheckpointSnapshot): CheckpointChange[] {
-    if (before.projectRoot !== after.projectRoot) throw new CheckpointSafetyError('Cannot compare checkpoints from different project roots');
+    if (before.projectRoot !== after.projectRoot)
+      throw new CheckpointSafetyError('Cannot compare checkpoints from different project roots');
     return diffCheckpointFiles(before, after);
   }
 
@@ -225,25 +259,48 @@ export class ChangeTrackingService {
   }
 
   /** Puts the earlier state of the changed files back, or only of the selected ones. */
-  restoreBefore(before: CheckpointSnapshot, after: CheckpointSnapshot, selected?: ReadonlySet<string>, onRestored?: (path: string) => void): Promise<CheckpointChange[]> {
+  restoreBefore(
+    before: CheckpointSnapshot,
+    after: CheckpointSnapshot,
+    selected?: ReadonlySet<string>,
+    onRestored?: (path: string) => void,
+  ): Promise<CheckpointChange[]> {
     return this.#restore('before', before, after, selected, onRestored);
   }
 
-  restoreAfter(before: CheckpointSnapshot, after: CheckpointSnapshot, selected?: ReadonlySet<string>, onRestored?: (path: string) => void): Promise<CheckpointChange[]> {
+  restoreAfter(
+    before: CheckpointSnapshot,
+    after: CheckpointSnapshot,
+    selected?: ReadonlySet<string>,
+    onRestored?: (path: string) => void,
+  ): Promise<CheckpointChange[]> {
     return this.#restore('after', before, after, selected, onRestored);
   }
 
   async #restore(
-    side: 'before' | 'after', before: CheckpointSnapshot, after: CheckpointSnapshot, selected?: ReadonlySet<string>, onRestored?: (path: string) => void,
+    side: 'before' | 'after',
+    before: CheckpointSnapshot,
+    after: CheckpointSnapshot,
+    selected?: ReadonlySet<string>,
+    onRestored?: (path: string) => void,
   ): Promise<CheckpointChange[]> {
-    const [root, otherRoot] = await Promise.all([resolveProjectRoot(before.projectRoot), resolveProjectRoot(after.projectRoot)]);
-    if (root !== otherRoot) throw new CheckpointSafetyError('Checkpoint project root does not match the current project root');
-    const changes = this.calculateChanges({ ...before, projectRoot: root }, { ...after, projectRoot: root })
-      .filter(({ path }) => !selected || selected.has(path));
-    const steps = changes.map(change => {
+    const [root, otherRoot] = await Promise.all([
+      resolveProjectRoot(before.projectRoot),
+      resolveProjectRoot(after.projectRoot),
+    ]);
+    if (root !== otherRoot)
+      throw new CheckpointSafetyError('Checkpoint project root does not match the current project root');
+    const changes = this.calculateChanges({ ...before, projectRoot: root }, { ...after, projectRoot: root }).filter(
+      ({ path }) => !selected || selected.has(path),
+    );
+    const steps = changes.map((change) => {
       const removed = change.kind === (side === 'before' ? 'created' : 'deleted');
       if (!removed && !change[side]) throw new CheckpointSafetyError(`Missing ${side}-state for ${change.path}`);
-      return { path: change.path, target: resolveTrackedPath(root, change.path), hash: removed ? undefined : change[side]?.hash };
+      return {
+        path: change.path,
+        target: resolveTrackedPath(root, change.path),
+        hash: removed ? undefined : change[side]?.hash,
+      };
     });
     // A refusal leaves everything as it is.
     for (const { target, hash } of steps) {
@@ -275,25 +332,36 @@ export class ChangeTrackingService {
   async #list(projectRoot: string, useGit: boolean): Promise<ProjectListing> {
     // As many bytes for each file as the usual bound leaves for the usual number of files.
     const maxBytes = Math.max(1, Math.ceil(this.#limits.maxFiles / DEFAULT_LIMITS.maxFiles)) * GIT_OUTPUT_BYTES;
-    const listing = useGit ? await this.#repositories.listFiles(projectRoot, { isExcluded: this.#isExcluded, maxBytes }).catch(() => undefined) : undefined;
-    const { paths, uncovered } = listing ?? await walkProject(projectRoot, this.#excludedNames);
+    const listing = useGit
+      ? await this.#repositories
+          .listFiles(projectRoot, { isExcluded: this.#isExcluded, maxBytes })
+          .catch(() => undefined)
+      : undefined;
+    const { paths, uncovered } = listing ?? (await walkProject(projectRoot, this.#excludedNames));
     // The same list again saves comparing it path by path.
     const last = this.#captures.get(projectRoot)?.paths;
-    return { uncovered, paths: last && last.length === paths.length && paths.every((path, index) => path === last[index]) ? last : paths };
+    return {
+      uncovered,
+      paths: last && last.length === paths.length && paths.every((path, index) => path === last[index]) ? last : paths,
+    };
   }
 
   /** Takes over what was read of the earlier list, and reads the rest. */
   async #completeStatuses(root: string, { paths, places }: Candidates, early?: Float64Array): Promise<Float64Array> {
     if (!early) return this.#readStatuses(root, paths);
     if (!places) return early;
-    const late = await this.#readStatuses(root, paths.filter((_, index) => places[index] === -1));
+    const late = await this.#readStatuses(
+      root,
+      paths.filter((_, index) => places[index] === -1),
+    );
     const statuses = new Float64Array(paths.length * STATUS_FIELDS);
     for (let index = 0, next = 0; index < paths.length; index += 1) {
       const place = places[index] ?? -1;
       const source = place === -1 ? late : early;
       const from = (place === -1 ? next : place) * STATUS_FIELDS;
       if (place === -1) next += 1;
-      for (let field = 0; field < STATUS_FIELDS; field += 1) statuses[index * STATUS_FIELDS + field] = source[from + field] ?? 0;
+      for (let field = 0; field < STATUS_FIELDS; field += 1)
+        statuses[index * STATUS_FIELDS + field] = source[from + field] ?? 0;
     }
     return statuses;
   }
@@ -319,21 +387,31 @@ export class ChangeTrackingService {
       count += 1;
       bytes += size;
       if (count > maxFiles) throw new CheckpointLimitError(`Checkpoint file limit exceeded: maximum ${maxFiles} files`);
-      if (bytes > maxTotalBytes) throw new CheckpointLimitError(`Checkpoint total size limit exceeded: ${bytes} bytes (maximum ${maxTotalBytes})`);
+      if (bytes > maxTotalBytes)
+        throw new CheckpointLimitError(
+          `Checkpoint total size limit exceeded: ${bytes} bytes (maximum ${maxTotalBytes})`,
+        );
       const place = places?.[index] ?? index;
       if (last?.known[place] && hasSameStatus(last.statuses, place, statuses, index)) known[index] = last.known[place];
       else unread.push(index);
     }
-    if (last?.files && !places && unread.length === 0 && last.unavailable.length === 0) return { ...last, files: last.files };
+    if (last?.files && !places && unread.length === 0 && last.unavailable.length === 0)
+      return { ...last, files: last.files };
 
     const readAt = Date.now();
-    const captures = await this.#read(root, unread.map(index => paths[index] ?? ''));
+    const captures = await this.#read(
+      root,
+      unread.map((index) => paths[index] ?? ''),
+    );
     const earlier = last?.files;
     // The same contents are the same object, which makes them quick to compare and to keep.
-    const isSame = earlier !== undefined && !places && unread.every((index, at) => {
-      const capture = captures[at];
-      return typeof capture === 'object' && capture.stored && earlier[paths[index] ?? '']?.hash === capture.hash;
-    });
+    const isSame =
+      earlier !== undefined &&
+      !places &&
+      unread.every((index, at) => {
+        const capture = captures[at];
+        return typeof capture === 'object' && capture.stored && earlier[paths[index] ?? '']?.hash === capture.hash;
+      });
     const files: Record<string, CheckpointFile> = isSame ? earlier : Object.create(null);
     if (!isSame) for (const file of known) if (file) files[file.path] = file;
     const unavailable: string[] = [];
@@ -346,12 +424,17 @@ export class ChangeTrackingService {
       const file = isSame && files[path] ? files[path] : { path, hash, size, binary };
       files[path] = file;
       if (!stored) unavailable.push(path);
-      else if (readAt - Math.max(statuses[index * STATUS_FIELDS + 4] ?? 0, statuses[index * STATUS_FIELDS + 5] ?? 0) > CLOCK_STEP_MS) known[index] = file;
+      else if (
+        readAt - Math.max(statuses[index * STATUS_FIELDS + 4] ?? 0, statuses[index * STATUS_FIELDS + 5] ?? 0) >
+        CLOCK_STEP_MS
+      )
+        known[index] = file;
     }
     const captured = { root, paths, statuses, known, files, skipped, unavailable, folders };
     this.#captures.delete(root);
     this.#captures.set(root, captured);
-    for (const oldest of this.#captures.keys().take(Math.max(0, this.#captures.size - MAX_CAPTURES))) this.#captures.delete(oldest);
+    for (const oldest of this.#captures.keys().take(Math.max(0, this.#captures.size - MAX_CAPTURES)))
+      this.#captures.delete(oldest);
     return captured;
   }
 
@@ -359,21 +442,31 @@ export class ChangeTrackingService {
     if (paths.length === 0) return [];
     const { maxFileBytes } = this.#limits;
     if (this.#blobs.capture) return this.#blobs.capture(root, paths, maxFileBytes);
-    return mapConcurrent(paths, SNAPSHOT_CONCURRENCY, async path => {
+    return mapConcurrent(paths, SNAPSHOT_CONCURRENCY, async (path) => {
       const content = readRegularFile(join(root, path), maxFileBytes);
       if (typeof content === 'string') return content;
       const file = describeContent(content);
-      return { ...file, stored: await this.#blobs.put(file.hash, content).then(() => true, () => false) };
+      return {
+        ...file,
+        stored: await this.#blobs.put(file.hash, content).then(
+          () => true,
+          () => false,
+        ),
+      };
     });
   }
 
   async #scan(projectPath: string): Promise<FileScan> {
     const projectRoot = await resolveProjectRoot(projectPath);
     const last = this.#captures.get(projectRoot);
-    const [{ paths }, early] = await Promise.all([this.#list(projectRoot, true), last && this.#readStatuses(projectRoot, last.paths)]);
+    const [{ paths }, early] = await Promise.all([
+      this.#list(projectRoot, true),
+      last && this.#readStatuses(projectRoot, last.paths),
+    ]);
     const statuses = await this.#completeStatuses(projectRoot, align(paths, last), early);
     const scan = { projectRoot, capturedAt: Date.now(), paths, statuses };
-    for (const [path, { capturedAt }] of this.#recentScans) if (scan.capturedAt - capturedAt > FINGERPRINT_REUSE_MS) this.#recentScans.delete(path);
+    for (const [path, { capturedAt }] of this.#recentScans)
+      if (scan.capturedAt - capturedAt > FINGERPRINT_REUSE_MS) this.#recentScans.delete(path);
     this.#recentScans.set(projectPath, scan);
     return scan;
   }
@@ -390,7 +483,7 @@ function align(paths: readonly string[], last: Captured | undefined, since?: Che
   if (paths === last?.paths && (!since || since.files === last.files)) return { paths };
   if (since && since.files !== last?.files) {
     const listed = new Set(paths);
-    const others = [...Object.keys(since.files), ...since.skippedFiles ?? []].filter(path => !listed.has(path));
+    const others = [...Object.keys(since.files), ...(since.skippedFiles ?? [])].filter((path) => !listed.has(path));
     const all = [...paths, ...others];
     return { paths: all, places: last && alignLists(last.paths, all).places };
   }
@@ -412,16 +505,19 @@ export function stampAt(statuses: Float64Array, index: number): string | undefin
 }
 
 function toFingerprint({ projectRoot, capturedAt, paths, statuses }: FileScan): ProjectFingerprint {
-  const files = new Map(paths.flatMap((path, index) => {
-    const stamp = stampAt(statuses, index);
-    return stamp === undefined ? [] : [[path, stamp] as const];
-  }));
+  const files = new Map(
+    paths.flatMap((path, index) => {
+      const stamp = stampAt(statuses, index);
+      return stamp === undefined ? [] : [[path, stamp] as const];
+    }),
+  );
   return { projectRoot, capturedAt, files };
 }
 
 async function resolveProjectRoot(projectPath: string): Promise<string> {
   if (projectPath.trim() === '') throw new CheckpointSafetyError('Project path is required');
   const absolute = resolve(projectPath);
-  if (!(await lstat(absolute)).isDirectory()) throw new CheckpointSafetyError(`Project path is not a directory: ${absolute}`);
+  if (!(await lstat(absolute)).isDirectory())
+    throw new CheckpointSafetyError(`Project path is not a directory: ${absolute}`);
   return realpath(absolute);
 }

@@ -19,7 +19,7 @@ export type Capture = CapturedFile | 'absent' | 'skipped';
 export type KeepContent = (hash: string, content: Uint8Array) => void;
 
 export function captureFiles(root: string, paths: readonly string[], maxBytes: number, keep: KeepContent): Capture[] {
-  return paths.map(path => captureFile(`${root}/${path}`, maxBytes, keep));
+  return paths.map((path) => captureFile(`${root}/${path}`, maxBytes, keep));
 }
 
 function captureFile(path: string, maxBytes: number, keep: KeepContent): Capture {

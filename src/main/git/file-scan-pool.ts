@@ -19,9 +19,17 @@ const THREADS = Math.max(1, Math.min(4, availableParallelism() - 1));
 
 /** Looks at the files of large projects on several threads: almost all of that time is spent in the system. */
 export class FileScanPool {
-  readonly #lanes = Array.from({ length: THREADS }, () => new WorkerLane<FileScanRequest, unknown>(
-    entryUrl('./git/file-scan-worker.ts'), { name: 'File scan', deadlineMs: DEADLINE_MS, idleMs: IDLE_MS, maxQueued: 100_000, heapMb: 512 },
-  ));
+  readonly #lanes = Array.from(
+    { length: THREADS },
+    () =>
+      new WorkerLane<FileScanRequest, unknown>(entryUrl('./git/file-scan-worker.ts'), {
+        name: 'File scan',
+        deadlineMs: DEADLINE_MS,
+        idleMs: IDLE_MS,
+        maxQueued: 100_000,
+        heapMb: 512,
+      }),
+  );
 
   readonly #lists = new WeakMap<readonly string[], number>();
   #lastList = 0;
@@ -32,21 +40,41 @@ export class FileScanPool {
     const list = this.#lists.get(paths) ?? (this.#lastList += 1);
     this.#lists.set(paths, list);
     // Every thread writes its share into the same memory.
-    const statuses = new Float64Array(new SharedArrayBuffer(paths.length * STATUS_FIELDS * Float64Array.BYTES_PER_ELEMENT));
-    await Promise.all(this.#lanes.map(async (lane, index) => {
-      const [from, to] = [index * share, Math.min((index + 1) * share, paths.length)];
-      const request = { kind: 'statuses', root, list, into: statuses.subarray(from * STATUS_FIELDS, to * STATUS_FIELDS) } as const;
-      const isKnown = await lane.run(request);
-      if (isKnown !== true) await lane.run({ ...request, paths: paths.slice(from, to).join('\0') });
-    }));
+    const statuses = new Float64Array(
+      new SharedArrayBuffer(paths.length * STATUS_FIELDS * Float64Array.BYTES_PER_ELEMENT),
+    );
+    await Promise.all(
+      this.#lanes.map(async (lane, index) => {
+        const [from, to] = [index * share, Math.min((index + 1) * share, paths.length)];
+        const request = {
+          kind: 'statuses',
+          root,
+          list,
+          into: statuses.subarray(from * STATUS_FIELDS, to * STATUS_FIELDS),
+        } as const;
+        const isKnown = await lane.run(request);
+        if (isKnown !== true) await lane.run({ ...request, paths: paths.slice(from, to).join('\0') });
+      }),
+    );
     return statuses;
   }
 
   async capture(root: string, paths: readonly string[], maxBytes: number, blobs: string): Promise<Capture[]> {
-    const batches = Array.from({ length: Math.ceil(paths.length / CAPTURE_BATCH) }, (_, index) => paths.slice(index * CAPTURE_BATCH, (index + 1) * CAPTURE_BATCH));
-    const answers = await Promise.all(batches.map((batch, index) => (
-      this.#lanes[index % THREADS]?.run({ kind: 'capture', root, paths: batch.join('\0'), maxBytes, blobs }) as Promise<Capture[]>
-    )));
+    const batches = Array.from({ length: Math.ceil(paths.length / CAPTURE_BATCH) }, (_, index) =>
+      paths.slice(index * CAPTURE_BATCH, (index + 1) * CAPTURE_BATCH),
+    );
+    const answers = await Promise.all(
+      batches.map(
+        (batch, index) =>
+          this.#lanes[index % THREADS]?.run({
+            kind: 'capture',
+            root,
+            paths: batch.join('\0'),
+            maxBytes,
+            blobs,
+          }) as Promise<Capture[]>,
+      ),
+    );
     return answers.flat();
   }
 }

@@ -24,7 +24,11 @@ parentPort?.on('message', (request: FileScanRequest) => {
       if (paths) readStatuses(root, paths, request.into);
       parentPort?.postMessage({ value: paths !== undefined });
     } else {
-      parentPort?.postMessage({ value: captureFiles(root, request.paths.split('\0'), request.maxBytes, (hash, content) => keepBlob(request.blobs, hash, content)) });
+      parentPort?.postMessage({
+        value: captureFiles(root, request.paths.split('\0'), request.maxBytes, (hash, content) =>
+          keepBlob(request.blobs, hash, content),
+        ),
+      });
     }
   } catch (error) {
     parentPort?.postMessage({ error: error instanceof Error ? error.message : String(error) });

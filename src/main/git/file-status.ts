@@ -13,12 +13,20 @@ export const OTHER = 3;
 export const CLOSED = 4;
 
 /** The status of every path, `STATUS_FIELDS` numbers each. What lies behind a link is not the project's: it counts as absent. */
-export function readStatuses(root: string, paths: readonly string[], statuses: Float64Array = new Float64Array(paths.length * STATUS_FIELDS)): Float64Array {
+export function readStatuses(
+  root: string,
+  paths: readonly string[],
+  statuses: Float64Array = new Float64Array(paths.length * STATUS_FIELDS),
+): Float64Array {
   const folders = new RealFolders(root);
   for (const [index, path] of paths.entries()) {
     const status = folders.statusOf(path);
     if (status === 'closed') statuses[index * STATUS_FIELDS] = CLOSED;
-    else if (status) statuses.set([typeOf(status), status.dev, status.ino, status.size, status.mtimeMs, status.ctimeMs], index * STATUS_FIELDS);
+    else if (status)
+      statuses.set(
+        [typeOf(status), status.dev, status.ino, status.size, status.mtimeMs, status.ctimeMs],
+        index * STATUS_FIELDS,
+      );
   }
   return statuses;
 }

@@ -29,7 +29,10 @@ export function alignLists(earlier: readonly string[], paths: readonly string[])
 }
 
 /** The list with what it lacks at its end. */
-export function withMissing(paths: readonly string[], { places, missing }: ListAlignment): { paths: readonly string[]; places: Int32Array } {
+export function withMissing(
+  paths: readonly string[],
+  { places, missing }: ListAlignment,
+): { paths: readonly string[]; places: Int32Array } {
   if (missing.size === 0) return { paths, places };
   const all = new Int32Array(places.length + missing.size);
   all.set(places);

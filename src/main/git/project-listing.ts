@@ -77,37 +77,70 @@ export class ProjectRepositories {
     if (known && Date.now() - known.foundAt <= REPOSITORY_ROOT_TTL_MS) return known.root;
     this.#roots.delete(projectRoot);
     const root = (await runGit(['-C', projectRoot, 'rev-parse', '--show-toplevel']).catch(() => '')).trim();
-    if (root === '' || await isIgnoredWhole(projectRoot)) return undefined;
+    if (root === '' || (await isIgnoredWhole(projectRoot))) return undefined;
     this.#roots.set(projectRoot, { root, foundAt: Date.now() });
     return root;
   }
 
   /** The commit, what differs from it, and what the ignore rules leave out, each by its path in the project. */
-  async metadataOf(projectRoot: string): Promise<{ state: CheckpointGitState; ignored: string[] | undefined } | undefined> {
+  async metadataOf(
+    projectRoot: string,
+  ): Promise<{ state: CheckpointGitState; ignored: string[] | undefined } | undefined> {
     const repositoryRoot = await this.rootOf(projectRoot);
     if (repositoryRoot === undefined) return undefined;
-    const status = await runGit(['-C', projectRoot, 'status', '--porcelain=v2', '--branch', '-z', '--no-renames', '--untracked-files=all', '--ignored=matching'], STATUS_BYTES)
-      .catch(() => undefined);
+    const status = await runGit(
+      [
+        '-C',
+        projectRoot,
+        'status',
+        '--porcelain=v2',
+        '--branch',
+        '-z',
+        '--no-renames',
+        '--untracked-files=all',
+        '--ignored=matching',
+      ],
+      STATUS_BYTES,
+    ).catch(() => undefined);
     if (status === undefined) return { state: { repositoryRoot, head: null, porcelainStatus: '' }, ignored: undefined };
     const items = status.split('\0');
     const prefix = prefixOf(repositoryRoot, projectRoot);
-    const commit = items.find(item => item.startsWith('# branch.oid '))?.slice('# branch.oid '.length);
+    const commit = items.find((item) => item.startsWith('# branch.oid '))?.slice('# branch.oid '.length);
     const lines = items.flatMap(porcelainLine);
     return {
-      state: { repositoryRoot, head: commit === undefined || commit === '(initial)' ? null : commit, porcelainStatus: lines.length > MAX_STATUS_LINES ? '' : lines.join('') },
-      ignored: items.filter(item => item.startsWith(`! ${prefix}`)).map(item => item.slice(2 + prefix.length)),
+      state: {
+        repositoryRoot,
+        head: commit === undefined || commit === '(initial)' ? null : commit,
+        porcelainStatus: lines.length > MAX_STATUS_LINES ? '' : lines.join(''),
+      },
+      ignored: items.filter((item) => item.startsWith(`! ${prefix}`)).map((item) => item.slice(2 + prefix.length)),
     };
   }
 
   /** The tracked files and the new ones that no ignore rule leaves out; nothing outside a repository. */
-  async listFiles(projectRoot: string, { isExcluded, maxBytes }: GitListingOptions): Promise<ProjectListing | undefined> {
+  async listFiles(
+    projectRoot: string,
+    { isExcluded, maxBytes }: GitListingOptions,
+  ): Promise<ProjectListing | undefined> {
     const repositoryRoot = await this.rootOf(projectRoot);
     if (repositoryRoot === undefined) return undefined;
     const prefix = prefixOf(repositoryRoot, projectRoot);
     // The project's folder may hold pattern characters.
-    const output = await readGit([
-      '--literal-pathspecs', '-C', repositoryRoot, 'ls-files', '--cached', '--others', '--exclude-standard', '-z', '--', prefix || '.',
-    ], maxBytes);
+    const output = await readGit(
+      [
+        '--literal-pathspecs',
+        '-C',
+        repositoryRoot,
+        'ls-files',
+        '--cached',
+        '--others',
+        '--exclude-standard',
+        '-z',
+        '--',
+        prefix || '.',
+      ],
+      maxBytes,
+    );
     const known = this.#lists.get(projectRoot);
     const paths = known?.output.equals(output) ? known.paths : pathsOf(output.toString('utf8'), prefix, isExcluded);
     this.#lists.set(projectRoot, { output, paths });
@@ -134,7 +167,10 @@ function porcelainLine(item: string): string[] {
 
 /** A repository around a project, such as one of the user's settings in the home folder, may ignore it: git can't list it then. */
 async function isIgnoredWhole(projectRoot: string): Promise<boolean> {
-  return runGit(['-C', projectRoot, 'check-ignore', '-q', '.']).then(() => true, () => false);
+  return runGit(['-C', projectRoot, 'check-ignore', '-q', '.']).then(
+    () => true,
+    () => false,
+  );
 }
 
 export interface GitListingOptions {
@@ -151,7 +187,8 @@ function pathsOf(text: string, prefix: string, isExcluded: (path: string) => boo
   const paths: string[] = [];
   for (const item of text.split('\0')) {
     if (item === '') continue;
-    if (!item.startsWith(prefix)) throw new CheckpointSafetyError(`Git returned a path outside the project root: ${item}`);
+    if (!item.startsWith(prefix))
+      throw new CheckpointSafetyError(`Git returned a path outside the project root: ${item}`);
     const path = item.slice(prefix.length);
     // A file in a merge conflict is listed once for each side, one after the other.
     if (path !== '' && path !== paths.at(-1) && !isExcluded(path)) paths.push(path);
@@ -161,8 +198,8 @@ function pathsOf(text: string, prefix: string, isExcluded: (path: string) => boo
 
 /** Tells whether any part of a path has one of the names. */
 export function excludedTest(names: Iterable<string>): (path: string) => boolean {
-  const pattern = new RegExp(`(?:^|/)(?:${[...names].map(name => RegExp.escape(name)).join('|')})(?:/|$)`);
-  return path => pattern.test(path);
+  const pattern = new RegExp(`(?:^|/)(?:${[...names].map((name) => RegExp.escape(name)).join('|')})(?:/|$)`);
+  return (path) => pattern.test(path);
 }
 
 /** Git's standard output. Fails with what git says. */
@@ -172,8 +209,12 @@ export async function runGit(args: readonly string[], maxBytes?: number): Promis
 
 async function readGit(args: readonly string[], maxBytes = GIT_OUTPUT_BYTES): Promise<Buffer> {
   // The user's own git commands must not wait for ours.
-  const env = { ...await buildProcessEnvironmentAsync(), GIT_OPTIONAL_LOCKS: '0' };
-  const { end, code, stdout, stderr, error } = await runProgram('git', args, { env, timeoutMs: GIT_TIMEOUT_MS, maxBytes });
+  const env = { ...(await buildProcessEnvironmentAsync()), GIT_OPTIONAL_LOCKS: '0' };
+  const { end, code, stdout, stderr, error } = await runProgram('git', args, {
+    env,
+    timeoutMs: GIT_TIMEOUT_MS,
+    maxBytes,
+  });
   if (end === 'exit' && code === 0) return stdout;
   throw new Error(stderr.toString('utf8').trim() || (error?.message ?? `git ended with ${code ?? end}`));
 }

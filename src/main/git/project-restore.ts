@@ -11,7 +11,8 @@ export function resolveTrackedPath(root: string, path: string): string {
     throw new CheckpointSafetyError(`Unsafe checkpoint path: ${path}`);
   }
   const target = join(root, path);
-  if (!isInside(root, target) || relative(root, target) === '') throw new CheckpointSafetyError(`Path escapes project root: ${target}`);
+  if (!isInside(root, target) || relative(root, target) === '')
+    throw new CheckpointSafetyError(`Path escapes project root: ${target}`);
   return target;
 }
 
@@ -37,7 +38,11 @@ export async function writeFileWithin(root: string, target: string, content: Uin
   await mkdir(dirname(target), { recursive: true });
   const entry = await statusOf(target);
   if (entry && !entry.isFile()) await rm(target);
-  const file = await open(target, constants.O_WRONLY | constants.O_CREAT | constants.O_TRUNC | constants.O_NOFOLLOW, 0o666);
+  const file = await open(
+    target,
+    constants.O_WRONLY | constants.O_CREAT | constants.O_TRUNC | constants.O_NOFOLLOW,
+    0o666,
+  );
   try {
     await file.writeFile(content);
   } finally {
@@ -52,8 +57,9 @@ async function assertFolderWithin(root: string, folder: string): Promise<void> {
       if (!isMissing(error)) throw error;
       return undefined;
     });
-    if (real === undefined && !await statusOf(place)) continue;
-    if (real === undefined || !isInside(root, real)) throw new CheckpointSafetyError(`Path escapes project root: ${real ?? place}`);
+    if (real === undefined && !(await statusOf(place))) continue;
+    if (real === undefined || !isInside(root, real))
+      throw new CheckpointSafetyError(`Path escapes project root: ${real ?? place}`);
     return;
   }
 }

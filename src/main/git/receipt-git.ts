@@ -24,16 +24,38 @@ export const receiptGit: ReceiptGit = {
   },
   async log(projectPath, limit) {
     const git = gitIn(projectPath);
-    if (await git('rev-parse', '-q', '--verify', 'HEAD').then(() => false, () => true)) return [];
-    const text = await git('log', `--max-count=${Math.min(Math.max(limit, 1), MAX_LOG)}`, '-z', '--format=%H%x1f%aI%x1f%aN%x1f%aE%x1f%s', 'HEAD', '--');
-    return text.split('\0').filter(Boolean).map((entry) => {
-      const [hash = '', date = '', name = '', email = '', ...message] = entry.split('\u001F');
-      return { hash, author: name || email, date: Date.parse(date), message: message.join(' ') };
-    });
+    if (
+      await git('rev-parse', '-q', '--verify', 'HEAD').then(
+        () => false,
+        () => true,
+      )
+    )
+      return [];
+    const text = await git(
+      'log',
+      `--max-count=${Math.min(Math.max(limit, 1), MAX_LOG)}`,
+      '-z',
+      '--format=%H%x1f%aI%x1f%aN%x1f%aE%x1f%s',
+      'HEAD',
+      '--',
+    );
+    return text
+      .split('\0')
+      .filter(Boolean)
+      .map((entry) => {
+        const [hash = '', date = '', name = '', email = '', ...message] = entry.split('\u001F');
+        return { hash, author: name || email, date: Date.parse(date), message: message.join(' ') };
+      });
   },
   rangeFiles: (projectPath, from, to) => rangeFiles(gitIn(projectPath), from, to),
   async commitBefore(projectPath, moment) {
-    const found = await gitIn(projectPath)('rev-list', '-1', `--before=${new Date(moment).toISOString()}`, 'HEAD', '--').catch(() => '');
+    const found = await gitIn(projectPath)(
+      'rev-list',
+      '-1',
+      `--before=${new Date(moment).toISOString()}`,
+      'HEAD',
+      '--',
+    ).catch(() => '');
     return found.trim() || undefined;
   },
 };
@@ -41,7 +63,11 @@ export const receiptGit: ReceiptGit = {
 function gitIn(folder: string): RunGit {
   return async (...args) => {
     const env = await buildProcessEnvironmentAsync();
-    const { end, code, stdout, stderr, error } = await runProgram('git', ['-C', folder, ...args], { env, timeoutMs: TIMEOUT_MS, maxBytes: MAX_OUTPUT_BYTES });
+    const { end, code, stdout, stderr, error } = await runProgram('git', ['-C', folder, ...args], {
+      env,
+      timeoutMs: TIMEOUT_MS,
+      maxBytes: MAX_OUTPUT_BYTES,
+    });
     if (end === 'exit' && code === 0) return stdout.toString('utf8');
     throw new Error(stderr.toString('utf8').trim() || (error?.message ?? `git ended with ${code ?? end}`));
   };

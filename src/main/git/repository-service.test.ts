@@ -21,11 +21,29 @@ test('a folder is told from a repository, and becomes one', async () => {
 
   expect(await service.initialize(folder)).toEqual({ status: 'git', projectPath: folder, repositoryRoot: folder });
   mkdirSync(join(folder, 'inner'));
-  expect(await service.preflight(` ${join(folder, 'inner')} `)).toMatchObject({ status: 'git', repositoryRoot: folder });
+  expect(await service.preflight(` ${join(folder, 'inner')} `)).toMatchObject({
+    status: 'git',
+    repositoryRoot: folder,
+  });
 
-  execFileSync('git', ['-C', folder, '-c', 'user.name=a', '-c', 'user.email=a@b', 'commit', '-q', '--allow-empty', '-m', 'first']);
+  execFileSync('git', [
+    '-C',
+    folder,
+    '-c',
+    'user.name=a',
+    '-c',
+    'user.email=a@b',
+    'commit',
+    '-q',
+    '--allow-empty',
+    '-m',
+    'first',
+  ]);
   execFileSync('git', ['-C', folder, 'checkout', '-q', '-b', 'feature/one']);
-  expect([await service.getCurrentBranch(folder), await service.getRemoteOrigin(folder)]).toEqual(['feature/one', undefined]);
+  expect([await service.getCurrentBranch(folder), await service.getRemoteOrigin(folder)]).toEqual([
+    'feature/one',
+    undefined,
+  ]);
 });
 
 test('what is no folder is refused by name', async () => {

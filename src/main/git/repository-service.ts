@@ -22,7 +22,12 @@ export class RepositoryService {
   async preflight(path: string): Promise<RepositoryPreflight> {
     const projectPath = await this.validateLocalDirectory(path);
     const answer = await this.#git(projectPath, 'rev-parse', '--show-toplevel');
-    if (answer.ok) return { status: 'git', projectPath, repositoryRoot: answer.output ? await realpath(answer.output) : projectPath };
+    if (answer.ok)
+      return {
+        status: 'git',
+        projectPath,
+        repositoryRoot: answer.output ? await realpath(answer.output) : projectPath,
+      };
     if (answer.unavailable) this.#log.info('Git is unavailable during repository preflight:', projectPath);
     return { status: answer.unavailable ? 'git_unavailable' : 'not_git', projectPath, detail: answer.detail };
   }
@@ -72,7 +77,11 @@ export class RepositoryService {
 
   async #git(folder: string, ...args: string[]): Promise<GitAnswer> {
     const env = await buildProcessEnvironmentAsync();
-    const { end, code, stdout, stderr, error } = await runProgram('git', ['-C', folder, ...args], { env, timeoutMs: TIMEOUT_MS, maxBytes: MAX_OUTPUT_BYTES });
+    const { end, code, stdout, stderr, error } = await runProgram('git', ['-C', folder, ...args], {
+      env,
+      timeoutMs: TIMEOUT_MS,
+      maxBytes: MAX_OUTPUT_BYTES,
+    });
     if (end === 'exit' && code === 0) return { ok: true, output: stdout.toString().trim() };
     const detail = stderr.toString().trim() || (error?.message ?? `git ended with ${code ?? end}`);
     return { ok: false, unavailable: end === 'failed', detail, ...(error && { cause: error }) };

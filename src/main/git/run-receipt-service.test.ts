@@ -5,14 +5,26 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { Thread, ThreadRunBase } from '../../lib/types/thread.ts';
 import { receiptGit } from './receipt-git.ts';
-import { boundedTail, checksFromToolCalls, RunReceiptCache, shapeRunReceipt, toolCallsFromParts } from './run-receipt.ts';
+import {
+  boundedTail,
+  checksFromToolCalls,
+  RunReceiptCache,
+  shapeRunReceipt,
+  toolCallsFromParts,
+} from './run-receipt.ts';
 import { RunBaseRecorder, RunReceiptService } from './run-receipt-service.ts';
 
 let folder: string;
-beforeEach(async () => { folder = await mkdtemp(join(tmpdir(), 'run-receipt-')); });
+beforeEach(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'run-receipt-'));
+});
 afterEach(() => rm(folder, { recursive: true, force: true }));
 
-const git = (...args: string[]) => execFileSync('git', ['-c', 'user.name=Ada', '-c', 'user.email=ada@example.invalid', ...args], { cwd: folder, encoding: 'utf8' }).trim();
+const git = (...args: string[]) =>
+  execFileSync('git', ['-c', 'user.name=Ada', '-c', 'user.email=ada@example.invalid', ...args], {
+    cwd: folder,
+    encoding: 'utf8',
+  }).trim();
 
 it('shows what a run committed, left uncommitted and ran', async () => {
   git('init', '-qb', 'main');
@@ -23,39 +35,70 @@ it('shows what a run committed, left uncommitted and ran', async () => {
   const thread = { id: 't', projectId: 'p', createdAt: Date.now() + 1_000 } as Thread;
   const store = {
     getThread: async () => thread,
-    setRunBase: vi.fn(async (_project: string, _thread: string, base: ThreadRunBase) => { thread.runBase = base; }),
+    setRunBase: vi.fn(async (_project: string, _thread: string, base: ThreadRunBase) => {
+      thread.runBase = base;
+    }),
   };
   const receipts = new RunReceiptService({
-    git: receiptGit, threads: store, bases: new RunBaseRecorder(store), resolveRoot: async () => folder,
-    checks: async () => [{ command: 'npm test', outcome: 'passed' }], scopeBoard: async () => ({ buckets: [{ id: 'default', name: 'Default' }] }) as never,
+    git: receiptGit,
+    threads: store,
+    bases: new RunBaseRecorder(store),
+    resolveRoot: async () => folder,
+    checks: async () => [{ command: 'npm test', outcome: 'passed' }],
+    scopeBoard: async () => ({ buckets: [{ id: 'default', name: 'Default' }] }) as never,
   });
   const request = { projectId: 'p', threadId: 't', refresh: true };
-  expect(await receipts.read(request)).toMatchObject({ state: 'ready', baseSha: before, commits: [], files: [], scope: { name: 'Default' } });
+  expect(await receipts.read(request)).toMatchObject({
+    state: 'ready',
+    baseSha: before,
+    commits: [],
+    files: [],
+    scope: { name: 'Default' },
+  });
 
   git('mv', 'a b.txt', 'ä.txt');
   git('commit', '-qm', 'Move it');
   await writeFile(join(folder, 'ä.txt'), 'one\ntwo\nthree\nfour\n');
   await writeFile(join(folder, 'untracked'), '');
   expect(await receipts.read(request)).toMatchObject({
-    baseSha: before, headSha: git('rev-parse', 'HEAD'), commits: [{ subject: 'Move it', author: 'Ada' }],
-    files: [{ path: 'ä.txt', oldPath: 'a b.txt', status: 'renamed' }], totals: { files: 1, additions: 0 },
-    uncommitted: [{ path: 'ä.txt', status: 'modified', additions: 1 }], uncommittedTotals: { files: 1, additions: 1, deletions: 0 },
-    checkCounts: { passed: 1, failed: 0, aborted: 0 }, truncated: { commits: false, files: false, uncommitted: false },
+    baseSha: before,
+    headSha: git('rev-parse', 'HEAD'),
+    commits: [{ subject: 'Move it', author: 'Ada' }],
+    files: [{ path: 'ä.txt', oldPath: 'a b.txt', status: 'renamed' }],
+    totals: { files: 1, additions: 0 },
+    uncommitted: [{ path: 'ä.txt', status: 'modified', additions: 1 }],
+    uncommittedTotals: { files: 1, additions: 1, deletions: 0 },
+    checkCounts: { passed: 1, failed: 0, aborted: 0 },
+    truncated: { commits: false, files: false, uncommitted: false },
   });
   expect(store.setRunBase).toHaveBeenCalledOnce();
 });
 
 it('counts the commands that came to an end', () => {
-  const call = (status: string, more: object = {}) => ({ type: 'tool', tool: 'Bash', state: { status, input: { command: status }, ...more } });
-  const calls = toolCallsFromParts(JSON.stringify([
-    call('completed', { output: `${'x'.repeat(30)}\nlast line\n\n` }), call('completed', { metadata: { exit: 2 } }), call('aborted'), call('running'),
-    call('error', { error: 'no such file' }), { type: 'text' }, { ...call('completed'), tool: 'Read' },
-  ]));
+  const call = (status: string, more: object = {}) => ({
+    type: 'tool',
+    tool: 'Bash',
+    state: { status, input: { command: status }, ...more },
+  });
+  const calls = toolCallsFromParts(
+    JSON.stringify([
+      call('completed', { output: `${'x'.repeat(30)}\nlast line\n\n` }),
+      call('completed', { metadata: { exit: 2 } }),
+      call('aborted'),
+      call('running'),
+      call('error', { error: 'no such file' }),
+      { type: 'text' },
+      { ...call('completed'), tool: 'Read' },
+    ]),
+  );
   expect(checksFromToolCalls(calls, { checks: 3, checkTail: 15 })).toEqual({
     checks: [
-      { command: 'completed', outcome: 'passed', tail: '… last line' }, { command: 'completed', outcome: 'failed', exitCode: 2 }, { command: 'aborted', outcome: 'aborted' },
+      { command: 'completed', outcome: 'passed', tail: '… last line' },
+      { command: 'completed', outcome: 'failed', exitCode: 2 },
+      { command: 'aborted', outcome: 'aborted' },
     ],
-    total: 4, truncated: true,
+    total: 4,
+    truncated: true,
   });
   expect([toolCallsFromParts('{}'), toolCallsFromParts('no'), boundedTail('\n \n', 5)]).toEqual([[], [], undefined]);
 });
@@ -63,7 +106,13 @@ it('counts the commands that came to an end', () => {
 it('keeps the latest receipts for a moment', () => {
   let now = 0;
   const cache = new RunReceiptCache({ maxEntries: 2, ttlMs: 10, now: () => now });
-  const receipt = shapeRunReceipt({ state: 'ready', projectId: 'p', threadId: 't', scope: { id: 's', name: 'S' }, readAt: 0 });
+  const receipt = shapeRunReceipt({
+    state: 'ready',
+    projectId: 'p',
+    threadId: 't',
+    scope: { id: 's', name: 'S' },
+    readAt: 0,
+  });
   for (const key of ['a', 'b', 'a', 'c']) cache.set(key, receipt);
   expect(['a', 'b', 'c'].map((key) => cache.get(key) !== undefined)).toEqual([true, false, true]);
   now = 11;

@@ -3,7 +3,15 @@ import { DEFAULT_SCOPE_BUCKET_ID, type ScopeBoard } from '../../lib/types/scope.
 import type { Thread, ThreadRunBase } from '../../lib/types/thread.ts';
 import type { Database } from '../database/database.ts';
 import type { ReceiptGit } from './receipt-git.ts';
-import { checksFromToolCalls, commitsSince, RECEIPT_BOUNDS, type ReceiptBounds, RunReceiptCache, shapeRunReceipt, toolCallsFromParts } from './run-receipt.ts';
+import {
+  checksFromToolCalls,
+  commitsSince,
+  RECEIPT_BOUNDS,
+  type ReceiptBounds,
+  RunReceiptCache,
+  shapeRunReceipt,
+  toolCallsFromParts,
+} from './run-receipt.ts';
 
 export interface ReceiptRequest {
   projectId: string;
@@ -25,12 +33,22 @@ export class RunBaseRecorder {
     this.#threads = threads;
   }
 
-  async record(projectId: string, threadId: string, sha: string, scope: Pick<ThreadRunBase, 'projectId' | 'scopeBucketId'>): Promise<ThreadRunBase | undefined> {
+  async record(
+    projectId: string,
+    threadId: string,
+    sha: string,
+    scope: Pick<ThreadRunBase, 'projectId' | 'scopeBucketId'>,
+  ): Promise<ThreadRunBase | undefined> {
     const commit = sha.trim();
     const thread = commit === '' ? undefined : await this.#threads.getThread(projectId, threadId);
     if (!thread) return undefined;
     if (thread.runBase) return thread.runBase;
-    const base = { sha: commit, projectId: scope.projectId, scopeBucketId: scope.scopeBucketId, recordedAt: Date.now() };
+    const base = {
+      sha: commit,
+      projectId: scope.projectId,
+      scopeBucketId: scope.scopeBucketId,
+      recordedAt: Date.now(),
+    };
     await this.#threads.setRunBase(projectId, threadId, base);
     return base;
   }
@@ -50,7 +68,8 @@ export interface ReceiptGitFacts {
 }
 
 export async function readReceiptGitFacts(
-  git: Omit<ReceiptGit, 'commitBefore'>, { projectPath, baseSha, bounds = RECEIPT_BOUNDS }: { projectPath: string; baseSha: string; bounds?: ReceiptBounds },
+  git: Omit<ReceiptGit, 'commitBefore'>,
+  { projectPath, baseSha, bounds = RECEIPT_BOUNDS }: { projectPath: string; baseSha: string; bounds?: ReceiptBounds },
 ): Promise<ReceiptGitFacts> {
   const { branch } = await git.getStatus(projectPath);
   const { commits, truncated } = commitsSince(await git.log(projectPath, bounds.commits * 4 + 1), baseSha, bounds);
@@ -60,9 +79,16 @@ export async function readReceiptGitFacts(
     git.rangeFiles(projectPath, 'HEAD'),
   ]);
   return {
-    ...(branch !== undefined && { branch }), ...(headSha !== undefined && { headSha }), commits,
-    files: files.slice(0, bounds.files), uncommitted: uncommitted.slice(0, bounds.files),
-    truncated: { commits: truncated, files: files.length > bounds.files, uncommitted: uncommitted.length > bounds.files },
+    ...(branch !== undefined && { branch }),
+    ...(headSha !== undefined && { headSha }),
+    commits,
+    files: files.slice(0, bounds.files),
+    uncommitted: uncommitted.slice(0, bounds.files),
+    truncated: {
+      commits: truncated,
+      files: files.length > bounds.files,
+      uncommitted: uncommitted.length > bounds.files,
+    },
   };
 }
 
@@ -76,7 +102,8 @@ export function createChecksReader(database: Pick<Database, 'queryViaWorker'>): 
     const { ok, rows, error } = await database.queryViaWorker<{ parts: string }>(
       `SELECT parts FROM agent_messages WHERE thread_id = ? AND role = 'assistant' AND parts LIKE '%"tool"%'
         ORDER BY created_at DESC, id DESC`,
-      [threadId], MAX_CHECK_MESSAGES,
+      [threadId],
+      MAX_CHECK_MESSAGES,
     );
     if (!ok) throw new Error(error ?? 'The messages of the run could not be read');
     return checksFromToolCalls(rows.toReversed().flatMap(({ parts }) => toolCallsFromParts(parts))).checks;
@@ -120,17 +147,33 @@ export class RunReceiptService {
       const key = RunReceiptCache.key(projectId, scopeId, base, head?.hash);
       const known = refresh ? undefined : this.#cache.get(key);
       // Two threads may have started from the same commit.
-      if (known?.threadId === threadId) return { ...known, checks: ran, checkCounts: shapeRunReceipt({ ...known, checks: ran }).checkCounts };
-      if (head === undefined) return shapeRunReceipt({ ...facts, state: 'no-base', checks: ran, reason: 'The repository has no commit yet.' });
+      if (known?.threadId === threadId)
+        return { ...known, checks: ran, checkCounts: shapeRunReceipt({ ...known, checks: ran }).checkCounts };
+      if (head === undefined)
+        return shapeRunReceipt({
+          ...facts,
+          state: 'no-base',
+          checks: ran,
+          reason: 'The repository has no commit yet.',
+        });
       const { branch: _branch, ...read } = await readReceiptGitFacts(git, { projectPath, baseSha: base ?? head.hash });
       const receipt = shapeRunReceipt({
-        ...facts, ...read, checks: ran,
-        ...(base === undefined ? { state: 'no-base', reason: 'It is not known from which commit this run started.' } : { state: 'ready', baseSha: base }),
+        ...facts,
+        ...read,
+        checks: ran,
+        ...(base === undefined
+          ? { state: 'no-base', reason: 'It is not known from which commit this run started.' }
+          : { state: 'ready', baseSha: base }),
       });
       this.#cache.set(key, receipt);
       return receipt;
     } catch (error) {
-      return shapeRunReceipt({ ...facts, state: 'unavailable', checks: ran, reason: error instanceof Error ? error.message : String(error) });
+      return shapeRunReceipt({
+        ...facts,
+        state: 'unavailable',
+        checks: ran,
+        reason: error instanceof Error ? error.message : String(error),
+      });
     }
   }
 
@@ -139,7 +182,8 @@ export class RunReceiptService {
     const { bases, git } = this.#with;
     const { projectId, id } = thread;
     const recorded = bases.read(thread);
-    if (recorded) return recorded.projectId === projectId && recorded.scopeBucketId === scopeBucketId ? recorded.sha : undefined;
+    if (recorded)
+      return recorded.projectId === projectId && recorded.scopeBucketId === scopeBucketId ? recorded.sha : undefined;
     const sha = await git.commitBefore(projectPath, thread.createdAt);
     if (sha === undefined || scopeBucketId !== (thread.scopeBucketId ?? DEFAULT_SCOPE_BUCKET_ID)) return sha;
     return (await bases.record(projectId, id, sha, { projectId, scopeBucketId }))?.sha;

@@ -1,6 +1,12 @@
 import { lastText } from '../../lib/text-bounds.ts';
 import { normalizedToolName } from '../../lib/tool-names.ts';
-import type { ReceiptCheck, ReceiptCommit, ReceiptFile, ReceiptTotals, RunReceipt } from '../../lib/types/run-receipt.ts';
+import type {
+  ReceiptCheck,
+  ReceiptCommit,
+  ReceiptFile,
+  ReceiptTotals,
+  RunReceipt,
+} from '../../lib/types/run-receipt.ts';
 import { isRecord, type UnknownRecord } from '../../lib/validation.ts';
 import { numberOf, textOf } from '../../lib/wire-readers.ts';
 import { UNBOUNDED_MUTATING_TOOLS } from '../storage/checkpoint/write-targets.ts';
@@ -38,7 +44,9 @@ export interface ReceiptLogEntry {
 
 /** Newest first. Stops at the base, so that a short run never pays for a long history. */
 export function commitsSince(
-  entries: readonly ReceiptLogEntry[], baseSha: string, { commits: limit }: Pick<ReceiptBounds, 'commits'> = RECEIPT_BOUNDS,
+  entries: readonly ReceiptLogEntry[],
+  baseSha: string,
+  { commits: limit }: Pick<ReceiptBounds, 'commits'> = RECEIPT_BOUNDS,
 ): { commits: ReceiptCommit[]; truncated: boolean } {
   const commits: ReceiptCommit[] = [];
   for (const { hash, message, author, date } of entries) {
@@ -61,16 +69,23 @@ export function toolCallsFromParts(partsJson: string): ReceiptToolCall[] {
     if (!isRecord(part) || part.type !== 'tool' || typeof part.tool !== 'string' || !isRecord(part.state)) return [];
     const { status, input, output, error, metadata } = part.state;
     if (!isRecord(input) || typeof status !== 'string') return [];
-    return [{
-      tool: part.tool, status, input, ...(typeof output === 'string' && { output }), ...(typeof error === 'string' && { error }),
-      ...(isRecord(metadata) && { metadata }),
-    }];
+    return [
+      {
+        tool: part.tool,
+        status,
+        input,
+        ...(typeof output === 'string' && { output }),
+        ...(typeof error === 'string' && { error }),
+        ...(isRecord(metadata) && { metadata }),
+      },
+    ];
   });
 }
 
 /** The commands that came to an end; what still runs proves nothing yet. */
 export function checksFromToolCalls(
-  calls: readonly ReceiptToolCall[], { checks: limit, checkTail }: Pick<ReceiptBounds, 'checks' | 'checkTail'> = RECEIPT_BOUNDS,
+  calls: readonly ReceiptToolCall[],
+  { checks: limit, checkTail }: Pick<ReceiptBounds, 'checks' | 'checkTail'> = RECEIPT_BOUNDS,
 ): { checks: ReceiptCheck[]; total: number; truncated: boolean } {
   const checks = calls.flatMap(({ tool, status, input, output, error, metadata = {} }): ReceiptCheck[] => {
     const command = UNBOUNDED_MUTATING_TOOLS.has(normalizedToolName(tool)) ? commandOf(input) : undefined;
@@ -78,10 +93,14 @@ export function checksFromToolCalls(
     const exitCode = numberOf(metadata, 'exit', 'exitCode', 'exit_code');
     const passed = status === 'completed' && (exitCode === undefined || exitCode === 0);
     const tail = boundedTail(output || error, checkTail);
-    return [{
-      command, outcome: passed ? 'passed' : status === 'aborted' ? 'aborted' : 'failed',
-      ...(exitCode !== undefined && { exitCode }), ...(tail !== undefined && { tail }),
-    }];
+    return [
+      {
+        command,
+        outcome: passed ? 'passed' : status === 'aborted' ? 'aborted' : 'failed',
+        ...(exitCode !== undefined && { exitCode }),
+        ...(tail !== undefined && { tail }),
+      },
+    ];
   });
   return { checks: checks.slice(0, limit), total: checks.length, truncated: checks.length > limit };
 }
@@ -95,19 +114,45 @@ export function boundedTail(text: string | undefined, maxChars: number): string 
   return `… ${end.slice(end.indexOf('\n') + 1)}`;
 }
 
-type ReceiptInput = Pick<RunReceipt, 'state' | 'projectId' | 'threadId' | 'scope' | 'readAt'>
-  & Partial<Pick<RunReceipt, 'baseSha' | 'headSha' | 'commits' | 'files' | 'uncommitted' | 'checks' | 'truncated' | 'reason'>>;
+type ReceiptInput = Pick<RunReceipt, 'state' | 'projectId' | 'threadId' | 'scope' | 'readAt'> &
+  Partial<
+    Pick<RunReceipt, 'baseSha' | 'headSha' | 'commits' | 'files' | 'uncommitted' | 'checks' | 'truncated' | 'reason'>
+  >;
 
 export function shapeRunReceipt({
-  state, projectId, threadId, scope, baseSha, headSha, commits = [], files = [], uncommitted = [], checks = [], truncated, reason, readAt,
+  state,
+  projectId,
+  threadId,
+  scope,
+  baseSha,
+  headSha,
+  commits = [],
+  files = [],
+  uncommitted = [],
+  checks = [],
+  truncated,
+  reason,
+  readAt,
 }: ReceiptInput): RunReceipt {
-  const count = (outcome: ReceiptCheck['outcome']): number => checks.filter((check) => check.outcome === outcome).length;
+  const count = (outcome: ReceiptCheck['outcome']): number =>
+    checks.filter((check) => check.outcome === outcome).length;
   return {
-    state, projectId, threadId, scope, ...(baseSha !== undefined && { baseSha }), ...(headSha !== undefined && { headSha }),
-    commits, files, uncommitted, checks, totals: totalsOf(files), uncommittedTotals: totalsOf(uncommitted),
+    state,
+    projectId,
+    threadId,
+    scope,
+    ...(baseSha !== undefined && { baseSha }),
+    ...(headSha !== undefined && { headSha }),
+    commits,
+    files,
+    uncommitted,
+    checks,
+    totals: totalsOf(files),
+    uncommittedTotals: totalsOf(uncommitted),
     checkCounts: { passed: count('passed'), failed: count('failed'), aborted: count('aborted') },
     truncated: truncated ?? { commits: false, files: false, uncommitted: false },
-    ...(reason !== undefined && { reason }), readAt,
+    ...(reason !== undefined && { reason }),
+    readAt,
   };
 }
 
@@ -122,7 +167,11 @@ export class RunReceiptCache {
   readonly #entries = new Map<string, { receipt: RunReceipt; storedAt: number }>();
   readonly #options: Required<RunReceiptCacheOptions>;
 
-  constructor({ maxEntries = MAX_CACHED_RECEIPTS, ttlMs = RECEIPT_TTL_MS, now = Date.now }: RunReceiptCacheOptions = {}) {
+  constructor({
+    maxEntries = MAX_CACHED_RECEIPTS,
+    ttlMs = RECEIPT_TTL_MS,
+    now = Date.now,
+  }: RunReceiptCacheOptions = {}) {
     this.#options = { maxEntries, ttlMs, now };
   }
 
@@ -162,13 +211,20 @@ export class RunReceiptCache {
 }
 
 function totalsOf(files: readonly ReceiptFile[]): ReceiptTotals {
-  return files.reduce<ReceiptTotals>((totals, { additions, deletions }) => (
-    { files: totals.files + 1, additions: totals.additions + additions, deletions: totals.deletions + deletions }
-  ), { files: 0, additions: 0, deletions: 0 });
+  return files.reduce<ReceiptTotals>(
+    (totals, { additions, deletions }) => ({
+      files: totals.files + 1,
+      additions: totals.additions + additions,
+      deletions: totals.deletions + deletions,
+    }),
+    { files: 0, additions: 0, deletions: 0 },
+  );
 }
 
 function commandOf(input: UnknownRecord): string | undefined {
-  const words = ['command', 'cmd'].map((key) => input[key]).find((value) => Array.isArray(value) && value.every((word) => typeof word === 'string'));
+  const words = ['command', 'cmd']
+    .map((key) => input[key])
+    .find((value) => Array.isArray(value) && value.every((word) => typeof word === 'string'));
   const command = Array.isArray(words) ? words.join(' ') : textOf(input, 'command', 'cmd', 'commandLine', 'script');
   return command?.trim() || undefined;
 }

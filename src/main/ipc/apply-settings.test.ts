@@ -5,15 +5,24 @@ import { applySettings, type SettingsFollowers } from './apply-settings.ts';
 
 test('services follow the settings one after the other, and the wake policy follows what the background life made of them', async () => {
   const told: unknown[][] = [];
-  const note = (name: string) => (...args: unknown[]) => void told.push([name, ...args]);
-  const slowly = (name: string) => async (...args: unknown[]) => {
-    await new Promise(setImmediate);
-    note(name)(...args);
+  const note =
+    (name: string) =>
+    (...args: unknown[]) =>
+      void told.push([name, ...args]);
+  const slowly =
+    (name: string) =>
+    async (...args: unknown[]) => {
+      await new Promise(setImmediate);
+      note(name)(...args);
+    };
+  const lifecycle = {
+    backgroundEnabled: false,
+    wakeLeadMs: 0,
+    async applyConfig({ backgroundMode }: AppConfig) {
+      await slowly('background')(backgroundMode);
+      Object.assign(lifecycle, { backgroundEnabled: backgroundMode !== 'off', wakeLeadMs: 7 });
+    },
   };
-  const lifecycle = { backgroundEnabled: false, wakeLeadMs: 0, async applyConfig({ backgroundMode }: AppConfig) {
-    await slowly('background')(backgroundMode);
-    Object.assign(lifecycle, { backgroundEnabled: backgroundMode !== 'off', wakeLeadMs: 7 });
-  } };
   const followers: SettingsFollowers = {
     windows: { all: () => [], focused: () => null },
     chatEngine: { refreshSensitiveFilePermissions: slowly('permissions') },
@@ -23,11 +32,21 @@ test('services follow the settings one after the other, and the wake policy foll
     tdlCleanup: { refresh: slowly('clean-up') },
     backgroundLifecycle: lifecycle,
   };
-  const patch = { bundledPiSensitiveFileProtectionEnabled: false, tdlCleanupRetentionDays: 3, backgroundMode: 'always', autoRetryAfterReset: false } as const;
+  const patch = {
+    bundledPiSensitiveFileProtectionEnabled: false,
+    tdlCleanupRetentionDays: 3,
+    backgroundMode: 'always',
+    autoRetryAfterReset: false,
+  } as const;
   const config = { ...DEFAULT_CONFIG, agentBehaviorPrompt: '', bundledPiSensitiveFilePatterns: [], ...patch };
   await applySettings(followers, config, patch);
   expect(told).toEqual([
-    ['permissions'], ['previews'], ['awake', config.keepAwakeWhileWorking], ['retries', false], ['clean-up'], ['background', 'always'],
+    ['permissions'],
+    ['previews'],
+    ['awake', config.keepAwakeWhileWorking],
+    ['retries', false],
+    ['clean-up'],
+    ['background', 'always'],
     ['wake policy', true, 7, config.maxBackgroundWakeHoldMs],
   ]);
   told.length = 0;

@@ -23,16 +23,23 @@ export interface SettingsFollowers {
 }
 
 /** Brings stored settings into force; `patch` tells which of them changed. */
-export async function applySettings(followers: SettingsFollowers, config: AppConfig, patch: Partial<AppConfig>): Promise<void> {
-  if (patch.bundledPiSensitiveFileProtectionEnabled === false) await followers.chatEngine?.refreshSensitiveFilePermissions();
+export async function applySettings(
+  followers: SettingsFollowers,
+  config: AppConfig,
+  patch: Partial<AppConfig>,
+): Promise<void> {
+  if (patch.bundledPiSensitiveFileProtectionEnabled === false)
+    await followers.chatEngine?.refreshSensitiveFilePermissions();
   if (patch.shareAnonymousUsage !== undefined) followers.usageAnalytics?.setConsent(config.shareAnonymousUsage);
   followers.prototypePreviewService?.setCdnPolicy({
-    allowExternalCdn: config.allowPrototypeExternalCdn, userOrigins: config.prototypeCdnAllowlist,
+    allowExternalCdn: config.allowPrototypeExternalCdn,
+    userOrigins: config.prototypeCdnAllowlist,
   });
   if (patch.zoomLevel !== undefined) zoom(followers.windows, config.zoomLevel);
   followers.powerWakeService?.setEnabled(config.keepAwakeWhileWorking);
   followers.retryScheduler?.setEnabled(config.autoRetryAfterReset);
-  if (patch.tdlCleanupRetentionDays !== undefined || patch.tdlCleanupExcludedCategories !== undefined) await followers.tdlCleanup?.refresh();
+  if (patch.tdlCleanupRetentionDays !== undefined || patch.tdlCleanupExcludedCategories !== undefined)
+    await followers.tdlCleanup?.refresh();
   // The wake policy reads what the lifecycle makes of the new settings, so the lifecycle comes first.
   const lifecycle = followers.backgroundLifecycle;
   await lifecycle?.applyConfig(config);
@@ -42,7 +49,12 @@ export async function applySettings(followers: SettingsFollowers, config: AppCon
     config.maxBackgroundWakeHoldMs,
   );
   if (patch.llamaCppUnload !== undefined) followers.localAiRuntimes?.setUnloadOption(config.llamaCppUnload);
-  if (patch.sound) followers.speechService?.updateUnloadOptions(patch.sound.asrUnload, patch.sound.cleanupUnload, patch.sound.ttsUnload);
+  if (patch.sound)
+    followers.speechService?.updateUnloadOptions(
+      patch.sound.asrUnload,
+      patch.sound.cleanupUnload,
+      patch.sound.ttsUnload,
+    );
 }
 
 function zoom(windows: SettingsFollowers['windows'], factor: number): void {

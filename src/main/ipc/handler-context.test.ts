@@ -13,20 +13,30 @@ const project = (id: string, path = `/home/maria/${id}`) => ({ id, path }) as Pr
 it('waits for a new thread, finds folders and says what is missing', async () => {
   const created = Promise.withResolvers<void>();
   const { waitForThreadReady, resolveProjectPath, attachmentStorageDirectory } = createHandlerFunctions({
-    projectManager: { getProject: async (id) => ({ p: project('p'), empty: project('empty', ''), assistant: project('assistant', '') })[id] },
+    projectManager: {
+      getProject: async (id) =>
+        ({ p: project('p'), empty: project('empty', ''), assistant: project('assistant', '') })[id],
+    },
     threadManager: { getThread: (_projectId, id) => ({ id, assistantId: 'helper' }) as Thread },
     threadCreation: { awaitReady: () => created.promise, didFinalizationFail: (id) => id === 'failed' },
-    scopeRoots: { resolveCompatibilityRoot: async (projectId, id) => (id === 'lost' ? undefined : `/scopes/${projectId}/${id}`) },
+    scopeRoots: {
+      resolveCompatibilityRoot: async (projectId, id) => (id === 'lost' ? undefined : `/scopes/${projectId}/${id}`),
+    },
     threadAttachmentDirectory: (owner, scope) => `${owner?.id}/${scope.assistantId}/${scope.threadId}`,
   });
 
   let ready = false;
-  const waiting = waitForThreadReady('p', 'new').then((ids) => { ready = true; return ids; });
+  const waiting = waitForThreadReady('p', 'new').then((ids) => {
+    ready = true;
+    return ids;
+  });
   await Promise.resolve();
   expect(ready).toBe(false);
   created.resolve();
   expect(await waiting).toEqual({ projectId: 'p', threadId: 'new' });
-  await expect(waitForThreadReady('p', 'failed')).rejects.toThrow('Thread not found: failed (its creation did not complete)');
+  await expect(waitForThreadReady('p', 'failed')).rejects.toThrow(
+    'Thread not found: failed (its creation did not complete)',
+  );
   await expect(waitForThreadReady('p', '../x', 'Project ID', 'Source thread ID')).rejects.toThrow(/Source thread ID/);
 
   expect([await resolveProjectPath('p'), await resolveProjectPath('p', 's')]).toEqual(['/home/maria/p', '/scopes/p/s']);
@@ -34,7 +44,9 @@ it('waits for a new thread, finds folders and says what is missing', async () =>
   await expect(resolveProjectPath('empty')).rejects.toThrow('Project not found: empty');
 
   expect(await attachmentStorageDirectory({ kind: 'project', projectId: 'p', threadId: 't' })).toBe('p/undefined/t');
-  expect(await attachmentStorageDirectory({ kind: 'chat', projectId: 'assistant', threadId: 't' })).toBe('assistant/helper/t');
+  expect(await attachmentStorageDirectory({ kind: 'chat', projectId: 'assistant', threadId: 't' })).toBe(
+    'assistant/helper/t',
+  );
 });
 
 it('opens projects and their healthy worktrees, whatever one damaged board holds', async () => {
@@ -46,7 +58,14 @@ it('opens projects and their healthy worktrees, whatever one damaged board holds
     scopeManager: {
       getBoardSnapshot: async (id) => {
         if (id === 'damaged') throw new Error('Could not read scope board');
-        return { buckets: [{ id: 'default', root: { kind: 'project' } }, worktree('good'), worktree('sick'), worktree('failing')] } as ScopeBoard;
+        return {
+          buckets: [
+            { id: 'default', root: { kind: 'project' } },
+            worktree('good'),
+            worktree('sick'),
+            worktree('failing'),
+          ],
+        } as ScopeBoard;
       },
     },
     scopeWorktrees: {
@@ -57,9 +76,15 @@ it('opens projects and their healthy worktrees, whatever one damaged board holds
     },
     getScopeRootPath: (projectId, name) => `/config/projects/${projectId}/scope/${name}`,
   });
-  expect(await scopes.projectRoots()).toEqual(['/home/maria/damaged', '/home/maria/p', '/config/projects/p/scope/dir-good']);
+  expect(await scopes.projectRoots()).toEqual([
+    '/home/maria/damaged',
+    '/home/maria/p',
+    '/config/projects/p/scope/dir-good',
+  ]);
   expect(error).toHaveBeenCalledOnce();
-  expect(await scopes.appArtifactRoots()).toEqual(expect.arrayContaining(['/config/chats', '/config/projects/p/threads']));
+  expect(await scopes.appArtifactRoots()).toEqual(
+    expect.arrayContaining(['/config/chats', '/config/projects/p/threads']),
+  );
 });
 
 it('goes on granting opened paths after one that failed', async () => {
@@ -67,7 +92,9 @@ it('goes on granting opened paths after one that failed', async () => {
   const file = vi.fn<() => Promise<void>>().mockRejectedValueOnce(new Error('gone')).mockResolvedValue();
   const folder = vi.fn<() => Promise<void>>().mockResolvedValue();
   grantOpenedPaths({ registerUserSelectedFile: file, registerUserSelectedRoot: folder }, [
-    { kind: 'file', path: '/a' }, { kind: 'directory', path: '/b' }, { kind: 'file', path: '/c' },
+    { kind: 'file', path: '/a' },
+    { kind: 'directory', path: '/b' },
+    { kind: 'file', path: '/c' },
   ]);
   await vi.waitFor(() => expect(file).toHaveBeenLastCalledWith('/c'));
   expect(folder).toHaveBeenCalledExactlyOnceWith('/b');

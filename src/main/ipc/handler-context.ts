@@ -5,11 +5,18 @@ import { validateEntityId } from '../../lib/validation.ts';
 
 interface HandlerFunctionServices {
   projectManager: { getProject(projectId: string): Promise<Project | null | undefined> };
-  threadManager: { getThread(projectId: string, threadId: string): Thread | null | undefined | Promise<Thread | null | undefined> };
+  threadManager: {
+    getThread(projectId: string, threadId: string): Thread | null | undefined | Promise<Thread | null | undefined>;
+  };
   threadCreation: { awaitReady(threadId: string): Promise<void>; didFinalizationFail(threadId: string): boolean };
   /** Verified folders; a scope that left the board answers the default scope's. */
-  scopeRoots: { resolveCompatibilityRoot(projectId: string, scopeBucketId: string): Promise<string | null | undefined> };
-  threadAttachmentDirectory(project: Project | undefined, scope: AttachmentScope & { assistantId?: string }): string | Promise<string>;
+  scopeRoots: {
+    resolveCompatibilityRoot(projectId: string, scopeBucketId: string): Promise<string | null | undefined>;
+  };
+  threadAttachmentDirectory(
+    project: Project | undefined,
+    scope: AttachmentScope & { assistantId?: string },
+  ): string | Promise<string>;
 }
 
 /** What many handler families need in exactly the same form. */
@@ -18,7 +25,10 @@ export interface HandlerFunctions {
    * The checked ids, once the thread's row exists. A page calls thread-scoped channels before its new thread is stored.
    */
   readonly waitForThreadReady: (
-    projectId: unknown, threadId: unknown, projectLabel?: string, threadLabel?: string,
+    projectId: unknown,
+    threadId: unknown,
+    projectLabel?: string,
+    threadLabel?: string,
   ) => Promise<{ projectId: string; threadId: string }>;
   /** The folder that git and file operations of a project, or of one of its scopes, act on. */
   readonly resolveProjectPath: (projectId: string, scopeBucketId?: string) => Promise<string>;
@@ -29,7 +39,10 @@ export interface HandlerFunctions {
 export function createHandlerFunctions(services: HandlerFunctionServices): HandlerFunctions {
   return {
     async waitForThreadReady(projectId, threadId, projectLabel = 'Project ID', threadLabel = 'Thread ID') {
-      const ids = { projectId: validateEntityId(projectId, projectLabel), threadId: validateEntityId(threadId, threadLabel) };
+      const ids = {
+        projectId: validateEntityId(projectId, projectLabel),
+        threadId: validateEntityId(threadId, threadLabel),
+      };
       await services.threadCreation.awaitReady(ids.threadId);
       if (services.threadCreation.didFinalizationFail(ids.threadId)) {
         throw new Error(`Thread not found: ${ids.threadId} (its creation did not complete)`);
@@ -49,11 +62,15 @@ export function createHandlerFunctions(services: HandlerFunctionServices): Handl
     },
 
     async attachmentStorageDirectory(scope) {
-      const project = await services.projectManager.getProject(scope.projectId) ?? undefined;
-      const thread = scope.projectId === ASSISTANT_SPACE_ID
-        ? await services.threadManager.getThread(scope.projectId, scope.threadId)
-        : undefined;
-      return services.threadAttachmentDirectory(project, { ...scope, ...(thread?.assistantId && { assistantId: thread.assistantId }) });
+      const project = (await services.projectManager.getProject(scope.projectId)) ?? undefined;
+      const thread =
+        scope.projectId === ASSISTANT_SPACE_ID
+          ? await services.threadManager.getThread(scope.projectId, scope.threadId)
+          : undefined;
+      return services.threadAttachmentDirectory(project, {
+        ...scope,
+        ...(thread?.assistantId && { assistantId: thread.assistantId }),
+      });
     },
   };
 }

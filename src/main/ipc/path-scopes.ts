@@ -5,7 +5,15 @@ import { Logger } from '../system/logger.ts';
 import type { PathScopes, PrivilegedIpcValidator } from './privileged-ipc-validator.ts';
 
 /** Folders below the configuration root whose files conversations show. */
-const ARTIFACT_FOLDERS = ['chats', 'chat-artifacts', 'chats-artifacts', 'chats-cwd', 'assistant-cwd', 'browser-cwd', 'appearance'];
+const ARTIFACT_FOLDERS = [
+  'chats',
+  'chat-artifacts',
+  'chats-artifacts',
+  'chats-cwd',
+  'assistant-cwd',
+  'browser-cwd',
+  'appearance',
+];
 
 interface PathScopeServices {
   configRoot: string;
@@ -23,11 +31,13 @@ export function createPathScopes(services: PathScopeServices): PathScopes {
     const folders: string[] = [];
     try {
       const { buckets } = await services.scopeManager.getBoardSnapshot(projectId);
-      await Promise.all(buckets.map(async ({ id, root }) => {
-        if (!isManagedScopeRoot(root)) return;
-        const health = await services.scopeWorktrees?.health(projectId, id).catch(() => undefined);
-        if (health?.category === 'healthy') folders.push(services.getScopeRootPath(projectId, root.directoryName));
-      }));
+      await Promise.all(
+        buckets.map(async ({ id, root }) => {
+          if (!isManagedScopeRoot(root)) return;
+          const health = await services.scopeWorktrees?.health(projectId, id).catch(() => undefined);
+          if (health?.category === 'healthy') folders.push(services.getScopeRootPath(projectId, root.directoryName));
+        }),
+      );
     } catch (error) {
       // One damaged board must not take file access from every other project.
       Logger.error('Scope board unreadable, its worktrees are left out:', { projectId, error });
@@ -39,7 +49,7 @@ export function createPathScopes(services: PathScopeServices): PathScopes {
     async projectRoots() {
       const projects = await services.projectManager.listProjects();
       const roots = projects.map((project) => project.path).filter((path) => path !== '');
-      for (const project of projects) roots.push(...await healthyWorktrees(project.id));
+      for (const project of projects) roots.push(...(await healthyWorktrees(project.id)));
       return roots;
     },
     async appArtifactRoots() {
@@ -62,12 +72,15 @@ export interface OpenedPath {
 
 /** A path that the operating system hands over is as much the user's choice as a pick in a dialog. Works in the background. */
 export function grantOpenedPaths(
-  validator: Pick<PrivilegedIpcValidator, 'registerUserSelectedFile' | 'registerUserSelectedRoot'>, paths: readonly OpenedPath[],
+  validator: Pick<PrivilegedIpcValidator, 'registerUserSelectedFile' | 'registerUserSelectedRoot'>,
+  paths: readonly OpenedPath[],
 ): void {
   void (async () => {
     for (const { kind, path } of paths) {
       try {
-        await (kind === 'directory' ? validator.registerUserSelectedRoot(path) : validator.registerUserSelectedFile(path));
+        await (kind === 'directory'
+          ? validator.registerUserSelectedRoot(path)
+          : validator.registerUserSelectedFile(path));
       } catch (error) {
         Logger.error('Opened-path scope grant failed:', error);
       }

@@ -12,14 +12,24 @@ afterEach(() => vi.restoreAllMocks());
 
 describe('app documents', () => {
   const pagesDirectory = '/opt/my app/pages';
-  const local = ['index', 'permission-prompt', 'browser-overlay'].map((name) => `file:///opt/my%20app/pages/${name}.html`);
+  const local = ['index', 'permission-prompt', 'browser-overlay'].map(
+    (name) => `file:///opt/my%20app/pages/${name}.html`,
+  );
   const server = { RERORUV_DEV_SERVER_URL: 'http://127.0.0.1:5173/' };
 
   it.each([
     [false, {}, local],
     [true, server, local],
     [false, { ...server, RERORUV_BUILD_MODE: 'production' }, local],
-    [false, server, ['http://127.0.0.1:5173/', 'http://127.0.0.1:5173/permission-prompt.html', 'http://127.0.0.1:5173/browser-overlay.html']],
+    [
+      false,
+      server,
+      [
+        'http://127.0.0.1:5173/',
+        'http://127.0.0.1:5173/permission-prompt.html',
+        'http://127.0.0.1:5173/browser-overlay.html',
+      ],
+    ],
   ])('shipped build %s with %o', (shippedBuild, environment, expected) => {
     expect(appRendererNavigationTargets({ pagesDirectory, shippedBuild, environment })).toEqual(expected);
   });
@@ -31,11 +41,22 @@ describe('senders and addresses', () => {
   const top = (url: string) => ({ url, parent: null });
 
   it('trusts only the top frame of an app document', () => {
-    for (const url of [page, `${page}?theme=dark`, `${page}#step-2`]) expect(validator.isTrustedSenderFrame(top(url)), url).toBe(true);
-    for (const frame of [null, undefined, top(''), top('nonsense'), top('file:///app/other.html'), { url: page, parent: top(page) }]) {
+    for (const url of [page, `${page}?theme=dark`, `${page}#step-2`])
+      expect(validator.isTrustedSenderFrame(top(url)), url).toBe(true);
+    for (const frame of [
+      null,
+      undefined,
+      top(''),
+      top('nonsense'),
+      top('file:///app/other.html'),
+      { url: page, parent: top(page) },
+    ]) {
       expect(validator.isTrustedSenderFrame(frame)).toBe(false);
     }
-    expect([validator.isTrustedNavigation(`${page}?theme=dark`), validator.isTrustedNavigation(`${page}#step-2`)]).toEqual([true, false]);
+    expect([
+      validator.isTrustedNavigation(`${page}?theme=dark`),
+      validator.isTrustedNavigation(`${page}#step-2`),
+    ]).toEqual([true, false]);
   });
 
   it('logs a refused sender by its shortened address alone', () => {
@@ -61,7 +82,9 @@ describe('senders and addresses', () => {
     ['https://me:secret@example.com', 'External URL must not contain credentials'],
     [`mailto:${SUPPORT_EMAIL}?cc=x@example.com`, 'Support email accepts only a subject and body'],
     ['mailto:x@example.com', 'External URL scheme "mailto:" is not supported'],
-  ])('refuses %.40s', (url, sentence) => expect(() => validator.validateExternalUrl(url)).toThrow(new TypeError(sentence)));
+  ])('refuses %.40s', (url, sentence) =>
+    expect(() => validator.validateExternalUrl(url)).toThrow(new TypeError(sentence)),
+  );
 });
 
 describe('paths', () => {
@@ -78,10 +101,17 @@ describe('paths', () => {
 
   it('admits what lies in an approved root or was chosen by the user, and answers its canonical path', async () => {
     const validator = new PrivilegedIpcValidator({
-      scopes: { projectRoots: async () => ['', join(folder, 'project'), join(folder, 'deleted')], appArtifactRoots: async () => [] },
+      scopes: {
+        projectRoots: async () => ['', join(folder, 'project'), join(folder, 'deleted')],
+        appArtifactRoots: async () => [],
+      },
     });
     const at = (...parts: string[]) => join(folder, ...parts);
-    const refusal = (path: unknown) => validator.resolveScopedPath(path).then(() => 'admitted', (error: unknown) => error);
+    const refusal = (path: unknown) =>
+      validator.resolveScopedPath(path).then(
+        () => 'admitted',
+        (error: unknown) => error,
+      );
 
     expect(await validator.resolveScopedPath(pathToFileURL(at('project', 'a.txt')).href)).toBe(at('project', 'a.txt'));
     expect(await validator.resolveScopedPath(`${at('outside')}/../project/`)).toBe(at('project'));

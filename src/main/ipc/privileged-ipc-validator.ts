@@ -29,9 +29,11 @@ export class ScopedPathError extends Error {
   readonly reason: ScopedPathReason;
 
   constructor(reason: ScopedPathReason) {
-    super(reason === 'missing'
-      ? 'Path does not resolve to an existing file or directory'
-      : 'Path is outside the approved project or user-selected scopes');
+    super(
+      reason === 'missing'
+        ? 'Path does not resolve to an existing file or directory'
+        : 'Path is outside the approved project or user-selected scopes',
+    );
     this.reason = reason;
   }
 }
@@ -114,8 +116,13 @@ export class PrivilegedIpcValidator {
   }
 
   async #roots(): Promise<string[]> {
-    const [projects, artifacts] = await Promise.all([this.#scopes?.projectRoots() ?? [], this.#scopes?.appArtifactRoots() ?? []]);
-    return [...projects, ...artifacts, ...this.#userSelectedRoots].filter((root) => typeof root === 'string' && root !== '');
+    const [projects, artifacts] = await Promise.all([
+      this.#scopes?.projectRoots() ?? [],
+      this.#scopes?.appArtifactRoots() ?? [],
+    ]);
+    return [...projects, ...artifacts, ...this.#userSelectedRoots].filter(
+      (root) => typeof root === 'string' && root !== '',
+    );
   }
 
   #isTarget(address: string | null): boolean {

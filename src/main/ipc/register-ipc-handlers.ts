@@ -38,7 +38,11 @@ const HANDLER_FAMILIES = [
   registerOrchestrationHandlers,
 ] as const;
 
-type Joined<Context> = (Context extends unknown ? (context: Context) => void : never) extends (context: infer All) => void ? All : never;
+type Joined<Context> = (Context extends unknown ? (context: Context) => void : never) extends (
+  context: infer All,
+) => void
+  ? All
+  : never;
 
 type HandlerContext = Joined<Parameters<(typeof HANDLER_FAMILIES)[number]>[0]>;
 

@@ -12,7 +12,9 @@ const LIFECYCLE_ERROR = /destroyed|disposed|unreachable|not reachable/;
  * and reads the current state when it loads again.
  */
 export function sendToRenderer<Name extends EventChannel>(
-  target: EventTarget | null | undefined, channel: Name, ...args: AppEvents[Name]
+  target: EventTarget | null | undefined,
+  channel: Name,
+  ...args: AppEvents[Name]
 ): boolean {
   if (!target) return false;
   try {
@@ -21,7 +23,8 @@ export function sendToRenderer<Name extends EventChannel>(
     return true;
   } catch (error) {
     const message = error instanceof Error ? error.message : String(error);
-    if (!LIFECYCLE_ERROR.test(message.toLowerCase())) Logger.error('Renderer IPC delivery failed', { channel, error: message });
+    if (!LIFECYCLE_ERROR.test(message.toLowerCase()))
+      Logger.error('Renderer IPC delivery failed', { channel, error: message });
     return false;
   }
 }

@@ -15,7 +15,10 @@ type Answer<Call extends (...args: never[]) => unknown> = ReturnType<Call> | Pro
 
 /** Looked up by name, so that the compiler knows the answer while it reads a handler's body. */
 type InvokeHandlers = {
-  [Name in keyof ServedInvokes]: (event: IpcEvent, ...args: Untrusted<Parameters<CallOf<ServedInvokes, Name>>>) => Answer<CallOf<ServedInvokes, Name>>;
+  [Name in keyof ServedInvokes]: (
+    event: IpcEvent,
+    ...args: Untrusted<Parameters<CallOf<ServedInvokes, Name>>>
+  ) => Answer<CallOf<ServedInvokes, Name>>;
 };
 type SendListeners = {
   [Name in keyof ServedSends]: (event: IpcEvent, ...args: Untrusted<Parameters<CallOf<ServedSends, Name>>>) => void;
@@ -29,7 +32,10 @@ export class TrustedIpcMain {
   readonly #ipc: Pick<Ipc, 'handle' | 'on' | 'removeHandler'>;
   readonly #validator: Pick<PrivilegedIpcValidator, 'assertTrustedSender'>;
 
-  constructor(ipc: Pick<Ipc, 'handle' | 'on' | 'removeHandler'>, validator: Pick<PrivilegedIpcValidator, 'assertTrustedSender'>) {
+  constructor(
+    ipc: Pick<Ipc, 'handle' | 'on' | 'removeHandler'>,
+    validator: Pick<PrivilegedIpcValidator, 'assertTrustedSender'>,
+  ) {
     this.#ipc = ipc;
     this.#validator = validator;
   }

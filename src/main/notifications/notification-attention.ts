@@ -78,11 +78,16 @@ export class NotificationAttention {
   }
 
   #livePages(): AppWindow['contents'][] {
-    return this.#with.windows.all().map(({ contents }) => contents).filter((page) => !page.isDestroyed() && !page.isCrashed() && !page.isLoadingMainFrame());
+    return this.#with.windows
+      .all()
+      .map(({ contents }) => contents)
+      .filter((page) => !page.isDestroyed() && !page.isCrashed() && !page.isLoadingMainFrame());
   }
 
   #updateBadge(): void {
     this.#with.setBadge?.(this.#badge.size);
-    this.#with.storage.write(BADGE_FILE, { threads: [...this.#badge] }).catch((error: unknown) => this.#log.dev('The notification badge could not be stored:', error));
+    this.#with.storage
+      .write(BADGE_FILE, { threads: [...this.#badge] })
+      .catch((error: unknown) => this.#log.dev('The notification badge could not be stored:', error));
   }
 }

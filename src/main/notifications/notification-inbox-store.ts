@@ -17,7 +17,11 @@ export class NotificationInboxStore {
 
   constructor(storage: JsonStoreStorage, log?: Log) {
     this.#store = new JsonStore(storage, {
-      path: 'notifications/inbox.json', parse: readInbox, empty: () => ({ notifications: [], dismissed: [] }), damaged: 'aside', ...(log && { log }),
+      path: 'notifications/inbox.json',
+      parse: readInbox,
+      empty: () => ({ notifications: [], dismissed: [] }),
+      damaged: 'aside',
+      ...(log && { log }),
     });
   }
 
@@ -30,7 +34,8 @@ export class NotificationInboxStore {
   async add(entry: InboxNotification): Promise<void> {
     this.#threads.add(threadOf(entry));
     await this.#store.update(({ notifications, dismissed }) => ({
-      notifications: [...notifications.filter(({ id }) => id !== entry.id), entry].slice(-MAX_NOTIFICATIONS), dismissed,
+      notifications: [...notifications.filter(({ id }) => id !== entry.id), entry].slice(-MAX_NOTIFICATIONS),
+      dismissed,
     }));
   }
 
@@ -85,6 +90,13 @@ function readInbox(value: unknown): NotificationInbox {
 }
 
 function isEntry(value: unknown): value is InboxNotification {
-  return isRecord(value) && typeof value.id === 'string' && value.id !== '' && KINDS.includes(String(value.kind)) && SOURCES.includes(String(value.source))
-    && [value.title, value.body, value.projectId, value.threadId].every((text) => typeof text === 'string') && Number.isFinite(value.timestamp);
+  return (
+    isRecord(value) &&
+    typeof value.id === 'string' &&
+    value.id !== '' &&
+    KINDS.includes(String(value.kind)) &&
+    SOURCES.includes(String(value.source)) &&
+    [value.title, value.body, value.projectId, value.threadId].every((text) => typeof text === 'string') &&
+    Number.isFinite(value.timestamp)
+  );
 }

@@ -1,6 +1,9 @@
 import { dirname, join } from 'node:path';
 import { APP_NAME } from '../../lib/brand.ts';
-import type { NotificationPermission as PermissionAnswer, NotificationTestResult } from '../../lib/types/notification.ts';
+import type {
+  NotificationPermission as PermissionAnswer,
+  NotificationTestResult,
+} from '../../lib/types/notification.ts';
 import { isRecord } from '../../lib/validation.ts';
 import type { Notifications } from '../../shell/notifications.ts';
 import { type Log, Logger } from '../system/logger.ts';
@@ -11,7 +14,8 @@ const VERIFY_INTERVAL_MS = 5_000;
 const TEST_TIMEOUT_MS = 8_000;
 const READ_LIMITS = { timeoutMs: 5_000, maxBytes: 65_536 };
 const SETTINGS_LINKS: Partial<Record<NodeJS.Platform, string>> = {
-  darwin: 'x-apple.systempreferences:com.apple.preference.notifications', win32: 'ms-settings:notifications',
+  darwin: 'x-apple.systempreferences:com.apple.preference.notifications',
+  win32: 'ms-settings:notifications',
 };
 
 export const UNSUPPORTED = 'System notifications are not supported on this device.';
@@ -92,14 +96,19 @@ export class NotificationPermission {
     if (this.#mismatch && !this.#isMismatchLogged) {
       this.#isMismatchLogged = true;
       const { signatureIdentifier, bundleIdentifier } = this.#mismatch;
-      this.#log.error(`System notifications cannot be delivered by this build: it is signed as "${signatureIdentifier}" but its bundle identifier is "${bundleIdentifier}", and macOS refuses every notification request whose signing identity differs from the requested bundle identifier.`);
+      this.#log.error(
+        `System notifications cannot be delivered by this build: it is signed as "${signatureIdentifier}" but its bundle identifier is "${bundleIdentifier}", and macOS refuses every notification request whose signing identity differs from the requested bundle identifier.`,
+      );
     }
     if (before.status !== 'denied' || before.mismatch !== (this.#mismatch !== undefined)) await this.#change('denied');
   }
 
   async test(silent: boolean): Promise<NotificationTestResult> {
     const timeout = Promise.withResolvers<NotificationTestResult>();
-    const timer = setTimeout(() => timeout.resolve({ status: 'failed', message: 'macOS did not confirm the test notification.' }), TEST_TIMEOUT_MS);
+    const timer = setTimeout(
+      () => timeout.resolve({ status: 'failed', message: 'macOS did not confirm the test notification.' }),
+      TEST_TIMEOUT_MS,
+    );
     try {
       return await Promise.race([this.#deliverTest(silent), timeout.promise]);
     } finally {
@@ -110,7 +119,9 @@ export class NotificationPermission {
   async #deliverTest(silent: boolean): Promise<NotificationTestResult> {
     try {
       const shown = await this.#with.native.show({
-        title: `${APP_NAME} notifications`, body: 'You will be notified when an agent finishes, needs attention, or encounters an error.', silent,
+        title: `${APP_NAME} notifications`,
+        body: 'You will be notified when an agent finishes, needs attention, or encounters an error.',
+        silent,
       });
       if (!shown) return { status: 'unsupported', message: UNSUPPORTED };
       await this.recordShown();
@@ -128,7 +139,8 @@ export class NotificationPermission {
     this.#verifiedAt = Date.now();
     try {
       const shown = await this.#with.native.show({
-        title: `${APP_NAME} notifications`, silent: true,
+        title: `${APP_NAME} notifications`,
+        silent: true,
         body: 'You will be notified when an agent finishes, has a specification ready, needs attention, or encounters an error.',
       });
       if (shown) await this.recordShown();
@@ -141,13 +153,19 @@ export class NotificationPermission {
   async #change(status: Status): Promise<void> {
     this.#status = status;
     this.#with.changed(this.#answer());
-    await this.#with.storage.write(PERMISSION_FILE, { status }).catch((error: unknown) => this.#log.dev('The notification permission could not be stored:', error));
+    await this.#with.storage
+      .write(PERMISSION_FILE, { status })
+      .catch((error: unknown) => this.#log.dev('The notification permission could not be stored:', error));
   }
 
   #answer(): PermissionAnswer {
     if (!this.#isMac) return { platform: 'other' };
     if (this.#status !== 'denied') return { platform: 'darwin', status: this.#status };
-    return { platform: 'darwin', status: 'denied', reason: this.#mismatch ? 'signing-identity-mismatch' : 'macos-denied' };
+    return {
+      platform: 'darwin',
+      status: 'denied',
+      reason: this.#mismatch ? 'signing-identity-mismatch' : 'macos-denied',
+    };
   }
 
   #describeRefusal(error: unknown): string {
@@ -163,7 +181,9 @@ function isStatus(value: unknown): value is Status {
 }
 
 function isRefusal(error: unknown): boolean {
-  return /UNErrorDomain.*\b1\b|UNErrorNotAllowed|notifications are not allowed/i.test(error instanceof Error ? error.message : String(error));
+  return /UNErrorDomain.*\b1\b|UNErrorNotAllowed|notifications are not allowed/i.test(
+    error instanceof Error ? error.message : String(error),
+  );
 }
 
 async function readMacIdentity(): Promise<AppIdentity | undefined> {

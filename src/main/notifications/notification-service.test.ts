@@ -21,9 +21,14 @@ beforeEach(async () => {
   folder = await mkdtemp(join(tmpdir(), 'notifications-'));
   database = new Database(join(folder, 'app.db'), { logger: SILENT });
   await database.init();
-  database.run(`INSERT INTO projects (id, name, path, source, provider_id, workflow_id, created_at, updated_at) VALUES ('p', 'Ledger', '/x', 'local', 'x', 'y', 1, 1)`);
+  database.run(
+    `INSERT INTO projects (id, name, path, source, provider_id, workflow_id, created_at, updated_at) VALUES ('p', 'Ledger', '/x', 'local', 'x', 'y', 1, 1)`,
+  );
   for (const id of ['a', 'b']) {
-    database.run(`INSERT INTO threads (id, project_id, provider_id, title, status, read, created_at, updated_at, last_activity) VALUES (?, 'p', 'x', 'Totals', 'created', 0, 1, 1, 1)`, id);
+    database.run(
+      `INSERT INTO threads (id, project_id, provider_id, title, status, read, created_at, updated_at, last_activity) VALUES (?, 'p', 'x', 'Totals', 'created', 0, 1, 1, 1)`,
+      id,
+    );
   }
 });
 afterEach(async () => {
@@ -31,7 +36,17 @@ afterEach(async () => {
   await rm(folder, { recursive: true, force: true });
 });
 
-const thread = (more: Partial<Thread>) => ({ id: 'a', projectId: 'p', title: 'Totals', status: 'executing', read: false, updatedAt: 7, independentAudit: false, ...more }) as Thread;
+const thread = (more: Partial<Thread>) =>
+  ({
+    id: 'a',
+    projectId: 'p',
+    title: 'Totals',
+    status: 'executing',
+    read: false,
+    updatedAt: 7,
+    independentAudit: false,
+    ...more,
+  }) as Thread;
 
 async function app() {
   const shell = new FakeShell();
@@ -42,14 +57,32 @@ async function app() {
   const badge = vi.fn();
   const clicked = vi.fn();
   const service = new NotificationService({
-    storage: new StorageEngine({ root: folder }), database, windows: shell.windows, log: SILENT, openLink: vi.fn(), setBadge: badge, onClick: clicked,
-    native: { show: async (card) => cards.push(card) > 0 }, assignmentStatus: () => 'running',
+    storage: new StorageEngine({ root: folder }),
+    database,
+    windows: shell.windows,
+    log: SILENT,
+    openLink: vi.fn(),
+    setBadge: badge,
+    onClick: clicked,
+    native: { show: async (card) => cards.push(card) > 0 },
+    assignmentStatus: () => 'running',
   });
   service.register(new TrustedIpcMain(shell.ipc, { assertTrustedSender: () => undefined }));
   await service.start();
   const { page } = window.contents;
-  const received = (channel: string) => window.contents.received.filter((event) => event.channel === channel).map(({ args }) => args);
-  return { shell, window, service, cards, badge, clicked, page, received, settle: () => new Promise((resolve) => setTimeout(resolve, 60)) };
+  const received = (channel: string) =>
+    window.contents.received.filter((event) => event.channel === channel).map(({ args }) => args);
+  return {
+    shell,
+    window,
+    service,
+    cards,
+    badge,
+    clicked,
+    page,
+    received,
+    settle: () => new Promise((resolve) => setTimeout(resolve, 60)),
+  };
 }
 
 it('tells of news once: in the window, and on the desktop when the app is not in front', async () => {
@@ -57,16 +90,23 @@ it('tells of news once: in the window, and on the desktop when the app is not in
   shell.windows.setFocused(null);
   for (const status of ['executing', 'completed', 'completed'] as const) service.notify(thread({ status }));
   service.notify(thread({ id: 'b', status: 'awaiting_approval' }));
-  await vi.waitFor(() => expect(cards.map(({ title, body }) => [title, body])).toEqual([
-    ['Ledger Done', 'Totals finished in Ledger.'], ['Ledger needs attention', 'Totals is waiting for your input in Ledger.'],
-  ]));
+  await vi.waitFor(() =>
+    expect(cards.map(({ title, body }) => [title, body])).toEqual([
+      ['Ledger Done', 'Totals finished in Ledger.'],
+      ['Ledger needs attention', 'Totals is waiting for your input in Ledger.'],
+    ]),
+  );
   // One sound for the burst, which the page plays.
   expect(received('notification:playSound')).toEqual([['success']]);
   expect(cards[0]?.silent).toBe(true);
   expect(badge).toHaveBeenLastCalledWith(2);
   cards[0]?.onAction?.('default');
   expect(clicked).toHaveBeenCalledWith({ projectId: 'p', threadId: 'a' });
-  await vi.waitFor(async () => expect(await page.invoke('notification:listInbox')).toMatchObject({ notifications: [{ threadId: 'a' }, { threadId: 'b' }] }));
+  await vi.waitFor(async () =>
+    expect(await page.invoke('notification:listInbox')).toMatchObject({
+      notifications: [{ threadId: 'a' }, { threadId: 'b' }],
+    }),
+  );
 
   // Read elsewhere, the card stays; in front of the user it goes.
   service.dismissForThread('p', 'a');
@@ -74,11 +114,19 @@ it('tells of news once: in the window, and on the desktop when the app is not in
   shell.windows.all()[0]?.focus();
   service.dismissForThread('p', 'b');
   expect([badge.mock.lastCall, cards[1]?.signal?.aborted]).toEqual([[0], true]);
-  await vi.waitFor(async () => expect(await page.invoke('notification:listInbox')).toMatchObject({ notifications: [], dismissed: [expect.any(String), expect.any(String)] }));
+  await vi.waitFor(async () =>
+    expect(await page.invoke('notification:listInbox')).toMatchObject({
+      notifications: [],
+      dismissed: [expect.any(String), expect.any(String)],
+    }),
+  );
 
   service.notify(thread({ status: 'failed', lastError: 'Boom\nat x', updatedAt: 8 }));
   await settle();
-  expect(received('notification:show').at(-1)).toMatchObject([{ kind: 'error', body: 'Boom', errorDetail: 'Boom\nat x' }, true]);
+  expect(received('notification:show').at(-1)).toMatchObject([
+    { kind: 'error', body: 'Boom', errorDetail: 'Boom\nat x' },
+    true,
+  ]);
   expect(cards).toHaveLength(2);
   await expect(page.invoke('notification:clearInbox', 'browser')).rejects.toThrow('Notification family is invalid');
 });
@@ -86,18 +134,26 @@ it('tells of news once: in the window, and on the desktop when the app is not in
 it('keeps quiet about what is no news', async () => {
   const { service, received, settle } = await app();
   const quiet: Partial<Thread>[] = [
-    { read: true }, { coordinatorThreadId: 'c' }, { dispatchOrigin: { initiatorProjectId: 'p', initiatorThreadId: 'o', at: 1 } as never },
-    { assignmentRole: 'coordinator', assignmentId: 'w' }, { achievementRole: 'coordinator', settings: { loopMode: true } as never },
-    { independentAudit: true, auditState: 'report_ready' }, { status: 'interrupted' },
+    { read: true },
+    { coordinatorThreadId: 'c' },
+    { dispatchOrigin: { initiatorProjectId: 'p', initiatorThreadId: 'o', at: 1 } as never },
+    { assignmentRole: 'coordinator', assignmentId: 'w' },
+    { achievementRole: 'coordinator', settings: { loopMode: true } as never },
+    { independentAudit: true, auditState: 'report_ready' },
+    { status: 'interrupted' },
   ];
-  for (const [index, more] of quiet.entries()) service.notify(thread({ id: `quiet-${index}`, status: 'completed', ...more }));
+  for (const [index, more] of quiet.entries())
+    service.notify(thread({ id: `quiet-${index}`, status: 'completed', ...more }));
   await settle();
   service.notify(thread({ id: 'f', status: 'failed' }));
   await settle();
   service.notify(thread({ id: 'f', status: 'completed' }));
   await service.notifyTemporaryChat(thread({}), 'side', 'completed');
   await settle();
-  expect(received('notification:show').map(([payload]) => (payload as NotificationPayload).title)).toEqual(['Ledger hit an error', 'Chat response available']);
+  expect(received('notification:show').map(([payload]) => (payload as NotificationPayload).title)).toEqual([
+    'Ledger hit an error',
+    'Chat response available',
+  ]);
 });
 
 it('still knows after a restart who waits', async () => {
@@ -115,12 +171,20 @@ it('words what happened', () => {
   expect(word({ title: ' ' })).toEqual(['Reroruv Done', 'Finished in Reroruv.']);
   expect(word({ projectId: 'inbox' })).toEqual(['Chat Done', 'Totals finished in Reroruv.']);
   expect(word({ assistantId: 'x' }, 'Weekly')).toEqual(['Weekly', 'Totals']);
-  expect(word({ assistantId: 'x', status: 'failed' })).toEqual(['Assistant hit an error', 'Totals stopped with an error.']);
+  expect(word({ assistantId: 'x', status: 'failed' })).toEqual([
+    'Assistant hit an error',
+    'Totals stopped with an error.',
+  ]);
   expect(word({ status: 'failed', lastError: 'x'.repeat(300) })[1]).toBe(`${'x'.repeat(240)}…`);
-  expect(notificationPayload(thread({ status: 'failed', lastError: 'Harness process exited with code 143' }), project)).toMatchObject({
-    body: 'The agent was ended from outside before it had finished. Try again to let it go on.', errorDetail: 'Harness process exited with code 143',
+  expect(
+    notificationPayload(thread({ status: 'failed', lastError: 'Harness process exited with code 143' }), project),
+  ).toMatchObject({
+    body: 'The agent was ended from outside before it had finished. Try again to let it go on.',
+    errorDetail: 'Harness process exited with code 143',
   });
-  expect(temporaryChatPayload(thread({}), 's', 'completed', project).body).toBe('Totals   your chat response is ready in Reroruv.');
+  expect(temporaryChatPayload(thread({}), 's', 'completed', project).body).toBe(
+    'Totals   your chat response is ready in Reroruv.',
+  );
 });
 
 it('learns from its deliveries whether macOS lets notices through', async () => {
@@ -128,15 +192,35 @@ it('learns from its deliveries whether macOS lets notices through', async () => 
   let refusal: Error | undefined = new Error('UNErrorDomain error 1');
   const changed = vi.fn();
   const permission = new NotificationPermission({
-    platform: 'darwin', openLink: vi.fn(), changed, log: SILENT, readIdentity: async () => ({ bundleIdentifier: 'a', signatureIdentifier: 'b' }),
-    storage: { read: async (path) => files.get(path) ?? null, write: async (path, value) => void files.set(path, value) },
-    native: { show: async () => { if (refusal) throw refusal; return true; } },
+    platform: 'darwin',
+    openLink: vi.fn(),
+    changed,
+    log: SILENT,
+    readIdentity: async () => ({ bundleIdentifier: 'a', signatureIdentifier: 'b' }),
+    storage: {
+      read: async (path) => files.get(path) ?? null,
+      write: async (path, value) => void files.set(path, value),
+    },
+    native: {
+      show: async () => {
+        if (refusal) throw refusal;
+        return true;
+      },
+    },
   });
   await permission.start();
-  await vi.waitFor(() => expect(changed).toHaveBeenCalledWith({ platform: 'darwin', status: 'denied', reason: 'signing-identity-mismatch' }));
-  expect(await permission.test(false)).toMatchObject({ status: 'failed', message: expect.stringContaining('signed as "b"') });
+  await vi.waitFor(() =>
+    expect(changed).toHaveBeenCalledWith({ platform: 'darwin', status: 'denied', reason: 'signing-identity-mismatch' }),
+  );
+  expect(await permission.test(false)).toMatchObject({
+    status: 'failed',
+    message: expect.stringContaining('signed as "b"'),
+  });
   await permission.recordFailure(new Error('No space left'));
   refusal = undefined;
   expect(await permission.test(false)).toMatchObject({ status: 'shown' });
-  expect([permission.answer(), [...files.values()]]).toEqual([{ platform: 'darwin', status: 'granted' }, [{ status: 'granted' }]]);
+  expect([permission.answer(), [...files.values()]]).toEqual([
+    { platform: 'darwin', status: 'granted' },
+    [{ status: 'granted' }],
+  ]);
 });

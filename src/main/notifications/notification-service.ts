@@ -1,7 +1,19 @@
-import { isCoordinatorThread, isAssistantRunThread, isAssistantSetupThread, isOrchestrationChildThread, threadAwaitsIndependentAuditReview } from '../../lib/thread-roles.ts';
+import {
+  isCoordinatorThread,
+  isAssistantRunThread,
+  isAssistantSetupThread,
+  isOrchestrationChildThread,
+  threadAwaitsIndependentAuditReview,
+} from '../../lib/thread-roles.ts';
 import { NOTIFIABLE_STATUSES, threadStatusPolicy } from '../../lib/thread-status.ts';
 import type {
-  InboxNotification, NotificationClick, NotificationFamily, NotificationInbox, NotificationKind, NotificationPayload, NotificationSound,
+  InboxNotification,
+  NotificationClick,
+  NotificationFamily,
+  NotificationInbox,
+  NotificationKind,
+  NotificationPayload,
+  NotificationSound,
 } from '../../lib/types/notification.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { requireString } from '../../lib/validation.ts';
@@ -19,13 +31,26 @@ import type { ThreadNotifications } from '../system/thread-broadcast.ts';
 import { NotificationAttention } from './notification-attention.ts';
 import { familyOf, NotificationInboxStore } from './notification-inbox-store.ts';
 import { NotificationPermission, UNSUPPORTED } from './notification-permission.ts';
-import { independentAuditPayload, notificationPayload, type OutcomeKind, type ProjectFace, sourceOf, temporaryChatPayload } from './notification-texts.ts';
+import {
+  independentAuditPayload,
+  notificationPayload,
+  type OutcomeKind,
+  type ProjectFace,
+  sourceOf,
+  temporaryChatPayload,
+} from './notification-texts.ts';
 
 const MAX_EPHEMERAL_NOTIFICATIONS = 200;
 const MAX_RETAINED_NOTIFICATIONS = 200;
 const VISIBILITY_BATCH = 128;
 const FAMILIES: readonly unknown[] = ['project', 'chat', 'assistant'];
-const SOUNDS: Record<NotificationKind, NotificationSound> = { completed: 'success', 'chat-completed': 'success', spec: 'success', attention: 'issue', error: 'issue' };
+const SOUNDS: Record<NotificationKind, NotificationSound> = {
+  completed: 'success',
+  'chat-completed': 'success',
+  spec: 'success',
+  attention: 'issue',
+  error: 'issue',
+};
 
 export interface NotificationServiceOptions {
   storage: StorageEngine;
@@ -88,9 +113,20 @@ export class NotificationService implements ThreadNotifications {
     this.#projects = new ProjectRepo(database);
     this.#threads = new ThreadRepo(database);
     this.#inbox = new NotificationInboxStore(storage, log);
-    this.#attention = new NotificationAttention({ storage, windows, log, listWaiting: () => this.#listWaiting(), ...(setBadge && { setBadge }) });
+    this.#attention = new NotificationAttention({
+      storage,
+      windows,
+      log,
+      listWaiting: () => this.#listWaiting(),
+      ...(setBadge && { setBadge }),
+    });
     this.#permission = new NotificationPermission({
-      storage, native, openLink, log, ...(platform && { platform }), changed: (answer) => this.#broadcast('notification:permissionChanged', answer),
+      storage,
+      native,
+      openLink,
+      log,
+      ...(platform && { platform }),
+      changed: (answer) => this.#broadcast('notification:permissionChanged', answer),
     });
   }
 
@@ -141,11 +177,25 @@ export class NotificationService implements ThreadNotifications {
   }
 
   /** News of a side chat reach the user through the thread it belongs to. */
-  async notifyTemporaryChat(thread: Thread, temporaryChatId: string, kind: OutcomeKind, errorDetail?: string): Promise<void> {
+  async notifyTemporaryChat(
+    thread: Thread,
+    temporaryChatId: string,
+    kind: OutcomeKind,
+    errorDetail?: string,
+  ): Promise<void> {
     if (!this.#started || isOrchestrationChildThread(thread)) return;
-    const payload = temporaryChatPayload(thread, temporaryChatId, kind, await this.#projectFace(thread.projectId), errorDetail);
+    const payload = temporaryChatPayload(
+      thread,
+      temporaryChatId,
+      kind,
+      await this.#projectFace(thread.projectId),
+      errorDetail,
+    );
     this.#deliver(payload, {
-      retainKey: `${keyOf(thread)}:temp:${temporaryChatId}`, click: { projectId: thread.projectId, threadId: thread.id, temporaryChatId }, label: 'Temporary chat', durable: false,
+      retainKey: `${keyOf(thread)}:temp:${temporaryChatId}`,
+      click: { projectId: thread.projectId, threadId: thread.id, temporaryChatId },
+      label: 'Temporary chat',
+      durable: false,
     });
   }
 
@@ -153,7 +203,10 @@ export class NotificationService implements ThreadNotifications {
     if (!this.#started || isOrchestrationChildThread(thread)) return;
     const payload = independentAuditPayload(thread, kind, await this.#projectFace(thread.projectId), errorDetail);
     this.#deliver(payload, {
-      retainKey: `${keyOf(thread)}:independent-audit`, click: { projectId: thread.projectId, threadId: thread.id }, label: 'Independent audit', durable: true,
+      retainKey: `${keyOf(thread)}:independent-audit`,
+      click: { projectId: thread.projectId, threadId: thread.id },
+      label: 'Independent audit',
+      durable: true,
     });
   }
 
@@ -171,7 +224,9 @@ export class NotificationService implements ThreadNotifications {
     const key = `${projectId}:${threadId}`;
     this.#attention.dismiss(key);
     if (!this.#started) return;
-    this.#inbox.dismissThread(projectId, threadId).catch((error: unknown) => this.#log.error('The notifications of a thread could not be dismissed:', error));
+    this.#inbox
+      .dismissThread(projectId, threadId)
+      .catch((error: unknown) => this.#log.error('The notifications of a thread could not be dismissed:', error));
     // Behind another program the cards stay: they may be what the user still looks at.
     if (!this.#isFocused()) return;
     for (const held of this.#cards.keys()) if (held === key || held.startsWith(`${key}:temp:`)) this.#withdraw(held);
@@ -184,11 +239,23 @@ export class NotificationService implements ThreadNotifications {
     if (this.#isPrematureCompletion(thread) || threadAwaitsIndependentAuditReview(thread)) return;
     const before = this.#lastStatuses.get(key);
     this.#lastStatuses.set(key, status);
-    if (!NOTIFIABLE_STATUSES.has(status) || status === before || thread.read || (status === 'completed' && before === 'failed')) return;
+    if (
+      !NOTIFIABLE_STATUSES.has(status) ||
+      status === before ||
+      thread.read ||
+      (status === 'completed' && before === 'failed')
+    )
+      return;
     const [project, subject] = await Promise.all([this.#projectFace(projectId), this.#assistantSubject(thread)]);
     // A newer change decides.
     if (this.#lastStatuses.get(key) !== status) return;
-    this.#deliver(notificationPayload(thread, project, subject), { retainKey: key, badgeKey: key, click: { projectId, threadId }, label: 'Thread', durable: true });
+    this.#deliver(notificationPayload(thread, project, subject), {
+      retainKey: key,
+      badgeKey: key,
+      click: { projectId, threadId },
+      label: 'Thread',
+      durable: true,
+    });
   }
 
   /** A coordinator rests between the turns of its workflow; that is not the end of the work. */
@@ -219,10 +286,19 @@ export class NotificationService implements ThreadNotifications {
     const isSetup = isAssistantSetupThread(thread);
     if (isSetup && threadStatusPolicy(thread.status).notificationKind === 'completed') return '';
     try {
-      const task = isAssistantRunThread(thread) && thread.assistantTaskId ? await this.#threads.getViaWorker(thread.assistantTaskId) : undefined;
+      const task =
+        isAssistantRunThread(thread) && thread.assistantTaskId
+          ? await this.#threads.getViaWorker(thread.assistantTaskId)
+          : undefined;
       if (task && !isAssistantSetupThread(task) && task.title.trim()) return task.title.trim();
-      const { rows: [assistant] } = thread.assistantId
-        ? await this.#with.database.queryViaWorker<{ name: string }>('SELECT name FROM assistants WHERE id = ?', [thread.assistantId], 1)
+      const {
+        rows: [assistant],
+      } = thread.assistantId
+        ? await this.#with.database.queryViaWorker<{ name: string }>(
+            'SELECT name FROM assistants WHERE id = ?',
+            [thread.assistantId],
+            1,
+          )
         : { rows: [] };
       return assistant?.name.trim() || (isSetup ? '' : thread.title.trim());
     } catch (error) {
@@ -233,7 +309,8 @@ export class NotificationService implements ThreadNotifications {
 
   #deliver(payload: NotificationPayload, { retainKey, badgeKey, click, label, durable }: Delivery): void {
     const entry = { ...payload, timestamp: Date.now() };
-    if (durable) this.#inbox.add(entry).catch((error: unknown) => this.#log.error('A notification could not be kept:', error));
+    if (durable)
+      this.#inbox.add(entry).catch((error: unknown) => this.#log.error('A notification could not be kept:', error));
     else this.#addEphemeral(entry);
     const focused = this.#isFocused();
     this.#broadcast('notification:show', payload, focused);
@@ -241,11 +318,18 @@ export class NotificationService implements ThreadNotifications {
     if (focused) return;
     const silent = this.#attention.managesSound;
     this.#attention.dispatchSound(SOUNDS[payload.kind]);
-    this.#showCard(retainKey, label, { title: payload.title, body: payload.body, silent, urgent: payload.kind === 'error' }, { onClick: () => this.#with.onClick(click) });
+    this.#showCard(
+      retainKey,
+      label,
+      { title: payload.title, body: payload.body, silent, urgent: payload.kind === 'error' },
+      { onClick: () => this.#with.onClick(click) },
+    );
   }
 
   #showCard(
-    key: string, label: string, card: { title: string; body: string; silent: boolean; urgent?: boolean },
+    key: string,
+    label: string,
+    card: { title: string; body: string; silent: boolean; urgent?: boolean },
     { onClick, onClose }: { onClick?: (() => void) | undefined; onClose?: (() => void) | undefined },
   ): void {
     const held: Card = { withdrawal: new AbortController(), isDetached: false };
@@ -257,27 +341,33 @@ export class NotificationService implements ThreadNotifications {
     const release = (): void => {
       if (this.#cards.get(key) === held) this.#cards.delete(key);
     };
-    this.#with.native.show({
-      ...card, signal: held.withdrawal.signal,
-      onAction: () => { if (!held.isDetached) onClick?.(); },
-      onClose: () => {
+    this.#with.native
+      .show({
+        ...card,
+        signal: held.withdrawal.signal,
+        onAction: () => {
+          if (!held.isDetached) onClick?.();
+        },
+        onClose: () => {
+          release();
+          if (!held.isDetached) onClose?.();
+        },
+      })
+      .then(async (shown) => {
+        if (shown) {
+          this.#log.info(`${label} system notification shown`, { key });
+          await this.#permission.recordShown();
+          return;
+        }
         release();
-        if (!held.isDetached) onClose?.();
-      },
-    }).then(async (shown) => {
-      if (shown) {
-        this.#log.info(`${label} system notification shown`, { key });
-        await this.#permission.recordShown();
-        return;
-      }
-      release();
-      if (!this.#isUnsupportedLogged) this.#log.error(UNSUPPORTED);
-      this.#isUnsupportedLogged = true;
-    }).catch(async (error: unknown) => {
-      release();
-      this.#log.error(`${label} system notification failed:`, error);
-      await this.#permission.recordFailure(error);
-    });
+        if (!this.#isUnsupportedLogged) this.#log.error(UNSUPPORTED);
+        this.#isUnsupportedLogged = true;
+      })
+      .catch(async (error: unknown) => {
+        release();
+        this.#log.error(`${label} system notification failed:`, error);
+        await this.#permission.recordFailure(error);
+      });
   }
 
   #withdraw(key: string): void {
@@ -309,7 +399,9 @@ export class NotificationService implements ThreadNotifications {
     for (let start = 0; start < ids.length; start += VISIBILITY_BATCH) {
       const { ok, rows } = await this.#with.database.queryViaWorker<{ id: string }>(
         `SELECT id FROM threads WHERE id IN (SELECT value FROM json_each(?)) AND ${unarchivedThreadSql()}`,
-        [JSON.stringify(ids.slice(start, start + VISIBILITY_BATCH))], 0, { allowPrimaryFallback: false },
+        [JSON.stringify(ids.slice(start, start + VISIBILITY_BATCH))],
+        0,
+        { allowPrimaryFallback: false },
       );
       if (!ok) throw new Error('Could not load notification archive visibility');
       for (const { id } of rows) visible.add(id);
@@ -319,9 +411,15 @@ export class NotificationService implements ThreadNotifications {
 
   async #listWaiting(): Promise<string[]> {
     const threads = await this.#threads.listAllViaWorker({}, false);
-    return threads.filter((thread) => (
-      NOTIFIABLE_STATUSES.has(thread.status) && !thread.read && !isOrchestrationChildThread(thread) && !this.#isPrematureCompletion(thread)
-    )).map(keyOf);
+    return threads
+      .filter(
+        (thread) =>
+          NOTIFIABLE_STATUSES.has(thread.status) &&
+          !thread.read &&
+          !isOrchestrationChildThread(thread) &&
+          !this.#isPrematureCompletion(thread),
+      )
+      .map(keyOf);
   }
 
   #isFocused(): boolean {

@@ -11,7 +11,10 @@ export interface ProjectFace {
   color?: string;
 }
 
-export function sourceOf({ projectId, assistantId }: Pick<Thread, 'projectId' | 'assistantId'>): Exclude<NotificationSource, 'temporary-chat'> {
+export function sourceOf({
+  projectId,
+  assistantId,
+}: Pick<Thread, 'projectId' | 'assistantId'>): Exclude<NotificationSource, 'temporary-chat'> {
   if (projectId === INBOX_PROJECT_ID) return 'chat';
   return projectId === ASSISTANT_SPACE_ID || assistantId ? 'assistant' : 'project';
 }
@@ -26,11 +29,25 @@ export function notificationPayload(thread: Thread, project: ProjectFace, subjec
   const title = thread.title.trim();
   const kind = threadStatusPolicy(status).notificationKind ?? 'error';
   const detail = thread.lastError?.trim();
-  const about = { who: assistant || place, title, assistant, name, headline: headlineOf(detail), isAssistant: source === 'assistant' };
+  const about = {
+    who: assistant || place,
+    title,
+    assistant,
+    name,
+    headline: headlineOf(detail),
+    isAssistant: source === 'assistant',
+  };
   return {
-    id: `${APP_SLUG}-${projectId}-${threadId}-${status}-${updatedAt}`, kind, ...TEXTS[kind](about),
-    ...(kind === 'error' && detail && { errorDetail: detail }), projectId, threadId, ...(assistantId && { assistantId }), source,
-    projectName: name, ...(project.color && { projectColor: project.color }),
+    id: `${APP_SLUG}-${projectId}-${threadId}-${status}-${updatedAt}`,
+    kind,
+    ...TEXTS[kind](about),
+    ...(kind === 'error' && detail && { errorDetail: detail }),
+    projectId,
+    threadId,
+    ...(assistantId && { assistantId }),
+    source,
+    projectName: name,
+    ...(project.color && { projectColor: project.color }),
   };
 }
 
@@ -52,19 +69,27 @@ const TEXTS: Record<'completed' | 'attention' | 'spec' | 'error', (subject: Subj
   }),
   attention: (subject) => ({
     title: `${subject.who} needs attention`,
-    body: subject.isAssistant ? `${subject.title} is waiting for your input.` : sentence(subject, 'is waiting for your input in', 'Waiting for your input in'),
+    body: subject.isAssistant
+      ? `${subject.title} is waiting for your input.`
+      : sentence(subject, 'is waiting for your input in', 'Waiting for your input in'),
   }),
   spec: (subject) => ({
     title: `${subject.who} spec is ready`,
     body: subject.isAssistant
       ? `${subject.title} has a reviewable engineering artifact ready.`
-      : sentence(subject, 'has a reviewable engineering artifact ready in', 'A reviewable engineering artifact is ready in'),
+      : sentence(
+          subject,
+          'has a reviewable engineering artifact ready in',
+          'A reviewable engineering artifact is ready in',
+        ),
   }),
   error: (subject) => ({
     title: `${subject.who} hit an error`,
-    body: subject.headline ?? (subject.isAssistant
-      ? `${subject.assistant || subject.title} stopped with an error.`
-      : sentence(subject, 'stopped with an error in', 'Stopped with an error in')),
+    body:
+      subject.headline ??
+      (subject.isAssistant
+        ? `${subject.assistant || subject.title} stopped with an error.`
+        : sentence(subject, 'stopped with an error in', 'Stopped with an error in')),
   }),
 };
 
@@ -75,32 +100,62 @@ function sentence({ title, name }: Subject, ofThread: string, alone: string): st
 export type OutcomeKind = 'completed' | 'error';
 
 export function temporaryChatPayload(
-  { projectId, id: threadId, title }: Thread, temporaryChatId: string, kind: OutcomeKind, project: ProjectFace, errorDetail = '', now = Date.now(),
+  { projectId, id: threadId, title }: Thread,
+  temporaryChatId: string,
+  kind: OutcomeKind,
+  project: ProjectFace,
+  errorDetail = '',
+  now = Date.now(),
 ): NotificationPayload {
   const name = project.name || APP_NAME;
   const detail = errorDetail.trim();
   return {
     id: `${APP_SLUG}-${projectId}-${threadId}-temp-${temporaryChatId}-${now}`,
     ...(kind === 'completed'
-      ? { kind: 'chat-completed', title: 'Chat response available', body: `${title}   your chat response is ready in ${name}.` }
-      : { kind, title: 'Chat response failed', body: reasonOf(detail) || `${title}   your chat response stopped with an error in ${name}.` }),
-    ...(kind === 'error' && detail && { errorDetail: detail }), projectId, threadId, temporaryChatId, source: 'temporary-chat',
-    projectName: name, ...(project.color && { projectColor: project.color }),
+      ? {
+          kind: 'chat-completed',
+          title: 'Chat response available',
+          body: `${title}   your chat response is ready in ${name}.`,
+        }
+      : {
+          kind,
+          title: 'Chat response failed',
+          body: reasonOf(detail) || `${title}   your chat response stopped with an error in ${name}.`,
+        }),
+    ...(kind === 'error' && detail && { errorDetail: detail }),
+    projectId,
+    threadId,
+    temporaryChatId,
+    source: 'temporary-chat',
+    projectName: name,
+    ...(project.color && { projectColor: project.color }),
   };
 }
 
 export function independentAuditPayload(
-  { projectId, id: threadId, title }: Thread, kind: OutcomeKind, project: ProjectFace, errorDetail = '', now = Date.now(),
+  { projectId, id: threadId, title }: Thread,
+  kind: OutcomeKind,
+  project: ProjectFace,
+  errorDetail = '',
+  now = Date.now(),
 ): NotificationPayload {
   const name = project.name || APP_NAME;
   const detail = errorDetail.trim();
   return {
-    id: `${APP_SLUG}-${projectId}-${threadId}-independent-audit-${now}`, kind,
+    id: `${APP_SLUG}-${projectId}-${threadId}-independent-audit-${now}`,
+    kind,
     ...(kind === 'completed'
       ? { title: 'Independent audit ready', body: `${title}: the audit report is ready in ${name}.` }
-      : { title: 'Independent audit failed', body: reasonOf(detail) || `${title}: the audit stopped with an error in ${name}.` }),
-    ...(kind === 'error' && detail && { errorDetail: detail }), projectId, threadId, source: 'project',
-    projectName: name, ...(project.color && { projectColor: project.color }),
+      : {
+          title: 'Independent audit failed',
+          body: reasonOf(detail) || `${title}: the audit stopped with an error in ${name}.`,
+        }),
+    ...(kind === 'error' && detail && { errorDetail: detail }),
+    projectId,
+    threadId,
+    source: 'project',
+    projectName: name,
+    ...(project.color && { projectColor: project.color }),
   };
 }
 

@@ -1,6 +1,12 @@
 import type { MessageTokens, PricingProvenance, TokenRates } from '../../lib/types/usage.ts';
 import type { CostEstimate } from '../drivers/cli-session.ts';
-import { isPeakHour, PEAK_HOURS_REGISTRY, peakHoursScheduleFor, utcMinuteOf, type PeakHoursRule } from './peak-hours.ts';
+import {
+  isPeakHour,
+  PEAK_HOURS_REGISTRY,
+  peakHoursScheduleFor,
+  utcMinuteOf,
+  type PeakHoursRule,
+} from './peak-hours.ts';
 
 /** Hours with a price of their own, as the source of the price published them. */
 export interface PriceEntryWindow {
@@ -52,7 +58,10 @@ export class ModelPrices {
   }
 
   readonly estimateModelCost = (
-    modelId: string | undefined, providerId: string | undefined, tokens: MessageTokens | undefined, at = Date.now(),
+    modelId: string | undefined,
+    providerId: string | undefined,
+    tokens: MessageTokens | undefined,
+    at = Date.now(),
   ): CostEstimate | null => {
     const entry = tokens && modelId !== undefined ? this.resolvePrice(modelId, providerId) : null;
     if (!tokens || modelId === undefined || !entry) return null;
@@ -111,21 +120,33 @@ export class ModelPrices {
 
   #resolveFreeTierPrice(model: string, lab: string): PriceEntry | null {
     const named = this.#entries.filter((entry) => partsOf(entry).model === model);
-    return this.#entries.find(({ id }) => id === model) ?? named.find((entry) => partsOf(entry).lab === lab) ?? named[0] ?? null;
+    return (
+      this.#entries.find(({ id }) => id === model) ??
+      named.find((entry) => partsOf(entry).lab === lab) ??
+      named[0] ??
+      null
+    );
   }
 
   /** The hours a price was published with say all there is to say about it; only without any do the known busy hours count. */
   resolveWindow(entry: PriceEntry, modelId: string, providerId: string | undefined, at: Date): PriceWindow | null {
     if (entry.windows?.length) {
       const minute = utcMinuteOf(at);
-      const window = entry.windows.find(({ days, startMinute, endMinute }) => (
-        (days?.includes(at.getUTCDay()) ?? true) && minute >= startMinute && minute < endMinute
-      ));
+      const window = entry.windows.find(
+        ({ days, startMinute, endMinute }) =>
+          (days?.includes(at.getUTCDay()) ?? true) && minute >= startMinute && minute < endMinute,
+      );
       return window ? { label: window.label, multiplier: window.multiplier, rated: true } : null;
     }
-    const schedule = peakHoursScheduleFor({ id: modelId }, providerId, this.#peakHours) ?? peakHoursScheduleFor({ id: entry.id }, providerId, this.#peakHours);
+    const schedule =
+      peakHoursScheduleFor({ id: modelId }, providerId, this.#peakHours) ??
+      peakHoursScheduleFor({ id: entry.id }, providerId, this.#peakHours);
     if (!schedule || !isPeakHour(schedule, at)) return null;
-    return { label: schedule.label, multiplier: schedule.peakMultiplier ?? 1, rated: schedule.peakMultiplier !== undefined };
+    return {
+      label: schedule.label,
+      multiplier: schedule.peakMultiplier ?? 1,
+      rated: schedule.peakMultiplier !== undefined,
+    };
   }
 }
 
@@ -146,10 +167,13 @@ export function scalePrice(price: TokenRates, multiplier: number): TokenRates {
 /** Input counts what came from a cache, and output counts reasoning, which both have rates of their own. */
 function costOf({ input, output, reasoning, cacheRead, cacheWrite }: MessageTokens, rates: TokenRates): number {
   const terms = [
-    [input - cacheRead, rates.inputUsdPer1M], [cacheRead, rates.cacheReadUsdPer1M], [cacheWrite, rates.cacheWriteUsdPer1M],
-    [output - reasoning, rates.outputUsdPer1M], [reasoning, rates.reasoningUsdPer1M],
+    [input - cacheRead, rates.inputUsdPer1M],
+    [cacheRead, rates.cacheReadUsdPer1M],
+    [cacheWrite, rates.cacheWriteUsdPer1M],
+    [output - reasoning, rates.outputUsdPer1M],
+    [reasoning, rates.reasoningUsdPer1M],
   ] as const;
-  const cost = terms.reduce((sum, [count, rate]) => sum + Math.max(0, count) / TOKENS_PER_RATE * rate, 0);
+  const cost = terms.reduce((sum, [count, rate]) => sum + (Math.max(0, count) / TOKENS_PER_RATE) * rate, 0);
   return Math.round(cost * COST_STEPS) / COST_STEPS;
 }
 
@@ -158,7 +182,13 @@ function lookupForms(id: string): Set<string> {
   const bare = id.slice(id.lastIndexOf('/') + 1);
   const dashed = (value: string) => value.replaceAll('.', '-');
   const undated = (value: string) => value.replace(/-(\d{8}|\d{4}-\d{2}-\d{2})$/, '');
-  const forms = [id, bare].flatMap((value) => [value, value.replace(/\[[^\]]*\]/g, ''), dashed(value), undated(value), undated(dashed(value))]);
+  const forms = [id, bare].flatMap((value) => [
+    value,
+    value.replace(/\[[^\]]*\]/g, ''),
+    dashed(value),
+    undated(value),
+    undated(dashed(value)),
+  ]);
   return new Set(forms.map((form) => form.trim()).filter((form) => form !== ''));
 }
 

@@ -6,7 +6,13 @@ import { isRecord } from '../../lib/validation.ts';
 import type { Log } from '../system/logger.ts';
 import { Logger } from '../system/logger.ts';
 import type { ModelPrices, PriceEntry } from './model-price.ts';
-import { contextIndex, contextWindowOf, fetchJson, normalizeModelContextEntries, normalizePricingEntries } from './price-catalog.ts';
+import {
+  contextIndex,
+  contextWindowOf,
+  fetchJson,
+  normalizeModelContextEntries,
+  normalizePricingEntries,
+} from './price-catalog.ts';
 import type { ContextIndex, ModelContext } from './price-catalog.ts';
 
 export const MODEL_PRICING_FILE = 'model-pricing.json';
@@ -65,7 +71,12 @@ export class ModelPricingService {
     if (entries.length === 0) throw new Error('The price catalog names no prices');
     const fetchedAt = Date.now();
     const digest = createHash('sha256').update(JSON.stringify(entries)).digest('hex').slice(0, 12);
-    const snapshot: PriceSnapshot = { version: `${new Date(fetchedAt).toISOString().slice(0, 10)}-${digest}`, fetchedAt, entries, contexts };
+    const snapshot: PriceSnapshot = {
+      version: `${new Date(fetchedAt).toISOString().slice(0, 10)}-${digest}`,
+      fetchedAt,
+      entries,
+      contexts,
+    };
     this.#apply(snapshot);
     await storage.write(MODEL_PRICING_FILE, snapshot);
   }
@@ -90,10 +101,16 @@ export class ModelPricingService {
   #schedule(delayMs: number): void {
     if (this.#stopped || !this.#options.catalogBase) return;
     this.#timer = setTimeout(() => {
-      this.refresh().then(() => REFRESH_MS, (error: unknown) => {
-        this.#log.info('The prices of models could not be read; the known ones stay', error);
-        return RETRY_MS;
-      }).then((next) => this.#schedule(next)).catch(() => {});
+      this.refresh()
+        .then(
+          () => REFRESH_MS,
+          (error: unknown) => {
+            this.#log.info('The prices of models could not be read; the known ones stay', error);
+            return RETRY_MS;
+          },
+        )
+        .then((next) => this.#schedule(next))
+        .catch(() => {});
     }, delayMs).unref();
   }
 }
@@ -115,8 +132,14 @@ export function readPriceSnapshot(root: string): PriceSnapshot | undefined {
 }
 
 function isPriceEntry(value: unknown): value is PriceEntry {
-  return isRecord(value) && typeof value.id === 'string' && value.id.includes('/')
-    && ['inputUsdPer1M', 'outputUsdPer1M', 'cacheReadUsdPer1M', 'cacheWriteUsdPer1M', 'reasoningUsdPer1M'].every((rate) => typeof value[rate] === 'number');
+  return (
+    isRecord(value) &&
+    typeof value.id === 'string' &&
+    value.id.includes('/') &&
+    ['inputUsdPer1M', 'outputUsdPer1M', 'cacheReadUsdPer1M', 'cacheWriteUsdPer1M', 'reasoningUsdPer1M'].every(
+      (rate) => typeof value[rate] === 'number',
+    )
+  );
 }
 
 function isModelContext(value: unknown): value is ModelContext {

@@ -21,7 +21,11 @@ export interface ContextIndex {
 }
 
 export async function fetchJson(url: string): Promise<unknown> {
-  const { status, body, truncated } = await fetchBounded(url, { maxBytes: MAX_CATALOG_BYTES, timeoutMs: FETCH_TIMEOUT_MS, headers: { accept: 'application/json' } });
+  const { status, body, truncated } = await fetchBounded(url, {
+    maxBytes: MAX_CATALOG_BYTES,
+    timeoutMs: FETCH_TIMEOUT_MS,
+    headers: { accept: 'application/json' },
+  });
   if (status < 200 || status > 299) throw new Error(`HTTP ${status}`);
   if (truncated) throw new Error('The price catalog is too large');
   return JSON.parse(body.toString('utf8'));
@@ -33,17 +37,24 @@ export function normalizePricingEntries(payload: unknown): PriceEntry[] {
     if (!isLabModel(id) || !isRecord(reference) || reference.official !== true) return [];
     const { input, output, cacheRead } = reference;
     if (!isPrice(input) || !isPrice(output)) return [];
-    return [{
-      id, official: true, inputUsdPer1M: input, outputUsdPer1M: output, cacheReadUsdPer1M: isPrice(cacheRead) ? cacheRead : 0,
-      cacheWriteUsdPer1M: input * CACHE_WRITE_MULTIPLIER, reasoningUsdPer1M: output,
-    }];
+    return [
+      {
+        id,
+        official: true,
+        inputUsdPer1M: input,
+        outputUsdPer1M: output,
+        cacheReadUsdPer1M: isPrice(cacheRead) ? cacheRead : 0,
+        cacheWriteUsdPer1M: input * CACHE_WRITE_MULTIPLIER,
+        reasoningUsdPer1M: output,
+      },
+    ];
   });
 }
 
 export function normalizeModelContextEntries(payload: unknown): ModelContext[] {
-  return modelsOf(payload).flatMap(({ id, context }) => (
-    isLabModel(id) && isWindow(context) ? [{ id, contextWindow: context }] : []
-  ));
+  return modelsOf(payload).flatMap(({ id, context }) =>
+    isLabModel(id) && isWindow(context) ? [{ id, contextWindow: context }] : [],
+  );
 }
 
 export function contextIndex(entries: readonly ModelContext[]): ContextIndex {
@@ -56,11 +67,18 @@ export function contextIndex(entries: readonly ModelContext[]): ContextIndex {
     const bare = bareIdOf(name);
     windows.set(bare, (windows.get(bare) ?? new Set()).add(contextWindow));
   }
-  const byBareId = new Map([...windows].flatMap(([bare, [window, other]]) => (window === undefined || other !== undefined ? [] : [[bare, window] as const])));
+  const byBareId = new Map(
+    [...windows].flatMap(([bare, [window, other]]) =>
+      window === undefined || other !== undefined ? [] : [[bare, window] as const],
+    ),
+  );
   return { byId, byBareId };
 }
 
-export function contextWindowOf({ byId, byBareId }: ContextIndex, { id, providerId, resolvedId }: CatalogModel): number | undefined {
+export function contextWindowOf(
+  { byId, byBareId }: ContextIndex,
+  { id, providerId, resolvedId }: CatalogModel,
+): number | undefined {
   const names = [id, resolvedId ?? id].map((name) => name.trim().toLowerCase());
   for (const name of names) {
     const window = byId.get(name) ?? byId.get(`${providerId.toLowerCase()}/${name}`) ?? byBareId.get(bareIdOf(name));
@@ -76,4 +94,5 @@ function modelsOf(payload: unknown): Record<string, unknown>[] {
 const bareIdOf = (name: string): string => name.slice(name.lastIndexOf('/') + 1);
 const isLabModel = (value: unknown): value is string => typeof value === 'string' && value.includes('/');
 const isPrice = (value: unknown): value is number => typeof value === 'number' && Number.isFinite(value) && value >= 0;
-const isWindow = (value: unknown): value is number => typeof value === 'number' && Number.isSafeInteger(value) && value > 0;
+const isWindow = (value: unknown): value is number =>
+  typeof value === 'number' && Number.isSafeInteger(value) && value > 0;

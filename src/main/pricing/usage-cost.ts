@@ -16,7 +16,10 @@ export function needsCatalogPrice({ costStatus, costUsd }: Pick<LedgerRow, 'cost
 }
 
 /** What a run cost at its own time of day; nothing when it used nothing, was free, or has no known price. */
-export function catalogCostForRun(prices: ModelPrices, { modelId, providerId, createdAt, tokens }: PricedRun): CatalogCost | undefined {
+export function catalogCostForRun(
+  prices: ModelPrices,
+  { modelId, providerId, createdAt, tokens }: PricedRun,
+): CatalogCost | undefined {
   if (!modelId || isFreeTierId(modelId) || Object.values(tokens).every((count) => !count)) return undefined;
   const estimate = prices.estimateModelCost(modelId, providerId ?? undefined, estimationUsage(tokens), createdAt);
   if (!estimate || estimate.costUsd <= 0) return undefined;
@@ -24,8 +27,13 @@ export function catalogCostForRun(prices: ModelPrices, { modelId, providerId, cr
   return {
     costUsd,
     pricingProvenance: {
-      source: 'model_catalog', sourceId: entryId, currency: 'USD', capturedAt: createdAt, rates,
-      ...(priceVersion !== null && { priceVersion }), ...(window && { priceWindow: window }),
+      source: 'model_catalog',
+      sourceId: entryId,
+      currency: 'USD',
+      capturedAt: createdAt,
+      rates,
+      ...(priceVersion !== null && { priceVersion }),
+      ...(window && { priceWindow: window }),
     },
   };
 }
@@ -54,7 +62,11 @@ export function upgradePricing(root: string, prices: ModelPrices): UsagePricing 
 function estimationUsage({ uncachedInput, cachedInput, cacheWrite, output, reasoning }: UsageCategories) {
   const [fresh, cacheRead, written, answered] = [uncachedInput ?? 0, cachedInput ?? 0, cacheWrite ?? 0, output ?? 0];
   return {
-    input: fresh + cacheRead, cacheRead, cacheWrite: written, output: answered, reasoning: reasoning ?? 0,
+    input: fresh + cacheRead,
+    cacheRead,
+    cacheWrite: written,
+    output: answered,
+    reasoning: reasoning ?? 0,
     total: fresh + cacheRead + written + answered,
   };
 }

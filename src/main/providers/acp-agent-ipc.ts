@@ -20,11 +20,20 @@ export interface AcpAgentIpcOptions {
 }
 
 /** The settings of the agents the user adds. */
-export function registerAcpAgentIpc({ ipc, store, signIn, defaultFolder, ensureDrivers, onAgentsChanged }: AcpAgentIpcOptions): void {
+export function registerAcpAgentIpc({
+  ipc,
+  store,
+  signIn,
+  defaultFolder,
+  ensureDrivers,
+  onAgentsChanged,
+}: AcpAgentIpcOptions): void {
   const settings = async (): Promise<AcpAgentSettings> => ({
-    agents: await store.statuses(), knownAgents: KNOWN_ACP_AGENTS.map((agent) => ({ ...agent, args: [...agent.args] })),
+    agents: await store.statuses(),
+    knownAgents: KNOWN_ACP_AGENTS.map((agent) => ({ ...agent, args: [...agent.args] })),
   });
-  const folder = (projectPath: unknown): string | Promise<string> => (typeof projectPath === 'string' && projectPath ? projectPath : defaultFolder());
+  const folder = (projectPath: unknown): string | Promise<string> =>
+    typeof projectPath === 'string' && projectPath ? projectPath : defaultFolder();
 
   ipc.handle('acpAgents:list', () => {
     void ensureDrivers?.().catch(() => undefined);
@@ -40,7 +49,9 @@ export function registerAcpAgentIpc({ ipc, store, signIn, defaultFolder, ensureD
     await onAgentsChanged?.();
     return settings();
   });
-  ipc.handle('acpAgents:authStatus', async (_event, id, projectPath) => signIn.acpAgentAuthStatus(await requireAgent(store, id), await folder(projectPath)));
+  ipc.handle('acpAgents:authStatus', async (_event, id, projectPath) =>
+    signIn.acpAgentAuthStatus(await requireAgent(store, id), await folder(projectPath)),
+  );
   ipc.handle('acpAgents:authenticate', async (_event, id, methodId, projectPath) => {
     const agent = await requireAgent(store, id);
     if (typeof methodId !== 'string' || methodId.trim() === '') throw new TypeError('A sign-in method id is required');

@@ -20,7 +20,12 @@ export const KNOWN_ACP_AGENTS: readonly KnownAcpAgent[] = [
   { name: 'Gemini CLI', command: 'gemini', args: ['--acp'], updateCommand: 'npm install -g @google/gemini-cli@latest' },
   { name: 'OpenCode', command: 'opencode', args: ['acp'], updateCommand: 'opencode upgrade' },
   { name: 'Cline', command: 'cline', args: ['--acp'], updateCommand: 'npm install -g cline@latest' },
-  { name: 'Claude Agent', command: 'claude-agent-acp', args: [], updateCommand: 'npm install -g @agentclientprotocol/claude-agent-acp@latest' },
+  {
+    name: 'Claude Agent',
+    command: 'claude-agent-acp',
+    args: [],
+    updateCommand: 'npm install -g @agentclientprotocol/claude-agent-acp@latest',
+  },
 ];
 
 /** Such an id names a harness, a driver and a provider alike. */
@@ -34,7 +39,10 @@ export function acpCommandName(command: string): string {
 }
 
 /** The line that brings the agent up to date, its own or the one that is known for its program. */
-export function acpUpdateCommandFor({ command, updateCommand }: Pick<AcpAgent, 'command' | 'updateCommand'>): string | undefined {
+export function acpUpdateCommandFor({
+  command,
+  updateCommand,
+}: Pick<AcpAgent, 'command' | 'updateCommand'>): string | undefined {
   return updateCommand || KNOWN_ACP_AGENTS.find((known) => known.command === acpCommandName(command))?.updateCommand;
 }
 
@@ -44,7 +52,11 @@ export function nameKey(name: string): string {
 }
 
 /** The record of a submission; refuses, before anything is stored, what could not be started. */
-export function normalizeAcpAgent(input: AcpAgentInput & { env?: Record<string, string> }, existing: AcpAgent | undefined, now: number): AcpAgent {
+export function normalizeAcpAgent(
+  input: AcpAgentInput & { env?: Record<string, string> },
+  existing: AcpAgent | undefined,
+  now: number,
+): AcpAgent {
   const name = input.name.trim();
   if (name === '') throw new Error('An agent name is required');
   if (name.length > MAX_NAME_LENGTH) throw new Error('The agent name is too long');
@@ -58,7 +70,7 @@ export function normalizeAcpAgent(input: AcpAgentInput & { env?: Record<string, 
   const args = given.map((arg) => arg.trim()).filter(Boolean);
   for (const arg of args) checkText(arg, MAX_ARG_LENGTH, 'An agent argument');
 
-  const env = { ...input.env ?? existing?.env };
+  const env = { ...(input.env ?? existing?.env) };
   const variables = Object.keys(env);
   if (variables.length > MAX_ENV_ENTRIES) throw new Error('Too many agent environment variables');
   const unfit = variables.find((variable) => !ENV_NAME.test(variable));
@@ -71,7 +83,10 @@ export function normalizeAcpAgent(input: AcpAgentInput & { env?: Record<string, 
   const iconDark = input.iconDark === undefined ? existing?.iconDark : validateIcon(input.iconDark, 'The dark icon');
   return {
     id: existing?.id ?? input.id ?? `acp-${slugOf(name) || 'agent'}`,
-    name, command, args, env,
+    name,
+    command,
+    args,
+    env,
     ...(updateCommand && { updateCommand }),
     ...(icon && { icon }),
     ...(iconDark && { iconDark }),
@@ -93,7 +108,9 @@ export function readAcpAgentInput(value: unknown): AcpAgentInput {
     command: textOr(value['command'], ''),
     args: Array.isArray(value['args']) ? value['args'].filter((arg) => typeof arg === 'string') : [],
     ...(isAcpAgentId(value['id']) && { id: value['id'] }),
-    ...clearable('updateCommand'), ...clearable('icon'), ...clearable('iconDark'),
+    ...clearable('updateCommand'),
+    ...clearable('icon'),
+    ...clearable('iconDark'),
     ...(typeof value['enabled'] === 'boolean' && { enabled: value['enabled'] }),
   };
 }
@@ -102,7 +119,8 @@ export function readAcpAgentInput(value: unknown): AcpAgentInput {
 export function readStoredAgents(entries: readonly unknown[]): AcpAgent[] {
   const agents = entries.flatMap((entry) => storedAgent(entry) ?? []);
   const latest = new Map<string, AcpAgent>();
-  for (const agent of agents.toReversed().toSorted((a, b) => a.updatedAt - b.updatedAt)) latest.set(nameKey(agent.name), agent);
+  for (const agent of agents.toReversed().toSorted((a, b) => a.updatedAt - b.updatedAt))
+    latest.set(nameKey(agent.name), agent);
   return agents.filter((agent) => latest.get(nameKey(agent.name)) === agent);
 }
 
@@ -111,9 +129,15 @@ function storedAgent(value: unknown): AcpAgent | undefined {
   const { id, name, command, args, env, updateCommand, icon, iconDark, enabled, createdAt, updatedAt } = value;
   if (typeof id !== 'string' || typeof name !== 'string' || typeof command !== 'string') return undefined;
   return {
-    id, name, command,
+    id,
+    name,
+    command,
     args: Array.isArray(args) ? args.filter((arg) => typeof arg === 'string') : [],
-    env: isRecord(env) ? Object.fromEntries(Object.entries(env).flatMap(([key, each]) => (typeof each === 'string' ? [[key, each]] : []))) : {},
+    env: isRecord(env)
+      ? Object.fromEntries(
+          Object.entries(env).flatMap(([key, each]) => (typeof each === 'string' ? [[key, each]] : [])),
+        )
+      : {},
     ...(typeof updateCommand === 'string' && { updateCommand }),
     ...(typeof icon === 'string' && { icon }),
     ...(typeof iconDark === 'string' && { iconDark }),

@@ -1,7 +1,13 @@
 import type { AcpAuthMethod, AcpAuthStatus } from '../../lib/types/acp-agent.ts';
 import type { AcpAgent } from '../../lib/types/harness.ts';
 import { withTimeout } from '../../lib/timing.ts';
-import { ACP_AUTH_REQUIRED, ACP_METHOD_NOT_FOUND, AcpError, acpRecord, acpString } from '../drivers/acp/acp-protocol.ts';
+import {
+  ACP_AUTH_REQUIRED,
+  ACP_METHOD_NOT_FOUND,
+  AcpError,
+  acpRecord,
+  acpString,
+} from '../drivers/acp/acp-protocol.ts';
 import { AcpTransport } from '../drivers/acp/acp-transport.ts';
 
 /** Agents take seconds to start, and some look for news of themselves first. */
@@ -27,7 +33,11 @@ export class AcpSignIn {
   authenticateAcpAgent(agent: AcpAgent, methodId: string, projectPath: string): Promise<AcpAuthStatus> {
     return this.#ask(agent, projectPath, async (transport) => {
       await transport.initialize();
-      await withTimeout(transport.authenticate(methodId), SIGN_IN_TIMEOUT_MS, 'The sign-in took too long. Try it again.');
+      await withTimeout(
+        transport.authenticate(methodId),
+        SIGN_IN_TIMEOUT_MS,
+        'The sign-in took too long. Try it again.',
+      );
       return readStatus(transport);
     });
   }
@@ -36,7 +46,9 @@ export class AcpSignIn {
     const transport = new AcpTransport(projectPath, {
       resolveConfig: async () => agent,
       notification: () => undefined,
-      request: async (method) => { throw new AcpError(method, ACP_METHOD_NOT_FOUND, `The app does not serve ${method}`); },
+      request: async (method) => {
+        throw new AcpError(method, ACP_METHOD_NOT_FOUND, `The app does not serve ${method}`);
+      },
       exit: () => undefined,
       ...(this.#clientVersion !== undefined && { clientVersion: this.#clientVersion }),
     });

@@ -30,7 +30,13 @@ export class AcpAgentStore {
   constructor(storage: JsonStoreStorage, log: Log = Logger) {
     this.#storage = storage;
     this.#log = log;
-    this.#store = new JsonStore(storage, { path: STORE_PATH, parse: parseDocument, empty: () => null, damaged: 'aside', log });
+    this.#store = new JsonStore(storage, {
+      path: STORE_PATH,
+      parse: parseDocument,
+      empty: () => null,
+      damaged: 'aside',
+      log,
+    });
   }
 
   readonly isAcpAgentId = isAcpAgentId;
@@ -54,7 +60,8 @@ export class AcpAgentStore {
       const edited = input.id === undefined ? undefined : agents.find(({ id }) => id === input.id);
       if (input.id !== undefined && !edited) throw new Error(`No ACP agent with id ${input.id} exists`);
       const namesake = agents.find((agent) => agent !== edited && nameKey(agent.name) === nameKey(input.name));
-      if (edited && namesake) throw new Error(`An agent named "${namesake.name}" already exists. Give this one another name.`);
+      if (edited && namesake)
+        throw new Error(`An agent named "${namesake.name}" already exists. Give this one another name.`);
       const target = edited ?? namesake;
       const saved = normalizeAcpAgent(input, target, Date.now());
       if (target) return agents.map((agent) => (agent === target ? saved : agent));
@@ -63,7 +70,9 @@ export class AcpAgentStore {
   }
 
   async remove(id: string): Promise<void> {
-    await this.#change((agents) => (agents.some((agent) => agent.id === id) ? agents.filter((agent) => agent.id !== id) : undefined));
+    await this.#change((agents) =>
+      agents.some((agent) => agent.id === id) ? agents.filter((agent) => agent.id !== id) : undefined,
+    );
   }
 
   async statuses(): Promise<AcpAgentStatus[]> {
@@ -71,7 +80,10 @@ export class AcpAgentStore {
     const statuses: AcpAgentStatus[] = [];
     for (const { env: _, createdAt: _created, updatedAt: _updated, ...agent } of await this.list()) {
       const resolvedPath = await resolveExecutablePathAsync(agent.command, environment);
-      statuses.push({ ...agent, ...(resolvedPath === undefined ? { detail: `"${agent.command}" was not found on PATH.` } : { resolvedPath }) });
+      statuses.push({
+        ...agent,
+        ...(resolvedPath === undefined ? { detail: `"${agent.command}" was not found on PATH.` } : { resolvedPath }),
+      });
     }
     return statuses;
   }
@@ -96,14 +108,14 @@ export class AcpAgentStore {
 
   #load(): Promise<AcpAgent[]> {
     if (this.#agents) return Promise.resolve(this.#agents);
-    return this.#loading ??= this.#read().finally(() => {
+    return (this.#loading ??= this.#read().finally(() => {
       this.#loading = undefined;
-    });
+    }));
   }
 
   async #read(): Promise<AcpAgent[]> {
     try {
-      const document = await this.#store.read() ?? await this.#importLegacy();
+      const document = (await this.#store.read()) ?? (await this.#importLegacy());
       this.#agents = readStoredAgents(document?.agents ?? []);
       if (document && this.#agents.length !== document.agents.length) await this.#change((agents) => agents);
       return this.#agents;
@@ -125,9 +137,14 @@ export class AcpAgentStore {
 
   /** Once: from then on there is a store. */
   async #importLegacy(): Promise<AcpAgentDocument | null> {
-    const exists = await access(this.#storage.resolve(STORE_PATH)).then(() => true, () => false);
+    const exists = await access(this.#storage.resolve(STORE_PATH)).then(
+      () => true,
+      () => false,
+    );
     const legacy = exists ? null : await readJson(this.#storage.resolve(LEGACY_CONFIG_PATH)).catch(() => null);
-    const [found] = isRecord(legacy) ? readStoredAgents([{ ...legacy, id: '', name: legacy['name'] || 'ACP agent' }]) : [];
+    const [found] = isRecord(legacy)
+      ? readStoredAgents([{ ...legacy, id: '', name: legacy['name'] || 'ACP agent' }])
+      : [];
     if (!found) return null;
     try {
       const { name, command, args, env } = found;
@@ -141,7 +158,8 @@ export class AcpAgentStore {
 }
 
 function parseDocument(value: unknown): AcpAgentDocument {
-  if (!isRecord(value) || !Array.isArray(value['agents'])) throw new Error('The list of added agents has a form this version does not know');
+  if (!isRecord(value) || !Array.isArray(value['agents']))
+    throw new Error('The list of added agents has a form this version does not know');
   return { version: 1, agents: value['agents'] };
 }
 

@@ -1,7 +1,14 @@
 import type { HarnessAuthStatus } from '../../lib/types/harness.ts';
 import type { LoginNotice, LoginOptions, LoginPrompt } from '../../lib/types/provider-account.ts';
 import {
-  parseClaudeStatus, parseCodexStatus, parseOpenCodeStatus, readAntigravityStatus, readClineStatus, readMuseStatus, readPiStatus, removeClineCredential,
+  parseClaudeStatus,
+  parseCodexStatus,
+  parseOpenCodeStatus,
+  readAntigravityStatus,
+  readClineStatus,
+  readMuseStatus,
+  readPiStatus,
+  removeClineCredential,
 } from './auth-status.ts';
 
 /** Variables that point a harness at an account's credentials; none for its own home. */
@@ -50,9 +57,14 @@ export interface LoginDialog {
 export function authDefinitions(pi?: PiAccounts): readonly AuthDefinition[] {
   return [
     {
-      id: 'claude-code', name: 'Claude Code', command: 'claude', statusArgs: ['auth', 'status', '--json'], parseStatus: parseClaudeStatus,
+      id: 'claude-code',
+      name: 'Claude Code',
+      command: 'claude',
+      statusArgs: ['auth', 'status', '--json'],
+      parseStatus: parseClaudeStatus,
       loginArgs: ({ mode, accountHint, sso }) => [
-        'auth', 'login',
+        'auth',
+        'login',
         ...(mode === 'console' ? ['--console'] : mode === 'subscription' ? ['--claudeai'] : []),
         ...(accountHint ? ['--email', accountHint] : []),
         ...(sso ? ['--sso'] : []),
@@ -60,32 +72,60 @@ export function authDefinitions(pi?: PiAccounts): readonly AuthDefinition[] {
       logoutArgs: () => ['auth', 'logout'],
     },
     {
-      id: 'cline', name: 'Cline', command: 'cline', readStatus: (projectPath) => readClineStatus(projectPath),
+      id: 'cline',
+      name: 'Cline',
+      command: 'cline',
+      readStatus: (projectPath) => readClineStatus(projectPath),
       loginArgs: ({ providerId }) => ['auth', ...(providerId ? [providerId] : [])],
       removeStoredCredential: (providerId) => removeClineCredential(providerId),
     },
     {
-      id: 'codex', name: 'Codex CLI', command: 'codex', statusArgs: ['login', 'status'], parseStatus: parseCodexStatus,
+      id: 'codex',
+      name: 'Codex CLI',
+      command: 'codex',
+      statusArgs: ['login', 'status'],
+      parseStatus: parseCodexStatus,
       loginArgs: ({ mode }) => ['login', ...(mode === 'device' ? ['--device-auth'] : [])],
       logoutArgs: () => ['logout'],
     },
     {
-      id: 'pi', name: 'TDL Pi', command: 'pi', readStatus: readPiStatus, loginArgs: () => [],
+      id: 'pi',
+      name: 'TDL Pi',
+      command: 'pi',
+      readStatus: readPiStatus,
+      loginArgs: () => [],
       ...(pi && {
-        removeStoredCredential: (providerId: string, environment: AccountEnvironment) => pi.removeCredential(providerId, environment),
-        setCredential: (providerId: string, apiKey: string, environment: AccountEnvironment) => pi.setApiKey(providerId, apiKey, environment),
+        removeStoredCredential: (providerId: string, environment: AccountEnvironment) =>
+          pi.removeCredential(providerId, environment),
+        setCredential: (providerId: string, apiKey: string, environment: AccountEnvironment) =>
+          pi.setApiKey(providerId, apiKey, environment),
       }),
     },
     {
-      id: 'antigravity', name: 'Antigravity', command: 'agy', readStatus: (_projectPath, environment) => readAntigravityStatus(environment), loginArgs: () => [],
-      logoutArgs: () => ['--print', '/logout'], verifyLogout: assertAntigravityLoggedOut, pickerLogin: true,
+      id: 'antigravity',
+      name: 'Antigravity',
+      command: 'agy',
+      readStatus: (_projectPath, environment) => readAntigravityStatus(environment),
+      loginArgs: () => [],
+      logoutArgs: () => ['--print', '/logout'],
+      verifyLogout: assertAntigravityLoggedOut,
+      pickerLogin: true,
     },
     {
-      id: 'muse', name: 'Zado Code', command: 'muse', readStatus: readMuseStatus,
-      loginArgs: () => ['login'], logoutArgs: () => ['logout'], pickerLogin: true,
+      id: 'muse',
+      name: 'Zado Code',
+      command: 'muse',
+      readStatus: readMuseStatus,
+      loginArgs: () => ['login'],
+      logoutArgs: () => ['logout'],
+      pickerLogin: true,
     },
     {
-      id: 'opencode', name: 'OpenCode', command: 'opencode', statusArgs: ['auth', 'list'], parseStatus: parseOpenCodeStatus,
+      id: 'opencode',
+      name: 'OpenCode',
+      command: 'opencode',
+      statusArgs: ['auth', 'list'],
+      parseStatus: parseOpenCodeStatus,
       loginArgs: ({ providerId }) => ['auth', 'login', ...(providerId ? ['--provider', providerId] : [])],
       logoutArgs: (providerId) => ['auth', 'logout', ...(providerId ? [providerId] : [])],
       pickerLogin: true,
@@ -95,7 +135,9 @@ export function authDefinitions(pi?: PiAccounts): readonly AuthDefinition[] {
 
 function assertAntigravityLoggedOut({ state }: HarnessAuthStatus): void {
   if (state === 'unauthenticated') return;
-  throw new Error(state === 'authenticated'
-    ? 'Antigravity is still authenticated after logout. Environment API keys cannot be disconnected by logout.'
-    : 'Antigravity logout could not be verified. Refresh the account status and retry.');
+  throw new Error(
+    state === 'authenticated'
+      ? 'Antigravity is still authenticated after logout. Environment API keys cannot be disconnected by logout.'
+      : 'Antigravity logout could not be verified. Refresh the account status and retry.',
+  );
 }

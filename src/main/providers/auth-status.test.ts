@@ -3,11 +3,21 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import {
-  credentialsAreReadable, parseAntigravityStatus, parseClaudeStatus, parseCodexStatus, parseOpenCodeStatus, readClineStatus, readMuseStatus, readPiStatus, removeClineCredential,
+  credentialsAreReadable,
+  parseAntigravityStatus,
+  parseClaudeStatus,
+  parseCodexStatus,
+  parseOpenCodeStatus,
+  readClineStatus,
+  readMuseStatus,
+  readPiStatus,
+  removeClineCredential,
 } from './auth-status.ts';
 
 let home: string;
-beforeEach(async () => { home = await mkdtemp(join(tmpdir(), 'accounts-')); });
+beforeEach(async () => {
+  home = await mkdtemp(join(tmpdir(), 'accounts-'));
+});
 afterEach(() => rm(home, { recursive: true }));
 
 async function store(path: string, value: unknown): Promise<void> {
@@ -16,49 +26,90 @@ async function store(path: string, value: unknown): Promise<void> {
 }
 
 test.each([
-  [parseClaudeStatus, '{"loggedIn":true,"authMethod":"oauth_token","apiProvider":"firstParty"}', 'authenticated', ['Anthropic oauth_token']],
+  [
+    parseClaudeStatus,
+    '{"loggedIn":true,"authMethod":"oauth_token","apiProvider":"firstParty"}',
+    'authenticated',
+    ['Anthropic oauth_token'],
+  ],
   [parseClaudeStatus, '{"loggedIn":false,"authMethod":"none"}', 'unauthenticated', []],
   [parseClaudeStatus, 'Usage: claude', 'unknown', []],
   [parseCodexStatus, '\u001B[1mLogged in using ChatGPT\u001B[0m\n', 'authenticated', ['OpenAI ChatGPT']],
-  [parseCodexStatus, 'API key configured - sk-test-***hijkl\nAuthentication is checked when you send a request.', 'authenticated', ['OpenAI API key']],
+  [
+    parseCodexStatus,
+    'API key configured - sk-test-***hijkl\nAuthentication is checked when you send a request.',
+    'authenticated',
+    ['OpenAI API key'],
+  ],
   [parseCodexStatus, 'Logged in using an API key - sk-test-***hijkl', 'authenticated', ['OpenAI an API key']],
   [parseCodexStatus, 'Not Logged In', 'unauthenticated', []],
-  [parseOpenCodeStatus, '●  Z.AI api\n│\n●  Anthropic oauth \n└  2 credentials', 'authenticated', ['Z.AI api', 'Anthropic oauth']],
+  [
+    parseOpenCodeStatus,
+    '●  Z.AI api\n│\n●  Anthropic oauth \n└  2 credentials',
+    'authenticated',
+    ['Z.AI api', 'Anthropic oauth'],
+  ],
   [parseOpenCodeStatus, '└  0 credentials', 'unauthenticated', []],
   [parseAntigravityStatus, 'gemini-3-pro\tGemini 3 Pro', 'authenticated', ['Google undefined']],
   [parseAntigravityStatus, 'Please sign in to view models', 'unauthenticated', []],
 ])('%o reads %j as %s', (parse, output, state, accounts) => {
   const status = parse(output, true);
-  expect([status.state, status.accounts.map(account => `${account.label} ${account.method}`)]).toEqual([state, accounts]);
+  expect([status.state, status.accounts.map((account) => `${account.label} ${account.method}`)]).toEqual([
+    state,
+    accounts,
+  ]);
   expect(parse('', false).state).toBe('error');
 });
 
-test("harnesses without a status command are read from their own files", async () => {
-  expect([await readClineStatus(undefined, home), await readMuseStatus(undefined, { META_API_KEY: '' }, home)]).toEqual(Array(2).fill({ state: 'unauthenticated', accounts: [] }));
+test('harnesses without a status command are read from their own files', async () => {
+  expect([await readClineStatus(undefined, home), await readMuseStatus(undefined, { META_API_KEY: '' }, home)]).toEqual(
+    Array(2).fill({ state: 'unauthenticated', accounts: [] }),
+  );
   expect((await readPiStatus(undefined, {}, home)).state).toBe('unknown');
 
-  await store('.cline/data/settings/providers.json', { providers: { anthropic: { tokenSource: 'oauth' }, 'z.ai': {}, broken: 1 }, lastUsedProvider: 'z.ai' });
-  expect((await readClineStatus(undefined, home)).accounts.map(account => [account.id, account.active])).toEqual([['anthropic', false], ['z-ai', true]]);
+  await store('.cline/data/settings/providers.json', {
+    providers: { anthropic: { tokenSource: 'oauth' }, 'z.ai': {}, broken: 1 },
+    lastUsedProvider: 'z.ai',
+  });
+  expect((await readClineStatus(undefined, home)).accounts.map((account) => [account.id, account.active])).toEqual([
+    ['anthropic', false],
+    ['z-ai', true],
+  ]);
 
-  await store('.config/muse/auth.json', { providers: { meta: { access_token: 'x', user_full_name: 'Ann' }, other: {} } });
-  expect(await readMuseStatus(undefined, { META_API_KEY: '' }, home)).toMatchObject({ state: 'authenticated', accounts: [{ label: 'Ann', method: 'oauth', active: true }, { active: false }] });
+  await store('.config/muse/auth.json', {
+    providers: { meta: { access_token: 'x', user_full_name: 'Ann' }, other: {} },
+  });
+  expect(await readMuseStatus(undefined, { META_API_KEY: '' }, home)).toMatchObject({
+    state: 'authenticated',
+    accounts: [{ label: 'Ann', method: 'oauth', active: true }, { active: false }],
+  });
   expect((await readMuseStatus(undefined, { META_API_KEY: 'k' }, home)).accounts).toHaveLength(1);
 
-  await store('.pi/agent/models.json', { providers: { local: { apiKey: 'none' }, openai: { apiKey: 'none' }, 'tdl-mine': { apiKey: 'k' } } });
+  await store('.pi/agent/models.json', {
+    providers: { local: { apiKey: 'none' }, openai: { apiKey: 'none' }, 'tdl-mine': { apiKey: 'k' } },
+  });
   expect((await readPiStatus(undefined, {}, home)).state).toBe('unauthenticated');
   await store('.pi/agent/auth.json', { openai: { type: 'oauth' }, groq: { type: 'oauth' } });
-  expect((await readPiStatus(undefined, {}, home)).accounts.map(account => [account.id, account.method])).toEqual([['openai', undefined], ['groq', 'oauth']]);
+  expect((await readPiStatus(undefined, {}, home)).accounts.map((account) => [account.id, account.method])).toEqual([
+    ['openai', undefined],
+    ['groq', 'oauth'],
+  ]);
 });
 
 test('a provider is taken out of Cline alone, and never out of a file that is not understood', async () => {
   const path = join(home, '.cline/data/settings/providers.json');
   await removeClineCredential('openai', home);
-  await store('.cline/data/settings/providers.json', '{ "version": 1,\n "providers": {"a.b": {}, "openai": {}},  "lastUsedProvider": "openai" }');
+  await store(
+    '.cline/data/settings/providers.json',
+    '{ "version": 1,\n "providers": {"a.b": {}, "openai": {}},  "lastUsedProvider": "openai" }',
+  );
   await removeClineCredential('none', home);
   await removeClineCredential('openai', home);
   expect(await readFile(path, 'utf8')).toBe('{ "version": 1,\n "providers": {"a.b": {}} }');
   await store('.cline/data/settings/providers.json', '{ // comment\n}');
-  await expect(removeClineCredential('a.b', home)).rejects.toThrow('Cline credentials have an invalid format. Disconnect was not performed.');
+  await expect(removeClineCredential('a.b', home)).rejects.toThrow(
+    'Cline credentials have an invalid format. Disconnect was not performed.',
+  );
   await store('pi/auth.json', '{ "openai"');
   expect(await credentialsAreReadable('pi', { PI_CODING_AGENT_DIR: join(home, 'pi') })).toBe(false);
   expect(await credentialsAreReadable('pi', { PI_CODING_AGENT_DIR: home })).toBe(true);

@@ -21,7 +21,10 @@ export const STATUS_LIMITS = { timeoutMs: 12_000, maxOutputBytes: 1_048_576 };
 
 /** The form in which ids of providers are compared. */
 export function accountId(text: string): string {
-  return text.toLowerCase().replace(/[^\p{L}\p{N}]+/gu, '-').replace(/^-|-$/g, '');
+  return text
+    .toLowerCase()
+    .replace(/[^\p{L}\p{N}]+/gu, '-')
+    .replace(/^-|-$/g, '');
 }
 
 export function parseClaudeStatus(output: string, succeeded: boolean): HarnessAuthStatus {
@@ -29,27 +32,34 @@ export function parseClaudeStatus(output: string, succeeded: boolean): HarnessAu
   if (!status) return unrecognised('Claude Code did not report a recognizable authentication status.', succeeded);
   if (status.loggedIn !== true) return SIGNED_OUT;
   // Claude Code's own word for the maker itself, beside the clouds that also offer its models.
-  const label = status.apiProvider === 'firstParty' ? 'Anthropic' : text(status.apiProvider) ?? 'Anthropic';
-  return signedIn([{ id: accountId(label), providerId: 'anthropic', label, ...method(status.authMethod), active: true }]);
+  const label = status.apiProvider === 'firstParty' ? 'Anthropic' : (text(status.apiProvider) ?? 'Anthropic');
+  return signedIn([
+    { id: accountId(label), providerId: 'anthropic', label, ...method(status.authMethod), active: true },
+  ]);
 }
 
 export function parseCodexStatus(output: string, succeeded: boolean): HarnessAuthStatus {
   const answer = stripVTControlCharacters(output).trim();
   if (/not logged in|logged out|no authentication/i.test(answer)) return SIGNED_OUT;
   // Part of the key may stand behind it.
-  const way = /logged in(?:\s*using)?\s+(\S.*?)(?:\s+-\s.*)?$/im.exec(answer)?.[1] ?? /^(API key) configured\b/im.exec(answer)?.[1];
+  const way =
+    /logged in(?:\s*using)?\s+(\S.*?)(?:\s+-\s.*)?$/im.exec(answer)?.[1] ??
+    /^(API key) configured\b/im.exec(answer)?.[1];
   if (way === undefined) return unrecognised('Codex did not report a recognizable login status.', succeeded);
   return signedIn([{ id: 'openai', providerId: 'openai', label: 'OpenAI', method: way.trim(), active: true }]);
 }
 
 export function parseOpenCodeStatus(output: string, succeeded: boolean): HarnessAuthStatus {
   const answer = stripVTControlCharacters(output);
-  const accounts = [...answer.matchAll(/^.*●\s+(.+?)\s+(api|oauth)\s*$/gim)].map(([, label = '', way = '']): HarnessAuthEntry => {
-    const id = accountId(label);
-    return { id, providerId: id, label: label.trim(), method: way.toLowerCase() };
-  });
+  const accounts = [...answer.matchAll(/^.*●\s+(.+?)\s+(api|oauth)\s*$/gim)].map(
+    ([, label = '', way = '']): HarnessAuthEntry => {
+      const id = accountId(label);
+      return { id, providerId: id, label: label.trim(), method: way.toLowerCase() };
+    },
+  );
   const count = /(\d+)\s+credentials?\b/i.exec(answer)?.[1];
-  if (count === undefined) return { ...unrecognised('OpenCode did not report a recognizable credential status.', succeeded), accounts };
+  if (count === undefined)
+    return { ...unrecognised('OpenCode did not report a recognizable credential status.', succeeded), accounts };
   return { state: Number(count) > 0 ? 'authenticated' : 'unauthenticated', accounts };
 }
 
@@ -57,7 +67,8 @@ export function parseOpenCodeStatus(output: string, succeeded: boolean): Harness
 export function parseAntigravityStatus(output: string, succeeded: boolean): HarnessAuthStatus {
   const answer = stripVTControlCharacters(output).trim();
   if (/please sign in|sign in to view|authentication required/i.test(answer)) return SIGNED_OUT;
-  if (antigravityModelSlugs(answer).length === 0) return unrecognised('Antigravity did not report a recognizable authentication status.', succeeded);
+  if (antigravityModelSlugs(answer).length === 0)
+    return unrecognised('Antigravity did not report a recognizable authentication status.', succeeded);
   return signedIn([{ id: 'google', providerId: 'google', label: 'Google', active: true }]);
 }
 
@@ -76,9 +87,15 @@ export async function readAntigravityStatus(environment: Environment = {}): Prom
 /** Cline has no status command: every configured provider counts. */
 export async function readClineStatus(projectPath?: string, home = homedir()): Promise<HarnessAuthStatus> {
   const settings = await readHomeObject('cline', CLINE_SETTINGS, home, projectPath);
-  return fromAccounts(members(settings?.providers).map(([providerId, provider]) => ({
-    id: accountId(providerId), providerId, label: providerId, ...method(provider.tokenSource), active: providerId === settings?.lastUsedProvider,
-  })));
+  return fromAccounts(
+    members(settings?.providers).map(([providerId, provider]) => ({
+      id: accountId(providerId),
+      providerId,
+      label: providerId,
+      ...method(provider.tokenSource),
+      active: providerId === settings?.lastUsedProvider,
+    })),
+  );
 }
 
 /** Takes one provider out of Cline's settings and leaves the rest of the file as it is. */
@@ -86,49 +103,78 @@ export async function removeClineCredential(providerId: string, home = homedir()
   const path = join(home, CLINE_SETTINGS);
   const inLinux = await readHarnessHomeFile('cline', CLINE_SETTINGS);
   if (inLinux === null) throw new Error('Cline credentials could not be read. Disconnect was not performed.');
-  const json = inLinux ?? await readFile(path, 'utf8').catch((error: unknown) => {
-    if (error instanceof Error && 'code' in error && error.code === 'ENOENT') return undefined;
-    throw error;
-  });
+  const json =
+    inLinux ??
+    (await readFile(path, 'utf8').catch((error: unknown) => {
+      if (error instanceof Error && 'code' in error && error.code === 'ENOENT') return undefined;
+      throw error;
+    }));
   if (json === undefined) return;
   const settings = parseObject(json);
   if (!settings) throw new Error('Cline credentials have an invalid format. Disconnect was not performed.');
   const { providers, lastUsedProvider } = settings;
-  if (providers !== undefined && !isRecord(providers)) throw new Error('Cline providers have an invalid format. Disconnect was not performed.');
+  if (providers !== undefined && !isRecord(providers))
+    throw new Error('Cline providers have an invalid format. Disconnect was not performed.');
   if (!providers || !Object.hasOwn(providers, providerId)) return;
   const rest = removeJsonMember(json, ['providers', providerId]);
   const changed = lastUsedProvider === providerId ? removeJsonMember(rest, ['lastUsedProvider']) : rest;
   if (inLinux === undefined) return replaceFile(path, changed);
-  if (!await writeHarnessHomeFile('cline', CLINE_SETTINGS, changed)) throw new Error('Cline credential runtime changed. Retry disconnect.');
+  if (!(await writeHarnessHomeFile('cline', CLINE_SETTINGS, changed)))
+    throw new Error('Cline credential runtime changed. Retry disconnect.');
 }
 
 /** False when a harness's credential file is there but cannot be understood: it may hold a sign-in that its status does not show. */
 export async function credentialsAreReadable(harnessId: string, environment: Environment): Promise<boolean> {
-  const path = harnessId === 'pi' ? join(environment.PI_CODING_AGENT_DIR || join(homedir(), '.pi/agent'), 'auth.json')
-    : harnessId === 'muse' ? join(environment.XDG_CONFIG_HOME || join(homedir(), '.config'), 'muse/auth.json') : undefined;
+  const path =
+    harnessId === 'pi'
+      ? join(environment.PI_CODING_AGENT_DIR || join(homedir(), '.pi/agent'), 'auth.json')
+      : harnessId === 'muse'
+        ? join(environment.XDG_CONFIG_HOME || join(homedir(), '.config'), 'muse/auth.json')
+        : undefined;
   if (path === undefined) return true;
-  const exists = await access(path).then(() => true, () => false);
-  return !exists || await readObject(path) !== undefined;
+  const exists = await access(path).then(
+    () => true,
+    () => false,
+  );
+  return !exists || (await readObject(path)) !== undefined;
 }
 
-export async function readMuseStatus(projectPath?: string, environment: Environment = {}, home = homedir()): Promise<HarnessAuthStatus> {
+export async function readMuseStatus(
+  projectPath?: string,
+  environment: Environment = {},
+  home = homedir(),
+): Promise<HarnessAuthStatus> {
   const key = 'META_API_KEY' in environment ? environment.META_API_KEY : process.env.META_API_KEY;
   if (key) return signedIn([{ id: 'meta', providerId: 'meta', label: 'Meta', method: 'api-key', active: true }]);
   const folder = environment.XDG_CONFIG_HOME;
-  const store = await (folder ? readObject(join(folder, 'muse/auth.json')) : readHomeObject('muse', '.config/muse/auth.json', home, projectPath));
+  const store = await (folder
+    ? readObject(join(folder, 'muse/auth.json'))
+    : readHomeObject('muse', '.config/muse/auth.json', home, projectPath));
   const accounts = members(store?.providers).map(([providerId, provider]): HarnessAuthEntry => {
     const active = Boolean(text(provider.access_token) ?? text(provider.api_key));
     const way = text(provider.mechanism) ?? text(provider.obtained_via) ?? (active ? 'oauth' : undefined);
-    return { id: accountId(providerId), providerId, label: text(provider.user_full_name) ?? providerId, ...method(way), active };
+    return {
+      id: accountId(providerId),
+      providerId,
+      label: text(provider.user_full_name) ?? providerId,
+      ...method(way),
+      active,
+    };
   });
-  return { state: accounts.some(account => account.active) ? 'authenticated' : 'unauthenticated', accounts };
+  return { state: accounts.some((account) => account.active) ? 'authenticated' : 'unauthenticated', accounts };
 }
 
-export async function readPiStatus(projectPath?: string, environment: Environment = {}, home = homedir()): Promise<HarnessAuthStatus> {
+export async function readPiStatus(
+  projectPath?: string,
+  environment: Environment = {},
+  home = homedir(),
+): Promise<HarnessAuthStatus> {
   const folder = environment.PI_CODING_AGENT_DIR;
-  const [models, store] = await Promise.all(['models.json', 'auth.json'].map((name) => (
-    folder ? readObject(join(folder, name)) : readHomeObject('pi', `.pi/agent/${name}`, home, projectPath)
-  )));
+  const [models, store] = await Promise.all(
+    ['models.json', 'auth.json'].map((name) =>
+      folder ? readObject(join(folder, name)) : readHomeObject('pi', `.pi/agent/${name}`, home, projectPath),
+    ),
+  );
   // The providers that the app adds keep their keys with their records.
   const isOwn = ([id]: [string, UnknownRecord]) => !isReroruvCustomProviderId(id);
   const credentials = new Map(members(store).filter(isOwn));
@@ -142,7 +188,13 @@ export async function readPiStatus(projectPath?: string, environment: Environmen
   for (const [providerId, credential] of credentials) {
     if (accounts.has(providerId)) continue;
     const way = credential.type === 'oauth' ? 'oauth' : undefined;
-    accounts.set(providerId, { id: accountId(providerId), providerId, label: providerId, ...method(way), active: true });
+    accounts.set(providerId, {
+      id: accountId(providerId),
+      providerId,
+      label: providerId,
+      ...method(way),
+      active: true,
+    });
   }
   if (accounts.size > 0) return signedIn([...accounts.values()]);
   return models ? SIGNED_OUT : { state: 'unknown', accounts: [] };
@@ -171,11 +223,18 @@ function text(value: unknown): string | undefined {
 
 /** The members of an object that are objects themselves, in file order. */
 function members(value: unknown): [string, UnknownRecord][] {
-  return isRecord(value) ? Object.entries(value).filter((entry): entry is [string, UnknownRecord] => isRecord(entry[1])) : [];
+  return isRecord(value)
+    ? Object.entries(value).filter((entry): entry is [string, UnknownRecord] => isRecord(entry[1]))
+    : [];
 }
 
 /** A harness that Windows runs in its Linux keeps its files there; a project's own Linux comes first. */
-async function readHomeObject(command: string, relativePath: string, home: string, projectPath?: string): Promise<UnknownRecord | undefined> {
+async function readHomeObject(
+  command: string,
+  relativePath: string,
+  home: string,
+  projectPath?: string,
+): Promise<UnknownRecord | undefined> {
   const inLinux = await readHarnessHomeFile(command, relativePath, projectPath);
   return inLinux === undefined ? readObject(join(home, relativePath)) : parseObject(inLinux ?? '');
 }

@@ -30,19 +30,22 @@ export function registerProviderAccountIpc(options: ProviderAccountIpcOptions): 
   });
   ipc.handle('providerAccounts:finalizePending', async (_event, pendingId, providerId, label) => {
     const finished = await accounts.finalizePending(
-      validateEntityId(pendingId, 'Pending account ID'), validateEntityId(providerId, 'Provider ID'),
+      validateEntityId(pendingId, 'Pending account ID'),
+      validateEntityId(providerId, 'Provider ID'),
       optional(label, (value) => text(value, 'Account label', 80, { allowEmpty: true })),
     );
     notifyProvidersChanged?.();
     return finished;
   });
-  ipc.handle('providerAccounts:discardPending', (_event, pendingId) => registry.discardPending(validateEntityId(pendingId, 'Pending account ID')));
+  ipc.handle('providerAccounts:discardPending', (_event, pendingId) =>
+    registry.discardPending(validateEntityId(pendingId, 'Pending account ID')),
+  );
   ipc.handle('providerAccounts:activate', async (_event, accountId) => {
     if (await accounts.activate(account(accountId))) notifyProvidersChanged?.();
   });
-  ipc.handle('providerAccounts:getAuthStatus', (_event, harnessId, projectPath, accountId) => (
-    accounts.getAuthStatus(harness(harnessId), optional(projectPath, absolutePath), optional(accountId, account))
-  ));
+  ipc.handle('providerAccounts:getAuthStatus', (_event, harnessId, projectPath, accountId) =>
+    accounts.getAuthStatus(harness(harnessId), optional(projectPath, absolutePath), optional(accountId, account)),
+  );
   ipc.handle('providerAccounts:beginLogin', async (_event, harnessId, loginOptions) => {
     const id = harness(harnessId);
     const wanted = parseLoginOptions(loginOptions);
@@ -51,7 +54,11 @@ export function registerProviderAccountIpc(options: ProviderAccountIpcOptions): 
     return orchestrator.beginLogin(id, { ...wanted, ...(providerId && { providerId }) }, environment, accountId);
   });
   ipc.handle('providerAccounts:logout', async (_event, harnessId, providerId, accountId) => {
-    await accounts.logout(harness(harnessId), optional(providerId, (value) => validateEntityId(value, 'Provider ID')), optional(accountId, account));
+    await accounts.logout(
+      harness(harnessId),
+      optional(providerId, (value) => validateEntityId(value, 'Provider ID')),
+      optional(accountId, account),
+    );
     notifyProvidersChanged?.();
   });
   ipc.handle('providerAccounts:setApiKey', async (_event, harnessId, providerId, apiKey, accountId) => {
@@ -62,17 +69,30 @@ export function registerProviderAccountIpc(options: ProviderAccountIpcOptions): 
   });
   ipc.handle('providerAccounts:beginOAuthLogin', async (_event, harnessId, providerId, accountId) => {
     const id = harness(harnessId);
-    return orchestrator.beginOAuthLogin(id, validateEntityId(providerId, 'Provider ID'), await accounts.environmentOf(id, optional(accountId, account)));
+    return orchestrator.beginOAuthLogin(
+      id,
+      validateEntityId(providerId, 'Provider ID'),
+      await accounts.environmentOf(id, optional(accountId, account)),
+    );
   });
-  ipc.handle('providerAccounts:respondOAuthPrompt', (_event, loginId, answer) => (
-    orchestrator.respondOAuthPrompt(validateEntityId(loginId, 'Login ID'), text(answer, 'Answer', 8192, { keepSpace: true, allowEmpty: true }))
-  ));
-  ipc.handle('providerAccounts:cancelOAuthLogin', (_event, loginId) => orchestrator.cancelOAuthLogin(validateEntityId(loginId, 'Login ID')));
+  ipc.handle('providerAccounts:respondOAuthPrompt', (_event, loginId, answer) =>
+    orchestrator.respondOAuthPrompt(
+      validateEntityId(loginId, 'Login ID'),
+      text(answer, 'Answer', 8192, { keepSpace: true, allowEmpty: true }),
+    ),
+  );
+  ipc.handle('providerAccounts:cancelOAuthLogin', (_event, loginId) =>
+    orchestrator.cancelOAuthLogin(validateEntityId(loginId, 'Login ID')),
+  );
   ipc.handle('providerAccounts:listOffered', (_event, harnessId) => orchestrator.listOffered(harness(harnessId)));
 
   ipc.handle('providerAccounts:setDefault', (_event, accountId) => registry.setDefault(account(accountId)));
-  ipc.handle('providerAccounts:rename', (_event, accountId, label) => registry.rename(account(accountId), text(label, 'Account label', 80)));
-  ipc.handle('providerAccounts:setHidden', (_event, accountId, hidden) => registry.setHidden(account(accountId), validateBoolean(hidden, 'Hidden')));
+  ipc.handle('providerAccounts:rename', (_event, accountId, label) =>
+    registry.rename(account(accountId), text(label, 'Account label', 80)),
+  );
+  ipc.handle('providerAccounts:setHidden', (_event, accountId, hidden) =>
+    registry.setHidden(account(accountId), validateBoolean(hidden, 'Hidden')),
+  );
   ipc.handle('providerAccounts:remove', async (_event, accountId) => {
     const id = account(accountId);
     const removed = await (options.removeAccount ?? ((each: string) => registry.remove(each)))(id);
@@ -82,7 +102,11 @@ export function registerProviderAccountIpc(options: ProviderAccountIpcOptions): 
   return accounts;
 }
 
-const idsOf = (accounts: readonly HarnessAccount[]): string => accounts.map(({ id }) => id).toSorted().join();
+const idsOf = (accounts: readonly HarnessAccount[]): string =>
+  accounts
+    .map(({ id }) => id)
+    .toSorted()
+    .join();
 
 export function parseLoginOptions(value: unknown): LoginOptions {
   if (value === undefined) return {};
@@ -105,14 +129,21 @@ function optional<T>(value: unknown, check: (value: unknown) => T): T | undefine
   return value === undefined ? undefined : check(value);
 }
 
-function text(value: unknown, label: string, maxLength: number, { keepSpace = false, allowEmpty = false } = {}): string {
+function text(
+  value: unknown,
+  label: string,
+  maxLength: number,
+  { keepSpace = false, allowEmpty = false } = {},
+): string {
   if (typeof value !== 'string') throw new TypeError(`${label} must be a string`);
   const kept = keepSpace ? value : value.trim();
-  if ((!allowEmpty && kept === '') || kept.length > maxLength || kept.includes('\0')) throw new TypeError(`${label} is invalid`);
+  if ((!allowEmpty && kept === '') || kept.length > maxLength || kept.includes('\0'))
+    throw new TypeError(`${label} is invalid`);
   return kept;
 }
 
 function absolutePath(value: unknown): string {
-  if (typeof value !== 'string' || !/^(?:\/|[A-Za-z]:[\\/]|\\\\)/.test(value) || value.includes('\0')) throw new TypeError('Project path must be an absolute path');
+  if (typeof value !== 'string' || !/^(?:\/|[A-Za-z]:[\\/]|\\\\)/.test(value) || value.includes('\0'))
+    throw new TypeError('Project path must be an absolute path');
   return value;
 }

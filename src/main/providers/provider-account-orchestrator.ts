@@ -5,7 +5,12 @@ import { isReroruvCustomProviderId } from '../../lib/custom-provider-id.ts';
 import { KeyedQueue } from '../../lib/keyed-queue.ts';
 import type { AcpAuthStatus } from '../../lib/types/acp-agent.ts';
 import type { AcpAgent, HarnessAuthStatus, TerminalHandoff } from '../../lib/types/harness.ts';
-import type { AuthCapabilities, LoginOptions, OAuthLoginEvent, OfferedProvider } from '../../lib/types/provider-account.ts';
+import type {
+  AuthCapabilities,
+  LoginOptions,
+  OAuthLoginEvent,
+  OfferedProvider,
+} from '../../lib/types/provider-account.ts';
 import { harnessSupportsMultipleAccounts } from '../agents/harness-catalog.ts';
 import { holdAntigravitySelfUpdate } from '../drivers/antigravity/antigravity-update-hold.ts';
 import { HarnessCommandError, runHarnessCommand } from '../drivers/harness-runtime.ts';
@@ -16,11 +21,19 @@ import { type AccountEnvironment, type AuthDefinition, authDefinitions, type PiA
 import { STATUS_LIMITS } from './auth-status.ts';
 
 const READ_AND_HANDOFF_ONLY: AuthCapabilities = {
-  status: true, loginHandoff: true, logout: false, multipleAccounts: false, accountActivation: false, pickerLogin: false, apiKeyEntry: false, inAppLogin: false,
+  status: true,
+  loginHandoff: true,
+  logout: false,
+  multipleAccounts: false,
+  accountActivation: false,
+  pickerLogin: false,
+  apiKeyEntry: false,
+  inAppLogin: false,
 };
 /** Each of them serves one provider. */
 const SINGLE_PROVIDERS: Readonly<Record<string, { id: string; name: string }>> = {
-  'claude-code': { id: 'anthropic', name: 'Anthropic' }, codex: { id: 'openai', name: 'OpenAI' },
+  'claude-code': { id: 'anthropic', name: 'Anthropic' },
+  codex: { id: 'openai', name: 'OpenAI' },
 };
 
 export interface ProviderAccountOrchestratorOptions {
@@ -85,7 +98,11 @@ export class ProviderAccountOrchestrator {
   // Who is signed in
 
   /** One harness after the other, whoever asks. */
-  async getStatus(harnessId: string, projectPath?: string, environment: AccountEnvironment = {}): Promise<HarnessAuthStatus> {
+  async getStatus(
+    harnessId: string,
+    projectPath?: string,
+    environment: AccountEnvironment = {},
+  ): Promise<HarnessAuthStatus> {
     if (this.isAcpAgent(harnessId)) return this.acpStatus(harnessId, projectPath);
     return this.#statusReads.run('status', () => this.#readStatus(this.#require(harnessId), environment, projectPath));
   }
@@ -93,16 +110,38 @@ export class ProviderAccountOrchestrator {
   /** The providers stay inside the agent, so the agent is the account. */
   async acpStatus(agentId: string, projectPath?: string): Promise<HarnessAuthStatus> {
     const agent = await this.#options.agents.findAcpAgent(agentId);
-    if (!agent) return { state: 'error', accounts: [], detail: 'This ACP agent is no longer configured. Add it again in Harnesses.' };
+    if (!agent)
+      return {
+        state: 'error',
+        accounts: [],
+        detail: 'This ACP agent is no longer configured. Add it again in Harnesses.',
+      };
     const { state, detail } = await this.#options.acpStatus(agent, projectPath);
     if (state !== 'authenticated') return { state, accounts: [], ...(detail && { detail }) };
-    return { state, accounts: [{ id: agent.id, providerId: agent.id, label: agent.name, method: 'agent', active: true }] };
+    return {
+      state,
+      accounts: [{ id: agent.id, providerId: agent.id, label: agent.name, method: 'agent', active: true }],
+    };
   }
 
-  async #readStatus(definition: AuthDefinition, environment: AccountEnvironment, projectPath?: string): Promise<HarnessAuthStatus> {
+  async #readStatus(
+    definition: AuthDefinition,
+    environment: AccountEnvironment,
+    projectPath?: string,
+  ): Promise<HarnessAuthStatus> {
     if (definition.readStatus) return definition.readStatus(projectPath, environment);
-    if (!definition.parseStatus) return { state: 'error', accounts: [], detail: `Status parsing is not implemented for harness: ${definition.id}` };
-    const { succeeded, stdout, stderr, error } = await this.#run(definition, definition.statusArgs ?? [], environment, projectPath);
+    if (!definition.parseStatus)
+      return {
+        state: 'error',
+        accounts: [],
+        detail: `Status parsing is not implemented for harness: ${definition.id}`,
+      };
+    const { succeeded, stdout, stderr, error } = await this.#run(
+      definition,
+      definition.statusArgs ?? [],
+      environment,
+      projectPath,
+    );
     const status = definition.parseStatus(stdout.trim() || stderr.trim(), succeeded);
     return status.state === 'error' && error ? { ...status, detail: error } : status;
   }
@@ -110,9 +149,16 @@ export class ProviderAccountOrchestrator {
   // Signing in
 
   /** The command by which the user signs in, for the app's terminal. */
-  async beginLogin(harnessId: string, options: LoginOptions = {}, environment: AccountEnvironment = {}, accountId?: string): Promise<TerminalHandoff> {
+  async beginLogin(
+    harnessId: string,
+    options: LoginOptions = {},
+    environment: AccountEnvironment = {},
+    accountId?: string,
+  ): Promise<TerminalHandoff> {
     if (this.isAcpAgent(harnessId)) {
-      throw new Error('This ACP agent signs in through its own protocol. Use the sign-in methods it offers instead of a terminal command.');
+      throw new Error(
+        'This ACP agent signs in through its own protocol. Use the sign-in methods it offers instead of a terminal command.',
+      );
     }
     const definition = this.#require(harnessId);
     if (harnessId === 'antigravity') await holdAntigravitySelfUpdate(await this.#environment(environment), this.#log);
@@ -122,14 +168,20 @@ export class ProviderAccountOrchestrator {
     const { command, args } = await prepareHarnessTerminalHandoff(definition.command, definition.loginArgs(wanted));
     const isOwnHome = Object.keys(environment).length === 0;
     return {
-      kind: 'terminal', command, args, title: `Sign in to ${definition.name}`, mutatesGlobalCredentials: isOwnHome,
-      ...(accountId && { accountId }), ...(!isOwnHome && { environment: { ...environment } }),
+      kind: 'terminal',
+      command,
+      args,
+      title: `Sign in to ${definition.name}`,
+      mutatesGlobalCredentials: isOwnHome,
+      ...(accountId && { accountId }),
+      ...(!isOwnHome && { environment: { ...environment } }),
     };
   }
 
   /** Answers at once; the sign-in goes on and reports through its events. */
   async beginOAuthLogin(harnessId: string, providerId: string, environment: AccountEnvironment = {}): Promise<string> {
-    if (this.isAcpAgent(harnessId)) throw new Error('An ACP agent signs in through its own protocol. Use the methods it declares in Harnesses.');
+    if (this.isAcpAgent(harnessId))
+      throw new Error('An ACP agent signs in through its own protocol. Use the methods it declares in Harnesses.');
     this.#require(harnessId);
     const { pi } = this.#options;
     if (harnessId !== 'pi' || !pi) throw new Error(`${harnessId} does not support in-app sign-in.`);
@@ -155,26 +207,47 @@ export class ProviderAccountOrchestrator {
     session?.abort.abort(new Error('Sign-in was cancelled.'));
   }
 
-  async setCredential(harnessId: string, providerId: string, apiKey: string, environment: AccountEnvironment = {}): Promise<void> {
+  async setCredential(
+    harnessId: string,
+    providerId: string,
+    apiKey: string,
+    environment: AccountEnvironment = {},
+  ): Promise<void> {
     const { setCredential } = this.#require(harnessId);
-    if (!setCredential) throw new Error(`${harnessId} does not support headless credential storage. Use the harness's own sign-in flow.`);
+    if (!setCredential)
+      throw new Error(`${harnessId} does not support headless credential storage. Use the harness's own sign-in flow.`);
     await setCredential(providerId, apiKey, environment);
   }
 
-  async #login(pi: PiAccounts, loginId: string, session: LoginSession, providerId: string, environment: AccountEnvironment): Promise<void> {
+  async #login(
+    pi: PiAccounts,
+    loginId: string,
+    session: LoginSession,
+    providerId: string,
+    environment: AccountEnvironment,
+  ): Promise<void> {
     const { signal } = session.abort;
-    const ask = (prompt: Parameters<Parameters<PiAccounts['login']>[2]['ask']>[0]): Promise<string> => new Promise((resolve, reject) => {
-      if (signal.aborted) return reject(signal.reason);
-      signal.addEventListener('abort', () => reject(signal.reason), { once: true });
-      session.answer = resolve;
-      this.#options.broadcast({ loginId, kind: 'prompt', promptId: `${loginId}-p-${randomUUID()}`, prompt });
-    });
+    const ask = (prompt: Parameters<Parameters<PiAccounts['login']>[2]['ask']>[0]): Promise<string> =>
+      new Promise((resolve, reject) => {
+        if (signal.aborted) return reject(signal.reason);
+        signal.addEventListener('abort', () => reject(signal.reason), { once: true });
+        session.answer = resolve;
+        this.#options.broadcast({ loginId, kind: 'prompt', promptId: `${loginId}-p-${randomUUID()}`, prompt });
+      });
     try {
       signal.throwIfAborted();
-      await pi.login(providerId, environment, { signal, ask, notify: (event) => this.#options.broadcast({ loginId, kind: 'event', event }) });
+      await pi.login(providerId, environment, {
+        signal,
+        ask,
+        notify: (event) => this.#options.broadcast({ loginId, kind: 'event', event }),
+      });
       this.#options.broadcast({ loginId, kind: 'complete', providerId });
     } catch (error) {
-      this.#options.broadcast({ loginId, kind: 'failed', error: error instanceof Error ? error.message : String(error) });
+      this.#options.broadcast({
+        loginId,
+        kind: 'failed',
+        error: error instanceof Error ? error.message : String(error),
+      });
     } finally {
       this.#logins.delete(loginId);
     }
@@ -188,16 +261,27 @@ export class ProviderAccountOrchestrator {
       if (!providerId) throw new Error(`${harnessId} requires a provider to disconnect.`);
       return definition.removeStoredCredential(providerId, environment);
     }
-    if (!definition.logoutArgs) throw new Error(`${harnessId} does not expose a logout command. Remove the credential in the harness itself.`);
+    if (!definition.logoutArgs)
+      throw new Error(`${harnessId} does not expose a logout command. Remove the credential in the harness itself.`);
     const outcome = await this.#run(definition, definition.logoutArgs(providerId), environment, homedir());
     if (!outcome.succeeded) throw new Error(failureOf('Logout', definition.command, outcome));
     if (definition.verifyLogout) definition.verifyLogout(await this.#readStatus(definition, environment));
   }
 
-  async activateAccount(harnessId: string, providerId: string, credentialId: string, environment: AccountEnvironment = {}): Promise<void> {
+  async activateAccount(
+    harnessId: string,
+    providerId: string,
+    credentialId: string,
+    environment: AccountEnvironment = {},
+  ): Promise<void> {
     const definition = this.#require(harnessId);
     if (!definition.activateArgs) throw new Error(`${harnessId} does not support switching its active account.`);
-    const outcome = await this.#run(definition, definition.activateArgs(providerId, credentialId), environment, homedir());
+    const outcome = await this.#run(
+      definition,
+      definition.activateArgs(providerId, credentialId),
+      environment,
+      homedir(),
+    );
     if (!outcome.succeeded) throw new Error(failureOf('Account switch', definition.command, outcome));
   }
 
@@ -206,7 +290,16 @@ export class ProviderAccountOrchestrator {
   async listOffered(harnessId: string): Promise<OfferedProvider[]> {
     if (this.isAcpAgent(harnessId)) {
       const agent = await this.#options.agents.findAcpAgent(harnessId);
-      return agent ? [{ id: agent.id, name: agent.name, modelCount: 0, authenticated: (await this.acpStatus(harnessId)).state === 'authenticated' }] : [];
+      return agent
+        ? [
+            {
+              id: agent.id,
+              name: agent.name,
+              modelCount: 0,
+              authenticated: (await this.acpStatus(harnessId)).state === 'authenticated',
+            },
+          ]
+        : [];
     }
     this.#require(harnessId);
     const single = SINGLE_PROVIDERS[harnessId];
@@ -215,7 +308,12 @@ export class ProviderAccountOrchestrator {
     const { pi } = this.#options;
     if (harnessId === 'pi' && pi) return this.#piOffered(pi, accounts);
     if (state === 'error') return [];
-    return accounts.map(({ providerId, label }) => ({ id: providerId, name: label, modelCount: 0, authenticated: state === 'authenticated' }));
+    return accounts.map(({ providerId, label }) => ({
+      id: providerId,
+      name: label,
+      modelCount: 0,
+      authenticated: state === 'authenticated',
+    }));
   }
 
   /** Pi offers all it knows, connected or not. */
@@ -225,7 +323,8 @@ export class ProviderAccountOrchestrator {
       this.#log.info('[provider-accounts] Pi catalog unavailable', error);
       return [];
     });
-    const beside = accounts.filter(({ providerId }) => !catalog.some(({ id }) => id === providerId))
+    const beside = accounts
+      .filter(({ providerId }) => !catalog.some(({ id }) => id === providerId))
       .map(({ providerId, label }) => ({ id: providerId, name: label, modelCount: 0, oauth: false }));
     return [...catalog, ...beside].map((provider) => ({ ...provider, authenticated: connected.has(provider.id) }));
   }
@@ -241,7 +340,12 @@ export class ProviderAccountOrchestrator {
   }
 
   /** Never fails: what a program prints counts even when it ends with an error. */
-  async #run({ id, command }: AuthDefinition, args: readonly string[], environment: AccountEnvironment, cwd?: string): Promise<CommandOutcome> {
+  async #run(
+    { id, command }: AuthDefinition,
+    args: readonly string[],
+    environment: AccountEnvironment,
+    cwd?: string,
+  ): Promise<CommandOutcome> {
     try {
       const env = await this.#environment(environment);
       if (id === 'antigravity') await holdAntigravitySelfUpdate(env, this.#log);

@@ -32,7 +32,8 @@ export class ProviderAccounts {
   list(harnessId?: string, refresh = false): Promise<HarnessAccount[]> {
     if (harnessId === undefined) return this.#registry.list();
     return this.#lists.run(harnessId, async () => {
-      if (refresh || Date.now() - (this.#lastSync.get(harnessId) ?? 0) >= SYNC_LIFETIME_MS) await this.#synchronize(harnessId);
+      if (refresh || Date.now() - (this.#lastSync.get(harnessId) ?? 0) >= SYNC_LIFETIME_MS)
+        await this.#synchronize(harnessId);
       return this.#registry.list(harnessId);
     });
   }
@@ -52,16 +53,30 @@ export class ProviderAccounts {
     const account = (await this.#registry.list()).find(({ id }) => id === accountId);
     if (!account) throw new Error(ACCOUNT_GONE);
     const { containerKind, sourceId, harnessId, providerId } = account;
-    if (containerKind !== 'legacy-default' || !sourceId || !this.#orchestrator.capabilities(harnessId)?.accountActivation) return false;
+    if (
+      containerKind !== 'legacy-default' ||
+      !sourceId ||
+      !this.#orchestrator.capabilities(harnessId)?.accountActivation
+    )
+      return false;
     await this.#orchestrator.activateAccount(harnessId, providerId, sourceId, this.#registry.environment(account));
     return true;
   }
 
   async getAuthStatus(harnessId: string, projectPath?: string, accountId?: string): Promise<ProviderAuthStatus> {
     const capabilities = this.#orchestrator.capabilities(harnessId);
-    if (!capabilities) return { capabilities, state: 'unsupported', accounts: [], detail: `Authentication is not supported for harness: ${harnessId}` };
-    if (accountId === undefined) return { capabilities, ...await this.mergedAuthStatus(harnessId, projectPath) };
-    return { capabilities, ...await this.#statusOf(await this.resolveCredentialAccount(harnessId, accountId), projectPath) };
+    if (!capabilities)
+      return {
+        capabilities,
+        state: 'unsupported',
+        accounts: [],
+        detail: `Authentication is not supported for harness: ${harnessId}`,
+      };
+    if (accountId === undefined) return { capabilities, ...(await this.mergedAuthStatus(harnessId, projectPath)) };
+    return {
+      capabilities,
+      ...(await this.#statusOf(await this.resolveCredentialAccount(harnessId, accountId), projectPath)),
+    };
   }
 
   /** The harness's own home together with the accounts the app keeps for it. */
@@ -79,18 +94,31 @@ export class ProviderAccounts {
       if (status.state === 'error' || status.state === 'unknown') continue;
       for (const entry of status.accounts) {
         if (entry.active === false) continue;
-        const isAlike = accounts.some(({ providerId, method }) => providerId === entry.providerId && method === entry.method);
-        accounts.push({ ...entry, id: `${entry.id}.${account.id}`, label: isAlike && account.label ? `${entry.label} (${account.label})` : entry.label });
+        const isAlike = accounts.some(
+          ({ providerId, method }) => providerId === entry.providerId && method === entry.method,
+        );
+        accounts.push({
+          ...entry,
+          id: `${entry.id}.${account.id}`,
+          label: isAlike && account.label ? `${entry.label} (${account.label})` : entry.label,
+        });
       }
     }
     return { ...home, state: isSignedIn ? 'authenticated' : 'unauthenticated', accounts };
   }
 
   /** The account a sign-in is for: the one that is named, the harness's own home while nobody uses that, or else a new one. */
-  async loginAccount(harnessId: string, { accountId, providerId }: LoginOptions): Promise<{ id?: string; providerId?: string; environment: Record<string, string> }> {
+  async loginAccount(
+    harnessId: string,
+    { accountId, providerId }: LoginOptions,
+  ): Promise<{ id?: string; providerId?: string; environment: Record<string, string> }> {
     if (accountId !== undefined) {
       const account = await this.resolveCredentialAccount(harnessId, accountId);
-      return { id: account.id, ...(account.providerId && { providerId: account.providerId }), environment: this.#registry.environment(account) };
+      return {
+        id: account.id,
+        ...(account.providerId && { providerId: account.providerId }),
+        environment: this.#registry.environment(account),
+      };
     }
     const isHomeFree = !(await this.list(harnessId)).some(({ containerKind }) => containerKind === 'legacy-default');
     if (isHomeFree || !this.#keepsAccounts(harnessId)) return { environment: {} };
@@ -102,27 +130,39 @@ export class ProviderAccounts {
     const account = (await this.#registry.list(harnessId)).find(({ id }) => id === accountId);
     if (account) return account;
     if (accountId === legacyHarnessAccountId(harnessId)) return this.#registry.resolve(harnessId, accountId);
-    if (this.#registry.findPending(accountId)?.harnessId === harnessId) return this.#registry.pendingAccount(harnessId, accountId);
+    if (this.#registry.findPending(accountId)?.harnessId === harnessId)
+      return this.#registry.pendingAccount(harnessId, accountId);
     throw new Error(ACCOUNT_GONE);
   }
 
   async logout(harnessId: string, providerId?: string, accountId?: string): Promise<void> {
-    const holders = providerId === undefined ? [] : (await this.#registry.list(harnessId)).filter((account) => account.providerId === providerId);
+    const holders =
+      providerId === undefined
+        ? []
+        : (await this.#registry.list(harnessId)).filter((account) => account.providerId === providerId);
     const [holder] = holders;
     if (accountId === undefined && holder && holders.length > 1) {
-      throw new Error(`${holder.providerName || providerId} is connected on ${holders.length} accounts. Disconnect it from the accounts tab to choose which one.`);
+      throw new Error(
+        `${holder.providerName || providerId} is connected on ${holders.length} accounts. Disconnect it from the accounts tab to choose which one.`,
+      );
     }
     if (!this.#orchestrator.capabilities(harnessId) || this.#orchestrator.isAcpAgent(harnessId)) {
       if (accountId !== undefined) await this.#registry.remove(accountId);
       return;
     }
     const account = accountId === undefined ? holder : await this.resolveCredentialAccount(harnessId, accountId);
-    await this.#orchestrator.logout(harnessId, providerId ?? account?.providerId, account && this.#registry.environment(account));
+    await this.#orchestrator.logout(
+      harnessId,
+      providerId ?? account?.providerId,
+      account && this.#registry.environment(account),
+    );
     this.#lastSync.delete(harnessId);
   }
 
   async environmentOf(harnessId: string, accountId: string | undefined): Promise<Record<string, string> | undefined> {
-    return accountId === undefined ? undefined : this.#registry.environment(await this.resolveCredentialAccount(harnessId, accountId));
+    return accountId === undefined
+      ? undefined
+      : this.#registry.environment(await this.resolveCredentialAccount(harnessId, accountId));
   }
 
   async #synchronize(harnessId: string): Promise<void> {
@@ -140,7 +180,11 @@ export class ProviderAccounts {
     const entry = accounts.find(({ active }) => active !== false);
     if (entry) await this.#registry.adoptManagedCredential(account.id, entry.providerId, entry.label);
     // Its credentials go with it, so nothing may be left in doubt.
-    else if (state === 'unauthenticated' && await credentialsAreReadable(account.harnessId, this.#registry.environment(account))) await this.#removeAccount(account.id);
+    else if (
+      state === 'unauthenticated' &&
+      (await credentialsAreReadable(account.harnessId, this.#registry.environment(account)))
+    )
+      await this.#removeAccount(account.id);
   }
 
   #statusOf(account: HarnessAccount, projectPath?: string): Promise<HarnessAuthStatus> {
@@ -153,6 +197,9 @@ export class ProviderAccounts {
 
   /** Zado Code can be pointed at other credentials, but no driver of it runs with them. */
   #keepsAccounts(harnessId: string): boolean {
-    return harnessId !== 'muse' && Object.keys(this.#registry.environment({ id: 'any', harnessId, containerKind: 'managed' })).length > 0;
+    return (
+      harnessId !== 'muse' &&
+      Object.keys(this.#registry.environment({ id: 'any', harnessId, containerKind: 'managed' })).length > 0
+    );
   }
 }

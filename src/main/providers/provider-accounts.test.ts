@@ -28,7 +28,11 @@ let events: OAuthLoginEvent[];
 beforeEach(() => {
   home = mkdtempSync(join(tmpdir(), 'accounts-'));
   mkdirSync(join(home, 'bin'));
-  for (const [name, script] of [['codex', CODEX], ['agy', AGY]] as const) writeFileSync(join(home, 'bin', name), script, { mode: 0o755 });
+  for (const [name, script] of [
+    ['codex', CODEX],
+    ['agy', AGY],
+  ] as const)
+    writeFileSync(join(home, 'bin', name), script, { mode: 0o755 });
   vi.stubEnv('HOME', home);
   vi.stubEnv('PATH', [join(home, 'bin'), '/usr/bin', '/bin'].join(delimiter));
   registry = new HarnessAccountRegistry(new StorageEngine({ root: join(home, 'config') }));
@@ -42,8 +46,10 @@ afterEach(() => {
 
 function orchestrate(pi?: PiAccounts): ProviderAccountOrchestrator {
   return new ProviderAccountOrchestrator({
-    agents: { isAcpAgentId: (id) => id.startsWith('acp-'), findAcpAgent: async () => undefined }, acpStatus: () => Promise.reject(new Error('Nobody there')),
-    broadcast: (event) => events.push(event), ...(pi && { pi }),
+    agents: { isAcpAgentId: (id) => id.startsWith('acp-'), findAcpAgent: async () => undefined },
+    acpStatus: () => Promise.reject(new Error('Nobody there')),
+    broadcast: (event) => events.push(event),
+    ...(pi && { pi }),
   });
 }
 
@@ -57,29 +63,57 @@ test('a second sign-in gets a place of its own, and each account is signed out a
   const accounts = new ProviderAccounts({ registry, orchestrator });
   expect(await accounts.loginAccount('codex', {})).toEqual({ environment: {} });
   expect(await orchestrator.beginLogin('codex', { mode: 'device' })).toEqual({
-    kind: 'terminal', command: join(home, 'bin/codex'), args: ['login', '--device-auth'], title: 'Sign in to Codex CLI', mutatesGlobalCredentials: true,
+    kind: 'terminal',
+    command: join(home, 'bin/codex'),
+    args: ['login', '--device-auth'],
+    title: 'Sign in to Codex CLI',
+    mutatesGlobalCredentials: true,
   });
   signIn(join(home, '.codex'), 'ChatGPT');
-  expect(await accounts.list('codex', true)).toMatchObject([{ id: 'codex.default', providerId: 'openai', containerKind: 'legacy-default' }]);
+  expect(await accounts.list('codex', true)).toMatchObject([
+    { id: 'codex.default', providerId: 'openai', containerKind: 'legacy-default' },
+  ]);
 
   const { id = '', environment } = await accounts.loginAccount('codex', {});
-  expect(await orchestrator.beginLogin('codex', {}, environment, id)).toMatchObject({ accountId: id, environment, mutatesGlobalCredentials: false });
-  await expect(accounts.finalizePending(id, 'openai')).rejects.toThrow('The provider did not report a completed sign-in.');
+  expect(await orchestrator.beginLogin('codex', {}, environment, id)).toMatchObject({
+    accountId: id,
+    environment,
+    mutatesGlobalCredentials: false,
+  });
+  await expect(accounts.finalizePending(id, 'openai')).rejects.toThrow(
+    'The provider did not report a completed sign-in.',
+  );
   signIn(environment['CODEX_HOME'] ?? '', 'an API key');
-  expect(await accounts.getAuthStatus('codex', undefined, id)).toMatchObject({ state: 'authenticated', accounts: [{ providerId: 'openai' }] });
-  expect(await accounts.finalizePending(id, 'openai', 'Work')).toMatchObject({ label: 'Work', containerKind: 'managed' });
-  expect((await accounts.mergedAuthStatus('codex')).accounts.map((entry) => [entry.id, entry.label])).toEqual([['openai', 'OpenAI'], [`openai.${id}`, 'OpenAI']]);
+  expect(await accounts.getAuthStatus('codex', undefined, id)).toMatchObject({
+    state: 'authenticated',
+    accounts: [{ providerId: 'openai' }],
+  });
+  expect(await accounts.finalizePending(id, 'openai', 'Work')).toMatchObject({
+    label: 'Work',
+    containerKind: 'managed',
+  });
+  expect((await accounts.mergedAuthStatus('codex')).accounts.map((entry) => [entry.id, entry.label])).toEqual([
+    ['openai', 'OpenAI'],
+    [`openai.${id}`, 'OpenAI'],
+  ]);
 
-  await expect(accounts.logout('codex', 'openai')).rejects.toThrow('OpenAI is connected on 2 accounts. Disconnect it from the accounts tab to choose which one.');
+  await expect(accounts.logout('codex', 'openai')).rejects.toThrow(
+    'OpenAI is connected on 2 accounts. Disconnect it from the accounts tab to choose which one.',
+  );
   await accounts.logout('codex', undefined, 'codex.default');
-  expect([existsSync(join(home, '.codex/auth')), existsSync(join(environment['CODEX_HOME'] ?? '', 'auth'))]).toEqual([false, true]);
+  expect([existsSync(join(home, '.codex/auth')), existsSync(join(environment['CODEX_HOME'] ?? '', 'auth'))]).toEqual([
+    false,
+    true,
+  ]);
   expect(readFileSync(join(home, '.codex/where'), 'utf8').trim()).toBe(home);
   // The harness's own home holds nothing of it now, so the provider's name is enough.
   await accounts.list('codex', true);
   expect((await accounts.getAuthStatus('codex')).state).toBe('authenticated');
   writeFileSync(join(environment['CODEX_HOME'] ?? '', 'stuck'), '');
   await expect(accounts.logout('codex', 'openai')).rejects.toThrow('Logout failed (codex exited with code 2): No way');
-  await expect(accounts.getAuthStatus('codex', undefined, 'gone')).rejects.toThrow('The selected account no longer exists.');
+  await expect(accounts.getAuthStatus('codex', undefined, 'gone')).rejects.toThrow(
+    'The selected account no longer exists.',
+  );
   expect(await accounts.getAuthStatus('unknown')).toMatchObject({ capabilities: null, state: 'unsupported' });
 });
 
@@ -99,9 +133,15 @@ test('an account whose provider was not known yet is named or goes, but never wh
 
 test('Antigravity tells who is signed in by the models it lists', async () => {
   const orchestrator = orchestrate();
-  expect(await orchestrator.getStatus('antigravity', '/no/such/project')).toEqual({ state: 'unauthenticated', accounts: [] });
+  expect(await orchestrator.getStatus('antigravity', '/no/such/project')).toEqual({
+    state: 'unauthenticated',
+    accounts: [],
+  });
   writeFileSync(join(home, '.gemini/known'), '');
-  expect(await orchestrator.getStatus('antigravity')).toMatchObject({ state: 'authenticated', accounts: [{ providerId: 'google' }] });
+  expect(await orchestrator.getStatus('antigravity')).toMatchObject({
+    state: 'authenticated',
+    accounts: [{ providerId: 'google' }],
+  });
   await expect(orchestrator.logout('antigravity')).rejects.toThrow('Antigravity is still authenticated after logout.');
 });
 
@@ -109,7 +149,8 @@ test('Pi signs in inside the app, one question at a time', async () => {
   const stored: string[] = [];
   const orchestrator = orchestrate({
     listProviders: async () => [{ id: 'groq', name: 'Groq', modelCount: 3, oauth: false }],
-    setApiKey: async (provider, key, { PI_CODING_AGENT_DIR: folder = 'home' }) => void stored.push(`${folder}/${provider}=${key}`),
+    setApiKey: async (provider, key, { PI_CODING_AGENT_DIR: folder = 'home' }) =>
+      void stored.push(`${folder}/${provider}=${key}`),
     removeCredential: async (provider) => void stored.push(`-${provider}`),
     async login(provider, _environment, { ask, notify }) {
       notify({ type: 'progress', message: 'Hello' });
@@ -128,17 +169,33 @@ test('Pi signs in inside the app, one question at a time', async () => {
   const cancelled = await orchestrator.beginOAuthLogin('pi', 'groq');
   await vi.waitFor(() => expect(events.at(-1)?.kind).toBe('prompt'));
   orchestrator.cancelOAuthLogin(cancelled);
-  await vi.waitFor(() => expect(events.at(-1)).toEqual({ loginId: cancelled, kind: 'failed', error: 'Sign-in was cancelled.' }));
+  await vi.waitFor(() =>
+    expect(events.at(-1)).toEqual({ loginId: cancelled, kind: 'failed', error: 'Sign-in was cancelled.' }),
+  );
   await orchestrator.setCredential('pi', 'openai', ' key ', { PI_CODING_AGENT_DIR: 'work' });
   expect(stored).toEqual(['groq=abc', 'work/openai= key ']);
   await expect(orchestrator.logout('pi')).rejects.toThrow('pi requires a provider to disconnect.');
-  await expect(orchestrator.beginOAuthLogin('codex', 'openai')).rejects.toThrow('codex does not support in-app sign-in.');
-  expect(await orchestrator.listOffered('pi')).toEqual([{ id: 'groq', name: 'Groq', modelCount: 3, oauth: false, authenticated: false }]);
+  await expect(orchestrator.beginOAuthLogin('codex', 'openai')).rejects.toThrow(
+    'codex does not support in-app sign-in.',
+  );
+  expect(await orchestrator.listOffered('pi')).toEqual([
+    { id: 'groq', name: 'Groq', modelCount: 3, oauth: false, authenticated: false },
+  ]);
 });
 
 test('sign-in options become the arguments each program knows', () => {
-  const args = (id: string, options: object) => authDefinitions().find((definition) => definition.id === id)?.loginArgs(parseLoginOptions(options));
-  expect(args('claude-code', { mode: 'console', accountHint: ' a@b.c ', sso: true })).toEqual(['auth', 'login', '--console', '--email', 'a@b.c', '--sso']);
+  const args = (id: string, options: object) =>
+    authDefinitions()
+      .find((definition) => definition.id === id)
+      ?.loginArgs(parseLoginOptions(options));
+  expect(args('claude-code', { mode: 'console', accountHint: ' a@b.c ', sso: true })).toEqual([
+    'auth',
+    'login',
+    '--console',
+    '--email',
+    'a@b.c',
+    '--sso',
+  ]);
   expect(args('opencode', { providerId: 'openai' })).toEqual(['auth', 'login', '--provider', 'openai']);
   expect(() => parseLoginOptions({ mode: 'magic' })).toThrow('Login mode is invalid');
   expect(() => parseLoginOptions({ other: 1 })).toThrow('login options has an unknown field');

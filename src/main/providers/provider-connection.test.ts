@@ -11,45 +11,75 @@ function machine(installed: Record<string, string | Error>, options: Partial<Pro
   const sent: string[][] = [];
   const changes: number[] = [];
   const flags = new Map<string, string>();
-  const runtime = (command: string): HarnessRuntime => ({ command, executable: `/bin/${command}`, resolvedPath: `/bin/${command}`, target: { kind: 'native' } });
+  const runtime = (command: string): HarnessRuntime => ({
+    command,
+    executable: `/bin/${command}`,
+    resolvedPath: `/bin/${command}`,
+    target: { kind: 'native' },
+  });
   const answer = (command: string): HarnessProbe => {
     probed.push(command);
     const version = installed[command];
-    return version instanceof Error ? { ok: false, reason: version.message } : { ok: true, stdout: `${version}\nmore`, stderr: '' };
+    return version instanceof Error
+      ? { ok: false, reason: version.message }
+      : { ok: true, stdout: `${version}\nmore`, stderr: '' };
   };
   const contents = {
-    isDestroyed: () => false, isCrashed: () => false, isLoadingMainFrame: () => false,
-    send: (_channel: string, rows: { status: string }[]) => void sent.push(rows.map(row => row.status)),
+    isDestroyed: () => false,
+    isCrashed: () => false,
+    isLoadingMainFrame: () => false,
+    send: (_channel: string, rows: { status: string }[]) => void sent.push(rows.map((row) => row.status)),
   };
-  const create = () => new ProviderConnectionService({
-    // A window of the shell has much more than an event needs.
-    windows: { all: () => [{ contents }] } as unknown as ProviderConnectionOptions['windows'],
-    snapshot: { metaFlag: key => flags.get(key), setMetaFlag: (key, value) => void flags.set(key, value) },
-    onStatusesChanged: () => changes.push(1),
-    programs: {
-      discoverHarnessRuntimes: async commands => new Map(commands.map(command => [command, command in installed ? runtime(command) : null])),
-      probeHarnessRuntime: async ({ command }) => answer(command),
-      runHarnessCommand: async command => {
-        const result = answer(command);
-        if (!result.ok) throw new Error(result.reason);
-        return result;
+  const create = () =>
+    new ProviderConnectionService({
+      // A window of the shell has much more than an event needs.
+      windows: { all: () => [{ contents }] } as unknown as ProviderConnectionOptions['windows'],
+      snapshot: { metaFlag: (key) => flags.get(key), setMetaFlag: (key, value) => void flags.set(key, value) },
+      onStatusesChanged: () => changes.push(1),
+      programs: {
+        discoverHarnessRuntimes: async (commands) =>
+          new Map(commands.map((command) => [command, command in installed ? runtime(command) : null])),
+        probeHarnessRuntime: async ({ command }) => answer(command),
+        runHarnessCommand: async (command) => {
+          const result = answer(command);
+          if (!result.ok) throw new Error(result.reason);
+          return result;
+        },
+        resolveExecutablePathAsync: async (command) => (command in installed ? `/bin/${command}` : undefined),
       },
-      resolveExecutablePathAsync: async command => command in installed ? `/bin/${command}` : undefined,
-    },
-    ...options,
-  });
+      ...options,
+    });
   return { probed, sent, changes, create, service: create() };
 }
 
 test('every known agent has a row: found with its version, failed, or missing', async () => {
-  const { service, sent } = machine({ opencode: '1.4.0', opencode2: 'opencode v2.0.18', claude: '2.1.358 (Claude Code)', cline: new Error('Harness probe timed out') });
-  expect(service.getAll().map(row => [row.id, row.status])).toEqual(
-    ['pi', 'opencode', 'codex', 'claude-code', 'cline', 'antigravity', 'muse'].map(id => [id, 'idle']));
-  const rows = new Map((await service.checkAll()).map(row => [row.id, row]));
-  expect(rows.get('opencode')).toMatchObject({ status: 'available', version: 'opencode v2.0.18', activeCommand: 'opencode2', resolvedPath: '/bin/opencode2' });
-  expect(rows.get('claude-code')).toMatchObject({ status: 'available', version: '2.1.358 (Claude Code)', executionTarget: { kind: 'native' } });
+  const { service, sent } = machine({
+    opencode: '1.4.0',
+    opencode2: 'opencode v2.0.18',
+    claude: '2.1.358 (Claude Code)',
+    cline: new Error('Harness probe timed out'),
+  });
+  expect(service.getAll().map((row) => [row.id, row.status])).toEqual(
+    ['pi', 'opencode', 'codex', 'claude-code', 'cline', 'antigravity', 'muse'].map((id) => [id, 'idle']),
+  );
+  const rows = new Map((await service.checkAll()).map((row) => [row.id, row]));
+  expect(rows.get('opencode')).toMatchObject({
+    status: 'available',
+    version: 'opencode v2.0.18',
+    activeCommand: 'opencode2',
+    resolvedPath: '/bin/opencode2',
+  });
+  expect(rows.get('claude-code')).toMatchObject({
+    status: 'available',
+    version: '2.1.358 (Claude Code)',
+    executionTarget: { kind: 'native' },
+  });
   expect(rows.get('claude-code')).not.toHaveProperty('activeCommand');
-  expect(rows.get('cline')).toMatchObject({ status: 'error', detail: 'cline: Harness probe timed out', resolvedPath: '/bin/cline' });
+  expect(rows.get('cline')).toMatchObject({
+    status: 'error',
+    detail: 'cline: Harness probe timed out',
+    resolvedPath: '/bin/cline',
+  });
   expect(rows.get('muse')).toMatchObject({ status: 'not_found', detail: '"muse" not found on PATH' });
   expect(sent[0]).toEqual(Array(7).fill('checking'));
   expect(sent.at(-1)).not.toContain('checking');
@@ -57,15 +87,21 @@ test('every known agent has a row: found with its version, failed, or missing', 
 
 test('pages learn of an agent as soon as it is found, whatever the others take, and then who is signed in', async () => {
   const slow = Promise.withResolvers<undefined>();
-  const { service, sent } = machine({ codex: '1.0.0', claude: '2.0.0' }, {
-    harnesses: listHarnesses().filter(({ id }) => id === 'codex' || id === 'claude-code'),
-    readSignIn: id => (id === 'codex' ? slow.promise : Promise.resolve({ state: 'authenticated', accounts: [] })),
-  });
+  const { service, sent } = machine(
+    { codex: '1.0.0', claude: '2.0.0' },
+    {
+      harnesses: listHarnesses().filter(({ id }) => id === 'codex' || id === 'claude-code'),
+      readSignIn: (id) => (id === 'codex' ? slow.promise : Promise.resolve({ state: 'authenticated', accounts: [] })),
+    },
+  );
   const looking = service.checkAll();
   await expect.poll(() => sent.at(-1)).toEqual(['available', 'available']);
   await expect.poll(() => service.getAll()[1]?.signIn?.state).toBe('authenticated');
   slow.resolve(undefined);
-  expect((await looking).map(({ id, signIn }) => [id, signIn?.state])).toEqual([['codex', undefined], ['claude-code', 'authenticated']]);
+  expect((await looking).map(({ id, signIn }) => [id, signIn?.state])).toEqual([
+    ['codex', undefined],
+    ['claude-code', 'authenticated'],
+  ]);
   expect(await service.checkOne('pi')).toMatchObject({ detail: 'Unknown provider' });
 });
 
@@ -88,21 +124,44 @@ test('an upgrade while the app runs is noticed, the first look is not', async ()
   await service.checkOne('codex');
   await service.checkOne('codex');
   expect(changes).toHaveLength(1);
-  expect(await service.checkOne('nonsense')).toMatchObject({ integration: 'planned', status: 'error', detail: 'Unknown provider' });
+  expect(await service.checkOne('nonsense')).toMatchObject({
+    integration: 'planned',
+    status: 'error',
+    detail: 'Unknown provider',
+  });
   expect(service.getAll()).toHaveLength(7);
 });
 
 test('agents the user added have rows of their own as long as they are configured', async () => {
-  const agent: AcpAgent = { id: 'acp-mine', name: 'Mine', command: 'mine', args: [], env: {}, enabled: true, createdAt: 1, updatedAt: 1 };
+  const agent: AcpAgent = {
+    id: 'acp-mine',
+    name: 'Mine',
+    command: 'mine',
+    args: [],
+    env: {},
+    enabled: true,
+    createdAt: 1,
+    updatedAt: 1,
+  };
   let agents = [agent];
-  const { service } = machine({ mine: new Error('no version') }, { acpAgents: {
-    currentAcpAgents: () => agents, findAcpAgent: async id => agents.find(each => each.id === id), isAcpAgentId: id => id.startsWith('acp-'),
-  } });
+  const { service } = machine(
+    { mine: new Error('no version') },
+    {
+      acpAgents: {
+        currentAcpAgents: () => agents,
+        findAcpAgent: async (id) => agents.find((each) => each.id === id),
+        isAcpAgentId: (id) => id.startsWith('acp-'),
+      },
+    },
+  );
   expect(service.getAll().at(-1)).toMatchObject({ id: 'acp-mine', transport: 'acp', status: 'idle' });
   expect(await service.checkOne('acp-mine')).toMatchObject({ status: 'available', resolvedPath: '/bin/mine' });
   agents = [{ ...agent, command: 'other' }];
   expect(service.getAll().at(-1)).toMatchObject({ command: 'other', status: 'available' });
-  expect(await service.checkOne('acp-mine')).toMatchObject({ status: 'error', detail: '"other" was not found on PATH.' });
+  expect(await service.checkOne('acp-mine')).toMatchObject({
+    status: 'error',
+    detail: '"other" was not found on PATH.',
+  });
   agents = [];
   expect(await service.checkOne('acp-mine')).toMatchObject({ detail: 'This ACP agent is no longer configured.' });
   expect(service.getAll()).toHaveLength(7);

@@ -6,7 +6,12 @@ import { selectNewestCandidate } from '../../lib/version-compare.ts';
 import type { Windows } from '../../shell/index.ts';
 import { harnessSupportsManualCompaction, listHarnesses } from '../agents/harness-catalog.ts';
 import { resolveExecutablePathAsync } from '../drivers/executable-path.ts';
-import { discoverHarnessRuntimes, firstLine, probeHarnessRuntime, runHarnessCommand } from '../drivers/harness-runtime.ts';
+import {
+  discoverHarnessRuntimes,
+  firstLine,
+  probeHarnessRuntime,
+  runHarnessCommand,
+} from '../drivers/harness-runtime.ts';
 import type { HarnessRuntime } from '../drivers/harness-runtime.ts';
 import { sendToRenderer } from '../ipc/renderer-delivery.ts';
 import type { TrustedIpcMain } from '../ipc/trusted-ipc-main.ts';
@@ -51,10 +56,18 @@ const PROBE_CACHE_TTL_MS = 60_000;
 const ACP_VERSION_TIMEOUT_MS = 8000;
 const ACP_VERSION_MAX_BYTES = 16_384;
 const SNAPSHOT_KEY = 'harness_detection';
-const PROGRAMS: HarnessPrograms = { discoverHarnessRuntimes, probeHarnessRuntime, runHarnessCommand, resolveExecutablePathAsync };
+const PROGRAMS: HarnessPrograms = {
+  discoverHarnessRuntimes,
+  probeHarnessRuntime,
+  runHarnessCommand,
+  resolveExecutablePathAsync,
+};
 
 type Runtimes = ReadonlyMap<string, HarnessRuntime | null>;
-interface Candidate { version: string; runtime: HarnessRuntime }
+interface Candidate {
+  version: string;
+  runtime: HarnessRuntime;
+}
 
 /** Knows which coding agents are installed on this machine, where, and at which version. Looks only when asked. */
 export class ProviderConnectionService {
@@ -96,7 +109,9 @@ export class ProviderConnectionService {
   }
 
   checkOne(id: string): Promise<HarnessDetectionRow> {
-    return this.#checks.run(id, () => this.#options.acpAgents?.isAcpAgentId(id) ? this.#probeAcpAgent(id) : this.#runCheckOne(id));
+    return this.#checks.run(id, () =>
+      this.#options.acpAgents?.isAcpAgentId(id) ? this.#probeAcpAgent(id) : this.#runCheckOne(id),
+    );
   }
 
   /** With the first question, since the service is made before its stores are open. */
@@ -116,7 +131,7 @@ export class ProviderConnectionService {
     const runtimes = await this.#discover(this.#harnesses.flatMap(commandsOf), force);
     // Each program takes a second or more to answer, so they are asked side by side.
     await Promise.all([
-      ...this.#harnesses.map(harness => this.#look(harness, runtimes)),
+      ...this.#harnesses.map((harness) => this.#look(harness, runtimes)),
       ...(this.#options.acpAgents?.currentAcpAgents() ?? []).map(({ id }) => this.checkOne(id)),
     ]);
     this.#lastCheckedAt = Date.now();
@@ -125,7 +140,7 @@ export class ProviderConnectionService {
   }
 
   async #runCheckOne(id: string): Promise<HarnessDetectionRow> {
-    const harness = this.#harnesses.find(each => each.id === id);
+    const harness = this.#harnesses.find((each) => each.id === id);
     if (!harness) return { ...unknownRow(id), status: 'error', detail: 'Unknown provider' };
     this.#restore();
     this.#markChecking(id);
@@ -153,7 +168,7 @@ export class ProviderConnectionService {
 
   /** Every outcome becomes a row. */
   async #probe(harness: HarnessDescriptor, runtimes: Runtimes): Promise<HarnessDetectionRow> {
-    const found = commandsOf(harness).flatMap(command => runtimes.get(command) ?? []);
+    const found = commandsOf(harness).flatMap((command) => runtimes.get(command) ?? []);
     const failures: string[] = [];
     const candidates: Candidate[] = [];
     for (const runtime of found) {
@@ -165,12 +180,19 @@ export class ProviderConnectionService {
       if (answer.ok) candidates.push({ version: firstLine(answer.stdout, answer.stderr), runtime });
       else failures.push(`${runtime.command}: ${answer.reason}`);
     }
-    const canonical = harness.id === 'opencode' ? await this.#options.resolveOpenCodeInstall?.().catch(() => undefined) : undefined;
+    const canonical =
+      harness.id === 'opencode' ? await this.#options.resolveOpenCodeInstall?.().catch(() => undefined) : undefined;
     const best = canonical ?? selectNewestCandidate(candidates);
     if (best) return availableRow(harness, best);
     const [first] = found;
     if (first) {
-      return { ...baseRow(harness), status: 'error', resolvedPath: first.resolvedPath, executionTarget: first.target, ...(failures[0] && { detail: failures[0] }) };
+      return {
+        ...baseRow(harness),
+        status: 'error',
+        resolvedPath: first.resolvedPath,
+        executionTarget: first.target,
+        ...(failures[0] && { detail: failures[0] }),
+      };
     }
     const where = process.platform === 'win32' ? 'Windows PATH or in WSL' : 'PATH';
     return { ...baseRow(harness), status: 'not_found', detail: `"${harness.command}" not found on ${where}` };
@@ -207,17 +229,23 @@ export class ProviderConnectionService {
     const rows = [...this.#statuses.values()].filter(isSettled);
     try {
       this.#options.snapshot?.setMetaFlag(SNAPSHOT_KEY, JSON.stringify(rows));
-    } catch { /* the next start looks again before it can show anything */ }
+    } catch {
+      /* the next start looks again before it can show anything */
+    }
   }
 
   #syncAcpRows(): void {
     const agents = this.#options.acpAgents?.currentAcpAgents() ?? [];
-    const ids = new Set(agents.map(agent => agent.id));
+    const ids = new Set(agents.map((agent) => agent.id));
     for (const id of this.#acpRows.keys()) if (!ids.has(id)) this.#acpRows.delete(id);
     for (const agent of agents) {
       const row = this.#acpRows.get(agent.id);
       if (row && row.name === agent.name && row.command === agent.command && row.enabled === agent.enabled) continue;
-      this.#acpRows.set(agent.id, { ...acpRow(agent), status: row?.status ?? 'idle', ...(row?.resolvedPath && { resolvedPath: row.resolvedPath }) });
+      this.#acpRows.set(agent.id, {
+        ...acpRow(agent),
+        status: row?.status ?? 'idle',
+        ...(row?.resolvedPath && { resolvedPath: row.resolvedPath }),
+      });
       if (row?.command !== agent.command) void this.checkOne(agent.id).catch(() => {});
     }
   }
@@ -234,15 +262,19 @@ export class ProviderConnectionService {
     const current = await this.#options.acpAgents?.findAcpAgent(id);
     // Whoever asked after the change was given this look to wait for.
     if (current?.command !== agent.command) return this.#probeAcpAgent(id);
-    return this.#settle(resolvedPath === undefined
-      ? { ...acpRow(agent), status: 'error', detail: `"${agent.command}" was not found on PATH.` }
-      : { ...acpRow(agent), status: 'available', resolvedPath, ...(version && { version }) });
+    return this.#settle(
+      resolvedPath === undefined
+        ? { ...acpRow(agent), status: 'error', detail: `"${agent.command}" was not found on PATH.` }
+        : { ...acpRow(agent), status: 'available', resolvedPath, ...(version && { version }) },
+    );
   }
 
   async #acpVersion(agent: AcpAgent): Promise<string> {
     try {
-      const { stdout, stderr } = await this.#programs.runHarnessCommand(
-        agent.command, ['--version'], { timeoutMs: ACP_VERSION_TIMEOUT_MS, maxOutputBytes: ACP_VERSION_MAX_BYTES });
+      const { stdout, stderr } = await this.#programs.runHarnessCommand(agent.command, ['--version'], {
+        timeoutMs: ACP_VERSION_TIMEOUT_MS,
+        maxOutputBytes: ACP_VERSION_MAX_BYTES,
+      });
       return firstLine(stdout, stderr);
     } catch {
       return '';
@@ -251,7 +283,7 @@ export class ProviderConnectionService {
 }
 
 function commandsOf(harness: HarnessDescriptor): string[] {
-  return [harness.command, ...harness.commandAliases ?? []];
+  return [harness.command, ...(harness.commandAliases ?? [])];
 }
 
 function baseRow(harness: HarnessDescriptor): HarnessDetectionRow {
@@ -269,14 +301,25 @@ function baseRow(harness: HarnessDescriptor): HarnessDetectionRow {
 
 function availableRow(harness: HarnessDescriptor, { version, runtime }: Candidate): HarnessDetectionRow {
   return {
-    ...baseRow(harness), status: 'available', resolvedPath: runtime.resolvedPath, executionTarget: runtime.target, version,
+    ...baseRow(harness),
+    status: 'available',
+    resolvedPath: runtime.resolvedPath,
+    executionTarget: runtime.target,
+    version,
     ...(runtime.command !== harness.command && { activeCommand: runtime.command }),
   };
 }
 
 function unknownRow(id: string): HarnessDetectionRow {
   return {
-    id, name: id, command: id, integration: 'planned', supportsCustomProviders: false, supportsManualCompaction: false, transport: 'native', status: 'idle',
+    id,
+    name: id,
+    command: id,
+    integration: 'planned',
+    supportsCustomProviders: false,
+    supportsManualCompaction: false,
+    transport: 'native',
+    status: 'idle',
   };
 }
 
@@ -293,15 +336,20 @@ function readSnapshot(snapshot: DetectionSnapshot | undefined): Map<string, Part
   try {
     const stored: unknown = JSON.parse(snapshot?.metaFlag(SNAPSHOT_KEY) ?? '[]');
     const rows = Array.isArray(stored) ? stored.filter(isStoredRow) : [];
-    return new Map(rows.map(({ id, status, detail, resolvedPath, executionTarget, version, activeCommand, signIn }) => [id, {
-      status,
-      ...(detail && { detail }),
-      ...(resolvedPath && { resolvedPath }),
-      ...(executionTarget && { executionTarget }),
-      ...(version && { version }),
-      ...(activeCommand && { activeCommand }),
-      ...(signIn && { signIn }),
-    }]));
+    return new Map(
+      rows.map(({ id, status, detail, resolvedPath, executionTarget, version, activeCommand, signIn }) => [
+        id,
+        {
+          status,
+          ...(detail && { detail }),
+          ...(resolvedPath && { resolvedPath }),
+          ...(executionTarget && { executionTarget }),
+          ...(version && { version }),
+          ...(activeCommand && { activeCommand }),
+          ...(signIn && { signIn }),
+        },
+      ]),
+    );
   } catch {
     return new Map();
   }

@@ -4,7 +4,12 @@ import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { StorageEngine } from '../storage/storage-engine.ts';
 import { Logger } from '../system/logger.ts';
-import { SecretsService, VaultCiphertextUnreadableError, VaultRecordMissingError, VaultUnavailableError } from './secrets-service.ts';
+import {
+  SecretsService,
+  VaultCiphertextUnreadableError,
+  VaultRecordMissingError,
+  VaultUnavailableError,
+} from './secrets-service.ts';
 import { TestSafeStorage } from './test-safe-storage.ts';
 
 async function vault() {
@@ -13,10 +18,17 @@ async function vault() {
   const storage = new StorageEngine({ root, log });
   const safeStorage = new TestSafeStorage();
   const writer = { app: 'App', version: '1', build: 'shipped', platform: 'linux' };
-  const open = (changes: Partial<typeof writer> = {}) => new SecretsService(storage, { safeStorage, log, writer: { ...writer, ...changes } });
+  const open = (changes: Partial<typeof writer> = {}) =>
+    new SecretsService(storage, { safeStorage, log, writer: { ...writer, ...changes } });
   return {
-    safeStorage, log, open,
-    records: async () => JSON.parse(await readFile(join(root, 'secrets/vault.json'), 'utf8')) as Record<string, { value: string; updatedAt: number; createdAt: number }>,
+    safeStorage,
+    log,
+    open,
+    records: async () =>
+      JSON.parse(await readFile(join(root, 'secrets/vault.json'), 'utf8')) as Record<
+        string,
+        { value: string; updatedAt: number; createdAt: number }
+      >,
     [Symbol.asyncDispose]: () => rm(root, { recursive: true }),
   };
 }
@@ -24,13 +36,21 @@ async function vault() {
 test('secrets are kept encrypted, each under its ref, whoever saves at the same moment', async () => {
   await using fixture = await vault();
   const [one, other] = [fixture.open(), fixture.open()];
-  const refs = await Promise.all([one.save('hunter2'), other.save('hunter3', undefined, { scope: 'agent', label: 'Key' })]);
+  const refs = await Promise.all([
+    one.save('hunter2'),
+    other.save('hunter3', undefined, { scope: 'agent', label: 'Key' }),
+  ]);
   expect(refs).toEqual([expect.stringMatching(/^secret_[\da-f-]{36}$/), expect.stringMatching(/^secret_/)]);
   expect(await Promise.all(refs.map((ref) => other.resolve(ref)))).toEqual(['hunter2', 'hunter3']);
   expect(JSON.stringify(await fixture.records())).not.toContain('hunter');
   const before = (await fixture.records())[refs[1]!]!;
   await one.save('changed', refs[1]);
-  expect((await fixture.records())[refs[1]!]).toMatchObject({ createdAt: before.createdAt, scope: 'agent', label: 'Key', writer: { app: 'App' } });
+  expect((await fixture.records())[refs[1]!]).toMatchObject({
+    createdAt: before.createdAt,
+    scope: 'agent',
+    label: 'Key',
+    writer: { app: 'App' },
+  });
   await one.remove(refs[1]!);
   expect(await other.exists(refs[1]!)).toBe(false);
   await expect(one.resolve(refs[1]!)).rejects.toThrow(VaultRecordMissingError);
@@ -50,7 +70,9 @@ test('a replaced key is followed, a foreign one said once, and a missing keychai
   expect((await fixture.records())[ref]!.value).not.toBe(before.value);
 
   safeStorage.key = 3;
-  await expect(fixture.open({ app: 'Other' }).resolve(ref)).rejects.toThrow('was written by App 1 (shipped build) on linux and cannot be decrypted by Other 1');
+  await expect(fixture.open({ app: 'Other' }).resolve(ref)).rejects.toThrow(
+    'was written by App 1 (shipped build) on linux and cannot be decrypted by Other 1',
+  );
   await expect(secrets.resolve(ref)).rejects.toThrow(VaultCiphertextUnreadableError);
   await expect(secrets.resolve(ref)).rejects.toThrow('The keyring key was replaced');
   expect(said).toHaveBeenCalledTimes(2);

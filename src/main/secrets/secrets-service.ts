@@ -83,7 +83,13 @@ export class SecretsService {
     this.#writer = writer;
     this.#log = log;
     // Setting a damaged vault aside would cut every owner off from its secret without a word.
-    this.#document = new JsonStore(storage, { path: STORE_PATH, parse: parseDocument, empty: () => ({}), damaged: 'fail', log });
+    this.#document = new JsonStore(storage, {
+      path: STORE_PATH,
+      parse: parseDocument,
+      empty: () => ({}),
+      damaged: 'fail',
+      log,
+    });
     void this.#probe();
   }
 
@@ -103,8 +109,12 @@ export class SecretsService {
       const now = Date.now();
       const described = { ...pickMetadata(existing), ...pickMetadata(metadata) };
       const record: VaultRecord = {
-        value: encrypted, createdAt: existing?.createdAt ?? now, updatedAt: now, ...(this.#writer && { writer: this.#writer }),
-        ...(described.scope && { scope: described.scope }), ...(described.ownerId && { ownerId: described.ownerId }),
+        value: encrypted,
+        createdAt: existing?.createdAt ?? now,
+        updatedAt: now,
+        ...(this.#writer && { writer: this.#writer }),
+        ...(described.scope && { scope: described.scope }),
+        ...(described.ownerId && { ownerId: described.ownerId }),
         ...(described.label && { label: described.label }),
       };
       return { ...records, [ref]: record };
@@ -117,15 +127,20 @@ export class SecretsService {
     await this.#requireKeychain();
     const record = await this.#find(ref);
     if (!record) throw new VaultRecordMissingError(ref);
-    const { text, reencrypt } = await this.#safeStorage.decrypt(Buffer.from(record.value, 'base64')).catch((cause: unknown) => {
-      const error = new VaultCiphertextUnreadableError(describeUnreadableRecord(ref, record.writer, this.#writer), { cause });
-      reportRepeatedFailure(incidentOf(ref), error);
-      throw error;
-    });
+    const { text, reencrypt } = await this.#safeStorage
+      .decrypt(Buffer.from(record.value, 'base64'))
+      .catch((cause: unknown) => {
+        const error = new VaultCiphertextUnreadableError(describeUnreadableRecord(ref, record.writer, this.#writer), {
+          cause,
+        });
+        reportRepeatedFailure(incidentOf(ref), error);
+        throw error;
+      });
     clearRepeatedFailure(incidentOf(ref));
     if (reencrypt) {
-      await this.#rotateCiphertext(ref, text)
-        .catch((error: unknown) => this.#log.dev('Vault record could not be re-encrypted after a key rotation:', error));
+      await this.#rotateCiphertext(ref, text).catch((error: unknown) =>
+        this.#log.dev('Vault record could not be re-encrypted after a key rotation:', error),
+      );
     }
     return text;
   }
@@ -136,7 +151,7 @@ export class SecretsService {
   }
 
   async exists(ref: string): Promise<boolean> {
-    return await this.#find(ref) !== undefined;
+    return (await this.#find(ref)) !== undefined;
   }
 
   async remove(ref: string): Promise<void> {
@@ -165,7 +180,7 @@ export class SecretsService {
   }
 
   async #requireKeychain(): Promise<void> {
-    if (!await this.#probe()) throw new VaultUnavailableError();
+    if (!(await this.#probe())) throw new VaultUnavailableError();
   }
 
   async #probe(): Promise<boolean> {
@@ -182,25 +197,45 @@ function parseDocument(value: unknown): VaultDocument {
 }
 
 function parseRecord(ref: string, stored: unknown): VaultRecord {
-  const { value, createdAt, updatedAt, writer, scope, ownerId, label } = assertRecord(stored, `The vault's record "${ref}"`);
+  const { value, createdAt, updatedAt, writer, scope, ownerId, label } = assertRecord(
+    stored,
+    `The vault's record "${ref}"`,
+  );
   return {
-    value: requireString(value, `The vault's value of "${ref}"`), createdAt: Number(createdAt) || 0, updatedAt: Number(updatedAt) || 0,
+    value: requireString(value, `The vault's value of "${ref}"`),
+    createdAt: Number(createdAt) || 0,
+    updatedAt: Number(updatedAt) || 0,
     ...(isRecord(writer) && {
-      writer: { app: String(writer['app']), version: String(writer['version']), build: String(writer['build']), platform: String(writer['platform']) },
+      writer: {
+        app: String(writer['app']),
+        version: String(writer['version']),
+        build: String(writer['build']),
+        platform: String(writer['platform']),
+      },
     }),
-    ...(typeof scope === 'string' && { scope }), ...(typeof ownerId === 'string' && { ownerId }), ...(typeof label === 'string' && { label }),
+    ...(typeof scope === 'string' && { scope }),
+    ...(typeof ownerId === 'string' && { ownerId }),
+    ...(typeof label === 'string' && { label }),
   };
 }
 
 function pickMetadata({ scope, ownerId, label }: SecretMetadata = {}): SecretMetadata {
-  return { ...(scope !== undefined && { scope }), ...(ownerId !== undefined && { ownerId }), ...(label !== undefined && { label }) };
+  return {
+    ...(scope !== undefined && { scope }),
+    ...(ownerId !== undefined && { ownerId }),
+    ...(label !== undefined && { label }),
+  };
 }
 
 function incidentOf(ref: string): string {
   return `Credential "${ref}" could not be read`;
 }
 
-export function describeUnreadableRecord(ref: string, writer: SecretWriter | undefined, current: SecretWriter | undefined): string {
+export function describeUnreadableRecord(
+  ref: string,
+  writer: SecretWriter | undefined,
+  current: SecretWriter | undefined,
+): string {
   const currentName = current ? `${current.app} ${current.version} (${current.build} build)` : 'this launch';
   if (writer && (writer.app !== current?.app || writer.build !== current.build)) {
     return `Credential "${ref}" was written by ${writer.app} ${writer.version} (${writer.build} build) on ${writer.platform} and cannot be decrypted by ${currentName}: the OS keyring key is derived from the app name, so a build that reports a different name holds a different key. Store the credential again from this build.`;

@@ -15,43 +15,79 @@ export interface StorageArea {
 /** The areas whose folders are always the same; the caches of browser profiles are found on the disk. */
 const AREAS: readonly StorageArea[] = [
   {
-    id: 'database', label: 'Database', action: 'vacuum', actionLabel: 'Compact',
+    id: 'database',
+    label: 'Database',
+    action: 'vacuum',
+    actionLabel: 'Compact',
     detail: 'Threads, messages, projects and settings. Compacting hands free pages back to disk.',
     paths: ['reroruv.db', 'reroruv.db-wal', 'reroruv.db-shm', 'backups'],
   },
   {
-    id: 'models', label: 'Local models', action: 'delete', actionLabel: 'Delete models',
+    id: 'models',
+    label: 'Local models',
+    action: 'delete',
+    actionLabel: 'Delete models',
     detail: 'Speech, search, video and local AI models downloaded onto this machine.',
     paths: ['local-models', 'speech/models', 'search/models', 'video/models'],
   },
   {
-    id: 'recordings', label: 'Recordings', action: 'delete', actionLabel: 'Delete recordings',
+    id: 'recordings',
+    label: 'Recordings',
+    action: 'delete',
+    actionLabel: 'Delete recordings',
     detail: 'Dictation and meeting audio you recorded, kept until you remove it.',
     paths: ['speech/recordings'],
   },
   {
-    id: 'caches', label: 'Caches', action: 'delete', actionLabel: 'Clear caches',
+    id: 'caches',
+    label: 'Caches',
+    action: 'delete',
+    actionLabel: 'Clear caches',
     detail: 'Browser caches, the search index, prepared playback copies and build scratch. All of it rebuilds itself.',
     paths: ['build-cache', 'search/index', 'search/staging', 'speech/staging', 'speech/playback'],
   },
   {
-    id: 'logs', label: 'Logs', action: 'delete', actionLabel: 'Delete logs',
+    id: 'logs',
+    label: 'Logs',
+    action: 'delete',
+    actionLabel: 'Delete logs',
     detail: 'Durable diagnostics the app writes per day, one folder per day.',
     paths: ['logs', 'local-ai/logs'],
   },
   {
-    id: 'workspaces', label: 'Conversation workspaces', action: 'cleanup', actionLabel: 'Clean up',
-    detail: 'Files and scratch the app keeps per chat, assistant and browser tab. TDL Cleanup removes what went stale instead of everything.',
-    paths: ['eph-cwd', 'chats-cwd', 'assistant-cwd', 'browser-cwd', 'chat-artifacts', 'chats-artifacts', 'chats', 'scratch'],
+    id: 'workspaces',
+    label: 'Conversation workspaces',
+    action: 'cleanup',
+    actionLabel: 'Clean up',
+    detail:
+      'Files and scratch the app keeps per chat, assistant and browser tab. TDL Cleanup removes what went stale instead of everything.',
+    paths: [
+      'eph-cwd',
+      'chats-cwd',
+      'assistant-cwd',
+      'browser-cwd',
+      'chat-artifacts',
+      'chats-artifacts',
+      'chats',
+      'scratch',
+    ],
   },
   {
-    id: 'projects', label: 'Project data', action: null, actionLabel: null,
-    detail: 'Checkpoints, blobs, design history and attachments for the projects you opened. Removing a project removes its data.',
+    id: 'projects',
+    label: 'Project data',
+    action: null,
+    actionLabel: null,
+    detail:
+      'Checkpoints, blobs, design history and attachments for the projects you opened. Removing a project removes its data.',
     paths: ['projects', 'projects-gh', 'assistants'],
   },
   {
-    id: 'app-data', label: 'App data', action: null, actionLabel: null,
-    detail: 'Browser profiles, downloaded harness runtimes, extensions, secrets and saved window state. The app needs these as they are.',
+    id: 'app-data',
+    label: 'App data',
+    action: null,
+    actionLabel: null,
+    detail:
+      'Browser profiles, downloaded harness runtimes, extensions, secrets and saved window state. The app needs these as they are.',
     paths: [],
   },
 ];
@@ -61,7 +97,14 @@ const EXTRA_PROFILES = 'electron-instances';
 
 /** The browser makes these anew when they are missing. */
 const BROWSER_CACHES = [
-  'Cache', 'Code Cache', 'GPUCache', 'DawnGraphiteCache', 'DawnWebGPUCache', 'GrShaderCache', 'GraphiteDawnCache', 'ShaderCache',
+  'Cache',
+  'Code Cache',
+  'GPUCache',
+  'DawnGraphiteCache',
+  'DawnWebGPUCache',
+  'GrShaderCache',
+  'GraphiteDawnCache',
+  'ShaderCache',
 ];
 
 export async function storageAreas(root: string): Promise<StorageArea[]> {
@@ -72,9 +115,13 @@ export async function storageAreas(root: string): Promise<StorageArea[]> {
 async function browserCaches(root: string): Promise<string[]> {
   const extra = (await folderNames(join(root, EXTRA_PROFILES))).filter((name) => name.startsWith('slot-'));
   const profiles = [...BROWSER_PROFILES, ...extra.map((name) => `${EXTRA_PROFILES}/${name}`)];
-  const sessions = await Promise.all(profiles.map(async (profile) => [
-    profile, `${profile}/Default`, ...(await folderNames(join(root, profile, 'Partitions'))).map((name) => `${profile}/Partitions/${name}`),
-  ]));
+  const sessions = await Promise.all(
+    profiles.map(async (profile) => [
+      profile,
+      `${profile}/Default`,
+      ...(await folderNames(join(root, profile, 'Partitions'))).map((name) => `${profile}/Partitions/${name}`),
+    ]),
+  );
   return sessions.flat().flatMap((folder) => BROWSER_CACHES.map((cache) => `${folder}/${cache}`));
 }
 

@@ -14,7 +14,10 @@ function fixture(files: Record<string, number>) {
   };
   mkdirSync(root);
   for (const [path, size] of Object.entries(files)) put(path, size);
-  const external = { open: vi.fn<(path: string) => Promise<void>>().mockResolvedValue(), showInFolder: vi.fn<(path: string) => Promise<void>>().mockResolvedValue() };
+  const external = {
+    open: vi.fn<(path: string) => Promise<void>>().mockResolvedValue(),
+    showInFolder: vi.fn<(path: string) => Promise<void>>().mockResolvedValue(),
+  };
   let pages = 1_100;
   const database = {
     sizeTelemetry: async () => ({ dbBytes: pages * 4096, walBytes: 0, shmBytes: 0 }),
@@ -25,9 +28,18 @@ function fixture(files: Record<string, number>) {
     },
     truncateCheckpoint: async () => ({ ok: true }),
   };
-  const service = new StorageManagerService({ configRoot: () => root, external, database, log: { dev: () => {}, info: () => {}, error: () => {} } });
+  const service = new StorageManagerService({
+    configRoot: () => root,
+    external,
+    database,
+    log: { dev: () => {}, info: () => {}, error: () => {} },
+  });
   return {
-    folder, root, put, service, external,
+    folder,
+    root,
+    put,
+    service,
+    external,
     [Symbol.dispose]: () => {
       service.stop();
       rmSync(folder, { recursive: true });
@@ -37,13 +49,26 @@ function fixture(files: Record<string, number>) {
 
 it('sizes every file once, in the innermost area it belongs to, and never follows a link', async () => {
   using test = fixture({
-    'root/reroruv.db': 1, 'root/electron/Cookies': 2, 'root/electron/Default/Cache/a': 4, 'root/electron/Partitions/shop/Code Cache/js/b': 8,
-    'root/electron-instances/slot-2/GPUCache/c': 16, 'root/speech/recordings/d': 32, 'root/logs/2026-01-01/main.jsonl': 64, 'outside/big': 128,
+    'root/reroruv.db': 1,
+    'root/electron/Cookies': 2,
+    'root/electron/Default/Cache/a': 4,
+    'root/electron/Partitions/shop/Code Cache/js/b': 8,
+    'root/electron-instances/slot-2/GPUCache/c': 16,
+    'root/speech/recordings/d': 32,
+    'root/logs/2026-01-01/main.jsonl': 64,
+    'outside/big': 128,
   });
   symlinkSync(join(test.folder, 'outside'), join(test.root, 'scratch'));
   const usage = await test.service.usage();
   expect(Object.fromEntries(usage.areas.map(({ id, bytes }) => [id, bytes]))).toEqual({
-    database: 1, models: 0, recordings: 32, caches: 28, logs: 64, workspaces: 0, projects: 0, 'app-data': 2,
+    database: 1,
+    models: 0,
+    recordings: 32,
+    caches: 28,
+    logs: 64,
+    workspaces: 0,
+    projects: 0,
+    'app-data': 2,
   });
   expect(usage).toMatchObject({ totalBytes: 127, reclaimableBytes: 124, clearing: [] });
   test.put('root/logs/more', 100);
@@ -52,7 +77,12 @@ it('sizes every file once, in the innermost area it belongs to, and never follow
 });
 
 it('empties an area but keeps its folders, and reports what is really gone', async () => {
-  using test = fixture({ 'root/logs/day/main.jsonl': 10, 'root/local-models/m': 5, 'root/projects/p/work': 7, 'outside/recordings/mine': 9 });
+  using test = fixture({
+    'root/logs/day/main.jsonl': 10,
+    'root/local-models/m': 5,
+    'root/projects/p/work': 7,
+    'outside/recordings/mine': 9,
+  });
   symlinkSync(join(test.folder, 'outside'), join(test.root, 'speech'));
   expect(await test.service.clear('logs')).toEqual({ target: 'logs', freedBytes: 10, removedFiles: 1 });
   expect([readdirSync(join(test.root, 'logs')), existsSync(join(test.root, 'local-ai'))]).toEqual([[], false]);
@@ -65,9 +95,17 @@ it('empties an area but keeps its folders, and reports what is really gone', asy
 it('shows folders, and compacts the database once at a time', async () => {
   using test = fixture({ 'root/logs/a': 1 });
   test.external.open.mockRejectedValueOnce(new Error('no file manager'));
-  expect([await test.service.reveal('logs'), await test.service.reveal('models'), await test.service.reveal('root')]).toEqual([true, false, true]);
-  expect([test.external.showInFolder.mock.calls, test.external.open.mock.lastCall]).toEqual([[[join(test.root, 'logs')]], [test.root]]);
+  expect([
+    await test.service.reveal('logs'),
+    await test.service.reveal('models'),
+    await test.service.reveal('root'),
+  ]).toEqual([true, false, true]);
+  expect([test.external.showInFolder.mock.calls, test.external.open.mock.lastCall]).toEqual([
+    [[join(test.root, 'logs')]],
+    [test.root],
+  ]);
   expect(await Promise.all([test.service.vacuum(), test.service.vacuum()])).toEqual([
-    { ok: true, freedBytes: 1_000 * 4096 }, { ok: false, freedBytes: 0, error: 'A compaction is already running' },
+    { ok: true, freedBytes: 1_000 * 4096 },
+    { ok: false, freedBytes: 0, error: 'A compaction is already running' },
   ]);
 });

@@ -1,6 +1,11 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { SingleFlight } from '../../lib/single-flight.ts';
-import type { DatabaseCompaction, StorageAreaId, StorageClearance, StorageUsage } from '../../lib/types/storage-area.ts';
+import type {
+  DatabaseCompaction,
+  StorageAreaId,
+  StorageClearance,
+  StorageUsage,
+} from '../../lib/types/storage-area.ts';
 import { entryUrl } from '../entry-url.ts';
 import type { Log } from '../system/logger.ts';
 import { Logger } from '../system/logger.ts';
@@ -48,8 +53,10 @@ export class StorageManagerService {
   async usage(force = false): Promise<StorageUsage> {
     const root = this.#deps.configRoot();
     const cached = this.#cached;
-    const usage = !force && cached?.root === root && Date.now() - cached.at < USAGE_CACHE_MS
-      ? cached.usage : await this.#measurements.run(root, () => this.#measure(root));
+    const usage =
+      !force && cached?.root === root && Date.now() - cached.at < USAGE_CACHE_MS
+        ? cached.usage
+        : await this.#measurements.run(root, () => this.#measure(root));
     return { ...usage, clearing: [...this.#clearing.keys()] };
   }
 
@@ -124,16 +131,22 @@ export class StorageManagerService {
 /** Measures and clears on a thread of its own, one request after the other: both walk the same folders. */
 export class StorageUsageWorker {
   readonly #lane = new WorkerLane<StorageRequest, unknown>(entryUrl('./storage-manager/storage-usage-worker.ts'), {
-    deadlineMs: DEADLINE_MS, idleMs: IDLE_STOP_MS, maxQueued: MAX_QUEUED,
+    deadlineMs: DEADLINE_MS,
+    idleMs: IDLE_STOP_MS,
+    maxQueued: MAX_QUEUED,
     texts: {
-      busy: 'The storage worker is busy', timedOut: 'Measuring the data folder timed out', exited: 'The storage worker exited',
+      busy: 'The storage worker is busy',
+      timedOut: 'Measuring the data folder timed out',
+      exited: 'The storage worker exited',
       stopped: 'The storage worker was stopped',
     },
   });
 
-  async run<Kind extends keyof StorageRequests>(request: { kind: Kind } & StorageRequests[Kind]['request']): Promise<StorageRequests[Kind]['value']> {
+  async run<Kind extends keyof StorageRequests>(
+    request: { kind: Kind } & StorageRequests[Kind]['request'],
+  ): Promise<StorageRequests[Kind]['value']> {
     // The worker answers each kind with that kind's value.
-    return await this.#lane.run(request as unknown as StorageRequest) as StorageRequests[Kind]['value'];
+    return (await this.#lane.run(request as unknown as StorageRequest)) as StorageRequests[Kind]['value'];
   }
 
   stop(): void {
@@ -141,4 +154,5 @@ export class StorageUsageWorker {
   }
 }
 
-const sizeOf = ({ dbBytes, walBytes, shmBytes }: { dbBytes: number; walBytes: number; shmBytes: number }): number => dbBytes + walBytes + shmBytes;
+const sizeOf = ({ dbBytes, walBytes, shmBytes }: { dbBytes: number; walBytes: number; shmBytes: number }): number =>
+  dbBytes + walBytes + shmBytes;

@@ -24,7 +24,10 @@ export interface StartFolder<Area> {
  * Sizes every regular file below the folders. `areaOf` names the area of a file or folder from its path and its folder's area.
  * Links are neither followed nor counted, and what can't be read is left out.
  */
-export async function walk<Area>(starts: readonly StartFolder<Area>[], areaOf: (path: string, inherited: Area) => Area): Promise<Walk<Area>> {
+export async function walk<Area>(
+  starts: readonly StartFolder<Area>[],
+  areaOf: (path: string, inherited: Area) => Area,
+): Promise<Walk<Area>> {
   const folders = [...starts];
   const result: Walk<Area> = { total: { bytes: 0, files: 0 }, byArea: new Map() };
   const count = (area: Area, bytes: number): void => {
@@ -59,11 +62,15 @@ export async function walk<Area>(starts: readonly StartFolder<Area>[], areaOf: (
       const child = join(path, entry.name);
       if (entry.isDirectory()) folders.push({ path: child, area: areaOf(child, area) });
     }
-    await mapConcurrent(entries.filter((entry) => entry.isFile()), FILES_AT_ONCE, async ({ name }) => {
-      const file = join(path, name);
-      const stats = await lstat(file).catch(() => undefined);
-      if (stats?.isFile()) count(areaOf(file, area), stats.size);
-    });
+    await mapConcurrent(
+      entries.filter((entry) => entry.isFile()),
+      FILES_AT_ONCE,
+      async ({ name }) => {
+        const file = join(path, name);
+        const stats = await lstat(file).catch(() => undefined);
+        if (stats?.isFile()) count(areaOf(file, area), stats.size);
+      },
+    );
   }
 }
 

@@ -12,27 +12,46 @@ export interface StorageRequests {
   reveal: { request: { root: string; area: string }; value: string | null };
 }
 
-export type StorageRequest = { [Kind in keyof StorageRequests]: { kind: Kind } & StorageRequests[Kind]['request'] }[keyof StorageRequests];
+export type StorageRequest = {
+  [Kind in keyof StorageRequests]: { kind: Kind } & StorageRequests[Kind]['request'];
+}[keyof StorageRequests];
 
-export function answerStorageRequest(request: StorageRequest): Promise<StorageRequests[keyof StorageRequests]['value']> {
+export function answerStorageRequest(
+  request: StorageRequest,
+): Promise<StorageRequests[keyof StorageRequests]['value']> {
   switch (request.kind) {
-    case 'usage': return measureStorage(request.root);
-    case 'clear': return clearArea(request.root, request.target);
-    case 'reveal': return findArea(request.root, request.area);
+    case 'usage':
+      return measureStorage(request.root);
+    case 'clear':
+      return clearArea(request.root, request.target);
+    case 'reveal':
+      return findArea(request.root, request.area);
   }
 }
 
 async function measureStorage(root: string): Promise<StorageUsage> {
   const areas = await storageAreas(root);
-  const owners = new Map<string, StorageAreaId>(areas.flatMap(({ id, paths }) => paths.map((path) => [join(root, path), id] as const)));
-  const { total, byArea } = await walk<StorageAreaId>([{ path: root, area: 'app-data' }], (path, inherited) => owners.get(path) ?? inherited);
+  const owners = new Map<string, StorageAreaId>(
+    areas.flatMap(({ id, paths }) => paths.map((path) => [join(root, path), id] as const)),
+  );
+  const { total, byArea } = await walk<StorageAreaId>(
+    [{ path: root, area: 'app-data' }],
+    (path, inherited) => owners.get(path) ?? inherited,
+  );
   const rows = areas.map(({ id, label, detail, action, actionLabel }) => ({
-    id, label, detail, action, actionLabel, ...byArea.get(id) ?? { bytes: 0, files: 0 },
+    id,
+    label,
+    detail,
+    action,
+    actionLabel,
+    ...(byArea.get(id) ?? { bytes: 0, files: 0 }),
   }));
   return {
     totalBytes: total.bytes,
     reclaimableBytes: rows.reduce((sum, { action, bytes }) => (action === 'delete' ? sum + bytes : sum), 0),
-    areas: rows, measuredAt: Date.now(), clearing: [],
+    areas: rows,
+    measuredAt: Date.now(),
+    clearing: [],
   };
 }
 
@@ -51,16 +70,22 @@ async function clearArea(root: string, target: string): Promise<StorageClearance
   const after = await measurePaths(paths);
   // Whoever writes there at the moment expects its folder.
   for (const folder of folders) await mkdir(folder, { recursive: true, mode: 0o700 });
-  return { target: area.id, freedBytes: Math.max(0, before.bytes - after.bytes), removedFiles: Math.max(0, before.files - after.files) };
+  return {
+    target: area.id,
+    freedBytes: Math.max(0, before.bytes - after.bytes),
+    removedFiles: Math.max(0, before.files - after.files),
+  };
 }
 
 /** Those that exist and really lie in the data root: behind a link there may be anything. */
 async function clearablePaths(root: string, relativePaths: readonly string[]): Promise<string[]> {
   const realRoot = await realpath(root);
-  const paths = await Promise.all(relativePaths.map(async (relative) => {
-    const path = join(realRoot, relative);
-    return path !== realRoot && await realpath(path).catch(() => undefined) === path ? [path] : [];
-  }));
+  const paths = await Promise.all(
+    relativePaths.map(async (relative) => {
+      const path = join(realRoot, relative);
+      return path !== realRoot && (await realpath(path).catch(() => undefined)) === path ? [path] : [];
+    }),
+  );
   return paths.flat();
 }
 

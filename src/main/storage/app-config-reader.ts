@@ -1,9 +1,25 @@
 import { DEFAULT_BROWSER_SEARCH_ENGINE_ID, sanitizeCustomSearchEngines } from '../../lib/browser-search-engines.ts';
 import {
-  AGENT_ROLES, type AgentDefaults, type AgentModelSelection, BACKGROUND_MODES, CONTRAST_LEVELS, DESIGN_ASSIGNMENT_OUTPUTS,
-  type DesignAssignment, type IdeLanguageServer, type LocalAiServerEntry, MAX_BACKGROUND_WAKE_LEAD_MS, MAX_BROWSER_HISTORY_LIMIT,
-  MAX_MAX_BACKGROUND_WAKE_HOLD_MS, MIN_MAX_BACKGROUND_WAKE_HOLD_MS, MODEL_PROFILE_INFERENCE_MODES, MODEL_PROFILE_PERMISSION_LEVELS,
-  type ModelProfile, type SpeechSettings, type StoredAppConfig, TDL_CLEANUP_CATEGORIES, UNLOAD_OPTIONS,
+  AGENT_ROLES,
+  type AgentDefaults,
+  type AgentModelSelection,
+  BACKGROUND_MODES,
+  CONTRAST_LEVELS,
+  DESIGN_ASSIGNMENT_OUTPUTS,
+  type DesignAssignment,
+  type IdeLanguageServer,
+  type LocalAiServerEntry,
+  MAX_BACKGROUND_WAKE_LEAD_MS,
+  MAX_BROWSER_HISTORY_LIMIT,
+  MAX_MAX_BACKGROUND_WAKE_HOLD_MS,
+  MIN_MAX_BACKGROUND_WAKE_HOLD_MS,
+  MODEL_PROFILE_INFERENCE_MODES,
+  MODEL_PROFILE_PERMISSION_LEVELS,
+  type ModelProfile,
+  type SpeechSettings,
+  type StoredAppConfig,
+  TDL_CLEANUP_CATEGORIES,
+  UNLOAD_OPTIONS,
 } from '../../lib/types/app-config.ts';
 import { isRecord, type UnknownRecord } from '../../lib/validation.ts';
 import { DEFAULT_CONFIG, DEFAULT_SPEECH_SETTINGS } from './app-config-defaults.ts';
@@ -19,7 +35,9 @@ const MAX_LOCAL_SERVERS = 32;
  * Never fails; keys it does not know are kept.
  */
 export function readStoredConfig(document: unknown): StoredAppConfig {
-  const { ideLanguageServers, lastFolderDialogPath, lastAttachmentDialogPath, ...stored } = isRecord(document) ? document : {};
+  const { ideLanguageServers, lastFolderDialogPath, lastAttachmentDialogPath, ...stored } = isRecord(document)
+    ? document
+    : {};
   const defaults = DEFAULT_CONFIG;
   const simple = overlay(defaults, stored);
   const clamped = (key: keyof UnknownRecord, fallback: number, minimum: number, maximum: number): number =>
@@ -32,18 +50,31 @@ export function readStoredConfig(document: unknown): StoredAppConfig {
     agentDefaults: readAgentDefaults(stored['agentDefaults']),
     auxiliaryAgents: readAuxiliaryAgents(stored['auxiliaryAgents']),
     modelProfiles: readList(stored['modelProfiles'], readModelProfile, MAX_MODEL_PROFILES),
-    design: { assignments: readList(field(stored['design'], 'assignments'), readDesignAssignment, MAX_DESIGN_ASSIGNMENTS) },
-    mediaGeneration: { providerId: text(field(stored['mediaGeneration'], 'providerId')) ?? defaults.mediaGeneration.providerId },
+    design: {
+      assignments: readList(field(stored['design'], 'assignments'), readDesignAssignment, MAX_DESIGN_ASSIGNMENTS),
+    },
+    mediaGeneration: {
+      providerId: text(field(stored['mediaGeneration'], 'providerId')) ?? defaults.mediaGeneration.providerId,
+    },
     memory: overlay(defaults.memory, stored['memory']),
     sound: readSpeechSettings(stored['sound']),
     prototypeCdnAllowlist: texts(stored['prototypeCdnAllowlist']) ?? defaults.prototypeCdnAllowlist,
-    browserSearchEngine: simple.browserSearchEngine.trim() === '' ? DEFAULT_BROWSER_SEARCH_ENGINE_ID : simple.browserSearchEngine,
+    browserSearchEngine:
+      simple.browserSearchEngine.trim() === '' ? DEFAULT_BROWSER_SEARCH_ENGINE_ID : simple.browserSearchEngine,
     browserCustomSearchEngines: sanitizeCustomSearchEngines(stored['browserCustomSearchEngines']),
     browserHistoryLimit: clamped('browserHistoryLimit', defaults.browserHistoryLimit, 1, MAX_BROWSER_HISTORY_LIMIT),
     backgroundMode: oneOf(stored['backgroundMode'], BACKGROUND_MODES, defaults.backgroundMode),
-    backgroundWakeLeadMs: clamped('backgroundWakeLeadMs', defaults.backgroundWakeLeadMs, 0, MAX_BACKGROUND_WAKE_LEAD_MS),
+    backgroundWakeLeadMs: clamped(
+      'backgroundWakeLeadMs',
+      defaults.backgroundWakeLeadMs,
+      0,
+      MAX_BACKGROUND_WAKE_LEAD_MS,
+    ),
     maxBackgroundWakeHoldMs: clamped(
-      'maxBackgroundWakeHoldMs', defaults.maxBackgroundWakeHoldMs, MIN_MAX_BACKGROUND_WAKE_HOLD_MS, MAX_MAX_BACKGROUND_WAKE_HOLD_MS,
+      'maxBackgroundWakeHoldMs',
+      defaults.maxBackgroundWakeHoldMs,
+      MIN_MAX_BACKGROUND_WAKE_HOLD_MS,
+      MAX_MAX_BACKGROUND_WAKE_HOLD_MS,
     ),
     llamaCppServers: readLocalServers(stored['llamaCppServers']),
     llamaCppUnload: oneOf(stored['llamaCppUnload'], UNLOAD_OPTIONS, defaults.llamaCppUnload),
@@ -68,17 +99,26 @@ function overlay<T extends object>(defaults: T, stored: unknown): T {
 }
 
 function isSameKind<T>(value: unknown, sample: T): value is T {
-  return typeof value === typeof sample && Array.isArray(value) === Array.isArray(sample) && (value === null) === (sample === null);
+  return (
+    typeof value === typeof sample &&
+    Array.isArray(value) === Array.isArray(sample) &&
+    (value === null) === (sample === null)
+  );
 }
 
 function readSpeechSettings(stored: unknown): SpeechSettings {
   const defaults = DEFAULT_SPEECH_SETTINGS;
-  const unload = (key: 'asrUnload' | 'cleanupUnload' | 'ttsUnload') => oneOf(field(stored, key), UNLOAD_OPTIONS, defaults[key]);
+  const unload = (key: 'asrUnload' | 'cleanupUnload' | 'ttsUnload') =>
+    oneOf(field(stored, key), UNLOAD_OPTIONS, defaults[key]);
   return {
     ...overlay(defaults, stored),
     preferredLanguages: texts(field(stored, 'preferredLanguages')) ?? defaults.preferredLanguages,
     refinementFlags: overlay(defaults.refinementFlags, field(stored, 'refinementFlags')),
-    remoteCleanupSelection: oneOf(field(stored, 'remoteCleanupSelection'), ['conversation', 'fixed'], defaults.remoteCleanupSelection),
+    remoteCleanupSelection: oneOf(
+      field(stored, 'remoteCleanupSelection'),
+      ['conversation', 'fixed'],
+      defaults.remoteCleanupSelection,
+    ),
     ...optional('remoteCleanupModelId', text(field(stored, 'remoteCleanupModelId'))),
     historyLimit: clamp(field(stored, 'historyLimit'), defaults.historyLimit, 1, 500),
     cues: overlay(defaults.cues, field(stored, 'cues')),
@@ -91,11 +131,15 @@ function readSpeechSettings(stored: unknown): SpeechSettings {
 
 function readKeybindings(stored: unknown): Record<string, string> {
   const entries = Object.entries(isRecord(stored) ? stored : {});
-  return Object.fromEntries(entries.filter((entry): entry is [string, string] => typeof entry[1] === 'string').slice(0, MAX_KEYBINDINGS));
+  return Object.fromEntries(
+    entries.filter((entry): entry is [string, string] => typeof entry[1] === 'string').slice(0, MAX_KEYBINDINGS),
+  );
 }
 
 function readAgentDefaults(stored: unknown): AgentDefaults {
-  const defaults = overlay(DEFAULT_CONFIG.agentDefaults, { syncFromThreadChanges: field(stored, 'syncFromThreadChanges') });
+  const defaults = overlay(DEFAULT_CONFIG.agentDefaults, {
+    syncFromThreadChanges: field(stored, 'syncFromThreadChanges'),
+  });
   for (const role of AGENT_ROLES) {
     const selection = readModelSelection(field(stored, role));
     if (selection !== undefined) defaults[role] = selection;
@@ -114,10 +158,14 @@ function readAuxiliaryAgents(stored: unknown): Record<string, AgentModelSelectio
 
 /** Undefined when the value does not name a harness, a provider and a model. */
 function readModelSelection(stored: unknown): AgentModelSelection | undefined {
-  const [harnessId, providerId, modelId] = ['harnessId', 'providerId', 'modelId'].map((key) => text(field(stored, key)));
+  const [harnessId, providerId, modelId] = ['harnessId', 'providerId', 'modelId'].map((key) =>
+    text(field(stored, key)),
+  );
   if (!harnessId || !providerId || !modelId) return undefined;
   return {
-    harnessId, providerId, modelId,
+    harnessId,
+    providerId,
+    modelId,
     ...optional('accountId', text(field(stored, 'accountId'))),
     ...optional('thinkingLevel', text(field(stored, 'thinkingLevel'))),
     ...optional('inferenceMode', oneOf(field(stored, 'inferenceMode'), MODEL_PROFILE_INFERENCE_MODES, undefined)),
@@ -155,20 +203,29 @@ function readDesignAssignment(stored: UnknownRecord): DesignAssignment | undefin
 }
 
 function readLocalServers(stored: unknown): LocalAiServerEntry[] {
-  return readList(stored, (row): LocalAiServerEntry | undefined => {
-    const id = text(row['id']);
-    const runtime = oneOf(row['runtime'], ['llama.cpp', 'mlx'] as const, undefined);
-    const name = text(row['name']);
-    const modelPath = text(row['modelPath']);
-    const modelReference = text(row['modelReference']);
-    if (!id || runtime === undefined || !name || modelPath === undefined || modelReference === undefined) return undefined;
-    return {
-      id, runtime, name, modelPath, modelReference,
-      host: text(row['host']) || '127.0.0.1',
-      port: clamp(row['port'], 8080, 1, 65_535),
-      extraFlags: text(row['extraFlags']) ?? '',
-    };
-  }, MAX_LOCAL_SERVERS);
+  return readList(
+    stored,
+    (row): LocalAiServerEntry | undefined => {
+      const id = text(row['id']);
+      const runtime = oneOf(row['runtime'], ['llama.cpp', 'mlx'] as const, undefined);
+      const name = text(row['name']);
+      const modelPath = text(row['modelPath']);
+      const modelReference = text(row['modelReference']);
+      if (!id || runtime === undefined || !name || modelPath === undefined || modelReference === undefined)
+        return undefined;
+      return {
+        id,
+        runtime,
+        name,
+        modelPath,
+        modelReference,
+        host: text(row['host']) || '127.0.0.1',
+        port: clamp(row['port'], 8080, 1, 65_535),
+        extraFlags: text(row['extraFlags']) ?? '',
+      };
+    },
+    MAX_LOCAL_SERVERS,
+  );
 }
 
 /** Absent means that the built-in definitions apply, so an unusable value reads as absent. */
@@ -177,9 +234,13 @@ function languageServers(stored: unknown): IdeLanguageServer[] | undefined {
 }
 
 function isLanguageServer(value: unknown): value is IdeLanguageServer {
-  return isRecord(value) && ['id', 'name', 'command'].every((key) => typeof value[key] === 'string') && typeof value['enabled'] === 'boolean'
-    && ['args', 'languages', 'rootMarkers'].every((key) => Array.isArray(value[key]))
-    && ['env', 'initializationOptions', 'settings'].every((key) => isRecord(value[key]));
+  return (
+    isRecord(value) &&
+    ['id', 'name', 'command'].every((key) => typeof value[key] === 'string') &&
+    typeof value['enabled'] === 'boolean' &&
+    ['args', 'languages', 'rootMarkers'].every((key) => Array.isArray(value[key])) &&
+    ['env', 'initializationOptions', 'settings'].every((key) => isRecord(value[key]))
+  );
 }
 
 function readCleanupCategories(stored: unknown): StoredAppConfig['tdlCleanupExcludedCategories'] {
@@ -188,7 +249,11 @@ function readCleanupCategories(stored: unknown): StoredAppConfig['tdlCleanupExcl
 }
 
 /** The first usable entries, one for each id. */
-function readList<T extends { id: string }>(stored: unknown, read: (entry: UnknownRecord) => T | undefined, maximum: number): T[] {
+function readList<T extends { id: string }>(
+  stored: unknown,
+  read: (entry: UnknownRecord) => T | undefined,
+  maximum: number,
+): T[] {
   const kept: T[] = [];
   for (const entry of Array.isArray(stored) ? stored : []) {
     if (kept.length === maximum) break;

@@ -1,9 +1,26 @@
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, realpathSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
+import {
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { homedir, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import {
-  atomicWrite, atomicWriteDurable, chooseConfigRoot, getProjectPath, getScopeRootPath, readJson, resolveWithinRoot, validateScopeDirectoryName,
+  atomicWrite,
+  atomicWriteDurable,
+  chooseConfigRoot,
+  getProjectPath,
+  getScopeRootPath,
+  readJson,
+  resolveWithinRoot,
+  validateScopeDirectoryName,
 } from './config-files.ts';
 
 let folder: string;
@@ -19,8 +36,14 @@ afterEach(() => {
 });
 
 test.each([
-  ['/etc/passwd', 'must be relative'], ['C:\\x', 'must be relative'], ['C:x', 'must be relative'], ['a/../b', 'parent traversal'], ['a\\..\\b', 'parent traversal'],
-  ['out/x', 'follows a symlink outside'], ['dangling/x', 'follows a symlink outside'], ['sibling', 'follows a symlink outside'],
+  ['/etc/passwd', 'must be relative'],
+  ['C:\\x', 'must be relative'],
+  ['C:x', 'must be relative'],
+  ['a/../b', 'parent traversal'],
+  ['a\\..\\b', 'parent traversal'],
+  ['out/x', 'follows a symlink outside'],
+  ['dangling/x', 'follows a symlink outside'],
+  ['sibling', 'follows a symlink outside'],
 ])('the path %s is refused', (path, message) => {
   mkdirSync(join(folder, 'root-2'));
   symlinkSync(folder, join(root, 'out'));
@@ -33,7 +56,10 @@ test('links inside the root and missing parts resolve', () => {
   mkdirSync(join(root, 'real'));
   symlinkSync('real', join(root, 'alias'));
   expect(['', 'alias/x', 'new/deep/file', 'a..b'].map((path) => resolveWithinRoot(root, path))).toEqual([
-    root, join(root, 'alias/x'), join(root, 'new/deep/file'), join(root, 'a..b'),
+    root,
+    join(root, 'alias/x'),
+    join(root, 'new/deep/file'),
+    join(root, 'a..b'),
   ]);
   expect(resolveWithinRoot(join(folder, 'missing'), 'x')).toBe(join(folder, 'missing/x'));
 });
@@ -59,8 +85,18 @@ test('only development launches and the packaged check may move the root', () =>
   const usual = join(homedir(), '.config/hollowmere/reroruv');
   const choose = (value: string | undefined, unpackaged: boolean, smoke = '') =>
     chooseConfigRoot({ RERORUV_CONFIG_ROOT: value, RERORUV_SMOKE_OUTPUT: smoke }, unpackaged);
-  expect([choose(undefined, true), choose(root, true), choose(root, false), choose(root, false, '/proof'), choose('relative', true)]).toEqual([
-    { root: usual }, { root, redirect: 'followed' }, { root: usual, redirect: 'ignored' }, { root, redirect: 'followed' }, { root: usual, redirect: 'ignored' },
+  expect([
+    choose(undefined, true),
+    choose(root, true),
+    choose(root, false),
+    choose(root, false, '/proof'),
+    choose('relative', true),
+  ]).toEqual([
+    { root: usual },
+    { root, redirect: 'followed' },
+    { root: usual, redirect: 'ignored' },
+    { root, redirect: 'followed' },
+    { root: usual, redirect: 'ignored' },
   ]);
 });
 

@@ -21,7 +21,10 @@ export interface ConfigRootChoice {
 }
 
 /** Where the configuration root is, and whether the environment moved it there. */
-export function chooseConfigRoot(environment: NodeJS.ProcessEnv = process.env, unpackaged = isUnpackagedLaunch()): ConfigRootChoice {
+export function chooseConfigRoot(
+  environment: NodeJS.ProcessEnv = process.env,
+  unpackaged = isUnpackagedLaunch(),
+): ConfigRootChoice {
   const root = join(homedir(), '.config', ORG_SLUG, APP_SLUG);
   const redirected = environment['RERORUV_CONFIG_ROOT'];
   if (redirected === undefined || redirected === '') return { root };
@@ -51,7 +54,8 @@ export function resolveWithinRoot(root: string, relativePath: string): string {
   if (posix.isAbsolute(relativePath) || win32.isAbsolute(relativePath) || /^[A-Za-z]:/.test(relativePath)) {
     throw new Error(`Storage path must be relative: "${relativePath}"`);
   }
-  if (hasParentSegment(relativePath)) throw new Error(`Storage path cannot contain parent traversal: "${relativePath}"`);
+  if (hasParentSegment(relativePath))
+    throw new Error(`Storage path cannot contain parent traversal: "${relativePath}"`);
   const base = resolve(root);
   const target = resolve(base, relativePath);
   if (!isWithin(base, target)) throw new Error(`Storage path escapes the config root: "${relativePath}"`);
@@ -134,7 +138,10 @@ export async function ensureDir(path: string): Promise<void> {
 }
 
 export async function pathIsAccessible(path: string): Promise<boolean> {
-  return access(path).then(() => true, () => false);
+  return access(path).then(
+    () => true,
+    () => false,
+  );
 }
 
 export function validateScopeDirectoryName(name: string): string {

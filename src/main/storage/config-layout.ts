@@ -5,7 +5,16 @@
 
 /** Created at every start. */
 export const CONFIG_ROOT_FOLDERS = [
-  'projects', 'projects-gh', 'workflows', 'blobs', 'logs', 'chats-cwd', 'assistant-cwd', 'window-state', 'scheduler', 'memory',
+  'projects',
+  'projects-gh',
+  'workflows',
+  'blobs',
+  'logs',
+  'chats-cwd',
+  'assistant-cwd',
+  'window-state',
+  'scheduler',
+  'memory',
 ] as const;
 
 export const CONFIG_FILE = 'config.json';

@@ -33,7 +33,7 @@ export async function runConfigRootMigrations(storage: MigrationStorage, log: Lo
 
 async function readStorageMigrations(storage: MigrationStorage, log: Log): Promise<Record<string, string>> {
   try {
-    const markers: unknown = JSON.parse(await storage.readRaw(STORAGE_MIGRATIONS_FILE) ?? '{}');
+    const markers: unknown = JSON.parse((await storage.readRaw(STORAGE_MIGRATIONS_FILE)) ?? '{}');
     const entries = Object.entries(isRecord(markers) ? markers : {});
     return Object.fromEntries(entries.filter((entry): entry is [string, string] => typeof entry[1] === 'string'));
   } catch (error) {
@@ -44,7 +44,7 @@ async function readStorageMigrations(storage: MigrationStorage, log: Log): Promi
 
 async function markStorageMigrationComplete(storage: MigrationStorage, marker: string, log: Log): Promise<void> {
   try {
-    const markers = { ...await readStorageMigrations(storage, log), [marker]: DONE };
+    const markers = { ...(await readStorageMigrations(storage, log)), [marker]: DONE };
     await storage.writeRaw(STORAGE_MIGRATIONS_FILE, JSON.stringify(markers, null, 2));
   } catch (error) {
     log.dev('Could not record storage migration marker:', error);
@@ -58,13 +58,15 @@ async function migrateLegacyLayout(storage: MigrationStorage, log: Log): Promise
   const memoryFiles = ['memory.md', 'memory-proposals.json', 'memory-frequency.json'];
   for (const file of memoryFiles) await move(storage, file, `memory/${file}`);
   for (const project of await folders(storage, 'projects')) {
-    for (const file of memoryFiles) await move(storage, `projects/${project}/${file}`, `memory/projects/${project}/${file}`);
+    for (const file of memoryFiles)
+      await move(storage, `projects/${project}/${file}`, `memory/projects/${project}/${file}`);
     for (const thread of await folders(storage, `projects/${project}/threads`)) {
       const way = `projects/${project}/threads/${thread}/memory.md`;
       await move(storage, way, `memory/${way}`);
     }
   }
-  for (const file of ['memory.md', 'memory-proposals.json']) await move(storage, `chats-cwd/${file}`, `memory/chats/${file}`);
+  for (const file of ['memory.md', 'memory-proposals.json'])
+    await move(storage, `chats-cwd/${file}`, `memory/chats/${file}`);
   for (const thread of await folders(storage, 'chats-cwd/threads')) {
     await move(storage, `chats-cwd/threads/${thread}/memory.md`, `memory/chats/threads/${thread}/memory.md`);
   }
@@ -73,7 +75,7 @@ async function migrateLegacyLayout(storage: MigrationStorage, log: Log): Promise
 /** Assistants were called routines once. */
 async function migrateLegacyAssistantDirectory(storage: MigrationStorage, log: Log): Promise<void> {
   const [routines, assistants] = [storage.resolve('routines'), storage.resolve('assistants')];
-  if (!await isFolder(routines) || await isFolder(assistants)) return;
+  if (!(await isFolder(routines)) || (await isFolder(assistants))) return;
   await rename(routines, assistants).catch((error: unknown) => {
     log.error('The legacy routines directory could not be moved to assistants:', error);
   });
@@ -82,7 +84,7 @@ async function migrateLegacyAssistantDirectory(storage: MigrationStorage, log: L
 /** A file that is already at its new place wins; the old one goes either way. */
 async function move(storage: MigrationStorage, from: string, to: string): Promise<void> {
   const [source, target] = [storage.resolve(from), storage.resolve(to)];
-  if (await sizeOf(source) === null) return;
+  if ((await sizeOf(source)) === null) return;
   if (await sizeOf(target)) {
     await rm(source, { force: true });
     return;
@@ -111,5 +113,8 @@ async function folders(storage: MigrationStorage, relativePath: string): Promise
 }
 
 async function isFolder(path: string): Promise<boolean> {
-  return stat(path).then((entry) => entry.isDirectory(), () => false);
+  return stat(path).then(
+    (entry) => entry.isDirectory(),
+    () => false,
+  );
 }

@@ -15,7 +15,10 @@ afterEach(() => rmSync(root, { recursive: true, force: true }));
 /** Another one stands for another instance: it shares nothing but the files. */
 function counters(damaged: 'aside' | 'fail' = 'aside'): JsonStore<number[]> {
   return new JsonStore(new StorageEngine({ root, log }), {
-    path: 'some/counters.json', empty: () => [], damaged, log,
+    path: 'some/counters.json',
+    empty: () => [],
+    damaged,
+    log,
     parse: (value) => {
       if (!Array.isArray(value)) throw new TypeError('no list');
       return value.map(Number);
@@ -28,7 +31,11 @@ test('changes of several instances are all kept', async () => {
   expect(await stores[0]!.read()).toEqual([]);
   await Promise.all(Array.from({ length: 12 }, (_, at) => stores[at % 2]!.update((list) => [...list, at])));
   expect(new Set(await stores[0]!.read())).toEqual(new Set(Array.from({ length: 12 }, (_, at) => at)));
-  await expect(stores[0]!.update(() => { throw new Error('refused'); })).rejects.toThrow('refused');
+  await expect(
+    stores[0]!.update(() => {
+      throw new Error('refused');
+    }),
+  ).rejects.toThrow('refused');
   expect(await stores[0]!.update(() => undefined)).toHaveLength(12);
   void stores[0]!.update(() => [1]);
   await stores[0]!.flush();
@@ -44,5 +51,9 @@ test('a damaged document is kept beside the new one, or stops all work', async (
   expect(readdirSync(join(root, 'some'))).toEqual(['counters.json']);
   await store.update(() => [3]);
   const [current, kept] = readdirSync(join(root, 'some')).toSorted();
-  expect([current, readFileSync(join(root, 'some', kept!), 'utf8'), await store.read()]).toEqual(['counters.json', '{"old":"treasure"}', [3]]);
+  expect([current, readFileSync(join(root, 'some', kept!), 'utf8'), await store.read()]).toEqual([
+    'counters.json',
+    '{"old":"treasure"}',
+    [3],
+  ]);
 });

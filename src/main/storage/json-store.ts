@@ -50,14 +50,16 @@ export class JsonStore<T> {
 
   /** `change` answers the next document, or undefined to leave the file alone. Answers what is stored then. */
   update(change: (document: T) => T | undefined | Promise<T | undefined>): Promise<T> {
-    return this.changes.run(this.options.path, () => this.exclusively(async () => {
-      const { document, damage } = await this.load();
-      const next = await change(document);
-      if (next === undefined) return document;
-      if (damage !== undefined) await this.setAside(damage);
-      await this.storage.write(this.options.path, next);
-      return next;
-    }));
+    return this.changes.run(this.options.path, () =>
+      this.exclusively(async () => {
+        const { document, damage } = await this.load();
+        const next = await change(document);
+        if (next === undefined) return document;
+        if (damage !== undefined) await this.setAside(damage);
+        await this.storage.write(this.options.path, next);
+        return next;
+      }),
+    );
   }
 
   /** Settles once every change given so far is over. */
@@ -85,7 +87,9 @@ export class JsonStore<T> {
   private async exclusively<R>(work: () => Promise<R>): Promise<R> {
     if (this.options.lock === false) return work();
     const name = this.options.path.replace(/[^A-Za-z0-9._-]+/g, '-');
-    const release = await new CrossProcessMutex(name, this.storage.root, this.log).acquire({ timeoutMs: LOCK_TIMEOUT_MS });
+    const release = await new CrossProcessMutex(name, this.storage.root, this.log).acquire({
+      timeoutMs: LOCK_TIMEOUT_MS,
+    });
     try {
       return await work();
     } finally {

@@ -11,7 +11,8 @@ export interface BundledPiFilePolicy {
 }
 
 export function validateBundledPiFilePatterns(value: unknown): string[] {
-  if (!Array.isArray(value) || value.length > MAX_PATTERNS) throw new TypeError(`Use at most ${MAX_PATTERNS} protected file patterns`);
+  if (!Array.isArray(value) || value.length > MAX_PATTERNS)
+    throw new TypeError(`Use at most ${MAX_PATTERNS} protected file patterns`);
   const patterns = value.map((entry: unknown) => {
     if (typeof entry !== 'string') throw new TypeError('Protected file patterns must be text');
     const pattern = entry.trim();

@@ -61,7 +61,11 @@ export class RawFiles {
   }
 
   /** `build` gets the complete lines after the offset and answers the whole new file, or null to leave it alone. */
-  rewriteFrom(path: string, offset: number, build: (tail: string) => string | null | Promise<string | null>): Promise<void> {
+  rewriteFrom(
+    path: string,
+    offset: number,
+    build: (tail: string) => string | null | Promise<string | null>,
+  ): Promise<void> {
     return this.runAfterAppends(path, async () => {
       const text = await build((await this.readTail(path, offset))?.content ?? '');
       if (text !== null) await this.write(path, text);
@@ -79,7 +83,10 @@ export class RawFiles {
 
   readChunk(path: string, offset: number, length: number): Promise<RawChunk | null> {
     return withFile(path, async (file, size) => {
-      const buffer = length <= 0 || offset >= size ? Buffer.alloc(0) : await readRange(file, offset, Math.min(length, size - offset));
+      const buffer =
+        length <= 0 || offset >= size
+          ? Buffer.alloc(0)
+          : await readRange(file, offset, Math.min(length, size - offset));
       return { buffer, bytesRead: buffer.length, nextByte: offset + buffer.length, size };
     });
   }

@@ -1,4 +1,14 @@
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test } from 'vitest';
@@ -66,12 +76,29 @@ describe('start', () => {
 
 describe('settings', () => {
   test.each([
-    ['contrastLevel', 'high', 'normal'], ['shareAnonymousUsage', null, true], ['shareAnonymousUsage', false, false],
-    ['backgroundWakeLeadMs', 3_600_000, 1_800_000], ['backgroundWakeLeadMs', -5, 0], ['maxBackgroundWakeHoldMs', 10, 60_000],
-    ['tdlCleanupRetentionDays', 0, 1], ['tdlCleanupRetentionDays', 1_000, 365], ['backgroundMode', 'sometimes', 'scheduled'],
-    ['browserSearchEngine', ' ', 'duckduckgo'], ['zoomLevel', 'big', 1], ['ideLanguageServers', 'none', undefined],
-    ['somethingNewer', { kept: true }, { kept: true }], ['sound', { cues: { volume: 0.2 } }, { ...DEFAULT_CONFIG.sound, cues: { ...DEFAULT_CONFIG.sound.cues, volume: 0.2 } }],
-    ['memory', { enabled: false, retentionDays: 9 }, { enabled: false, chatEnabled: true, entries: [], retentionDays: 9 }],
+    ['contrastLevel', 'high', 'normal'],
+    ['shareAnonymousUsage', null, true],
+    ['shareAnonymousUsage', false, false],
+    ['backgroundWakeLeadMs', 3_600_000, 1_800_000],
+    ['backgroundWakeLeadMs', -5, 0],
+    ['maxBackgroundWakeHoldMs', 10, 60_000],
+    ['tdlCleanupRetentionDays', 0, 1],
+    ['tdlCleanupRetentionDays', 1_000, 365],
+    ['backgroundMode', 'sometimes', 'scheduled'],
+    ['browserSearchEngine', ' ', 'duckduckgo'],
+    ['zoomLevel', 'big', 1],
+    ['ideLanguageServers', 'none', undefined],
+    ['somethingNewer', { kept: true }, { kept: true }],
+    [
+      'sound',
+      { cues: { volume: 0.2 } },
+      { ...DEFAULT_CONFIG.sound, cues: { ...DEFAULT_CONFIG.sound.cues, volume: 0.2 } },
+    ],
+    [
+      'memory',
+      { enabled: false, retentionDays: 9 },
+      { enabled: false, chatEnabled: true, entries: [], retentionDays: 9 },
+    ],
     ['design', { assignments: [{ id: 'a', label: 'A', produces: 'image' }], more: 1 }, { assignments: [] }],
   ])('%s stored as %j reads as %j', async (key, stored, expected) => {
     put('config.json', JSON.stringify({ [key]: stored }));
@@ -80,13 +107,20 @@ describe('settings', () => {
 
   test('lists keep their first usable entries', async () => {
     const model = { harnessId: 'codex', providerId: 'openai', modelId: 'm' };
-    put('config.json', JSON.stringify({
-      modelProfiles: [
-        { id: 'no-model' }, { ...model, id: 'p0', permissionLevel: 'vantle_mode' }, ...Array.from({ length: 30 }, (_, at) => ({ ...model, id: `p${at}`, name: 'P' })),
-      ],
-      design: { assignments: Array.from({ length: 15 }, (_, at) => ({ id: `d${at}`, label: 'D', selection: model })) },
-      agentDefaults: { worker: model, pawn: { harnessId: 'codex' } },
-    }));
+    put(
+      'config.json',
+      JSON.stringify({
+        modelProfiles: [
+          { id: 'no-model' },
+          { ...model, id: 'p0', permissionLevel: 'vantle_mode' },
+          ...Array.from({ length: 30 }, (_, at) => ({ ...model, id: `p${at}`, name: 'P' })),
+        ],
+        design: {
+          assignments: Array.from({ length: 15 }, (_, at) => ({ id: `d${at}`, label: 'D', selection: model })),
+        },
+        agentDefaults: { worker: model, pawn: { harnessId: 'codex' } },
+      }),
+    );
     const config = await storage.getConfig();
     expect(config.modelProfiles.map(({ id }) => id)).toEqual(Array.from({ length: 24 }, (_, at) => `p${at}`));
     expect(config.modelProfiles[0]?.permissionLevel).toBe('auto_review');
@@ -98,13 +132,24 @@ describe('settings', () => {
     await storage.initialize();
     const sibling = new StorageEngine({ root, log });
     let heard = 0;
-    const stop = storage.onWrite('config.json', () => { heard += 1; });
+    const stop = storage.onWrite('config.json', () => {
+      heard += 1;
+    });
     await Promise.all([
       storage.updateConfig((config) => ({ ...config, theme: 'dark' })),
       sibling.updateConfig((config) => ({ ...config, userName: 'Ann' })),
-      storage.updateConfig((config) => ({ ...config, appFontSize: 15, bundledPiSensitiveFileProtectionEnabled: false })),
+      storage.updateConfig((config) => ({
+        ...config,
+        appFontSize: 15,
+        bundledPiSensitiveFileProtectionEnabled: false,
+      })),
     ]);
-    expect(await storage.getConfig()).toMatchObject({ theme: 'dark', userName: 'Ann', appFontSize: 15, bundledPiSensitiveFileProtectionEnabled: false });
+    expect(await storage.getConfig()).toMatchObject({
+      theme: 'dark',
+      userName: 'Ann',
+      appFontSize: 15,
+      bundledPiSensitiveFileProtectionEnabled: false,
+    });
     expect(heard).toBe(2);
     stop();
     expect(Object.keys(json('config.json') as object).filter((key) => /Pi|agentBehavior/.test(key))).toEqual([]);
@@ -112,10 +157,14 @@ describe('settings', () => {
 
   test('a refused file pattern leaves every file as it was', async () => {
     await storage.initialize();
-    await expect(storage.updateConfig((config) => ({ ...config, theme: 'dark', bundledPiSensitiveFilePatterns: [' '] })))
-      .rejects.toThrow('Protected file patterns must contain 1 to 256 printable characters');
+    await expect(
+      storage.updateConfig((config) => ({ ...config, theme: 'dark', bundledPiSensitiveFilePatterns: [' '] })),
+    ).rejects.toThrow('Protected file patterns must contain 1 to 256 printable characters');
     expect((await storage.getConfig()).theme).toBe('system');
-    put('bundled-pi-file-policy.json', JSON.stringify({ enabled: false, patterns: Array.from({ length: 129 }, String) }));
+    put(
+      'bundled-pi-file-policy.json',
+      JSON.stringify({ enabled: false, patterns: Array.from({ length: 129 }, String) }),
+    );
     expect((await storage.getConfig()).bundledPiSensitiveFileProtectionEnabled).toBe(true);
   });
 });
@@ -130,7 +179,7 @@ test('saving a shipped prompt drops the edited one', async () => {
   await expect(storage.saveTdlPrompt('work-ethics', ' ')).rejects.toThrow('TDL prompt cannot be empty');
 });
 
-test('worker names are the user\'s, filled up while they are few', async () => {
+test("worker names are the user's, filled up while they are few", async () => {
   await storage.initialize();
   await storage.saveCustomWorkerNames(['ann', 'ben', 'cy']);
   const names = await storage.getWorkerNames();
@@ -142,7 +191,11 @@ test('worker names are the user\'s, filled up while they are few', async () => {
 });
 
 test('reported vision models are found again in any spelling', async () => {
-  await Promise.all([storage.addVisionModel(' GPT-x '), storage.addVisionModel('other'), storage.addVisionModel('gpt-X')]);
+  await Promise.all([
+    storage.addVisionModel(' GPT-x '),
+    storage.addVisionModel('other'),
+    storage.addVisionModel('gpt-X'),
+  ]);
   expect([await storage.hasVisionModel('gpt-x'), await storage.hasVisionModel('nope')]).toEqual([true, false]);
   expect(json('vision-models.json')).toHaveLength(2);
   put('vision-models.json', '{"damaged');
@@ -154,13 +207,19 @@ describe('growing files', () => {
   test('writes land in call order and failures stop nobody', async () => {
     const path = 'a/b/log.jsonl';
     await Promise.all(Array.from({ length: 50 }, (_, at) => storage.appendRaw(path, `${at}\n`)));
-    expect((await storage.readRaw(path))!.split('\n').slice(0, -1).map(Number)).toEqual(Array.from({ length: 50 }, (_, at) => at));
+    expect((await storage.readRaw(path))!.split('\n').slice(0, -1).map(Number)).toEqual(
+      Array.from({ length: 50 }, (_, at) => at),
+    );
 
     rmSync(join(root, 'a'), { recursive: true });
     await storage.appendRaw(path, 'again\n');
     const rewritten = storage.rewriteRawFrom(path, 0, (tail) => tail.toUpperCase());
     const appended = storage.appendRaw(path, 'later\n');
-    await expect(storage.rewriteRawFrom(path, 0, () => { throw new Error('no'); })).rejects.toThrow('no');
+    await expect(
+      storage.rewriteRawFrom(path, 0, () => {
+        throw new Error('no');
+      }),
+    ).rejects.toThrow('no');
     await Promise.all([rewritten, appended]);
     expect(await storage.readRaw(path)).toBe('AGAIN\nlater\n');
   });
@@ -171,21 +230,30 @@ describe('growing files', () => {
     expect(await storage.readRawTail('log', 5)).toEqual({ content: '', nextByte: 5, size: 8 });
     expect(await storage.readRawTail('log', 99)).toEqual({ content: '', nextByte: 8, size: 8 });
     expect(await storage.readRawTail('none', 0)).toBeNull();
-    expect(await storage.readRawChunk('log', 2, 3)).toEqual({ buffer: Buffer.from('1\nh'), bytesRead: 3, nextByte: 5, size: 8 });
+    expect(await storage.readRawChunk('log', 2, 3)).toEqual({
+      buffer: Buffer.from('1\nh'),
+      bytesRead: 3,
+      nextByte: 5,
+      size: 8,
+    });
     expect(await storage.readRawChunk('log', 8, 3)).toMatchObject({ bytesRead: 0, nextByte: 8 });
   });
 });
 
-test('planning documents lie in the project\'s own folder', async () => {
+test("planning documents lie in the project's own folder", async () => {
   const folder = join(root, '..', 'project');
   mkdirSync(folder);
   const project = { path: folder, source: 'local' as const };
   await storage.writeProjectSpecRaw('p', 'sign-in', 'versions/1.md', '# One', project);
   expect(readFileSync(join(folder, '.tdl/specs/sign-in/versions/1.md'), 'utf8')).toBe('# One');
   expect(await storage.readProjectSpecRaw('p', 'sign-in', 'none.md', project)).toBeNull();
-  await expect(storage.readProjectSpecRaw('p', 'Sign in', 'a', project)).rejects.toThrow('Invalid feature slug: Sign in');
+  await expect(storage.readProjectSpecRaw('p', 'Sign in', 'a', project)).rejects.toThrow(
+    'Invalid feature slug: Sign in',
+  );
   await expect(storage.readProjectSpecRaw('p', 'sign-in', '../a', project)).rejects.toThrow('parent traversal');
-  await expect(storage.readProjectSpecRaw('p', 'sign-in', 'a', { ...project, source: 'ssh' })).rejects.toThrow('Project p has no local filesystem root');
+  await expect(storage.readProjectSpecRaw('p', 'sign-in', 'a', { ...project, source: 'ssh' })).rejects.toThrow(
+    'Project p has no local filesystem root',
+  );
   await expect(storage.readProjectSpecRaw('p', 'sign-in', 'a')).rejects.toThrow('Project not found: p');
   symlinkSync('/etc', join(folder, '.tdl/specs/out'));
   await expect(storage.readProjectSpecRaw('p', 'out', 'passwd', project)).rejects.toThrow('follows a symlink outside');

@@ -10,15 +10,33 @@ import { type Log, Logger } from '../system/logger.ts';
 import { replaceFile } from '../util/replace-file.ts';
 import { DEFAULT_CONFIG } from './app-config-defaults.ts';
 import { readStoredConfig } from './app-config-reader.ts';
-import { ensureDir, getConfigRoot, isMissing, readJson, readTextFile, resolveWithinRoot, writeJson } from './config-files.ts';
 import {
-  CONFIG_FILE, CONFIG_ROOT_FOLDERS, CUSTOM_WORKER_NAMES_FILE, PI_FILE_POLICY_FILE, PROVIDERS_FILE, WORKER_NAMES_FILE,
+  ensureDir,
+  getConfigRoot,
+  isMissing,
+  readJson,
+  readTextFile,
+  resolveWithinRoot,
+  writeJson,
+} from './config-files.ts';
+import {
+  CONFIG_FILE,
+  CONFIG_ROOT_FOLDERS,
+  CUSTOM_WORKER_NAMES_FILE,
+  PI_FILE_POLICY_FILE,
+  PROVIDERS_FILE,
+  WORKER_NAMES_FILE,
 } from './config-layout.ts';
 import { runConfigRootMigrations } from './config-root-migrations.ts';
 import { bundledPiFilePolicy, validateBundledPiFilePatterns } from './pi-file-policy.ts';
 import { type RawChunk, RawFiles, type RawTail } from './raw-files.ts';
 import {
-  findTdlPrompt, renderTdlPromptTemplate, TDL_PROMPT_DEFINITIONS, type TdlPromptDefinition, tdlPromptOverride, tdlPromptPath,
+  findTdlPrompt,
+  renderTdlPromptTemplate,
+  TDL_PROMPT_DEFINITIONS,
+  type TdlPromptDefinition,
+  tdlPromptOverride,
+  tdlPromptPath,
   type TdlPromptSetting,
 } from './tdl-prompts.ts';
 import { VisionModels } from './vision-models.ts';
@@ -127,7 +145,10 @@ export class StorageEngine {
   }
 
   exists(relativePath: string): Promise<boolean> {
-    return access(this.resolve(relativePath)).then(() => true, () => false);
+    return access(this.resolve(relativePath)).then(
+      () => true,
+      () => false,
+    );
   }
 
   list(relativeFolder: string): Promise<string[]> {
@@ -155,7 +176,8 @@ export class StorageEngine {
     listeners.add(listener);
     return () => {
       listeners.delete(listener);
-      if (listeners.size === 0 && this.writeListeners.get(relativePath) === listeners) this.writeListeners.delete(relativePath);
+      if (listeners.size === 0 && this.writeListeners.get(relativePath) === listeners)
+        this.writeListeners.delete(relativePath);
     };
   }
 
@@ -181,7 +203,11 @@ export class StorageEngine {
     await this.raw.drain(this.resolve(relativePath));
   }
 
-  async rewriteRawFrom(relativePath: string, offset: number, build: (tail: string) => string | null | Promise<string | null>): Promise<void> {
+  async rewriteRawFrom(
+    relativePath: string,
+    offset: number,
+    build: (tail: string) => string | null | Promise<string | null>,
+  ): Promise<void> {
     await this.raw.rewriteFrom(this.resolve(relativePath), offset, build);
   }
 
@@ -212,7 +238,10 @@ export class StorageEngine {
   }
 
   async getWorkerNames(): Promise<string[]> {
-    const [shipped, custom] = await Promise.all([this.readNames(WORKER_NAMES_FILE), this.readNames(CUSTOM_WORKER_NAMES_FILE)]);
+    const [shipped, custom] = await Promise.all([
+      this.readNames(WORKER_NAMES_FILE),
+      this.readNames(CUSTOM_WORKER_NAMES_FILE),
+    ]);
     return workerNamePool(shipped, custom);
   }
 
@@ -230,23 +259,40 @@ export class StorageEngine {
 
   // Planning documents of a project's feature
 
-  async resolveProjectSpecArtifact(projectId: string, featureSlug: string, path: string, project?: ArtifactProject | null): Promise<string> {
+  async resolveProjectSpecArtifact(
+    projectId: string,
+    featureSlug: string,
+    path: string,
+    project?: ArtifactProject | null,
+  ): Promise<string> {
     if (featureSlugFromTitle(featureSlug) !== featureSlug) throw new Error(`Invalid feature slug: ${featureSlug}`);
     const artifact = `${featureArtifactDirectory(featureSlug)}/${path}`;
-    const owner = project ?? await this.readOldProjectRecord(projectId);
+    const owner = project ?? (await this.readOldProjectRecord(projectId));
     if (owner === null) {
       if (this.options.allowOrphanProjectArtifacts !== true) throw new Error(`Project not found: ${projectId}`);
       return this.resolve(`projects/${projectId}/${artifact}`);
     }
-    if (owner.source !== 'local' || owner.path === '') throw new Error(`Project ${projectId} has no local filesystem root`);
+    if (owner.source !== 'local' || owner.path === '')
+      throw new Error(`Project ${projectId} has no local filesystem root`);
     return resolveWithinRoot(owner.path, artifact);
   }
 
-  async readProjectSpecRaw(projectId: string, featureSlug: string, path: string, project?: ArtifactProject | null): Promise<string | null> {
+  async readProjectSpecRaw(
+    projectId: string,
+    featureSlug: string,
+    path: string,
+    project?: ArtifactProject | null,
+  ): Promise<string | null> {
     return readTextFile(await this.resolveProjectSpecArtifact(projectId, featureSlug, path, project));
   }
 
-  async writeProjectSpecRaw(projectId: string, featureSlug: string, path: string, text: string, project?: ArtifactProject | null): Promise<void> {
+  async writeProjectSpecRaw(
+    projectId: string,
+    featureSlug: string,
+    path: string,
+    text: string,
+    project?: ArtifactProject | null,
+  ): Promise<void> {
     const target = await this.resolveProjectSpecArtifact(projectId, featureSlug, path, project);
     await mkdir(dirname(target), { recursive: true });
     await replaceFile(target, text);
@@ -254,19 +300,23 @@ export class StorageEngine {
 
   private async writeDefaultFiles(): Promise<void> {
     const writeMissing = async (path: string, value: unknown): Promise<void> => {
-      if (!await this.read(path)) await this.write(path, value);
+      if (!(await this.read(path))) await this.write(path, value);
     };
     await Promise.all([
       writeMissing(CONFIG_FILE, DEFAULT_CONFIG),
       writeMissing(PROVIDERS_FILE, { providers: [] }),
       this.read(PI_FILE_POLICY_FILE).then((stored) => this.write(PI_FILE_POLICY_FILE, bundledPiFilePolicy(stored))),
-      this.readRaw(WORKER_NAMES_FILE).then((text) => (text === null ? this.write(WORKER_NAMES_FILE, DEFAULT_WORKER_NAMES) : undefined)),
+      this.readRaw(WORKER_NAMES_FILE).then((text) =>
+        text === null ? this.write(WORKER_NAMES_FILE, DEFAULT_WORKER_NAMES) : undefined,
+      ),
     ]);
   }
 
   private changeConfig<T>(change: () => Promise<T>): Promise<T> {
     return this.configChanges.run(CONFIG_FILE, async () => {
-      const release = await new CrossProcessMutex(CONFIG_FILE, this.root, this.log).acquire({ timeoutMs: CONFIG_LOCK_TIMEOUT_MS });
+      const release = await new CrossProcessMutex(CONFIG_FILE, this.root, this.log).acquire({
+        timeoutMs: CONFIG_LOCK_TIMEOUT_MS,
+      });
       try {
         return await change();
       } finally {
@@ -277,7 +327,10 @@ export class StorageEngine {
 
   private async writeConfig(config: ConfigToSave): Promise<void> {
     const {
-      agentBehaviorPrompt: _, bundledPiSensitiveFilePatterns, bundledPiSensitiveFileProtectionEnabled, ...stored
+      agentBehaviorPrompt: _,
+      bundledPiSensitiveFilePatterns,
+      bundledPiSensitiveFileProtectionEnabled,
+      ...stored
     } = config;
     const policy = bundledPiFilePolicy(await this.read(PI_FILE_POLICY_FILE));
     // Checked first: a refused pattern must not leave half of the change on disk.
@@ -288,7 +341,7 @@ export class StorageEngine {
   }
 
   private async readPrompt(definition: TdlPromptDefinition): Promise<TdlPromptSetting> {
-    const override = await this.readRaw(tdlPromptPath(definition)) ?? '';
+    const override = (await this.readRaw(tdlPromptPath(definition))) ?? '';
     const customized = override.trim() !== '';
     return { ...definition, template: customized ? override : definition.defaultTemplate, customized };
   }
@@ -305,7 +358,10 @@ export class StorageEngine {
   private async readOldProjectRecord(projectId: string): Promise<ArtifactProject | null> {
     const record = await this.read(`projects/${projectId}/project.json`);
     if (!isRecord(record)) return null;
-    return { path: typeof record['path'] === 'string' ? record['path'] : '', source: record['source'] === 'local' ? 'local' : 'ssh' };
+    return {
+      path: typeof record['path'] === 'string' ? record['path'] : '',
+      source: record['source'] === 'local' ? 'local' : 'ssh',
+    };
   }
 
   private notify(relativePath: string): void {

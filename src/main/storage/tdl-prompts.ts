@@ -64,7 +64,8 @@ export const TDL_PROMPT_DEFINITIONS: readonly TdlPromptDefinition[] = [
     id: 'pr-review',
     filename: 'pr-review.md',
     title: 'PR Review',
-    description: 'The brief an agent receives when a pull request is handed to it for review. The default only reviews and never edits; rewrite it when you want the agent to fix what it finds.',
+    description:
+      'The brief an agent receives when a pull request is handed to it for review. The default only reviews and never edits; rewrite it when you want the agent to fix what it finds.',
     group: 'Review',
     modes: ['review'],
     defaultTemplate: PR_REVIEW_TEMPLATE,
@@ -72,7 +73,10 @@ export const TDL_PROMPT_DEFINITIONS: readonly TdlPromptDefinition[] = [
 ];
 
 export function renderTdlPromptTemplate(template: string): string {
-  const replacements = [...Object.entries(TDL_PROMPT_TEMPLATE_TAG_ALIASES), ...Object.entries(TDL_PROMPT_TEMPLATE_TAGS)];
+  const replacements = [
+    ...Object.entries(TDL_PROMPT_TEMPLATE_TAG_ALIASES),
+    ...Object.entries(TDL_PROMPT_TEMPLATE_TAGS),
+  ];
   return replacements.reduce((text, [tag, value]) => text.replaceAll(tag, () => value), template);
 }
 
@@ -85,7 +89,8 @@ export function tdlPromptPath(definition: TdlPromptDefinition): string {
 export function tdlPromptOverride(definition: TdlPromptDefinition, template: string): string | null {
   const text = template.trim();
   if (text === '') throw new Error('TDL prompt cannot be empty');
-  if (text.length > TDL_PROMPT_MAX_LENGTH) throw new Error(`TDL prompt cannot exceed ${TDL_PROMPT_MAX_LENGTH} characters`);
+  if (text.length > TDL_PROMPT_MAX_LENGTH)
+    throw new Error(`TDL prompt cannot exceed ${TDL_PROMPT_MAX_LENGTH} characters`);
   const shipped = definition.defaultTemplate.trim();
   return renderTdlPromptTemplate(text) === renderTdlPromptTemplate(shipped) ? null : text;
 }

@@ -14,13 +14,21 @@ export class VisionModels {
   private readonly store: JsonStore<VisionModel[]>;
 
   constructor(storage: JsonStoreStorage, log: Log) {
-    this.store = new JsonStore(storage, { path: VISION_MODELS_FILE, parse: readRecords, empty: () => [], damaged: 'aside', log });
+    this.store = new JsonStore(storage, {
+      path: VISION_MODELS_FILE,
+      parse: readRecords,
+      empty: () => [],
+      damaged: 'aside',
+      log,
+    });
   }
 
   async add(modelId: string): Promise<void> {
     const id = normalizeId(modelId);
     if (id === '') throw new Error('Vision model id cannot be empty');
-    await this.store.update((models) => (models.some((model) => model.id === id) ? undefined : [...models, { id, addedAt: Date.now() }]));
+    await this.store.update((models) =>
+      models.some((model) => model.id === id) ? undefined : [...models, { id, addedAt: Date.now() }],
+    );
   }
 
   async has(modelId: string): Promise<boolean> {
@@ -35,5 +43,8 @@ function normalizeId(modelId: string): string {
 
 function readRecords(value: unknown): VisionModel[] {
   if (!Array.isArray(value)) throw new TypeError('The list of vision models is not a list');
-  return value.filter((entry): entry is VisionModel => isRecord(entry) && typeof entry['id'] === 'string' && typeof entry['addedAt'] === 'number');
+  return value.filter(
+    (entry): entry is VisionModel =>
+      isRecord(entry) && typeof entry['id'] === 'string' && typeof entry['addedAt'] === 'number',
+  );
 }

@@ -13,7 +13,20 @@ test('services are listed oldest first, replaced in place and stopped by their o
   registry.register({ id: 'gateway', kind: 'server', name: 'Utility gateway', port: 2 });
   clock.mockRestore();
   expect(registry.list()).toEqual([
-    { id: 'gateway', kind: 'server', name: 'Utility gateway', detail: null, scope: 'app', projectId: null, threadId: null, pid: null, port: 2, url: null, startedAt: 5, stoppable: false },
+    {
+      id: 'gateway',
+      kind: 'server',
+      name: 'Utility gateway',
+      detail: null,
+      scope: 'app',
+      projectId: null,
+      threadId: null,
+      pid: null,
+      port: 2,
+      url: null,
+      startedAt: 5,
+      stoppable: false,
+    },
     expect.objectContaining({ id: other, startedAt: 9, stoppable: true }),
   ]);
   await registry.stop(other);
@@ -28,12 +41,26 @@ test('services are listed oldest first, replaced in place and stopped by their o
 });
 
 test('a notice reaches every window that can take it', () => {
-  const page = (gone: boolean) => ({ send: vi.fn(), isDestroyed: () => gone, isCrashed: () => false, isLoadingMainFrame: () => false });
+  const page = (gone: boolean) => ({
+    send: vi.fn(),
+    isDestroyed: () => gone,
+    isCrashed: () => false,
+    isLoadingMainFrame: () => false,
+  });
   const pages = [page(false), page(true), page(false)];
   const toasts = new AppToasts({ all: () => pages.map((contents) => ({ contents })) });
   toasts.broadcastAppToast({ message: 'Saved', type: 'info' });
   toasts.dismissAppToast('t1');
-  expect(pages.map(({ send }) => send.mock.calls)).toEqual([0, 1, 2].map((at) => (at === 1 ? [] : [['app:toast', { message: 'Saved', type: 'info' }], ['app:toast:dismiss', 't1']])));
+  expect(pages.map(({ send }) => send.mock.calls)).toEqual(
+    [0, 1, 2].map((at) =>
+      at === 1
+        ? []
+        : [
+            ['app:toast', { message: 'Saved', type: 'info' }],
+            ['app:toast:dismiss', 't1'],
+          ],
+    ),
+  );
 });
 
 let now: number;
@@ -42,8 +69,12 @@ let failures: RepeatedFailures;
 beforeEach(() => {
   now = 0;
   lines = [];
-  const line = (level: string) => (text: unknown, detail?: unknown) => lines.push(`${level} ${String(text)}${level === 'info' ? JSON.stringify(detail) : ''}`);
-  failures = new RepeatedFailures({ now: () => now, log: { dev: line('dev'), info: line('info'), error: line('error') } });
+  const line = (level: string) => (text: unknown, detail?: unknown) =>
+    lines.push(`${level} ${String(text)}${level === 'info' ? JSON.stringify(detail) : ''}`);
+  failures = new RepeatedFailures({
+    now: () => now,
+    log: { dev: line('dev'), info: line('info'), error: line('error') },
+  });
 });
 
 test('a lasting failure is one incident', () => {
@@ -58,8 +89,13 @@ test('a lasting failure is one incident', () => {
   failures.clear('Vault');
   fail('gone');
   expect(lines).toEqual([
-    'error Vault', 'dev Vault (repeat 1 of a failure already reported at error level)', 'error Vault (still failing after 6h, 2 times)',
-    'dev Vault (repeat 3 of a failure already reported at error level)', 'error Vault', 'info Vault recovered{"failures":1,"lastedMs":0}', 'error Vault',
+    'error Vault',
+    'dev Vault (repeat 1 of a failure already reported at error level)',
+    'error Vault (still failing after 6h, 2 times)',
+    'dev Vault (repeat 3 of a failure already reported at error level)',
+    'error Vault',
+    'info Vault recovered{"failures":1,"lastedMs":0}',
+    'error Vault',
   ]);
   expect([20_000, 59 * 60_000, 90 * 60_000, 30 * 3_600_000].map(durationText)).toEqual(['1m', '59m', '1h', '1d 6h']);
 });

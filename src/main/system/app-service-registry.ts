@@ -46,10 +46,31 @@ export class AppServiceRegistry {
   /** Answers the id. Registering a held id replaces the row but not the time it started. */
   register(registration: AppServiceRegistration): string {
     const id = registration.id?.trim() || randomUUID();
-    const { kind, name, detail = null, scope = 'app', projectId = null, threadId = null, pid = null, port = null, url = null } = registration;
+    const {
+      kind,
+      name,
+      detail = null,
+      scope = 'app',
+      projectId = null,
+      threadId = null,
+      pid = null,
+      port = null,
+      url = null,
+    } = registration;
     const startedAt = this.services.get(id)?.row.startedAt ?? Date.now();
     const row: AppServiceRow = {
-      id, kind, name, detail, scope, projectId, threadId, pid, port, url, startedAt, stoppable: registration.stop !== undefined,
+      id,
+      kind,
+      name,
+      detail,
+      scope,
+      projectId,
+      threadId,
+      pid,
+      port,
+      url,
+      startedAt,
+      stoppable: registration.stop !== undefined,
     };
     // A map keeps the order of insertion, so the service moves to the newest place.
     this.services.delete(id);

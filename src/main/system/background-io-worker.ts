@@ -4,7 +4,7 @@ import { runBackgroundJob } from './background-jobs.ts';
 
 parentPort?.on('message', (request: BackgroundRequest) => {
   runBackgroundJob(request).then(
-    value => parentPort?.postMessage({ value }),
+    (value) => parentPort?.postMessage({ value }),
     (error: unknown) => parentPort?.postMessage({ error: error instanceof Error ? error.message : String(error) }),
   );
 });

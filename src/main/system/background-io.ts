@@ -19,7 +19,10 @@ export interface RemovedTrees {
 
 /** Every kind of job: what it takes and what it answers. */
 interface BackgroundJobs {
-  'list-directory': { request: { root: string; directory: string; relativeDirectory: string }; value: DirectoryEntry[] };
+  'list-directory': {
+    request: { root: string; directory: string; relativeDirectory: string };
+    value: DirectoryEntry[];
+  };
   'remove-trees': { request: { paths: string[]; force: boolean }; value: RemovedTrees };
   'credential-read': { request: { databasePath: string; values: boolean }; value: CredentialRow[] };
   /** How many there were. */
@@ -36,11 +39,15 @@ interface BackgroundJobs {
 }
 
 type BackgroundJobKind = keyof BackgroundJobs;
-export type BackgroundRequest = { [Kind in BackgroundJobKind]: { kind: Kind } & BackgroundJobs[Kind]['request'] }[BackgroundJobKind];
+export type BackgroundRequest = {
+  [Kind in BackgroundJobKind]: { kind: Kind } & BackgroundJobs[Kind]['request'];
+}[BackgroundJobKind];
 export type BackgroundValue = BackgroundJobs[BackgroundJobKind]['value'];
 
 /** Runs one job off the main thread. */
-export type BackgroundIo = <Kind extends BackgroundJobKind>(request: { kind: Kind } & BackgroundJobs[Kind]['request']) => Promise<BackgroundJobs[Kind]['value']>;
+export type BackgroundIo = <Kind extends BackgroundJobKind>(
+  request: { kind: Kind } & BackgroundJobs[Kind]['request'],
+) => Promise<BackgroundJobs[Kind]['value']>;
 
 const QUICK_DEADLINE_MS = 15_000;
 const PURGE_DEADLINE_MS = 15 * 60_000;
@@ -61,9 +68,12 @@ const LANE_OF: Record<BackgroundJobKind, Lane> = {
 
 /** Three lanes, so that a slow purge never holds up a listing. */
 export function createBackgroundIo(): BackgroundIo {
-  const lane = (deadlineMs: number) => new WorkerLane<BackgroundRequest, unknown>(entryUrl('./system/background-io-worker.ts'), { deadlineMs });
+  const lane = (deadlineMs: number) =>
+    new WorkerLane<BackgroundRequest, unknown>(entryUrl('./system/background-io-worker.ts'), { deadlineMs });
   const lanes: Record<Lane, WorkerLane<BackgroundRequest, unknown>> = {
-    interactive: lane(QUICK_DEADLINE_MS), processing: lane(QUICK_DEADLINE_MS), purge: lane(PURGE_DEADLINE_MS),
+    interactive: lane(QUICK_DEADLINE_MS),
+    processing: lane(QUICK_DEADLINE_MS),
+    purge: lane(PURGE_DEADLINE_MS),
   };
   const run = (request: BackgroundRequest) => lanes[LANE_OF[request.kind]].run(request);
   // The worker answers each kind with that kind's value.

@@ -35,7 +35,13 @@ export async function runBackgroundJob(request: BackgroundRequest): Promise<Back
     }
     case 'turn-stream-range': {
       const { fileTurnStreamSource, readTurnStreamLog } = await import('../chat/turn-stream-log.ts');
-      return readTurnStreamLog(fileTurnStreamSource(request.path), request.fromByte, request.size, request.windowStartTs, request.windowEndTs);
+      return readTurnStreamLog(
+        fileTurnStreamSource(request.path),
+        request.fromByte,
+        request.size,
+        request.windowStartTs,
+        request.windowEndTs,
+      );
     }
   }
 }

@@ -11,8 +11,16 @@ test('an outage is looked at often at first, and its end is told once', async ()
   const probes: number[] = [];
   const restored = vi.fn();
   const start = Date.now();
-  const service = new ConnectivityService({ log, probe: async () => { probes.push(Date.now() - start); return online; } });
-  service.onRestored(() => { throw new Error('A listener of its own'); });
+  const service = new ConnectivityService({
+    log,
+    probe: async () => {
+      probes.push(Date.now() - start);
+      return online;
+    },
+  });
+  service.onRestored(() => {
+    throw new Error('A listener of its own');
+  });
   service.onRestored(restored);
   expect([service.isOnline(), service.isOffline(), service.wasOfflineWithin(1_000)]).toEqual([false, false, false]);
   service.start();
@@ -31,11 +39,14 @@ test('an outage is looked at often at first, and its end is told once', async ()
 
 test('news during a look causes one more, and a stopped service hears none', async () => {
   const answers: PromiseWithResolvers<boolean>[] = [];
-  const service = new ConnectivityService({ log, probe: () => {
-    const answer = Promise.withResolvers<boolean>();
-    answers.push(answer);
-    return answer.promise;
-  } });
+  const service = new ConnectivityService({
+    log,
+    probe: () => {
+      const answer = Promise.withResolvers<boolean>();
+      answers.push(answer);
+      return answer.promise;
+    },
+  });
   service.start();
   for (let count = 0; count < 10; count += 1) service.invalidate('request failed');
   answers[0]?.resolve(true);

@@ -142,10 +142,14 @@ async function probeDeviceConnectivity(timeoutMs: number): Promise<boolean> {
   for (const host of PROBE_HOSTS) {
     const resolver = new Resolver({ timeout: timeoutMs, tries: 1 });
     try {
-      if ((await withTimeout(resolver.resolve4(host), timeoutMs, 'Connectivity probe timed out')).length > 0) return true;
+      if ((await withTimeout(resolver.resolve4(host), timeoutMs, 'Connectivity probe timed out')).length > 0)
+        return true;
     } catch {
       resolver.cancel();
     }
   }
-  return fetch(HTTPS_PROBE_URL, { method: 'HEAD', signal: AbortSignal.timeout(timeoutMs) }).then(({ ok }) => ok, () => false);
+  return fetch(HTTPS_PROBE_URL, { method: 'HEAD', signal: AbortSignal.timeout(timeoutMs) }).then(
+    ({ ok }) => ok,
+    () => false,
+  );
 }

@@ -14,9 +14,16 @@ it('reads and deletes the sign-ins of a harness, and never takes a locked file f
   database.exec(`CREATE TABLE credential (id TEXT, integration_id TEXT, label TEXT, method_id, value TEXT, active INTEGER, time_updated INTEGER);
     INSERT INTO credential VALUES ('1', 'OpenAI', 'Work', 7, '{"key":"x"}', 1, 5), ('2', '', NULL, NULL, '', 0, 0), ('3', 'other', NULL, 'api', '', 0, 0)`);
   expect(readCredentialRows(path, false)).toEqual([
-    { id: '1', integrationId: 'OpenAI', label: 'Work', method: null }, { id: '3', integrationId: 'other', label: null, method: 'api' },
+    { id: '1', integrationId: 'OpenAI', label: 'Work', method: null },
+    { id: '3', integrationId: 'other', label: null, method: 'api' },
   ]);
-  expect(readCredentialRows(path, true)[0]).toEqual({ id: '1', integrationId: 'OpenAI', value: '{"key":"x"}', active: 1, updatedAt: 5 });
+  expect(readCredentialRows(path, true)[0]).toEqual({
+    id: '1',
+    integrationId: 'OpenAI',
+    value: '{"key":"x"}',
+    active: 1,
+    updatedAt: 5,
+  });
   database.exec('BEGIN IMMEDIATE');
   expect(() => deleteCredentialRows(path, ['openai'])).toThrow(/locked/);
   database.exec('COMMIT');

@@ -21,12 +21,21 @@ export function readCredentialRows(databasePath: string, values: boolean): Crede
   const columns = values ? 'value, active, time_updated AS updatedAt' : 'label, method_id AS method';
   const text = (value: unknown) => (typeof value === 'string' ? value : null);
   try {
-    const rows = withDatabase(databasePath, true, (database) => (
-      database.prepare(`SELECT id, integration_id AS integrationId, ${columns} FROM credential LIMIT ${MAX_ROWS}`).all()
-    )) ?? [];
+    const rows =
+      withDatabase(databasePath, true, (database) =>
+        database
+          .prepare(`SELECT id, integration_id AS integrationId, ${columns} FROM credential LIMIT ${MAX_ROWS}`)
+          .all(),
+      ) ?? [];
     return rows.flatMap(({ id, integrationId, label, method, value, active, updatedAt }) => {
       if (!text(id) || !text(integrationId)) return [];
-      return [{ id: String(id), integrationId: String(integrationId), ...(values ? { value, active, updatedAt } : { label: text(label), method: text(method) }) }];
+      return [
+        {
+          id: String(id),
+          integrationId: String(integrationId),
+          ...(values ? { value, active, updatedAt } : { label: text(label), method: text(method) }),
+        },
+      ];
     });
   } catch {
     return [];
@@ -36,12 +45,20 @@ export function readCredentialRows(databasePath: string, values: boolean): Crede
 /** Answers how many there were. Fails when that can't be told, so that nobody is taken for signed out who is not. */
 export function deleteCredentialRows(databasePath: string, candidates: readonly string[]): number {
   if (candidates.length === 0) return 0;
-  return withDatabase(databasePath, false, (database) => {
-    const hasTable = database.prepare("SELECT 1 FROM sqlite_master WHERE type = 'table' AND name = 'credential'").get() !== undefined;
-    if (!hasTable) return 0;
-    const names = candidates.map(() => '?').join(', ');
-    return Number(database.prepare(`DELETE FROM credential WHERE lower(integration_id) IN (${names})`).run(...candidates.map((name) => name.toLowerCase())).changes);
-  }) ?? 0;
+  return (
+    withDatabase(databasePath, false, (database) => {
+      const hasTable =
+        database.prepare("SELECT 1 FROM sqlite_master WHERE type = 'table' AND name = 'credential'").get() !==
+        undefined;
+      if (!hasTable) return 0;
+      const names = candidates.map(() => '?').join(', ');
+      return Number(
+        database
+          .prepare(`DELETE FROM credential WHERE lower(integration_id) IN (${names})`)
+          .run(...candidates.map((name) => name.toLowerCase())).changes,
+      );
+    }) ?? 0
+  );
 }
 
 function withDatabase<T>(path: string, readOnly: boolean, work: (database: DatabaseSync) => T): T | undefined {

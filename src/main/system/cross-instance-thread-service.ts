@@ -8,7 +8,11 @@ interface CrossInstanceThreadOptions {
   /** What of them is listed; an archived thread only when asked for. */
   readThreads(ids: readonly string[], options?: { includeArchived: boolean }): Promise<Thread[]>;
   broadcast: Pick<
-    ThreadBroadcast, 'broadcastCrossInstanceThreadUpdate' | 'broadcastCrossInstanceThreadDeleted' | 'deliverThreadMessagesChanged' | 'deliverThreadDraft'
+    ThreadBroadcast,
+    | 'broadcastCrossInstanceThreadUpdate'
+    | 'broadcastCrossInstanceThreadDeleted'
+    | 'deliverThreadMessagesChanged'
+    | 'deliverThreadDraft'
   >;
   log?: Log;
 }
@@ -32,10 +36,16 @@ export class CrossInstanceThreadService {
   }
 
   /** Never rejects. The end of a thread comes first, since a row after it would bring the thread back; drafts are newer than rows. */
-  async apply({ rows, drafts, messages, deleted }: Pick<ThreadChangeBatch, 'rows' | 'drafts' | 'messages' | 'deleted'>): Promise<void> {
+  async apply({
+    rows,
+    drafts,
+    messages,
+    deleted,
+  }: Pick<ThreadChangeBatch, 'rows' | 'drafts' | 'messages' | 'deleted'>): Promise<void> {
     const { broadcast, readThreads, log = Logger } = this.#with;
     try {
-      for (const { projectId, threadId } of deleted) broadcast.broadcastCrossInstanceThreadDeleted({ projectId, id: threadId });
+      for (const { projectId, threadId } of deleted)
+        broadcast.broadcastCrossInstanceThreadDeleted({ projectId, id: threadId });
       for (const { projectId, threadId } of messages) broadcast.deliverThreadMessagesChanged(projectId, threadId);
       const changed = [...new Set([...rows, ...drafts].map(({ threadId }) => threadId))];
       if (changed.length === 0) return;
@@ -43,7 +53,8 @@ export class CrossInstanceThreadService {
       const unlisted = rows.map(({ threadId }) => threadId).filter((id) => !threads.has(id));
       if (unlisted.length > 0) {
         // A window drops a thread when it hears that it is archived.
-        for (const thread of await readThreads(unlisted, { includeArchived: true })) if (thread.archived) threads.set(thread.id, thread);
+        for (const thread of await readThreads(unlisted, { includeArchived: true }))
+          if (thread.archived) threads.set(thread.id, thread);
       }
       for (const { threadId } of rows) {
         const thread = threads.get(threadId);
@@ -51,7 +62,8 @@ export class CrossInstanceThreadService {
       }
       for (const { projectId, threadId } of drafts) {
         const thread = threads.get(threadId);
-        if (thread) broadcast.deliverThreadDraft(projectId, threadId, thread.drafting === true, thread.draftJson ?? null);
+        if (thread)
+          broadcast.deliverThreadDraft(projectId, threadId, thread.drafting === true, thread.draftJson ?? null);
       }
     } catch (error) {
       log.error('Cross-instance thread refresh failed (non-fatal):', error);

@@ -8,7 +8,11 @@ import { CrossProcessMutex, STALE_AFTER_MS } from './cross-process-mutex.ts';
 
 let root: string;
 let lines: string[];
-const log = { dev: () => undefined, info: (text: unknown) => lines.push(String(text)), error: (text: unknown) => lines.push(String(text)) };
+const log = {
+  dev: () => undefined,
+  info: (text: unknown) => lines.push(String(text)),
+  error: (text: unknown) => lines.push(String(text)),
+};
 const lock = (): string => join(root, 'locks', 'test');
 const mutex = (): CrossProcessMutex => new CrossProcessMutex('test', root, log);
 
@@ -37,8 +41,11 @@ test('several processes never hold the lock at once', async () => {
       await release();
     }`;
   writeFileSync(join(root, 'counter'), '0');
-  const runs = await Promise.all(Array.from({ length: 4 }, () =>
-    runProgram(process.execPath, ['--input-type=module', '-e', source], { timeoutMs: 20_000, maxBytes: 10_000 })));
+  const runs = await Promise.all(
+    Array.from({ length: 4 }, () =>
+      runProgram(process.execPath, ['--input-type=module', '-e', source], { timeoutMs: 20_000, maxBytes: 10_000 }),
+    ),
+  );
   expect(runs.map(({ code, stderr }) => [code, stderr.toString()])).toEqual(runs.map(() => [0, '']));
   expect(readFileSync(join(root, 'counter'), 'utf8')).toBe('20');
   expect(existsSync(lock())).toBe(false);
@@ -46,9 +53,14 @@ test('several processes never hold the lock at once', async () => {
 
 test('the lock of a dead process and one held too long are broken at once', async () => {
   const { pid } = spawnSync('true');
-  for (const owner of [{ pid, startedAt: Date.now() }, { pid: process.pid, startedAt: Date.now() - STALE_AFTER_MS - 1 }]) {
+  for (const owner of [
+    { pid, startedAt: Date.now() },
+    { pid: process.pid, startedAt: Date.now() - STALE_AFTER_MS - 1 },
+  ]) {
     leaveLock(owner);
-    await (await mutex().acquire())();
+    await (
+      await mutex().acquire()
+    )();
   }
   expect(lines).toEqual([]);
 });

@@ -61,7 +61,10 @@ export class CrossProcessMutex {
         this.log.error('Going on without a cross-process lock', { path: this.path });
         return async () => undefined;
       } else {
-        this.log.info('Cross-process lock timed out; overtaking a held lock', { path: this.path, elapsedMs: timeoutMs });
+        this.log.info('Cross-process lock timed out; overtaking a held lock', {
+          path: this.path,
+          elapsedMs: timeoutMs,
+        });
         await this.remove(owner);
         // Should another waiter be quicker now, it gets its fair time.
         deadline = Date.now() + timeoutMs;
@@ -84,13 +87,17 @@ export class CrossProcessMutex {
 
   private async own(): Promise<ReleaseLock> {
     const owner = JSON.stringify({ pid: process.pid, startedAt: Date.now() });
-    const signed = await writeFile(join(this.path, 'owner.json'), owner, { mode: 0o600 }).then(() => true, () => false);
+    const signed = await writeFile(join(this.path, 'owner.json'), owner, { mode: 0o600 }).then(
+      () => true,
+      () => false,
+    );
     let released = false;
     return async () => {
       if (released) return;
       released = true;
       // After an overtaking the lock is someone else's.
-      if (!signed || await this.readOwner(this.path) === owner) await rm(this.path, { recursive: true, force: true }).catch(() => undefined);
+      if (!signed || (await this.readOwner(this.path)) === owner)
+        await rm(this.path, { recursive: true, force: true }).catch(() => undefined);
     };
   }
 
@@ -105,7 +112,7 @@ export class CrossProcessMutex {
     try {
       if (!(await lstat(this.path)).isDirectory()) return;
       await rename(this.path, aside);
-      if (await this.readOwner(aside) !== judged) {
+      if ((await this.readOwner(aside)) !== judged) {
         await rename(aside, this.path);
         return;
       }

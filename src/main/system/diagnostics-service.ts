@@ -56,7 +56,10 @@ export class DiagnosticsService {
     this.#options = options;
   }
 
-  async createReport(metadata: DiagnosticsMetadata, { logLimit, permissionEventLimit, now = () => new Date() }: DiagnosticsOptions = {}): Promise<UnknownRecord> {
+  async createReport(
+    metadata: DiagnosticsMetadata,
+    { logLimit, permissionEventLimit, now = () => new Date() }: DiagnosticsOptions = {},
+  ): Promise<UnknownRecord> {
     const generatedAt = now();
     const day = logDayName(generatedAt);
     const warnings: string[] = [];
@@ -65,23 +68,39 @@ export class DiagnosticsService {
       if (!lines) warnings.push(`Unable to read ${label}`);
       return lines ?? [];
     };
-    const [logLines, permissionLines] = await Promise.all([read(MAIN_LOG_FILE, 'main logs'), read(PERMISSION_EVENTS_LOG_FILE, 'permission events')]);
+    const [logLines, permissionLines] = await Promise.all([
+      read(MAIN_LOG_FILE, 'main logs'),
+      read(PERMISSION_EVENTS_LOG_FILE, 'permission events'),
+    ]);
     const projects = this.#projects.list();
     const anonymous = withoutPaths(projects.map(({ path }) => path));
     return {
       schemaVersion: 1,
       generatedAt: generatedAt.toISOString(),
       metadata: Object.fromEntries(Object.entries(metadata).map(([name, value]) => [name, redact(String(value))])),
-      logs: newest(logLines.flatMap((line) => logEntry(line, anonymous)), logLimit, DEFAULT_LOG_ENTRIES),
+      logs: newest(
+        logLines.flatMap((line) => logEntry(line, anonymous)),
+        logLimit,
+        DEFAULT_LOG_ENTRIES,
+      ),
       permissionEvents: newest(permissionLines.map(permissionEvent), permissionEventLimit, DEFAULT_PERMISSION_EVENTS),
-      projects: projects.map((project) => ({ ...projectSummary(project), threads: this.#threads.listByProject(project.id, { includeArchived: true }).map(threadSummary) })),
-      auxiliaryUsage: this.#options.auxiliaryUsage?.() ?? Object.fromEntries(AUXILIARY_FEATURES.map((feature) => [feature, NO_USAGE])),
+      projects: projects.map((project) => ({
+        ...projectSummary(project),
+        threads: this.#threads.listByProject(project.id, { includeArchived: true }).map(threadSummary),
+      })),
+      auxiliaryUsage:
+        this.#options.auxiliaryUsage?.() ??
+        Object.fromEntries(AUXILIARY_FEATURES.map((feature) => [feature, NO_USAGE])),
       warnings: warnings.toSorted(),
     };
   }
 
   /** Answers the path that was written. */
-  async writeReport(destinationPath: string, metadata: DiagnosticsMetadata, options?: DiagnosticsOptions): Promise<string> {
+  async writeReport(
+    destinationPath: string,
+    metadata: DiagnosticsMetadata,
+    options?: DiagnosticsOptions,
+  ): Promise<string> {
     const path = await checkedDestination(destinationPath);
     await writeJson(path, await this.createReport(metadata, options));
     return path;
@@ -90,8 +109,9 @@ export class DiagnosticsService {
   /** Of the day's file, or the one that older versions wrote all days into. */
   async #readLines(day: string, fileName: string): Promise<UnknownRecord[] | undefined> {
     const { configRoot } = this.#options;
-    const tail = await readLogFileTail(logRelativePathInDay(day, fileName), undefined, configRoot)
-      ?? await readLogFileTail(flatLogRelativePath(fileName), undefined, configRoot);
+    const tail =
+      (await readLogFileTail(logRelativePathInDay(day, fileName), undefined, configRoot)) ??
+      (await readLogFileTail(flatLogRelativePath(fileName), undefined, configRoot));
     return tail?.content.split('\n').flatMap((line) => {
       try {
         const value: unknown = JSON.parse(line);
@@ -117,10 +137,13 @@ function withoutPaths(projectPaths: readonly string[]): (text: string) => string
 
 function logEntry({ timestamp, level, message }: UnknownRecord, anonymous: (text: string) => string): UnknownRecord[] {
   if (typeof message !== 'string') return [];
-  return [{
-    ...(typeof timestamp === 'string' && { timestamp }), level: level === 'dev' || level === 'info' || level === 'error' ? level : 'unknown',
-    message: cutText(redact(anonymous(message)), MAX_MESSAGE_LENGTH),
-  }];
+  return [
+    {
+      ...(typeof timestamp === 'string' && { timestamp }),
+      level: level === 'dev' || level === 'info' || level === 'error' ? level : 'unknown',
+      message: cutText(redact(anonymous(message)), MAX_MESSAGE_LENGTH),
+    },
+  ];
 }
 
 function permissionEvent(line: UnknownRecord): UnknownRecord {
@@ -128,29 +151,72 @@ function permissionEvent(line: UnknownRecord): UnknownRecord {
     const value = line[name];
     return typeof value === 'string' && value !== '' ? [[name, redact(value)] as const] : [];
   });
-  const times = ['timestamp', 'expiresAt'].flatMap((name) => (typeof line[name] === 'number' ? [[name, line[name]] as const] : []));
+  const times = ['timestamp', 'expiresAt'].flatMap((name) =>
+    typeof line[name] === 'number' ? [[name, line[name]] as const] : [],
+  );
   return Object.fromEntries([...texts, ...times]);
 }
 
-function projectSummary({ id, name, source, providerId, workflowId, threadLimit, hidden, changeTrackingMode, createdAt, updatedAt }: Project): UnknownRecord {
+function projectSummary({
+  id,
+  name,
+  source,
+  providerId,
+  workflowId,
+  threadLimit,
+  hidden,
+  changeTrackingMode,
+  createdAt,
+  updatedAt,
+}: Project): UnknownRecord {
   return {
-    id: redact(id), name: redact(name), source, providerId: redact(providerId), workflowId: redact(workflowId), threadLimit, hidden: hidden === true,
-    ...(changeTrackingMode && { changeTrackingMode }), createdAt, updatedAt,
+    id: redact(id),
+    name: redact(name),
+    source,
+    providerId: redact(providerId),
+    workflowId: redact(workflowId),
+    threadLimit,
+    hidden: hidden === true,
+    ...(changeTrackingMode && { changeTrackingMode }),
+    createdAt,
+    updatedAt,
   };
 }
 
 function threadSummary(thread: Thread): UnknownRecord {
-  const { id, providerId, status, pinned, archived, read, settings: { permissionLevel, loopMode, fileSystemMode } = {}, loopIteration, sessionId } = thread;
+  const {
+    id,
+    providerId,
+    status,
+    pinned,
+    archived,
+    read,
+    settings: { permissionLevel, loopMode, fileSystemMode } = {},
+    loopIteration,
+    sessionId,
+  } = thread;
   return {
-    id: redact(id), providerId: redact(providerId), status, pinned, archived, read, ...(permissionLevel && { permissionLevel }),
-    ...(loopMode !== undefined && { loopMode }), ...(fileSystemMode !== undefined && { fileSystemMode }), ...(loopIteration !== undefined && { loopIteration }),
-    hasSession: Boolean(sessionId), createdAt: thread.createdAt, updatedAt: thread.updatedAt, lastActivity: thread.lastActivity,
+    id: redact(id),
+    providerId: redact(providerId),
+    status,
+    pinned,
+    archived,
+    read,
+    ...(permissionLevel && { permissionLevel }),
+    ...(loopMode !== undefined && { loopMode }),
+    ...(fileSystemMode !== undefined && { fileSystemMode }),
+    ...(loopIteration !== undefined && { loopIteration }),
+    hasSession: Boolean(sessionId),
+    createdAt: thread.createdAt,
+    updatedAt: thread.updatedAt,
+    lastActivity: thread.lastActivity,
   };
 }
 
 async function checkedDestination(destination: string): Promise<string> {
   if (!isAbsolute(destination)) throw new Error('Diagnostics destination must be an absolute path on this platform');
-  if (destination.split(/[/\\]/).includes('..')) throw new Error('Diagnostics destination cannot contain parent traversal');
+  if (destination.split(/[/\\]/).includes('..'))
+    throw new Error('Diagnostics destination cannot contain parent traversal');
   const path = normalize(destination);
   const parent = dirname(path);
   if (!(await lstat(parent)).isDirectory()) throw new Error('Diagnostics destination parent must be a directory');

@@ -13,7 +13,10 @@ const SLOTS_FOLDER = 'electron-instances';
 /** In this time a new instance has made itself known to the others. */
 const START_LIMIT_MS = 60_000;
 
-type NewInstanceResult = { ok: true; slot: number } | { ok: false; reason: 'limit' } | { ok: false; reason: 'spawn'; detail: string };
+type NewInstanceResult =
+  | { ok: true; slot: number }
+  | { ok: false; reason: 'limit' }
+  | { ok: false; reason: 'spawn'; detail: string };
 
 interface ExtraInstancesOptions {
   root: string;
@@ -59,18 +62,29 @@ export class ExtraInstances {
   async openNewInstance(): Promise<void> {
     const result = this.spawnNewInstance();
     if (result.ok) return;
-    const detail = result.reason === 'limit'
-      ? `The maximum of ${MAX_EXTRA_INSTANCES} extra instances is already running. Close one and try again.`
-      : result.detail || 'The new instance could not be started.';
+    const detail =
+      result.reason === 'limit'
+        ? `The maximum of ${MAX_EXTRA_INSTANCES} extra instances is already running. Close one and try again.`
+        : result.detail || 'The new instance could not be started.';
     try {
-      await this.#with.dialogs.showMessage({ type: 'warning', title: 'New Instance', message: `A second ${APP_NAME} could not be opened`, detail, buttons: ['OK'] });
+      await this.#with.dialogs.showMessage({
+        type: 'warning',
+        title: 'New Instance',
+        message: `A second ${APP_NAME} could not be opened`,
+        detail,
+        buttons: ['OK'],
+      });
     } catch (error) {
       this.#log.error('Could not report the failed new instance', error);
     }
   }
 
   spawnNewInstance(): NewInstanceResult {
-    const { root, command: [program = process.execPath, ...args], environment = process.env } = this.#with;
+    const {
+      root,
+      command: [program = process.execPath, ...args],
+      environment = process.env,
+    } = this.#with;
     let slot: number | undefined;
     try {
       mkdirSync(join(root, SLOTS_FOLDER), { recursive: true, mode: 0o700 });
@@ -82,7 +96,11 @@ export class ExtraInstances {
       return this.#failed(slot, error);
     }
     try {
-      const child = spawn(program, args, { detached: true, stdio: 'ignore', env: { ...environment, [SLOT_VARIABLE]: String(slot) } });
+      const child = spawn(program, args, {
+        detached: true,
+        stdio: 'ignore',
+        env: { ...environment, [SLOT_VARIABLE]: String(slot) },
+      });
       child.on('error', (error) => this.#log.error('New instance could not start', error));
       if (child.pid === undefined) return this.#failed(slot, '');
       // Until it has come up, its slot is taken in its name.

@@ -67,7 +67,8 @@ export class ForeignRunService {
   /** Never rejects. One after the other, so that an older reading never takes the place of a newer one. */
   refresh(): Promise<void> {
     const { log = Logger } = this.#with;
-    const next = (this.#refreshing ?? Promise.resolve()).then(() => this.#refresh())
+    const next = (this.#refreshing ?? Promise.resolve())
+      .then(() => this.#refresh())
       .catch((error: unknown) => log.error('Threads of other instances could not be read:', error));
     this.#refreshing = next;
     return next;
@@ -75,17 +76,23 @@ export class ForeignRunService {
 
   async #refresh(): Promise<void> {
     const { database, instances, windows, readThreads, broadcast } = this.#with;
-    const { ok, rows } = await database.queryViaWorker<{ projectId: string; threadId: string; ownerPid: number; workflow: number }>(
-      RUNS_ELSEWHERE, [process.pid], MAX_ACTIVE_TURN_ROWS,
-    );
+    const { ok, rows } = await database.queryViaWorker<{
+      projectId: string;
+      threadId: string;
+      ownerPid: number;
+      workflow: number;
+    }>(RUNS_ELSEWHERE, [process.pid], MAX_ACTIVE_TURN_ROWS);
     if (!ok) return;
-    const runs = rows.filter(({ ownerPid }) => instances.isRunOwnerAlive(ownerPid)).map((row) => ({ ...row, workflow: row.workflow === 1 }));
+    const runs = rows
+      .filter(({ ownerPid }) => instances.isRunOwnerAlive(ownerPid))
+      .map((row) => ({ ...row, workflow: row.workflow === 1 }));
     const earlier = this.#runs;
     if (JSON.stringify(runs) === JSON.stringify(earlier)) return;
     this.#runs = runs;
     for (const { contents } of windows.all()) sendToRenderer(contents, 'thread:foreignRunsChanged', runs);
     const ended = earlier.filter(({ threadId }) => !runs.some((run) => run.threadId === threadId));
     // The windows still hold the row of a thread at work, and nobody else tells them how it ended.
-    for (const thread of await readThreads(ended.map(({ threadId }) => threadId))) broadcast.broadcastCrossInstanceThreadUpdate(thread);
+    for (const thread of await readThreads(ended.map(({ threadId }) => threadId)))
+      broadcast.broadcastCrossInstanceThreadUpdate(thread);
   }
 }

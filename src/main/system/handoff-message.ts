@@ -41,11 +41,18 @@ export function parseHandoffRequest(text: string): HandoffRequest | undefined {
   const { requestId, requesterPid, targetPid, projectId, threadId, createdAt, operation, lockToken } = value;
   if (!isRequestId(requestId) || typeof requesterPid !== 'number' || typeof targetPid !== 'number') return undefined;
   if (typeof projectId !== 'string' || typeof threadId !== 'string') return undefined;
-  if (operation !== undefined && operation !== 'release-run' && operation !== 'release-idle-codex-thread') return undefined;
+  if (operation !== undefined && operation !== 'release-run' && operation !== 'release-idle-codex-thread')
+    return undefined;
   if (lockToken !== undefined && typeof lockToken !== 'string') return undefined;
   return {
-    requestId, requesterPid, targetPid, projectId, threadId, createdAt: typeof createdAt === 'number' ? createdAt : 0,
-    ...(operation !== undefined && { operation }), ...(lockToken !== undefined && { lockToken }),
+    requestId,
+    requesterPid,
+    targetPid,
+    projectId,
+    threadId,
+    createdAt: typeof createdAt === 'number' ? createdAt : 0,
+    ...(operation !== undefined && { operation }),
+    ...(lockToken !== undefined && { lockToken }),
   };
 }
 
@@ -55,8 +62,13 @@ export function parseHandoffAnswer(text: string): HandoffAnswer | undefined {
   const { requestId, requesterPid, targetPid, status, reason, details, createdAt } = value;
   if (!isRequestId(requestId) || typeof requesterPid !== 'number' || !isStatus(status)) return undefined;
   return {
-    requestId, requesterPid, targetPid: typeof targetPid === 'number' ? targetPid : 0, status, createdAt: typeof createdAt === 'number' ? createdAt : 0,
-    ...(typeof reason === 'string' && { reason }), ...(isRecord(details) && { details }),
+    requestId,
+    requesterPid,
+    targetPid: typeof targetPid === 'number' ? targetPid : 0,
+    status,
+    createdAt: typeof createdAt === 'number' ? createdAt : 0,
+    ...(typeof reason === 'string' && { reason }),
+    ...(isRecord(details) && { details }),
   };
 }
 

@@ -30,12 +30,26 @@ export interface RemoteAgentEvent {
   seq: number;
 }
 
-type BusFrame = { kind: 'agent'; remote: RemoteAgentEvent } | { kind: 'threads'; from: number; seq: number; batch: ThreadChangeBatch };
+type BusFrame =
+  | { kind: 'agent'; remote: RemoteAgentEvent }
+  | { kind: 'threads'; from: number; seq: number; batch: ThreadChangeBatch };
 
 /** Only what paints a conversation crosses: another instance can't answer for a session it does not run. */
 const RENDER_ONLY = new Set<string>([
-  'message.part.updated', 'message.part.delta', 'message.completed', 'usage.updated', 'session.status', 'session.idle', 'session.error',
-  'steer.held', 'steer.delivered', 'steer.released', 'steer.discarded', 'thread.error', 'checkpoint.updated', 'checkpoint.liveUpdated',
+  'message.part.updated',
+  'message.part.delta',
+  'message.completed',
+  'usage.updated',
+  'session.status',
+  'session.idle',
+  'session.error',
+  'steer.held',
+  'steer.delivered',
+  'steer.released',
+  'steer.discarded',
+  'thread.error',
+  'checkpoint.updated',
+  'checkpoint.liveUpdated',
 ] satisfies EngineEvent['type'][]);
 
 export function isRemoteRenderEvent(event: unknown): event is EngineEvent {
@@ -54,11 +68,15 @@ export function parseFrame(line: string, localPid: number): BusFrame | undefined
     return batch && { kind, from, seq, batch };
   }
   if (kind !== 'agent' || !isRemoteRenderEvent(event)) return undefined;
-  return { kind, remote: { projectId: textOrEmpty(frame.projectId), threadId: textOrEmpty(frame.threadId), event, from, seq } };
+  return {
+    kind,
+    remote: { projectId: textOrEmpty(frame.projectId), threadId: textOrEmpty(frame.threadId), event, from, seq },
+  };
 }
 
 export function parseThreadBatch(value: unknown): ThreadChangeBatch | undefined {
-  if (!isRecord(value) || typeof value.id !== 'string' || value.id === '' || typeof value.emittedAt !== 'number') return undefined;
+  if (!isRecord(value) || typeof value.id !== 'string' || value.id === '' || typeof value.emittedAt !== 'number')
+    return undefined;
   const { id, emittedAt, rows, messages, deleted, drafts } = value;
   if (!Array.isArray(rows) || !Array.isArray(messages) || !Array.isArray(deleted)) return undefined;
   return { id, emittedAt, rows, drafts: Array.isArray(drafts) ? drafts : [], messages, deleted };

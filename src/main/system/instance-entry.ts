@@ -32,11 +32,15 @@ export interface OwnerDesignation {
 export function parseEntry(text: string): InstanceEntry | undefined {
   const value = parseJson(text);
   if (!isRecord(value)) return undefined;
-  const { pid, startedAt, lastHeartbeat, instanceKey, checkpointEvent, checkpointEvents, threadEvent, threadEvents } = value;
+  const { pid, startedAt, lastHeartbeat, instanceKey, checkpointEvent, checkpointEvents, threadEvent, threadEvents } =
+    value;
   if (typeof pid !== 'number' || typeof startedAt !== 'number' || typeof lastHeartbeat !== 'number') return undefined;
-  const all = (list: unknown, latest: unknown): unknown[] => [...Array.isArray(list) ? list : [], latest];
+  const all = (list: unknown, latest: unknown): unknown[] => [...(Array.isArray(list) ? list : []), latest];
   return {
-    pid, startedAt, lastHeartbeat, instanceKey: typeof instanceKey === 'string' ? instanceKey : 'unknown',
+    pid,
+    startedAt,
+    lastHeartbeat,
+    instanceKey: typeof instanceKey === 'string' ? instanceKey : 'unknown',
     checkpointEvents: all(checkpointEvents, checkpointEvent).flatMap((notice) => parseCheckpointNotice(notice) ?? []),
     threadEvents: all(threadEvents, threadEvent).flatMap((batch) => parseThreadBatch(batch) ?? []),
   };
@@ -51,7 +55,8 @@ export function parseDesignation(text: string): OwnerDesignation | undefined {
 }
 
 function parseCheckpointNotice(value: unknown): CheckpointNotice | undefined {
-  if (!isRecord(value) || typeof value.id !== 'string' || typeof value.emittedAt !== 'number' || !isRecord(value.event)) return undefined;
+  if (!isRecord(value) || typeof value.id !== 'string' || typeof value.emittedAt !== 'number' || !isRecord(value.event))
+    return undefined;
   const { type, sessionId, projectId, threadId, checkpointId } = value.event;
   if (type !== 'checkpoint.updated' || typeof sessionId !== 'string' || typeof projectId !== 'string') return undefined;
   if (typeof threadId !== 'string' || typeof checkpointId !== 'string') return undefined;

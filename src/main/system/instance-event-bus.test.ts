@@ -30,7 +30,11 @@ afterEach(async () => {
 /** An instance with a process id of its own, and what it heard. */
 async function launch(pid: number, liveInstancePids = vi.fn(() => live)) {
   const bus = new InstanceEventBus({
-    directory, log, pid, liveInstancePids, redial: { baseDelayMs: 5, maxDelayMs: 20 },
+    directory,
+    log,
+    pid,
+    liveInstancePids,
+    redial: { baseDelayMs: 5, maxDelayMs: 20 },
     subscribeToMembership: (listener) => {
       memberships.add(listener);
       return () => memberships.delete(listener);
@@ -55,7 +59,14 @@ test('two instances share one link, found again and again until the other listen
     second.bus.publishAgentEvent(idle);
     expect(first.events.at(-1)).toMatchObject({ projectId: 'p', threadId: 't', event: idle, from: 200 });
   });
-  const batch = { id: '100:1:1', emittedAt: 1, rows: [{ projectId: 'p', threadId: 'ü' }], drafts: [], messages: [], deleted: [] };
+  const batch = {
+    id: '100:1:1',
+    emittedAt: 1,
+    rows: [{ projectId: 'p', threadId: 'ü' }],
+    drafts: [],
+    messages: [],
+    deleted: [],
+  };
   first.bus.publishThreadChange({ ...batch, rows: [] });
   first.bus.publishAgentEvent({ type: 'permission.asked' } as EngineEvent);
   first.bus.publishThreadChange(batch);
@@ -80,7 +91,8 @@ test('a link delivers split characters, drops what is old and survives nonsense'
   live = [100, 50];
   const { events } = await launch(100);
   const socket = connect(instanceBusEndpoint(directory, 100));
-  const frame = (seq: number, fields: object = {}) => `${JSON.stringify({ v: 1, from: 50, seq, event: { ...idle, note: 'é' }, ...fields })}\n`;
+  const frame = (seq: number, fields: object = {}) =>
+    `${JSON.stringify({ v: 1, from: 50, seq, event: { ...idle, note: 'é' }, ...fields })}\n`;
   const bytes = Buffer.from(frame(7));
   const cut = bytes.indexOf('é') + 1;
   socket.write(bytes.subarray(0, cut));

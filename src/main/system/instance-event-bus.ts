@@ -145,7 +145,9 @@ export class InstanceEventBus {
       return;
     }
     this.#seq += 1;
-    const line = Buffer.from(`${JSON.stringify({ v: BUS_PROTOCOL_VERSION, from: this.#pid, seq: this.#seq, ...content })}\n`);
+    const line = Buffer.from(
+      `${JSON.stringify({ v: BUS_PROTOCOL_VERSION, from: this.#pid, seq: this.#seq, ...content })}\n`,
+    );
     // A longer line would make every receiver drop the link.
     if (line.length > MAX_FRAME_BYTES) return;
     for (const link of this.#links) if (link.writableLength <= MAX_BACKLOG_BYTES) link.write(line);
@@ -197,7 +199,8 @@ export class InstanceEventBus {
     this.#listening = undefined;
     if (!server) return;
     server.close();
-    if (process.platform !== 'win32') await rm(instanceBusEndpoint(this.#options.directory, this.#pid), { force: true }).catch(() => undefined);
+    if (process.platform !== 'win32')
+      await rm(instanceBusEndpoint(this.#options.directory, this.#pid), { force: true }).catch(() => undefined);
   }
 
   async #closeEverything(): Promise<void> {
@@ -260,10 +263,13 @@ export class InstanceEventBus {
     const dueAt = Date.now() + Math.max(0, delayMs);
     if (this.#timer && this.#timer.dueAt <= dueAt) return;
     clearTimeout(this.#timer?.handle);
-    const handle = setTimeout(() => {
-      this.#timer = undefined;
-      void this.reconcilePeers();
-    }, Math.max(0, delayMs));
+    const handle = setTimeout(
+      () => {
+        this.#timer = undefined;
+        void this.reconcilePeers();
+      },
+      Math.max(0, delayMs),
+    );
     handle.unref();
     this.#timer = { handle, dueAt };
   }

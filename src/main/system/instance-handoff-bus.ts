@@ -1,7 +1,14 @@
 import { type FSWatcher, mkdirSync, readdirSync, readFileSync, rmSync, statSync, watch } from 'node:fs';
 import { join } from 'node:path';
 import { writeJson } from '../storage/config-files.ts';
-import { type HandoffAnswer, type HandoffOperation, type HandoffRequest, type HandoffStatus, parseHandoffAnswer, parseHandoffRequest } from './handoff-message.ts';
+import {
+  type HandoffAnswer,
+  type HandoffOperation,
+  type HandoffRequest,
+  type HandoffStatus,
+  parseHandoffAnswer,
+  parseHandoffRequest,
+} from './handoff-message.ts';
 import { type Log, Logger } from './logger.ts';
 
 export const HANDOFF_TIMEOUT_MS = 30_000;
@@ -46,7 +53,13 @@ export class InstanceHandoffBus {
   #watcher: FSWatcher | undefined;
   #poll: ReturnType<typeof setInterval> | undefined;
 
-  constructor({ directory, pid = process.pid, log = Logger, timeoutMs = HANDOFF_TIMEOUT_MS, pollMs = HANDOFF_POLL_MS }: InstanceHandoffBusOptions) {
+  constructor({
+    directory,
+    pid = process.pid,
+    log = Logger,
+    timeoutMs = HANDOFF_TIMEOUT_MS,
+    pollMs = HANDOFF_POLL_MS,
+  }: InstanceHandoffBusOptions) {
     this.#directory = directory;
     this.localPid = pid;
     this.#log = log;
@@ -79,12 +92,24 @@ export class InstanceHandoffBus {
   }
 
   /** Never rejects: what goes wrong on the way is a refusal too. */
-  request(targetPid: number, projectId: string, threadId: string, operation: HandoffOperation = 'release-run', lockToken?: string): Promise<HandoffAnswer> {
+  request(
+    targetPid: number,
+    projectId: string,
+    threadId: string,
+    operation: HandoffOperation = 'release-run',
+    lockToken?: string,
+  ): Promise<HandoffAnswer> {
     const createdAt = Date.now();
-    const requestId = `${this.localPid}-${createdAt}-${this.#counter += 1}`;
+    const requestId = `${this.localPid}-${createdAt}-${(this.#counter += 1)}`;
     const request: HandoffRequest = {
-      requestId, requesterPid: this.localPid, targetPid, projectId, threadId, createdAt,
-      ...(operation !== 'release-run' && { operation }), ...(lockToken !== undefined && { lockToken }),
+      requestId,
+      requesterPid: this.localPid,
+      targetPid,
+      projectId,
+      threadId,
+      createdAt,
+      ...(operation !== 'release-run' && { operation }),
+      ...(lockToken !== undefined && { lockToken }),
     };
     return new Promise((resolve) => {
       const timer = setTimeout(() => {
@@ -94,17 +119,31 @@ export class InstanceHandoffBus {
       }, this.#timeoutMs).unref();
       this.#pending.set(requestId, { settle: resolve, timer });
       this.#updatePoll();
-      writeJson(this.#pathOf(requestId + REQUEST_SUFFIX), request).then(() => this.#takeAnswer(requestId + ACK_SUFFIX), (error: unknown) => {
-        this.#log.dev('Cross-instance handoff request could not be written:', error);
-        this.#settle(this.#refusal(requestId, targetPid, 'The transfer request could not be delivered.'));
-      });
+      writeJson(this.#pathOf(requestId + REQUEST_SUFFIX), request).then(
+        () => this.#takeAnswer(requestId + ACK_SUFFIX),
+        (error: unknown) => {
+          this.#log.dev('Cross-instance handoff request could not be written:', error);
+          this.#settle(this.#refusal(requestId, targetPid, 'The transfer request could not be delivered.'));
+        },
+      );
     });
   }
 
   /** Answers a request that a listener was handed. */
-  async respond({ requestId, requesterPid, targetPid }: HandoffRequest, status: HandoffStatus, reason?: string, details?: object): Promise<void> {
+  async respond(
+    { requestId, requesterPid, targetPid }: HandoffRequest,
+    status: HandoffStatus,
+    reason?: string,
+    details?: object,
+  ): Promise<void> {
     const answer: HandoffAnswer = {
-      requestId, requesterPid, targetPid, status, createdAt: Date.now(), ...(reason !== undefined && { reason }), ...(details && { details }),
+      requestId,
+      requesterPid,
+      targetPid,
+      status,
+      createdAt: Date.now(),
+      ...(reason !== undefined && { reason }),
+      ...(details && { details }),
     };
     try {
       await writeJson(this.#pathOf(requestId + ACK_SUFFIX), answer);

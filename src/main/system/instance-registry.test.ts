@@ -29,15 +29,27 @@ test('instances see each other come and go, and tell each other once what change
   const own = instance();
   const [membership, threads, checkpoints] = [vi.fn(), vi.fn(), vi.fn()];
   own.onLiveInstanceSetChanged(membership);
-  own.onThreadChanged(() => { throw new Error('A listener of its own'); });
+  own.onThreadChanged(() => {
+    throw new Error('A listener of its own');
+  });
   own.onThreadChanged(threads);
   own.onCheckpointUpdated(checkpoints);
   expect([own.hasOtherLiveInstance(), own.isIncumbentInstance()]).toEqual([false, true]);
   const sibling = instance(SIBLING);
   await vi.waitFor(() => expect(membership).toHaveBeenCalledOnce());
-  expect([own.hasOtherLiveInstance(), own.isRunOwnerAlive(SIBLING), sibling.liveInstancePids().length]).toEqual([true, true, 2]);
+  expect([own.hasOtherLiveInstance(), own.isRunOwnerAlive(SIBLING), sibling.liveInstancePids().length]).toEqual([
+    true,
+    true,
+    2,
+  ]);
 
-  const event = { type: 'checkpoint.updated', sessionId: 's', projectId: 'p', threadId: 't', checkpointId: 'c' } as const;
+  const event = {
+    type: 'checkpoint.updated',
+    sessionId: 's',
+    projectId: 'p',
+    threadId: 't',
+    checkpointId: 'c',
+  } as const;
   sibling.publishCheckpointUpdated(event);
   for (let count = 0; count < 100; count += 1) sibling.publishThreadChanged('p', `thread-${count}`, 'row');
   sibling.publishThreadChanged('p', 'thread-1', 'deleted');
@@ -46,7 +58,10 @@ test('instances see each other come and go, and tell each other once what change
   own.beat();
   own.deliverThreadEvent(threads.mock.calls[0]?.[0]);
   expect(checkpoints.mock.calls).toEqual([[event]]);
-  expect(threads.mock.calls.map(([batch]) => [batch.rows.length, batch.deleted.length])).toEqual([[64, 1], [35, 0]]);
+  expect(threads.mock.calls.map(([batch]) => [batch.rows.length, batch.deleted.length])).toEqual([
+    [64, 1],
+    [35, 0],
+  ]);
 
   sibling.stop();
   await vi.waitFor(() => expect(membership).toHaveBeenCalledTimes(2));
@@ -64,7 +79,11 @@ test('one instance owns what runs once, by age or by the wish of the user', () =
   expect(own.transferOwnership(SIBLING)).toBe(true);
   own.transferOwnership();
   sibling.beat();
-  expect([own.isIncumbentInstance(), sibling.isIncumbentInstance(), changed.mock.calls.length > 0]).toEqual([true, false, true]);
+  expect([own.isIncumbentInstance(), sibling.isIncumbentInstance(), changed.mock.calls.length > 0]).toEqual([
+    true,
+    false,
+    true,
+  ]);
   own.stop();
   sibling.beat();
   expect(sibling.isIncumbentInstance()).toBe(true);

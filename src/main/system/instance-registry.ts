@@ -1,4 +1,13 @@
-import { type FSWatcher, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, watch, writeFileSync } from 'node:fs';
+import {
+  type FSWatcher,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  watch,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import type { CheckpointUpdatedEvent } from '../../lib/types/agent-event.ts';
 import type { ThreadChangeBatch } from './instance-bus-frame.ts';
@@ -43,7 +52,12 @@ export class InstanceRegistry {
   readonly #ownership = new Listeners<[]>();
   readonly #deliveredBatches = new RecentIds();
   readonly #deliveredCheckpoints = new RecentIds();
-  readonly #pending: Record<ThreadChangeKind, Map<string, ChangedThread>> = { row: new Map(), draft: new Map(), messages: new Map(), deleted: new Map() };
+  readonly #pending: Record<ThreadChangeKind, Map<string, ChangedThread>> = {
+    row: new Map(),
+    draft: new Map(),
+    messages: new Map(),
+    deleted: new Map(),
+  };
   /** When an instance that was live stopped writing; on a clock that stands still while the machine sleeps. */
   readonly #silentSince = new Map<number, number>();
   readonly #seenLive = new Set<number>();
@@ -139,8 +153,13 @@ export class InstanceRegistry {
   /** False when it could not be written down. */
   transferOwnership(pid = this.#pid): boolean {
     if (!Number.isSafeInteger(pid) || pid <= 0) return false;
-    const instanceKey = pid === this.#pid ? this.#entry.instanceKey : this.#liveEntries().find((entry) => entry.pid === pid)?.instanceKey;
-    const designation: OwnerDesignation = { pid, assignedAt: Date.now(), ...(instanceKey !== undefined && { instanceKey }) };
+    const instanceKey =
+      pid === this.#pid ? this.#entry.instanceKey : this.#liveEntries().find((entry) => entry.pid === pid)?.instanceKey;
+    const designation: OwnerDesignation = {
+      pid,
+      assignedAt: Date.now(),
+      ...(instanceKey !== undefined && { instanceKey }),
+    };
     try {
       mkdirSync(this.#directory, { recursive: true, mode: 0o700 });
       writeFileSync(join(this.#directory, OWNER_FILE), JSON.stringify(designation), { mode: 0o600 });
@@ -151,13 +170,25 @@ export class InstanceRegistry {
     return true;
   }
 
-  onOwnershipChanged(listener: () => void): () => void { return this.#ownership.add(listener); }
-  onLiveInstanceSetChanged(listener: () => void): () => void { return this.#membership.add(listener); }
+  onOwnershipChanged(listener: () => void): () => void {
+    return this.#ownership.add(listener);
+  }
+  onLiveInstanceSetChanged(listener: () => void): () => void {
+    return this.#membership.add(listener);
+  }
   /** After every file of another instance, whether or not the set of instances changed. */
-  onLiveInstanceActivity(listener: () => void): () => void { return this.#activity.add(listener); }
-  onThreadChanged(listener: (batch: ThreadChangeBatch) => void): () => void { return this.#siblingThreads.add(listener); }
-  onLocalThreadChanged(listener: (batch: ThreadChangeBatch) => void): () => void { return this.#localThreads.add(listener); }
-  onCheckpointUpdated(listener: (event: CheckpointUpdatedEvent) => void): () => void { return this.#checkpoints.add(listener); }
+  onLiveInstanceActivity(listener: () => void): () => void {
+    return this.#activity.add(listener);
+  }
+  onThreadChanged(listener: (batch: ThreadChangeBatch) => void): () => void {
+    return this.#siblingThreads.add(listener);
+  }
+  onLocalThreadChanged(listener: (batch: ThreadChangeBatch) => void): () => void {
+    return this.#localThreads.add(listener);
+  }
+  onCheckpointUpdated(listener: (event: CheckpointUpdatedEvent) => void): () => void {
+    return this.#checkpoints.add(listener);
+  }
 
   publishThreadChanged(projectId: string, threadId: string, kind: ThreadChangeKind): void {
     const key = `${projectId}\0${threadId}`;
@@ -168,7 +199,7 @@ export class InstanceRegistry {
   }
 
   publishCheckpointUpdated(event: CheckpointUpdatedEvent): void {
-    const notice: CheckpointNotice = { id: this.#nextId(this.#noticeNumber += 1), emittedAt: Date.now(), event };
+    const notice: CheckpointNotice = { id: this.#nextId((this.#noticeNumber += 1)), emittedAt: Date.now(), event };
     this.#entry.checkpointEvents = [...this.#entry.checkpointEvents, notice].slice(-KEPT_NOTICES);
     attempt(() => this.#write());
   }
@@ -185,9 +216,25 @@ export class InstanceRegistry {
   #flushThreadChanges(): void {
     clearTimeout(this.#flushTimer);
     this.#flushTimer = undefined;
-    const [rows, drafts, messages, deleted] = (['row', 'draft', 'messages', 'deleted'] as const).map((kind) => takeFirst(this.#pending[kind], THREAD_CHANGE_BATCH_LIMIT));
-    if (!rows || !drafts || !messages || !deleted || rows.length + drafts.length + messages.length + deleted.length === 0) return;
-    const batch: ThreadChangeBatch = { id: this.#nextId(this.#batchNumber += 1), emittedAt: Date.now(), rows, drafts, messages, deleted };
+    const [rows, drafts, messages, deleted] = (['row', 'draft', 'messages', 'deleted'] as const).map((kind) =>
+      takeFirst(this.#pending[kind], THREAD_CHANGE_BATCH_LIMIT),
+    );
+    if (
+      !rows ||
+      !drafts ||
+      !messages ||
+      !deleted ||
+      rows.length + drafts.length + messages.length + deleted.length === 0
+    )
+      return;
+    const batch: ThreadChangeBatch = {
+      id: this.#nextId((this.#batchNumber += 1)),
+      emittedAt: Date.now(),
+      rows,
+      drafts,
+      messages,
+      deleted,
+    };
     this.#entry.threadEvents = [...this.#entry.threadEvents, batch].slice(-KEPT_NOTICES);
     attempt(() => this.#write());
     this.#localThreads.call(batch);
@@ -217,7 +264,9 @@ export class InstanceRegistry {
   #liveEntries(): InstanceEntry[] {
     const now = performance.now();
     if (this.#cached && now - this.#cached.at < LIVE_ENTRIES_TTL_MS) return this.#cached.entries;
-    const entries = this.#entryFiles().flatMap((name) => this.#readEntry(name) ?? []).filter((entry) => this.#isLive(entry));
+    const entries = this.#entryFiles()
+      .flatMap((name) => this.#readEntry(name) ?? [])
+      .filter((entry) => this.#isLive(entry));
     this.#cached = { at: now, entries };
     return entries;
   }
@@ -275,7 +324,9 @@ export class InstanceRegistry {
   }
 
   #signatureOfLive(): string {
-    return this.liveInstancePids().toSorted((a, b) => a - b).join(',');
+    return this.liveInstancePids()
+      .toSorted((a, b) => a - b)
+      .join(',');
   }
 
   #checkMembership(): void {
@@ -313,7 +364,9 @@ export class InstanceRegistry {
   #noticeFile(name: string | null): void {
     if (!this.#running || name === `${this.#pid}.json` || name === `.${this.#pid}.tmp`) return;
     this.#cached = undefined;
-    const changed = (name === null ? this.#entryFiles() : [name]).filter((each) => /^\d+\.json$/.test(each) && each !== `${this.#pid}.json`);
+    const changed = (name === null ? this.#entryFiles() : [name]).filter(
+      (each) => /^\d+\.json$/.test(each) && each !== `${this.#pid}.json`,
+    );
     for (const each of changed) {
       const entry = this.#readEntry(each);
       if (entry) this.#deliver(entry);
@@ -325,17 +378,26 @@ export class InstanceRegistry {
 
   /** Every notice comes at least once, and is passed on once. */
   #deliver({ checkpointEvents = [], threadEvents = [] }: InstanceEntry): void {
-    for (const notice of checkpointEvents) if (isNews(notice, this.#deliveredCheckpoints)) this.#checkpoints.call(notice.event);
+    for (const notice of checkpointEvents)
+      if (isNews(notice, this.#deliveredCheckpoints)) this.#checkpoints.call(notice.event);
     for (const batch of threadEvents) this.deliverThreadEvent(batch);
   }
 
   /** Also for a batch that came over the live link between instances. */
   deliverThreadEvent(batch: ThreadChangeBatch): void {
     if (!isNews(batch, this.#deliveredBatches)) return;
-    const wellFormed = (changes: readonly ChangedThread[]) => changes.flatMap(({ projectId, threadId }) => (
-      typeof projectId === 'string' && projectId !== '' && typeof threadId === 'string' && threadId !== '' ? [{ projectId, threadId }] : []
-    ));
-    const [rows, drafts, messages, deleted] = [wellFormed(batch.rows), wellFormed(batch.drafts), wellFormed(batch.messages), wellFormed(batch.deleted)];
+    const wellFormed = (changes: readonly ChangedThread[]) =>
+      changes.flatMap(({ projectId, threadId }) =>
+        typeof projectId === 'string' && projectId !== '' && typeof threadId === 'string' && threadId !== ''
+          ? [{ projectId, threadId }]
+          : [],
+      );
+    const [rows, drafts, messages, deleted] = [
+      wellFormed(batch.rows),
+      wellFormed(batch.drafts),
+      wellFormed(batch.messages),
+      wellFormed(batch.deleted),
+    ];
     if (rows.length + drafts.length + messages.length + deleted.length === 0) return;
     this.#siblingThreads.call({ id: batch.id, emittedAt: batch.emittedAt, rows, drafts, messages, deleted });
   }

@@ -9,10 +9,11 @@ const MAX_CALL_LENGTH = 65_536;
 /** The text of one log call, whose cost stays bounded whatever the caller passes. */
 export function formatLogArguments(args: readonly unknown[]): string {
   const reducer = new ArgumentReducer();
-  return args.slice(0, MAX_ARGUMENTS)
+  return args
+    .slice(0, MAX_ARGUMENTS)
     .map((argument) => {
       const reduced = reducer.reduce(argument, 0);
-      return typeof reduced === 'string' ? reduced : JSON.stringify(reduced) ?? '';
+      return typeof reduced === 'string' ? reduced : (JSON.stringify(reduced) ?? '');
     })
     .join(' ')
     .slice(0, MAX_CALL_LENGTH);

@@ -41,7 +41,10 @@ function normalizeLogFileName(segment: string): string | undefined {
 
 /** What a caller's path names: a log file, if need be in the folder of one day, and nothing else. */
 export function parseLogFilePath(raw: string): LogFilePath | undefined {
-  const segments = raw.trim().split(/[/\\]+/).filter(Boolean);
+  const segments = raw
+    .trim()
+    .split(/[/\\]+/)
+    .filter(Boolean);
   if (segments[0] === LOGS_DIRECTORY) segments.shift();
   if (segments.length === 0 || segments.length > 2) return undefined;
   const fileName = normalizeLogFileName(segments.at(-1)!);

@@ -12,7 +12,10 @@ function resolveLogPath(relativePath: string, root = getConfigRoot()): string {
   return resolveWithinRoot(root, relativePath);
 }
 
-export async function logPathKind(relativePath: string, root = getConfigRoot()): Promise<'file' | 'directory' | undefined> {
+export async function logPathKind(
+  relativePath: string,
+  root = getConfigRoot(),
+): Promise<'file' | 'directory' | undefined> {
   try {
     const entry = await lstat(resolveLogPath(relativePath, root));
     if (entry.isFile()) return 'file';
@@ -43,7 +46,11 @@ interface LogTail {
 }
 
 /** The newest part of a log file; undefined when it does not exist. */
-export async function readLogFileTail(relativePath: string, maxBytes = MAX_LOG_READ_BYTES, root = getConfigRoot()): Promise<LogTail | undefined> {
+export async function readLogFileTail(
+  relativePath: string,
+  maxBytes = MAX_LOG_READ_BYTES,
+  root = getConfigRoot(),
+): Promise<LogTail | undefined> {
   const file = await open(resolveLogPath(relativePath, root), 'r').catch((error: unknown) => {
     if (isMissing(error)) return undefined;
     throw error;

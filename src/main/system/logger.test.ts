@@ -10,7 +10,8 @@ let root: string;
 let out: string[];
 let err: string[];
 const day = (): string => join(root, 'logs', logDayName());
-const lines = (file: string): string[] => (existsSync(join(day(), file)) ? readFileSync(join(day(), file), 'utf8').trimEnd().split('\n') : []);
+const lines = (file: string): string[] =>
+  existsSync(join(day(), file)) ? readFileSync(join(day(), file), 'utf8').trimEnd().split('\n') : [];
 
 beforeEach(() => {
   root = mkdtempSync(join(tmpdir(), 'logger-'));
@@ -29,22 +30,72 @@ describe('formatting', () => {
   const cyclic: Record<string, unknown> = { name: 'a', list: Array.from({ length: 40 }, (_, at) => at) };
   cyclic['self'] = cyclic;
   test.each([
-    ['plain values', ['x', 1, null, undefined, 10n, { big: 10n }, new Date(0), new Date(Number.NaN)], 'x 1 null  10 {"big":"10"} 1970-01-01T00:00:00.000Z Invalid Date'],
+    [
+      'plain values',
+      ['x', 1, null, undefined, 10n, { big: 10n }, new Date(0), new Date(Number.NaN)],
+      'x 1 null  10 {"big":"10"} 1970-01-01T00:00:00.000Z Invalid Date',
+    ],
     ['bytes', [new Uint16Array(3)], '[Uint16Array: 6 bytes]'],
-    ['cycles and long lists', [cyclic], `{"name":"a","list":[${Array.from({ length: 32 }, (_, at) => at).join()}],"self":"[circular]"}`],
+    [
+      'cycles and long lists',
+      [cyclic],
+      `{"name":"a","list":[${Array.from({ length: 32 }, (_, at) => at).join()}],"self":"[circular]"}`,
+    ],
     ['depth', [{ a: { b: { c: { d: { e: 1 } } } } }], '{"a":{"b":{"c":{"d":{"e":"[truncated]"}}}}}'],
-    ['getters that throw and methods named toJSON', [{ get bad() { throw new Error('no'); }, toJSON() { throw new Error('no'); }, ['__proto__']: 1 }], '{"bad":"[unavailable]","__proto__":1}'],
-    ['proxies that throw', [new Proxy({}, { ownKeys() { throw new Error('no'); } })], '[unavailable]'],
-    ['more than 16 arguments', Array.from({ length: 20 }, (_, at) => at), Array.from({ length: 16 }, (_, at) => at).join(' ')],
-    ['credentials', ['Authorization: Bearer abc', { password: 'a b' }], 'Authorization: [REDACTED] {"password":"[REDACTED]"}'],
+    [
+      'getters that throw and methods named toJSON',
+      [
+        {
+          get bad() {
+            throw new Error('no');
+          },
+          toJSON() {
+            throw new Error('no');
+          },
+          ['__proto__']: 1,
+        },
+      ],
+      '{"bad":"[unavailable]","__proto__":1}',
+    ],
+    [
+      'proxies that throw',
+      [
+        new Proxy(
+          {},
+          {
+            ownKeys() {
+              throw new Error('no');
+            },
+          },
+        ),
+      ],
+      '[unavailable]',
+    ],
+    [
+      'more than 16 arguments',
+      Array.from({ length: 20 }, (_, at) => at),
+      Array.from({ length: 16 }, (_, at) => at).join(' '),
+    ],
+    [
+      'credentials',
+      ['Authorization: Bearer abc', { password: 'a b' }],
+      'Authorization: [REDACTED] {"password":"[REDACTED]"}',
+    ],
   ])('%s', (_, args, expected) => {
     expect(Logger.format('info', args)).toBe(`[info] ${expected}`);
   });
 
   test('one call keeps a bounded number of characters and values', () => {
     expect(Logger.format('dev', ['x'.repeat(10_000)])).toHaveLength(8_192 + 6);
-    expect(Logger.format('dev', Array.from({ length: 16 }, () => 'x'.repeat(10_000)))).toHaveLength(65_536 + 6);
-    expect(Logger.format('dev', [Array.from({ length: 20 }, () => Array.from({ length: 20 }, () => 1))])).toContain('"[truncated]"');
+    expect(
+      Logger.format(
+        'dev',
+        Array.from({ length: 16 }, () => 'x'.repeat(10_000)),
+      ),
+    ).toHaveLength(65_536 + 6);
+    expect(Logger.format('dev', [Array.from({ length: 20 }, () => Array.from({ length: 20 }, () => 1))])).toContain(
+      '"[truncated]"',
+    );
     expect(Logger.format('error', [new TypeError('why')])).toMatch(/TypeError: why\n +at /);
   });
 });
@@ -58,7 +109,9 @@ test('each level reaches its own console and files', async () => {
   await Logger.flush();
   expect([out, err]).toEqual([['[dev] one\n', '[info] two\n'], ['[error] three\n']]);
   expect(lines('main.jsonl').map((line): unknown => JSON.parse(line))).toMatchObject([
-    { level: 'dev', message: 'one' }, { level: 'info', message: 'two' }, { level: 'error', message: 'three' },
+    { level: 'dev', message: 'one' },
+    { level: 'info', message: 'two' },
+    { level: 'error', message: 'three' },
   ]);
   expect(lines('debug.log')[0]).toMatch(/^\[\d{4}-\d\d-\d\dT[\d:.]+Z\] \[info\] two$/);
   expect([lines('debug.log').length, lines('error.log').length]).toEqual([2, 1]);
@@ -105,13 +158,22 @@ test('readers get whole lines and name only log files', async () => {
   expect(await readLogFileTail('logs/main.jsonl', 3, root)).toEqual({ content: '', bytes: 18 });
   expect(await readLogFileTail('logs/main.jsonl', 99, root)).toEqual({ content: 'first\nsecond\nthird', bytes: 18 });
   expect(await readLogFileTail('logs/none.log', 9, root)).toBeUndefined();
-  expect([await logPathKind('logs', root), await logPathKind('logs/main.jsonl', root), await logPathKind('x', root)]).toEqual(['directory', 'file', undefined]);
+  expect([
+    await logPathKind('logs', root),
+    await logPathKind('logs/main.jsonl', root),
+    await logPathKind('x', root),
+  ]).toEqual(['directory', 'file', undefined]);
 });
 
 test.each([
-  ['main.jsonl', { fileName: 'main.jsonl' }], ['/logs//main.jsonl', { fileName: 'main.jsonl' }],
+  ['main.jsonl', { fileName: 'main.jsonl' }],
+  ['/logs//main.jsonl', { fileName: 'main.jsonl' }],
   ['logs\\2026-09-24\\main.jsonl', { day: '2026-09-24', fileName: 'main.jsonl' }],
-  ['logs/2026-09-24/extra/main.jsonl', undefined], ['secrets/vault.json', undefined], ['2026-09-24/..', undefined], ['logs', undefined], ['', undefined],
+  ['logs/2026-09-24/extra/main.jsonl', undefined],
+  ['secrets/vault.json', undefined],
+  ['2026-09-24/..', undefined],
+  ['logs', undefined],
+  ['', undefined],
 ])('the path "%s" names %j', (raw, expected) => {
   expect(parseLogFilePath(raw)).toEqual(expected);
 });

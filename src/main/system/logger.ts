@@ -171,7 +171,10 @@ export class Logger {
     } catch (error) {
       // The folder may have been deleted: the next append creates it again.
       Logger.createdDirectories.delete(sinks.directory);
-      Logger.print(process.stderr, `[error] durable log write failed: ${error instanceof Error ? error.message : String(error)}\n`);
+      Logger.print(
+        process.stderr,
+        `[error] durable log write failed: ${error instanceof Error ? error.message : String(error)}\n`,
+      );
     }
   }
 

@@ -6,7 +6,10 @@ import { OpenWithService, parseOpenedPathArguments } from '../workspaces/open-wi
  * Takes in the folders and files of this launch and of every later one that finds this one running. Installed first of all: a
  * file manager that opens two files starts the app twice at the same moment.
  */
-export function installOpenWithHandling(app: Pick<App, 'onSecondInstance'>, ownArguments: readonly string[] = process.argv): OpenWithService {
+export function installOpenWithHandling(
+  app: Pick<App, 'onSecondInstance'>,
+  ownArguments: readonly string[] = process.argv,
+): OpenWithService {
   const openWith = new OpenWithService();
   const takeIn = (argv: readonly string[]): void => {
     // The second argument is the program that was started.
@@ -26,7 +29,11 @@ interface OpenedPathsWindow {
 }
 
 /** A page that is still loading asks for the paths itself, as soon as it can show them. */
-export function flushOpenedPathsToRenderer({ state: { quitCleanupStarted, mainWindow }, openWith, reveal }: OpenedPathsWindow): void {
+export function flushOpenedPathsToRenderer({
+  state: { quitCleanupStarted, mainWindow },
+  openWith,
+  reveal,
+}: OpenedPathsWindow): void {
   if (quitCleanupStarted || !mainWindow || mainWindow.isDestroyed() || mainWindow.contents.isLoadingMainFrame()) return;
   const paths = openWith.consumePending();
   if (paths.length === 0) return;

@@ -19,7 +19,10 @@ interface ArtifactStorage {
 
 interface ArtifactDatabase {
   queryViaWorker<T extends { id: string }>(
-    sql: string, params?: SqlValue[], maxRows?: number, options?: WorkerReadOptions,
+    sql: string,
+    params?: SqlValue[],
+    maxRows?: number,
+    options?: WorkerReadOptions,
   ): Promise<WorkerQueryResult<T>>;
 }
 
@@ -30,7 +33,10 @@ interface ArtifactSweepResult {
 
 /** Removes the folders of projects and threads whose rows are gone, left behind when a deletion was cut short. */
 export function sweepOrphanProjectArtifacts(
-  storage: ArtifactStorage, database: ArtifactDatabase, log: Log = Logger, minAgeMs = MIN_AGE_MS,
+  storage: ArtifactStorage,
+  database: ArtifactDatabase,
+  log: Log = Logger,
+  minAgeMs = MIN_AGE_MS,
 ): Promise<ArtifactSweepResult> {
   return new ArtifactSweep(storage, database, log, minAgeMs).run();
 }
@@ -77,7 +83,7 @@ class ArtifactSweep {
     const path = `projects/${projectId}`;
     // Worktrees may hold work that was never committed.
     const worktrees = await this.storage.listDirectories(`${path}/scope`).catch(() => ['unreadable']);
-    if (worktrees.length === 0 && await this.remove(path)) this.result.removedProjects += 1;
+    if (worktrees.length === 0 && (await this.remove(path))) this.result.removedProjects += 1;
   }
 
   private async sweepThreads(projectId: string): Promise<void> {
@@ -87,7 +93,12 @@ class ArtifactSweep {
     if (threads === undefined) return;
     for (const folder of folders) {
       if (this.removals >= MAX_REMOVALS_PER_RUN) return;
-      if (folder !== DRAFT_THREAD && !threads.has(folder) && await this.remove(`projects/${projectId}/threads/${folder}`)) this.result.removedThreads += 1;
+      if (
+        folder !== DRAFT_THREAD &&
+        !threads.has(folder) &&
+        (await this.remove(`projects/${projectId}/threads/${folder}`))
+      )
+        this.result.removedThreads += 1;
     }
   }
 

@@ -144,9 +144,12 @@ export async function findOwnedProcessJournals(configRoot: string): Promise<stri
   const instances = join(configRoot, 'electron-instances');
   const slots = await readdir(instances).catch(() => []);
   return [
-    join(configRoot, 'electron'), join(configRoot, 'dev-browser-profile'),
+    join(configRoot, 'electron'),
+    join(configRoot, 'dev-browser-profile'),
     ...slots.filter((slot) => /^slot-\d+$/.test(slot)).map((slot) => join(instances, slot)),
-  ].map((profile) => join(profile, OWNED_PROCESSES_FILE)).filter((path) => existsSync(path));
+  ]
+    .map((profile) => join(profile, OWNED_PROCESSES_FILE))
+    .filter((path) => existsSync(path));
 }
 
 function readRoot(value: unknown): OwnedProcessRoot | undefined {

@@ -2,8 +2,12 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { PowerMonitorService } from './power-monitor-service.ts';
 import { PowerWakeService, type PowerWakeOptions } from './power-wake-service.ts';
 
-beforeEach(() => { vi.useFakeTimers(); });
-afterEach(() => { vi.useRealTimers(); });
+beforeEach(() => {
+  vi.useFakeTimers();
+});
+afterEach(() => {
+  vi.useRealTimers();
+});
 
 function setUp(options: Partial<PowerWakeOptions> = {}) {
   const held = new Set<string>();
@@ -11,9 +15,12 @@ function setUp(options: Partial<PowerWakeOptions> = {}) {
   const service = new PowerWakeService({
     keepAwake: (target) => {
       held.add(target);
-      return () => { held.delete(target); };
+      return () => {
+        held.delete(target);
+      };
     },
-    hasActiveThread: () => active, ...options,
+    hasActiveThread: () => active,
+    ...options,
   });
   const work = (busy: boolean): void => {
     active = busy;
@@ -73,9 +80,13 @@ test('waking up catches up, also after a failure', async () => {
   const listeners: (() => void)[] = [];
   const listen = (listener: () => void) => {
     listeners.push(listener);
-    return () => { listeners.splice(0); };
+    return () => {
+      listeners.splice(0);
+    };
   };
-  const onResume = vi.fn(async () => { throw new Error('offline'); });
+  const onResume = vi.fn(async () => {
+    throw new Error('offline');
+  });
   const monitor = new PowerMonitorService({ power: { onResume: listen, onUnlock: listen }, onResume });
   monitor.start();
   monitor.start();

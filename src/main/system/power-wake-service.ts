@@ -111,7 +111,8 @@ export class PowerWakeService {
     clearTimeout(this.#releaseTimer);
     if (this.#shouldStayAwake()) this.#acquire();
     else if (releaseAtOnce) this.release();
-    else if (this.#releases.length > 0) this.#releaseTimer = setTimeout(() => this.#releaseWhenIdle(), IDLE_RELEASE_DELAY_MS).unref();
+    else if (this.#releases.length > 0)
+      this.#releaseTimer = setTimeout(() => this.#releaseWhenIdle(), IDLE_RELEASE_DELAY_MS).unref();
   }
 
   #releaseWhenIdle(): void {

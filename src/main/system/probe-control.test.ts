@@ -10,18 +10,24 @@ it('answers requests that lie in its folder, each once, and leaves those for oth
   const done: unknown[] = [];
   const host: ProbeControlHost = {
     configRoot,
-    getThread: async (_project, id) => (id === 't' ? { settings: { modelId: 'm' } } as Thread : undefined),
+    getThread: async (_project, id) => (id === 't' ? ({ settings: { modelId: 'm' } } as Thread) : undefined),
     sendPrompt: async (...args) => void done.push(args),
     permissionCards: () => [{ requestId: 'card', permission: 'bash', risk: 'high', reason: 'it writes' }],
     questionCards: () => [{ requestId: 'ask', questions: [{ prompt: 'Which?' }] }],
-    allowOnce: async (...args) => void done.push(args), answerQuestion: async (...args) => void done.push(args),
-    moveSessionToNewHost: async () => ({ moved: true }), transferToThisInstance: async () => ({ status: 'moved' }),
+    allowOnce: async (...args) => void done.push(args),
+    answerQuestion: async (...args) => void done.push(args),
+    moveSessionToNewHost: async () => ({ moved: true }),
+    transferToThisInstance: async () => ({ status: 'moved' }),
     readHosts: () => ({ pids: [7], sessions: [{ sessionId: 's', hostPid: 7 }] }),
   };
   expect([installProbeControl(host, {}), existsSync(join(configRoot, 'probe-control'))]).toEqual([null, false]);
   const control = installProbeControl(host, { RERORUV_PROBE_CONTROL: '1' });
   const folder = join(configRoot, 'probe-control');
-  const ask = (name: string, request: object) => writeFileSync(join(folder, name), JSON.stringify({ id: name.slice(0, -5), projectId: 'p', threadId: 't', ...request }));
+  const ask = (name: string, request: object) =>
+    writeFileSync(
+      join(folder, name),
+      JSON.stringify({ id: name.slice(0, -5), projectId: 'p', threadId: 't', ...request }),
+    );
   const answer = async (id: string) => {
     const path = join(folder, `response-${id}.json`);
     await vi.waitUntil(() => existsSync(path), { timeout: 5_000 });
@@ -42,13 +48,23 @@ it('answers requests that lie in its folder, each once, and leaves those for oth
     await Promise.all([answer('3'), answer('4')]);
     for (const action of ['hosts', 'move', 'transfer']) ask(`${action}.json`, { action });
     expect(await Promise.all(['hosts', 'move', 'transfer'].map(answer))).toMatchObject([
-      { ok: true, result: { pids: [7], sessions: [{ sessionId: 's', hostPid: 7 }] } }, { ok: true, result: { moved: true } }, { ok: true, result: { status: 'moved' } },
+      { ok: true, result: { pids: [7], sessions: [{ sessionId: 's', hostPid: 7 }] } },
+      { ok: true, result: { moved: true } },
+      { ok: true, result: { status: 'moved' } },
     ]);
     // Requests of one moment are answered in any order.
-    expect(new Set(done)).toEqual(new Set([['p', 't', { modelId: 'm' }, 'Hello'], ['p', 'card'], ['p', 't', 'ask', [['a']]]]));
+    expect(new Set(done)).toEqual(
+      new Set([
+        ['p', 't', { modelId: 'm' }, 'Hello'],
+        ['p', 'card'],
+        ['p', 't', 'ask', [['a']]],
+      ]),
+    );
     ask('other.json', { action: 'cards', targetPid: process.pid + 1 });
     writeFileSync(join(folder, 'junk.json'), '{"id":');
-    await expect.poll(() => readdirSync(folder).filter((name) => !name.startsWith('response-')), { timeout: 5_000 }).toEqual(['other.json']);
+    await expect
+      .poll(() => readdirSync(folder).filter((name) => !name.startsWith('response-')), { timeout: 5_000 })
+      .toEqual(['other.json']);
   } finally {
     control?.stop();
     rmSync(configRoot, { recursive: true });

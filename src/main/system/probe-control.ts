@@ -59,7 +59,10 @@ interface ProbeControl {
 }
 
 /** Lets the program that started this launch steer it through files. Null unless the launch was started for that. */
-export function installProbeControl(host: ProbeControlHost, environment: NodeJS.ProcessEnv = process.env): ProbeControl | null {
+export function installProbeControl(
+  host: ProbeControlHost,
+  environment: NodeJS.ProcessEnv = process.env,
+): ProbeControl | null {
   if (environment['RERORUV_PROBE_CONTROL'] !== '1') return null;
   const directory = join(host.configRoot, PROBE_CONTROL_DIRECTORY);
   let watcher: FSWatcher;
@@ -71,7 +74,7 @@ export function installProbeControl(host: ProbeControlHost, environment: NodeJS.
       if (!armed) return;
       if (!name.endsWith('.json') || name.startsWith(RESPONSE_PREFIX) || handled.has(name)) continue;
       handled.add(name);
-      if (!await handleFile(host, directory, name)) handled.delete(name);
+      if (!(await handleFile(host, directory, name))) handled.delete(name);
     }
   };
   try {
@@ -104,7 +107,8 @@ async function handleFile(host: ProbeControlHost, directory: string, name: strin
     if (request) await run(host, request, directory);
     await rm(claimed, { force: true });
   } catch (error) {
-    if (!(error instanceof Error && 'code' in error && error.code === 'ENOENT')) Logger.error('Probe control could not read a request:', error);
+    if (!(error instanceof Error && 'code' in error && error.code === 'ENOENT'))
+      Logger.error('Probe control could not read a request:', error);
   }
   return true;
 }
@@ -131,8 +135,15 @@ export function parseRequest(text: string): ProbeRequest | null {
   if (!isRecord(value)) return null;
   const { id, projectId, threadId, targetPid, text: prompt, requestId, answers } = value;
   const action = ACTIONS.find((candidate) => candidate === value.action);
-  if (!action || !isText(id) || id.length > 200 || !SAFE_ENTITY_ID.test(id) || !isText(projectId) || !isText(threadId)) return null;
-  const request: ProbeRequest = { id, action, projectId, threadId, ...(typeof targetPid === 'number' && { targetPid }) };
+  if (!action || !isText(id) || id.length > 200 || !SAFE_ENTITY_ID.test(id) || !isText(projectId) || !isText(threadId))
+    return null;
+  const request: ProbeRequest = {
+    id,
+    action,
+    projectId,
+    threadId,
+    ...(typeof targetPid === 'number' && { targetPid }),
+  };
   if (action === 'send') return isText(prompt) ? { ...request, text: prompt } : null;
   if (action !== 'answer') return request;
   const lists = Array.isArray(answers) ? answers.filter((entry): entry is unknown[] => Array.isArray(entry)) : [];
@@ -150,11 +161,15 @@ export async function run(host: ProbeControlHost, request: ProbeRequest, directo
     response = { id, action, ok: false, error: error instanceof Error ? error.message : String(error) };
     Logger.error('Probe control request failed:', { action }, error);
   }
-  await atomicWrite(join(directory, `${RESPONSE_PREFIX}${id}.json`), JSON.stringify(response))
-    .catch((error: unknown) => Logger.error('Probe control could not write its answer:', error));
+  await atomicWrite(join(directory, `${RESPONSE_PREFIX}${id}.json`), JSON.stringify(response)).catch((error: unknown) =>
+    Logger.error('Probe control could not write its answer:', error),
+  );
 }
 
-async function perform(host: ProbeControlHost, { action, projectId, threadId, text = '', requestId = '', answers = [] }: ProbeRequest): Promise<unknown> {
+async function perform(
+  host: ProbeControlHost,
+  { action, projectId, threadId, text = '', requestId = '', answers = [] }: ProbeRequest,
+): Promise<unknown> {
   switch (action) {
     case 'send': {
       const settings = (await host.getThread(projectId, threadId))?.settings;
@@ -164,14 +179,18 @@ async function perform(host: ProbeControlHost, { action, projectId, threadId, te
     }
     case 'answer': {
       const isPermission = host.permissionCards(projectId, threadId).some((card) => card.requestId === requestId);
-      await (isPermission ? host.allowOnce(projectId, requestId) : host.answerQuestion(projectId, threadId, requestId, answers));
+      await (isPermission
+        ? host.allowOnce(projectId, requestId)
+        : host.answerQuestion(projectId, threadId, requestId, answers));
       return undefined;
     }
     case 'cards':
       return [
         ...host.permissionCards(projectId, threadId).map((card) => ({ kind: 'permission', ...card })),
         ...host.questionCards(projectId, threadId).map((card) => ({
-          kind: 'question', requestId: card.requestId, questions: card.questions.map(({ prompt, options = [] }) => ({ prompt, options })),
+          kind: 'question',
+          requestId: card.requestId,
+          questions: card.questions.map(({ prompt, options = [] }) => ({ prompt, options })),
         })),
       ];
     case 'hosts':

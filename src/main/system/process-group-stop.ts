@@ -25,7 +25,9 @@ export function stopProcessGroup(pid: number, signal: NodeJS.Signals): void {
 export async function stopChild(child: ChildProcess, graceMs: number): Promise<void> {
   const { pid } = child;
   if (pid === undefined) return;
-  const ended = hasEnded(child) ? Promise.resolve() : new Promise<void>((resolve) => child.once('exit', () => resolve()));
+  const ended = hasEnded(child)
+    ? Promise.resolve()
+    : new Promise<void>((resolve) => child.once('exit', () => resolve()));
   stopProcessGroup(pid, 'SIGTERM');
   // The leader may be gone while a helper ignores the request, so the group is asked for, not the leader.
   for (const deadline = Date.now() + graceMs; Date.now() < deadline && groupExists(pid);) await sleep(POLL_MS);

@@ -9,7 +9,13 @@ import { StorageEngine } from '../storage/storage-engine.ts';
 import { findOwnedProcessJournals, OwnedProcessJournal } from './owned-process-journal.ts';
 import { sweepOrphanProjectArtifacts } from './owned-path-sweep.ts';
 import {
-  dropInheritedOwnership, INSTANCE_OWNER_ID, isOwnerId, isOwnerRunning, isRecycledPid, isSharedDaemon, startedAtFromElapsed,
+  dropInheritedOwnership,
+  INSTANCE_OWNER_ID,
+  isOwnerId,
+  isOwnerRunning,
+  isRecycledPid,
+  isSharedDaemon,
+  startedAtFromElapsed,
 } from './process-ownership.ts';
 import { terminateQuitWorkers, trackQuitWorker } from './quit-workers.ts';
 
@@ -22,29 +28,43 @@ afterEach(() => rmSync(root, { recursive: true, force: true }));
 
 describe('ownership', () => {
   test('owner ids name a running instance', () => {
-    expect(['i-4242-3fa85f64', '1', 'i-4242-3FA85F64', 'i-4242-3fa85f6', 'i-x-3fa85f64', ' i-1-3fa85f64'].map(isOwnerId))
-      .toEqual([true, false, false, false, false, false]);
+    expect(
+      ['i-4242-3fa85f64', '1', 'i-4242-3FA85F64', 'i-4242-3fa85f6', 'i-x-3fa85f64', ' i-1-3fa85f64'].map(isOwnerId),
+    ).toEqual([true, false, false, false, false, false]);
     const alive = new Set([process.pid, 4242]);
-    expect([INSTANCE_OWNER_ID, `i-${process.pid}-00000000`, 'i-4242-3fa85f64', 'i-4243-3fa85f64', '1'].map((owner) => isOwnerRunning(owner, alive)))
-      .toEqual([true, false, true, false, false]);
+    expect(
+      [INSTANCE_OWNER_ID, `i-${process.pid}-00000000`, 'i-4242-3fa85f64', 'i-4243-3fa85f64', '1'].map((owner) =>
+        isOwnerRunning(owner, alive),
+      ),
+    ).toEqual([true, false, true, false, false]);
     const environment = { RERORUV_OWNED: 'x', RERORUV_SESSION: 'y', PATH: '/bin' };
     dropInheritedOwnership(environment);
     expect(environment).toEqual({ PATH: '/bin' });
   });
 
   test.each([
-    ['adb -P 5037 fork-server server', true], ['"C:\\Android SDK\\adb.exe" -P 5037 fork-server server', true], ['adb devices', false],
-    ['/sdk/emulator/qemu/linux/qemu-system-x86_64 -avd x', true], ['emulator -avd Pixel_7', true], ['emulator @Pixel_7', true],
-    ['emulator -list-avds', false], ['node server.js', false],
+    ['adb -P 5037 fork-server server', true],
+    ['"C:\\Android SDK\\adb.exe" -P 5037 fork-server server', true],
+    ['adb devices', false],
+    ['/sdk/emulator/qemu/linux/qemu-system-x86_64 -avd x', true],
+    ['emulator -avd Pixel_7', true],
+    ['emulator @Pixel_7', true],
+    ['emulator -list-avds', false],
+    ['node server.js', false],
   ])('%s is a shared daemon: %s', (command, shared) => {
     expect(isSharedDaemon(command)).toBe(shared);
   });
 
   test('start times tell a reused pid', () => {
     const at = 1_000_000_000;
-    expect(['01:02', '1-02:03:04', ' 3:4', 'abc', '1-02:03'].map((elapsed) => startedAtFromElapsed(elapsed, at)))
-      .toEqual([at - 62_000, at - 93_784_000, at - 184_000, undefined, undefined]);
-    expect([isRecycledPid(at + 4_999, at), isRecycledPid(at + 5_001, at), isRecycledPid(undefined, at)]).toEqual([false, true, false]);
+    expect(
+      ['01:02', '1-02:03:04', ' 3:4', 'abc', '1-02:03'].map((elapsed) => startedAtFromElapsed(elapsed, at)),
+    ).toEqual([at - 62_000, at - 93_784_000, at - 184_000, undefined, undefined]);
+    expect([isRecycledPid(at + 4_999, at), isRecycledPid(at + 5_001, at), isRecycledPid(undefined, at)]).toEqual([
+      false,
+      true,
+      false,
+    ]);
   });
 });
 
@@ -70,11 +90,24 @@ describe('journal', () => {
   test('a damaged journal is read as far as it makes sense, and clearing spares running siblings', async () => {
     const { pid: dead } = spawnSync('true');
     mkdirSync(join(root, 'electron'));
-    writeFileSync(path(), JSON.stringify({ roots: [
-      { pid: 12, owner: 'nobody' }, { pid: -1 }, { pid: 7, adopted: 'yes' }, null, { pid: 8, owner: `i-${process.ppid}-3fa85f64` }, { pid: 9, owner: `i-${dead}-3fa85f64` },
-    ] }));
+    writeFileSync(
+      path(),
+      JSON.stringify({
+        roots: [
+          { pid: 12, owner: 'nobody' },
+          { pid: -1 },
+          { pid: 7, adopted: 'yes' },
+          null,
+          { pid: 8, owner: `i-${process.ppid}-3fa85f64` },
+          { pid: 9, owner: `i-${dead}-3fa85f64` },
+        ],
+      }),
+    );
     const journal = new OwnedProcessJournal(path(), { log });
-    expect((await journal.load()).slice(0, 2)).toEqual([{ pid: 12, command: '', cwd: '' }, { pid: 7, command: '', cwd: '' }]);
+    expect((await journal.load()).slice(0, 2)).toEqual([
+      { pid: 12, command: '', cwd: '' },
+      { pid: 7, command: '', cwd: '' },
+    ]);
     journal.clear();
     await journal.flush();
     expect(await pids(journal)).toEqual([8]);
@@ -90,7 +123,9 @@ describe('orphaned folders', () => {
   const rows: Record<string, string[]> = {};
   const database = {
     queryViaWorker: async <T extends { id: string }>(sql: string, params: unknown[] = []) => ({
-      ok: true, truncated: false, rows: (rows[sql.includes('threads') ? String(params[0]) : ''] ?? []).map((id) => ({ id }) as T),
+      ok: true,
+      truncated: false,
+      rows: (rows[sql.includes('threads') ? String(params[0]) : ''] ?? []).map((id) => ({ id }) as T),
     }),
   };
   const folder = (path: string): unknown => mkdirSync(join(root, 'projects', path), { recursive: true });
@@ -102,14 +137,42 @@ describe('orphaned folders', () => {
     await sleep(20);
     writeFileSync(join(root, 'reroruv.db'), '');
     await sleep(20);
-    for (const path of ['kept/threads/live', 'kept/threads/draft', 'kept/threads/gone', 'gone/threads/a', '.hidden', 'uncommitted/scope/feature', 'inbox/threads/gone']) folder(path);
+    for (const path of [
+      'kept/threads/live',
+      'kept/threads/draft',
+      'kept/threads/gone',
+      'gone/threads/a',
+      '.hidden',
+      'uncommitted/scope/feature',
+      'inbox/threads/gone',
+    ])
+      folder(path);
     Object.assign(rows, { '': ['kept'], kept: ['live'] });
 
-    expect(await sweepOrphanProjectArtifacts(storage, { queryViaWorker: async () => ({ ok: true, truncated: true, rows: [] }) }, log, 0))
-      .toEqual({ removedProjects: 0, removedThreads: 0 });
-    expect(await sweepOrphanProjectArtifacts(storage, database, log, 0)).toEqual({ removedProjects: 1, removedThreads: 2 });
-    expect(readdirSync(join(root, 'projects')).toSorted()).toEqual(['.hidden', 'from-a-lost-database', 'inbox', 'kept', 'uncommitted']);
-    expect(readdirSync(join(root, 'projects/kept/threads')).toSorted()).toEqual(['draft', 'from-a-lost-database', 'live']);
+    expect(
+      await sweepOrphanProjectArtifacts(
+        storage,
+        { queryViaWorker: async () => ({ ok: true, truncated: true, rows: [] }) },
+        log,
+        0,
+      ),
+    ).toEqual({ removedProjects: 0, removedThreads: 0 });
+    expect(await sweepOrphanProjectArtifacts(storage, database, log, 0)).toEqual({
+      removedProjects: 1,
+      removedThreads: 2,
+    });
+    expect(readdirSync(join(root, 'projects')).toSorted()).toEqual([
+      '.hidden',
+      'from-a-lost-database',
+      'inbox',
+      'kept',
+      'uncommitted',
+    ]);
+    expect(readdirSync(join(root, 'projects/kept/threads')).toSorted()).toEqual([
+      'draft',
+      'from-a-lost-database',
+      'live',
+    ]);
 
     for (let at = 0; at < 250; at += 1) folder(`kept/threads/t${at}`);
     expect((await sweepOrphanProjectArtifacts(storage, database, log, 0)).removedThreads).toBe(200);
@@ -119,7 +182,9 @@ describe('orphaned folders', () => {
 
 test('a job worker still busy at quit is stopped', async () => {
   const worker = trackQuitWorker(new Worker('for (;;);', { eval: true }));
-  const ended = new Promise((resolve) => { worker.once('exit', resolve); });
+  const ended = new Promise((resolve) => {
+    worker.once('exit', resolve);
+  });
   await terminateQuitWorkers(log);
   await ended;
   await terminateQuitWorkers(log);

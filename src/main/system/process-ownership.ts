@@ -42,7 +42,7 @@ export function dropInheritedOwnership(environment: NodeJS.ProcessEnv = process.
 }
 
 export function isSharedDaemon(command: string): boolean {
-  return SHARED_DAEMONS.some(daemon => daemon.test(command));
+  return SHARED_DAEMONS.some((daemon) => daemon.test(command));
 }
 
 /** Whether a pid now names a newer process than the one recorded. */

@@ -10,7 +10,9 @@ it('signs in and out, keeps the session in the vault alone, and sends no passwor
     const body = JSON.parse(await text(request));
     asked.push([request.url, body, request.headers.authorization]);
     const refused = body.password === 'wrong';
-    response.writeHead(refused ? 401 : 200).end(JSON.stringify(refused ? { message: 'Wrong password' } : { token: 'session-1' }));
+    response
+      .writeHead(refused ? 401 : 200)
+      .end(JSON.stringify(refused ? { message: 'Wrong password' } : { token: 'session-1' }));
   };
   const server = createServer((...exchange) => void answer(...exchange)).listen(0, '127.0.0.1');
   await once(server, 'listening');
@@ -19,22 +21,38 @@ it('signs in and out, keeps the session in the vault alone, and sends no passwor
   const files = new Map<string, unknown>();
   const secrets = new Map<string, string>();
   const service = new ProductAccountService({
-    storage: { read: async (path) => files.get(path) ?? null, write: async (path, value) => void files.set(path, value) },
+    storage: {
+      read: async (path) => files.get(path) ?? null,
+      write: async (path, value) => void files.set(path, value),
+    },
     vault: () => ({
-      save: async (value, ref) => (secrets.set(ref, value), ref), resolve: async (ref) => secrets.get(ref) ?? '', exists: async (ref) => secrets.has(ref),
+      save: async (value, ref) => (secrets.set(ref, value), ref),
+      resolve: async (ref) => secrets.get(ref) ?? '',
+      exists: async (ref) => secrets.has(ref),
       remove: async (ref) => void secrets.delete(ref),
     }),
     log: { dev: () => {}, info: () => {}, error: () => {} },
   });
   const details = { apiBase, email: 'ann@example.test', password: 'pass word ' };
   expect(await service.status()).toEqual({ signedIn: false });
-  await expect(service.signIn({ ...details, apiBase: 'http://example.test' })).rejects.toThrow('must begin with https://');
+  await expect(service.signIn({ ...details, apiBase: 'http://example.test' })).rejects.toThrow(
+    'must begin with https://',
+  );
   await expect(service.signIn({ ...details, password: 'wrong' })).rejects.toThrow('Wrong password');
-  expect(await service.signIn({ ...details, name: 'Ann' })).toEqual({ signedIn: true, apiBase: `${apiBase}/`, email: 'ann@example.test', name: 'Ann' });
-  expect([...secrets.values(), JSON.stringify([...files])]).toEqual(['session-1', expect.not.stringMatching(/pass word|session-1/)]);
+  expect(await service.signIn({ ...details, name: 'Ann' })).toEqual({
+    signedIn: true,
+    apiBase: `${apiBase}/`,
+    email: 'ann@example.test',
+    name: 'Ann',
+  });
+  expect([...secrets.values(), JSON.stringify([...files])]).toEqual([
+    'session-1',
+    expect.not.stringMatching(/pass word|session-1/),
+  ]);
   expect(await service.signOut()).toMatchObject({ signedIn: false, email: 'ann@example.test' });
   expect(asked.slice(1)).toEqual([
-    ['/api/v1/sign-up', { email: 'ann@example.test', password: 'pass word ', name: 'Ann' }, undefined], ['/api/v1/sign-out', {}, 'Bearer session-1'],
+    ['/api/v1/sign-up', { email: 'ann@example.test', password: 'pass word ', name: 'Ann' }, undefined],
+    ['/api/v1/sign-out', {}, 'Bearer session-1'],
   ]);
   server.close();
 });

@@ -38,8 +38,10 @@ export class ProductAccountService {
     const stored = await this.#options.storage.read(ACCOUNT_FILE);
     const { apiBase, email, name } = isRecord(stored) ? stored : {};
     return {
-      signedIn: await this.#options.vault()?.exists(SESSION_REF) ?? false,
-      ...(typeof apiBase === 'string' && { apiBase }), ...(typeof email === 'string' && { email }), ...(typeof name === 'string' && { name }),
+      signedIn: (await this.#options.vault()?.exists(SESSION_REF)) ?? false,
+      ...(typeof apiBase === 'string' && { apiBase }),
+      ...(typeof email === 'string' && { email }),
+      ...(typeof name === 'string' && { name }),
     };
   }
 
@@ -48,8 +50,13 @@ export class ProductAccountService {
     const base = checkedBase(apiBase);
     const vault = this.#options.vault();
     if (!vault) throw new Error('Secrets are not available yet. Try again in a moment.');
-    const answer = await post(new URL(name ? 'v1/sign-up' : 'v1/sign-in', base), { email, password, ...(name && { name }) });
-    if (!isRecord(answer) || typeof answer.token !== 'string' || answer.token === '') throw new Error('The service did not answer with a session');
+    const answer = await post(new URL(name ? 'v1/sign-up' : 'v1/sign-in', base), {
+      email,
+      password,
+      ...(name && { name }),
+    });
+    if (!isRecord(answer) || typeof answer.token !== 'string' || answer.token === '')
+      throw new Error('The service did not answer with a session');
     await vault.save(answer.token, SESSION_REF, { label: 'Account session' });
     const known = typeof answer.name === 'string' ? answer.name : name;
     await this.#options.storage.write(ACCOUNT_FILE, { apiBase: base.href, email, ...(known && { name: known }) });
@@ -63,7 +70,9 @@ export class ProductAccountService {
     const token = await vault?.resolve(SESSION_REF).catch(() => undefined);
     await vault?.remove(SESSION_REF);
     if (token && apiBase) {
-      await post(new URL('v1/sign-out', checkedBase(apiBase)), {}, token).catch((error: unknown) => this.#log.info('The account session could not be ended at the service:', error));
+      await post(new URL('v1/sign-out', checkedBase(apiBase)), {}, token).catch((error: unknown) =>
+        this.#log.info('The account session could not be ended at the service:', error),
+      );
     }
     return this.status();
   }
@@ -72,7 +81,8 @@ export class ProductAccountService {
 /** The password travels to this address, so nobody on the way may read it. */
 function checkedBase(apiBase: string): URL {
   const url = URL.parse(apiBase.trim());
-  if (!url || (url.protocol !== 'https:' && !isLocalDevelopmentUrl(url.href))) throw new TypeError('The service address must begin with https://');
+  if (!url || (url.protocol !== 'https:' && !isLocalDevelopmentUrl(url.href)))
+    throw new TypeError('The service address must begin with https://');
   url.search = '';
   url.hash = '';
   if (!url.pathname.endsWith('/')) url.pathname += '/';
@@ -81,7 +91,9 @@ function checkedBase(apiBase: string): URL {
 
 async function post(url: URL, body: unknown, token?: string): Promise<unknown> {
   const response = await fetch(url, {
-    method: 'POST', body: JSON.stringify(body), signal: AbortSignal.timeout(TIMEOUT_MS),
+    method: 'POST',
+    body: JSON.stringify(body),
+    signal: AbortSignal.timeout(TIMEOUT_MS),
     // A redirect could lead the password elsewhere.
     redirect: 'error',
     headers: { 'content-type': 'application/json', ...(token !== undefined && { authorization: `Bearer ${token}` }) },
@@ -90,5 +102,9 @@ async function post(url: URL, body: unknown, token?: string): Promise<unknown> {
   });
   const answer: unknown = await response.json().catch(() => undefined);
   if (response.ok) return answer;
-  throw new Error(isRecord(answer) && typeof answer.message === 'string' ? answer.message : `The service refused the request (${response.status}).`);
+  throw new Error(
+    isRecord(answer) && typeof answer.message === 'string'
+      ? answer.message
+      : `The service refused the request (${response.status}).`,
+  );
 }

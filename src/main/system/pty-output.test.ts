@@ -1,15 +1,30 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import { CHUNK_SIZE, HIGH_WATER, PTY_OUTPUT_CHUNK_CHARS, PTY_OUTPUT_TICK_MS, PtyOutputBuffer, PtyOutputCoalescer, WINDOW_SIZE } from './pty-output.ts';
+import {
+  CHUNK_SIZE,
+  HIGH_WATER,
+  PTY_OUTPUT_CHUNK_CHARS,
+  PTY_OUTPUT_TICK_MS,
+  PtyOutputBuffer,
+  PtyOutputCoalescer,
+  WINDOW_SIZE,
+} from './pty-output.ts';
 
-beforeEach(() => { vi.useFakeTimers(); });
-afterEach(() => { vi.useRealTimers(); });
+beforeEach(() => {
+  vi.useFakeTimers();
+});
+afterEach(() => {
+  vi.useRealTimers();
+});
 
 function terminal() {
   const sent: string[] = [];
   const flow: string[] = [];
   const page = { isThere: true };
   return {
-    sent, flow, page, text: () => sent.join(''),
+    sent,
+    flow,
+    page,
+    text: () => sent.join(''),
     process: { pause: () => flow.push('pause'), resume: () => flow.push('resume') },
     send: (text: string) => page.isThere && sent.push(text) > 0,
   };

@@ -19,7 +19,8 @@ const ESCAPE = '\u001B';
 const BELL = '\u0007';
 /** Questions to the terminal: it has answered them, and would type its answers a second time. */
 const TERMINAL_QUERIES = new RegExp(
-  `${ESCAPE}(?:\\[[?>=]?[\\d;]*(?:[cn]|\\$p)|\\][\\d;]+;\\?(?:${BELL}|${ESCAPE}\\\\)|P[+$]q[^${ESCAPE}]*${ESCAPE}\\\\)`, 'g',
+  `${ESCAPE}(?:\\[[?>=]?[\\d;]*(?:[cn]|\\$p)|\\][\\d;]+;\\?(?:${BELL}|${ESCAPE}\\\\)|P[+$]q[^${ESCAPE}]*${ESCAPE}\\\\)`,
+  'g',
 );
 
 interface PausableProcess {

@@ -33,8 +33,13 @@ async function terminals(options: Partial<PtyServiceOptions> = {}) {
   const shell = new FakeShell();
   await shell.app.start();
   const service = new PtyService({
-    spawn, log: { dev: vi.fn(), info: vi.fn(), error: vi.fn() },
-    projects: { getProject: async (id) => (id === 'p' ? { id, name: 'P', path: folder, source: 'local' } as Project : undefined) }, ...options,
+    spawn,
+    log: { dev: vi.fn(), info: vi.fn(), error: vi.fn() },
+    projects: {
+      getProject: async (id) =>
+        id === 'p' ? ({ id, name: 'P', path: folder, source: 'local' } as Project) : undefined,
+    },
+    ...options,
   });
   service.register(new TrustedIpcMain(shell.ipc, { assertTrustedSender: () => undefined }));
   open.push(service);
@@ -53,22 +58,38 @@ function watch(contents: FakePageContents, { acknowledges = true } = {}) {
       output[id] += String(text);
       if (acknowledges) contents.page.send('pty:ack', id, String(text).length);
     });
-    contents.page.on(`pty:exit:${id}`, (code) => { exits[id] = Number(code); });
+    contents.page.on(`pty:exit:${id}`, (code) => {
+      exits[id] = Number(code);
+    });
   };
   const ask = (channel: string, id: string, ...args: unknown[]): Promise<TerminalStart> => {
     listen(id);
     return contents.page.invoke(channel, id, ...args) as Promise<TerminalStart>;
   };
-  return { contents, output, exits, ask, write: (id: string, text: string) => contents.page.send('pty:write', id, text) };
+  return {
+    contents,
+    output,
+    exits,
+    ask,
+    write: (id: string, text: string) => contents.page.send('pty:write', id, text),
+  };
 }
 
-const shows = (read: () => unknown, expected: unknown) => vi.waitFor(() => expect(read()).toEqual(expected), { timeout: 8_000, interval: 20 });
+const shows = (read: () => unknown, expected: unknown) =>
+  vi.waitFor(() => expect(read()).toEqual(expected), { timeout: 8_000, interval: 20 });
 
-it('gives a project the user\'s shell, once for each id', async () => {
+it("gives a project the user's shell, once for each id", async () => {
   const track = vi.fn();
   const typed = vi.fn();
-  const { ask, output, exits, write, contents } = await terminals({ trackProcess: track, recordUserInput: typed, projectEnvironment: async () => ({ FROM_PROJECT: 'yes' }) });
-  const [first, second] = await Promise.all([ask('pty:create', 't1', 'p', 'thread', ...SIZE, undefined, 'sub'), contents.page.invoke('pty:create', 't1', 'p', 'thread', ...SIZE)]);
+  const { ask, output, exits, write, contents } = await terminals({
+    trackProcess: track,
+    recordUserInput: typed,
+    projectEnvironment: async () => ({ FROM_PROJECT: 'yes' }),
+  });
+  const [first, second] = await Promise.all([
+    ask('pty:create', 't1', 'p', 'thread', ...SIZE, undefined, 'sub'),
+    contents.page.invoke('pty:create', 't1', 'p', 'thread', ...SIZE),
+  ]);
   expect(second).toEqual(first);
   expect(track.mock.calls).toEqual([['pty:t1', 'p', 'thread', first.pid, '/bin/bash', join(folder, 'sub')]]);
   contents.page.send('pty:resize', 't1', 101, 31);
@@ -83,27 +104,55 @@ it('refuses folders outside the project, and projects without a folder here', as
   await writeFile(join(folder, 'file'), '');
   await symlink(tmpdir(), join(folder, 'link'));
   const cases: [directory: string, reason: string][] = [
-    ['..', 'is outside the project'], [tmpdir(), 'is outside the project'], ['link', 'is outside the project'],
-    ['file', 'path is not a directory'], ['missing', 'directory is unavailable'], ['a\0', 'directory is invalid'],
+    ['..', 'is outside the project'],
+    [tmpdir(), 'is outside the project'],
+    ['link', 'is outside the project'],
+    ['file', 'path is not a directory'],
+    ['missing', 'directory is unavailable'],
+    ['a\0', 'directory is invalid'],
   ];
-  for (const [directory, reason] of cases) await expect(ask('pty:create', 'x', 'p', 't', ...SIZE, undefined, directory)).rejects.toThrow(reason);
-  await expect(ask('pty:create', 'x', 'other', 't', ...SIZE)).rejects.toThrow('Terminal sessions require a local Reroruv project');
+  for (const [directory, reason] of cases)
+    await expect(ask('pty:create', 'x', 'p', 't', ...SIZE, undefined, directory)).rejects.toThrow(reason);
+  await expect(ask('pty:create', 'x', 'other', 't', ...SIZE)).rejects.toThrow(
+    'Terminal sessions require a local Reroruv project',
+  );
 });
 
 it('runs an action until its first failure, with the variables a process can have', async () => {
   const { ask, output, exits } = await terminals();
-  await ask('pty:createAction', 'a', 'p', 't', 'echo "$WHO-$BAD"\nfalse\necho never', { WHO: 'me', '1X': 'no', BAD: 7 }, ...SIZE);
+  await ask(
+    'pty:createAction',
+    'a',
+    'p',
+    't',
+    'echo "$WHO-$BAD"\nfalse\necho never',
+    { WHO: 'me', '1X': 'no', BAD: 7 },
+    ...SIZE,
+  );
   await shows(() => exits, { a: 1 });
   expect(output['a']).toContain('me-');
   expect(output['a']).not.toContain('never');
-  await expect(ask('pty:createAction', 'b', 'p', 't', 'x'.repeat(100_001), {}, ...SIZE)).rejects.toThrow('Action script is invalid');
+  await expect(ask('pty:createAction', 'b', 'p', 't', 'x'.repeat(100_001), {}, ...SIZE)).rejects.toThrow(
+    'Action script is invalid',
+  );
 });
 
 it('runs the commands that the app prepares, and no others', async () => {
   const { ask, output, exits, write, service } = await terminals({
-    acpAgents: { ensureAcpAgentsLoaded: async () => {}, currentAcpAgents: () => [{ command: '/opt/my-agent', updateCommand: 'printf updated' }] as never },
+    acpAgents: {
+      ensureAcpAgentsLoaded: async () => {},
+      currentAcpAgents: () => [{ command: '/opt/my-agent', updateCommand: 'printf updated' }] as never,
+    },
   });
-  await ask('pty:createCommand', 'c', '/bin/sh', ['-c', 'printf "Password: "; read -r word; echo "got $word $CODEX_HOME $LD_PRELOAD."; exit 4'], ...SIZE, undefined, { CODEX_HOME: '/codex', LD_PRELOAD: '/evil.so' });
+  await ask(
+    'pty:createCommand',
+    'c',
+    '/bin/sh',
+    ['-c', 'printf "Password: "; read -r word; echo "got $word $CODEX_HOME $LD_PRELOAD."; exit 4'],
+    ...SIZE,
+    undefined,
+    { CODEX_HOME: '/codex', LD_PRELOAD: '/evil.so' },
+  );
   await shows(() => output['c'], 'Password: ');
   expect(service.runningCommands()).toMatchObject([{ id: 'c', argv: ['/bin/sh', '-c', expect.any(String)] }]);
   write('c', 'secret\r');
@@ -111,7 +160,9 @@ it('runs the commands that the app prepares, and no others', async () => {
   expect(output['c']).toContain('got secret /codex .');
   await ask('pty:createCommand', 'd', 'printf', ['hello'], ...SIZE);
   await shows(() => exits['d'], 0);
-  await expect(ask('pty:createCommand', 'e', '/usr/bin/env', [], ...SIZE)).rejects.toThrow('Refusing to start unknown harness command: /usr/bin/env');
+  await expect(ask('pty:createCommand', 'e', '/usr/bin/env', [], ...SIZE)).rejects.toThrow(
+    'Refusing to start unknown harness command: /usr/bin/env',
+  );
 });
 
 it('survives a reload of the page', async () => {
@@ -179,7 +230,9 @@ it('stops a silent command, but none that the page holds up', async () => {
   service.sweepIdleSessions();
   vi.restoreAllMocks();
   await shows(() => exits, { hung: 1 });
-  expect(output['hung']).toContain('\r\n\u001B[33m[Reroruv] No activity for 60s   the process appears hung and was stopped automatically.\u001B[0m\r\n');
+  expect(output['hung']).toContain(
+    '\r\n\u001B[33m[Reroruv] No activity for 60s   the process appears hung and was stopped automatically.\u001B[0m\r\n',
+  );
   expect(processExists(pid)).toBe(true);
 });
 
@@ -204,15 +257,24 @@ it('ends with everything that runs in it', async () => {
 }, 15_000);
 
 it('opens shells on other machines, and removes their credentials when they end', async () => {
-  const launch = (remoteCwd: string) => ({
-    vantleId: 'v', executable: '/bin/sh', args: ['-c', 'read -r line; exit 6'], environment: { PATH: process.env['PATH'] ?? '' }, localCwd: folder, remoteCwd, dispose: vi.fn(async () => {}),
-  } satisfies TerminalLaunch);
+  const launch = (remoteCwd: string) =>
+    ({
+      vantleId: 'v',
+      executable: '/bin/sh',
+      args: ['-c', 'read -r line; exit 6'],
+      environment: { PATH: process.env['PATH'] ?? '' },
+      localCwd: folder,
+      remoteCwd,
+      dispose: vi.fn(async () => {}),
+    }) satisfies TerminalLaunch;
   const launches = [launch('~'), launch('~'), launch('/srv')];
   const [first, second, third] = launches;
   const { ask, exits, write } = await terminals({ vantleLaunch: async () => launches.shift() ?? launch('~') });
   const started = await ask('pty:createVantle', 'v1', 'v', ...SIZE);
   expect(await ask('pty:createVantle', 'v1', 'v', ...SIZE)).toEqual(started);
-  await expect(ask('pty:createVantle', 'v1', 'v', ...SIZE)).rejects.toThrow('This terminal belongs to another Vantle or directory. Open a new terminal.');
+  await expect(ask('pty:createVantle', 'v1', 'v', ...SIZE)).rejects.toThrow(
+    'This terminal belongs to another Vantle or directory. Open a new terminal.',
+  );
   expect([first, second, third].map((each) => each?.dispose.mock.calls.length)).toEqual([0, 1, 1]);
   write('v1', '\r');
   await shows(() => exits, { v1: 6 });

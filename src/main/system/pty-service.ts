@@ -13,7 +13,14 @@ import { type Log, Logger } from './logger.ts';
 import { commandEnvironment, isAllowedHarnessCommand, variablesOf } from './pty-command-rules.ts';
 import { terminalDirectory } from './pty-directory.ts';
 import { PtyOutputCoalescer } from './pty-output.ts';
-import { readActionRequest, readCommandRequest, readShellRequest, readSize, readTerminalId, readVantleRequest } from './pty-requests.ts';
+import {
+  readActionRequest,
+  readCommandRequest,
+  readShellRequest,
+  readSize,
+  readTerminalId,
+  readVantleRequest,
+} from './pty-requests.ts';
 import type { ActionRequest, CommandRequest, ShellRequest, TerminalSize, VantleRequest } from './pty-requests.ts';
 import { type PtyProcess, type SessionFacts, type SpawnPty, TerminalSession } from './pty-session.ts';
 import { chooseShell, loginArguments, scriptArguments, terminalEnvironment } from './pty-shell.ts';
@@ -47,10 +54,19 @@ export interface PtyServiceOptions {
   projects: { getProject(projectId: string): Promise<Project | null | undefined> };
   scopeRoots?: ThreadScopeRootProvider;
   acpAgents?: { ensureAcpAgentsLoaded(): Promise<void>; currentAcpAgents(): AcpAgent[] };
-  trackProcess?(scopeId: string | undefined, projectId: string, threadId: string, pid: number, command: string, cwd: string): void;
+  trackProcess?(
+    scopeId: string | undefined,
+    projectId: string,
+    threadId: string,
+    pid: number,
+    command: string,
+    cwd: string,
+  ): void;
   recordUserInput?(projectId: string, cwd: string): void;
   /** Nothing for a thread that works on this machine. */
-  threadLaunch?(request: Omit<TerminalPlace, 'cwd' | 'directory'> & { directory?: string; variables?: Record<string, string> }): Promise<TerminalLaunch | undefined>;
+  threadLaunch?(
+    request: Omit<TerminalPlace, 'cwd' | 'directory'> & { directory?: string; variables?: Record<string, string> },
+  ): Promise<TerminalLaunch | undefined>;
   vantleLaunch?(vantleId: string): Promise<TerminalLaunch>;
   /** What the project's and the thread's environment files give a process. */
   projectEnvironment?(place: TerminalPlace): Promise<Record<string, string>>;
@@ -114,7 +130,9 @@ export class PtyService {
   write(id: string, data: string): void {
     const session = this.#running(id);
     if (!session || data === '') return;
-    const { facts: { projectId, vantleId, cwd } } = session;
+    const {
+      facts: { projectId, vantleId, cwd },
+    } = session;
     session.lastActivityAt = Date.now();
     session.process.write(data);
     if (!projectId || vantleId !== undefined) return;
@@ -139,7 +157,9 @@ export class PtyService {
   }
 
   runningCommands(): RunningTerminalCommand[] {
-    return [...this.#sessions.values()].flatMap(({ isRunning, facts: { id, argv } }) => (isRunning && argv ? [{ id, argv: [...argv] }] : []));
+    return [...this.#sessions.values()].flatMap(({ isRunning, facts: { id, argv } }) =>
+      isRunning && argv ? [{ id, argv: [...argv] }] : [],
+    );
   }
 
   /** The task manager is about to end the process; who looks at the terminal reads why it stopped. */
@@ -182,7 +202,11 @@ export class PtyService {
   sweepIdleSessions(): void {
     const now = Date.now();
     for (const session of this.#sessions.values()) {
-      const { idleTimeoutMs, output, facts: { id, shell } } = session;
+      const {
+        idleTimeoutMs,
+        output,
+        facts: { id, shell },
+      } = session;
       if (!session.isRunning || idleTimeoutMs === undefined) continue;
       // Held up by the page, not by itself.
       if (output.paused) session.lastActivityAt = now;
@@ -190,14 +214,20 @@ export class PtyService {
       if (idle < idleTimeoutMs) continue;
       this.#log.info(`[pty] Session ${id} (${shell}) idle for ${seconds(idle)}s   killing hung process`);
       session.lastActivityAt = now;
-      output.push(notice(`No activity for ${seconds(idleTimeoutMs)}s   the process appears hung and was stopped automatically.`));
+      output.push(
+        notice(`No activity for ${seconds(idleTimeoutMs)}s   the process appears hung and was stopped automatically.`),
+      );
       setTimeout(() => void this.#stopHung(session), IDLE_STOP_DELAY_MS);
     }
   }
 
   // Starting
 
-  #start(page: PageContents, id: string, work: (ensureActive: EnsureActive) => Promise<TerminalStart>): Promise<TerminalStart> {
+  #start(
+    page: PageContents,
+    id: string,
+    work: (ensureActive: EnsureActive) => Promise<TerminalStart>,
+  ): Promise<TerminalStart> {
     if (this.#stopped) return Promise.reject(new Error('Terminal service has stopped'));
     this.#attend(page);
     const pending = this.#starts.get(id);
@@ -222,12 +252,23 @@ export class PtyService {
     return start.answer;
   }
 
-  async #createSession({ id, projectId, threadId, scopeBucketId, directory, ...size }: ShellRequest, ensureActive: EnsureActive): Promise<TerminalStart> {
-    const launch = await this.#options.threadLaunch?.({ projectId, threadId, ...(directory !== undefined && { directory }) });
+  async #createSession(
+    { id, projectId, threadId, scopeBucketId, directory, ...size }: ShellRequest,
+    ensureActive: EnsureActive,
+  ): Promise<TerminalStart> {
+    const launch = await this.#options.threadLaunch?.({
+      projectId,
+      threadId,
+      ...(directory !== undefined && { directory }),
+    });
     const reused = await this.#reuse(id, launch, ensureActive);
     if (reused) return reused;
     if (launch) return this.#createRemote(id, launch, { projectId, threadId, ...size }, ensureActive);
-    const base = await this.#projectFolder(projectId, scopeBucketId, 'Terminal sessions require a local Reroruv project');
+    const base = await this.#projectFolder(
+      projectId,
+      scopeBucketId,
+      'Terminal sessions require a local Reroruv project',
+    );
     const cwd = await terminalDirectory(base, directory);
     const { shell, environment } = await this.#shell();
     const own = await this.#projectEnvironment({ projectId, threadId, cwd, directory: directory ?? '' });
@@ -237,7 +278,10 @@ export class PtyService {
     return this.#commit({ id, source: 'user_terminal', projectId, cwd, shell }, process);
   }
 
-  async #createActionSession({ id, projectId, threadId, script, variables, scopeBucketId, ...size }: ActionRequest, ensureActive: EnsureActive): Promise<TerminalStart> {
+  async #createActionSession(
+    { id, projectId, threadId, script, variables, scopeBucketId, ...size }: ActionRequest,
+    ensureActive: EnsureActive,
+  ): Promise<TerminalStart> {
     const kept = Object.fromEntries(variablesOf(variables));
     const launch = await this.#options.threadLaunch?.({ projectId, threadId, script, variables: kept });
     const reused = await this.#reuse(id, launch, ensureActive);
@@ -253,44 +297,80 @@ export class PtyService {
     const own = await this.#projectEnvironment({ projectId, threadId, cwd, directory: '', script });
     ensureActive();
     const guarded = failFastActionScript(script, actionShellFamily(shell));
-    const process = this.#spawn(shell, scriptArguments(shell, guarded), { ...size, cwd, env: { ...environment, ...kept, ...own } });
+    const process = this.#spawn(shell, scriptArguments(shell, guarded), {
+      ...size,
+      cwd,
+      env: { ...environment, ...kept, ...own },
+    });
     this.#options.trackProcess?.(`pty:${id}`, projectId, threadId, process.pid, script, cwd);
     return this.#commit({ id, source: 'project_action', projectId, cwd, shell }, process);
   }
 
-  async #createCommandSession({ id, command, args, idleTimeoutMs, environment, ...size }: CommandRequest, ensureActive: EnsureActive): Promise<TerminalStart> {
+  async #createCommandSession(
+    { id, command, args, idleTimeoutMs, environment, ...size }: CommandRequest,
+    ensureActive: EnsureActive,
+  ): Promise<TerminalStart> {
     const { acpAgents } = this.#options;
-    await acpAgents?.ensureAcpAgentsLoaded().catch((error: unknown) => this.#log.dev('The added agents could not be loaded:', error));
-    if (!isAllowedHarnessCommand(command, acpAgents?.currentAcpAgents() ?? [])) throw new Error(`Refusing to start unknown harness command: ${command}`);
+    await acpAgents
+      ?.ensureAcpAgentsLoaded()
+      .catch((error: unknown) => this.#log.dev('The added agents could not be loaded:', error));
+    if (!isAllowedHarnessCommand(command, acpAgents?.currentAcpAgents() ?? []))
+      throw new Error(`Refusing to start unknown harness command: ${command}`);
     const reused = await this.#reuse(id, undefined, ensureActive);
     if (reused) return reused;
     const cwd = homedir();
-    const env = { ...await terminalEnvironment(), ...commandEnvironment(environment) };
+    const env = { ...(await terminalEnvironment()), ...commandEnvironment(environment) };
     ensureActive();
     const process = this.#spawn(command, args, { ...size, cwd, env });
     this.#options.trackProcess?.(undefined, '', '', process.pid, [command, ...args].join(' '), cwd);
-    return this.#commit({
-      id, source: 'provider_login', projectId: '', cwd, shell: command, argv: [command, ...args], ...(idleTimeoutMs !== undefined && { idleTimeoutMs }),
-    }, process);
+    return this.#commit(
+      {
+        id,
+        source: 'provider_login',
+        projectId: '',
+        cwd,
+        shell: command,
+        argv: [command, ...args],
+        ...(idleTimeoutMs !== undefined && { idleTimeoutMs }),
+      },
+      process,
+    );
   }
 
-  async #createVantleSession({ id, vantleId, ...size }: VantleRequest, ensureActive: EnsureActive): Promise<TerminalStart> {
+  async #createVantleSession(
+    { id, vantleId, ...size }: VantleRequest,
+    ensureActive: EnsureActive,
+  ): Promise<TerminalStart> {
     if (!this.#options.vantleLaunch) throw new Error('This build cannot open a Reroruv Vantle shell.');
     const launch = await this.#options.vantleLaunch(vantleId);
-    return await this.#reuse(id, launch, ensureActive) ?? this.#createRemote(id, launch, { projectId: '', threadId: '', ...size }, ensureActive);
+    return (
+      (await this.#reuse(id, launch, ensureActive)) ??
+      this.#createRemote(id, launch, { projectId: '', threadId: '', ...size }, ensureActive)
+    );
   }
 
   async #createRemote(
-    id: string, launch: TerminalLaunch, { projectId, threadId, ...size }: TerminalSize & Pick<TerminalPlace, 'projectId' | 'threadId'>, ensureActive: EnsureActive,
+    id: string,
+    launch: TerminalLaunch,
+    { projectId, threadId, ...size }: TerminalSize & Pick<TerminalPlace, 'projectId' | 'threadId'>,
+    ensureActive: EnsureActive,
   ): Promise<TerminalStart> {
     const { executable, args, environment, localCwd, remoteCwd, vantleId } = launch;
-    const dispose = (): Promise<void> => launch.dispose().catch((error: unknown) => this.#log.dev('Vantle terminal credential cleanup failed', error));
+    const dispose = (): Promise<void> =>
+      launch.dispose().catch((error: unknown) => this.#log.dev('Vantle terminal credential cleanup failed', error));
     try {
       ensureActive();
-      const process = this.#spawn(executable, args, { ...size, cwd: localCwd, env: { ...environment, TERM: TERMINAL_TYPE, COLORTERM: 'truecolor' } });
+      const process = this.#spawn(executable, args, {
+        ...size,
+        cwd: localCwd,
+        env: { ...environment, TERM: TERMINAL_TYPE, COLORTERM: 'truecolor' },
+      });
       process.onExit(() => void dispose());
       this.#options.trackProcess?.(`pty:${id}`, projectId, threadId, process.pid, 'ssh', remoteCwd);
-      return this.#commit({ id, source: 'vantle_terminal', projectId, cwd: remoteCwd, shell: 'ssh', vantleId }, process);
+      return this.#commit(
+        { id, source: 'vantle_terminal', projectId, cwd: remoteCwd, shell: 'ssh', vantleId },
+        process,
+      );
     } catch (error) {
       await dispose();
       throw error;
@@ -298,7 +378,11 @@ export class PtyService {
   }
 
   /** A terminal that lives under the id is shown again instead of a second one; so is one whose end no page has heard of. */
-  async #reuse(id: string, launch: TerminalLaunch | undefined, ensureActive: EnsureActive): Promise<TerminalStart | undefined> {
+  async #reuse(
+    id: string,
+    launch: TerminalLaunch | undefined,
+    ensureActive: EnsureActive,
+  ): Promise<TerminalStart | undefined> {
     try {
       ensureActive();
     } catch (error) {
@@ -312,7 +396,10 @@ export class PtyService {
       return undefined;
     }
     await launch?.dispose();
-    const { facts: { vantleId, cwd }, process: { pid } } = session;
+    const {
+      facts: { vantleId, cwd },
+      process: { pid },
+    } = session;
     if (vantleId !== launch?.vantleId || (launch && cwd !== launch.remoteCwd)) {
       throw new Error('This terminal belongs to another Vantle or directory. Open a new terminal.');
     }
@@ -323,14 +410,20 @@ export class PtyService {
     return { id, pid };
   }
 
-  #spawn(file: string, args: string[], { cols, rows, cwd, env }: TerminalSize & { cwd: string; env: Record<string, string> }): PtyProcess {
+  #spawn(
+    file: string,
+    args: string[],
+    { cols, rows, cwd, env }: TerminalSize & { cwd: string; env: Record<string, string> },
+  ): PtyProcess {
     return this.#options.spawn(file, args, { name: TERMINAL_TYPE, cols, rows, cwd, env });
   }
 
   /** In the same turn as the spawn, so that nothing of the process is lost and no cancelled start leaves one behind. */
   #commit(facts: SessionFacts, process: PtyProcess): TerminalStart {
     const { id, projectId, cwd, shell, source } = facts;
-    const session = new TerminalSession(facts, process, this.#page?.isLoadingMainFrame() ? 'loading' : 'here', (text) => this.#send(session, text));
+    const session = new TerminalSession(facts, process, this.#page?.isLoadingMainFrame() ? 'loading' : 'here', (text) =>
+      this.#send(session, text),
+    );
     this.#sessions.set(id, session);
     process.onData((data) => {
       if (this.#sessions.get(id) !== session) return;
@@ -339,14 +432,26 @@ export class PtyService {
     });
     process.onExit(({ exitCode }) => this.#exited(session, exitCode));
     if (facts.argv) this.#watchdog ??= setInterval(() => this.#watch(), WATCHDOG_MS).unref();
-    this.#record({ type: 'create', terminalId: id, ...(projectId && { projectId }), cwd, shell, pid: process.pid, source });
+    this.#record({
+      type: 'create',
+      terminalId: id,
+      ...(projectId && { projectId }),
+      cwd,
+      shell,
+      pid: process.pid,
+      source,
+    });
     return { id, pid: process.pid };
   }
 
   async #projectFolder(projectId: string, scopeBucketId: string | undefined, refusal: string): Promise<string> {
     const project = await this.#options.projects.getProject(projectId);
     if (!project || project.hidden || project.source !== 'local' || !project.path) throw new Error(refusal);
-    return (scopeBucketId ? await this.#options.scopeRoots?.resolveCompatibilityRoot(projectId, scopeBucketId) : undefined) ?? project.path;
+    return (
+      (scopeBucketId
+        ? await this.#options.scopeRoots?.resolveCompatibilityRoot(projectId, scopeBucketId)
+        : undefined) ?? project.path
+    );
   }
 
   async #shell(): Promise<{ shell: string; environment: Record<string, string> }> {
@@ -357,7 +462,7 @@ export class PtyService {
 
   async #projectEnvironment(place: TerminalPlace): Promise<Record<string, string>> {
     try {
-      return await this.#options.projectEnvironment?.(place) ?? {};
+      return (await this.#options.projectEnvironment?.(place)) ?? {};
     } catch (error) {
       this.#log.error('Project env could not be applied to this process:', error);
       return {};
@@ -378,7 +483,11 @@ export class PtyService {
   }
 
   #exited(session: TerminalSession, code: number): void {
-    const { facts: { id, projectId, cwd, shell, source }, output, process: { pid } } = session;
+    const {
+      facts: { id, projectId, cwd, shell, source },
+      output,
+      process: { pid },
+    } = session;
     if (this.#sessions.get(id) !== session || !session.isRunning) return;
     const exitCode = session.exitCodeOverride ?? code;
     session.exitCode = exitCode;
@@ -396,9 +505,13 @@ export class PtyService {
    * action wrote stays longer than that, for a page that loads again.
    */
   #tellExit(session: TerminalSession): void {
-    const { facts: { id, source }, exitCode = 0 } = session;
+    const {
+      facts: { id, source },
+      exitCode = 0,
+    } = session;
     if (this.#sessions.get(id) !== session) return;
-    if (session.audience === 'here' && !sendToRenderer(this.#page, `pty:exit:${id}`, exitCode)) session.audience = 'gone';
+    if (session.audience === 'here' && !sendToRenderer(this.#page, `pty:exit:${id}`, exitCode))
+      session.audience = 'gone';
     if (session.audience === 'here' && source !== 'project_action') this.#forget(session);
     const ended = [...this.#sessions.values()].filter(({ isRunning }) => !isRunning);
     for (const oldest of ended.slice(0, -MAX_ENDED)) this.#forget(oldest);

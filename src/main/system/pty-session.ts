@@ -68,7 +68,10 @@ export class TerminalSession {
     this.idleTimeoutMs = facts.idleTimeoutMs;
     this.#send = send;
     const flow = { pause: () => this.#pause(), resume: () => this.#resume() };
-    this.output = facts.source === 'provider_login' ? new PtyOutputBuffer(flow, send, this.#text) : new PtyOutputCoalescer(flow, send, this.#text);
+    this.output =
+      facts.source === 'provider_login'
+        ? new PtyOutputBuffer(flow, send, this.#text)
+        : new PtyOutputCoalescer(flow, send, this.#text);
   }
 
   get isRunning(): boolean {

@@ -37,18 +37,31 @@ async function terminalFamily(pid: number): Promise<number[]> {
   const { table, terminals } = await readTerminals();
   const terminal = terminals.get(pid);
   // A process that has only just been started may still have the terminal that the app itself runs in.
-  const roots = terminal === undefined || terminal === terminals.get(process.pid) ? [pid] : [pid, ...[...terminals].flatMap(([member, its]) => (its === terminal ? [member] : []))];
+  const roots =
+    terminal === undefined || terminal === terminals.get(process.pid)
+      ? [pid]
+      : [pid, ...[...terminals].flatMap(([member, its]) => (its === terminal ? [member] : []))];
   const family = new Set(roots.flatMap((root) => [root, ...table.descendantsOf(root).map((entry) => entry.pid)]));
-  return [...family].filter((member) => member === pid || (member !== process.pid && !table.isUnderSharedDaemon(member, pid)));
+  return [...family].filter(
+    (member) => member === pid || (member !== process.pid && !table.isUnderSharedDaemon(member, pid)),
+  );
 }
 
 /** An unreadable table leaves the process itself. */
 async function readTerminals(): Promise<{ table: ProcessTable; terminals: ReadonlyMap<number, string> }> {
-  const { stdout } = await runProgram('ps', ['-axo', 'pid=,ppid=,tty=,command='], { timeoutMs: TABLE_TIMEOUT_MS, maxBytes: MAX_TABLE_BYTES });
-  const rows = stdout.toString('utf8').split('\n').flatMap((line) => {
-    const [, pid, parentPid, terminal = '', command = ''] = ROW.exec(line) ?? [];
-    return pid === undefined ? [] : [{ pid: Number(pid), parentPid: Number(parentPid), terminal, command, cpuPercent: null, memoryBytes: null }];
+  const { stdout } = await runProgram('ps', ['-axo', 'pid=,ppid=,tty=,command='], {
+    timeoutMs: TABLE_TIMEOUT_MS,
+    maxBytes: MAX_TABLE_BYTES,
   });
+  const rows = stdout
+    .toString('utf8')
+    .split('\n')
+    .flatMap((line) => {
+      const [, pid, parentPid, terminal = '', command = ''] = ROW.exec(line) ?? [];
+      return pid === undefined
+        ? []
+        : [{ pid: Number(pid), parentPid: Number(parentPid), terminal, command, cpuPercent: null, memoryBytes: null }];
+    });
   return {
     table: new ProcessTable(rows),
     terminals: new Map(rows.flatMap(({ pid, terminal }) => (/^[?-]*$/.test(terminal) ? [] : [[pid, terminal]]))),
@@ -56,7 +69,8 @@ async function readTerminals(): Promise<{ table: ProcessTable; terminals: Readon
 }
 
 async function ended(pids: ReadonlySet<number>, withinMs: number): Promise<void> {
-  for (const deadline = Date.now() + withinMs; Date.now() < deadline && [...pids].some(processExists);) await sleep(POLL_MS);
+  for (const deadline = Date.now() + withinMs; Date.now() < deadline && [...pids].some(processExists);)
+    await sleep(POLL_MS);
 }
 
 function signal(pid: number, name: NodeJS.Signals): void {

@@ -19,7 +19,11 @@ export function trackQuitWorker<T extends QuitWorker>(worker: T): T {
 export async function terminateQuitWorkers(log: Log = Logger): Promise<void> {
   const stopping = [...workers];
   workers.clear();
-  await Promise.all(stopping.map((worker) => worker.terminate().catch((error: unknown) => {
-    log.dev('A quit-time worker did not stop', error);
-  })));
+  await Promise.all(
+    stopping.map((worker) =>
+      worker.terminate().catch((error: unknown) => {
+        log.dev('A quit-time worker did not stop', error);
+      }),
+    ),
+  );
 }

@@ -21,7 +21,11 @@ export class RepeatedFailures {
     this.now = now;
   }
 
-  report(label: string, failure: unknown, { reEscalateAfterMs = DEFAULT_RE_ESCALATE_AFTER_MS }: { reEscalateAfterMs?: number } = {}): void {
+  report(
+    label: string,
+    failure: unknown,
+    { reEscalateAfterMs = DEFAULT_RE_ESCALATE_AFTER_MS }: { reEscalateAfterMs?: number } = {},
+  ): void {
     const now = this.now();
     const signature = failure instanceof Error ? `${failure.name}: ${failure.message}` : String(failure);
     const incident = this.incidents.get(label);
@@ -34,7 +38,10 @@ export class RepeatedFailures {
     const repeats = incident.count - 1;
     if (now - incident.lastEscalatedAt >= reEscalateAfterMs) {
       incident.lastEscalatedAt = now;
-      this.log.error(`${label} (still failing after ${durationText(now - incident.firstAt)}, ${repeats} times)`, failure);
+      this.log.error(
+        `${label} (still failing after ${durationText(now - incident.firstAt)}, ${repeats} times)`,
+        failure,
+      );
     } else {
       this.log.dev(`${label} (repeat ${repeats} of a failure already reported at error level)`, failure);
     }

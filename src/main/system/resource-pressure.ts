@@ -25,11 +25,16 @@ export function memoryFloorBytes(totalMemoryBytes: number): number {
 /** Holding work frees no processor time, so only a shortage of memory as well does that. */
 export function decideAdmission(sample: AdmissionSample, sampledAt = Date.now()): AdmissionDecision {
   const cpuAvailablePercent = Math.min(100, amount(sample.cpuAvailablePercent));
-  const [memoryAvailableBytes, totalMemoryBytes] = [amount(sample.memoryAvailableBytes), amount(sample.totalMemoryBytes)];
+  const [memoryAvailableBytes, totalMemoryBytes] = [
+    amount(sample.memoryAvailableBytes),
+    amount(sample.totalMemoryBytes),
+  ];
   const floor = memoryFloorBytes(totalMemoryBytes);
   const figures = { cpuAvailablePercent, memoryAvailableBytes, memoryFloorBytes: floor, totalMemoryBytes, sampledAt };
   if (cpuAvailablePercent >= MIN_IDLE_PERCENT) return { action: 'proceed', reason: 'enough', ...figures };
-  return memoryAvailableBytes < floor ? { action: 'queue', reason: 'cpu-and-memory-short', ...figures } : { action: 'offload', reason: 'cpu-short', ...figures };
+  return memoryAvailableBytes < floor
+    ? { action: 'queue', reason: 'cpu-and-memory-short', ...figures }
+    : { action: 'offload', reason: 'cpu-short', ...figures };
 }
 
 export function holdsAdmission({ action }: AdmissionDecision): boolean {
@@ -43,9 +48,15 @@ const PRESETS: Record<string, AdmissionSample> = {
 };
 
 /** A development launch can be told how its machine is, in a variable or in a file that is read each time. */
-export function forcedDecision(environment: NodeJS.ProcessEnv = process.env, unpackaged = isUnpackagedLaunch()): AdmissionDecision | undefined {
+export function forcedDecision(
+  environment: NodeJS.ProcessEnv = process.env,
+  unpackaged = isUnpackagedLaunch(),
+): AdmissionDecision | undefined {
   if (!unpackaged) return undefined;
-  const named = [readForced(environment['TDL_FORCE_ADMISSION_FILE']?.trim()), environment['TDL_FORCE_ADMISSION']?.trim()];
+  const named = [
+    readForced(environment['TDL_FORCE_ADMISSION_FILE']?.trim()),
+    environment['TDL_FORCE_ADMISSION']?.trim(),
+  ];
   const preset = named.find((name) => name !== undefined && Object.hasOwn(PRESETS, name));
   const sample = preset === undefined ? undefined : PRESETS[preset];
   return sample && decideAdmission(sample);
@@ -72,7 +83,12 @@ interface DeviceReadings {
   forced?(): AdmissionDecision | undefined;
 }
 
-const DEVICE: DeviceReadings = { cpu: readCpuTimes, memoryAvailableBytes: () => availableMemoryBytes(), totalMemoryBytes: totalmem, forced: () => forcedDecision() };
+const DEVICE: DeviceReadings = {
+  cpu: readCpuTimes,
+  memoryAvailableBytes: () => availableMemoryBytes(),
+  totalMemoryBytes: totalmem,
+  forced: () => forcedDecision(),
+};
 
 /** Tells whether this device has room for new work. It measures only while somebody asks. */
 export class ResourcePressureSampler {
@@ -96,7 +112,9 @@ export class ResourcePressureSampler {
     clearTimeout(this.#idle);
     this.#idle = setTimeout(() => this.#disarm(), IDLE_DISARM_MS).unref();
     return decideAdmission({
-      cpuAvailablePercent, memoryAvailableBytes: await this.#readings.memoryAvailableBytes(), totalMemoryBytes: this.#readings.totalMemoryBytes(),
+      cpuAvailablePercent,
+      memoryAvailableBytes: await this.#readings.memoryAvailableBytes(),
+      totalMemoryBytes: this.#readings.totalMemoryBytes(),
     });
   }
 
@@ -118,7 +136,8 @@ export class ResourcePressureSampler {
   #sample(): void {
     const now = this.#readings.cpu();
     const [idle, total] = [now.idle - (this.#previous?.idle ?? 0), now.total - (this.#previous?.total ?? 0)];
-    if (this.#previous && total > 0) this.#window = [...this.#window, Math.min(100, Math.max(0, idle / total * 100))].slice(-WINDOW_SAMPLES);
+    if (this.#previous && total > 0)
+      this.#window = [...this.#window, Math.min(100, Math.max(0, (idle / total) * 100))].slice(-WINDOW_SAMPLES);
     this.#previous = now;
   }
 

@@ -34,7 +34,16 @@ function scheduler(options: RetrySchedulerOptions = {}): RetrySchedulerService {
 }
 
 function wait(sessionId: string, change: Partial<RetryRecord> = {}): RetryRecord {
-  return { sessionId, projectId: 'p', threadId: `thread-${sessionId}`, harnessId: 'pi', issueKind: 'quota', issueMessage: 'Limit reached', retryAt: Date.now() + 1_000, ...change };
+  return {
+    sessionId,
+    projectId: 'p',
+    threadId: `thread-${sessionId}`,
+    harnessId: 'pi',
+    issueKind: 'quota',
+    issueMessage: 'Limit reached',
+    retryAt: Date.now() + 1_000,
+    ...change,
+  };
 }
 
 async function pass(ms: number): Promise<void> {

@@ -44,7 +44,13 @@ export class RetrySchedulerService implements RetryScheduler {
   #isOnline: () => boolean = () => true;
 
   constructor(storage: JsonStoreStorage, { instances, onChange = () => {}, log = Logger }: RetrySchedulerOptions = {}) {
-    this.#store = new JsonStore(storage, { path: PERSISTENCE_FILE, parse: parseRecords, empty: () => [], damaged: 'aside', log });
+    this.#store = new JsonStore(storage, {
+      path: PERSISTENCE_FILE,
+      parse: parseRecords,
+      empty: () => [],
+      damaged: 'aside',
+      log,
+    });
     this.#instances = instances;
     this.#onChange = onChange;
     this.#log = log;
@@ -78,7 +84,9 @@ export class RetrySchedulerService implements RetryScheduler {
 
   /** Whether a turn will go on by itself until then. */
   hasPendingRetryBefore(deadline: number): boolean {
-    return this.listPending().some((record) => this.#isAutomatic(record) && record.retryAt !== undefined && record.retryAt <= deadline);
+    return this.listPending().some(
+      (record) => this.#isAutomatic(record) && record.retryAt !== undefined && record.retryAt <= deadline,
+    );
   }
 
   /** False when the wait is refused. */
@@ -96,8 +104,13 @@ export class RetrySchedulerService implements RetryScheduler {
     const owned = { ...record, ownerPid: process.pid };
     this.#hold(owned);
     this.#log.info('Retry wait retained', {
-      projectId, threadId, harnessId, ownerPid: process.pid, issueKind,
-      retryAt: record.retryAt === undefined ? null : new Date(record.retryAt).toISOString(), automatic: this.#isAutomatic(owned),
+      projectId,
+      threadId,
+      harnessId,
+      ownerPid: process.pid,
+      issueKind,
+      retryAt: record.retryAt === undefined ? null : new Date(record.retryAt).toISOString(),
+      automatic: this.#isAutomatic(owned),
     });
     this.#refresh();
     return true;
@@ -130,7 +143,8 @@ export class RetrySchedulerService implements RetryScheduler {
       if (repaired === record) this.pending.set(record.sessionId, record);
       else this.#hold(repaired);
     }
-    if (this.pending.size > 0) this.#log.info('Auto-resume restored pending retries after restart', { count: this.pending.size });
+    if (this.pending.size > 0)
+      this.#log.info('Auto-resume restored pending retries after restart', { count: this.pending.size });
     // The first look comes with the interval: until then the threads are made to show that they wait.
     this.#refreshTimer();
   }
@@ -138,7 +152,7 @@ export class RetrySchedulerService implements RetryScheduler {
   /** Forgets the waits of threads that the user has stopped. */
   async refreshStoppedVeto(): Promise<void> {
     for (const record of this.listPending()) {
-      if (!await this.#askStopped(record) || this.pending.get(record.sessionId) !== record) continue;
+      if (!(await this.#askStopped(record)) || this.pending.get(record.sessionId) !== record) continue;
       this.#log.info('Auto-retry dropped: the user stopped this thread', namesOf(record));
       this.#drop(record.sessionId);
     }
@@ -160,10 +174,13 @@ export class RetrySchedulerService implements RetryScheduler {
   /** An account's monthly reset was once taken for the end of an overload, and held threads for weeks. */
   #repairTransientRecord(record: RetryRecord): RetryRecord {
     const { issueKind, retryAt } = record;
-    if (issueKind !== 'provider_unavailable' || retryAt === undefined || retryAt <= Date.now() + MAX_TRANSIENT_WAIT_MS) return record;
+    if (issueKind !== 'provider_unavailable' || retryAt === undefined || retryAt <= Date.now() + MAX_TRANSIENT_WAIT_MS)
+      return record;
     const soon = Date.now() + TRANSIENT_PROVIDER_RETRY_MS;
     this.#log.info('Repaired a transient provider wait parked beyond its backoff', {
-      ...namesOf(record), saved: new Date(retryAt).toISOString(), repaired: new Date(soon).toISOString(),
+      ...namesOf(record),
+      saved: new Date(retryAt).toISOString(),
+      repaired: new Date(soon).toISOString(),
     });
     return { ...record, retryAt: soon, resetAt: soon };
   }
@@ -197,12 +214,17 @@ export class RetrySchedulerService implements RetryScheduler {
   #save(sessionId: string, record: RetryRecord | null): void {
     this.#unsaved.set(sessionId, record);
     this.#onChange();
-    this.#store.update((saved) => {
-      if (this.#unsaved.size === 0) return undefined;
-      const changes = this.#unsaved;
-      this.#unsaved = new Map();
-      return [...saved.filter((each) => !changes.has(each.sessionId)), ...[...changes.values()].filter((each) => each !== null)];
-    }).catch((error: unknown) => this.#log.error('Waiting threads could not be saved:', error));
+    this.#store
+      .update((saved) => {
+        if (this.#unsaved.size === 0) return undefined;
+        const changes = this.#unsaved;
+        this.#unsaved = new Map();
+        return [
+          ...saved.filter((each) => !changes.has(each.sessionId)),
+          ...[...changes.values()].filter((each) => each !== null),
+        ];
+      })
+      .catch((error: unknown) => this.#log.error('Waiting threads could not be saved:', error));
   }
 
   #refreshTimer(): void {
@@ -228,9 +250,10 @@ export class RetrySchedulerService implements RetryScheduler {
   async #resumeDue(): Promise<void> {
     const resume = this.#continueThread;
     if (this.#stopped || !resume) return;
-    const due = this.listPending().filter((record) => (
-      (record.retryAt ?? Infinity) <= Date.now() && !this.#resuming.has(record.sessionId) && this.#isReady(record)
-    ));
+    const due = this.listPending().filter(
+      (record) =>
+        (record.retryAt ?? Infinity) <= Date.now() && !this.#resuming.has(record.sessionId) && this.#isReady(record),
+    );
     for (const record of due) {
       const stopped = await this.#askStopped(record);
       if (this.#stopped || this.#continueThread !== resume) return;
@@ -248,7 +271,7 @@ export class RetrySchedulerService implements RetryScheduler {
   /** Nothing when that cannot be said now. */
   async #askStopped(record: RetryRecord): Promise<boolean | undefined> {
     try {
-      return await this.#isStopped?.(record) ?? false;
+      return (await this.#isStopped?.(record)) ?? false;
     } catch {
       return undefined;
     }
@@ -277,7 +300,7 @@ export class RetrySchedulerService implements RetryScheduler {
     if (!isCurrent()) return;
     let stopped = false;
     try {
-      stopped = await this.#isStopped?.(record) ?? false;
+      stopped = (await this.#isStopped?.(record)) ?? false;
     } catch (error) {
       this.#log.error('Auto-resume stop check failed; retaining pending recovery', error);
     }
@@ -294,12 +317,40 @@ function parseRecords(value: unknown): RetryRecord[] {
 
 function readRecord(value: unknown): RetryRecord | undefined {
   if (!isRecord(value)) return undefined;
-  const { sessionId, projectId, threadId, harnessId, issueKind, issueMessage, retryAt, resetAt, attempt, rawError, ownerPid } = value;
-  if (typeof sessionId !== 'string' || typeof projectId !== 'string' || typeof threadId !== 'string' || typeof harnessId !== 'string') return undefined;
-  if (!isIssueKind(issueKind) || typeof issueMessage !== 'string' || issueMessage.length > MAX_SAVED_ISSUE_MESSAGE_LENGTH) return undefined;
+  const {
+    sessionId,
+    projectId,
+    threadId,
+    harnessId,
+    issueKind,
+    issueMessage,
+    retryAt,
+    resetAt,
+    attempt,
+    rawError,
+    ownerPid,
+  } = value;
+  if (
+    typeof sessionId !== 'string' ||
+    typeof projectId !== 'string' ||
+    typeof threadId !== 'string' ||
+    typeof harnessId !== 'string'
+  )
+    return undefined;
+  if (
+    !isIssueKind(issueKind) ||
+    typeof issueMessage !== 'string' ||
+    issueMessage.length > MAX_SAVED_ISSUE_MESSAGE_LENGTH
+  )
+    return undefined;
   if (retryAt !== undefined && !isFiniteNumber(retryAt)) return undefined;
   return {
-    sessionId, projectId, threadId, harnessId, issueKind, issueMessage,
+    sessionId,
+    projectId,
+    threadId,
+    harnessId,
+    issueKind,
+    issueMessage,
     ...(retryAt !== undefined && { retryAt }),
     ...(isFiniteNumber(resetAt) && { resetAt }),
     ...(isFiniteNumber(attempt) && { attempt }),
@@ -316,7 +367,11 @@ function isFiniteNumber(value: unknown): value is number {
   return typeof value === 'number' && Number.isFinite(value);
 }
 
-function namesOf({ projectId, threadId, sessionId }: RetryRecord): Pick<RetryRecord, 'projectId' | 'threadId' | 'sessionId'> {
+function namesOf({
+  projectId,
+  threadId,
+  sessionId,
+}: RetryRecord): Pick<RetryRecord, 'projectId' | 'threadId' | 'sessionId'> {
   return { projectId, threadId, sessionId };
 }
 

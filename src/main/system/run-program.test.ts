@@ -18,7 +18,11 @@ test('answers exit code, both outputs whole and what was typed in', async () => 
 });
 
 test('a program that cannot be started is an answer, not an exception', async () => {
-  expect(await runProgram('/no/such/program', [], limits)).toMatchObject({ end: 'failed', code: null, error: { code: 'ENOENT' } });
+  expect(await runProgram('/no/such/program', [], limits)).toMatchObject({
+    end: 'failed',
+    code: null,
+    error: { code: 'ENOENT' },
+  });
   expect(await runProgram('echo', ['\0'], limits)).toMatchObject({ end: 'failed' });
   expect(await sh('true', { cwd: '/no/such/folder' })).toMatchObject({ end: 'failed' });
 });

@@ -36,13 +36,22 @@ interface ProgramResult {
  * Runs a program to its end, without a shell, under a time and an output limit that also reach every helper it
  * starts. Never rejects. A helper left running in the background doesn't hold up the answer.
  */
-export function runProgram(program: string, args: readonly string[], options: RunProgramOptions): Promise<ProgramResult> {
+export function runProgram(
+  program: string,
+  args: readonly string[],
+  options: RunProgramOptions,
+): Promise<ProgramResult> {
   return options.signal?.aborted === true
     ? Promise.resolve({ end: 'cancelled', code: null, signal: null, stdout: Buffer.alloc(0), stderr: Buffer.alloc(0) })
     : new Promise((resolve) => start(program, args, options, resolve));
 }
 
-function start(program: string, args: readonly string[], options: RunProgramOptions, resolve: (result: ProgramResult) => void): void {
+function start(
+  program: string,
+  args: readonly string[],
+  options: RunProgramOptions,
+  resolve: (result: ProgramResult) => void,
+): void {
   let end: ProgramResult['end'] = 'exit';
   let killTimer: NodeJS.Timeout | undefined;
   let settled = false;
@@ -52,7 +61,14 @@ function start(program: string, args: readonly string[], options: RunProgramOpti
     settled = true;
     clearTimeout(timeout);
     options.signal?.removeEventListener('abort', cancel);
-    resolve({ end, code, signal, stdout: stdout.bytes(), stderr: stderr.bytes(), ...(error === undefined ? {} : { error }) });
+    resolve({
+      end,
+      code,
+      signal,
+      stdout: stdout.bytes(),
+      stderr: stderr.bytes(),
+      ...(error === undefined ? {} : { error }),
+    });
   };
   const stop = (reason: ProgramResult['end']): void => {
     if (end !== 'exit' || settled) return;
@@ -101,7 +117,11 @@ function start(program: string, args: readonly string[], options: RunProgramOpti
 
 function spawnProgram(program: string, args: readonly string[], { cwd, env }: RunProgramOptions) {
   return spawn(program, args, {
-    cwd, env, stdio: ['pipe', 'pipe', 'pipe'], detached: process.platform !== 'win32', windowsHide: true,
+    cwd,
+    env,
+    stdio: ['pipe', 'pipe', 'pipe'],
+    detached: process.platform !== 'win32',
+    windowsHide: true,
   });
 }
 

@@ -10,7 +10,9 @@ interface SystemMemory {
 
 const VM_STAT_TIMEOUT_MS = 2_000;
 
-function readableSystemMemory(read: () => SystemMemory = () => ({ free: freemem(), total: totalmem() })): SystemMemory | undefined {
+function readableSystemMemory(
+  read: () => SystemMemory = () => ({ free: freemem(), total: totalmem() }),
+): SystemMemory | undefined {
   try {
     const memory = read();
     return Number.isFinite(memory.free) && Number.isFinite(memory.total) ? memory : undefined;
@@ -34,6 +36,8 @@ export async function availableMemoryBytes(platform: NodeJS.Platform = process.p
 export function darwinAvailableBytes(vmStat: string): number | undefined {
   const pageSize = Number(/page size of (\d+) bytes/.exec(vmStat)?.[1]);
   if (!(pageSize > 0)) return undefined;
-  const pages = ['free', 'inactive', 'speculative', 'purgeable'].map((kind) => Number(new RegExp(`^Pages ${kind}:\\s*(\\d+)\\.`, 'm').exec(vmStat)?.[1] ?? 0));
+  const pages = ['free', 'inactive', 'speculative', 'purgeable'].map((kind) =>
+    Number(new RegExp(`^Pages ${kind}:\\s*(\\d+)\\.`, 'm').exec(vmStat)?.[1] ?? 0),
+  );
   return pages.reduce((sum, count) => sum + count, 0) * pageSize;
 }

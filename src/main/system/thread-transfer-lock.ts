@@ -34,7 +34,13 @@ export class ThreadTransferLock {
 
   constructor(
     database: Pick<Database, 'prepare' | 'queryViaWorker'>,
-    { isRunOwnerAlive, localPid = process.pid, ttlMs = TRANSFER_LOCK_TTL_MS, now = Date.now, log = Logger }: ThreadTransferLockOptions,
+    {
+      isRunOwnerAlive,
+      localPid = process.pid,
+      ttlMs = TRANSFER_LOCK_TTL_MS,
+      now = Date.now,
+      log = Logger,
+    }: ThreadTransferLockOptions,
   ) {
     this.#database = database;
     this.#isRunOwnerAlive = (pid) => pid === localPid || isRunOwnerAlive(pid);
@@ -47,19 +53,25 @@ export class ThreadTransferLock {
   /** The token that proves the claim; null while another live one stands. A claim of this process's own is made anew. */
   async acquire(projectId: string, threadId: string, role: TransferRole): Promise<string | null> {
     const acquiredAt = this.#now();
-    const token = `${this.#localPid}-${acquiredAt}-${this.#counter += 1}`;
+    const token = `${this.#localPid}-${acquiredAt}-${(this.#counter += 1)}`;
     const claim = [this.#localPid, token, acquiredAt, acquiredAt + this.#ttlMs] as const;
     const key = [projectId, threadId, role] as const;
-    const insert = (): boolean => this.#changes(
-      'INSERT OR IGNORE INTO thread_transfer_locks (project_id, thread_id, role, holder_pid, token, acquired_at, expires_at) VALUES (?, ?, ?, ?, ?, ?, ?)',
-      ...key, ...claim,
-    );
+    const insert = (): boolean =>
+      this.#changes(
+        'INSERT OR IGNORE INTO thread_transfer_locks (project_id, thread_id, role, holder_pid, token, acquired_at, expires_at) VALUES (?, ?, ?, ?, ?, ?, ?)',
+        ...key,
+        ...claim,
+      );
     /** Only from whoever was seen to hold it. */
-    const replace = (holder: number, ...heldToken: string[]): boolean => this.#changes(
-      `UPDATE thread_transfer_locks SET holder_pid = ?, token = ?, acquired_at = ?, expires_at = ?
+    const replace = (holder: number, ...heldToken: string[]): boolean =>
+      this.#changes(
+        `UPDATE thread_transfer_locks SET holder_pid = ?, token = ?, acquired_at = ?, expires_at = ?
        WHERE project_id = ? AND thread_id = ? AND role = ? AND holder_pid = ?${heldToken.length > 0 ? ' AND token = ?' : ''}`,
-      ...claim, ...key, holder, ...heldToken,
-    );
+        ...claim,
+        ...key,
+        holder,
+        ...heldToken,
+      );
     if (insert()) return token;
     const held = await this.#read(...key);
     if (!held) return insert() ? token : null;
@@ -69,14 +81,26 @@ export class ThreadTransferLock {
   }
 
   /** With a token, whether it is exactly that claim. One of a live holder lasts until somebody takes it over. */
-  async holds(projectId: string, threadId: string, role: TransferRole, holderPid: number, token?: string): Promise<boolean> {
+  async holds(
+    projectId: string,
+    threadId: string,
+    role: TransferRole,
+    holderPid: number,
+    token?: string,
+  ): Promise<boolean> {
     const held = await this.#read(projectId, threadId, role);
     if (held?.holderPid !== holderPid || (token !== undefined && held.token !== token)) return false;
     return held.expiresAt >= this.#now() || this.#isRunOwnerAlive(holderPid);
   }
 
   release(projectId: string, threadId: string, role: TransferRole, token: string): void {
-    this.#changes('DELETE FROM thread_transfer_locks WHERE project_id = ? AND thread_id = ? AND role = ? AND token = ?', projectId, threadId, role, token);
+    this.#changes(
+      'DELETE FROM thread_transfer_locks WHERE project_id = ? AND thread_id = ? AND role = ? AND token = ?',
+      projectId,
+      threadId,
+      role,
+      token,
+    );
   }
 
   #changes(sql: string, ...params: (string | number)[]): boolean {
@@ -85,8 +109,14 @@ export class ThreadTransferLock {
 
   /** A lease that cannot be read counts as held elsewhere: its caller then fails to write one. */
   async #read(projectId: string, threadId: string, role: TransferRole): Promise<LockRow | undefined> {
-    const { ok, rows: [row], error } = await this.#database.queryViaWorker<{ holder_pid: number; token: string; expires_at: number }>(
-      'SELECT holder_pid, token, expires_at FROM thread_transfer_locks WHERE project_id = ? AND thread_id = ? AND role = ?', [projectId, threadId, role], 1,
+    const {
+      ok,
+      rows: [row],
+      error,
+    } = await this.#database.queryViaWorker<{ holder_pid: number; token: string; expires_at: number }>(
+      'SELECT holder_pid, token, expires_at FROM thread_transfer_locks WHERE project_id = ? AND thread_id = ? AND role = ?',
+      [projectId, threadId, role],
+      1,
     );
     if (!ok) this.#log.error('Thread transfer lock read failed', error ?? 'unknown error');
     return row && { holderPid: Number(row.holder_pid), token: String(row.token), expiresAt: Number(row.expires_at) };

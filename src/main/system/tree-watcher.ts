@@ -64,7 +64,7 @@ export class TreeWatcher {
         const path = name?.replaceAll('\\', '/') ?? '';
         if (event === 'rename' && !options.skip(path)) options.onChange(path, false);
       });
-      this.#native.on('error', error => this.#fail(error));
+      this.#native.on('error', (error) => this.#fail(error));
       this.#native.unref();
       this.ready = Promise.resolve(true);
       this.#isReady = true;
@@ -102,7 +102,9 @@ export class TreeWatcher {
     });
     const folder = { watcher, folders: new Map<string, Folder>() };
     // Its end shows in the folder above it.
-    watcher.on('error', error => { if (path === '') this.#fail(error); });
+    watcher.on('error', (error) => {
+      if (path === '') this.#fail(error);
+    });
     return folder;
   }
 
@@ -137,7 +139,8 @@ export class TreeWatcher {
       return folder;
     } catch (error) {
       // Gone again, or closed to us.
-      if (!(error instanceof Error && 'code' in error && (error.code === 'ENOSPC' || error.code === 'EMFILE'))) return undefined;
+      if (!(error instanceof Error && 'code' in error && (error.code === 'ENOSPC' || error.code === 'EMFILE')))
+        return undefined;
       this.#partial = true;
       this.#options.onError(error);
       return undefined;
@@ -169,7 +172,10 @@ export class TreeWatcher {
 
   /** What is heard without a pause had queued up; a queue that was full has lost what came after. */
   #countBurst(): void {
-    if (this.#burst === 0) setImmediate(() => { this.#burst = 0; });
+    if (this.#burst === 0)
+      setImmediate(() => {
+        this.#burst = 0;
+      });
     this.#burst += 1;
     if (this.#burst === this.#maxBurst) this.#options.onLost();
   }

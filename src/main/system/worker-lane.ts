@@ -41,10 +41,19 @@ export class WorkerLane<Request, Value> {
   #deadline: NodeJS.Timeout | undefined;
   #idle: NodeJS.Timeout | undefined;
 
-  constructor(script: URL, { name = 'Background I/O', texts, deadlineMs, maxQueued = 64, idleMs = 1000, heapMb = 128 }: WorkerLaneOptions) {
+  constructor(
+    script: URL,
+    { name = 'Background I/O', texts, deadlineMs, maxQueued = 64, idleMs = 1000, heapMb = 128 }: WorkerLaneOptions,
+  ) {
     this.#script = script;
     this.#options = { deadlineMs, maxQueued, idleMs, heapMb };
-    this.#texts = { busy: `${name} is busy`, timedOut: `${name} timed out`, exited: `${name} worker exited`, stopped: `${name} stopped`, ...texts };
+    this.#texts = {
+      busy: `${name} is busy`,
+      timedOut: `${name} timed out`,
+      exited: `${name} worker exited`,
+      stopped: `${name} stopped`,
+      ...texts,
+    };
   }
 
   run(request: Request): Promise<Value> {
@@ -70,7 +79,7 @@ export class WorkerLane<Request, Value> {
     }
     this.#active = job;
     try {
-      const worker = this.#worker ??= this.#start();
+      const worker = (this.#worker ??= this.#start());
       this.#deadline = setTimeout(() => this.#stop(new Error(this.#texts.timedOut)), this.#options.deadlineMs).unref();
       worker.postMessage(job.request);
     } catch (error) {
@@ -80,9 +89,11 @@ export class WorkerLane<Request, Value> {
 
   #start(): Worker {
     const worker = new Worker(this.#script, { resourceLimits: { maxOldGenerationSizeMb: this.#options.heapMb } });
-    const whileCurrent = (act: () => void) => { if (worker === this.#worker) act(); };
+    const whileCurrent = (act: () => void) => {
+      if (worker === this.#worker) act();
+    };
     worker.on('message', (answer: WorkerAnswer<Value>) => whileCurrent(() => this.#settle(answer)));
-    worker.on('error', error => whileCurrent(() => this.#stop(asError(error))));
+    worker.on('error', (error) => whileCurrent(() => this.#stop(asError(error))));
     worker.on('exit', () => whileCurrent(() => this.#stop(new Error(this.#texts.exited))));
     worker.unref();
     return worker;
@@ -118,14 +129,22 @@ interface RunWorkerOptions {
 }
 
 /** Runs one job on a thread of its own, which gets the input as `workerData` and answers with one message. */
-export async function runWorker<Value>(script: URL, input: unknown, { deadlineMs, heapMb = 128, signal }: RunWorkerOptions): Promise<Value> {
+export async function runWorker<Value>(
+  script: URL,
+  input: unknown,
+  { deadlineMs, heapMb = 128, signal }: RunWorkerOptions,
+): Promise<Value> {
   signal?.throwIfAborted();
-  const worker = trackQuitWorker(new Worker(script, { workerData: input, resourceLimits: { maxOldGenerationSizeMb: heapMb } }));
+  const worker = trackQuitWorker(
+    new Worker(script, { workerData: input, resourceLimits: { maxOldGenerationSizeMb: heapMb } }),
+  );
   const { promise, resolve, reject } = Promise.withResolvers<Value>();
   const deadline = setTimeout(() => reject(new Error('The background job took too long and was stopped')), deadlineMs);
   const cancel = () => reject(asError(signal?.reason));
   signal?.addEventListener('abort', cancel, { once: true });
-  worker.on('message', (answer: WorkerAnswer<Value>) => ('error' in answer ? reject(new Error(answer.error)) : resolve(answer.value)));
+  worker.on('message', (answer: WorkerAnswer<Value>) =>
+    'error' in answer ? reject(new Error(answer.error)) : resolve(answer.value),
+  );
   worker.on('error', reject);
   worker.on('exit', () => reject(new Error('The background job ended without an answer')));
   try {

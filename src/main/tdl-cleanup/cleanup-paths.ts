@@ -14,13 +14,20 @@ export const DEFAULT_WORK_ROOTS: WorkRoots = { design: '.tdl/designs', video: '.
 /** The folders of a category, relative to the workspace. */
 export function tdlCleanupCategoryPaths(category: TdlCleanupCategory, roots: WorkRoots): string[] {
   switch (category) {
-    case 'scratch': return ['.tdl/tmp'];
-    case 'work': return ['.tdl/work'];
-    case 'specs': return ['.tdl/specs'];
-    case 'git': return ['.tdl/git'];
-    case 'utilities': return ['.tdl/utilities'];
-    case 'designs': return [roots.design, DEFAULT_WORK_ROOTS.design];
-    case 'videos': return [roots.video, DEFAULT_WORK_ROOTS.video];
+    case 'scratch':
+      return ['.tdl/tmp'];
+    case 'work':
+      return ['.tdl/work'];
+    case 'specs':
+      return ['.tdl/specs'];
+    case 'git':
+      return ['.tdl/git'];
+    case 'utilities':
+      return ['.tdl/utilities'];
+    case 'designs':
+      return [roots.design, DEFAULT_WORK_ROOTS.design];
+    case 'videos':
+      return [roots.video, DEFAULT_WORK_ROOTS.video];
   }
 }
 

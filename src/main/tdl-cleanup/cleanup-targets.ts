@@ -2,7 +2,14 @@ import { lstat, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { ASSISTANT_SPACE_ID, GLOBAL_BROWSER_PROJECT_ID, INBOX_PROJECT_ID } from '../../lib/types/project.ts';
 import type { Project } from '../../lib/types/project.ts';
-import { DEFAULT_SCOPE_BUCKET_ID, isManagedScopeRoot, type ScopeBoard, type ScopeBucket, type ScopeTarget, type WorktreeScopeRoot } from '../../lib/types/scope.ts';
+import {
+  DEFAULT_SCOPE_BUCKET_ID,
+  isManagedScopeRoot,
+  type ScopeBoard,
+  type ScopeBucket,
+  type ScopeTarget,
+  type WorktreeScopeRoot,
+} from '../../lib/types/scope.ts';
 import { canonicalPath } from '../util/contained-path.ts';
 import { TDL_FOLDER } from './cleanup-paths.ts';
 
@@ -45,8 +52,12 @@ const LEGACY_CHATS = 'chats';
 
 /** Every folder that the app and its agents leave scratch files in. */
 export async function listTdlCleanupTargets(places: CleanupPlaces): Promise<CleanupTarget[]> {
-  const targets = [...await projectTargets(places), ...await workspaceTargets(places), ...await legacyTargets(places.configRoot)];
-  const own = await Promise.all(targets.map(async (target) => await isOwnFolder(target) ? [target] : []));
+  const targets = [
+    ...(await projectTargets(places)),
+    ...(await workspaceTargets(places)),
+    ...(await legacyTargets(places.configRoot)),
+  ];
+  const own = await Promise.all(targets.map(async (target) => ((await isOwnFolder(target)) ? [target] : [])));
   return own.flat();
 }
 
@@ -55,7 +66,7 @@ async function isOwnFolder({ kind, scratchRoot }: CleanupTarget): Promise<boolea
   const stats = await lstat(scratchRoot).catch(() => undefined);
   if (!stats?.isDirectory()) return false;
   const workspace = join(scratchRoot, '..');
-  return kind === 'legacy' || await canonicalPath(scratchRoot) === join(await canonicalPath(workspace), TDL_FOLDER);
+  return kind === 'legacy' || (await canonicalPath(scratchRoot)) === join(await canonicalPath(workspace), TDL_FOLDER);
 }
 
 interface ProjectPlace {
@@ -79,34 +90,49 @@ async function projectTargets(places: CleanupPlaces): Promise<CleanupTarget[]> {
   }
   const idle: CleanupTarget[] = [];
   for (const { target, scopes } of byFolder.values()) {
-    const busy = await Promise.all(scopes.map(async ({ projectId, scopeBucketId }) => places.hasActiveProcesses?.(projectId, scopeBucketId)));
+    const busy = await Promise.all(
+      scopes.map(async ({ projectId, scopeBucketId }) => places.hasActiveProcesses?.(projectId, scopeBucketId)),
+    );
     if (!busy.includes(true)) idle.push(target);
   }
   return idle;
 }
 
 async function placesOf(places: CleanupPlaces, { id: projectId, name, path }: Project): Promise<ProjectPlace[]> {
-  const buckets = await Promise.resolve().then(() => places.getBoard(projectId)).then((board) => board.buckets, (): ScopeBucket[] => []);
+  const buckets = await Promise.resolve()
+    .then(() => places.getBoard(projectId))
+    .then(
+      (board) => board.buckets,
+      (): ScopeBucket[] => [],
+    );
   const mountOf = (scopeBucketId: string): Mount => ({ projectId, scopeBucketId });
   const inProject = buckets.filter(({ root }) => !isManagedScopeRoot(root));
   const open = inProject.filter(({ archivedAt }) => archivedAt === undefined);
   // What a user excluded stays excluded when the scope it was seen in goes to the archive.
   const mounts = [...new Set([DEFAULT_SCOPE_BUCKET_ID, ...inProject.map(({ id }) => id)])].map(mountOf);
-  const found: ProjectPlace[] = [{
-    target: {
-      id: `project:${projectId}:${open[0]?.id ?? DEFAULT_SCOPE_BUCKET_ID}`, kind: 'project', mounts, scratchRoot: join(path, TDL_FOLDER),
-      label: open.length === 1 ? `${name} · ${open[0]?.name}` : name,
+  const found: ProjectPlace[] = [
+    {
+      target: {
+        id: `project:${projectId}:${open[0]?.id ?? DEFAULT_SCOPE_BUCKET_ID}`,
+        kind: 'project',
+        mounts,
+        scratchRoot: join(path, TDL_FOLDER),
+        label: open.length === 1 ? `${name} · ${open[0]?.name}` : name,
+      },
+      scopes: mounts,
     },
-    scopes: mounts,
-  }];
+  ];
   for (const { id: scopeBucketId, name: scope, root, archivedAt } of buckets) {
     if (!isManagedScopeRoot(root) || archivedAt !== undefined) continue;
     const folder = await places.worktreeFolder(projectId, scopeBucketId, root);
     if (folder === undefined) continue;
     found.push({
       target: {
-        id: `scope:${projectId}:${scopeBucketId}:${root.directoryName}`, kind: 'project', label: `${name} · ${scope} (worktree)`,
-        mounts: [mountOf(scopeBucketId)], scratchRoot: join(folder, TDL_FOLDER),
+        id: `scope:${projectId}:${scopeBucketId}:${root.directoryName}`,
+        kind: 'project',
+        label: `${name} · ${scope} (worktree)`,
+        mounts: [mountOf(scopeBucketId)],
+        scratchRoot: join(folder, TDL_FOLDER),
       },
       scopes: [mountOf(scopeBucketId)],
     });
@@ -121,12 +147,21 @@ async function workspaceTargets(places: CleanupPlaces): Promise<CleanupTarget[]>
     const ids = await folderNames(join(places.configRoot, folder));
     if (ids.length === 0) continue;
     const [titles, assistants, tasks] = await Promise.all([
-      places.threadTitles(ids), kind === 'assistant' ? places.assistantNames() : undefined, kind === 'assistant' ? places.assistantTaskIds(ids) : undefined,
+      places.threadTitles(ids),
+      kind === 'assistant' ? places.assistantNames() : undefined,
+      kind === 'assistant' ? places.assistantTaskIds(ids) : undefined,
     ]);
     for (const id of ids) {
       targets.push({
-        id: `${projectId}:${id}`, kind, label: `${label} · ${assistants?.get(id) ?? titles.get(id) ?? id}`, scratchRoot: join(places.configRoot, folder, id, TDL_FOLDER),
-        mounts: [id, ...tasks?.get(id) ?? []].map((threadId) => ({ projectId, scopeBucketId: DEFAULT_SCOPE_BUCKET_ID, threadId })),
+        id: `${projectId}:${id}`,
+        kind,
+        label: `${label} · ${assistants?.get(id) ?? titles.get(id) ?? id}`,
+        scratchRoot: join(places.configRoot, folder, id, TDL_FOLDER),
+        mounts: [id, ...(tasks?.get(id) ?? [])].map((threadId) => ({
+          projectId,
+          scopeBucketId: DEFAULT_SCOPE_BUCKET_ID,
+          threadId,
+        })),
       });
     }
   }
@@ -136,7 +171,10 @@ async function workspaceTargets(places: CleanupPlaces): Promise<CleanupTarget[]>
 /** Older versions kept nothing but scratch in these. */
 async function legacyTargets(configRoot: string): Promise<CleanupTarget[]> {
   const target = (id: string, label: string, path: string, threadId: string): CleanupTarget => ({
-    id: `legacy:${id}`, kind: 'legacy', label: `Legacy scratch · ${label}`, scratchRoot: join(configRoot, path),
+    id: `legacy:${id}`,
+    kind: 'legacy',
+    label: `Legacy scratch · ${label}`,
+    scratchRoot: join(configRoot, path),
     mounts: [{ projectId: INBOX_PROJECT_ID, scopeBucketId: DEFAULT_SCOPE_BUCKET_ID, threadId }],
   });
   const chats = await folderNames(join(configRoot, LEGACY_CHATS));

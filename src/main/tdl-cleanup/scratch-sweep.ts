@@ -27,7 +27,13 @@ interface Pruned {
 }
 
 /** Removes what nobody has modified for long: files, and folders that are left with nothing in them. Links are never followed. */
-export async function sweepScratchFolder({ scratchRoot, cutoff, isProtected, isStopped, onScan }: SweepOptions): Promise<Removal[]> {
+export async function sweepScratchFolder({
+  scratchRoot,
+  cutoff,
+  isProtected,
+  isStopped,
+  onScan,
+}: SweepOptions): Promise<Removal[]> {
   let scanned = 0;
   return (await prune('', 0)).removals;
 
@@ -58,15 +64,33 @@ export async function sweepScratchFolder({ scratchRoot, cutoff, isProtected, isS
     const stats = await lstat(absolute).catch(() => undefined);
     if (!stats) return stays;
     if (!stats.isDirectory()) {
-      const isGone = stats.mtimeMs < cutoff && await unlink(absolute).then(() => true, () => false);
+      const isGone =
+        stats.mtimeMs < cutoff &&
+        (await unlink(absolute).then(
+          () => true,
+          () => false,
+        ));
       return isGone ? { removals: [{ path, kind: 'file', entries: 1, bytes: stats.size }], isEmpty: true } : stays;
     }
     if (path === '.git' || path.endsWith('/.git') || depth > MAX_DEPTH) return stays;
     // Removing what is in it makes the folder look new, so its age was read before.
     const content = await prune(path, depth);
-    const isGone = content.isEmpty && stats.mtimeMs < cutoff && !isStopped() && await rmdir(absolute).then(() => true, () => false);
+    const isGone =
+      content.isEmpty &&
+      stats.mtimeMs < cutoff &&
+      !isStopped() &&
+      (await rmdir(absolute).then(
+        () => true,
+        () => false,
+      ));
     if (!isGone) return { removals: content.removals, isEmpty: false };
-    const sum = (count: (removal: Removal) => number) => content.removals.reduce((total, removal) => total + count(removal), 0);
-    return { removals: [{ path, kind: 'directory', entries: sum(({ entries }) => entries) + 1, bytes: sum(({ bytes }) => bytes) }], isEmpty: true };
+    const sum = (count: (removal: Removal) => number) =>
+      content.removals.reduce((total, removal) => total + count(removal), 0);
+    return {
+      removals: [
+        { path, kind: 'directory', entries: sum(({ entries }) => entries) + 1, bytes: sum(({ bytes }) => bytes) },
+      ],
+      isEmpty: true,
+    };
   }
 }

@@ -9,7 +9,14 @@ import { testDatabase } from '../database/test-database.ts';
 import { type TdlCleanupDependencies, TdlCleanupService } from './tdl-cleanup-service.ts';
 
 const DAY = 86_400_000;
-const bucket = (id: string): ScopeBucket => ({ id, name: id, sortOrder: 0, collapsed: false, collapsedSlices: [], root: { kind: 'project' } });
+const bucket = (id: string): ScopeBucket => ({
+  id,
+  name: id,
+  sortOrder: 0,
+  collapsed: false,
+  collapsedSlices: [],
+  root: { kind: 'project' },
+});
 
 async function fixture(scopes = ['default', 'side'], change: Partial<TdlCleanupDependencies> = {}) {
   const folder = mkdtempSync(join(tmpdir(), 'reroruv-cleanup-'));
@@ -30,46 +37,92 @@ async function fixture(scopes = ['default', 'side'], change: Partial<TdlCleanupD
   const service = new TdlCleanupService({
     storage: {
       getConfig: async () => ({ tdlCleanupRetentionDays: 14, tdlCleanupExcludedCategories: ['specs'] }),
-      read: async (path) => stored.get(path) ?? null, write: async (path, value) => void stored.set(path, value),
+      read: async (path) => stored.get(path) ?? null,
+      write: async (path, value) => void stored.set(path, value),
     },
-    database, isIncumbentInstance: () => true, projectExists: async (id) => id === 'p', projectIds: async () => ['p'],
+    database,
+    isIncumbentInstance: () => true,
+    projectExists: async (id) => id === 'p',
+    projectIds: async () => ['p'],
     places: {
-      configRoot, listProjects: async () => [{ id: 'p', name: 'Garden', source: 'local', path: project } as Project],
-      getBoard: () => ({ buckets: scopes.map(bucket) }) as ScopeBoard, worktreeFolder: async () => undefined,
+      configRoot,
+      listProjects: async () => [{ id: 'p', name: 'Garden', source: 'local', path: project } as Project],
+      getBoard: () => ({ buckets: scopes.map(bucket) }) as ScopeBoard,
+      worktreeFolder: async () => undefined,
       hasActiveProcesses: async (_project, scope) => busy.has(scope),
-      threadTitles: async () => new Map([['t1', 'Beds']]), assistantNames: async () => new Map(), assistantTaskIds: async () => new Map(),
+      threadTitles: async () => new Map([['t1', 'Beds']]),
+      assistantNames: async () => new Map(),
+      assistantTaskIds: async () => new Map(),
     },
-    onProgress: (each) => progress.push(each), log: { dev: () => {}, info: () => {}, error: () => {} }, ...change,
+    onProgress: (each) => progress.push(each),
+    log: { dev: () => {}, info: () => {}, error: () => {} },
+    ...change,
   });
   const run = async () => {
     const { runId } = service.runManually();
     await vi.waitUntil(async () => !(await service.state()).running);
     return { runId, last: (await service.state()).lastRun };
   };
-  return { folder, put, has, service, run, busy, progress, database, [Symbol.dispose]: () => {
-    database[Symbol.dispose]();
-    rmSync(folder, { recursive: true });
-  } };
+  return {
+    folder,
+    put,
+    has,
+    service,
+    run,
+    busy,
+    progress,
+    database,
+    [Symbol.dispose]: () => {
+      database[Symbol.dispose]();
+      rmSync(folder, { recursive: true });
+    },
+  };
 }
 
 it('removes what nobody touched for the retention time, and nothing the user or git keeps', async () => {
   using test = await fixture();
-  for (const path of ['tmp/old/a', 'tmp/old/deep/b', 'specs/plan.md', 'work/clone/.git/HEAD', 'work/keep/x', 'work/gone/y']) test.put(`project/.tdl/${path}`, 20);
+  for (const path of [
+    'tmp/old/a',
+    'tmp/old/deep/b',
+    'specs/plan.md',
+    'work/clone/.git/HEAD',
+    'work/keep/x',
+    'work/gone/y',
+  ])
+    test.put(`project/.tdl/${path}`, 20);
   test.put('project/.tdl/tmp/new', 13);
   test.put('config/chats-cwd/t1/.tdl/tmp/c', 20);
   test.put('config/projects/p/threads/t/stream.jsonl', 99);
-  const precious = ['tmp/attachments/a', 'tmp/threads/t/attachments/a', 'secrets/.env'].map((path) => `project/.tdl/${path}`);
+  const precious = ['tmp/attachments/a', 'tmp/threads/t/attachments/a', 'secrets/.env'].map(
+    (path) => `project/.tdl/${path}`,
+  );
   for (const path of precious) test.put(path, 99);
   // Excluded where the one scope shows the folder, and so kept from the sweep of all.
   await test.service.toggleExclusion({ projectId: 'p', scopeBucketId: 'side' }, '.tdl/work/keep');
   const { last } = await test.run();
-  expect(last).toMatchObject({ phase: 'completed', origin: 'manual', targetsSwept: 2, entriesRemoved: 8, bytesRemoved: 8 });
-  expect(['tmp/old', 'tmp/new', 'specs/plan.md', 'work/clone/.git/HEAD', 'work/keep/x', 'work/gone'].map((path) => test.has(`project/.tdl/${path}`)))
-    .toEqual([false, true, true, true, true, false]);
+  expect(last).toMatchObject({
+    phase: 'completed',
+    origin: 'manual',
+    targetsSwept: 2,
+    entriesRemoved: 8,
+    bytesRemoved: 8,
+  });
+  expect(
+    ['tmp/old', 'tmp/new', 'specs/plan.md', 'work/clone/.git/HEAD', 'work/keep/x', 'work/gone'].map((path) =>
+      test.has(`project/.tdl/${path}`),
+    ),
+  ).toEqual([false, true, true, true, true, false]);
   expect(precious.filter(test.has)).toEqual(precious);
-  expect([test.has('config/chats-cwd/t1/.tdl'), test.has('config/chats-cwd/t1/.tdl/tmp'), test.has('config/projects/p/threads/t/stream.jsonl')]).toEqual([true, false, true]);
+  expect([
+    test.has('config/chats-cwd/t1/.tdl'),
+    test.has('config/chats-cwd/t1/.tdl/tmp'),
+    test.has('config/projects/p/threads/t/stream.jsonl'),
+  ]).toEqual([true, false, true]);
   expect(test.progress.at(0)?.phase).toBe('preparing');
-  expect(test.progress.at(-1)).toMatchObject({ phase: 'completed', removed: expect.arrayContaining([{ target: 'Garden', path: 'tmp/old', kind: 'directory', entries: 4, bytes: 4 }]) });
+  expect(test.progress.at(-1)).toMatchObject({
+    phase: 'completed',
+    removed: expect.arrayContaining([{ target: 'Garden', path: 'tmp/old', kind: 'directory', entries: 4, bytes: 4 }]),
+  });
 });
 
 it('never leaves the project through a link, nor sweeps it while one of its scopes is at work', async () => {
@@ -101,7 +154,9 @@ it('an exclusion is taken back where it stands, and only paths below .tdl can ha
   expect(await toggle('.tdl/work/keep/a.txt')).toEqual([true, 'work/keep/a.txt']);
   await expect(toggle('.tdl')).rejects.toThrow('The .tdl folder itself cannot be excluded');
   await expect(toggle('.tdl/../src')).rejects.toThrow('Path is not inside the .tdl folder');
-  await expect(test.service.toggleExclusion({ ...mount, projectId: 'gone' }, '.tdl/a')).rejects.toThrow('Project not found: gone');
+  await expect(test.service.toggleExclusion({ ...mount, projectId: 'gone' }, '.tdl/a')).rejects.toThrow(
+    'Project not found: gone',
+  );
 });
 
 it('removes nothing when it cannot tell what to keep, and sweeps once a day on one instance', async () => {
@@ -118,8 +173,16 @@ it('removes nothing when it cannot tell what to keep, and sweeps once a day on o
     await vi.advanceTimersByTimeAsync(15 * 60_000);
     await vi.waitUntil(async () => (await test.service.state()).lastRun);
     const { lastRun, nextRunAt } = await test.service.state();
-    expect(lastRun).toMatchObject({ phase: 'failed', origin: 'scheduled', error: 'Could not read TDL Cleanup exclusions' });
-    expect([nextRunAt, test.has('project/.tdl/tmp/a'), test.progress]).toEqual([(lastRun?.finishedAt ?? 0) + DAY, true, []]);
+    expect(lastRun).toMatchObject({
+      phase: 'failed',
+      origin: 'scheduled',
+      error: 'Could not read TDL Cleanup exclusions',
+    });
+    expect([nextRunAt, test.has('project/.tdl/tmp/a'), test.progress]).toEqual([
+      (lastRun?.finishedAt ?? 0) + DAY,
+      true,
+      [],
+    ]);
     test.service.stop();
   } finally {
     vi.useRealTimers();

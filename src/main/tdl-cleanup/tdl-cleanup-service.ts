@@ -2,13 +2,26 @@ import { ASSISTANT_SPACE_ID, GLOBAL_BROWSER_PROJECT_ID, INBOX_PROJECT_ID } from 
 import type { AppConfig, TdlCleanupCategory } from '../../lib/types/app-config.ts';
 import type { Row, SqlValue, WorkerQueryResult } from '../../lib/types/database.ts';
 import type {
-  TdlCleanupExclusion, TdlCleanupOrigin, TdlCleanupOutcome, TdlCleanupProgress, TdlCleanupRemoval, TdlCleanupState, TdlCleanupSummary,
+  TdlCleanupExclusion,
+  TdlCleanupOrigin,
+  TdlCleanupOutcome,
+  TdlCleanupProgress,
+  TdlCleanupRemoval,
+  TdlCleanupState,
+  TdlCleanupSummary,
 } from '../../lib/types/tdl-cleanup.ts';
 import { isRecord } from '../../lib/validation.ts';
 import { TdlCleanupRepo } from '../database/repositories/tdl-cleanup-repo.ts';
 import type { Log } from '../system/logger.ts';
 import { Logger } from '../system/logger.ts';
-import { ALWAYS_KEPT, DEFAULT_WORK_ROOTS, isCoveredBy, tdlCleanupCategoryPaths, tdlRelativePath, type WorkRoots } from './cleanup-paths.ts';
+import {
+  ALWAYS_KEPT,
+  DEFAULT_WORK_ROOTS,
+  isCoveredBy,
+  tdlCleanupCategoryPaths,
+  tdlRelativePath,
+  type WorkRoots,
+} from './cleanup-paths.ts';
 import { type CleanupPlaces, type CleanupTarget, listTdlCleanupTargets, type Mount } from './cleanup-targets.ts';
 import { sweepScratchFolder } from './scratch-sweep.ts';
 
@@ -84,7 +97,8 @@ export class TdlCleanupService {
   async start(): Promise<void> {
     try {
       const stored = await this.#deps.storage.read(STATE_FILE);
-      if (isRecord(stored) && stored.version === STATE_VERSION && isSummary(stored.lastRun)) this.#lastRun = stored.lastRun;
+      if (isRecord(stored) && stored.version === STATE_VERSION && isSummary(stored.lastRun))
+        this.#lastRun = stored.lastRun;
     } catch (error) {
       this.#log.dev('TDL Cleanup state could not be read:', error);
     }
@@ -103,7 +117,13 @@ export class TdlCleanupService {
 
   async state(): Promise<TdlCleanupState> {
     const [retentionDays, exclusions] = await Promise.all([this.#retentionDays(), this.#exclusions.listViaWorker()]);
-    return { retentionDays, nextRunAt: this.#nextRunAt(), running: this.#run !== undefined, lastRun: this.#lastRun, exclusions };
+    return {
+      retentionDays,
+      nextRunAt: this.#nextRunAt(),
+      running: this.#run !== undefined,
+      lastRun: this.#lastRun,
+      exclusions,
+    };
   }
 
   /** A run that goes on already becomes the user's: two of them would race for the same files. */
@@ -125,20 +145,33 @@ export class TdlCleanupService {
   }
 
   /** Excludes the path, or takes back what excludes it, be that an exclusion of a folder above. */
-  async toggleExclusion(mount: Mount, workspacePath: string): Promise<{ excluded: boolean; exclusions: TdlCleanupExclusion[] }> {
+  async toggleExclusion(
+    mount: Mount,
+    workspacePath: string,
+  ): Promise<{ excluded: boolean; exclusions: TdlCleanupExclusion[] }> {
     const path = tdlRelativePath(workspacePath);
     if (path === undefined) throw new Error('Path is not inside the .tdl folder');
     if (path === '') throw new Error('The .tdl folder itself cannot be excluded');
     const { projectId, scopeBucketId, threadId } = mount;
     if (!scopeBucketId) throw new Error('Scope is required for a TDL Cleanup exclusion');
-    if (!CONTAINERS.includes(projectId) && !await this.#deps.projectExists(projectId)) throw new Error(`Project not found: ${projectId}`);
-    const covering = (await this.#exclusions.readViaWorker()).filter((exclusion) => isOfMount(exclusion, mount) && isCoveredBy(exclusion.path, path));
+    if (!CONTAINERS.includes(projectId) && !(await this.#deps.projectExists(projectId)))
+      throw new Error(`Project not found: ${projectId}`);
+    const covering = (await this.#exclusions.readViaWorker()).filter(
+      (exclusion) => isOfMount(exclusion, mount) && isCoveredBy(exclusion.path, path),
+    );
     const existing = covering.find((exclusion) => exclusion.path === path) ?? covering[0];
     if (existing) this.#exclusions.remove(existing);
-    else this.#exclusions.add({ projectId, scopeBucketId, ...(threadId && { threadId }), path, createdAt: this.#now() });
+    else
+      this.#exclusions.add({ projectId, scopeBucketId, ...(threadId && { threadId }), path, createdAt: this.#now() });
     const state = await this.state();
     this.#deps.onStateChanged?.(state);
-    this.#log.info('TDL Cleanup exclusion changed', { projectId, scopeBucketId, threadId: threadId ?? '', path, excluded: !existing });
+    this.#log.info('TDL Cleanup exclusion changed', {
+      projectId,
+      scopeBucketId,
+      threadId: threadId ?? '',
+      path,
+      excluded: !existing,
+    });
     return { excluded: !existing, exclusions: state.exclusions };
   }
 
@@ -171,8 +204,18 @@ export class TdlCleanupService {
   #begin(origin: TdlCleanupOrigin): Run {
     const startedAt = this.#now();
     const run: Run = {
-      runId: `tdl-cleanup-${startedAt.toString(36)}`, origin, startedAt, isCancelled: false, currentTarget: null, targetsTotal: 0, targetsDone: 0,
-      entriesRemoved: 0, bytesRemoved: 0, removed: [], publishedAt: 0, isSweeping: false,
+      runId: `tdl-cleanup-${startedAt.toString(36)}`,
+      origin,
+      startedAt,
+      isCancelled: false,
+      currentTarget: null,
+      targetsTotal: 0,
+      targetsDone: 0,
+      entriesRemoved: 0,
+      bytesRemoved: 0,
+      removed: [],
+      publishedAt: 0,
+      isSweeping: false,
     };
     this.#run = run;
     void this.#execute(run);
@@ -192,23 +235,34 @@ export class TdlCleanupService {
     run.outcome = run.isCancelled ? 'cancelled' : failure === undefined ? 'completed' : 'failed';
     const { runId, origin, startedAt, outcome: phase, targetsDone: targetsSwept, entriesRemoved, bytesRemoved } = run;
     const summary: TdlCleanupSummary = {
-      runId, origin, phase, startedAt, finishedAt: this.#now(), targetsSwept, entriesRemoved, bytesRemoved, ...(phase === 'failed' && failure !== undefined && { error: failure }),
+      runId,
+      origin,
+      phase,
+      startedAt,
+      finishedAt: this.#now(),
+      targetsSwept,
+      entriesRemoved,
+      bytesRemoved,
+      ...(phase === 'failed' && failure !== undefined && { error: failure }),
     };
     this.#lastRun = summary;
     run.currentTarget = null;
     this.#publish(run, true);
-    await this.#deps.storage.write(STATE_FILE, { version: STATE_VERSION, lastRunAt: summary.finishedAt, lastRun: summary })
+    await this.#deps.storage
+      .write(STATE_FILE, { version: STATE_VERSION, lastRunAt: summary.finishedAt, lastRun: summary })
       .catch((error: unknown) => this.#log.error('TDL Cleanup state could not be written:', error));
     this.#run = undefined;
     await this.refresh().catch(() => {});
-    await this.#deps.onSweepComplete?.().catch((error: unknown) => this.#log.dev('TDL Cleanup post-run reconciliation was skipped:', error));
+    await this.#deps
+      .onSweepComplete?.()
+      .catch((error: unknown) => this.#log.dev('TDL Cleanup post-run reconciliation was skipped:', error));
     this.#log.info('TDL Cleanup run finished', { runId, origin, phase, targetsSwept, entriesRemoved, bytesRemoved });
   }
 
   async #sweep(run: Run): Promise<void> {
     const { storage, places } = this.#deps;
     const { tdlCleanupExcludedCategories: categories } = await storage.getConfig();
-    const cutoff = run.startedAt - await this.#retentionDays() * DAY_MS;
+    const cutoff = run.startedAt - (await this.#retentionDays()) * DAY_MS;
     const protectedEverywhere = this.#categoryPaths(categories);
     const works = await this.#authoredWork(categories);
     const exclusions = await this.#pruneAndListExclusions();
@@ -222,8 +276,11 @@ export class TdlCleanupService {
       run.currentTarget = target.label;
       this.#publish(run, true);
       const kept = [
-        ...protectedEverywhere, ...target.mounts.flatMap(({ projectId }) => works.get(projectId) ?? []),
-        ...exclusions.filter((exclusion) => target.mounts.some((mount) => isOfMount(exclusion, mount))).map(({ path }) => path),
+        ...protectedEverywhere,
+        ...target.mounts.flatMap(({ projectId }) => works.get(projectId) ?? []),
+        ...exclusions
+          .filter((exclusion) => target.mounts.some((mount) => isOfMount(exclusion, mount)))
+          .map(({ path }) => path),
       ];
       await this.#sweepTarget(run, target, cutoff, kept);
       if (run.entriesRemoved < ENTRY_BUDGET) continue;
@@ -232,10 +289,18 @@ export class TdlCleanupService {
     }
   }
 
-  async #sweepTarget(run: Run, { label, scratchRoot }: CleanupTarget, cutoff: number, kept: readonly string[]): Promise<void> {
+  async #sweepTarget(
+    run: Run,
+    { label, scratchRoot }: CleanupTarget,
+    cutoff: number,
+    kept: readonly string[],
+  ): Promise<void> {
     const removals = await sweepScratchFolder({
-      scratchRoot, cutoff, isProtected: (path) => ALWAYS_KEPT.test(path) || kept.some((each) => isCoveredBy(each, path)),
-      isStopped: () => run.isCancelled, onScan: () => this.#publish(run, false),
+      scratchRoot,
+      cutoff,
+      isProtected: (path) => ALWAYS_KEPT.test(path) || kept.some((each) => isCoveredBy(each, path)),
+      isStopped: () => run.isCancelled,
+      onScan: () => this.#publish(run, false),
     });
     for (const removal of removals) {
       run.entriesRemoved += removal.entries;
@@ -260,8 +325,10 @@ export class TdlCleanupService {
     if (!read.ok || read.truncated) throw new Error('Could not read authored-work cleanup protection');
     const folders = new Map<string, string[]>();
     for (const { project_id: projectId, directory, kind } of read.rows) {
-      const path = categories.includes(kind === 'video' ? 'videos' : 'designs') ? tdlRelativePath(directory) : undefined;
-      if (path !== undefined) folders.set(projectId, [...folders.get(projectId) ?? [], path]);
+      const path = categories.includes(kind === 'video' ? 'videos' : 'designs')
+        ? tdlRelativePath(directory)
+        : undefined;
+      if (path !== undefined) folders.set(projectId, [...(folders.get(projectId) ?? []), path]);
     }
     return folders;
   }
@@ -270,7 +337,7 @@ export class TdlCleanupService {
   async #pruneAndListExclusions(): Promise<TdlCleanupExclusion[]> {
     const exclusions = await this.#exclusions.readViaWorker();
     if (exclusions.length === 0) return [];
-    const known = new Set([...await this.#deps.projectIds(), ...CONTAINERS]);
+    const known = new Set([...(await this.#deps.projectIds()), ...CONTAINERS]);
     for (const projectId of new Set(exclusions.map((exclusion) => exclusion.projectId))) {
       if (!known.has(projectId)) this.#exclusions.removeForProject(projectId);
     }
@@ -287,14 +354,39 @@ export class TdlCleanupService {
     const now = this.#now();
     if (run.origin !== 'manual' || (!force && now - run.publishedAt < PROGRESS_INTERVAL_MS)) return;
     run.publishedAt = now;
-    const { runId, origin, currentTarget, targetsTotal, targetsDone, entriesRemoved, bytesRemoved, removed, startedAt } = run;
+    const {
+      runId,
+      origin,
+      currentTarget,
+      targetsTotal,
+      targetsDone,
+      entriesRemoved,
+      bytesRemoved,
+      removed,
+      startedAt,
+    } = run;
     const phase = run.outcome ?? (run.isCancelled ? 'cancelled' : run.isSweeping ? 'sweeping' : 'preparing');
-    this.#deps.onProgress?.({ runId, origin, phase, currentTarget, targetsTotal, targetsDone, entriesRemoved, bytesRemoved, removed, startedAt });
+    this.#deps.onProgress?.({
+      runId,
+      origin,
+      phase,
+      currentTarget,
+      targetsTotal,
+      targetsDone,
+      entriesRemoved,
+      bytesRemoved,
+      removed,
+      startedAt,
+    });
   }
 }
 
 function isOfMount(exclusion: Mount, mount: Mount): boolean {
-  return exclusion.projectId === mount.projectId && exclusion.scopeBucketId === mount.scopeBucketId && (exclusion.threadId ?? '') === (mount.threadId ?? '');
+  return (
+    exclusion.projectId === mount.projectId &&
+    exclusion.scopeBucketId === mount.scopeBucketId &&
+    (exclusion.threadId ?? '') === (mount.threadId ?? '')
+  );
 }
 
 function isSummary(value: unknown): value is TdlCleanupSummary {

@@ -15,7 +15,12 @@ export async function canonicalPath(path: string): Promise<string> {
   } catch (error) {
     const parent = dirname(absolute);
     const missing = error instanceof Error && 'code' in error && error.code === 'ENOENT';
-    const broken = missing && await lstat(absolute).then(() => true, () => false);
+    const broken =
+      missing &&
+      (await lstat(absolute).then(
+        () => true,
+        () => false,
+      ));
     if (!missing || broken || parent === absolute) throw error;
     return join(await canonicalPath(parent), basename(absolute));
   }

@@ -29,9 +29,11 @@ export async function fetchBounded(url: string, options: FetchBoundedOptions): P
   try {
     return await follow(new URL(url), options, signal);
   } catch (error) {
-    if (timeout.aborted && options.signal?.aborted !== true) throw new Error(`There was no answer within ${options.timeoutMs / 1_000} seconds`, { cause: error });
+    if (timeout.aborted && options.signal?.aborted !== true)
+      throw new Error(`There was no answer within ${options.timeoutMs / 1_000} seconds`, { cause: error });
     // What went wrong stands only in the cause of a failed fetch.
-    if (error instanceof TypeError && error.cause instanceof Error && error.cause.message !== '') throw new Error(error.cause.message, { cause: error });
+    if (error instanceof TypeError && error.cause instanceof Error && error.cause.message !== '')
+      throw new Error(error.cause.message, { cause: error });
     throw error;
   }
 }
@@ -39,20 +41,31 @@ export async function fetchBounded(url: string, options: FetchBoundedOptions): P
 async function follow(start: URL, options: FetchBoundedOptions, signal: AbortSignal): Promise<BoundedResponse> {
   let address = start;
   for (let hop = 0; hop <= MAX_REDIRECTS; hop += 1) {
-    if (address.protocol !== 'http:' && address.protocol !== 'https:') throw new Error(`Only web addresses can be fetched, not ${address.protocol}`);
-    if (await options.admit?.(address.href) === false) throw new Error(`The address ${address.origin} is not allowed`);
+    if (address.protocol !== 'http:' && address.protocol !== 'https:')
+      throw new Error(`Only web addresses can be fetched, not ${address.protocol}`);
+    if ((await options.admit?.(address.href)) === false)
+      throw new Error(`The address ${address.origin} is not allowed`);
     // Credentials are for the first host alone.
     const headers = address.origin === start.origin ? { ...options.headers } : {};
     const response = await fetch(address, { headers, redirect: 'manual', signal });
     const location = REDIRECTS.has(response.status) ? response.headers.get('location') : null;
-    if (location === null) return { url: address.href, status: response.status, headers: response.headers, ...await readBody(response, options) };
+    if (location === null)
+      return {
+        url: address.href,
+        status: response.status,
+        headers: response.headers,
+        ...(await readBody(response, options)),
+      };
     await response.body?.cancel();
     address = new URL(location, address);
   }
   throw new Error('The address redirects too often');
 }
 
-async function readBody(response: Response, { maxBytes, wholeOnly = false }: FetchBoundedOptions): Promise<Pick<BoundedResponse, 'body' | 'truncated'>> {
+async function readBody(
+  response: Response,
+  { maxBytes, wholeOnly = false }: FetchBoundedOptions,
+): Promise<Pick<BoundedResponse, 'body' | 'truncated'>> {
   if (wholeOnly && Number(response.headers.get('content-length')) > maxBytes) {
     await response.body?.cancel();
     return { body: Buffer.alloc(0), truncated: true };

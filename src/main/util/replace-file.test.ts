@@ -1,4 +1,14 @@
-import { chmodSync, lstatSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
+import {
+  chmodSync,
+  lstatSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
@@ -17,7 +27,11 @@ test('keeps permissions and links, and leaves nothing beside the file', async ()
   chmodSync(script, 0o775);
   symlinkSync('run.sh', alias);
   await replaceFile(alias, 'new');
-  expect([readFileSync(script, 'utf8'), statSync(script).mode & 0o777, lstatSync(alias).isSymbolicLink()]).toEqual(['new', 0o775, true]);
+  expect([readFileSync(script, 'utf8'), statSync(script).mode & 0o777, lstatSync(alias).isSymbolicLink()]).toEqual([
+    'new',
+    0o775,
+    true,
+  ]);
   await replaceFile(join(folder, 'secret'), 'x', { mode: 0o600 });
   expect(statSync(join(folder, 'secret')).mode & 0o777).toBe(0o600);
   expect(readdirSync(folder).toSorted()).toEqual(['alias', 'run.sh', 'secret']);

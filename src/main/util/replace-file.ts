@@ -14,9 +14,13 @@ export interface ReplaceFileOptions {
  * Writes one of the user's files whole: readers see the old content or the new. The file keeps its permissions, and a
  * link stays a link whose target gets the content.
  */
-export async function replaceFile(path: string, data: string | Uint8Array, { mode, exclusive = false }: ReplaceFileOptions = {}): Promise<void> {
+export async function replaceFile(
+  path: string,
+  data: string | Uint8Array,
+  { mode, exclusive = false }: ReplaceFileOptions = {},
+): Promise<void> {
   const target = exclusive ? path : await realpath(path).catch(missingAs(path));
-  const kept = mode ?? await stat(target).then((entry) => entry.mode & 0o7777, missingAs(undefined));
+  const kept = mode ?? (await stat(target).then((entry) => entry.mode & 0o7777, missingAs(undefined)));
   const temporary = join(dirname(target), `.${basename(target).slice(0, 100)}.${process.pid}.${generateId()}.tmp`);
   try {
     const file = await open(temporary, 'wx', kept ?? 0o666);

@@ -64,11 +64,20 @@ export class ZipArchive {
     const { headerOffset, compressedSize, size, method } = entry;
     this.#bytesLeft -= size;
     if (this.#bytesLeft < 0) throw new ZipError('The archive unpacks to more than may be read.');
-    if (headerOffset + LOCAL_HEADER_BYTES > this.#bytes.length || this.#bytes.readUInt32LE(headerOffset) !== LOCAL_HEADER) throw new ZipError(`The archive's entry ${name} is damaged.`);
-    const start = headerOffset + LOCAL_HEADER_BYTES + this.#bytes.readUInt16LE(headerOffset + 26) + this.#bytes.readUInt16LE(headerOffset + 28);
+    if (
+      headerOffset + LOCAL_HEADER_BYTES > this.#bytes.length ||
+      this.#bytes.readUInt32LE(headerOffset) !== LOCAL_HEADER
+    )
+      throw new ZipError(`The archive's entry ${name} is damaged.`);
+    const start =
+      headerOffset +
+      LOCAL_HEADER_BYTES +
+      this.#bytes.readUInt16LE(headerOffset + 26) +
+      this.#bytes.readUInt16LE(headerOffset + 28);
     const packed = this.#bytes.subarray(start, start + compressedSize);
     const content = method === STORED ? packed : inflate(name, packed, size);
-    if (content.length !== size || crc32(content) !== entry.checksum) throw new ZipError(`The archive's entry ${name} is damaged.`);
+    if (content.length !== size || crc32(content) !== entry.checksum)
+      throw new ZipError(`The archive's entry ${name} is damaged.`);
     return content;
   }
 
@@ -86,29 +95,40 @@ export function isZip(bytes: Buffer): boolean {
 /** Reads the directory alone. Throws a `ZipError` for an archive outside its limits. */
 export function readZip(bytes: Buffer, { maxEntryBytes, maxBytes, maxEntries = 4_096 }: ZipLimits): ZipArchive {
   const end = findEndRecord(bytes);
-  const [disk, directoryDisk, count] = [bytes.readUInt16LE(end + 4), bytes.readUInt16LE(end + 6), bytes.readUInt16LE(end + 10)];
+  const [disk, directoryDisk, count] = [
+    bytes.readUInt16LE(end + 4),
+    bytes.readUInt16LE(end + 6),
+    bytes.readUInt16LE(end + 10),
+  ];
   const directorySize = bytes.readUInt32LE(end + 12);
   let offset = bytes.readUInt32LE(end + 16);
   const directoryEnd = offset + directorySize;
-  if (disk !== 0 || directoryDisk !== 0) throw new ZipError('An archive of several parts can\'t be read.');
-  if (count > maxEntries) throw new ZipError(`The archive holds more than ${maxEntries.toLocaleString('en-US')} files.`);
+  if (disk !== 0 || directoryDisk !== 0) throw new ZipError("An archive of several parts can't be read.");
+  if (count > maxEntries)
+    throw new ZipError(`The archive holds more than ${maxEntries.toLocaleString('en-US')} files.`);
   if (directoryEnd > end) throw new ZipError('The archive is damaged.');
 
   const entries = new Map<string, ZipEntry>();
   let total = 0;
   for (let index = 0; index < count; index += 1) {
-    if (offset + DIRECTORY_HEADER_BYTES > directoryEnd || bytes.readUInt32LE(offset) !== DIRECTORY_HEADER) throw new ZipError('The archive is damaged.');
+    if (offset + DIRECTORY_HEADER_BYTES > directoryEnd || bytes.readUInt32LE(offset) !== DIRECTORY_HEADER)
+      throw new ZipError('The archive is damaged.');
     const [flags, method] = [bytes.readUInt16LE(offset + 8), bytes.readUInt16LE(offset + 10)];
     const size = bytes.readUInt32LE(offset + 24);
     total += size;
     if (size > maxEntryBytes || total > maxBytes) throw new ZipError('The archive unpacks to more than may be read.');
-    if ((flags & ENCRYPTED_FLAG) !== 0 || method !== STORED && method !== DEFLATED) throw new ZipError('The archive is encrypted or packed in a way that isn\'t read.');
+    if ((flags & ENCRYPTED_FLAG) !== 0 || (method !== STORED && method !== DEFLATED))
+      throw new ZipError("The archive is encrypted or packed in a way that isn't read.");
     const nameEnd = offset + DIRECTORY_HEADER_BYTES + bytes.readUInt16LE(offset + 28);
     const next = nameEnd + bytes.readUInt16LE(offset + 30) + bytes.readUInt16LE(offset + 32);
     if (next > directoryEnd) throw new ZipError('The archive is damaged.');
     const name = bytes.toString('utf8', offset + DIRECTORY_HEADER_BYTES, nameEnd);
     entries.set(name, {
-      method, size, checksum: bytes.readUInt32LE(offset + 16), compressedSize: bytes.readUInt32LE(offset + 20), headerOffset: bytes.readUInt32LE(offset + 42),
+      method,
+      size,
+      checksum: bytes.readUInt32LE(offset + 16),
+      compressedSize: bytes.readUInt32LE(offset + 20),
+      headerOffset: bytes.readUInt32LE(offset + 42),
     });
     offset = next;
   }
@@ -145,7 +165,17 @@ export function writeZip(entries: Iterable<readonly [name: string, content: stri
   }
   const listing = Buffer.concat(directory);
   const count = uint16(directory.length / 5);
-  return Buffer.concat([...files, listing, uint32(END_RECORD), Buffer.alloc(4), count, count, uint32(listing.length), uint32(offset), uint16(0)]);
+  return Buffer.concat([
+    ...files,
+    listing,
+    uint32(END_RECORD),
+    Buffer.alloc(4),
+    count,
+    count,
+    uint32(listing.length),
+    uint32(offset),
+    uint16(0),
+  ]);
 }
 
 function inflate(name: string, packed: Buffer, size: number): Buffer {
@@ -160,7 +190,11 @@ function inflate(name: string, packed: Buffer, size: number): Buffer {
 function findEndRecord(bytes: Buffer): number {
   const last = bytes.length - END_RECORD_BYTES;
   for (let offset = last; offset >= Math.max(0, last - MAX_COMMENT_BYTES); offset -= 1) {
-    if (bytes.readUInt32LE(offset) === END_RECORD && offset + END_RECORD_BYTES + bytes.readUInt16LE(offset + 20) === bytes.length) return offset;
+    if (
+      bytes.readUInt32LE(offset) === END_RECORD &&
+      offset + END_RECORD_BYTES + bytes.readUInt16LE(offset + 20) === bytes.length
+    )
+      return offset;
   }
   throw new ZipError('The archive is damaged.');
 }

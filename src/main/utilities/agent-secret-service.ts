@@ -89,14 +89,20 @@ export class AgentSecretService {
       return { secretId, label, environmentVariable, boundUtilityId: utilityId, value };
     }
     await this.#registerThreadSecret({ ...request, environmentVariable });
-    return { secretId, label, environmentVariable, secretPath: await this.#writeSecretFile(request.threadId, environmentVariable, value), value };
+    return {
+      secretId,
+      label,
+      environmentVariable,
+      secretPath: await this.#writeSecretFile(request.threadId, environmentVariable, value),
+      value,
+    };
   }
 
   /** A value the device holds already, stored under the name that was asked for; null when nothing matches. */
   async reuse({ candidateNames, ...request }: SecretReuseRequest): Promise<ResolvedSecret | null> {
     for (const name of new Set([request.environmentVariable, ...candidateNames])) {
       const found = await this.findReusableSecret(request.threadId, name);
-      if (found) return { ...await this.store({ ...request, value: found.value }), reusedFrom: found.source };
+      if (found) return { ...(await this.store({ ...request, value: found.value })), reusedFrom: found.source };
     }
     return null;
   }
@@ -112,7 +118,9 @@ export class AgentSecretService {
   }
 
   async resolveThreadSecret(threadId: string, environmentVariable: string): Promise<string | null> {
-    const entry = (await this.#loadThreadSecrets(threadId)).find((secret) => secret.environmentVariable === environmentVariable);
+    const entry = (await this.#loadThreadSecrets(threadId)).find(
+      (secret) => secret.environmentVariable === environmentVariable,
+    );
     return entry ? this.#resolve(entry.secretRef) : null;
   }
 
@@ -124,17 +132,18 @@ export class AgentSecretService {
     });
     for (const name of names) {
       const threadId = /^(.+)\.json$/.exec(name)?.[1];
-      const value = threadId && await this.resolveThreadSecret(threadId, environmentVariable);
+      const value = threadId && (await this.resolveThreadSecret(threadId, environmentVariable));
       if (threadId && value) return { threadId, value };
     }
     return null;
   }
 
   async findUtilityCredentialValue(environmentVariable: string): Promise<ReusableSecret | null> {
-    const utilities = await this.#utilities?.list().catch((error: unknown) => {
-      this.#log.dev('Utility registry could not be read for a stored credential:', error);
-      return [];
-    }) ?? [];
+    const utilities =
+      (await this.#utilities?.list().catch((error: unknown) => {
+        this.#log.dev('Utility registry could not be read for a stored credential:', error);
+        return [];
+      })) ?? [];
     for (const credential of utilities.flatMap(({ credentials }) => credentials)) {
       const { secretRef } = credential;
       if (credential.environmentVariable !== environmentVariable || !secretRef) continue;
@@ -181,21 +190,35 @@ export class AgentSecretService {
     await this.#registry(threadId).update(async ({ secrets }) => {
       const known = secrets.find((secret) => secret.environmentVariable === environmentVariable);
       const secretRef = await this.#vault.save(
-        value, known?.secretRef ?? agentThreadSecretRef(threadId, environmentVariable), { scope: 'agent', ownerId: threadId, label },
+        value,
+        known?.secretRef ?? agentThreadSecretRef(threadId, environmentVariable),
+        { scope: 'agent', ownerId: threadId, label },
       );
-      return { version: SECRET_REGISTRY_VERSION, secrets: [...secrets.filter((secret) => secret !== known), { environmentVariable, secretRef, label }] };
+      return {
+        version: SECRET_REGISTRY_VERSION,
+        secrets: [...secrets.filter((secret) => secret !== known), { environmentVariable, secretRef, label }],
+      };
     });
   }
 
-  async #bindUtilityCredential({ environmentVariable, value, label }: SecretStoreRequest, utilityId: string): Promise<void> {
+  async #bindUtilityCredential(
+    { environmentVariable, value, label }: SecretStoreRequest,
+    utilityId: string,
+  ): Promise<void> {
     const utility = await this.#utilities?.get(utilityId);
     if (!this.#utilities || !utility) throw new Error(`Utility not found: ${utilityId}`);
     const id = credentialIdFor(environmentVariable);
-    const isSame = (credential: UtilityCredential) => credential.id === id || credential.environmentVariable === environmentVariable;
+    const isSame = (credential: UtilityCredential) =>
+      credential.id === id || credential.environmentVariable === environmentVariable;
     const secretRef = await this.#vault.save(value, utility.credentials.find(isSame)?.secretRef || undefined, {
-      scope: 'utility', ownerId: utilityId, label: `${utility.name} · ${label}`,
+      scope: 'utility',
+      ownerId: utilityId,
+      label: `${utility.name} · ${label}`,
     });
-    const credentials = [...utility.credentials.filter((credential) => !isSame(credential)), { id, label, secretRef, required: false, environmentVariable }];
+    const credentials = [
+      ...utility.credentials.filter((credential) => !isSame(credential)),
+      { id, label, secretRef, required: false, environmentVariable },
+    ];
     await this.#utilities.update(utilityId, { credentials });
   }
 
@@ -229,7 +252,11 @@ export class AgentSecretService {
 
   #registry(threadId: string): JsonStore<ThreadSecretRegistry> {
     return new JsonStore(this.#storage, {
-      path: registryPath(threadId), parse: parseRegistry, empty: () => ({ version: SECRET_REGISTRY_VERSION, secrets: [] }), damaged: 'aside', log: this.#log,
+      path: registryPath(threadId),
+      parse: parseRegistry,
+      empty: () => ({ version: SECRET_REGISTRY_VERSION, secrets: [] }),
+      damaged: 'aside',
+      log: this.#log,
     });
   }
 
@@ -239,7 +266,12 @@ export class AgentSecretService {
 }
 
 export function credentialIdFor(environmentVariable: string): string {
-  return environmentVariable.toLowerCase().replace(/[^a-z0-9]+/g, '-').replace(/^-|-$/g, '') || 'agent-secret';
+  return (
+    environmentVariable
+      .toLowerCase()
+      .replace(/[^a-z0-9]+/g, '-')
+      .replace(/^-|-$/g, '') || 'agent-secret'
+  );
 }
 
 function registryPath(threadId: string): string {
@@ -247,13 +279,22 @@ function registryPath(threadId: string): string {
 }
 
 function parseRegistry(value: unknown): ThreadSecretRegistry {
-  if (!isRecord(value) || !Array.isArray(value['secrets'])) throw new TypeError('The secrets of a thread must be a list');
+  if (!isRecord(value) || !Array.isArray(value['secrets']))
+    throw new TypeError('The secrets of a thread must be a list');
   const secrets = value['secrets'].flatMap((entry: unknown): SecretEntry[] => {
     if (!isRecord(entry)) return [];
     const { environmentVariable, secretRef, label, utilityId } = entry;
-    if (typeof environmentVariable !== 'string' || !SECRET_ENVIRONMENT_VARIABLE_PATTERN.test(environmentVariable)) return [];
+    if (typeof environmentVariable !== 'string' || !SECRET_ENVIRONMENT_VARIABLE_PATTERN.test(environmentVariable))
+      return [];
     if (typeof secretRef !== 'string' || secretRef === '' || typeof label !== 'string') return [];
-    return [{ environmentVariable, secretRef, label, ...(typeof utilityId === 'string' && utilityId !== '' && { utilityId }) }];
+    return [
+      {
+        environmentVariable,
+        secretRef,
+        label,
+        ...(typeof utilityId === 'string' && utilityId !== '' && { utilityId }),
+      },
+    ];
   });
   return { version: SECRET_REGISTRY_VERSION, secrets };
 }

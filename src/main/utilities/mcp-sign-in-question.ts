@@ -2,8 +2,10 @@ import type { AgentQuestion, McpSignInTarget } from '../../lib/types/agent-messa
 
 const DEFAULT_REASON = 'This MCP server refused the request and asked the app to authorize it first.';
 const GRANT_SENTENCES: Readonly<Record<McpSignInTarget['grantScope'], string>> = {
-  global: 'The grant is stored in your encrypted vault, so this server stays signed in on every thread and in every project.',
-  project: 'The grant is stored in your encrypted vault for this project only, because this server is installed for it.',
+  global:
+    'The grant is stored in your encrypted vault, so this server stays signed in on every thread and in every project.',
+  project:
+    'The grant is stored in your encrypted vault for this project only, because this server is installed for it.',
   thread: 'The grant is stored in your encrypted vault for this thread only, because this server is installed for it.',
 };
 

@@ -9,15 +9,26 @@ test('a worker gets the scope that was chosen, or a worktree of its own that its
   await using fixture = await worktreeFixture();
   const { scopes, projects, service, project, git, repo } = fixture;
   const summaries: string[] = [];
-  const workers = new AssignmentWorkerScopeService(service, scopes, projects, { onBoardChanged: ({ summary }) => summaries.push(summary) });
+  const workers = new AssignmentWorkerScopeService(service, scopes, projects, {
+    onBoardChanged: ({ summary }) => summaries.push(summary),
+  });
   const request: WorkerScopeRequest = {
-    projectId: 'p', assignmentId: 'a', taskId: 't', taskTitle: 'Fix login', workerName: 'Builder', assignmentScopeBucketId: 'gone', choice: { mode: 'inherit' },
+    projectId: 'p',
+    assignmentId: 'a',
+    taskId: 't',
+    taskTitle: 'Fix login',
+    workerName: 'Builder',
+    assignmentScopeBucketId: 'gone',
+    choice: { mode: 'inherit' },
   };
   const provision = (over: Partial<WorkerScopeRequest>) => workers.provisionWorkerScope({ ...request, ...over });
   const names = () => scopes.getBoard('p').buckets.map(({ name }) => name);
   expect(await provision({})).toBe('gone');
   expect(await provision({ choice: { mode: 'scope', bucketId: 'default' } })).toBe('default');
-  await expect(provision({ choice: { mode: 'scope', bucketId: 'gone' } })).rejects.toMatchObject({ code: 'scope_unavailable', message: expect.stringContaining('(gone)') });
+  await expect(provision({ choice: { mode: 'scope', bucketId: 'gone' } })).rejects.toMatchObject({
+    code: 'scope_unavailable',
+    message: expect.stringContaining('(gone)'),
+  });
 
   scopes.createBucket('p', { name: 'builder: fix login' });
   const dedicated = { choice: { mode: 'dedicated' } } as const;
@@ -29,6 +40,9 @@ test('a worker gets the scope that was chosen, or a worktree of its own that its
   git(repo, 'checkout', '-q', '--detach');
   await expect(provision(dedicated)).rejects.toThrow('detached HEAD');
   project.source = 'ssh';
-  await expect(provision(dedicated)).rejects.toMatchObject({ code: 'scope_unavailable', message: expect.stringContaining('remote') });
+  await expect(provision(dedicated)).rejects.toMatchObject({
+    code: 'scope_unavailable',
+    message: expect.stringContaining('remote'),
+  });
   expect(names()).toHaveLength(3);
 });

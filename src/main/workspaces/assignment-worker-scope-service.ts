@@ -38,8 +38,10 @@ export class AssignmentWorkerScopeService {
   readonly #options: WorkerScopeOptions;
 
   constructor(
-    worktrees: Pick<ScopeWorktreeService, 'createManagedWorktree'>, scopes: Pick<ScopeManager, 'getBoard' | 'createBucket' | 'deleteBucket'>,
-    projects: { getProject(projectId: string): Promise<Project | null | undefined> }, options: WorkerScopeOptions = {},
+    worktrees: Pick<ScopeWorktreeService, 'createManagedWorktree'>,
+    scopes: Pick<ScopeManager, 'getBoard' | 'createBucket' | 'deleteBucket'>,
+    projects: { getProject(projectId: string): Promise<Project | null | undefined> },
+    options: WorkerScopeOptions = {},
   ) {
     this.#worktrees = worktrees;
     this.#scopes = scopes;
@@ -50,35 +52,54 @@ export class AssignmentWorkerScopeService {
   async provisionWorkerScope(request: WorkerScopeRequest): Promise<string> {
     const { choice } = request;
     switch (choice.mode) {
-      case 'inherit': return request.assignmentScopeBucketId;
-      case 'scope': return this.requireBoardScope(request.projectId, choice.bucketId).id;
-      case 'dedicated': return this.ensureDedicatedScope(request);
+      case 'inherit':
+        return request.assignmentScopeBucketId;
+      case 'scope':
+        return this.requireBoardScope(request.projectId, choice.bucketId).id;
+      case 'dedicated':
+        return this.ensureDedicatedScope(request);
     }
   }
 
   private requireBoardScope(projectId: string, bucketId: string): ScopeBucket {
     const bucket = this.findScope(projectId, bucketId);
     if (!bucket) {
-      throw unavailable(`The scope chosen for this worker no longer exists on the board (${bucketId}). Choose another scope for the task and dispatch it again.`);
+      throw unavailable(
+        `The scope chosen for this worker no longer exists on the board (${bucketId}). Choose another scope for the task and dispatch it again.`,
+      );
     }
     return bucket;
   }
 
   /** A worker that replaces another goes on in its checkout. */
-  private async ensureDedicatedScope({ projectId, existingBucketId, workerName, taskTitle }: WorkerScopeRequest): Promise<string> {
+  private async ensureDedicatedScope({
+    projectId,
+    existingBucketId,
+    workerName,
+    taskTitle,
+  }: WorkerScopeRequest): Promise<string> {
     const existing = existingBucketId === undefined ? undefined : this.findScope(projectId, existingBucketId);
     if (existing && isManagedScopeRoot(existing.root)) return existing.id;
     const project = await this.#projects.getProject(projectId);
     if (!project) throw unavailable('The project no longer exists, so a worker worktree cannot be created');
     if (project.source !== 'local' || !project.path) {
-      throw unavailable('A worker worktree needs a local project repository; this project is remote. Choose another scope for the task.');
+      throw unavailable(
+        'A worker worktree needs a local project repository; this project is remote. Choose another scope for the task.',
+      );
     }
     const { buckets, worktreeDefaults } = this.#scopes.getBoard(projectId);
-    const name = uniqueScopeName(buckets.map((bucket) => bucket.name), cutText(`${workerName}: ${taskTitle}`, WORKER_SCOPE_NAME_LIMIT));
+    const name = uniqueScopeName(
+      buckets.map((bucket) => bucket.name),
+      cutText(`${workerName}: ${taskTitle}`, WORKER_SCOPE_NAME_LIMIT),
+    );
     const { bucket } = this.#scopes.createBucket(projectId, { name });
     const target = { projectId, scopeBucketId: bucket.id };
     try {
-      const input = { title: name, runSetup: worktreeDefaults.runSetupByDefault, environmentMode: worktreeDefaults.environmentMode };
+      const input = {
+        title: name,
+        runSetup: worktreeDefaults.runSetupByDefault,
+        environmentMode: worktreeDefaults.environmentMode,
+      };
       const { branch } = await this.#worktrees.createManagedWorktree(target, input, this.progressFor(target, name));
       this.#options.onBoardChanged?.({ ...target, summary: `created the worker worktree ${name} on ${branch}` });
       return bucket.id;

@@ -51,10 +51,18 @@ export class DatabaseSpaceReclaimer {
     }
     const timer = this.#timer;
     this.#chunks += 1;
-    const { ok, error, freedPages = 0 } = await this.#services.incrementalVacuum(PAGES_PER_CHUNK)
+    const {
+      ok,
+      error,
+      freedPages = 0,
+    } = await this.#services
+      .incrementalVacuum(PAGES_PER_CHUNK)
       .catch((failure: unknown) => ({ ok: false, error: String(failure), freedPages: 0 }));
     if (!ok) {
-      this.#log.dev(this.#freedBy === 'trim' ? 'Database space reclaim stopped early' : 'Reclaiming space after a deletion stopped', error);
+      this.#log.dev(
+        this.#freedBy === 'trim' ? 'Database space reclaim stopped early' : 'Reclaiming space after a deletion stopped',
+        error,
+      );
       return;
     }
     this.#reclaimed += freedPages;

@@ -9,9 +9,12 @@ const MAX_GRANTED_PATHS = 1024;
 
 /** The absolute paths on a command line, once each. The app's own launch paths are none of them. */
 export function parseOpenedPathArguments(argv: readonly string[], ownPaths: readonly string[] = []): string[] {
-  const own = new Set(ownPaths.map(path => resolve(path)));
-  const paths = argv.slice(1).filter(argument => !argument.startsWith('-') && isAbsolute(argument)).map(path => resolve(path));
-  return [...new Set(paths)].filter(path => !own.has(path));
+  const own = new Set(ownPaths.map((path) => resolve(path)));
+  const paths = argv
+    .slice(1)
+    .filter((argument) => !argument.startsWith('-') && isAbsolute(argument))
+    .map((path) => resolve(path));
+  return [...new Set(paths)].filter((path) => !own.has(path));
 }
 
 /** Null for what is neither a folder nor a regular file, or is gone. */

@@ -10,12 +10,32 @@ export interface Pixels {
 const SIGNATURE = Buffer.from('89504e470d0a1a0a', 'hex');
 /** Samples in a pixel for each colour type: grey, colour, palette, grey with alpha, colour with alpha. */
 const CHANNELS: Record<number, number> = { 0: 1, 2: 3, 3: 1, 4: 2, 6: 4 };
-const DEPTHS: Record<number, readonly number[]> = { 0: [1, 2, 4, 8, 16], 2: [8, 16], 3: [1, 2, 4, 8], 4: [8, 16], 6: [8, 16] };
+const DEPTHS: Record<number, readonly number[]> = {
+  0: [1, 2, 4, 8, 16],
+  2: [8, 16],
+  3: [1, 2, 4, 8],
+  4: [8, 16],
+  6: [8, 16],
+};
 /** Start and step of the seven interlaced passes: x, y, step x, step y. */
-const INTERLACED = [[0, 0, 8, 8], [4, 0, 8, 8], [0, 4, 4, 8], [2, 0, 4, 4], [0, 2, 2, 4], [1, 0, 2, 2], [0, 1, 1, 2]] as const;
+const INTERLACED = [
+  [0, 0, 8, 8],
+  [4, 0, 8, 8],
+  [0, 4, 4, 8],
+  [2, 0, 4, 4],
+  [0, 2, 2, 4],
+  [1, 0, 2, 2],
+  [0, 1, 1, 2],
+] as const;
 const PLAIN = [[0, 0, 1, 1]] as const;
 
-interface Header { width: number; height: number; depth: number; color: number; interlaced: boolean }
+interface Header {
+  width: number;
+  height: number;
+  depth: number;
+  color: number;
+  interlaced: boolean;
+}
 
 export function isPng(bytes: Uint8Array): boolean {
   return bytes.length >= 24 && SIGNATURE.equals(bytes.subarray(0, 8));
@@ -23,24 +43,33 @@ export function isPng(bytes: Uint8Array): boolean {
 
 export function decodePng(bytes: Uint8Array): Pixels {
   const chunks = readChunks(bytes);
-  const header = readHeader(chunks.find(chunk => chunk.type === 'IHDR')?.data);
-  const palette = chunks.find(chunk => chunk.type === 'PLTE')?.data;
-  const transparency = chunks.find(chunk => chunk.type === 'tRNS')?.data;
+  const header = readHeader(chunks.find((chunk) => chunk.type === 'IHDR')?.data);
+  const palette = chunks.find((chunk) => chunk.type === 'PLTE')?.data;
+  const transparency = chunks.find((chunk) => chunk.type === 'tRNS')?.data;
   if (header.color === 3 && !palette) throw damaged();
-  const passes = (header.interlaced ? INTERLACED : PLAIN).map(([x, y, stepX, stepY]) => ({
-    x, y, stepX, stepY,
-    width: Math.ceil(Math.max(0, header.width - x) / stepX),
-    height: Math.ceil(Math.max(0, header.height - y) / stepY),
-  })).filter(pass => pass.width > 0 && pass.height > 0);
+  const passes = (header.interlaced ? INTERLACED : PLAIN)
+    .map(([x, y, stepX, stepY]) => ({
+      x,
+      y,
+      stepX,
+      stepY,
+      width: Math.ceil(Math.max(0, header.width - x) / stepX),
+      height: Math.ceil(Math.max(0, header.height - y) / stepY),
+    }))
+    .filter((pass) => pass.width > 0 && pass.height > 0);
 
   const bitsPerPixel = header.depth * (CHANNELS[header.color] ?? 0);
-  const rowLength = (width: number) => Math.ceil(width * bitsPerPixel / 8);
+  const rowLength = (width: number) => Math.ceil((width * bitsPerPixel) / 8);
   const expected = passes.reduce((sum, pass) => sum + pass.height * (1 + rowLength(pass.width)), 0);
-  const packed = Buffer.concat(chunks.filter(chunk => chunk.type === 'IDAT').map(chunk => chunk.data));
+  const packed = Buffer.concat(chunks.filter((chunk) => chunk.type === 'IDAT').map((chunk) => chunk.data));
   const raw = inflateSync(packed, { maxOutputLength: expected + 1 });
   if (raw.length < expected) throw damaged();
 
-  const pixels: Pixels = { width: header.width, height: header.height, data: new Uint8Array(header.width * header.height * 4) };
+  const pixels: Pixels = {
+    width: header.width,
+    height: header.height,
+    data: new Uint8Array(header.width * header.height * 4),
+  };
   const paint = pixelReader(header, palette, transparency);
   let offset = 0;
   for (const pass of passes) {
@@ -50,7 +79,12 @@ export function decodePng(bytes: Uint8Array): Pixels {
       const line = raw.subarray(offset + 1, offset + 1 + length);
       unfilter(raw[offset] ?? 0, line, above, Math.max(1, bitsPerPixel >> 3));
       for (let column = 0; column < pass.width; column++) {
-        paint(line, column, pixels.data, ((pass.y + row * pass.stepY) * header.width + pass.x + column * pass.stepX) * 4);
+        paint(
+          line,
+          column,
+          pixels.data,
+          ((pass.y + row * pass.stepY) * header.width + pass.x + column * pass.stepX) * 4,
+        );
       }
       above = line;
       offset += 1 + length;
@@ -66,7 +100,12 @@ export function encodePng({ width, height, data }: Pixels): Buffer {
   header.set([8, 6, 0, 0, 0], 8);
   const rows = Buffer.alloc(height * (1 + width * 4));
   for (let y = 0; y < height; y++) rows.set(data.subarray(y * width * 4, (y + 1) * width * 4), y * (1 + width * 4) + 1);
-  return Buffer.concat([SIGNATURE, writeChunk('IHDR', header), writeChunk('IDAT', deflateSync(rows)), writeChunk('IEND', Buffer.alloc(0))]);
+  return Buffer.concat([
+    SIGNATURE,
+    writeChunk('IHDR', header),
+    writeChunk('IDAT', deflateSync(rows)),
+    writeChunk('IEND', Buffer.alloc(0)),
+  ]);
 }
 
 function readChunks(bytes: Uint8Array): { type: string; data: Buffer }[] {
@@ -96,8 +135,17 @@ function unfilter(filter: number, line: Uint8Array, above: Uint8Array, pixelByte
   for (let index = 0; index < line.length; index++) {
     const left = line[index - pixelBytes] ?? 0;
     const up = above[index] ?? 0;
-    const corner = index < pixelBytes ? 0 : above[index - pixelBytes] ?? 0;
-    const guess = filter === 0 ? 0 : filter === 1 ? left : filter === 2 ? up : filter === 3 ? (left + up) >> 1 : nearest(left, up, corner);
+    const corner = index < pixelBytes ? 0 : (above[index - pixelBytes] ?? 0);
+    const guess =
+      filter === 0
+        ? 0
+        : filter === 1
+          ? left
+          : filter === 2
+            ? up
+            : filter === 3
+              ? (left + up) >> 1
+              : nearest(left, up, corner);
     line[index] = (line[index] ?? 0) + guess;
   }
 }
@@ -121,9 +169,11 @@ function pixelReader({ depth, color }: Header, palette: Buffer | undefined, tran
     const bit = index * depth;
     return ((line[bit >> 3] ?? 0) >> (8 - depth - (bit & 7))) & largest;
   };
-  const toByte = (value: number) => depth === 8 ? value : Math.round(value * 255 / largest);
-  const clear = transparency && color !== 3 && transparency.length >= channels * 2
-    ? Array.from({ length: channels }, (_, index) => transparency.readUInt16BE(index * 2)) : undefined;
+  const toByte = (value: number) => (depth === 8 ? value : Math.round((value * 255) / largest));
+  const clear =
+    transparency && color !== 3 && transparency.length >= channels * 2
+      ? Array.from({ length: channels }, (_, index) => transparency.readUInt16BE(index * 2))
+      : undefined;
   return (line, column, target, at) => {
     const first = column * channels;
     if (color === 3) {

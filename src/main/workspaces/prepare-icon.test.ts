@@ -8,7 +8,9 @@ import { prepareIcon, webpDimensions } from './prepare-icon.ts';
 import { ProjectIconDiscovery } from './project-icon-discovery.ts';
 
 let folder: string;
-beforeAll(async () => { folder = await mkdtemp(join(tmpdir(), 'icons-')); });
+beforeAll(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'icons-'));
+});
 afterAll(() => rm(folder, { recursive: true }));
 
 async function file(name: string, bytes: Uint8Array | string): Promise<string> {
@@ -24,7 +26,11 @@ function picture(width: number, height: number): Buffer {
   return encodePng({ width, height, data });
 }
 
-test.each([[300, 150, 256, 128], [1, 10_000, 1, 256], [100, 100, 100, 100]])('a %i × %i PNG is stored as %i × %i', async (width, height, toWidth, toHeight) => {
+test.each([
+  [300, 150, 256, 128],
+  [1, 10_000, 1, 256],
+  [100, 100, 100, 100],
+])('a %i × %i PNG is stored as %i × %i', async (width, height, toWidth, toHeight) => {
   const icon = await prepareIcon(await file('a.png', picture(width, height)));
   const pixels = decodePng(icon.bytes);
   expect([icon.extension, pixels.width, pixels.height]).toEqual(['.png', toWidth, toHeight]);
@@ -36,8 +42,12 @@ test('pictures that are too large or of another kind are refused', async () => {
   huge.writeUInt32BE(5000, 16);
   huge.writeUInt32BE(4000, 20);
   await expect(prepareIcon(await file('huge.png', huge))).rejects.toThrow('Project icon has too many pixels');
-  await expect(prepareIcon(await file('big.svg', 'x'.repeat(70 * 1024)))).rejects.toThrow('Project icon cannot be safely decoded');
-  await expect(prepareIcon(await file('a.jpg', picture(1, 1)))).rejects.toThrow('Project icon cannot be safely decoded');
+  await expect(prepareIcon(await file('big.svg', 'x'.repeat(70 * 1024)))).rejects.toThrow(
+    'Project icon cannot be safely decoded',
+  );
+  await expect(prepareIcon(await file('a.jpg', picture(1, 1)))).rejects.toThrow(
+    'Project icon cannot be safely decoded',
+  );
   await expect(prepareIcon(folder)).rejects.toThrow('Project icon is too large');
   expect((await prepareIcon(await file('ok.SVG', '<svg/>'))).extension).toBe('.svg');
 });
@@ -67,10 +77,14 @@ test('an indexed, interlaced PNG with transparent entries is decoded', () => {
     bytes.set(data, 8);
     return bytes;
   };
-  const png = Buffer.concat([Buffer.from('89504e470d0a1a0a', 'hex'),
+  const png = Buffer.concat([
+    Buffer.from('89504e470d0a1a0a', 'hex'),
     chunk('IHDR', Buffer.from([0, 0, 0, 2, 0, 0, 0, 2, 2, 3, 0, 0, 1])),
-    chunk('PLTE', Buffer.from([1, 1, 1, 2, 2, 2, 3, 3, 3, 4, 4, 4])), chunk('tRNS', Buffer.from([0, 128])),
-    chunk('IDAT', deflateSync(rows)), chunk('IEND', Buffer.alloc(0))]);
+    chunk('PLTE', Buffer.from([1, 1, 1, 2, 2, 2, 3, 3, 3, 4, 4, 4])),
+    chunk('tRNS', Buffer.from([0, 128])),
+    chunk('IDAT', deflateSync(rows)),
+    chunk('IEND', Buffer.alloc(0)),
+  ]);
   expect([...decodePng(png).data]).toEqual([1, 1, 1, 0, 2, 2, 2, 128, 3, 3, 3, 255, 4, 4, 4, 255]);
 });
 

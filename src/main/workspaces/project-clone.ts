@@ -19,7 +19,8 @@ export function validateGitCloneInput(value: unknown): GitCloneInput {
   if (typeof url !== 'string' || url.trim() === '') throw new TypeError('Git URL is required');
   if (url.length > 2048) throw new TypeError('Git URL is too long');
   if (url.includes('\0')) throw new TypeError('Git URL contains invalid characters');
-  if (!URL_FORMS.some(form => form.test(url.trim()))) throw new TypeError('Git URL must be a valid https:// or ssh (git@host:owner/repo) URL');
+  if (!URL_FORMS.some((form) => form.test(url.trim())))
+    throw new TypeError('Git URL must be a valid https:// or ssh (git@host:owner/repo) URL');
   return { url: url.trim(), ...(destination !== undefined && { destination: validateDestination(destination) }) };
 }
 

@@ -32,10 +32,16 @@ export class ProjectDeletionQueue {
   enqueue(job: ProjectDeletionJob): Promise<void> {
     const running = this.#inFlight.get(job.projectId);
     if (running) return running;
-    const settled = this.#tail.then(() => nextTurn()).then(() => this.#run(job)).finally(() => this.#inFlight.delete(job.projectId));
+    const settled = this.#tail
+      .then(() => nextTurn())
+      .then(() => this.#run(job))
+      .finally(() => this.#inFlight.delete(job.projectId));
     this.#inFlight.set(job.projectId, settled);
     this.#tail = settled.catch((error: unknown) => {
-      this.#log.error('Project deletion queue job failed', { projectId: job.projectId, error: error instanceof Error ? error.message : String(error) });
+      this.#log.error('Project deletion queue job failed', {
+        projectId: job.projectId,
+        error: error instanceof Error ? error.message : String(error),
+      });
     });
     return settled;
   }

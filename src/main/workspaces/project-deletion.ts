@@ -13,15 +13,24 @@ import { MANAGED_CLONES_FOLDER } from './project-clone.ts';
 export interface ProjectDeletionServices {
   configRoot: string;
   backgroundIo: BackgroundIo;
-  projectManager: { getProject(projectId: string): Promise<Project | undefined>; deleteProject(projectId: string): void };
+  projectManager: {
+    getProject(projectId: string): Promise<Project | undefined>;
+    deleteProject(projectId: string): void;
+  };
   scopeManager: { getBoard(projectId: string): ScopeBoard; forgetProject(projectId: string): void };
   threadManager: {
-    deleteAllThreadsInProject(projectId: string, onProgress: (done: number, total: number) => void): Promise<{ swept: number; unresolved: number }>;
+    deleteAllThreadsInProject(
+      projectId: string,
+      onProgress: (done: number, total: number) => void,
+    ): Promise<{ swept: number; unresolved: number }>;
   };
   /** The in-app browser, while one runs. */
   browser?: () => { forgetProject(projectId: string): Promise<void> } | undefined;
   /** What a project's browser leaves behind when none runs. */
-  browserLeftovers?: { listProjectBrowserProfiles(projectId: string): Promise<string[]>; forgetProjectJar(projectId: string): Promise<void> };
+  browserLeftovers?: {
+    listProjectBrowserProfiles(projectId: string): Promise<string[]>;
+    forgetProjectJar(projectId: string): Promise<void>;
+  };
   designService?: () => { forgetProject(projectId: string): void | Promise<void> } | undefined;
   projectFilesService?: { disposeProject(projectId: string): void };
   onFreedSpace?: () => void;
@@ -34,7 +43,11 @@ export async function assertErasableProjectFolder(target: string, configRoot: st
   const root = await canonicalPath(configRoot);
   const clones = join(root, MANAGED_CLONES_FOLDER);
   const isClone = folder !== clones && isInside(clones, folder);
-  const isProtected = dirname(folder) === folder || isInside(folder, await canonicalPath(home)) || isInside(folder, root) || isInside(root, folder);
+  const isProtected =
+    dirname(folder) === folder ||
+    isInside(folder, await canonicalPath(home)) ||
+    isInside(folder, root) ||
+    isInside(root, folder);
   if (isProtected && !isClone) throw new Error('Refusing to delete a protected directory');
 }
 
@@ -43,15 +56,21 @@ export async function assertErasableProjectFolder(target: string, configRoot: st
  * so asking again completes a deletion that a crash interrupted.
  */
 export async function deleteProjectCascade(
-  services: ProjectDeletionServices, { projectId, deleteFolder = false }: ProjectDeletionJob, report: (progress: ProjectDeletionProgress) => void,
+  services: ProjectDeletionServices,
+  { projectId, deleteFolder = false }: ProjectDeletionJob,
+  report: (progress: ProjectDeletionProgress) => void,
 ): Promise<void> {
   const log = services.log ?? Logger;
-  const enter = (phase: 'folder' | 'browsers' | 'threads' | 'project' | 'cleanup') => report({ projectId, status: 'progress', phase });
+  const enter = (phase: 'folder' | 'browsers' | 'threads' | 'project' | 'cleanup') =>
+    report({ projectId, status: 'progress', phase });
   const project = await services.projectManager.getProject(projectId);
 
   // Before anything is erased: a refusal must leave the folder where it is.
-  const worktrees = services.scopeManager.getBoard(projectId).buckets.filter(bucket => isManagedScopeRoot(bucket.root)).length;
-  if (worktrees > 0) throw new Error(`Cannot delete the project while ${worktrees} managed worktree scope(s) exist; remove them first`);
+  const worktrees = services.scopeManager
+    .getBoard(projectId)
+    .buckets.filter((bucket) => isManagedScopeRoot(bucket.root)).length;
+  if (worktrees > 0)
+    throw new Error(`Cannot delete the project while ${worktrees} managed worktree scope(s) exist; remove them first`);
 
   if (deleteFolder) {
     enter('folder');
@@ -62,8 +81,9 @@ export async function deleteProjectCascade(
   await forgetBrowser(services, projectId, log);
 
   enter('threads');
-  const { swept, unresolved } = await services.threadManager.deleteAllThreadsInProject(
-    projectId, (done, total) => report({ projectId, status: 'progress', phase: 'threads', done, total }));
+  const { swept, unresolved } = await services.threadManager.deleteAllThreadsInProject(projectId, (done, total) =>
+    report({ projectId, status: 'progress', phase: 'threads', done, total }),
+  );
   if (unresolved > 0) log.error('Threads survived the project deletion sweep', { projectId, swept, unresolved });
 
   enter('project');
@@ -78,7 +98,12 @@ export async function deleteProjectCascade(
 }
 
 /** Erases folders off the main thread and answers those that are still there. Never throws. */
-export async function purgeTrees(backgroundIo: BackgroundIo, paths: string[], force: boolean, log: Log = Logger): Promise<string[]> {
+export async function purgeTrees(
+  backgroundIo: BackgroundIo,
+  paths: string[],
+  force: boolean,
+  log: Log = Logger,
+): Promise<string[]> {
   if (paths.length === 0) return [];
   try {
     const { failed } = await backgroundIo({ kind: 'remove-trees', paths, force });
@@ -90,17 +115,28 @@ export async function purgeTrees(backgroundIo: BackgroundIo, paths: string[], fo
   }
 }
 
-async function eraseProjectFolder({ backgroundIo, configRoot, log }: ProjectDeletionServices, project: Project | undefined): Promise<void> {
-  if (project?.source !== 'local' || !isAbsolute(project.path)) throw new Error('This project has no local folder on disk to delete');
+async function eraseProjectFolder(
+  { backgroundIo, configRoot, log }: ProjectDeletionServices,
+  project: Project | undefined,
+): Promise<void> {
+  if (project?.source !== 'local' || !isAbsolute(project.path))
+    throw new Error('This project has no local folder on disk to delete');
   const target = resolve(project.path);
   await assertErasableProjectFolder(target, configRoot);
-  if ((await purgeTrees(backgroundIo, [target], true, log)).length > 0) throw new Error('The project folder could not be deleted');
+  if ((await purgeTrees(backgroundIo, [target], true, log)).length > 0)
+    throw new Error('The project folder could not be deleted');
 }
 
-async function forgetBrowser({ browser, browserLeftovers, backgroundIo }: ProjectDeletionServices, projectId: string, log: Log): Promise<void> {
+async function forgetBrowser(
+  { browser, browserLeftovers, backgroundIo }: ProjectDeletionServices,
+  projectId: string,
+  log: Log,
+): Promise<void> {
   const running = browser?.();
   if (running) return running.forgetProject(projectId);
   if (!browserLeftovers) return;
   await purgeTrees(backgroundIo, await browserLeftovers.listProjectBrowserProfiles(projectId), false, log);
-  await browserLeftovers.forgetProjectJar(projectId).catch((error: unknown) => log.dev('A deleted project left its extensions behind:', error));
+  await browserLeftovers
+    .forgetProjectJar(projectId)
+    .catch((error: unknown) => log.dev('A deleted project left its extensions behind:', error));
 }

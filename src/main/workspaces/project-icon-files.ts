@@ -5,17 +5,28 @@ import { generateId } from '../../lib/ids.ts';
 import type { PreparedIcon } from './prepare-icon.ts';
 
 const MEDIA_TYPES: Record<string, string> = {
-  '.svg': 'image/svg+xml', '.ico': 'image/x-icon', '.webp': 'image/webp', '.png': 'image/png',
+  '.svg': 'image/svg+xml',
+  '.ico': 'image/x-icon',
+  '.webp': 'image/webp',
+  '.png': 'image/png',
 };
 
 /** Stores the icon found in a folder; answers the stored file's name. */
-export async function storeIconFile(directory: string, detected: string, prepare: (sourcePath: string) => Promise<PreparedIcon>): Promise<string> {
+export async function storeIconFile(
+  directory: string,
+  detected: string,
+  prepare: (sourcePath: string) => Promise<PreparedIcon>,
+): Promise<string> {
   const { bytes, extension } = await prepare(detected);
   return writeIcon(directory, bytes, extension);
 }
 
 /** Stores a chosen image and removes the one before it; answers the new file's name. */
-export async function storeCustomIconFile(directory: string, image: CustomIconImage, previous?: string): Promise<string> {
+export async function storeCustomIconFile(
+  directory: string,
+  image: CustomIconImage,
+  previous?: string,
+): Promise<string> {
   const name = await writeIcon(directory, image.data, '.webp');
   if (previous) await removeIconFile(directory, previous);
   return name;

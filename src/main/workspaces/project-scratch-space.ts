@@ -21,7 +21,7 @@ async function ensureIgnored(file: string): Promise<void> {
     if (error.code === 'ENOENT') return '';
     throw error;
   });
-  if (text.split(/\r?\n/).some(line => IGNORE_LINES.has(line.trim()))) return;
+  if (text.split(/\r?\n/).some((line) => IGNORE_LINES.has(line.trim()))) return;
   const lineEnd = text.includes('\r\n') ? '\r\n' : '\n';
   const separator = text === '' || text.endsWith('\n') ? '' : lineEnd;
   await appendFile(file, `${separator}${SCRATCH_FOLDER}/${lineEnd}`);

@@ -20,13 +20,19 @@ export class ScopeConfirmations {
 
   /** No window to ask in, and no answer in time, mean no. */
   requestScopeConfirmation(request: ScopeConfirmationRequest): Promise<boolean> {
-    const pages = this.#options.windows.all().map(({ contents }) => contents).filter((contents) => !contents.isDestroyed() && !contents.isCrashed());
+    const pages = this.#options.windows
+      .all()
+      .map(({ contents }) => contents)
+      .filter((contents) => !contents.isDestroyed() && !contents.isCrashed());
     if (pages.length === 0) return Promise.resolve(false);
     return new Promise((resolve) => {
-      const timer = setTimeout(() => {
-        this.answer(request.requestId, false);
-        this.#recordExpiry(request);
-      }, Math.max(0, request.expiresAt - Date.now()));
+      const timer = setTimeout(
+        () => {
+          this.answer(request.requestId, false);
+          this.#recordExpiry(request);
+        },
+        Math.max(0, request.expiresAt - Date.now()),
+      );
       this.#pending.set(request.requestId, (approved) => {
         clearTimeout(timer);
         resolve(approved);
@@ -43,7 +49,12 @@ export class ScopeConfirmations {
 
   #recordExpiry({ requestId, projectId, threadId, summary }: ScopeConfirmationRequest): void {
     void this.#options.recordAutoAnswer?.({
-      id: requestId, kind: 'scope-confirmation', outcome: 'expired', projectId, threadId, at: Date.now(),
+      id: requestId,
+      kind: 'scope-confirmation',
+      outcome: 'expired',
+      projectId,
+      threadId,
+      at: Date.now(),
       entries: [{ prompt: summary, options: ['Confirm', 'Cancel'], picked: 'Cancel' }],
     });
   }

@@ -1,7 +1,15 @@
 import { ScopeRootUnavailableError } from '../../lib/scope-worktree-health.ts';
 import type { Project } from '../../lib/types/project.ts';
 import { DEFAULT_SCOPE_BUCKET_ID, isManagedScopeRoot } from '../../lib/types/scope.ts';
-import type { ScopeBoard, ScopeHealthCategory, ScopeRoot, ScopeTarget, ScopeWorktreeHealth, WorktreeRegistration, WorktreeScopeRoot } from '../../lib/types/scope.ts';
+import type {
+  ScopeBoard,
+  ScopeHealthCategory,
+  ScopeRoot,
+  ScopeTarget,
+  ScopeWorktreeHealth,
+  WorktreeRegistration,
+  WorktreeScopeRoot,
+} from '../../lib/types/scope.ts';
 import { getScopeRootPath, pathIsAccessible } from '../storage/config-files.ts';
 
 export type ScopeRootResolution =
@@ -41,10 +49,17 @@ export class ScopeRootResolver {
   }
 
   async resolve({ projectId, scopeBucketId }: ScopeTarget): Promise<ScopeRootResolution> {
-    const board = 'getBoardSnapshot' in this.#boards ? await this.#boards.getBoardSnapshot(projectId) : this.#boards.getBoard(projectId);
+    const board =
+      'getBoardSnapshot' in this.#boards
+        ? await this.#boards.getBoardSnapshot(projectId)
+        : this.#boards.getBoard(projectId);
     const bucket = board.buckets.find(({ id }) => id === scopeBucketId);
     if (!bucket) {
-      return { ok: false, scopeRemoved: true, health: { category: 'unregistered', detail: `Unknown scope ${scopeBucketId} in project ${projectId}` } };
+      return {
+        ok: false,
+        scopeRemoved: true,
+        health: { category: 'unregistered', detail: `Unknown scope ${scopeBucketId} in project ${projectId}` },
+      };
     }
     if (isManagedScopeRoot(bucket.root)) return this.#resolveManaged(projectId, bucket.root);
     const root = await this.#localPath(projectId);
@@ -61,17 +76,21 @@ export class ScopeRootResolver {
 
   async #resolveManaged(projectId: string, descriptor: WorktreeScopeRoot): Promise<ScopeRootResolution> {
     const expectedPath = getScopeRootPath(projectId, descriptor.directoryName);
-    const fail = (category: ScopeHealthCategory, detail: string, actualPath?: string) => unavailable(category, detail, { expectedPath, ...(actualPath !== undefined && { actualPath }) });
+    const fail = (category: ScopeHealthCategory, detail: string, actualPath?: string) =>
+      unavailable(category, detail, { expectedPath, ...(actualPath !== undefined && { actualPath }) });
 
     const repoPath = await this.#localPath(projectId);
     if (repoPath === undefined) return fail('repository-unavailable', `Project ${projectId} has no local repository`);
-    if (!await pathIsAccessible(expectedPath)) return fail('missing', 'The managed checkout directory is missing');
+    if (!(await pathIsAccessible(expectedPath))) return fail('missing', 'The managed checkout directory is missing');
     if (!this.#inspector) return fail('unregistered', 'Git worktree discovery is unavailable');
     let worktrees: readonly WorktreeRegistration[];
     try {
       worktrees = await this.#inspector.listWorktrees(repoPath);
     } catch (error) {
-      return fail('repository-unavailable', (error instanceof Error && error.message) || 'Git worktree discovery failed');
+      return fail(
+        'repository-unavailable',
+        (error instanceof Error && error.message) || 'Git worktree discovery failed',
+      );
     }
 
     const expectedHead = `refs/heads/${descriptor.branch}`;
@@ -86,7 +105,11 @@ export class ScopeRootResolver {
     if (exact.prunable) return fail('prunable', 'Git reports this worktree as prunable');
     if (exact.locked) return fail('locked', 'The worktree is locked by Git');
     if (exact.head !== undefined && exact.head !== expectedHead) {
-      return fail('branch-mismatch', `Expected ${descriptor.branch}; Git reports ${exact.head.replace('refs/heads/', '')}`, exact.path);
+      return fail(
+        'branch-mismatch',
+        `Expected ${descriptor.branch}; Git reports ${exact.head.replace('refs/heads/', '')}`,
+        exact.path,
+      );
     }
     return { ok: true, root: expectedPath, rootDescriptor: descriptor };
   }
@@ -113,6 +136,10 @@ export function scopeRootProvider(resolver: Pick<ScopeRootResolver, 'resolve'>):
   };
 }
 
-function unavailable(category: ScopeHealthCategory, detail: string, paths: Pick<ScopeWorktreeHealth, 'expectedPath' | 'actualPath'> = {}): ScopeRootResolution {
+function unavailable(
+  category: ScopeHealthCategory,
+  detail: string,
+  paths: Pick<ScopeWorktreeHealth, 'expectedPath' | 'actualPath'> = {},
+): ScopeRootResolution {
   return { ok: false, scopeRemoved: false, health: { category, detail, ...paths } };
 }

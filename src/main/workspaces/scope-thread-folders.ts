@@ -19,7 +19,10 @@ export interface ScopeThreadFolders {
  * A scope got another folder, or is gone: the folder on its threads' rows follows, for everyone who reads it there.
  * Threads of a scope that is gone are in the Default scope by now.
  */
-export async function moveThreadFolders({ scopes, scopeRoots, threads }: ScopeThreadFolders, { projectId, scopeBucketId }: ScopeTarget): Promise<void> {
+export async function moveThreadFolders(
+  { scopes, scopeRoots, threads }: ScopeThreadFolders,
+  { projectId, scopeBucketId }: ScopeTarget,
+): Promise<void> {
   const isGone = !scopes.getBoard(projectId).buckets.some(({ id }) => id === scopeBucketId);
   const owner = isGone ? DEFAULT_SCOPE_BUCKET_ID : scopeBucketId;
   const root = await scopeRoots.resolveCompatibilityRoot(projectId, owner);

@@ -23,29 +23,43 @@ interface Removal {
   carryOut(): Promise<Record<string, unknown>>;
 }
 
-export function destructiveSummary(call: Pick<ScopeToolCall, 'action' | 'deleteBranch'>, { name, root }: ScopeBucket, mergeTargetName?: string): string {
+export function destructiveSummary(
+  call: Pick<ScopeToolCall, 'action' | 'deleteBranch'>,
+  { name, root }: ScopeBucket,
+  mergeTargetName?: string,
+): string {
   const label = isManagedScopeRoot(root) ? 'the worktree scope' : 'the scope';
   switch (call.action) {
-    case 'detach_worktree': return `detach the worktree from ${label} “${name}” (the scope and its branch stay; only the checkout is removed)`;
-    case 'delete_scope': return `delete ${label} “${name}”${call.deleteBranch ? ' and its branch' : ''}`;
-    case 'merge_into_project': return `merge the scope “${name}” into ${mergeTargetName ?? 'the project'}`;
-    default: return `change ${label} “${name}”`;
+    case 'detach_worktree':
+      return `detach the worktree from ${label} “${name}” (the scope and its branch stay; only the checkout is removed)`;
+    case 'delete_scope':
+      return `delete ${label} “${name}”${call.deleteBranch ? ' and its branch' : ''}`;
+    case 'merge_into_project':
+      return `merge the scope “${name}” into ${mergeTargetName ?? 'the project'}`;
+    default:
+      return `change ${label} “${name}”`;
   }
 }
 
 export function destructiveConsequences(
-  call: Pick<ScopeToolCall, 'action' | 'deleteBranch' | 'threads' | 'mode'>, { root }: ScopeBucket,
-  snapshot: Pick<WorkFacts, 'dirtyFiles' | 'unpushedCommits'> | undefined, threadCount: number,
+  call: Pick<ScopeToolCall, 'action' | 'deleteBranch' | 'threads' | 'mode'>,
+  { root }: ScopeBucket,
+  snapshot: Pick<WorkFacts, 'dirtyFiles' | 'unpushedCommits'> | undefined,
+  threadCount: number,
 ): string[] {
   const lines = actionConsequences(call, isManagedScopeRoot(root), threadCount);
-  if (snapshot && snapshot.dirtyFiles.length > 0) lines.push(`${count(snapshot.dirtyFiles.length, 'uncommitted file')} in the checkout are discarded.`);
-  if (snapshot && snapshot.unpushedCommits > 0) lines.push(`${count(snapshot.unpushedCommits, 'commit')} on the scope branch exist nowhere else.`);
+  if (snapshot && snapshot.dirtyFiles.length > 0)
+    lines.push(`${count(snapshot.dirtyFiles.length, 'uncommitted file')} in the checkout are discarded.`);
+  if (snapshot && snapshot.unpushedCommits > 0)
+    lines.push(`${count(snapshot.unpushedCommits, 'commit')} on the scope branch exist nowhere else.`);
   return lines;
 }
 
 /** Without `confirm` nothing happens but an honest look at what would. */
 export async function runDestructive(
-  host: ScopeToolHost, call: ScopeToolCall & { action: DestructiveScopeAction }, context: ScopeToolContext,
+  host: ScopeToolHost,
+  call: ScopeToolCall & { action: DestructiveScopeAction },
+  context: ScopeToolContext,
 ): Promise<Record<string, unknown>> {
   const removal = await inspect(host, call, context);
   const { bucket, threadCount, facts } = removal;
@@ -54,53 +68,112 @@ export async function runDestructive(
   const consequences = destructiveConsequences(call, bucket, losesCheckout ? facts : undefined, threadCount);
   if (call.confirm !== true) {
     return {
-      confirmed: false, summary, consequences, preflight: { ...facts, threadCount },
+      confirmed: false,
+      summary,
+      consequences,
+      preflight: { ...facts, threadCount },
       challenge: `Nothing was changed. This would ${summary}. Repeat the call with confirm true only if the user asked for exactly this.`,
     };
   }
-  if (facts.hasActiveProcesses) throw new Error(`The scope “${bucket.name}” has live processes, so nothing was removed. Stop them and try again.`);
+  if (facts.hasActiveProcesses)
+    throw new Error(`The scope “${bucket.name}” has live processes, so nothing was removed. Stop them and try again.`);
   if (context.permissionLevel === 'auto_review') {
     const approved = await requestUserApproval(host, {
-      action: call.action, summary, consequences, projectId: context.projectId, projectName: host.project.name, scopeBucketId: bucket.id, scopeName: bucket.name,
-      threadId: context.threadId, threadTitle: context.threadTitle, ...facts,
+      action: call.action,
+      summary,
+      consequences,
+      projectId: context.projectId,
+      projectName: host.project.name,
+      scopeBucketId: bucket.id,
+      scopeName: bucket.name,
+      threadId: context.threadId,
+      threadTitle: context.threadTitle,
+      ...facts,
     });
-    if (!approved) throw new Error('The user did not approve this, so nothing was removed. Do not try again unless they ask for it.');
+    if (!approved)
+      throw new Error(
+        'The user did not approve this, so nothing was removed. Do not try again unless they ask for it.',
+      );
   }
   await requireIdleForDestructive(host, bucket, context.projectId);
-  return { confirmed: true, summary, ...await removal.carryOut() };
+  return { confirmed: true, summary, ...(await removal.carryOut()) };
 }
 
 /** Anything but a clear yes in time is a no. */
 export async function requestUserApproval(
-  { options }: Pick<ScopeToolHost, 'options'>, input: Omit<ScopeConfirmationRequest, 'requestId' | 'expiresAt'>,
+  { options }: Pick<ScopeToolHost, 'options'>,
+  input: Omit<ScopeConfirmationRequest, 'requestId' | 'expiresAt'>,
 ): Promise<boolean> {
   if (!options.requestConfirmation) {
-    throw new Error('This action needs the user to confirm it, but no confirmation surface is available in this session. Ask the user to do it from the scope board.');
+    throw new Error(
+      'This action needs the user to confirm it, but no confirmation surface is available in this session. Ask the user to do it from the scope board.',
+    );
   }
   const expiresAt = Date.now() + (options.confirmationTimeoutMs ?? DEFAULT_CONFIRMATION_TIMEOUT_MS);
   const {
-    action, summary, consequences, projectId, projectName, scopeBucketId, scopeName, threadId, threadTitle, dirtyFiles, unpushedCommits, hasActiveProcesses,
+    action,
+    summary,
+    consequences,
+    projectId,
+    projectName,
+    scopeBucketId,
+    scopeName,
+    threadId,
+    threadTitle,
+    dirtyFiles,
+    unpushedCommits,
+    hasActiveProcesses,
   } = input;
   return options.requestConfirmation({
-    requestId: randomUUID(), action, summary, consequences, projectId, projectName, scopeBucketId, scopeName, threadId, threadTitle, dirtyFiles,
-    unpushedCommits, hasActiveProcesses, expiresAt,
+    requestId: randomUUID(),
+    action,
+    summary,
+    consequences,
+    projectId,
+    projectName,
+    scopeBucketId,
+    scopeName,
+    threadId,
+    threadTitle,
+    dirtyFiles,
+    unpushedCommits,
+    hasActiveProcesses,
+    expiresAt,
   });
 }
 
 /** The measurement that the user is shown is the one the token stands for: what comes later is refused, not lost. */
-function inspect(host: ScopeToolHost, call: ScopeToolCall & { action: DestructiveScopeAction }, context: ScopeToolContext): Promise<Removal> {
+function inspect(
+  host: ScopeToolHost,
+  call: ScopeToolCall & { action: DestructiveScopeAction },
+  context: ScopeToolContext,
+): Promise<Removal> {
   switch (call.action) {
-    case 'detach_worktree': return inspectDetachment(host, call, context);
-    case 'delete_scope': return inspectDeletion(host, call, context);
-    case 'merge_into_project': return inspectMerge(host, call, context);
+    case 'detach_worktree':
+      return inspectDetachment(host, call, context);
+    case 'delete_scope':
+      return inspectDeletion(host, call, context);
+    case 'merge_into_project':
+      return inspectMerge(host, call, context);
   }
 }
 
-async function inspectDetachment(host: ScopeToolHost, call: ScopeToolCall, { projectId, scopeBucketId: callerScopeId }: ScopeToolContext): Promise<Removal> {
-  const { target, bucket, root } = requireManagedTarget(projectId, host.scopes.getBoard(projectId), call.scope, callerScopeId);
+async function inspectDetachment(
+  host: ScopeToolHost,
+  call: ScopeToolCall,
+  { projectId, scopeBucketId: callerScopeId }: ScopeToolContext,
+): Promise<Removal> {
+  const { target, bucket, root } = requireManagedTarget(
+    projectId,
+    host.scopes.getBoard(projectId),
+    call.scope,
+    callerScopeId,
+  );
   const { confirmationId, ...facts } = await measure(host, call, 'detach', target);
   return {
-    bucket, facts, threadCount: await countThreads(host, target),
+    bucket,
+    facts,
+    threadCount: await countThreads(host, target),
     async carryOut() {
       await host.worktrees.confirmDetach(target, confirmationId, true);
       host.options.onBoardChanged?.({ ...target, summary: `detached the worktree of the scope ${bucket.name}` });
@@ -109,15 +182,23 @@ async function inspectDetachment(host: ScopeToolHost, call: ScopeToolCall, { pro
   };
 }
 
-async function inspectDeletion(host: ScopeToolHost, call: ScopeToolCall, { projectId, scopeBucketId: callerScopeId }: ScopeToolContext): Promise<Removal> {
+async function inspectDeletion(
+  host: ScopeToolHost,
+  call: ScopeToolCall,
+  { projectId, scopeBucketId: callerScopeId }: ScopeToolContext,
+): Promise<Removal> {
   const bucket = resolveCustomScope(host.scopes.getBoard(projectId), call.scope, callerScopeId, 'deleted');
   const target: ScopeTarget = { projectId, scopeBucketId: bucket.id };
   const isManaged = isManagedScopeRoot(bucket.root);
   const threadCount = await countThreads(host, target);
-  const { confirmationId, ...facts } = isManaged ? await measure(host, call, 'delete-scope', target) : { ...NO_WORK, confirmationId: '' };
+  const { confirmationId, ...facts } = isManaged
+    ? await measure(host, call, 'delete-scope', target)
+    : { ...NO_WORK, confirmationId: '' };
   const settleThreads = (): Promise<void> => disposeScopeThreads(host, call, target, threadCount);
   return {
-    bucket, facts, threadCount,
+    bucket,
+    facts,
+    threadCount,
     async carryOut() {
       if (isManaged) {
         await host.worktrees.confirmDeleteScope(target, confirmationId, call.deleteBranch === true, settleThreads);
@@ -131,24 +212,40 @@ async function inspectDeletion(host: ScopeToolHost, call: ScopeToolCall, { proje
   };
 }
 
-async function inspectMerge(host: ScopeToolHost, call: ScopeToolCall, { projectId, scopeBucketId: callerScopeId }: ScopeToolContext): Promise<Removal> {
+async function inspectMerge(
+  host: ScopeToolHost,
+  call: ScopeToolCall,
+  { projectId, scopeBucketId: callerScopeId }: ScopeToolContext,
+): Promise<Removal> {
   const board = host.scopes.getBoard(projectId);
   const { target, bucket } = requireManagedTarget(projectId, board, call.scope, callerScopeId);
   const mergeTarget = resolveScope(board, call.target ?? DEFAULT_SCOPE_BUCKET_ID, callerScopeId);
   const into: ScopeTarget = { projectId, scopeBucketId: mergeTarget.id };
   const mode = call.mode ?? 'merge-keep';
-  const { confirmationId, dirtyFiles, hasActiveProcesses, threadCount, targetBranch } = await host.worktrees.mergePreflight(target, into, mode);
+  const { confirmationId, dirtyFiles, hasActiveProcesses, threadCount, targetBranch } =
+    await host.worktrees.mergePreflight(target, into, mode);
   return {
     // The commits are in the target by the time anything is removed.
-    bucket, mergeTarget, threadCount, facts: { dirtyFiles, unpushedCommits: 0, hasActiveProcesses },
+    bucket,
+    mergeTarget,
+    threadCount,
+    facts: { dirtyFiles, unpushedCommits: 0, hasActiveProcesses },
     async carryOut() {
       const { merged, conflicted } = await host.worktrees.confirmMerge(target, into, mode, confirmationId);
       if (merged && mode !== 'merge-keep') {
-        host.options.onBoardChanged?.({ ...target, summary: `merged the scope ${bucket.name} into ${mergeTarget.name} and deleted it` });
+        host.options.onBoardChanged?.({
+          ...target,
+          summary: `merged the scope ${bucket.name} into ${mergeTarget.name} and deleted it`,
+        });
       }
       return {
-        merged, mode, targetBranch, conflicted,
-        ...(conflicted.length > 0 && { next: `The merge waits in the checkout of “${mergeTarget.name}”. ${conflictNextStep('merge')}` }),
+        merged,
+        mode,
+        targetBranch,
+        conflicted,
+        ...(conflicted.length > 0 && {
+          next: `The merge waits in the checkout of “${mergeTarget.name}”. ${conflictNextStep('merge')}`,
+        }),
       };
     },
   };
@@ -156,39 +253,81 @@ async function inspectMerge(host: ScopeToolHost, call: ScopeToolCall, { projectI
 
 /** A mere question needs no token. */
 async function measure(
-  { worktrees }: ScopeToolHost, { confirm }: ScopeToolCall, action: 'detach' | 'delete-scope', target: ScopeTarget,
+  { worktrees }: ScopeToolHost,
+  { confirm }: ScopeToolCall,
+  action: 'detach' | 'delete-scope',
+  target: ScopeTarget,
 ): Promise<WorkFacts & { confirmationId: string }> {
-  const measured = confirm === true ? await worktrees.preflight(action, target) : { ...await worktrees.lifecycleSnapshot(target), confirmationId: '' };
+  const measured =
+    confirm === true
+      ? await worktrees.preflight(action, target)
+      : { ...(await worktrees.lifecycleSnapshot(target)), confirmationId: '' };
   const { dirtyFiles, unpushedCommits, hasActiveProcesses, confirmationId } = measured;
   return { dirtyFiles, unpushedCommits, hasActiveProcesses, confirmationId };
 }
 
 /** The user may have taken minutes to answer. */
-async function requireIdleForDestructive({ worktrees }: ScopeToolHost, { id, name, root }: ScopeBucket, projectId: string): Promise<void> {
-  if (!isManagedScopeRoot(root) || !(await worktrees.lifecycleSnapshot({ projectId, scopeBucketId: id })).hasActiveProcesses) return;
-  throw new Error(`The scope “${name}” gained live processes since it was inspected, so nothing was removed. Stop them and try again.`);
+async function requireIdleForDestructive(
+  { worktrees }: ScopeToolHost,
+  { id, name, root }: ScopeBucket,
+  projectId: string,
+): Promise<void> {
+  if (
+    !isManagedScopeRoot(root) ||
+    !(await worktrees.lifecycleSnapshot({ projectId, scopeBucketId: id })).hasActiveProcesses
+  )
+    return;
+  throw new Error(
+    `The scope “${name}” gained live processes since it was inspected, so nothing was removed. Stop them and try again.`,
+  );
 }
 
 async function countThreads({ options }: ScopeToolHost, { projectId, scopeBucketId }: ScopeTarget): Promise<number> {
-  return await options.scopeThreads?.countThreadsInScope(projectId, scopeBucketId) ?? 0;
+  return (await options.scopeThreads?.countThreadsInScope(projectId, scopeBucketId)) ?? 0;
 }
 
-async function disposeScopeThreads({ options }: ScopeToolHost, { threads }: ScopeToolCall, { projectId, scopeBucketId }: ScopeTarget, threadCount: number): Promise<void> {
+async function disposeScopeThreads(
+  { options }: ScopeToolHost,
+  { threads }: ScopeToolCall,
+  { projectId, scopeBucketId }: ScopeTarget,
+  threadCount: number,
+): Promise<void> {
   if (threadCount === 0) return;
   if (threads === 'delete') await options.scopeThreads?.deleteThreadsInScope(projectId, scopeBucketId);
   else await options.scopeThreads?.moveThreadsOutOfScope(projectId, scopeBucketId);
 }
 
-function actionConsequences({ action, deleteBranch, threads, mode }: Pick<ScopeToolCall, 'action' | 'deleteBranch' | 'threads' | 'mode'>, isManaged: boolean, threadCount: number): string[] {
+function actionConsequences(
+  { action, deleteBranch, threads, mode }: Pick<ScopeToolCall, 'action' | 'deleteBranch' | 'threads' | 'mode'>,
+  isManaged: boolean,
+  threadCount: number,
+): string[] {
   switch (action) {
-    case 'detach_worktree': return ['The worktree checkout directory is removed.', 'The scope, its threads and its branch are kept.'];
-    case 'delete_scope': return [
-      'The scope is removed from the project board.',
-      ...(isManaged ? ['Its worktree checkout is removed.', deleteBranch ? 'Its managed branch is deleted permanently.' : 'Its managed branch is kept.'] : []),
-      ...(threadCount > 0 ? [`${count(threadCount, 'thread')} ${threads === 'delete' ? 'and their conversations are deleted permanently.' : 'move to the Default scope.'}`] : []),
-    ];
-    case 'merge_into_project': return ['The scope’s branch is merged into the target scope’s checkout.', AFTER_MERGE[mode ?? 'merge-keep'], 'Nothing is pushed to a remote.'];
-    default: return [];
+    case 'detach_worktree':
+      return ['The worktree checkout directory is removed.', 'The scope, its threads and its branch are kept.'];
+    case 'delete_scope':
+      return [
+        'The scope is removed from the project board.',
+        ...(isManaged
+          ? [
+              'Its worktree checkout is removed.',
+              deleteBranch ? 'Its managed branch is deleted permanently.' : 'Its managed branch is kept.',
+            ]
+          : []),
+        ...(threadCount > 0
+          ? [
+              `${count(threadCount, 'thread')} ${threads === 'delete' ? 'and their conversations are deleted permanently.' : 'move to the Default scope.'}`,
+            ]
+          : []),
+      ];
+    case 'merge_into_project':
+      return [
+        'The scope’s branch is merged into the target scope’s checkout.',
+        AFTER_MERGE[mode ?? 'merge-keep'],
+        'Nothing is pushed to a remote.',
+      ];
+    default:
+      return [];
   }
 }
 

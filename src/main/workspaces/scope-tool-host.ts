@@ -39,7 +39,15 @@ export interface ScopeSyncResult {
 /** What the tool needs of the app's git engine. */
 export interface ScopeToolGit {
   getStatus(path: string): Promise<ScopeToolGitStatus>;
-  syncWith(path: string, options: { direction: 'from' | 'to'; peer: { path: string; label: string }; strategy: SyncStrategy; token?: string }): Promise<ScopeSyncResult>;
+  syncWith(
+    path: string,
+    options: {
+      direction: 'from' | 'to';
+      peer: { path: string; label: string };
+      strategy: SyncStrategy;
+      token?: string;
+    },
+  ): Promise<ScopeSyncResult>;
   /** Never forces. */
   push(path: string, options: { remote: string; branch: string; token?: string }): Promise<ScopeToolGitStatus>;
 }
@@ -83,8 +91,11 @@ export interface ScopeToolHost {
 /** How an agent finishes what git left in progress. */
 export function conflictNextStep(conflictState: ScopeToolGitStatus['conflictState']): string {
   switch (conflictState) {
-    case 'rebase': return 'Resolve each file, stage it with `git add`, then run `git rebase --continue`. Run `git rebase --abort` to give up.';
-    case 'merge': return 'Resolve each file, stage it with `git add`, then run `git commit` to finish the merge. Run `git merge --abort` to give up.';
-    default: return 'Resolve each conflicted file and stage it with `git add`.';
+    case 'rebase':
+      return 'Resolve each file, stage it with `git add`, then run `git rebase --continue`. Run `git rebase --abort` to give up.';
+    case 'merge':
+      return 'Resolve each file, stage it with `git add`, then run `git commit` to finish the merge. Run `git merge --abort` to give up.';
+    default:
+      return 'Resolve each conflicted file and stage it with `git add`.';
   }
 }

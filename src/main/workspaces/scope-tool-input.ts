@@ -10,9 +10,24 @@ export const DESTRUCTIVE_SCOPE_ACTIONS = ['detach_worktree', 'delete_scope', 'me
 export type DestructiveScopeAction = (typeof DESTRUCTIVE_SCOPE_ACTIONS)[number];
 
 export const SCOPE_TOOL_ACTIONS = [
-  'list', 'status', 'conflicts', 'source_info', 'detect_adoptable',
-  'create', 'rename', 'pin', 'unpin', 'archive', 'restore', 'adopt', 'repair', 'retry_setup', 'sync_from_main', 'sync_to_main',
-  'publish_branch', 'open_pull_request',
+  'list',
+  'status',
+  'conflicts',
+  'source_info',
+  'detect_adoptable',
+  'create',
+  'rename',
+  'pin',
+  'unpin',
+  'archive',
+  'restore',
+  'adopt',
+  'repair',
+  'retry_setup',
+  'sync_from_main',
+  'sync_to_main',
+  'publish_branch',
+  'open_pull_request',
   ...DESTRUCTIVE_SCOPE_ACTIONS,
 ] as const;
 export type ScopeToolAction = (typeof SCOPE_TOOL_ACTIONS)[number];
@@ -53,14 +68,32 @@ export interface ScopeToolCall {
   setupCommands?: SetupCommandSpec[];
 }
 
-type Readers = { [Field in Exclude<keyof ScopeToolCall, 'action'>]-?: (value: unknown, field: string) => ScopeToolCall[Field] };
+type Readers = {
+  [Field in Exclude<keyof ScopeToolCall, 'action'>]-?: (value: unknown, field: string) => ScopeToolCall[Field];
+};
 
 /** In the order in which problems are reported. */
 const FIELDS: Readers = {
-  scope: text(REFERENCE), title: text(TITLE), name: text(TITLE), baseBranch: text(REFERENCE), sourcePath: text(PATH),
-  branch: text(REFERENCE), remote: text(REFERENCE), head: text(REFERENCE), base: text(REFERENCE), body: text(BODY), draft: flag, target: text(REFERENCE),
-  runSetup: flag, attachThread: flag, deleteBranch: flag, confirm: flag,
-  environmentMode: choice(ENVIRONMENT_MODES), strategy: choice(SYNC_STRATEGIES), mode: choice(SCOPE_MERGE_MODES), threads: choice(THREAD_DISPOSITIONS),
+  scope: text(REFERENCE),
+  title: text(TITLE),
+  name: text(TITLE),
+  baseBranch: text(REFERENCE),
+  sourcePath: text(PATH),
+  branch: text(REFERENCE),
+  remote: text(REFERENCE),
+  head: text(REFERENCE),
+  base: text(REFERENCE),
+  body: text(BODY),
+  draft: flag,
+  target: text(REFERENCE),
+  runSetup: flag,
+  attachThread: flag,
+  deleteBranch: flag,
+  confirm: flag,
+  environmentMode: choice(ENVIRONMENT_MODES),
+  strategy: choice(SYNC_STRATEGIES),
+  mode: choice(SCOPE_MERGE_MODES),
+  threads: choice(THREAD_DISPOSITIONS),
   setupCommands: readSetupCommands,
 };
 
@@ -73,7 +106,8 @@ export function parseScopeToolInput(input: Record<string, unknown>): ScopeToolCa
   const name = typeof input['action'] === 'string' ? input['action'].trim() : '';
   if (name === '') throw new TypeError('action is required');
   const action = SCOPE_TOOL_ACTIONS.find((candidate) => candidate === name);
-  if (action === undefined) throw new TypeError(`Unsupported action “${name}”. Use one of: ${SCOPE_TOOL_ACTIONS.join(', ')}`);
+  if (action === undefined)
+    throw new TypeError(`Unsupported action “${name}”. Use one of: ${SCOPE_TOOL_ACTIONS.join(', ')}`);
   const fields = Object.entries(FIELDS).flatMap(([field, read]) => {
     const value = input[field] ?? undefined;
     const checked = value === undefined ? undefined : read(value, field);
@@ -106,7 +140,8 @@ function choice<const Value>(values: readonly Value[]): (value: unknown, field: 
 
 function readSetupCommands(value: unknown): SetupCommandSpec[] {
   if (!Array.isArray(value)) throw new TypeError('setupCommands must be an array');
-  if (value.length > MAX_SETUP_COMMANDS) throw new TypeError(`setupCommands must contain at most ${MAX_SETUP_COMMANDS} commands`);
+  if (value.length > MAX_SETUP_COMMANDS)
+    throw new TypeError(`setupCommands must contain at most ${MAX_SETUP_COMMANDS} commands`);
   return value.map(readSetupCommand);
 }
 

@@ -25,7 +25,12 @@ async function start() {
     },
   });
   const { database, repo, scopes, service, projects, folder } = fixture;
-  database.run('INSERT INTO projects (id, name, path, thread_limit, created_at, updated_at) VALUES (?, ?, ?, 70, 0, 0)', 'p', 'P', repo);
+  database.run(
+    'INSERT INTO projects (id, name, path, thread_limit, created_at, updated_at) VALUES (?, ?, ?, 70, 0, 0)',
+    'p',
+    'P',
+    repo,
+  );
   const scopeRoots = scopeRootProvider(new ScopeRootResolver(projects, scopes, service));
   const manager: ThreadManager = new ThreadManager(database, { configRoot: join(folder, 'config'), scopeRoots });
   const followed: Promise<void>[] = [];
@@ -45,20 +50,36 @@ async function start() {
     requestConfirmation: (request) => state.decide(request),
   });
   await manager.createThread({ id: 't', projectId: 'p', providerId: 'x', title: 'Task' });
-  const context: ScopeToolContext = { projectId: 'p', scopeBucketId: 'default', threadId: 't', threadTitle: 'Task', permissionLevel: 'auto_review' };
-  const run = (input: Record<string, unknown>, over: Partial<ScopeToolContext> = {}) => tool.execute(input, { ...context, ...over });
+  const context: ScopeToolContext = {
+    projectId: 'p',
+    scopeBucketId: 'default',
+    threadId: 't',
+    threadTitle: 'Task',
+    permissionLevel: 'auto_review',
+  };
+  const run = (input: Record<string, unknown>, over: Partial<ScopeToolContext> = {}) =>
+    tool.execute(input, { ...context, ...over });
   const settle = (): Promise<unknown> => Promise.all(followed);
-  return { ...fixture, state, manager, changes, run, settle, [Symbol.asyncDispose]: async () => {
-    await Promise.allSettled(followed);
-    await fixture[Symbol.asyncDispose]();
-  } };
+  return {
+    ...fixture,
+    state,
+    manager,
+    changes,
+    run,
+    settle,
+    [Symbol.asyncDispose]: async () => {
+      await Promise.allSettled(followed);
+      await fixture[Symbol.asyncDispose]();
+    },
+  };
 }
 
 test('input that is not understood is refused, in words that say what would be', () => {
   expect(parseScopeToolInput({ action: ' list ', scope: '  ', title: null })).toEqual({ action: 'list' });
   const command = { executable: 'npm', args: ['ci', ''] };
-  expect(parseScopeToolInput({ action: 'create', title: ' New ', setupCommands: [command, { executable: 'make' }] }))
-    .toEqual({ action: 'create', title: 'New', setupCommands: [command, { executable: 'make', args: [] }] });
+  expect(
+    parseScopeToolInput({ action: 'create', title: ' New ', setupCommands: [command, { executable: 'make' }] }),
+  ).toEqual({ action: 'create', title: 'New', setupCommands: [command, { executable: 'make', args: [] }] });
   for (const [input, message] of [
     [{ scopeId: 'x' }, 'Unsupported tdl:scope input field: scopeId'],
     [{ action: ' ' }, 'action is required'],
@@ -68,8 +89,12 @@ test('input that is not understood is refused, in words that say what would be',
     [{ action: 'delete_scope', confirm: 'yes' }, 'confirm must be true or false'],
     [{ action: 'delete_scope', threads: 'drop' }, 'threads must be one of: move-to-default, delete'],
     [{ action: 'create', setupCommands: Array(21).fill(command) }, 'at most 20 commands'],
-    [{ action: 'create', setupCommands: [command, { ...command, cwd: '/' }] }, 'setupCommands entry 1 has an unsupported field: cwd'],
-  ] as const) expect(() => parseScopeToolInput(input)).toThrow(message);
+    [
+      { action: 'create', setupCommands: [command, { ...command, cwd: '/' }] },
+      'setupCommands entry 1 has an unsupported field: cwd',
+    ],
+  ] as const)
+    expect(() => parseScopeToolInput(input)).toThrow(message);
 });
 
 test('an agent gets a worktree for its own running thread, and leaves nothing behind when that fails', async () => {
@@ -78,39 +103,71 @@ test('an agent gets a worktree for its own running thread, and leaves nothing be
   await manager.setStatus('p', 't', 'executing');
   const made = await run({ action: 'create', title: 'Parser' });
   expect(made).toMatchObject({
-    created: true, branch: 'tdl/parser', baseBranch: 'main', path: join(scopeFolder, 'parser'), setupRan: true, threadMoved: true,
+    created: true,
+    branch: 'tdl/parser',
+    baseBranch: 'main',
+    path: join(scopeFolder, 'parser'),
+    setupRan: true,
+    threadMoved: true,
     scope: { name: 'Parser', kind: 'worktree', threadCount: 1, health: { category: 'healthy' } },
   });
   await settle();
   expect(await manager.getThread('p', 't')).toMatchObject({ workingDirectory: join(scopeFolder, 'parser') });
 
   const before = scopes.getBoard('p').buckets.length;
-  await expect(run({ action: 'create', title: 'Lost', baseBranch: 'nowhere' })).rejects.toThrow('Source branch does not exist');
+  await expect(run({ action: 'create', title: 'Lost', baseBranch: 'nowhere' })).rejects.toThrow(
+    'Source branch does not exist',
+  );
   // Commands of an agent's own pass the rules of its shell.
   const asked: ScopeConfirmationRequest[] = [];
   state.decide = async (request) => {
     asked.push(request);
     return false;
   };
-  const setupCommands = [{ executable: 'echo', args: ['hi'] }, { executable: 'rm', args: ['-rf', '/srv/it\'s here'] }];
-  await expect(run({ action: 'create', title: 'Evil', setupCommands })).rejects.toThrow('did not approve the setup commands');
+  const setupCommands = [
+    { executable: 'echo', args: ['hi'] },
+    { executable: 'rm', args: ['-rf', "/srv/it's here"] },
+  ];
+  await expect(run({ action: 'create', title: 'Evil', setupCommands })).rejects.toThrow(
+    'did not approve the setup commands',
+  );
   expect(asked).toMatchObject([{ action: 'create', consequences: [`Runs: rm -rf '/srv/it'"'"'s here'`] }]);
   expect(scopes.getBoard('p').buckets).toHaveLength(before);
 
   const { scopeBucketId } = newScope('api');
   newScope('API');
-  await expect(run({ action: 'status', scope: 'Api' })).rejects.toThrow('Multiple scopes are named “Api”. Pass the scope id instead: ');
-  await expect(run({ action: 'status', scope: 'web' })).rejects.toThrow('No scope matches “web”. Available scopes: Default (default), Parser');
-  expect(await run({ action: 'create', scope: scopeBucketId, attachThread: false })).toMatchObject({ created: false, attached: true, branch: 'tdl/api', threadMoved: false });
-  await expect(run({ action: 'create', scope: scopeBucketId })).rejects.toThrow('already has a managed worktree on tdl/api');
+  await expect(run({ action: 'status', scope: 'Api' })).rejects.toThrow(
+    'Multiple scopes are named “Api”. Pass the scope id instead: ',
+  );
+  await expect(run({ action: 'status', scope: 'web' })).rejects.toThrow(
+    'No scope matches “web”. Available scopes: Default (default), Parser',
+  );
+  expect(await run({ action: 'create', scope: scopeBucketId, attachThread: false })).toMatchObject({
+    created: false,
+    attached: true,
+    branch: 'tdl/api',
+    threadMoved: false,
+  });
+  await expect(run({ action: 'create', scope: scopeBucketId })).rejects.toThrow(
+    'already has a managed worktree on tdl/api',
+  );
   await expect(run({ action: 'create', scope: 'default' })).rejects.toThrow('Omit scope and pass a title');
-  expect(await run({ action: 'rename', scope: scopeBucketId, name: 'Backend' })).toMatchObject({ done: true, scope: { name: 'Backend' } });
+  expect(await run({ action: 'rename', scope: scopeBucketId, name: 'Backend' })).toMatchObject({
+    done: true,
+    scope: { name: 'Backend' },
+  });
   await expect(run({ action: 'pin' })).rejects.toThrow('The Default scope cannot be pinned');
-  expect(changes).toEqual(['created the worktree scope Parser on tdl/parser', 'gave the scope api the worktree tdl/api', 'renamed the scope to “Backend”']);
+  expect(changes).toEqual([
+    'created the worktree scope Parser on tdl/parser',
+    'gave the scope api the worktree tdl/api',
+    'renamed the scope to “Backend”',
+  ]);
 
   await expect(run({ action: 'publish_branch', branch: '+main' })).rejects.toThrow('git');
   await expect(run({ action: 'publish_branch', branch: ':main' })).rejects.toThrow('branch is not a valid git name');
-  await expect(run({ action: 'publish_branch', branch: 'main', remote: '/tmp/x' })).rejects.toThrow('no remote named “/tmp/x”. Use one of: origin');
+  await expect(run({ action: 'publish_branch', branch: 'main', remote: '/tmp/x' })).rejects.toThrow(
+    'no remote named “/tmp/x”. Use one of: origin',
+  );
 });
 
 test('nothing is removed before the user has agreed to lose exactly what is there', async () => {
@@ -118,21 +175,33 @@ test('nothing is removed before the user has agreed to lose exactly what is ther
   const { repo, commit, git, manager, run, create, rootOf, state, settle } = fixture;
   const { target, path } = await create('Old');
   const scope = target.scopeBucketId;
-  for (const id of ['a', 'b']) await manager.createThread({ id, projectId: 'p', providerId: 'x', title: id, scopeBucketId: scope });
+  for (const id of ['a', 'b'])
+    await manager.createThread({ id, projectId: 'p', providerId: 'x', title: id, scopeBucketId: scope });
   commit(path, 'b.txt', 'two');
   for (const name of ['1', '2', '3']) writeFileSync(join(path, name), '');
 
   expect(await run({ action: 'delete_scope', scope: 'old' })).toMatchObject({
-    confirmed: false, summary: 'delete the worktree scope “Old”', preflight: { unpushedCommits: 1, threadCount: 2 },
+    confirmed: false,
+    summary: 'delete the worktree scope “Old”',
+    preflight: { unpushedCommits: 1, threadCount: 2 },
     consequences: [
-      'The scope is removed from the project board.', 'Its worktree checkout is removed.', 'Its managed branch is kept.',
-      '2 threads move to the Default scope.', '3 uncommitted files in the checkout are discarded.', '1 commit on the scope branch exist nowhere else.',
+      'The scope is removed from the project board.',
+      'Its worktree checkout is removed.',
+      'Its managed branch is kept.',
+      '2 threads move to the Default scope.',
+      '3 uncommitted files in the checkout are discarded.',
+      '1 commit on the scope branch exist nowhere else.',
     ],
   });
   const confirmed = { action: 'delete_scope', scope, confirm: true };
   await expect(run(confirmed)).rejects.toThrow('The user did not approve this');
   const refusals: [() => void, string][] = [
-    [() => { state.hasProcesses = true; }, 'gained live processes since it was inspected'],
+    [
+      () => {
+        state.hasProcesses = true;
+      },
+      'gained live processes since it was inspected',
+    ],
     [() => writeFileSync(join(path, '4'), 'while the user reads'), 'Confirmation token is stale'],
   ];
   for (const [meanwhile, message] of refusals) {
@@ -144,7 +213,9 @@ test('nothing is removed before the user has agreed to lose exactly what is ther
     await expect(run(confirmed)).rejects.toThrow(message);
   }
   state.hasProcesses = true;
-  await expect(run(confirmed, { permissionLevel: 'full_access' })).rejects.toThrow('has live processes, so nothing was removed');
+  await expect(run(confirmed, { permissionLevel: 'full_access' })).rejects.toThrow(
+    'has live processes, so nothing was removed',
+  );
   expect([existsSync(join(path, '4')), await manager.scopeThreads.countThreadsInScope('p', scope)]).toEqual([true, 2]);
 
   state.hasProcesses = false;
@@ -161,23 +232,45 @@ test('a scope that is merged can go at once', async () => {
   const next = await create('Next');
   commit(next.path, 'c.txt', 'three');
   const merge = { action: 'merge_into_project', scope: 'Next', mode: 'merge-delete', confirm: true };
-  expect(await run(merge, { permissionLevel: 'full_access' })).toMatchObject({ merged: true, targetBranch: 'main', conflicted: [] });
-  expect([existsSync(join(repo, 'c.txt')), scopes.getBoard('p').buckets.map(({ name }) => name)]).toEqual([true, ['Default']]);
-  await expect(run({ action: 'list' }, { projectId: 'gone' })).rejects.toThrow('The calling thread’s project no longer exists');
+  expect(await run(merge, { permissionLevel: 'full_access' })).toMatchObject({
+    merged: true,
+    targetBranch: 'main',
+    conflicted: [],
+  });
+  expect([existsSync(join(repo, 'c.txt')), scopes.getBoard('p').buckets.map(({ name }) => name)]).toEqual([
+    true,
+    ['Default'],
+  ]);
+  await expect(run({ action: 'list' }, { projectId: 'gone' })).rejects.toThrow(
+    'The calling thread’s project no longer exists',
+  );
 });
 
-test('a scope\'s folder is vouched for or refused, and a project on another machine has none here', async () => {
+test("a scope's folder is vouched for or refused, and a project on another machine has none here", async () => {
   await using fixture = await start();
   const { scopes, service, projects, repo, create, git, database, manager } = fixture;
   const { target, path } = await create('Moved');
   const provider = scopeRootProvider(new ScopeRootResolver(projects, scopes, service));
-  expect(await Promise.all([undefined, 'default', 'deleted', target.scopeBucketId].map((id) => provider.resolveCompatibilityRoot('p', id)))).toEqual([null, repo, repo, path]);
+  expect(
+    await Promise.all(
+      [undefined, 'default', 'deleted', target.scopeBucketId].map((id) => provider.resolveCompatibilityRoot('p', id)),
+    ),
+  ).toEqual([null, repo, repo, path]);
   git(path, 'checkout', '-qb', 'other');
-  await expect(provider.resolveCompatibilityRoot('p', target.scopeBucketId))
-    .rejects.toThrow('Managed scope root unavailable (branch-mismatch): Expected tdl/moved; Git reports other. Run "Repair worktree"');
-  const remote = scopeRootProvider(new ScopeRootResolver({ getProject: async () => ({ ...PROJECT, path: '/srv', source: 'ssh' }) }, scopes));
-  await expect(remote.resolveCompatibilityRoot('p', 'default')).rejects.toThrow('Managed scope root unavailable (repository-unavailable): Project p has no local directory.');
+  await expect(provider.resolveCompatibilityRoot('p', target.scopeBucketId)).rejects.toThrow(
+    'Managed scope root unavailable (branch-mismatch): Expected tdl/moved; Git reports other. Run "Repair worktree"',
+  );
+  const remote = scopeRootProvider(
+    new ScopeRootResolver({ getProject: async () => ({ ...PROJECT, path: '/srv', source: 'ssh' }) }, scopes),
+  );
+  await expect(remote.resolveCompatibilityRoot('p', 'default')).rejects.toThrow(
+    'Managed scope root unavailable (repository-unavailable): Project p has no local directory.',
+  );
   // Its threads keep the folder they have over there.
-  database.run("INSERT INTO projects (id, name, path, source, thread_limit, created_at, updated_at) VALUES ('r', 'R', '/srv', 'ssh', 70, 0, 0)");
-  expect(await manager.createThread({ projectId: 'r', providerId: 'x', title: 'Far away', workingDirectory: '/srv/app' })).toMatchObject({ workingDirectory: '/srv/app' });
+  database.run(
+    "INSERT INTO projects (id, name, path, source, thread_limit, created_at, updated_at) VALUES ('r', 'R', '/srv', 'ssh', 70, 0, 0)",
+  );
+  expect(
+    await manager.createThread({ projectId: 'r', providerId: 'x', title: 'Far away', workingDirectory: '/srv/app' }),
+  ).toMatchObject({ workingDirectory: '/srv/app' });
 });

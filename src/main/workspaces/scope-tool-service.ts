@@ -2,7 +2,13 @@ import { scopeWorktreeHealthGuidance } from '../../lib/scope-worktree-health.ts'
 import { posixWord } from '../../lib/shell-words.ts';
 import type { Project } from '../../lib/types/project.ts';
 import { DEFAULT_SCOPE_BUCKET_ID, isManagedScopeRoot } from '../../lib/types/scope.ts';
-import type { ScopeBucket, ScopeTarget, ScopeWorktreeHealth, SetupCommandSpec, WorktreeScopeRoot } from '../../lib/types/scope.ts';
+import type {
+  ScopeBucket,
+  ScopeTarget,
+  ScopeWorktreeHealth,
+  SetupCommandSpec,
+  WorktreeScopeRoot,
+} from '../../lib/types/scope.ts';
 import type { ScopeWorktreeCreateInput, WorktreeProgress } from '../../lib/types/scope-worktree.ts';
 import { PermissionPolicy } from '../drivers/permission-policy.ts';
 import type { ScopeManager } from '../engines/scope-manager.ts';
@@ -12,7 +18,13 @@ import { validateBranchName } from '../ipc/validation/git.ts';
 import { getScopeRootPath } from '../storage/config-files.ts';
 import { requestUserApproval, runDestructive } from './scope-tool-confirmations.ts';
 import { conflictNextStep } from './scope-tool-host.ts';
-import type { ScopeToolContext, ScopeToolGit, ScopeToolGitStatus, ScopeToolHost, ScopeToolOptions } from './scope-tool-host.ts';
+import type {
+  ScopeToolContext,
+  ScopeToolGit,
+  ScopeToolGitStatus,
+  ScopeToolHost,
+  ScopeToolOptions,
+} from './scope-tool-host.ts';
 import { parseScopeToolInput } from './scope-tool-input.ts';
 import type { ScopeToolCall } from './scope-tool-input.ts';
 import { requireManagedTarget, resolveCustomScope, resolveScope } from './scope-tool-references.ts';
@@ -30,8 +42,11 @@ export class ScopeToolService {
   readonly #options: ScopeToolOptions;
 
   constructor(
-    worktrees: ScopeWorktreeService, scopes: ScopeManager, projects: { getProject(projectId: string): Promise<Project | null | undefined> },
-    git?: ScopeToolGit, options: ScopeToolOptions = {},
+    worktrees: ScopeWorktreeService,
+    scopes: ScopeManager,
+    projects: { getProject(projectId: string): Promise<Project | null | undefined> },
+    git?: ScopeToolGit,
+    options: ScopeToolOptions = {},
   ) {
     this.#worktrees = worktrees;
     this.#scopes = scopes;
@@ -67,22 +82,43 @@ class ScopeToolRun {
   async run(): Promise<Answer> {
     const { action } = this.#call;
     switch (action) {
-      case 'list': return { scopes: await Promise.all(this.#board().buckets.map((bucket) => this.#summarize(bucket))) };
-      case 'status': return this.#describeScope();
-      case 'conflicts': return this.#readConflicts();
-      case 'source_info': return { ...await this.#host.worktrees.sourceInfo(this.#projectId) };
-      case 'detect_adoptable': return { ...await this.#host.worktrees.detectAdoptable(this.#projectId, this.#required('sourcePath')) };
-      case 'create': return this.#call.scope === undefined ? this.#createScope() : this.#attachWorktreeToScope();
-      case 'rename': return this.#rename();
-      case 'pin': case 'unpin': case 'archive': case 'restore': return this.#changeLifecycle(action);
-      case 'adopt': return this.#adoptWorktree();
-      case 'repair': return this.#repair();
-      case 'retry_setup': return this.#retrySetup();
-      case 'sync_from_main': return this.#syncWithMain('from');
-      case 'sync_to_main': return this.#syncWithMain('to');
-      case 'publish_branch': return this.#publishBranch();
-      case 'open_pull_request': return this.#openPullRequest();
-      case 'detach_worktree': case 'delete_scope': case 'merge_into_project': return runDestructive(this.#host, { ...this.#call, action }, this.#context);
+      case 'list':
+        return { scopes: await Promise.all(this.#board().buckets.map((bucket) => this.#summarize(bucket))) };
+      case 'status':
+        return this.#describeScope();
+      case 'conflicts':
+        return this.#readConflicts();
+      case 'source_info':
+        return { ...(await this.#host.worktrees.sourceInfo(this.#projectId)) };
+      case 'detect_adoptable':
+        return { ...(await this.#host.worktrees.detectAdoptable(this.#projectId, this.#required('sourcePath'))) };
+      case 'create':
+        return this.#call.scope === undefined ? this.#createScope() : this.#attachWorktreeToScope();
+      case 'rename':
+        return this.#rename();
+      case 'pin':
+      case 'unpin':
+      case 'archive':
+      case 'restore':
+        return this.#changeLifecycle(action);
+      case 'adopt':
+        return this.#adoptWorktree();
+      case 'repair':
+        return this.#repair();
+      case 'retry_setup':
+        return this.#retrySetup();
+      case 'sync_from_main':
+        return this.#syncWithMain('from');
+      case 'sync_to_main':
+        return this.#syncWithMain('to');
+      case 'publish_branch':
+        return this.#publishBranch();
+      case 'open_pull_request':
+        return this.#openPullRequest();
+      case 'detach_worktree':
+      case 'delete_scope':
+      case 'merge_into_project':
+        return runDestructive(this.#host, { ...this.#call, action }, this.#context);
     }
   }
 
@@ -95,9 +131,18 @@ class ScopeToolRun {
     const advice = adviceFor(scope.health);
     return {
       scope,
-      git: advice === undefined ? await this.#host.git?.getStatus(scope.path) ?? null : null,
+      git: advice === undefined ? ((await this.#host.git?.getStatus(scope.path)) ?? null) : null,
       setup: isManagedScopeRoot(root)
-        ? { state: root.setup.state, commands: root.setup.commands.map(({ index, executable, args, state, exitCode }) => ({ index, executable, args, state, exitCode })) }
+        ? {
+            state: root.setup.state,
+            commands: root.setup.commands.map(({ index, executable, args, state, exitCode }) => ({
+              index,
+              executable,
+              args,
+              state,
+              exitCode,
+            })),
+          }
         : null,
       ...(advice !== undefined && { guidance: advice }),
     };
@@ -121,7 +166,10 @@ class ScopeToolRun {
     const threadMoved = await this.#moveCallerInto(bucket);
     this.#boardChanged(bucket, `created the worktree scope ${bucket.name} on ${root.branch}`);
     return {
-      created: true, ...await this.#describeWorktree(bucket, root), setupRan: runSetup, threadMoved,
+      created: true,
+      ...(await this.#describeWorktree(bucket, root)),
+      setupRan: runSetup,
+      threadMoved,
       guidance: threadMoved
         ? 'This thread now works in the new checkout from its next turn. Commit your work there, then bring it back with action "sync_to_main".'
         : 'The scope is ready. Its branch and threads are on the scope board; move a thread into it there.',
@@ -132,22 +180,32 @@ class ScopeToolRun {
   async #attachWorktreeToScope(): Promise<Answer> {
     const bucket = this.#resolve();
     if (bucket.id === DEFAULT_SCOPE_BUCKET_ID) {
-      throw new TypeError('The Default scope works in the project directory and cannot become a managed worktree. '
-        + 'Omit scope and pass a title to create a new scope with its own worktree.');
+      throw new TypeError(
+        'The Default scope works in the project directory and cannot become a managed worktree. ' +
+          'Omit scope and pass a title to create a new scope with its own worktree.',
+      );
     }
     if (isManagedScopeRoot(bucket.root)) {
-      throw new Error(`The scope “${bucket.name}” already has a managed worktree on ${bucket.root.branch}. Read it with action "status", `
-        + 'repair it with "repair", or detach it with "detach_worktree" before creating another.');
+      throw new Error(
+        `The scope “${bucket.name}” already has a managed worktree on ${bucket.root.branch}. Read it with action "status", ` +
+          'repair it with "repair", or detach it with "detach_worktree" before creating another.',
+      );
     }
     if (bucket.archivedAt !== undefined) {
-      throw new Error(`The scope “${bucket.name}” is archived, so a new worktree would be hidden from the board. Restore it with action "restore" first.`);
+      throw new Error(
+        `The scope “${bucket.name}” is archived, so a new worktree would be hidden from the board. Restore it with action "restore" first.`,
+      );
     }
     await this.#approveSetupCommands(bucket.name);
     const { root, runSetup } = await this.#createWorktree(bucket, this.#call.title ?? bucket.name);
-    const threadMoved = bucket.id !== this.#context.scopeBucketId && await this.#moveCallerInto(bucket);
+    const threadMoved = bucket.id !== this.#context.scopeBucketId && (await this.#moveCallerInto(bucket));
     this.#boardChanged(bucket, `gave the scope ${bucket.name} the worktree ${root.branch}`);
     return {
-      created: false, attached: true, ...await this.#describeWorktree(bucket, root), setupRan: runSetup, threadMoved,
+      created: false,
+      attached: true,
+      ...(await this.#describeWorktree(bucket, root)),
+      setupRan: runSetup,
+      threadMoved,
       guidance: threadMoved
         ? 'This thread now works in the scope’s checkout from its next turn. Commit your work there, then bring it back with action "sync_to_main".'
         : 'The scope works in its new checkout from the next turn of its threads. Commit your work there, then bring it back with action "sync_to_main".',
@@ -159,20 +217,37 @@ class ScopeToolRun {
     const { baseBranch, setupCommands } = this.#call;
     const runSetup = this.#call.runSetup ?? worktreeDefaults.runSetupByDefault;
     const input: ScopeWorktreeCreateInput = {
-      title, runSetup, environmentMode: this.#call.environmentMode ?? worktreeDefaults.environmentMode,
-      ...(baseBranch !== undefined && { baseBranch }), ...(setupCommands && { setupCommands }),
+      title,
+      runSetup,
+      environmentMode: this.#call.environmentMode ?? worktreeDefaults.environmentMode,
+      ...(baseBranch !== undefined && { baseBranch }),
+      ...(setupCommands && { setupCommands }),
     };
-    return { root: await this.#host.worktrees.createManagedWorktree(this.#targetOf(bucket), input, this.#progressFor(bucket, title)), runSetup };
+    return {
+      root: await this.#host.worktrees.createManagedWorktree(
+        this.#targetOf(bucket),
+        input,
+        this.#progressFor(bucket, title),
+      ),
+      runSetup,
+    };
   }
 
   async #adoptWorktree(): Promise<Answer> {
     const sourcePath = this.#required('sourcePath');
     const { title, runSetup = true } = this.#call;
-    const bucket = title === undefined ? this.#resolveCustom('adopted into') : this.#host.scopes.createBucket(this.#projectId, { name: title }).bucket;
-    const adopt = (): Promise<WorktreeScopeRoot> => (
-      this.#host.worktrees.adoptWorktree(this.#targetOf(bucket), { sourcePath, runSetup }, this.#progressFor(bucket, bucket.name))
-    );
-    const { branch, directoryName, setup } = title === undefined ? await adopt() : await this.#orRemoveEmpty(bucket, adopt);
+    const bucket =
+      title === undefined
+        ? this.#resolveCustom('adopted into')
+        : this.#host.scopes.createBucket(this.#projectId, { name: title }).bucket;
+    const adopt = (): Promise<WorktreeScopeRoot> =>
+      this.#host.worktrees.adoptWorktree(
+        this.#targetOf(bucket),
+        { sourcePath, runSetup },
+        this.#progressFor(bucket, bucket.name),
+      );
+    const { branch, directoryName, setup } =
+      title === undefined ? await adopt() : await this.#orRemoveEmpty(bucket, adopt);
     this.#boardChanged(bucket, `adopted the worktree ${branch} into the scope ${bucket.name}`);
     return { adopted: true, scope: await this.#freshSummary(bucket), branch, directoryName, setupState: setup.state };
   }
@@ -202,14 +277,28 @@ class ScopeToolRun {
     const { threadId, threadTitle, permissionLevel, scopeBucketId } = this.#context;
     if (runSetup === false || setupCommands.length === 0) return;
     const policy = new PermissionPolicy({ projectRoot: project.path, mode: permissionLevel });
-    const unapproved = setupCommands.map(commandLine).filter((command) => !policy.evaluate({ permission: 'bash', commands: [command] }).approved);
+    const unapproved = setupCommands
+      .map(commandLine)
+      .filter((command) => !policy.evaluate({ permission: 'bash', commands: [command] }).approved);
     if (unapproved.length === 0) return;
     const approved = await requestUserApproval(this.#host, {
-      action: 'create', summary: `run setup commands in the new worktree of “${scopeName}”`, consequences: unapproved.map((command) => `Runs: ${command}`),
-      projectId: project.id, projectName: project.name, scopeBucketId, scopeName, threadId, threadTitle,
-      dirtyFiles: [], unpushedCommits: 0, hasActiveProcesses: false,
+      action: 'create',
+      summary: `run setup commands in the new worktree of “${scopeName}”`,
+      consequences: unapproved.map((command) => `Runs: ${command}`),
+      projectId: project.id,
+      projectName: project.name,
+      scopeBucketId,
+      scopeName,
+      threadId,
+      threadTitle,
+      dirtyFiles: [],
+      unpushedCommits: 0,
+      hasActiveProcesses: false,
     });
-    if (!approved) throw new Error('The user did not approve the setup commands, so no worktree was created. Leave setupCommands out to use the project’s own.');
+    if (!approved)
+      throw new Error(
+        'The user did not approve the setup commands, so no worktree was created. Leave setupCommands out to use the project’s own.',
+      );
   }
 
   // Changing scopes
@@ -232,7 +321,9 @@ class ScopeToolRun {
   #afterBoardChange(bucket: ScopeBucket, summary: string): Answer {
     this.#boardChanged(bucket, summary);
     const stored = this.#board().buckets.find(({ id }) => id === bucket.id);
-    const scope = stored ? { id: stored.id, name: stored.name, archived: stored.archivedAt !== undefined, pinned: stored.pinned === true } : null;
+    const scope = stored
+      ? { id: stored.id, name: stored.name, archived: stored.archivedAt !== undefined, pinned: stored.pinned === true }
+      : null;
     return { done: true, summary, scope };
   }
 
@@ -255,18 +346,44 @@ class ScopeToolRun {
     const bucket = this.#resolve();
     const { git, options, project } = this.#host;
     if (!isManagedScopeRoot(bucket.root)) {
-      throw new Error(`The scope “${bucket.name}” works directly in the project directory, so it has no worktree to sync with main.`);
+      throw new Error(
+        `The scope “${bucket.name}” works directly in the project directory, so it has no worktree to sync with main.`,
+      );
     }
     const path = await this.#healthyPath(bucket, 'cannot be synced');
     if (!git) throw gitUnavailable();
-    const strategy = this.#call.strategy ?? await options.defaultPullStrategy?.() ?? 'merge';
+    const strategy = this.#call.strategy ?? (await options.defaultPullStrategy?.()) ?? 'merge';
     const peer = { path: project.path, label: 'the project root' };
-    const { status, branch, peerBranch, ref, fetched, remote, incoming, peerAhead, danglingReferences, changedDependencyManifests } = await git.syncWith(
-      path, { direction, peer, strategy, ...await this.#token() });
+    const {
+      status,
+      branch,
+      peerBranch,
+      ref,
+      fetched,
+      remote,
+      incoming,
+      peerAhead,
+      danglingReferences,
+      changedDependencyManifests,
+    } = await git.syncWith(path, { direction, peer, strategy, ...(await this.#token()) });
     const { conflicted, conflictState } = status;
     return {
-      synced: conflicted.length === 0, direction, branch, peerBranch, ref, strategy, fetched, remote, incoming, peerAhead, danglingReferences,
-      changedDependencyManifests, conflicted, conflictState, published: false, ...nextStep(status),
+      synced: conflicted.length === 0,
+      direction,
+      branch,
+      peerBranch,
+      ref,
+      strategy,
+      fetched,
+      remote,
+      incoming,
+      peerAhead,
+      danglingReferences,
+      changedDependencyManifests,
+      conflicted,
+      conflictState,
+      published: false,
+      ...nextStep(status),
     };
   }
 
@@ -277,19 +394,33 @@ class ScopeToolRun {
     const { remote = 'origin' } = this.#call;
     // Git would take anything else for an address, or a path on this machine.
     const remotes = (await runGitChecked(['remote'], { cwd: path })).split(/\r?\n/).filter(Boolean);
-    if (!remotes.includes(remote)) throw new Error(`The repository has no remote named “${remote}”. Use one of: ${remotes.join(', ') || 'none is configured'}`);
-    const { ahead, behind, conflicted } = await this.#git().push(path, { remote, branch, ...await this.#token() });
+    if (!remotes.includes(remote))
+      throw new Error(
+        `The repository has no remote named “${remote}”. Use one of: ${remotes.join(', ') || 'none is configured'}`,
+      );
+    const { ahead, behind, conflicted } = await this.#git().push(path, { remote, branch, ...(await this.#token()) });
     return { published: true, branch, remote, ahead, behind, conflicted };
   }
 
   async #openPullRequest(): Promise<Answer> {
     const { createPullRequest } = this.#host.options;
-    if (!createPullRequest) throw new Error('Opening a pull request is unavailable in this session. Ask the user to open it from the Git panel.');
+    if (!createPullRequest)
+      throw new Error(
+        'Opening a pull request is unavailable in this session. Ask the user to open it from the Git panel.',
+      );
     const title = this.#required('title');
     const head = this.#required('head');
     const base = this.#required('base');
     const { body = '', draft = false } = this.#call;
-    const opened = await createPullRequest({ projectId: this.#projectId, projectPath: this.#pathOf(this.#resolve()), title, body, head, base, draft });
+    const opened = await createPullRequest({
+      projectId: this.#projectId,
+      projectPath: this.#pathOf(this.#resolve()),
+      title,
+      body,
+      head,
+      base,
+      draft,
+    });
     return { number: opened.number, url: opened.url, title: opened.title, head, base };
   }
 
@@ -324,7 +455,9 @@ class ScopeToolRun {
   }
 
   async #healthyPath(bucket: ScopeBucket, refusal: string): Promise<string> {
-    const advice = isManagedScopeRoot(bucket.root) ? adviceFor(await this.#host.worktrees.health(this.#targetOf(bucket))) : undefined;
+    const advice = isManagedScopeRoot(bucket.root)
+      ? adviceFor(await this.#host.worktrees.health(this.#targetOf(bucket)))
+      : undefined;
     if (advice !== undefined) throw new Error(`The scope “${bucket.name}” ${refusal}. ${advice}`);
     return this.#pathOf(bucket);
   }
@@ -353,9 +486,19 @@ class ScopeToolRun {
     return (event) => this.#host.options.onProgress?.({ ...this.#targetOf(bucket), origin: 'agent', title, ...event });
   }
 
-  async #describeWorktree(bucket: ScopeBucket, { branch, baseBranch, directoryName, setup }: WorktreeScopeRoot): Promise<Answer> {
+  async #describeWorktree(
+    bucket: ScopeBucket,
+    { branch, baseBranch, directoryName, setup }: WorktreeScopeRoot,
+  ): Promise<Answer> {
     const scope = await this.#freshSummary(bucket);
-    return { scope, branch, baseBranch, directoryName, path: getScopeRootPath(this.#projectId, directoryName), setupState: setup.state };
+    return {
+      scope,
+      branch,
+      baseBranch,
+      directoryName,
+      path: getScopeRootPath(this.#projectId, directoryName),
+      setupState: setup.state,
+    };
   }
 
   #freshSummary({ id, name }: ScopeBucket) {
@@ -368,14 +511,24 @@ class ScopeToolRun {
     const { id, name, root, archivedAt, pinned } = bucket;
     const path = this.#pathOf(bucket);
     const shared = {
-      threadCount: await this.#host.options.scopeThreads?.countThreadsInScope(this.#projectId, id) ?? 0,
-      archived: archivedAt !== undefined, pinned: pinned === true, active: id === this.#context.scopeBucketId,
+      threadCount: (await this.#host.options.scopeThreads?.countThreadsInScope(this.#projectId, id)) ?? 0,
+      archived: archivedAt !== undefined,
+      pinned: pinned === true,
+      active: id === this.#context.scopeBucketId,
     };
     if (!isManagedScopeRoot(root)) return { id, name, kind: 'project', path, ...shared };
     const { branch, baseBranch, directoryName, setup } = root;
     return {
-      id, name, kind: 'worktree', path, branch, baseBranch, directoryName, setupState: setup.state,
-      health: await this.#host.worktrees.health(this.#targetOf(bucket)), ...shared,
+      id,
+      name,
+      kind: 'worktree',
+      path,
+      branch,
+      baseBranch,
+      directoryName,
+      setupState: setup.state,
+      health: await this.#host.worktrees.health(this.#targetOf(bucket)),
+      ...shared,
     };
   }
 }
@@ -409,7 +562,9 @@ function nextStep({ conflictState, conflicted }: ScopeToolGitStatus): { next?: s
 }
 
 function gitUnavailable(): Error {
-  return new Error('The app’s git engine is unavailable in this session. Ask the user to do this from the project board.');
+  return new Error(
+    'The app’s git engine is unavailable in this session. Ask the user to do this from the project board.',
+  );
 }
 
 function commandLine({ executable, args }: SetupCommandSpec): string {

@@ -30,7 +30,9 @@ export function SideChatPanel({ thread, open, chat }: { thread: Thread; open: Op
     const question = text.trim();
     if (!question || busy) return;
     setText('');
-    void chat.send(question, open.conversation.shown.get().messages).then(sent => { if (!sent) setText(now => now || question); });
+    void chat.send(question, open.conversation.shown.get().messages).then((sent) => {
+      if (!sent) setText((now) => now || question);
+    });
   };
   const keep = async () => {
     const made = await chat.toThread();
@@ -42,27 +44,92 @@ export function SideChatPanel({ thread, open, chat }: { thread: Thread; open: Op
 
   return (
     <>
-      <div className="sum"><b>Side chat</b><span className="push" />
-        {turns.length > 0 && !busy && <><button type="button" className="quiet" onClick={() => void keep()}>Make it a thread</button><button type="button" className="quiet" onClick={() => sideChats.close(thread.id)}>Start over</button></>}
+      <div className="sum">
+        <b>Side chat</b>
+        <span className="push" />
+        {turns.length > 0 && !busy && (
+          <>
+            <button type="button" className="quiet" onClick={() => void keep()}>
+              Make it a thread
+            </button>
+            <button type="button" className="quiet" onClick={() => sideChats.close(thread.id)}>
+              Start over
+            </button>
+          </>
+        )}
       </div>
-      <div ref={scroller} className="scroll side-chat" role="region" aria-label="Side chat" tabIndex={0}><div>
-        {!turns.length && <div className="dock-state"><StateLine mark="todo">Ask something without disturbing the thread. The agent knows what was said last.</StateLine></div>}
-        {turns.map((turn, index) => (
-          <TurnView key={turn.id} turn={turn} first={index === 0} folder={thread.workingDirectory} running={busy && index === turns.length - 1} aside actions={!busy && turn.ask && <MessageActions chat={chat} messageId={turn.ask.message.id} />}>
-            {index === turns.length - 1 && cards.length > 0 && cards.map(card => <Card key={card.id} card={card} thread={thread} />)}
-          </TurnView>
-        ))}
-      </div></div>
-      <form className="composer" onSubmit={event => { event.preventDefault(); send(); }}><div className="col">
-        <MessageField thread={thread} label="Side question" autoFocus value={text} placeholder="Ask a quick question" onChange={setText} onSend={send} />
-        <div className="controls"><SettingsPickers settings={settings} onChange={chat.settings.set.bind(chat.settings)} />
-          <span className="send">{busy ? <button type="button" className="plain" onClick={() => void chat.abort()}>Stop</button> : <button type="submit" className="primary" disabled={!text.trim()}>Ask</button>}</span>
+      <div ref={scroller} className="scroll side-chat" role="region" aria-label="Side chat" tabIndex={0}>
+        <div>
+          {!turns.length && (
+            <div className="dock-state">
+              <StateLine mark="todo">
+                Ask something without disturbing the thread. The agent knows what was said last.
+              </StateLine>
+            </div>
+          )}
+          {turns.map((turn, index) => (
+            <TurnView
+              key={turn.id}
+              turn={turn}
+              first={index === 0}
+              folder={thread.workingDirectory}
+              running={busy && index === turns.length - 1}
+              aside
+              actions={!busy && turn.ask && <MessageActions chat={chat} messageId={turn.ask.message.id} />}
+            >
+              {index === turns.length - 1 &&
+                cards.length > 0 &&
+                cards.map((card) => <Card key={card.id} card={card} thread={thread} />)}
+            </TurnView>
+          ))}
         </div>
-      </div></form>
+      </div>
+      <form
+        className="composer"
+        onSubmit={(event) => {
+          event.preventDefault();
+          send();
+        }}
+      >
+        <div className="col">
+          <MessageField
+            thread={thread}
+            label="Side question"
+            autoFocus
+            value={text}
+            placeholder="Ask a quick question"
+            onChange={setText}
+            onSend={send}
+          />
+          <div className="controls">
+            <SettingsPickers settings={settings} onChange={chat.settings.set.bind(chat.settings)} />
+            <span className="send">
+              {busy ? (
+                <button type="button" className="plain" onClick={() => void chat.abort()}>
+                  Stop
+                </button>
+              ) : (
+                <button type="submit" className="primary" disabled={!text.trim()}>
+                  Ask
+                </button>
+              )}
+            </span>
+          </div>
+        </div>
+      </form>
     </>
   );
 }
 
 function MessageActions({ chat, messageId }: { chat: SideChat; messageId: string }) {
-  return <Menu entries={[{ label: 'Delete from here on', run: () => void chat.deleteFrom(messageId) }]} trigger={<button type="button" className="icon" aria-label="More for this message" title="More"><Ellipsis className="i" /></button>} />;
+  return (
+    <Menu
+      entries={[{ label: 'Delete from here on', run: () => void chat.deleteFrom(messageId) }]}
+      trigger={
+        <button type="button" className="icon" aria-label="More for this message" title="More">
+          <Ellipsis className="i" />
+        </button>
+      }
+    />
+  );
 }

@@ -4,7 +4,15 @@ import { useWorkspace } from '../state/workspace.ts';
 import { Mark } from '../ui/mark.tsx';
 
 /** A thick rule, a tile, a question, the answers. Its keys act while the card has the focus and nobody is typing. */
-export function CardFrame({ mark, label, title, aside, focus, onKey, children }: {
+export function CardFrame({
+  mark,
+  label,
+  title,
+  aside,
+  focus,
+  onKey,
+  children,
+}: {
   mark: 'command' | 'question' | 'secret';
   label: string;
   title: string;
@@ -31,13 +39,19 @@ export function CardFrame({ mark, label, title, aside, focus, onKey, children }:
   const onKeyDown = (event: KeyboardEvent) => {
     const typing = event.target instanceof HTMLInputElement || event.target instanceof HTMLTextAreaElement;
     const pressing = event.key === 'Enter' && event.target instanceof HTMLButtonElement;
-    if (typing || pressing || event.ctrlKey || event.metaKey || event.altKey || !onKey?.(event.key.toLowerCase())) return;
+    if (typing || pressing || event.ctrlKey || event.metaKey || event.altKey || !onKey?.(event.key.toLowerCase()))
+      return;
     event.preventDefault();
     event.stopPropagation();
   };
   return (
     <section ref={section} className="card" aria-label={label} tabIndex={-1} onKeyDown={onKeyDown}>
-      <header><Mark name={mark} /><h3 title={title}>{title}</h3><span className="push" />{aside}</header>
+      <header>
+        <Mark name={mark} />
+        <h3 title={title}>{title}</h3>
+        <span className="push" />
+        {aside}
+      </header>
       {children}
     </section>
   );

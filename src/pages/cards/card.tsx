@@ -13,5 +13,9 @@ export function Card({ card, thread, focus = false }: { card: WaitingCard; threa
   const target = card.request.questions[0]?.mcpSignIn;
   if (target) return <SignInCard card={card.request} target={target} thread={thread} focus={focus} />;
   const secret = markOfCard(card) === 'secret';
-  return secret ? <SecretCard card={card.request} thread={thread} focus={focus} /> : <QuestionCardView key={card.id} card={card.request} thread={thread} focus={focus} />;
+  return secret ? (
+    <SecretCard card={card.request} thread={thread} focus={focus} />
+  ) : (
+    <QuestionCardView key={card.id} card={card.request} thread={thread} focus={focus} />
+  );
 }

@@ -20,9 +20,12 @@ export function commandSteps(command: string, folder: string): CommandStep[] {
   const segments = COMPOUND.test(whole) ? undefined : shellSegments(whole, { posix: true });
   if (!segments?.length || bare(segments.map(({ text }) => text).join('')) !== bare(whole)) return [{ text: whole }];
   const proven = shellSteps(whole, folder, resolveTarget);
-  return groupsOf(segments).map(group => {
+  return groupsOf(segments).map((group) => {
     const text = group.map(({ text: part, joint }, index) => (index ? ` ${joint} ${part}` : part)).join('');
-    const steps = proven?.length === segments.length ? group.map(segment => proven[segments.indexOf(segment)]).filter(step => step !== undefined) : [];
+    const steps =
+      proven?.length === segments.length
+        ? group.map((segment) => proven[segments.indexOf(segment)]).filter((step) => step !== undefined)
+        : [];
     return { text, ...effectOf(steps, folder) };
   });
 }
@@ -42,17 +45,29 @@ function groupsOf(segments: readonly ShellSegment[]): ShellSegment[][] {
 
 function effectOf(steps: readonly ShellStep[], folder: string): Omit<CommandStep, 'text'> {
   const removed = steps.flatMap(({ effect }) => (effect.kind === 'removes' ? effect.operands : []));
-  if (removed.length) return { effect: steps.some(step => removesOutside(step, folder)) ? 'Deletes something outside this project' : 'Deletes files', harm: removed };
-  if (steps.some(({ effect }) => effect.kind === 'cleans')) return { effect: 'Deletes files that git does not keep', harm: [] };
+  if (removed.length)
+    return {
+      effect: steps.some((step) => removesOutside(step, folder))
+        ? 'Deletes something outside this project'
+        : 'Deletes files',
+      harm: removed,
+    };
+  if (steps.some(({ effect }) => effect.kind === 'cleans'))
+    return { effect: 'Deletes files that git does not keep', harm: [] };
   if (!steps.length || steps.some(({ effect }) => effect.kind === 'runs' || effect.kind === 'hides')) return {};
-  if (steps.some(step => step.effect.kind === 'writes' || step.redirectTargets.length)) return { effect: 'Writes files' };
+  if (steps.some((step) => step.effect.kind === 'writes' || step.redirectTargets.length))
+    return { effect: 'Writes files' };
   return steps.some(({ effect }) => effect.kind === 'enters') ? {} : { effect: 'Only reads' };
 }
 
 function removesOutside({ effect, folders }: ShellStep, project: string): boolean {
   if (effect.kind !== 'removes') return false;
-  return effect.operands.some(operand => operand.startsWith('~/') || folders.some(folder => {
-    const path = folder && resolveTarget(folder, operand);
-    return path ? !isWithinDirectory(project, path) : false;
-  }));
+  return effect.operands.some(
+    (operand) =>
+      operand.startsWith('~/') ||
+      folders.some((folder) => {
+        const path = folder && resolveTarget(folder, operand);
+        return path ? !isWithinDirectory(project, path) : false;
+      }),
+  );
 }

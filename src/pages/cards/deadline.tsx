@@ -8,9 +8,20 @@ const MINUTE = 60_000;
 /** How a card ends that nobody answers. Its time only runs while nobody is here. */
 export function Deadline({ expiresAt, end }: { expiresAt: number | undefined; end: string }) {
   const { settings } = useWorkspace();
-  const timeout = useSelected(settings.config, config => config?.questionTimeoutMs) ?? 0;
+  const timeout = useSelected(settings.config, (config) => config?.questionTimeoutMs) ?? 0;
   const now = useNow(expiresAt ? 1_000 : null);
   // A card whose time is over and that still stands is held for the reader.
-  if (expiresAt && expiresAt > now) return <span className="fact">{end} in {clock(expiresAt - now)}</span>;
-  return timeout > 0 && <span className="fact">{end} {Math.max(1, Math.round(timeout / MINUTE))} min after you leave</span>;
+  if (expiresAt && expiresAt > now)
+    return (
+      <span className="fact">
+        {end} in {clock(expiresAt - now)}
+      </span>
+    );
+  return (
+    timeout > 0 && (
+      <span className="fact">
+        {end} {Math.max(1, Math.round(timeout / MINUTE))} min after you leave
+      </span>
+    )
+  );
 }

@@ -15,7 +15,15 @@ import { Deadline } from './deadline.tsx';
 /** A whole file among a tool's arguments would push the answers out of sight. */
 const LONGEST_ARGUMENT = 1_000;
 
-export function PermissionCard({ request, thread, focus }: { request: PermissionRequest; thread: Thread; focus: boolean }) {
+export function PermissionCard({
+  request,
+  thread,
+  focus,
+}: {
+  request: PermissionRequest;
+  thread: Thread;
+  focus: boolean;
+}) {
   const { waiting } = useWorkspace();
   const [instead, setInstead] = useState<string | null>(null);
   const [busy, setBusy] = useState(false);
@@ -39,31 +47,77 @@ export function PermissionCard({ request, thread, focus }: { request: Permission
   };
 
   return (
-    <CardFrame mark="command" label="Permission request" title={title} focus={focus} onKey={onKey} aside={critical ? <b>Critical</b> : request.policy?.risk === 'high' && <b>High risk</b>}>
+    <CardFrame
+      mark="command"
+      label="Permission request"
+      title={title}
+      focus={focus}
+      onKey={onKey}
+      aside={critical ? <b>Critical</b> : request.policy?.risk === 'high' && <b>High risk</b>}
+    >
       {about && <p className="why">{about}</p>}
-      <ol className={steps.some(step => step.effect) ? 'steps' : 'steps bare'}>
+      <ol className={steps.some((step) => step.effect) ? 'steps' : 'steps bare'}>
         {steps.map((step, index) => (
           <li key={index} className={step.harm && 'harm'}>
-            <i>{steps.length > 1 && index + 1}</i>{isCode ? <code>{marked(step)}</code> : <span>{step.text}</span>}{step.effect && <span>{step.effect}</span>}
+            <i>{steps.length > 1 && index + 1}</i>
+            {isCode ? <code>{marked(step)}</code> : <span>{step.text}</span>}
+            {step.effect && <span>{step.effect}</span>}
           </li>
         ))}
       </ol>
       {reason && <p className="why">{reason}</p>}
       {instead === null ? (
         <div className="answers">
-          <button type="button" className={critical ? 'plain' : 'primary'} disabled={busy} onClick={() => reply('once')}>Allow once<kbd>A</kbd></button>
-          {!critical && <button type="button" className="plain" disabled={busy} onClick={() => reply('always')}>Allow always</button>}
-          <button type="button" className="plain" disabled={busy} onClick={() => reply('reject')}>Reject<kbd>R</kbd></button>
-          <button type="button" className="quiet" onClick={() => setInstead('')}>Say what to do instead</button>
-          <span className="push" /><Deadline expiresAt={request.policy?.expiresAt} end="Rejected" />
+          <button
+            type="button"
+            className={critical ? 'plain' : 'primary'}
+            disabled={busy}
+            onClick={() => reply('once')}
+          >
+            Allow once<kbd>A</kbd>
+          </button>
+          {!critical && (
+            <button type="button" className="plain" disabled={busy} onClick={() => reply('always')}>
+              Allow always
+            </button>
+          )}
+          <button type="button" className="plain" disabled={busy} onClick={() => reply('reject')}>
+            Reject<kbd>R</kbd>
+          </button>
+          <button type="button" className="quiet" onClick={() => setInstead('')}>
+            Say what to do instead
+          </button>
+          <span className="push" />
+          <Deadline expiresAt={request.policy?.expiresAt} end="Rejected" />
         </div>
       ) : (
-        <form onSubmit={event => { event.preventDefault(); if (instead.trim()) reply('reject', instead.trim()); }}>
-          <input className="field" autoFocus aria-label="What to do instead" placeholder="What to do instead" value={instead} onChange={event => setInstead(event.target.value)}
-            onKeyDown={event => { if (event.key === 'Escape') { event.stopPropagation(); setInstead(null); } }} />
+        <form
+          onSubmit={(event) => {
+            event.preventDefault();
+            if (instead.trim()) reply('reject', instead.trim());
+          }}
+        >
+          <input
+            className="field"
+            autoFocus
+            aria-label="What to do instead"
+            placeholder="What to do instead"
+            value={instead}
+            onChange={(event) => setInstead(event.target.value)}
+            onKeyDown={(event) => {
+              if (event.key === 'Escape') {
+                event.stopPropagation();
+                setInstead(null);
+              }
+            }}
+          />
           <div className="answers">
-            <button type="submit" className="primary" disabled={busy || !instead.trim()}>Reject and say so<kbd>Enter</kbd></button>
-            <button type="button" className="quiet" onClick={() => setInstead(null)}>Back</button>
+            <button type="submit" className="primary" disabled={busy || !instead.trim()}>
+              Reject and say so<kbd>Enter</kbd>
+            </button>
+            <button type="button" className="quiet" onClick={() => setInstead(null)}>
+              Back
+            </button>
           </div>
         </form>
       )}
@@ -72,29 +126,36 @@ export function PermissionCard({ request, thread, focus }: { request: Permission
 }
 
 function shortReason(reason: string, command: string | undefined): string {
-  const short = reason.replace(/^"[^"]+" is a tool/, 'This is a tool').replace(/^(Destructive permission [^:]+): .*/, '$1.');
+  const short = reason
+    .replace(/^"[^"]+" is a tool/, 'This is a tool')
+    .replace(/^(Destructive permission [^:]+): .*/, '$1.');
   return command ? short.replace(`: ${command}`, '.') : short;
 }
 
 /** The words that do harm are highlighted where they stand. */
 function marked({ text, harm = [] }: CommandStep): ReactNode {
-  const words = harm.filter(word => text.includes(word)).toSorted((a, b) => b.length - a.length);
+  const words = harm.filter((word) => text.includes(word)).toSorted((a, b) => b.length - a.length);
   if (!words.length) return text;
-  const pattern = new RegExp(`((?<=\\s|["'])(?:${words.map(word => RegExp.escape(word)).join('|')})(?=\\s|["']|$))`);
+  const pattern = new RegExp(`((?<=\\s|["'])(?:${words.map((word) => RegExp.escape(word)).join('|')})(?=\\s|["']|$))`);
   return text.split(pattern).map((piece, index) => (index % 2 ? <em key={index}>{piece}</em> : piece));
 }
 
 /** What is to be allowed, in words and as it would be done. */
-function askedFor(request: PermissionRequest, folder: string): { title: string; about?: string | undefined; steps: CommandStep[]; isCode: boolean; command?: string } {
+function askedFor(
+  request: PermissionRequest,
+  folder: string,
+): { title: string; about?: string | undefined; steps: CommandStep[]; isCode: boolean; command?: string } {
   const { metadata, permission, patterns } = request;
   const input = isRecord(metadata.input) ? metadata.input : metadata;
   const tool = typeof metadata.tool === 'string' ? metadata.tool : permission;
-  const paths = patterns.map(pattern => ({ text: within(pattern, folder) }));
-  const about = [metadata.description, metadata.reason].find(text => typeof text === 'string');
+  const paths = patterns.map((pattern) => ({ text: within(pattern, folder) }));
+  const about = [metadata.description, metadata.reason].find((text) => typeof text === 'string');
   const kind = toolKindOf(tool);
   // The name of a server's tool proves nothing of what it does; what it is called with tells more.
   if (tool.startsWith('mcp__') && !(kind === 'run' && commandOf(input))) {
-    const steps = argumentLines(isRecord(metadata.input) ? metadata.input : {}).map(line => ({ text: cutText(line, LONGEST_ARGUMENT, '…') }));
+    const steps = argumentLines(isRecord(metadata.input) ? metadata.input : {}).map((line) => ({
+      text: cutText(line, LONGEST_ARGUMENT, '…'),
+    }));
     return { title: `Allow ${toolInWords(tool)}?`, about, steps: steps.length ? steps : paths, isCode: true };
   }
   switch (kind) {
@@ -102,9 +163,20 @@ function askedFor(request: PermissionRequest, folder: string): { title: string; 
       const command = commandOf(input) || patterns.join('\n');
       return { title: 'Run this command?', steps: commandSteps(command, folder), isCode: true, command };
     }
-    case 'edit': case 'write': return { title: paths.length > 1 ? 'Change these files?' : 'Change this file?', steps: paths, isCode: true };
-    case 'read': case 'search': return { title: paths.length > 1 ? 'Read these?' : 'Read this?', steps: paths, isCode: true };
-    case 'fetch': case 'web-search': return { title: 'Open this address?', steps: patterns.map(text => ({ text })), isCode: true };
-    default: return { title: `Allow ${toolInWords(tool)}?`, steps: [...(about ? [{ text: about }] : []), ...paths], isCode: !about };
+    case 'edit':
+    case 'write':
+      return { title: paths.length > 1 ? 'Change these files?' : 'Change this file?', steps: paths, isCode: true };
+    case 'read':
+    case 'search':
+      return { title: paths.length > 1 ? 'Read these?' : 'Read this?', steps: paths, isCode: true };
+    case 'fetch':
+    case 'web-search':
+      return { title: 'Open this address?', steps: patterns.map((text) => ({ text })), isCode: true };
+    default:
+      return {
+        title: `Allow ${toolInWords(tool)}?`,
+        steps: [...(about ? [{ text: about }] : []), ...paths],
+        isCode: !about,
+      };
   }
 }

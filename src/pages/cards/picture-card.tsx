@@ -25,15 +25,41 @@ export function PictureCard({ card, thread, focus }: { card: ImageDescriptorCard
     return key === 'enter';
   };
   return (
-    <CardFrame mark="question" label="Picture" title={card.imageCount > 1 ? 'The pictures could not be described' : 'The picture could not be described'} focus={focus} onKey={onKey}>
+    <CardFrame
+      mark="question"
+      label="Picture"
+      title={card.imageCount > 1 ? 'The pictures could not be described' : 'The picture could not be described'}
+      focus={focus}
+      onKey={onKey}
+    >
       <p className="why">{card.error}</p>
-      <p className="why">{card.requestingModel?.modelId ?? 'This model'} sees no pictures itself. Another model can describe them.</p>
-      <div className="answers"><ModelChoice label="Describes the picture" none={card.selection?.modelId ?? 'Choose a model that can see'} suits={model => model.attachment !== false} value={chosen} onChange={setChosen} /></div>
+      <p className="why">
+        {card.requestingModel?.modelId ?? 'This model'} sees no pictures itself. Another model can describe them.
+      </p>
       <div className="answers">
-        <button type="button" className="primary" disabled={cannotRetry} onClick={() => settle('retry')}>Try again<kbd>Enter</kbd></button>
-        <button type="button" className="plain" disabled={busy} onClick={() => settle('ignore')}>Go on without it</button>
-        {card.imageId !== undefined && <button type="button" className="quiet" disabled={busy} onClick={() => void pick()}>Choose another picture</button>}
-        <button type="button" className="quiet" disabled={busy} onClick={() => settle('false_positive')}>It does see pictures</button>
+        <ModelChoice
+          label="Describes the picture"
+          none={card.selection?.modelId ?? 'Choose a model that can see'}
+          suits={(model) => model.attachment !== false}
+          value={chosen}
+          onChange={setChosen}
+        />
+      </div>
+      <div className="answers">
+        <button type="button" className="primary" disabled={cannotRetry} onClick={() => settle('retry')}>
+          Try again<kbd>Enter</kbd>
+        </button>
+        <button type="button" className="plain" disabled={busy} onClick={() => settle('ignore')}>
+          Go on without it
+        </button>
+        {card.imageId !== undefined && (
+          <button type="button" className="quiet" disabled={busy} onClick={() => void pick()}>
+            Choose another picture
+          </button>
+        )}
+        <button type="button" className="quiet" disabled={busy} onClick={() => settle('false_positive')}>
+          It does see pictures
+        </button>
       </div>
     </CardFrame>
   );

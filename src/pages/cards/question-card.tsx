@@ -7,10 +7,22 @@ import { CardFrame } from './card-frame.tsx';
 import { Deadline } from './deadline.tsx';
 import { useLateSave } from './use-late-save.ts';
 
-export function QuestionCardView({ card, thread, focus }: { card: PendingQuestionRequest; thread: Thread; focus: boolean }) {
+export function QuestionCardView({
+  card,
+  thread,
+  focus,
+}: {
+  card: PendingQuestionRequest;
+  thread: Thread;
+  focus: boolean;
+}) {
   const { waiting } = useWorkspace();
   const [at, setAt] = useState(card.activeQuestionIndex);
-  const [answers, setAnswers] = useState(() => card.questions.map((question, index) => (card.answers[index]?.length ? card.answers[index] : recommended(question))));
+  const [answers, setAnswers] = useState(() =>
+    card.questions.map((question, index) =>
+      card.answers[index]?.length ? card.answers[index] : recommended(question),
+    ),
+  );
   const [busy, setBusy] = useState(false);
   const saver = useLateSave();
   const question = card.questions[at];
@@ -18,7 +30,7 @@ export function QuestionCardView({ card, thread, focus }: { card: PendingQuestio
 
   const options = optionsOf(question);
   const chosen = answers[at] ?? [];
-  const own = chosen.find(answer => !options.some(option => option.label === answer)) ?? '';
+  const own = chosen.find((answer) => !options.some((option) => option.label === answer)) ?? '';
   const last = at === card.questions.length - 1;
   const ready = chosen.length > 0;
 
@@ -27,17 +39,17 @@ export function QuestionCardView({ card, thread, focus }: { card: PendingQuestio
     void waiting.saveAnswers(thread, card.requestId, at, given(next), goTo);
   };
   const keep = (next: string[]) => {
-    setAnswers(all => all.map((each, index) => (index === at ? next : each)));
+    setAnswers((all) => all.map((each, index) => (index === at ? next : each)));
     save(next);
   };
   const choose = (label: string) => {
     if (!question.multiple) return keep([label]);
-    keep(chosen.includes(label) ? chosen.filter(each => each !== label) : [...chosen, label]);
+    keep(chosen.includes(label) ? chosen.filter((each) => each !== label) : [...chosen, label]);
   };
   const write = (text: string) => {
-    const picked = chosen.filter(answer => answer !== own);
+    const picked = chosen.filter((answer) => answer !== own);
     const next = text ? [...(question.multiple ? picked : []), text] : question.multiple ? picked : [];
-    setAnswers(all => all.map((each, index) => (index === at ? next : each)));
+    setAnswers((all) => all.map((each, index) => (index === at ? next : each)));
     saver.later(() => save(next));
   };
   const show = (index: number) => {
@@ -60,50 +72,104 @@ export function QuestionCardView({ card, thread, focus }: { card: PendingQuestio
   };
 
   return (
-    <CardFrame mark="question" label="Question" title={question.prompt} focus={focus} onKey={onKey} aside={card.questions.length > 1 && <span className="fact">{at + 1} of {card.questions.length}</span>}>
+    <CardFrame
+      mark="question"
+      label="Question"
+      title={question.prompt}
+      focus={focus}
+      onKey={onKey}
+      aside={
+        card.questions.length > 1 && (
+          <span className="fact">
+            {at + 1} of {card.questions.length}
+          </span>
+        )
+      }
+    >
       {question.description && <p className="why">{question.description}</p>}
       {options.length > 0 && (
         <ol className="options" role={question.multiple ? 'group' : 'radiogroup'} aria-label={question.prompt}>
           {options.map((option, index) => (
             <li key={option.label} role="presentation">
-              <button type="button" className="option" role={question.multiple ? 'checkbox' : 'radio'} aria-checked={chosen.includes(option.label)} onClick={() => choose(option.label)}>
+              <button
+                type="button"
+                className="option"
+                role={question.multiple ? 'checkbox' : 'radio'}
+                aria-checked={chosen.includes(option.label)}
+                onClick={() => choose(option.label)}
+              >
                 <kbd>{index < 9 ? index + 1 : ''}</kbd>
-                <span><b>{option.label}</b>{option.recommended && <span className="fact">Recommended</span>}{option.description && <><br />{option.description}</>}<Picture option={option} /></span>
+                <span>
+                  <b>{option.label}</b>
+                  {option.recommended && <span className="fact">Recommended</span>}
+                  {option.description && (
+                    <>
+                      <br />
+                      {option.description}
+                    </>
+                  )}
+                  <Picture option={option} />
+                </span>
               </button>
             </li>
           ))}
         </ol>
       )}
       {question.custom !== false && (
-        <input className="field" aria-label="Your own answer" placeholder={options.length ? 'Or write your own answer' : 'Write your answer'} value={own}
-          onChange={event => write(event.target.value)} onBlur={saver.now} onKeyDown={event => { if (event.key === 'Enter' && !event.nativeEvent.isComposing) go(); }} />
+        <input
+          className="field"
+          aria-label="Your own answer"
+          placeholder={options.length ? 'Or write your own answer' : 'Write your answer'}
+          value={own}
+          onChange={(event) => write(event.target.value)}
+          onBlur={saver.now}
+          onKeyDown={(event) => {
+            if (event.key === 'Enter' && !event.nativeEvent.isComposing) go();
+          }}
+        />
       )}
       <div className="answers">
-        <button type="button" className="primary" disabled={!ready || busy} onClick={go}>{last ? 'Answer' : 'Next question'}<kbd>Enter</kbd></button>
-        {at > 0 && <button type="button" className="quiet" onClick={() => show(at - 1)}>Back</button>}
-        <button type="button" className="quiet" disabled={busy} onClick={() => void waiting.dismiss(thread, card.requestId)}>Dismiss</button>
-        <span className="push" /><Deadline expiresAt={card.expiresAt} end="Answered for you" />
+        <button type="button" className="primary" disabled={!ready || busy} onClick={go}>
+          {last ? 'Answer' : 'Next question'}
+          <kbd>Enter</kbd>
+        </button>
+        {at > 0 && (
+          <button type="button" className="quiet" onClick={() => show(at - 1)}>
+            Back
+          </button>
+        )}
+        <button
+          type="button"
+          className="quiet"
+          disabled={busy}
+          onClick={() => void waiting.dismiss(thread, card.requestId)}
+        >
+          Dismiss
+        </button>
+        <span className="push" />
+        <Deadline expiresAt={card.expiresAt} end="Answered for you" />
       </div>
     </CardFrame>
   );
 }
 
 function given(answers: readonly string[]): string[] {
-  return answers.map(answer => answer.trim()).filter(Boolean);
+  return answers.map((answer) => answer.trim()).filter(Boolean);
 }
 
 function optionsOf(question: AgentQuestion): QuestionOption[] {
-  return question.richOptions ?? question.options?.map(label => ({ label })) ?? [];
+  return question.richOptions ?? question.options?.map((label) => ({ label })) ?? [];
 }
 
 function recommended(question: AgentQuestion): string[] {
-  const option = question.multiple ? undefined : optionsOf(question).find(each => each.recommended);
+  const option = question.multiple ? undefined : optionsOf(question).find((each) => each.recommended);
   return option ? [option.label] : [];
 }
 
 /** Only pictures are drawn: a picture of an option can run nothing. */
 function Picture({ option: { visual, label } }: { option: QuestionOption }) {
   if (!visual) return null;
-  const source = 'image' in visual ? visual.image : 'svg' in visual ? `data:image/svg+xml,${encodeURIComponent(visual.svg)}` : '';
+  const source =
+    'image' in visual ? visual.image : 'svg' in visual ? `data:image/svg+xml,${encodeURIComponent(visual.svg)}` : '';
   return source && <img className="picture" src={source} alt={visual.caption ?? label} />;
 }

@@ -16,31 +16,63 @@ export function RailHead() {
   const { navigation } = useWorkspace();
   return (
     <header className="bar head-dock head-rail">
-      <b>Needs you</b><span className="fact">longest wait first</span><span className="push" />
-      <button type="button" className="icon" aria-label="Close" title="Close  Esc" onClick={() => navigation.toggleRail(false)}><X className="i" /></button>
+      <b>Needs you</b>
+      <span className="fact">longest wait first</span>
+      <span className="push" />
+      <button
+        type="button"
+        className="icon"
+        aria-label="Close"
+        title="Close  Esc"
+        onClick={() => navigation.toggleRail(false)}
+      >
+        <X className="i" />
+      </button>
     </header>
   );
 }
 
 /** Every card that waits, answered without leaving the open thread. */
 export function Rail() {
-  const { threads, navigation, waiting: { cards } } = useWorkspace();
+  const {
+    threads,
+    navigation,
+    waiting: { cards },
+  } = useWorkspace();
   const all = useStore(threads.all);
-  const openId = useSelected(navigation.place, place => place.threadId);
+  const openId = useSelected(navigation.place, (place) => place.threadId);
   const waiting = waitingThreads(all, useStore(cards));
   const latest = [...all.values()].sort((a, b) => b.lastActivity - a.lastActivity);
   const groups = [
-    { title: 'Paused', threads: latest.filter(thread => thread.status === 'working-paused') },
-    { title: 'At work', threads: latest.filter(thread => isThreadBusyStatus(thread.status)) },
-    { title: 'Begun, not sent', threads: latest.filter(thread => thread.drafting && thread.id !== openId) },
-  ].filter(group => group.threads.length > 0);
+    { title: 'Paused', threads: latest.filter((thread) => thread.status === 'working-paused') },
+    { title: 'At work', threads: latest.filter((thread) => isThreadBusyStatus(thread.status)) },
+    { title: 'Begun, not sent', threads: latest.filter((thread) => thread.drafting && thread.id !== openId) },
+  ].filter((group) => group.threads.length > 0);
   return (
-    <aside className="dock rail" aria-label="Needs you"><div className="scroll" onKeyDown={moveThroughItems}>
-      {!waiting.length && <section><div className="state"><Mark name="done" /><span className="said">Nobody waits for you.</span></div></section>}
-      {waiting.map(thread => <Call key={thread.id} thread={thread} open={thread.id === openId} />)}
-      <Unread latest={latest} />
-      {groups.map(group => <section key={group.title} aria-label={group.title}><h2>{group.title}</h2>{group.threads.map((thread, index) => <ThreadItem key={thread.id} thread={thread} first={!index} open={false} explained />)}</section>)}
-    </div></aside>
+    <aside className="dock rail" aria-label="Needs you">
+      <div className="scroll" onKeyDown={moveThroughItems}>
+        {!waiting.length && (
+          <section>
+            <div className="state">
+              <Mark name="done" />
+              <span className="said">Nobody waits for you.</span>
+            </div>
+          </section>
+        )}
+        {waiting.map((thread) => (
+          <Call key={thread.id} thread={thread} open={thread.id === openId} />
+        ))}
+        <Unread latest={latest} />
+        {groups.map((group) => (
+          <section key={group.title} aria-label={group.title}>
+            <h2>{group.title}</h2>
+            {group.threads.map((thread, index) => (
+              <ThreadItem key={thread.id} thread={thread} first={!index} open={false} explained />
+            ))}
+          </section>
+        ))}
+      </div>
+    </aside>
   );
 }
 
@@ -48,14 +80,25 @@ const NO_CARDS = [] as const;
 
 function Call({ thread, open }: { thread: Thread; open: boolean }) {
   const workspace = useWorkspace();
-  const cards = useSelected(workspace.waiting.cards, map => map.get(thread.id) ?? NO_CARDS);
+  const cards = useSelected(workspace.waiting.cards, (map) => map.get(thread.id) ?? NO_CARDS);
   const now = useNow(1_000);
   return (
     <section aria-label={thread.title}>
-      <button type="button" className="from" title={thread.title} onClick={() => workspace.navigation.openThread(thread.id)}>
-        {open && <Mark name={markOfCard(cards[0])} />}<span className="name">{thread.title}</span><span className="fact">{wait(now - waitingSince(thread, cards))}</span>
+      <button
+        type="button"
+        className="from"
+        title={thread.title}
+        onClick={() => workspace.navigation.openThread(thread.id)}
+      >
+        {open && <Mark name={markOfCard(cards[0])} />}
+        <span className="name">{thread.title}</span>
+        <span className="fact">{wait(now - waitingSince(thread, cards))}</span>
       </button>
-      {open ? <p className="fact">Open at the left</p> : cards.map(card => <Card key={card.id} card={card} thread={thread} />)}
+      {open ? (
+        <p className="fact">Open at the left</p>
+      ) : (
+        cards.map((card) => <Card key={card.id} card={card} thread={thread} />)
+      )}
     </section>
   );
 }

@@ -13,7 +13,11 @@ interface Typed {
   alternativeMode: boolean;
 }
 
-const typedOf = (draft: SecretDraft | undefined): Typed => ({ value: draft?.value ?? '', alternative: draft?.alternative ?? '', alternativeMode: draft?.alternativeMode ?? false });
+const typedOf = (draft: SecretDraft | undefined): Typed => ({
+  value: draft?.value ?? '',
+  alternative: draft?.alternative ?? '',
+  alternativeMode: draft?.alternativeMode ?? false,
+});
 
 export function SecretCard({ card, thread, focus }: { card: PendingQuestionRequest; thread: Thread; focus: boolean }) {
   const { waiting } = useWorkspace();
@@ -21,13 +25,14 @@ export function SecretCard({ card, thread, focus }: { card: PendingQuestionReque
   const [shown, setShown] = useState<number | null>(null);
   const [busy, setBusy] = useState(false);
   const saver = useLateSave();
-  const filled = drafts.every(draft => (draft.alternativeMode ? draft.alternative.trim() : draft.value));
+  const filled = drafts.every((draft) => (draft.alternativeMode ? draft.alternative.trim() : draft.value));
   const [first] = card.questions;
-  const title = card.questions.length === 1 && first ? first.header ?? first.prompt : `Save ${card.questions.length} secrets`;
+  const title =
+    card.questions.length === 1 && first ? (first.header ?? first.prompt) : `Save ${card.questions.length} secrets`;
 
   const change = (index: number, patch: Partial<Typed>) => {
-    const draft = { ...drafts[index] ?? typedOf(undefined), ...patch };
-    setDrafts(all => all.map((each, at) => (at === index ? draft : each)));
+    const draft = { ...(drafts[index] ?? typedOf(undefined)), ...patch };
+    setDrafts((all) => all.map((each, at) => (at === index ? draft : each)));
     saver.later(() => void waiting.saveSecretDraft(thread, card.requestId, index, draft));
   };
   const save = () => {
@@ -37,36 +42,86 @@ export function SecretCard({ card, thread, focus }: { card: PendingQuestionReque
     const submissions = card.questions.flatMap(({ secretId }, index) => {
       const draft = drafts[index];
       if (!secretId || !draft) return [];
-      return [draft.alternativeMode ? { secretId, alternative: draft.alternative.trim() } : { secretId, value: draft.value }];
+      return [
+        draft.alternativeMode ? { secretId, alternative: draft.alternative.trim() } : { secretId, value: draft.value },
+      ];
     });
     void waiting.answerSecret(thread, card.requestId, submissions).finally(() => setBusy(false));
   };
 
   return (
     <CardFrame mark="secret" label="Secret request" title={title} focus={focus}>
-      <form onSubmit={event => { event.preventDefault(); save(); }}>
+      <form
+        onSubmit={(event) => {
+          event.preventDefault();
+          save();
+        }}
+      >
         {card.questions.map((question, index) => {
           const draft = drafts[index] ?? typedOf(undefined);
           const name = question.secretEnvironmentVariable ?? question.header ?? question.prompt;
           return (
             <div key={question.secretId ?? index} className="secret">
               <code>{name}</code>
-              <p>{question.description ?? (question.header ? question.prompt : '')} The agent learns the name, never the value.</p>
+              <p>
+                {question.description ?? (question.header ? question.prompt : '')} The agent learns the name, never the
+                value.
+              </p>
               <span>
-                {draft.alternativeMode
-                  ? <input className="field" aria-label={`Where ${name} is`} placeholder="For example: the same as in the staging utility" value={draft.alternative} onChange={event => change(index, { alternative: event.target.value })} onBlur={saver.now} />
-                  : <input className="field" aria-label={name} type={shown === index ? 'text' : 'password'} autoComplete="off" value={draft.value} onChange={event => change(index, { value: event.target.value })} onBlur={saver.now} />}
-                {!draft.alternativeMode && <button type="button" className="icon" aria-label={shown === index ? 'Hide' : 'Show'} onClick={() => setShown(shown === index ? null : index)}>{shown === index ? <EyeOff className="i" /> : <Eye className="i" />}</button>}
+                {draft.alternativeMode ? (
+                  <input
+                    className="field"
+                    aria-label={`Where ${name} is`}
+                    placeholder="For example: the same as in the staging utility"
+                    value={draft.alternative}
+                    onChange={(event) => change(index, { alternative: event.target.value })}
+                    onBlur={saver.now}
+                  />
+                ) : (
+                  <input
+                    className="field"
+                    aria-label={name}
+                    type={shown === index ? 'text' : 'password'}
+                    autoComplete="off"
+                    value={draft.value}
+                    onChange={(event) => change(index, { value: event.target.value })}
+                    onBlur={saver.now}
+                  />
+                )}
+                {!draft.alternativeMode && (
+                  <button
+                    type="button"
+                    className="icon"
+                    aria-label={shown === index ? 'Hide' : 'Show'}
+                    onClick={() => setShown(shown === index ? null : index)}
+                  >
+                    {shown === index ? <EyeOff className="i" /> : <Eye className="i" />}
+                  </button>
+                )}
               </span>
-              {card.questions.length > 1 && <Otherwise draft={draft} onChange={alternativeMode => change(index, { alternativeMode })} />}
+              {card.questions.length > 1 && (
+                <Otherwise draft={draft} onChange={(alternativeMode) => change(index, { alternativeMode })} />
+              )}
             </div>
           );
         })}
         <div className="answers">
-          <button type="submit" className="plain" disabled={!filled || busy}>{card.questions.length > 1 ? 'Save secrets' : 'Save secret'}</button>
-          {card.questions.length === 1 && drafts[0] && <Otherwise draft={drafts[0]} onChange={alternativeMode => change(0, { alternativeMode })} />}
-          <button type="button" className="quiet" disabled={busy} onClick={() => void waiting.dismiss(thread, card.requestId)}>Dismiss</button>
-          <span className="push" /><Deadline expiresAt={card.expiresAt} end="Closed" />
+          <button type="submit" className="plain" disabled={!filled || busy}>
+            {card.questions.length > 1 ? 'Save secrets' : 'Save secret'}
+          </button>
+          {card.questions.length === 1 && drafts[0] && (
+            <Otherwise draft={drafts[0]} onChange={(alternativeMode) => change(0, { alternativeMode })} />
+          )}
+          <button
+            type="button"
+            className="quiet"
+            disabled={busy}
+            onClick={() => void waiting.dismiss(thread, card.requestId)}
+          >
+            Dismiss
+          </button>
+          <span className="push" />
+          <Deadline expiresAt={card.expiresAt} end="Closed" />
         </div>
       </form>
     </CardFrame>
@@ -75,5 +130,9 @@ export function SecretCard({ card, thread, focus }: { card: PendingQuestionReque
 
 /** The app may find a value that is already on this machine. */
 function Otherwise({ draft, onChange }: { draft: Typed; onChange: (alternativeMode: boolean) => void }) {
-  return <button type="button" className="quiet" onClick={() => onChange(!draft.alternativeMode)}>{draft.alternativeMode ? 'Enter the value' : 'Tell where it is'}</button>;
+  return (
+    <button type="button" className="quiet" onClick={() => onChange(!draft.alternativeMode)}>
+      {draft.alternativeMode ? 'Enter the value' : 'Tell where it is'}
+    </button>
+  );
 }

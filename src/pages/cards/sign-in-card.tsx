@@ -9,16 +9,27 @@ import { CardFrame } from './card-frame.tsx';
 import { Deadline } from './deadline.tsx';
 
 /** A server of tools wants its user to sign in, which happens in the browser. */
-export function SignInCard({ card, target, thread, focus }: { card: PendingQuestionRequest; target: McpSignInTarget; thread: Thread; focus: boolean }) {
+export function SignInCard({
+  card,
+  target,
+  thread,
+  focus,
+}: {
+  card: PendingQuestionRequest;
+  target: McpSignInTarget;
+  thread: Thread;
+  focus: boolean;
+}) {
   const { api, waiting } = useWorkspace();
   const [busy, setBusy] = useState(false);
   const [failed, setFailed] = useState(false);
   const [question] = card.questions;
 
   const signIn = async () => {
-    const stop = api.on('utilities:oauthEvent', event => {
+    const stop = api.on('utilities:oauthEvent', (event) => {
       if (!isRecord(event) || event.utilityId !== target.utilityId || event.kind !== 'authorize') return;
-      if (typeof event.authUrl === 'string' && /^https?:/i.test(event.authUrl)) window.open(event.authUrl, '_blank', 'noreferrer');
+      if (typeof event.authUrl === 'string' && /^https?:/i.test(event.authUrl))
+        window.open(event.authUrl, '_blank', 'noreferrer');
     });
     setBusy(true);
     setFailed(false);
@@ -32,12 +43,26 @@ export function SignInCard({ card, target, thread, focus }: { card: PendingQuest
 
   return (
     <CardFrame mark="secret" label="Sign-in" title={question?.prompt ?? `Sign in to ${target.name}`} focus={focus}>
-      {question?.description && <div className="why"><Markdown text={question.description} streaming={false} /></div>}
-      {failed && <p className="why" role="alert">You could not be signed in to {target.name} from here. Sign in to it with the agent’s own program in a terminal and ask again, or go on without it.</p>}
+      {question?.description && (
+        <div className="why">
+          <Markdown text={question.description} streaming={false} />
+        </div>
+      )}
+      {failed && (
+        <p className="why" role="alert">
+          You could not be signed in to {target.name} from here. Sign in to it with the agent’s own program in a
+          terminal and ask again, or go on without it.
+        </p>
+      )}
       <div className="answers">
-        <button type="button" className="primary" disabled={busy} onClick={() => void signIn()}>{busy ? 'Waiting for the browser' : 'Sign in'}</button>
-        <button type="button" className="quiet" onClick={() => void waiting.dismiss(thread, card.requestId)}>Go on without it</button>
-        <span className="push" /><Deadline expiresAt={card.expiresAt} end="Declined" />
+        <button type="button" className="primary" disabled={busy} onClick={() => void signIn()}>
+          {busy ? 'Waiting for the browser' : 'Sign in'}
+        </button>
+        <button type="button" className="quiet" onClick={() => void waiting.dismiss(thread, card.requestId)}>
+          Go on without it
+        </button>
+        <span className="push" />
+        <Deadline expiresAt={card.expiresAt} end="Declined" />
       </div>
     </CardFrame>
   );

@@ -20,9 +20,11 @@ export function Unread({ latest }: { latest: readonly Thread[] }) {
     void inbox.load();
     return api.on('notification:show', () => void inbox.load());
   }, [api, inbox]);
-  const ended = latest.filter(thread => !thread.read && ['completed', 'failed', 'spec'].includes(thread.status));
+  const ended = latest.filter((thread) => !thread.read && ['completed', 'failed', 'spec'].includes(thread.status));
   // A side chat that was closed has nothing left to show.
-  const news = useStore(inbox.news).filter(({ threadId, temporaryChatId }) => (temporaryChatId ? chats.get(threadId)?.id === temporaryChatId : !threads.get(threadId)));
+  const news = useStore(inbox.news).filter(({ threadId, temporaryChatId }) =>
+    temporaryChatId ? chats.get(threadId)?.id === temporaryChatId : !threads.get(threadId),
+  );
   if (!ended.length && !news.length) return null;
 
   const markRead = ({ projectId, threadId, temporaryChatId }: InboxNotification) => {
@@ -35,17 +37,42 @@ export function Unread({ latest }: { latest: readonly Thread[] }) {
   };
   return (
     <section aria-label={TITLE} className="unread">
-      <header><h2>{TITLE}</h2><button type="button" className="quiet" onClick={clear}>Mark all as read</button></header>
+      <header>
+        <h2>{TITLE}</h2>
+        <button type="button" className="quiet" onClick={clear}>
+          Mark all as read
+        </button>
+      </header>
       {ended.map((thread, index) => (
-        <Line key={thread.id} name={thread.title} onRead={() => void threads.markRead(thread)}><ThreadItem thread={thread} first={!index} open={false} explained /></Line>
+        <Line key={thread.id} name={thread.title} onRead={() => void threads.markRead(thread)}>
+          <ThreadItem thread={thread} first={!index} open={false} explained />
+        </Line>
       ))}
-      {news.map(each => <Line key={each.id} name={each.title} onRead={() => { markRead(each); void inbox.dismiss(each); }}><NewsItem news={each} /></Line>)}
+      {news.map((each) => (
+        <Line
+          key={each.id}
+          name={each.title}
+          onRead={() => {
+            markRead(each);
+            void inbox.dismiss(each);
+          }}
+        >
+          <NewsItem news={each} />
+        </Line>
+      ))}
     </section>
   );
 }
 
 function Line({ name, onRead, children }: { name: string; onRead: () => void; children: ReactNode }) {
-  return <div className="news">{children}<button type="button" className="icon" aria-label={`Mark as read: ${name}`} title="Mark as read" onClick={onRead}><X className="i" /></button></div>;
+  return (
+    <div className="news">
+      {children}
+      <button type="button" className="icon" aria-label={`Mark as read: ${name}`} title="Mark as read" onClick={onRead}>
+        <X className="i" />
+      </button>
+    </div>
+  );
 }
 
 function NewsItem({ news }: { news: InboxNotification }) {
@@ -53,8 +80,15 @@ function NewsItem({ news }: { news: InboxNotification }) {
   const now = useNow(60_000);
   const failed = news.kind === 'error';
   return (
-    <button type="button" className={failed ? 'item ended' : 'item fresh'} title={news.errorDetail ?? news.body} onClick={() => void workspace.openNews(news)}>
-      <Mark name={failed ? 'fail' : 'fresh'} /><span className="name">{news.title}</span><span className="fact">{moment(news.timestamp, now)}</span>
+    <button
+      type="button"
+      className={failed ? 'item ended' : 'item fresh'}
+      title={news.errorDetail ?? news.body}
+      onClick={() => void workspace.openNews(news)}
+    >
+      <Mark name={failed ? 'fail' : 'fresh'} />
+      <span className="name">{news.title}</span>
+      <span className="fact">{moment(news.timestamp, now)}</span>
       <span className="excerpt">{failureInWords(news.body) ?? news.body}</span>
     </button>
   );

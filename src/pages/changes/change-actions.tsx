@@ -15,21 +15,58 @@ interface OfTurn {
 
 export function UndoTurn({ changes, turn, worded }: OfTurn) {
   const undone = isWhollyUndone(turn);
-  const run = () => void (undone ? changes.redo(turn, turn.changes.map(({ path }) => path)) : changes.askUndo(turn));
-  return <Turning changes={changes} turn={turn} label={undone ? 'Redo this turn' : 'Undo this turn'} undone={undone} worded={worded} run={run} />;
+  const run = () =>
+    void (undone
+      ? changes.redo(
+          turn,
+          turn.changes.map(({ path }) => path),
+        )
+      : changes.askUndo(turn));
+  return (
+    <Turning
+      changes={changes}
+      turn={turn}
+      label={undone ? 'Redo this turn' : 'Undo this turn'}
+      undone={undone}
+      worded={worded}
+      run={run}
+    />
+  );
 }
 
 export function UndoFile({ changes, turn, path, worded }: OfTurn & { path: string }) {
   const undone = isUndone(turn, path);
   const run = () => void (undone ? changes.redo(turn, [path]) : changes.undo(turn, [path]));
-  return <Turning changes={changes} turn={turn} label={undone ? 'Redo this file' : 'Undo this file'} undone={undone} worded={worded} run={run} />;
+  return (
+    <Turning
+      changes={changes}
+      turn={turn}
+      label={undone ? 'Redo this file' : 'Undo this file'}
+      undone={undone}
+      worded={worded}
+      run={run}
+    />
+  );
 }
 
-function Turning({ changes, turn, label, undone, worded, run }: OfTurn & { label: string; undone: boolean; run: () => void }) {
+function Turning({
+  changes,
+  turn,
+  label,
+  undone,
+  worded,
+  run,
+}: OfTurn & { label: string; undone: boolean; run: () => void }) {
   const busy = useStore(changes.busy);
   const running = isRunning(turn);
   return (
-    <Action label={label} title={running ? 'Possible when the turn has ended' : label} worded={worded} disabled={busy || running} run={run}>
+    <Action
+      label={label}
+      title={running ? 'Possible when the turn has ended' : label}
+      worded={worded}
+      disabled={busy || running}
+      run={run}
+    >
       {undone ? <Redo2 className="i" /> : <Undo2 className="i" />}
     </Action>
   );
@@ -37,9 +74,39 @@ function Turning({ changes, turn, label, undone, worded, run }: OfTurn & { label
 
 export function OpenInEditor({ path, worded }: { path: string; worded?: boolean }) {
   const workspace = useWorkspace();
-  return <Action label="Open in editor" worded={worded} run={() => void workspace.openInEditor(path)}><ExternalLink className="i" /></Action>;
+  return (
+    <Action label="Open in editor" worded={worded} run={() => void workspace.openInEditor(path)}>
+      <ExternalLink className="i" />
+    </Action>
+  );
 }
 
-function Action({ label, title = label, worded, disabled, run, children }: { label: string; title?: string; worded: boolean | undefined; disabled?: boolean; run: () => void; children: ReactNode }) {
-  return <button type="button" className={worded ? 'quiet' : 'icon'} aria-label={label} title={title} disabled={disabled} onClick={run}>{children}{worded && label}</button>;
+function Action({
+  label,
+  title = label,
+  worded,
+  disabled,
+  run,
+  children,
+}: {
+  label: string;
+  title?: string;
+  worded: boolean | undefined;
+  disabled?: boolean;
+  run: () => void;
+  children: ReactNode;
+}) {
+  return (
+    <button
+      type="button"
+      className={worded ? 'quiet' : 'icon'}
+      aria-label={label}
+      title={title}
+      disabled={disabled}
+      onClick={run}
+    >
+      {children}
+      {worded && label}
+    </button>
+  );
 }

@@ -3,7 +3,9 @@ import { isUndone } from '../state/changes.ts';
 import { count } from '../ui/count.ts';
 
 export const KIND_LETTERS: Record<CheckpointChangeKind, { letter: string; label: string }> = {
-  created: { letter: 'A', label: 'New' }, modified: { letter: 'M', label: 'Changed' }, deleted: { letter: 'D', label: 'Deleted' },
+  created: { letter: 'A', label: 'New' },
+  modified: { letter: 'M', label: 'Changed' },
+  deleted: { letter: 'D', label: 'Deleted' },
 };
 
 export const nameOf = (path: string): string => path.split('/').at(-1) ?? path;
@@ -11,7 +13,8 @@ export const folderOf = (path: string): string => path.split('/').slice(0, -1).j
 export const languageOf = (path: string): string => nameOf(path).split('.').at(-1) ?? '';
 
 export const isRunning = (turn: TurnCheckpointSummary): boolean => turn.status === 'active';
-export const isWhollyUndone = (turn: TurnCheckpointSummary): boolean => turn.changes.every(({ path }) => isUndone(turn, path));
+export const isWhollyUndone = (turn: TurnCheckpointSummary): boolean =>
+  turn.changes.every(({ path }) => isUndone(turn, path));
 
 /** `9 files, still writing`, `9 files, 2 undone`. */
 export function stateOf(turn: TurnCheckpointSummary): string {

@@ -22,20 +22,53 @@ export function ChangesPanel({ changes, thread }: { changes: Changes; thread: Th
   const { turns, turn, path } = useChanges(changes);
   const whole = useStore(changes.whole);
   const pick = <TurnPick changes={changes} turns={turns ?? []} turn={whole ? undefined : turn} />;
-  if (whole) return <><div className="sum">{pick}</div><RunReceiptView thread={thread} /></>;
-  if (!turns) return <div className="dock-state"><WorkingLine>Reading the changes</WorkingLine></div>;
-  if (!turn || path === undefined) return <div className="dock-state"><StateLine mark="todo" action={<button type="button" className="plain" onClick={() => changes.whole.set(true)}>Commits and commands</button>}>No file changed yet.</StateLine></div>;
+  if (whole)
+    return (
+      <>
+        <div className="sum">{pick}</div>
+        <RunReceiptView thread={thread} />
+      </>
+    );
+  if (!turns)
+    return (
+      <div className="dock-state">
+        <WorkingLine>Reading the changes</WorkingLine>
+      </div>
+    );
+  if (!turn || path === undefined)
+    return (
+      <div className="dock-state">
+        <StateLine
+          mark="todo"
+          action={
+            <button type="button" className="plain" onClick={() => changes.whole.set(true)}>
+              Commits and commands
+            </button>
+          }
+        >
+          No file changed yet.
+        </StateLine>
+      </div>
+    );
   const total = totalOf(turn.changes);
   return (
     <>
       <div className="sum">
-        {pick}<span className="fact">{stateOf(turn)}</span><span className="push" />
-        <UndoTurn changes={changes} turn={turn} /><Delta {...total} />
+        {pick}
+        <span className="fact">{stateOf(turn)}</span>
+        <span className="push" />
+        <UndoTurn changes={changes} turn={turn} />
+        <Delta {...total} />
       </div>
       <ChangedFiles changes={changes} turn={turn} path={path} />
       <div className="sum path">
-        <b className="cut" title={path}>{nameOf(path)}</b><span className="where fact">{folderOf(path)}</span><span className="push" />
-        <UndoFile changes={changes} turn={turn} path={path} /><OpenInEditor path={path} />
+        <b className="cut" title={path}>
+          {nameOf(path)}
+        </b>
+        <span className="where fact">{folderOf(path)}</span>
+        <span className="push" />
+        <UndoFile changes={changes} turn={turn} path={path} />
+        <OpenInEditor path={path} />
       </div>
       <FileDiff changes={changes} turn={turn} path={path} layout="unified" />
       <UndoBar changes={changes} />
@@ -43,11 +76,37 @@ export function ChangesPanel({ changes, thread }: { changes: Changes; thread: Th
   );
 }
 
-function TurnPick({ changes, turns, turn }: { changes: Changes; turns: readonly TurnCheckpointSummary[]; turn: TurnCheckpointSummary | undefined }) {
-  const title = !turn ? 'The whole thread' : isRunning(turn) ? 'This turn' : turn === turns[0] ? 'Last turn' : `Turn of ${atTime(turn.createdAt)}`;
+function TurnPick({
+  changes,
+  turns,
+  turn,
+}: {
+  changes: Changes;
+  turns: readonly TurnCheckpointSummary[];
+  turn: TurnCheckpointSummary | undefined;
+}) {
+  const title = !turn
+    ? 'The whole thread'
+    : isRunning(turn)
+      ? 'This turn'
+      : turn === turns[0]
+        ? 'Last turn'
+        : `Turn of ${atTime(turn.createdAt)}`;
   return (
-    <Pick label="Turn" className="pick turn-pick" value={turn?.id ?? WHOLE} onChange={id => (id === WHOLE ? changes.whole.set(true) : changes.choose(id))}
-      choices={[...turns.map(each => ({ value: each.id, label: each.label || stateOf(each), note: isWhollyUndone(each) ? 'undone' : atTime(each.createdAt) })), { value: WHOLE, label: 'The whole thread', note: 'commits, commands' }]}>
+    <Pick
+      label="Turn"
+      className="pick turn-pick"
+      value={turn?.id ?? WHOLE}
+      onChange={(id) => (id === WHOLE ? changes.whole.set(true) : changes.choose(id))}
+      choices={[
+        ...turns.map((each) => ({
+          value: each.id,
+          label: each.label || stateOf(each),
+          note: isWhollyUndone(each) ? 'undone' : atTime(each.createdAt),
+        })),
+        { value: WHOLE, label: 'The whole thread', note: 'commits, commands' },
+      ]}
+    >
       <b>{title}</b>
     </Pick>
   );

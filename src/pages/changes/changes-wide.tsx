@@ -16,7 +16,10 @@ import { FileDiff } from './file-diff.tsx';
 import { UndoBar } from './undo-bar.tsx';
 import { useChanges, type ShownChanges } from './use-changes.ts';
 
-const LAYOUTS: Choice<DiffLayout>[] = [{ value: 'split', label: 'Side by side' }, { value: 'unified', label: 'Unified' }];
+const LAYOUTS: Choice<DiffLayout>[] = [
+  { value: 'split', label: 'Side by side' },
+  { value: 'unified', label: 'Unified' },
+];
 
 /** The changes with room to read them: all turns and files at the left, a file's text before and after beside them. */
 export function ChangesWide({ changes, title }: { changes: Changes; title: string }) {
@@ -27,7 +30,12 @@ export function ChangesWide({ changes, title }: { changes: Changes; title: strin
   return (
     <>
       <header className="bar head-wide">
-        <button type="button" className="quiet back" autoFocus onClick={() => navigation.back()}><ArrowLeft className="i" /><span className="cut">{title}</span></button><kbd>Esc</kbd><span className="push" />
+        <button type="button" className="quiet back" autoFocus onClick={() => navigation.back()}>
+          <ArrowLeft className="i" />
+          <span className="cut">{title}</span>
+        </button>
+        <kbd>Esc</kbd>
+        <span className="push" />
         {turn && <UndoTurn changes={changes} turn={turn} worded />}
         <Segments label="Layout" choices={LAYOUTS} value={layout} onChange={setLayout} />
       </header>
@@ -37,9 +45,15 @@ export function ChangesWide({ changes, title }: { changes: Changes; title: strin
           {turn && path !== undefined && (
             <>
               <div className="sum path">
-                <b>{nameOf(path)}</b><span className="where fact">{folderOf(path)}</span><FileDelta turn={turn} path={path} /><span className="push" />
-                <span className="fact">{turn.changes.findIndex(change => change.path === path) + 1} of {turn.changes.length}</span>
-                <UndoFile changes={changes} turn={turn} path={path} worded /><OpenInEditor path={path} worded />
+                <b>{nameOf(path)}</b>
+                <span className="where fact">{folderOf(path)}</span>
+                <FileDelta turn={turn} path={path} />
+                <span className="push" />
+                <span className="fact">
+                  {turn.changes.findIndex((change) => change.path === path) + 1} of {turn.changes.length}
+                </span>
+                <UndoFile changes={changes} turn={turn} path={path} worded />
+                <OpenInEditor path={path} worded />
               </div>
               <FileDiff changes={changes} turn={turn} path={path} layout={layout} />
             </>
@@ -53,24 +67,43 @@ export function ChangesWide({ changes, title }: { changes: Changes; title: strin
 
 function Pane({ changes, shown: { turns, turn, path } }: { changes: Changes; shown: ShownChanges }) {
   const all = useStore(changes.turns);
-  if (!turn) return <aside className="pane">{all && <StateLine mark="todo">No turn of this thread has changed a file yet.</StateLine>}</aside>;
+  if (!turn)
+    return (
+      <aside className="pane">
+        {all && <StateLine mark="todo">No turn of this thread has changed a file yet.</StateLine>}
+      </aside>
+    );
   return (
     <aside className="pane" aria-label="Turns and files">
       <h2>Turns</h2>
       <div className="scroll turns" onKeyDown={moveThroughItems}>
-        {turns?.toReversed().map(each => (
-          <button key={each.id} type="button" className="item past" aria-current={each === turn || undefined} tabIndex={each === turn ? 0 : -1} title={each.label} onClick={() => changes.choose(each.id)}>
-            <span className="fact">{atTime(each.createdAt)}</span><span className="name">{each.label}</span>{isWhollyUndone(each) && <span className="fact">undone</span>}
+        {turns?.toReversed().map((each) => (
+          <button
+            key={each.id}
+            type="button"
+            className="item past"
+            aria-current={each === turn || undefined}
+            tabIndex={each === turn ? 0 : -1}
+            title={each.label}
+            onClick={() => changes.choose(each.id)}
+          >
+            <span className="fact">{atTime(each.createdAt)}</span>
+            <span className="name">{each.label}</span>
+            {isWhollyUndone(each) && <span className="fact">undone</span>}
           </button>
         ))}
       </div>
-      <h2>Files<span className="push" /><Delta {...totalOf(turn.changes)} /></h2>
+      <h2>
+        Files
+        <span className="push" />
+        <Delta {...totalOf(turn.changes)} />
+      </h2>
       <ChangedFiles key={turn.id} changes={changes} turn={turn} path={path} grouped />
     </aside>
   );
 }
 
 function FileDelta({ turn, path }: { turn: NonNullable<ShownChanges['turn']>; path: string }) {
-  const change = turn.changes.find(each => each.path === path);
+  const change = turn.changes.find((each) => each.path === path);
   return change ? <Delta {...totalOf([change])} /> : null;
 }

@@ -6,16 +6,41 @@ import { useAnswer } from '../ui/use-answer.ts';
 import { isRunning, languageOf } from './change-names.ts';
 
 /** What a turn did to one file. */
-export function FileDiff({ changes, turn, path, layout }: { changes: Changes; turn: TurnCheckpointSummary; path: string; layout: DiffLayout }) {
+export function FileDiff({
+  changes,
+  turn,
+  path,
+  layout,
+}: {
+  changes: Changes;
+  turn: TurnCheckpointSummary;
+  path: string;
+  layout: DiffLayout;
+}) {
   const key = `${turn.id} ${path}`;
   // A running turn is told again with every change, and so is its file.
   const answer = useAnswer(key, () => changes.diff(turn, path), isRunning(turn) ? turn : key);
 
-  if (!answer) return <div className="diff-state"><WorkingLine>Reading the changes</WorkingLine></div>;
-  if (!answer.value) return <div className="diff-state"><StateLine mark="fail">{answer.failure}</StateLine></div>;
+  if (!answer)
+    return (
+      <div className="diff-state">
+        <WorkingLine>Reading the changes</WorkingLine>
+      </div>
+    );
+  if (!answer.value)
+    return (
+      <div className="diff-state">
+        <StateLine mark="fail">{answer.failure}</StateLine>
+      </div>
+    );
   const diff = answer.value;
   const instead = insteadOfText(diff);
-  if (instead) return <div className="diff-state"><StateLine mark="todo">{instead}</StateLine></div>;
+  if (instead)
+    return (
+      <div className="diff-state">
+        <StateLine mark="todo">{instead}</StateLine>
+      </div>
+    );
   return (
     <>
       <DiffView key={key} sides={diff} language={languageOf(path)} layout={layout} />

@@ -1,5 +1,12 @@
 import type { ReactNode } from 'react';
-import type { ReceiptCheck, ReceiptCommit, ReceiptFile, ReceiptFileStatus, ReceiptTotals, RunReceipt } from '../../lib/types/run-receipt.ts';
+import type {
+  ReceiptCheck,
+  ReceiptCommit,
+  ReceiptFile,
+  ReceiptFileStatus,
+  ReceiptTotals,
+  RunReceipt,
+} from '../../lib/types/run-receipt.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { Row } from '../conversation/tool-row.tsx';
 import { useWorkspace } from '../state/workspace.ts';
@@ -13,54 +20,162 @@ import { folderOf, nameOf } from './change-names.ts';
 import { ThreadPictures } from './thread-pictures.tsx';
 import { ThreadUsage } from './thread-usage.tsx';
 
-const LETTERS: Record<ReceiptFileStatus, string> = { added: 'A', copied: 'A', deleted: 'D', modified: 'M', renamed: 'R', 'type-changed': 'M', conflicted: '!', unknown: 'M' };
+const LETTERS: Record<ReceiptFileStatus, string> = {
+  added: 'A',
+  copied: 'A',
+  deleted: 'D',
+  modified: 'M',
+  renamed: 'R',
+  'type-changed': 'M',
+  conflicted: '!',
+  unknown: 'M',
+};
 const OUTCOMES: Record<ReceiptCheck['outcome'], MarkName> = { passed: 'done', failed: 'fail', aborted: 'stop' };
 
 /** What a thread has done since it began: its commits, the files in them and beside them, and how its commands ended. */
 export function RunReceiptView({ thread }: { thread: Thread }) {
   const { api } = useWorkspace();
-  const answer = useAnswer(thread.id, () => api.invoke('receipt:read', thread.projectId, thread.id, undefined, true), thread.status);
-  if (!answer) return <div className="dock-state"><WorkingLine>Reading what was done</WorkingLine></div>;
-  if (!answer.value) return <div className="dock-state"><StateLine mark="fail">{answer.failure}</StateLine></div>;
-  return <div className="scroll receipt"><Receipt receipt={answer.value} /><ThreadPictures thread={thread} /><ThreadUsage thread={thread} /></div>;
+  const answer = useAnswer(
+    thread.id,
+    () => api.invoke('receipt:read', thread.projectId, thread.id, undefined, true),
+    thread.status,
+  );
+  if (!answer)
+    return (
+      <div className="dock-state">
+        <WorkingLine>Reading what was done</WorkingLine>
+      </div>
+    );
+  if (!answer.value)
+    return (
+      <div className="dock-state">
+        <StateLine mark="fail">{answer.failure}</StateLine>
+      </div>
+    );
+  return (
+    <div className="scroll receipt">
+      <Receipt receipt={answer.value} />
+      <ThreadPictures thread={thread} />
+      <ThreadUsage thread={thread} />
+    </div>
+  );
 }
 
 function Receipt({ receipt }: { receipt: RunReceipt }) {
-  const { commits, files, uncommitted, checks, totals, uncommittedTotals, checkCounts, truncated, state, reason } = receipt;
-  const ended = [checkCounts.passed && `${checkCounts.passed} passed`, checkCounts.failed && `${checkCounts.failed} failed`, checkCounts.aborted && `${checkCounts.aborted} stopped`].filter(Boolean).join(', ');
+  const { commits, files, uncommitted, checks, totals, uncommittedTotals, checkCounts, truncated, state, reason } =
+    receipt;
+  const ended = [
+    checkCounts.passed && `${checkCounts.passed} passed`,
+    checkCounts.failed && `${checkCounts.failed} failed`,
+    checkCounts.aborted && `${checkCounts.aborted} stopped`,
+  ]
+    .filter(Boolean)
+    .join(', ');
   return (
     <>
       {state !== 'ready' && reason && <StateLine mark={state === 'unavailable' ? 'fail' : 'todo'}>{reason}</StateLine>}
-      {state === 'ready' && !commits.length && !uncommitted.length && !checks.length && <StateLine mark="todo">This thread has changed and run nothing yet.</StateLine>}
-      {checks.length > 0 && <Group title="Commands" fact={ended}>{checks.toReversed().map((check, index) => <Check key={checks.length - index} check={check} />)}</Group>}
-      {commits.length > 0 && <Group title="Commits" fact={`${commits.length}${truncated.commits ? ' and more' : ''}`}>{commits.map(commit => <Commit key={commit.hash} commit={commit} now={receipt.readAt} />)}</Group>}
+      {state === 'ready' && !commits.length && !uncommitted.length && !checks.length && (
+        <StateLine mark="todo">This thread has changed and run nothing yet.</StateLine>
+      )}
+      {checks.length > 0 && (
+        <Group title="Commands" fact={ended}>
+          {checks.toReversed().map((check, index) => (
+            <Check key={checks.length - index} check={check} />
+          ))}
+        </Group>
+      )}
+      {commits.length > 0 && (
+        <Group title="Commits" fact={`${commits.length}${truncated.commits ? ' and more' : ''}`}>
+          {commits.map((commit) => (
+            <Commit key={commit.hash} commit={commit} now={receipt.readAt} />
+          ))}
+        </Group>
+      )}
       <Files title="Committed" files={files} totals={totals} more={truncated.files} />
       <Files title="Not committed yet" files={uncommitted} totals={uncommittedTotals} more={truncated.uncommitted} />
     </>
   );
 }
 
-function Group({ title, fact, figure, children }: { title: string; fact: string; figure?: ReactNode; children: ReactNode }) {
-  return <section aria-label={title}><h2>{title}<span className="fact">{fact}</span><span className="push" />{figure}</h2>{children}</section>;
+function Group({
+  title,
+  fact,
+  figure,
+  children,
+}: {
+  title: string;
+  fact: string;
+  figure?: ReactNode;
+  children: ReactNode;
+}) {
+  return (
+    <section aria-label={title}>
+      <h2>
+        {title}
+        <span className="fact">{fact}</span>
+        <span className="push" />
+        {figure}
+      </h2>
+      {children}
+    </section>
+  );
 }
 
 function Check({ check: { command, outcome, exitCode, tail } }: { check: ReceiptCheck }) {
-  return <Row mark={OUTCOMES[outcome]} verb="Ran" code={command} figure={exitCode ? `code ${exitCode}` : ''}>{() => <pre>{tail ?? 'It printed nothing.'}</pre>}</Row>;
+  return (
+    <Row mark={OUTCOMES[outcome]} verb="Ran" code={command} figure={exitCode ? `code ${exitCode}` : ''}>
+      {() => <pre>{tail ?? 'It printed nothing.'}</pre>}
+    </Row>
+  );
 }
 
 function Commit({ commit: { shortHash, subject, author, at }, now }: { commit: ReceiptCommit; now: number }) {
-  return <div className="done-line" title={`${subject}\n${author}`}><code>{shortHash}</code><span className="cut">{subject}</span><span className="fact">{moment(at, now)}</span></div>;
+  return (
+    <div className="done-line" title={`${subject}\n${author}`}>
+      <code>{shortHash}</code>
+      <span className="cut">{subject}</span>
+      <span className="fact">{moment(at, now)}</span>
+    </div>
+  );
 }
 
-function Files({ title, files, totals, more }: { title: string; files: readonly ReceiptFile[]; totals: ReceiptTotals; more: boolean }) {
+function Files({
+  title,
+  files,
+  totals,
+  more,
+}: {
+  title: string;
+  files: readonly ReceiptFile[];
+  totals: ReceiptTotals;
+  more: boolean;
+}) {
   const workspace = useWorkspace();
-  return files.length > 0 && (
-    <Group title={title} fact={`${count(totals.files, 'file')}${more ? ' and more' : ''}`} figure={<Delta added={totals.additions} removed={totals.deletions} />}>
-      {files.map(({ path, oldPath, status, additions, deletions }) => (
-        <button key={path} type="button" className="done-line" title={oldPath ? `${oldPath} → ${path}` : path} disabled={status === 'deleted'} onClick={() => void workspace.openInEditor(path)}>
-          <span className="kind">{LETTERS[status]}</span><span className="cut">{nameOf(path)}<span className="dir">{folderOf(path)}</span></span><Delta added={additions} removed={deletions} />
-        </button>
-      ))}
-    </Group>
+  return (
+    files.length > 0 && (
+      <Group
+        title={title}
+        fact={`${count(totals.files, 'file')}${more ? ' and more' : ''}`}
+        figure={<Delta added={totals.additions} removed={totals.deletions} />}
+      >
+        {files.map(({ path, oldPath, status, additions, deletions }) => (
+          <button
+            key={path}
+            type="button"
+            className="done-line"
+            title={oldPath ? `${oldPath} → ${path}` : path}
+            disabled={status === 'deleted'}
+            onClick={() => void workspace.openInEditor(path)}
+          >
+            <span className="kind">{LETTERS[status]}</span>
+            <span className="cut">
+              {nameOf(path)}
+              <span className="dir">{folderOf(path)}</span>
+            </span>
+            <Delta added={additions} removed={deletions} />
+          </button>
+        ))}
+      </Group>
+    )
   );
 }

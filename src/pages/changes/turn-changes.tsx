@@ -10,26 +10,48 @@ import { folderOf, KIND_LETTERS, nameOf, stateOf } from './change-names.ts';
 const MOST_FOLDERS = 4;
 
 /** What a turn changed, in one line below its answer. Its files open in place, a file opens in the dock. */
-export const TurnChanges = memo(function TurnChanges({ changes, turn }: { changes: Changes; turn: TurnCheckpointSummary }) {
+export const TurnChanges = memo(function TurnChanges({
+  changes,
+  turn,
+}: {
+  changes: Changes;
+  turn: TurnCheckpointSummary;
+}) {
   const { navigation } = useWorkspace();
   const [isOpen, setOpen] = useState(false);
   const folders = [...new Set(turn.changes.map(({ path }) => folderOf(path) || 'the top folder'))];
   const where = `in ${folders.slice(0, MOST_FOLDERS).join(', ')}${folders.length > MOST_FOLDERS ? ' and more' : ''}`;
-  const show = (path: string | null) => { changes.choose(turn.id, path); navigation.openDock('changes'); };
+  const show = (path: string | null) => {
+    changes.choose(turn.id, path);
+    navigation.openDock('changes');
+  };
   return (
     <section className="turn-changes" aria-label="Changed files">
       <header>
         <button type="button" className="opens" aria-expanded={isOpen} onClick={() => setOpen(!isOpen)}>
-          <ChevronRight className="i fold" /><span className="verb">Changed</span><b>{stateOf(turn)}</b><span className="note">{where}</span>
+          <ChevronRight className="i fold" />
+          <span className="verb">Changed</span>
+          <b>{stateOf(turn)}</b>
+          <span className="note">{where}</span>
         </button>
-        <span onClickCapture={() => show(null)}><UndoTurn changes={changes} turn={turn} /></span>
+        <span onClickCapture={() => show(null)}>
+          <UndoTurn changes={changes} turn={turn} />
+        </span>
         <Delta {...totalOf(turn.changes)} />
       </header>
-      {isOpen && turn.changes.map(({ path, kind, additions = 0, deletions = 0 }) => (
-        <button key={path} type="button" className="file-line" title={path} onClick={() => show(path)}>
-          <span className="kind" title={KIND_LETTERS[kind].label}>{KIND_LETTERS[kind].letter}</span><span className="cut">{nameOf(path)}<span className="dir">{folderOf(path)}</span></span><Delta added={additions} removed={deletions} />
-        </button>
-      ))}
+      {isOpen &&
+        turn.changes.map(({ path, kind, additions = 0, deletions = 0 }) => (
+          <button key={path} type="button" className="file-line" title={path} onClick={() => show(path)}>
+            <span className="kind" title={KIND_LETTERS[kind].label}>
+              {KIND_LETTERS[kind].letter}
+            </span>
+            <span className="cut">
+              {nameOf(path)}
+              <span className="dir">{folderOf(path)}</span>
+            </span>
+            <Delta added={additions} removed={deletions} />
+          </button>
+        ))}
     </section>
   );
 });

@@ -12,12 +12,27 @@ export function UndoBar({ changes }: { changes: Changes }) {
   const { turn, paths, kept } = question;
   const close = () => changes.undoing.set(null);
   const [first = ''] = kept;
-  const stay = kept.length === 1 ? `${nameOf(first)} changed after it and stays as it is.` : kept.length ? `${kept.length} files changed after it and stay as they are.` : '';
+  const stay =
+    kept.length === 1
+      ? `${nameOf(first)} changed after it and stays as it is.`
+      : kept.length
+        ? `${kept.length} files changed after it and stay as they are.`
+        : '';
   return (
     <div className="undo" role="alertdialog" aria-label="Undo this turn?">
-      <p><b>{paths.length ? `Undo the turn of ${atTime(turn.createdAt)}?` : 'There is nothing to undo.'}</b> {stay}</p><span className="push" />
-      <button type="button" className="quiet" onClick={close}>{paths.length ? 'Keep everything' : 'Close'}</button>
-      {paths.length > 0 && <button type="button" className="primary" autoFocus onClick={() => void changes.undo(turn, paths)}><Undo2 className="i" />Undo {count(paths.length, 'file')}</button>}
+      <p>
+        <b>{paths.length ? `Undo the turn of ${atTime(turn.createdAt)}?` : 'There is nothing to undo.'}</b> {stay}
+      </p>
+      <span className="push" />
+      <button type="button" className="quiet" onClick={close}>
+        {paths.length ? 'Keep everything' : 'Close'}
+      </button>
+      {paths.length > 0 && (
+        <button type="button" className="primary" autoFocus onClick={() => void changes.undo(turn, paths)}>
+          <Undo2 className="i" />
+          Undo {count(paths.length, 'file')}
+        </button>
+      )}
     </div>
   );
 }

@@ -13,6 +13,6 @@ export function useChanges(changes: Changes): ShownChanges {
   const turns = useStore(changes.turns);
   const chosen = useStore(changes.chosen);
   const turn = turns?.find(({ id }) => id === chosen.turnId) ?? turns?.[0];
-  const path = (turn?.changes.find(change => change.path === chosen.path) ?? turn?.changes[0])?.path;
+  const path = (turn?.changes.find((change) => change.path === chosen.path) ?? turn?.changes[0])?.path;
   return { turns, turn, path };
 }

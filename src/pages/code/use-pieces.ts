@@ -12,7 +12,7 @@ export function usePieces(text: string, language: string): readonly Piece[] {
   const kept = useMemo(() => highlighter.kept({ text, language }), [highlighter, text, language]);
   useEffect(() => {
     if (kept || !text || !language || text.length > MOST_COLOURED) return;
-    return highlighter.ask({ text, language }, pieces => startTransition(() => setAnswered(pieces)));
+    return highlighter.ask({ text, language }, (pieces) => startTransition(() => setAnswered(pieces)));
   }, [highlighter, kept, text, language]);
   return useMemo(() => kept ?? fittedTo(text, answered), [kept, text, answered]);
 }

@@ -12,8 +12,17 @@ import { useNow } from '../ui/use-now.ts';
 const ASK_AFTER_MS = 3_000;
 
 /** Whose account does the next turn, where the agent has several, and how near its limit is. */
-export function AccountPick({ settings, onChange }: { settings: ThreadSettings; onChange: (accountId: string) => void }) {
-  const { harnesses: { accounts }, quotas } = useWorkspace();
+export function AccountPick({
+  settings,
+  onChange,
+}: {
+  settings: ThreadSettings;
+  onChange: (accountId: string) => void;
+}) {
+  const {
+    harnesses: { accounts },
+    quotas,
+  } = useWorkspace();
   const now = useNow(60_000);
   useStore(accounts.list);
   const known = useStore(quotas.known);
@@ -21,22 +30,48 @@ export function AccountPick({ settings, onChange }: { settings: ThreadSettings; 
   const own = accounts.of(harnessId, providerId, settings.accountId);
   const taken = accounts.takenBy(settings);
   const accountId = taken?.id;
-  useEffect(() => { if (!accounts.list.get().length) void accounts.load(); }, [accounts]);
+  useEffect(() => {
+    if (!accounts.list.get().length) void accounts.load();
+  }, [accounts]);
   useEffect(() => {
     if (!harnessId || !providerId) return;
-    const timer = setTimeout(() => void quotas.refresh({ harnessId, providerId, ...(accountId && { accountId }) }), ASK_AFTER_MS);
+    const timer = setTimeout(
+      () => void quotas.refresh({ harnessId, providerId, ...(accountId && { accountId }) }),
+      ASK_AFTER_MS,
+    );
     return () => clearTimeout(timer);
   }, [quotas, harnessId, providerId, accountId]);
 
   if (!harnessId || !providerId) return null;
-  const limitOf = (id: string | undefined) => tightest(known.get(keyOf({ harnessId, providerId, ...(id && { accountId: id }) })), now, modelId);
+  const limitOf = (id: string | undefined) =>
+    tightest(known.get(keyOf({ harnessId, providerId, ...(id && { accountId: id }) })), now, modelId);
   const limit = limitOf(accountId);
   const isNear = limit && isTight(limit, now);
   const used = limit && percent(usedShare(limit, now) ?? 0);
-  if (!taken || own.length < 2) return isNear ? <span className="fact none" title={limitSentence(limit, now)}>{spanOf(limit)} {used}</span> : null;
+  if (!taken || own.length < 2)
+    return isNear ? (
+      <span className="fact none" title={limitSentence(limit, now)}>
+        {spanOf(limit)} {used}
+      </span>
+    ) : null;
   const choices = own.map(({ id, label }) => {
     const near = limitOf(id);
     return { value: id, label, ...(near && { note: limitSentence(near, now) }) };
   });
-  return <Pick label="Account" value={taken.id} onChange={onChange} onOpen={() => own.forEach(account => void quotas.refresh({ ...account, accountId: account.id }))} choices={choices}><span>{taken.label}</span>{limit && <span className={isNear ? undefined : 'roomy'} title={limitSentence(limit, now)}>{used}</span>}</Pick>;
+  return (
+    <Pick
+      label="Account"
+      value={taken.id}
+      onChange={onChange}
+      onOpen={() => own.forEach((account) => void quotas.refresh({ ...account, accountId: account.id }))}
+      choices={choices}
+    >
+      <span>{taken.label}</span>
+      {limit && (
+        <span className={isNear ? undefined : 'roomy'} title={limitSentence(limit, now)}>
+          {used}
+        </span>
+      )}
+    </Pick>
+  );
 }

@@ -5,7 +5,13 @@ import { pictureAddress } from '../conversation/picture-address.ts';
 import type { DraftFile } from '../state/drafts.ts';
 
 /** What goes with the message. Long texts that were pasted stand among the files, and can go back among the words. */
-export function AttachedFiles({ thread, files, pasted, onRemove, onUnfold }: {
+export function AttachedFiles({
+  thread,
+  files,
+  pasted,
+  onRemove,
+  onUnfold,
+}: {
   thread: Thread;
   files: readonly DraftFile[];
   /** Pasted texts by their path. */
@@ -13,21 +19,41 @@ export function AttachedFiles({ thread, files, pasted, onRemove, onUnfold }: {
   onRemove: (file: DraftFile) => void;
   onUnfold: (file: DraftFile, text: string) => void;
 }) {
-  return files.length > 0 && (
-    <div className="files">{files.map(file => {
-      const text = pasted.get(file.path);
-      return (
-        <span key={file.path} className="file" title={file.path}>
-          <Face url={pictureAddress(file.path, thread)?.url} /><span className="cut">{file.name}</span>
-          {text !== undefined && <button type="button" className="quiet" title="Put it into the message" onClick={() => onUnfold(file, text)}>As text</button>}
-          <button type="button" className="icon" aria-label={`Remove ${file.name}`} onClick={() => onRemove(file)}><X className="i" /></button>
-        </span>
-      );
-    })}</div>
+  return (
+    files.length > 0 && (
+      <div className="files">
+        {files.map((file) => {
+          const text = pasted.get(file.path);
+          return (
+            <span key={file.path} className="file" title={file.path}>
+              <Face url={pictureAddress(file.path, thread)?.url} />
+              <span className="cut">{file.name}</span>
+              {text !== undefined && (
+                <button
+                  type="button"
+                  className="quiet"
+                  title="Put it into the message"
+                  onClick={() => onUnfold(file, text)}
+                >
+                  As text
+                </button>
+              )}
+              <button type="button" className="icon" aria-label={`Remove ${file.name}`} onClick={() => onRemove(file)}>
+                <X className="i" />
+              </button>
+            </span>
+          );
+        })}
+      </div>
+    )
   );
 }
 
 function Face({ url }: { url: string | undefined }) {
   const [missing, setMissing] = useState(false);
-  return url && !missing ? <img className="face" src={url} alt="" onError={() => setMissing(true)} /> : <Paperclip className="i" />;
+  return url && !missing ? (
+    <img className="face" src={url} alt="" onError={() => setMissing(true)} />
+  ) : (
+    <Paperclip className="i" />
+  );
 }

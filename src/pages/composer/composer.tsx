@@ -25,7 +25,7 @@ export const Composer = memo(function Composer({ thread }: { thread: Thread }) {
   const installed = useStore(harnesses.rows);
   const toldAt = useRef(0);
   const [pasted, setPasted] = useState<ReadonlyMap<string, string>>(new Map());
-  const isNext = useSelected(outbox.next, next => next.has(thread.id));
+  const isNext = useSelected(outbox.next, (next) => next.has(thread.id));
   const busy = isThreadBusyStatus(thread.status);
   const waits = thread.status === 'awaiting_approval';
   const locked = thread.userInputLocked;
@@ -33,32 +33,50 @@ export const Composer = memo(function Composer({ thread }: { thread: Thread }) {
   useEffect(() => {
     return () => void drafts.flush(thread.id);
   }, [thread.id, drafts]);
-  useEffect(() => { if (offers.length && installed && !thread.settings?.modelId) void workspace.settleModel(thread); }, [workspace, offers, installed, thread]);
-  useEffect(() => { if (!catalogs.list.get().length) void catalogs.load(thread.projectId); }, [catalogs, thread.projectId]);
+  useEffect(() => {
+    if (offers.length && installed && !thread.settings?.modelId) void workspace.settleModel(thread);
+  }, [workspace, offers, installed, thread]);
+  useEffect(() => {
+    if (!catalogs.list.get().length) void catalogs.load(thread.projectId);
+  }, [catalogs, thread.projectId]);
 
   const write = (text: string, reference?: DraftReference) => {
     outbox.release(thread.id);
-    drafts.change(thread, { ...draft, text, ...(reference && { references: [...draft.references ?? [], reference] }) });
+    drafts.change(thread, {
+      ...draft,
+      text,
+      ...(reference && { references: [...(draft.references ?? []), reference] }),
+    });
     if (Date.now() - toldAt.current < ACTIVITY_MS) return;
     toldAt.current = Date.now();
     api.send('agent:noteUserActivity');
   };
   const addFiles = (files: readonly DraftFile[]) => {
     const now = drafts.of(thread).get();
-    const fresh = files.filter(file => file.path && !now.files.some(each => each.path === file.path));
+    const fresh = files.filter((file) => file.path && !now.files.some((each) => each.path === file.path));
     if (!fresh.length) return;
     outbox.release(thread.id);
     drafts.change(thread, { ...now, files: [...now.files, ...fresh] });
   };
-  const take = (list: Iterable<File>) => void notices.attempt(async () => {
-    addFiles(await Promise.all([...list].map(async file => draftFile(await api.registerFileSelection(file, scopeOf(thread)), file.name, file.type, file.size))));
-  });
-  const pick = () => void notices.attempt(async () => addFiles((await api.invoke('dialog:pickFiles', scopeOf(thread))).map(path => draftFile(path))));
+  const take = (list: Iterable<File>) =>
+    void notices.attempt(async () => {
+      addFiles(
+        await Promise.all(
+          [...list].map(async (file) =>
+            draftFile(await api.registerFileSelection(file, scopeOf(thread)), file.name, file.type, file.size),
+          ),
+        ),
+      );
+    });
+  const pick = () =>
+    void notices.attempt(async () =>
+      addFiles((await api.invoke('dialog:pickFiles', scopeOf(thread))).map((path) => draftFile(path))),
+    );
 
   const send = () => {
     if (!locked) void outbox.send(thread);
   };
-  const without = (file: DraftFile) => draft.files.filter(each => each !== file);
+  const without = (file: DraftFile) => draft.files.filter((each) => each !== file);
   const onPaste = (event: ClipboardEvent) => {
     const text = event.clipboardData.getData('text/plain');
     if (event.clipboardData.files.length) {
@@ -68,7 +86,7 @@ export const Composer = memo(function Composer({ thread }: { thread: Thread }) {
       event.preventDefault();
       void notices.attempt(async () => {
         const path = await api.invoke('attachment:saveText', scopeOf(thread), text);
-        setPasted(now => new Map(now).set(path, text));
+        setPasted((now) => new Map(now).set(path, text));
         addFiles([draftFile(path, `Pasted text, ${count(text.trim().split('\n').length, 'line')}`, 'text/plain')]);
       });
     }
@@ -77,37 +95,125 @@ export const Composer = memo(function Composer({ thread }: { thread: Thread }) {
     const path = event.dataTransfer.getData(DRAGGED_PATH);
     if (path) {
       event.preventDefault();
-      return write(`${draft.text}${draft.text && !/\s$/.test(draft.text) ? ' ' : ''}@${path} `, { kind: 'file', word: path, path });
+      return write(`${draft.text}${draft.text && !/\s$/.test(draft.text) ? ' ' : ''}@${path} `, {
+        kind: 'file',
+        word: path,
+        path,
+      });
     }
     const media = event.dataTransfer.files.length ? undefined : draggedMedia(event.dataTransfer);
     if (!media && !event.dataTransfer.files.length) return;
     event.preventDefault();
-    if (media) void notices.attempt(async () => addFiles([draftFile(await api.invoke('attachment:retainRemote', scopeOf(thread), media))]));
+    if (media)
+      void notices.attempt(async () =>
+        addFiles([draftFile(await api.invoke('attachment:retainRemote', scopeOf(thread), media))]),
+      );
     else take(event.dataTransfer.files);
   };
 
   return (
-    <form className="composer" onSubmit={event => { event.preventDefault(); send(); }} onDragOver={event => event.preventDefault()} onDrop={onDrop}><div className="col">
-      {draft.replaces && (
-        <p className="fact replaces">
-          <span className="cut">Takes the place of an earlier message and what followed it.</span>
-          <button type="button" className="quiet" onClick={() => drafts.change(thread, { ...draft, replaces: undefined })}>Send as a new one</button>
-          <button type="button" className="quiet" onClick={() => drafts.change(thread, draft.before ?? EMPTY_DRAFT)}>Cancel</button>
-        </p>
-      )}
-      {draft.answers && <p className="fact replaces"><span className="cut">To {draft.answers.speakerName}: {draft.answers.excerpt}</span><button type="button" className="quiet" onClick={() => drafts.change(thread, { ...draft, answers: undefined })}>Not a reply</button></p>}
-      <MessageField key={thread.id} thread={thread} autoFocus={!waits} disabled={locked} value={draft.text} onChange={write} onSend={send} onPaste={onPaste}
-        placeholder={locked ? 'Another thread leads this one' : waits ? 'Answer the card, or say something else' : busy ? 'Steer this turn' : 'Say what you want done'} />
-      <AttachedFiles thread={thread} files={draft.files} pasted={pasted} onRemove={file => drafts.change(thread, { ...draft, files: without(file) })}
-        onUnfold={(file, text) => drafts.change(thread, { ...draft, text: [draft.text, text].filter(Boolean).join('\n\n'), files: without(file) })} />
-      <div className="controls">
-        <button type="button" className="icon" data-attach aria-label="Attach" title={`Attach files  ${keys('attach-files')}`} disabled={locked} onClick={pick}><Paperclip className="i" /></button>
-        <TurnPickers thread={thread} />
-        <span className="send">
-          {busy && !isEmpty(draft) && !isNext && <button type="button" className="quiet" disabled={locked} title="Leaves the running turn alone" onClick={() => outbox.sendNext(thread)}>Send next</button>}
-          <button type="submit" className="primary" disabled={isEmpty(draft) || locked}>{busy ? 'Steer' : 'Send'}</button>
-        </span>
+    <form
+      className="composer"
+      onSubmit={(event) => {
+        event.preventDefault();
+        send();
+      }}
+      onDragOver={(event) => event.preventDefault()}
+      onDrop={onDrop}
+    >
+      <div className="col">
+        {draft.replaces && (
+          <p className="fact replaces">
+            <span className="cut">Takes the place of an earlier message and what followed it.</span>
+            <button
+              type="button"
+              className="quiet"
+              onClick={() => drafts.change(thread, { ...draft, replaces: undefined })}
+            >
+              Send as a new one
+            </button>
+            <button type="button" className="quiet" onClick={() => drafts.change(thread, draft.before ?? EMPTY_DRAFT)}>
+              Cancel
+            </button>
+          </p>
+        )}
+        {draft.answers && (
+          <p className="fact replaces">
+            <span className="cut">
+              To {draft.answers.speakerName}: {draft.answers.excerpt}
+            </span>
+            <button
+              type="button"
+              className="quiet"
+              onClick={() => drafts.change(thread, { ...draft, answers: undefined })}
+            >
+              Not a reply
+            </button>
+          </p>
+        )}
+        <MessageField
+          key={thread.id}
+          thread={thread}
+          autoFocus={!waits}
+          disabled={locked}
+          value={draft.text}
+          onChange={write}
+          onSend={send}
+          onPaste={onPaste}
+          placeholder={
+            locked
+              ? 'Another thread leads this one'
+              : waits
+                ? 'Answer the card, or say something else'
+                : busy
+                  ? 'Steer this turn'
+                  : 'Say what you want done'
+          }
+        />
+        <AttachedFiles
+          thread={thread}
+          files={draft.files}
+          pasted={pasted}
+          onRemove={(file) => drafts.change(thread, { ...draft, files: without(file) })}
+          onUnfold={(file, text) =>
+            drafts.change(thread, {
+              ...draft,
+              text: [draft.text, text].filter(Boolean).join('\n\n'),
+              files: without(file),
+            })
+          }
+        />
+        <div className="controls">
+          <button
+            type="button"
+            className="icon"
+            data-attach
+            aria-label="Attach"
+            title={`Attach files  ${keys('attach-files')}`}
+            disabled={locked}
+            onClick={pick}
+          >
+            <Paperclip className="i" />
+          </button>
+          <TurnPickers thread={thread} />
+          <span className="send">
+            {busy && !isEmpty(draft) && !isNext && (
+              <button
+                type="button"
+                className="quiet"
+                disabled={locked}
+                title="Leaves the running turn alone"
+                onClick={() => outbox.sendNext(thread)}
+              >
+                Send next
+              </button>
+            )}
+            <button type="submit" className="primary" disabled={isEmpty(draft) || locked}>
+              {busy ? 'Steer' : 'Send'}
+            </button>
+          </span>
+        </div>
       </div>
-    </div></form>
+    </form>
   );
 });

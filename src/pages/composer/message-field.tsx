@@ -17,7 +17,17 @@ interface Props {
 }
 
 /** Where a message is written. A slash offers the agent's commands, an @ the project's files and other conversations. */
-export function MessageField({ thread, value, placeholder, label = 'Message', disabled, autoFocus, onChange, onSend, onPaste }: Props) {
+export function MessageField({
+  thread,
+  value,
+  placeholder,
+  label = 'Message',
+  disabled,
+  autoFocus,
+  onChange,
+  onSend,
+  onPaste,
+}: Props) {
   const field = useRef<HTMLTextAreaElement>(null);
   const [called, setCalled] = useState<CalledWord | null>(null);
   const [at, setAt] = useState(0);
@@ -25,7 +35,11 @@ export function MessageField({ thread, value, placeholder, label = 'Message', di
   const suggestions = useSuggestions(thread, called);
   const chosen = Math.min(at, suggestions.length - 1);
 
-  const look = (text: string, cursorNow: number) => { setCalled(calledWord(text, cursorNow)); setAt(0); setCursor(cursorNow); };
+  const look = (text: string, cursorNow: number) => {
+    setCalled(calledWord(text, cursorNow));
+    setAt(0);
+    setCursor(cursorNow);
+  };
   const take = (suggestion: Suggestion | undefined) => {
     if (!suggestion || !called) return;
     const before = `${value.slice(0, called.from)}${called.sign}${suggestion.word} `;
@@ -35,11 +49,16 @@ export function MessageField({ thread, value, placeholder, label = 'Message', di
   };
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.nativeEvent.isComposing) return;
-    const steps: Record<string, (() => void) | undefined> = suggestions.length ? {
-      ArrowDown: () => setAt((chosen + 1) % suggestions.length), ArrowUp: () => setAt((chosen - 1 + suggestions.length) % suggestions.length),
-      Enter: () => take(suggestions[chosen]), Tab: () => take(suggestions[chosen]), Escape: () => setCalled(null),
-    } : {};
-    const step = event.shiftKey ? undefined : steps[event.key] ?? (event.key === 'Enter' ? onSend : undefined);
+    const steps: Record<string, (() => void) | undefined> = suggestions.length
+      ? {
+          ArrowDown: () => setAt((chosen + 1) % suggestions.length),
+          ArrowUp: () => setAt((chosen - 1 + suggestions.length) % suggestions.length),
+          Enter: () => take(suggestions[chosen]),
+          Tab: () => take(suggestions[chosen]),
+          Escape: () => setCalled(null),
+        }
+      : {};
+    const step = event.shiftKey ? undefined : (steps[event.key] ?? (event.key === 'Enter' ? onSend : undefined));
     if (!step) return;
     event.preventDefault();
     step();
@@ -50,16 +69,47 @@ export function MessageField({ thread, value, placeholder, label = 'Message', di
       {suggestions.length > 0 && (
         <ul id={`suggestions-${thread.id}`} className="suggestions" role="listbox" aria-label="Suggestions">
           {suggestions.map((suggestion, index) => (
-            <li key={suggestion.id} id={`suggestion-${index}`} className="hit" role="option" aria-selected={index === chosen || undefined} onPointerDown={event => { event.preventDefault(); take(suggestion); }}>
-              <span>{suggestion.title}</span><span className="where">{suggestion.where}</span>
+            <li
+              key={suggestion.id}
+              id={`suggestion-${index}`}
+              className="hit"
+              role="option"
+              aria-selected={index === chosen || undefined}
+              onPointerDown={(event) => {
+                event.preventDefault();
+                take(suggestion);
+              }}
+            >
+              <span>{suggestion.title}</span>
+              <span className="where">{suggestion.where}</span>
             </li>
           ))}
         </ul>
       )}
       <SpellingMarks field={field} value={value} cursor={cursor} />
-      <textarea ref={field} spellCheck={false} autoFocus={autoFocus} rows={1} aria-label={label} disabled={disabled} value={value} placeholder={placeholder} onPaste={onPaste} onKeyDown={onKeyDown}
-        onChange={event => { onChange(event.target.value); look(event.target.value, event.target.selectionStart); }} onBlur={() => { setCalled(null); setCursor(null); }}
-        aria-autocomplete="list" aria-controls={suggestions.length ? `suggestions-${thread.id}` : undefined} aria-activedescendant={suggestions.length ? `suggestion-${chosen}` : undefined} />
+      <textarea
+        ref={field}
+        spellCheck={false}
+        autoFocus={autoFocus}
+        rows={1}
+        aria-label={label}
+        disabled={disabled}
+        value={value}
+        placeholder={placeholder}
+        onPaste={onPaste}
+        onKeyDown={onKeyDown}
+        onChange={(event) => {
+          onChange(event.target.value);
+          look(event.target.value, event.target.selectionStart);
+        }}
+        onBlur={() => {
+          setCalled(null);
+          setCursor(null);
+        }}
+        aria-autocomplete="list"
+        aria-controls={suggestions.length ? `suggestions-${thread.id}` : undefined}
+        aria-activedescendant={suggestions.length ? `suggestion-${chosen}` : undefined}
+      />
     </div>
   );
 }

@@ -26,8 +26,16 @@ export function SpellingMarks({ field, value, cursor }: { field: Field; value: s
       marks.current.style.translate = `0 ${-text.scrollTop}px`;
     };
     const ask = (event: MouseEvent) => {
-      const offset = event.button === 2 ? document.caretPositionFromPoint(event.clientX, event.clientY)?.offset : text.selectionStart;
-      const place = offset === undefined ? undefined : misspelled(text.value, null, spellcheck.isMisspelled).find(({ from, to }) => from <= offset && offset <= to);
+      const offset =
+        event.button === 2
+          ? document.caretPositionFromPoint(event.clientX, event.clientY)?.offset
+          : text.selectionStart;
+      const place =
+        offset === undefined
+          ? undefined
+          : misspelled(text.value, null, spellcheck.isMisspelled).find(
+              ({ from, to }) => from <= offset && offset <= to,
+            );
       const suggestions = place && spellcheck.suggestions(place.word);
       if (!place || !suggestions?.length) return;
       event.preventDefault();
@@ -36,18 +44,33 @@ export function SpellingMarks({ field, value, cursor }: { field: Field; value: s
     follow();
     text.addEventListener('scroll', follow);
     text.addEventListener('contextmenu', ask);
-    return () => { text.removeEventListener('scroll', follow); text.removeEventListener('contextmenu', ask); };
+    return () => {
+      text.removeEventListener('scroll', follow);
+      text.removeEventListener('contextmenu', ask);
+    };
   }, [field, spellcheck, value]);
 
   return (
     <>
-      {wrong.length > 0 && <div className="spelling" aria-hidden="true"><div ref={marks}>{marked(value, wrong)}</div></div>}
+      {wrong.length > 0 && (
+        <div className="spelling" aria-hidden="true">
+          <div ref={marks}>{marked(value, wrong)}</div>
+        </div>
+      )}
       <SpellingMenu field={field} asked={asked} onClose={setAsked} />
     </>
   );
 }
 
-const SpellingMenu = memo(function SpellingMenu({ field, asked, onClose }: { field: Field; asked: Asked | null; onClose: (asked: null) => void }) {
+const SpellingMenu = memo(function SpellingMenu({
+  field,
+  asked,
+  onClose,
+}: {
+  field: Field;
+  asked: Asked | null;
+  onClose: (asked: null) => void;
+}) {
   const take = (word: string) => {
     const text = field.current;
     if (!text || !asked) return;
@@ -57,10 +80,28 @@ const SpellingMenu = memo(function SpellingMenu({ field, asked, onClose }: { fie
     document.execCommand('insertText', false, word);
   };
   return (
-    <BaseMenu.Root open={asked !== null} onOpenChange={open => { if (!open) onClose(null); }} modal={false}>
+    <BaseMenu.Root
+      open={asked !== null}
+      onOpenChange={(open) => {
+        if (!open) onClose(null);
+      }}
+      modal={false}
+    >
       <BaseMenu.Portal>
-        <BaseMenu.Positioner className="floating" anchor={asked && { getBoundingClientRect: () => asked.at }} align="start" side="top" sideOffset={12}>
-          <BaseMenu.Popup className="menu" aria-label="Spelling">{asked?.suggestions.map(word => <BaseMenu.Item key={word} className="entry" onClick={() => take(word)}>{word}</BaseMenu.Item>)}</BaseMenu.Popup>
+        <BaseMenu.Positioner
+          className="floating"
+          anchor={asked && { getBoundingClientRect: () => asked.at }}
+          align="start"
+          side="top"
+          sideOffset={12}
+        >
+          <BaseMenu.Popup className="menu" aria-label="Spelling">
+            {asked?.suggestions.map((word) => (
+              <BaseMenu.Item key={word} className="entry" onClick={() => take(word)}>
+                {word}
+              </BaseMenu.Item>
+            ))}
+          </BaseMenu.Popup>
         </BaseMenu.Positioner>
       </BaseMenu.Portal>
     </BaseMenu.Root>
@@ -68,5 +109,11 @@ const SpellingMenu = memo(function SpellingMenu({ field, asked, onClose }: { fie
 });
 
 function marked(text: string, wrong: readonly WordPlace[]): ReactNode[] {
-  return [...wrong.flatMap(({ from, word }, index) => [text.slice(wrong[index - 1]?.to ?? 0, from), <u key={from}>{word}</u>]), text.slice(wrong.at(-1)?.to ?? 0)];
+  return [
+    ...wrong.flatMap(({ from, word }, index) => [
+      text.slice(wrong[index - 1]?.to ?? 0, from),
+      <u key={from}>{word}</u>,
+    ]),
+    text.slice(wrong.at(-1)?.to ?? 0),
+  ];
 }

@@ -2,7 +2,8 @@ import { expect, test } from 'vitest';
 import { misspelled } from './spelling.ts';
 
 const known = new Set(['the', 'fix', 'in', 'and', 'tests', 'please']);
-const wrongIn = (text: string, cursor: number | null = null) => misspelled(text, cursor, word => !known.has(word.toLowerCase())).map(({ word, from }) => `${word} ${from}`);
+const wrongIn = (text: string, cursor: number | null = null) =>
+  misspelled(text, cursor, (word) => !known.has(word.toLowerCase())).map(({ word, from }) => `${word} ${from}`);
 
 test.each([
   ['Fix teh tests', ['teh 4']],

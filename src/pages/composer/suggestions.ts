@@ -47,19 +47,51 @@ export function useSuggestions(thread: Thread, called: CalledWord | null): Sugge
     const query = called.query.toLowerCase();
     if (called.sign === '/') {
       const commands = await api.invoke('agent:listCommands', thread.projectId, thread.id);
-      return commands.filter(({ name }) => name.toLowerCase().split(/[-_:.]/).some((_, index, parts) => parts.slice(index).join('-').startsWith(query.replaceAll(/[_:.]/g, '-'))))
-        .sort((a, b) => Number(b.name.toLowerCase().startsWith(query)) - Number(a.name.toLowerCase().startsWith(query)) || a.name.localeCompare(b.name))
-        .slice(0, MOST).map(({ id, name, description = '' }) => ({ id, word: name, title: `/${name}`, where: description }));
+      return commands
+        .filter(({ name }) =>
+          name
+            .toLowerCase()
+            .split(/[-_:.]/)
+            .some((_, index, parts) => parts.slice(index).join('-').startsWith(query.replaceAll(/[_:.]/g, '-'))),
+        )
+        .sort(
+          (a, b) =>
+            Number(b.name.toLowerCase().startsWith(query)) - Number(a.name.toLowerCase().startsWith(query)) ||
+            a.name.localeCompare(b.name),
+        )
+        .slice(0, MOST)
+        .map(({ id, name, description = '' }) => ({ id, word: name, title: `/${name}`, where: description }));
     }
     const place = placeOfThread(thread);
-    const entries = query ? await api.invoke('projectFiles:search', place.projectId, query, 'all', ...restOf(place)) : await api.invoke('projectFiles:list', place.projectId, '', ...restOf(place));
-    const paths = entries.map(({ kind, name, path }): Suggestion => ({ id: path, word: path, title: name, where: path, reference: { kind, word: path, path } }));
-    const named = query ? [...threads.all.get().values()].filter(each => each.id !== thread.id && each.title.toLowerCase().includes(query)) : [];
+    const entries = query
+      ? await api.invoke('projectFiles:search', place.projectId, query, 'all', ...restOf(place))
+      : await api.invoke('projectFiles:list', place.projectId, '', ...restOf(place));
+    const paths = entries.map(({ kind, name, path }): Suggestion => ({
+      id: path,
+      word: path,
+      title: name,
+      where: path,
+      reference: { kind, word: path, path },
+    }));
+    const named = query
+      ? [...threads.all.get().values()].filter(
+          (each) => each.id !== thread.id && each.title.toLowerCase().includes(query),
+        )
+      : [];
     const conversations = named.slice(0, 3).map(({ id, projectId, title }): Suggestion => {
-      const word = title.trim().replace(/[^\p{L}\p{N}]+/gu, '-').slice(0, 60);
-      return { id, word, title, where: 'Conversation', reference: { kind: 'thread', word, threadId: id, projectId, title } };
+      const word = title
+        .trim()
+        .replace(/[^\p{L}\p{N}]+/gu, '-')
+        .slice(0, 60);
+      return {
+        id,
+        word,
+        title,
+        where: 'Conversation',
+        reference: { kind: 'thread', word, threadId: id, projectId, title },
+      };
     });
     return [...paths.slice(0, MOST - conversations.length), ...conversations];
   });
-  return called ? answer?.value ?? [] : [];
+  return called ? (answer?.value ?? []) : [];
 }

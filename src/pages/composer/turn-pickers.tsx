@@ -20,20 +20,40 @@ const FILES = [
 ] as const;
 
 /** Who does the next turn, with which model, and how much it may do unasked. */
-export const TurnPickers = memo(function TurnPickers({ thread }: { thread: Thread }) {
-  const { threads, settings: preferences } = useWorkspace();
-  const { settings = {} } = thread;
-  const isChat = thread.projectId === INBOX_PROJECT_ID;
-  const change = (next: ThreadSettings) => void threads.changeSettings(thread, next);
-  return (
-    <>
-      <SettingsPickers settings={settings} onChange={change} onModel={next => void preferences.followModel(next)} isConfined={isChat && !settings.fileSystemMode} />
-      {isChat && <Pick label="Files" choices={FILES} value={settings.fileSystemMode ? 'all' : 'attached'} onChange={files => change({ ...settings, fileSystemMode: files === 'all' })} />}
-    </>
-  );
-}, (before, now) => before.thread.id === now.thread.id && saysTheSame(before.thread.settings, now.thread.settings));
+export const TurnPickers = memo(
+  function TurnPickers({ thread }: { thread: Thread }) {
+    const { threads, settings: preferences } = useWorkspace();
+    const { settings = {} } = thread;
+    const isChat = thread.projectId === INBOX_PROJECT_ID;
+    const change = (next: ThreadSettings) => void threads.changeSettings(thread, next);
+    return (
+      <>
+        <SettingsPickers
+          settings={settings}
+          onChange={change}
+          onModel={(next) => void preferences.followModel(next)}
+          isConfined={isChat && !settings.fileSystemMode}
+        />
+        {isChat && (
+          <Pick
+            label="Files"
+            choices={FILES}
+            value={settings.fileSystemMode ? 'all' : 'attached'}
+            onChange={(files) => change({ ...settings, fileSystemMode: files === 'all' })}
+          />
+        )}
+      </>
+    );
+  },
+  (before, now) => before.thread.id === now.thread.id && saysTheSame(before.thread.settings, now.thread.settings),
+);
 
-export function SettingsPickers({ settings, onChange: change, onModel, isConfined = false }: {
+export function SettingsPickers({
+  settings,
+  onChange: change,
+  onModel,
+  isConfined = false,
+}: {
   settings: ThreadSettings;
   onChange: (next: ThreadSettings) => void;
   onModel?: (next: ThreadSettings) => void;
@@ -41,64 +61,106 @@ export function SettingsPickers({ settings, onChange: change, onModel, isConfine
   isConfined?: boolean;
 }) {
   const { catalogs, harnesses, notices, settings: preferences } = useWorkspace();
-  const profiles = useSelected(preferences.config, config => config?.modelProfiles) ?? [];
+  const profiles = useSelected(preferences.config, (config) => config?.modelProfiles) ?? [];
   const list = useStore(catalogs.list);
   const reading = useStore(catalogs.reading);
   const rows = useStore(harnesses.rows);
 
-  const harnessIds = [...new Set([...list.map(catalog => catalog.harnessId), ...(settings.harnessId ? [settings.harnessId] : [])])];
-  const nameOf = (id: string) => rows?.find(row => row.id === id)?.name ?? id;
+  const harnessIds = [
+    ...new Set([...list.map((catalog) => catalog.harnessId), ...(settings.harnessId ? [settings.harnessId] : [])]),
+  ];
+  const nameOf = (id: string) => rows?.find((row) => row.id === id)?.name ?? id;
   /** Why an agent offers nothing, or not all that it has. */
-  const problemOf = (id: string) => list.find(catalog => catalog.harnessId === id && catalog.catalogStatus === 'unavailable')?.catalogMessage;
-  const offered = list.filter(catalog => catalog.harnessId === settings.harnessId);
+  const problemOf = (id: string) =>
+    list.find((catalog) => catalog.harnessId === id && catalog.catalogStatus === 'unavailable')?.catalogMessage;
+  const offered = list.filter((catalog) => catalog.harnessId === settings.harnessId);
   const model = findModel(list, settings);
   const levels = model?.thinkingPresets ?? [];
-  const level = levels.find(preset => preset.id === settings.thinkingLevel);
+  const level = levels.find((preset) => preset.id === settings.thinkingLevel);
 
-  const choose = (next: ThreadSettings) => { change(next); onModel?.(next); };
+  const choose = (next: ThreadSettings) => {
+    change(next);
+    onModel?.(next);
+  };
   const chooseHarness = (harnessId: string) => {
-    const catalog = list.find(each => each.harnessId === harnessId && each.models.length);
-    if (!catalog?.models[0]) return notices.add({ kind: 'error', message: problemOf(harnessId) ?? `${nameOf(harnessId)} offers no model.` });
+    const catalog = list.find((each) => each.harnessId === harnessId && each.models.length);
+    if (!catalog?.models[0])
+      return notices.add({ kind: 'error', message: problemOf(harnessId) ?? `${nameOf(harnessId)} offers no model.` });
     if (harnessId !== settings.harnessId) choose(selectModel(catalog, catalog.models[0], settings));
   };
-  const lookForModels = () => void notices.attempt(async () => {
-    await catalogs.refresh();
-    notices.add({ kind: 'info', message: 'The lists of models are up to date.' });
-  });
+  const lookForModels = () =>
+    void notices.attempt(async () => {
+      await catalogs.refresh();
+      notices.add({ kind: 'info', message: 'The lists of models are up to date.' });
+    });
   const chooseModel = (key: string) => {
     if (key === LOOK_AGAIN) return lookForModels();
     const profile = profiles.find(({ id }) => keyOf(PROFILE, id) === key);
-    const its = profile && list.find(each => each.harnessId === profile.harnessId && each.id === profile.providerId);
+    const its = profile && list.find((each) => each.harnessId === profile.harnessId && each.id === profile.providerId);
     if (profile) return its ? choose(settingsOf(profile, its, settings)) : undefined;
     const [providerId, modelId] = readKey(key);
-    const catalog = offered.find(each => each.id === providerId);
-    const chosen = catalog?.models.find(each => each.id === modelId);
+    const catalog = offered.find((each) => each.id === providerId);
+    const chosen = catalog?.models.find((each) => each.id === modelId);
     if (catalog && chosen) choose(selectModel(catalog, chosen, settings));
   };
 
-  if (!harnessIds.length) return <span className="fact none">{reading ? 'Asking the agents for their models' : 'No agent offers a model yet'}</span>;
+  if (!harnessIds.length)
+    return (
+      <span className="fact none">
+        {reading ? 'Asking the agents for their models' : 'No agent offers a model yet'}
+      </span>
+    );
   return (
     <>
-      <Pick label="Agent" choices={harnessIds.map(id => ({ value: id, label: nameOf(id), note: problemOf(id) }))} value={settings.harnessId ?? ''} onChange={chooseHarness}>
+      <Pick
+        label="Agent"
+        choices={harnessIds.map((id) => ({ value: id, label: nameOf(id), note: problemOf(id) }))}
+        value={settings.harnessId ?? ''}
+        onChange={chooseHarness}
+      >
         <b>{settings.harnessId ? nameOf(settings.harnessId) : 'Choose an agent'}</b>
       </Pick>
       {settings.harnessId && (
-        <Pick label="Model" value={keyOf(settings.providerId, settings.modelId)} onChange={chooseModel}
+        <Pick
+          label="Model"
+          value={keyOf(settings.providerId, settings.modelId)}
+          onChange={chooseModel}
           choices={[
-            ...profiles.filter(profile => findModel(list, selectionOf(profile))).map(profile => ({ value: keyOf(PROFILE, profile.id), label: profile.name, note: 'Profile' })),
-            ...offered.flatMap(catalog => catalog.models.map(each => ({ value: keyOf(catalog.id, each.id), label: each.name, ...(offered.length > 1 && { note: catalog.name }) }))),
+            ...profiles
+              .filter((profile) => findModel(list, selectionOf(profile)))
+              .map((profile) => ({ value: keyOf(PROFILE, profile.id), label: profile.name, note: 'Profile' })),
+            ...offered.flatMap((catalog) =>
+              catalog.models.map((each) => ({
+                value: keyOf(catalog.id, each.id),
+                label: each.name,
+                ...(offered.length > 1 && { note: catalog.name }),
+              })),
+            ),
             { value: LOOK_AGAIN, label: 'Look for new models' },
-          ]}>
+          ]}
+        >
           <b>{model?.name ?? settings.modelId ?? 'Choose a model'}</b>
         </Pick>
       )}
       {levels.length > 0 && (
-        <Pick label="Thinking" value={settings.thinkingLevel ?? ''} onChange={thinkingLevel => change({ ...settings, thinkingLevel })} choices={levels.map(preset => ({ value: preset.id, label: preset.label }))}>
+        <Pick
+          label="Thinking"
+          value={settings.thinkingLevel ?? ''}
+          onChange={(thinkingLevel) => change({ ...settings, thinkingLevel })}
+          choices={levels.map((preset) => ({ value: preset.id, label: preset.label }))}
+        >
           <span>{(level?.label ?? 'thinking').toLowerCase()}</span>
         </Pick>
       )}
-      <AccountPick settings={settings} onChange={accountId => change({ ...settings, accountId })} />
-      {!isConfined && <Pick label="Permissions" choices={PERMISSIONS} value={settings.permissionLevel ?? 'auto_review'} onChange={permissionLevel => change({ ...settings, permissionLevel })} />}
+      <AccountPick settings={settings} onChange={(accountId) => change({ ...settings, accountId })} />
+      {!isConfined && (
+        <Pick
+          label="Permissions"
+          choices={PERMISSIONS}
+          value={settings.permissionLevel ?? 'auto_review'}
+          onChange={(permissionLevel) => change({ ...settings, permissionLevel })}
+        />
+      )}
     </>
   );
 }

@@ -13,7 +13,11 @@ import type { Ask, Turn } from './turns.ts';
 /** As much of an answer as stands above a reply to it. */
 const QUOTE_LENGTH = 500;
 
-const MORE = <button type="button" className="icon" aria-label="More for this message" title="More"><Ellipsis className="i" /></button>;
+const MORE = (
+  <button type="button" className="icon" aria-label="More for this message" title="More">
+    <Ellipsis className="i" />
+  </button>
+);
 
 type AskedTurn = Turn & { ask: Ask };
 
@@ -23,12 +27,15 @@ export function AskActions({ turn }: { turn: AskedTurn }) {
   const busy = useSelected(workspace.threads.all, () => isBusy(workspace.openThread()));
   // The turn changes with every word of its answer, and only an open menu needs to know.
   const newest = useRef(turn);
-  useLayoutEffect(() => { newest.current = turn; });
+  useLayoutEffect(() => {
+    newest.current = turn;
+  });
   const entries = useCallback(() => entriesOf(workspace, newest.current, busy), [workspace, busy]);
   return <Menu entries={entries} trigger={MORE} />;
 }
 
-const isBusy = (thread: Thread | undefined): boolean => !thread || isThreadBusyStatus(thread.status) || thread.status === 'awaiting_approval' || thread.userInputLocked;
+const isBusy = (thread: Thread | undefined): boolean =>
+  !thread || isThreadBusyStatus(thread.status) || thread.status === 'awaiting_approval' || thread.userInputLocked;
 
 function entriesOf(workspace: Workspace, turn: AskedTurn, busy: boolean): MenuEntry[] {
   const { drafts, harnesses, notices, threads } = workspace;
@@ -37,7 +44,7 @@ function entriesOf(workspace: Workspace, turn: AskedTurn, busy: boolean): MenuEn
   if (!thread || !conversation) return [];
   const { message, text } = turn.ask;
   const again: Draft = { ...draftOf(turn.ask), replaces: message.id };
-  const said = turn.items.flatMap(item => (item.kind === 'text' ? [item.text] : []));
+  const said = turn.items.flatMap((item) => (item.kind === 'text' ? [item.text] : []));
   const answer = said.join('\n\n');
   const copy = (words: string) => void navigator.clipboard.writeText(words);
   const toComposer = () => runShortcut(workspace, 'write-message');
@@ -54,12 +61,24 @@ function entriesOf(workspace: Workspace, turn: AskedTurn, busy: boolean): MenuEn
   const reply = () => {
     const { text: words, files: added, references } = drafts.of(thread).get();
     const speakerName = harnesses.rows.get()?.find(({ id }) => id === thread.settings?.harnessId)?.name ?? 'the agent';
-    write({ text: words, files: added, ...(references && { references }), answers: { messageId: turn.lastId, speakerName, excerpt: said.at(-1)?.slice(0, QUOTE_LENGTH) ?? '' } });
+    write({
+      text: words,
+      files: added,
+      ...(references && { references }),
+      answers: { messageId: turn.lastId, speakerName, excerpt: said.at(-1)?.slice(0, QUOTE_LENGTH) ?? '' },
+    });
   };
   const remove = (label: string, text: string, run: () => Promise<unknown>, apart = false): MenuEntry => ({
-    label: `${label}…`, disabled: busy, apart, run: () => workspace.asked.set({
-      title: `${label}?`, text: `${text} Files that were changed stay as they are.`, confirm: 'Delete', run: () => void notices.attempt(run).then(toComposer),
-    }),
+    label: `${label}…`,
+    disabled: busy,
+    apart,
+    run: () =>
+      workspace.asked.set({
+        title: `${label}?`,
+        text: `${text} Files that were changed stay as they are.`,
+        confirm: 'Delete',
+        run: () => void notices.attempt(run).then(toComposer),
+      }),
   });
   const removeTurns = async (mode: 'single' | 'up') => {
     await workspace.api.invoke('agent:deleteMessages', thread.projectId, thread.id, message.id, mode);
@@ -70,11 +89,28 @@ function entriesOf(workspace: Workspace, turn: AskedTurn, busy: boolean): MenuEn
     { label: 'Copy the answer', disabled: !answer, run: () => copy(answer) },
     { label: 'Reply to the answer', disabled: !answer || thread.userInputLocked, run: reply },
     { label: 'Write it anew', disabled: busy, apart: true, run: writeAnew },
-    { label: 'Send it again', disabled: busy, run: () => void notices.attempt(() => conversation.send(again, () => workspace.requireModel(thread))) },
-    { label: 'Go on from here in a new thread', run: () => void threads.fork(thread, { messageId: turn.lastId }).then(fork => { if (fork) workspace.navigation.openThread(fork.id); }) },
-    remove('Delete from here on', 'This message and everything after it go for good.', () => conversation.deleteFrom(message.id), true),
+    {
+      label: 'Send it again',
+      disabled: busy,
+      run: () => void notices.attempt(() => conversation.send(again, () => workspace.requireModel(thread))),
+    },
+    {
+      label: 'Go on from here in a new thread',
+      run: () =>
+        void threads.fork(thread, { messageId: turn.lastId }).then((fork) => {
+          if (fork) workspace.navigation.openThread(fork.id);
+        }),
+    },
+    remove(
+      'Delete from here on',
+      'This message and everything after it go for good.',
+      () => conversation.deleteFrom(message.id),
+      true,
+    ),
     remove('Delete only this', 'This message and its answer go for good.', () => removeTurns('single')),
-    remove('Delete up to here', 'This message, its answer and everything before them go for good.', () => removeTurns('up')),
+    remove('Delete up to here', 'This message, its answer and everything before them go for good.', () =>
+      removeTurns('up'),
+    ),
   ];
 }
 

@@ -9,7 +9,13 @@ import { useOpenThread } from './use-open-thread.ts';
 /** Words in code letters. Those that name a file of the thread's open it. */
 export function CodeWords({ text }: { text: string }) {
   const name = fileNameIn(text);
-  return name ? <PerhapsFile name={name}><code>{text}</code></PerhapsFile> : <code>{text}</code>;
+  return name ? (
+    <PerhapsFile name={name}>
+      <code>{text}</code>
+    </PerhapsFile>
+  ) : (
+    <code>{text}</code>
+  );
 }
 
 /** A link to a path: `src/a.ts`, `src/a.ts#L12`, `file:///home/ada/ledger/src/a.ts`. */
@@ -26,8 +32,12 @@ function PerhapsFile({ name, children }: { name: string; children: ReactNode }) 
   useEffect(() => {
     if (!folder) return;
     let here = true;
-    void citedFiles.find(folder.place, name).then(found => { if (here) setPath(found); });
-    return () => { here = false; };
+    void citedFiles.find(folder.place, name).then((found) => {
+      if (here) setPath(found);
+    });
+    return () => {
+      here = false;
+    };
   }, [citedFiles, folder, name]);
   if (!path || !folder) return children;
   const open = () => {
@@ -35,5 +45,9 @@ function PerhapsFile({ name, children }: { name: string; children: ReactNode }) 
     void folder.tree.reveal(path);
     void folder.files.show(path);
   };
-  return <button type="button" className="cited" title={`Open ${path}`} onClick={open}>{children}</button>;
+  return (
+    <button type="button" className="cited" title={`Open ${path}`} onClick={open}>
+      {children}
+    </button>
+  );
 }

@@ -23,28 +23,63 @@ export function ConversationHead() {
   const rename = () => editing.set({ kind: 'rename', id: thread.id });
   const isAtRest = !isThreadBusyStatus(thread.status) && thread.status !== 'awaiting_approval';
   if (edited?.id === thread.id) {
-    return <header className="bar head-talk"><div className="col"><RenameField title={thread.title} onDone={title => { editing.set(null); if (title && title !== thread.title) void workspace.threads.rename(thread, title); }} /></div></header>;
+    return (
+      <header className="bar head-talk">
+        <div className="col">
+          <RenameField
+            title={thread.title}
+            onDone={(title) => {
+              editing.set(null);
+              if (title && title !== thread.title) void workspace.threads.rename(thread, title);
+            }}
+          />
+        </div>
+      </header>
+    );
   }
   return (
-    <header className="bar head-talk"><div className="col">
-      <h1 className="cut" title={thread.title} onDoubleClick={rename}>{thread.title}</h1>
-      {thread.projectId === INBOX_PROJECT_ID ? null : <ScopeOfThread thread={thread} />}
-      <WayBack thread={thread} />
-      <span className="push" />
-      {isAtRest && conversation && <RestingFigures thread={thread} conversation={conversation} />}
-      <DockButton />
-      <Menu entries={() => threadEntries(workspace, thread, rename)} trigger={<button type="button" className="icon" aria-label="More"><Ellipsis className="i" /></button>} />
-    </div></header>
+    <header className="bar head-talk">
+      <div className="col">
+        <h1 className="cut" title={thread.title} onDoubleClick={rename}>
+          {thread.title}
+        </h1>
+        {thread.projectId === INBOX_PROJECT_ID ? null : <ScopeOfThread thread={thread} />}
+        <WayBack thread={thread} />
+        <span className="push" />
+        {isAtRest && conversation && <RestingFigures thread={thread} conversation={conversation} />}
+        <DockButton />
+        <Menu
+          entries={() => threadEntries(workspace, thread, rename)}
+          trigger={
+            <button type="button" className="icon" aria-label="More">
+              <Ellipsis className="i" />
+            </button>
+          }
+        />
+      </div>
+    </header>
   );
 }
 
 /** From a copy to the thread it was made of. */
 function WayBack({ thread }: { thread: Thread }) {
   const workspace = useWorkspace();
-  const origin = useAnswer(thread.id, () => workspace.api.invoke('thread:forkOrigin', thread.projectId, thread.id))?.value;
+  const origin = useAnswer(thread.id, () =>
+    workspace.api.invoke('thread:forkOrigin', thread.projectId, thread.id),
+  )?.value;
   if (!origin) return null;
   const title = `Copied from “${origin.parentTitle}”`;
-  return <button type="button" className="icon" aria-label={title} title={title} onClick={() => void workspace.openFrom(origin.parentProjectId, origin.parentThreadId)}><CornerUpLeft className="i" /></button>;
+  return (
+    <button
+      type="button"
+      className="icon"
+      aria-label={title}
+      title={title}
+      onClick={() => void workspace.openFrom(origin.parentProjectId, origin.parentThreadId)}
+    >
+      <CornerUpLeft className="i" />
+    </button>
+  );
 }
 
 /** Stands here while the dock is out of sight. */
@@ -52,15 +87,23 @@ function DockButton() {
   const { open, navigation } = useWorkspace();
   const keys = useKeys();
   const changes = useStore(open)?.changes;
-  const hidden = useSelected(navigation.place, place => place.dock === null);
-  return changes && (
-    <button type="button" className={hidden ? 'quiet' : 'quiet only-narrow'} title={`Show the changes  ${keys('toggle-dock')}`} onClick={() => navigation.openDock('changes')}>
-      <FileDiff className="i" /><ChangedFilesCount changes={changes} />
-    </button>
+  const hidden = useSelected(navigation.place, (place) => place.dock === null);
+  return (
+    changes && (
+      <button
+        type="button"
+        className={hidden ? 'quiet' : 'quiet only-narrow'}
+        title={`Show the changes  ${keys('toggle-dock')}`}
+        onClick={() => navigation.openDock('changes')}
+      >
+        <FileDiff className="i" />
+        <ChangedFilesCount changes={changes} />
+      </button>
+    )
   );
 }
 
 function ChangedFilesCount({ changes }: { changes: Changes }) {
-  const files = useSelected(changes.turns, turns => turns?.[0]?.changes.length ?? 0);
+  const files = useSelected(changes.turns, (turns) => turns?.[0]?.changes.length ?? 0);
   return files ? count(files, 'change') : 'No changes';
 }

@@ -20,7 +20,11 @@ import { useOpenThread } from './use-open-thread.ts';
 export function ConversationView() {
   const thread = useOpenThread();
   const open = useStore(useWorkspace().open);
-  return <main className="talk">{thread && open?.threadId === thread.id ? <WithComposer thread={thread} open={open} /> : <NothingOpen />}</main>;
+  return (
+    <main className="talk">
+      {thread && open?.threadId === thread.id ? <WithComposer thread={thread} open={open} /> : <NothingOpen />}
+    </main>
+  );
 }
 
 /** The composer stays from one thread to the next: making its pickers anew takes as long as drawing a conversation. */
@@ -38,16 +42,37 @@ function NothingOpen() {
   const workspace = useWorkspace();
   const keys = useKeys();
   return (
-    <div className="scroll"><div className="lone"><div className="col">
-      <StateLine mark="todo" action={<button type="button" className="plain" onClick={() => void workspace.newThread()}>New thread<kbd>{keys('new-thread')}</kbd></button>}>No thread is open.</StateLine>
-      <Ready mounted={0} />
-    </div></div></div>
+    <div className="scroll">
+      <div className="lone">
+        <div className="col">
+          <StateLine
+            mark="todo"
+            action={
+              <button type="button" className="plain" onClick={() => void workspace.newThread()}>
+                New thread<kbd>{keys('new-thread')}</kbd>
+              </button>
+            }
+          >
+            No thread is open.
+          </StateLine>
+          <Ready mounted={0} />
+        </div>
+      </div>
+    </div>
   );
 }
 
 const NO_CARDS = [] as const;
 
-function Open({ thread, open: { conversation, changes }, foreignRun }: { thread: Thread; open: OpenThread; foreignRun: ForeignRun | undefined }) {
+function Open({
+  thread,
+  open: { conversation, changes },
+  foreignRun,
+}: {
+  thread: Thread;
+  open: OpenThread;
+  foreignRun: ForeignRun | undefined;
+}) {
   const { heldSteers, threads, waiting, navigation } = useWorkspace();
 
   const load = useStore(conversation.load);
@@ -57,13 +82,15 @@ function Open({ thread, open: { conversation, changes }, foreignRun }: { thread:
   const held = useStore(heldSteers.ids);
   // Words that the agent has not read yet stand behind what it is at.
   const current = turns.findLast(({ ask }) => !ask || !held.has(ask.message.id));
-  const cards = useSelected(waiting.cards, all => all.get(thread.id) ?? NO_CARDS);
+  const cards = useSelected(waiting.cards, (all) => all.get(thread.id) ?? NO_CARDS);
   const [leftAt] = useState(() => navigation.leftAt(thread.id));
   const isPast = load.state === 'ready' && load.hasNewer;
 
   // Whoever looks at a thread has read it.
   useEffect(() => {
-    const look = () => { if (!thread.read && thread.status !== 'awaiting_approval' && document.hasFocus()) void threads.markRead(thread); };
+    const look = () => {
+      if (!thread.read && thread.status !== 'awaiting_approval' && document.hasFocus()) void threads.markRead(thread);
+    };
     look();
     addEventListener('focus', look);
     return () => removeEventListener('focus', look);
@@ -72,41 +99,95 @@ function Open({ thread, open: { conversation, changes }, foreignRun }: { thread:
 
   return (
     <>
-      {load.state === 'loading' && <div className="scroll"><div className="lone"><div className="col"><WorkingLine>Opening the conversation</WorkingLine></div></div></div>}
-      {load.state === 'failed' && (
-        <div className="scroll"><div className="lone"><div className="col">
-          <StateLine mark="fail" action={<button type="button" className="plain" onClick={() => void conversation.read()}>Try again</button>}>{load.message}</StateLine><Ready mounted={0} />
-        </div></div></div>
+      {load.state === 'loading' && (
+        <div className="scroll">
+          <div className="lone">
+            <div className="col">
+              <WorkingLine>Opening the conversation</WorkingLine>
+            </div>
+          </div>
+        </div>
       )}
-      {load.state === 'ready' && (turns.length || cards.length
-        ? <TurnList turns={turns} current={current} thread={thread} conversation={conversation} changes={changes} cards={cards} hasOlder={load.hasOlder} hasNewer={load.hasNewer} grewAtStart={grewAtStart} leftAt={leftAt} />
-        : <Empty thread={thread} />)}
+      {load.state === 'failed' && (
+        <div className="scroll">
+          <div className="lone">
+            <div className="col">
+              <StateLine
+                mark="fail"
+                action={
+                  <button type="button" className="plain" onClick={() => void conversation.read()}>
+                    Try again
+                  </button>
+                }
+              >
+                {load.message}
+              </StateLine>
+              <Ready mounted={0} />
+            </div>
+          </div>
+        </div>
+      )}
+      {load.state === 'ready' &&
+        (turns.length || cards.length ? (
+          <TurnList
+            turns={turns}
+            current={current}
+            thread={thread}
+            conversation={conversation}
+            changes={changes}
+            cards={cards}
+            hasOlder={load.hasOlder}
+            hasNewer={load.hasNewer}
+            grewAtStart={grewAtStart}
+            leftAt={leftAt}
+          />
+        ) : (
+          <Empty thread={thread} />
+        ))}
       {load.state === 'ready' && <Ready mounted={messages.length} />}
       <JumpList thread={thread} conversation={conversation} />
       {isPast && <PastLine conversation={conversation} />}
-      {foreignRun ? <ForeignRunLine thread={thread} run={foreignRun} /> : <>
-        <RunningLine thread={thread} conversation={conversation} turn={isPast ? undefined : current} cards={cards} />
-        <HeldLine threadId={thread.id} />
-      </>}
+      {foreignRun ? (
+        <ForeignRunLine thread={thread} run={foreignRun} />
+      ) : (
+        <>
+          <RunningLine thread={thread} conversation={conversation} turn={isPast ? undefined : current} cards={cards} />
+          <HeldLine threadId={thread.id} />
+        </>
+      )}
     </>
   );
 }
 
 function PastLine({ conversation }: { conversation: Conversation }) {
   return (
-    <div className="strip" role="status"><div className="col">
-      <span className="m" /><span className="now cut">These are earlier messages.</span><span className="push" />
-      <button type="button" className="quiet" onClick={() => void conversation.goToEnd()}>Go to the newest</button>
-    </div></div>
+    <div className="strip" role="status">
+      <div className="col">
+        <span className="m" />
+        <span className="now cut">These are earlier messages.</span>
+        <span className="push" />
+        <button type="button" className="quiet" onClick={() => void conversation.goToEnd()}>
+          Go to the newest
+        </button>
+      </div>
+    </div>
   );
 }
 
 function Empty({ thread }: { thread: Thread }) {
   const { projects } = useWorkspace();
-  const project = useSelected(projects.list, list => list?.find(each => each.id === thread.projectId));
+  const project = useSelected(projects.list, (list) => list?.find((each) => each.id === thread.projectId));
   return (
-    <div className="scroll"><div className="lone"><div className="col">
-      <StateLine mark="todo">{thread.projectId === INBOX_PROJECT_ID ? 'Ask anything, or attach a file. This chat has no project.' : `Say below what you want done in ${project?.name ?? 'this folder'}.`}</StateLine>
-    </div></div></div>
+    <div className="scroll">
+      <div className="lone">
+        <div className="col">
+          <StateLine mark="todo">
+            {thread.projectId === INBOX_PROJECT_ID
+              ? 'Ask anything, or attach a file. This chat has no project.'
+              : `Say below what you want done in ${project?.name ?? 'this folder'}.`}
+          </StateLine>
+        </div>
+      </div>
+    </div>
   );
 }

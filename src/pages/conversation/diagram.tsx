@@ -15,28 +15,47 @@ export const Diagram = memo(function Diagram({ text }: { text: string }) {
     if (!element) return;
     let latest = 0;
     const draw = async () => {
-      const turn = latest += 1;
-      const drawn = await import('./draw-diagram.ts').then(({ drawDiagram }) => drawDiagram(text)).catch(() => undefined);
+      const turn = (latest += 1);
+      const drawn = await import('./draw-diagram.ts')
+        .then(({ drawDiagram }) => drawDiagram(text))
+        .catch(() => undefined);
       if (turn === latest) setDrawing(drawn);
     };
     const theme = new MutationObserver(() => void draw());
-    const view = new IntersectionObserver(entries => {
-      if (!entries.some(entry => entry.isIntersecting)) return;
-      view.disconnect();
-      theme.observe(document.documentElement, { attributeFilter: ['class', 'data-contrast'] });
-      void draw();
-    }, { rootMargin: AHEAD });
+    const view = new IntersectionObserver(
+      (entries) => {
+        if (!entries.some((entry) => entry.isIntersecting)) return;
+        view.disconnect();
+        theme.observe(document.documentElement, { attributeFilter: ['class', 'data-contrast'] });
+        void draw();
+      },
+      { rootMargin: AHEAD },
+    );
     view.observe(element);
-    return () => { latest = -1; view.disconnect(); theme.disconnect(); };
+    return () => {
+      latest = -1;
+      view.disconnect();
+      theme.disconnect();
+    };
   }, [text]);
   return (
     <div ref={place}>
       {drawing ? (
         <div className="code diagram">
           <img src={drawing.address} width={drawing.width} height={drawing.height} alt={text} />
-          <button type="button" className="icon" aria-label="Copy" title="Copy" onClick={() => void navigator.clipboard.writeText(text)}><Copy className="i" /></button>
+          <button
+            type="button"
+            className="icon"
+            aria-label="Copy"
+            title="Copy"
+            onClick={() => void navigator.clipboard.writeText(text)}
+          >
+            <Copy className="i" />
+          </button>
         </div>
-      ) : <Code text={text} language="mermaid" />}
+      ) : (
+        <Code text={text} language="mermaid" />
+      )}
     </div>
   );
 });

@@ -17,17 +17,41 @@ export async function drawDiagram(text: string): Promise<Drawing> {
 function look() {
   const style = getComputedStyle(document.documentElement);
   const colour = (name: string) => style.getPropertyValue(name).trim();
-  const [ink, edge, page, ground, selected] = [colour('--ink'), colour('--edge'), colour('--page'), colour('--ground'), colour('--selected')];
+  const [ink, edge, page, ground, selected] = [
+    colour('--ink'),
+    colour('--edge'),
+    colour('--page'),
+    colour('--ground'),
+    colour('--selected'),
+  ];
   const fontFamily = 'system-ui, sans-serif';
   return {
-    startOnLoad: false, securityLevel: 'strict', theme: 'base', fontFamily, output: { cssVariables: false },
+    startOnLoad: false,
+    securityLevel: 'strict',
+    theme: 'base',
+    fontFamily,
+    output: { cssVariables: false },
     themeVariables: {
-      darkMode: document.documentElement.classList.contains('dark'), fontFamily, fontSize: '13px',
-      background: page, textColor: ink, titleColor: ink, lineColor: edge, edgeLabelBackground: page,
-      primaryColor: ground, primaryTextColor: ink, primaryBorderColor: edge,
-      secondaryColor: selected, secondaryTextColor: ink, secondaryBorderColor: edge,
-      tertiaryColor: page, tertiaryTextColor: ink, tertiaryBorderColor: edge,
-      noteBkgColor: selected, noteTextColor: ink, noteBorderColor: edge,
+      darkMode: document.documentElement.classList.contains('dark'),
+      fontFamily,
+      fontSize: '13px',
+      background: page,
+      textColor: ink,
+      titleColor: ink,
+      lineColor: edge,
+      edgeLabelBackground: page,
+      primaryColor: ground,
+      primaryTextColor: ink,
+      primaryBorderColor: edge,
+      secondaryColor: selected,
+      secondaryTextColor: ink,
+      secondaryBorderColor: edge,
+      tertiaryColor: page,
+      tertiaryTextColor: ink,
+      tertiaryBorderColor: edge,
+      noteBkgColor: selected,
+      noteTextColor: ink,
+      noteBorderColor: edge,
     },
   } as const;
 }

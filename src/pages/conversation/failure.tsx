@@ -7,9 +7,21 @@ export function Failure({ text, raw = text, then = '' }: { text: string; raw?: s
   const words = failureInWords(raw) ?? failureInWords(text) ?? text;
   return (
     <>
-      {words}{then}
-      {words !== raw && <> <button type="button" className="details" aria-expanded={isOpen} onClick={() => setOpen(!isOpen)}>Details</button></>}
-      {words !== raw && isOpen && <code className="raw" tabIndex={0}>{raw}</code>}
+      {words}
+      {then}
+      {words !== raw && (
+        <>
+          {' '}
+          <button type="button" className="details" aria-expanded={isOpen} onClick={() => setOpen(!isOpen)}>
+            Details
+          </button>
+        </>
+      )}
+      {words !== raw && isOpen && (
+        <code className="raw" tabIndex={0}>
+          {raw}
+        </code>
+      )}
     </>
   );
 }

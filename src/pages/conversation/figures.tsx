@@ -21,7 +21,12 @@ export function RunningFigures({ thread, conversation, rate }: Props & { rate: n
   const context = useContextFill(thread, conversation, live);
   return (
     <>
-      {used && <><span className="roomy">{tokens(used.input + used.cacheRead + used.cacheWrite)} in</span><span className="roomy">{tokens(used.output)} out</span></>}
+      {used && (
+        <>
+          <span className="roomy">{tokens(used.input + used.cacheRead + used.cacheWrite)} in</span>
+          <span className="roomy">{tokens(used.output)} out</span>
+        </>
+      )}
       {rate !== undefined && <span className="roomy">{Math.round(rate)} tokens/s</span>}
       {cost && <span className="cost">{cost}</span>}
       {context && <span>{context}</span>}
@@ -34,28 +39,50 @@ export function RestingFigures({ thread, conversation }: Props) {
   const workspace = useWorkspace();
   const cost = useCost(thread);
   const context = useContextFill(thread, conversation, null);
-  return (cost ?? context) && (
-    <button type="button" className="quiet spent" title="What this thread has used and done" onClick={() => workspace.showWholeThread()}>
-      {cost && <span className="cost">{cost}</span>}{' '}{context && <span>{context}</span>}
-    </button>
+  return (
+    (cost ?? context) && (
+      <button
+        type="button"
+        className="quiet spent"
+        title="What this thread has used and done"
+        onClick={() => workspace.showWholeThread()}
+      >
+        {cost && <span className="cost">{cost}</span>} {context && <span>{context}</span>}
+      </button>
+    )
   );
 }
 
 /** Of the turns that have ended. */
 function useCost(thread: Thread): string | undefined {
   const { api } = useWorkspace();
-  const used = useAnswer(thread.id, () => api.invoke('thread:harnessUsage', thread.projectId, thread.id), `${thread.status} ${thread.lastActivity}`)?.value;
+  const used = useAnswer(
+    thread.id,
+    () => api.invoke('thread:harnessUsage', thread.projectId, thread.id),
+    `${thread.status} ${thread.lastActivity}`,
+  )?.value;
   const cost = used?.reduce((sum, { costUsd }) => sum + costUsd, 0);
   return cost ? money(cost) : undefined;
 }
 
 /** Some agents name the size of their context only at the end of a turn; until one has, the amount stands alone. */
-function useContextFill({ settings = {} }: Thread, conversation: Conversation, live: UsageFigures | null): string | undefined {
+function useContextFill(
+  { settings = {} }: Thread,
+  conversation: Conversation,
+  live: UsageFigures | null,
+): string | undefined {
   const { catalogs } = useWorkspace();
-  const isOfModel = ({ harnessId, modelId }: AgentMessage) => harnessId === settings.harnessId && modelId === settings.modelId;
-  const lastUsed = useSelected(conversation.shown, ({ messages }) => messages.findLast(message => message.contextUsed)?.contextUsed);
-  const lastSize = useSelected(conversation.shown, ({ messages }) => messages.findLast(message => message.contextWindow && isOfModel(message))?.contextWindow);
-  const listedSize = useSelected(catalogs.list, list => findModel(list, settings)?.contextWindow);
+  const isOfModel = ({ harnessId, modelId }: AgentMessage) =>
+    harnessId === settings.harnessId && modelId === settings.modelId;
+  const lastUsed = useSelected(
+    conversation.shown,
+    ({ messages }) => messages.findLast((message) => message.contextUsed)?.contextUsed,
+  );
+  const lastSize = useSelected(
+    conversation.shown,
+    ({ messages }) => messages.findLast((message) => message.contextWindow && isOfModel(message))?.contextWindow,
+  );
+  const listedSize = useSelected(catalogs.list, (list) => findModel(list, settings)?.contextWindow);
   const used = live?.contextUsed ?? lastUsed;
   const size = live?.contextWindow ?? settings.contextWindow ?? lastSize ?? listedSize;
   if (!used) return undefined;

@@ -10,11 +10,22 @@ export function useForeignRun(threadId: string): ForeignRun | undefined {
   const [runs, setRuns] = useState<readonly ForeignRun[]>([]);
   useEffect(() => {
     let isHeard = false;
-    const stop = api.on('thread:foreignRunsChanged', now => { isHeard = true; setRuns(now); });
-    api.invoke('thread:listForeignRuns').then(now => { if (!isHeard) setRuns(now); }, () => undefined);
-    return () => { isHeard = true; stop(); };
+    const stop = api.on('thread:foreignRunsChanged', (now) => {
+      isHeard = true;
+      setRuns(now);
+    });
+    api.invoke('thread:listForeignRuns').then(
+      (now) => {
+        if (!isHeard) setRuns(now);
+      },
+      () => undefined,
+    );
+    return () => {
+      isHeard = true;
+      stop();
+    };
   }, [api]);
-  return runs.find(run => run.threadId === threadId);
+  return runs.find((run) => run.threadId === threadId);
 }
 
 /** Stands in the place of the composer: only the window that runs a thread can steer and stop it. */
@@ -30,11 +41,19 @@ export function ForeignRunLine({ thread, run }: { thread: Thread; run: ForeignRu
     setMoving(false);
   };
   return (
-    <div className="strip" role="status"><div className="col">
-      <Mark name="run" />
-      <span className="now cut">{run.workflow ? 'Another window works on this thread, and on all that belong to it' : 'Another window works on this thread'}</span>
-      <span className="push" />
-      <button type="button" className="plain" disabled={moving} onClick={() => void move()}>{moving ? 'Moving' : 'Go on here'}</button>
-    </div></div>
+    <div className="strip" role="status">
+      <div className="col">
+        <Mark name="run" />
+        <span className="now cut">
+          {run.workflow
+            ? 'Another window works on this thread, and on all that belong to it'
+            : 'Another window works on this thread'}
+        </span>
+        <span className="push" />
+        <button type="button" className="plain" disabled={moving} onClick={() => void move()}>
+          {moving ? 'Moving' : 'Go on here'}
+        </button>
+      </div>
+    </div>
   );
 }

@@ -6,7 +6,9 @@ const HIGHLIGHT = 'found';
 export function wordsIn(text: string, query: string): { from: number; to: number }[] {
   const words = query.match(/[\p{L}\p{N}]+/gu);
   if (!words) return [];
-  return [...text.matchAll(new RegExp(`(?<![\\p{L}\\p{N}])(?:${words.join('|')})`, 'giu'))].map(({ index, 0: word }) => ({ from: index, to: index + word.length }));
+  return [...text.matchAll(new RegExp(`(?<![\\p{L}\\p{N}])(?:${words.join('|')})`, 'giu'))].map(
+    ({ index, 0: word }) => ({ from: index, to: index + word.length }),
+  );
 }
 
 /** Marks the words in the conversation and brings the next of them into view; the returned function takes the marks away. */
@@ -17,7 +19,9 @@ export function showFound(query: string, scrollBy: (pixels: number) => void): ()
     const ranges = rangesIn(scroller, query);
     CSS.highlights.set(HIGHLIGHT, new Highlight(...ranges));
     const view = scroller.getBoundingClientRect();
-    const next = ranges.map(range => range.getBoundingClientRect()).find(({ top, height }) => height > 0 && top >= view.top);
+    const next = ranges
+      .map((range) => range.getBoundingClientRect())
+      .find(({ top, height }) => height > 0 && top >= view.top);
     if (next && next.bottom > view.bottom) scrollBy(next.top - view.top - view.height / 2);
   }, PLACED_MS);
   return () => {

@@ -8,12 +8,18 @@ import { useOpenThread } from './use-open-thread.ts';
 export function HeldSteer({ ask }: { ask: Ask }) {
   const { heldSteers } = useWorkspace();
   const thread = useOpenThread();
-  const isHeld = useSelected(heldSteers.ids, ids => ids.has(ask.message.id));
+  const isHeld = useSelected(heldSteers.ids, (ids) => ids.has(ask.message.id));
   if (!isHeld || !thread) return null;
   return (
     <div className="held-steer" role="status">
       <span className="fact cut">The agent reads this after its current step.</span>
-      <button type="button" className="quiet" onClick={() => void heldSteers.takeBack(thread, ask.message.id, draftOf(ask))}>Take it back</button>
+      <button
+        type="button"
+        className="quiet"
+        onClick={() => void heldSteers.takeBack(thread, ask.message.id, draftOf(ask))}
+      >
+        Take it back
+      </button>
     </div>
   );
 }

@@ -21,8 +21,26 @@ function Messages({ thread, conversation }: { thread: Thread; conversation: Conv
   const now = useNow(60_000);
   const answer = useAnswer(thread.id, () => api.invoke('thread:loadUserMessages', thread.projectId, thread.id));
   const wanted = query.trim().toLowerCase();
-  const hits = (answer?.value ?? []).toReversed().filter(({ content, isAction }) => !isAction && content.toLowerCase().includes(wanted)).slice(0, MOST).map(({ id, content, createdAt }): Hit => ({
-    id: `message-${id}`, group: 'Your messages', title: content.trim().split('\n', 1)[0] ?? '', keys: moment(createdAt, now), run: () => void notices.attempt(() => conversation.goTo(id)),
-  }));
-  return <Chooser label="Go to a message" placeholder="Find one of your messages" nothing={answer ? 'You wrote nothing like that here.' : 'Reading your messages'} query={query} onQuery={setQuery} hits={hits} onClose={() => conversation.choosing.set(false)} />;
+  const hits = (answer?.value ?? [])
+    .toReversed()
+    .filter(({ content, isAction }) => !isAction && content.toLowerCase().includes(wanted))
+    .slice(0, MOST)
+    .map(({ id, content, createdAt }): Hit => ({
+      id: `message-${id}`,
+      group: 'Your messages',
+      title: content.trim().split('\n', 1)[0] ?? '',
+      keys: moment(createdAt, now),
+      run: () => void notices.attempt(() => conversation.goTo(id)),
+    }));
+  return (
+    <Chooser
+      label="Go to a message"
+      placeholder="Find one of your messages"
+      nothing={answer ? 'You wrote nothing like that here.' : 'Reading your messages'}
+      query={query}
+      onQuery={setQuery}
+      hits={hits}
+      onClose={() => conversation.choosing.set(false)}
+    />
+  );
 }

@@ -12,7 +12,12 @@ export interface LineChanges {
 /** How many lines an edit added and removed, when its own arguments tell it. */
 export function changesOf(part: ToolPart): LineChanges | undefined {
   const counts = editsOf(part).map(countLines);
-  return counts.length ? { added: counts.reduce((sum, each) => sum + each.additions, 0), removed: counts.reduce((sum, each) => sum + each.deletions, 0) } : undefined;
+  return counts.length
+    ? {
+        added: counts.reduce((sum, each) => sum + each.additions, 0),
+        removed: counts.reduce((sum, each) => sum + each.deletions, 0),
+      }
+    : undefined;
 }
 
 /** What stood in each changed place and what stands there now; nothing when a finished edit's own arguments don't tell it. */
@@ -20,31 +25,48 @@ export function editsOf(part: ToolPart): Sides[] {
   const { input, status, output = '' } = part.state;
   if (status !== 'completed') return [];
   switch (toolKindOf(part.tool)) {
-    case 'write': return /created/i.test(output) ? [{ before: '', after: firstText(input, 'content') }] : [];
+    case 'write':
+      return /created/i.test(output) ? [{ before: '', after: firstText(input, 'content') }] : [];
     case 'edit': {
-      const changes = listOf(input.changes).map(change => firstText(change, 'diff'));
+      const changes = listOf(input.changes).map((change) => firstText(change, 'diff'));
       const patches = [...changes, firstText(input, 'patch', 'diff', 'patchText', 'input')].filter(Boolean);
       return patches.length ? patches.flatMap(readPatch) : replacements(listOf(input.edits), input);
     }
-    default: return [];
+    default:
+      return [];
   }
 }
 
 const listOf = (value: unknown): Record<string, unknown>[] => (Array.isArray(value) ? value.filter(isRecord) : []);
 
 function replacements(edits: readonly Record<string, unknown>[], input: Record<string, unknown>): Sides[] {
-  const known = (edits.length ? edits : [input]).map(edit => ({ before: textIn(edit, 'old_string', 'oldString', 'oldText'), after: textIn(edit, 'new_string', 'newString', 'newText') }));
-  return known.every((sides): sides is { before: string; after: string } => sides.before !== undefined && sides.after !== undefined) ? known : [];
+  const known = (edits.length ? edits : [input]).map((edit) => ({
+    before: textIn(edit, 'old_string', 'oldString', 'oldText'),
+    after: textIn(edit, 'new_string', 'newString', 'newText'),
+  }));
+  return known.every(
+    (sides): sides is { before: string; after: string } => sides.before !== undefined && sides.after !== undefined,
+  )
+    ? known
+    : [];
 }
 
 function textIn(record: Record<string, unknown>, ...keys: string[]): string | undefined {
-  return keys.map(key => record[key]).find(value => typeof value === 'string');
+  return keys.map((key) => record[key]).find((value) => typeof value === 'string');
 }
 
 const HEADS = /^(?:@@|\*\*\* |\+\+\+ |--- |diff --git |index ).*$/m;
 
 function readPatch(patch: string): Sides[] {
-  const side = (lines: readonly string[], other: string) => lines.filter(line => !line.startsWith(other)).map(line => line.slice(1)).join('\n');
-  return patch.split(HEADS).map(hunk => hunk.replace(/^\n|\n$/g, '')).filter(hunk => hunk.trim())
-    .map(hunk => hunk.split('\n')).map(lines => ({ before: side(lines, '+'), after: side(lines, '-') }));
+  const side = (lines: readonly string[], other: string) =>
+    lines
+      .filter((line) => !line.startsWith(other))
+      .map((line) => line.slice(1))
+      .join('\n');
+  return patch
+    .split(HEADS)
+    .map((hunk) => hunk.replace(/^\n|\n$/g, ''))
+    .filter((hunk) => hunk.trim())
+    .map((hunk) => hunk.split('\n'))
+    .map((lines) => ({ before: side(lines, '+'), after: side(lines, '-') }));
 }

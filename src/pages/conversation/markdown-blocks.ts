@@ -7,12 +7,14 @@ const OPEN_BLOCKS = 2;
 export function makeBlockReader(): (text: string) => Token[] {
   let settled: Token[] = [];
   let settledText = '';
-  return text => {
-    let tokens = text.startsWith(settledText) ? [...settled, ...marked.lexer(text.slice(settledText.length))] : undefined;
+  return (text) => {
+    let tokens = text.startsWith(settledText)
+      ? [...settled, ...marked.lexer(text.slice(settledText.length))]
+      : undefined;
     // The address of a link may be given anywhere in the text.
     if (!tokens || (settled.length && tokens.some(isAddress))) tokens = marked.lexer(text);
     settled = tokens.some(isAddress) ? [] : tokens.slice(0, firstOpen(tokens));
-    settledText = settled.map(token => token.raw).join('');
+    settledText = settled.map((token) => token.raw).join('');
     return tokens;
   };
 }

@@ -10,59 +10,131 @@ import { Picture } from './picture.tsx';
 /** Text as the agent wrote it. HTML in it is shown as text, never run. */
 export const Markdown = memo(function Markdown({ text, streaming = false }: { text: string; streaming?: boolean }) {
   const [read] = useState(makeBlockReader);
-  const tokens = useMemo(() => known(read(text)).filter(token => token.type !== 'space' && token.type !== 'def'), [read, text]);
+  const tokens = useMemo(
+    () => known(read(text)).filter((token) => token.type !== 'space' && token.type !== 'def'),
+    [read, text],
+  );
   return (
     <div className="read">
-      {tokens.map((token, index) => <Block key={index} token={token} last={streaming && index === tokens.length - 1} />)}
+      {tokens.map((token, index) => (
+        <Block key={index} token={token} last={streaming && index === tokens.length - 1} />
+      ))}
     </div>
   );
 });
 
 /** While an answer grows, only its last block is drawn again. */
-const Block = memo(function Block({ token, last }: { token: MarkedToken; last: boolean }) {
-  const caret = last && <span className="caret" aria-hidden="true" />;
-  if (token.type === 'paragraph') return <p>{inline(token.tokens)}{caret}</p>;
-  return <>{block(token)}{caret && <p>{caret}</p>}</>;
-}, (before, after) => before.token.raw === after.token.raw && before.last === after.last);
+const Block = memo(
+  function Block({ token, last }: { token: MarkedToken; last: boolean }) {
+    const caret = last && <span className="caret" aria-hidden="true" />;
+    if (token.type === 'paragraph')
+      return (
+        <p>
+          {inline(token.tokens)}
+          {caret}
+        </p>
+      );
+    return (
+      <>
+        {block(token)}
+        {caret && <p>{caret}</p>}
+      </>
+    );
+  },
+  (before, after) => before.token.raw === after.token.raw && before.last === after.last,
+);
 
-const EXTENSIONS_ASIDE = new Set(['blockquote', 'br', 'checkbox', 'code', 'codespan', 'def', 'del', 'em', 'escape', 'heading', 'hr', 'html', 'image', 'link', 'list', 'list_item', 'paragraph', 'space', 'strong', 'table', 'text']);
+const EXTENSIONS_ASIDE = new Set([
+  'blockquote',
+  'br',
+  'checkbox',
+  'code',
+  'codespan',
+  'def',
+  'del',
+  'em',
+  'escape',
+  'heading',
+  'hr',
+  'html',
+  'image',
+  'link',
+  'list',
+  'list_item',
+  'paragraph',
+  'space',
+  'strong',
+  'table',
+  'text',
+]);
 const isKnown = (token: Token): token is MarkedToken => EXTENSIONS_ASIDE.has(token.type);
 const known = (tokens: readonly Token[] | undefined): MarkedToken[] => tokens?.filter(isKnown) ?? [];
 
-const blocks = (tokens: readonly Token[]): ReactNode => known(tokens).map((token, index) => <Block key={index} token={token} last={false} />);
+const blocks = (tokens: readonly Token[]): ReactNode =>
+  known(tokens).map((token, index) => <Block key={index} token={token} last={false} />);
 
 /** The end of a block that is still being written is missing. */
 const CLOSED_FENCE = /^ *(`{3,}|~{3,})(?![`~])[^\n]*\n(?:[^]*\n)? *\1[`~]*\s*$/;
 
 function block(token: MarkedToken): ReactNode {
   switch (token.type) {
-    case 'heading': return token.depth <= 2 ? <h2>{inline(token.tokens)}</h2> : <h3>{inline(token.tokens)}</h3>;
-    case 'code': return token.lang === 'mermaid' && CLOSED_FENCE.test(token.raw) ? <Diagram text={token.text} /> : <Code text={token.text} language={token.lang ?? ''} />;
-    case 'blockquote': return <blockquote>{blocks(token.tokens)}</blockquote>;
-    case 'list': return <List list={token} />;
-    case 'table': return <Table table={token} />;
-    case 'hr': return <hr />;
-    case 'checkbox': return <Inline token={token} />;
-    case 'space': case 'def': return null;
-    case 'text': return token.tokens ? inline(token.tokens) : decoded(token.text);
-    default: return <p>{token.raw}</p>;
+    case 'heading':
+      return token.depth <= 2 ? <h2>{inline(token.tokens)}</h2> : <h3>{inline(token.tokens)}</h3>;
+    case 'code':
+      return token.lang === 'mermaid' && CLOSED_FENCE.test(token.raw) ? (
+        <Diagram text={token.text} />
+      ) : (
+        <Code text={token.text} language={token.lang ?? ''} />
+      );
+    case 'blockquote':
+      return <blockquote>{blocks(token.tokens)}</blockquote>;
+    case 'list':
+      return <List list={token} />;
+    case 'table':
+      return <Table table={token} />;
+    case 'hr':
+      return <hr />;
+    case 'checkbox':
+      return <Inline token={token} />;
+    case 'space':
+    case 'def':
+      return null;
+    case 'text':
+      return token.tokens ? inline(token.tokens) : decoded(token.text);
+    default:
+      return <p>{token.raw}</p>;
   }
 }
 
 function List({ list }: { list: Tokens.List }) {
   const items = list.items.map((item, index) => (
-    <li key={index} className={item.task ? 'task' : undefined}>{blocks(item.tokens)}</li>
+    <li key={index} className={item.task ? 'task' : undefined}>
+      {blocks(item.tokens)}
+    </li>
   ));
   return list.ordered ? <ol start={Number(list.start) || 1}>{items}</ol> : <ul>{items}</ul>;
 }
 
 function Table({ table }: { table: Tokens.Table }) {
-  const cells = (row: readonly Tokens.TableCell[], Cell: 'th' | 'td') => row.map((cell, index) => <Cell key={index} className={cell.align ?? undefined}>{inline(cell.tokens)}</Cell>);
+  const cells = (row: readonly Tokens.TableCell[], Cell: 'th' | 'td') =>
+    row.map((cell, index) => (
+      <Cell key={index} className={cell.align ?? undefined}>
+        {inline(cell.tokens)}
+      </Cell>
+    ));
   return (
-    <div className="table"><table>
-      <thead><tr>{cells(table.header, 'th')}</tr></thead>
-      <tbody>{table.rows.map((row, index) => <tr key={index}>{cells(row, 'td')}</tr>)}</tbody>
-    </table></div>
+    <div className="table">
+      <table>
+        <thead>
+          <tr>{cells(table.header, 'th')}</tr>
+        </thead>
+        <tbody>
+          {table.rows.map((row, index) => (
+            <tr key={index}>{cells(row, 'td')}</tr>
+          ))}
+        </tbody>
+      </table>
+    </div>
   );
 }
 
@@ -72,26 +144,55 @@ function inline(tokens: readonly Token[]): ReactNode {
 
 function Inline({ token }: { token: MarkedToken }): ReactNode {
   switch (token.type) {
-    case 'strong': return <strong>{inline(token.tokens)}</strong>;
-    case 'em': return <em>{inline(token.tokens)}</em>;
-    case 'del': return <del>{inline(token.tokens)}</del>;
-    case 'codespan': return <CodeWords text={decoded(token.text)} />;
-    case 'br': return <br />;
-    case 'escape': return token.text;
-    case 'link': return <Link href={token.href}>{inline(token.tokens)}</Link>;
-    case 'image': return /^https?:/i.test(token.href) ? <Link href={token.href}>{token.text || token.href}</Link> : <Picture source={token.href} name={token.text || pictureName(token.href)} />;
-    case 'checkbox': return <input type="checkbox" checked={token.checked} readOnly tabIndex={-1} aria-label={token.checked ? 'Done' : 'Not done'} />;
-    case 'text': return token.tokens ? inline(token.tokens) : decoded(token.text);
-    default: return token.raw;
+    case 'strong':
+      return <strong>{inline(token.tokens)}</strong>;
+    case 'em':
+      return <em>{inline(token.tokens)}</em>;
+    case 'del':
+      return <del>{inline(token.tokens)}</del>;
+    case 'codespan':
+      return <CodeWords text={decoded(token.text)} />;
+    case 'br':
+      return <br />;
+    case 'escape':
+      return token.text;
+    case 'link':
+      return <Link href={token.href}>{inline(token.tokens)}</Link>;
+    case 'image':
+      return /^https?:/i.test(token.href) ? (
+        <Link href={token.href}>{token.text || token.href}</Link>
+      ) : (
+        <Picture source={token.href} name={token.text || pictureName(token.href)} />
+      );
+    case 'checkbox':
+      return (
+        <input
+          type="checkbox"
+          checked={token.checked}
+          readOnly
+          tabIndex={-1}
+          aria-label={token.checked ? 'Done' : 'Not done'}
+        />
+      );
+    case 'text':
+      return token.tokens ? inline(token.tokens) : decoded(token.text);
+    default:
+      return token.raw;
   }
 }
 
 /** Outside the app an address opens in the browser, and a file of the thread's in the dock. Anything else stays what it is. */
 function Link({ href, children }: { href: string; children: ReactNode }) {
-  return /^(https?|mailto):/i.test(href) ? <a href={href} target="_blank" rel="noreferrer" title={href}>{children}</a> : <FileLink href={href}>{children}</FileLink>;
+  return /^(https?|mailto):/i.test(href) ? (
+    <a href={href} target="_blank" rel="noreferrer" title={href}>
+      {children}
+    </a>
+  ) : (
+    <FileLink href={href}>{children}</FileLink>
+  );
 }
 
-const ENTITIES: Record<string, string> = { amp: '&', lt: '<', gt: '>', quot: '"', '#39': '\'', nbsp: '\u00a0' };
+const ENTITIES: Record<string, string> = { amp: '&', lt: '<', gt: '>', quot: '"', '#39': "'", nbsp: '\u00a0' };
 
 /** The parser hands some texts over ready for HTML; here they are shown as they were written. */
 function decoded(text: string): string {

@@ -16,7 +16,9 @@ export function pictureAddress(source: string, thread: Thread | undefined): Pict
   const named = localPath(source);
   if (!named || !thread || previewTypeForPath(named)?.kind !== 'image') return undefined;
   const path = pathInFolder(source, thread);
-  return path ? { url: treeFileAddress({ ...placeOfThread(thread), path }), path } : { url: standaloneFileAddress(named) };
+  return path
+    ? { url: treeFileAddress({ ...placeOfThread(thread), path }), path }
+    : { url: standaloneFileAddress(named) };
 }
 
 /** From the thread's folder; nothing for what lies elsewhere. */

@@ -22,24 +22,57 @@ export function Picture({ source, name, small = false }: { source: string; name:
   };
   if (!address || missing === address.url) {
     const path = pathInFolder(source, thread);
-    const face = <><Paperclip className="i" /><span className="cut">{name}</span></>;
-    return path && !missing ? <button type="button" className="file" title={`Open ${path}`} onClick={() => show(path)}>{face}</button> : <span className="file" title={name}>{face}</span>;
+    const face = (
+      <>
+        <Paperclip className="i" />
+        <span className="cut">{name}</span>
+      </>
+    );
+    return path && !missing ? (
+      <button type="button" className="file" title={`Open ${path}`} onClick={() => show(path)}>
+        {face}
+      </button>
+    ) : (
+      <span className="file" title={name}>
+        {face}
+      </span>
+    );
   }
   const { url, path } = address;
   const entries: MenuEntry[] = [
     { label: 'Show it in full', run: () => setLarge(true) },
     ...(path ? [{ label: 'Show it in the files', run: () => show(path) }] : []),
-    ...(url.startsWith('appfile:') ? [{ label: 'Save a copy…', apart: true, run: () => void notices.attempt(() => api.invoke('dialog:saveCopy', { url, suggestedName: pictureName(source) })) }] : []),
+    ...(url.startsWith('appfile:')
+      ? [
+          {
+            label: 'Save a copy…',
+            apart: true,
+            run: () =>
+              void notices.attempt(() => api.invoke('dialog:saveCopy', { url, suggestedName: pictureName(source) })),
+          },
+        ]
+      : []),
   ];
   return (
     <>
       <ContextMenu entries={entries}>
-        <button type="button" className={small ? 'picture small' : 'picture'} title={name} onClick={() => setLarge(true)}><img src={url} alt={name} onError={() => setMissing(url)} /></button>
+        <button
+          type="button"
+          className={small ? 'picture small' : 'picture'}
+          title={name}
+          onClick={() => setLarge(true)}
+        >
+          <img src={url} alt={name} onError={() => setMissing(url)} />
+        </button>
       </ContextMenu>
       <Dialog.Root open={isLarge} onOpenChange={setLarge}>
         <Dialog.Portal>
           <Dialog.Backdrop className="backdrop" />
-          <Dialog.Popup className="large-picture" aria-label={name}><Dialog.Close aria-label="Close"><img src={url} alt={name} /></Dialog.Close></Dialog.Popup>
+          <Dialog.Popup className="large-picture" aria-label={name}>
+            <Dialog.Close aria-label="Close">
+              <img src={url} alt={name} />
+            </Dialog.Close>
+          </Dialog.Popup>
         </Dialog.Portal>
       </Dialog.Root>
     </>

@@ -24,7 +24,17 @@ import type { Turn } from './turns.ts';
 const USUAL_SILENCE_MS = 60_000;
 
 /** What happens in the thread right now, what it has cost, and how to stop it. */
-export function RunningLine({ thread, conversation, turn, cards }: { thread: Thread; conversation: Conversation; turn: Turn | undefined; cards: readonly WaitingCard[] }) {
+export function RunningLine({
+  thread,
+  conversation,
+  turn,
+  cards,
+}: {
+  thread: Thread;
+  conversation: Conversation;
+  turn: Turn | undefined;
+  cards: readonly WaitingCard[];
+}) {
   const workspace = useWorkspace();
   const status = useStore(conversation.status);
   const busy = isThreadBusyStatus(thread.status);
@@ -34,21 +44,55 @@ export function RunningLine({ thread, conversation, turn, cards }: { thread: Thr
   if (!busy && !waiting) return <Standstill thread={thread} status={status} conversation={conversation} turn={turn} />;
   const began = status?.startedAt ?? thread.lastActivity;
   const silentMs = now - Math.max(began, conversation.heardAt);
-  const tasks = turn?.items.findLast(item => item.kind === 'tasks')?.tasks;
-  const done = tasks?.filter(task => task.status === 'completed').length ?? 0;
+  const tasks = turn?.items.findLast((item) => item.kind === 'tasks')?.tasks;
+  const done = tasks?.filter((task) => task.status === 'completed').length ?? 0;
   return (
     <Strip mark={waiting ? markOfCard(cards[0]) : thread.status === 'planning' ? 'plan' : 'run'}>
-      <span className="now cut">{waiting ? 'Waiting for your answer' : status?.note ?? status?.activity?.label ?? doing(turn, thread.workingDirectory, silentMs)}</span>
-      {tasks && <><Scale value={done / tasks.length} ticks={Math.min(tasks.length, 20)} label={`${done} of ${tasks.length} tasks done`} /><span className="fact">{done} of {tasks.length}</span></>}
+      <span className="now cut">
+        {waiting
+          ? 'Waiting for your answer'
+          : (status?.note ?? status?.activity?.label ?? doing(turn, thread.workingDirectory, silentMs))}
+      </span>
+      {tasks && (
+        <>
+          <Scale
+            value={done / tasks.length}
+            ticks={Math.min(tasks.length, 20)}
+            label={`${done} of ${tasks.length} tasks done`}
+          />
+          <span className="fact">
+            {done} of {tasks.length}
+          </span>
+        </>
+      )}
       <span className="push" />
-      <span className="fact usage"><span>{clock(now - began)}</span><RunningFigures thread={thread} conversation={conversation} rate={silentMs < USUAL_SILENCE_MS ? conversation.rateAt(now) : undefined} /></span>
-      <button type="button" className="quiet" onClick={() => void workspace.stopTurn(thread)}>Stop</button>
+      <span className="fact usage">
+        <span>{clock(now - began)}</span>
+        <RunningFigures
+          thread={thread}
+          conversation={conversation}
+          rate={silentMs < USUAL_SILENCE_MS ? conversation.rateAt(now) : undefined}
+        />
+      </span>
+      <button type="button" className="quiet" onClick={() => void workspace.stopTurn(thread)}>
+        Stop
+      </button>
     </Strip>
   );
 }
 
 /** A turn that failed or waits for better times says so, with the next step. */
-function Standstill({ thread, status, conversation, turn }: { thread: Thread; status: SessionStatus | null; conversation: Conversation; turn: Turn | undefined }) {
+function Standstill({
+  thread,
+  status,
+  conversation,
+  turn,
+}: {
+  thread: Thread;
+  status: SessionStatus | null;
+  conversation: Conversation;
+  turn: Turn | undefined;
+}) {
   const { api, notices } = useWorkspace();
   const refusal = useStore(conversation.failure);
   const issue = status?.issue;
@@ -56,32 +100,60 @@ function Standstill({ thread, status, conversation, turn }: { thread: Thread; st
   const broken = brokeOff(thread);
   if (!paused && !broken && status?.state !== 'error' && thread.status !== 'failed') return null;
   // The reason stands in the answer when the agent got that far, and need not be said twice.
-  const told = turn?.items.findLast(item => item.kind === 'error')?.text;
-  const reason = (issue?.message === told ? undefined : issue?.message) ?? (told ? undefined : refusal ?? thread.lastError) ?? (paused ? 'The turn is paused.' : broken ? 'The turn broke off.' : 'The turn failed.');
+  const told = turn?.items.findLast((item) => item.kind === 'error')?.text;
+  const reason =
+    (issue?.message === told ? undefined : issue?.message) ??
+    (told ? undefined : (refusal ?? thread.lastError)) ??
+    (paused ? 'The turn is paused.' : broken ? 'The turn broke off.' : 'The turn failed.');
   const again = issue?.autoResumeAt ?? issue?.retryAt;
-  const dismiss = () => void notices.attempt(async () => {
-    await api.invoke('agent:dismissSessionError', thread.projectId, thread.id);
-    conversation.status.set(null);
-  });
+  const dismiss = () =>
+    void notices.attempt(async () => {
+      await api.invoke('agent:dismissSessionError', thread.projectId, thread.id);
+      conversation.status.set(null);
+    });
   const retry = () => void notices.attempt(() => api.invoke('agent:retry', thread.projectId, thread.id));
   return (
     <Strip mark={paused ? 'pause' : broken ? 'stop' : 'fail'}>
-      <span className="now reason"><Failure text={reason} raw={reason === issue?.message ? issue.rawError : undefined} then={paused && again ? ` Goes on by itself at ${atTime(again)}.` : ''} /></span>
+      <span className="now reason">
+        <Failure
+          text={reason}
+          raw={reason === issue?.message ? issue.rawError : undefined}
+          then={paused && again ? ` Goes on by itself at ${atTime(again)}.` : ''}
+        />
+      </span>
       <span className="push" />
-      {status?.state === 'error' && <button type="button" className="quiet" onClick={dismiss}>Dismiss</button>}
+      {status?.state === 'error' && (
+        <button type="button" className="quiet" onClick={dismiss}>
+          Dismiss
+        </button>
+      )}
       {paused && issue && isUsageResetWaitIssue(issue) && <SavedReset thread={thread} />}
-      <button type="button" className="plain" onClick={retry}>{broken ? 'Continue' : 'Try again'}</button>
+      <button type="button" className="plain" onClick={retry}>
+        {broken ? 'Continue' : 'Try again'}
+      </button>
     </Strip>
   );
 }
 
 /** The app ended in the middle of the turn; a turn that the user stopped has nothing to explain. */
 function brokeOff({ status, lastErrorAt, lastActivity, settings }: Thread): boolean {
-  return status === 'interrupted' && settings?.stoppedByUserAt === undefined && lastErrorAt !== undefined && lastErrorAt >= lastActivity;
+  return (
+    status === 'interrupted' &&
+    settings?.stoppedByUserAt === undefined &&
+    lastErrorAt !== undefined &&
+    lastErrorAt >= lastActivity
+  );
 }
 
 function Strip({ mark, children }: { mark: MarkName; children: ReactNode }) {
-  return <div className="strip" role="status" aria-live="off"><div className="col"><Mark name={mark} />{children}</div></div>;
+  return (
+    <div className="strip" role="status" aria-live="off">
+      <div className="col">
+        <Mark name={mark} />
+        {children}
+      </div>
+    </div>
+  );
 }
 
 function doing(turn: Turn | undefined, folder: string, silentMs: number): ReactNode {
@@ -95,5 +167,12 @@ function doing(turn: Turn | undefined, folder: string, silentMs: number): ReactN
   }
   const { part } = step;
   const line = lineOf(part, folder);
-  return line.code ? <>{line.doing} <code>{toolKindOf(part.tool) === 'run' ? line.code.split('\n', 1)[0] : line.code.split('/').at(-1)}</code></> : `${line.doing} ${line.note}`;
+  return line.code ? (
+    <>
+      {line.doing}{' '}
+      <code>{toolKindOf(part.tool) === 'run' ? line.code.split('\n', 1)[0] : line.code.split('/').at(-1)}</code>
+    </>
+  ) : (
+    `${line.doing} ${line.note}`
+  );
 }

@@ -10,7 +10,7 @@ export function SavedReset({ thread: { id, projectId, settings } }: { thread: Th
   const { harnessId = '', providerId = '' } = settings ?? {};
   const accountId = settings && harnesses.accounts.takenBy(settings)?.id;
   const owner = { harnessId, providerId, ...(accountId && { accountId }) };
-  const saved = useSelected(quotas.known, known => known.get(keyOf(owner))?.bankedResets?.availableCount ?? 0);
+  const saved = useSelected(quotas.known, (known) => known.get(keyOf(owner))?.bankedResets?.availableCount ?? 0);
   if (saved === 0) return null;
   const reset = async () => {
     await api.invoke('agent:activateBankedReset', projectId, id);
@@ -18,9 +18,19 @@ export function SavedReset({ thread: { id, projectId, settings } }: { thread: Th
     await api.invoke('agent:retry', projectId, id);
   };
   return (
-    <button type="button" className="quiet" onClick={() => asked.set({
-      title: 'Reset the limits of this account?', text: `They start anew at once. This uses up one of ${count(saved, 'saved reset')} and cannot be taken back.`, confirm: 'Reset',
-      run: () => void notices.attempt(reset),
-    })}>Reset the limit…</button>
+    <button
+      type="button"
+      className="quiet"
+      onClick={() =>
+        asked.set({
+          title: 'Reset the limits of this account?',
+          text: `They start anew at once. This uses up one of ${count(saved, 'saved reset')} and cannot be taken back.`,
+          confirm: 'Reset',
+          run: () => void notices.attempt(reset),
+        })
+      }
+    >
+      Reset the limit…
+    </button>
   );
 }

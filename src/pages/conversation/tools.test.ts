@@ -3,14 +3,35 @@ import type { ToolPart } from '../../lib/types/agent-message.ts';
 import { editsOf } from './line-changes.ts';
 import { isQuestionTool, lineOf } from './tools.ts';
 
-const call = (tool: string, state: Partial<ToolPart['state']> = {}): ToolPart => ({ type: 'tool', id: 'p', messageID: 'm', callID: 'c', tool, state: { status: 'completed', input: {}, ...state } });
+const call = (tool: string, state: Partial<ToolPart['state']> = {}): ToolPart => ({
+  type: 'tool',
+  id: 'p',
+  messageID: 'm',
+  callID: 'c',
+  tool,
+  state: { status: 'completed', input: {}, ...state },
+});
 
 test.each([
   [call('Bash', { input: { command: 'ls', description: 'List the folder' } }), 'Ran ls List the folder'],
-  [call('Bash', { input: { command: 'cd /home/ada/ledger && rm -r /home/ada/ledger/old "/home/ada/ledger/a b" /home/ada/ledger-api', description: 'Run a shell command' } }), 'Ran rm -r old "a b" /home/ada/ledger-api '],
-  [call('Bash', { input: { command: 'find /home/ada/ledger -name "*.ts"', description: 'Find TypeScript files' } }), 'Ran find . -name "*.ts" Find TypeScript files'],
+  [
+    call('Bash', {
+      input: {
+        command: 'cd /home/ada/ledger && rm -r /home/ada/ledger/old "/home/ada/ledger/a b" /home/ada/ledger-api',
+        description: 'Run a shell command',
+      },
+    }),
+    'Ran rm -r old "a b" /home/ada/ledger-api ',
+  ],
+  [
+    call('Bash', { input: { command: 'find /home/ada/ledger -name "*.ts"', description: 'Find TypeScript files' } }),
+    'Ran find . -name "*.ts" Find TypeScript files',
+  ],
   [call('Read', { input: { file_path: '/home/ada/ledger/src/a.ts' } }), 'Read src/a.ts '],
-  [call('file_change', { input: { changes: [{ path: '/home/ada/ledger/a.ts' }, { path: '/home/ada/ledger/b.ts' }] } }), 'Edited a.ts, b.ts '],
+  [
+    call('file_change', { input: { changes: [{ path: '/home/ada/ledger/a.ts' }, { path: '/home/ada/ledger/b.ts' }] } }),
+    'Edited a.ts, b.ts ',
+  ],
   [call('mcp__tracker__close_ticket'), 'Used  the close ticket MCP tool'],
   [call('mcp__tracker__close_ticket', { status: 'running' }), 'Use  the close ticket MCP tool'],
   [call('tdl_util_init', { input: { utility_id: 'tdl:scope' } }), 'Activated  the scope utility'],
@@ -23,14 +44,22 @@ test.each([
   expect([verb, code, note].join(' ')).toBe(line);
 });
 
-test('only the harness\'s own questions and those of the app are told by their cards', () => {
-  expect(['AskUserQuestion', 'mcp__app__tdl_ask_user', 'mcp__faq__question'].map(isQuestionTool)).toEqual([true, true, false]);
+test("only the harness's own questions and those of the app are told by their cards", () => {
+  expect(['AskUserQuestion', 'mcp__app__tdl_ask_user', 'mcp__faq__question'].map(isQuestionTool)).toEqual([
+    true,
+    true,
+    false,
+  ]);
 });
 
 test('an edit tells what stood there and what stands there now, however the agent words it', () => {
   const edits = (input: Record<string, unknown>) => editsOf(call('apply_patch', { input }));
   expect(edits({ old_string: 'a', new_string: 'b' })).toEqual([{ before: 'a', after: 'b' }]);
-  expect(edits({ changes: [{ path: 'a.ts', diff: '@@ -1,2 +1,2 @@\n same\n-a\n+b\n' }] })).toEqual([{ before: 'same\na', after: 'same\nb' }]);
-  expect(edits({ patch: '*** Begin Patch\n*** Update File: a.ts\n@@\n-a\n+b\n*** End Patch' })).toEqual([{ before: 'a', after: 'b' }]);
+  expect(edits({ changes: [{ path: 'a.ts', diff: '@@ -1,2 +1,2 @@\n same\n-a\n+b\n' }] })).toEqual([
+    { before: 'same\na', after: 'same\nb' },
+  ]);
+  expect(edits({ patch: '*** Begin Patch\n*** Update File: a.ts\n@@\n-a\n+b\n*** End Patch' })).toEqual([
+    { before: 'a', after: 'b' },
+  ]);
   expect(edits({ old_string: 'a' })).toEqual([]);
 });

@@ -8,7 +8,8 @@ export const isLooking = (tool: string): boolean => ['read', 'search'].includes(
 // A tool server may call any of its tools a question or a task list.
 
 /** The card that the question stood on shows it, and the answer. */
-export const isQuestionTool = (tool: string): boolean => isQuestionToolName(tool) || ['tdl_ask_user', 'tdl_ask_secret'].includes(bareToolName(tool));
+export const isQuestionTool = (tool: string): boolean =>
+  isQuestionToolName(tool) || ['tdl_ask_user', 'tdl_ask_secret'].includes(bareToolName(tool));
 export const isTaskListTool = (tool: string): boolean => isTodoToolName(tool) && !tool.includes('__');
 
 export interface ToolLine {
@@ -22,12 +23,19 @@ export interface ToolLine {
 
 /** Done, under way, and as the running line says it. */
 const VERBS: Record<ToolKind, [string, string, string]> = {
-  read: ['Read', 'Read', 'Reading'], search: ['Looked', 'Look', 'Searching'], edit: ['Edited', 'Edit', 'Editing'], write: ['Wrote', 'Write', 'Writing'], run: ['Ran', 'Run', 'Running'],
-  fetch: ['Fetched', 'Fetch', 'Fetching'], 'web-search': ['Searched', 'Search', 'Searching the web for'], other: ['Used', 'Use', 'Using'],
+  read: ['Read', 'Read', 'Reading'],
+  search: ['Looked', 'Look', 'Searching'],
+  edit: ['Edited', 'Edit', 'Editing'],
+  write: ['Wrote', 'Write', 'Writing'],
+  run: ['Ran', 'Run', 'Running'],
+  fetch: ['Fetched', 'Fetch', 'Fetching'],
+  'web-search': ['Searched', 'Search', 'Searching the web for'],
+  other: ['Used', 'Use', 'Using'],
 };
 
 /** The call was never made. */
-export const wasRefused = ({ state }: ToolPart): boolean => /^(The user rejected this action\.|Codex \w+ was declined)$/.test(state.error ?? '');
+export const wasRefused = ({ state }: ToolPart): boolean =>
+  /^(The user rejected this action\.|Codex \w+ was declined)$/.test(state.error ?? '');
 
 /** How a call reads: verb, target and what the agent says of it. */
 export function lineOf(part: ToolPart, folder: string): ToolLine {
@@ -46,12 +54,20 @@ export function lineOf(part: ToolPart, folder: string): ToolLine {
 function targetOf({ state: { input, title = '' } }: ToolPart, kind: ToolKind, folder: string): string {
   const path = within(firstText(input, ...PATH_FIELDS), folder);
   switch (kind) {
-    case 'run': return shortCommand(commandOf(input) || title, folder);
-    case 'search': return firstText(input, 'pattern', 'query', 'glob') || path;
-    case 'fetch': return firstText(input, 'url', 'query');
-    case 'web-search': return firstText(input, 'query', 'url');
-    case 'read': case 'edit': case 'write': return path || changedPaths(input, folder) || title;
-    case 'other': return '';
+    case 'run':
+      return shortCommand(commandOf(input) || title, folder);
+    case 'search':
+      return firstText(input, 'pattern', 'query', 'glob') || path;
+    case 'fetch':
+      return firstText(input, 'url', 'query');
+    case 'web-search':
+      return firstText(input, 'query', 'url');
+    case 'read':
+    case 'edit':
+    case 'write':
+      return path || changedPaths(input, folder) || title;
+    case 'other':
+      return '';
   }
 }
 
@@ -59,13 +75,19 @@ const PATH_FIELDS = ['file_path', 'filePath', 'path', 'notebook_path', 'filename
 
 /** Some agents change several files in one call. */
 function changedPaths({ changes }: Record<string, unknown>, folder: string): string {
-  return Array.isArray(changes) ? changes.filter(isRecord).map(change => within(firstText(change, 'path'), folder)).join(', ') : '';
+  return Array.isArray(changes)
+    ? changes
+        .filter(isRecord)
+        .map((change) => within(firstText(change, 'path'), folder))
+        .join(', ')
+    : '';
 }
 
 /** The file that a call is about, as the agent names it. */
 export const pathOf = (part: ToolPart): string => firstText(part.state.input, ...PATH_FIELDS);
 
-const ONLY_A_VERB = /^(?:run(?:s|ning)?|ran|execut(?:e[sd]?|ing))\b(?: (?:an?|the|this|shell|bash|terminal|following))* (?:command|script)s?\.?$/i;
+const ONLY_A_VERB =
+  /^(?:run(?:s|ning)?|ran|execut(?:e[sd]?|ing))\b(?: (?:an?|the|this|shell|bash|terminal|following))* (?:command|script)s?\.?$/i;
 
 /** What the agent says of its command, unless the row says it already. */
 function purposeOf(input: Record<string, unknown>): string {
@@ -86,7 +108,11 @@ export function shortCommand(command: string, folder: string): string {
 /** A command is a text with most harnesses and a list of words with some. */
 export function commandOf(input: Record<string, unknown>): string {
   const command = input.command ?? input.cmd ?? input.script ?? input.code;
-  if (Array.isArray(command)) return command.filter(word => typeof word === 'string').join(' ').replace(/^(?:\/bin\/)?(?:ba|z)?sh -l?c /, '');
+  if (Array.isArray(command))
+    return command
+      .filter((word) => typeof word === 'string')
+      .join(' ')
+      .replace(/^(?:\/bin\/)?(?:ba|z)?sh -l?c /, '');
   return typeof command === 'string' ? command : '';
 }
 
@@ -111,5 +137,7 @@ function nameOf({ tool, state: { title } }: ToolPart): string {
 
 /** What a tool was called with, a line for each thing. */
 export function argumentLines(input: Record<string, unknown>): string[] {
-  return Object.entries(input).map(([name, value]) => `${name}: ${typeof value === 'string' ? value : JSON.stringify(value)}`);
+  return Object.entries(input).map(
+    ([name, value]) => `${name}: ${typeof value === 'string' ? value : JSON.stringify(value)}`,
+  );
 }

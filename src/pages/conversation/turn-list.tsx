@@ -49,7 +49,18 @@ export interface Row {
   ends: boolean;
 }
 
-export function TurnList({ turns, current, thread, conversation, changes, cards, hasOlder, hasNewer, grewAtStart, leftAt }: Props) {
+export function TurnList({
+  turns,
+  current,
+  thread,
+  conversation,
+  changes,
+  cards,
+  hasOlder,
+  hasNewer,
+  grewAtStart,
+  leftAt,
+}: Props) {
   const { notices } = useWorkspace();
   const scroller = useRef<HTMLDivElement>(null);
   const list = useRef<VirtualizerHandle>(null);
@@ -57,14 +68,37 @@ export function TurnList({ turns, current, thread, conversation, changes, cards,
   const loading = useRef(false);
   const touchedAt = useRef(0);
   const held = useRef(false);
-  const touch = () => { touchedAt.current = Date.now(); };
+  const touch = () => {
+    touchedAt.current = Date.now();
+  };
   /** Whoever opens a line reads there: it stays where it is. */
-  const stay = (event: MouseEvent) => { if (event.target instanceof Element && event.target.closest('summary, [aria-expanded], .more-lines')) follows.current = false; };
+  const stay = (event: MouseEvent) => {
+    if (event.target instanceof Element && event.target.closest('summary, [aria-expanded], .more-lines'))
+      follows.current = false;
+  };
   const hold = () => {
     held.current = true;
-    addEventListener('pointerup', () => { held.current = false; touch(); }, { once: true });
+    addEventListener(
+      'pointerup',
+      () => {
+        held.current = false;
+        touch();
+      },
+      { once: true },
+    );
   };
-  const rows = useMemo(() => turns.flatMap(turn => turn.stretches.map((stretch, index): Row => ({ turn, stretch, opens: index === 0, ends: index === turn.stretches.length - 1 }))), [turns]);
+  const rows = useMemo(
+    () =>
+      turns.flatMap((turn) =>
+        turn.stretches.map((stretch, index): Row => ({
+          turn,
+          stretch,
+          opens: index === 0,
+          ends: index === turn.stretches.length - 1,
+        })),
+      ),
+    [turns],
+  );
 
   const [settled, setSettled] = useState(false);
   const [isAway, setAway] = useState(false);
@@ -91,9 +125,14 @@ export function TurnList({ turns, current, thread, conversation, changes, cards,
   }, []);
 
   // What was just written is in view in the frame that first shows it; the observer above hears of it a frame later.
-  const toEnd = () => { if (follows.current && scroller.current) scroller.current.scrollTop = scroller.current.scrollHeight; };
+  const toEnd = () => {
+    if (follows.current && scroller.current) scroller.current.scrollTop = scroller.current.scrollHeight;
+  };
   useLayoutEffect(toEnd, [rows]);
-  useJumps(conversation, rows, list, isAtEnd => { follows.current = isAtEnd; toEnd(); });
+  useJumps(conversation, rows, list, (isAtEnd) => {
+    follows.current = isAtEnd;
+    toEnd();
+  });
 
   const onScroll = () => {
     const element = scroller.current;
@@ -103,47 +142,123 @@ export function TurnList({ turns, current, thread, conversation, changes, cards,
     const atEnd = !hasNewer && below < NEAR_END;
     // Turns that get their true height move the content too; only a hand on it says that the reader goes elsewhere.
     if (atEnd || held.current || Date.now() - touchedAt.current < TOUCH_MS) follows.current = atEnd;
-    const readMore = hasOlder && element.scrollTop < SOON ? () => conversation.readOlder() : hasNewer && below < SOON ? () => conversation.readNewer() : undefined;
+    const readMore =
+      hasOlder && element.scrollTop < SOON
+        ? () => conversation.readOlder()
+        : hasNewer && below < SOON
+          ? () => conversation.readNewer()
+          : undefined;
     if (!readMore || loading.current) return;
     loading.current = true;
-    void notices.attempt(readMore).finally(() => { loading.current = false; });
+    void notices.attempt(readMore).finally(() => {
+      loading.current = false;
+    });
   };
 
   const changed = useStore(changes.turns);
   const prompts = useStore(changes.prompts);
   const changedBy = useMemo(() => changesByTurn(turns, changed ?? [], prompts), [turns, changed, prompts]);
-  const asked = useMemo(() => new Set(cards.flatMap(card => (card.kind === 'permission' && card.request.tool ? [card.request.tool.callID] : []))), [cards]);
+  const asked = useMemo(
+    () =>
+      new Set(
+        cards.flatMap((card) => (card.kind === 'permission' && card.request.tool ? [card.request.tool.callID] : [])),
+      ),
+    [cards],
+  );
 
   const newest = hasNewer ? undefined : turns.at(-1);
   const unseen = newest && leftAt !== null ? firstUnseen(newest, leftAt) : undefined;
   const busy = isThreadBusyStatus(thread.status);
   const last = rows.length - 1;
-  return (<>
-    <div ref={scroller} className="scroll" onScroll={onScroll} onClickCapture={stay} onWheel={touch} onKeyDown={touch} onTouchMove={touch} onPointerDown={hold} role="region" aria-label="Conversation" tabIndex={0}>
-      <Virtualizer ref={list} scrollRef={scroller} itemSize={USUAL_HEIGHT} bufferSize={settled ? AHEAD : 0} shift={grewAtStart} keepMounted={last >= 0 ? [last] : []} item={Line} data={rows}>
-        {({ turn, stretch, opens, ends }, index) => (
-          <StretchView key={stretch.id} stretch={stretch} ask={turn.ask} opened={opens ? turn : undefined} goesOn={!ends} first={index === 0} folder={directoryAt(thread, turn.ask?.message.createdAt ?? turn.items[0]?.time ?? Infinity)} changes={changes} changed={ends ? changedBy.get(turn.id) : undefined}
-            running={busy && !hasNewer && turn === current} asked={turn === current ? asked : undefined} leftAt={stretch === unseen ? leftAt : null}>
-            {!hasNewer && index === last && cards.length > 0 && cards.map((card, at) => <Card key={card.id} card={card} thread={thread} focus={at === 0} />)}
-          </StretchView>
+  return (
+    <>
+      <div
+        ref={scroller}
+        className="scroll"
+        onScroll={onScroll}
+        onClickCapture={stay}
+        onWheel={touch}
+        onKeyDown={touch}
+        onTouchMove={touch}
+        onPointerDown={hold}
+        role="region"
+        aria-label="Conversation"
+        tabIndex={0}
+      >
+        <Virtualizer
+          ref={list}
+          scrollRef={scroller}
+          itemSize={USUAL_HEIGHT}
+          bufferSize={settled ? AHEAD : 0}
+          shift={grewAtStart}
+          keepMounted={last >= 0 ? [last] : []}
+          item={Line}
+          data={rows}
+        >
+          {({ turn, stretch, opens, ends }, index) => (
+            <StretchView
+              key={stretch.id}
+              stretch={stretch}
+              ask={turn.ask}
+              opened={opens ? turn : undefined}
+              goesOn={!ends}
+              first={index === 0}
+              folder={directoryAt(thread, turn.ask?.message.createdAt ?? turn.items[0]?.time ?? Infinity)}
+              changes={changes}
+              changed={ends ? changedBy.get(turn.id) : undefined}
+              running={busy && !hasNewer && turn === current}
+              asked={turn === current ? asked : undefined}
+              leftAt={stretch === unseen ? leftAt : null}
+            >
+              {!hasNewer &&
+                index === last &&
+                cards.length > 0 &&
+                cards.map((card, at) => <Card key={card.id} card={card} thread={thread} focus={at === 0} />)}
+            </StretchView>
+          )}
+        </Virtualizer>
+        {!turns.length && (
+          <div>
+            <div className="col">
+              {cards.map((card, at) => (
+                <Card key={card.id} card={card} thread={thread} focus={at === 0} />
+              ))}
+            </div>
+          </div>
         )}
-      </Virtualizer>
-      {!turns.length && <div><div className="col">{cards.map((card, at) => <Card key={card.id} card={card} thread={thread} focus={at === 0} />)}</div></div>}
-    </div>
-    {isAway && !hasNewer && <div className="to-end"><button type="button" className="icon" aria-label="Go to the end" title="Go to the end" onClick={() => void conversation.goToEnd()}><ArrowDown className="i" /></button></div>}
-  </>);
+      </div>
+      {isAway && !hasNewer && (
+        <div className="to-end">
+          <button
+            type="button"
+            className="icon"
+            aria-label="Go to the end"
+            title="Go to the end"
+            onClick={() => void conversation.goToEnd()}
+          >
+            <ArrowDown className="i" />
+          </button>
+        </div>
+      )}
+    </>
+  );
 }
 
-const belowView = ({ scrollHeight, scrollTop, clientHeight }: Element): number => scrollHeight - scrollTop - clientHeight;
+const belowView = ({ scrollHeight, scrollTop, clientHeight }: Element): number =>
+  scrollHeight - scrollTop - clientHeight;
 const isFarFromEnd = (element: Element): boolean => belowView(element) > element.clientHeight / 2;
 
 /** The question that was scrolled past hangs over the next line, so each line is drawn above the one below it. */
 function Line({ style, index, children, ref }: CustomItemComponentProps) {
-  return <div ref={ref} style={{ ...style, zIndex: 100_000 - index }}>{children}</div>;
+  return (
+    <div ref={ref} style={{ ...style, zIndex: 100_000 - index }}>
+      {children}
+    </div>
+  );
 }
 
 /** The stretch in which the reader's last look ended; none when everything in the turn is new, or nothing. */
 function firstUnseen(turn: Turn, leftAt: number): Stretch | undefined {
-  if (turn.items.every(item => item.time > leftAt)) return undefined;
-  return turn.stretches.find(stretch => stretch.items.some(item => item.time > leftAt));
+  if (turn.items.every((item) => item.time > leftAt)) return undefined;
+  return turn.stretches.find((stretch) => stretch.items.some((item) => item.time > leftAt));
 }

@@ -41,23 +41,50 @@ interface Props {
   children?: ReactNode;
 }
 
-export const StretchView = memo(function StretchView({ stretch, ask, opened, goesOn, first, folder, changes, changed, running, asked, leftAt = null, aside = false, actions, children }: Props) {
+export const StretchView = memo(function StretchView({
+  stretch,
+  ask,
+  opened,
+  goesOn,
+  first,
+  folder,
+  changes,
+  changed,
+  running,
+  asked,
+  leftAt = null,
+  aside = false,
+  actions,
+  children,
+}: Props) {
   const all = useMemo(() => asRead(stretch.items), [stretch]);
-  const items = asked?.size ? all.filter(item => item.kind !== 'tool' || !asked.has(item.part.callID)) : all;
-  const unseen = leftAt === null ? -1 : items.findIndex(item => item.time > leftAt);
+  const items = asked?.size ? all.filter((item) => item.kind !== 'tool' || !asked.has(item.part.callID)) : all;
+  const unseen = leftAt === null ? -1 : items.findIndex((item) => item.time > leftAt);
   return (
     <article className={['turn', first && 'begins', goesOn && 'goes-on'].filter(Boolean).join(' ')}>
       {opened?.ask && (
         <div className="asked">
           <Question turn={{ ...opened, ask: opened.ask }} aside={aside} actions={actions} />
-          <div className="rest"><Passed ask={opened.ask} /></div>
+          <div className="rest">
+            <Passed ask={opened.ask} />
+          </div>
         </div>
       )}
       {ask && <Passed ask={ask} />}
       <div className="col">
         {items.map((item, index) => [
-          index === unseen && leftAt !== null && <p key="left-off" className="left-off">You left here at {atTime(leftAt)}</p>,
-          <Item key={item.id} item={item} folder={folder} running={running} last={running && !goesOn && index === items.length - 1} />,
+          index === unseen && leftAt !== null && (
+            <p key="left-off" className="left-off">
+              You left here at {atTime(leftAt)}
+            </p>
+          ),
+          <Item
+            key={item.id}
+            item={item}
+            folder={folder}
+            running={running}
+            last={running && !goesOn && index === items.length - 1}
+          />,
         ])}
         {changes && changed && <TurnChanges changes={changes} turn={changed} />}
         {children}
@@ -67,44 +94,118 @@ export const StretchView = memo(function StretchView({ stretch, ask, opened, goe
 });
 
 /** A whole turn, for conversations that stay short. */
-export function TurnView({ turn, first, children, ...rest }: Pick<Props, 'first' | 'folder' | 'running' | 'aside' | 'actions' | 'children'> & { turn: Turn }) {
+export function TurnView({
+  turn,
+  first,
+  children,
+  ...rest
+}: Pick<Props, 'first' | 'folder' | 'running' | 'aside' | 'actions' | 'children'> & { turn: Turn }) {
   const last = turn.stretches.length - 1;
   return turn.stretches.map((stretch, index) => (
-    <StretchView key={stretch.id} stretch={stretch} ask={turn.ask} opened={index ? undefined : turn} goesOn={index < last} first={first && !index} {...rest}>{index === last && children}</StretchView>
+    <StretchView
+      key={stretch.id}
+      stretch={stretch}
+      ask={turn.ask}
+      opened={index ? undefined : turn}
+      goesOn={index < last}
+      first={first && !index}
+      {...rest}
+    >
+      {index === last && children}
+    </StretchView>
   ));
 }
 
-const wordsOf = (ask: Ask): string => ask.text || ask.files.map(file => file.filename ?? 'a file').join(', ');
+const wordsOf = (ask: Ask): string => ask.text || ask.files.map((file) => file.filename ?? 'a file').join(', ');
 
 /** The first line of the question, in view while the reader is anywhere in its answer. */
 function Passed({ ask }: { ask: Ask }) {
-  return <div className="passed" aria-hidden="true"><div className="in"><div className="col"><p data-text={wordsOf(ask).split('\n', 1)[0]} /><span className="fact" data-text={atTime(ask.message.createdAt)} /></div></div></div>;
+  return (
+    <div className="passed" aria-hidden="true">
+      <div className="in">
+        <div className="col">
+          <p data-text={wordsOf(ask).split('\n', 1)[0]} />
+          <span className="fact" data-text={atTime(ask.message.createdAt)} />
+        </div>
+      </div>
+    </div>
+  );
 }
 
 function Question({ turn, aside, actions }: { turn: Turn & { ask: Ask }; aside: boolean; actions: ReactNode }) {
   const { ask } = turn;
   return (
-    <div className="ask"><div className="col">
-      {ask.quote && <span className="quote fact cut" title={ask.quote.excerpt}>To {ask.quote.speakerName}: {ask.quote.excerpt}</span>}
-      <p>{wordsOf(ask)}</p><span className="fact" title={turn.rate === undefined ? undefined : `Answered at ${Math.round(turn.rate)} tokens a second`}>{aside ? actions : <AskActions turn={turn} />}{atTime(ask.message.createdAt)}</span>
-      {ask.files.length > 0 && <div className="files">{ask.files.map(file => <Picture key={file.id} source={file.url} name={file.filename ?? 'File'} small />)}</div>}
-      {!aside && <HeldSteer ask={ask} />}
-    </div></div>
+    <div className="ask">
+      <div className="col">
+        {ask.quote && (
+          <span className="quote fact cut" title={ask.quote.excerpt}>
+            To {ask.quote.speakerName}: {ask.quote.excerpt}
+          </span>
+        )}
+        <p>{wordsOf(ask)}</p>
+        <span
+          className="fact"
+          title={turn.rate === undefined ? undefined : `Answered at ${Math.round(turn.rate)} tokens a second`}
+        >
+          {aside ? actions : <AskActions turn={turn} />}
+          {atTime(ask.message.createdAt)}
+        </span>
+        {ask.files.length > 0 && (
+          <div className="files">
+            {ask.files.map((file) => (
+              <Picture key={file.id} source={file.url} name={file.filename ?? 'File'} small />
+            ))}
+          </div>
+        )}
+        {!aside && <HeldSteer ask={ask} />}
+      </div>
+    </div>
   );
 }
 
-const Item = memo(function Item({ item, folder, running, last }: { item: TurnItem; folder: string; running: boolean; last: boolean }) {
+const Item = memo(function Item({
+  item,
+  folder,
+  running,
+  last,
+}: {
+  item: TurnItem;
+  folder: string;
+  running: boolean;
+  last: boolean;
+}) {
   switch (item.kind) {
-    case 'text': return <Markdown text={item.text} streaming={last} />;
-    case 'thought': return <ThoughtRow part={item.part} running={last && !item.part.time?.end} />;
-    case 'tool': return <ToolRow part={item.part} folder={folder} running={running} />;
-    case 'looked': return <LookedRow parts={item.parts} folder={folder} running={running} />;
-    case 'agent': return <AgentRow part={item.part} folder={folder} running={running} />;
-    case 'did': return <DidRow action={item.action} body={item.body} />;
-    case 'tasks': return <Tasks tasks={item.tasks} running={running} />;
-    case 'file': return <Picture source={item.part.url} name={item.part.filename ?? 'File'} />;
-    case 'compacted': return <p className="left-off" title={item.summary}>{SUMMARY_LINES[item.state]}</p>;
-    case 'error': return <div className="state" role="status"><Mark name="fail" /><span className="said"><Failure text={item.text} /></span></div>;
+    case 'text':
+      return <Markdown text={item.text} streaming={last} />;
+    case 'thought':
+      return <ThoughtRow part={item.part} running={last && !item.part.time?.end} />;
+    case 'tool':
+      return <ToolRow part={item.part} folder={folder} running={running} />;
+    case 'looked':
+      return <LookedRow parts={item.parts} folder={folder} running={running} />;
+    case 'agent':
+      return <AgentRow part={item.part} folder={folder} running={running} />;
+    case 'did':
+      return <DidRow action={item.action} body={item.body} />;
+    case 'tasks':
+      return <Tasks tasks={item.tasks} running={running} />;
+    case 'file':
+      return <Picture source={item.part.url} name={item.part.filename ?? 'File'} />;
+    case 'compacted':
+      return (
+        <p className="left-off" title={item.summary}>
+          {SUMMARY_LINES[item.state]}
+        </p>
+      );
+    case 'error':
+      return (
+        <div className="state" role="status">
+          <Mark name="fail" />
+          <span className="said">
+            <Failure text={item.text} />
+          </span>
+        </div>
+      );
   }
 });
 
@@ -114,15 +215,29 @@ const SUMMARY_LINES = {
   failed: 'The conversation could not be summarised',
 };
 
-const TASK_LOOKS = { completed: { mark: 'done', tone: 'past' }, in_progress: { mark: 'run', tone: 'now' }, pending: { mark: 'todo', tone: undefined } } as const;
+const TASK_LOOKS = {
+  completed: { mark: 'done', tone: 'past' },
+  in_progress: { mark: 'run', tone: 'now' },
+  pending: { mark: 'todo', tone: undefined },
+} as const;
 
 function Tasks({ tasks, running }: { tasks: readonly AgentTaskItem[]; running: boolean }) {
   return (
-    <ol className="tasks" aria-label={`Tasks, ${tasks.filter(task => task.status === 'completed').length} of ${tasks.length} done`}>
+    <ol
+      className="tasks"
+      aria-label={`Tasks, ${tasks.filter((task) => task.status === 'completed').length} of ${tasks.length} done`}
+    >
       {tasks.map(({ id, label, status }) => {
         // Nobody works on it any more once the turn is over.
         const { mark, tone } = TASK_LOOKS[status === 'in_progress' && !running ? 'pending' : status];
-        return <li key={id} className={tone}><Mark name={mark} /><span className="cut" title={label}>{label}</span></li>;
+        return (
+          <li key={id} className={tone}>
+            <Mark name={mark} />
+            <span className="cut" title={label}>
+              {label}
+            </span>
+          </li>
+        );
       })}
     </ol>
   );

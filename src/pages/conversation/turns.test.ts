@@ -2,10 +2,27 @@ import { expect, test } from 'vitest';
 import type { AgentMessage } from '../../lib/types/agent-message.ts';
 import { asRead, makeTurnReader, type Turn } from './turns.ts';
 
-const said = (id: number): AgentMessage => ({ id: `m${id}`, role: 'assistant', createdAt: id, parts: [{ type: 'text', id: `t${id}`, messageID: `m${id}`, text: `Said ${id}` }] });
+const said = (id: number): AgentMessage => ({
+  id: `m${id}`,
+  role: 'assistant',
+  createdAt: id,
+  parts: [{ type: 'text', id: `t${id}`, messageID: `m${id}`, text: `Said ${id}` }],
+});
 const asked = (id: number): AgentMessage => ({ ...said(id), role: 'user' });
 const looked = (id: number): AgentMessage => ({
-  id: `m${id}`, role: 'assistant', createdAt: id, parts: [{ type: 'tool', id: `t${id}`, messageID: `m${id}`, callID: `c${id}`, tool: 'Read', state: { status: 'completed', input: {} } }],
+  id: `m${id}`,
+  role: 'assistant',
+  createdAt: id,
+  parts: [
+    {
+      type: 'tool',
+      id: `t${id}`,
+      messageID: `m${id}`,
+      callID: `c${id}`,
+      tool: 'Read',
+      state: { status: 'completed', input: {} },
+    },
+  ],
 });
 const range = (from: number, to: number) => Array.from({ length: to - from }, (_, index) => from + index);
 const stretchesOf = (turns: readonly Turn[]) => turns.flatMap(({ stretches }) => stretches);
@@ -33,17 +50,37 @@ test('files that were looked at in a row stay one line', () => {
 });
 
 test('a task list is whole also where a call names only what changes, and goes on behind a word from the person', () => {
-  const told = (id: number, tool: string, input: Record<string, unknown>, status: 'completed' | 'error' = 'completed'): AgentMessage => ({
-    id: `m${id}`, role: 'assistant', createdAt: id, parts: [{ type: 'tool', id: `t${id}`, messageID: `m${id}`, callID: `c${id}`, tool, state: { status, input } }],
+  const told = (
+    id: number,
+    tool: string,
+    input: Record<string, unknown>,
+    status: 'completed' | 'error' = 'completed',
+  ): AgentMessage => ({
+    id: `m${id}`,
+    role: 'assistant',
+    createdAt: id,
+    parts: [{ type: 'tool', id: `t${id}`, messageID: `m${id}`, callID: `c${id}`, tool, state: { status, input } }],
   });
   const read = makeTurnReader();
   const messages = [
-    asked(0), told(1, 'TaskCreate', { taskId: '1', subject: 'Find it' }), told(2, 'TaskCreate', { taskId: '2', subject: 'Mend it' }), told(3, 'TaskCreate', { subject: 'Refused' }, 'error'),
-    asked(4), told(5, 'TaskUpdate', { taskId: '1', status: 'completed' }), told(6, 'mcp__tracker__create_todo', { title: 'Elsewhere' }),
+    asked(0),
+    told(1, 'TaskCreate', { taskId: '1', subject: 'Find it' }),
+    told(2, 'TaskCreate', { taskId: '2', subject: 'Mend it' }),
+    told(3, 'TaskCreate', { subject: 'Refused' }, 'error'),
+    asked(4),
+    told(5, 'TaskUpdate', { taskId: '1', status: 'completed' }),
+    told(6, 'mcp__tracker__create_todo', { title: 'Elsewhere' }),
   ];
   const turns = read(messages);
-  const lists = turns.map(({ items }) => asRead(items).map(item => (item.kind === 'tasks' ? item.tasks.map(({ label, status }) => `${label}: ${status}`) : item.kind)));
-  expect(lists).toEqual([[['Find it: pending', 'Mend it: pending'], 'tool'], [['Find it: completed', 'Mend it: pending'], 'tool']]);
+  const lists = turns.map(({ items }) =>
+    asRead(items).map((item) =>
+      item.kind === 'tasks' ? item.tasks.map(({ label, status }) => `${label}: ${status}`) : item.kind,
+    ),
+  );
+  expect(lists).toEqual([
+    [['Find it: pending', 'Mend it: pending'], 'tool'],
+    [['Find it: completed', 'Mend it: pending'], 'tool'],
+  ]);
   expect(stretchesOf(read([...messages, said(7)]))[0]).toBe(stretchesOf(turns)[0]);
 });
 
@@ -56,6 +93,6 @@ test('of a message with many parts, only the one that grew is new', () => {
   const read = makeTurnReader();
   const [done, growing] = [looked(1).parts, said(2).parts];
   const [before] = read([{ ...said(1), parts: [...done, ...growing] }]);
-  const [after] = read([{ ...said(1), parts: [...done, ...growing.map(part => ({ ...part, text: 'Said more' }))] }]);
+  const [after] = read([{ ...said(1), parts: [...done, ...growing.map((part) => ({ ...part, text: 'Said more' }))] }]);
   expect(after?.items.map((item, index) => item === before?.items[index])).toEqual([true, false]);
 });

@@ -1,6 +1,15 @@
 import { applyTodoPart, type AgentTaskItem } from '../../lib/agent-task-list.ts';
 import { storedRate } from '../../lib/generation-rate.ts';
-import type { AgentMessage, AgentPart, CompactionPart, FilePart, ReasoningPart, ReplyPart, SubagentPart, ToolPart } from '../../lib/types/agent-message.ts';
+import type {
+  AgentMessage,
+  AgentPart,
+  CompactionPart,
+  FilePart,
+  ReasoningPart,
+  ReplyPart,
+  SubagentPart,
+  ToolPart,
+} from '../../lib/types/agent-message.ts';
 import { summarizeUserMessage } from '../../lib/user-message-summary.ts';
 import { pictureName } from './picture-address.ts';
 import { isLooking, isQuestionTool, isTaskListTool } from './tools.ts';
@@ -71,19 +80,30 @@ export function makeTurnReader(): (messages: readonly AgentMessage[]) => Turn[] 
     const { items, tasks } = withTasks((ask ? rest : messages).flatMap(itemsOfMessage), tasksBefore, listOfItem);
     const stretches = cut(items, begins, ask !== undefined).map((part, index): Stretch => {
       const same = known?.stretches[index];
-      return same && isSame(same.items, part) ? same : { id: ask && !index ? id : part[0]?.id ?? id, items: part };
+      return same && isSame(same.items, part) ? same : { id: ask && !index ? id : (part[0]?.id ?? id), items: part };
     });
     const rate = storedRate(messages);
-    return { id, lastId: messages.at(-1)?.id ?? id, stretches, items, tasks, ...(ask && { ask }), ...(rate !== undefined && { rate }) };
+    return {
+      id,
+      lastId: messages.at(-1)?.id ?? id,
+      stretches,
+      items,
+      tasks,
+      ...(ask && { ask }),
+      ...(rate !== undefined && { rate }),
+    };
   };
 
-  return messages => {
+  return (messages) => {
     const now: typeof before = new Map();
     let tasks: Tasks = [];
-    const turns = groupsOf(messages).map(group => {
+    const turns = groupsOf(messages).map((group) => {
       const id = group[0]?.id ?? '';
       const known = before.get(id);
-      const turn = known && isSame(known.messages, group) && isSameList(known.tasks, tasks) ? known.turn : turnOf(id, group, tasks, known?.turn);
+      const turn =
+        known && isSame(known.messages, group) && isSameList(known.tasks, tasks)
+          ? known.turn
+          : turnOf(id, group, tasks, known?.turn);
       now.set(id, { messages: group, tasks, turn });
       tasks = turn.tasks;
       return turn;
@@ -93,18 +113,29 @@ export function makeTurnReader(): (messages: readonly AgentMessage[]) => Turn[] 
   };
 }
 
-const isSame = <T>(before: readonly T[], now: readonly T[]): boolean => before.length === now.length && before.every((each, index) => each === now[index]);
+const isSame = <T>(before: readonly T[], now: readonly T[]): boolean =>
+  before.length === now.length && before.every((each, index) => each === now[index]);
 
-const isSameList = (before: Tasks, now: Tasks): boolean => before.length === now.length
-  && before.every(({ id, label, status }, index) => id === now[index]?.id && label === now[index].label && status === now[index].status);
+const isSameList = (before: Tasks, now: Tasks): boolean =>
+  before.length === now.length &&
+  before.every(
+    ({ id, label, status }, index) =>
+      id === now[index]?.id && label === now[index].label && status === now[index].status,
+  );
 
 type TaskListItem = Extract<TurnItem, { kind: 'tasks' }>;
 
 /** Gives each call that told of tasks the whole list as it was then. What an earlier turn left undone stays on it: some calls name only what changes. */
-function withTasks(items: TurnItem[], before: Tasks, made: WeakMap<TurnItem, TaskListItem>): { items: TurnItem[]; tasks: Tasks } {
-  if (!items.some(item => item.kind === 'tasks')) return { items, tasks: before };
-  const tasks = new Map(before.every(({ status }) => status === 'completed') ? [] : before.map(task => [task.id, task]));
-  const told = items.map(item => {
+function withTasks(
+  items: TurnItem[],
+  before: Tasks,
+  made: WeakMap<TurnItem, TaskListItem>,
+): { items: TurnItem[]; tasks: Tasks } {
+  if (!items.some((item) => item.kind === 'tasks')) return { items, tasks: before };
+  const tasks = new Map(
+    before.every(({ status }) => status === 'completed') ? [] : before.map((task) => [task.id, task]),
+  );
+  const told = items.map((item) => {
     if (item.kind !== 'tasks') return item;
     applyTodoPart(tasks, item.part);
     const now = [...tasks.values()];
@@ -113,12 +144,12 @@ function withTasks(items: TurnItem[], before: Tasks, made: WeakMap<TurnItem, Tas
     made.set(item, list);
     return list;
   });
-  return { items: told.filter(item => item.kind !== 'tasks' || item.tasks.length), tasks: [...tasks.values()] };
+  return { items: told.filter((item) => item.kind !== 'tasks' || item.tasks.length), tasks: [...tasks.values()] };
 }
 
 function remember<K extends object, V extends object>(make: (key: K) => V): (key: K) => V {
   const made = new WeakMap<K, V>();
-  return key => {
+  return (key) => {
     const value = made.get(key) ?? make(key);
     made.set(key, value);
     return value;
@@ -154,15 +185,21 @@ function groupsOf(messages: readonly AgentMessage[]): AgentMessage[][] {
 }
 
 /** An answered card belongs to the turn that asked. */
-const isAsk = (message: AgentMessage): boolean => message.role === 'user' && !message.parts.some(part => part.type === 'user-presentation');
+const isAsk = (message: AgentMessage): boolean =>
+  message.role === 'user' && !message.parts.some((part) => part.type === 'user-presentation');
 
 function askOf(message: AgentMessage): Ask {
-  const quote = message.parts.find(part => part.type === 'reply');
-  return { message, text: textOf(message), files: message.parts.filter(part => part.type === 'file'), ...(quote && { quote }) };
+  const quote = message.parts.find((part) => part.type === 'reply');
+  return {
+    message,
+    text: textOf(message),
+    files: message.parts.filter((part) => part.type === 'file'),
+    ...(quote && { quote }),
+  };
 }
 
 function textOf(message: AgentMessage): string {
-  return message.parts.some(part => part.type === 'text') ? summarizeUserMessage(message.parts).content : '';
+  return message.parts.some((part) => part.type === 'text') ? summarizeUserMessage(message.parts).content : '';
 }
 
 type PartReader = (part: AgentPart, message: AgentMessage) => TurnItem[];
@@ -181,11 +218,29 @@ function makePartReader(): PartReader {
 }
 
 function itemsOf(message: AgentMessage, itemsOfPart: PartReader): TurnItem[] {
-  const drawn = new Set(message.parts.flatMap(part => (part.type === 'text' ? [...part.text.matchAll(DRAWN)].map(([, source = '']) => pictureName(source)) : [])));
+  const drawn = new Set(
+    message.parts.flatMap((part) =>
+      part.type === 'text' ? [...part.text.matchAll(DRAWN)].map(([, source = '']) => pictureName(source)) : [],
+    ),
+  );
   // The pictures that an answer speaks of stand below it as files too.
-  const parts = drawn.size ? message.parts.filter(part => part.type !== 'file' || !drawn.has(pictureName(part.url))) : message.parts;
-  const items = parts.flatMap(part => (part.type === 'compaction' ? [compactionOf(part, message)] : itemsOfPart(part, message)));
-  return message.error ? [...items, { id: `${message.id}-error`, time: message.completedAt ?? message.createdAt, kind: 'error', text: message.error }] : items;
+  const parts = drawn.size
+    ? message.parts.filter((part) => part.type !== 'file' || !drawn.has(pictureName(part.url)))
+    : message.parts;
+  const items = parts.flatMap((part) =>
+    part.type === 'compaction' ? [compactionOf(part, message)] : itemsOfPart(part, message),
+  );
+  return message.error
+    ? [
+        ...items,
+        {
+          id: `${message.id}-error`,
+          time: message.completedAt ?? message.createdAt,
+          kind: 'error',
+          text: message.error,
+        },
+      ]
+    : items;
 }
 
 /** Codex tells of a summary when it begins one, so only the end of its message says what came of it. */
@@ -203,18 +258,31 @@ const DRAWN = /!\[[^\]]*\]\(<?([^)>\s]+)/g;
 function itemOf(part: AgentPart, createdAt: number): TurnItem[] {
   const base = { id: part.id, time: createdAt };
   switch (part.type) {
-    case 'text': return part.text.trim() ? [{ ...base, kind: 'text', text: part.text }] : [];
-    case 'reasoning': return (part.summary || part.text).trim() ? [{ ...base, time: part.time?.start ?? createdAt, kind: 'thought', part }] : [];
+    case 'text':
+      return part.text.trim() ? [{ ...base, kind: 'text', text: part.text }] : [];
+    case 'reasoning':
+      return (part.summary || part.text).trim()
+        ? [{ ...base, time: part.time?.start ?? createdAt, kind: 'thought', part }]
+        : [];
     case 'tool': {
       const time = part.state.time?.start ?? createdAt;
       if (isQuestionTool(part.tool)) return [];
-      return [isTaskListTool(part.tool) && part.state.status !== 'error' ? { ...base, time, kind: 'tasks', part, tasks: [] } : { ...base, time, kind: 'tool', part }];
+      return [
+        isTaskListTool(part.tool) && part.state.status !== 'error'
+          ? { ...base, time, kind: 'tasks', part, tasks: [] }
+          : { ...base, time, kind: 'tool', part },
+      ];
     }
-    case 'subagent': return [{ ...base, time: part.activity.time?.start ?? createdAt, kind: 'agent', part }];
-    case 'file': return [{ ...base, kind: 'file', part }];
-    case 'user-presentation': return [{ ...base, kind: 'did', action: part.presentation.action, body: part.presentation.body ?? '' }];
-    case 'compaction-summary': return [{ ...base, kind: 'compacted', summary: part.text, state: 'done' }];
-    default: return [];
+    case 'subagent':
+      return [{ ...base, time: part.activity.time?.start ?? createdAt, kind: 'agent', part }];
+    case 'file':
+      return [{ ...base, kind: 'file', part }];
+    case 'user-presentation':
+      return [{ ...base, kind: 'did', action: part.presentation.action, body: part.presentation.body ?? '' }];
+    case 'compaction-summary':
+      return [{ ...base, kind: 'compacted', summary: part.text, state: 'done' }];
+    default:
+      return [];
   }
 }
 
@@ -234,12 +302,15 @@ function joinLooks(items: readonly TurnItem[]): TurnItem[] {
   return joined;
 }
 
-const looks = (item: TurnItem): item is Extract<TurnItem, { kind: 'tool' }> => item.kind === 'tool' && isLooking(item.part.tool) && item.part.state.status !== 'error';
+const looks = (item: TurnItem): item is Extract<TurnItem, { kind: 'tool' }> =>
+  item.kind === 'tool' && isLooking(item.part.tool) && item.part.state.status !== 'error';
 
 /** The task list stands where it first came up and shows how it is now. */
 function withOneTaskList(items: readonly TurnItem[]): TurnItem[] {
-  const newest = items.findLast(item => item.kind === 'tasks');
-  const first = items.find(item => item.kind === 'tasks');
+  const newest = items.findLast((item) => item.kind === 'tasks');
+  const first = items.find((item) => item.kind === 'tasks');
   if (!newest || !first) return [...items];
-  return items.filter(item => item.kind !== 'tasks' || item === first).map(item => (item === first ? { ...newest, id: first.id } : item));
+  return items
+    .filter((item) => item.kind !== 'tasks' || item === first)
+    .map((item) => (item === first ? { ...newest, id: first.id } : item));
 }

@@ -4,6 +4,6 @@ import { useWorkspace } from '../state/workspace.ts';
 
 export function useOpenThread(): Thread | undefined {
   const { navigation, threads } = useWorkspace();
-  const id = useSelected(navigation.place, place => place.threadId);
-  return useSelected(threads.all, all => (id ? all.get(id) : undefined));
+  const id = useSelected(navigation.place, (place) => place.threadId);
+  return useSelected(threads.all, (all) => (id ? all.get(id) : undefined));
 }

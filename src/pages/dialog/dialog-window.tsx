@@ -13,4 +13,7 @@ declare global {
 const question = await dialog.question();
 document.title = question.title;
 const root = document.getElementById('root');
-if (root) createRoot(root).render(question.kind === 'message' ? <MessageBox question={question} /> : <FileChooser question={question} />);
+if (root)
+  createRoot(root).render(
+    question.kind === 'message' ? <MessageBox question={question} /> : <FileChooser question={question} />,
+  );

@@ -13,22 +13,35 @@ export function FileChooser({ question }: { question: FileQuestion }) {
   const [name, setName] = useState(question.name);
   const [hidden, setHidden] = useState(false);
 
-  const go = useCallback((path: string) => void dialog.list(path).then(next => {
-    setListing(next);
-    setPlace(next.path);
-    setChosen([]);
-    setProblem('');
-  }, (error: unknown) => setProblem(error instanceof Error ? error.message : String(error))), []);
+  const go = useCallback(
+    (path: string) =>
+      void dialog.list(path).then(
+        (next) => {
+          setListing(next);
+          setPlace(next.path);
+          setChosen([]);
+          setProblem('');
+        },
+        (error: unknown) => setProblem(error instanceof Error ? error.message : String(error)),
+      ),
+    [],
+  );
   useEffect(() => go(question.folder), [go, question.folder]);
 
-  const answer = kind === 'save' ? (name && listing ? [`${listing.path.replace(/\/$/, '')}/${name}`] : [])
-    : kind === 'folder' && !chosen.length && listing ? [listing.path] : chosen;
+  const answer =
+    kind === 'save'
+      ? name && listing
+        ? [`${listing.path.replace(/\/$/, '')}/${name}`]
+        : []
+      : kind === 'folder' && !chosen.length && listing
+        ? [listing.path]
+        : chosen;
   const choose = (entry: FolderEntry, more: boolean) => {
     if (entry.folder !== (kind === 'folder')) {
       if (!entry.folder && kind === 'save') setName(entry.name);
       return;
     }
-    const others = more && multiple ? chosen.filter(path => path !== entry.path) : [];
+    const others = more && multiple ? chosen.filter((path) => path !== entry.path) : [];
     setChosen(more && chosen.includes(entry.path) ? others : [...others, entry.path]);
   };
   const open = (entry: FolderEntry) => {
@@ -41,41 +54,97 @@ export function FileChooser({ question }: { question: FileQuestion }) {
   };
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.key === 'Escape') dialog.answer(null);
-    if (event.key === 'h' && event.ctrlKey) setHidden(shown => !shown);
+    if (event.key === 'h' && event.ctrlKey) setHidden((shown) => !shown);
   };
 
-  const entries = listing?.entries.filter(entry => (hidden || !entry.name.startsWith('.')) && (kind !== 'folder' || entry.folder)) ?? [];
+  const entries =
+    listing?.entries.filter(
+      (entry) => (hidden || !entry.name.startsWith('.')) && (kind !== 'folder' || entry.folder),
+    ) ?? [];
   return (
     <form className="file-chooser" onSubmit={submit} onKeyDown={onKeyDown}>
-      <label className="at"><span>Folder</span>
-        <input className="field" value={place} spellCheck={false} onChange={event => setPlace(event.target.value)} onKeyDown={event => {
-          if (event.key !== 'Enter') return;
-          event.preventDefault();
-          go(place);
-        }} />
-      </label>
-      {problem && <p className="problem" role="alert">{problem}</p>}
-      <div className="scroll" role="listbox" aria-label="Folders and files" aria-multiselectable={multiple} onKeyDown={event => {
-        moveThroughItems(event);
-        if (event.key === 'Backspace' && listing?.parent) go(listing.parent);
-      }}>
-        {listing?.parent && <button type="button" className="item" role="option" onClick={() => listing.parent && go(listing.parent)}><Folder className="i" /><span className="name">One folder up</span></button>}
-        {entries.map(entry => (
-          <button key={entry.path} type="button" className="item" role="option" aria-selected={chosen.includes(entry.path) || undefined} onClick={event => choose(entry, event.ctrlKey)} onDoubleClick={() => open(entry)} onKeyDown={event => {
+      <label className="at">
+        <span>Folder</span>
+        <input
+          className="field"
+          value={place}
+          spellCheck={false}
+          onChange={(event) => setPlace(event.target.value)}
+          onKeyDown={(event) => {
             if (event.key !== 'Enter') return;
             event.preventDefault();
-            open(entry);
-          }}>
-            {entry.folder ? <Folder className="i" /> : <File className="i" />}<span className="name">{entry.name}</span>
+            go(place);
+          }}
+        />
+      </label>
+      {problem && (
+        <p className="problem" role="alert">
+          {problem}
+        </p>
+      )}
+      <div
+        className="scroll"
+        role="listbox"
+        aria-label="Folders and files"
+        aria-multiselectable={multiple}
+        onKeyDown={(event) => {
+          moveThroughItems(event);
+          if (event.key === 'Backspace' && listing?.parent) go(listing.parent);
+        }}
+      >
+        {listing?.parent && (
+          <button type="button" className="item" role="option" onClick={() => listing.parent && go(listing.parent)}>
+            <Folder className="i" />
+            <span className="name">One folder up</span>
+          </button>
+        )}
+        {entries.map((entry) => (
+          <button
+            key={entry.path}
+            type="button"
+            className="item"
+            role="option"
+            aria-selected={chosen.includes(entry.path) || undefined}
+            onClick={(event) => choose(entry, event.ctrlKey)}
+            onDoubleClick={() => open(entry)}
+            onKeyDown={(event) => {
+              if (event.key !== 'Enter') return;
+              event.preventDefault();
+              open(entry);
+            }}
+          >
+            {entry.folder ? <Folder className="i" /> : <File className="i" />}
+            <span className="name">{entry.name}</span>
           </button>
         ))}
-        {listing && !entries.length && <p className="none">{kind === 'folder' ? 'There are no folders in here.' : 'There is nothing to choose in here.'}</p>}
+        {listing && !entries.length && (
+          <p className="none">
+            {kind === 'folder' ? 'There are no folders in here.' : 'There is nothing to choose in here.'}
+          </p>
+        )}
       </div>
-      {kind === 'save' && <label className="at"><span>Name</span><input className="field" autoFocus value={name} spellCheck={false} onChange={event => setName(event.target.value)} /></label>}
+      {kind === 'save' && (
+        <label className="at">
+          <span>Name</span>
+          <input
+            className="field"
+            autoFocus
+            value={name}
+            spellCheck={false}
+            onChange={(event) => setName(event.target.value)}
+          />
+        </label>
+      )}
       <div className="answers">
-        <span className="where">{kind === 'folder' ? answer[0] : chosen.length > 1 ? `${chosen.length} files` : ''}</span>
-        <button type="button" className="plain" onClick={() => dialog.answer(null)}>Cancel</button>
-        <button type="submit" className="primary" disabled={!answer.length}>{buttonLabel}</button>
+        <span className="where">
+          {kind === 'folder' ? answer[0] : chosen.length > 1 ? `${chosen.length} files` : ''}
+        </span>
+        <button type="button" className="plain" onClick={() => dialog.answer(null)}>
+          Cancel
+        </button>
+        <button type="submit" className="primary" disabled={!answer.length}>
+          {buttonLabel}
+        </button>
       </div>
     </form>
   );

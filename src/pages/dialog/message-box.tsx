@@ -2,18 +2,43 @@ import { useLayoutEffect, useRef } from 'react';
 import type { MessageQuestion } from '../../lib/shell-dialog.ts';
 
 /** A sentence, what more there is to know, and the answers; Escape gives the one that changes nothing. */
-export function MessageBox({ question: { message, detail, buttons, defaultId, cancelId } }: { question: MessageQuestion }) {
+export function MessageBox({
+  question: { message, detail, buttons, defaultId, cancelId },
+}: {
+  question: MessageQuestion;
+}) {
   const box = useRef<HTMLElement>(null);
   useLayoutEffect(() => {
     if (box.current) dialog.fit(box.current.scrollHeight);
   }, []);
   return (
-    <main ref={box} className="message-box" role="alertdialog" aria-labelledby="message" aria-describedby="detail" onKeyDown={event => { if (event.key === 'Escape') dialog.answer(cancelId); }}>
+    <main
+      ref={box}
+      className="message-box"
+      role="alertdialog"
+      aria-labelledby="message"
+      aria-describedby="detail"
+      onKeyDown={(event) => {
+        if (event.key === 'Escape') dialog.answer(cancelId);
+      }}
+    >
       <h1 id="message">{message}</h1>
-      {detail && <p id="detail" className="why">{detail}</p>}
+      {detail && (
+        <p id="detail" className="why">
+          {detail}
+        </p>
+      )}
       <div className="answers">
         {buttons.map((label, index) => (
-          <button key={label} type="button" className={index === defaultId ? 'primary' : 'plain'} autoFocus={index === defaultId} onClick={() => dialog.answer(index)}>{label}</button>
+          <button
+            key={label}
+            type="button"
+            className={index === defaultId ? 'primary' : 'plain'}
+            autoFocus={index === defaultId}
+            onClick={() => dialog.answer(index)}
+          >
+            {label}
+          </button>
         ))}
       </div>
     </main>

@@ -1,14 +1,32 @@
 import { expect, test } from 'vitest';
 import { diffRows, linesOf } from './diff-lines.ts';
 
-const shown = (before: string, after: string): string[] => diffRows({ before, after }).map(row => {
-  const mark = (line: typeof row.before, sign: string) => line && `${row.changed ? sign : ' '}${line.text.split('').map((letter, at) => (line.words?.some(([from, to]) => from <= at && at < to) ? letter.toUpperCase() : letter)).join('')}`;
-  return row.changed ? [mark(row.before, '-'), mark(row.after, '+')].filter(Boolean).join(' ') : mark(row.after, '') ?? '';
-});
+const shown = (before: string, after: string): string[] =>
+  diffRows({ before, after }).map((row) => {
+    const mark = (line: typeof row.before, sign: string) =>
+      line &&
+      `${row.changed ? sign : ' '}${line.text
+        .split('')
+        .map((letter, at) => (line.words?.some(([from, to]) => from <= at && at < to) ? letter.toUpperCase() : letter))
+        .join('')}`;
+    return row.changed
+      ? [mark(row.before, '-'), mark(row.after, '+')].filter(Boolean).join(' ')
+      : (mark(row.after, '') ?? '');
+  });
 
 test.each<[string, string, string, string[]]>([
-  ['marks the words that changed', 'a = get(url, 10)\nb', 'a = find(url, 10)\nb', ['-a = GET(url, 10) +a = FIND(url, 10)', ' b']],
-  ['a new block begins where its code begins', 'one {\n}\ntwo {\n}', 'one {\n}\nnew {\n}\ntwo {\n}', [' one {', ' }', '+new {', '+}', ' two {', ' }']],
+  [
+    'marks the words that changed',
+    'a = get(url, 10)\nb',
+    'a = find(url, 10)\nb',
+    ['-a = GET(url, 10) +a = FIND(url, 10)', ' b'],
+  ],
+  [
+    'a new block begins where its code begins',
+    'one {\n}\ntwo {\n}',
+    'one {\n}\nnew {\n}\ntwo {\n}',
+    [' one {', ' }', '+new {', '+}', ' two {', ' }'],
+  ],
   ['keeps lines that stand once on both sides', 'a\nx\nb\nx', 'x\nb\ny', ['-a', ' x', ' b', '-x +y']],
   ['from nothing', '', 'a\nb\n', ['+a', '+b']],
 ])('%s', (_, before, after, rows) => {
@@ -20,6 +38,6 @@ test('both texts stand whole in their columns, also where thousands of lines mov
   const before = lines.join('\n');
   const after = [...lines.slice(3_000), ...lines.slice(0, 3_000).filter((_, index) => index % 5)].join('\n');
   const rows = diffRows({ before, after });
-  expect(rows.flatMap(row => row.before?.text ?? [])).toEqual(linesOf(before));
-  expect(rows.flatMap(row => row.after?.text ?? [])).toEqual(linesOf(after));
+  expect(rows.flatMap((row) => row.before?.text ?? [])).toEqual(linesOf(before));
+  expect(rows.flatMap((row) => row.after?.text ?? [])).toEqual(linesOf(after));
 });

@@ -32,12 +32,17 @@ export interface Sides {
 export function diffRows({ before = '', after = '', beforeStartLine = 1, afterStartLine = 1 }: Sides): DiffRow[] {
   const older = linesOf(before);
   const newer = linesOf(after);
-  const side = (lines: readonly string[], start: number, at: number): SideLine => ({ number: start + at, at, text: lines[at] ?? '' });
+  const side = (lines: readonly string[], start: number, at: number): SideLine => ({
+    number: start + at,
+    at,
+    text: lines[at] ?? '',
+  });
   const rows: DiffRow[] = [];
   let atA = 0;
   let atB = 0;
   const addEqual = (until: number) => {
-    for (; atA < until; atA += 1, atB += 1) rows.push({ before: side(older, beforeStartLine, atA), after: side(newer, afterStartLine, atB), changed: false });
+    for (; atA < until; atA += 1, atB += 1)
+      rows.push({ before: side(older, beforeStartLine, atA), after: side(newer, afterStartLine, atB), changed: false });
   };
   for (const found of differences(older, newer)) {
     const { fromA, toA, fromB, toB } = settled(found, older, newer, atA);
@@ -46,7 +51,11 @@ export function diffRows({ before = '', after = '', beforeStartLine = 1, afterSt
       const was = fromA + step < toA ? side(older, beforeStartLine, fromA + step) : undefined;
       const is = fromB + step < toB ? side(newer, afterStartLine, fromB + step) : undefined;
       const words = was && is && changedWords(was.text, is.text);
-      rows.push({ ...(was && { before: { ...was, ...(words && { words: words.before }) } }), ...(is && { after: { ...is, ...(words && { words: words.after }) } }), changed: true });
+      rows.push({
+        ...(was && { before: { ...was, ...(words && { words: words.before }) } }),
+        ...(is && { after: { ...is, ...(words && { words: words.after }) } }),
+        changed: true,
+      });
     }
     [atA, atB] = [toA, toB];
   }
@@ -56,7 +65,10 @@ export function diffRows({ before = '', after = '', beforeStartLine = 1, afterSt
 
 export function countLines(sides: Sides): { additions: number; deletions: number } {
   const found = differences(linesOf(sides.before ?? ''), linesOf(sides.after ?? ''));
-  return { additions: found.reduce((sum, { fromB, toB }) => sum + toB - fromB, 0), deletions: found.reduce((sum, { fromA, toA }) => sum + toA - fromA, 0) };
+  return {
+    additions: found.reduce((sum, { fromB, toB }) => sum + toB - fromB, 0),
+    deletions: found.reduce((sum, { fromA, toA }) => sum + toA - fromA, 0),
+  };
 }
 
 export function linesOf(text: string): string[] {
@@ -91,7 +103,8 @@ function changedWords(before: string, after: string): { before: Range[]; after: 
   const [was, is] = [wordsOf(before), wordsOf(after)];
   const found = differences(was, is);
   const [lost, gained] = [
-    found.map(({ fromA, toA }) => rangeOf(was, fromA, toA)).filter(notEmpty), found.map(({ fromB, toB }) => rangeOf(is, fromB, toB)).filter(notEmpty),
+    found.map(({ fromA, toA }) => rangeOf(was, fromA, toA)).filter(notEmpty),
+    found.map(({ fromB, toB }) => rangeOf(is, fromB, toB)).filter(notEmpty),
   ];
   const length = before.trim().length + after.trim().length;
   const changed = [...lost, ...gained].reduce((sum, [from, to]) => sum + to - from, 0);

@@ -21,16 +21,18 @@ export function foldedRows(rows: readonly DiffRow[], opened: ReadonlySet<number>
     const from = at;
     while (at < rows.length && !near[at]) at += 1;
     // A single hidden line would take the room of the line that hides it.
-    if (at - from === 1 || opened.has(from)) items.push(...rows.slice(from, at).map((each): DiffItem => ({ kind: 'row', row: each })));
+    if (at - from === 1 || opened.has(from))
+      items.push(...rows.slice(from, at).map((each): DiffItem => ({ kind: 'row', row: each })));
     else items.push({ kind: 'gap', from, to: at, title: at < rows.length ? headingOf(rows, at) : '' });
   }
   return items;
 }
 
 function nearChanges(rows: readonly DiffRow[]): boolean[] {
-  const near = rows.map(row => row.changed);
+  const near = rows.map((row) => row.changed);
   for (const [at, row] of rows.entries()) {
-    if (row.changed) for (let by = -CONTEXT; by <= CONTEXT; by += 1) if (at + by >= 0 && at + by < near.length) near[at + by] = true;
+    if (row.changed)
+      for (let by = -CONTEXT; by <= CONTEXT; by += 1) if (at + by >= 0 && at + by < near.length) near[at + by] = true;
   }
   return near;
 }
@@ -43,7 +45,8 @@ function headingOf(rows: readonly DiffRow[], at: number): string {
   const depth = indentOf(textOf(rows[changed]));
   for (let above = changed - 1; above >= 0; above -= 1) {
     const text = textOf(rows[above]);
-    if (/^\s*[\p{L}_$@#<]/u.test(text) && indentOf(text) < depth) return above < at ? text.trim().replace(/\s*[{:(]$/, '') : '';
+    if (/^\s*[\p{L}_$@#<]/u.test(text) && indentOf(text) < depth)
+      return above < at ? text.trim().replace(/\s*[{:(]$/, '') : '';
   }
   return '';
 }

@@ -10,7 +10,15 @@ export type DiffLayout = 'unified' | 'split';
 type Colours = readonly Piece[][];
 
 /** What differs between two texts, in one column or side by side. */
-export const DiffView = memo(function DiffView({ sides, language, layout }: { sides: Sides; language: string; layout: DiffLayout }) {
+export const DiffView = memo(function DiffView({
+  sides,
+  language,
+  layout,
+}: {
+  sides: Sides;
+  language: string;
+  layout: DiffLayout;
+}) {
   const scroller = useRef<HTMLDivElement>(null);
   const [opened, setOpened] = useState<ReadonlySet<number>>(new Set());
   const rows = useMemo(() => diffRows(sides), [sides]);
@@ -22,10 +30,23 @@ export const DiffView = memo(function DiffView({ sides, language, layout }: { si
     <div ref={scroller} className="diff scroll" tabIndex={0} role="region" aria-label="Changes of the file">
       <Virtualizer scrollRef={scroller}>
         {lines.map((item, index) => {
-          if (item.kind === 'gap') return <Gap key={`gap-${item.from}`} gap={item} onOpen={() => setOpened(now => new Set(now).add(item.from))} />;
-          return layout === 'split'
-            ? <div key={index} className="pair"><Line line={item.row.before} kind={item.row.changed ? 'del' : 'ctx'} colours={before} /><Line line={item.row.after} kind={item.row.changed ? 'add' : 'ctx'} colours={after} /></div>
-            : <Line key={index} line={item.row.after ?? item.row.before} kind={item.row.changed ? (item.row.after ? 'add' : 'del') : 'ctx'} colours={item.row.after ? after : before} />;
+          if (item.kind === 'gap')
+            return (
+              <Gap key={`gap-${item.from}`} gap={item} onOpen={() => setOpened((now) => new Set(now).add(item.from))} />
+            );
+          return layout === 'split' ? (
+            <div key={index} className="pair">
+              <Line line={item.row.before} kind={item.row.changed ? 'del' : 'ctx'} colours={before} />
+              <Line line={item.row.after} kind={item.row.changed ? 'add' : 'ctx'} colours={after} />
+            </div>
+          ) : (
+            <Line
+              key={index}
+              line={item.row.after ?? item.row.before}
+              kind={item.row.changed ? (item.row.after ? 'add' : 'del') : 'ctx'}
+              colours={item.row.after ? after : before}
+            />
+          );
         })}
       </Virtualizer>
     </div>
@@ -34,7 +55,11 @@ export const DiffView = memo(function DiffView({ sides, language, layout }: { si
 
 function Gap({ gap, onOpen }: { gap: DiffItem & { kind: 'gap' }; onOpen: () => void }) {
   const hidden = gap.to - gap.from;
-  return <button type="button" className="gap" title={`Show ${hidden} unchanged lines`} onClick={onOpen}><span className="cut">{gap.title || `${hidden} unchanged lines`}</span></button>;
+  return (
+    <button type="button" className="gap" title={`Show ${hidden} unchanged lines`} onClick={onOpen}>
+      <span className="cut">{gap.title || `${hidden} unchanged lines`}</span>
+    </button>
+  );
 }
 
 const SIGNS = { add: '+', del: '−', ctx: '' } as const;
@@ -43,7 +68,13 @@ function Line({ line, kind, colours }: { line: SideLine | undefined; kind: keyof
   if (!line) return <div className="void" />;
   const indent = /^[ \t]*/.exec(line.text)?.[0].length ?? 0;
   const style: CSSProperties & Record<`--${string}`, number> = { '--in': indentOf(line.text) };
-  return <div className={kind}><i>{line.number}</i><s>{SIGNS[kind]}</s><code style={style}>{draw(line, indent, colours[line.at])}</code></div>;
+  return (
+    <div className={kind}>
+      <i>{line.number}</i>
+      <s>{SIGNS[kind]}</s>
+      <code style={style}>{draw(line, indent, colours[line.at])}</code>
+    </div>
+  );
 }
 
 /** The line after its indentation, each piece in its colour and the changed words marked. */
@@ -62,7 +93,7 @@ function draw({ text, words = [] }: SideLine, indent: number, pieces: readonly P
 
 /** Divides a run where marked words begin and end. */
 function cut(from: number, to: number, words: readonly Range[]): [from: number, to: number, marked: boolean][] {
-  const edges = [from, ...words.flat().filter(edge => edge > from && edge < to), to];
+  const edges = [from, ...words.flat().filter((edge) => edge > from && edge < to), to];
   return edges.slice(1).map((end, index) => {
     const start = edges[index] ?? from;
     return [start, end, words.some(([first, last]) => first <= start && end <= last)];
@@ -88,6 +119,9 @@ function inOneColumn(items: readonly DiffItem[]): DiffItem[] {
 }
 
 function useColours(text: string | undefined, language: string): Colours {
-  const pieces = usePieces(useMemo(() => (text ? linesOf(text).join('\n') : ''), [text]), language);
+  const pieces = usePieces(
+    useMemo(() => (text ? linesOf(text).join('\n') : ''), [text]),
+    language,
+  );
   return useMemo(() => piecesByLine(pieces), [pieces]);
 }

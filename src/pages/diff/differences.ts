@@ -23,15 +23,26 @@ export function differences<T>(a: readonly T[], b: readonly T[]): Difference[] {
     const pairs = fromA === toA || fromB === toB ? [] : anchors(a, b, within);
     if (pairs.length) between({ ...within, pairs }).forEach(compare);
     else if (fromA === toA || fromB === toB || (toA - fromA) * (toB - fromB) > MOST_PAIRS) found.push(within);
-    else found.push(...between({ ...within, pairs: longestCommon(a, b, within) }).filter(each => each.toA > each.fromA || each.toB > each.fromB));
+    else
+      found.push(
+        ...between({ ...within, pairs: longestCommon(a, b, within) }).filter(
+          (each) => each.toA > each.fromA || each.toB > each.fromB,
+        ),
+      );
   };
   compare({ fromA: 0, toA: a.length, fromB: 0, toB: b.length });
   return found;
 }
 
 function withoutEqualEnds<T>(a: readonly T[], b: readonly T[], { fromA, toA, fromB, toB }: Difference): Difference {
-  while (fromA < toA && fromB < toB && a[fromA] === b[fromB]) { fromA += 1; fromB += 1; }
-  while (fromA < toA && fromB < toB && a[toA - 1] === b[toB - 1]) { toA -= 1; toB -= 1; }
+  while (fromA < toA && fromB < toB && a[fromA] === b[fromB]) {
+    fromA += 1;
+    fromB += 1;
+  }
+  while (fromA < toA && fromB < toB && a[toA - 1] === b[toB - 1]) {
+    toA -= 1;
+    toB -= 1;
+  }
   return { fromA, toA, fromB, toB };
 }
 
@@ -47,7 +58,11 @@ function between({ fromA, toA, fromB, toB, pairs }: Span): Difference[] {
 }
 
 /** Elements that stand exactly once on either side, as many of them as keep their order. */
-function anchors<T>(a: readonly T[], b: readonly T[], { fromA, toA, fromB, toB }: Difference): [a: number, b: number][] {
+function anchors<T>(
+  a: readonly T[],
+  b: readonly T[],
+  { fromA, toA, fromB, toB }: Difference,
+): [a: number, b: number][] {
   const placeInB = placesOfUnique(b, fromB, toB);
   const pairs: [number, number][] = [];
   for (const [element, at] of placesOfUnique(a, fromA, toA)) {
@@ -68,7 +83,10 @@ function placesOfUnique<T>(list: readonly T[], from: number, to: number): Map<T,
 }
 
 function longestRising(pairs: readonly [a: number, b: number][]): [number, number][] {
-  interface Link { pair: [number, number]; before: Link | undefined }
+  interface Link {
+    pair: [number, number];
+    before: Link | undefined;
+  }
   const ends: Link[] = [];
   for (const pair of pairs) {
     let [low, high] = [0, ends.length];
@@ -84,13 +102,18 @@ function longestRising(pairs: readonly [a: number, b: number][]): [number, numbe
   return rising.reverse();
 }
 
-function longestCommon<T>(a: readonly T[], b: readonly T[], { fromA, toA, fromB, toB }: Difference): [a: number, b: number][] {
+function longestCommon<T>(
+  a: readonly T[],
+  b: readonly T[],
+  { fromA, toA, fromB, toB }: Difference,
+): [a: number, b: number][] {
   const width = toB - fromB + 1;
   const lengths = new Uint32Array((toA - fromA + 1) * width);
   const at = (x: number, y: number): number => lengths[(x - fromA) * width + y - fromB] ?? 0;
   for (let x = toA - 1; x >= fromA; x -= 1) {
     for (let y = toB - 1; y >= fromB; y -= 1) {
-      lengths[(x - fromA) * width + y - fromB] = a[x] === b[y] ? at(x + 1, y + 1) + 1 : Math.max(at(x + 1, y), at(x, y + 1));
+      lengths[(x - fromA) * width + y - fromB] =
+        a[x] === b[y] ? at(x + 1, y + 1) + 1 : Math.max(at(x + 1, y), at(x, y + 1));
     }
   }
   const pairs: [number, number][] = [];

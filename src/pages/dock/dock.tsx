@@ -18,7 +18,7 @@ import { StateLine } from '../ui/state-line.tsx';
 import { useKeys } from '../ui/use-keys.ts';
 
 const TABS: { id: DockTab; name: string; fact?: (open: OpenThread) => ReactNode }[] = [
-  { id: 'changes', name: 'Changes', fact: open => <ChangedCount open={open} /> },
+  { id: 'changes', name: 'Changes', fact: (open) => <ChangedCount open={open} /> },
   { id: 'files', name: 'Files' },
   { id: 'terminal', name: 'Terminal' },
   { id: 'tasks', name: 'Tasks' },
@@ -32,7 +32,7 @@ export function DockHead({ open, tab }: { open: OpenThread; tab: DockTab }) {
   const keys = useKeys();
   const move = (event: KeyboardEvent<HTMLElement>) => {
     const step = { ArrowRight: 1, ArrowLeft: -1 }[event.key];
-    const next = step && TABS[(TABS.findIndex(each => each.id === tab) + step + TABS.length) % TABS.length];
+    const next = step && TABS[(TABS.findIndex((each) => each.id === tab) + step + TABS.length) % TABS.length];
     if (!next) return;
     event.preventDefault();
     navigation.openDock(next.id);
@@ -42,12 +42,41 @@ export function DockHead({ open, tab }: { open: OpenThread; tab: DockTab }) {
     <header className="bar head-dock">
       <div className="tabs" role="tablist" aria-label="Beside the conversation" onKeyDown={move}>
         {TABS.map(({ id, name, fact }) => (
-          <button key={id} id={`tab-${id}`} type="button" role="tab" aria-selected={id === tab} aria-controls="dock" tabIndex={id === tab ? 0 : -1} onClick={() => navigation.openDock(id)}>{name} {fact?.(open)}</button>
+          <button
+            key={id}
+            id={`tab-${id}`}
+            type="button"
+            role="tab"
+            aria-selected={id === tab}
+            aria-controls="dock"
+            tabIndex={id === tab ? 0 : -1}
+            onClick={() => navigation.openDock(id)}
+          >
+            {name} {fact?.(open)}
+          </button>
         ))}
       </div>
       <span className="push" />
-      {(tab === 'changes' || tab === 'files') && <button type="button" className="icon" aria-label="Wide view" title={tab === 'changes' ? `Wide view  ${keys('wide-changes')}` : 'Wide view'} onClick={() => navigation.openSheet({ kind: tab })}><Maximize2 className="i" /></button>}
-      <button type="button" className="icon" aria-label="Close the dock" title={`Close  ${keys('toggle-dock')}`} onClick={() => navigation.closeDock()}><X className="i" /></button>
+      {(tab === 'changes' || tab === 'files') && (
+        <button
+          type="button"
+          className="icon"
+          aria-label="Wide view"
+          title={tab === 'changes' ? `Wide view  ${keys('wide-changes')}` : 'Wide view'}
+          onClick={() => navigation.openSheet({ kind: tab })}
+        >
+          <Maximize2 className="i" />
+        </button>
+      )}
+      <button
+        type="button"
+        className="icon"
+        aria-label="Close the dock"
+        title={`Close  ${keys('toggle-dock')}`}
+        onClick={() => navigation.closeDock()}
+      >
+        <X className="i" />
+      </button>
     </header>
   );
 }
@@ -59,7 +88,15 @@ export function Dock({ open, tab }: { open: OpenThread; tab: DockTab }) {
     <aside id="dock" className="dock" role="tabpanel" aria-labelledby={`tab-${tab}`}>
       {tab === 'changes' && thread && <ChangesPanel key={open.threadId} changes={open.changes} thread={thread} />}
       {tab === 'files' && folder && <FilesPanel key={keyOfPlace(folder.place)} folder={folder} />}
-      {tab === 'terminal' && thread && (thread.projectId === INBOX_PROJECT_ID ? <div className="dock-state"><StateLine mark="todo">Terminals open in a project. This chat has none.</StateLine></div> : <TerminalPanel key={thread.id} thread={thread} />)}
+      {tab === 'terminal' &&
+        thread &&
+        (thread.projectId === INBOX_PROJECT_ID ? (
+          <div className="dock-state">
+            <StateLine mark="todo">Terminals open in a project. This chat has none.</StateLine>
+          </div>
+        ) : (
+          <TerminalPanel key={thread.id} thread={thread} />
+        ))}
       {tab === 'aside' && thread && <Aside thread={thread} open={open} />}
       {tab === 'note' && thread && <NotesPanel key={thread.id} thread={thread} />}
       {tab === 'tasks' && <TasksPanel threadId={open.threadId} />}
@@ -75,7 +112,9 @@ function Aside({ thread, open }: { thread: Thread; open: OpenThread }) {
   useEffect(() => {
     if (!chat) return;
     void inbox.dismissSideChat(chat.id);
-    return api.on('notification:show', news => { if (news.temporaryChatId === chat.id) void inbox.dismissSideChat(chat.id); });
+    return api.on('notification:show', (news) => {
+      if (news.temporaryChatId === chat.id) void inbox.dismissSideChat(chat.id);
+    });
   }, [api, inbox, chat]);
   return chat ? <SideChatPanel key={chat.id} thread={thread} open={open} chat={chat} /> : null;
 }

@@ -4,7 +4,10 @@ import { tags } from '@lezer/highlight';
 
 /** The same few kinds of words as everywhere else in the window. */
 const words = HighlightStyle.define([
-  { tag: [tags.keyword, tags.tagName, tags.heading, tags.meta, tags.atom, tags.bool, tags.self, tags.null], class: 'key' },
+  {
+    tag: [tags.keyword, tags.tagName, tags.heading, tags.meta, tags.atom, tags.bool, tags.self, tags.null],
+    class: 'key',
+  },
   { tag: [tags.string, tags.regexp, tags.attributeName, tags.url, tags.link], class: 'str' },
   { tag: tags.number, class: 'num' },
   { tag: [tags.comment, tags.quote], class: 'rem' },
@@ -21,19 +24,51 @@ const surfaces = EditorView.theme({
   '.cm-gutter.cm-foldGutter': { display: 'none !important' },
   '.cm-activeLine, .cm-activeLineGutter': { backgroundColor: 'var(--hover)' },
   '.cm-cursor': { borderLeft: '2px solid var(--ink)' },
-  '&.cm-focused > .cm-scroller > .cm-selectionLayer .cm-selectionBackground, .cm-selectionBackground': { background: 'var(--selected)' },
+  '&.cm-focused > .cm-scroller > .cm-selectionLayer .cm-selectionBackground, .cm-selectionBackground': {
+    background: 'var(--selected)',
+  },
   '.cm-selectionMatch, .cm-searchMatch': { backgroundColor: 'transparent', outline: '1px solid var(--line-strong)' },
   '.cm-searchMatch-selected': { backgroundColor: 'var(--selected)' },
-  '.cm-panels, .cm-tooltip': { color: 'var(--ink)', backgroundColor: 'var(--float)', border: '0', boxShadow: 'var(--shadow)' },
-  '.cm-panels.cm-panels-top': { position: 'absolute', left: 'auto', right: '16px', maxWidth: 'calc(100% - 32px)', borderRadius: '0 0 var(--radius-float) var(--radius-float)' },
-  '.cm-textfield': { font: 'var(--t-ui)', color: 'var(--ink)', background: 'var(--page)', border: '1px solid var(--edge)', borderRadius: 'var(--radius)' },
-  '.cm-button': { font: 'var(--t-ui)', color: 'var(--ink)', background: 'none', border: '1px solid var(--edge)', borderRadius: 'var(--radius)' },
+  '.cm-panels, .cm-tooltip': {
+    color: 'var(--ink)',
+    backgroundColor: 'var(--float)',
+    border: '0',
+    boxShadow: 'var(--shadow)',
+  },
+  '.cm-panels.cm-panels-top': {
+    position: 'absolute',
+    left: 'auto',
+    right: '16px',
+    maxWidth: 'calc(100% - 32px)',
+    borderRadius: '0 0 var(--radius-float) var(--radius-float)',
+  },
+  '.cm-textfield': {
+    font: 'var(--t-ui)',
+    color: 'var(--ink)',
+    background: 'var(--page)',
+    border: '1px solid var(--edge)',
+    borderRadius: 'var(--radius)',
+  },
+  '.cm-button': {
+    font: 'var(--t-ui)',
+    color: 'var(--ink)',
+    background: 'none',
+    border: '1px solid var(--edge)',
+    borderRadius: 'var(--radius)',
+  },
   '.cm-tooltip-autocomplete ul li[aria-selected]': { color: 'var(--ink)', background: 'var(--selected)' },
   '.cm-changedLine': { backgroundColor: 'var(--add-line) !important' },
   '.cm-changedText': { background: 'var(--add-word) !important' },
   '.cm-deletedChunk': { backgroundColor: 'var(--del-line) !important', paddingLeft: '4px' },
   '.cm-deletedChunk .cm-deletedText, .cm-deletedText': { background: 'var(--del-word) !important' },
-  '.cm-chunkButtons button': { font: 'var(--t-note)', color: 'var(--ink) !important', background: 'var(--float) !important', border: '1px solid var(--edge) !important', borderRadius: 'var(--radius)', padding: '0 8px !important' },
+  '.cm-chunkButtons button': {
+    font: 'var(--t-note)',
+    color: 'var(--ink) !important',
+    background: 'var(--float) !important',
+    border: '1px solid var(--edge) !important',
+    borderRadius: 'var(--radius)',
+    padding: '0 8px !important',
+  },
 });
 
 export const editorLook = [surfaces, syntaxHighlighting(words)];

@@ -20,22 +20,57 @@ const TextEditor = lazy(() => import('./text-editor.tsx'));
 export function FileView({ folder, path }: { folder: WorkFolder; path: string }) {
   const workspace = useWorkspace();
   const { files, place } = folder;
-  const file = useSelected(files.all, all => all.get(path));
+  const file = useSelected(files.all, (all) => all.get(path));
   useEffect(() => {
     const look = () => void files.refresh(path);
     addEventListener('focus', look);
-    const timer = setInterval(() => { if (!document.hidden) void files.follow(path); }, FOLLOW_MS);
-    return () => { removeEventListener('focus', look); clearInterval(timer); };
+    const timer = setInterval(() => {
+      if (!document.hidden) void files.follow(path);
+    }, FOLLOW_MS);
+    return () => {
+      removeEventListener('focus', look);
+      clearInterval(timer);
+    };
   }, [files, path]);
   return (
     <>
       <div className="sum path">
-        <b className="cut" title={path}>{nameOf(path)}</b><span className="where fact">{folderOf(path)}</span><span className="push" />
-        {file?.dirty && <button type="button" className="quiet" onClick={askToSave}><Save className="i" />Save</button>}
-        {isWebPage(path) && <button type="button" className="icon" aria-label="Open in the browser" title="Open in the browser" onClick={() => void openInBrowser(workspace, place, path)}><Globe className="i" /></button>}
-        <OpenInEditor path={path} /><button type="button" className="icon" aria-label="Close the file" title="Close the file" onClick={() => void files.show(null)}><X className="i" /></button>
+        <b className="cut" title={path}>
+          {nameOf(path)}
+        </b>
+        <span className="where fact">{folderOf(path)}</span>
+        <span className="push" />
+        {file?.dirty && (
+          <button type="button" className="quiet" onClick={askToSave}>
+            <Save className="i" />
+            Save
+          </button>
+        )}
+        {isWebPage(path) && (
+          <button
+            type="button"
+            className="icon"
+            aria-label="Open in the browser"
+            title="Open in the browser"
+            onClick={() => void openInBrowser(workspace, place, path)}
+          >
+            <Globe className="i" />
+          </button>
+        )}
+        <OpenInEditor path={path} />
+        <button
+          type="button"
+          className="icon"
+          aria-label="Close the file"
+          title="Close the file"
+          onClick={() => void files.show(null)}
+        >
+          <X className="i" />
+        </button>
       </div>
-      <div className="file-body">{file ? <FileBody folder={folder} path={path} file={file} /> : <WorkingLine>Reading the file</WorkingLine>}</div>
+      <div className="file-body">
+        {file ? <FileBody folder={folder} path={path} file={file} /> : <WorkingLine>Reading the file</WorkingLine>}
+      </div>
     </>
   );
 }
@@ -49,23 +84,41 @@ function FileBody({ folder, path, file }: { folder: WorkFolder; path: string; fi
   if (!saved || preview?.kind === 'image') {
     const address = treeFileAddress({ ...place, path });
     switch (preview?.kind) {
-      case 'image': return <div className="scroll shown-picture"><img src={address} alt={nameOf(path)} /></div>;
-      case 'audio': return <audio controls src={address} />;
-      case 'video': return <video controls src={address} />;
-      case 'document': return <iframe title={nameOf(path)} src={toWebAddress(address)} />;
-      default: return <DocumentView key={path} folder={folder} path={path} name={nameOf(path)} />;
+      case 'image':
+        return (
+          <div className="scroll shown-picture">
+            <img src={address} alt={nameOf(path)} />
+          </div>
+        );
+      case 'audio':
+        return <audio controls src={address} />;
+      case 'video':
+        return <video controls src={address} />;
+      case 'document':
+        return <iframe title={nameOf(path)} src={toWebAddress(address)} />;
+      default:
+        return <DocumentView key={path} folder={folder} path={path} name={nameOf(path)} />;
     }
   }
   return (
     <>
       {theirs && (
         <div className="undo" role="alert">
-          <p><b>The file changed on the disk.</b> Your text stands here, with what differs on the disk in red.</p><span className="push" />
-          <button type="button" className="quiet" onClick={() => void files.giveUp(path)}>Take the file’s</button>
-          <button type="button" className="primary" onClick={askToSave}>Save mine</button>
+          <p>
+            <b>The file changed on the disk.</b> Your text stands here, with what differs on the disk in red.
+          </p>
+          <span className="push" />
+          <button type="button" className="quiet" onClick={() => void files.giveUp(path)}>
+            Take the file’s
+          </button>
+          <button type="button" className="primary" onClick={askToSave}>
+            Save mine
+          </button>
         </div>
       )}
-      <Suspense fallback={<WorkingLine>Opening the editor</WorkingLine>}><TextEditor key={path} path={path} file={{ ...file, saved }} files={files} /></Suspense>
+      <Suspense fallback={<WorkingLine>Opening the editor</WorkingLine>}>
+        <TextEditor key={path} path={path} file={{ ...file, saved }} files={files} />
+      </Suspense>
     </>
   );
 }

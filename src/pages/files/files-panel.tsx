@@ -11,7 +11,11 @@ export function FilesPanel({ folder }: { folder: WorkFolder }) {
   const shown = useStore(folder.files.shown);
   return (
     <>
-      <div className={shown === null ? 'files-pane' : 'files-pane halved'}><FindFile folder={folder}><TreeView folder={folder} /></FindFile></div>
+      <div className={shown === null ? 'files-pane' : 'files-pane halved'}>
+        <FindFile folder={folder}>
+          <TreeView folder={folder} />
+        </FindFile>
+      </div>
       {shown !== null && <FileView folder={folder} path={shown} />}
     </>
   );
@@ -23,9 +27,21 @@ export function FilesWide({ folder, title }: { folder: WorkFolder; title: string
   const shown = useStore(folder.files.shown);
   return (
     <>
-      <header className="bar head-wide"><button type="button" className="quiet back" onClick={() => navigation.back()}><ArrowLeft className="i" /><span className="cut">{title}</span></button><kbd>Esc</kbd></header>
+      <header className="bar head-wide">
+        <button type="button" className="quiet back" onClick={() => navigation.back()}>
+          <ArrowLeft className="i" />
+          <span className="cut">{title}</span>
+        </button>
+        <kbd>Esc</kbd>
+      </header>
       <main className="review">
-        <aside className="pane" aria-label="Files"><div className="files-pane"><FindFile folder={folder}><TreeView folder={folder} /></FindFile></div></aside>
+        <aside className="pane" aria-label="Files">
+          <div className="files-pane">
+            <FindFile folder={folder}>
+              <TreeView folder={folder} />
+            </FindFile>
+          </div>
+        </aside>
         <div className="sheet">{shown !== null && <FileView folder={folder} path={shown} />}</div>
       </main>
     </>

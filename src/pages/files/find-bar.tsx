@@ -1,5 +1,13 @@
 import {
-  closeSearchPanel, findNext, findPrevious, getSearchQuery, replaceAll, replaceNext, search, SearchQuery, setSearchQuery,
+  closeSearchPanel,
+  findNext,
+  findPrevious,
+  getSearchQuery,
+  replaceAll,
+  replaceNext,
+  search,
+  SearchQuery,
+  setSearchQuery,
 } from '@codemirror/search';
 import type { EditorState, Text } from '@codemirror/state';
 import { EditorView, runScopeHandlers, type Panel } from '@codemirror/view';
@@ -25,15 +33,23 @@ function FindBar({ view, state }: { view: EditorView; state: EditorState }) {
   const query = getSearchQuery(state);
   const field = useRef<HTMLInputElement>(null);
   const [replacing, setReplacing] = useState(false);
-  const { doc, selection: { main: { from, to } } } = state;
+  const {
+    doc,
+    selection: {
+      main: { from, to },
+    },
+  } = state;
   const matches = useMemo(() => matchesOf(query, doc), [query, doc]);
-  const active = matches.findIndex(match => match.from === from && match.to === to) + 1;
+  const active = matches.findIndex((match) => match.from === from && match.to === to) + 1;
   useEffect(() => field.current?.select(), []);
 
   const change = (changed: { search: string } | { replace: string }) => {
     const next = new SearchQuery({ search: query.search, replace: query.replace, literal: true, ...changed });
     const nearest = 'search' in changed && next.valid ? nearestMatch(next, state) : undefined;
-    view.dispatch({ effects: setSearchQuery.of(next), ...(nearest && { selection: { anchor: nearest.from, head: nearest.to }, scrollIntoView: true }) });
+    view.dispatch({
+      effects: setSearchQuery.of(next),
+      ...(nearest && { selection: { anchor: nearest.from, head: nearest.to }, scrollIntoView: true }),
+    });
   };
   const keys = (event: KeyboardEvent) => {
     if (!runScopeHandlers(view, event.nativeEvent, 'search-panel')) return;
@@ -44,19 +60,71 @@ function FindBar({ view, state }: { view: EditorView; state: EditorState }) {
   return (
     <div className="find-bar" role="search" aria-label="Find in file" onKeyDown={keys}>
       {!state.readOnly && (
-        <button type="button" className="icon fold" aria-label="Replace" title="Replace" aria-expanded={replacing} onClick={() => setReplacing(!replacing)}><ChevronRight className="i" /></button>
+        <button
+          type="button"
+          className="icon fold"
+          aria-label="Replace"
+          title="Replace"
+          aria-expanded={replacing}
+          onClick={() => setReplacing(!replacing)}
+        >
+          <ChevronRight className="i" />
+        </button>
       )}
-      <input ref={field} className="field" main-field="true" placeholder="Find" aria-label="Find" value={query.search}
-        onChange={event => change({ search: event.target.value })} onKeyDown={event => { if (event.key === 'Enter') (event.shiftKey ? findPrevious : findNext)(view); }} />
-      <span className="fact" role="status">{query.search && countOf(matches.length, active)}</span>
-      <button type="button" className="icon" aria-label="Previous match" title="Previous match" onClick={() => findPrevious(view)}><ArrowUp className="i" /></button>
-      <button type="button" className="icon" aria-label="Next match" title="Next match" onClick={() => findNext(view)}><ArrowDown className="i" /></button>
-      <button type="button" className="icon" aria-label="Close the search" title="Close the search" onClick={() => closeSearchPanel(view)}><X className="i" /></button>
+      <input
+        ref={field}
+        className="field"
+        main-field="true"
+        placeholder="Find"
+        aria-label="Find"
+        value={query.search}
+        onChange={(event) => change({ search: event.target.value })}
+        onKeyDown={(event) => {
+          if (event.key === 'Enter') (event.shiftKey ? findPrevious : findNext)(view);
+        }}
+      />
+      <span className="fact" role="status">
+        {query.search && countOf(matches.length, active)}
+      </span>
+      <button
+        type="button"
+        className="icon"
+        aria-label="Previous match"
+        title="Previous match"
+        onClick={() => findPrevious(view)}
+      >
+        <ArrowUp className="i" />
+      </button>
+      <button type="button" className="icon" aria-label="Next match" title="Next match" onClick={() => findNext(view)}>
+        <ArrowDown className="i" />
+      </button>
+      <button
+        type="button"
+        className="icon"
+        aria-label="Close the search"
+        title="Close the search"
+        onClick={() => closeSearchPanel(view)}
+      >
+        <X className="i" />
+      </button>
       {replacing && !state.readOnly && (
         <div className="replace">
-          <input className="field" placeholder="Replace with" aria-label="Replace with" value={query.replace} onChange={event => change({ replace: event.target.value })} onKeyDown={event => { if (event.key === 'Enter') replaceNext(view); }} />
-          <button type="button" className="quiet" onClick={() => replaceNext(view)}>Replace</button>
-          <button type="button" className="quiet" onClick={() => replaceAll(view)}>Replace all</button>
+          <input
+            className="field"
+            placeholder="Replace with"
+            aria-label="Replace with"
+            value={query.replace}
+            onChange={(event) => change({ replace: event.target.value })}
+            onKeyDown={(event) => {
+              if (event.key === 'Enter') replaceNext(view);
+            }}
+          />
+          <button type="button" className="quiet" onClick={() => replaceNext(view)}>
+            Replace
+          </button>
+          <button type="button" className="quiet" onClick={() => replaceAll(view)}>
+            Replace all
+          </button>
         </div>
       )}
     </div>
@@ -72,7 +140,8 @@ function matchesOf(query: SearchQuery, text: Text): Match[] {
   const matches: Match[] = [];
   if (!query.valid) return matches;
   const cursor = query.getCursor(text);
-  for (let next = cursor.next(); !next.done && matches.length < MOST_COUNTED; next = cursor.next()) matches.push({ ...next.value });
+  for (let next = cursor.next(); !next.done && matches.length < MOST_COUNTED; next = cursor.next())
+    matches.push({ ...next.value });
   return matches;
 }
 

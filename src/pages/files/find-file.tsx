@@ -14,8 +14,10 @@ export function FindFile({ folder, children }: { folder: WorkFolder; children: R
   const [text, setText] = useState('');
   const [at, setAt] = useState(0);
   const query = text.trim();
-  const answer = useAnswer(query, async () => (query ? api.invoke('projectFiles:search', place.projectId, query, 'all', ...restOf(place)) : []));
-  const found = answer?.value?.filter(entry => entry.kind === 'file') ?? [];
+  const answer = useAnswer(query, async () =>
+    query ? api.invoke('projectFiles:search', place.projectId, query, 'all', ...restOf(place)) : [],
+  );
+  const found = answer?.value?.filter((entry) => entry.kind === 'file') ?? [];
   const open = (entry: ProjectFileEntry | undefined) => {
     if (!entry) return;
     setText('');
@@ -33,17 +35,43 @@ export function FindFile({ folder, children }: { folder: WorkFolder; children: R
   };
   return (
     <>
-      <label className="find"><Search className="i" /><input placeholder="Find a file" aria-label="Find a file" value={text} onChange={event => { setText(event.target.value); setAt(0); }} onKeyDown={onKeyDown} /></label>
+      <label className="find">
+        <Search className="i" />
+        <input
+          placeholder="Find a file"
+          aria-label="Find a file"
+          value={text}
+          onChange={(event) => {
+            setText(event.target.value);
+            setAt(0);
+          }}
+          onKeyDown={onKeyDown}
+        />
+      </label>
       {query ? (
         <div className="scroll tree" role="listbox" aria-label="Found files">
           {found.map((entry, index) => (
-            <button key={entry.path} type="button" role="option" className="item change" aria-selected={index === at} tabIndex={-1} title={entry.path} onClick={() => open(entry)}>
-              <span className="name">{entry.name}<span className="dir">{folderAbove(entry.path)}</span></span>
+            <button
+              key={entry.path}
+              type="button"
+              role="option"
+              className="item change"
+              aria-selected={index === at}
+              tabIndex={-1}
+              title={entry.path}
+              onClick={() => open(entry)}
+            >
+              <span className="name">
+                {entry.name}
+                <span className="dir">{folderAbove(entry.path)}</span>
+              </span>
             </button>
           ))}
           {answer && !found.length && <p className="none">No file is called that.</p>}
         </div>
-      ) : children}
+      ) : (
+        children
+      )}
     </>
   );
 }

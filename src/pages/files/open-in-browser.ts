@@ -5,6 +5,8 @@ export const isWebPage = (path: string): boolean => /\.x?html?$/i.test(path);
 
 /** The app serves the folder to this machine, so that a page finds its scripts and pictures as it would on the web. */
 export async function openInBrowser({ api, notices }: Workspace, place: FilePlace, path: string): Promise<void> {
-  const served = await notices.attempt(() => api.invoke('directoryPreview:open', place.projectId, path, ...restOf(place)));
+  const served = await notices.attempt(() =>
+    api.invoke('directoryPreview:open', place.projectId, path, ...restOf(place)),
+  );
   if (served) window.open(served.url, '_blank', 'noreferrer');
 }

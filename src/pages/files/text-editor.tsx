@@ -32,16 +32,27 @@ export default function TextEditor({ path, file, files }: Props) {
   useEffect(() => {
     if (!host.current) return;
     let current = true;
-    const view = new EditorView({ state: start(), parent: host.current, dispatchTransactions: (transactions, own) => {
-      own.update(transactions);
-      if (transactions.some(each => each.docChanged)) onChange(own);
-    } });
+    const view = new EditorView({
+      state: start(),
+      parent: host.current,
+      dispatchTransactions: (transactions, own) => {
+        own.update(transactions);
+        if (transactions.some((each) => each.docChanged)) onChange(own);
+      },
+    });
     editor.current = view;
     view.contentDOM.setAttribute('aria-label', `Text of ${path}`);
     view.contentDOM.tabIndex = 0;
     view.contentDOM.addEventListener('save-file', () => onSave(view));
     view.focus();
-    void LanguageDescription.matchFilename(languages, path.split('/').at(-1) ?? path)?.load().then(support => { if (current) view.dispatch({ effects: language.reconfigure(support) }); }, () => undefined);
+    void LanguageDescription.matchFilename(languages, path.split('/').at(-1) ?? path)
+      ?.load()
+      .then(
+        (support) => {
+          if (current) view.dispatch({ effects: language.reconfigure(support) });
+        },
+        () => undefined,
+      );
     return () => {
       current = false;
       files.keep(path, view.state, isDirty(view.state));
@@ -58,7 +69,11 @@ export default function TextEditor({ path, file, files }: Props) {
   useEffect(() => follow(saved.content), [saved]);
 
   useEffect(() => {
-    editor.current?.dispatch({ effects: otherVersion.reconfigure(theirs ? unifiedMergeView({ original: theirs.content, mergeControls: chunkButton, gutter: false }) : []) });
+    editor.current?.dispatch({
+      effects: otherVersion.reconfigure(
+        theirs ? unifiedMergeView({ original: theirs.content, mergeControls: chunkButton, gutter: false }) : [],
+      ),
+    });
   }, [theirs, path]);
 
   return <div ref={host} className="text-editor" />;
@@ -82,7 +97,13 @@ function stateOf(content: string): EditorState {
     extensions: [
       // Whatever ends the lines stays as it is in the file.
       EditorState.lineSeparator.of(/\r\n/.test(content) && !/[^\r]\n/.test(content) ? '\r\n' : '\n'),
-      keymap.of([{ key: 'Mod-s', run: save, preventDefault: true }]), findBar, basicSetup, EditorView.lineWrapping, editorLook, language.of([]), otherVersion.of([]),
+      keymap.of([{ key: 'Mod-s', run: save, preventDefault: true }]),
+      findBar,
+      basicSetup,
+      EditorView.lineWrapping,
+      editorLook,
+      language.of([]),
+      otherVersion.of([]),
     ],
   });
 }

@@ -1,5 +1,14 @@
 import { ChevronRight } from 'lucide-react';
-import { useEffect, useEffectEvent, useRef, useState, type CSSProperties, type KeyboardEvent, type MouseEvent, type PointerEvent } from 'react';
+import {
+  useEffect,
+  useEffectEvent,
+  useRef,
+  useState,
+  type CSSProperties,
+  type KeyboardEvent,
+  type MouseEvent,
+  type PointerEvent,
+} from 'react';
 import { Virtualizer, type VirtualizerHandle } from 'virtua';
 import type { ProjectFileEntry } from '../../lib/types/project-file.ts';
 import { restOf } from '../state/file-place.ts';
@@ -25,10 +34,14 @@ export function TreeView({ folder }: { folder: WorkFolder }) {
   const [at, setAt] = useState<string | null>(shown);
   const [naming, setNaming] = useState<Naming | null>(null);
   const actions = useEntryActions(folder, setNaming);
-  const drop = useTreeDrop(folder, path => rows?.find(entry => entry.path === path));
-  useEffect(() => { void tree.load(); }, [tree]);
-  const index = Math.max(0, rows?.findIndex(row => row.path === at) ?? 0);
-  const paste = useEffectEvent((event: ClipboardEvent) => { if (document.activeElement === scroller.current) void actions.paste(rows?.[index], event.clipboardData); });
+  const drop = useTreeDrop(folder, (path) => rows?.find((entry) => entry.path === path));
+  useEffect(() => {
+    void tree.load();
+  }, [tree]);
+  const index = Math.max(0, rows?.findIndex((row) => row.path === at) ?? 0);
+  const paste = useEffectEvent((event: ClipboardEvent) => {
+    if (document.activeElement === scroller.current) void actions.paste(rows?.[index], event.clipboardData);
+  });
   useEffect(() => {
     // It names the place of the selection, and a tree has none.
     const hear = (event: ClipboardEvent) => paste(event);
@@ -36,7 +49,12 @@ export function TreeView({ folder }: { folder: WorkFolder }) {
     return () => document.removeEventListener('paste', hear);
   }, []);
 
-  if (!rows) return <div className="dock-state"><WorkingLine>Reading the files</WorkingLine></div>;
+  if (!rows)
+    return (
+      <div className="dock-state">
+        <WorkingLine>Reading the files</WorkingLine>
+      </div>
+    );
   const go = (next: number) => {
     const row = rows[Math.min(Math.max(next, 0), rows.length - 1)];
     if (!row) return;
@@ -49,57 +67,153 @@ export function TreeView({ folder }: { folder: WorkFolder }) {
     const isOpen = tree.isOpen(entry);
     const chord = chordOf(event, api.windowInfo.platform);
     const steps: Record<string, (() => void) | undefined> = {
-      'Mod C': () => actions.copy(entry, 'copy'), 'Mod X': () => actions.copy(entry, 'move'),
-      ArrowDown: () => go(index + 1), ArrowUp: () => go(index - 1), Home: () => go(0), End: () => go(rows.length - 1), PageDown: () => go(index + 20), PageUp: () => go(index - 20),
-      ArrowRight: () => { if (entry.kind === 'directory' && !isOpen) void tree.toggle(entry.path, true); else go(index + 1); },
-      ArrowLeft: () => { if (isOpen) void tree.toggle(entry.path, false); else go(rows.findIndex(each => each.path === folderAbove(entry.path))); },
-      Enter: () => actions.open(entry), F2: () => setNaming({ kind: 'rename', path: entry.path }), Delete: () => actions.remove(entry),
+      'Mod C': () => actions.copy(entry, 'copy'),
+      'Mod X': () => actions.copy(entry, 'move'),
+      ArrowDown: () => go(index + 1),
+      ArrowUp: () => go(index - 1),
+      Home: () => go(0),
+      End: () => go(rows.length - 1),
+      PageDown: () => go(index + 20),
+      PageUp: () => go(index - 20),
+      ArrowRight: () => {
+        if (entry.kind === 'directory' && !isOpen) void tree.toggle(entry.path, true);
+        else go(index + 1);
+      },
+      ArrowLeft: () => {
+        if (isOpen) void tree.toggle(entry.path, false);
+        else go(rows.findIndex((each) => each.path === folderAbove(entry.path)));
+      },
+      Enter: () => actions.open(entry),
+      F2: () => setNaming({ kind: 'rename', path: entry.path }),
+      Delete: () => actions.remove(entry),
     };
-    const step = steps[chord] ?? (/^(?:Shift )?\S$/.test(chord) ? () => go(startingWith(rows, index, event.key)) : undefined);
+    const step =
+      steps[chord] ?? (/^(?:Shift )?\S$/.test(chord) ? () => go(startingWith(rows, index, event.key)) : undefined);
     if (!step) return;
     event.preventDefault();
     step();
   };
   // One menu serves every line: it is about the line below the pointer, or else the one the keyboard means.
   const choose = (event: MouseEvent<HTMLElement>) => {
-    const path = event.target instanceof HTMLElement ? event.target.closest<HTMLElement>('[role=treeitem]')?.title : undefined;
+    const path =
+      event.target instanceof HTMLElement ? event.target.closest<HTMLElement>('[role=treeitem]')?.title : undefined;
     if (path) setAt(path);
     actions.prepareMenu();
   };
   const done = (name: string | null) => {
     setNaming(null);
     scroller.current?.focus();
-    if (naming && name) void actions.name(naming, name).then(entry => { if (entry) setAt(entry.path); });
+    if (naming && name)
+      void actions.name(naming, name).then((entry) => {
+        if (entry) setAt(entry.path);
+      });
   };
 
   return (
-    <ContextMenu entries={actions.entries(rows[index])}><div ref={scroller} className="scroll tree" role={rows.length ? 'tree' : 'group'} aria-label="Files" tabIndex={0} aria-activedescendant={rows.length ? `file-${index}` : undefined} onKeyDown={onKeyDown} onContextMenu={choose}
-      data-over={drop.over === '' || undefined} onDragOver={drop.onDragOver} onDragLeave={drop.onDragLeave} onDrop={drop.onDrop}>
-      {naming && naming.kind !== 'rename' && <RenameField title="" onDone={done} />}
-      {!rows.length && !naming && <div className="dock-state"><StateLine mark="todo" action={<button type="button" className="plain" onClick={() => setNaming({ kind: 'file', path: '' })}>New file</button>}>This folder is empty.</StateLine></div>}
-      <Virtualizer ref={list} scrollRef={scroller} data={rows}>
-        {(entry, place) => (naming?.kind === 'rename' && naming.path === entry.path
-          ? <RenameField key={entry.path} title={entry.name} onDone={done} />
-          : <TreeLine key={entry.path} id={`file-${place}`} entry={entry} isOpen={tree.isOpen(entry)} folder={folder} chosen={place === index} shown={entry.path === shown} over={drop.over === entry.path}
-              onClick={() => { setAt(entry.path); actions.open(entry); }} />)}
-      </Virtualizer>
-    </div></ContextMenu>
+    <ContextMenu entries={actions.entries(rows[index])}>
+      <div
+        ref={scroller}
+        className="scroll tree"
+        role={rows.length ? 'tree' : 'group'}
+        aria-label="Files"
+        tabIndex={0}
+        aria-activedescendant={rows.length ? `file-${index}` : undefined}
+        onKeyDown={onKeyDown}
+        onContextMenu={choose}
+        data-over={drop.over === '' || undefined}
+        onDragOver={drop.onDragOver}
+        onDragLeave={drop.onDragLeave}
+        onDrop={drop.onDrop}
+      >
+        {naming && naming.kind !== 'rename' && <RenameField title="" onDone={done} />}
+        {!rows.length && !naming && (
+          <div className="dock-state">
+            <StateLine
+              mark="todo"
+              action={
+                <button type="button" className="plain" onClick={() => setNaming({ kind: 'file', path: '' })}>
+                  New file
+                </button>
+              }
+            >
+              This folder is empty.
+            </StateLine>
+          </div>
+        )}
+        <Virtualizer ref={list} scrollRef={scroller} data={rows}>
+          {(entry, place) =>
+            naming?.kind === 'rename' && naming.path === entry.path ? (
+              <RenameField key={entry.path} title={entry.name} onDone={done} />
+            ) : (
+              <TreeLine
+                key={entry.path}
+                id={`file-${place}`}
+                entry={entry}
+                isOpen={tree.isOpen(entry)}
+                folder={folder}
+                chosen={place === index}
+                shown={entry.path === shown}
+                over={drop.over === entry.path}
+                onClick={() => {
+                  setAt(entry.path);
+                  actions.open(entry);
+                }}
+              />
+            )
+          }
+        </Virtualizer>
+      </div>
+    </ContextMenu>
   );
 }
 
-function TreeLine({ id, entry, isOpen, folder, chosen, shown, over, onClick }: {
-  id: string; entry: ProjectFileEntry; isOpen: boolean; folder: WorkFolder; chosen: boolean; shown: boolean; over: boolean; onClick: () => void;
+function TreeLine({
+  id,
+  entry,
+  isOpen,
+  folder,
+  chosen,
+  shown,
+  over,
+  onClick,
+}: {
+  id: string;
+  entry: ProjectFileEntry;
+  isOpen: boolean;
+  folder: WorkFolder;
+  chosen: boolean;
+  shown: boolean;
+  over: boolean;
+  onClick: () => void;
 }) {
   const { api } = useWorkspace();
-  const dirty = useSelected(folder.files.all, all => all.get(entry.path)?.dirty ?? false);
+  const dirty = useSelected(folder.files.all, (all) => all.get(entry.path)?.dirty ?? false);
   const depth = entry.path.split('/').length - 1;
   const style: CSSProperties & Record<`--${string}`, number> = { '--depth': depth };
   // Other programs get the file itself, which must be at hand before the drag begins.
-  const offer = (event: PointerEvent) => { if (event.button === 0) api.startFileDrag(folder.place.projectId, [entry.path], ...restOf(folder.place)); };
+  const offer = (event: PointerEvent) => {
+    if (event.button === 0) api.startFileDrag(folder.place.projectId, [entry.path], ...restOf(folder.place));
+  };
   return (
-    <div id={id} role="treeitem" className={entry.ignored ? 'item file-item past' : 'item file-item'} style={style} title={entry.path} aria-level={depth + 1} aria-expanded={entry.kind === 'directory' ? isOpen : undefined}
-      aria-selected={shown} data-chosen={chosen || undefined} data-over={over || undefined} onClick={onClick} draggable onPointerDown={offer} onDragStart={event => event.dataTransfer.setData(DRAGGED_PATH, entry.path)}>
-      {entry.kind === 'directory' ? <ChevronRight className="i fold" /> : <span className="i" />}<span className="name">{entry.name}</span>{dirty && <span className="fact">not saved</span>}
+    <div
+      id={id}
+      role="treeitem"
+      className={entry.ignored ? 'item file-item past' : 'item file-item'}
+      style={style}
+      title={entry.path}
+      aria-level={depth + 1}
+      aria-expanded={entry.kind === 'directory' ? isOpen : undefined}
+      aria-selected={shown}
+      data-chosen={chosen || undefined}
+      data-over={over || undefined}
+      onClick={onClick}
+      draggable
+      onPointerDown={offer}
+      onDragStart={(event) => event.dataTransfer.setData(DRAGGED_PATH, entry.path)}
+    >
+      {entry.kind === 'directory' ? <ChevronRight className="i fold" /> : <span className="i" />}
+      <span className="name">{entry.name}</span>
+      {dirty && <span className="fact">not saved</span>}
     </div>
   );
 }

@@ -13,15 +13,25 @@ export function useCleanupEntry(place: FilePlace): (path: string) => MenuEntry[]
   const { api, notices } = useWorkspace();
   const [exclusions, setExclusions] = useState<readonly TdlCleanupExclusion[] | null>(null);
   useEffect(() => {
-    const stop = api.on('tdlCleanup:stateChanged', state => setExclusions(state.exclusions));
-    api.invoke('tdlCleanup:state').then(state => setExclusions(heard => heard ?? state.exclusions), () => undefined);
+    const stop = api.on('tdlCleanup:stateChanged', (state) => setExclusions(state.exclusions));
+    api.invoke('tdlCleanup:state').then(
+      (state) => setExclusions((heard) => heard ?? state.exclusions),
+      () => undefined,
+    );
     return stop;
   }, [api]);
 
-  return path => {
+  return (path) => {
     if (!path.startsWith(SCRATCH)) return [];
-    const isExcluded = exclusions?.some(each => keyOfPlace(each) === keyOfPlace(place) && isWithinDirectory(each.path, path.slice(SCRATCH.length)));
+    const isExcluded = exclusions?.some(
+      (each) => keyOfPlace(each) === keyOfPlace(place) && isWithinDirectory(each.path, path.slice(SCRATCH.length)),
+    );
     const input = { scopeBucketId: DEFAULT_SCOPE_BUCKET_ID, ...place, path };
-    return [{ label: isExcluded ? 'Include in TDL Cleanup' : 'Exclude from TDL Cleanup', run: () => void notices.attempt(() => api.invoke('tdlCleanup:toggleExclusion', input)) }];
+    return [
+      {
+        label: isExcluded ? 'Include in TDL Cleanup' : 'Exclude from TDL Cleanup',
+        run: () => void notices.attempt(() => api.invoke('tdlCleanup:toggleExclusion', input)),
+      },
+    ];
   };
 }

@@ -23,28 +23,40 @@ export function useEntryActions({ place, tree, files }: WorkFolder, ask: (naming
   const cleanupEntry = useCleanupEntry(place);
   const [editors, setEditors] = useState<readonly DetectedEditor[]>([]);
 
-  const folderFor = (entry: ProjectFileEntry | undefined): string => (entry?.kind === 'directory' ? entry.path : folderAbove(entry?.path ?? ''));
-  const open = (entry: ProjectFileEntry) => void (entry.kind === 'directory' ? tree.toggle(entry.path) : files.show(entry.path));
+  const folderFor = (entry: ProjectFileEntry | undefined): string =>
+    entry?.kind === 'directory' ? entry.path : folderAbove(entry?.path ?? '');
+  const open = (entry: ProjectFileEntry) =>
+    void (entry.kind === 'directory' ? tree.toggle(entry.path) : files.show(entry.path));
   const remove = (entry: ProjectFileEntry) => {
     const isFolder = entry.kind === 'directory';
     const question = {
-      title: `Move ${entry.name} to the trash?`, text: isFolder ? 'The folder goes with everything in it.' : entry.path, confirm: 'Move it',
+      title: `Move ${entry.name} to the trash?`,
+      text: isFolder ? 'The folder goes with everything in it.' : entry.path,
+      confirm: 'Move it',
       run: () => void tree.delete(entry.path),
     };
     workspace.asked.set(question);
     // A large folder takes a moment to count, and the question stands without it.
-    if (isFolder) api.invoke('projectFiles:measure', place.projectId, entry.path, ...restOf(place)).then(held => workspace.asked.update(now => (now === question ? { ...question, text: everythingIn(held) } : now)), () => undefined);
+    if (isFolder)
+      api.invoke('projectFiles:measure', place.projectId, entry.path, ...restOf(place)).then(
+        (held) => workspace.asked.update((now) => (now === question ? { ...question, text: everythingIn(held) } : now)),
+        () => undefined,
+      );
   };
   const copy = ({ path }: ProjectFileEntry, mode: FileTransferMode) => {
     folders.copied.set({ place, path, mode });
     // Other programs get the file itself, where the desktop can hand one over.
-    void navigator.clipboard.writeText(path).then(() => api.invoke('projectFiles:copyToClipboard', place.projectId, [path], path, ...restOf(place))).catch(() => undefined);
+    void navigator.clipboard
+      .writeText(path)
+      .then(() => api.invoke('projectFiles:copyToClipboard', place.projectId, [path], path, ...restOf(place)))
+      .catch(() => undefined);
   };
   /** What was copied last: here, or by another program. */
   const paste = async (entry: ProjectFileEntry | undefined, clipboard?: DataTransfer | null) => {
-    const theirs = [...clipboard?.files ?? []];
-    if (theirs.length && clipboard?.getData('text/plain') !== copied?.path) return tree.import(theirs, folderFor(entry));
-    if (copied && await tree.paste(copied, folderFor(entry)) && copied.mode === 'move') folders.copied.set(null);
+    const theirs = [...(clipboard?.files ?? [])];
+    if (theirs.length && clipboard?.getData('text/plain') !== copied?.path)
+      return tree.import(theirs, folderFor(entry));
+    if (copied && (await tree.paste(copied, folderFor(entry))) && copied.mode === 'move') folders.copied.set(null);
   };
   const openTerminal = ({ path }: ProjectFileEntry) => {
     const thread = workspace.openThread();
@@ -52,25 +64,49 @@ export function useEntryActions({ place, tree, files }: WorkFolder, ask: (naming
     navigation.openDock('terminal');
     terminals.open(thread.id, { directory: path });
   };
-  const openWith = ({ path }: ProjectFileEntry, editor: DetectedEditor) => void notices.attempt(() => api.invoke('projectFiles:openInEditorWith', place.projectId, path, editor.id, place.scopeBucketId));
+  const openWith = ({ path }: ProjectFileEntry, editor: DetectedEditor) =>
+    void notices.attempt(() =>
+      api.invoke('projectFiles:openInEditorWith', place.projectId, path, editor.id, place.scopeBucketId),
+    );
 
   const outside = (entry: ProjectFileEntry): MenuEntry[] => {
     // Threads with a folder of their own have no project that other programs could open.
     const ofProject = place.threadId === undefined;
     const inBrowser = { label: 'Open in the browser', run: () => void openInBrowser(workspace, place, entry.path) };
-    if (entry.kind === 'directory') return [...(ofProject ? [{ label: 'Open a terminal here', run: () => openTerminal(entry) }] : []), inBrowser];
+    if (entry.kind === 'directory')
+      return [...(ofProject ? [{ label: 'Open a terminal here', run: () => openTerminal(entry) }] : []), inBrowser];
     return [
       ...(isWebPage(entry.path) ? [inBrowser] : []),
       { label: 'Open in editor', run: () => void workspace.openInEditor(entry.path) },
-      ...(ofProject && editors.length ? [{ label: 'Open with', entries: editors.map(editor => ({ label: editor.name, run: () => openWith(entry, editor) })) }] : []),
-      { label: 'Save a copy…', run: () => void notices.attempt(() => api.invoke('projectFiles:saveAs', place.projectId, entry.path, ...restOf(place))) },
+      ...(ofProject && editors.length
+        ? [
+            {
+              label: 'Open with',
+              entries: editors.map((editor) => ({ label: editor.name, run: () => openWith(entry, editor) })),
+            },
+          ]
+        : []),
+      {
+        label: 'Save a copy…',
+        run: () =>
+          void notices.attempt(() => api.invoke('projectFiles:saveAs', place.projectId, entry.path, ...restOf(place))),
+      },
     ];
   };
 
   return {
-    open, remove, copy, paste,
+    open,
+    remove,
+    copy,
+    paste,
     /** It takes a moment to find the programs of this machine. */
-    prepareMenu: () => { if (!editors.length) api.invoke('editors:detect').then(found => setEditors(found.filter(({ available }) => available)), () => undefined); },
+    prepareMenu: () => {
+      if (!editors.length)
+        api.invoke('editors:detect').then(
+          (found) => setEditors(found.filter(({ available }) => available)),
+          () => undefined,
+        );
+    },
     name: async (naming: Naming, name: string): Promise<ProjectFileEntry | undefined> => {
       if (naming.kind === 'rename') return tree.rename(naming.path, name);
       const entry = await tree.create(naming.kind, naming.path, name);
@@ -82,18 +118,22 @@ export function useEntryActions({ place, tree, files }: WorkFolder, ask: (naming
       { label: 'New file…', run: () => ask({ kind: 'file', path: folderFor(entry) }) },
       { label: 'New folder…', run: () => ask({ kind: 'directory', path: folderFor(entry) }) },
       { label: 'Paste', disabled: !copied, run: () => void paste(entry) },
-      ...(entry ? [
-        { label: 'Cut', apart: true, run: () => copy(entry, 'move') },
-        { label: 'Copy', run: () => copy(entry, 'copy') },
-        { label: 'Copy the path', run: () => void navigator.clipboard.writeText(entry.path) },
-        { label: 'Rename', keys: 'F2', apart: true, run: () => ask({ kind: 'rename', path: entry.path }) },
-        { label: 'Move to the trash…', keys: 'Del', run: () => remove(entry) },
-        ...[...outside(entry), ...cleanupEntry(entry.path)].map((each, index) => ({ ...each, apart: index === 0 })),
-      ] : []),
+      ...(entry
+        ? [
+            { label: 'Cut', apart: true, run: () => copy(entry, 'move') },
+            { label: 'Copy', run: () => copy(entry, 'copy') },
+            { label: 'Copy the path', run: () => void navigator.clipboard.writeText(entry.path) },
+            { label: 'Rename', keys: 'F2', apart: true, run: () => ask({ kind: 'rename', path: entry.path }) },
+            { label: 'Move to the trash…', keys: 'Del', run: () => remove(entry) },
+            ...[...outside(entry), ...cleanupEntry(entry.path)].map((each, index) => ({ ...each, apart: index === 0 })),
+          ]
+        : []),
     ],
   };
 }
 
 function everythingIn({ files, bytes, truncated }: DirectorySize): string {
-  return files ? `The folder goes with everything in it: ${truncated ? 'more than ' : ''}${count(files, 'file')}, ${size(bytes)}.` : 'The folder holds no files.';
+  return files
+    ? `The folder goes with everything in it: ${truncated ? 'more than ' : ''}${count(files, 'file')}, ${size(bytes)}.`
+    : 'The folder holds no files.';
 }

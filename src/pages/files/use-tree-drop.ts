@@ -10,13 +10,17 @@ export const DRAGGED_PATH = 'application/x-reroruv-path';
 export function useTreeDrop({ tree }: WorkFolder, find: (path: string) => ProjectFileEntry | undefined) {
   const [over, setOver] = useState<string | null>(null);
   const folderAt = (event: DragEvent): string => {
-    const path = event.target instanceof HTMLElement ? event.target.closest<HTMLElement>('[role=treeitem]')?.title : undefined;
+    const path =
+      event.target instanceof HTMLElement ? event.target.closest<HTMLElement>('[role=treeitem]')?.title : undefined;
     const entry = path === undefined ? undefined : find(path);
     return entry?.kind === 'directory' ? entry.path : folderAbove(entry?.path ?? '');
   };
   return {
     over,
-    onDragOver: (event: DragEvent) => { event.preventDefault(); setOver(folderAt(event)); },
+    onDragOver: (event: DragEvent) => {
+      event.preventDefault();
+      setOver(folderAt(event));
+    },
     onDragLeave: () => setOver(null),
     onDrop: (event: DragEvent) => {
       event.preventDefault();

@@ -20,10 +20,34 @@ function Ask({ onClose }: { onClose: () => void }) {
     if (picked) setFolder(picked);
   };
   return (
-    <FormDialog title="Clone a repository" confirm="Clone" ready={Boolean(url.trim())} onSubmit={() => cloneRepository(workspace, url.trim(), folder)} onClose={onClose}>
-      <label className="line">Address<input className="field" autoFocus spellCheck={false} placeholder="https://… or git@…" value={url} onChange={event => setUrl(event.target.value)} /></label>
-      <div className="line">Folder
-        <span className="chosen"><span className="cut" title={folder ?? undefined}>{folder ? shortPath(url.trim() ? cloneTarget(folder, url) : folder) : 'The app’s own folder'}</span><button type="button" className="plain" onClick={() => void pick()}>Choose</button></span>
+    <FormDialog
+      title="Clone a repository"
+      confirm="Clone"
+      ready={Boolean(url.trim())}
+      onSubmit={() => cloneRepository(workspace, url.trim(), folder)}
+      onClose={onClose}
+    >
+      <label className="line">
+        Address
+        <input
+          className="field"
+          autoFocus
+          spellCheck={false}
+          placeholder="https://… or git@…"
+          value={url}
+          onChange={(event) => setUrl(event.target.value)}
+        />
+      </label>
+      <div className="line">
+        Folder
+        <span className="chosen">
+          <span className="cut" title={folder ?? undefined}>
+            {folder ? shortPath(url.trim() ? cloneTarget(folder, url) : folder) : 'The app’s own folder'}
+          </span>
+          <button type="button" className="plain" onClick={() => void pick()}>
+            Choose
+          </button>
+        </span>
       </div>
     </FormDialog>
   );

@@ -19,21 +19,48 @@ export function FirstStart() {
   return (
     <>
       <header className="bar head-first">
-        <b>{APP_NAME}</b><span className="push" />
-        <button type="button" className="icon" aria-label="Settings" title={`Settings  ${keys('settings')}`} onClick={() => workspace.navigation.openSettings()}><Settings className="i" /></button>
+        <b>{APP_NAME}</b>
+        <span className="push" />
+        <button
+          type="button"
+          className="icon"
+          aria-label="Settings"
+          title={`Settings  ${keys('settings')}`}
+          onClick={() => workspace.navigation.openSettings()}
+        >
+          <Settings className="i" />
+        </button>
       </header>
       <main className="first">
         <section className="start">
           <h1>Open a folder to&nbsp;start</h1>
-          <p>Any folder works. In a git repository you also get branches, and separate work trees for threads that must not disturb each other.</p>
+          <p>
+            Any folder works. In a git repository you also get branches, and separate work trees for threads that must
+            not disturb each other.
+          </p>
           <div className="answers">
-            <button type="button" className="primary big" onClick={() => void workspace.openFolder()}>Open a folder<kbd>{keys('open-folder')}</kbd></button>
-            <button type="button" className="plain big" onClick={() => workspace.asksForClone.set(true)}>Clone a repository</button>
-            <button type="button" className="plain big" onClick={() => workspace.asksForNewProject.set(true)}>New project</button>
-            <button type="button" className="plain big" onClick={() => void workspace.newChat()}>New chat</button>
+            <button type="button" className="primary big" onClick={() => void workspace.openFolder()}>
+              Open a folder<kbd>{keys('open-folder')}</kbd>
+            </button>
+            <button type="button" className="plain big" onClick={() => workspace.asksForClone.set(true)}>
+              Clone a repository
+            </button>
+            <button type="button" className="plain big" onClick={() => workspace.asksForNewProject.set(true)}>
+              New project
+            </button>
+            <button type="button" className="plain big" onClick={() => void workspace.newChat()}>
+              New chat
+            </button>
           </div>
           <p className="fact">Or drop a folder anywhere in this window.</p>
-          <dl className="keys">{HINTS.map(id => <div key={id}><dt>{keys(id)}</dt><dd>{titleOf(id)}</dd></div>)}</dl>
+          <dl className="keys">
+            {HINTS.map((id) => (
+              <div key={id}>
+                <dt>{keys(id)}</dt>
+                <dd>{titleOf(id)}</dd>
+              </div>
+            ))}
+          </dl>
         </section>
         <FoundAgents />
       </main>
@@ -46,8 +73,23 @@ function FoundAgents() {
   const rows = useStore(harnesses.rows);
   return (
     <section className="found" aria-label="Agents on this machine">
-      <header><h2>Agents on this machine</h2><span className="push" /><button type="button" className="quiet" onClick={() => void harnesses.lookAgain()}><RefreshCw className="i" />Look again</button></header>
-      {rows ? <ol className="agents">{rows.map(row => <FoundAgent key={row.id} row={row} />)}</ol> : <WorkingLine>Looking for agents</WorkingLine>}
+      <header>
+        <h2>Agents on this machine</h2>
+        <span className="push" />
+        <button type="button" className="quiet" onClick={() => void harnesses.lookAgain()}>
+          <RefreshCw className="i" />
+          Look again
+        </button>
+      </header>
+      {rows ? (
+        <ol className="agents">
+          {rows.map((row) => (
+            <FoundAgent key={row.id} row={row} />
+          ))}
+        </ol>
+      ) : (
+        <WorkingLine>Looking for agents</WorkingLine>
+      )}
       <p className="fact">Signed-in agents are used as they are. Their own settings and folders stay untouched.</p>
     </section>
   );
@@ -57,7 +99,12 @@ function FoundAgent({ row }: { row: HarnessDetectionRow }) {
   const facts = harnessFacts(row);
   return (
     <li>
-      <Mark name={facts.mark} label={facts.state} /><b className="cut">{row.name}</b><span className="cut">{facts.version}</span><code className="cut" title={row.resolvedPath}>{facts.path}</code>
+      <Mark name={facts.mark} label={facts.state} />
+      <b className="cut">{row.name}</b>
+      <span className="cut">{facts.version}</span>
+      <code className="cut" title={row.resolvedPath}>
+        {facts.path}
+      </code>
       <HarnessAction row={row} isSignedIn={false} />
     </li>
   );

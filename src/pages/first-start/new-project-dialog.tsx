@@ -23,17 +23,39 @@ function Ask({ onClose }: { onClose: () => void }) {
     if (picked) setParent(picked);
   };
   const create = async () => {
-    const project = path && await workspace.projects.open(path);
+    const project = path && (await workspace.projects.open(path));
     if (project) await workspace.newThread(project.id);
     return Boolean(project);
   };
   return (
     <FormDialog title="New project" confirm="Create" ready={path !== null} onSubmit={create} onClose={onClose}>
-      <label className="line">Name<input className="field" autoFocus spellCheck={false} maxLength={120} value={written} onChange={event => setWritten(event.target.value)} /></label>
-      <div className="line">Place
-        <span className="chosen"><span className="cut" title={path ?? parent ?? undefined}>{parent ? shortPath(path ?? parent) : 'Where its folder is made'}</span><button type="button" className="plain" onClick={() => void pick()}>Choose</button></span>
+      <label className="line">
+        Name
+        <input
+          className="field"
+          autoFocus
+          spellCheck={false}
+          maxLength={120}
+          value={written}
+          onChange={(event) => setWritten(event.target.value)}
+        />
+      </label>
+      <div className="line">
+        Place
+        <span className="chosen">
+          <span className="cut" title={path ?? parent ?? undefined}>
+            {parent ? shortPath(path ?? parent) : 'Where its folder is made'}
+          </span>
+          <button type="button" className="plain" onClick={() => void pick()}>
+            Choose
+          </button>
+        </span>
       </div>
-      {isPath && <p className="why" role="alert">This cannot be the name of a folder.</p>}
+      {isPath && (
+        <p className="why" role="alert">
+          This cannot be the name of a folder.
+        </p>
+      )}
     </FormDialog>
   );
 }

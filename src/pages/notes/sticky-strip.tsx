@@ -16,13 +16,32 @@ import { putBeside, useLineOrder } from '../ui/use-line-order.ts';
 export function StickyStrip() {
   const { stickyNotes } = useWorkspace();
   const notes = useStore(stickyNotes.list);
-  const order = useLineOrder('[data-line]', (id, beside, after) => void stickyNotes.sort(putBeside(notes, id, beside, after)), 'across');
-  useEffect(() => { void stickyNotes.load(); }, [stickyNotes]);
-  return notes.length > 0 && <div className="stickies" role="group" aria-label="Sticky notes" {...order}>{notes.map(note => <Sticky key={note.id} note={note} />)}</div>;
+  const order = useLineOrder(
+    '[data-line]',
+    (id, beside, after) => void stickyNotes.sort(putBeside(notes, id, beside, after)),
+    'across',
+  );
+  useEffect(() => {
+    void stickyNotes.load();
+  }, [stickyNotes]);
+  return (
+    notes.length > 0 && (
+      <div className="stickies" role="group" aria-label="Sticky notes" {...order}>
+        {notes.map((note) => (
+          <Sticky key={note.id} note={note} />
+        ))}
+      </div>
+    )
+  );
 }
 
 function Sticky({ note }: { note: StickyNoteSummary }) {
-  const { stickyNotes, api: { windowInfo: { platform } } } = useWorkspace();
+  const {
+    stickyNotes,
+    api: {
+      windowInfo: { platform },
+    },
+  } = useWorkspace();
   const open = useStore(stickyNotes.openId) === note.id;
   const step = (by: 1 | -1) => {
     const notes = stickyNotes.list.get();
@@ -30,19 +49,34 @@ function Sticky({ note }: { note: StickyNoteSummary }) {
     if (beside) void stickyNotes.sort(putBeside(notes, note.id, beside.id, by > 0));
   };
   return (
-    <Popover.Root open={open} onOpenChange={next => stickyNotes.openId.set(next ? note.id : null)}>
-      <Popover.Trigger render={<button type="button" className="icon" draggable data-line={note.id} aria-label={note.title} title={note.title} />}
-        onKeyDown={event => {
-          const by = { 'Mod Shift ArrowLeft': -1 as const, 'Mod Shift ArrowRight': 1 as const }[chordOf(event, platform)];
+    <Popover.Root open={open} onOpenChange={(next) => stickyNotes.openId.set(next ? note.id : null)}>
+      <Popover.Trigger
+        render={
+          <button
+            type="button"
+            className="icon"
+            draggable
+            data-line={note.id}
+            aria-label={note.title}
+            title={note.title}
+          />
+        }
+        onKeyDown={(event) => {
+          const by = { 'Mod Shift ArrowLeft': -1 as const, 'Mod Shift ArrowRight': 1 as const }[
+            chordOf(event, platform)
+          ];
           if (!by) return;
           event.preventDefault();
           step(by);
-        }}>
+        }}
+      >
         <LookMark look={note} />
       </Popover.Trigger>
       <Popover.Portal>
         <Popover.Positioner className="floating" side="top" align="start" sideOffset={8}>
-          <Popover.Popup className="menu sticky" aria-label={note.title}><OpenNote note={note} /></Popover.Popup>
+          <Popover.Popup className="menu sticky" aria-label={note.title}>
+            <OpenNote note={note} />
+          </Popover.Popup>
         </Popover.Positioner>
       </Popover.Portal>
     </Popover.Root>
@@ -55,18 +89,63 @@ function OpenNote({ note }: { note: StickyNoteSummary }) {
   const [looking, setLooking] = useState(false);
   const [isNew] = useState(note.title === UNNAMED);
   const answer = useAnswer(note.id, () => api.invoke('note:getSticky', note.id));
-  const rename = (title: string) => { if (title && title !== note.title) void stickyNotes.change(note, { title }); };
-  const remove = () => asked.set({ title: 'Delete this note?', text: `“${note.title}” goes for good.`, confirm: 'Delete', run: () => void stickyNotes.delete(note.id) });
+  const rename = (title: string) => {
+    if (title && title !== note.title) void stickyNotes.change(note, { title });
+  };
+  const remove = () =>
+    asked.set({
+      title: 'Delete this note?',
+      text: `“${note.title}” goes for good.`,
+      confirm: 'Delete',
+      run: () => void stickyNotes.delete(note.id),
+    });
   return (
     <>
       <header>
         <LookMark look={note} />
-        <input className="field" aria-label="Title" maxLength={120} defaultValue={note.title} autoFocus={isNew} onFocus={event => event.currentTarget.select()} onBlur={event => rename(event.currentTarget.value.trim())} onKeyDown={event => { if (event.key === 'Enter') event.currentTarget.blur(); }} />
-        <button type="button" className="icon" aria-label="Colour and icon" title="Colour and icon" aria-expanded={looking} onClick={() => setLooking(!looking)}><Palette className="i" /></button>
-        <button type="button" className="icon" aria-label="Delete this note" title="Delete" onClick={remove}><Trash2 className="i" /></button>
+        <input
+          className="field"
+          aria-label="Title"
+          maxLength={120}
+          defaultValue={note.title}
+          autoFocus={isNew}
+          onFocus={(event) => event.currentTarget.select()}
+          onBlur={(event) => rename(event.currentTarget.value.trim())}
+          onKeyDown={(event) => {
+            if (event.key === 'Enter') event.currentTarget.blur();
+          }}
+        />
+        <button
+          type="button"
+          className="icon"
+          aria-label="Colour and icon"
+          title="Colour and icon"
+          aria-expanded={looking}
+          onClick={() => setLooking(!looking)}
+        >
+          <Palette className="i" />
+        </button>
+        <button type="button" className="icon" aria-label="Delete this note" title="Delete" onClick={remove}>
+          <Trash2 className="i" />
+        </button>
       </header>
-      {looking && <LookFields look={note} onChange={({ color, iconType = null, customSvg = null }) => void stickyNotes.change(note, { color, iconType, customSvg })} />}
-      {answer && <KeptText label="Text" placeholder="Write something to remember" text={answer.value?.body ?? ''} save={text => api.invoke('note:saveStickyBody', note.id, text)} autoFocus={!isNew} />}
+      {looking && (
+        <LookFields
+          look={note}
+          onChange={({ color, iconType = null, customSvg = null }) =>
+            void stickyNotes.change(note, { color, iconType, customSvg })
+          }
+        />
+      )}
+      {answer && (
+        <KeptText
+          label="Text"
+          placeholder="Write something to remember"
+          text={answer.value?.body ?? ''}
+          save={(text) => api.invoke('note:saveStickyBody', note.id, text)}
+          autoFocus={!isNew}
+        />
+      )}
     </>
   );
 }

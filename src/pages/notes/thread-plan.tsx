@@ -11,19 +11,36 @@ import { ChecklistLine } from './checklist-line.tsx';
 /** The plan of a thread and its checklist. Both also lie as files in the project, where agents find them. */
 export function ThreadPlan({ thread }: { thread: Thread }) {
   const { api } = useWorkspace();
-  const answer = useAnswer(thread.id, () => Promise.all([api.invoke('plan:get', thread.projectId, thread.id), api.invoke('checklist:get', thread.projectId, thread.id)]));
+  const answer = useAnswer(thread.id, () =>
+    Promise.all([
+      api.invoke('plan:get', thread.projectId, thread.id),
+      api.invoke('checklist:get', thread.projectId, thread.id),
+    ]),
+  );
   if (!answer?.value || HIDDEN_CONTAINER_PROJECT_IDS.includes(thread.projectId)) return null;
   const [plan, checklist] = answer.value;
   return <PlanAndChecklist thread={thread} first={{ plan, checklist }} />;
 }
 
-function PlanAndChecklist({ thread, first }: { thread: Thread; first: { plan: Plan | null; checklist: Checklist | null } }) {
+function PlanAndChecklist({
+  thread,
+  first,
+}: {
+  thread: Thread;
+  first: { plan: Plan | null; checklist: Checklist | null };
+}) {
   const { api, notices } = useWorkspace();
   const { projectId, id } = thread;
   const [plan, setPlan] = useState(first.plan);
   const [checklist, setChecklist] = useState(first.checklist);
-  const approve = () => void notices.attempt(async () => { setPlan(await api.invoke('plan:approve', projectId, id)); });
-  const make = () => void notices.attempt(async () => { setChecklist(await api.invoke('checklist:generate', projectId, id, plan?.content ?? '')); });
+  const approve = () =>
+    void notices.attempt(async () => {
+      setPlan(await api.invoke('plan:approve', projectId, id));
+    });
+  const make = () =>
+    void notices.attempt(async () => {
+      setChecklist(await api.invoke('checklist:generate', projectId, id, plan?.content ?? ''));
+    });
   const now = useNow(60_000);
   const hasPoints = /^\s*- /m.test(plan?.content ?? '');
   const done = checklist?.items.filter(({ status }) => status === 'complete').length ?? 0;
@@ -31,19 +48,46 @@ function PlanAndChecklist({ thread, first }: { thread: Thread; first: { plan: Pl
     <>
       <section aria-label="Plan">
         <h2>
-          Plan{plan?.approved && <span className="fact">approved {moment(plan.approvedAt ?? plan.createdAt, now)}</span>}<span className="push" />
-          {plan?.content.trim() && !plan.approved && <button type="button" className="quiet" onClick={approve}>Approve</button>}
+          Plan
+          {plan?.approved && <span className="fact">approved {moment(plan.approvedAt ?? plan.createdAt, now)}</span>}
+          <span className="push" />
+          {plan?.content.trim() && !plan.approved && (
+            <button type="button" className="quiet" onClick={approve}>
+              Approve
+            </button>
+          )}
         </h2>
-        <KeptText label="The plan of this thread" placeholder={'What is to be done.\n- Lines like this one make a checklist.'} text={plan?.content ?? ''} save={async text => setPlan(await api.invoke('plan:save', projectId, id, text))} />
-        {plan && <p className="fact">Agents find it as plan.md in the project’s <code>.tdl/specs</code>.</p>}
+        <KeptText
+          label="The plan of this thread"
+          placeholder={'What is to be done.\n- Lines like this one make a checklist.'}
+          text={plan?.content ?? ''}
+          save={async (text) => setPlan(await api.invoke('plan:save', projectId, id, text))}
+        />
+        {plan && (
+          <p className="fact">
+            Agents find it as plan.md in the project’s <code>.tdl/specs</code>.
+          </p>
+        )}
       </section>
       {(checklist || hasPoints) && (
         <section aria-label="Checklist">
           <h2>
-            Checklist{checklist && <span className="fact">{done} of {checklist.items.length}</span>}<span className="push" />
-            {hasPoints && <button type="button" className="quiet" onClick={make}>{checklist ? 'Make it anew' : 'Make it from the plan'}</button>}
+            Checklist
+            {checklist && (
+              <span className="fact">
+                {done} of {checklist.items.length}
+              </span>
+            )}
+            <span className="push" />
+            {hasPoints && (
+              <button type="button" className="quiet" onClick={make}>
+                {checklist ? 'Make it anew' : 'Make it from the plan'}
+              </button>
+            )}
           </h2>
-          {checklist?.items.map(item => <ChecklistLine key={item.id} item={item} projectId={projectId} onChange={setChecklist} />)}
+          {checklist?.items.map((item) => (
+            <ChecklistLine key={item.id} item={item} projectId={projectId} onChange={setChecklist} />
+          ))}
         </section>
       )}
     </>

@@ -34,10 +34,15 @@ export function Chooser({ label, placeholder, nothing, query, onQuery, hits, onC
   const cameFrom = useRef(document.activeElement);
   const chosen = Math.min(at, hits.length - 1);
 
-  useEffect(() => { list.current?.querySelector('[aria-selected]')?.scrollIntoView({ block: 'nearest' }); }, [chosen]);
-  useEffect(() => () => {
-    if (cameFrom.current instanceof HTMLElement && document.activeElement === document.body) cameFrom.current.focus();
-  }, []);
+  useEffect(() => {
+    list.current?.querySelector('[aria-selected]')?.scrollIntoView({ block: 'nearest' });
+  }, [chosen]);
+  useEffect(
+    () => () => {
+      if (cameFrom.current instanceof HTMLElement && document.activeElement === document.body) cameFrom.current.focus();
+    },
+    [],
+  );
 
   const run = (hit: Hit | undefined) => {
     if (!hit) return;
@@ -45,7 +50,12 @@ export function Chooser({ label, placeholder, nothing, query, onQuery, hits, onC
     hit.run();
   };
   const onKeyDown = (event: KeyboardEvent) => {
-    const next = { ArrowDown: (chosen + 1) % hits.length, ArrowUp: (chosen - 1 + hits.length) % hits.length, PageDown: hits.length - 1, PageUp: 0 }[event.key];
+    const next = {
+      ArrowDown: (chosen + 1) % hits.length,
+      ArrowUp: (chosen - 1 + hits.length) % hits.length,
+      PageDown: hits.length - 1,
+      PageUp: 0,
+    }[event.key];
     if (event.key === 'Enter') run(hits[chosen]);
     else if (event.key === 'Escape') onClose();
     else if (event.key === 'Tab') event.preventDefault();
@@ -55,17 +65,39 @@ export function Chooser({ label, placeholder, nothing, query, onQuery, hits, onC
   };
 
   return (
-    <div className="over" onPointerDown={event => { if (event.target === event.currentTarget) onClose(); }}>
+    <div
+      className="over"
+      onPointerDown={(event) => {
+        if (event.target === event.currentTarget) onClose();
+      }}
+    >
       <section className="palette" role="dialog" aria-modal="true" aria-label={label}>
         <label>
           <Search className="i" />
-          <input autoFocus value={query} onChange={event => { onQuery(event.target.value); setAt(0); }} onKeyDown={onKeyDown} placeholder={placeholder}
-            role="combobox" aria-expanded="true" aria-controls="hits" aria-activedescendant={hits[chosen]?.id} aria-label={label} />
+          <input
+            autoFocus
+            value={query}
+            onChange={(event) => {
+              onQuery(event.target.value);
+              setAt(0);
+            }}
+            onKeyDown={onKeyDown}
+            placeholder={placeholder}
+            role="combobox"
+            aria-expanded="true"
+            aria-controls="hits"
+            aria-activedescendant={hits[chosen]?.id}
+            aria-label={label}
+          />
           <kbd>Esc</kbd>
         </label>
-        <ul ref={list} id="hits" role="listbox" aria-label="Found">{lines(hits, chosen, query.trim(), run)}</ul>
+        <ul ref={list} id="hits" role="listbox" aria-label="Found">
+          {lines(hits, chosen, query.trim(), run)}
+        </ul>
         {!hits.length && <p className="none">{nothing}</p>}
-        <footer><span>Enter goes there</span></footer>
+        <footer>
+          <span>Enter goes there</span>
+        </footer>
       </section>
     </div>
   );
@@ -73,10 +105,26 @@ export function Chooser({ label, placeholder, nothing, query, onQuery, hits, onC
 
 function lines(hits: readonly Hit[], chosen: number, query: string, run: (hit: Hit) => void): ReactNode[] {
   return hits.flatMap((hit, index) => [
-    hit.group !== hits[index - 1]?.group && <li key={hit.group} className="group" role="presentation">{hit.group}</li>,
-    <li key={hit.id} id={hit.id} className="hit" role="option" aria-selected={index === chosen || undefined} onClick={() => run(hit)}>
+    hit.group !== hits[index - 1]?.group && (
+      <li key={hit.group} className="group" role="presentation">
+        {hit.group}
+      </li>
+    ),
+    <li
+      key={hit.id}
+      id={hit.id}
+      className="hit"
+      role="option"
+      aria-selected={index === chosen || undefined}
+      onClick={() => run(hit)}
+    >
       {hit.mark ? <Mark name={hit.mark} /> : <span className="m" />}
-      <span className="cut">{highlight(hit.title, query)}</span><span className="where">{hit.where}{hit.excerpt && <span className="excerpt">{highlight(hit.excerpt, query)}</span>}</span>{hit.keys && <kbd>{hit.keys}</kbd>}
+      <span className="cut">{highlight(hit.title, query)}</span>
+      <span className="where">
+        {hit.where}
+        {hit.excerpt && <span className="excerpt">{highlight(hit.excerpt, query)}</span>}
+      </span>
+      {hit.keys && <kbd>{hit.keys}</kbd>}
     </li>,
   ]);
 }

@@ -31,10 +31,22 @@ const DOCK: readonly (Omit<Command, 'run'> & { tab: DockTab })[] = [
 ];
 
 /** By the names of their buttons below the message. */
-const PICKERS = { Agent: 'the agent', Model: 'the model', Thinking: 'the thinking level', Permissions: 'the permissions', Account: 'the account', Files: 'which files this chat may use' };
+const PICKERS = {
+  Agent: 'the agent',
+  Model: 'the model',
+  Thinking: 'the thinking level',
+  Permissions: 'the permissions',
+  Account: 'the account',
+  Files: 'which files this chat may use',
+};
 
 /** Other words for what the menus offer, by the first word there. */
-const ALSO: Readonly<Record<string, string>> = { Copy: 'fork duplicate', Export: 'transcript save', Colour: 'color', Delete: 'remove' };
+const ALSO: Readonly<Record<string, string>> = {
+  Copy: 'fork duplicate',
+  Export: 'transcript save',
+  Colour: 'color',
+  Delete: 'remove',
+};
 
 /** Everything that can be done now, most wanted first. */
 export function commandsFor(workspace: Workspace): Command[] {
@@ -47,19 +59,42 @@ export function commandsFor(workspace: Workspace): Command[] {
     { title: 'Show everything that needs you', run: () => navigation.toggleRail(true) },
     keyed(workspace, 'open-folder', 'Open a folder'),
     { title: 'Clone a repository', run: () => workspace.asksForClone.set(true) },
-    { title: 'New project', where: 'In an empty folder', also: 'create', run: () => workspace.asksForNewProject.set(true) },
-    ...(thread ? [...ofTurn(workspace, thread), ...ofDock(workspace), ...ofConversation(workspace), ...ofThread(workspace, thread)] : []),
+    {
+      title: 'New project',
+      where: 'In an empty folder',
+      also: 'create',
+      run: () => workspace.asksForNewProject.set(true),
+    },
+    ...(thread
+      ? [
+          ...ofTurn(workspace, thread),
+          ...ofDock(workspace),
+          ...ofConversation(workspace),
+          ...ofThread(workspace, thread),
+        ]
+      : []),
     keyed(workspace, 'previous-thread', 'Go to the thread above'),
     keyed(workspace, 'next-thread', 'Go to the thread below'),
     { title: 'New sticky note', run: () => void stickyNotes.add() },
-    ...stickyNotes.list.get().map(({ id, title }) => ({ title, where: 'Sticky note', run: () => stickyNotes.openId.set(id) })),
-    { title: 'New instance', where: 'Another window on the same projects and threads', also: 'open second window', run: () => void workspace.notices.attempt(() => workspace.api.invoke('app:openNewInstance')) },
+    ...stickyNotes.list
+      .get()
+      .map(({ id, title }) => ({ title, where: 'Sticky note', run: () => stickyNotes.openId.set(id) })),
+    {
+      title: 'New instance',
+      where: 'Another window on the same projects and threads',
+      also: 'open second window',
+      run: () => void workspace.notices.attempt(() => workspace.api.invoke('app:openNewInstance')),
+    },
     ...ofSettings(workspace),
-    ...(projects.list.get() ?? []).flatMap(project => ofProject(workspace, project)),
+    ...(projects.list.get() ?? []).flatMap((project) => ofProject(workspace, project)),
   ];
 }
 
-const keyed = (workspace: Workspace, shortcut: ShortcutId, title: string): Command => ({ title, shortcut, run: () => runShortcut(workspace, shortcut) });
+const keyed = (workspace: Workspace, shortcut: ShortcutId, title: string): Command => ({
+  title,
+  shortcut,
+  run: () => runShortcut(workspace, shortcut),
+});
 
 function ofTurn(workspace: Workspace, thread: Thread): Command[] {
   const { api, drafts, harnesses, navigation, notices, outbox } = workspace;
@@ -67,25 +102,69 @@ function ofTurn(workspace: Workspace, thread: Thread): Command[] {
   if (isThreadBusyStatus(thread.status) || thread.status === 'awaiting_approval') {
     return [
       { title: 'Stop the running turn', where, shortcut: 'stop-turn', run: () => void workspace.stopTurn(thread) },
-      ...(isThreadBusyStatus(thread.status) && !isEmpty(drafts.of(thread).get()) ? [{ title: 'Send the message when this turn has ended', also: 'queue next', run: () => outbox.sendNext(thread) }] : []),
+      ...(isThreadBusyStatus(thread.status) && !isEmpty(drafts.of(thread).get())
+        ? [
+            {
+              title: 'Send the message when this turn has ended',
+              also: 'queue next',
+              run: () => outbox.sendNext(thread),
+            },
+          ]
+        : []),
     ];
   }
   const changes = workspace.open.get()?.changes;
   const changed = changes?.turns.get()?.[0];
-  const canSummarise = thread.sessionId && harnesses.rows.get()?.find(row => row.id === thread.settings?.harnessId)?.supportsManualCompaction;
+  const canSummarise =
+    thread.sessionId &&
+    harnesses.rows.get()?.find((row) => row.id === thread.settings?.harnessId)?.supportsManualCompaction;
   return [
-    ...(['failed', 'working-paused'].includes(thread.status) ? [{ title: 'Try the turn again', where, also: 'retry', run: () => void notices.attempt(() => api.invoke('agent:retry', thread.projectId, thread.id)) }] : []),
-    ...(changed && !isWhollyUndone(changed) ? [{
-      title: 'Undo the last changes of files…', where, also: 'revert turn', run: () => { changes.choose(changed.id); navigation.openDock('changes'); void changes.askUndo(changed); },
-    }] : []),
-    ...(canSummarise ? [{ title: 'Summarise this conversation for the agent', where, also: 'compact context', run: () => void notices.attempt(() => api.invoke('agent:compactSession', thread.projectId, thread.id)) }] : []),
+    ...(['failed', 'working-paused'].includes(thread.status)
+      ? [
+          {
+            title: 'Try the turn again',
+            where,
+            also: 'retry',
+            run: () => void notices.attempt(() => api.invoke('agent:retry', thread.projectId, thread.id)),
+          },
+        ]
+      : []),
+    ...(changed && !isWhollyUndone(changed)
+      ? [
+          {
+            title: 'Undo the last changes of files…',
+            where,
+            also: 'revert turn',
+            run: () => {
+              changes.choose(changed.id);
+              navigation.openDock('changes');
+              void changes.askUndo(changed);
+            },
+          },
+        ]
+      : []),
+    ...(canSummarise
+      ? [
+          {
+            title: 'Summarise this conversation for the agent',
+            where,
+            also: 'compact context',
+            run: () => void notices.attempt(() => api.invoke('agent:compactSession', thread.projectId, thread.id)),
+          },
+        ]
+      : []),
   ];
 }
 
 function ofDock(workspace: Workspace): Command[] {
   return [
     { ...keyed(workspace, 'wide-changes', 'Show the changes of this thread'), also: 'diff' },
-    { title: 'Show all that this thread has done', where: 'Commits, files and commands', also: 'usage cost tokens', run: () => workspace.showWholeThread() },
+    {
+      title: 'Show all that this thread has done',
+      where: 'Commits, files and commands',
+      also: 'usage cost tokens',
+      run: () => workspace.showWholeThread(),
+    },
     ...DOCK.map(({ tab, ...command }) => ({ ...command, run: () => workspace.navigation.openDock(tab) })),
     keyed(workspace, 'toggle-dock', 'Show or hide the dock'),
   ];
@@ -99,7 +178,19 @@ function ofConversation(workspace: Workspace): Command[] {
     { ...keyed(workspace, 'attach-files', 'Attach files'), also: 'picture image' },
     ...Object.entries(PICKERS).flatMap(([name, what]) => {
       const button = document.querySelector<HTMLElement>(`main .composer [role="combobox"][aria-label="${name}"]`);
-      return button ? [{ title: `Choose ${what}`, where: button.textContent, also: 'change switch', run: () => { button.focus(); button.click(); } }] : [];
+      return button
+        ? [
+            {
+              title: `Choose ${what}`,
+              where: button.textContent,
+              also: 'change switch',
+              run: () => {
+                button.focus();
+                button.click();
+              },
+            },
+          ]
+        : [];
     }),
     { ...keyed(workspace, 'find-message', 'Go to one of your messages'), also: 'jump' },
     keyed(workspace, 'message-above', 'Go to your message above'),
@@ -113,14 +204,24 @@ function ofThread(workspace: Workspace, thread: Thread): Command[] {
     navigation.closeSheet();
     navigation.editing.set({ kind: 'rename', id: thread.id });
   };
-  return ofMenu(threadEntries(workspace, thread, rename)).map(command => ({ ...command, title: `This thread: ${command.title}`, where: thread.title }));
+  return ofMenu(threadEntries(workspace, thread, rename)).map((command) => ({
+    ...command,
+    title: `This thread: ${command.title}`,
+    where: thread.title,
+  }));
 }
 
 function ofProject(workspace: Workspace, project: Project): Command[] {
   return [
     { title: `New thread in ${project.name}`, where: project.path, run: () => void workspace.newThread(project.id) },
     ...ofMenu(projectEntries(workspace, project)).map(({ title, also = '', run }) => ({
-      title: `${project.name}: ${title}`, where: 'Project', also: `project ${also}`, run: () => { workspace.navigation.closeSheet(); run(); },
+      title: `${project.name}: ${title}`,
+      where: 'Project',
+      also: `project ${also}`,
+      run: () => {
+        workspace.navigation.closeSheet();
+        run();
+      },
     })),
   ];
 }
@@ -128,7 +229,7 @@ function ofProject(workspace: Workspace, project: Project): Command[] {
 function ofMenu(entries: readonly MenuEntry[]): Command[] {
   return entries.flatMap(({ label, disabled, entries: further, run }) => {
     const also = ALSO[/^\p{L}+/u.exec(label)?.[0] ?? ''] ?? '';
-    if (further) return ofMenu(further).map(command => ({ ...command, title: `${label}, ${command.title}`, also }));
+    if (further) return ofMenu(further).map((command) => ({ ...command, title: `${label}, ${command.title}`, also }));
     return run && !disabled ? [{ title: label, also, run }] : [];
   });
 }
@@ -138,11 +239,24 @@ function ofSettings(workspace: Workspace): Command[] {
   const theme = settings.config.get()?.theme;
   return [
     keyed(workspace, 'settings', 'Settings'),
-    ...SETTINGS_PAGES.map(({ id, name }) => ({ title: name, where: 'Settings', run: () => navigation.openSettings(id) })),
-    ...SETTINGS_INDEX.map(({ name, page, also }) => ({ title: name, where: `Settings, ${pageName(page)}`, ...(also && { also }), run: () => navigation.openSettings(page, name) })),
-    { title: 'Look for agents on this machine', run: () => void harnesses.lookAgain() },
-    ...(['light', 'dark', 'system'] as const).filter(each => each !== theme).map(each => ({
-      title: each === 'system' ? 'Use the system’s theme' : `Use the ${each} theme`, where: 'Settings', run: () => void settings.change({ theme: each }),
+    ...SETTINGS_PAGES.map(({ id, name }) => ({
+      title: name,
+      where: 'Settings',
+      run: () => navigation.openSettings(id),
     })),
+    ...SETTINGS_INDEX.map(({ name, page, also }) => ({
+      title: name,
+      where: `Settings, ${pageName(page)}`,
+      ...(also && { also }),
+      run: () => navigation.openSettings(page, name),
+    })),
+    { title: 'Look for agents on this machine', run: () => void harnesses.lookAgain() },
+    ...(['light', 'dark', 'system'] as const)
+      .filter((each) => each !== theme)
+      .map((each) => ({
+        title: each === 'system' ? 'Use the system’s theme' : `Use the ${each} theme`,
+        where: 'Settings',
+        run: () => void settings.change({ theme: each }),
+      })),
   ];
 }

@@ -20,7 +20,15 @@ export function Palette() {
   const [query, setQuery] = useState('');
   const hits = useHits(query.trim());
   return (
-    <Chooser label="Search and commands" placeholder="Find a command, a thread or a file" nothing="Nothing is called that." query={query} onQuery={setQuery} hits={hits} onClose={() => navigation.togglePalette(false)} />
+    <Chooser
+      label="Search and commands"
+      placeholder="Find a command, a thread or a file"
+      nothing="Nothing is called that."
+      query={query}
+      onQuery={setQuery}
+      hits={hits}
+      onClose={() => navigation.togglePalette(false)}
+    />
   );
 }
 
@@ -36,23 +44,42 @@ function useHits(query: string): Hit[] {
 
   return useMemo(() => {
     const commands = commandsFor(workspace)
-      .map(command => ({ command, rank: rankOf(command.title, query) || rankOf(`${command.title} ${command.also ?? ''}`, query) / 4 }))
-      .filter(each => each.rank > 0)
+      .map((command) => ({
+        command,
+        rank: rankOf(command.title, query) || rankOf(`${command.title} ${command.also ?? ''}`, query) / 4,
+      }))
+      .filter((each) => each.rank > 0)
       .sort((a, b) => b.rank - a.rank)
       .slice(0, query ? MOST_COMMANDS : undefined)
       .map(({ command }, index): Hit => ({
-        id: `command-${index}`, group: 'Commands', title: command.title, run: command.run,
-        ...(command.where && { where: command.where }), ...(command.shortcut && { keys: keys(command.shortcut) }),
+        id: `command-${index}`,
+        group: 'Commands',
+        title: command.title,
+        run: command.run,
+        ...(command.where && { where: command.where }),
+        ...(command.shortcut && { keys: keys(command.shortcut) }),
       }));
-    const titled = [...all.values()].filter(thread => rankOf(thread.title, query) > 0).sort((a, b) => b.lastActivity - a.lastActivity);
-    const hits = [...new Map([...titled.map((thread): ThreadHit => ({ thread })), ...found].map(hit => [hit.thread.id, hit])).values()];
+    const titled = [...all.values()]
+      .filter((thread) => rankOf(thread.title, query) > 0)
+      .sort((a, b) => b.lastActivity - a.lastActivity);
+    const hits = [
+      ...new Map(
+        [...titled.map((thread): ThreadHit => ({ thread })), ...found].map((hit) => [hit.thread.id, hit]),
+      ).values(),
+    ];
     const threads = hits.slice(0, MOST_THREADS).map((hit): Hit => {
       const { thread, snippet } = hit;
       const face = faceOf(thread, cards.get(thread.id) ?? [], now);
-      const project = thread.projectId === INBOX_PROJECT_ID ? 'Chats' : projects?.find(each => each.id === thread.projectId)?.name;
+      const project =
+        thread.projectId === INBOX_PROJECT_ID ? 'Chats' : projects?.find((each) => each.id === thread.projectId)?.name;
       return {
-        id: `thread-${thread.id}`, group: 'Threads', title: thread.title, mark: face.mark,
-        where: [project, face.fact].filter(Boolean).join(', '), ...(snippet && { excerpt: snippet }), run: () => void workspace.openFound(hit),
+        id: `thread-${thread.id}`,
+        group: 'Threads',
+        title: thread.title,
+        mark: face.mark,
+        where: [project, face.fact].filter(Boolean).join(', '),
+        ...(snippet && { excerpt: snippet }),
+        run: () => void workspace.openFound(hit),
       };
     });
     return query ? [...commands, ...threads, ...files] : [...threads, ...commands];
@@ -70,9 +97,17 @@ function useFoundThreads(query: string): readonly ThreadHit[] {
     if (query.length < 2) return;
     let current = true;
     const timer = setTimeout(() => {
-      searchThreads(api, query, { limit: MOST_THREADS }).then(hits => { if (current) setFound({ query, hits }); }, () => undefined);
+      searchThreads(api, query, { limit: MOST_THREADS }).then(
+        (hits) => {
+          if (current) setFound({ query, hits });
+        },
+        () => undefined,
+      );
     }, 120);
-    return () => { current = false; clearTimeout(timer); };
+    return () => {
+      current = false;
+      clearTimeout(timer);
+    };
   }, [api, query]);
   return found.query === query ? found.hits : NOBODY;
 }

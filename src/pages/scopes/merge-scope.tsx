@@ -1,5 +1,11 @@
 import { useState } from 'react';
-import { DEFAULT_SCOPE_BUCKET_ID, isManagedScopeRoot, type ScopeBoard, type ScopeBucket, type ScopeTarget } from '../../lib/types/scope.ts';
+import {
+  DEFAULT_SCOPE_BUCKET_ID,
+  isManagedScopeRoot,
+  type ScopeBoard,
+  type ScopeBucket,
+  type ScopeTarget,
+} from '../../lib/types/scope.ts';
 import type { ScopeMergeMode } from '../../lib/types/scope-worktree.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Choices } from '../ui/choices.tsx';
@@ -10,34 +16,99 @@ import { useAnswer } from '../ui/use-answer.ts';
 import { lossesOf } from './scope-facts.ts';
 
 /** Brings a scope's branch into another one, after a look at what that would cost. */
-export function MergeScope({ board, bucket, target, onClose }: { board: ScopeBoard; bucket: ScopeBucket; target: ScopeTarget; onClose: () => void }) {
+export function MergeScope({
+  board,
+  bucket,
+  target,
+  onClose,
+}: {
+  board: ScopeBoard;
+  bucket: ScopeBucket;
+  target: ScopeTarget;
+  onClose: () => void;
+}) {
   const { api, notices, scopes } = useWorkspace();
   const [into, setInto] = useState(DEFAULT_SCOPE_BUCKET_ID);
   const [mode, setMode] = useState<ScopeMergeMode>('merge-keep');
   const { projectId } = target;
-  const looked = useAnswer(`${into} ${mode}`, () => api.invoke('scope:worktree:mergePreflight', target, { projectId, scopeBucketId: into }, mode));
+  const looked = useAnswer(`${into} ${mode}`, () =>
+    api.invoke('scope:worktree:mergePreflight', target, { projectId, scopeBucketId: into }, mode),
+  );
   const found = looked?.value;
   const threads = found ? count(found.threadCount, 'thread') : 'its threads';
   const merge = async () => {
     if (!found) return false;
-    const outcome = await notices.attempt(() => api.invoke('scope:worktree:confirmMerge', target, { projectId, scopeBucketId: into }, mode, found.confirmationId));
+    const outcome = await notices.attempt(() =>
+      api.invoke('scope:worktree:confirmMerge', target, { projectId, scopeBucketId: into }, mode, found.confirmationId),
+    );
     void scopes.load(projectId);
-    if (outcome?.conflicted.length) notices.add({ kind: 'error', message: `The merge waits in ${found.targetBranch} until its conflicts are resolved: ${outcome.conflicted.join(', ')}` });
-    else if (outcome) notices.add({ kind: 'info', message: `${found.sourceBranch} is merged into ${found.targetBranch}.` });
+    if (outcome?.conflicted.length)
+      notices.add({
+        kind: 'error',
+        message: `The merge waits in ${found.targetBranch} until its conflicts are resolved: ${outcome.conflicted.join(', ')}`,
+      });
+    else if (outcome)
+      notices.add({ kind: 'info', message: `${found.sourceBranch} is merged into ${found.targetBranch}.` });
     return outcome !== undefined;
   };
-  const others = board.buckets.filter(each => each.id !== bucket.id && (each.id === DEFAULT_SCOPE_BUCKET_ID || isManagedScopeRoot(each.root)));
+  const others = board.buckets.filter(
+    (each) => each.id !== bucket.id && (each.id === DEFAULT_SCOPE_BUCKET_ID || isManagedScopeRoot(each.root)),
+  );
 
   return (
-    <FormDialog title={`Merge ${bucket.name}`} confirm="Merge" ready={found !== undefined} onSubmit={merge} onClose={onClose}>
-      <div className="line">Into<Pick label="Into" className="pick boxed" value={into} onChange={setInto} choices={others.map(each => ({ value: each.id, label: each.name, ...(isManagedScopeRoot(each.root) && { note: each.root.branch }) }))} /></div>
-      <Choices label="Afterwards" value={mode} onChange={setMode} choices={[
-        { value: 'merge-keep', label: 'Keep the scope', note: 'To go on working on the branch.' },
-        { value: 'merge-move-to-default', label: 'Remove the scope, keep its threads', note: `The work tree and its branch go, ${threads} stay${found?.threadCount === 1 ? 's' : ''} in the project.` },
-        { value: 'merge-delete', label: 'Remove the scope with its threads', note: `The work tree, the branch and ${threads} go for good.` },
-      ]} />
-      {looked?.failure && <p className="why" role="alert">{looked.failure}</p>}
-      {found && lossesOf({ ...found, unpushedCommits: 0, dirtyFiles: mode === 'merge-keep' ? [] : found.dirtyFiles }, false).map(line => <p key={line} className="why"><b>{line}</b></p>)}
+    <FormDialog
+      title={`Merge ${bucket.name}`}
+      confirm="Merge"
+      ready={found !== undefined}
+      onSubmit={merge}
+      onClose={onClose}
+    >
+      <div className="line">
+        Into
+        <Pick
+          label="Into"
+          className="pick boxed"
+          value={into}
+          onChange={setInto}
+          choices={others.map((each) => ({
+            value: each.id,
+            label: each.name,
+            ...(isManagedScopeRoot(each.root) && { note: each.root.branch }),
+          }))}
+        />
+      </div>
+      <Choices
+        label="Afterwards"
+        value={mode}
+        onChange={setMode}
+        choices={[
+          { value: 'merge-keep', label: 'Keep the scope', note: 'To go on working on the branch.' },
+          {
+            value: 'merge-move-to-default',
+            label: 'Remove the scope, keep its threads',
+            note: `The work tree and its branch go, ${threads} stay${found?.threadCount === 1 ? 's' : ''} in the project.`,
+          },
+          {
+            value: 'merge-delete',
+            label: 'Remove the scope with its threads',
+            note: `The work tree, the branch and ${threads} go for good.`,
+          },
+        ]}
+      />
+      {looked?.failure && (
+        <p className="why" role="alert">
+          {looked.failure}
+        </p>
+      )}
+      {found &&
+        lossesOf(
+          { ...found, unpushedCommits: 0, dirtyFiles: mode === 'merge-keep' ? [] : found.dirtyFiles },
+          false,
+        ).map((line) => (
+          <p key={line} className="why">
+            <b>{line}</b>
+          </p>
+        ))}
     </FormDialog>
   );
 }

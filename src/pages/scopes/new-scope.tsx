@@ -11,31 +11,60 @@ import { FormDialog } from '../ui/form-dialog.tsx';
 type Origin = 'branch' | 'pull-request' | 'existing' | 'folder';
 
 /** Asks what a new scope works on, or one that has only had the project's folder so far. */
-export function NewScope({ projectId, bucket: existing, onClose, onMade }: { projectId: string; bucket?: ScopeBucket; onClose: () => void; onMade?: (bucket: ScopeBucket) => void }) {
+export function NewScope({
+  projectId,
+  bucket: existing,
+  onClose,
+  onMade,
+}: {
+  projectId: string;
+  bucket?: ScopeBucket;
+  onClose: () => void;
+  onMade?: (bucket: ScopeBucket) => void;
+}) {
   const { api, notices, scopes } = useWorkspace();
-  const source = useSelected(scopes.sources, sources => sources.get(projectId));
-  const defaults = useSelected(scopes.boards, boards => boards.get(projectId)?.worktreeDefaults);
+  const source = useSelected(scopes.sources, (sources) => sources.get(projectId));
+  const defaults = useSelected(scopes.boards, (boards) => boards.get(projectId)?.worktreeDefaults);
   const [name, setName] = useState('');
   const [chosen, setOrigin] = useState<Origin>('branch');
   const [branch, setBranch] = useState('');
   const [request, setRequest] = useState('');
   const [remote, setRemote] = useState('origin');
   const [found, setFound] = useState<AdoptableWorktreeInfo | null>(null);
-  useEffect(() => { void scopes.readSource(projectId); if (!scopes.boards.get().has(projectId)) void scopes.load(projectId); }, [scopes, projectId]);
+  useEffect(() => {
+    void scopes.readSource(projectId);
+    if (!scopes.boards.get().has(projectId)) void scopes.load(projectId);
+  }, [scopes, projectId]);
 
   const hasGit = source !== null;
   const origin = hasGit ? chosen : 'folder';
   const number = Number(request.replace(/^#/, ''));
-  const title = existing?.name ?? (name.trim() || (origin === 'pull-request' && number ? `Pull request ${number}` : origin === 'existing' ? found?.branch ?? '' : ''));
-  const complete: Record<Origin, boolean> = { branch: source?.headCommit !== '' || Boolean(branch.trim()), folder: true, existing: found?.adoptable ?? false, 'pull-request': Number.isInteger(number) && number > 0 && Boolean(remote.trim()) };
-  const pick = () => void notices.attempt(async () => {
-    const path = await api.invoke('dialog:pickFolder');
-    if (path) setFound({ path, ...await api.invoke('scope:worktree:detectAdoptable', projectId, path) });
-  });
+  const title =
+    existing?.name ??
+    (name.trim() ||
+      (origin === 'pull-request' && number
+        ? `Pull request ${number}`
+        : origin === 'existing'
+          ? (found?.branch ?? '')
+          : ''));
+  const complete: Record<Origin, boolean> = {
+    branch: source?.headCommit !== '' || Boolean(branch.trim()),
+    folder: true,
+    existing: found?.adoptable ?? false,
+    'pull-request': Number.isInteger(number) && number > 0 && Boolean(remote.trim()),
+  };
+  const pick = () =>
+    void notices.attempt(async () => {
+      const path = await api.invoke('dialog:pickFolder');
+      if (path) setFound({ path, ...(await api.invoke('scope:worktree:detectAdoptable', projectId, path)) });
+    });
   const left = source?.dirtyFiles.length ?? 0;
 
   const submit = async () => {
-    const options = { runSetup: defaults?.runSetupByDefault ?? true, environmentMode: defaults?.environmentMode ?? 'copy' };
+    const options = {
+      runSetup: defaults?.runSetupByDefault ?? true,
+      environmentMode: defaults?.environmentMode ?? 'copy',
+    };
     const worktree: Record<Origin, NewWorktree | undefined> = {
       branch: { ...options, ...(branch.trim() && { baseBranch: branch.trim() }) },
       'pull-request': { ...options, pullRequest: { number, remote: remote.trim() } },
@@ -53,26 +82,95 @@ export function NewScope({ projectId, bucket: existing, onClose, onMade }: { pro
   };
 
   return (
-    <FormDialog title={existing ? `A work tree for ${existing.name}` : 'New scope'} confirm="Create" ready={Boolean(title) && complete[origin]} onSubmit={submit} onClose={onClose}>
-      {!existing && <label className="line">Name<input className="field" autoFocus maxLength={120} value={name} onChange={event => setName(event.target.value)} /></label>}
-      {hasGit && (
-        <Choices label="What it works on" value={origin} onChange={setOrigin} choices={[
-          { value: 'branch', label: 'A branch of its own', note: 'Its threads work in a separate work tree and disturb nobody.' },
-          { value: 'pull-request', label: 'A pull request', note: 'To review it or to go on with it.' },
-          { value: 'existing', label: 'A work tree that exists', note: 'It moves to the app’s own folder.' },
-          ...(existing ? [] : [{ value: 'folder', label: 'The project’s folder', note: 'Only groups threads.' } as const]),
-        ]} />
+    <FormDialog
+      title={existing ? `A work tree for ${existing.name}` : 'New scope'}
+      confirm="Create"
+      ready={Boolean(title) && complete[origin]}
+      onSubmit={submit}
+      onClose={onClose}
+    >
+      {!existing && (
+        <label className="line">
+          Name
+          <input
+            className="field"
+            autoFocus
+            maxLength={120}
+            value={name}
+            onChange={(event) => setName(event.target.value)}
+          />
+        </label>
       )}
-      {origin === 'branch' && <label className="line">Start from<input className="field" placeholder={source?.headCommit ? source.currentBranch : ''} value={branch} onChange={event => setBranch(event.target.value)} /></label>}
+      {hasGit && (
+        <Choices
+          label="What it works on"
+          value={origin}
+          onChange={setOrigin}
+          choices={[
+            {
+              value: 'branch',
+              label: 'A branch of its own',
+              note: 'Its threads work in a separate work tree and disturb nobody.',
+            },
+            { value: 'pull-request', label: 'A pull request', note: 'To review it or to go on with it.' },
+            { value: 'existing', label: 'A work tree that exists', note: 'It moves to the app’s own folder.' },
+            ...(existing
+              ? []
+              : [{ value: 'folder', label: 'The project’s folder', note: 'Only groups threads.' } as const]),
+          ]}
+        />
+      )}
+      {origin === 'branch' && (
+        <label className="line">
+          Start from
+          <input
+            className="field"
+            placeholder={source?.headCommit ? source.currentBranch : ''}
+            value={branch}
+            onChange={(event) => setBranch(event.target.value)}
+          />
+        </label>
+      )}
       {origin === 'pull-request' && (
         <>
-          <label className="line">Number<input className="field" inputMode="numeric" value={request} onChange={event => setRequest(event.target.value)} /></label>
-          <label className="line">Remote<input className="field" value={remote} onChange={event => setRemote(event.target.value)} /></label>
+          <label className="line">
+            Number
+            <input
+              className="field"
+              inputMode="numeric"
+              value={request}
+              onChange={(event) => setRequest(event.target.value)}
+            />
+          </label>
+          <label className="line">
+            Remote
+            <input className="field" value={remote} onChange={(event) => setRemote(event.target.value)} />
+          </label>
         </>
       )}
-      {origin === 'existing' && <div className="line">Folder<span className="chosen"><span className="cut" title={found?.path}>{found?.path?.split('/').at(-1)}</span><button type="button" className="plain" onClick={pick}>Choose</button></span></div>}
-      {origin === 'existing' && found && !found.adoptable && <p className="why" role="alert">{found.reason ?? 'This is no work tree of the project.'}</p>}
-      {origin === 'branch' && left > 0 && <p className="why">{count(left, 'file that is', 'files that are')} not committed stay{left === 1 && 's'} in the project’s folder.</p>}
+      {origin === 'existing' && (
+        <div className="line">
+          Folder
+          <span className="chosen">
+            <span className="cut" title={found?.path}>
+              {found?.path?.split('/').at(-1)}
+            </span>
+            <button type="button" className="plain" onClick={pick}>
+              Choose
+            </button>
+          </span>
+        </div>
+      )}
+      {origin === 'existing' && found && !found.adoptable && (
+        <p className="why" role="alert">
+          {found.reason ?? 'This is no work tree of the project.'}
+        </p>
+      )}
+      {origin === 'branch' && left > 0 && (
+        <p className="why">
+          {count(left, 'file that is', 'files that are')} not committed stay{left === 1 && 's'} in the project’s folder.
+        </p>
+      )}
     </FormDialog>
   );
 }

@@ -9,11 +9,30 @@ export function NoRepository({ project: { id, path } }: { project: Project }) {
   const { api, notices } = useWorkspace();
   const [made, setMade] = useState(0);
   const found = useAnswer(id, () => api.invoke('project:preflightRepository', path), made)?.value;
-  const make = () => void notices.attempt(async () => {
-    await api.invoke('project:initializeRepository', path);
-    setMade(made + 1);
-  });
-  if (found?.status === 'git') return <StateLine mark="todo">The project’s repository has no commit yet. After the first one, scopes can have branches.</StateLine>;
+  const make = () =>
+    void notices.attempt(async () => {
+      await api.invoke('project:initializeRepository', path);
+      setMade(made + 1);
+    });
+  if (found?.status === 'git')
+    return (
+      <StateLine mark="todo">
+        The project’s repository has no commit yet. After the first one, scopes can have branches.
+      </StateLine>
+    );
   if (found?.status === 'git_unavailable') return <StateLine mark="fail">{found.detail}</StateLine>;
-  return found && <StateLine mark="todo" action={<button type="button" className="plain" onClick={make}>Make it a repository</button>}>The project’s folder is no git repository, so all its threads share the same files.</StateLine>;
+  return (
+    found && (
+      <StateLine
+        mark="todo"
+        action={
+          <button type="button" className="plain" onClick={make}>
+            Make it a repository
+          </button>
+        }
+      >
+        The project’s folder is no git repository, so all its threads share the same files.
+      </StateLine>
+    )
+  );
 }

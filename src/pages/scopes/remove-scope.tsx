@@ -7,7 +7,17 @@ import { useAnswer } from '../ui/use-answer.ts';
 import { lossesOf } from './scope-facts.ts';
 
 /** Takes a scope its work tree, or deletes it, after a look at what would be lost. */
-export function RemoveScope({ bucket, target, action, onClose }: { bucket: ScopeBucket; target: ScopeTarget; action: 'detach' | 'delete'; onClose: () => void }) {
+export function RemoveScope({
+  bucket,
+  target,
+  action,
+  onClose,
+}: {
+  bucket: ScopeBucket;
+  target: ScopeTarget;
+  action: 'detach' | 'delete';
+  onClose: () => void;
+}) {
   const { api, notices, scopes } = useWorkspace();
   const [withBranch, setWithBranch] = useState(false);
   const [force, setForce] = useState(false);
@@ -15,13 +25,16 @@ export function RemoveScope({ bucket, target, action, onClose }: { bucket: Scope
   const { root } = bucket;
   const managed = isManagedScopeRoot(root);
 
-  const looked = useAnswer(action, async () => (managed ? api.invoke('scope:worktree:preflight', action === 'detach' ? 'detach' : 'delete-scope', target) : null));
+  const looked = useAnswer(action, async () =>
+    managed ? api.invoke('scope:worktree:preflight', action === 'detach' ? 'detach' : 'delete-scope', target) : null,
+  );
   const found = looked?.value;
   const holdsWork = action === 'detach' && found ? found.dirtyFiles.length + found.unpushedCommits > 0 : false;
   const remove = async () => {
     const done = await notices.attempt(async () => {
       if (!managed) await api.invoke('scope:delete', projectId, scopeBucketId);
-      else if (action === 'detach') await api.invoke('scope:worktree:confirmDetach', target, found?.confirmationId ?? '', force);
+      else if (action === 'detach')
+        await api.invoke('scope:worktree:confirmDetach', target, found?.confirmationId ?? '', force);
       else await api.invoke('scope:worktree:confirmDeleteScope', target, found?.confirmationId ?? '', withBranch);
       return true;
     });
@@ -30,12 +43,38 @@ export function RemoveScope({ bucket, target, action, onClose }: { bucket: Scope
   };
 
   return (
-    <FormDialog harmful title={action === 'detach' ? `Give up the work tree of ${bucket.name}?` : `Delete ${bucket.name}?`} confirm={action === 'detach' ? 'Give it up' : 'Delete'} ready={found !== undefined && (!holdsWork || force)} onSubmit={remove} onClose={onClose}>
-      <p className="why">{action === 'detach' ? 'The scope stays, and its threads work in the project’s folder from now on. The branch stays.' : 'Its threads stay in the project.'}</p>
-      {looked?.failure && <p className="why" role="alert">{looked.failure}</p>}
-      {found && lossesOf(found, withBranch).map(line => <p key={line} className="why"><b>{line}</b></p>)}
-      {holdsWork && <Tick checked={force} onChange={setForce}>Give it up all the same</Tick>}
-      {managed && action === 'delete' && <Tick checked={withBranch} onChange={setWithBranch}>{`Delete the branch ${root.branch} too`}</Tick>}
+    <FormDialog
+      harmful
+      title={action === 'detach' ? `Give up the work tree of ${bucket.name}?` : `Delete ${bucket.name}?`}
+      confirm={action === 'detach' ? 'Give it up' : 'Delete'}
+      ready={found !== undefined && (!holdsWork || force)}
+      onSubmit={remove}
+      onClose={onClose}
+    >
+      <p className="why">
+        {action === 'detach'
+          ? 'The scope stays, and its threads work in the project’s folder from now on. The branch stays.'
+          : 'Its threads stay in the project.'}
+      </p>
+      {looked?.failure && (
+        <p className="why" role="alert">
+          {looked.failure}
+        </p>
+      )}
+      {found &&
+        lossesOf(found, withBranch).map((line) => (
+          <p key={line} className="why">
+            <b>{line}</b>
+          </p>
+        ))}
+      {holdsWork && (
+        <Tick checked={force} onChange={setForce}>
+          Give it up all the same
+        </Tick>
+      )}
+      {managed && action === 'delete' && (
+        <Tick checked={withBranch} onChange={setWithBranch}>{`Delete the branch ${root.branch} too`}</Tick>
+      )}
     </FormDialog>
   );
 }

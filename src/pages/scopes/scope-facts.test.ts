@@ -4,17 +4,37 @@ import { scopeFacts } from './scope-facts.ts';
 
 const command = (executable: string) => ({ executable, args: ['a b'] });
 const scope = (setup: ScopeSetupStatus): ScopeBucket => ({
-  id: 's', name: 'S', sortOrder: 1, collapsed: false, collapsedSlices: [],
-  root: { kind: 'worktree', directoryName: 's', branch: 'tdl/s', baseBranch: 'main', baseCommit: 'c0ffee', createdAt: 1, environmentMode: 'copy', setup },
+  id: 's',
+  name: 'S',
+  sortOrder: 1,
+  collapsed: false,
+  collapsedSlices: [],
+  root: {
+    kind: 'worktree',
+    directoryName: 's',
+    branch: 'tdl/s',
+    baseBranch: 'main',
+    baseCommit: 'c0ffee',
+    createdAt: 1,
+    environmentMode: 'copy',
+    setup,
+  },
 });
 
 test('a set-up names the command it is at, or stopped at', () => {
   const ran = { ...command('one'), index: 0, state: 'succeeded' } as const;
   const pending = [command('two'), command('three')];
-  const state = (setup: ScopeSetupStatus, step?: string) => scopeFacts(scope(setup), undefined, step === undefined ? undefined : { stage: 'setup', detail: step }).state;
+  const state = (setup: ScopeSetupStatus, step?: string) =>
+    scopeFacts(scope(setup), undefined, step === undefined ? undefined : { stage: 'setup', detail: step }).state;
   expect(state({ state: 'running', commands: [ran], pending }, '3')).toBe('Setting it up: three "a b"');
   expect(state({ state: 'running', commands: [], pending }, '0')).toBe('Setting it up');
   expect(state({ state: 'running', commands: [ran], pending })).toBe('Setting it up');
   expect(state({ state: 'interrupted', commands: [ran], pending })).toBe('two "a b" was interrupted');
-  expect(state({ state: 'failed', commands: [ran, { ...command('two'), index: 1, state: 'failed' }], pending: [command('three')] })).toBe('two "a b" failed');
+  expect(
+    state({
+      state: 'failed',
+      commands: [ran, { ...command('two'), index: 1, state: 'failed' }],
+      pending: [command('three')],
+    }),
+  ).toBe('two "a b" failed');
 });

@@ -1,12 +1,22 @@
 import { scopeWorktreeHealthGuidance } from '../../lib/scope-worktree-health.ts';
-import { isManagedScopeRoot, type ScopeBucket, type ScopeSetupStatus, type ScopeWorktreeHealth, type SetupCommandSpec } from '../../lib/types/scope.ts';
+import {
+  isManagedScopeRoot,
+  type ScopeBucket,
+  type ScopeSetupStatus,
+  type ScopeWorktreeHealth,
+  type SetupCommandSpec,
+} from '../../lib/types/scope.ts';
 import type { ScopeLifecycleSnapshot, WorktreeProgressEvent } from '../../lib/types/scope-worktree.ts';
 import { count } from '../ui/count.ts';
 import type { MarkName } from '../ui/mark.tsx';
 
 const STAGES: Partial<Record<WorktreeProgressEvent['stage'], string>> = {
-  'discovering-repository': 'Looking at the repository', naming: 'Choosing its branch', 'creating-worktree': 'Checking its files out', 'persisting-association': 'Checking its files out',
-  environment: 'Bringing over the environment files', setup: 'Setting it up',
+  'discovering-repository': 'Looking at the repository',
+  naming: 'Choosing its branch',
+  'creating-worktree': 'Checking its files out',
+  'persisting-association': 'Checking its files out',
+  environment: 'Bringing over the environment files',
+  setup: 'Setting it up',
 };
 
 export interface ScopeFacts {
@@ -18,8 +28,13 @@ export interface ScopeFacts {
   advice?: string;
 }
 
-export function scopeFacts({ root }: ScopeBucket, health: ScopeWorktreeHealth | undefined, progress: WorktreeProgressEvent | undefined): ScopeFacts {
-  if (progress) return { mark: 'run', state: [STAGES[progress.stage], commandAt(root, progress)].filter(Boolean).join(': ') };
+export function scopeFacts(
+  { root }: ScopeBucket,
+  health: ScopeWorktreeHealth | undefined,
+  progress: WorktreeProgressEvent | undefined,
+): ScopeFacts {
+  if (progress)
+    return { mark: 'run', state: [STAGES[progress.stage], commandAt(root, progress)].filter(Boolean).join(': ') };
   if (!isManagedScopeRoot(root)) return { mark: 'done', state: '' };
   if (health && health.category !== 'healthy' && health.category !== 'not-managed') {
     const { cause, fix, repairable } = scopeWorktreeHealthGuidance(health);
@@ -30,7 +45,11 @@ export function scopeFacts({ root }: ScopeBucket, health: ScopeWorktreeHealth | 
   if (setup.state === 'failed' || setup.state === 'interrupted') {
     const stopped = setup.commands.findIndex(({ state }) => state !== 'succeeded');
     const command = commandLine(commandsOf(setup)[stopped === -1 ? setup.commands.length : stopped]);
-    return { mark: 'fail', state: `${command || 'Its set-up'} ${setup.state === 'failed' ? 'failed' : 'was interrupted'}`, remedy: 'setup' };
+    return {
+      mark: 'fail',
+      state: `${command || 'Its set-up'} ${setup.state === 'failed' ? 'failed' : 'was interrupted'}`,
+      remedy: 'setup',
+    };
   }
   return { mark: 'done', state: '' };
 }
@@ -46,17 +65,30 @@ function commandsOf({ commands, pending = [] }: ScopeSetupStatus): readonly Setu
 }
 
 export function commandLine(command: SetupCommandSpec | undefined): string {
-  return command ? [command.executable, ...command.args].map(word => (/\s/.test(word) ? `"${word}"` : word)).join(' ') : '';
+  return command
+    ? [command.executable, ...command.args].map((word) => (/\s/.test(word) ? `"${word}"` : word)).join(' ')
+    : '';
 }
 
 const MOST_FILES = 5;
 
 /** What somebody should know before a checkout goes. */
-export function lossesOf({ dirtyFiles, unpushedCommits, hasActiveProcesses }: Omit<ScopeLifecycleSnapshot, 'branchOwnedByWorktree'>, branchGoes: boolean): string[] {
+export function lossesOf(
+  { dirtyFiles, unpushedCommits, hasActiveProcesses }: Omit<ScopeLifecycleSnapshot, 'branchOwnedByWorktree'>,
+  branchGoes: boolean,
+): string[] {
   const more = dirtyFiles.length - MOST_FILES;
   return [
-    ...(dirtyFiles.length ? [`${count(dirtyFiles.length, 'file is', 'files are')} not committed and will be lost: ${dirtyFiles.slice(0, MOST_FILES).join(', ')}${more > 0 ? ` and ${more} more` : ''}.`] : []),
-    ...(unpushedCommits ? [`${count(unpushedCommits, 'commit is', 'commits are')} on no remote${branchGoes ? '; what no other branch has of it will be lost' : '; the branch keeps them'}.`] : []),
+    ...(dirtyFiles.length
+      ? [
+          `${count(dirtyFiles.length, 'file is', 'files are')} not committed and will be lost: ${dirtyFiles.slice(0, MOST_FILES).join(', ')}${more > 0 ? ` and ${more} more` : ''}.`,
+        ]
+      : []),
+    ...(unpushedCommits
+      ? [
+          `${count(unpushedCommits, 'commit is', 'commits are')} on no remote${branchGoes ? '; what no other branch has of it will be lost' : '; the branch keeps them'}.`,
+        ]
+      : []),
     ...(hasActiveProcesses ? ['Somebody is at work in it.'] : []),
   ];
 }

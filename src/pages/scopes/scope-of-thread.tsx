@@ -12,28 +12,49 @@ import { NewScope } from './new-scope.tsx';
 export function ScopeOfThread({ thread }: { thread: Thread }) {
   const { scopes, threads, navigation } = useWorkspace();
   const { projectId, scopeBucketId = DEFAULT_SCOPE_BUCKET_ID } = thread;
-  const board = useSelected(scopes.boards, boards => boards.get(projectId));
-  const source = useSelected(scopes.sources, sources => sources.get(projectId));
+  const board = useSelected(scopes.boards, (boards) => boards.get(projectId));
+  const source = useSelected(scopes.sources, (sources) => sources.get(projectId));
   const [making, setMaking] = useState(false);
-  useEffect(() => { if (!scopes.boards.get().has(projectId)) void scopes.load(projectId); }, [scopes, projectId]);
+  useEffect(() => {
+    if (!scopes.boards.get().has(projectId)) void scopes.load(projectId);
+  }, [scopes, projectId]);
 
   const own = board?.buckets.find(({ id }) => id === scopeBucketId);
-  const branch = own && isManagedScopeRoot(own.root) ? own.root.branch : source?.currentBranch ?? thread.branch;
+  const branch = own && isManagedScopeRoot(own.root) ? own.root.branch : (source?.currentBranch ?? thread.branch);
   const entries: MenuEntry[] = [
-    ...(board?.buckets ?? []).filter(bucket => bucket.archivedAt === undefined).map(bucket => ({
-      label: bucket.name, checked: bucket.id === scopeBucketId, disabled: scopeSwapRefusal({ thread, targetBucketId: bucket.id, buckets: board?.buckets ?? [] }) !== undefined,
-      keys: isManagedScopeRoot(bucket.root) ? bucket.root.branch : source?.currentBranch ?? '',
-      run: () => { if (bucket.id !== scopeBucketId) void threads.moveToScope(thread, bucket.id); },
-    })),
+    ...(board?.buckets ?? [])
+      .filter((bucket) => bucket.archivedAt === undefined)
+      .map((bucket) => ({
+        label: bucket.name,
+        checked: bucket.id === scopeBucketId,
+        disabled: scopeSwapRefusal({ thread, targetBucketId: bucket.id, buckets: board?.buckets ?? [] }) !== undefined,
+        keys: isManagedScopeRoot(bucket.root) ? bucket.root.branch : (source?.currentBranch ?? ''),
+        run: () => {
+          if (bucket.id !== scopeBucketId) void threads.moveToScope(thread, bucket.id);
+        },
+      })),
     { label: 'New scope…', apart: true, run: () => setMaking(true) },
     { label: 'All scopes', run: () => navigation.openSheet({ kind: 'scopes', projectId }) },
   ];
   return (
     <>
-      <Menu align="start" entries={entries} trigger={
-        <button type="button" className="quiet branch" title="Where this thread works"><GitBranch className="i" /><span className="cut">{branch ?? own?.name ?? 'The project’s folder'}</span></button>
-      } />
-      {making && <NewScope projectId={projectId} onClose={() => setMaking(false)} onMade={bucket => void threads.moveToScope(thread, bucket.id)} />}
+      <Menu
+        align="start"
+        entries={entries}
+        trigger={
+          <button type="button" className="quiet branch" title="Where this thread works">
+            <GitBranch className="i" />
+            <span className="cut">{branch ?? own?.name ?? 'The project’s folder'}</span>
+          </button>
+        }
+      />
+      {making && (
+        <NewScope
+          projectId={projectId}
+          onClose={() => setMaking(false)}
+          onMade={(bucket) => void threads.moveToScope(thread, bucket.id)}
+        />
+      )}
     </>
   );
 }

@@ -1,6 +1,12 @@
 import { ChevronRight, Ellipsis, GitBranch, Plus } from 'lucide-react';
 import { useState, type DragEvent, type HTMLAttributes } from 'react';
-import { DEFAULT_SCOPE_BUCKET_ID, isManagedScopeRoot, type ScopeBoard, type ScopeBucket, type ScopeSlice } from '../../lib/types/scope.ts';
+import {
+  DEFAULT_SCOPE_BUCKET_ID,
+  isManagedScopeRoot,
+  type ScopeBoard,
+  type ScopeBucket,
+  type ScopeSlice,
+} from '../../lib/types/scope.ts';
 import type { Project } from '../../lib/types/project.ts';
 import { sliceOf } from '../state/scope-slices.ts';
 import { keyOf } from '../state/scopes.ts';
@@ -16,7 +22,11 @@ import { RemoveScope } from './remove-scope.tsx';
 import { scopeFacts } from './scope-facts.ts';
 import { ScopeLook, ScopeMark } from './scope-look.tsx';
 
-const SLICES: { id: ScopeSlice; name: string }[] = [{ id: 'attention', name: 'Needs you' }, { id: 'working', name: 'At work' }, { id: 'done', name: 'At rest' }];
+const SLICES: { id: ScopeSlice; name: string }[] = [
+  { id: 'attention', name: 'Needs you' },
+  { id: 'working', name: 'At work' },
+  { id: 'done', name: 'At rest' },
+];
 
 interface Props {
   project: Project;
@@ -28,9 +38,9 @@ export function ScopeSection({ project, board, bucket }: Props) {
   const workspace = useWorkspace();
   const { scopes, api } = workspace;
   const target = { projectId: project.id, scopeBucketId: bucket.id };
-  const health = useSelected(scopes.health, all => all.get(keyOf(target)));
-  const progress = useSelected(scopes.progress, all => all.get(keyOf(target)));
-  const source = useSelected(scopes.sources, all => all.get(project.id));
+  const health = useSelected(scopes.health, (all) => all.get(keyOf(target)));
+  const progress = useSelected(scopes.progress, (all) => all.get(keyOf(target)));
+  const source = useSelected(scopes.sources, (all) => all.get(project.id));
   const [asked, setAsked] = useState<'rename' | 'look' | 'worktree' | 'merge' | 'detach' | 'delete' | null>(null);
   const { root } = bucket;
   const managed = isManagedScopeRoot(root);
@@ -39,52 +49,130 @@ export function ScopeSection({ project, board, bucket }: Props) {
   const change = (work: () => Promise<ScopeBoard>) => void scopes.change(project.id, work);
   const rename = (name: string | null) => {
     setAsked(null);
-    if (name && name !== bucket.name) change(() => api.invoke('scope:updateAppearance', project.id, bucket.id, { name }));
+    if (name && name !== bucket.name)
+      change(() => api.invoke('scope:updateAppearance', project.id, bucket.id, { name }));
   };
 
-  const fold = () => change(() => api.invoke('scope:updateCollapse', project.id, bucket.id, { collapsed: !bucket.collapsed }));
+  const fold = () =>
+    change(() => api.invoke('scope:updateCollapse', project.id, bucket.id, { collapsed: !bucket.collapsed }));
 
   const ids = board.buckets.map(({ id }) => id);
   const at = ids.indexOf(bucket.id);
-  const move = (to: number) => change(() => api.invoke('scope:updateLayout', project.id, ids.toSpliced(at, 1).toSpliced(to, 0, bucket.id)));
+  const move = (to: number) =>
+    change(() => api.invoke('scope:updateLayout', project.id, ids.toSpliced(at, 1).toSpliced(to, 0, bucket.id)));
   const entries: MenuEntry[] = [
     { label: 'Rename', run: () => setAsked('rename') },
     { label: 'Colour and icon…', run: () => setAsked('look') },
     { label: 'Move up', disabled: at === 0, run: () => move(at - 1) },
     { label: 'Move down', disabled: at === ids.length - 1, run: () => move(at + 1) },
-    ...(isDefault ? [] : [
-      { label: bucket.pinned ? 'Unpin' : 'Pin', run: () => change(() => api.invoke('scope:setPinned', project.id, bucket.id, !bucket.pinned)) },
-      { label: bucket.archivedAt === undefined ? 'Archive' : 'Bring it back', run: () => change(() => api.invoke('scope:setArchive', project.id, bucket.id, bucket.archivedAt === undefined)) },
-      ...(managed ? [
-        { label: 'Repair worktree', apart: true, disabled: remedy !== 'repair', run: () => void scopes.repair(target) },
-        { label: 'Bring over the environment files', run: () => void scopes.retrySetup(target, false) },
-        { label: 'Merge…', run: () => setAsked('merge') },
-        { label: 'Give up its work tree…', run: () => setAsked('detach') },
-      ] : source ? [{ label: 'Give it a work tree…', apart: true, run: () => setAsked('worktree') }] : []),
-      { label: 'Delete…', run: () => setAsked('delete') },
-    ]),
+    ...(isDefault
+      ? []
+      : [
+          {
+            label: bucket.pinned ? 'Unpin' : 'Pin',
+            run: () => change(() => api.invoke('scope:setPinned', project.id, bucket.id, !bucket.pinned)),
+          },
+          {
+            label: bucket.archivedAt === undefined ? 'Archive' : 'Bring it back',
+            run: () =>
+              change(() => api.invoke('scope:setArchive', project.id, bucket.id, bucket.archivedAt === undefined)),
+          },
+          ...(managed
+            ? [
+                {
+                  label: 'Repair worktree',
+                  apart: true,
+                  disabled: remedy !== 'repair',
+                  run: () => void scopes.repair(target),
+                },
+                { label: 'Bring over the environment files', run: () => void scopes.retrySetup(target, false) },
+                { label: 'Merge…', run: () => setAsked('merge') },
+                { label: 'Give up its work tree…', run: () => setAsked('detach') },
+              ]
+            : source
+              ? [{ label: 'Give it a work tree…', apart: true, run: () => setAsked('worktree') }]
+              : []),
+          { label: 'Delete…', run: () => setAsked('delete') },
+        ]),
   ];
 
   return (
     <section className="scope" aria-label={bucket.name} {...useScopeDrop(project.id, bucket.id)}>
       <header>
         <Mark name={mark} label={state || 'In order'} />
-        {asked === 'rename' ? <RenameField title={bucket.name} onDone={rename} /> : <><ScopeMark bucket={bucket} /><h3><button type="button" aria-expanded={!bucket.collapsed} onClick={fold}><span className="cut">{bucket.name}</span><ChevronRight className="i fold" /></button></h3></>}
-        {managed ? <span className="fact branch"><GitBranch className="i" />{root.branch}{root.baseBranch && ` from ${root.baseBranch}`}</span>
-          : <span className="fact branch">{source ? <><GitBranch className="i" />{source.currentBranch}</> : 'The project’s folder'}</span>}
+        {asked === 'rename' ? (
+          <RenameField title={bucket.name} onDone={rename} />
+        ) : (
+          <>
+            <ScopeMark bucket={bucket} />
+            <h3>
+              <button type="button" aria-expanded={!bucket.collapsed} onClick={fold}>
+                <span className="cut">{bucket.name}</span>
+                <ChevronRight className="i fold" />
+              </button>
+            </h3>
+          </>
+        )}
+        {managed ? (
+          <span className="fact branch">
+            <GitBranch className="i" />
+            {root.branch}
+            {root.baseBranch && ` from ${root.baseBranch}`}
+          </span>
+        ) : (
+          <span className="fact branch">
+            {source ? (
+              <>
+                <GitBranch className="i" />
+                {source.currentBranch}
+              </>
+            ) : (
+              'The project’s folder'
+            )}
+          </span>
+        )}
         <span className="push" />
-        {state && <span className="fact cut" role="status">{state}</span>}
-        {remedy === 'repair' && <button type="button" className="plain" onClick={() => void scopes.repair(target)}>Repair</button>}
-        {remedy === 'setup' && <button type="button" className="plain" onClick={() => void scopes.retrySetup(target, true)}>Try again</button>}
-        <button type="button" className="icon" aria-label={`New thread in ${bucket.name}`} title="New thread here" onClick={() => void workspace.newThread(project.id, bucket.id)}><Plus className="i" /></button>
-        <Menu entries={entries} trigger={<button type="button" className="icon" aria-label={`More for ${bucket.name}`}><Ellipsis className="i" /></button>} />
+        {state && (
+          <span className="fact cut" role="status">
+            {state}
+          </span>
+        )}
+        {remedy === 'repair' && (
+          <button type="button" className="plain" onClick={() => void scopes.repair(target)}>
+            Repair
+          </button>
+        )}
+        {remedy === 'setup' && (
+          <button type="button" className="plain" onClick={() => void scopes.retrySetup(target, true)}>
+            Try again
+          </button>
+        )}
+        <button
+          type="button"
+          className="icon"
+          aria-label={`New thread in ${bucket.name}`}
+          title="New thread here"
+          onClick={() => void workspace.newThread(project.id, bucket.id)}
+        >
+          <Plus className="i" />
+        </button>
+        <Menu
+          entries={entries}
+          trigger={
+            <button type="button" className="icon" aria-label={`More for ${bucket.name}`}>
+              <Ellipsis className="i" />
+            </button>
+          }
+        />
       </header>
       {advice && <p className="fact">{advice}</p>}
       {!bucket.collapsed && <ScopeThreads project={project} bucket={bucket} />}
       {asked === 'worktree' && <NewScope projectId={project.id} bucket={bucket} onClose={() => setAsked(null)} />}
       {asked === 'look' && <ScopeLook projectId={project.id} bucket={bucket} onClose={() => setAsked(null)} />}
       {asked === 'merge' && <MergeScope board={board} bucket={bucket} target={target} onClose={() => setAsked(null)} />}
-      {(asked === 'detach' || asked === 'delete') && <RemoveScope bucket={bucket} target={target} action={asked} onClose={() => setAsked(null)} />}
+      {(asked === 'detach' || asked === 'delete') && (
+        <RemoveScope bucket={bucket} target={target} action={asked} onClose={() => setAsked(null)} />
+      )}
     </section>
   );
 }
@@ -97,18 +185,25 @@ function useScopeDrop(projectId: string, scopeBucketId: string): HTMLAttributes<
     const thread = threads.get(id);
     if (thread) void threads.sort(putBeside(threads.around(thread, 'scope'), id, beside, after), 'scope');
   });
-  const isFromElsewhere = ({ dataTransfer: { types } }: DragEvent) => types.includes(DRAGGED_LINE) && !types.includes(own);
+  const isFromElsewhere = ({ dataTransfer: { types } }: DragEvent) =>
+    types.includes(DRAGGED_LINE) && !types.includes(own);
   return {
     ...order,
-    onDragStart: event => { order.onDragStart?.(event); event.dataTransfer.setData(own, ''); },
-    onDragOver: event => {
+    onDragStart: (event) => {
+      order.onDragStart?.(event);
+      event.dataTransfer.setData(own, '');
+    },
+    onDragOver: (event) => {
       order.onDragOver?.(event);
       if (!isFromElsewhere(event)) return;
       event.preventDefault();
       event.currentTarget.dataset.over = '';
     },
-    onDragLeave: event => { if (!(event.relatedTarget instanceof Node && event.currentTarget.contains(event.relatedTarget))) delete event.currentTarget.dataset.over; },
-    onDrop: event => {
+    onDragLeave: (event) => {
+      if (!(event.relatedTarget instanceof Node && event.currentTarget.contains(event.relatedTarget)))
+        delete event.currentTarget.dataset.over;
+    },
+    onDrop: (event) => {
       delete event.currentTarget.dataset.over;
       order.onDrop?.(event);
       const thread = isFromElsewhere(event) && threads.get(event.dataTransfer.getData(DRAGGED_LINE));
@@ -122,21 +217,34 @@ function useScopeDrop(projectId: string, scopeBucketId: string): HTMLAttributes<
 function ScopeThreads({ project, bucket }: { project: Project; bucket: ScopeBucket }) {
   const { threads, scopes, api, navigation } = useWorkspace();
   const all = useStore(threads.all);
-  const openId = useSelected(navigation.place, place => place.threadId);
+  const openId = useSelected(navigation.place, (place) => place.threadId);
   const own = threads.ofScope(project.id, bucket.id, all);
   const fold = (slice: ScopeSlice) => {
-    const folded = bucket.collapsedSlices.includes(slice) ? bucket.collapsedSlices.filter(each => each !== slice) : [...bucket.collapsedSlices, slice];
-    void scopes.change(project.id, () => api.invoke('scope:updateCollapse', project.id, bucket.id, { collapsedSlices: folded }));
+    const folded = bucket.collapsedSlices.includes(slice)
+      ? bucket.collapsedSlices.filter((each) => each !== slice)
+      : [...bucket.collapsedSlices, slice];
+    void scopes.change(project.id, () =>
+      api.invoke('scope:updateCollapse', project.id, bucket.id, { collapsedSlices: folded }),
+    );
   };
   if (!own.length) return <p className="none">No threads</p>;
-  return SLICES.map(slice => {
-    const held = own.filter(thread => sliceOf(thread) === slice.id);
+  return SLICES.map((slice) => {
+    const held = own.filter((thread) => sliceOf(thread) === slice.id);
     const folded = bucket.collapsedSlices.includes(slice.id);
-    return held.length > 0 && (
-      <div key={slice.id} role="group" aria-label={slice.name}>
-        <button type="button" className="slice" aria-expanded={!folded} onClick={() => fold(slice.id)}><ChevronRight className="i fold" />{slice.name}<span className="fact">{held.length}</span></button>
-        {!folded && held.map((thread, index) => <ThreadItem key={thread.id} thread={thread} first={!index} open={thread.id === openId} list="scope" />)}
-      </div>
+    return (
+      held.length > 0 && (
+        <div key={slice.id} role="group" aria-label={slice.name}>
+          <button type="button" className="slice" aria-expanded={!folded} onClick={() => fold(slice.id)}>
+            <ChevronRight className="i fold" />
+            {slice.name}
+            <span className="fact">{held.length}</span>
+          </button>
+          {!folded &&
+            held.map((thread, index) => (
+              <ThreadItem key={thread.id} thread={thread} first={!index} open={thread.id === openId} list="scope" />
+            ))}
+        </div>
+      )
     );
   });
 }

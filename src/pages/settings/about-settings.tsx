@@ -5,19 +5,52 @@ import { Setting } from './setting.tsx';
 
 export function AboutSettings() {
   const { api, notices } = useWorkspace();
-  const exportReport = () => void notices.attempt(async () => {
-    const path = await api.invoke('diagnostics:export');
-    if (path) notices.add({ kind: 'info', message: `The report is in ${path}.`, action: { label: 'Show it', run: () => void notices.attempt(() => api.invoke('shell:revealExternalPath', path)) } });
-  });
-  const openForm = () => void notices.attempt(async () => { window.open(await api.invoke('community:getIssueUrl'), '_blank', 'noreferrer'); });
+  const exportReport = () =>
+    void notices.attempt(async () => {
+      const path = await api.invoke('diagnostics:export');
+      if (path)
+        notices.add({
+          kind: 'info',
+          message: `The report is in ${path}.`,
+          action: {
+            label: 'Show it',
+            run: () => void notices.attempt(() => api.invoke('shell:revealExternalPath', path)),
+          },
+        });
+    });
+  const openForm = () =>
+    void notices.attempt(async () => {
+      window.open(await api.invoke('community:getIssueUrl'), '_blank', 'noreferrer');
+    });
   return (
     <div className="sheet-of-settings">
       <h2>{APP_NAME}</h2>
-      <Setting name="Version"><span>{import.meta.env.VITE_APP_VERSION}</span></Setting>
+      <Setting name="Version">
+        <span>{import.meta.env.VITE_APP_VERSION}</span>
+      </Setting>
       <AccountSetting />
-      <Setting name="Your data" note="Everything the app keeps lies in one folder on this machine."><button type="button" className="plain" onClick={() => void notices.attempt(() => api.invoke('storageManager:reveal', 'root'))}>Show the folder</button></Setting>
-      <Setting name="Diagnostic report" note="A file that tells how the app runs, to send along when something is wrong. It holds no conversations and no secrets."><button type="button" className="plain" onClick={exportReport}>Export</button></Setting>
-      <Setting name="Report a problem" note="Opens a form on the web that already names this version and your system."><button type="button" className="plain" onClick={openForm}>Open the form</button></Setting>
+      <Setting name="Your data" note="Everything the app keeps lies in one folder on this machine.">
+        <button
+          type="button"
+          className="plain"
+          onClick={() => void notices.attempt(() => api.invoke('storageManager:reveal', 'root'))}
+        >
+          Show the folder
+        </button>
+      </Setting>
+      <Setting
+        name="Diagnostic report"
+        note="A file that tells how the app runs, to send along when something is wrong. It holds no conversations and no secrets."
+      >
+        <button type="button" className="plain" onClick={exportReport}>
+          Export
+        </button>
+      </Setting>
+      <Setting name="Report a problem" note="Opens a form on the web that already names this version and your system.">
+        <button type="button" className="plain" onClick={openForm}>
+          Open the form
+        </button>
+      </Setting>
     </div>
   );
 }

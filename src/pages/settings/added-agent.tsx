@@ -19,7 +19,7 @@ export function AddedAgentDialog({ agent, onClose }: { agent?: AcpAgentStatus; o
   const [updateCommand, setUpdateCommand] = useState(agent?.updateCommand ?? '');
 
   const startFrom = (chosen: string) => {
-    const known = knownAgents.find(each => each.name === chosen);
+    const known = knownAgents.find((each) => each.name === chosen);
     if (!known) return;
     setName(known.name);
     setCommand(known.command);
@@ -28,22 +28,74 @@ export function AddedAgentDialog({ agent, onClose }: { agent?: AcpAgentStatus; o
   };
   const submit = async () => {
     const saved = await harnesses.added.save({
-      ...(agent && { id: agent.id }), name: name.trim(), command: command.trim(), args: splitArguments(args), updateCommand: updateCommand.trim() || null,
+      ...(agent && { id: agent.id }),
+      name: name.trim(),
+      command: command.trim(),
+      args: splitArguments(args),
+      updateCommand: updateCommand.trim() || null,
     });
     if (saved) await harnesses.reload();
     return saved;
   };
 
   return (
-    <FormDialog title={agent ? `Change ${agent.name}` : 'Add an ACP agent'} confirm={agent ? 'Save' : 'Add'} ready={Boolean(name.trim() && command.trim())} onSubmit={submit} onClose={onClose}>
+    <FormDialog
+      title={agent ? `Change ${agent.name}` : 'Add an ACP agent'}
+      confirm={agent ? 'Save' : 'Add'}
+      ready={Boolean(name.trim() && command.trim())}
+      onSubmit={submit}
+      onClose={onClose}
+    >
       {!agent && <p className="why">Any program that speaks the Agent Client Protocol can work in your threads.</p>}
       {!agent && knownAgents.length > 0 && (
-        <div className="line">Start from<Pick label="Start from" className="pick boxed" value="" onChange={startFrom} choices={knownAgents.map(known => ({ value: known.name, label: known.name }))} /></div>
+        <div className="line">
+          Start from
+          <Pick
+            label="Start from"
+            className="pick boxed"
+            value=""
+            onChange={startFrom}
+            choices={knownAgents.map((known) => ({ value: known.name, label: known.name }))}
+          />
+        </div>
       )}
-      <label className="line">Name<input className="field" autoFocus maxLength={80} value={name} onChange={event => setName(event.target.value)} /></label>
-      <label className="line">Command<input className="field code" spellCheck={false} value={command} onChange={event => setCommand(event.target.value)} /></label>
-      <label className="line">Arguments<input className="field code" spellCheck={false} value={args} onChange={event => setArgs(event.target.value)} /></label>
-      <label className="line">Update with<input className="field code" spellCheck={false} value={updateCommand} onChange={event => setUpdateCommand(event.target.value)} /></label>
+      <label className="line">
+        Name
+        <input
+          className="field"
+          autoFocus
+          maxLength={80}
+          value={name}
+          onChange={(event) => setName(event.target.value)}
+        />
+      </label>
+      <label className="line">
+        Command
+        <input
+          className="field code"
+          spellCheck={false}
+          value={command}
+          onChange={(event) => setCommand(event.target.value)}
+        />
+      </label>
+      <label className="line">
+        Arguments
+        <input
+          className="field code"
+          spellCheck={false}
+          value={args}
+          onChange={(event) => setArgs(event.target.value)}
+        />
+      </label>
+      <label className="line">
+        Update with
+        <input
+          className="field code"
+          spellCheck={false}
+          value={updateCommand}
+          onChange={(event) => setUpdateCommand(event.target.value)}
+        />
+      </label>
     </FormDialog>
   );
 }
@@ -61,22 +113,53 @@ export function AgentSignIn({ agent, onClose }: { agent: AcpAgentStatus; onClose
     if (done) onClose();
   };
   return (
-    <Dialog.Root open onOpenChange={open => { if (!open) onClose(); }}>
+    <Dialog.Root
+      open
+      onOpenChange={(open) => {
+        if (!open) onClose();
+      }}
+    >
       <Dialog.Portal>
         <Dialog.Backdrop className="backdrop" />
         <Dialog.Popup className="dialog form-dialog">
           <Dialog.Title>Sign in to {agent.name}</Dialog.Title>
           {!answer && <WorkingLine>Asking the agent</WorkingLine>}
           {answer?.failure && <StateLine mark="fail">{answer.failure}</StateLine>}
-          {state && methods.length === 0 && <p className="why">{state === 'authenticated' ? 'This agent needs no sign-in here.' : detail ?? 'The agent did not answer.'}</p>}
-          {state === 'authenticated' && methods.length > 0 && <p className="why">You are signed in. Sign in again to change the account.</p>}
-          {methods.map(method => (
+          {state && methods.length === 0 && (
+            <p className="why">
+              {state === 'authenticated'
+                ? 'This agent needs no sign-in here.'
+                : (detail ?? 'The agent did not answer.')}
+            </p>
+          )}
+          {state === 'authenticated' && methods.length > 0 && (
+            <p className="why">You are signed in. Sign in again to change the account.</p>
+          )}
+          {methods.map((method) => (
             <div key={method.id} className="line">
-              <span><b>{method.name}</b>{method.description && <><br />{method.description}</>}</span>
-              <button type="button" className="plain" aria-label={`Sign in: ${method.name}`} disabled={trying !== null} onClick={() => void signIn(method)}>{trying === method.id ? 'Signing in' : 'Sign in'}</button>
+              <span>
+                <b>{method.name}</b>
+                {method.description && (
+                  <>
+                    <br />
+                    {method.description}
+                  </>
+                )}
+              </span>
+              <button
+                type="button"
+                className="plain"
+                aria-label={`Sign in: ${method.name}`}
+                disabled={trying !== null}
+                onClick={() => void signIn(method)}
+              >
+                {trying === method.id ? 'Signing in' : 'Sign in'}
+              </button>
             </div>
           ))}
-          <div className="answers"><Dialog.Close className="quiet">Close</Dialog.Close></div>
+          <div className="answers">
+            <Dialog.Close className="quiet">Close</Dialog.Close>
+          </div>
         </Dialog.Popup>
       </Dialog.Portal>
     </Dialog.Root>

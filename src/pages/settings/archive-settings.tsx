@@ -10,9 +10,15 @@ import { useNow } from '../ui/use-now.ts';
 import { SectionHead, Setting } from './setting.tsx';
 
 type Tab = 'threads' | 'chats' | 'projects';
-const TABS: Choice<Tab>[] = [{ value: 'threads', label: 'Threads' }, { value: 'chats', label: 'Chats' }, { value: 'projects', label: 'Projects' }];
+const TABS: Choice<Tab>[] = [
+  { value: 'threads', label: 'Threads' },
+  { value: 'chats', label: 'Chats' },
+  { value: 'projects', label: 'Projects' },
+];
 const NOTHING: Record<Tab, string> = {
-  threads: 'No thread is archived. Press Delete on a thread to put it away.', chats: 'No chat is archived. Press Delete on a chat to put it away.', projects: 'No project is archived.',
+  threads: 'No thread is archived. Press Delete on a thread to put it away.',
+  chats: 'No chat is archived. Press Delete on a chat to put it away.',
+  projects: 'No project is archived.',
 };
 /** Each answer holds one item more when others follow. */
 const PAGE = 50;
@@ -25,33 +31,69 @@ export function ArchiveSettings() {
   const now = useNow(60_000);
   const [version, setVersion] = useState(0);
   const answer = useAnswer(tab, () => readArchive(api, tab, pages), `${tab} ${pages} ${version}`);
-  useEffect(() => api.on('archive:changed', () => setVersion(last => last + 1)), [api]);
+  useEffect(() => api.on('archive:changed', () => setVersion((last) => last + 1)), [api]);
 
-  const restore = (item: ArchivedItem) => void notices.attempt(async () => {
-    await api.invoke('archive:set', item.kind, item.id, false);
-    setVersion(last => last + 1);
-    const { projectId } = item;
-    notices.add({ kind: 'info', message: `“${item.name}” is back.`, ...(projectId && { action: { label: 'Open', run: () => void workspace.openFrom(projectId, item.id) } }) });
-  });
+  const restore = (item: ArchivedItem) =>
+    void notices.attempt(async () => {
+      await api.invoke('archive:set', item.kind, item.id, false);
+      setVersion((last) => last + 1);
+      const { projectId } = item;
+      notices.add({
+        kind: 'info',
+        message: `“${item.name}” is back.`,
+        ...(projectId && { action: { label: 'Open', run: () => void workspace.openFrom(projectId, item.id) } }),
+      });
+    });
 
   return (
     <div className="sheet-of-settings">
-      <SectionHead title="Put away"><Segments label="What was archived" choices={TABS} value={tab} onChange={next => { setTab(next); setPages(1); }} /></SectionHead>
+      <SectionHead title="Put away">
+        <Segments
+          label="What was archived"
+          choices={TABS}
+          value={tab}
+          onChange={(next) => {
+            setTab(next);
+            setPages(1);
+          }}
+        />
+      </SectionHead>
       {!answer && <WorkingLine>Looking</WorkingLine>}
-      {answer?.failure !== undefined && <StateLine mark="fail" action={<button type="button" className="plain" onClick={() => setVersion(version + 1)}>Try again</button>}>{answer.failure}</StateLine>}
+      {answer?.failure !== undefined && (
+        <StateLine
+          mark="fail"
+          action={
+            <button type="button" className="plain" onClick={() => setVersion(version + 1)}>
+              Try again
+            </button>
+          }
+        >
+          {answer.failure}
+        </StateLine>
+      )}
       {answer?.value && !answer.value.items.length && <StateLine mark="todo">{NOTHING[tab]}</StateLine>}
-      {answer?.value?.items.map(item => (
+      {answer?.value?.items.map((item) => (
         <Setting key={item.id} name={item.name} note={tab === 'chats' ? undefined : item.ownerName}>
           <span className="fact">{moment(item.archivedAt, now)}</span>
-          <button type="button" className="plain" aria-label={`Bring back ${item.name}`} onClick={() => restore(item)}>Bring back</button>
+          <button type="button" className="plain" aria-label={`Bring back ${item.name}`} onClick={() => restore(item)}>
+            Bring back
+          </button>
         </Setting>
       ))}
-      {answer?.value?.hasMore && <button type="button" className="quiet" onClick={() => setPages(pages + 1)}>Show more</button>}
+      {answer?.value?.hasMore && (
+        <button type="button" className="quiet" onClick={() => setPages(pages + 1)}>
+          Show more
+        </button>
+      )}
     </div>
   );
 }
 
-async function readArchive(api: PageApi, tab: Tab, pages: number): Promise<{ items: ArchivedItem[]; hasMore: boolean }> {
+async function readArchive(
+  api: PageApi,
+  tab: Tab,
+  pages: number,
+): Promise<{ items: ArchivedItem[]; hasMore: boolean }> {
   const items: ArchivedItem[] = [];
   for (let page = 0; page < pages; page += 1) {
     const found = await api.invoke('archive:list', tab, page * PAGE);

@@ -1,6 +1,11 @@
 import { useEffect, useState } from 'react';
 import { TDL_CLEANUP_CATEGORIES, type TdlCleanupCategory } from '../../lib/types/app-config.ts';
-import type { TdlCleanupExclusion, TdlCleanupProgress, TdlCleanupState, TdlCleanupSummary } from '../../lib/types/tdl-cleanup.ts';
+import type {
+  TdlCleanupExclusion,
+  TdlCleanupProgress,
+  TdlCleanupState,
+  TdlCleanupSummary,
+} from '../../lib/types/tdl-cleanup.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { count } from '../ui/count.ts';
@@ -12,7 +17,13 @@ import { Setting } from './setting.tsx';
 
 const DAYS = [3, 7, 14, 30, 90, 365];
 const CATEGORIES: Record<TdlCleanupCategory, string> = {
-  scratch: 'Scratch files', work: 'Notes on work', specs: 'Specifications', git: 'Copies of repositories', utilities: 'Results of tools', designs: 'Designs', videos: 'Videos',
+  scratch: 'Scratch files',
+  work: 'Notes on work',
+  specs: 'Specifications',
+  git: 'Copies of repositories',
+  utilities: 'Results of tools',
+  designs: 'Designs',
+  videos: 'Videos',
 };
 
 /** What agents leave in the `.tdl` folders of projects, and for how long. */
@@ -23,26 +34,78 @@ export function CleanupSettings() {
   if (!config || !state) return null;
   const { tdlCleanupRetentionDays: days, tdlCleanupExcludedCategories: kept } = config;
   const running = progress && ['preparing', 'sweeping'].includes(progress.phase) ? progress : null;
-  const setKept = (category: TdlCleanupCategory, isKept: boolean) => void settings.change({ tdlCleanupExcludedCategories: TDL_CLEANUP_CATEGORIES.filter(each => (each === category ? isKept : kept.includes(each))) });
-  const release = ({ projectId, scopeBucketId, threadId, path }: TdlCleanupExclusion) => void notices.attempt(() => api.invoke('tdlCleanup:toggleExclusion', { projectId, scopeBucketId, ...(threadId && { threadId }), path: `.tdl/${path}` }));
+  const setKept = (category: TdlCleanupCategory, isKept: boolean) =>
+    void settings.change({
+      tdlCleanupExcludedCategories: TDL_CLEANUP_CATEGORIES.filter((each) =>
+        each === category ? isKept : kept.includes(each),
+      ),
+    });
+  const release = ({ projectId, scopeBucketId, threadId, path }: TdlCleanupExclusion) =>
+    void notices.attempt(() =>
+      api.invoke('tdlCleanup:toggleExclusion', {
+        projectId,
+        scopeBucketId,
+        ...(threadId && { threadId }),
+        path: `.tdl/${path}`,
+      }),
+    );
 
   return (
     <>
       <h2>TDL Cleanup</h2>
-      <Setting name="Clean up once a day" note={running ? progressText(running) : `Takes away what agents leave in the .tdl folders of projects. ${state.lastRun ? summaryText(state.lastRun) : 'It has not run yet.'}`}>
-        {running
-          ? <button type="button" className="plain" onClick={() => void notices.attempt(() => api.invoke('tdlCleanup:cancel', running.runId))}>Stop</button>
-          : <button type="button" className="plain" disabled={state.running} onClick={() => void notices.attempt(() => api.invoke('tdlCleanup:run'))}>Clean up now</button>}
+      <Setting
+        name="Clean up once a day"
+        note={
+          running
+            ? progressText(running)
+            : `Takes away what agents leave in the .tdl folders of projects. ${state.lastRun ? summaryText(state.lastRun) : 'It has not run yet.'}`
+        }
+      >
+        {running ? (
+          <button
+            type="button"
+            className="plain"
+            onClick={() => void notices.attempt(() => api.invoke('tdlCleanup:cancel', running.runId))}
+          >
+            Stop
+          </button>
+        ) : (
+          <button
+            type="button"
+            className="plain"
+            disabled={state.running}
+            onClick={() => void notices.attempt(() => api.invoke('tdlCleanup:run'))}
+          >
+            Clean up now
+          </button>
+        )}
       </Setting>
       <Setting name="Delete untouched files after" note="Only the kinds that are ticked below.">
-        <Pick label="Delete untouched files after" className="pick boxed" value={days} onChange={tdlCleanupRetentionDays => void settings.change({ tdlCleanupRetentionDays })}
-          choices={[...new Set([...DAYS, days])].sort((a, b) => a - b).map(value => ({ value, label: count(value, 'day') }))} />
+        <Pick
+          label="Delete untouched files after"
+          className="pick boxed"
+          value={days}
+          onChange={(tdlCleanupRetentionDays) => void settings.change({ tdlCleanupRetentionDays })}
+          choices={[...new Set([...DAYS, days])]
+            .sort((a, b) => a - b)
+            .map((value) => ({ value, label: count(value, 'day') }))}
+        />
       </Setting>
-      {TDL_CLEANUP_CATEGORIES.map(category => <Tick key={category} checked={!kept.includes(category)} onChange={isCleaned => setKept(category, !isCleaned)}>{CATEGORIES[category]}</Tick>)}
+      {TDL_CLEANUP_CATEGORIES.map((category) => (
+        <Tick key={category} checked={!kept.includes(category)} onChange={(isCleaned) => setKept(category, !isCleaned)}>
+          {CATEGORIES[category]}
+        </Tick>
+      ))}
       {state.exclusions.length > 0 && <h2>Always kept</h2>}
-      {state.exclusions.map(exclusion => (
-        <Setting key={`${exclusion.projectId} ${exclusion.scopeBucketId} ${exclusion.threadId} ${exclusion.path}`} name={exclusion.path} note={projects.get(exclusion.projectId)?.name}>
-          <button type="button" className="plain" onClick={() => release(exclusion)}>No longer keep</button>
+      {state.exclusions.map((exclusion) => (
+        <Setting
+          key={`${exclusion.projectId} ${exclusion.scopeBucketId} ${exclusion.threadId} ${exclusion.path}`}
+          name={exclusion.path}
+          note={projects.get(exclusion.projectId)?.name}
+        >
+          <button type="button" className="plain" onClick={() => release(exclusion)}>
+            No longer keep
+          </button>
         </Setting>
       ))}
     </>
@@ -55,8 +118,11 @@ function useCleanup(): { state: TdlCleanupState | null; progress: TdlCleanupProg
   const [progress, setProgress] = useState<TdlCleanupProgress | null>(null);
   useEffect(() => {
     const stops = [api.on('tdlCleanup:stateChanged', setState), api.on('tdlCleanup:progress', setProgress)];
-    api.invoke('tdlCleanup:state').then(now => setState(heard => heard ?? now), () => undefined);
-    return () => stops.forEach(stop => stop());
+    api.invoke('tdlCleanup:state').then(
+      (now) => setState((heard) => heard ?? now),
+      () => undefined,
+    );
+    return () => stops.forEach((stop) => stop());
   }, [api]);
   return { state, progress };
 }

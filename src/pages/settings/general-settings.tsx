@@ -12,11 +12,23 @@ import { Tick } from '../ui/tick.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
 import { Setting } from './setting.tsx';
 
-const THEMES: Choice<string>[] = [{ value: 'system', label: 'Like the system' }, { value: 'light', label: 'Light' }, { value: 'dark', label: 'Dark' }];
-const CONTRASTS: Choice<ContrastLevel>[] = [{ value: 'normal', label: 'Normal' }, { value: 'more', label: 'More' }, { value: 'intense', label: 'Intense' }];
+const THEMES: Choice<string>[] = [
+  { value: 'system', label: 'Like the system' },
+  { value: 'light', label: 'Light' },
+  { value: 'dark', label: 'Dark' },
+];
+const CONTRASTS: Choice<ContrastLevel>[] = [
+  { value: 'normal', label: 'Normal' },
+  { value: 'more', label: 'More' },
+  { value: 'intense', label: 'Intense' },
+];
 const BACKGROUND: (Choice<BackgroundMode> & { note: string })[] = [
   { value: 'off', label: 'Quit', note: 'Running turns stop, after a question.' },
-  { value: 'scheduled', label: 'Finish the work first', note: `${APP_NAME} goes on without a window until nothing is left to do.` },
+  {
+    value: 'scheduled',
+    label: 'Finish the work first',
+    note: `${APP_NAME} goes on without a window until nothing is left to do.`,
+  },
   { value: 'always', label: 'Keep running', note: `${APP_NAME} stays until you quit it.` },
 ];
 const ZOOMS = [0.5, 0.67, 0.75, 0.8, 0.9, 1, 1.1, 1.25, 1.5, 1.75, 2];
@@ -34,23 +46,87 @@ export function GeneralSettings() {
   return (
     <div className="sheet-of-settings">
       <h2>Look</h2>
-      <Setting name="Theme"><Segments label="Theme" choices={THEMES} value={config.theme === 'light' || config.theme === 'dark' ? config.theme : 'system'} onChange={theme => change({ theme })} /></Setting>
-      <Setting name="Font"><Pick label="Font" className="pick boxed" value={config.fontFamily} onChange={fontFamily => change({ fontFamily })} choices={[
-        { value: OWN_FONT, label: 'IBM Plex Sans', note: `Comes with ${APP_NAME}` }, ...[...new Set([...fonts, config.fontFamily])].filter(Boolean).map(family => ({ value: family, label: family })),
-      ]} /></Setting>
-      <Setting name="Text size"><Pick label="Text size" className="pick boxed" choices={withOwn(TEXT_SIZES, config.appFontSize).map(size => ({ value: size, label: `${size} px` }))} value={config.appFontSize} onChange={appFontSize => change({ appFontSize })} /></Setting>
-      <Setting name="Zoom" note="Makes everything larger or smaller, not only text."><Pick label="Zoom" className="pick boxed" choices={withOwn(ZOOMS, config.zoomLevel).map(factor => ({ value: factor, label: percent(factor) }))} value={config.zoomLevel} onChange={zoomLevel => change({ zoomLevel })} /></Setting>
-      <Setting name="Contrast"><Segments label="Contrast" choices={CONTRASTS} value={config.contrastLevel} onChange={contrastLevel => change({ contrastLevel })} /></Setting>
+      <Setting name="Theme">
+        <Segments
+          label="Theme"
+          choices={THEMES}
+          value={config.theme === 'light' || config.theme === 'dark' ? config.theme : 'system'}
+          onChange={(theme) => change({ theme })}
+        />
+      </Setting>
+      <Setting name="Font">
+        <Pick
+          label="Font"
+          className="pick boxed"
+          value={config.fontFamily}
+          onChange={(fontFamily) => change({ fontFamily })}
+          choices={[
+            { value: OWN_FONT, label: 'IBM Plex Sans', note: `Comes with ${APP_NAME}` },
+            ...[...new Set([...fonts, config.fontFamily])]
+              .filter(Boolean)
+              .map((family) => ({ value: family, label: family })),
+          ]}
+        />
+      </Setting>
+      <Setting name="Text size">
+        <Pick
+          label="Text size"
+          className="pick boxed"
+          choices={withOwn(TEXT_SIZES, config.appFontSize).map((size) => ({ value: size, label: `${size} px` }))}
+          value={config.appFontSize}
+          onChange={(appFontSize) => change({ appFontSize })}
+        />
+      </Setting>
+      <Setting name="Zoom" note="Makes everything larger or smaller, not only text.">
+        <Pick
+          label="Zoom"
+          className="pick boxed"
+          choices={withOwn(ZOOMS, config.zoomLevel).map((factor) => ({ value: factor, label: percent(factor) }))}
+          value={config.zoomLevel}
+          onChange={(zoomLevel) => change({ zoomLevel })}
+        />
+      </Setting>
+      <Setting name="Contrast">
+        <Segments
+          label="Contrast"
+          choices={CONTRASTS}
+          value={config.contrastLevel}
+          onChange={(contrastLevel) => change({ contrastLevel })}
+        />
+      </Setting>
 
       <h2>On this machine</h2>
       <EditorChoice />
-      <Setting name="When the window closes" note={BACKGROUND.find(({ value }) => value === config.backgroundMode)?.note}>
-        <Pick label="When the window closes" className="pick boxed" choices={BACKGROUND.map(({ value, label }) => ({ value, label }))} value={config.backgroundMode} onChange={backgroundMode => change({ backgroundMode })} />
+      <Setting
+        name="When the window closes"
+        note={BACKGROUND.find(({ value }) => value === config.backgroundMode)?.note}
+      >
+        <Pick
+          label="When the window closes"
+          className="pick boxed"
+          choices={BACKGROUND.map(({ value, label }) => ({ value, label }))}
+          value={config.backgroundMode}
+          onChange={(backgroundMode) => change({ backgroundMode })}
+        />
       </Setting>
-      <Tick checked={staysInBackground && config.launchAtLogin} disabled={!staysInBackground} note={staysInBackground ? undefined : `Possible when ${APP_NAME} may go on without a window.`}
-        onChange={launchAtLogin => change({ launchAtLogin, launchAtLoginPrompted: true })}>Start when you sign in to this machine</Tick>
-      <Tick checked={config.keepAwakeWhileWorking} onChange={keepAwakeWhileWorking => change({ keepAwakeWhileWorking })}>Keep this machine awake while agents work</Tick>
-      <BrowserProgram value={config.browserExecutablePath} onChange={browserExecutablePath => change({ browserExecutablePath })} />
+      <Tick
+        checked={staysInBackground && config.launchAtLogin}
+        disabled={!staysInBackground}
+        note={staysInBackground ? undefined : `Possible when ${APP_NAME} may go on without a window.`}
+        onChange={(launchAtLogin) => change({ launchAtLogin, launchAtLoginPrompted: true })}
+      >
+        Start when you sign in to this machine
+      </Tick>
+      <Tick
+        checked={config.keepAwakeWhileWorking}
+        onChange={(keepAwakeWhileWorking) => change({ keepAwakeWhileWorking })}
+      >
+        Keep this machine awake while agents work
+      </Tick>
+      <BrowserProgram
+        value={config.browserExecutablePath}
+        onChange={(browserExecutablePath) => change({ browserExecutablePath })}
+      />
     </div>
   );
 }
@@ -59,25 +135,53 @@ export function GeneralSettings() {
 function EditorChoice() {
   const { api, notices } = useWorkspace();
   const [version, setVersion] = useState(0);
-  const answer = useAnswer('editors', () => Promise.all([api.invoke('editors:detect'), api.invoke('editors:getPreferred')]), version);
+  const answer = useAnswer(
+    'editors',
+    () => Promise.all([api.invoke('editors:detect'), api.invoke('editors:getPreferred')]),
+    version,
+  );
   const [editors, preferred] = answer?.value ?? [[], null];
-  const installed = editors.filter(editor => editor.available);
-  const choose = (id: string) => void notices.attempt(() => api.invoke('editors:setPreferred', id)).then(() => setVersion(now => now + 1));
+  const installed = editors.filter((editor) => editor.available);
+  const choose = (id: string) =>
+    void notices.attempt(() => api.invoke('editors:setPreferred', id)).then(() => setVersion((now) => now + 1));
   return (
     <Setting name="Files and projects open in">
-      {installed.length > 0
-        ? <Pick label="Files and projects open in" className="pick boxed" value={preferred ?? SYSTEM_EDITOR} onChange={choose} choices={installed.map(editor => ({ value: editor.id, label: editor.name }))} />
-        : <span className="fact">{answer ? 'No editor was found' : ''}</span>}
+      {installed.length > 0 ? (
+        <Pick
+          label="Files and projects open in"
+          className="pick boxed"
+          value={preferred ?? SYSTEM_EDITOR}
+          onChange={choose}
+          choices={installed.map((editor) => ({ value: editor.id, label: editor.name }))}
+        />
+      ) : (
+        <span className="fact">{answer ? 'No editor was found' : ''}</span>
+      )}
     </Setting>
   );
 }
 
 function BrowserProgram({ value, onChange }: { value: string; onChange: (path: string) => void }) {
-  const keep = (path: string) => { if (path !== value) onChange(path); };
+  const keep = (path: string) => {
+    if (path !== value) onChange(path);
+  };
   return (
-    <Setting name="Browser that draws the windows" note="The path of a Chromium or Chrome, used from the next start on. Without one the app looks for it.">
-      <input key={value} className="field code" aria-label="Browser that draws the windows" spellCheck={false} placeholder="Found by itself" defaultValue={value}
-        onBlur={event => keep(event.target.value.trim())} onKeyDown={event => { if (event.key === 'Enter') event.currentTarget.blur(); }} />
+    <Setting
+      name="Browser that draws the windows"
+      note="The path of a Chromium or Chrome, used from the next start on. Without one the app looks for it."
+    >
+      <input
+        key={value}
+        className="field code"
+        aria-label="Browser that draws the windows"
+        spellCheck={false}
+        placeholder="Found by itself"
+        defaultValue={value}
+        onBlur={(event) => keep(event.target.value.trim())}
+        onKeyDown={(event) => {
+          if (event.key === 'Enter') event.currentTarget.blur();
+        }}
+      />
     </Setting>
   );
 }

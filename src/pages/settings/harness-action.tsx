@@ -7,24 +7,73 @@ import { harnessFacts } from './harness-facts.ts';
 /** The next step with an agent, and why it is due. */
 export function HarnessAction({ row, isSignedIn }: { row: HarnessDetectionRow; isSignedIn: boolean }) {
   const { api, harnesses, terminals } = useWorkspace();
-  const update = useSelected(harnesses.updates, updates => updates.find(each => each.harnessId === row.id && each.state === 'update_available'));
-  const isKeptCurrent = useSelected(harnesses.keptCurrent, kept => kept[row.id] === true);
-  const readsRules = useSelected(harnesses.behaviors, behaviors => behaviors[row.id]?.loadsAgentsMd === true);
+  const update = useSelected(harnesses.updates, (updates) =>
+    updates.find((each) => each.harnessId === row.id && each.state === 'update_available'),
+  );
+  const isKeptCurrent = useSelected(harnesses.keptCurrent, (kept) => kept[row.id] === true);
+  const readsRules = useSelected(harnesses.behaviors, (behaviors) => behaviors[row.id]?.loadsAgentsMd === true);
   const run = terminals.run.bind(terminals);
   // Some makers offer no way to install their agent from here, or none at all.
-  const install = useAnswer(row.id, async () => (row.status === 'not_found' ? api.invoke('harnessInstall:getInfo', row.id) : null), row.status)?.value;
+  const install = useAnswer(
+    row.id,
+    async () => (row.status === 'not_found' ? api.invoke('harnessInstall:getInfo', row.id) : null),
+    row.status,
+  )?.value;
   const { remark } = harnessFacts(row);
-  if (row.status === 'not_found' && install?.methods.length) return <Step fact={remark} label="Install" name={row.name} onClick={() => void harnesses.install(row.id, run)} />;
-  if (row.status === 'not_found' && install) return <Step fact={remark} label="Get it" name={row.name} onClick={() => void window.open(install.pageUrl, '_blank', 'noreferrer')} />;
-  if (row.status === 'error') return <Step fact={remark} label="Try again" name={row.name} onClick={() => void harnesses.check(row.id)} />;
+  if (row.status === 'not_found' && install?.methods.length)
+    return <Step fact={remark} label="Install" name={row.name} onClick={() => void harnesses.install(row.id, run)} />;
+  if (row.status === 'not_found' && install)
+    return (
+      <Step
+        fact={remark}
+        label="Get it"
+        name={row.name}
+        onClick={() => void window.open(install.pageUrl, '_blank', 'noreferrer')}
+      />
+    );
+  if (row.status === 'error')
+    return <Step fact={remark} label="Try again" name={row.name} onClick={() => void harnesses.check(row.id)} />;
   if (row.status === 'available' && !isSignedIn && row.signIn?.state === 'unauthenticated') {
-    return <Step fact="Nobody is signed in" label="Sign in" name={row.name} onClick={() => void harnesses.signIn(row.id, run)} />;
+    return (
+      <Step
+        fact="Nobody is signed in"
+        label="Sign in"
+        name={row.name}
+        onClick={() => void harnesses.signIn(row.id, run)}
+      />
+    );
   }
-  if (update) return <Step fact={update.latestVersion ? `${update.latestVersion} is out` : 'A new version is out'} label="Update" name={row.name} onClick={() => void harnesses.update(row.id, run)} />;
-  const signedInTo = isSignedIn ? [] : row.signIn?.accounts.filter(({ active }) => active !== false).map(({ label }) => label) ?? [];
-  return <><span className="fact cut">{remark || signedInTo.join(', ') || (isKeptCurrent ? 'Updates by itself' : readsRules ? 'Reads AGENTS.md' : '')}</span><span /></>;
+  if (update)
+    return (
+      <Step
+        fact={update.latestVersion ? `${update.latestVersion} is out` : 'A new version is out'}
+        label="Update"
+        name={row.name}
+        onClick={() => void harnesses.update(row.id, run)}
+      />
+    );
+  const signedInTo = isSignedIn
+    ? []
+    : (row.signIn?.accounts.filter(({ active }) => active !== false).map(({ label }) => label) ?? []);
+  return (
+    <>
+      <span className="fact cut">
+        {remark || signedInTo.join(', ') || (isKeptCurrent ? 'Updates by itself' : readsRules ? 'Reads AGENTS.md' : '')}
+      </span>
+      <span />
+    </>
+  );
 }
 
 function Step({ fact, label, name, onClick }: { fact: string; label: string; name: string; onClick: () => void }) {
-  return <><span className="fact cut" title={fact}>{fact}</span><button type="button" className="plain" aria-label={`${label}: ${name}`} onClick={onClick}>{label}</button></>;
+  return (
+    <>
+      <span className="fact cut" title={fact}>
+        {fact}
+      </span>
+      <button type="button" className="plain" aria-label={`${label}: ${name}`} onClick={onClick}>
+        {label}
+      </button>
+    </>
+  );
 }

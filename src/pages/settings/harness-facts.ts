@@ -15,11 +15,16 @@ export function harnessFacts(row: HarnessDetectionRow): HarnessFacts {
   const version = row.version?.match(/\d+(\.\d+)+[\w.-]*/)?.[0] ?? '';
   const path = row.executionTarget?.kind === 'bundled' ? `comes with ${APP_NAME}` : shortPath(row.resolvedPath ?? '');
   switch (row.status) {
-    case 'available': return { mark: 'done', state: 'Ready', version, path, remark: row.enabled === false ? 'Switched off' : '' };
-    case 'error': return { mark: 'fail', state: 'Failed', version, path, remark: row.detail ?? 'Did not answer' };
-    case 'checking': return { mark: 'run', state: 'Looking', version, path, remark: '' };
-    case 'idle': return { mark: 'todo', state: 'Not looked for yet', version: '', path: '', remark: '' };
-    case 'not_found': return { mark: 'todo', state: 'Not installed', version: '', path: '', remark: 'Not installed' };
+    case 'available':
+      return { mark: 'done', state: 'Ready', version, path, remark: row.enabled === false ? 'Switched off' : '' };
+    case 'error':
+      return { mark: 'fail', state: 'Failed', version, path, remark: row.detail ?? 'Did not answer' };
+    case 'checking':
+      return { mark: 'run', state: 'Looking', version, path, remark: '' };
+    case 'idle':
+      return { mark: 'todo', state: 'Not looked for yet', version: '', path: '', remark: '' };
+    case 'not_found':
+      return { mark: 'todo', state: 'Not installed', version: '', path: '', remark: 'Not installed' };
   }
 }
 

@@ -30,13 +30,24 @@ export function HarnessSettings() {
   const { harnesses, quotas } = useWorkspace();
   const rows = useStore(harnesses.rows);
   const accounts = useStore(harnesses.accounts.list);
-  useEffect(() => { void harnesses.loadDetails(); }, [harnesses]);
-  useEffect(() => { for (const account of accounts) if (!account.hidden) void quotas.refresh({ ...account, accountId: account.id }); }, [quotas, accounts]);
+  useEffect(() => {
+    void harnesses.loadDetails();
+  }, [harnesses]);
+  useEffect(() => {
+    for (const account of accounts) if (!account.hidden) void quotas.refresh({ ...account, accountId: account.id });
+  }, [quotas, accounts]);
   if (!rows) return <WorkingLine>Looking for agents</WorkingLine>;
   return (
     <>
-      <div className="heads"><span>Account</span><span>Provider</span><span>5-hour limit</span><span>Weekly limit</span></div>
-      {rows.map(row => <Harness key={row.id} row={row} accounts={accounts.filter(account => account.harnessId === row.id)} />)}
+      <div className="heads">
+        <span>Account</span>
+        <span>Provider</span>
+        <span>5-hour limit</span>
+        <span>Weekly limit</span>
+      </div>
+      {rows.map((row) => (
+        <Harness key={row.id} row={row} accounts={accounts.filter((account) => account.harnessId === row.id)} />
+      ))}
     </>
   );
 }
@@ -44,16 +55,28 @@ export function HarnessSettings() {
 function Harness({ row, accounts }: { row: HarnessDetectionRow; accounts: readonly HarnessAccount[] }) {
   const facts = harnessFacts(row);
   const isAdded = row.transport === 'acp';
-  const isOnly = accounts.filter(account => !account.hidden).length < 2;
+  const isOnly = accounts.filter((account) => !account.hidden).length < 2;
   return (
     <section className="harness" aria-label={row.name}>
       <header>
-        <Mark name={facts.mark} label={facts.state} /><h2 className="cut">{row.name}</h2>
-        <span className="version cut">{isAdded ? 'ACP' : facts.version}</span><code className="cut" title={row.resolvedPath}>{facts.path}</code>
-        <span className="do"><HarnessAction row={row} isSignedIn={accounts.length > 0} /></span>
+        <Mark name={facts.mark} label={facts.state} />
+        <h2 className="cut">{row.name}</h2>
+        <span className="version cut">{isAdded ? 'ACP' : facts.version}</span>
+        <code className="cut" title={row.resolvedPath}>
+          {facts.path}
+        </code>
+        <span className="do">
+          <HarnessAction row={row} isSignedIn={accounts.length > 0} />
+        </span>
         {isAdded ? <AddedAgentMenu row={row} /> : <HarnessMenu row={row} isSignedIn={accounts.length > 0} />}
       </header>
-      {accounts.length > 0 && <ul>{accounts.map(account => <Account key={account.id} account={account} isOnly={isOnly} />)}</ul>}
+      {accounts.length > 0 && (
+        <ul>
+          {accounts.map((account) => (
+            <Account key={account.id} account={account} isOnly={isOnly} />
+          ))}
+        </ul>
+      )}
     </section>
   );
 }
@@ -64,47 +87,107 @@ function HarnessMenu({ row, isSignedIn }: { row: HarnessDetectionRow; isSignedIn
   const run = terminals.run.bind(terminals);
   const other = row.status === 'available' ? OTHER_SIGN_IN[row.id] : undefined;
   const isOwn = row.executionTarget?.kind === 'bundled';
-  const keptCurrent = useSelected(harnesses.keptCurrent, kept => kept[row.id] === true);
+  const keptCurrent = useSelected(harnesses.keptCurrent, (kept) => kept[row.id] === true);
   const entries: MenuEntry[] = [
-    ...(row.status === 'available' ? [{ label: isSignedIn ? 'Sign in to another account' : 'Sign in', run: () => void harnesses.signIn(row.id, run) }] : []),
+    ...(row.status === 'available'
+      ? [
+          {
+            label: isSignedIn ? 'Sign in to another account' : 'Sign in',
+            run: () => void harnesses.signIn(row.id, run),
+          },
+        ]
+      : []),
     ...(other ? [{ label: other.label, run: () => void harnesses.signIn(row.id, run, { mode: other.mode }) }] : []),
     ...restart,
-    ...(row.resolvedPath && !isOwn ? [{ label: 'Update whenever the app starts', checked: keptCurrent, run: () => void harnesses.keepCurrent(row.id, !keptCurrent) }, {
-      label: 'Uninstall…', apart: true,
-      run: () => asked.set({ title: `Uninstall ${row.name}?`, text: 'Its threads stay and can go on with another agent.', confirm: 'Uninstall', run: () => void harnesses.uninstall(row.id, run) }),
-    }] : []),
+    ...(row.resolvedPath && !isOwn
+      ? [
+          {
+            label: 'Update whenever the app starts',
+            checked: keptCurrent,
+            run: () => void harnesses.keepCurrent(row.id, !keptCurrent),
+          },
+          {
+            label: 'Uninstall…',
+            apart: true,
+            run: () =>
+              asked.set({
+                title: `Uninstall ${row.name}?`,
+                text: 'Its threads stay and can go on with another agent.',
+                confirm: 'Uninstall',
+                run: () => void harnesses.uninstall(row.id, run),
+              }),
+          },
+        ]
+      : []),
   ];
   return entries.length > 0 ? <More name={row.name} entries={entries} /> : <span className="no-more" />;
 }
 
 function Account({ account, isOnly }: { account: HarnessAccount; isOnly: boolean }) {
   const { harnesses, terminals, asked, quotas } = useWorkspace();
-  const quota = useSelected(quotas.known, known => known.get(keyOf({ ...account, accountId: account.id })));
+  const quota = useSelected(quotas.known, (known) => known.get(keyOf({ ...account, accountId: account.id })));
   const now = useNow(60_000);
-  const [short = [], long = []] = [false, true].map(wanted => quota?.rateLimits.filter(window => isLong(window) === wanted));
-  const isUsedUp = quota?.rateLimits.some(window => !window.model && (usedShare(window, now) ?? 0) >= 1);
+  const [short = [], long = []] = [false, true].map((wanted) =>
+    quota?.rateLimits.filter((window) => isLong(window) === wanted),
+  );
+  const isUsedUp = quota?.rateLimits.some((window) => !window.model && (usedShare(window, now) ?? 0) >= 1);
   const [renaming, setRenaming] = useState(false);
   const entries: MenuEntry[] = [
-    ...(account.hidden ? [{ label: 'Offer it again', run: () => void harnesses.accounts.setHidden(account, false) }]
-      : isOnly || account.isDefault ? [] : [
-        { label: 'Use for new threads', run: () => void harnesses.accounts.makeDefault(account) },
-        { label: 'Offer it no longer', run: () => void harnesses.accounts.setHidden(account, true) },
-      ]),
+    ...(account.hidden
+      ? [{ label: 'Offer it again', run: () => void harnesses.accounts.setHidden(account, false) }]
+      : isOnly || account.isDefault
+        ? []
+        : [
+            { label: 'Use for new threads', run: () => void harnesses.accounts.makeDefault(account) },
+            { label: 'Offer it no longer', run: () => void harnesses.accounts.setHidden(account, true) },
+          ]),
     { label: 'Rename…', run: () => setRenaming(true) },
-    { label: 'Sign in again', run: () => void harnesses.signIn(account.harnessId, terminals.run.bind(terminals), { accountId: account.id }) },
-    { label: 'Sign out…', apart: true, run: () => asked.set({
-      title: `Sign out of ${account.label}?`, confirm: 'Sign out', run: () => void harnesses.accounts.signOut(account),
-      text: account.containerKind === 'managed' ? 'Threads that use this account go on with another one.' : 'You are signed out in your terminal, too.',
-    }) },
+    {
+      label: 'Sign in again',
+      run: () => void harnesses.signIn(account.harnessId, terminals.run.bind(terminals), { accountId: account.id }),
+    },
+    {
+      label: 'Sign out…',
+      apart: true,
+      run: () =>
+        asked.set({
+          title: `Sign out of ${account.label}?`,
+          confirm: 'Sign out',
+          run: () => void harnesses.accounts.signOut(account),
+          text:
+            account.containerKind === 'managed'
+              ? 'Threads that use this account go on with another one.'
+              : 'You are signed out in your terminal, too.',
+        }),
+    },
   ];
   return (
     <li>
       {isUsedUp && <Mark name="pause" label="Used up" />}
-      <span className="who cut"><b>{account.label}</b>{account.hidden ? <span className="fact">not offered</span> : account.isDefault && !isOnly && <span className="fact">default</span>}</span>
+      <span className="who cut">
+        <b>{account.label}</b>
+        {account.hidden ? (
+          <span className="fact">not offered</span>
+        ) : (
+          account.isDefault && !isOnly && <span className="fact">default</span>
+        )}
+      </span>
       <span className="fact cut">{[account.providerName, quota?.credits?.planType].filter(Boolean).join(', ')}</span>
-      {quota?.reauthenticationRequired
-        ? <span className="expired fact">The sign-in has expired</span>
-        : <><Limits windows={short} now={now}>{!quota?.rateLimits.length && quota?.credits?.balance !== undefined && <span className="limit"><b>{money(quota.credits.balance)}</b><span className="fact">left</span></span>}</Limits><Limits windows={long} now={now} /></>}
+      {quota?.reauthenticationRequired ? (
+        <span className="expired fact">The sign-in has expired</span>
+      ) : (
+        <>
+          <Limits windows={short} now={now}>
+            {!quota?.rateLimits.length && quota?.credits?.balance !== undefined && (
+              <span className="limit">
+                <b>{money(quota.credits.balance)}</b>
+                <span className="fact">left</span>
+              </span>
+            )}
+          </Limits>
+          <Limits windows={long} now={now} />
+        </>
+      )}
       <More name={account.label} entries={entries} />
       {renaming && <RenameAccount account={account} onClose={() => setRenaming(false)} />}
     </li>
@@ -112,24 +195,54 @@ function Account({ account, isOnly }: { account: HarnessAccount; isOnly: boolean
 }
 
 /** A limit for one model alone names it. */
-function Limits({ windows, now, children }: { windows: readonly RateLimitWindow[]; now: number; children?: ReactNode }) {
-  return <span className="limits-of">{windows.map(window => <Limit key={window.id} window={window} now={now} isNamed={!USUAL.has(spanOf(window))} />)}{children}</span>;
+function Limits({
+  windows,
+  now,
+  children,
+}: {
+  windows: readonly RateLimitWindow[];
+  now: number;
+  children?: ReactNode;
+}) {
+  return (
+    <span className="limits-of">
+      {windows.map((window) => (
+        <Limit key={window.id} window={window} now={now} isNamed={!USUAL.has(spanOf(window))} />
+      ))}
+      {children}
+    </span>
+  );
 }
 
 function RenameAccount({ account, onClose }: { account: HarnessAccount; onClose: () => void }) {
   const { harnesses } = useWorkspace();
   const [label, setLabel] = useState(account.label);
   return (
-    <FormDialog title="Rename the account" confirm="Rename" ready={label.trim() !== ''} onSubmit={() => harnesses.accounts.rename(account, label.trim())} onClose={onClose}>
-      <label className="line">Name<input className="field" autoFocus maxLength={80} value={label} onChange={event => setLabel(event.target.value)} /></label>
+    <FormDialog
+      title="Rename the account"
+      confirm="Rename"
+      ready={label.trim() !== ''}
+      onSubmit={() => harnesses.accounts.rename(account, label.trim())}
+      onClose={onClose}
+    >
+      <label className="line">
+        Name
+        <input
+          className="field"
+          autoFocus
+          maxLength={80}
+          value={label}
+          onChange={(event) => setLabel(event.target.value)}
+        />
+      </label>
     </FormDialog>
   );
 }
 
 function AddedAgentMenu({ row }: { row: HarnessDetectionRow }) {
   const { harnesses, asked } = useWorkspace();
-  const agent = useStore(harnesses.added.settings).agents.find(each => each.id === row.id);
-  const keptCurrent = useSelected(harnesses.keptCurrent, kept => kept[row.id] === true);
+  const agent = useStore(harnesses.added.settings).agents.find((each) => each.id === row.id);
+  const keptCurrent = useSelected(harnesses.keptCurrent, (kept) => kept[row.id] === true);
   const restart = useRestart(row);
   const [open, setOpen] = useState<'change' | 'sign-in' | null>(null);
   if (!agent) return <span className="no-more" />;
@@ -137,12 +250,33 @@ function AddedAgentMenu({ row }: { row: HarnessDetectionRow }) {
     { label: 'Change…', run: () => setOpen('change') },
     ...(row.status === 'available' ? [{ label: 'Sign in…', run: () => setOpen('sign-in') }] : []),
     ...restart,
-    ...(agent.updateCommand ? [{ label: 'Update whenever the app starts', checked: keptCurrent, run: () => void harnesses.keepCurrent(agent.id, !keptCurrent) }] : []),
-    { label: agent.enabled ? 'Switch off' : 'Switch on', run: () => void harnesses.added.save({ id: agent.id, name: agent.name, command: agent.command, enabled: !agent.enabled }).then(() => harnesses.check(agent.id)) },
-    { label: 'Remove…', apart: true, run: () => asked.set({
-      title: `Remove ${agent.name}?`, text: 'Its threads stay and can go on with another agent. The program itself is not touched.', confirm: 'Remove',
-      run: () => void harnesses.added.remove(agent.id).then(() => harnesses.reload()),
-    }) },
+    ...(agent.updateCommand
+      ? [
+          {
+            label: 'Update whenever the app starts',
+            checked: keptCurrent,
+            run: () => void harnesses.keepCurrent(agent.id, !keptCurrent),
+          },
+        ]
+      : []),
+    {
+      label: agent.enabled ? 'Switch off' : 'Switch on',
+      run: () =>
+        void harnesses.added
+          .save({ id: agent.id, name: agent.name, command: agent.command, enabled: !agent.enabled })
+          .then(() => harnesses.check(agent.id)),
+    },
+    {
+      label: 'Remove…',
+      apart: true,
+      run: () =>
+        asked.set({
+          title: `Remove ${agent.name}?`,
+          text: 'Its threads stay and can go on with another agent. The program itself is not touched.',
+          confirm: 'Remove',
+          run: () => void harnesses.added.remove(agent.id).then(() => harnesses.reload()),
+        }),
+    },
   ];
   return (
     <>
@@ -157,11 +291,29 @@ function AddedAgentMenu({ row }: { row: HarnessDetectionRow }) {
 function useRestart(row: HarnessDetectionRow): MenuEntry[] {
   const { harnesses, asked } = useWorkspace();
   if (row.status !== 'available') return [];
-  return [{ label: 'Restart…', run: () => asked.set({
-    title: `Restart ${row.name}?`, text: 'Turns that it is working on may be cut off.', confirm: 'Restart', run: () => void harnesses.restart(row),
-  }) }];
+  return [
+    {
+      label: 'Restart…',
+      run: () =>
+        asked.set({
+          title: `Restart ${row.name}?`,
+          text: 'Turns that it is working on may be cut off.',
+          confirm: 'Restart',
+          run: () => void harnesses.restart(row),
+        }),
+    },
+  ];
 }
 
 function More({ name, entries }: { name: string; entries: readonly MenuEntry[] }) {
-  return <Menu trigger={<button type="button" className="icon" aria-label={`More for ${name}`}><Ellipsis className="i" /></button>} entries={entries} />;
+  return (
+    <Menu
+      trigger={
+        <button type="button" className="icon" aria-label={`More for ${name}`}>
+          <Ellipsis className="i" />
+        </button>
+      }
+      entries={entries}
+    />
+  );
 }

@@ -6,7 +6,7 @@ import { useWorkspace } from '../state/workspace.ts';
 export function KeyboardSettings() {
   const { settings, api } = useWorkspace();
   const { platform } = api.windowInfo;
-  const bindings = useSelected(settings.config, config => config?.keybindings) ?? {};
+  const bindings = useSelected(settings.config, (config) => config?.keybindings) ?? {};
   const [listening, setListening] = useState<ShortcutId | null>(null);
 
   const bind = (id: ShortcutId, keys: string | null) => {
@@ -27,16 +27,30 @@ export function KeyboardSettings() {
   return (
     <div className="sheet-of-settings">
       <h2>Keys</h2>
-      {SHORTCUT_IDS.map(id => {
+      {SHORTCUT_IDS.map((id) => {
         const keys = keysOf(id, bindings);
-        const twin = keys && SHORTCUT_IDS.find(other => other !== id && keysOf(other, bindings) === keys);
+        const twin = keys && SHORTCUT_IDS.find((other) => other !== id && keysOf(other, bindings) === keys);
         return (
           <div key={id} className="setting">
-            <div><b>{titleOf(id)}</b>{twin && <p className="fact">The same keys as “{titleOf(twin)}”.</p>}</div>
+            <div>
+              <b>{titleOf(id)}</b>
+              {twin && <p className="fact">The same keys as “{titleOf(twin)}”.</p>}
+            </div>
             <span className="do">
-              {bindings[id] !== undefined && <button type="button" className="quiet" onClick={() => bind(id, null)}>As it was</button>}
-              <button type="button" className="plain" aria-label={`Keys for “${titleOf(id)}”: ${keys ? showKeys(keys, platform) : 'none'}`} data-shortcut-capture={listening === id || undefined}
-                onClick={() => setListening(id)} onBlur={() => setListening(null)} onKeyDown={event => listen(event, id)}>
+              {bindings[id] !== undefined && (
+                <button type="button" className="quiet" onClick={() => bind(id, null)}>
+                  As it was
+                </button>
+              )}
+              <button
+                type="button"
+                className="plain"
+                aria-label={`Keys for “${titleOf(id)}”: ${keys ? showKeys(keys, platform) : 'none'}`}
+                data-shortcut-capture={listening === id || undefined}
+                onClick={() => setListening(id)}
+                onBlur={() => setListening(null)}
+                onKeyDown={(event) => listen(event, id)}
+              >
                 {listening === id ? 'Press the new keys' : keys ? showKeys(keys, platform) : 'None'}
               </button>
             </span>

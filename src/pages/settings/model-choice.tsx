@@ -12,12 +12,20 @@ const NOBODY = '';
 export function useCatalogs(): Catalogs {
   const { catalogs, projects } = useWorkspace();
   const project = useStore(projects.list)?.[0]?.id;
-  useEffect(() => { if (project && !catalogs.list.get().length) void catalogs.load(project); }, [catalogs, project]);
+  useEffect(() => {
+    if (project && !catalogs.list.get().length) void catalogs.load(project);
+  }, [catalogs, project]);
   return useStore(catalogs.list);
 }
 
 /** A model of any agent on this machine, or none of them. */
-export function ModelChoice({ label, none, value, onChange, suits = () => true }: {
+export function ModelChoice({
+  label,
+  none,
+  value,
+  onChange,
+  suits = () => true,
+}: {
   label: string;
   /** What holds when nothing is chosen. */
   none: string;
@@ -27,26 +35,55 @@ export function ModelChoice({ label, none, value, onChange, suits = () => true }
 }) {
   const list = useCatalogs();
   const rows = useStore(useWorkspace().harnesses.rows);
-  const nameOf = (id: string) => rows?.find(row => row.id === id)?.name ?? id;
-  const offers = list.flatMap(catalog => catalog.models.filter(suits).map(model => ({ key: keyOf(catalog.harnessId, catalog.id, model.id), catalog, model })));
+  const nameOf = (id: string) => rows?.find((row) => row.id === id)?.name ?? id;
+  const offers = list.flatMap((catalog) =>
+    catalog.models
+      .filter(suits)
+      .map((model) => ({ key: keyOf(catalog.harnessId, catalog.id, model.id), catalog, model })),
+  );
   const current = value ? keyOf(value.harnessId, value.providerId, value.modelId) : NOBODY;
   const levels = (value && findModel(list, value)?.thinkingPresets) ?? [];
 
   const choose = (key: string) => {
-    const offer = offers.find(each => each.key === key);
+    const offer = offers.find((each) => each.key === key);
     if (!offer) return onChange(undefined);
     const { catalog, model } = offer;
     const { thinkingLevel } = selectModel(catalog, model, value ?? {});
-    onChange({ harnessId: catalog.harnessId, providerId: catalog.id, modelId: model.id, ...(thinkingLevel && { thinkingLevel }) });
+    onChange({
+      harnessId: catalog.harnessId,
+      providerId: catalog.id,
+      modelId: model.id,
+      ...(thinkingLevel && { thinkingLevel }),
+    });
   };
   return (
     <span className="do">
-      {value && levels.length > 0 && <Pick label={`${label}: thinking`} className="pick boxed" value={value.thinkingLevel ?? ''} choices={levels.map(level => ({ value: level.id, label: level.label }))} onChange={thinkingLevel => onChange({ ...value, thinkingLevel })} />}
-      <Pick label={label} className="pick boxed" value={current} onChange={choose} choices={[
-        { value: NOBODY, label: none },
-        ...offers.map(({ key, catalog, model }) => ({ value: key, label: model.name, note: nameOf(catalog.harnessId) })),
-        ...(value && !offers.some(each => each.key === current) ? [{ value: current, label: value.modelId, note: `${nameOf(value.harnessId)}, not offered now` }] : []),
-      ]} />
+      {value && levels.length > 0 && (
+        <Pick
+          label={`${label}: thinking`}
+          className="pick boxed"
+          value={value.thinkingLevel ?? ''}
+          choices={levels.map((level) => ({ value: level.id, label: level.label }))}
+          onChange={(thinkingLevel) => onChange({ ...value, thinkingLevel })}
+        />
+      )}
+      <Pick
+        label={label}
+        className="pick boxed"
+        value={current}
+        onChange={choose}
+        choices={[
+          { value: NOBODY, label: none },
+          ...offers.map(({ key, catalog, model }) => ({
+            value: key,
+            label: model.name,
+            note: nameOf(catalog.harnessId),
+          })),
+          ...(value && !offers.some((each) => each.key === current)
+            ? [{ value: current, label: value.modelId, note: `${nameOf(value.harnessId)}, not offered now` }]
+            : []),
+        ]}
+      />
     </span>
   );
 }

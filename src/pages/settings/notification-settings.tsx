@@ -17,25 +17,51 @@ const REFUSALS = {
 
 export function NotificationSettings() {
   const { api, settings, notices } = useWorkspace();
-  const sound = useSelected(settings.config, config => config?.inAppNotificationSound);
+  const sound = useSelected(settings.config, (config) => config?.inAppNotificationSound);
   const [tested, setTested] = useState<NotificationTestResult | null>(null);
   const refusal = useRefusal();
   if (!sound) return null;
   const outcome = refusal ? { status: 'failed', message: refusal } : tested;
-  const change = (patch: Partial<typeof sound>) => void settings.change({ inAppNotificationSound: { ...sound, ...patch } });
+  const change = (patch: Partial<typeof sound>) =>
+    void settings.change({ inAppNotificationSound: { ...sound, ...patch } });
   const test = () => void notices.attempt(async () => setTested(await api.invoke('notification:test')));
 
   return (
     <div className="sheet-of-settings">
       <h2>Sounds</h2>
-      <Tick checked={sound.success} onChange={success => change({ success })}>When an agent is done</Tick>
-      <Tick checked={sound.issue} onChange={issue => change({ issue })}>When an agent needs you or fails</Tick>
+      <Tick checked={sound.success} onChange={(success) => change({ success })}>
+        When an agent is done
+      </Tick>
+      <Tick checked={sound.issue} onChange={(issue) => change({ issue })}>
+        When an agent needs you or fails
+      </Tick>
 
       <h2>Outside the window</h2>
-      <Setting name="Desktop notifications" note={outcome ? <><Mark name={outcome.status === 'shown' ? 'done' : 'fail'} /> {outcome.message}</> : 'Shown while this window is not in front.'}>
+      <Setting
+        name="Desktop notifications"
+        note={
+          outcome ? (
+            <>
+              <Mark name={outcome.status === 'shown' ? 'done' : 'fail'} /> {outcome.message}
+            </>
+          ) : (
+            'Shown while this window is not in front.'
+          )
+        }
+      >
         <span className="do">
-          {WITH_SYSTEM_PAGE.includes(api.windowInfo.platform) && <button type="button" className="quiet" onClick={() => void notices.attempt(() => api.invoke('notification:openSettings'))}>Settings of the system</button>}
-          <button type="button" className="plain" onClick={test}>Try it</button>
+          {WITH_SYSTEM_PAGE.includes(api.windowInfo.platform) && (
+            <button
+              type="button"
+              className="quiet"
+              onClick={() => void notices.attempt(() => api.invoke('notification:openSettings'))}
+            >
+              Settings of the system
+            </button>
+          )}
+          <button type="button" className="plain" onClick={test}>
+            Try it
+          </button>
         </span>
       </Setting>
     </div>
@@ -51,7 +77,10 @@ function useRefusal(): string | undefined {
     const stop = api.on('notification:permissionChanged', setPermission);
     addEventListener('focus', ask);
     ask();
-    return () => { stop(); removeEventListener('focus', ask); };
+    return () => {
+      stop();
+      removeEventListener('focus', ask);
+    };
   }, [api]);
   return permission?.platform === 'darwin' && permission.status === 'denied' ? REFUSALS[permission.reason] : undefined;
 }

@@ -13,72 +13,185 @@ import { ModelChoice, useCatalogs } from './model-choice.tsx';
 import { SectionHead, Setting } from './setting.tsx';
 
 const MAX_PROFILES = 24;
-const PERMISSIONS: Choice<ModelProfile['permissionLevel']>[] = [{ value: 'auto_review', label: 'Auto Review' }, { value: 'full_access', label: 'Full Access' }];
-const SPEEDS: Choice<InferenceMode>[] = [{ value: 'normal', label: 'Normal' }, { value: 'fast', label: 'Fast' }, { value: 'ultrafast', label: 'Fastest' }];
+const PERMISSIONS: Choice<ModelProfile['permissionLevel']>[] = [
+  { value: 'auto_review', label: 'Auto Review' },
+  { value: 'full_access', label: 'Full Access' },
+];
+const SPEEDS: Choice<InferenceMode>[] = [
+  { value: 'normal', label: 'Normal' },
+  { value: 'fast', label: 'Fast' },
+  { value: 'ultrafast', label: 'Fastest' },
+];
 
 /** Model, thinking, speed and permissions under one name. */
 export function ProfileSettings({ profiles }: { profiles: readonly ModelProfile[] }) {
   const { settings, notices } = useWorkspace();
   const catalogs = useCatalogs();
   const [edited, setEdited] = useState<ModelProfile | 'new' | null>(null);
-  const save = async (profile: ModelProfile) => settings.change({ modelProfiles: edited === 'new' ? [...profiles, profile] : profiles.map(each => (each.id === profile.id ? profile : each)) });
+  const save = async (profile: ModelProfile) =>
+    settings.change({
+      modelProfiles:
+        edited === 'new' ? [...profiles, profile] : profiles.map((each) => (each.id === profile.id ? profile : each)),
+    });
   const remove = async (profile: ModelProfile) => {
-    if (!await settings.change({ modelProfiles: profiles.filter(each => each !== profile) })) return;
-    const restore = () => settings.change({ modelProfiles: [...settings.config.get()?.modelProfiles ?? [], profile] });
-    notices.add({ kind: 'info', message: `The profile “${profile.name}” is removed.`, action: { label: 'Bring it back', run: () => void restore() } });
+    if (!(await settings.change({ modelProfiles: profiles.filter((each) => each !== profile) }))) return;
+    const restore = () =>
+      settings.change({ modelProfiles: [...(settings.config.get()?.modelProfiles ?? []), profile] });
+    notices.add({
+      kind: 'info',
+      message: `The profile “${profile.name}” is removed.`,
+      action: { label: 'Bring it back', run: () => void restore() },
+    });
   };
   const describe = (profile: ModelProfile): string => {
     const model = findModel(catalogs, selectionOf(profile));
     const level = model?.thinkingPresets?.find(({ id }) => id === profile.thinkingLevel)?.label.toLowerCase();
-    return [model?.name ?? profile.modelId, level, profile.inferenceMode !== 'normal' && SPEEDS.find(({ value }) => value === profile.inferenceMode)?.label.toLowerCase(), PERMISSIONS.find(({ value }) => value === profile.permissionLevel)?.label].filter(Boolean).join(', ');
+    return [
+      model?.name ?? profile.modelId,
+      level,
+      profile.inferenceMode !== 'normal' &&
+        SPEEDS.find(({ value }) => value === profile.inferenceMode)?.label.toLowerCase(),
+      PERMISSIONS.find(({ value }) => value === profile.permissionLevel)?.label,
+    ]
+      .filter(Boolean)
+      .join(', ');
   };
 
   return (
     <>
-      <SectionHead title="Profiles"><button type="button" className="quiet" disabled={profiles.length >= MAX_PROFILES} onClick={() => setEdited('new')}><Plus className="i" />Add a profile</button></SectionHead>
-      {profiles.length === 0 && <StateLine mark="todo">A profile sets model, thinking and permissions of a thread in one step. It then stands among the models below your message.</StateLine>}
-      {profiles.map(profile => (
+      <SectionHead title="Profiles">
+        <button
+          type="button"
+          className="quiet"
+          disabled={profiles.length >= MAX_PROFILES}
+          onClick={() => setEdited('new')}
+        >
+          <Plus className="i" />
+          Add a profile
+        </button>
+      </SectionHead>
+      {profiles.length === 0 && (
+        <StateLine mark="todo">
+          A profile sets model, thinking and permissions of a thread in one step. It then stands among the models below
+          your message.
+        </StateLine>
+      )}
+      {profiles.map((profile) => (
         <Setting key={profile.id} name={profile.name} note={describe(profile)}>
           <span className="do">
-            <button type="button" className="quiet" aria-label={`Remove ${profile.name}`} onClick={() => void remove(profile)}>Remove</button>
-            <button type="button" className="plain" aria-label={`Change ${profile.name}`} onClick={() => setEdited(profile)}>Change</button>
+            <button
+              type="button"
+              className="quiet"
+              aria-label={`Remove ${profile.name}`}
+              onClick={() => void remove(profile)}
+            >
+              Remove
+            </button>
+            <button
+              type="button"
+              className="plain"
+              aria-label={`Change ${profile.name}`}
+              onClick={() => setEdited(profile)}
+            >
+              Change
+            </button>
           </span>
         </Setting>
       ))}
-      {edited && <ProfileDialog profile={edited === 'new' ? undefined : edited} taken={profiles.map(({ id }) => id)} onSave={save} onClose={() => setEdited(null)} />}
+      {edited && (
+        <ProfileDialog
+          profile={edited === 'new' ? undefined : edited}
+          taken={profiles.map(({ id }) => id)}
+          onSave={save}
+          onClose={() => setEdited(null)}
+        />
+      )}
     </>
   );
 }
 
-function ProfileDialog({ profile, taken, onSave, onClose }: { profile: ModelProfile | undefined; taken: readonly string[]; onSave: (profile: ModelProfile) => Promise<boolean>; onClose: () => void }) {
+function ProfileDialog({
+  profile,
+  taken,
+  onSave,
+  onClose,
+}: {
+  profile: ModelProfile | undefined;
+  taken: readonly string[];
+  onSave: (profile: ModelProfile) => Promise<boolean>;
+  onClose: () => void;
+}) {
   const [name, setName] = useState(profile?.name ?? '');
   const [selection, setSelection] = useState<AgentModelSelection | undefined>(profile && selectionOf(profile));
   const [permissionLevel, setPermissionLevel] = useState(profile?.permissionLevel ?? 'auto_review');
   const [speed, setSpeed] = useState(profile?.inferenceMode ?? 'normal');
   const catalogs = useStore(useWorkspace().catalogs.list);
   const model = selection && findModel(catalogs, selection);
-  const speeds = SPEEDS.filter(({ value }) => value === 'normal' || (value === 'fast' ? model?.fastSupported : model?.ultrafastSupported));
+  const speeds = SPEEDS.filter(
+    ({ value }) => value === 'normal' || (value === 'fast' ? model?.fastSupported : model?.ultrafastSupported),
+  );
   const submit = async () => {
     if (!selection) return false;
     const { harnessId, providerId, modelId, accountId, thinkingLevel = 'medium' } = selection;
     return onSave({
-      id: profile?.id ?? handleFor(name, taken), name: name.trim(), harnessId, providerId, modelId, thinkingLevel, permissionLevel,
-      inferenceMode: speeds.some(({ value }) => value === speed) ? speed : 'normal', ...(accountId && { accountId }),
+      id: profile?.id ?? handleFor(name, taken),
+      name: name.trim(),
+      harnessId,
+      providerId,
+      modelId,
+      thinkingLevel,
+      permissionLevel,
+      inferenceMode: speeds.some(({ value }) => value === speed) ? speed : 'normal',
+      ...(accountId && { accountId }),
     });
   };
   return (
-    <FormDialog title={profile ? `Change ${profile.name}` : 'Add a profile'} confirm={profile ? 'Save' : 'Add'} ready={Boolean(name.trim() && selection)} onSubmit={submit} onClose={onClose}>
-      <label className="line">Name<input className="field" autoFocus maxLength={48} placeholder="Deep review" value={name} onChange={event => setName(event.target.value)} /></label>
-      <div className="line">Model<ModelChoice label="Model of the profile" none="Choose a model" value={selection} onChange={setSelection} /></div>
-      {speeds.length > 1 && <div className="line">Speed<Segments label="Speed" choices={speeds} value={speed} onChange={setSpeed} /></div>}
-      <div className="line">Permissions<Segments label="Permissions" choices={PERMISSIONS} value={permissionLevel} onChange={setPermissionLevel} /></div>
+    <FormDialog
+      title={profile ? `Change ${profile.name}` : 'Add a profile'}
+      confirm={profile ? 'Save' : 'Add'}
+      ready={Boolean(name.trim() && selection)}
+      onSubmit={submit}
+      onClose={onClose}
+    >
+      <label className="line">
+        Name
+        <input
+          className="field"
+          autoFocus
+          maxLength={48}
+          placeholder="Deep review"
+          value={name}
+          onChange={(event) => setName(event.target.value)}
+        />
+      </label>
+      <div className="line">
+        Model
+        <ModelChoice label="Model of the profile" none="Choose a model" value={selection} onChange={setSelection} />
+      </div>
+      {speeds.length > 1 && (
+        <div className="line">
+          Speed
+          <Segments label="Speed" choices={speeds} value={speed} onChange={setSpeed} />
+        </div>
+      )}
+      <div className="line">
+        Permissions
+        <Segments label="Permissions" choices={PERMISSIONS} value={permissionLevel} onChange={setPermissionLevel} />
+      </div>
     </FormDialog>
   );
 }
 
 /** A short handle in plain letters, unlike any other. */
 function handleFor(name: string, taken: readonly string[]): string {
-  const plain = name.normalize('NFKD').toLowerCase().replace(/[^a-z0-9]+/g, '-').replace(/^-+|-+$/g, '').slice(0, 40).replace(/-+$/, '') || 'profile';
+  const plain =
+    name
+      .normalize('NFKD')
+      .toLowerCase()
+      .replace(/[^a-z0-9]+/g, '-')
+      .replace(/^-+|-+$/g, '')
+      .slice(0, 40)
+      .replace(/-+$/, '') || 'profile';
   let handle = plain;
   for (let count = 2; taken.includes(handle); count += 1) handle = `${plain}-${count}`;
   return handle;

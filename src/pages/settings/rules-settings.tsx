@@ -10,7 +10,7 @@ import { TextSetting } from './text-setting.tsx';
 
 const QUESTIONS = [1, 2, 3, 4, 5, 6, 8, 10];
 const MINUTE = 60_000;
-const WAITS = [1, 5, 15, 30, 60, 240].map(minutes => minutes * MINUTE);
+const WAITS = [1, 5, 15, 30, 60, 240].map((minutes) => minutes * MINUTE);
 /** The only agent that asks about protected files. */
 const GUARDING_AGENT = 'pi';
 
@@ -20,33 +20,86 @@ export function RulesSettings() {
   const rows = useStore(harnesses.rows) ?? [];
   if (!config) return null;
   const change = (patch: Partial<AppConfig>) => void settings.change(patch);
-  const isReady = (id: string) => rows.some(row => row.id === id && row.status === 'available');
+  const isReady = (id: string) => rows.some((row) => row.id === id && row.status === 'available');
 
   return (
     <div className="sheet-of-settings">
       <h2>When they ask</h2>
-      <Setting name="A question waits" note="Then a question gets the answer that the agent recommends, and a permission is refused. The time starts when you leave.">
-        <Pick label="A question waits" className="pick boxed" choices={withOwn(WAITS, config.questionTimeoutMs).map(ms => ({ value: ms, label: span(ms) }))} value={config.questionTimeoutMs} onChange={questionTimeoutMs => change({ questionTimeoutMs })} />
+      <Setting
+        name="A question waits"
+        note="Then a question gets the answer that the agent recommends, and a permission is refused. The time starts when you leave."
+      >
+        <Pick
+          label="A question waits"
+          className="pick boxed"
+          choices={withOwn(WAITS, config.questionTimeoutMs).map((ms) => ({ value: ms, label: span(ms) }))}
+          value={config.questionTimeoutMs}
+          onChange={(questionTimeoutMs) => change({ questionTimeoutMs })}
+        />
       </Setting>
       {isReady('codex') && (
         <Setting name="Questions at once" note="As many as Codex CLI may put on one card.">
-          <Pick label="Questions at once" className="pick boxed" choices={withOwn(QUESTIONS, config.agentQuestionCap).map(value => ({ value, label: String(value) }))} value={config.agentQuestionCap} onChange={agentQuestionCap => change({ agentQuestionCap })} />
+          <Pick
+            label="Questions at once"
+            className="pick boxed"
+            choices={withOwn(QUESTIONS, config.agentQuestionCap).map((value) => ({ value, label: String(value) }))}
+            value={config.agentQuestionCap}
+            onChange={(agentQuestionCap) => change({ agentQuestionCap })}
+          />
         </Setting>
       )}
       {isReady(GUARDING_AGENT) && (
         <>
-          <Tick checked={config.bundledPiSensitiveFileProtectionEnabled} onChange={isOn => change({ bundledPiSensitiveFileProtectionEnabled: isOn })} note="Only TDL Pi asks. Each line below is a name or a pattern.">Ask before touching a protected file</Tick>
-          {config.bundledPiSensitiveFileProtectionEnabled && <TextSetting label="Protected files, one pattern a line" rows={8} value={config.bundledPiSensitiveFilePatterns.join('\n')} shipped={DEFAULT_BUNDLED_PI_FILE_PATTERNS.join('\n')}
-            onSave={text => settings.change({ bundledPiSensitiveFilePatterns: text.split('\n').map(line => line.trim()).filter(Boolean) })} />}
+          <Tick
+            checked={config.bundledPiSensitiveFileProtectionEnabled}
+            onChange={(isOn) => change({ bundledPiSensitiveFileProtectionEnabled: isOn })}
+            note="Only TDL Pi asks. Each line below is a name or a pattern."
+          >
+            Ask before touching a protected file
+          </Tick>
+          {config.bundledPiSensitiveFileProtectionEnabled && (
+            <TextSetting
+              label="Protected files, one pattern a line"
+              rows={8}
+              value={config.bundledPiSensitiveFilePatterns.join('\n')}
+              shipped={DEFAULT_BUNDLED_PI_FILE_PATTERNS.join('\n')}
+              onSave={(text) =>
+                settings.change({
+                  bundledPiSensitiveFilePatterns: text
+                    .split('\n')
+                    .map((line) => line.trim())
+                    .filter(Boolean),
+                })
+              }
+            />
+          )}
         </>
       )}
 
       <h2>When they go on by themselves</h2>
-      <Tick checked={config.resumeWorkOnRestart} onChange={resumeWorkOnRestart => change({ resumeWorkOnRestart })} note="Threads that were at work when the app ended start again with it.">Go on after a restart</Tick>
-      <Tick checked={config.autoRetryAfterReset} onChange={autoRetryAfterReset => change({ autoRetryAfterReset })} note="A thread that ran into a usage limit starts again when the limit ends.">Go on when a limit ends</Tick>
+      <Tick
+        checked={config.resumeWorkOnRestart}
+        onChange={(resumeWorkOnRestart) => change({ resumeWorkOnRestart })}
+        note="Threads that were at work when the app ended start again with it."
+      >
+        Go on after a restart
+      </Tick>
+      <Tick
+        checked={config.autoRetryAfterReset}
+        onChange={(autoRetryAfterReset) => change({ autoRetryAfterReset })}
+        note="A thread that ran into a usage limit starts again when the limit ends."
+      >
+        Go on when a limit ends
+      </Tick>
 
       <h2>What every agent is told</h2>
-      <TextSetting label="What every agent is told" rows={18} value={config.agentBehaviorPrompt} shipped={DEFAULT_AGENT_BEHAVIOR_PROMPT} onSave={agentBehaviorPrompt => settings.change({ agentBehaviorPrompt })} />
+      <TextSetting
+        label="What every agent is told"
+        rows={18}
+        value={config.agentBehaviorPrompt}
+        shipped={DEFAULT_AGENT_BEHAVIOR_PROMPT}
+        onSave={(agentBehaviorPrompt) => settings.change({ agentBehaviorPrompt })}
+      />
     </div>
   );
 }

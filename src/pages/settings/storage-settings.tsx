@@ -11,7 +11,12 @@ import { SectionHead, Setting } from './setting.tsx';
 const WORTH_A_LINE = 1_024;
 
 export function StorageSettings() {
-  return <div className="sheet-of-settings"><Areas /><CleanupSettings /></div>;
+  return (
+    <div className="sheet-of-settings">
+      <Areas />
+      <CleanupSettings />
+    </div>
+  );
 }
 
 function Areas() {
@@ -22,39 +27,76 @@ function Areas() {
   const again = () => setVersion(version + 1);
 
   if (!answer) return <WorkingLine>Measuring</WorkingLine>;
-  if (answer.failure !== undefined) return <StateLine mark="fail" action={<button type="button" className="plain" onClick={again}>Try again</button>}>{answer.failure}</StateLine>;
+  if (answer.failure !== undefined)
+    return (
+      <StateLine
+        mark="fail"
+        action={
+          <button type="button" className="plain" onClick={again}>
+            Try again
+          </button>
+        }
+      >
+        {answer.failure}
+      </StateLine>
+    );
   const { areas, totalBytes, clearing } = answer.value;
 
   const free = async (area: StorageAreaUsage) => {
     setBusy(area.id);
     await notices.attempt(async () => {
-      const { freedBytes, error } = area.action === 'vacuum' ? await api.invoke('storageManager:vacuum') : { ...await api.invoke('storageManager:clear', area.id), error: undefined };
+      const { freedBytes, error } =
+        area.action === 'vacuum'
+          ? await api.invoke('storageManager:vacuum')
+          : { ...(await api.invoke('storageManager:clear', area.id)), error: undefined };
       if (error) throw new Error(error);
-      notices.add({ kind: 'info', message: freedBytes ? `${size(freedBytes)} are free again.` : 'There was nothing to free.' });
+      notices.add({
+        kind: 'info',
+        message: freedBytes ? `${size(freedBytes)} are free again.` : 'There was nothing to free.',
+      });
     });
     setBusy(null);
-    setVersion(now => now + 1);
+    setVersion((now) => now + 1);
   };
   const start = (area: StorageAreaUsage) => {
     if (area.action !== 'delete') return void free(area);
-    asked.set({ title: `${area.actionLabel}?`, text: `${area.detail} This frees ${size(area.bytes)} and can’t be undone.`, confirm: area.actionLabel ?? 'Delete', run: () => void free(area) });
+    asked.set({
+      title: `${area.actionLabel}?`,
+      text: `${area.detail} This frees ${size(area.bytes)} and can’t be undone.`,
+      confirm: area.actionLabel ?? 'Delete',
+      run: () => void free(area),
+    });
   };
 
   return (
     <>
-      <SectionHead title={`${size(totalBytes)} on this machine`}><button type="button" className="quiet" onClick={() => void notices.attempt(() => api.invoke('storageManager:reveal', 'root'))}>Show the folder</button></SectionHead>
-      {areas.filter(area => area.bytes >= WORTH_A_LINE).map(area => {
-        const isBusy = busy === area.id || clearing.includes(area.id);
-        return (
-          <Setting key={area.id} name={area.label} note={area.detail}>
-            <span className="figure">{size(area.bytes)}</span>
-            <span className="do area-do">
-              {/* Stale files are the business of the clean-up below. */}
-              {(area.action === 'delete' || area.action === 'vacuum') && <button type="button" className="plain" disabled={isBusy} onClick={() => start(area)}>{isBusy ? 'Working' : area.actionLabel}</button>}
-            </span>
-          </Setting>
-        );
-      })}
+      <SectionHead title={`${size(totalBytes)} on this machine`}>
+        <button
+          type="button"
+          className="quiet"
+          onClick={() => void notices.attempt(() => api.invoke('storageManager:reveal', 'root'))}
+        >
+          Show the folder
+        </button>
+      </SectionHead>
+      {areas
+        .filter((area) => area.bytes >= WORTH_A_LINE)
+        .map((area) => {
+          const isBusy = busy === area.id || clearing.includes(area.id);
+          return (
+            <Setting key={area.id} name={area.label} note={area.detail}>
+              <span className="figure">{size(area.bytes)}</span>
+              <span className="do area-do">
+                {/* Stale files are the business of the clean-up below. */}
+                {(area.action === 'delete' || area.action === 'vacuum') && (
+                  <button type="button" className="plain" disabled={isBusy} onClick={() => start(area)}>
+                    {isBusy ? 'Working' : area.actionLabel}
+                  </button>
+                )}
+              </span>
+            </Setting>
+          );
+        })}
     </>
   );
 }

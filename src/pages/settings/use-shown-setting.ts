@@ -11,7 +11,9 @@ export function useShownSetting(page: string, name: string | undefined) {
     const startedAt = performance.now();
     let timer: ReturnType<typeof setTimeout>;
     const look = () => {
-      const title = [...place.current?.querySelectorAll('b, h2') ?? []].find(element => element.textContent === name);
+      const title = [...(place.current?.querySelectorAll('b, h2') ?? [])].find(
+        (element) => element.textContent === name,
+      );
       const line = title?.closest('.setting, .tick, .section-head') ?? title;
       if (!line) {
         if (performance.now() - startedAt < PATIENCE_MS) timer = setTimeout(look, LOOK_AGAIN_MS);
@@ -20,7 +22,10 @@ export function useShownSetting(page: string, name: string | undefined) {
       line.scrollIntoView({ block: 'center' });
       line.classList.add('shown-setting');
       timer = setTimeout(() => line.classList.remove('shown-setting'), PATIENCE_MS);
-      const control = line.matches('button') ? line : line.querySelector('button, input, textarea') ?? line.nextElementSibling?.querySelector('button, input, textarea');
+      const control = line.matches('button')
+        ? line
+        : (line.querySelector('button, input, textarea') ??
+          line.nextElementSibling?.querySelector('button, input, textarea'));
       if (control instanceof HTMLElement) control.focus({ preventScroll: true });
     };
     look();

@@ -32,7 +32,8 @@ export class AddedAgents {
 
   async signIn(id: string, methodId: string): Promise<boolean> {
     const status = await this.#notices.attempt(() => this.#api.invoke('acpAgents:authenticate', id, methodId));
-    if (status && status.state !== 'authenticated') this.#notices.add({ kind: 'error', message: status.detail ?? 'The agent did not report a completed sign-in.' });
+    if (status && status.state !== 'authenticated')
+      this.#notices.add({ kind: 'error', message: status.detail ?? 'The agent did not report a completed sign-in.' });
     return status?.state === 'authenticated';
   }
 

@@ -6,7 +6,11 @@ const SOUND_INTERVAL_MS = 2_500;
 const VOLUME = 0.08;
 const NOTE_S = 0.14;
 /** In hertz: good news rises, trouble falls. */
-const NOTES: Record<NotificationSound, readonly number[]> = { success: [660, 880], issue: [660, 495], default: [660, 880] };
+const NOTES: Record<NotificationSound, readonly number[]> = {
+  success: [660, 880],
+  issue: [660, 495],
+  default: [660, 880],
+};
 
 /** News of agents: heard, and shown unless the reader looks at what it is about. */
 export function followAlerts(workspace: Workspace): void {
@@ -29,7 +33,9 @@ export function followAlerts(workspace: Workspace): void {
     const isTrouble = kind === 'error' || kind === 'attention';
     sound(isTrouble ? 'issue' : 'success');
     notices.add({
-      id: `thread-${threadId}`, kind: kind === 'error' ? 'error' : 'info', message: `${title}: ${body}`,
+      id: `thread-${threadId}`,
+      kind: kind === 'error' ? 'error' : 'info',
+      message: `${title}: ${body}`,
       action: { label: 'Open', run: () => void workspace.openNews(news) },
     });
   });

@@ -27,8 +27,12 @@ function draw(config: AppConfig, systemIsDark: boolean): void {
   const root = document.documentElement;
   root.classList.toggle('dark', config.theme === 'dark' || (config.theme !== 'light' && systemIsDark));
   root.dataset.contrast = config.contrastLevel;
-  const size = Math.min(Math.max(config.appFontSize, TEXT_SIZES[0] ?? NATURAL_TEXT_SIZE), TEXT_SIZES.at(-1) ?? NATURAL_TEXT_SIZE);
+  const size = Math.min(
+    Math.max(config.appFontSize, TEXT_SIZES[0] ?? NATURAL_TEXT_SIZE),
+    TEXT_SIZES.at(-1) ?? NATURAL_TEXT_SIZE,
+  );
   root.style.setProperty('--text', String(size / NATURAL_TEXT_SIZE));
-  if (config.fontFamily) root.style.setProperty('--sans', `${JSON.stringify(config.fontFamily)}, "Plex Sans", system-ui, sans-serif`);
+  if (config.fontFamily)
+    root.style.setProperty('--sans', `${JSON.stringify(config.fontFamily)}, "Plex Sans", system-ui, sans-serif`);
   else root.style.removeProperty('--sans');
 }

@@ -14,7 +14,12 @@ export function readQuestionCards(answer: unknown): PendingQuestionRequest[] {
 }
 
 export function readPictureCards(answer: unknown): ImageDescriptorCard[] {
-  return Array.isArray(answer) ? answer.filter((value): value is ImageDescriptorCard => isRecord(value) && typeof value.id === 'string' && typeof value.error === 'string') : [];
+  return Array.isArray(answer)
+    ? answer.filter(
+        (value): value is ImageDescriptorCard =>
+          isRecord(value) && typeof value.id === 'string' && typeof value.error === 'string',
+      )
+    : [];
 }
 
 export function readPermissions(answer: unknown): PermissionRequest[] {
@@ -22,11 +27,21 @@ export function readPermissions(answer: unknown): PermissionRequest[] {
 }
 
 export function isQuestionCard(value: unknown): value is PendingQuestionRequest {
-  return isRecord(value) && typeof value.requestId === 'string' && Array.isArray(value.questions) && Array.isArray(value.answers);
+  return (
+    isRecord(value) &&
+    typeof value.requestId === 'string' &&
+    Array.isArray(value.questions) &&
+    Array.isArray(value.answers)
+  );
 }
 
 function isPermissionRequest(value: unknown): value is PermissionRequest {
-  return isRecord(value) && typeof value.id === 'string' && typeof value.permission === 'string' && Array.isArray(value.patterns);
+  return (
+    isRecord(value) &&
+    typeof value.id === 'string' &&
+    typeof value.permission === 'string' &&
+    Array.isArray(value.patterns)
+  );
 }
 
 export function isEngineEvent(value: unknown): value is EngineEvent {

@@ -16,20 +16,24 @@ export class ModelCatalogs {
 
   constructor(api: PageApi) {
     this.#api = api;
-    api.on('agent:event', event => {
+    api.on('agent:event', (event) => {
       if (isEngineEvent(event) && event.type === 'providerCatalog.updated') this.list.set(event.catalogs);
     });
   }
 
   /** Shows the last known list at once and the agents' own answer when it is there. */
   load(projectId: string): Promise<void> {
-    this.#loading ??= this.#read(projectId).finally(() => { this.#loading = undefined; });
+    this.#loading ??= this.#read(projectId).finally(() => {
+      this.#loading = undefined;
+    });
     return this.#loading;
   }
 
   /** Has the agents ask their providers, which may offer more than the agents know. */
   async refresh(): Promise<void> {
-    this.#show(await this.#api.invoke('agent:refreshProviderCatalog', INBOX_PROJECT_ID, { refreshModelCatalogs: true }));
+    this.#show(
+      await this.#api.invoke('agent:refreshProviderCatalog', INBOX_PROJECT_ID, { refreshModelCatalogs: true }),
+    );
   }
 
   async #read(projectId: string): Promise<void> {
@@ -50,19 +54,28 @@ export class ModelCatalogs {
 }
 
 function isCatalog(value: unknown): value is ProviderCatalog {
-  return isRecord(value) && typeof value.id === 'string' && typeof value.harnessId === 'string' && Array.isArray(value.models);
+  return (
+    isRecord(value) &&
+    typeof value.id === 'string' &&
+    typeof value.harnessId === 'string' &&
+    Array.isArray(value.models)
+  );
 }
 
 export function findModel(catalogs: Catalogs, settings: ThreadSettings): CatalogModel | undefined {
-  return catalogs.find(catalog => catalog.harnessId === settings.harnessId && catalog.id === settings.providerId)
-    ?.models.find(model => model.id === settings.modelId);
+  return catalogs
+    .find((catalog) => catalog.harnessId === settings.harnessId && catalog.id === settings.providerId)
+    ?.models.find((model) => model.id === settings.modelId);
 }
 
 /** The settings that select a model, keeping from before only what the model also offers. */
 export function selectModel(catalog: ProviderCatalog, model: CatalogModel, before: ThreadSettings): ThreadSettings {
   const { thinkingLevel, contextWindow, inferenceMode, accountId, ...rest } = before;
   const levels = model.thinkingPresets ?? [];
-  const level = levels.find(preset => preset.id === thinkingLevel) ?? levels.find(preset => preset.id === 'medium') ?? levels[0];
+  const level =
+    levels.find((preset) => preset.id === thinkingLevel) ??
+    levels.find((preset) => preset.id === 'medium') ??
+    levels[0];
   return {
     ...rest,
     harnessId: catalog.harnessId,

@@ -5,17 +5,25 @@ import { restOf, type FilePlace } from './file-place.ts';
 const AT_ONCE = 16;
 
 /** The paths that are not any more as a turn left them. What can't be told counts as untouched: undoing checks again. */
-export async function changedSince(api: PageApi, place: FilePlace, changes: readonly CheckpointChangeSummary[]): Promise<string[]> {
+export async function changedSince(
+  api: PageApi,
+  place: FilePlace,
+  changes: readonly CheckpointChangeSummary[],
+): Promise<string[]> {
   const touched: string[] = [];
   for (let at = 0; at < changes.length; at += AT_ONCE) {
     const some = changes.slice(at, at + AT_ONCE);
-    const answers = await Promise.all(some.map(change => isTouched(api, place, change)));
+    const answers = await Promise.all(some.map((change) => isTouched(api, place, change)));
     touched.push(...some.filter((_, index) => answers[index]).map(({ path }) => path));
   }
   return touched;
 }
 
-async function isTouched(api: PageApi, place: FilePlace, { path, afterHash, afterSize }: CheckpointChangeSummary): Promise<boolean> {
+async function isTouched(
+  api: PageApi,
+  place: FilePlace,
+  { path, afterHash, afterSize }: CheckpointChangeSummary,
+): Promise<boolean> {
   const info = await api.invoke('projectFiles:getInfo', place.projectId, path, ...restOf(place)).catch(() => undefined);
   if (!info || !afterHash) return Boolean(info) !== Boolean(afterHash);
   if (afterSize !== undefined && info.size !== afterSize) return true;

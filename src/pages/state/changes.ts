@@ -51,15 +51,23 @@ export class Changes {
 
   /** Follows the thread until the returned function is called. */
   open(): () => void {
-    const stop = this.#api.on('agent:event', event => {
+    const stop = this.#api.on('agent:event', (event) => {
       const thread = this.#thread();
       if (!isEngineEvent(event) || !thread) return;
       if (event.type === 'checkpoint.updated' && event.threadId === thread.id) void this.read();
-      const isDone = event.type === 'message.part.updated' && event.sessionId === thread.sessionId && event.part.type === 'tool' && event.part.state.status !== 'running';
-      if (isDone || (event.type === 'checkpoint.liveUpdated' && event.threadId === thread.id)) this.#timer ??= setTimeout(() => void this.read(), RUNNING_MS);
+      const isDone =
+        event.type === 'message.part.updated' &&
+        event.sessionId === thread.sessionId &&
+        event.part.type === 'tool' &&
+        event.part.state.status !== 'running';
+      if (isDone || (event.type === 'checkpoint.liveUpdated' && event.threadId === thread.id))
+        this.#timer ??= setTimeout(() => void this.read(), RUNNING_MS);
     });
     void this.read();
-    return () => { stop(); clearTimeout(this.#timer); };
+    return () => {
+      stop();
+      clearTimeout(this.#timer);
+    };
   }
 
   async read(): Promise<void> {
@@ -79,7 +87,13 @@ export class Changes {
   }
 
   diff(turn: TurnCheckpointSummary, path: string): Promise<CheckpointFileDiff> {
-    return this.#api.invoke(turn.status === 'active' ? 'checkpoint:liveDiff' : 'checkpoint:diff', turn.projectId, turn.threadId, turn.id, path);
+    return this.#api.invoke(
+      turn.status === 'active' ? 'checkpoint:liveDiff' : 'checkpoint:diff',
+      turn.projectId,
+      turn.threadId,
+      turn.id,
+      path,
+    );
   }
 
   /** Looks which files are still as the turn left them, and asks. */
@@ -88,16 +102,21 @@ export class Changes {
     if (!thread) return;
     const there = turn.changes.filter(({ path }) => !isUndone(turn, path));
     const kept = await this.#work(() => changedSince(this.#api, placeOfThread(thread), there));
-    if (kept) this.undoing.set({ turn, paths: there.map(({ path }) => path).filter(path => !kept.includes(path)), kept });
+    if (kept)
+      this.undoing.set({ turn, paths: there.map(({ path }) => path).filter((path) => !kept.includes(path)), kept });
   }
 
   async undo(turn: TurnCheckpointSummary, paths: readonly string[]): Promise<void> {
     this.undoing.set(null);
-    await this.#change(() => this.#api.invoke('checkpoint:rollbackPaths', turn.projectId, turn.threadId, turn.id, [...paths]));
+    await this.#change(() =>
+      this.#api.invoke('checkpoint:rollbackPaths', turn.projectId, turn.threadId, turn.id, [...paths]),
+    );
   }
 
   async redo(turn: TurnCheckpointSummary, paths: readonly string[]): Promise<void> {
-    await this.#change(() => this.#api.invoke('checkpoint:redoPaths', turn.projectId, turn.threadId, turn.id, [...paths]));
+    await this.#change(() =>
+      this.#api.invoke('checkpoint:redoPaths', turn.projectId, turn.threadId, turn.id, [...paths]),
+    );
   }
 
   async #change(work: () => Promise<TurnCheckpointSummary[]>): Promise<void> {
@@ -114,7 +133,10 @@ export class Changes {
   #show(turns: readonly TurnCheckpointSummary[], running: TurnCheckpointSummary | undefined): void {
     this.#ended = turns;
     this.prompts.set(new Set(turns.flatMap(({ sourceMessageId }) => sourceMessageId ?? [])));
-    this.turns.set([...(running?.changes.length ? [running] : []), ...turns.filter(turn => turn.status !== 'active' && turn.changes.length)]);
+    this.turns.set([
+      ...(running?.changes.length ? [running] : []),
+      ...turns.filter((turn) => turn.status !== 'active' && turn.changes.length),
+    ]);
   }
 }
 
@@ -125,5 +147,8 @@ export function isUndone(turn: TurnCheckpointSummary, path: string): boolean {
 }
 
 export function totalOf(changes: TurnCheckpointSummary['changes']): { added: number; removed: number } {
-  return { added: changes.reduce((sum, each) => sum + (each.additions ?? 0), 0), removed: changes.reduce((sum, each) => sum + (each.deletions ?? 0), 0) };
+  return {
+    added: changes.reduce((sum, each) => sum + (each.additions ?? 0), 0),
+    removed: changes.reduce((sum, each) => sum + (each.deletions ?? 0), 0),
+  };
 }

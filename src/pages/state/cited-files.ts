@@ -18,15 +18,19 @@ export class CitedFiles {
   /** The path of the file in the folder, or null. */
   find(place: FilePlace, name: string): Promise<string | null> {
     const key = `${keyOfPlace(place)} ${name}`;
-    const known = this.#answers.get(key) ?? new Promise<string | null>(resolve => {
-      const waiting = this.#waiting.get(keyOfPlace(place)) ?? { place, names: new Map() };
-      waiting.names.set(name, resolve);
-      this.#waiting.set(keyOfPlace(place), waiting);
-      if (this.#timer === undefined) this.#timer = setTimeout(() => this.#ask(), GATHER_MS);
-    });
+    const known =
+      this.#answers.get(key) ??
+      new Promise<string | null>((resolve) => {
+        const waiting = this.#waiting.get(keyOfPlace(place)) ?? { place, names: new Map() };
+        waiting.names.set(name, resolve);
+        this.#waiting.set(keyOfPlace(place), waiting);
+        if (this.#timer === undefined) this.#timer = setTimeout(() => this.#ask(), GATHER_MS);
+      });
     this.#answers.set(key, known);
     // A file may be written after it was first spoken of.
-    void known.then(path => { if (path === null) this.#answers.delete(key); });
+    void known.then((path) => {
+      if (path === null) this.#answers.delete(key);
+    });
     return known;
   }
 
@@ -38,8 +42,10 @@ export class CitedFiles {
       const all = [...names.keys()];
       for (let from = 0; from < all.length; from += MOST_AT_ONCE) {
         const some = all.slice(from, from + MOST_AT_ONCE);
-        this.#api.invoke('projectFiles:resolveCitations', place.projectId, some, ...restOf(place))
-          .then(found => some.forEach(name => names.get(name)?.(found[name] ?? null)), () => some.forEach(name => names.get(name)?.(null)));
+        this.#api.invoke('projectFiles:resolveCitations', place.projectId, some, ...restOf(place)).then(
+          (found) => some.forEach((name) => names.get(name)?.(found[name] ?? null)),
+          () => some.forEach((name) => names.get(name)?.(null)),
+        );
       }
     }
   }

@@ -4,11 +4,13 @@ import type { Workspace } from './workspace.ts';
 /** Clones below the chosen folder, or among the app's own, where git can ask its questions; then opens the project. Answers whether it began. */
 export async function cloneRepository(workspace: Workspace, url: string, folder: string | null): Promise<boolean> {
   const { api, notices, terminals, projects } = workspace;
-  const handoff = await notices.attempt(() => api.invoke('git:cloneHandoff', { url, ...(folder && { destination: cloneTarget(folder, url) }) }));
+  const handoff = await notices.attempt(() =>
+    api.invoke('git:cloneHandoff', { url, ...(folder && { destination: cloneTarget(folder, url) }) }),
+  );
   if (!handoff) return false;
   const { command, args, destination, repoName } = handoff;
   workspace.cloneAddress.set(url);
-  void terminals.run({ kind: 'terminal', command, args, title: `Clone ${repoName}` }).then(async exitCode => {
+  void terminals.run({ kind: 'terminal', command, args, title: `Clone ${repoName}` }).then(async (exitCode) => {
     if (exitCode !== 0) return;
     workspace.cloneAddress.set('');
     terminals.endHandoff();

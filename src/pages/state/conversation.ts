@@ -10,13 +10,24 @@ import type { Thread } from '../../lib/types/thread.ts';
 import { isRecord } from '../../lib/validation.ts';
 import { isEngineEvent } from './cards.ts';
 import type { Draft } from './drafts.ts';
-import { inOrder, mergeMessages, withDelta, withNewestPage, withPart, type LiveMessages, type Messages } from './live-messages.ts';
+import {
+  inOrder,
+  mergeMessages,
+  withDelta,
+  withNewestPage,
+  withPart,
+  type LiveMessages,
+  type Messages,
+} from './live-messages.ts';
 import { sentenceOf } from './notices.ts';
 import { referencesOf } from './prompt-references.ts';
 import { Store } from './store.ts';
 import type { Threads } from './threads.ts';
 
-export type ConversationLoad = { state: 'loading' } | { state: 'ready'; hasOlder: boolean; hasNewer: boolean } | { state: 'failed'; message: string };
+export type ConversationLoad =
+  | { state: 'loading' }
+  | { state: 'ready'; hasOlder: boolean; hasNewer: boolean }
+  | { state: 'failed'; message: string };
 
 export interface Shown {
   messages: Messages;
@@ -77,13 +88,17 @@ export class Conversation {
     this.#wasBusy = this.#isBusy();
     this.#session = this.#thread()?.sessionId;
     const stops = [
-      this.#api.on('agent:event', event => { if (isEngineEvent(event)) this.#onEvent(event); }),
-      this.#api.on('thread:messagesChanged', (_projectId, threadId) => { if (threadId === this.threadId) void this.#readNewest(); }),
+      this.#api.on('agent:event', (event) => {
+        if (isEngineEvent(event)) this.#onEvent(event);
+      }),
+      this.#api.on('thread:messagesChanged', (_projectId, threadId) => {
+        if (threadId === this.threadId) void this.#readNewest();
+      }),
       this.#threads.all.subscribe(() => this.#onThreadChange()),
     ];
     void this.read();
     return () => {
-      stops.forEach(stop => stop());
+      stops.forEach((stop) => stop());
       cancelAnimationFrame(this.#frame);
     };
   }
@@ -109,7 +124,7 @@ export class Conversation {
   async goTo(id: string): Promise<void> {
     const thread = this.#thread();
     if (!thread) return;
-    if (!this.shown.get().messages.some(message => message.id === id)) {
+    if (!this.shown.get().messages.some((message) => message.id === id)) {
       const page = await this.#api.invoke('thread:loadMessagesAround', thread.projectId, thread.id, id, BOTH_SIDES);
       this.#take(messagesOf(page.messages), page.hasOlder, page.hasNewer);
     }
@@ -125,8 +140,15 @@ export class Conversation {
     const thread = this.#thread();
     const first = this.#stored[0];
     if (!thread || !first) return;
-    const page = await this.#api.invoke('thread:loadMessages', thread.projectId, thread.id, { createdAt: first.createdAt, id: first.id }, PAGE);
-    if (this.#stored[0]?.id === first.id) this.#take([...messagesOf(page.messages), ...this.#stored], page.hasOlder, this.#hasNewer, true);
+    const page = await this.#api.invoke(
+      'thread:loadMessages',
+      thread.projectId,
+      thread.id,
+      { createdAt: first.createdAt, id: first.id },
+      PAGE,
+    );
+    if (this.#stored[0]?.id === first.id)
+      this.#take([...messagesOf(page.messages), ...this.#stored], page.hasOlder, this.#hasNewer, true);
   }
 
   async readNewer(): Promise<void> {
@@ -135,7 +157,11 @@ export class Conversation {
     if (!thread || !last) return;
     const page = await this.#api.invoke('thread:loadMessagesAround', thread.projectId, thread.id, last.id, BOTH_SIDES);
     if (this.#stored.at(-1)?.id !== last.id) return;
-    this.#take([...this.#stored, ...messagesOf(page.messages).filter(message => inOrder(message, last) > 0)], this.#hasOlder(), page.hasNewer);
+    this.#take(
+      [...this.#stored, ...messagesOf(page.messages).filter((message) => inOrder(message, last) > 0)],
+      this.#hasOlder(),
+      page.hasNewer,
+    );
     // What was written meanwhile joins at the end.
     if (!page.hasNewer) await this.#readNewest();
   }
@@ -143,10 +169,23 @@ export class Conversation {
   /** Shows the message at once; should it not be kept, it goes again and the failure is the caller's. */
   async send(draft: Draft, addressee: () => Promise<Thread>): Promise<void> {
     const id = messageId();
-    const files = draft.files.map((file, index): FilePart => ({ type: 'file', id: `${id}-file-${index}`, messageID: id, mime: file.mime, url: fileUrl(file.path), filename: file.name }));
+    const files = draft.files.map((file, index): FilePart => ({
+      type: 'file',
+      id: `${id}-file-${index}`,
+      messageID: id,
+      mime: file.mime,
+      url: fileUrl(file.path),
+      filename: file.name,
+    }));
     const attachments = files.map(({ mime, url, filename }) => ({ mime, url, ...(filename && { filename }) }));
     const text: AgentPart[] = draft.text ? [{ type: 'text', id: `${id}-text`, messageID: id, text: draft.text }] : [];
-    this.#live = new Map(this.#live).set(id, { id, role: 'user', origin: 'user', parts: [...quoteOf(draft, id, this.#thread()), ...text, ...files], createdAt: Date.now() });
+    this.#live = new Map(this.#live).set(id, {
+      id,
+      role: 'user',
+      origin: 'user',
+      parts: [...quoteOf(draft, id, this.#thread()), ...text, ...files],
+      createdAt: Date.now(),
+    });
     this.#sending.add(id);
     this.failure.set(null);
     this.#show();
@@ -157,15 +196,45 @@ export class Conversation {
       if (draft.replaces) await this.deleteFrom(draft.replaces);
       if (draft.answers) {
         const from = { projectId: thread.projectId, threadId: thread.id, title: thread.title };
-        await this.#api.invoke('agent:sendDirectReply', { fromProjectId: from.projectId, fromThreadId: from.threadId, target: { ...from, ...draft.answers }, text: draft.text, attachments, userMessageId: id });
-      } else if (isThreadBusyStatus(thread.status)) await this.#api.invoke('agent:steerPrompt', thread.projectId, thread.id, draft.text, attachments, id, undefined, named, paths);
-      else if (!await this.#runCommand(thread, draft.text)) {
-        await this.#api.invoke('agent:sendPrompt', thread.projectId, thread.id, thread.settings ?? {}, draft.text, attachments, undefined, id, undefined, named, paths);
+        await this.#api.invoke('agent:sendDirectReply', {
+          fromProjectId: from.projectId,
+          fromThreadId: from.threadId,
+          target: { ...from, ...draft.answers },
+          text: draft.text,
+          attachments,
+          userMessageId: id,
+        });
+      } else if (isThreadBusyStatus(thread.status))
+        await this.#api.invoke(
+          'agent:steerPrompt',
+          thread.projectId,
+          thread.id,
+          draft.text,
+          attachments,
+          id,
+          undefined,
+          named,
+          paths,
+        );
+      else if (!(await this.#runCommand(thread, draft.text))) {
+        await this.#api.invoke(
+          'agent:sendPrompt',
+          thread.projectId,
+          thread.id,
+          thread.settings ?? {},
+          draft.text,
+          attachments,
+          undefined,
+          id,
+          undefined,
+          named,
+          paths,
+        );
       }
     } catch (error) {
       await this.#readNewest();
       this.#forget(id);
-      if (!this.#stored.some(message => message.id === id)) throw error;
+      if (!this.#stored.some((message) => message.id === id)) throw error;
       this.failure.set(sentenceOf(error));
     } finally {
       this.#sending.delete(id);
@@ -184,8 +253,15 @@ export class Conversation {
   /** A message that begins with a command of the agent's is one, once the agent is there to take it. */
   async #runCommand(thread: Thread, text: string): Promise<boolean> {
     const [, name, args = ''] = /^\/(\S+)(?:\s+([^]*))?$/.exec(text) ?? [];
-    if (!name || !thread.sessionId || (thread.sessionHarnessId ?? thread.settings?.harnessId) !== thread.settings?.harnessId) return false;
-    const command = (await this.#api.invoke('agent:listCommands', thread.projectId, thread.id)).find(each => each.name === name);
+    if (
+      !name ||
+      !thread.sessionId ||
+      (thread.sessionHarnessId ?? thread.settings?.harnessId) !== thread.settings?.harnessId
+    )
+      return false;
+    const command = (await this.#api.invoke('agent:listCommands', thread.projectId, thread.id)).find(
+      (each) => each.name === name,
+    );
     // Claude Code finds a skill in a message by itself, and so its work is a turn like any other.
     if (!command || (command.source === 'skill' && command.harnessId === 'claude-code')) return false;
     await this.#api.invoke('agent:runCommand', thread.projectId, thread.id, command.id, args);
@@ -214,8 +290,10 @@ export class Conversation {
       case 'message.part.delta':
         this.#live = withDelta(this.#live, event);
         return this.#showSoon();
-      case 'usage.updated': return this.usage.set(event);
-      case 'session.status': return this.status.set(event.status);
+      case 'usage.updated':
+        return this.usage.set(event);
+      case 'session.status':
+        return this.status.set(event.status);
       case 'session.idle': {
         // It follows most failures, whose reason must stay.
         const state = this.status.get()?.state;
@@ -224,9 +302,10 @@ export class Conversation {
       case 'session.error':
         if (event.issue) this.status.set({ state: 'error', issue: event.issue });
         return;
-      case 'thread.error': return this.status.set({ state: 'error', issue: event.issue });
+      case 'thread.error':
+        return this.status.set({ state: 'error', issue: event.issue });
       case 'steer.discarded':
-        this.#stored = this.#stored.filter(message => message.id !== event.userMessageId);
+        this.#stored = this.#stored.filter((message) => message.id !== event.userMessageId);
         this.#forget(event.userMessageId);
         return this.#show();
       case 'message.completed':
@@ -242,14 +321,22 @@ export class Conversation {
   #meetSession(event: SessionEvent): void {
     const { sessionId } = event;
     const thread = this.#thread();
-    if (!thread || !this.#isBusy() || [...this.#threads.all.get().values()].some(each => each.sessionId === sessionId)) return;
+    if (
+      !thread ||
+      !this.#isBusy() ||
+      [...this.#threads.all.get().values()].some((each) => each.sessionId === sessionId)
+    )
+      return;
     if (this.#unclaimed.length < MOST_UNCLAIMED) this.#unclaimed.push(event);
     if (this.#askedSessions.has(sessionId)) return;
     this.#askedSessions.add(sessionId);
-    this.#api.invoke('thread:get', thread.projectId, thread.id).then(now => {
-      if (now?.sessionId) this.#threads.put([now]);
-      else this.#askedSessions.delete(sessionId);
-    }, () => this.#askedSessions.delete(sessionId));
+    this.#api.invoke('thread:get', thread.projectId, thread.id).then(
+      (now) => {
+        if (now?.sessionId) this.#threads.put([now]);
+        else this.#askedSessions.delete(sessionId);
+      },
+      () => this.#askedSessions.delete(sessionId),
+    );
   }
 
   /** A session that is new to the thread has streamed before we knew of it; an ended turn is in the store. */
@@ -267,7 +354,9 @@ export class Conversation {
   async #readNewest(): Promise<void> {
     const thread = this.#thread();
     if (!thread || this.#hasNewer) return;
-    const page = await this.#api.invoke('thread:loadMessages', thread.projectId, thread.id, undefined, PAGE).catch(() => null);
+    const page = await this.#api
+      .invoke('thread:loadMessages', thread.projectId, thread.id, undefined, PAGE)
+      .catch(() => null);
     if (!page || this.#hasNewer) return;
     const messages = messagesOf(page.messages);
     this.#stored = withNewestPage(this.#stored, messages);
@@ -277,16 +366,20 @@ export class Conversation {
 
   /** What the agent has done so far, for a page that comes late: the store has it at the end, also what was before a steer. */
   async #readStream(thread: Thread): Promise<void> {
-    const read = (query: object): Promise<unknown> => this.#api.invoke('thread:loadStreamParts', thread.projectId, thread.id, { limit: STREAM_PAGE, ...query }).catch(() => null);
+    const read = (query: object): Promise<unknown> =>
+      this.#api
+        .invoke('thread:loadStreamParts', thread.projectId, thread.id, { limit: STREAM_PAGE, ...query })
+        .catch(() => null);
     const [steered, running] = await Promise.all([read({ completedTurns: true }), read({})]);
-    if (isRecord(steered) && Array.isArray(steered.turns)) for (const turn of steered.turns.filter(isRecord)) this.#takeStream(turn, turn.startTs);
+    if (isRecord(steered) && Array.isArray(steered.turns))
+      for (const turn of steered.turns.filter(isRecord)) this.#takeStream(turn, turn.startTs);
     if (isRecord(running)) this.#takeStream(running, running.turnStartTs);
   }
 
   #takeStream(turn: Record<string, unknown>, startedAt: unknown): void {
     const began = typeof startedAt === 'number' ? startedAt + 1 : this.#nextTime();
     for (const part of [...partsOf(turn.todoParts), ...partsOf(turn.parts)]) {
-      const known = this.#live.get(part.messageID)?.parts.some(each => each.id === part.id);
+      const known = this.#live.get(part.messageID)?.parts.some((each) => each.id === part.id);
       if (!known) this.#live = withPart(this.#live, part, began);
     }
   }
@@ -346,7 +439,18 @@ export class Conversation {
 function quoteOf({ answers }: Draft, id: string, thread: Thread | undefined): AgentPart[] {
   if (!answers || !thread) return [];
   const { messageId: repliedMessageId, ...speaker } = answers;
-  return [{ type: 'reply', id: `direct-reply-${id}-reply`, messageID: id, projectId: thread.projectId, threadId: thread.id, title: thread.title, repliedMessageId, ...speaker }];
+  return [
+    {
+      type: 'reply',
+      id: `direct-reply-${id}-reply`,
+      messageID: id,
+      projectId: thread.projectId,
+      threadId: thread.id,
+      title: thread.title,
+      repliedMessageId,
+      ...speaker,
+    },
+  ];
 }
 
 function isStatus(value: unknown): value is SessionStatus {
@@ -354,11 +458,19 @@ function isStatus(value: unknown): value is SessionStatus {
 }
 
 function messagesOf(value: readonly unknown[]): AgentMessage[] {
-  return value.filter((message): message is AgentMessage => isRecord(message) && typeof message.id === 'string' && Array.isArray(message.parts));
+  return value.filter(
+    (message): message is AgentMessage =>
+      isRecord(message) && typeof message.id === 'string' && Array.isArray(message.parts),
+  );
 }
 
 function partsOf(value: unknown): AgentPart[] {
-  return Array.isArray(value) ? value.filter((part): part is AgentPart => isRecord(part) && typeof part.type === 'string' && typeof part.messageID === 'string') : [];
+  return Array.isArray(value)
+    ? value.filter(
+        (part): part is AgentPart =>
+          isRecord(part) && typeof part.type === 'string' && typeof part.messageID === 'string',
+      )
+    : [];
 }
 
 function fileUrl(path: string): string {

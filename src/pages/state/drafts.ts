@@ -98,14 +98,21 @@ export class Drafts {
   /** Whoever writes will send soon: the agent can get ready meanwhile. */
   #announce(thread: Thread, entry: Entry): void {
     const now = Date.now();
-    if (!thread.settings?.harnessId || isThreadBusyStatus(thread.status) || now - (entry.announcedAt ?? 0) < ANNOUNCE_MS) return;
+    if (
+      !thread.settings?.harnessId ||
+      isThreadBusyStatus(thread.status) ||
+      now - (entry.announcedAt ?? 0) < ANNOUNCE_MS
+    )
+      return;
     entry.announcedAt = now;
     this.#api.invoke('agent:warmThreadSession', thread.projectId, thread.id).catch(() => undefined);
   }
 
   /** Saves what is not saved yet, of one thread or of all. */
   async flush(threadId?: string): Promise<void> {
-    const entries = [...this.#entries].filter(([id, entry]) => (threadId === undefined || id === threadId) && entry.timer);
+    const entries = [...this.#entries].filter(
+      ([id, entry]) => (threadId === undefined || id === threadId) && entry.timer,
+    );
     await Promise.all(entries.map(([id, entry]) => this.#save(id, entry)));
   }
 
@@ -138,7 +145,10 @@ export class Drafts {
     if (entry.failing || isEmpty(entry.draft.get())) return;
     entry.failing = true;
     this.#notices.add({
-      id: `draft-${threadId}`, kind: 'error', message: 'Your draft could not be saved. It is kept while this window is open, and saved as soon as that works.', details: sentenceOf(error),
+      id: `draft-${threadId}`,
+      kind: 'error',
+      message: 'Your draft could not be saved. It is kept while this window is open, and saved as soon as that works.',
+      details: sentenceOf(error),
     });
   }
 }
@@ -162,21 +172,33 @@ function readDraft(value: unknown): Draft | undefined {
   if (!isRecord(value) || typeof value.text !== 'string') return undefined;
   const before = readDraft(value.before);
   return {
-    text: value.text, files: Array.isArray(value.files) ? value.files.filter(isDraftFile) : [],
-    ...(Array.isArray(value.references) && { references: value.references.filter(isReference) }), ...(typeof value.replaces === 'string' && { replaces: value.replaces }),
-    ...(isAnswered(value.answers) && { answers: value.answers }), ...(before && { before }),
+    text: value.text,
+    files: Array.isArray(value.files) ? value.files.filter(isDraftFile) : [],
+    ...(Array.isArray(value.references) && { references: value.references.filter(isReference) }),
+    ...(typeof value.replaces === 'string' && { replaces: value.replaces }),
+    ...(isAnswered(value.answers) && { answers: value.answers }),
+    ...(before && { before }),
   };
 }
 
 function isAnswered(value: unknown): value is NonNullable<Draft['answers']> {
-  return isRecord(value) && [value.messageId, value.speakerName, value.excerpt].every(each => typeof each === 'string');
+  return (
+    isRecord(value) && [value.messageId, value.speakerName, value.excerpt].every((each) => typeof each === 'string')
+  );
 }
 
 function isDraftFile(value: unknown): value is DraftFile {
-  return isRecord(value) && typeof value.path === 'string' && typeof value.name === 'string' && typeof value.mime === 'string';
+  return (
+    isRecord(value) &&
+    typeof value.path === 'string' &&
+    typeof value.name === 'string' &&
+    typeof value.mime === 'string'
+  );
 }
 
 function isReference(value: unknown): value is DraftReference {
   if (!isRecord(value) || typeof value.word !== 'string') return false;
-  return value.kind === 'thread' ? typeof value.threadId === 'string' && typeof value.projectId === 'string' && typeof value.title === 'string' : typeof value.path === 'string';
+  return value.kind === 'thread'
+    ? typeof value.threadId === 'string' && typeof value.projectId === 'string' && typeof value.title === 'string'
+    : typeof value.path === 'string';
 }

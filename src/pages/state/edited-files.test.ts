@@ -7,7 +7,8 @@ import { Notices } from './notices.ts';
 /** One file on a slow disk. */
 function openFile() {
   let disk: string | undefined = 'one';
-  const read = () => (disk === undefined ? null : { path: 'a.txt', content: disk, revision: disk, size: disk.length, modifiedAt: 0 });
+  const read = () =>
+    disk === undefined ? null : { path: 'a.txt', content: disk, revision: disk, size: disk.length, modifiedAt: 0 };
   const channels: Record<string, (...args: string[]) => unknown> = {
     'projectFiles:read': read,
     'projectFiles:save': (_project, _path, content, revision) => {
@@ -22,13 +23,22 @@ function openFile() {
     },
   };
   const invoke = async (channel: string, ...args: string[]) => {
-    await new Promise(resolve => setTimeout(resolve));
+    await new Promise((resolve) => setTimeout(resolve));
     return channels[channel]?.(...args);
   };
   const notices = new Notices();
   const files = new EditedFiles({ invoke } as unknown as PageApi, notices, { projectId: 'p' });
   const write = (text: string) => files.keep('a.txt', EditorState.create({ doc: text }), true);
-  return { files, notices, write, state: () => files.all.get().get('a.txt'), read: () => disk, put: (text?: string) => { disk = text; } };
+  return {
+    files,
+    notices,
+    write,
+    state: () => files.all.get().get('a.txt'),
+    read: () => disk,
+    put: (text?: string) => {
+      disk = text;
+    },
+  };
 }
 
 test('what is written while a file is being saved stays, and is saved by the next save', async () => {
@@ -42,7 +52,12 @@ test('what is written while a file is being saved stays, and is saved by the nex
   const look = files.refresh('a.txt');
   expect([await first, await second, await look]).toEqual([true, true, undefined]);
   expect(state()).toMatchObject({ dirty: true, saved: { content: 'one two three' } });
-  expect([state()?.editor?.sliceDoc(), state()?.theirs, read(), notices.list.get()]).toEqual(['one two three four', undefined, 'one two three', []]);
+  expect([state()?.editor?.sliceDoc(), state()?.theirs, read(), notices.list.get()]).toEqual([
+    'one two three four',
+    undefined,
+    'one two three',
+    [],
+  ]);
   await files.save('a.txt', 'one two three four');
   expect(state()?.dirty).toBe(false);
 });

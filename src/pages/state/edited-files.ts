@@ -55,7 +55,9 @@ export class EditedFiles {
   /** Agents write while somebody reads. Who writes too is told when saving, not in the middle of a word. */
   async follow(path: string): Promise<void> {
     if (this.all.get().get(path)?.dirty !== false) return;
-    const info = await this.#api.invoke('projectFiles:getInfo', this.#place.projectId, path, ...restOf(this.#place)).catch(() => undefined);
+    const info = await this.#api
+      .invoke('projectFiles:getInfo', this.#place.projectId, path, ...restOf(this.#place))
+      .catch(() => undefined);
     if (info?.modifiedAt === this.#writtenAt.get(path)) return;
     this.#writtenAt.set(path, info?.modifiedAt);
     await this.refresh(path);
@@ -71,8 +73,8 @@ export class EditedFiles {
   /** What stood under an old name, or in a folder of that name, goes on under the new one. */
   moved(from: string, to: string): void {
     const now = (path: string) => (isWithinDirectory(from, path) ? to + path.slice(from.length) : path);
-    this.all.update(all => new Map([...all].map(([path, file]) => [now(path), file])));
-    this.shown.update(shown => shown && now(shown));
+    this.all.update((all) => new Map([...all].map(([path, file]) => [now(path), file])));
+    this.shown.update((shown) => shown && now(shown));
   }
 
   /** Answers whether it is saved. Should the file have changed meanwhile, both versions stand in the editor then. */
@@ -89,7 +91,8 @@ export class EditedFiles {
         return true;
       } catch (error) {
         const now = await this.#read(path);
-        if (now && now.revision !== revision) this.#change(path, { ...(this.all.get().get(path) ?? known), dirty: true, theirs: now });
+        if (now && now.revision !== revision)
+          this.#change(path, { ...(this.all.get().get(path) ?? known), dirty: true, theirs: now });
         else this.#notices.fail(error);
         return false;
       }
@@ -104,21 +107,24 @@ export class EditedFiles {
 
   /** A file, or all in a folder. */
   forget(gone: string): void {
-    this.all.update(all => new Map([...all].filter(([path]) => !isWithinDirectory(gone, path))));
-    this.shown.update(shown => (shown !== null && isWithinDirectory(gone, shown) ? null : shown));
+    this.all.update((all) => new Map([...all].filter(([path]) => !isWithinDirectory(gone, path))));
+    this.shown.update((shown) => (shown !== null && isWithinDirectory(gone, shown) ? null : shown));
   }
 
   /** A file that was deleted meanwhile is there again. */
   async #write(path: string, text: string, revision: string): Promise<ProjectTextFile> {
     const { projectId } = this.#place;
-    const write = (expected: string) => this.#api.invoke('projectFiles:save', projectId, path, text, expected, ...restOf(this.#place));
+    const write = (expected: string) =>
+      this.#api.invoke('projectFiles:save', projectId, path, text, expected, ...restOf(this.#place));
     try {
       return await write(revision);
     } catch (error) {
       if (await this.#read(path)) throw error;
       const name = path.split('/').at(-1) ?? path;
-      const created = await this.#api.invoke('projectFiles:createFile', projectId, path.slice(0, -name.length - 1), name, ...restOf(this.#place)).catch(() => null);
-      const empty = created && await this.#read(path);
+      const created = await this.#api
+        .invoke('projectFiles:createFile', projectId, path.slice(0, -name.length - 1), name, ...restOf(this.#place))
+        .catch(() => null);
+      const empty = created && (await this.#read(path));
       if (!empty) throw error;
       return write(empty.revision);
     }
@@ -130,7 +136,13 @@ export class EditedFiles {
 
   #change(path: string, file: { [Key in keyof EditedFile]: EditedFile[Key] | undefined } | undefined): void {
     const next = new Map(this.all.get());
-    if (file) next.set(path, { saved: file.saved ?? null, dirty: file.dirty ?? false, ...(file.editor && { editor: file.editor }), ...(file.theirs && { theirs: file.theirs }) });
+    if (file)
+      next.set(path, {
+        saved: file.saved ?? null,
+        dirty: file.dirty ?? false,
+        ...(file.editor && { editor: file.editor }),
+        ...(file.theirs && { theirs: file.theirs }),
+      });
     else next.delete(path);
     this.all.set(next);
   }

@@ -10,11 +10,15 @@ export interface FilePlace {
 }
 
 /** The arguments that close most calls about files. */
-export const restOf = ({ scopeBucketId, threadId }: FilePlace): [scopeBucketId?: string, threadId?: string] => [scopeBucketId, threadId];
+export const restOf = ({ scopeBucketId, threadId }: FilePlace): [scopeBucketId?: string, threadId?: string] => [
+  scopeBucketId,
+  threadId,
+];
 
 export function placeOfThread({ projectId, scopeBucketId, id }: Thread): FilePlace {
   if (HIDDEN_CONTAINER_PROJECT_IDS.includes(projectId)) return { projectId, threadId: id };
   return { projectId, ...(scopeBucketId && scopeBucketId !== DEFAULT_SCOPE_BUCKET_ID && { scopeBucketId }) };
 }
 
-export const keyOfPlace = ({ projectId, scopeBucketId = DEFAULT_SCOPE_BUCKET_ID, threadId = '' }: FilePlace): string => [projectId, scopeBucketId, threadId].join(' ');
+export const keyOfPlace = ({ projectId, scopeBucketId = DEFAULT_SCOPE_BUCKET_ID, threadId = '' }: FilePlace): string =>
+  [projectId, scopeBucketId, threadId].join(' ');

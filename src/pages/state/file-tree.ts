@@ -55,18 +55,33 @@ export class FileTree {
 
   /** Opens every folder above a file, so that it stands in the tree. */
   async reveal(path: string): Promise<void> {
-    const folders = path.split('/').slice(0, -1).map((_, index, all) => all.slice(0, index + 1).join('/'));
+    const folders = path
+      .split('/')
+      .slice(0, -1)
+      .map((_, index, all) => all.slice(0, index + 1).join('/'));
     for (const folder of folders) this.#open.add(folder);
-    await Promise.all(['', ...folders].filter(folder => !this.#folders.has(folder)).map(folder => this.#read(folder)));
+    await Promise.all(
+      ['', ...folders].filter((folder) => !this.#folders.has(folder)).map((folder) => this.#read(folder)),
+    );
     this.#show();
   }
 
   create(kind: ProjectFileEntry['kind'], folder: string, name: string): Promise<ProjectFileEntry | undefined> {
-    return this.#change(folder, () => this.#api.invoke(kind === 'file' ? 'projectFiles:createFile' : 'projectFiles:createDirectory', this.#place.projectId, folder, name, ...restOf(this.#place)));
+    return this.#change(folder, () =>
+      this.#api.invoke(
+        kind === 'file' ? 'projectFiles:createFile' : 'projectFiles:createDirectory',
+        this.#place.projectId,
+        folder,
+        name,
+        ...restOf(this.#place),
+      ),
+    );
   }
 
   async rename(path: string, name: string): Promise<ProjectFileEntry | undefined> {
-    const renamed = await this.#change(folderAbove(path), () => this.#api.invoke('projectFiles:rename', this.#place.projectId, path, name, ...restOf(this.#place)));
+    const renamed = await this.#change(folderAbove(path), () =>
+      this.#api.invoke('projectFiles:rename', this.#place.projectId, path, name, ...restOf(this.#place)),
+    );
     if (renamed) this.#edited.moved(path, renamed.path);
     return renamed;
   }
@@ -77,13 +92,30 @@ export class FileTree {
     const moved = await this.paste({ place: this.#place, path, mode: 'move' }, folder);
     if (!moved) return;
     await this.#read(from);
-    this.#notices.add({ kind: 'info', message: `${moved.name} is in ${folder || 'the top folder'} now.`, action: { label: 'Move it back', run: () => void this.move(moved.path, from) } });
+    this.#notices.add({
+      kind: 'info',
+      message: `${moved.name} is in ${folder || 'the top folder'} now.`,
+      action: { label: 'Move it back', run: () => void this.move(moved.path, from) },
+    });
   }
 
   /** Brings an entry of this folder, or of another that threads work in. */
   async paste({ place, path, mode }: CopiedEntry, folder: string): Promise<ProjectFileEntry | undefined> {
     const { projectId, scopeBucketId, threadId } = this.#place;
-    const pasted = await this.#change(folder, () => this.#api.invoke('projectFiles:paste', place.projectId, path, projectId, folder, mode, place.scopeBucketId, scopeBucketId, place.threadId, threadId));
+    const pasted = await this.#change(folder, () =>
+      this.#api.invoke(
+        'projectFiles:paste',
+        place.projectId,
+        path,
+        projectId,
+        folder,
+        mode,
+        place.scopeBucketId,
+        scopeBucketId,
+        place.threadId,
+        threadId,
+      ),
+    );
     if (pasted && mode === 'move' && place === this.#place) this.#edited.moved(path, pasted.path);
     if (pasted) await this.reveal(pasted.path);
     return pasted;
@@ -91,12 +123,28 @@ export class FileTree {
 
   /** Copies files from elsewhere on the computer. */
   async import(files: readonly File[], folder: string): Promise<void> {
-    await this.#change(folder, async () => this.#api.invoke('projectFiles:importPaths', this.#place.projectId, await this.#pathsOf(files), folder, ...restOf(this.#place)));
+    await this.#change(folder, async () =>
+      this.#api.invoke(
+        'projectFiles:importPaths',
+        this.#place.projectId,
+        await this.#pathsOf(files),
+        folder,
+        ...restOf(this.#place),
+      ),
+    );
   }
 
   /** The same, but what already lies in this folder moves. */
   async drop(files: readonly File[], folder: string): Promise<void> {
-    const dropped = await this.#change(folder, async () => this.#api.invoke('projectFiles:dropPaths', this.#place.projectId, await this.#pathsOf(files), folder, ...restOf(this.#place)));
+    const dropped = await this.#change(folder, async () =>
+      this.#api.invoke(
+        'projectFiles:dropPaths',
+        this.#place.projectId,
+        await this.#pathsOf(files),
+        folder,
+        ...restOf(this.#place),
+      ),
+    );
     for (const { entry, movedFrom } of dropped ?? []) {
       if (movedFrom === undefined) continue;
       this.#edited.moved(movedFrom, entry.path);
@@ -112,7 +160,7 @@ export class FileTree {
   }
 
   async #pathsOf(files: readonly File[]): Promise<string[]> {
-    const paths = await Promise.all(files.map(file => this.#api.registerFileSelection(file)));
+    const paths = await Promise.all(files.map((file) => this.#api.registerFileSelection(file)));
     if (!paths.some(Boolean)) throw new Error('Only files of this machine can be put here.');
     return paths.filter(Boolean);
   }
@@ -124,7 +172,9 @@ export class FileTree {
   }
 
   async #read(folder: string): Promise<void> {
-    const entries = await this.#api.invoke('projectFiles:list', this.#place.projectId, folder, ...restOf(this.#place)).catch(() => undefined);
+    const entries = await this.#api
+      .invoke('projectFiles:list', this.#place.projectId, folder, ...restOf(this.#place))
+      .catch(() => undefined);
     if (entries) this.#folders.set(folder, entries);
     else this.#folders.delete(folder);
     this.#show();

@@ -28,7 +28,7 @@ export class HarnessAccounts {
   /** Asks the agent who is signed in. */
   async refresh(harnessId: string, force = false): Promise<void> {
     const own = await this.#notices.attempt(() => this.#api.invoke('providerAccounts:list', harnessId, force));
-    if (own) this.list.update(list => [...list.filter(account => account.harnessId !== harnessId), ...own]);
+    if (own) this.list.update((list) => [...list.filter((account) => account.harnessId !== harnessId), ...own]);
   }
 
   /** Whose turn it would be: the chosen account, else the one for new threads. */
@@ -39,7 +39,14 @@ export class HarnessAccounts {
 
   /** Those that can be chosen, and the one that was chosen before it was hidden. */
   of(harnessId: string | undefined, providerId: string | undefined, chosenId?: string): HarnessAccount[] {
-    return this.list.get().filter(account => account.harnessId === harnessId && account.providerId === providerId && (!account.hidden || account.id === chosenId));
+    return this.list
+      .get()
+      .filter(
+        (account) =>
+          account.harnessId === harnessId &&
+          account.providerId === providerId &&
+          (!account.hidden || account.id === chosenId),
+      );
   }
 
   async signIn(harnessId: string, run: RunInTerminal, options: LoginOptions = {}): Promise<void> {

@@ -27,18 +27,18 @@ export class Harnesses {
     this.#notices = notices;
     this.accounts = new HarnessAccounts(api, notices);
     this.added = new AddedAgents(api, notices);
-    api.on('providers:status', rows => this.rows.set(rows));
+    api.on('providers:status', (rows) => this.rows.set(rows));
   }
 
   /** Done once every agent has been looked for. */
   load(): Promise<void> {
-    return this.#loading ??= this.#read();
+    return (this.#loading ??= this.#read());
   }
 
   async #read(): Promise<void> {
     const rows = await this.#notices.attempt(() => this.#api.invoke('providers:getStatus'));
     if (rows) this.rows.set(rows);
-    if (!rows || rows.some(row => row.status === 'idle')) await this.lookAgain(false);
+    if (!rows || rows.some((row) => row.status === 'idle')) await this.lookAgain(false);
   }
 
   async lookAgain(force = true): Promise<void> {
@@ -50,7 +50,7 @@ export class Harnesses {
 
   async check(id: string): Promise<void> {
     const row = await this.#notices.attempt(() => this.#api.invoke('providers:check', id));
-    if (row) this.rows.update(rows => rows?.map(each => (each.id === id ? row : each)) ?? null);
+    if (row) this.rows.update((rows) => rows?.map((each) => (each.id === id ? row : each)) ?? null);
   }
 
   /** After an agent was added or removed. */
@@ -63,10 +63,17 @@ export class Harnesses {
   async loadDetails(): Promise<void> {
     void this.added.load();
     void this.#lookForUpdates(false);
-    void this.#api.invoke('harnessAutoUpdate:list').then(kept => this.keptCurrent.set(kept), () => undefined);
-    void this.#api.invoke('providers:getManifest').then(behaviors => this.behaviors.set(behaviors), () => undefined);
+    void this.#api.invoke('harnessAutoUpdate:list').then(
+      (kept) => this.keptCurrent.set(kept),
+      () => undefined,
+    );
+    void this.#api.invoke('providers:getManifest').then(
+      (behaviors) => this.behaviors.set(behaviors),
+      () => undefined,
+    );
     await Promise.all([this.load(), this.accounts.load()]);
-    for (const { id, status, transport } of this.rows.get() ?? []) if (status === 'available' && transport === 'native') void this.accounts.refresh(id);
+    for (const { id, status, transport } of this.rows.get() ?? [])
+      if (status === 'available' && transport === 'native') void this.accounts.refresh(id);
   }
 
   async #lookForUpdates(force: boolean): Promise<void> {
@@ -78,7 +85,7 @@ export class Harnesses {
   async keepCurrent(id: string, value: boolean): Promise<void> {
     await this.#notices.attempt(async () => {
       await this.#api.invoke('harnessAutoUpdate:set', { harnessId: id, value });
-      this.keptCurrent.update(kept => ({ ...kept, [id]: value }));
+      this.keptCurrent.update((kept) => ({ ...kept, [id]: value }));
     });
   }
 
@@ -90,12 +97,18 @@ export class Harnesses {
     await this.#lookForUpdates(false);
     for (const { harnessId, state, latestVersion = 'the newest version' } of this.updates.get()) {
       if (state !== 'update_available' || !kept[harnessId]) continue;
-      const name = this.rows.get()?.find(row => row.id === harnessId)?.name ?? harnessId;
+      const name = this.rows.get()?.find((row) => row.id === harnessId)?.name ?? harnessId;
       const notice = { id: `update-${harnessId}` };
       await this.#notices.attempt(async () => {
         const { ended, show } = run(await this.#api.invoke('harnessUpdates:handoff', harnessId));
-        this.#notices.add({ ...notice, kind: 'info', message: `${name} is being updated to ${latestVersion}.`, action: { label: 'Watch', run: show } });
-        if (await ended !== 0) throw new Error(`${name} could not be updated. Try it yourself under Settings, Harnesses.`);
+        this.#notices.add({
+          ...notice,
+          kind: 'info',
+          message: `${name} is being updated to ${latestVersion}.`,
+          action: { label: 'Watch', run: show },
+        });
+        if ((await ended) !== 0)
+          throw new Error(`${name} could not be updated. Try it yourself under Settings, Harnesses.`);
         this.#notices.add({ ...notice, kind: 'info', message: `${name} is updated to ${latestVersion}.` });
       });
       await this.check(harnessId);
@@ -119,7 +132,7 @@ export class Harnesses {
   async #updated(id: string): Promise<void> {
     await this.#notices.attempt(async () => {
       const status = await this.#api.invoke('harnessUpdates:check', id);
-      this.updates.update(updates => [...updates.filter(each => each.harnessId !== id), status]);
+      this.updates.update((updates) => [...updates.filter((each) => each.harnessId !== id), status]);
       // What runs already runs the former release.
       await this.#api.invoke('agent:restartHarnessRuntime', id);
     });
@@ -127,7 +140,9 @@ export class Harnesses {
 
   /** Also when threads are waiting for it. */
   async restart({ id, name }: HarnessDetectionRow): Promise<void> {
-    const outcome = await this.#notices.attempt(() => this.#api.invoke('agent:restartHarnessRuntime', id, { force: true }));
+    const outcome = await this.#notices.attempt(() =>
+      this.#api.invoke('agent:restartHarnessRuntime', id, { force: true }),
+    );
     if (outcome) this.#notices.add({ kind: 'info', message: outcome.detail ?? `${name} was restarted.` });
   }
 

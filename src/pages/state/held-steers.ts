@@ -20,7 +20,9 @@ export class HeldSteers {
     this.#api = api;
     this.#notices = notices;
     this.#drafts = drafts;
-    api.on('agent:event', event => { if (isEngineEvent(event)) this.#follow(event); });
+    api.on('agent:event', (event) => {
+      if (isEngineEvent(event)) this.#follow(event);
+    });
   }
 
   /** A page that was loaded late has not heard of those that waited before it. */
@@ -28,14 +30,18 @@ export class HeldSteers {
     if (!isThreadBusyStatus(thread.status)) return;
     const status = await this.#api.invoke('agent:getSessionStatus', thread.projectId, thread.id).catch(() => null);
     const held = status?.heldMessageIds;
-    if (held) this.ids.update(ids => ids.union(new Set(held)));
+    if (held) this.ids.update((ids) => ids.union(new Set(held)));
   }
 
   /** The words go back to where they were written, in front of what stands there now. */
   async takeBack(thread: Thread, messageId: string, { text, files }: Draft): Promise<void> {
     this.#taken.set(messageId, () => {
       const draft = this.#drafts.of(thread).get();
-      this.#drafts.change(thread, { ...draft, text: [text, draft.text].filter(Boolean).join('\n\n'), files: [...files, ...draft.files] });
+      this.#drafts.change(thread, {
+        ...draft,
+        text: [text, draft.text].filter(Boolean).join('\n\n'),
+        files: [...files, ...draft.files],
+      });
     });
     await this.#notices.attempt(() => this.#api.invoke('agent:discardSteer', thread.projectId, thread.id, messageId));
     // Still there, it was too late.
@@ -44,12 +50,15 @@ export class HeldSteers {
 
   #follow(event: EngineEvent): void {
     switch (event.type) {
-      case 'steer.held': return this.ids.update(ids => new Set(ids).add(event.userMessageId));
+      case 'steer.held':
+        return this.ids.update((ids) => new Set(ids).add(event.userMessageId));
       case 'steer.discarded':
         this.#taken.get(event.userMessageId)?.();
         this.#taken.delete(event.userMessageId);
       // falls through
-      case 'steer.delivered': case 'steer.released': this.ids.update(ids => new Set([...ids].filter(id => id !== event.userMessageId)));
+      case 'steer.delivered':
+      case 'steer.released':
+        this.ids.update((ids) => new Set([...ids].filter((id) => id !== event.userMessageId)));
     }
   }
 }

@@ -28,7 +28,9 @@ function cleanDrawing(text: string): string | null {
 async function shrink(source: string): Promise<IconFile> {
   const image = new Image();
   image.src = source;
-  await image.decode().catch(() => { throw new Error('This file is no picture that can serve as an icon.'); });
+  await image.decode().catch(() => {
+    throw new Error('This file is no picture that can serve as an icon.');
+  });
   // A drawing without a size of its own fills the icon.
   const width = image.naturalWidth || LONGEST_EDGE;
   const height = image.naturalHeight || LONGEST_EDGE;
@@ -37,7 +39,9 @@ async function shrink(source: string): Promise<IconFile> {
   canvas.width = Math.max(1, Math.round(width * scale));
   canvas.height = Math.max(1, Math.round(height * scale));
   canvas.getContext('2d')?.drawImage(image, 0, 0, canvas.width, canvas.height);
-  const blob = await new Promise<Blob | null>(resolve => { canvas.toBlob(resolve, 'image/webp', 0.9); });
+  const blob = await new Promise<Blob | null>((resolve) => {
+    canvas.toBlob(resolve, 'image/webp', 0.9);
+  });
   if (!blob) throw new Error('This picture is too large for an icon.');
   return { picture: new Uint8Array(await blob.arrayBuffer()), address: canvas.toDataURL('image/webp', 0.9) };
 }

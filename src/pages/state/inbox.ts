@@ -28,14 +28,16 @@ export class Inbox {
 
   /** Earlier news of the same subject goes with it. */
   async dismiss(news: InboxNotification): Promise<void> {
-    const gone = this.#entries.filter(entry => subjectOf(entry) === subjectOf(news));
-    this.#keep(this.#entries.filter(entry => !gone.includes(entry)));
-    await this.#notices.attempt(() => Promise.all(gone.map(({ id }) => this.#api.invoke('notification:dismissInbox', id))));
+    const gone = this.#entries.filter((entry) => subjectOf(entry) === subjectOf(news));
+    this.#keep(this.#entries.filter((entry) => !gone.includes(entry)));
+    await this.#notices.attempt(() =>
+      Promise.all(gone.map(({ id }) => this.#api.invoke('notification:dismissInbox', id))),
+    );
   }
 
   async dismissSideChat(temporaryChatId: string): Promise<void> {
     await this.load();
-    const news = this.#entries.find(entry => entry.temporaryChatId === temporaryChatId);
+    const news = this.#entries.find((entry) => entry.temporaryChatId === temporaryChatId);
     if (news) await this.dismiss(news);
   }
 
@@ -46,7 +48,7 @@ export class Inbox {
 
   #keep(entries: readonly InboxNotification[]): void {
     this.#entries = entries;
-    const latest = new Map(entries.map(entry => [subjectOf(entry), entry]));
+    const latest = new Map(entries.map((entry) => [subjectOf(entry), entry]));
     this.news.set([...latest.values()].sort((a, b) => b.timestamp - a.timestamp));
   }
 }

@@ -15,17 +15,22 @@ export function withPart(live: LiveMessages, part: AgentPart, now: number): Live
 export function withDelta(live: LiveMessages, { messageId, partId, field, delta }: PartDeltaEvent): LiveMessages {
   const message = live.get(messageId);
   if (!message) return live;
-  const parts = message.parts.map(part => (part.id === partId ? appendPartDelta(part, field, delta) : part));
+  const parts = message.parts.map((part) => (part.id === partId ? appendPartDelta(part, field, delta) : part));
   return new Map(live).set(messageId, { ...message, parts });
 }
 
 /** The stored conversation with the running turn laid over it, in order. */
 export function mergeMessages(stored: Messages, live: LiveMessages): Messages {
   if (!live.size) return stored;
-  const byId = new Map(stored.map(message => [message.id, message]));
+  const byId = new Map(stored.map((message) => [message.id, message]));
   for (const message of live.values()) {
     const known = byId.get(message.id);
-    byId.set(message.id, known ? { ...known, parts: known.role === 'user' ? known.parts : mergeParts(known.parts, message.parts) } : message);
+    byId.set(
+      message.id,
+      known
+        ? { ...known, parts: known.role === 'user' ? known.parts : mergeParts(known.parts, message.parts) }
+        : message,
+    );
   }
   return [...byId.values()].sort(inOrder);
 }
@@ -37,5 +42,5 @@ export function inOrder(a: AgentMessage, b: AgentMessage): number {
 /** A freshly read newest page takes the place of everything from its first message on. */
 export function withNewestPage(known: Messages, page: Messages): Messages {
   const first = page[0];
-  return first ? [...known.filter(message => inOrder(message, first) < 0), ...page] : [];
+  return first ? [...known.filter((message) => inOrder(message, first) < 0), ...page] : [];
 }

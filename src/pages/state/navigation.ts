@@ -16,7 +16,10 @@ export type SettingsPage = (typeof SETTINGS_PAGES)[number]['id'];
 export type DockTab = 'changes' | 'files' | 'terminal' | 'tasks' | 'aside' | 'note';
 
 /** What takes the place of the conversation until the reader goes back. */
-export type Sheet = { kind: 'settings'; page: SettingsPage; setting?: string } | { kind: 'changes' | 'files' } | { kind: 'scopes'; projectId: string };
+export type Sheet =
+  | { kind: 'settings'; page: SettingsPage; setting?: string }
+  | { kind: 'changes' | 'files' }
+  | { kind: 'scopes'; projectId: string };
 
 /** What somebody asked to do with a thread or a project; the part of the page that shows it takes it from here. */
 export interface Editing {
@@ -49,7 +52,14 @@ export class Navigation {
   readonly #left = new Map<string, number>();
   readonly #onArrival: (mountedMessages: number) => void;
   #arrived = false;
-  readonly place = new Store<Place>({ threadId: null, sheet: null, palette: false, rail: false, dock: keptDock(), dockCalled: false });
+  readonly place = new Store<Place>({
+    threadId: null,
+    sheet: null,
+    palette: false,
+    rail: false,
+    dock: keptDock(),
+    dockCalled: false,
+  });
 
   constructor(onArrival: (mountedMessages: number) => void) {
     this.#onArrival = onArrival;
@@ -129,12 +139,12 @@ export class Navigation {
   }
 
   #go(change: Partial<Place>): void {
-    this.place.update(place => ({ ...place, ...change }));
+    this.place.update((place) => ({ ...place, ...change }));
   }
 }
 
 /** Open at its first tab until the reader says otherwise. */
 function keptDock(): DockTab | null {
   const kept = localStorage.getItem(DOCK_KEY);
-  return kept === '' ? null : TABS.find(tab => tab === kept) ?? 'changes';
+  return kept === '' ? null : (TABS.find((tab) => tab === kept) ?? 'changes');
 }

@@ -8,7 +8,9 @@ export class NotedThreads {
 
   constructor(api: PageApi) {
     this.#api = api;
-    api.on('note:changed', (_projectId, id, present) => this.ids.update(ids => (present ? new Set(ids).add(id) : new Set([...ids].filter(each => each !== id)))));
+    api.on('note:changed', (_projectId, id, present) =>
+      this.ids.update((ids) => (present ? new Set(ids).add(id) : new Set([...ids].filter((each) => each !== id)))),
+    );
   }
 
   /** The marks are a help; without them the notes are there all the same. */

@@ -30,12 +30,16 @@ export class Notices {
 
   add(notice: Omit<Notice, 'id'> & { id?: string }): void {
     const id = notice.id ?? `notice-${(this.#count += 1)}`;
-    this.list.update(list => [...list.filter(each => each.id !== id && each.message !== notice.message), { ...notice, id }]);
-    if (notice.kind === 'info' && !notice.details) setTimeout(() => this.dismiss(id), notice.action ? ACTION_MS : INFO_MS);
+    this.list.update((list) => [
+      ...list.filter((each) => each.id !== id && each.message !== notice.message),
+      { ...notice, id },
+    ]);
+    if (notice.kind === 'info' && !notice.details)
+      setTimeout(() => this.dismiss(id), notice.action ? ACTION_MS : INFO_MS);
   }
 
   dismiss(id: string): void {
-    this.list.update(list => list.filter(each => each.id !== id));
+    this.list.update((list) => list.filter((each) => each.id !== id));
   }
 
   /** Does the work and tells the reader why it failed; answers nothing then. */
@@ -49,7 +53,11 @@ export class Notices {
   }
 
   fail(error: unknown): void {
-    this.add({ kind: 'error', message: sentenceOf(error), ...(error instanceof FailureWithStep && { action: error.action }) });
+    this.add({
+      kind: 'error',
+      message: sentenceOf(error),
+      ...(error instanceof FailureWithStep && { action: error.action }),
+    });
   }
 }
 

@@ -5,8 +5,11 @@ import type { Workspace } from './workspace.ts';
 /** What the system hands to the app: a folder becomes a project, a file goes to the message that is being written. */
 export function followOpenedPaths(workspace: Workspace): void {
   const { api } = workspace;
-  api.on('openWith:paths', paths => void openPaths(workspace, paths));
-  void api.invoke('openWith:consumePending').then(paths => openPaths(workspace, paths), () => undefined);
+  api.on('openWith:paths', (paths) => void openPaths(workspace, paths));
+  void api.invoke('openWith:consumePending').then(
+    (paths) => openPaths(workspace, paths),
+    () => undefined,
+  );
 }
 
 async function openPaths(workspace: Workspace, paths: readonly OpenedPath[]): Promise<void> {
@@ -23,11 +26,14 @@ async function openPaths(workspace: Workspace, paths: readonly OpenedPath[]): Pr
   const thread = workspace.openThread();
   if (!thread) return;
   const draft = workspace.drafts.of(thread).get();
-  workspace.drafts.change(thread, { ...draft, files: [...draft.files.filter(each => !files.some(({ path }) => path === each.path)), ...files] });
+  workspace.drafts.change(thread, {
+    ...draft,
+    files: [...draft.files.filter((each) => !files.some(({ path }) => path === each.path)), ...files],
+  });
 }
 
 function loaded({ loading }: Workspace): Promise<void> {
-  return new Promise(resolve => {
+  return new Promise((resolve) => {
     if (loading.get().state === 'ready') return resolve();
     const stop = loading.subscribe(() => {
       if (loading.get().state !== 'ready') return;

@@ -42,12 +42,12 @@ export class Outbox {
     const next = drafts.of(thread).get();
     try {
       await this.#conversationOf(thread.id).send({ ...draft, text: draft.text.trim() }, async () => {
-        if (await earlier === false) throw new Error('The message before this one was not sent.');
+        if ((await earlier) === false) throw new Error('The message before this one was not sent.');
         return this.#workspace.requireModel(threads.get(thread.id) ?? thread);
       });
       return true;
     } catch (error) {
-      if (await earlier === false) {
+      if ((await earlier) === false) {
         // It stands behind the one before, and waits or goes with it.
         const now = drafts.of(thread).get();
         drafts.change(thread, { ...now, ...joined(now, draft) });
@@ -69,7 +69,7 @@ export class Outbox {
 
   /** Leaves the running turn alone: the message is the next one. */
   sendNext(thread: Thread): void {
-    this.next.update(next => new Set(next).add(thread.id));
+    this.next.update((next) => new Set(next).add(thread.id));
   }
 
   #sendNext(): void {
@@ -84,13 +84,13 @@ export class Outbox {
 
   /** The message stays where it is and is no longer sent by itself. */
   release(threadId: string): void {
-    if (this.next.get().has(threadId)) this.next.update(next => new Set([...next].filter(id => id !== threadId)));
+    if (this.next.get().has(threadId)) this.next.update((next) => new Set([...next].filter((id) => id !== threadId)));
     if (!this.held.get().has(threadId)) return;
-    this.held.update(held => new Map([...held].filter(([id]) => id !== threadId)));
+    this.held.update((held) => new Map([...held].filter(([id]) => id !== threadId)));
   }
 
   #hold(threadId: string, gate: ThreadResourceGate): void {
-    this.held.update(held => new Map(held).set(threadId, gate));
+    this.held.update((held) => new Map(held).set(threadId, gate));
     if (!this.#isLooking) this.#lookSoon();
   }
 
@@ -103,10 +103,10 @@ export class Outbox {
   async #look(): Promise<void> {
     for (const id of this.held.get().keys()) {
       const thread = this.#workspace.threads.get(id);
-      const gate = thread && await this.#gateOf(thread);
+      const gate = thread && (await this.#gateOf(thread));
       if (!this.held.get().has(id)) continue;
       if (!thread) this.release(id);
-      else if (gate?.wait) this.held.update(held => new Map(held).set(id, gate));
+      else if (gate?.wait) this.held.update((held) => new Map(held).set(id, gate));
       else if (gate) await this.send(thread);
     }
     this.#lookSoon();

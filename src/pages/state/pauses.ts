@@ -23,7 +23,8 @@ export class Pauses {
     this.#threads = threads;
     threads.all.subscribe(() => {
       for (const thread of threads.all.get().values()) {
-        if (thread.status === 'working-paused' && this.#read.get(thread.id) !== thread.updatedAt) void this.#ask(thread.projectId, thread.id, thread.updatedAt);
+        if (thread.status === 'working-paused' && this.#read.get(thread.id) !== thread.updatedAt)
+          void this.#ask(thread.projectId, thread.id, thread.updatedAt);
       }
     });
   }
@@ -34,6 +35,11 @@ export class Pauses {
     const issue = status?.issue;
     const until = issue?.autoResumeAt ?? issue?.retryAt;
     if (!issue || this.#threads.get(threadId)?.status !== 'working-paused') return;
-    this.all.update(all => new Map(all).set(threadId, { reason: failureInWords(issue.rawError ?? issue.message) ?? issue.message, ...(until !== undefined && { until }) }));
+    this.all.update((all) =>
+      new Map(all).set(threadId, {
+        reason: failureInWords(issue.rawError ?? issue.message) ?? issue.message,
+        ...(until !== undefined && { until }),
+      }),
+    );
   }
 }

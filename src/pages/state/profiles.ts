@@ -3,7 +3,13 @@ import type { ProviderCatalog } from '../../lib/types/provider-catalog.ts';
 import type { ThreadSettings } from '../../lib/types/thread.ts';
 import { selectModel } from './catalogs.ts';
 
-export function selectionOf({ harnessId, providerId, modelId, accountId, thinkingLevel }: ModelProfile): AgentModelSelection {
+export function selectionOf({
+  harnessId,
+  providerId,
+  modelId,
+  accountId,
+  thinkingLevel,
+}: ModelProfile): AgentModelSelection {
   return { harnessId, providerId, modelId, thinkingLevel, ...(accountId && { accountId }) };
 }
 
@@ -12,6 +18,12 @@ export function settingsOf(profile: ModelProfile, catalog: ProviderCatalog, befo
   const { accountId: _account, contextWindow: _window, ...rest } = before;
   const { inferenceMode, permissionLevel, contextWindow } = profile;
   const model = catalog.models.find(({ id }) => id === profile.modelId);
-  const wanted = { ...rest, ...selectionOf(profile), inferenceMode, permissionLevel, ...(contextWindow && { contextWindow }) };
+  const wanted = {
+    ...rest,
+    ...selectionOf(profile),
+    inferenceMode,
+    permissionLevel,
+    ...(contextWindow && { contextWindow }),
+  };
   return model ? selectModel(catalog, model, wanted) : wanted;
 }

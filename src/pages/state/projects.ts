@@ -17,10 +17,10 @@ export class Projects {
     this.#api = api;
     this.#notices = notices;
     const reload = () => void notices.attempt(() => this.load());
-    api.on('archive:changed', kind => {
+    api.on('archive:changed', (kind) => {
       if (kind === 'project') reload();
     });
-    api.on('project:deletionProgress', progress => {
+    api.on('project:deletionProgress', (progress) => {
       if (progress.status === 'failed') notices.add({ kind: 'error', message: progress.error });
       if (progress.status !== 'progress') reload();
     });
@@ -41,7 +41,7 @@ export class Projects {
   }
 
   get(id: string): Project | undefined {
-    return this.list.get()?.find(project => project.id === id);
+    return this.list.get()?.find((project) => project.id === id);
   }
 
   /** Asks for a folder; answers nothing when the reader changed their mind. */
@@ -52,8 +52,9 @@ export class Projects {
 
   async open(path: string): Promise<Project | undefined> {
     return this.#notices.attempt(async () => {
-      const project = await this.#api.invoke('project:findByPath', path)
-        ?? await this.#api.invoke('project:create', { name: folderName(path), path });
+      const project =
+        (await this.#api.invoke('project:findByPath', path)) ??
+        (await this.#api.invoke('project:create', { name: folderName(path), path }));
       await this.load();
       return project;
     });
@@ -61,7 +62,7 @@ export class Projects {
 
   /** The projects among which this one can change its place. */
   around(project: Project): Project[] {
-    return (this.list.get() ?? []).filter(each => Boolean(each.pinned) === Boolean(project.pinned));
+    return (this.list.get() ?? []).filter((each) => Boolean(each.pinned) === Boolean(project.pinned));
   }
 
   /** Moves a project up or down among its like. */
@@ -69,15 +70,22 @@ export class Projects {
     const projects = this.around(project);
     const at = projects.findIndex(({ id }) => id === project.id);
     const to = at + by;
-    return to < 0 || to >= projects.length ? Promise.resolve() : this.sort(projects.toSpliced(at, 1).toSpliced(to, 0, project));
+    return to < 0 || to >= projects.length
+      ? Promise.resolve()
+      : this.sort(projects.toSpliced(at, 1).toSpliced(to, 0, project));
   }
 
   /** Gives the pinned projects, or the others, a new order. The list shows it at once. */
   async sort(projects: readonly Project[]): Promise<void> {
     const before = this.list.get() ?? [];
-    const others = before.filter(({ id }) => !projects.some(project => project.id === id));
+    const others = before.filter(({ id }) => !projects.some((project) => project.id === id));
     this.#show([...projects, ...others]);
-    const sorted = await this.#notices.attempt(() => this.#api.invoke('project:reorder', (this.list.get() ?? []).map(({ id }) => id)));
+    const sorted = await this.#notices.attempt(() =>
+      this.#api.invoke(
+        'project:reorder',
+        (this.list.get() ?? []).map(({ id }) => id),
+      ),
+    );
     if (!sorted) this.list.set(before);
   }
 
@@ -86,23 +94,29 @@ export class Projects {
   }
 
   /** `picture` is a WebP image that takes the place of any other icon, null takes such an image away. */
-  async changeLook(id: string, look: Pick<UpdateProjectInput, 'color' | 'iconType' | 'customSvg'>, picture?: Uint8Array | null): Promise<boolean> {
-    return await this.#notices.attempt(async () => {
-      let project = await this.#api.invoke('project:update', id, look);
-      if (picture) project = await this.#api.invoke('project:setIcon', id, { data: picture });
-      else if (picture === null && project.icon) project = await this.#api.invoke('project:clearIcon', id);
-      this.#put(project);
-      return true;
-    }) ?? false;
+  async changeLook(
+    id: string,
+    look: Pick<UpdateProjectInput, 'color' | 'iconType' | 'customSvg'>,
+    picture?: Uint8Array | null,
+  ): Promise<boolean> {
+    return (
+      (await this.#notices.attempt(async () => {
+        let project = await this.#api.invoke('project:update', id, look);
+        if (picture) project = await this.#api.invoke('project:setIcon', id, { data: picture });
+        else if (picture === null && project.icon) project = await this.#api.invoke('project:clearIcon', id);
+        this.#put(project);
+        return true;
+      })) ?? false
+    );
   }
 
   async loadPicture({ id, icon }: Project): Promise<void> {
     const key = `${id}/${icon}`;
     if (!icon || this.pictures.get().has(key)) return;
-    this.pictures.update(pictures => new Map(pictures).set(key, ''));
+    this.pictures.update((pictures) => new Map(pictures).set(key, ''));
     // A project without its picture still has its colour.
     const picture = await this.#api.invoke('project:getIcon', id).catch(() => null);
-    if (picture) this.pictures.update(pictures => new Map(pictures).set(key, picture));
+    if (picture) this.pictures.update((pictures) => new Map(pictures).set(key, picture));
   }
 
   async setPinned(id: string, pinned: boolean): Promise<void> {
@@ -114,30 +128,40 @@ export class Projects {
 
   /** `worktrees` confirms that the project's work trees may go; without them nothing does. */
   async delete(id: string, withFolder: boolean, worktrees: string | undefined): Promise<boolean> {
-    return await this.#notices.attempt(async () => {
-      if (worktrees) await this.#api.invoke('scope:worktree:confirmDeleteProject', id, worktrees);
-      await this.#api.invoke('project:delete', id, withFolder);
-      this.list.update(list => list?.filter(project => project.id !== id) ?? null);
-      return true;
-    }) ?? false;
+    return (
+      (await this.#notices.attempt(async () => {
+        if (worktrees) await this.#api.invoke('scope:worktree:confirmDeleteProject', id, worktrees);
+        await this.#api.invoke('project:delete', id, withFolder);
+        this.list.update((list) => list?.filter((project) => project.id !== id) ?? null);
+        return true;
+      })) ?? false
+    );
   }
 
   async archive(id: string): Promise<void> {
     await this.#notices.attempt(async () => {
       const name = this.get(id)?.name ?? 'The project';
       await this.#api.invoke('archive:set', 'project', id, true);
-      this.list.update(list => list?.filter(project => project.id !== id) ?? null);
+      this.list.update((list) => list?.filter((project) => project.id !== id) ?? null);
       const restore = () => this.#notices.attempt(() => this.#api.invoke('archive:set', 'project', id, false));
-      this.#notices.add({ kind: 'info', message: `“${name}” is archived with its threads.`, action: { label: 'Bring it back', run: () => void restore() } });
+      this.#notices.add({
+        kind: 'info',
+        message: `“${name}” is archived with its threads.`,
+        action: { label: 'Bring it back', run: () => void restore() },
+      });
     });
   }
 
   #show(projects: readonly Project[]): void {
-    this.list.set(projects.filter(project => !project.hidden).sort((a, b) => Number(Boolean(b.pinned)) - Number(Boolean(a.pinned))));
+    this.list.set(
+      projects
+        .filter((project) => !project.hidden)
+        .sort((a, b) => Number(Boolean(b.pinned)) - Number(Boolean(a.pinned))),
+    );
   }
 
   #put(project: Project): void {
-    this.list.update(list => list?.map(each => (each.id === project.id ? project : each)) ?? null);
+    this.list.update((list) => list?.map((each) => (each.id === project.id ? project : each)) ?? null);
   }
 }
 

@@ -5,15 +5,22 @@ const MOST_PATHS = 20;
 const LONGEST_LABEL = 100;
 
 /** What a message still names when it is sent: somebody may have written over a name again. */
-export function referencesOf({ text, references = [] }: Draft): { threads: PromptReference[]; paths: ProjectPromptReference[] } {
-  const named = references.filter(({ word }, index) => text.includes(`@${word}`) && references.findIndex(each => each.word === word) === index);
+export function referencesOf({ text, references = [] }: Draft): {
+  threads: PromptReference[];
+  paths: ProjectPromptReference[];
+} {
+  const named = references.filter(
+    ({ word }, index) => text.includes(`@${word}`) && references.findIndex((each) => each.word === word) === index,
+  );
   return { threads: named.flatMap(toThread), paths: named.flatMap(toPath).slice(0, MOST_PATHS) };
 }
 
 function toThread(reference: DraftReference, index: number): PromptReference[] {
   if (reference.kind !== 'thread') return [];
   const { threadId, projectId, title } = reference;
-  return [{ id: `thread-${index}`, kind: 'thread', label: title.slice(0, LONGEST_LABEL), text: title, threadId, projectId }];
+  return [
+    { id: `thread-${index}`, kind: 'thread', label: title.slice(0, LONGEST_LABEL), text: title, threadId, projectId },
+  ];
 }
 
 function toPath(reference: DraftReference, index: number): ProjectPromptReference[] {

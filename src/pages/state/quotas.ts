@@ -25,8 +25,13 @@ export class Quotas {
   constructor(api: PageApi, ownerOf: (sessionId: string) => QuotaOwner | undefined) {
     this.#api = api;
     // A turn brings the newest figures along, though not always of every limit.
-    api.on('agent:event', event => {
-      if (!isEngineEvent(event) || (event.type !== 'usage.updated' && event.type !== 'message.completed') || !event.rateLimits?.length) return;
+    api.on('agent:event', (event) => {
+      if (
+        !isEngineEvent(event) ||
+        (event.type !== 'usage.updated' && event.type !== 'message.completed') ||
+        !event.rateLimits?.length
+      )
+        return;
       const owner = ownerOf(event.sessionId);
       const before = owner && this.known.get().get(keyOf(owner));
       if (owner) this.#put(owner, { ...before, rateLimits: merged(before?.rateLimits, event.rateLimits) });
@@ -39,19 +44,25 @@ export class Quotas {
     const key = keyOf(owner);
     if (!force && Date.now() - (this.#askedAt.get(key) ?? -Infinity) < FRESH_MS) return this.#asking;
     this.#askedAt.set(key, Date.now());
-    this.#asking = this.#asking.then(() => this.#api.invoke('agent:refreshAccountUsage', owner)).then(([reading]) => {
-      // The app has a name of its own for a default account; the page goes by whom it asked for.
-      if (reading) this.#put(owner, reading);
-    }, () => undefined);
+    this.#asking = this.#asking
+      .then(() => this.#api.invoke('agent:refreshAccountUsage', owner))
+      .then(
+        ([reading]) => {
+          // The app has a name of its own for a default account; the page goes by whom it asked for.
+          if (reading) this.#put(owner, reading);
+        },
+        () => undefined,
+      );
     return this.#asking;
   }
 
   #put(owner: QuotaOwner, reading: AccountUsageReading): void {
-    this.known.update(known => new Map(known).set(keyOf(owner), { ...reading, ...owner }));
+    this.known.update((known) => new Map(known).set(keyOf(owner), { ...reading, ...owner }));
   }
 }
 
-export const keyOf = ({ harnessId, providerId, accountId = '' }: QuotaOwner): string => JSON.stringify([harnessId, providerId, accountId]);
+export const keyOf = ({ harnessId, providerId, accountId = '' }: QuotaOwner): string =>
+  JSON.stringify([harnessId, providerId, accountId]);
 
 function merged(before: readonly RateLimitWindow[] = [], now: readonly RateLimitWindow[]): RateLimitWindow[] {
   const names = new Set(now.map(({ label }) => label));

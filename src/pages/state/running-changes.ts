@@ -7,15 +7,24 @@ import { countLines } from '../diff/diff-lines.ts';
 const MOST_FILES = 60;
 
 /** What the running turn has changed so far, with the figures of each file; nothing until it has changed something. */
-export async function readRunningTurn(api: PageApi, { projectId, id: threadId }: Thread): Promise<TurnCheckpointSummary | undefined> {
+export async function readRunningTurn(
+  api: PageApi,
+  { projectId, id: threadId }: Thread,
+): Promise<TurnCheckpointSummary | undefined> {
   const turn = await api.invoke('checkpoint:activeSummary', projectId, threadId);
   if (!turn) return undefined;
-  const changes = await Promise.all(turn.changes.slice(0, MOST_FILES).map(change => withFigures(api, turn, change)));
+  const changes = await Promise.all(turn.changes.slice(0, MOST_FILES).map((change) => withFigures(api, turn, change)));
   return { ...turn, changes: [...changes, ...turn.changes.slice(MOST_FILES)] };
 }
 
-async function withFigures(api: PageApi, turn: TurnCheckpointSummary, change: CheckpointChangeSummary): Promise<CheckpointChangeSummary> {
+async function withFigures(
+  api: PageApi,
+  turn: TurnCheckpointSummary,
+  change: CheckpointChangeSummary,
+): Promise<CheckpointChangeSummary> {
   if (change.binary) return change;
-  const diff = await api.invoke('checkpoint:liveDiff', turn.projectId, turn.threadId, turn.id, change.path).catch(() => undefined);
+  const diff = await api
+    .invoke('checkpoint:liveDiff', turn.projectId, turn.threadId, turn.id, change.path)
+    .catch(() => undefined);
   return diff && !diff.contentUnavailable ? { ...change, ...countLines(diff) } : change;
 }

@@ -1,6 +1,18 @@
 import type { PageApi } from '../../lib/ipc/page-api.ts';
-import { DEFAULT_SCOPE_BUCKET_ID, isManagedScopeRoot, type ScopeBoard, type ScopeBucket, type ScopeTarget, type ScopeWorktreeHealth } from '../../lib/types/scope.ts';
-import type { ScopeWorktreeAdoptInput, ScopeWorktreeCreateInput, WorktreeProgressEvent, WorktreeSourceInfo } from '../../lib/types/scope-worktree.ts';
+import {
+  DEFAULT_SCOPE_BUCKET_ID,
+  isManagedScopeRoot,
+  type ScopeBoard,
+  type ScopeBucket,
+  type ScopeTarget,
+  type ScopeWorktreeHealth,
+} from '../../lib/types/scope.ts';
+import type {
+  ScopeWorktreeAdoptInput,
+  ScopeWorktreeCreateInput,
+  WorktreeProgressEvent,
+  WorktreeSourceInfo,
+} from '../../lib/types/scope-worktree.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { sentenceOf, type Notices } from './notices.ts';
 import { Store } from './store.ts';
@@ -27,9 +39,17 @@ export class Scopes {
   constructor(api: PageApi, notices: Notices) {
     this.#api = api;
     this.#notices = notices;
-    api.on('scope:boardChanged', projectId => { if (this.boards.get().has(projectId)) void this.load(projectId); });
+    api.on('scope:boardChanged', (projectId) => {
+      if (this.boards.get().has(projectId)) void this.load(projectId);
+    });
     api.on('scope:worktree:progress', ({ stage, detail, ...target }) => {
-      this.progress.update(now => withEntry(now, keyOf(target), stage === 'done' || stage === 'failed' ? undefined : { stage, ...(detail && { detail }) }));
+      this.progress.update((now) =>
+        withEntry(
+          now,
+          keyOf(target),
+          stage === 'done' || stage === 'failed' ? undefined : { stage, ...(detail && { detail }) },
+        ),
+      );
       if (stage === 'setup' || stage === 'done' || stage === 'failed') void this.load(target.projectId);
     });
   }
@@ -38,20 +58,28 @@ export class Scopes {
     const board = await this.#notices.attempt(() => this.#api.invoke('scope:getBoard', projectId));
     if (!board) return;
     this.#put(projectId, board);
-    await Promise.all(board.buckets.filter(bucket => isManagedScopeRoot(bucket.root)).map(bucket => this.#readHealth({ projectId, scopeBucketId: bucket.id })));
+    await Promise.all(
+      board.buckets
+        .filter((bucket) => isManagedScopeRoot(bucket.root))
+        .map((bucket) => this.#readHealth({ projectId, scopeBucketId: bucket.id })),
+    );
   }
 
   /** Reads the branch of a project's folder, unless that was done a moment ago. */
   async readSource(projectId: string): Promise<void> {
     if (Date.now() - (this.#askedSources.get(projectId) ?? 0) < SOURCE_MS) return;
     this.#askedSources.set(projectId, Date.now());
-    const source = await this.#api.invoke('scope:worktree:sourceInfo', projectId)
+    const source = await this.#api
+      .invoke('scope:worktree:sourceInfo', projectId)
       .catch((error: unknown) => (sentenceOf(error).includes(DETACHED.currentBranch) ? DETACHED : null));
-    this.sources.update(now => new Map(now).set(projectId, source));
+    this.sources.update((now) => new Map(now).set(projectId, source));
   }
 
   bucketOf({ projectId, scopeBucketId = DEFAULT_SCOPE_BUCKET_ID }: Thread): ScopeBucket | undefined {
-    return this.boards.get().get(projectId)?.buckets.find(({ id }) => id === scopeBucketId);
+    return this.boards
+      .get()
+      .get(projectId)
+      ?.buckets.find(({ id }) => id === scopeBucketId);
   }
 
   /** Makes the scope at once; its work tree follows. */
@@ -66,17 +94,25 @@ export class Scopes {
   /** A new scope goes again when its work tree can't be made. */
   async #makeWithWorktree(target: ScopeTarget, title: string, worktree: NewWorktree): Promise<void> {
     const made = await this.makeWorktree(target, title, worktree);
-    const bucket = this.boards.get().get(target.projectId)?.buckets.find(({ id }) => id === target.scopeBucketId);
-    if (!made && bucket && !isManagedScopeRoot(bucket.root)) await this.change(target.projectId, () => this.#api.invoke('scope:delete', target.projectId, target.scopeBucketId));
+    const bucket = this.boards
+      .get()
+      .get(target.projectId)
+      ?.buckets.find(({ id }) => id === target.scopeBucketId);
+    if (!made && bucket && !isManagedScopeRoot(bucket.root))
+      await this.change(target.projectId, () =>
+        this.#api.invoke('scope:delete', target.projectId, target.scopeBucketId),
+      );
   }
 
   /** Answers whether the scope has got it; a set-up that failed can be run again. */
   async makeWorktree(target: ScopeTarget, title: string, worktree: NewWorktree): Promise<boolean> {
-    this.progress.update(now => withEntry(now, keyOf(target), { stage: 'discovering-repository' }));
-    const made = await this.#notices.attempt(() => ('sourcePath' in worktree
-      ? this.#api.invoke('scope:worktree:adopt', target, worktree)
-      : this.#api.invoke('scope:worktree:create', target, { ...worktree, title })));
-    this.progress.update(now => withEntry(now, keyOf(target), undefined));
+    this.progress.update((now) => withEntry(now, keyOf(target), { stage: 'discovering-repository' }));
+    const made = await this.#notices.attempt(() =>
+      'sourcePath' in worktree
+        ? this.#api.invoke('scope:worktree:adopt', target, worktree)
+        : this.#api.invoke('scope:worktree:create', target, { ...worktree, title }),
+    );
+    this.progress.update((now) => withEntry(now, keyOf(target), undefined));
     await this.load(target.projectId);
     return made !== undefined;
   }
@@ -89,7 +125,7 @@ export class Scopes {
 
   async repair(target: ScopeTarget): Promise<void> {
     const health = await this.#notices.attempt(() => this.#api.invoke('scope:worktree:repair', target));
-    if (health) this.health.update(now => withEntry(now, keyOf(target), health));
+    if (health) this.health.update((now) => withEntry(now, keyOf(target), health));
   }
 
   async retrySetup(target: ScopeTarget, runSetup: boolean): Promise<void> {
@@ -99,11 +135,11 @@ export class Scopes {
 
   async #readHealth(target: ScopeTarget): Promise<void> {
     const health = await this.#api.invoke('scope:worktree:health', target).catch(() => undefined);
-    this.health.update(now => withEntry(now, keyOf(target), health));
+    this.health.update((now) => withEntry(now, keyOf(target), health));
   }
 
   #put(projectId: string, board: ScopeBoard): void {
-    this.boards.update(now => new Map(now).set(projectId, board));
+    this.boards.update((now) => new Map(now).set(projectId, board));
   }
 }
 

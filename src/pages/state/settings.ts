@@ -12,7 +12,7 @@ export class Settings {
   constructor(api: PageApi, notices: Notices) {
     this.#api = api;
     this.#notices = notices;
-    api.on('config:changed', config => this.config.set(config));
+    api.on('config:changed', (config) => this.config.set(config));
   }
 
   async load(): Promise<void> {
@@ -22,8 +22,16 @@ export class Settings {
   /** New threads begin with the model that was chosen last, unless the person wants always the same. */
   async followModel({ harnessId, providerId, modelId, accountId, thinkingLevel }: ThreadSettings): Promise<void> {
     if (!harnessId || !providerId || !modelId || !this.config.get()?.agentDefaults.syncFromThreadChanges) return;
-    const selection = { harnessId, providerId, modelId, ...(accountId && { accountId }), ...(thinkingLevel && { thinkingLevel }) };
-    const config = await this.#notices.attempt(() => this.#api.invoke('config:syncAgentRole', 'seniorEngineer', selection));
+    const selection = {
+      harnessId,
+      providerId,
+      modelId,
+      ...(accountId && { accountId }),
+      ...(thinkingLevel && { thinkingLevel }),
+    };
+    const config = await this.#notices.attempt(() =>
+      this.#api.invoke('config:syncAgentRole', 'seniorEngineer', selection),
+    );
     if (config) this.config.set(config);
   }
 

@@ -35,7 +35,10 @@ const MAC_SIGNS: Record<string, string> = { Mod: '⌘', Alt: '⌥', Shift: '⇧'
 /** As it is shown: `Ctrl K`, `⌘ K`. */
 export function showKeys(keys: string, platform: string): string {
   const mac = platform === 'darwin';
-  return keys.split(' ').map(token => (mac && MAC_SIGNS[token]) || SIGNS[token] || (token === 'Mod' ? 'Ctrl' : token)).join(' ');
+  return keys
+    .split(' ')
+    .map((token) => (mac && MAC_SIGNS[token]) || SIGNS[token] || (token === 'Mod' ? 'Ctrl' : token))
+    .join(' ');
 }
 
 interface Pressed {
@@ -56,10 +59,12 @@ export function chordOf(event: Pressed, platform: string): string {
     event.altKey && 'Alt',
     event.shiftKey && 'Shift',
     event.key.length === 1 ? event.key.toUpperCase() : event.key,
-  ].filter(Boolean).join(' ');
+  ]
+    .filter(Boolean)
+    .join(' ');
 }
 
 export function shortcutFor(event: Pressed, platform: string, bindings: Keybindings = {}): ShortcutId | undefined {
   const chord = chordOf(event, platform);
-  return chord ? SHORTCUT_IDS.find(id => keysOf(id, bindings) === chord) : undefined;
+  return chord ? SHORTCUT_IDS.find((id) => keysOf(id, bindings) === chord) : undefined;
 }

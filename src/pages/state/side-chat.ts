@@ -12,7 +12,12 @@ const LOOK_MS = 150;
 const LOOK_AGAIN_MS = 1_000;
 const MOST_UNCLAIMED = 2_000;
 const MOST_CONTEXT = 12_000;
-const CARD_EVENTS: ReadonlySet<string> = new Set(['permission.asked', 'permission.replied', 'question.asked', 'question.resolved']);
+const CARD_EVENTS: ReadonlySet<string> = new Set([
+  'permission.asked',
+  'permission.replied',
+  'question.asked',
+  'question.resolved',
+]);
 
 /** Quick questions beside a thread. They interrupt nobody, and go when the app ends, unless they become a thread of their own. */
 export class SideChat {
@@ -39,7 +44,9 @@ export class SideChat {
     this.#api = api;
     this.#notices = notices;
     this.#thread = thread;
-    this.#stop = api.on('agent:event', event => { if (isEngineEvent(event)) this.#onEvent(event); });
+    this.#stop = api.on('agent:event', (event) => {
+      if (isEngineEvent(event)) this.#onEvent(event);
+    });
   }
 
   async send(text: string, beside: readonly AgentMessage[]): Promise<boolean> {
@@ -47,12 +54,31 @@ export class SideChat {
     if (!thread || this.busy.get()) return false;
     const id = messageId();
     const context = this.#kept.length ? undefined : contextOf(thread, beside);
-    this.#live = new Map(this.#live).set(id, { id, role: 'user', origin: 'user', createdAt: Date.now(), parts: [{ type: 'text', id: `${id}-text`, messageID: id, text }] });
+    this.#live = new Map(this.#live).set(id, {
+      id,
+      role: 'user',
+      origin: 'user',
+      createdAt: Date.now(),
+      parts: [{ type: 'text', id: `${id}-text`, messageID: id, text }],
+    });
     this.busy.set(true);
     this.#show();
     this.#asked = id;
     void this.#findSession(id);
-    const answer = await this.#notices.attempt(() => this.#api.invoke('agent:sendTemporaryPrompt', thread.projectId, thread.id, this.id, this.#settingsOf(thread), text, [], [], context, id));
+    const answer = await this.#notices.attempt(() =>
+      this.#api.invoke(
+        'agent:sendTemporaryPrompt',
+        thread.projectId,
+        thread.id,
+        this.id,
+        this.#settingsOf(thread),
+        text,
+        [],
+        [],
+        context,
+        id,
+      ),
+    );
     this.busy.set(false);
     this.cards.set([]);
     const conversation = await this.#api.invoke('agent:loadTemporaryConversation', this.id).catch(() => []);
@@ -64,18 +90,36 @@ export class SideChat {
 
   async abort(): Promise<void> {
     const thread = this.#thread();
-    if (thread) await this.#notices.attempt(() => this.#api.invoke('agent:abortTemporaryChat', thread.projectId, thread.id, this.id));
+    if (thread)
+      await this.#notices.attempt(() =>
+        this.#api.invoke('agent:abortTemporaryChat', thread.projectId, thread.id, this.id),
+      );
   }
 
   async toThread(): Promise<Thread | undefined> {
     const thread = this.#thread();
-    return thread && this.#notices.attempt(() => this.#api.invoke('temporary-chat:convertToThread', thread.projectId, thread.id, this.id, this.#settingsOf(thread)));
+    return (
+      thread &&
+      this.#notices.attempt(() =>
+        this.#api.invoke(
+          'temporary-chat:convertToThread',
+          thread.projectId,
+          thread.id,
+          this.id,
+          this.#settingsOf(thread),
+        ),
+      )
+    );
   }
 
   /** Takes a message out with everything after it. */
   async deleteFrom(messageId: string): Promise<void> {
     const thread = this.#thread();
-    const kept = thread && await this.#notices.attempt(() => this.#api.invoke('agent:deleteTemporaryMessages', thread.projectId, thread.id, this.id, messageId, 'down'));
+    const kept =
+      thread &&
+      (await this.#notices.attempt(() =>
+        this.#api.invoke('agent:deleteTemporaryMessages', thread.projectId, thread.id, this.id, messageId, 'down'),
+      ));
     if (!kept) return;
     this.#kept = kept;
     this.#session = undefined;
@@ -97,7 +141,7 @@ export class SideChat {
         for (const event of this.#unclaimed.splice(0)) this.#onEvent(event);
         void this.#readCards();
       }
-      await new Promise(resolve => setTimeout(resolve, this.#session ? LOOK_AGAIN_MS : LOOK_MS));
+      await new Promise((resolve) => setTimeout(resolve, this.#session ? LOOK_AGAIN_MS : LOOK_MS));
     }
     if (!this.busy.get()) this.#unclaimed = [];
   }
@@ -127,7 +171,11 @@ export class SideChat {
     if (!this.busy.get()) return;
     this.cards.set([
       ...readPermissions(permissions).map((request): WaitingCard => ({ kind: 'permission', id: request.id, request })),
-      ...readQuestionCards(questions).map((request): WaitingCard => ({ kind: 'question', id: request.requestId, request })),
+      ...readQuestionCards(questions).map((request): WaitingCard => ({
+        kind: 'question',
+        id: request.requestId,
+        request,
+      })),
     ]);
   }
 
@@ -144,7 +192,17 @@ export class SideChat {
 
 /** What the thread spoke of last, so that "it" and "that" can be asked about. */
 function contextOf(thread: Thread, messages: readonly AgentMessage[]): string | undefined {
-  const asked = messages.findLastIndex(message => message.role === 'user' && message.origin === 'user');
-  const lines = messages.slice(Math.max(asked, 0)).flatMap(message => message.parts.flatMap(part => (part.type === 'text' && part.text.trim() ? [`${message.role === 'user' ? 'User' : 'Agent'}: ${part.text.trim()}`] : [])));
-  return lines.length ? `This is a side question beside the conversation "${thread.title}". It spoke of this last:\n\n${lines.join('\n\n').slice(-MOST_CONTEXT)}` : undefined;
+  const asked = messages.findLastIndex((message) => message.role === 'user' && message.origin === 'user');
+  const lines = messages
+    .slice(Math.max(asked, 0))
+    .flatMap((message) =>
+      message.parts.flatMap((part) =>
+        part.type === 'text' && part.text.trim()
+          ? [`${message.role === 'user' ? 'User' : 'Agent'}: ${part.text.trim()}`]
+          : [],
+      ),
+    );
+  return lines.length
+    ? `This is a side question beside the conversation "${thread.title}". It spoke of this last:\n\n${lines.join('\n\n').slice(-MOST_CONTEXT)}`
+    : undefined;
 }

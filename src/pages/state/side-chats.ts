@@ -18,13 +18,16 @@ export class SideChats {
   }
 
   open(threadId: string): void {
-    if (!this.all.get().has(threadId)) this.all.update(all => new Map(all).set(threadId, new SideChat(this.#api, this.#notices, () => this.#threads.get(threadId))));
+    if (!this.all.get().has(threadId))
+      this.all.update((all) =>
+        new Map(all).set(threadId, new SideChat(this.#api, this.#notices, () => this.#threads.get(threadId))),
+      );
   }
 
   /** The next question begins anew. */
   close(threadId: string): void {
     this.all.get().get(threadId)?.close();
-    this.all.update(all => new Map([...all].filter(([id]) => id !== threadId)));
+    this.all.update((all) => new Map([...all].filter(([id]) => id !== threadId)));
     this.open(threadId);
   }
 }

@@ -25,24 +25,39 @@ export class StickyNotes {
 
   async add(): Promise<void> {
     await this.#notices.attempt(async () => {
-      const { body: _body, ...note } = await this.#api.invoke('note:createSticky', { title: UNNAMED, color: pickRandomColor(), iconType: 'sticky-note', customSvg: null, imagePath: null });
-      this.list.update(list => [...list, note]);
+      const { body: _body, ...note } = await this.#api.invoke('note:createSticky', {
+        title: UNNAMED,
+        color: pickRandomColor(),
+        iconType: 'sticky-note',
+        customSvg: null,
+        imagePath: null,
+      });
+      this.list.update((list) => [...list, note]);
       this.openId.set(note.id);
     });
   }
 
-  async change({ id, title, color, iconType, customSvg, imagePath }: StickyNoteSummary, change: Partial<StickyNoteAppearance>): Promise<void> {
+  async change(
+    { id, title, color, iconType, customSvg, imagePath }: StickyNoteSummary,
+    change: Partial<StickyNoteAppearance>,
+  ): Promise<void> {
     const look = { title, color, iconType, customSvg, imagePath, ...change };
     await this.#notices.attempt(async () => {
       await this.#api.invoke('note:updateSticky', id, look);
-      this.list.update(list => list.map(note => (note.id === id ? { ...note, ...look } : note)));
+      this.list.update((list) => list.map((note) => (note.id === id ? { ...note, ...look } : note)));
     });
   }
 
   async sort(notes: readonly StickyNoteSummary[]): Promise<void> {
     const before = this.list.get();
     this.list.set(notes);
-    const done = await this.#notices.attempt(async () => { await this.#api.invoke('note:reorderSticky', notes.map(({ id }) => id)); return true; });
+    const done = await this.#notices.attempt(async () => {
+      await this.#api.invoke(
+        'note:reorderSticky',
+        notes.map(({ id }) => id),
+      );
+      return true;
+    });
     if (!done) this.list.set(before);
   }
 
@@ -50,7 +65,7 @@ export class StickyNotes {
     await this.#notices.attempt(async () => {
       await this.#api.invoke('note:deleteSticky', id);
       this.openId.set(null);
-      this.list.update(list => list.filter(note => note.id !== id));
+      this.list.update((list) => list.filter((note) => note.id !== id));
     });
   }
 }

@@ -30,7 +30,7 @@ export class Store<T> {
 /** Resolves as soon as the value is as wanted. */
 export function once<T>(store: Store<T>, wanted: (value: T) => boolean): Promise<void> {
   if (wanted(store.get())) return Promise.resolve();
-  return new Promise(resolve => {
+  return new Promise((resolve) => {
     const stop = store.subscribe(() => {
       if (!wanted(store.get())) return;
       stop();

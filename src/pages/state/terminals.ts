@@ -53,7 +53,14 @@ export interface UnseenRun {
 
 const STORAGE_KEY = 'terminals';
 /** What outlives the page. The values given to a command may be secret. */
-const KEPT: (keyof TerminalTab | keyof TerminalCommand)[] = ['id', 'threadId', 'directory', 'command', 'name', 'exitCode'];
+const KEPT: (keyof TerminalTab | keyof TerminalCommand)[] = [
+  'id',
+  'threadId',
+  'directory',
+  'command',
+  'name',
+  'exitCode',
+];
 /** Nobody sees that a command out of sight hangs. */
 const UNSEEN_IDLE_MS = 10 * 60_000;
 
@@ -73,37 +80,57 @@ export class Terminals {
 
   open(threadId: string, what: Pick<TerminalTab, 'command' | 'directory'> = {}): void {
     const id = `terminal-${crypto.randomUUID()}`;
-    this.tabs.update(tabs => [...tabs, { id, threadId, ...what }]);
+    this.tabs.update((tabs) => [...tabs, { id, threadId, ...what }]);
     this.show(threadId, id);
   }
 
   show(threadId: string, id: string): void {
-    this.shown.update(shown => new Map(shown).set(threadId, id));
+    this.shown.update((shown) => new Map(shown).set(threadId, id));
   }
 
-  async start({ id, command, directory }: TerminalTab, thread: Thread, { cols, rows }: TerminalSize): Promise<TerminalStart> {
+  async start(
+    { id, command, directory }: TerminalTab,
+    thread: Thread,
+    { cols, rows }: TerminalSize,
+  ): Promise<TerminalStart> {
     const { projectId, scopeBucketId } = placeOfThread(thread);
     if (!command) return this.#api.invoke('pty:create', id, projectId, thread.id, cols, rows, scopeBucketId, directory);
     const { script = '', values = {} } = command;
-    const started = this.#api.invoke('pty:createAction', id, projectId, thread.id, script, values, cols, rows, scopeBucketId);
-    return script ? started : started.catch(() => { throw new Error('What this command wrote is no longer there.'); });
+    const started = this.#api.invoke(
+      'pty:createAction',
+      id,
+      projectId,
+      thread.id,
+      script,
+      values,
+      cols,
+      rows,
+      scopeBucketId,
+    );
+    return script
+      ? started
+      : started.catch(() => {
+          throw new Error('What this command wrote is no longer there.');
+        });
   }
 
   close(id: string): void {
-    this.tabs.update(tabs => tabs.filter(tab => tab.id !== id));
+    this.tabs.update((tabs) => tabs.filter((tab) => tab.id !== id));
     this.#screens.get(id)?.dispose();
     this.#screens.delete(id);
     void this.#api.invoke('pty:destroy', id).catch(() => undefined);
   }
 
   ended(id: string, exitCode: number): void {
-    this.tabs.update(tabs => tabs.map(tab => (tab.id === id ? { ...tab, exitCode } : tab)));
+    this.tabs.update((tabs) => tabs.map((tab) => (tab.id === id ? { ...tab, exitCode } : tab)));
   }
 
   /** Answers the exit code; -1 when the person closed the terminal before the command had ended. */
   run(handoff: TerminalHandoff): Promise<number> {
     this.endHandoff();
-    return new Promise(resolve => this.handoff.set({ id: `handoff-${crypto.randomUUID()}`, handoff, onEnd: resolve }));
+    return new Promise((resolve) =>
+      this.handoff.set({ id: `handoff-${crypto.randomUUID()}`, handoff, onEnd: resolve }),
+    );
   }
 
   /** The same out of sight; `show` brings its terminal up while it runs, should it have a question. */
@@ -111,11 +138,17 @@ export class Terminals {
     const running = { id: `handoff-${crypto.randomUUID()}`, handoff };
     const { promise: ended, resolve } = Promise.withResolvers<number>();
     // A command waits until somebody has read what it wrote.
-    const stopReading = this.#api.on(`pty:data:${running.id}`, text => this.#api.send('pty:ack', running.id, text.length));
+    const stopReading = this.#api.on(`pty:data:${running.id}`, (text) =>
+      this.#api.send('pty:ack', running.id, text.length),
+    );
     const stopWaiting = this.#api.on(`pty:exit:${running.id}`, resolve);
     this.startHandoff({ ...running, onEnd: resolve }, { cols: 100, rows: 30 }, UNSEEN_IDLE_MS).catch(() => resolve(-1));
     let isOver = false;
-    void ended.then(() => { isOver = true; stopReading(); stopWaiting(); });
+    void ended.then(() => {
+      isOver = true;
+      stopReading();
+      stopWaiting();
+    });
     return {
       ended,
       show: () => {
@@ -127,7 +160,11 @@ export class Terminals {
     };
   }
 
-  startHandoff({ id, handoff: { command, args, environment } }: RunningHandoff, { cols, rows }: TerminalSize, idleTimeoutMs?: number): Promise<TerminalStart> {
+  startHandoff(
+    { id, handoff: { command, args, environment } }: RunningHandoff,
+    { cols, rows }: TerminalSize,
+    idleTimeoutMs?: number,
+  ): Promise<TerminalStart> {
     return this.#api.invoke('pty:createCommand', id, command, args, cols, rows, idleTimeoutMs, environment);
   }
 
@@ -148,5 +185,12 @@ export class Terminals {
 
 function keptTabs(): TerminalTab[] {
   const kept: unknown = JSON.parse(sessionStorage.getItem(STORAGE_KEY) ?? '[]');
-  return Array.isArray(kept) ? kept.filter((tab): tab is TerminalTab => typeof tab?.id === 'string' && typeof tab.threadId === 'string' && (tab.command || tab.exitCode === undefined)) : [];
+  return Array.isArray(kept)
+    ? kept.filter(
+        (tab): tab is TerminalTab =>
+          typeof tab?.id === 'string' &&
+          typeof tab.threadId === 'string' &&
+          (tab.command || tab.exitCode === undefined),
+      )
+    : [];
 }

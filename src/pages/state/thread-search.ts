@@ -10,9 +10,15 @@ export interface ThreadHit {
   query?: string;
 }
 
-export async function searchThreads(api: PageApi, query: string, options: { projectId?: string; limit: number }): Promise<ThreadHit[]> {
+export async function searchThreads(
+  api: PageApi,
+  query: string,
+  options: { projectId?: string; limit: number },
+): Promise<ThreadHit[]> {
   const hits: unknown = await api.invoke('threads:search', query, options);
-  return Array.isArray(hits) ? hits.filter(isHit).map(hit => (hit.snippet ? { ...hit, query, snippet: around(hit.snippet, query) } : hit)) : [];
+  return Array.isArray(hits)
+    ? hits.filter(isHit).map((hit) => (hit.snippet ? { ...hit, query, snippet: around(hit.snippet, query) } : hit))
+    : [];
 }
 
 /** Of a large history, the first search after a start takes several times as long as the next. Whoever opens a search has yet to write something. */

@@ -8,21 +8,28 @@ test('older threads join the list wherever the known ones stand in the history',
   const history = Array.from({ length: 230 }, (_, index) => thread(`t${index}`, 1_000 - index));
   const api = {
     on: () => () => {},
-    invoke: async (_channel: string, { offset, limit }: { offset: number; limit: number }) => history.slice(offset, offset + limit),
+    invoke: async (_channel: string, { offset, limit }: { offset: number; limit: number }) =>
+      history.slice(offset, offset + limit),
   };
   const threads = new Threads(api as unknown as PageApi, new Notices());
   // The newest ones, and an old one that is pinned.
   threads.put([...history.slice(0, 100), { ...history[205]!, pinned: true }]);
   const rounds: [more: boolean, listed: number][] = [];
   for (const _ of [1, 2]) rounds.push([await threads.loadOlder('p'), threads.ofProject('p').length]);
-  expect(rounds).toEqual([[true, 200 + 1], [false, 230]]);
+  expect(rounds).toEqual([
+    [true, 200 + 1],
+    [false, 230],
+  ]);
 });
 
 test('a thread that found no room is lost with the reason', async () => {
   let fail: (failure: { message: string; projectId: string; threadId: string }) => void = () => {};
   const api = {
-    on: (channel: string, listener: typeof fail) => { if (channel === 'thread:operationError') fail = listener; },
-    invoke: async (channel: string) => (channel === 'thread:create' ? thread('new', 1) : { limit: 2, activeCount: 2, deletableCount: 0 }),
+    on: (channel: string, listener: typeof fail) => {
+      if (channel === 'thread:operationError') fail = listener;
+    },
+    invoke: async (channel: string) =>
+      channel === 'thread:create' ? thread('new', 1) : { limit: 2, activeCount: 2, deletableCount: 0 },
   };
   const notices = new Notices();
   const threads = new Threads(api as unknown as PageApi, notices);
@@ -31,15 +38,33 @@ test('a thread that found no room is lost with the reason', async () => {
   threads.all.set(new Map());
   fail({ message: 'It was removed.', projectId: 'p', threadId: 'new' });
   fail({ message: 'Another failure.', projectId: 'p', threadId: 'old' });
-  await expect.poll(() => notices.list.get().map(({ message }) => message)).toEqual([
-    'Another failure.', 'It was removed. The project has room for 2 threads, and each one is pinned, at work or under review. Unpin or delete one first.',
-  ]);
+  await expect
+    .poll(() => notices.list.get().map(({ message }) => message))
+    .toEqual([
+      'Another failure.',
+      'It was removed. The project has room for 2 threads, and each one is pinned, at work or under review. Unpin or delete one first.',
+    ]);
 });
 
 function thread(id: string, lastActivity: number): Thread {
   return {
-    id, projectId: 'p', providerId: '', title: id, titleSource: 'auto', status: 'completed', pinned: false, bookmarked: false, archived: false, read: true,
-    userInputLocked: false, engineering: false, independentAudit: false, independentAuditInitialized: false,
-    createdAt: lastActivity, updatedAt: lastActivity, lastActivity, workingDirectory: '',
+    id,
+    projectId: 'p',
+    providerId: '',
+    title: id,
+    titleSource: 'auto',
+    status: 'completed',
+    pinned: false,
+    bookmarked: false,
+    archived: false,
+    read: true,
+    userInputLocked: false,
+    engineering: false,
+    independentAudit: false,
+    independentAuditInitialized: false,
+    createdAt: lastActivity,
+    updatedAt: lastActivity,
+    lastActivity,
+    workingDirectory: '',
   };
 }

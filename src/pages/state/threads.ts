@@ -31,10 +31,12 @@ export class Threads {
   constructor(api: PageApi, notices: Notices) {
     this.#api = api;
     this.#notices = notices;
-    api.on('thread:updated', thread => this.put([thread]));
-    api.on('thread:draftUpdated', (_projectId, threadId, drafting, draftJson) => this.#noteDraft(threadId, drafting, draftJson));
+    api.on('thread:updated', (thread) => this.put([thread]));
+    api.on('thread:draftUpdated', (_projectId, threadId, drafting, draftJson) =>
+      this.#noteDraft(threadId, drafting, draftJson),
+    );
     api.on('thread:deleted', ({ id }) => this.#forget(id));
-    api.on('thread:operationError', failure => void this.#report(failure));
+    api.on('thread:operationError', (failure) => void this.#report(failure));
     api.on('archive:changed', (kind, id, archived) => {
       if (kind === 'thread' && archived) this.#forget(id);
       else void notices.attempt(() => this.load());
@@ -59,13 +61,25 @@ export class Threads {
   }
 
   /** A new thread is lost mostly because its project is full and nothing in it may make room. */
-  async #report({ message, projectId, threadId }: { message: string; projectId: string; threadId: string }): Promise<void> {
-    const capacity = this.#created.has(threadId) && !this.all.get().has(threadId)
-      ? await this.#api.invoke('scope:getThreadCapacity', projectId).catch(() => undefined) : undefined;
+  async #report({
+    message,
+    projectId,
+    threadId,
+  }: {
+    message: string;
+    projectId: string;
+    threadId: string;
+  }): Promise<void> {
+    const capacity =
+      this.#created.has(threadId) && !this.all.get().has(threadId)
+        ? await this.#api.invoke('scope:getThreadCapacity', projectId).catch(() => undefined)
+        : undefined;
     const isFull = capacity && capacity.activeCount >= capacity.limit && capacity.deletableCount === 0;
     this.#notices.add({
       kind: 'error',
-      message: isFull ? `${message} The project has room for ${capacity.limit} threads, and each one is pinned, at work or under review. Unpin or delete one first.` : message,
+      message: isFull
+        ? `${message} The project has room for ${capacity.limit} threads, and each one is pinned, at work or under review. Unpin or delete one first.`
+        : message,
     });
   }
 
@@ -75,7 +89,7 @@ export class Threads {
 
   put(threads: readonly Thread[]): void {
     // A change comes twice, as the answer to whoever made it and as news for all.
-    const changed = threads.filter(thread => !saysTheSame(this.get(thread.id), thread));
+    const changed = threads.filter((thread) => !saysTheSame(this.get(thread.id), thread));
     if (!changed.length) return;
     const next = new Map(this.all.get());
     for (const thread of changed) {
@@ -95,20 +109,29 @@ export class Threads {
   /** A project's own threads, bookmarked and pinned ones first. */
   ofProject(projectId: string, all: ThreadMap = this.all.get()): Thread[] {
     return [...all.values()]
-      .filter(thread => thread.projectId === projectId && (thread.pinned || !isOrchestrationChildThread(thread)))
-      .sort((a, b) => rank(a) - rank(b) || (this.#places.get(b.id) ?? 0) - (this.#places.get(a.id) ?? 0) || a.id.localeCompare(b.id));
+      .filter((thread) => thread.projectId === projectId && (thread.pinned || !isOrchestrationChildThread(thread)))
+      .sort(
+        (a, b) =>
+          rank(a) - rank(b) ||
+          (this.#places.get(b.id) ?? 0) - (this.#places.get(a.id) ?? 0) ||
+          a.id.localeCompare(b.id),
+      );
   }
 
   /** A scope has an order of its own; threads that nobody put anywhere lead. */
   ofScope(projectId: string, scopeBucketId: string, all: ThreadMap = this.all.get()): Thread[] {
-    return this.ofProject(projectId, all).filter(thread => (thread.scopeBucketId ?? DEFAULT_SCOPE_BUCKET_ID) === scopeBucketId)
+    return this.ofProject(projectId, all)
+      .filter((thread) => (thread.scopeBucketId ?? DEFAULT_SCOPE_BUCKET_ID) === scopeBucketId)
       .sort((a, b) => (a.scopeSortOrder ?? -1) - (b.scopeSortOrder ?? -1));
   }
 
   /** The threads among which this one can change its place, as the list shows them. */
   around(thread: Thread, list: ThreadListKind = 'project'): Thread[] {
-    return list === 'project' ? this.ofProject(thread.projectId).filter(each => rank(each) === rank(thread))
-      : this.ofScope(thread.projectId, thread.scopeBucketId ?? DEFAULT_SCOPE_BUCKET_ID).filter(each => sliceOf(each) === sliceOf(thread));
+    return list === 'project'
+      ? this.ofProject(thread.projectId).filter((each) => rank(each) === rank(thread))
+      : this.ofScope(thread.projectId, thread.scopeBucketId ?? DEFAULT_SCOPE_BUCKET_ID).filter(
+          (each) => sliceOf(each) === sliceOf(thread),
+        );
   }
 
   /** Moves a thread up or down among its like. */
@@ -116,7 +139,9 @@ export class Threads {
     const threads = this.around(thread, list);
     const at = threads.findIndex(({ id }) => id === thread.id);
     const to = at + by;
-    return to < 0 || to >= threads.length ? Promise.resolve() : this.sort(threads.toSpliced(at, 1).toSpliced(to, 0, thread), list);
+    return to < 0 || to >= threads.length
+      ? Promise.resolve()
+      : this.sort(threads.toSpliced(at, 1).toSpliced(to, 0, thread), list);
   }
 
   /** Gives threads that stand together a new order. The list shows it at once. */
@@ -130,9 +155,20 @@ export class Threads {
     const { projectId, scopeBucketId = DEFAULT_SCOPE_BUCKET_ID } = first;
     const before = this.ofScope(projectId, scopeBucketId);
     const sorted = [...threads];
-    const after = before.map(thread => (threads.some(({ id }) => id === thread.id) ? sorted.shift() ?? thread : thread));
+    const after = before.map((thread) =>
+      threads.some(({ id }) => id === thread.id) ? (sorted.shift() ?? thread) : thread,
+    );
     this.put(after.map((thread, scopeSortOrder) => ({ ...thread, scopeSortOrder })));
-    this.put(await this.#notices.attempt(() => this.#api.invoke('thread:reorderScope', projectId, scopeBucketId, after.map(({ id }) => id))) ?? before);
+    this.put(
+      (await this.#notices.attempt(() =>
+        this.#api.invoke(
+          'thread:reorderScope',
+          projectId,
+          scopeBucketId,
+          after.map(({ id }) => id),
+        ),
+      )) ?? before,
+    );
   }
 
   async #sortInProject(threads: readonly Thread[]): Promise<void> {
@@ -141,22 +177,30 @@ export class Threads {
     const before = threads.map(({ id }) => this.#places.get(id) ?? 0);
     const ids = threads.map(({ id }) => id);
     this.#place(ids, descendingPlaces(before));
-    ids.forEach(id => this.#sorting.add(id));
-    const sorted = await this.#notices.attempt(() => this.#api.invoke(first.pinned ? 'thread:reorderPinned' : 'thread:reorder', first.projectId, ids));
-    ids.forEach(id => this.#sorting.delete(id));
+    ids.forEach((id) => this.#sorting.add(id));
+    const sorted = await this.#notices.attempt(() =>
+      this.#api.invoke(first.pinned ? 'thread:reorderPinned' : 'thread:reorder', first.projectId, ids),
+    );
+    ids.forEach((id) => this.#sorting.delete(id));
     if (!sorted) return this.#place(ids, before);
     this.put(sorted);
-    this.#place(sorted.map(({ id }) => id), sorted.map(thread => placeOf(thread) ?? thread.lastActivity));
+    this.#place(
+      sorted.map(({ id }) => id),
+      sorted.map((thread) => placeOf(thread) ?? thread.lastActivity),
+    );
   }
 
   #place(ids: readonly string[], places: readonly number[]): void {
     ids.forEach((id, index) => this.#places.set(id, places[index] ?? 0));
-    this.all.update(all => new Map(all));
+    this.all.update((all) => new Map(all));
   }
 
   async create(input: Omit<CreateThreadInput, 'title'>): Promise<Thread | undefined> {
     return this.#notices.attempt(async () => {
-      const thread = await this.#api.invoke('thread:create', { ...input, title: input.projectId === INBOX_PROJECT_ID ? 'New Chat' : 'New Thread' });
+      const thread = await this.#api.invoke('thread:create', {
+        ...input,
+        title: input.projectId === INBOX_PROJECT_ID ? 'New Chat' : 'New Thread',
+      });
       this.#created.add(thread.id);
       this.put([thread]);
       return thread;
@@ -168,7 +212,9 @@ export class Threads {
     const listed = this.ofProject(projectId).length;
     // From the newest on: the threads already here may stand anywhere in the project's history.
     for (let offset = 0; this.ofProject(projectId).length <= listed; offset += HISTORY_PAGE) {
-      const page = await this.#notices.attempt(() => this.#api.invoke('thread:listProjectPage', { projectId, offset, limit: HISTORY_PAGE }));
+      const page = await this.#notices.attempt(() =>
+        this.#api.invoke('thread:listProjectPage', { projectId, offset, limit: HISTORY_PAGE }),
+      );
       if (!page) break;
       this.put(page);
       if (page.length < HISTORY_PAGE) return false;
@@ -177,7 +223,9 @@ export class Threads {
   }
 
   rename(thread: Thread, title: string): Promise<void> {
-    return this.#change(() => this.#api.invoke('thread:update', thread.projectId, thread.id, { title, titleSource: 'manual' }));
+    return this.#change(() =>
+      this.#api.invoke('thread:update', thread.projectId, thread.id, { title, titleSource: 'manual' }),
+    );
   }
 
   setPinned(thread: Thread, pinned: boolean): Promise<void> {
@@ -201,9 +249,20 @@ export class Threads {
   }
 
   /** Copies the conversation, up to a message if one is named, into a thread of its own. */
-  async fork(thread: Thread, { messageId, projectId }: { messageId?: string; projectId?: string } = {}): Promise<Thread | undefined> {
+  async fork(
+    thread: Thread,
+    { messageId, projectId }: { messageId?: string; projectId?: string } = {},
+  ): Promise<Thread | undefined> {
     return this.#notices.attempt(async () => {
-      const fork = await this.#api.invoke('thread:fork', thread.projectId, thread.id, `${thread.title.slice(0, 200)} (copy)`, undefined, messageId, projectId);
+      const fork = await this.#api.invoke(
+        'thread:fork',
+        thread.projectId,
+        thread.id,
+        `${thread.title.slice(0, 200)} (copy)`,
+        undefined,
+        messageId,
+        projectId,
+      );
       this.put([fork]);
       return fork;
     });
@@ -212,7 +271,14 @@ export class Threads {
   async export(thread: Thread): Promise<void> {
     await this.#notices.attempt(async () => {
       const { path } = await this.#api.invoke('thread:exportTranscript', thread.projectId, thread.id);
-      this.#notices.add({ kind: 'info', message: `The conversation is written to ${path}`, action: { label: 'Show it', run: () => void this.#notices.attempt(() => this.#api.invoke('shell:revealPath', path)) } });
+      this.#notices.add({
+        kind: 'info',
+        message: `The conversation is written to ${path}`,
+        action: {
+          label: 'Show it',
+          run: () => void this.#notices.attempt(() => this.#api.invoke('shell:revealPath', path)),
+        },
+      });
     });
   }
 
@@ -228,7 +294,11 @@ export class Threads {
     await this.#notices.attempt(async () => {
       await this.#api.invoke('archive:set', 'thread', thread.id, true);
       this.#forget(thread.id);
-      this.#notices.add({ kind: 'info', message: `“${thread.title}” is archived.`, action: { label: 'Bring it back', run: () => void this.restore(thread) } });
+      this.#notices.add({
+        kind: 'info',
+        message: `“${thread.title}” is archived.`,
+        action: { label: 'Bring it back', run: () => void this.restore(thread) },
+      });
     });
   }
 
@@ -272,14 +342,14 @@ export function isUntouched(thread: Thread): boolean {
 }
 
 export function countBusy(all: ThreadMap): number {
-  return [...all.values()].filter(thread => isThreadBusyStatus(thread.status)).length;
+  return [...all.values()].filter((thread) => isThreadBusyStatus(thread.status)).length;
 }
 
 export function countWaiting(all: ThreadMap): number {
-  return [...all.values()].filter(thread => thread.status === 'awaiting_approval').length;
+  return [...all.values()].filter((thread) => thread.status === 'awaiting_approval').length;
 }
 
 /** Whether there are conversations without a project. */
 export function hasChats(all: ThreadMap): boolean {
-  return [...all.values()].some(thread => thread.projectId === INBOX_PROJECT_ID);
+  return [...all.values()].some((thread) => thread.projectId === INBOX_PROJECT_ID);
 }

@@ -24,8 +24,10 @@ export function forgetUnsaved(projectId: string, threadId: string): void {
 
 /** What the page before this one left behind. */
 export function readUnsaved(): UnsavedDraft[] {
-  return Object.keys(sessionStorage).filter(key => key.startsWith(PREFIX)).map(key => {
-    const [projectId = '', threadId = ''] = key.slice(PREFIX.length).split('/');
-    return { projectId, threadId, json: sessionStorage.getItem(key) || null };
-  });
+  return Object.keys(sessionStorage)
+    .filter((key) => key.startsWith(PREFIX))
+    .map((key) => {
+      const [projectId = '', threadId = ''] = key.slice(PREFIX.length).split('/');
+      return { projectId, threadId, json: sessionStorage.getItem(key) || null };
+    });
 }

@@ -3,7 +3,14 @@ import type { ImageDescriptorAction, ImageDescriptorCard } from '../../lib/types
 import type { PermissionReply } from '../../lib/types/permission.ts';
 import type { Thread, ThreadModelSelection } from '../../lib/types/thread.ts';
 import type { MarkName } from '../ui/mark.tsx';
-import { isEngineEvent, isQuestionCard, readPermissions, readPictureCards, readQuestionCards, type WaitingCard } from './cards.ts';
+import {
+  isEngineEvent,
+  isQuestionCard,
+  readPermissions,
+  readPictureCards,
+  readQuestionCards,
+  type WaitingCard,
+} from './cards.ts';
 import type { Notices } from './notices.ts';
 import { Store } from './store.ts';
 import type { ThreadMap, Threads } from './threads.ts';
@@ -23,52 +30,114 @@ export class Waiting {
     this.#notices = notices;
     this.#threads = threads;
     threads.all.subscribe(() => this.#followThreads());
-    api.on('agent:event', event => {
+    api.on('agent:event', (event) => {
       if (!isEngineEvent(event)) return;
-      if (event.type === 'permission.asked' || event.type === 'question.asked' || event.type === 'imageDescriptor.error') this.#readSession(event.sessionId);
-      if (event.type === 'permission.replied' || event.type === 'question.resolved' || event.type === 'imageDescriptor.resolved') this.#drop(event.requestId);
+      if (
+        event.type === 'permission.asked' ||
+        event.type === 'question.asked' ||
+        event.type === 'imageDescriptor.error'
+      )
+        this.#readSession(event.sessionId);
+      if (
+        event.type === 'permission.replied' ||
+        event.type === 'question.resolved' ||
+        event.type === 'imageDescriptor.resolved'
+      )
+        this.#drop(event.requestId);
     });
   }
 
-  async replyPermission(thread: Thread, requestId: string, reply: PermissionReply, instruction?: string): Promise<void> {
-    await this.#settle(thread, requestId, () => this.#api.invoke('agent:replyPermission', thread.projectId, requestId, reply, instruction));
+  async replyPermission(
+    thread: Thread,
+    requestId: string,
+    reply: PermissionReply,
+    instruction?: string,
+  ): Promise<void> {
+    await this.#settle(thread, requestId, () =>
+      this.#api.invoke('agent:replyPermission', thread.projectId, requestId, reply, instruction),
+    );
   }
 
   async answer(thread: Thread, requestId: string, answers: string[][]): Promise<void> {
-    await this.#settle(thread, requestId, () => this.#api.invoke('agent:answerQuestion', thread.projectId, thread.id, requestId, answers));
+    await this.#settle(thread, requestId, () =>
+      this.#api.invoke('agent:answerQuestion', thread.projectId, thread.id, requestId, answers),
+    );
   }
 
-  async answerSecret(thread: Thread, requestId: string, submissions: { secretId: string; value?: string; alternative?: string }[]): Promise<void> {
-    await this.#settle(thread, requestId, () => this.#api.invoke('agent:answerSecret', thread.projectId, thread.id, requestId, submissions));
+  async answerSecret(
+    thread: Thread,
+    requestId: string,
+    submissions: { secretId: string; value?: string; alternative?: string }[],
+  ): Promise<void> {
+    await this.#settle(thread, requestId, () =>
+      this.#api.invoke('agent:answerSecret', thread.projectId, thread.id, requestId, submissions),
+    );
   }
 
   /** A model that is named here describes the thread's pictures from now on. */
-  async settlePicture(thread: Thread, card: ImageDescriptorCard, action: ImageDescriptorAction, { path, model }: { path?: string; model?: ThreadModelSelection }): Promise<void> {
-    await this.#settle(thread, card.id, () => this.#api.invoke('agent:replyImageDescriptor', card.projectId, card.surfaceThreadId, card.id, action, model, path));
+  async settlePicture(
+    thread: Thread,
+    card: ImageDescriptorCard,
+    action: ImageDescriptorAction,
+    { path, model }: { path?: string; model?: ThreadModelSelection },
+  ): Promise<void> {
+    await this.#settle(thread, card.id, () =>
+      this.#api.invoke(
+        'agent:replyImageDescriptor',
+        card.projectId,
+        card.surfaceThreadId,
+        card.id,
+        action,
+        model,
+        path,
+      ),
+    );
   }
 
   async dismiss(thread: Thread, requestId: string): Promise<void> {
-    await this.#settle(thread, requestId, () => this.#api.invoke('agent:dismissQuestion', thread.projectId, thread.id, requestId));
+    await this.#settle(thread, requestId, () =>
+      this.#api.invoke('agent:dismissQuestion', thread.projectId, thread.id, requestId),
+    );
   }
 
   /** Keeps half-given answers with the card, so that any window and a later visit show them. */
   async saveAnswers(thread: Thread, requestId: string, index: number, answers: string[], next?: number): Promise<void> {
-    this.#keep(thread.id, await this.#notices.attempt(() => this.#api.invoke('agent:updateQuestion', thread.projectId, thread.id, requestId, index, answers, next)));
+    this.#keep(
+      thread.id,
+      await this.#notices.attempt(() =>
+        this.#api.invoke('agent:updateQuestion', thread.projectId, thread.id, requestId, index, answers, next),
+      ),
+    );
   }
 
-  async saveSecretDraft(thread: Thread, requestId: string, index: number, draft: { value: string; alternative: string; alternativeMode: boolean }): Promise<void> {
-    this.#keep(thread.id, await this.#notices.attempt(() => this.#api.invoke('agent:updateSecretDraft', thread.projectId, thread.id, requestId, index, draft)));
+  async saveSecretDraft(
+    thread: Thread,
+    requestId: string,
+    index: number,
+    draft: { value: string; alternative: string; alternativeMode: boolean },
+  ): Promise<void> {
+    this.#keep(
+      thread.id,
+      await this.#notices.attempt(() =>
+        this.#api.invoke('agent:updateSecretDraft', thread.projectId, thread.id, requestId, index, draft),
+      ),
+    );
   }
 
   async #settle(thread: Thread, requestId: string, work: () => Promise<void>): Promise<void> {
-    const done = await this.#notices.attempt(async () => { await work(); return true; });
+    const done = await this.#notices.attempt(async () => {
+      await work();
+      return true;
+    });
     if (done) this.#drop(requestId);
     else await this.#read(thread);
   }
 
   #keep(threadId: string, card: unknown): void {
     if (!isQuestionCard(card)) return;
-    this.#change(threadId, cards => cards.map(each => (each.id === card.requestId ? { kind: 'question', id: each.id, request: card } : each)));
+    this.#change(threadId, (cards) =>
+      cards.map((each) => (each.id === card.requestId ? { kind: 'question', id: each.id, request: card } : each)),
+    );
   }
 
   #followThreads(): void {
@@ -103,14 +172,19 @@ export class Waiting {
     ]);
     this.#change(thread.id, () => [
       ...readPermissions(permissions).map((request): WaitingCard => ({ kind: 'permission', id: request.id, request })),
-      ...readQuestionCards(questions).map((request): WaitingCard => ({ kind: 'question', id: request.requestId, request })),
+      ...readQuestionCards(questions).map((request): WaitingCard => ({
+        kind: 'question',
+        id: request.requestId,
+        request,
+      })),
       ...readPictureCards(pictures).map((request): WaitingCard => ({ kind: 'picture', id: request.id, request })),
     ]);
   }
 
   #drop(requestId: string): void {
     for (const [threadId, cards] of this.cards.get()) {
-      if (cards.some(card => card.id === requestId)) this.#change(threadId, () => cards.filter(card => card.id !== requestId));
+      if (cards.some((card) => card.id === requestId))
+        this.#change(threadId, () => cards.filter((card) => card.id !== requestId));
     }
   }
 
@@ -128,15 +202,20 @@ export class Waiting {
 /** Threads that stand still until somebody answers, the longest wait first. */
 export function waitingThreads(threads: ThreadMap, cards: CardMap): Thread[] {
   const since = (thread: Thread) => waitingSince(thread, cards.get(thread.id) ?? []);
-  return [...threads.values()].filter(thread => thread.status === 'awaiting_approval').sort((a, b) => since(a) - since(b));
+  return [...threads.values()]
+    .filter((thread) => thread.status === 'awaiting_approval')
+    .sort((a, b) => since(a) - since(b));
 }
 
 export function waitingSince(thread: Thread, cards: readonly WaitingCard[]): number {
-  const times = cards.flatMap(card => (card.kind === 'permission' ? [] : [card.request.createdAt]));
+  const times = cards.flatMap((card) => (card.kind === 'permission' ? [] : [card.request.createdAt]));
   return times.length ? Math.min(...times) : thread.lastActivity;
 }
 
 export function markOfCard(card: WaitingCard | undefined): MarkName {
   if (card?.kind === 'permission') return 'command';
-  return card?.kind === 'question' && card.request.questions.some(question => question.secretRequest || question.mcpSignIn) ? 'secret' : 'question';
+  return card?.kind === 'question' &&
+    card.request.questions.some((question) => question.secretRequest || question.mcpSignIn)
+    ? 'secret'
+    : 'question';
 }

@@ -23,7 +23,9 @@ export class WorkFolders {
   constructor(api: PageApi, notices: Notices) {
     this.#api = api;
     this.#notices = notices;
-    api.on('projectFiles:changed', ({ directories, ...place }) => this.#known.get(keyOfPlace(place))?.tree.refresh(directories));
+    api.on('projectFiles:changed', ({ directories, ...place }) =>
+      this.#known.get(keyOfPlace(place))?.tree.refresh(directories),
+    );
   }
 
   of(thread: Thread): WorkFolder {
@@ -38,6 +40,8 @@ export class WorkFolders {
 
   /** Files whose changes would go with the window. */
   unsaved(): string[] {
-    return [...this.#known.values()].flatMap(({ files }) => [...files.all.get()].filter(([, file]) => file.dirty).map(([path]) => path));
+    return [...this.#known.values()].flatMap(({ files }) =>
+      [...files.all.get()].filter(([, file]) => file.dirty).map(([path]) => path),
+    );
   }
 }

@@ -79,13 +79,17 @@ export class Workspace {
 
   constructor(api: PageApi) {
     this.api = api;
-    this.navigation = new Navigation(mounted => void api.invoke('app:conversationReady', mounted).catch(() => undefined));
+    this.navigation = new Navigation(
+      (mounted) => void api.invoke('app:conversationReady', mounted).catch(() => undefined),
+    );
     this.settings = new Settings(api, this.notices);
     this.projects = new Projects(api, this.notices);
     this.threads = new Threads(api, this.notices);
     this.drafts = new Drafts(api, this.notices);
     this.harnesses = new Harnesses(api, this.notices);
-    this.quotas = new Quotas(api, sessionId => this.#payerOf([...this.threads.all.get().values()].find(thread => thread.sessionId === sessionId)));
+    this.quotas = new Quotas(api, (sessionId) =>
+      this.#payerOf([...this.threads.all.get().values()].find((thread) => thread.sessionId === sessionId)),
+    );
     this.catalogs = new ModelCatalogs(api);
     this.waiting = new Waiting(api, this.notices, this.threads);
     this.inbox = new Inbox(api, this.notices);
@@ -102,12 +106,19 @@ export class Workspace {
     this.navigation.place.subscribe(() => this.#followOpenThread());
     this.threads.all.subscribe(() => this.#followOpenThread());
     api.on('window:openSettings', () => this.navigation.openSettings());
-    api.on('notification:threadClicked', news => void this.openNews(news));
-    api.on('app:toast', ({ id, message, type, details, action }) => this.notices.add({
-      ...(id && { id }), kind: type, message, ...(details && { details }),
-      ...(action && { action: { label: action.label, run: () => void this.openFrom(action.projectId, action.threadId) } }),
-    }));
-    api.on('app:toast:dismiss', id => this.notices.dismiss(id));
+    api.on('notification:threadClicked', (news) => void this.openNews(news));
+    api.on('app:toast', ({ id, message, type, details, action }) =>
+      this.notices.add({
+        ...(id && { id }),
+        kind: type,
+        message,
+        ...(details && { details }),
+        ...(action && {
+          action: { label: action.label, run: () => void this.openFrom(action.projectId, action.threadId) },
+        }),
+      }),
+    );
+    api.on('app:toast:dismiss', (id) => this.notices.dismiss(id));
   }
 
   async load(): Promise<void> {
@@ -122,7 +133,9 @@ export class Workspace {
       await this.#openThreadOfLastTime(last);
       this.loading.set({ state: 'ready' });
       void this.notedThreads.load();
-      void this.harnesses.load().then(() => this.harnesses.updateUnasked(handoff => this.terminals.runUnseen(handoff)));
+      void this.harnesses
+        .load()
+        .then(() => this.harnesses.updateUnasked((handoff) => this.terminals.runUnseen(handoff)));
     } catch (error) {
       this.loading.set({ state: 'failed', message: sentenceOf(error) });
     }
@@ -202,11 +215,21 @@ export class Workspace {
   /** An untouched thread of the project serves as the new one: empty threads would pile up. */
   async newThread(projectId = this.#projectAtHand(), scopeBucketId = DEFAULT_SCOPE_BUCKET_ID): Promise<void> {
     if (!projectId) return this.openFolder();
-    const untouched = this.threads.ofProject(projectId).find(thread => isUntouched(thread) && (thread.scopeBucketId ?? DEFAULT_SCOPE_BUCKET_ID) === scopeBucketId);
+    const untouched = this.threads
+      .ofProject(projectId)
+      .find((thread) => isUntouched(thread) && (thread.scopeBucketId ?? DEFAULT_SCOPE_BUCKET_ID) === scopeBucketId);
     const settings = this.#settingsForNew(projectId);
     const providerId = settings?.providerId || this.projects.get(projectId)?.providerId || 'default';
-    if (untouched?.settings && settings && this.#isGone(untouched.settings)) await this.threads.changeSettings(untouched, settings);
-    const thread = untouched ?? await this.threads.create({ projectId, providerId, ...(settings && { settings }), ...(scopeBucketId !== DEFAULT_SCOPE_BUCKET_ID && { scopeBucketId }) });
+    if (untouched?.settings && settings && this.#isGone(untouched.settings))
+      await this.threads.changeSettings(untouched, settings);
+    const thread =
+      untouched ??
+      (await this.threads.create({
+        projectId,
+        providerId,
+        ...(settings && { settings }),
+        ...(scopeBucketId !== DEFAULT_SCOPE_BUCKET_ID && { scopeBucketId }),
+      }));
     if (thread) this.navigation.openThread(thread.id);
   }
 
@@ -224,7 +247,7 @@ export class Workspace {
   nextWaiting(): void {
     const waiting = waitingThreads(this.threads.all.get(), this.waiting.cards.get());
     if (!waiting.length) return;
-    const open = waiting.findIndex(thread => thread.id === this.navigation.place.get().threadId);
+    const open = waiting.findIndex((thread) => thread.id === this.navigation.place.get().threadId);
     const next = waiting[(open + 1) % waiting.length];
     if (next) this.navigation.openWaiting(next.id);
   }
@@ -241,10 +264,14 @@ export class Workspace {
     if (thread.settings?.modelId) return thread;
     await this.harnesses.load();
     // Agents that were found a moment ago may have been missing when their models were asked for.
-    for (let asked = 0; asked < 2 && !this.catalogs.list.get().length; asked += 1) await this.catalogs.load(thread.projectId);
+    for (let asked = 0; asked < 2 && !this.catalogs.list.get().length; asked += 1)
+      await this.catalogs.load(thread.projectId);
     const settled = await this.settleModel(thread);
     if (!settled.settings?.modelId) {
-      throw new FailureWithStep('No agent is ready for this message. Install one or sign in to one.', { label: 'Show the agents', run: () => this.navigation.openSettings('harnesses') });
+      throw new FailureWithStep('No agent is ready for this message. Install one or sign in to one.', {
+        label: 'Show the agents',
+        run: () => this.navigation.openSettings('harnesses'),
+      });
     }
     return settled;
   }
@@ -260,7 +287,9 @@ export class Workspace {
     const thread = this.openThread();
     if (!thread) return;
     const place = placeOfThread(thread);
-    await this.notices.attempt(() => this.api.invoke('projectFiles:openInEditor', place.projectId, path, ...restOf(place)));
+    await this.notices.attempt(() =>
+      this.api.invoke('projectFiles:openInEditor', place.projectId, path, ...restOf(place)),
+    );
   }
 
   async stopTurn(thread: Thread): Promise<void> {
@@ -273,18 +302,32 @@ export class Workspace {
     const seniorEngineer = preferred && !this.#isGone(preferred) ? preferred : undefined;
     const used = [...this.threads.all.get().values()]
       .filter(({ settings }) => settings?.modelId && !this.#isGone(settings))
-      .sort((a, b) => Number(b.projectId === projectId) - Number(a.projectId === projectId) || b.lastActivity - a.lastActivity)[0]?.settings;
-    const chosen = syncFromThreadChanges ? used ?? seniorEngineer : seniorEngineer ?? used;
+      .sort(
+        (a, b) =>
+          Number(b.projectId === projectId) - Number(a.projectId === projectId) || b.lastActivity - a.lastActivity,
+      )[0]?.settings;
+    const chosen = syncFromThreadChanges ? (used ?? seniorEngineer) : (seniorEngineer ?? used);
     if (chosen) {
       const { harnessId, providerId, modelId, thinkingLevel, inferenceMode, contextWindow, accountId } = chosen;
-      const settings: { [Key in keyof ThreadSettings]: ThreadSettings[Key] | undefined } = { harnessId, providerId, modelId, thinkingLevel, inferenceMode, contextWindow, accountId };
+      const settings: { [Key in keyof ThreadSettings]: ThreadSettings[Key] | undefined } = {
+        harnessId,
+        providerId,
+        modelId,
+        thinkingLevel,
+        inferenceMode,
+        contextWindow,
+        accountId,
+      };
       if (used?.permissionLevel !== 'vantle_mode') settings.permissionLevel = used?.permissionLevel;
       return withoutAbsent(settings);
     }
-    const installed = this.harnesses.rows.get()?.filter(row => row.status === 'available') ?? [];
-    const offers = this.catalogs.list.get().filter(each => each.models.length && installed.some(row => row.id === each.harnessId));
-    const signedOut = installed.filter(row => row.signIn?.state === 'unauthenticated').map(row => row.id);
-    const catalog = offers.find(each => each.catalogStatus !== 'unavailable' && !signedOut.includes(each.harnessId)) ?? offers[0];
+    const installed = this.harnesses.rows.get()?.filter((row) => row.status === 'available') ?? [];
+    const offers = this.catalogs.list
+      .get()
+      .filter((each) => each.models.length && installed.some((row) => row.id === each.harnessId));
+    const signedOut = installed.filter((row) => row.signIn?.state === 'unauthenticated').map((row) => row.id);
+    const catalog =
+      offers.find((each) => each.catalogStatus !== 'unavailable' && !signedOut.includes(each.harnessId)) ?? offers[0];
     return catalog?.models[0] && selectModel(catalog, catalog.models[0], {});
   }
 
@@ -293,7 +336,7 @@ export class Workspace {
     const row = this.harnesses.rows.get()?.find(({ id }) => id === harnessId);
     if (row) return row.status === 'not_found' || row.enabled === false;
     const catalogs = this.catalogs.list.get();
-    return catalogs.length > 0 && !catalogs.some(catalog => catalog.harnessId === harnessId);
+    return catalogs.length > 0 && !catalogs.some((catalog) => catalog.harnessId === harnessId);
   }
 }
 

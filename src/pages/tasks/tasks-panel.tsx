@@ -1,5 +1,10 @@
 import { useEffect, useState } from 'react';
-import type { TaskManagerProcess, TaskManagerService, TaskManagerSnapshot, TaskManagerSurface } from '../../lib/types/task-manager.ts';
+import type {
+  TaskManagerProcess,
+  TaskManagerService,
+  TaskManagerSnapshot,
+  TaskManagerSurface,
+} from '../../lib/types/task-manager.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Mark } from '../ui/mark.tsx';
 import { StateLine, WorkingLine } from '../ui/state-line.tsx';
@@ -11,20 +16,62 @@ const LOOK_MS = 2_000;
 export function TasksPanel({ threadId }: { threadId: string }) {
   const { api, notices } = useWorkspace();
   const snapshot = useSnapshot();
-  if (!snapshot) return <div className="dock-state"><WorkingLine>Looking at what runs</WorkingLine></div>;
+  if (!snapshot)
+    return (
+      <div className="dock-state">
+        <WorkingLine>Looking at what runs</WorkingLine>
+      </div>
+    );
   const { processes, services, surfaces, power, sampledAt } = snapshot;
-  const stop = (process: TaskManagerProcess, force: boolean) => void notices.attempt(() => api.invoke('taskManager:killProcess', process.pid, force));
-  const own = processes.filter(process => process.threadId === threadId);
-  const others = processes.filter(process => process.threadId !== threadId);
+  const stop = (process: TaskManagerProcess, force: boolean) =>
+    void notices.attempt(() => api.invoke('taskManager:killProcess', process.pid, force));
+  const own = processes.filter((process) => process.threadId === threadId);
+  const others = processes.filter((process) => process.threadId !== threadId);
   return (
     <div className="scroll running">
       <Group title="Started in this thread">
-        {own.length ? own.map(process => <Process key={process.pid} process={process} where="" now={sampledAt} stop={stop} />) : <StateLine mark="todo">Nothing that this thread started runs now.</StateLine>}
+        {own.length ? (
+          own.map((process) => <Process key={process.pid} process={process} where="" now={sampledAt} stop={stop} />)
+        ) : (
+          <StateLine mark="todo">Nothing that this thread started runs now.</StateLine>
+        )}
       </Group>
-      {others.length > 0 && <Group title="Started elsewhere">{others.map(process => <Process key={process.pid} process={process} where={process.threadTitle ?? ''} now={sampledAt} stop={stop} />)}</Group>}
-      {services.length > 0 && <Group title="Helpers of the app">{services.map(service => <Service key={service.id} service={service} stop={() => void notices.attempt(() => api.invoke('taskManager:stopService', service.id))} />)}</Group>}
-      {surfaces.length > 0 && <Group title="Pages">{surfaces.map(surface => <Surface key={surface.pid} surface={surface} />)}</Group>}
-      {power.source === 'battery' && <Group title="Power"><StateLine mark="run">The computer runs on its battery.</StateLine></Group>}
+      {others.length > 0 && (
+        <Group title="Started elsewhere">
+          {others.map((process) => (
+            <Process
+              key={process.pid}
+              process={process}
+              where={process.threadTitle ?? ''}
+              now={sampledAt}
+              stop={stop}
+            />
+          ))}
+        </Group>
+      )}
+      {services.length > 0 && (
+        <Group title="Helpers of the app">
+          {services.map((service) => (
+            <Service
+              key={service.id}
+              service={service}
+              stop={() => void notices.attempt(() => api.invoke('taskManager:stopService', service.id))}
+            />
+          ))}
+        </Group>
+      )}
+      {surfaces.length > 0 && (
+        <Group title="Pages">
+          {surfaces.map((surface) => (
+            <Surface key={surface.pid} surface={surface} />
+          ))}
+        </Group>
+      )}
+      {power.source === 'battery' && (
+        <Group title="Power">
+          <StateLine mark="run">The computer runs on its battery.</StateLine>
+        </Group>
+      )}
     </div>
   );
 }
@@ -46,22 +93,59 @@ function useSnapshot(): TaskManagerSnapshot | null {
     };
     void look();
     const stop = api.on('agent:processesChanged', () => void look());
-    return () => { here = false; clearTimeout(timer); stop(); };
+    return () => {
+      here = false;
+      clearTimeout(timer);
+      stop();
+    };
   }, [api]);
   return snapshot;
 }
 
 function Group({ title, children }: { title: string; children: React.ReactNode }) {
-  return <section aria-label={title}><h2>{title}</h2>{children}</section>;
+  return (
+    <section aria-label={title}>
+      <h2>{title}</h2>
+      {children}
+    </section>
+  );
 }
 
-function Process({ process, where, now, stop }: { process: TaskManagerProcess; where: string; now: number; stop: (process: TaskManagerProcess, force: boolean) => void }) {
+function Process({
+  process,
+  where,
+  now,
+  stop,
+}: {
+  process: TaskManagerProcess;
+  where: string;
+  now: number;
+  stop: (process: TaskManagerProcess, force: boolean) => void;
+}) {
   const [asked, setAsked] = useState(false);
-  const facts = [process.ports.length && `port ${process.ports.join(', ')}`, clock(now - process.startedAt), where].filter(Boolean).join(', ');
+  const facts = [process.ports.length && `port ${process.ports.join(', ')}`, clock(now - process.startedAt), where]
+    .filter(Boolean)
+    .join(', ');
   return (
     <div className="runner" title={`${process.command}\n${process.cwd}`}>
-      <Mark name="run" /><div><code className="cut">{process.command}</code><span className="fact cut">{facts}</span></div><Load of={process} />
-      <button type="button" className="quiet" aria-label={`${asked ? 'Force' : 'Stop'} ${process.command}`} title={asked ? 'End it at once' : 'Ask it to end'} onClick={() => { stop(process, asked); setAsked(true); }}>{asked ? 'Force' : 'Stop'}</button>
+      <Mark name="run" />
+      <div>
+        <code className="cut">{process.command}</code>
+        <span className="fact cut">{facts}</span>
+      </div>
+      <Load of={process} />
+      <button
+        type="button"
+        className="quiet"
+        aria-label={`${asked ? 'Force' : 'Stop'} ${process.command}`}
+        title={asked ? 'End it at once' : 'Ask it to end'}
+        onClick={() => {
+          stop(process, asked);
+          setAsked(true);
+        }}
+      >
+        {asked ? 'Force' : 'Stop'}
+      </button>
     </div>
   );
 }
@@ -69,16 +153,40 @@ function Process({ process, where, now, stop }: { process: TaskManagerProcess; w
 function Service({ service, stop }: { service: TaskManagerService; stop: () => void }) {
   return (
     <div className="runner" title={service.detail ?? service.name}>
-      <Mark name="run" /><div><span className="cut">{service.name}</span><span className="fact cut">{[service.port && `port ${service.port}`, service.detail].filter(Boolean).join(', ')}</span></div><Load of={service} />
-      {service.stoppable && <button type="button" className="quiet" aria-label={`Stop ${service.name}`} onClick={stop}>Stop</button>}
+      <Mark name="run" />
+      <div>
+        <span className="cut">{service.name}</span>
+        <span className="fact cut">
+          {[service.port && `port ${service.port}`, service.detail].filter(Boolean).join(', ')}
+        </span>
+      </div>
+      <Load of={service} />
+      {service.stoppable && (
+        <button type="button" className="quiet" aria-label={`Stop ${service.name}`} onClick={stop}>
+          Stop
+        </button>
+      )}
     </div>
   );
 }
 
 function Surface({ surface }: { surface: TaskManagerSurface }) {
-  return <div className="runner" title={surface.url}><Mark name="done" label="Open" /><div><span className="cut">{surface.title || surface.url}</span></div><Load of={surface} /></div>;
+  return (
+    <div className="runner" title={surface.url}>
+      <Mark name="done" label="Open" />
+      <div>
+        <span className="cut">{surface.title || surface.url}</span>
+      </div>
+      <Load of={surface} />
+    </div>
+  );
 }
 
 function Load({ of: { cpuPercent, memoryBytes } }: { of: { cpuPercent: number | null; memoryBytes: number | null } }) {
-  return <span className="fact load">{cpuPercent !== null && <span>{Math.round(cpuPercent)}%</span>}{memoryBytes !== null && <span>{Math.round(memoryBytes / 1_048_576)} MB</span>}</span>;
+  return (
+    <span className="fact load">
+      {cpuPercent !== null && <span>{Math.round(cpuPercent)}%</span>}
+      {memoryBytes !== null && <span>{Math.round(memoryBytes / 1_048_576)} MB</span>}
+    </span>
+  );
 }

@@ -17,17 +17,41 @@ function Running({ running }: { running: RunningHandoff }) {
   const { terminals } = useWorkspace();
   const [exitCode, setExitCode] = useState<number | null>(null);
   const { handoff } = running;
-  const end = (code: number) => { setExitCode(code); running.onEnd(code); };
+  const end = (code: number) => {
+    setExitCode(code);
+    running.onEnd(code);
+  };
   return (
-    <Dialog.Root open onOpenChange={open => { if (!open) terminals.endHandoff(); }} disablePointerDismissal>
+    <Dialog.Root
+      open
+      onOpenChange={(open) => {
+        if (!open) terminals.endHandoff();
+      }}
+      disablePointerDismissal
+    >
       <Dialog.Portal>
         <Dialog.Backdrop className="backdrop" />
         <Dialog.Popup className="dialog terminal-dialog">
           <Dialog.Title>{handoff.title}</Dialog.Title>
-          <Suspense fallback={null}><TerminalView id={running.id} start={size => terminals.startHandoff(running, size)} onEnd={end} /></Suspense>
+          <Suspense fallback={null}>
+            <TerminalView id={running.id} start={(size) => terminals.startHandoff(running, size)} onEnd={end} />
+          </Suspense>
           <div className="answers">
-            {exitCode === null ? <><Mark name="run" /><span>Answer its questions above.</span></> : <><Mark name={exitCode === 0 ? 'done' : 'fail'} /><span>{exitCode === 0 ? 'Done.' : 'It did not work; the reason stands above.'}</span></>}
-            <span className="push" /><Dialog.Close className={exitCode === null ? 'plain' : 'primary'}>{exitCode === null ? 'Stop it' : 'Close'}</Dialog.Close>
+            {exitCode === null ? (
+              <>
+                <Mark name="run" />
+                <span>Answer its questions above.</span>
+              </>
+            ) : (
+              <>
+                <Mark name={exitCode === 0 ? 'done' : 'fail'} />
+                <span>{exitCode === 0 ? 'Done.' : 'It did not work; the reason stands above.'}</span>
+              </>
+            )}
+            <span className="push" />
+            <Dialog.Close className={exitCode === null ? 'plain' : 'primary'}>
+              {exitCode === null ? 'Stop it' : 'Close'}
+            </Dialog.Close>
           </div>
         </Dialog.Popup>
       </Dialog.Portal>

@@ -16,9 +16,19 @@ export function RunMenu({ thread }: { thread: Thread }) {
   const [asked, setAsked] = useState<Asked | null>(null);
   useEffect(() => {
     let here = true;
-    api.invoke('projectActions:list', projectId).then(found => { if (here) setActions(found); }, () => undefined);
-    const stop = api.on('projectActions:changed', (changed, found) => { if (changed === projectId) setActions(found); });
-    return () => { here = false; stop(); };
+    api.invoke('projectActions:list', projectId).then(
+      (found) => {
+        if (here) setActions(found);
+      },
+      () => undefined,
+    );
+    const stop = api.on('projectActions:changed', (changed, found) => {
+      if (changed === projectId) setActions(found);
+    });
+    return () => {
+      here = false;
+      stop();
+    };
   }, [api, projectId]);
 
   const run = (action: ProjectAction, values: Record<string, string> = {}) => {
@@ -26,23 +36,62 @@ export function RunMenu({ thread }: { thread: Thread }) {
     void api.invoke('projectActions:markRun', projectId, action.id).catch(() => undefined);
   };
   const putFirst = ({ id }: ProjectAction) => {
-    const others = actions.map(each => each.id).filter(each => each !== id);
+    const others = actions.map((each) => each.id).filter((each) => each !== id);
     void notices.attempt(() => api.invoke('projectActions:reorder', projectId, [id, ...others]));
   };
   const entries: MenuEntry[] = [
-    ...actions.map(action => ({ label: nameOf(action), run: () => (action.variables.length ? setAsked({ kind: 'run', action }) : run(action)) })),
+    ...actions.map((action) => ({
+      label: nameOf(action),
+      run: () => (action.variables.length ? setAsked({ kind: 'run', action }) : run(action)),
+    })),
     { label: 'New command…', apart: actions.length > 0, run: () => setAsked({ kind: 'edit' }) },
-    ...(actions.length ? [
-      { label: 'Change', entries: actions.map(action => ({ label: nameOf(action), run: () => setAsked({ kind: 'edit', action }) })) },
-      ...(actions.length > 1 ? [{ label: 'Move to the top', entries: actions.slice(1).map(action => ({ label: nameOf(action), run: () => putFirst(action) })) }] : []),
-      { label: 'Delete', entries: actions.map(action => ({ label: nameOf(action), run: () => void notices.attempt(() => api.invoke('projectActions:delete', projectId, action.id)) })) },
-    ] : []),
+    ...(actions.length
+      ? [
+          {
+            label: 'Change',
+            entries: actions.map((action) => ({
+              label: nameOf(action),
+              run: () => setAsked({ kind: 'edit', action }),
+            })),
+          },
+          ...(actions.length > 1
+            ? [
+                {
+                  label: 'Move to the top',
+                  entries: actions.slice(1).map((action) => ({ label: nameOf(action), run: () => putFirst(action) })),
+                },
+              ]
+            : []),
+          {
+            label: 'Delete',
+            entries: actions.map((action) => ({
+              label: nameOf(action),
+              run: () => void notices.attempt(() => api.invoke('projectActions:delete', projectId, action.id)),
+            })),
+          },
+        ]
+      : []),
   ];
   return (
     <>
-      <Menu entries={entries} trigger={<button type="button" className="icon" aria-label="Run a command" title="Run a command of the project"><Play className="i" /></button>} />
-      {asked?.kind === 'edit' && <EditCommand projectId={projectId} action={asked.action} onClose={() => setAsked(null)} />}
-      {asked?.kind === 'run' && <RunWithValues action={asked.action} onRun={values => run(asked.action, values)} onClose={() => setAsked(null)} />}
+      <Menu
+        entries={entries}
+        trigger={
+          <button type="button" className="icon" aria-label="Run a command" title="Run a command of the project">
+            <Play className="i" />
+          </button>
+        }
+      />
+      {asked?.kind === 'edit' && (
+        <EditCommand projectId={projectId} action={asked.action} onClose={() => setAsked(null)} />
+      )}
+      {asked?.kind === 'run' && (
+        <RunWithValues
+          action={asked.action}
+          onRun={(values) => run(asked.action, values)}
+          onClose={() => setAsked(null)}
+        />
+      )}
     </>
   );
 }

@@ -13,30 +13,46 @@ const ADDRESS = /https?:\/\/[^\s"'<>]+[^\s"'<>.,;:!?)\]]/g;
 /** A terminal of the main process on the page. */
 export class XtermScreen implements TerminalScreen {
   readonly element = document.createElement('div');
-  readonly #terminal = new Terminal({ allowProposedApi: false, cursorBlink: false, scrollback: 10_000, minimumContrastRatio: 4.5, ...look() });
+  readonly #terminal = new Terminal({
+    allowProposedApi: false,
+    cursorBlink: false,
+    scrollback: 10_000,
+    minimumContrastRatio: 4.5,
+    ...look(),
+  });
   readonly #fit = new FitAddon();
   readonly #stops: (() => void)[];
 
-  constructor(api: PageApi, id: string, start: (size: TerminalSize) => Promise<unknown>, onEnd: (exitCode: number) => void) {
+  constructor(
+    api: PageApi,
+    id: string,
+    start: (size: TerminalSize) => Promise<unknown>,
+    onEnd: (exitCode: number) => void,
+  ) {
     const terminal = this.#terminal;
     this.element.className = 'screen';
     terminal.loadAddon(this.#fit);
     terminal.open(this.element);
     terminal.registerLinkProvider({ provideLinks: (line, answer) => answer(linksOf(terminal, line)) });
-    terminal.attachCustomKeyEventHandler(event => !isForWindow(event));
+    terminal.attachCustomKeyEventHandler((event) => !isForWindow(event));
     const theme = new MutationObserver(() => Object.assign(terminal.options, look()));
     theme.observe(document.documentElement, { attributes: true });
     this.#stops = [
       // The process waits when the page can't follow: each piece is confirmed once it is drawn.
-      api.on(`pty:data:${id}`, text => terminal.write(text, () => api.send('pty:ack', id, text.length))),
-      api.on(`pty:exit:${id}`, exitCode => { terminal.write(`\r\n\x1b[2m${exitCode === 0 ? 'Ended.' : `Ended with code ${exitCode}.`}\x1b[0m\r\n`); onEnd(exitCode); }),
+      api.on(`pty:data:${id}`, (text) => terminal.write(text, () => api.send('pty:ack', id, text.length))),
+      api.on(`pty:exit:${id}`, (exitCode) => {
+        terminal.write(`\r\n\x1b[2m${exitCode === 0 ? 'Ended.' : `Ended with code ${exitCode}.`}\x1b[0m\r\n`);
+        onEnd(exitCode);
+      }),
       () => theme.disconnect(),
     ];
-    terminal.onData(data => api.send('pty:write', id, data));
+    terminal.onData((data) => api.send('pty:write', id, data));
     terminal.onResize(({ cols, rows }) => api.send('pty:resize', id, cols, rows));
     requestAnimationFrame(() => {
       this.fit();
-      start({ cols: terminal.cols, rows: terminal.rows }).catch((error: unknown) => terminal.write(error instanceof Error ? error.message : String(error)));
+      start({ cols: terminal.cols, rows: terminal.rows }).catch((error: unknown) =>
+        terminal.write(error instanceof Error ? error.message : String(error)),
+      );
     });
   }
 
@@ -65,10 +81,21 @@ function look() {
   const colour = (name: string): string => style.getPropertyValue(`--color-terminal-${name}`).trim();
   const size = Number(style.getPropertyValue('--text')) || 1;
   return {
-    fontFamily: `"JetBrains Mono", ${NERD_FONT_ICONS}, ui-monospace, monospace`, fontSize: 12.5 * size, lineHeight: 1.25,
+    fontFamily: `"JetBrains Mono", ${NERD_FONT_ICONS}, ui-monospace, monospace`,
+    fontSize: 12.5 * size,
+    lineHeight: 1.25,
     theme: {
-      background: colour('background'), foreground: colour('foreground'), cursor: colour('cursor'), cursorAccent: colour('background'), selectionBackground: colour('selection'),
-      ...Object.fromEntries(HUES.flatMap(hue => [[hue.toLowerCase(), colour(hue.toLowerCase())], [`bright${hue}`, colour(`bright-${hue.toLowerCase()}`)]])),
+      background: colour('background'),
+      foreground: colour('foreground'),
+      cursor: colour('cursor'),
+      cursorAccent: colour('background'),
+      selectionBackground: colour('selection'),
+      ...Object.fromEntries(
+        HUES.flatMap((hue) => [
+          [hue.toLowerCase(), colour(hue.toLowerCase())],
+          [`bright${hue}`, colour(`bright-${hue.toLowerCase()}`)],
+        ]),
+      ),
     },
   };
 }
@@ -84,9 +111,14 @@ function linksOf(terminal: Terminal, line: number): ILink[] | undefined {
     if (!next || (at > first && !next.isWrapped)) break;
     lines.push(next);
   }
-  const text = lines.map(each => each.translateToString(false, 0, terminal.cols)).join('');
-  const placeOf = (offset: number) => ({ x: (offset % terminal.cols) + 1, y: first + Math.floor(offset / terminal.cols) + 1 });
+  const text = lines.map((each) => each.translateToString(false, 0, terminal.cols)).join('');
+  const placeOf = (offset: number) => ({
+    x: (offset % terminal.cols) + 1,
+    y: first + Math.floor(offset / terminal.cols) + 1,
+  });
   return [...text.matchAll(ADDRESS)].map(({ 0: address, index }) => ({
-    text: address, range: { start: placeOf(index), end: placeOf(index + address.length - 1) }, activate: () => void window.open(address, '_blank', 'noreferrer'),
+    text: address,
+    range: { start: placeOf(index), end: placeOf(index + address.length - 1) },
+    activate: () => void window.open(address, '_blank', 'noreferrer'),
   }));
 }

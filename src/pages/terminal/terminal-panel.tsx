@@ -11,25 +11,71 @@ const TerminalView = lazy(() => import('./terminal-view.tsx'));
 /** The terminals beside one thread, each in the folder the thread works in. */
 export function TerminalPanel({ thread }: { thread: Thread }) {
   const { terminals } = useWorkspace();
-  const tabs = useStore(terminals.tabs).filter(tab => tab.threadId === thread.id);
+  const tabs = useStore(terminals.tabs).filter((tab) => tab.threadId === thread.id);
   const chosen = useStore(terminals.shown).get(thread.id);
-  const shown = tabs.find(tab => tab.id === chosen) ?? tabs[0];
-  useEffect(() => { if (!terminals.tabs.get().some(tab => tab.threadId === thread.id)) terminals.open(thread.id); }, [terminals, thread.id]);
+  const shown = tabs.find((tab) => tab.id === chosen) ?? tabs[0];
+  useEffect(() => {
+    if (!terminals.tabs.get().some((tab) => tab.threadId === thread.id)) terminals.open(thread.id);
+  }, [terminals, thread.id]);
   if (!shown) {
-    return <div className="dock-state"><StateLine mark="todo" action={<button type="button" className="plain" onClick={() => terminals.open(thread.id)}>New terminal</button>}>No terminal is open.</StateLine></div>;
+    return (
+      <div className="dock-state">
+        <StateLine
+          mark="todo"
+          action={
+            <button type="button" className="plain" onClick={() => terminals.open(thread.id)}>
+              New terminal
+            </button>
+          }
+        >
+          No terminal is open.
+        </StateLine>
+      </div>
+    );
   }
   return (
     <>
       <div className="sum">
         {tabs.map((tab, index) => (
-          <button key={tab.id} type="button" className="quiet terminal-tab" aria-current={tab === shown || undefined} onClick={() => terminals.show(thread.id, tab.id)}>{tab.command?.name ?? `Shell ${index + 1}`}{tab.exitCode !== undefined && <span className="fact">ended</span>}</button>
+          <button
+            key={tab.id}
+            type="button"
+            className="quiet terminal-tab"
+            aria-current={tab === shown || undefined}
+            onClick={() => terminals.show(thread.id, tab.id)}
+          >
+            {tab.command?.name ?? `Shell ${index + 1}`}
+            {tab.exitCode !== undefined && <span className="fact">ended</span>}
+          </button>
         ))}
-        <span className="push" /><RunMenu thread={thread} />
-        <button type="button" className="icon" aria-label="New terminal" title="New terminal" onClick={() => terminals.open(thread.id)}><Plus className="i" /></button>
-        <button type="button" className="icon" aria-label="End this terminal" title="End this terminal" onClick={() => terminals.close(shown.id)}><X className="i" /></button>
+        <span className="push" />
+        <RunMenu thread={thread} />
+        <button
+          type="button"
+          className="icon"
+          aria-label="New terminal"
+          title="New terminal"
+          onClick={() => terminals.open(thread.id)}
+        >
+          <Plus className="i" />
+        </button>
+        <button
+          type="button"
+          className="icon"
+          aria-label="End this terminal"
+          title="End this terminal"
+          onClick={() => terminals.close(shown.id)}
+        >
+          <X className="i" />
+        </button>
       </div>
       <Suspense fallback={<WorkingLine>Opening the terminal</WorkingLine>}>
-        <TerminalView key={shown.id} id={shown.id} start={size => terminals.start(shown, thread, size)} onEnd={exitCode => terminals.ended(shown.id, exitCode)} />
+        <TerminalView
+          key={shown.id}
+          id={shown.id}
+          start={(size) => terminals.start(shown, thread, size)}
+          onEnd={(exitCode) => terminals.ended(shown.id, exitCode)}
+        />
       </Suspense>
     </>
   );

@@ -23,7 +23,10 @@ export default function TerminalView({ id, start, onEnd }: Props) {
     if (!document.activeElement?.closest('.composer')) screen.focus();
     const observer = new ResizeObserver(() => screen.fit());
     observer.observe(place);
-    return () => { observer.disconnect(); screen.element.remove(); };
+    return () => {
+      observer.disconnect();
+      screen.element.remove();
+    };
   }, [id, terminals]);
   return <div ref={host} className="terminal-place" />;
 }

@@ -17,7 +17,9 @@ export function AccountLimits() {
   const now = useNow(60_000);
   const isDefault = (accountId: string | undefined) => accounts.some(({ id, isDefault: is }) => id === accountId && is);
   const lines = rows.flatMap(({ id, name }) => {
-    const own = [...known.values()].filter(({ harnessId }) => harnessId === id).sort((a, b) => Number(isDefault(b.accountId)) - Number(isDefault(a.accountId)))[0];
+    const own = [...known.values()]
+      .filter(({ harnessId }) => harnessId === id)
+      .sort((a, b) => Number(isDefault(b.accountId)) - Number(isDefault(a.accountId)))[0];
     const limit = tightest(own, now);
     return own && limit ? [{ key: keyOf(own), name, limit, used: usedShare(limit, now) ?? 0 }] : [];
   });
@@ -25,7 +27,15 @@ export function AccountLimits() {
   return (
     <dl className="limits" aria-label="Account limits">
       {lines.slice(0, MOST).map(({ key, name, limit, used }) => (
-        <div key={key} title={limitSentence(limit, now)}><dt className="cut">{name}, {spanOf(limit)}</dt><dd><Scale value={used} ticks={14} label={`${percent(used)} of the ${limit.label} used`} /><span>{percent(used)}</span></dd></div>
+        <div key={key} title={limitSentence(limit, now)}>
+          <dt className="cut">
+            {name}, {spanOf(limit)}
+          </dt>
+          <dd>
+            <Scale value={used} ticks={14} label={`${percent(used)} of the ${limit.label} used`} />
+            <span>{percent(used)}</span>
+          </dd>
+        </div>
       ))}
     </dl>
   );

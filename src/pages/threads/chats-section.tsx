@@ -12,10 +12,16 @@ export function ChatsSection({ openId }: { openId: string | null }) {
     <section aria-label="Chats" {...useThreadOrder()}>
       <div className="project">
         <MessageSquare className="i look" aria-hidden />
-        <h2 title="Conversations without a project"><span className="name">Chats</span></h2>
+        <h2 title="Conversations without a project">
+          <span className="name">Chats</span>
+        </h2>
         <span className="doings">
-          <button type="button" className="icon" aria-label="Search chats" onClick={search.open}><Search className="i" /></button>
-          <button type="button" className="icon" aria-label="New chat" onClick={() => void workspace.newChat()}><Plus className="i" /></button>
+          <button type="button" className="icon" aria-label="Search chats" onClick={search.open}>
+            <Search className="i" />
+          </button>
+          <button type="button" className="icon" aria-label="New chat" onClick={() => void workspace.newChat()}>
+            <Plus className="i" />
+          </button>
         </span>
       </div>
       <ThreadLines projectId={INBOX_PROJECT_ID} where="chats" search={search} openId={openId} />

@@ -8,10 +8,15 @@ import { Tick } from '../ui/tick.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
 
 const STEPS: Record<ProjectDeletionPhase, string> = {
-  folder: 'Deleting the folder', browsers: 'Closing its pages', threads: 'Deleting its threads', project: 'Deleting the project', cleanup: 'Freeing its room on the disk',
+  folder: 'Deleting the folder',
+  browsers: 'Closing its pages',
+  threads: 'Deleting its threads',
+  project: 'Deleting the project',
+  cleanup: 'Freeing its room on the disk',
 };
 
-const stepOf = ({ phase, done, total }: Extract<ProjectDeletionProgress, { status: 'progress' }>): string => `${STEPS[phase]}${total ? `, ${done ?? 0} of ${total}` : ''}`;
+const stepOf = ({ phase, done, total }: Extract<ProjectDeletionProgress, { status: 'progress' }>): string =>
+  `${STEPS[phase]}${total ? `, ${done ?? 0} of ${total}` : ''}`;
 
 /** Asks how much of a project goes, after a look at the work trees that would go with it. */
 export function DeleteProject({ project, onClose }: { project: Project; onClose: () => void }) {
@@ -20,21 +25,54 @@ export function DeleteProject({ project, onClose }: { project: Project; onClose:
   const scopes = { projectId: project.id, scopeBucketId: DEFAULT_SCOPE_BUCKET_ID };
   const answer = useAnswer(project.id, async () => {
     const { buckets } = await api.invoke('scope:getBoard', project.id);
-    return buckets.some(({ root }) => isManagedScopeRoot(root)) ? api.invoke('scope:worktree:preflight', 'delete-project-worktrees', scopes) : null;
+    return buckets.some(({ root }) => isManagedScopeRoot(root))
+      ? api.invoke('scope:worktree:preflight', 'delete-project-worktrees', scopes)
+      : null;
   });
   const worktrees = answer?.value;
   const [progress, setProgress] = useState<string | null>(null);
-  useEffect(() => api.on('project:deletionProgress', news => {
-    if (news.projectId === project.id) setProgress(news.status === 'progress' ? stepOf(news) : null);
-  }), [api, project.id]);
+  useEffect(
+    () =>
+      api.on('project:deletionProgress', (news) => {
+        if (news.projectId === project.id) setProgress(news.status === 'progress' ? stepOf(news) : null);
+      }),
+    [api, project.id],
+  );
   return (
-    <FormDialog harmful title={`Delete ${project.name}?`} confirm="Delete" ready={worktrees !== undefined} onClose={onClose} onSubmit={() => projects.delete(project.id, withFolder, worktrees?.confirmationId)}>
-      <p className="why">Its threads, their conversations and the record of their changes go for good.{!withFolder && ' The folder stays as it is.'}</p>
-      {answer?.failure && <p className="why" role="alert">{answer.failure}</p>}
+    <FormDialog
+      harmful
+      title={`Delete ${project.name}?`}
+      confirm="Delete"
+      ready={worktrees !== undefined}
+      onClose={onClose}
+      onSubmit={() => projects.delete(project.id, withFolder, worktrees?.confirmationId)}
+    >
+      <p className="why">
+        Its threads, their conversations and the record of their changes go for good.
+        {!withFolder && ' The folder stays as it is.'}
+      </p>
+      {answer?.failure && (
+        <p className="why" role="alert">
+          {answer.failure}
+        </p>
+      )}
       {worktrees && <p className="why">The work trees of its scopes go too.</p>}
-      {worktrees && lossesOf(worktrees, false).map(line => <p key={line} className="why"><b>{line}</b></p>)}
-      {project.source === 'local' && project.path && <Tick checked={withFolder} onChange={setWithFolder} note={project.path}>Delete the folder from the disk too</Tick>}
-      {progress && <p className="why" role="status">{progress}</p>}
+      {worktrees &&
+        lossesOf(worktrees, false).map((line) => (
+          <p key={line} className="why">
+            <b>{line}</b>
+          </p>
+        ))}
+      {project.source === 'local' && project.path && (
+        <Tick checked={withFolder} onChange={setWithFolder} note={project.path}>
+          Delete the folder from the disk too
+        </Tick>
+      )}
+      {progress && (
+        <p className="why" role="status">
+          {progress}
+        </p>
+      )}
     </FormDialog>
   );
 }

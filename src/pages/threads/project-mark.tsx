@@ -11,7 +11,9 @@ export function lookOf({ name, color = pickColorForSeed(name), iconType, customS
 
 export function ProjectMark({ project }: { project: Project }) {
   const { projects } = useWorkspace();
-  const picture = useSelected(projects.pictures, pictures => pictures.get(`${project.id}/${project.icon}`));
-  useEffect(() => { void projects.loadPicture(project); }, [projects, project]);
+  const picture = useSelected(projects.pictures, (pictures) => pictures.get(`${project.id}/${project.icon}`));
+  useEffect(() => {
+    void projects.loadPicture(project);
+  }, [projects, project]);
   return <LookMark look={lookOf(project)} picture={picture} />;
 }

@@ -15,14 +15,30 @@ import { useThreadSearch } from './use-thread-search.ts';
 export function ProjectSection({ project, openId }: { project: Project; openId: string | null }) {
   const workspace = useWorkspace();
   const { editing } = workspace.navigation;
-  const edit = useSelected(editing, edited => (edited?.id === project.id ? edited.kind : null));
+  const edit = useSelected(editing, (edited) => (edited?.id === project.id ? edited.kind : null));
   const endEdit = () => editing.set(null);
   const search = useThreadSearch(project.id);
   return (
-    <section aria-label={project.name} data-line={project.id} data-among={project.pinned ? 'pinned' : 'rest'} {...useThreadOrder()}>
-      {edit === 'rename'
-        ? <div className="project"><ProjectMark project={project} /><RenameField title={project.name} onDone={name => { endEdit(); if (name && name !== project.name) void workspace.projects.change(project.id, { name }); }} /></div>
-        : <ProjectHead project={project} onSearch={search.open} />}
+    <section
+      aria-label={project.name}
+      data-line={project.id}
+      data-among={project.pinned ? 'pinned' : 'rest'}
+      {...useThreadOrder()}
+    >
+      {edit === 'rename' ? (
+        <div className="project">
+          <ProjectMark project={project} />
+          <RenameField
+            title={project.name}
+            onDone={(name) => {
+              endEdit();
+              if (name && name !== project.name) void workspace.projects.change(project.id, { name });
+            }}
+          />
+        </div>
+      ) : (
+        <ProjectHead project={project} onSearch={search.open} />
+      )}
       <ThreadLines projectId={project.id} where={`threads in ${project.name}`} search={search} openId={openId} />
       {edit === 'look' && <ProjectLook project={project} onClose={endEdit} />}
       {edit === 'delete' && <DeleteProject project={project} onClose={endEdit} />}
@@ -32,7 +48,7 @@ export function ProjectSection({ project, openId }: { project: Project; openId: 
 
 const ProjectHead = memo(function ProjectHead({ project, onSearch }: { project: Project; onSearch: () => void }) {
   const workspace = useWorkspace();
-  const branch = useSelected(workspace.scopes.sources, sources => sources.get(project.id)?.currentBranch);
+  const branch = useSelected(workspace.scopes.sources, (sources) => sources.get(project.id)?.currentBranch);
   useEffect(() => {
     const read = () => void workspace.scopes.readSource(project.id);
     read();
@@ -41,21 +57,57 @@ const ProjectHead = memo(function ProjectHead({ project, onSearch }: { project: 
   }, [workspace, project.id]);
   const entries = () => projectEntries(workspace, project);
   return (
-    <ContextMenu entries={entries}><div className="project" draggable>
-      <ProjectMark project={project} />
-      <h2 data-short={shortName(project.name)} title={project.path || project.name}><span className="name">{project.name}</span></h2>
-      <span className="doings">
-        <button type="button" className="icon" aria-label={`Search threads in ${project.name}`} onClick={onSearch}><Search className="i" /></button>
-        <button type="button" className="icon" aria-label={`New thread in ${project.name}`} onClick={() => void workspace.newThread(project.id)}><Plus className="i" /></button>
-        <Menu entries={entries} trigger={<button type="button" className="icon" aria-label={`More for ${project.name}`}><Ellipsis className="i" /></button>} />
-      </span>
-      {branch && <button type="button" className="of-project cut" title="Scopes and branches" onClick={() => workspace.navigation.openSheet({ kind: 'scopes', projectId: project.id })}>{branch}</button>}
-    </div></ContextMenu>
+    <ContextMenu entries={entries}>
+      <div className="project" draggable>
+        <ProjectMark project={project} />
+        <h2 data-short={shortName(project.name)} title={project.path || project.name}>
+          <span className="name">{project.name}</span>
+        </h2>
+        <span className="doings">
+          <button type="button" className="icon" aria-label={`Search threads in ${project.name}`} onClick={onSearch}>
+            <Search className="i" />
+          </button>
+          <button
+            type="button"
+            className="icon"
+            aria-label={`New thread in ${project.name}`}
+            onClick={() => void workspace.newThread(project.id)}
+          >
+            <Plus className="i" />
+          </button>
+          <Menu
+            entries={entries}
+            trigger={
+              <button type="button" className="icon" aria-label={`More for ${project.name}`}>
+                <Ellipsis className="i" />
+              </button>
+            }
+          />
+        </span>
+        {branch && (
+          <button
+            type="button"
+            className="of-project cut"
+            title="Scopes and branches"
+            onClick={() => workspace.navigation.openSheet({ kind: 'scopes', projectId: project.id })}
+          >
+            {branch}
+          </button>
+        )}
+      </div>
+    </ContextMenu>
   );
 });
 
 /** Two letters that stand for the project where there is no room for its name. */
 function shortName(name: string): string {
   const words = name.split(/[^\p{L}\p{N}]+/u).filter(Boolean);
-  return (words.length > 1 ? words.slice(0, 2).map(word => word[0]).join('') : name.slice(0, 2)).toLowerCase();
+  return (
+    words.length > 1
+      ? words
+          .slice(0, 2)
+          .map((word) => word[0])
+          .join('')
+      : name.slice(0, 2)
+  ).toLowerCase();
 }

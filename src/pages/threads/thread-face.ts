@@ -14,17 +14,26 @@ export interface ThreadFace {
 
 export function faceOf(thread: Thread, cards: readonly WaitingCard[], now: number, pause?: Pause): ThreadFace {
   switch (thread.status) {
-    case 'awaiting_approval': return { mark: markOfCard(cards[0]), fact: wait(now - waitingSince(thread, cards)), tone: 'wants' };
-    case 'executing': return { mark: 'run', fact: clock(now - thread.lastActivity), tone: '' };
-    case 'planning': return { mark: 'plan', fact: clock(now - thread.lastActivity), tone: '' };
-    case 'working-paused': return { mark: 'pause', fact: pause?.until ? until(pause.until, now) : 'Paused', tone: '' };
-    case 'spec': return { mark: 'review', fact: 'Review', tone: 'ended' };
-    case 'failed': return { mark: 'fail', fact: 'Failed', tone: thread.read ? 'past' : 'ended' };
-    case 'interrupted': return { mark: 'stop', fact: moment(thread.lastActivity, now), tone: 'past' };
-    case 'completed': return thread.read
-      ? { mark: 'done', fact: moment(thread.lastActivity, now), tone: 'past' }
-      : { mark: 'fresh', fact: moment(thread.lastActivity, now), tone: 'fresh' };
-    case 'created': return { mark: 'todo', fact: thread.draftJson || thread.drafting ? 'Draft' : '', tone: 'past' };
+    case 'awaiting_approval':
+      return { mark: markOfCard(cards[0]), fact: wait(now - waitingSince(thread, cards)), tone: 'wants' };
+    case 'executing':
+      return { mark: 'run', fact: clock(now - thread.lastActivity), tone: '' };
+    case 'planning':
+      return { mark: 'plan', fact: clock(now - thread.lastActivity), tone: '' };
+    case 'working-paused':
+      return { mark: 'pause', fact: pause?.until ? until(pause.until, now) : 'Paused', tone: '' };
+    case 'spec':
+      return { mark: 'review', fact: 'Review', tone: 'ended' };
+    case 'failed':
+      return { mark: 'fail', fact: 'Failed', tone: thread.read ? 'past' : 'ended' };
+    case 'interrupted':
+      return { mark: 'stop', fact: moment(thread.lastActivity, now), tone: 'past' };
+    case 'completed':
+      return thread.read
+        ? { mark: 'done', fact: moment(thread.lastActivity, now), tone: 'past' }
+        : { mark: 'fresh', fact: moment(thread.lastActivity, now), tone: 'fresh' };
+    case 'created':
+      return { mark: 'todo', fact: thread.draftJson || thread.drafting ? 'Draft' : '', tone: 'past' };
   }
 }
 

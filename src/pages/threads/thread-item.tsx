@@ -38,44 +38,80 @@ interface Props {
   query?: string;
 }
 
-export const ThreadItem = memo(function ThreadItem({ thread, open, list, first = false, explained = false, found, query = '' }: Props) {
+export const ThreadItem = memo(function ThreadItem({
+  thread,
+  open,
+  list,
+  first = false,
+  explained = false,
+  found,
+  query = '',
+}: Props) {
   const workspace = useWorkspace();
-  const cards = useSelected(workspace.waiting.cards, all => all.get(thread.id) ?? NO_CARDS);
+  const cards = useSelected(workspace.waiting.cards, (all) => all.get(thread.id) ?? NO_CARDS);
   const counts = isThreadBusyStatus(thread.status) || thread.status === 'awaiting_approval';
-  const pause = useSelected(workspace.pauses.all, all => (thread.status === 'working-paused' ? all.get(thread.id) : undefined));
+  const pause = useSelected(workspace.pauses.all, (all) =>
+    thread.status === 'working-paused' ? all.get(thread.id) : undefined,
+  );
   const face = faceOf(thread, cards, useNow(counts ? SECOND : MINUTE), pause);
   const failure = thread.status === 'failed' ? thread.lastError : undefined;
-  const reason = explained && failure ? failureInWords(failure) ?? failure : pause?.reason;
-  const noted = useSelected(workspace.notedThreads.ids, ids => ids.has(thread.id));
+  const reason = explained && failure ? (failureInWords(failure) ?? failure) : pause?.reason;
+  const noted = useSelected(workspace.notedThreads.ids, (ids) => ids.has(thread.id));
   const [renaming, setRenaming] = useState(false);
   const button = useRef<HTMLButtonElement>(null);
   const archive = (line: HTMLElement) => {
-    [line.nextElementSibling, line.previousElementSibling].find((each): each is HTMLElement => each?.matches('button.item') === true)?.focus();
+    [line.nextElementSibling, line.previousElementSibling]
+      .find((each): each is HTMLElement => each?.matches('button.item') === true)
+      ?.focus();
     void workspace.threads.archive(thread);
   };
 
   if (renaming) {
-    return <RenameField title={thread.title} mark={<Mark name={face.mark} />} onDone={title => {
-      setRenaming(false);
-      if (title && title !== thread.title) void workspace.threads.rename(thread, title);
-      setTimeout(() => button.current?.focus());
-    }} />;
+    return (
+      <RenameField
+        title={thread.title}
+        mark={<Mark name={face.mark} />}
+        onDone={(title) => {
+          setRenaming(false);
+          if (title && title !== thread.title) void workspace.threads.rename(thread, title);
+          setTimeout(() => button.current?.focus());
+        }}
+      />
+    );
   }
   return (
     <ContextMenu entries={() => threadEntries(workspace, thread, () => setRenaming(true), list)}>
-      <button ref={button} type="button" className={`item ${face.tone}`} title={[thread.title, reason].filter(Boolean).join('\n')} aria-current={open || undefined} tabIndex={open || first ? 0 : -1}
-        {...(list && { draggable: true, 'data-line': thread.id, 'data-among': list === 'scope' ? sliceOf(thread) : thread.bookmarked ? 'bookmarked' : thread.pinned ? 'pinned' : 'rest' })}
+      <button
+        ref={button}
+        type="button"
+        className={`item ${face.tone}`}
+        title={[thread.title, reason].filter(Boolean).join('\n')}
+        aria-current={open || undefined}
+        tabIndex={open || first ? 0 : -1}
+        {...(list && {
+          draggable: true,
+          'data-line': thread.id,
+          'data-among':
+            list === 'scope' ? sliceOf(thread) : thread.bookmarked ? 'bookmarked' : thread.pinned ? 'pinned' : 'rest',
+        })}
         onClick={() => (found ? void workspace.openFound(found) : workspace.navigation.openThread(thread.id))}
-        onKeyDown={event => {
+        onKeyDown={(event) => {
           const chord = chordOf(event, workspace.api.windowInfo.platform);
           if (chord === 'F2') setRenaming(true);
           else if (chord === 'Delete') archive(event.currentTarget);
-          else if (list && (chord === UP || chord === DOWN)) void workspace.threads.step(thread, chord === UP ? -1 : 1, list);
+          else if (list && (chord === UP || chord === DOWN))
+            void workspace.threads.step(thread, chord === UP ? -1 : 1, list);
           else return;
           event.preventDefault();
-        }}>
-        <Mark name={face.mark} /><span className="name">{thread.title}</span>
-        {thread.bookmarked ? <Bookmark className="i kept" role="img" aria-label="Bookmarked" /> : thread.pinned && <Pin className="i kept" role="img" aria-label="Pinned" />}
+        }}
+      >
+        <Mark name={face.mark} />
+        <span className="name">{thread.title}</span>
+        {thread.bookmarked ? (
+          <Bookmark className="i kept" role="img" aria-label="Bookmarked" />
+        ) : (
+          thread.pinned && <Pin className="i kept" role="img" aria-label="Pinned" />
+        )}
         {noted && <StickyNote className="i kept" role="img" aria-label="With a note" />}
         <span className="fact">{face.fact}</span>
         {explained && reason && <span className="excerpt">{reason}</span>}
@@ -85,46 +121,96 @@ export const ThreadItem = memo(function ThreadItem({ thread, open, list, first =
   );
 });
 
-export function threadEntries(workspace: Workspace, thread: Thread, rename: () => void, list: ThreadListKind = 'project'): MenuEntry[] {
-  const { threads, api: { windowInfo: { platform } } } = workspace;
+export function threadEntries(
+  workspace: Workspace,
+  thread: Thread,
+  rename: () => void,
+  list: ThreadListKind = 'project',
+): MenuEntry[] {
+  const {
+    threads,
+    api: {
+      windowInfo: { platform },
+    },
+  } = workspace;
   const around = threads.around(thread, list);
   return [
     { label: 'Rename', keys: 'F2', run: rename },
     { label: thread.pinned ? 'Unpin' : 'Pin', run: () => void threads.setPinned(thread, !thread.pinned) },
-    { label: thread.bookmarked ? 'Remove the bookmark' : 'Bookmark', run: () => void threads.setBookmarked(thread, !thread.bookmarked) },
+    {
+      label: thread.bookmarked ? 'Remove the bookmark' : 'Bookmark',
+      run: () => void threads.setBookmarked(thread, !thread.bookmarked),
+    },
     thread.read
-      ? { label: 'Mark as unread', disabled: !canMarkThreadUnread(thread.status), run: () => void threads.markUnread(thread) }
+      ? {
+          label: 'Mark as unread',
+          disabled: !canMarkThreadUnread(thread.status),
+          run: () => void threads.markUnread(thread),
+        }
       : { label: 'Mark as read', run: () => void threads.markRead(thread) },
-    { label: 'Move up', keys: showKeys(UP, platform), apart: true, disabled: around[0]?.id === thread.id, run: () => void threads.step(thread, -1, list) },
-    { label: 'Move down', keys: showKeys(DOWN, platform), disabled: around.at(-1)?.id === thread.id, run: () => void threads.step(thread, 1, list) },
+    {
+      label: 'Move up',
+      keys: showKeys(UP, platform),
+      apart: true,
+      disabled: around[0]?.id === thread.id,
+      run: () => void threads.step(thread, -1, list),
+    },
+    {
+      label: 'Move down',
+      keys: showKeys(DOWN, platform),
+      disabled: around.at(-1)?.id === thread.id,
+      run: () => void threads.step(thread, 1, list),
+    },
     ...otherScopes(workspace, thread),
     { label: 'Copy as a new thread', apart: true, run: () => void workspace.copyThread(thread) },
     ...otherProjects(workspace, thread),
     { label: 'Export to a file', run: () => void threads.export(thread) },
     { label: 'Archive', keys: 'Del', apart: true, run: () => void threads.archive(thread) },
-    { label: 'Delete…', run: () => workspace.asked.set({
-      title: 'Delete this thread?', text: `“${thread.title}” and its conversation go for good. Files it changed stay as they are.`,
-      confirm: 'Delete', run: () => void threads.delete(thread),
-    }) },
+    {
+      label: 'Delete…',
+      run: () =>
+        workspace.asked.set({
+          title: 'Delete this thread?',
+          text: `“${thread.title}” and its conversation go for good. Files it changed stay as they are.`,
+          confirm: 'Delete',
+          run: () => void threads.delete(thread),
+        }),
+    },
   ];
 }
 
 /** Where else in its project the thread can work, once its scopes are known. */
 function otherScopes({ scopes, threads }: Workspace, thread: Thread): MenuEntry[] {
   const buckets = scopes.boards.get().get(thread.projectId)?.buckets ?? [];
-  const entries = buckets.filter(({ id, archivedAt }) => id !== (thread.scopeBucketId ?? DEFAULT_SCOPE_BUCKET_ID) && archivedAt === undefined).map(({ id, name }) => ({
-    label: name, disabled: scopeSwapRefusal({ thread, targetBucketId: id, buckets }) !== undefined, run: () => void threads.moveToScope(thread, id),
-  }));
+  const entries = buckets
+    .filter(
+      ({ id, archivedAt }) => id !== (thread.scopeBucketId ?? DEFAULT_SCOPE_BUCKET_ID) && archivedAt === undefined,
+    )
+    .map(({ id, name }) => ({
+      label: name,
+      disabled: scopeSwapRefusal({ thread, targetBucketId: id, buckets }) !== undefined,
+      run: () => void threads.moveToScope(thread, id),
+    }));
   return entries.length ? [{ label: 'Move to another scope', entries }] : [];
 }
 
 function otherProjects(workspace: Workspace, thread: Thread): MenuEntry[] {
-  const entries = (workspace.projects.list.get() ?? []).filter(({ id }) => id !== thread.projectId).map(({ id, name }) => ({ label: name, run: () => void workspace.copyThread(thread, id) }));
+  const entries = (workspace.projects.list.get() ?? [])
+    .filter(({ id }) => id !== thread.projectId)
+    .map(({ id, name }) => ({ label: name, run: () => void workspace.copyThread(thread, id) }));
   return entries.length ? [{ label: 'Copy to another project', entries }] : [];
 }
 
 /** Stands in place of the line it renames. */
-export function RenameField({ title, mark, onDone }: { title: string; mark?: React.ReactNode; onDone: (title: string | null) => void }) {
+export function RenameField({
+  title,
+  mark,
+  onDone,
+}: {
+  title: string;
+  mark?: React.ReactNode;
+  onDone: (title: string | null) => void;
+}) {
   const workspace = useWorkspace();
   const answered = useRef(false);
   const answer = (name: string | null) => {
@@ -139,12 +225,23 @@ export function RenameField({ title, mark, onDone }: { title: string; mark?: Rea
     else if (event.key === 'Escape') answer(null);
     else return;
     // Whoever came by keyboard goes on by keyboard.
-    setTimeout(() => { if (document.activeElement === document.body) runShortcut(workspace, 'write-message'); });
+    setTimeout(() => {
+      if (document.activeElement === document.body) runShortcut(workspace, 'write-message');
+    });
   };
   return (
     <div className="item renaming">
       {mark}
-      <input className="field" aria-label="New name" defaultValue={title} maxLength={240} autoFocus onFocus={event => event.currentTarget.select()} onKeyDown={keys} onBlur={event => answer(event.currentTarget.value.trim())} />
+      <input
+        className="field"
+        aria-label="New name"
+        defaultValue={title}
+        maxLength={240}
+        autoFocus
+        onFocus={(event) => event.currentTarget.select()}
+        onKeyDown={keys}
+        onBlur={(event) => answer(event.currentTarget.value.trim())}
+      />
     </div>
   );
 }

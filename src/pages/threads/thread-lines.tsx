@@ -20,7 +20,17 @@ export function useThreadOrder(): HTMLAttributes<HTMLElement> {
 }
 
 /** The threads of one project, or those among them that are looked for. */
-export function ThreadLines({ projectId, where, search, openId }: { projectId: string; where: string; search: ReturnType<typeof useThreadSearch>; openId: string | null }) {
+export function ThreadLines({
+  projectId,
+  where,
+  search,
+  openId,
+}: {
+  projectId: string;
+  where: string;
+  search: ReturnType<typeof useThreadSearch>;
+  openId: string | null;
+}) {
   const workspace = useWorkspace();
   const all = useStore(workspace.threads.all);
   const threads = workspace.threads.ofProject(projectId, all);
@@ -28,13 +38,13 @@ export function ThreadLines({ projectId, where, search, openId }: { projectId: s
   const [older, setOlder] = useState<'unknown' | 'loading' | 'none'>('unknown');
 
   // The open thread is in view wherever it stands in the list.
-  const shown = Math.max(wanted, threads.findIndex(thread => thread.id === openId) + 1);
+  const shown = Math.max(wanted, threads.findIndex((thread) => thread.id === openId) + 1);
 
   const hidden = Math.max(0, threads.length - shown);
   const loadOlder = async () => {
     setOlder('loading');
     const more = await workspace.threads.loadOlder(projectId);
-    setShown(count => count + PAGE);
+    setShown((count) => count + PAGE);
     setOlder(more ? 'unknown' : 'none');
   };
 
@@ -42,28 +52,84 @@ export function ThreadLines({ projectId, where, search, openId }: { projectId: s
     <>
       {search.text !== null && (
         <div className="item renaming">
-          <input id={`project-search-${projectId}`} className="field" autoFocus placeholder={`Search ${where}…`} aria-label={`Search ${where}`}
-            value={search.text} onChange={event => search.change(event.target.value)} onKeyDown={event => { if (event.key === 'Escape') { event.stopPropagation(); search.close(); } }} />
-          <button type="button" className="icon" aria-label="Close the search" onClick={search.close}><X className="i" /></button>
+          <input
+            id={`project-search-${projectId}`}
+            className="field"
+            autoFocus
+            placeholder={`Search ${where}…`}
+            aria-label={`Search ${where}`}
+            value={search.text}
+            onChange={(event) => search.change(event.target.value)}
+            onKeyDown={(event) => {
+              if (event.key === 'Escape') {
+                event.stopPropagation();
+                search.close();
+              }
+            }}
+          />
+          <button type="button" className="icon" aria-label="Close the search" onClick={search.close}>
+            <X className="i" />
+          </button>
         </div>
       )}
-      {search.active
-        ? <Results found={search.found} query={search.text ?? ''} openId={openId} />
-        : <>
-          {threads.slice(0, shown).map((thread, index) => <ThreadItem key={thread.id} thread={thread} first={!index} open={thread.id === openId} list="project" />)}
-          {!threads.length && <button type="button" className="item more past" onClick={() => void workspace.newThread(projectId)}><span className="name">No threads yet. Begin one</span></button>}
-          {hidden > 0 && <button type="button" className="item more past" tabIndex={-1} onClick={() => setShown(shown + PAGE)}><span className="name">Show {hidden} more</span></button>}
-          {!hidden && threads.length >= PAGE && older !== 'none' && (
-            <button type="button" className="item more past" tabIndex={-1} disabled={older === 'loading'} onClick={() => void loadOlder()}><span className="name">{older === 'loading' ? 'Loading…' : 'Show more'}</span></button>
+      {search.active ? (
+        <Results found={search.found} query={search.text ?? ''} openId={openId} />
+      ) : (
+        <>
+          {threads.slice(0, shown).map((thread, index) => (
+            <ThreadItem key={thread.id} thread={thread} first={!index} open={thread.id === openId} list="project" />
+          ))}
+          {!threads.length && (
+            <button type="button" className="item more past" onClick={() => void workspace.newThread(projectId)}>
+              <span className="name">No threads yet. Begin one</span>
+            </button>
           )}
-          {Math.min(shown, threads.length) > PAGE && <button type="button" className="item more past" tabIndex={-1} onClick={() => setShown(PAGE)}><span className="name">Show fewer</span></button>}
-        </>}
+          {hidden > 0 && (
+            <button type="button" className="item more past" tabIndex={-1} onClick={() => setShown(shown + PAGE)}>
+              <span className="name">Show {hidden} more</span>
+            </button>
+          )}
+          {!hidden && threads.length >= PAGE && older !== 'none' && (
+            <button
+              type="button"
+              className="item more past"
+              tabIndex={-1}
+              disabled={older === 'loading'}
+              onClick={() => void loadOlder()}
+            >
+              <span className="name">{older === 'loading' ? 'Loading…' : 'Show more'}</span>
+            </button>
+          )}
+          {Math.min(shown, threads.length) > PAGE && (
+            <button type="button" className="item more past" tabIndex={-1} onClick={() => setShown(PAGE)}>
+              <span className="name">Show fewer</span>
+            </button>
+          )}
+        </>
+      )}
     </>
   );
 }
 
-function Results({ found, query, openId }: { found: readonly ThreadHit[] | null; query: string; openId: string | null }) {
+function Results({
+  found,
+  query,
+  openId,
+}: {
+  found: readonly ThreadHit[] | null;
+  query: string;
+  openId: string | null;
+}) {
   if (!found) return <p className="none">Searching…</p>;
   if (!found.length) return <p className="none">No matching threads</p>;
-  return found.map((hit, index) => <ThreadItem key={hit.thread.id} thread={hit.thread} first={!index} open={hit.thread.id === openId} found={hit} query={query} />);
+  return found.map((hit, index) => (
+    <ThreadItem
+      key={hit.thread.id}
+      thread={hit.thread}
+      first={!index}
+      open={hit.thread.id === openId}
+      found={hit}
+      query={query}
+    />
+  ));
 }

@@ -18,14 +18,48 @@ export function ThreadsHead() {
   const call = waiting === 1 ? 'needs you' : waiting ? 'need you' : 'Nobody needs you';
   return (
     <header className="bar head-threads">
-      <button type="button" className={waiting ? 'call lit' : 'call'} aria-label={waiting ? `${waiting} ${call} ${keys('next-waiting')}` : call} title={`Next one that needs you  ${keys('next-waiting')}`}
-        onClick={() => { if (waiting) { workspace.nextWaiting(); workspace.navigation.toggleRail(true); } else workspace.navigation.toggleRail(); }}>
-        <b>{waiting}</b>{' '}<span>{call}</span>{' '}{waiting > 0 && <kbd>{keys('next-waiting')}</kbd>}
+      <button
+        type="button"
+        className={waiting ? 'call lit' : 'call'}
+        aria-label={waiting ? `${waiting} ${call} ${keys('next-waiting')}` : call}
+        title={`Next one that needs you  ${keys('next-waiting')}`}
+        onClick={() => {
+          if (waiting) {
+            workspace.nextWaiting();
+            workspace.navigation.toggleRail(true);
+          } else workspace.navigation.toggleRail();
+        }}
+      >
+        <b>{waiting}</b> <span>{call}</span> {waiting > 0 && <kbd>{keys('next-waiting')}</kbd>}
       </button>
       <span className="push" />
-      <button type="button" className="icon" aria-label="Search and commands" title={`Search and commands  ${keys('palette')}`} onClick={() => workspace.navigation.togglePalette(true)}><Search className="i" /></button>
-      <button type="button" className="icon" aria-label="New thread" title={`New thread  ${keys('new-thread')}`} onClick={() => void workspace.newThread()}><Plus className="i" /></button>
-      <button type="button" className="icon" aria-label="New chat" title="New chat, without a project" onClick={() => void workspace.newChat()}><MessageSquarePlus className="i" /></button>
+      <button
+        type="button"
+        className="icon"
+        aria-label="Search and commands"
+        title={`Search and commands  ${keys('palette')}`}
+        onClick={() => workspace.navigation.togglePalette(true)}
+      >
+        <Search className="i" />
+      </button>
+      <button
+        type="button"
+        className="icon"
+        aria-label="New thread"
+        title={`New thread  ${keys('new-thread')}`}
+        onClick={() => void workspace.newThread()}
+      >
+        <Plus className="i" />
+      </button>
+      <button
+        type="button"
+        className="icon"
+        aria-label="New chat"
+        title="New chat, without a project"
+        onClick={() => void workspace.newChat()}
+      >
+        <MessageSquarePlus className="i" />
+      </button>
     </header>
   );
 }
@@ -33,7 +67,7 @@ export function ThreadsHead() {
 export function ThreadList() {
   const workspace = useWorkspace();
   const projects = useStore(workspace.projects.list) ?? [];
-  const openId = useSelected(workspace.navigation.place, place => place.threadId);
+  const openId = useSelected(workspace.navigation.place, (place) => place.threadId);
   const busy = useSelected(workspace.threads.all, countBusy);
   const chats = useSelected(workspace.threads.all, hasChats);
   const keys = useKeys();
@@ -44,20 +78,53 @@ export function ThreadList() {
   return (
     <nav className="threads" aria-label="Threads">
       <div className="scroll" onKeyDown={moveThroughItems} {...order}>
-        {projects.map(project => <ProjectSection key={project.id} project={project} openId={openId} />)}
+        {projects.map((project) => (
+          <ProjectSection key={project.id} project={project} openId={openId} />
+        ))}
         {chats && <ChatsSection openId={openId} />}
       </div>
       <StickyStrip />
       <AccountLimits />
       <footer>
-        <button type="button" className="busy fact" title="What needs you, rests or is at work" onClick={() => workspace.navigation.toggleRail()}>{busy ? `${busy} ${busy === 1 ? 'agent' : 'agents'} at work` : 'No agent at work'}</button><span className="push" />
-        <Menu trigger={<button type="button" className="icon" aria-label="Add a project" title="Add a project"><FolderPlus className="i" /></button>} entries={[
-          { label: 'Open a folder', keys: keys('open-folder'), run: () => void workspace.openFolder() },
-          { label: 'Clone a repository', run: () => workspace.asksForClone.set(true) },
-          { label: 'New project', run: () => workspace.asksForNewProject.set(true) },
-        ]} />
-        <button type="button" className="icon" aria-label="New sticky note" title="New sticky note" onClick={() => void workspace.stickyNotes.add()}><StickyNote className="i" /></button>
-        <button type="button" className="icon" aria-label="Settings" title={`Settings  ${keys('settings')}`} onClick={() => workspace.navigation.openSettings()}><Settings className="i" /></button>
+        <button
+          type="button"
+          className="busy fact"
+          title="What needs you, rests or is at work"
+          onClick={() => workspace.navigation.toggleRail()}
+        >
+          {busy ? `${busy} ${busy === 1 ? 'agent' : 'agents'} at work` : 'No agent at work'}
+        </button>
+        <span className="push" />
+        <Menu
+          trigger={
+            <button type="button" className="icon" aria-label="Add a project" title="Add a project">
+              <FolderPlus className="i" />
+            </button>
+          }
+          entries={[
+            { label: 'Open a folder', keys: keys('open-folder'), run: () => void workspace.openFolder() },
+            { label: 'Clone a repository', run: () => workspace.asksForClone.set(true) },
+            { label: 'New project', run: () => workspace.asksForNewProject.set(true) },
+          ]}
+        />
+        <button
+          type="button"
+          className="icon"
+          aria-label="New sticky note"
+          title="New sticky note"
+          onClick={() => void workspace.stickyNotes.add()}
+        >
+          <StickyNote className="i" />
+        </button>
+        <button
+          type="button"
+          className="icon"
+          aria-label="Settings"
+          title={`Settings  ${keys('settings')}`}
+          onClick={() => workspace.navigation.openSettings()}
+        >
+          <Settings className="i" />
+        </button>
       </footer>
     </nav>
   );

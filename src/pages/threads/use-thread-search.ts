@@ -15,17 +15,31 @@ export function useThreadSearch(projectId: string) {
   useEffect(() => {
     if (!query) return;
     let current = true;
-    const timer = setTimeout(() => void notices.attempt(async () => {
-      const hits = await searchThreads(api, query, { projectId, limit: MOST_FOUND });
-      threads.put(hits.map(hit => hit.thread));
-      if (current) setFound({ query, hits });
-    }), TYPING_MS);
-    return () => { current = false; clearTimeout(timer); };
+    const timer = setTimeout(
+      () =>
+        void notices.attempt(async () => {
+          const hits = await searchThreads(api, query, { projectId, limit: MOST_FOUND });
+          threads.put(hits.map((hit) => hit.thread));
+          if (current) setFound({ query, hits });
+        }),
+      TYPING_MS,
+    );
+    return () => {
+      current = false;
+      clearTimeout(timer);
+    };
   }, [query, projectId, api, threads, notices]);
 
   const open = useCallback(() => {
-    setText(now => now ?? '');
+    setText((now) => now ?? '');
     prepareSearch(api);
   }, [api]);
-  return { text, found: found?.query === query ? found.hits : null, active: query !== '', open, change: setText, close: () => setText(null) };
+  return {
+    text,
+    found: found?.query === query ? found.hits : null,
+    active: query !== '',
+    open,
+    change: setText,
+    close: () => setText(null),
+  };
 }

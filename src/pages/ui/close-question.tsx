@@ -19,15 +19,26 @@ export function CloseQuestion() {
 
   useEffect(() => {
     const stops = [
-      api.on('window:confirmClose', (...payload: unknown[]) => void drafts.flush().then(() => {
-        const asked = { ...readRequest(payload[0]), unsaved: folders.unsaved() };
-        if (asked.park || asked.projects.length || asked.downloads.length || asked.localAiDownloads.length || asked.unsaved.length) setRequest(asked);
-        else void notices.attempt(() => api.invoke('app:confirmClose'));
-      })),
+      api.on(
+        'window:confirmClose',
+        (...payload: unknown[]) =>
+          void drafts.flush().then(() => {
+            const asked = { ...readRequest(payload[0]), unsaved: folders.unsaved() };
+            if (
+              asked.park ||
+              asked.projects.length ||
+              asked.downloads.length ||
+              asked.localAiDownloads.length ||
+              asked.unsaved.length
+            )
+              setRequest(asked);
+            else void notices.attempt(() => api.invoke('app:confirmClose'));
+          }),
+      ),
       api.on('window:beforeQuit', () => void drafts.flush()),
       api.on('window:beforePark', () => void drafts.flush()),
     ];
-    return () => stops.forEach(stop => stop());
+    return () => stops.forEach((stop) => stop());
   }, [api, drafts, notices, folders]);
 
   if (!request) return null;
@@ -38,19 +49,34 @@ export function CloseQuestion() {
       return request.park ? api.invoke('app:parkWindow') : api.invoke('app:confirmClose', true);
     });
   };
-  return <Confirm title={request.park ? 'Close the window?' : 'Quit now?'} confirm={request.park ? 'Close it' : 'Quit'} cancel="Stay" onAnswer={answer}>{reason(request)}</Confirm>;
+  return (
+    <Confirm
+      title={request.park ? 'Close the window?' : 'Quit now?'}
+      confirm={request.park ? 'Close it' : 'Quit'}
+      cancel="Stay"
+      onAnswer={answer}
+    >
+      {reason(request)}
+    </Confirm>
+  );
 }
 
 function reason({ park, projects, downloads, localAiDownloads, unsaved }: CloseRequest): string {
-  const text = unsaved.length ? `${unsaved.slice(0, 3).join(', ')}${unsaved.length > 3 ? ' and more' : ''} ${unsaved.length === 1 ? 'is' : 'are'} not saved` : '';
-  if (park) return `Agents go on with their work. The browser, previews and terminals of this window end.${text && ` ${text}: that is lost.`}`;
+  const text = unsaved.length
+    ? `${unsaved.slice(0, 3).join(', ')}${unsaved.length > 3 ? ' and more' : ''} ${unsaved.length === 1 ? 'is' : 'are'} not saved`
+    : '';
+  if (park)
+    return `Agents go on with their work. The browser, previews and terminals of this window end.${text && ` ${text}: that is lost.`}`;
   const threads = projects.reduce((sum, project) => sum + project.threadCount, 0);
   const files = downloads.length + localAiDownloads.length;
   const lost = [
-    threads && `${threads} ${threads === 1 ? 'agent is' : 'agents are'} at work in ${projects.map(project => project.projectName).join(', ')}`,
+    threads &&
+      `${threads} ${threads === 1 ? 'agent is' : 'agents are'} at work in ${projects.map((project) => project.projectName).join(', ')}`,
     text,
     files && `${files} ${files === 1 ? 'download is' : 'downloads are'} not finished`,
-  ].filter(Boolean).join(', and ');
+  ]
+    .filter(Boolean)
+    .join(', and ');
   return `${lost}. Quitting stops that.`;
 }
 

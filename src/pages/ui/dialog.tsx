@@ -1,7 +1,13 @@
 import { AlertDialog } from '@base-ui/react/alert-dialog';
 
 /** A question that stands in the way until it is answered. The safe answer has the focus. */
-export function Confirm({ title, children, confirm, cancel = 'Cancel', onAnswer }: {
+export function Confirm({
+  title,
+  children,
+  confirm,
+  cancel = 'Cancel',
+  onAnswer,
+}: {
   title: string;
   children: React.ReactNode;
   confirm: string;
@@ -9,7 +15,12 @@ export function Confirm({ title, children, confirm, cancel = 'Cancel', onAnswer 
   onAnswer: (confirmed: boolean) => void;
 }) {
   return (
-    <AlertDialog.Root open onOpenChange={open => { if (!open) onAnswer(false); }}>
+    <AlertDialog.Root
+      open
+      onOpenChange={(open) => {
+        if (!open) onAnswer(false);
+      }}
+    >
       <AlertDialog.Portal>
         <AlertDialog.Backdrop className="backdrop" />
         <AlertDialog.Popup className="dialog">
@@ -17,7 +28,9 @@ export function Confirm({ title, children, confirm, cancel = 'Cancel', onAnswer 
           <AlertDialog.Description render={<div className="why" />}>{children}</AlertDialog.Description>
           <div className="answers">
             <AlertDialog.Close className="primary">{cancel}</AlertDialog.Close>
-            <button type="button" className="plain" onClick={() => onAnswer(true)}>{confirm}</button>
+            <button type="button" className="plain" onClick={() => onAnswer(true)}>
+              {confirm}
+            </button>
           </div>
         </AlertDialog.Popup>
       </AlertDialog.Portal>

@@ -12,9 +12,22 @@ export class FaultGuard extends Component<{ children: ReactNode }, { failed: boo
   override render(): ReactNode {
     if (!this.state.failed) return this.props.children;
     return (
-      <div className="window"><div className="app"><main className="first alone">
-        <StateLine mark="fail" action={<button type="button" className="plain" onClick={() => location.reload()}>Load it again</button>}>This window can’t be drawn. Your agents go on with their work.</StateLine>
-      </main></div></div>
+      <div className="window">
+        <div className="app">
+          <main className="first alone">
+            <StateLine
+              mark="fail"
+              action={
+                <button type="button" className="plain" onClick={() => location.reload()}>
+                  Load it again
+                </button>
+              }
+            >
+              This window can’t be drawn. Your agents go on with their work.
+            </StateLine>
+          </main>
+        </div>
+      </div>
     );
   }
 }

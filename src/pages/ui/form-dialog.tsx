@@ -2,7 +2,15 @@ import { Dialog } from '@base-ui/react/dialog';
 import { useRef, useState, type ReactNode } from 'react';
 
 /** A few fields in front of the page. It closes when `onSubmit` is done, or stays when that answers false. */
-export function FormDialog({ title, confirm, harmful = false, ready = true, onSubmit, onClose, children }: {
+export function FormDialog({
+  title,
+  confirm,
+  harmful = false,
+  ready = true,
+  onSubmit,
+  onClose,
+  children,
+}: {
   title: string;
   confirm: string;
   /** Enter goes nowhere then: whoever wants it presses its button. */
@@ -17,19 +25,44 @@ export function FormDialog({ title, confirm, harmful = false, ready = true, onSu
   const submit = () => {
     if (!ready || busy) return;
     setBusy(true);
-    void onSubmit().then(done => { if (done !== false) onClose(); }).finally(() => setBusy(false));
+    void onSubmit()
+      .then((done) => {
+        if (done !== false) onClose();
+      })
+      .finally(() => setBusy(false));
   };
   return (
-    <Dialog.Root open onOpenChange={open => { if (!open) onClose(); }}>
+    <Dialog.Root
+      open
+      onOpenChange={(open) => {
+        if (!open) onClose();
+      }}
+    >
       <Dialog.Portal>
         <Dialog.Backdrop className="backdrop" />
         <Dialog.Popup className="dialog form-dialog" initialFocus={harmful ? safe : undefined}>
           <Dialog.Title>{title}</Dialog.Title>
-          <form onSubmit={event => { event.preventDefault(); if (!harmful) submit(); }}>
+          <form
+            onSubmit={(event) => {
+              event.preventDefault();
+              if (!harmful) submit();
+            }}
+          >
             {children}
             <div className="answers">
-              {harmful && <Dialog.Close ref={safe} className="primary">Cancel</Dialog.Close>}
-              <button type={harmful ? 'button' : 'submit'} className={harmful ? 'plain' : 'primary'} disabled={!ready || busy} onClick={harmful ? submit : undefined}>{confirm}</button>
+              {harmful && (
+                <Dialog.Close ref={safe} className="primary">
+                  Cancel
+                </Dialog.Close>
+              )}
+              <button
+                type={harmful ? 'button' : 'submit'}
+                className={harmful ? 'plain' : 'primary'}
+                disabled={!ready || busy}
+                onClick={harmful ? submit : undefined}
+              >
+                {confirm}
+              </button>
               {!harmful && <Dialog.Close className="quiet">Cancel</Dialog.Close>}
             </div>
           </form>

@@ -1,6 +1,29 @@
 const FAMILIES = [
-  'Adwaita Sans', 'Arial', 'Atkinson Hyperlegible', 'Avenir Next', 'Cantarell', 'DejaVu Sans', 'Fira Sans', 'Helvetica Neue', 'Inter', 'Lato', 'Lexend', 'Liberation Sans',
-  'Noto Sans', 'Noto Serif', 'Open Sans', 'OpenDyslexic', 'Roboto', 'SF Pro Text', 'Segoe UI', 'Source Sans 3', 'Source Sans Pro', 'Tahoma', 'Ubuntu', 'Ubuntu Sans', 'Verdana',
+  'Adwaita Sans',
+  'Arial',
+  'Atkinson Hyperlegible',
+  'Avenir Next',
+  'Cantarell',
+  'DejaVu Sans',
+  'Fira Sans',
+  'Helvetica Neue',
+  'Inter',
+  'Lato',
+  'Lexend',
+  'Liberation Sans',
+  'Noto Sans',
+  'Noto Serif',
+  'Open Sans',
+  'OpenDyslexic',
+  'Roboto',
+  'SF Pro Text',
+  'Segoe UI',
+  'Source Sans 3',
+  'Source Sans Pro',
+  'Tahoma',
+  'Ubuntu',
+  'Ubuntu Sans',
+  'Verdana',
 ];
 const SAMPLE = 'mmmmmmmwwwwlli10@&';
 
@@ -12,5 +35,7 @@ export function installedFonts(): string[] {
     context.font = `64px ${font}`;
     return context.measureText(SAMPLE).width;
   };
-  return FAMILIES.filter(family => ['monospace', 'serif'].every(standIn => width(`"${family}", ${standIn}`) !== width(standIn)));
+  return FAMILIES.filter((family) =>
+    ['monospace', 'serif'].every((standIn) => width(`"${family}", ${standIn}`) !== width(standIn)),
+  );
 }

@@ -4,13 +4,28 @@ import { useWorkspace } from '../state/workspace.ts';
 const SAVE_MS = 800;
 
 /** A text that is kept as it is written. */
-export function KeptText({ label, placeholder, text: first, save, autoFocus = false }: { label: string; placeholder: string; text: string; save: (text: string) => Promise<unknown>; autoFocus?: boolean }) {
+export function KeptText({
+  label,
+  placeholder,
+  text: first,
+  save,
+  autoFocus = false,
+}: {
+  label: string;
+  placeholder: string;
+  text: string;
+  save: (text: string) => Promise<unknown>;
+  autoFocus?: boolean;
+}) {
   const { notices } = useWorkspace();
   const [text, setText] = useState(first);
   const [kept, setKept] = useState(first);
   const keep = useEffectEvent(async () => {
     if (text === kept) return;
-    const done = await notices.attempt(async () => { await save(text); return true; });
+    const done = await notices.attempt(async () => {
+      await save(text);
+      return true;
+    });
     if (done) setKept(text);
   });
   useEffect(() => {
@@ -20,7 +35,20 @@ export function KeptText({ label, placeholder, text: first, save, autoFocus = fa
   useEffect(() => {
     const leave = () => void keep();
     addEventListener('beforeunload', leave);
-    return () => { removeEventListener('beforeunload', leave); leave(); };
+    return () => {
+      removeEventListener('beforeunload', leave);
+      leave();
+    };
   }, []);
-  return <textarea className="kept-text" aria-label={label} placeholder={placeholder} autoFocus={autoFocus} value={text} onChange={event => setText(event.target.value)} onBlur={() => void keep()} />;
+  return (
+    <textarea
+      className="kept-text"
+      aria-label={label}
+      placeholder={placeholder}
+      autoFocus={autoFocus}
+      value={text}
+      onChange={(event) => setText(event.target.value)}
+      onBlur={() => void keep()}
+    />
+  );
 }

@@ -10,7 +10,9 @@ export function later<Props extends object>(load: () => Promise<ComponentType<Pr
   waiting.push(fetchPart);
   return function Later(props: Props) {
     const fetched = useStore(part);
-    useEffect(() => { void fetchPart(); }, []);
+    useEffect(() => {
+      void fetchPart();
+    }, []);
     return fetched && <fetched.Component {...props} />;
   };
 }
@@ -21,6 +23,6 @@ export async function fetchLaterParts(): Promise<void> {
 }
 
 export async function whileIdle(work: () => unknown): Promise<void> {
-  await new Promise(resolve => requestIdleCallback(resolve));
+  await new Promise((resolve) => requestIdleCallback(resolve));
   await work();
 }

@@ -19,7 +19,10 @@ interface Props {
 export function LookDialog({ name, look, picture, onChange, onSave, onClose, children }: Props) {
   return (
     <FormDialog title="Colour and icon" confirm="Save" onSubmit={onSave} onClose={onClose}>
-      <p className="looked"><LookMark look={look} picture={picture} /><b className="cut">{name}</b></p>
+      <p className="looked">
+        <LookMark look={look} picture={picture} />
+        <b className="cut">{name}</b>
+      </p>
       <LookFields look={look} own={picture} onChange={onChange} />
       {children}
     </FormDialog>

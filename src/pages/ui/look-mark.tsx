@@ -11,8 +11,17 @@ export interface Look {
 type Style = CSSProperties & Partial<Record<'--look' | '--shape', string>>;
 
 /** A small picture, a shape in the chosen colour, or the colour alone. Its name stands beside it. */
-export function LookMark({ look: { color, iconType, customSvg }, picture }: { look: Look; picture?: string | undefined }) {
-  const style: Style = { '--look': color, ...(customSvg && { '--shape': `url("data:image/svg+xml,${encodeURIComponent(customSvg)}")` }) };
+export function LookMark({
+  look: { color, iconType, customSvg },
+  picture,
+}: {
+  look: Look;
+  picture?: string | undefined;
+}) {
+  const style: Style = {
+    '--look': color,
+    ...(customSvg && { '--shape': `url("data:image/svg+xml,${encodeURIComponent(customSvg)}")` }),
+  };
   if (picture) return <img className="look" src={picture} alt="" draggable={false} />;
   // As a mask the drawing can do nothing but stand there, and always has the colour.
   if (customSvg) return <i className="look drawn" style={style} />;

@@ -25,13 +25,17 @@ type EntryList = readonly MenuEntry[] | (() => readonly MenuEntry[]);
 function Entries({ entries: given }: { entries: EntryList }): ReactNode {
   const entries = typeof given === 'function' ? given() : given;
   const hasTicks = entries.some(({ checked }) => checked !== undefined);
-  return entries.map(entry => (
+  return entries.map((entry) => (
     <div key={entry.label} role="presentation" className={entry.apart ? 'apart' : undefined}>
-      {entry.entries ? <Submenu label={entry.label} entries={entry.entries} /> : <BaseMenu.Item className="entry" disabled={entry.disabled} onClick={entry.run}>
-        {hasTicks && <span className="ticked">{entry.checked && <Mark name="done" label="Chosen" />}</span>}
-        <span className="cut">{entry.label}</span>
-        {entry.keys && <Keys keys={entry.keys} />}
-      </BaseMenu.Item>}
+      {entry.entries ? (
+        <Submenu label={entry.label} entries={entry.entries} />
+      ) : (
+        <BaseMenu.Item className="entry" disabled={entry.disabled} onClick={entry.run}>
+          {hasTicks && <span className="ticked">{entry.checked && <Mark name="done" label="Chosen" />}</span>}
+          <span className="cut">{entry.label}</span>
+          {entry.keys && <Keys keys={entry.keys} />}
+        </BaseMenu.Item>
+      )}
     </div>
   ));
 }
@@ -39,22 +43,39 @@ function Entries({ entries: given }: { entries: EntryList }): ReactNode {
 function Submenu({ label, entries }: { label: string; entries: readonly MenuEntry[] }) {
   return (
     <BaseMenu.SubmenuRoot>
-      <BaseMenu.SubmenuTrigger className="entry"><span className="cut">{label}</span><ChevronRight className="i" /></BaseMenu.SubmenuTrigger>
+      <BaseMenu.SubmenuTrigger className="entry">
+        <span className="cut">{label}</span>
+        <ChevronRight className="i" />
+      </BaseMenu.SubmenuTrigger>
       <BaseMenu.Portal>
-        <BaseMenu.Positioner className="floating" alignOffset={-4}><BaseMenu.Popup className="menu"><Entries entries={entries} /></BaseMenu.Popup></BaseMenu.Positioner>
+        <BaseMenu.Positioner className="floating" alignOffset={-4}>
+          <BaseMenu.Popup className="menu">
+            <Entries entries={entries} />
+          </BaseMenu.Popup>
+        </BaseMenu.Positioner>
       </BaseMenu.Portal>
     </BaseMenu.SubmenuRoot>
   );
 }
 
 /** A button that opens a list of things to do. `trigger` is the button itself. */
-export const Menu = memo(function Menu({ trigger, entries, align = 'end' }: { trigger: ReactElement; entries: EntryList; align?: 'start' | 'end' }) {
+export const Menu = memo(function Menu({
+  trigger,
+  entries,
+  align = 'end',
+}: {
+  trigger: ReactElement;
+  entries: EntryList;
+  align?: 'start' | 'end';
+}) {
   return (
     <BaseMenu.Root modal={false}>
       <BaseMenu.Trigger render={trigger} />
       <BaseMenu.Portal>
         <BaseMenu.Positioner className="floating" sideOffset={4} align={align}>
-          <BaseMenu.Popup className="menu"><Entries entries={entries} /></BaseMenu.Popup>
+          <BaseMenu.Popup className="menu">
+            <Entries entries={entries} />
+          </BaseMenu.Popup>
         </BaseMenu.Positioner>
       </BaseMenu.Portal>
     </BaseMenu.Root>
@@ -68,7 +89,9 @@ export function ContextMenu({ children, entries }: { children: ReactElement; ent
       <BaseContextMenu.Trigger render={children} />
       <BaseContextMenu.Portal>
         <BaseContextMenu.Positioner className="floating">
-          <BaseContextMenu.Popup className="menu"><Entries entries={entries} /></BaseContextMenu.Popup>
+          <BaseContextMenu.Popup className="menu">
+            <Entries entries={entries} />
+          </BaseContextMenu.Popup>
         </BaseContextMenu.Positioner>
       </BaseContextMenu.Portal>
     </BaseContextMenu.Root>

@@ -11,12 +11,28 @@ export function NoticeList() {
   const isDocked = useSelected(navigation.place, ({ threadId, dock, rail }) => rail || Boolean(threadId && dock));
   return createPortal(
     <div className="notices" data-docked={isDocked || undefined} role="log" aria-live="polite" aria-label="Notices">
-      {list.map(notice => (
+      {list.map((notice) => (
         <div key={notice.id} className="notice" role={notice.kind === 'error' ? 'alert' : 'status'}>
           <Mark name={notice.kind === 'error' ? 'fail' : 'done'} />
-          <div className="said">{notice.message}{notice.details && <pre tabIndex={0}>{notice.details}</pre>}</div>
-          {notice.action && <button type="button" className="plain" onClick={() => { notice.action?.run(); notices.dismiss(notice.id); }}>{notice.action.label}</button>}
-          <button type="button" className="icon" aria-label="Close" onClick={() => notices.dismiss(notice.id)}><X className="i" /></button>
+          <div className="said">
+            {notice.message}
+            {notice.details && <pre tabIndex={0}>{notice.details}</pre>}
+          </div>
+          {notice.action && (
+            <button
+              type="button"
+              className="plain"
+              onClick={() => {
+                notice.action?.run();
+                notices.dismiss(notice.id);
+              }}
+            >
+              {notice.action.label}
+            </button>
+          )}
+          <button type="button" className="icon" aria-label="Close" onClick={() => notices.dismiss(notice.id)}>
+            <X className="i" />
+          </button>
         </div>
       ))}
     </div>,

@@ -5,7 +5,15 @@ import { Mark } from './mark.tsx';
 import type { Choice } from './segments.tsx';
 
 /** One of many choices, opened from its button. */
-export function Pick<T extends string | number>({ label, choices, value, onChange, onOpen, children, className = 'pick' }: {
+export function Pick<T extends string | number>({
+  label,
+  choices,
+  value,
+  onChange,
+  onOpen,
+  children,
+  className = 'pick',
+}: {
   label: string;
   choices: readonly (Choice<T> & { note?: string })[];
   value: T;
@@ -16,16 +24,30 @@ export function Pick<T extends string | number>({ label, choices, value, onChang
   className?: string;
 }) {
   return (
-    <Select.Root value={value} onValueChange={next => { if (next !== null) onChange(next); }} onOpenChange={open => { if (open) onOpen?.(); }} modal={false}>
+    <Select.Root
+      value={value}
+      onValueChange={(next) => {
+        if (next !== null) onChange(next);
+      }}
+      onOpenChange={(open) => {
+        if (open) onOpen?.();
+      }}
+      modal={false}
+    >
       <Select.Trigger className={className} aria-label={label}>
-        {children ?? <b>{choices.find(choice => choice.value === value)?.label ?? 'Choose'}</b>}<ChevronDown className="i" />
+        {children ?? <b>{choices.find((choice) => choice.value === value)?.label ?? 'Choose'}</b>}
+        <ChevronDown className="i" />
       </Select.Trigger>
       <Select.Portal>
         <Select.Positioner className="floating" sideOffset={4} alignItemWithTrigger={false} align="start">
           <Select.Popup className="menu">
-            {choices.map(choice => (
+            {choices.map((choice) => (
               <Select.Item key={choice.value} value={choice.value} className="entry">
-                <span className="ticked"><Select.ItemIndicator><Mark name="done" label="Chosen" /></Select.ItemIndicator></span>
+                <span className="ticked">
+                  <Select.ItemIndicator>
+                    <Mark name="done" label="Chosen" />
+                  </Select.ItemIndicator>
+                </span>
                 <Select.ItemText>{choice.label}</Select.ItemText>
                 {choice.note && <span className="fact">{choice.note}</span>}
               </Select.Item>

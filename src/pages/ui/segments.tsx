@@ -6,8 +6,18 @@ export interface Choice<T> {
 }
 
 /** A few choices side by side, one of them taken. */
-export function Segments<T extends string | number>({ label, choices, value, onChange }: { label: string; choices: readonly Choice<T>[]; value: T; onChange: (value: T) => void }) {
-  const taken = choices.findIndex(choice => choice.value === value);
+export function Segments<T extends string | number>({
+  label,
+  choices,
+  value,
+  onChange,
+}: {
+  label: string;
+  choices: readonly Choice<T>[];
+  value: T;
+  onChange: (value: T) => void;
+}) {
+  const taken = choices.findIndex((choice) => choice.value === value);
   const move = (event: KeyboardEvent<HTMLElement>) => {
     const step = { ArrowRight: 1, ArrowDown: 1, ArrowLeft: -1, ArrowUp: -1 }[event.key];
     if (!step) return;
@@ -21,7 +31,16 @@ export function Segments<T extends string | number>({ label, choices, value, onC
   return (
     <span className="segments" role="radiogroup" aria-label={label} onKeyDown={move}>
       {choices.map((choice, index) => (
-        <button key={choice.value} type="button" role="radio" aria-checked={index === taken} tabIndex={index === Math.max(taken, 0) ? 0 : -1} onClick={() => onChange(choice.value)}>{choice.label}</button>
+        <button
+          key={choice.value}
+          type="button"
+          role="radio"
+          aria-checked={index === taken}
+          tabIndex={index === Math.max(taken, 0) ? 0 : -1}
+          onClick={() => onChange(choice.value)}
+        >
+          {choice.label}
+        </button>
       ))}
     </span>
   );

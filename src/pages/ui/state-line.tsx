@@ -3,7 +3,13 @@ import { Mark, type MarkName } from './mark.tsx';
 
 /** Stands where content would be: what is the matter, and the next step. */
 export function StateLine({ mark, children, action }: { mark: MarkName; children: ReactNode; action?: ReactNode }) {
-  return <div className="state" role={mark === 'fail' ? 'alert' : 'status'}><Mark name={mark} /><span className="said">{children}</span>{action}</div>;
+  return (
+    <div className="state" role={mark === 'fail' ? 'alert' : 'status'}>
+      <Mark name={mark} />
+      <span className="said">{children}</span>
+      {action}
+    </div>
+  );
 }
 
 const PATIENCE_MS = 300;

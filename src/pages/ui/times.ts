@@ -30,7 +30,7 @@ const MONTHS = ['Jan', 'Feb', 'Mar', 'Apr', 'May', 'Jun', 'Jul', 'Aug', 'Sep', '
 /** Written by hand: the browser's formatter of dates takes longer to come up than all that the first picture shows. */
 export function atTime(time: number): string {
   const date = new Date(time);
-  return [date.getHours(), date.getMinutes()].map(part => String(part).padStart(2, '0')).join(':');
+  return [date.getHours(), date.getMinutes()].map((part) => String(part).padStart(2, '0')).join(':');
 }
 
 /** The shortest word for a moment: `14:06` today, `Tue` less than a week away, `9 Nov` beyond. */

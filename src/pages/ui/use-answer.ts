@@ -10,10 +10,16 @@ export function useAnswer<T>(key: string, ask: () => Promise<T>, version: unknow
   useEffect(() => {
     let current = true;
     start().then(
-      value => { if (current) setAnswer({ key, answer: { value } }); },
-      (error: unknown) => { if (current) setAnswer({ key, answer: { failure: sentenceOf(error) } }); },
+      (value) => {
+        if (current) setAnswer({ key, answer: { value } });
+      },
+      (error: unknown) => {
+        if (current) setAnswer({ key, answer: { failure: sentenceOf(error) } });
+      },
     );
-    return () => { current = false; };
+    return () => {
+      current = false;
+    };
   }, [key, version]);
   return answer?.key === key ? answer.answer : null;
 }

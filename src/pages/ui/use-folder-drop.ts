@@ -10,16 +10,22 @@ export function useFolderDrop(workspace: Workspace): void {
       if (event.defaultPrevented) return;
       event.preventDefault();
       if (event.dataTransfer?.types.includes(DRAGGED_PATH)) return;
-      const folders = [...event.dataTransfer?.items ?? []].flatMap(item => {
-        const file = item.webkitGetAsEntry()?.isDirectory && item.getAsFile();
-        return file ? [workspace.api.getPathForFile(file)] : [];
-      }).filter(Boolean);
+      const folders = [...(event.dataTransfer?.items ?? [])]
+        .flatMap((item) => {
+          const file = item.webkitGetAsEntry()?.isDirectory && item.getAsFile();
+          return file ? [workspace.api.getPathForFile(file)] : [];
+        })
+        .filter(Boolean);
       if (folders.length) void openAll(workspace, folders);
-      else if (event.dataTransfer?.files.length) document.querySelector('main .composer')?.dispatchEvent(new DragEvent('drop', event));
+      else if (event.dataTransfer?.files.length)
+        document.querySelector('main .composer')?.dispatchEvent(new DragEvent('drop', event));
     };
     addEventListener('dragover', allow);
     addEventListener('drop', drop);
-    return () => { removeEventListener('dragover', allow); removeEventListener('drop', drop); };
+    return () => {
+      removeEventListener('dragover', allow);
+      removeEventListener('drop', drop);
+    };
   }, [workspace]);
 }
 

@@ -5,6 +5,6 @@ import { useWorkspace } from '../state/workspace.ts';
 /** Answers how the chord of a shortcut is written on this machine. */
 export function useKeys(): (id: ShortcutId) => string {
   const { settings, api } = useWorkspace();
-  const bindings = useSelected(settings.config, config => config?.keybindings);
-  return id => showKeys(keysOf(id, bindings), api.windowInfo.platform);
+  const bindings = useSelected(settings.config, (config) => config?.keybindings);
+  return (id) => showKeys(keysOf(id, bindings), api.windowInfo.platform);
 }

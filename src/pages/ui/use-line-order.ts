@@ -12,7 +12,11 @@ interface Line {
  * Lets lines change places by mouse. Each carries its id in `data-line`; only lines with the same `data-among` change places.
  * The handlers belong on what holds them all.
  */
-export function useLineOrder(selector: string, onMove: (id: string, beside: string, after: boolean) => void, run: 'down' | 'across' = 'down'): HTMLAttributes<HTMLElement> {
+export function useLineOrder(
+  selector: string,
+  onMove: (id: string, beside: string, after: boolean) => void,
+  run: 'down' | 'across' = 'down',
+): HTMLAttributes<HTMLElement> {
   const dragged = useRef<Line | null>(null);
   const marked = useRef<HTMLElement | null>(null);
   const lineAt = ({ target }: DragEvent) => (target instanceof Element ? target.closest<HTMLElement>(selector) : null);
@@ -21,10 +25,13 @@ export function useLineOrder(selector: string, onMove: (id: string, beside: stri
     marked.current = line;
     if (line && place) line.dataset.drop = place;
   };
-  const end = () => { dragged.current = null; mark(null); };
+  const end = () => {
+    dragged.current = null;
+    mark(null);
+  };
 
   return {
-    onDragStart: event => {
+    onDragStart: (event) => {
       const line = lineAt(event);
       if (!line?.dataset.line) return;
       event.stopPropagation();
@@ -33,17 +40,18 @@ export function useLineOrder(selector: string, onMove: (id: string, beside: stri
       showDragged(event.dataTransfer, line.querySelector('.name')?.textContent ?? '');
       dragged.current = { id: line.dataset.line, among: line.dataset.among };
     },
-    onDragOver: event => {
+    onDragOver: (event) => {
       if (!dragged.current) return;
       const line = lineAt(event);
-      if (!line || line.dataset.among !== dragged.current.among || line.dataset.line === dragged.current.id) return mark(null);
+      if (!line || line.dataset.among !== dragged.current.among || line.dataset.line === dragged.current.id)
+        return mark(null);
       event.preventDefault();
       event.dataTransfer.dropEffect = 'move';
       const { top, left, height, width } = line.getBoundingClientRect();
       const isFirstHalf = run === 'down' ? event.clientY < top + height / 2 : event.clientX < left + width / 2;
       mark(line, isFirstHalf ? 'before' : 'after');
     },
-    onDrop: event => {
+    onDrop: (event) => {
       const line = marked.current;
       if (!dragged.current || !line?.dataset.line) return;
       event.preventDefault();
@@ -66,8 +74,13 @@ function showDragged(data: DataTransfer, name: string): void {
 }
 
 /** The lines with one of them put right before or after another. */
-export function putBeside<T extends { id: string }>(lines: readonly T[], id: string, beside: string, after: boolean): T[] {
-  const moved = lines.filter(line => line.id === id);
-  const rest = lines.filter(line => line.id !== id);
-  return rest.toSpliced(rest.findIndex(line => line.id === beside) + Number(after), 0, ...moved);
+export function putBeside<T extends { id: string }>(
+  lines: readonly T[],
+  id: string,
+  beside: string,
+  after: boolean,
+): T[] {
+  const moved = lines.filter((line) => line.id === id);
+  const rest = lines.filter((line) => line.id !== id);
+  return rest.toSpliced(rest.findIndex((line) => line.id === beside) + Number(after), 0, ...moved);
 }

@@ -13,22 +13,30 @@ const DEBIAN = { script: '/usr/bin/chromium', browser: '/usr/lib/chromium/chromi
 const DEBIAN_SETTINGS = ['README', 'apikeys', 'default-flags', 'dev-shm', 'extensions'];
 
 /** The browser that windows are drawn with: the configured one, else the preferred one, else the first known one on the search path. */
-export function findBrowser(configured: string | undefined, preferred: string | undefined, searchPath: string | undefined): string {
+export function findBrowser(
+  configured: string | undefined,
+  preferred: string | undefined,
+  searchPath: string | undefined,
+): string {
   if (configured) {
     if (isProgram(configured)) return configured;
-    throw new BrowserMissingError(`The configured browser ${configured} cannot be run. Install Chromium, or correct the setting.`);
+    throw new BrowserMissingError(
+      `The configured browser ${configured} cannot be run. Install Chromium, or correct the setting.`,
+    );
   }
   if (preferred && isProgram(preferred)) return behindScript(preferred);
   const folders = searchPath?.split(delimiter).filter(Boolean) ?? [];
-  const found = PROGRAMS.flatMap(name => folders.map(folder => join(folder, name))).find(isProgram);
+  const found = PROGRAMS.flatMap((name) => folders.map((folder) => join(folder, name))).find(isProgram);
   if (found) return behindScript(found);
-  throw new BrowserMissingError('No Chromium browser was found. Install Chromium (on Debian or Ubuntu: "apt install chromium") or Google Chrome.');
+  throw new BrowserMissingError(
+    'No Chromium browser was found. Install Chromium (on Debian or Ubuntu: "apt install chromium") or Google Chrome.',
+  );
 }
 
 /** What somebody added to the script's settings is followed. */
 function behindScript(program: string): string {
   if (program !== DEBIAN.script || !isProgram(DEBIAN.browser) || !existsSync(DEBIAN.settings)) return program;
-  const added = readdirSync(DEBIAN.settings).some(name => !DEBIAN_SETTINGS.includes(name));
+  const added = readdirSync(DEBIAN.settings).some((name) => !DEBIAN_SETTINGS.includes(name));
   return added ? program : DEBIAN.browser;
 }
 

@@ -50,7 +50,7 @@ export class Browser {
     this.root = this.#connection.root;
     this.ended = this.#watch();
     this.#helper.promise.catch(() => {});
-    this.root.on('Target.attachedToTarget', event => this.#attached(event));
+    this.root.on('Target.attachedToTarget', (event) => this.#attached(event));
   }
 
   get pid(): number | undefined {
@@ -121,37 +121,49 @@ export class Browser {
     const { windowId } = await this.root.send('Browser.getWindowForTarget', { targetId });
     // One that is refused must not cost the others their page.
     const opened = await Promise.allSettled(this.#openings);
-    if (opened.some(each => each.status === 'fulfilled' && each.value === windowId)) this.#page(windowId).resolve({ windowId, targetId, session });
+    if (opened.some((each) => each.status === 'fulfilled' && each.value === windowId))
+      this.#page(windowId).resolve({ windowId, targetId, session });
     else this.root.tell('Target.closeTarget', { targetId });
   }
 
   #watch(): Promise<string> {
     let complaint = '';
-    this.#child.stderr?.on('data', (data: Buffer) => { complaint = (complaint + data.toString()).slice(-2000); });
-    return new Promise(resolve => {
+    this.#child.stderr?.on('data', (data: Buffer) => {
+      complaint = (complaint + data.toString()).slice(-2000);
+    });
+    return new Promise((resolve) => {
       const end = (reason: string): void => {
         this.#connection.close();
         this.#helper.reject(new Error(`${reason} ${complaint.trim().split('\n').at(-1) ?? ''}`.trim()));
         resolve(reason);
       };
-      this.#child.on('error', error => end(`The browser could not be started: ${error.message}.`));
-      this.#child.on('exit', (code, signal) => end(signal ? `The browser was ended by ${signal}.` : `The browser ended with code ${code}.`));
+      this.#child.on('error', (error) => end(`The browser could not be started: ${error.message}.`));
+      this.#child.on('exit', (code, signal) =>
+        end(signal ? `The browser was ended by ${signal}.` : `The browser ended with code ${code}.`),
+      );
     });
   }
 }
 
 function commandLine({ profile, surface, windowClass, flags }: BrowserOptions): string[] {
   return [
-    '--remote-debugging-pipe', `--user-data-dir=${profile}`, `--class=${windowClass}`, '--enable-unsafe-extension-debugging',
-    '--no-startup-window', '--no-first-run', '--no-default-browser-check',
+    '--remote-debugging-pipe',
+    `--user-data-dir=${profile}`,
+    `--class=${windowClass}`,
+    '--enable-unsafe-extension-debugging',
+    '--no-startup-window',
+    '--no-first-run',
+    '--no-default-browser-check',
     // The app's pages come from the app; nothing is fetched for the browser itself.
-    '--disable-background-networking', '--disable-component-update',
+    '--disable-background-networking',
+    '--disable-component-update',
     // A covered window must go on painting and keeping time.
-    '--disable-backgrounding-occluded-windows', '--disable-background-timer-throttling',
-    ...surface === 'offscreen' ? ['--headless=new', '--screen-info={1920x1080}'] : [`--ozone-platform=${surface}`],
-    ...hasLittleSharedMemory() ? ['--disable-dev-shm-usage'] : [],
+    '--disable-backgrounding-occluded-windows',
+    '--disable-background-timer-throttling',
+    ...(surface === 'offscreen' ? ['--headless=new', '--screen-info={1920x1080}'] : [`--ozone-platform=${surface}`]),
+    ...(hasLittleSharedMemory() ? ['--disable-dev-shm-usage'] : []),
     // The browser's sandbox does not work for root.
-    ...process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : [],
+    ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
     ...flags,
   ];
 }
@@ -168,7 +180,11 @@ function writePreferences(profile: string): void {
   const folder = join(profile, 'Default');
   mkdirSync(folder, { recursive: true });
   try {
-    writeFileSync(join(folder, 'Preferences'), JSON.stringify({ translate: { enabled: false }, credentials_enable_service: false }), { flag: 'wx' });
+    writeFileSync(
+      join(folder, 'Preferences'),
+      JSON.stringify({ translate: { enabled: false }, credentials_enable_service: false }),
+      { flag: 'wx' },
+    );
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
   }

@@ -29,7 +29,7 @@ export interface Desktop {
 }
 
 const UNMANAGED: DesktopWindow = { show: () => {}, hide: () => {} };
-const adopt: Desktop['adopt'] = async window => ({ page: await window.open(), desktop: UNMANAGED });
+const adopt: Desktop['adopt'] = async (window) => ({ page: await window.open(), desktop: UNMANAGED });
 
 /** Windows are drawn off screen: hidden or not, they look the same to everybody. */
 export const OFFSCREEN: Desktop = { screen: { x: 0, y: 0, width: 1920, height: 1080 }, reportsFocus: false, adopt };

@@ -73,9 +73,12 @@ export class DevToolsConnection {
         this.#sessions.get(sessionId)?.dispatch(method as keyof Events, params as Events[keyof Events]);
       } catch (error) {
         // A listener's mistake must not cost the messages behind this one.
-        setImmediate(() => { throw error; });
+        setImmediate(() => {
+          throw error;
+        });
       }
-      if (method === 'Target.detachedFromTarget') this.#sessions.delete((params as Events['Target.detachedFromTarget']).sessionId);
+      if (method === 'Target.detachedFromTarget')
+        this.#sessions.delete((params as Events['Target.detachedFromTarget']).sessionId);
       return;
     }
     const command = this.#pending.get(id);
@@ -96,7 +99,10 @@ export class DevToolsSession {
     this.#id = id;
   }
 
-  send<Method extends keyof Commands>(method: Method, params: Commands[Method]['params']): Promise<Commands[Method]['result']> {
+  send<Method extends keyof Commands>(
+    method: Method,
+    params: Commands[Method]['params'],
+  ): Promise<Commands[Method]['result']> {
     return this.#connection.send(method, params, this.#id) as Promise<Commands[Method]['result']>;
   }
 
@@ -106,7 +112,9 @@ export class DevToolsSession {
   }
 
   on<Name extends keyof Events>(name: Name, listener: (event: Events[Name]) => void): void {
-    const signal = this.#signals.getOrInsertComputed(name, () => new Signal<never>()) as unknown as Signal<Events[Name]>;
+    const signal = this.#signals.getOrInsertComputed(name, () => new Signal<never>()) as unknown as Signal<
+      Events[Name]
+    >;
     signal.subscribe(listener);
   }
 

@@ -50,7 +50,9 @@ export interface PausedRequest {
 
 interface TraceEvent {
   readonly name: string;
-  readonly args: { readonly data?: { readonly frames?: readonly { readonly frame: string; readonly processId?: number }[] } };
+  readonly args: {
+    readonly data?: { readonly frames?: readonly { readonly frame: string; readonly processId?: number }[] };
+  };
 }
 
 export type WindowState = 'normal' | 'minimized' | 'maximized' | 'fullscreen';
@@ -83,7 +85,12 @@ export interface Commands {
   'Fetch.continueRequest': Command<{ requestId: string }>;
   'Fetch.enable': Command<{ patterns: readonly { urlPattern: string; resourceType?: string }[] }>;
   'Fetch.failRequest': Command<{ requestId: string; errorReason: 'Aborted' | 'Failed' }>;
-  'Fetch.fulfillRequest': Command<{ requestId: string; responseCode: number; responseHeaders: readonly Header[]; body?: string }>;
+  'Fetch.fulfillRequest': Command<{
+    requestId: string;
+    responseCode: number;
+    responseHeaders: readonly Header[];
+    body?: string;
+  }>;
   'Page.addScriptToEvaluateOnNewDocument': Command<{ source: string }>;
   'Page.captureScreenshot': Command<{ format: 'png' }, { data: string }>;
   'Page.crash': Command<Nothing>;
@@ -93,10 +100,15 @@ export interface Commands {
   'Page.reload': Command<Nothing>;
   'Page.setLifecycleEventsEnabled': Command<{ enabled: boolean }>;
   'Runtime.addBinding': Command<{ name: string }>;
-  'Runtime.callFunctionOn': Command<{ objectId: string; functionDeclaration: string; arguments: readonly { value: unknown }[] }, Evaluation>;
+  'Runtime.callFunctionOn': Command<
+    { objectId: string; functionDeclaration: string; arguments: readonly { value: unknown }[] },
+    Evaluation
+  >;
   'Runtime.enable': Command<Nothing>;
   'Runtime.evaluate': Command<
-    { expression: string; contextId?: number; awaitPromise?: boolean; returnByValue?: boolean; userGesture?: boolean }, Evaluation>;
+    { expression: string; contextId?: number; awaitPromise?: boolean; returnByValue?: boolean; userGesture?: boolean },
+    Evaluation
+  >;
   'Runtime.runIfWaitingForDebugger': Command<Nothing>;
   'Runtime.terminateExecution': Command<Nothing>;
   'Target.activateTarget': Command<{ targetId: string }>;
@@ -105,7 +117,10 @@ export interface Commands {
   'Target.openDevTools': Command<{ targetId: string }>;
   'Target.setAutoAttach': Command<{ autoAttach: boolean; waitForDebuggerOnStart: boolean; flatten: true }>;
   'Tracing.end': Command<Nothing>;
-  'Tracing.start': Command<{ traceConfig: { includedCategories: readonly string[]; excludedCategories: readonly string[] }; transferMode: 'ReportEvents' }>;
+  'Tracing.start': Command<{
+    traceConfig: { includedCategories: readonly string[]; excludedCategories: readonly string[] };
+    transferMode: 'ReportEvents';
+  }>;
 }
 
 export interface Events {

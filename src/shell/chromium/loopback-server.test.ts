@@ -8,8 +8,12 @@ test('a file is given back when the page that asked for it has gone before the a
   const server = await LoopbackServer.listen('', async ({ signal }) => {
     page.abort();
     await once(signal, 'abort');
-    return new Response(new ReadableStream({ pull: controller => controller.enqueue(new Uint8Array(65_536)), cancel }));
+    return new Response(
+      new ReadableStream({ pull: (controller) => controller.enqueue(new Uint8Array(65_536)), cancel }),
+    );
   });
-  await expect(fetch(server.fileAddress('appfile://project/p/a.png'), { signal: page.signal })).rejects.toThrow('aborted');
+  await expect(fetch(server.fileAddress('appfile://project/p/a.png'), { signal: page.signal })).rejects.toThrow(
+    'aborted',
+  );
   await vi.waitFor(() => expect(cancel).toHaveBeenCalled());
 });

@@ -25,7 +25,7 @@ export class LoopbackServer {
       const accept = request.headers.origin === this.#origin ? this.#offers.get(request.url ?? '') : undefined;
       this.#offers.delete(request.url ?? '');
       if (!accept) socket.destroy();
-      else void this.#socketServer().then(sockets => sockets.handleUpgrade(request, socket, head, accept));
+      else void this.#socketServer().then((sockets) => sockets.handleUpgrade(request, socket, head, accept));
     });
     server.on('request', (request, response) => void this.#answer(request, response));
   }
@@ -43,7 +43,12 @@ export class LoopbackServer {
   offerSocket(accept: (socket: WebSocket) => void): { readonly address: string; withdraw(): void } {
     const path = `/${newSecret()}`;
     this.#offers.set(path, accept);
-    return { address: `ws://127.0.0.1:${this.port}${path}`, withdraw: () => { this.#offers.delete(path); } };
+    return {
+      address: `ws://127.0.0.1:${this.port}${path}`,
+      withdraw: () => {
+        this.#offers.delete(path);
+      },
+    };
   }
 
   /** Where the browser finds the bytes behind an `appfile:` address; a page that learns it learns of no other file. */
@@ -64,7 +69,9 @@ export class LoopbackServer {
 
   /** Loaded for the first large message only: the program starts faster without it. */
   #socketServer(): Promise<WebSocketServer> {
-    this.#sockets ??= import('ws').then(ws => new ws.WebSocketServer({ noServer: true, perMessageDeflate: false, maxPayload: MAX_MESSAGE }));
+    this.#sockets ??= import('ws').then(
+      (ws) => new ws.WebSocketServer({ noServer: true, perMessageDeflate: false, maxPayload: MAX_MESSAGE }),
+    );
     return this.#sockets;
   }
 
@@ -81,9 +88,13 @@ export class LoopbackServer {
     const gone = new AbortController();
     response.on('close', () => gone.abort());
     try {
-      const answer = await this.#handler(new Request(FILE_SCHEME + path, {
-        method: request.method, headers: headersOf(request), signal: gone.signal,
-      }));
+      const answer = await this.#handler(
+        new Request(FILE_SCHEME + path, {
+          method: request.method,
+          headers: headersOf(request),
+          signal: gone.signal,
+        }),
+      );
       // Who knows the address was sent there by one of the app's own pages.
       response.writeHead(answer.status, { ...Object.fromEntries(answer.headers), 'access-control-allow-origin': '*' });
       // As it is: wrapped, it would stay open for a page that has gone already.
@@ -103,6 +114,7 @@ const newSecret = (): string => randomBytes(24).toString('base64url');
 
 function headersOf(request: IncomingMessage): Headers {
   const headers = new Headers();
-  for (const [name, values] of Object.entries(request.headersDistinct)) for (const value of values ?? []) headers.append(name, value);
+  for (const [name, values] of Object.entries(request.headersDistinct))
+    for (const value of values ?? []) headers.append(name, value);
   return headers;
 }

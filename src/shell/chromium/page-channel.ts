@@ -1,9 +1,19 @@
 import type { WebSocket } from 'ws';
-import { encode, isLarge, OrderedInbox, placeOf, toFrame, type FromPage, type Parcel, type ToPage } from '../../lib/wire.ts';
+import {
+  encode,
+  isLarge,
+  OrderedInbox,
+  placeOf,
+  toFrame,
+  type FromPage,
+  type Parcel,
+  type ToPage,
+} from '../../lib/wire.ts';
 import type { DevToolsSession } from './devtools-connection.ts';
 import type { LoopbackServer } from './loopback-server.ts';
 
-const TAKE_RECEIVER = '(() => { const receiver = __bridgeReceiver; delete globalThis.__bridgeReceiver; return receiver; })()';
+const TAKE_RECEIVER =
+  '(() => { const receiver = __bridgeReceiver; delete globalThis.__bridgeReceiver; return receiver; })()';
 
 /** The line to the bridge of one document. A reload ends it and starts another. */
 export class PageChannel {
@@ -12,11 +22,22 @@ export class PageChannel {
   readonly #inbox: OrderedInbox;
   readonly #sideRoad: SideRoad;
 
-  constructor(session: DevToolsSession, contextId: number, loopback: LoopbackServer, deliver: (message: FromPage) => void) {
+  constructor(
+    session: DevToolsSession,
+    contextId: number,
+    loopback: LoopbackServer,
+    deliver: (message: FromPage) => void,
+  ) {
     this.#session = session;
-    this.#inbox = new OrderedInbox(message => deliver(message as FromPage), setImmediate);
-    this.#sideRoad = new SideRoad(loopback, address => this.post({ kind: 'side-road', address }), frame => this.#inbox.frame(frame));
-    this.#receiver = session.send('Runtime.evaluate', { contextId, expression: TAKE_RECEIVER }).then(({ result }) => result.objectId ?? '');
+    this.#inbox = new OrderedInbox((message) => deliver(message as FromPage), setImmediate);
+    this.#sideRoad = new SideRoad(
+      loopback,
+      (address) => this.post({ kind: 'side-road', address }),
+      (frame) => this.#inbox.frame(frame),
+    );
+    this.#receiver = session
+      .send('Runtime.evaluate', { contextId, expression: TAKE_RECEIVER })
+      .then(({ result }) => result.objectId ?? '');
     this.#receiver.catch(() => {});
   }
 
@@ -44,7 +65,9 @@ export class PageChannel {
   }
 
   async offerFiles(files: readonly string[]): Promise<void> {
-    const { result: { objectId } } = await this.#call('function () { return this.offered(); }');
+    const {
+      result: { objectId },
+    } = await this.#call('function () { return this.offered(); }');
     if (objectId) await this.#session.send('DOM.setFileInputFiles', { files, objectId });
   }
 
@@ -52,8 +75,15 @@ export class PageChannel {
     this.#sideRoad.close();
   }
 
-  async #call(functionDeclaration: string, value?: unknown): Promise<{ readonly result: { readonly objectId?: string } }> {
-    return await this.#session.send('Runtime.callFunctionOn', { objectId: await this.#receiver, functionDeclaration, arguments: [{ value }] });
+  async #call(
+    functionDeclaration: string,
+    value?: unknown,
+  ): Promise<{ readonly result: { readonly objectId?: string } }> {
+    return await this.#session.send('Runtime.callFunctionOn', {
+      objectId: await this.#receiver,
+      functionDeclaration,
+      arguments: [{ value }],
+    });
   }
 }
 
@@ -88,10 +118,12 @@ class SideRoad {
 
   open(): void {
     if (this.#offer) return;
-    const offer = this.#loopback.offerSocket(socket => {
+    const offer = this.#loopback.offerSocket((socket) => {
       this.#socket = socket;
       socket.on('error', () => {});
-      socket.on('message', (data: Buffer) => this.#receive(new Uint8Array(data.buffer, data.byteOffset, data.byteLength)));
+      socket.on('message', (data: Buffer) =>
+        this.#receive(new Uint8Array(data.buffer, data.byteOffset, data.byteLength)),
+      );
       for (const frame of this.#waiting.splice(0)) socket.send(frame);
     });
     this.#offer = offer;

@@ -8,9 +8,22 @@ import { PAGE_ORIGIN, type PageAddresses } from './page-addresses.ts';
 import type { ChromiumPage } from './page.ts';
 
 const TYPES: Readonly<Record<string, string>> = {
-  '.css': 'text/css', '.html': 'text/html; charset=utf-8', '.ico': 'image/x-icon', '.js': 'text/javascript', '.json': 'application/json',
-  '.map': 'application/json', '.mp3': 'audio/mpeg', '.ogg': 'audio/ogg', '.png': 'image/png', '.svg': 'image/svg+xml', '.ttf': 'font/ttf',
-  '.wasm': 'application/wasm', '.wav': 'audio/wav', '.webp': 'image/webp', '.woff': 'font/woff', '.woff2': 'font/woff2',
+  '.css': 'text/css',
+  '.html': 'text/html; charset=utf-8',
+  '.ico': 'image/x-icon',
+  '.js': 'text/javascript',
+  '.json': 'application/json',
+  '.map': 'application/json',
+  '.mp3': 'audio/mpeg',
+  '.ogg': 'audio/ogg',
+  '.png': 'image/png',
+  '.svg': 'image/svg+xml',
+  '.ttf': 'font/ttf',
+  '.wasm': 'application/wasm',
+  '.wav': 'audio/wav',
+  '.webp': 'image/webp',
+  '.woff': 'font/woff',
+  '.woff2': 'font/woff2',
 };
 
 /** Which page asked, and when it is ready for its document; undefined for documents inside frames. */
@@ -31,21 +44,30 @@ export class PageServer {
   }
 
   async serve(root: DevToolsSession): Promise<void> {
-    root.on('Fetch.requestPaused', request => {
+    root.on('Fetch.requestPaused', (request) => {
       // The page that asked may be gone before its answer.
-      this.#answer(root, request).catch(() => root.tell('Fetch.failRequest', { requestId: request.requestId, errorReason: 'Failed' }));
+      this.#answer(root, request).catch(() =>
+        root.tell('Fetch.failRequest', { requestId: request.requestId, errorReason: 'Failed' }),
+      );
     });
-    const patterns = [`${PAGE_ORIGIN}/*`, `${FILE_ORIGIN}/*`, 'appfile://*'].map(urlPattern => ({ urlPattern }));
+    const patterns = [`${PAGE_ORIGIN}/*`, `${FILE_ORIGIN}/*`, 'appfile://*'].map((urlPattern) => ({ urlPattern }));
     await Promise.all([
       root.send('Fetch.enable', { patterns: [...patterns, { urlPattern: '*', resourceType: 'Document' }] }),
       // All else is denied without a prompt, to every page and frame.
       root.send('Browser.grantPermissions', { permissions: ['clipboardSanitizedWrite'] }),
       // Asked for later, the browser would show a prompt.
-      root.send('Browser.setPermission', { permission: { name: 'loopback-network' }, setting: 'granted', origin: PAGE_ORIGIN }),
+      root.send('Browser.setPermission', {
+        permission: { name: 'loopback-network' },
+        setting: 'granted',
+        origin: PAGE_ORIGIN,
+      }),
     ]);
   }
 
-  async #answer(root: DevToolsSession, { requestId, request: { url }, frameId, resourceType }: PausedRequest): Promise<void> {
+  async #answer(
+    root: DevToolsSession,
+    { requestId, request: { url }, frameId, resourceType }: PausedRequest,
+  ): Promise<void> {
     const page = resourceType === 'Document' ? await this.#findPage(frameId) : undefined;
     if (page && !page.admits(url)) {
       await root.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
@@ -53,7 +75,8 @@ export class PageServer {
     }
     const file = toAppFileAddress(url);
     if (file) {
-      const location = resourceType === 'Media' ? await this.#loopback.playerAddress(file) : this.#loopback.fileAddress(file);
+      const location =
+        resourceType === 'Media' ? await this.#loopback.playerAddress(file) : this.#loopback.fileAddress(file);
       await fulfil(root, requestId, 307, { location, 'access-control-allow-origin': '*' });
     } else if (this.#addresses.isPage(url)) {
       await this.#sendFile(root, requestId, url, page);
@@ -63,12 +86,23 @@ export class PageServer {
     }
   }
 
-  async #sendFile(root: DevToolsSession, requestId: string, url: string, page: ChromiumPage | undefined): Promise<void> {
+  async #sendFile(
+    root: DevToolsSession,
+    requestId: string,
+    url: string,
+    page: ChromiumPage | undefined,
+  ): Promise<void> {
     const path = this.#addresses.toPath(url);
     try {
       const body = await readFile(path);
       const type = TYPES[extname(path)] ?? 'application/octet-stream';
-      await fulfil(root, requestId, 200, { 'content-type': type, 'content-security-policy': this.#policy, 'cache-control': 'no-store' }, body);
+      await fulfil(
+        root,
+        requestId,
+        200,
+        { 'content-type': type, 'content-security-policy': this.#policy, 'cache-control': 'no-store' },
+        body,
+      );
     } catch (error) {
       page?.failed(error instanceof Error ? error.message : String(error), url);
       await fulfil(root, requestId, 404, { 'content-type': 'text/plain' });
@@ -77,10 +111,19 @@ export class PageServer {
 }
 
 async function fulfil(
-  root: DevToolsSession, requestId: string, responseCode: number, headers: Readonly<Record<string, string>>, body?: Buffer,
+  root: DevToolsSession,
+  requestId: string,
+  responseCode: number,
+  headers: Readonly<Record<string, string>>,
+  body?: Buffer,
 ): Promise<void> {
   const responseHeaders: Header[] = Object.entries(headers).map(([name, value]) => ({ name, value }));
-  await root.send('Fetch.fulfillRequest', { requestId, responseCode, responseHeaders, ...body && { body: body.toString('base64') } });
+  await root.send('Fetch.fulfillRequest', {
+    requestId,
+    responseCode,
+    responseHeaders,
+    ...(body && { body: body.toString('base64') }),
+  });
 }
 
 function contentPolicy(loopbackPort: number): string {

@@ -55,11 +55,17 @@ export class ChromiumPage extends PageBase implements PageContents {
     this.#services = services;
   }
 
-  getZoomFactor(): number { return this.#zoom; }
+  getZoomFactor(): number {
+    return this.#zoom;
+  }
 
   getProcessId(): number | undefined {
     const session = this.#host?.session;
-    if (this.#processId === undefined && this.state === 'ready') session?.send('Tracing.start', TRACE_OF_FRAMES).then(() => session.tell('Tracing.end', {}), () => {});
+    if (this.#processId === undefined && this.state === 'ready')
+      session?.send('Tracing.start', TRACE_OF_FRAMES).then(
+        () => session.tell('Tracing.end', {}),
+        () => {},
+      );
     return this.#processId;
   }
 
@@ -112,23 +118,34 @@ export class ChromiumPage extends PageBase implements PageContents {
   /** Shows the page in a new window of the browser; its document must not be served before this is done. */
   async attach(browser: Browser, page: BrowserPage): Promise<void> {
     const { session, targetId } = page;
-    const watchdog = new Watchdog(async () => {
-      // A crashed page never answers, and is no page that hangs.
-      if (!this.isCrashed()) await session.send('Runtime.evaluate', { expression: '0' });
-    }, responsive => (responsive ? this.signals.responsive : this.signals.unresponsive).emit());
+    const watchdog = new Watchdog(
+      async () => {
+        // A crashed page never answers, and is no page that hangs.
+        if (!this.isCrashed()) await session.send('Runtime.evaluate', { expression: '0' });
+      },
+      (responsive) => (responsive ? this.signals.responsive : this.signals.unresponsive).emit(),
+    );
     this.#host = { ...page, browser, watchdog };
-    session.on('Page.frameNavigated', ({ frame }) => { if (frame.id === targetId) this.#setAddress(frame.url + (frame.urlFragment ?? '')); });
-    session.on('Page.navigatedWithinDocument', ({ frameId, url }) => { if (frameId === targetId) this.#setAddress(url); });
-    session.on('Page.lifecycleEvent', ({ frameId, name }) => { if (frameId === targetId && name === 'firstPaint') this.firstFrame.emit(); });
+    session.on('Page.frameNavigated', ({ frame }) => {
+      if (frame.id === targetId) this.#setAddress(frame.url + (frame.urlFragment ?? ''));
+    });
+    session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
+      if (frameId === targetId) this.#setAddress(url);
+    });
+    session.on('Page.lifecycleEvent', ({ frameId, name }) => {
+      if (frameId === targetId && name === 'firstPaint') this.firstFrame.emit();
+    });
     session.on('Page.loadEventFired', () => this.#documentLoaded());
     session.on('Page.javascriptDialogOpening', ({ type }) => this.#answerDialog(type));
     session.on('Runtime.executionContextsCleared', () => this.#documentEnded());
     session.on('Runtime.executionContextCreated', ({ context: { id, origin, auxData } }) => {
       if (origin === PAGE_ORIGIN && auxData.isDefault && auxData.frameId === targetId) this.#context = id;
     });
-    session.on('Runtime.bindingCalled', event => this.#hear(event));
+    session.on('Runtime.bindingCalled', (event) => this.#hear(event));
     session.on('Tracing.dataCollected', ({ value }) => {
-      this.#processId = value.flatMap(({ args }) => args.data?.frames ?? []).find(({ frame }) => frame === targetId)?.processId ?? this.#processId;
+      this.#processId =
+        value.flatMap(({ args }) => args.data?.frames ?? []).find(({ frame }) => frame === targetId)?.processId ??
+        this.#processId;
     });
     const source = pageScript(await this.#options.bridge, this.#options.arguments);
     await Promise.all([
@@ -157,7 +174,10 @@ export class ChromiumPage extends PageBase implements PageContents {
   crashed({ status, errorCode }: Events['Target.targetCrashed']): void {
     this.#documentEnded();
     this.state = 'crashed';
-    this.signals.gone.emit({ reason: status === 'killed' || status === 'oom' ? status : 'crashed', exitCode: errorCode });
+    this.signals.gone.emit({
+      reason: status === 'killed' || status === 'oom' ? status : 'crashed',
+      exitCode: errorCode,
+    });
   }
 
   /** Whether the window may show the document at this browser address. */
@@ -211,13 +231,15 @@ export class ChromiumPage extends PageBase implements PageContents {
 
   #applyZoom(): void {
     const host = this.#host;
-    host?.browser.helper.then(helper => helper.setZoom(host.windowId, this.#zoom)).catch(() => {});
+    host?.browser.helper.then((helper) => helper.setZoom(host.windowId, this.#zoom)).catch(() => {});
   }
 
   #hear({ name, payload, executionContextId }: Events['Runtime.bindingCalled']): void {
     if (name !== BINDING || executionContextId !== this.#context || !this.#host) return;
     if (!this.#channel) {
-      const channel = new PageChannel(this.#host.session, executionContextId, this.#services.loopback, message => this.#take(message, channel));
+      const channel = new PageChannel(this.#host.session, executionContextId, this.#services.loopback, (message) =>
+        this.#take(message, channel),
+      );
       this.#channel = channel;
     }
     this.#channel.take(payload);
@@ -241,14 +263,23 @@ export class ChromiumPage extends PageBase implements PageContents {
         this.signals.openWindow.emit(this.#services.addresses.toCaller(message.url));
         return;
       case 'path':
-        channel.pathOfFile(message.id).catch(() => '').then(path => channel.post({ kind: 'path', id: message.id, path }), () => {});
+        channel
+          .pathOfFile(message.id)
+          .catch(() => '')
+          .then(
+            (path) => channel.post({ kind: 'path', id: message.id, path }),
+            () => {},
+          );
         return;
       case 'side-road':
         channel.openSideRoad();
     }
   }
 
-  async #answer({ id, channel: name, args }: Extract<FromPage, { kind: 'invoke' }>, channel: PageChannel): Promise<void> {
+  async #answer(
+    { id, channel: name, args }: Extract<FromPage, { kind: 'invoke' }>,
+    channel: PageChannel,
+  ): Promise<void> {
     try {
       channel.post({ kind: 'result', id, value: await this.#services.ipc.invoke(name, this.#event(), args) });
     } catch (error) {
@@ -263,7 +294,11 @@ export class ChromiumPage extends PageBase implements PageContents {
 
 /** The browser names the process of a page nowhere else than at the beginning of a trace. */
 const TRACE_OF_FRAMES = {
-  traceConfig: { includedCategories: ['disabled-by-default-devtools.timeline', 'devtools.timeline'], excludedCategories: ['*'] }, transferMode: 'ReportEvents',
+  traceConfig: {
+    includedCategories: ['disabled-by-default-devtools.timeline', 'devtools.timeline'],
+    excludedCategories: ['*'],
+  },
+  transferMode: 'ReportEvents',
 } as const;
 
 const withoutFragment = (url: string): string => url.replace(/#.*$/s, '');

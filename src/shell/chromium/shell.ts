@@ -20,13 +20,17 @@ export async function createChromiumShell(options: ShellOptions): Promise<Shell>
   const ipc = new IpcRegistry();
   const addresses = new PageAddresses(paths.pages);
   let answerFile: ProtocolHandler = () => new Response(null, { status: 404 });
-  const loopback = await LoopbackServer.listen(PAGE_ORIGIN, request => answerFile(request));
+  const loopback = await LoopbackServer.listen(PAGE_ORIGIN, (request) => answerFile(request));
   const windows = new ChromiumWindows({ addresses, ipc, loopback }, desktop);
-  const server = new PageServer(addresses, loopback, frameId => windows.pageInFrame(frameId));
+  const server = new PageServer(addresses, loopback, (frameId) => windows.pageInFrame(frameId));
 
   async function launch(): Promise<Browser> {
     const browser = new Browser({
-      program: findBrowser(options.browser, options.preferredBrowser, process.env.PATH), profile: paths.profile, surface, windowClass: name, flags: options.browserFlags ?? [],
+      program: findBrowser(options.browser, options.preferredBrowser, process.env.PATH),
+      profile: paths.profile,
+      surface,
+      windowClass: name,
+      flags: options.browserFlags ?? [],
     });
     try {
       await server.serve(browser.root);
@@ -40,22 +44,38 @@ export async function createChromiumShell(options: ShellOptions): Promise<Shell>
 
   return {
     app: new ShellApp({
-      name, version, paths, windows, launch, instance: new SingleInstance(paths.profile), endProcess: options.endProcess ?? (code => process.exit(code)),
+      name,
+      version,
+      paths,
+      windows,
+      launch,
+      instance: new SingleInstance(paths.profile),
+      endProcess: options.endProcess ?? ((code) => process.exit(code)),
     }),
     windows,
     ipc,
-    protocol: { handle: (_scheme, handler) => { answerFile = handler; } },
-    dialogs: createDialogs({ answers: options.dialogAnswers, nativeIdOf: window => windows.nativeIdOf(window) }),
+    protocol: {
+      handle: (_scheme, handler) => {
+        answerFile = handler;
+      },
+    },
+    dialogs: createDialogs({ answers: options.dialogAnswers, nativeIdOf: (window) => windows.nativeIdOf(window) }),
     utilityProcess: childUtilityProcesses,
     ...(clipboard && { clipboard }),
   };
 }
 
-async function findDesktop({ name, headless }: ShellOptions): Promise<{ surface: BrowserOptions['surface']; desktop: Desktop; clipboard?: Clipboard }> {
+async function findDesktop({
+  name,
+  headless,
+}: ShellOptions): Promise<{ surface: BrowserOptions['surface']; desktop: Desktop; clipboard?: Clipboard }> {
   const { DISPLAY: display, WAYLAND_DISPLAY: wayland } = process.env;
   // Also under Wayland, whose own windows cannot be hidden or lose their frames.
   if (display && !headless) {
-    const [{ X11Desktop }, { X11Clipboard }] = await Promise.all([import('./x11-desktop.ts'), import('./x11-clipboard.ts')]);
+    const [{ X11Desktop }, { X11Clipboard }] = await Promise.all([
+      import('./x11-desktop.ts'),
+      import('./x11-clipboard.ts'),
+    ]);
     return { surface: 'x11', desktop: await X11Desktop.connect(display, name), clipboard: new X11Clipboard(display) };
   }
   if (wayland && !headless) return { surface: 'wayland', desktop: UNTOUCHABLE };

@@ -1,13 +1,18 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { Watchdog } from './watchdog.ts';
 
-afterEach(() => { vi.useRealTimers(); });
+afterEach(() => {
+  vi.useRealTimers();
+});
 
 test('tells once that the answers have stopped, and once that they have come back', async () => {
   vi.useFakeTimers();
   const questions: (() => void)[] = [];
   const reports: boolean[] = [];
-  const watchdog = new Watchdog(() => new Promise<void>(resolve => questions.push(resolve)), responsive => reports.push(responsive));
+  const watchdog = new Watchdog(
+    () => new Promise<void>((resolve) => questions.push(resolve)),
+    (responsive) => reports.push(responsive),
+  );
   await vi.advanceTimersByTimeAsync(5_000);
   questions.pop()?.();
   await vi.advanceTimersByTimeAsync(5_000);

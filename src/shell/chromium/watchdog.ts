@@ -26,7 +26,10 @@ export class Watchdog {
   #check(): void {
     if (!this.#asked) {
       this.#asked = true;
-      this.#probe().then(() => this.#answered(), () => this.#answered());
+      this.#probe().then(
+        () => this.#answered(),
+        () => this.#answered(),
+      );
     } else if (!this.#silent) {
       this.#silent = true;
       this.#report(false);

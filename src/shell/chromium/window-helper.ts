@@ -14,9 +14,16 @@ export interface NewWindow {
 /** Only an extension can open windows without tabs and hear of every move; this one is empty, the shell fills it in. */
 export function writeHelperExtension(folder: string): void {
   mkdirSync(folder, { recursive: true });
-  writeFileSync(join(folder, 'manifest.json'), JSON.stringify({
-    manifest_version: 3, name: 'Windows', version: '1', background: { service_worker: 'worker.js' }, permissions: ['tabs'],
-  }));
+  writeFileSync(
+    join(folder, 'manifest.json'),
+    JSON.stringify({
+      manifest_version: 3,
+      name: 'Windows',
+      version: '1',
+      background: { service_worker: 'worker.js' },
+      permissions: ['tabs'],
+    }),
+  );
   writeFileSync(join(folder, 'worker.js'), 'chrome.runtime.onInstalled.addListener(() => {});\n');
 }
 
@@ -45,7 +52,9 @@ export class WindowHelper {
 
   /** Answers the window's number, which the protocol uses too. */
   async create(window: NewWindow): Promise<number> {
-    return await this.#evaluate(`chrome.windows.create(${JSON.stringify({ type: 'popup', ...window })}).then(({ id }) => id)`) as number;
+    return (await this.#evaluate(
+      `chrome.windows.create(${JSON.stringify({ type: 'popup', ...window })}).then(({ id }) => id)`,
+    )) as number;
   }
 
   async setZoom(windowId: number, factor: number): Promise<void> {
@@ -56,7 +65,11 @@ export class WindowHelper {
   }
 
   async #evaluate(expression: string): Promise<unknown> {
-    const { result, exceptionDetails } = await this.#session.send('Runtime.evaluate', { expression, awaitPromise: true, returnByValue: true });
+    const { result, exceptionDetails } = await this.#session.send('Runtime.evaluate', {
+      expression,
+      awaitPromise: true,
+      returnByValue: true,
+    });
     if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
     return result.value;
   }

@@ -47,14 +47,30 @@ export class ChromiumWindow extends WindowBase implements AppWindow {
   }
 
   /** Where the window is shown at present. */
-  get host(): WindowHost | undefined { return this.#shown; }
-  isVisible(): boolean { return this.#visible && !this.#destroyed; }
-  isFocused(): boolean { return this.#owner.focused() === this; }
-  isMinimized(): boolean { return this.#state === 'minimized'; }
-  isMaximized(): boolean { return this.#state === 'maximized'; }
-  isDestroyed(): boolean { return this.#destroyed; }
-  getBounds(): Bounds { return this.#bounds; }
-  getNormalBounds(): Bounds { return this.#normalBounds; }
+  get host(): WindowHost | undefined {
+    return this.#shown;
+  }
+  isVisible(): boolean {
+    return this.#visible && !this.#destroyed;
+  }
+  isFocused(): boolean {
+    return this.#owner.focused() === this;
+  }
+  isMinimized(): boolean {
+    return this.#state === 'minimized';
+  }
+  isMaximized(): boolean {
+    return this.#state === 'maximized';
+  }
+  isDestroyed(): boolean {
+    return this.#destroyed;
+  }
+  getBounds(): Bounds {
+    return this.#bounds;
+  }
+  getNormalBounds(): Bounds {
+    return this.#normalBounds;
+  }
 
   show(): void {
     this.#visible = true;
@@ -74,9 +90,15 @@ export class ChromiumWindow extends WindowBase implements AppWindow {
     });
   }
 
-  minimize(): void { this.#place({ windowState: 'minimized' }); }
-  maximize(): void { this.#place({ windowState: 'maximized' }); }
-  restore(): void { this.#place({ windowState: 'normal' }); }
+  minimize(): void {
+    this.#place({ windowState: 'minimized' });
+  }
+  maximize(): void {
+    this.#place({ windowState: 'maximized' });
+  }
+  restore(): void {
+    this.#place({ windowState: 'normal' });
+  }
 
   setBounds({ x, y, width, height }: Partial<Bounds>): void {
     // The browser refuses to move a window that is not in its normal state.
@@ -108,7 +130,7 @@ export class ChromiumWindow extends WindowBase implements AppWindow {
 
   /** Asks the browser where the window is now. */
   refresh(): void {
-    this.#command(host => this.#readBounds(host));
+    this.#command((host) => this.#readBounds(host));
   }
 
   async #readBounds({ browser, page }: WindowHost): Promise<void> {
@@ -124,7 +146,7 @@ export class ChromiumWindow extends WindowBase implements AppWindow {
   }
 
   #place(bounds: WindowBounds): void {
-    this.#command(async host => {
+    this.#command(async (host) => {
       await host.browser.root.send('Browser.setWindowBounds', { windowId: host.page.windowId, bounds });
       await this.#readBounds(host);
     });
@@ -136,4 +158,5 @@ export class ChromiumWindow extends WindowBase implements AppWindow {
   }
 }
 
-const sameBounds = (a: Bounds, b: Bounds): boolean => a.x === b.x && a.y === b.y && a.width === b.width && a.height === b.height;
+const sameBounds = (a: Bounds, b: Bounds): boolean =>
+  a.x === b.x && a.y === b.y && a.width === b.width && a.height === b.height;

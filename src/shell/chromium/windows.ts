@@ -33,7 +33,11 @@ export class ChromiumWindows implements Windows, WindowList, WindowOwner {
     this.#services.addresses.toBrowser(options.url);
     const bridge = options.bridge === undefined ? Promise.resolve(null) : readFile(options.bridge, 'utf8');
     bridge.catch(() => {});
-    const page = new ChromiumPage(++this.#lastId, { url: options.url, bridge, arguments: options.pageArguments ?? [] }, this.#services);
+    const page = new ChromiumPage(
+      ++this.#lastId,
+      { url: options.url, bridge, arguments: options.pageArguments ?? [] },
+      this.#services,
+    );
     const window = new ChromiumWindow(page, options, initialBounds(options, this.#desktop.screen), this);
     this.#windows.push(window);
     if (this.#browser) void this.#open(this.#browser, window);
@@ -50,7 +54,7 @@ export class ChromiumWindows implements Windows, WindowList, WindowOwner {
 
   /** What other programs know the window by, for dialogs that belong to it. */
   nativeIdOf(window: AppWindow): number | undefined {
-    return this.#windows.find(each => each === window)?.host?.desktop.nativeId;
+    return this.#windows.find((each) => each === window)?.host?.desktop.nativeId;
   }
 
   /** Undefined for a frame inside a page. */
@@ -65,10 +69,12 @@ export class ChromiumWindows implements Windows, WindowList, WindowOwner {
       if (type === 'page') this.#topFrames.set(targetId, quietPromise());
     });
     root.on('Target.detachedFromTarget', ({ targetId }) => void this.#targetGone(browser, targetId));
-    root.on('Target.targetCrashed', event => this.#shownIn(event.targetId)?.contents.crashed(event));
+    root.on('Target.targetCrashed', (event) => this.#shownIn(event.targetId)?.contents.crashed(event));
     await browser.start();
     const helper = await browser.helper;
-    helper.boundsChanged.subscribe(id => { this.#windows.find(({ host }) => host?.page.windowId === id)?.refresh(); });
+    helper.boundsChanged.subscribe((id) => {
+      this.#windows.find(({ host }) => host?.page.windowId === id)?.refresh();
+    });
     this.#browser = browser;
     for (const window of this.#windows) void this.#open(browser, window);
   }
@@ -87,7 +93,7 @@ export class ChromiumWindows implements Windows, WindowList, WindowOwner {
 
   closed(window: ChromiumWindow): void {
     this.#windows.splice(this.#windows.indexOf(window), 1);
-    if (this.#focused === window) this.#setFocused(this.#desktop.reportsFocus ? null : this.#windows.at(-1) ?? null);
+    if (this.#focused === window) this.#setFocused(this.#desktop.reportsFocus ? null : (this.#windows.at(-1) ?? null));
     window.gone.emit();
     if (!this.#windows.length) this.#allClosed.emit();
   }
@@ -95,8 +101,10 @@ export class ChromiumWindows implements Windows, WindowList, WindowOwner {
   async #open(browser: Browser, window: ChromiumWindow): Promise<void> {
     try {
       const { page, desktop } = await this.#desktop.adopt({
-        options: window.options, hidden: !window.isVisible(), open: () => this.#request(browser, window),
-        focusMoved: focused => this.#focusMoved(window, focused),
+        options: window.options,
+        hidden: !window.isVisible(),
+        open: () => this.#request(browser, window),
+        focusMoved: (focused) => this.#focusMoved(window, focused),
       });
       if (window.isDestroyed()) {
         browser.root.tell('Target.closeTarget', { targetId: page.targetId });
@@ -115,7 +123,9 @@ export class ChromiumWindows implements Windows, WindowList, WindowOwner {
     const { x: left, y: top, width, height } = window.getNormalBounds();
     const url = this.#services.addresses.toBrowser(window.contents.getURL());
     // The browser refuses a place that is mostly off the screens, as after a monitor was taken away.
-    return await browser.openWindow({ url, left, top, width, height }).catch(() => browser.openWindow({ url, width, height }));
+    return await browser
+      .openWindow({ url, left, top, width, height })
+      .catch(() => browser.openWindow({ url, width, height }));
   }
 
   #shownIn(targetId: string): ChromiumWindow | undefined {
@@ -153,5 +163,10 @@ function quietPromise<T>(): PromiseWithResolvers<T> {
 
 function initialBounds({ x, y, width, height }: WindowOptions, screen: Bounds | undefined): Bounds {
   const { x: left, y: top, width: across, height: down } = screen ?? { x: 0, y: 0, width, height };
-  return { x: x ?? Math.round(left + (across - width) / 2), y: y ?? Math.round(top + (down - height) / 2), width, height };
+  return {
+    x: x ?? Math.round(left + (across - width) / 2),
+    y: y ?? Math.round(top + (down - height) / 2),
+    width,
+    height,
+  };
 }

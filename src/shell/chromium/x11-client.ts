@@ -46,13 +46,38 @@ export interface XClient {
   on(name: 'error' | 'end', listener: (error?: Error) => void): void;
   off(name: 'event', listener: (event: XEvent) => void): void;
   InternAtom(onlyIfExists: boolean, name: string, answer: Answer<number>): void;
-  GetProperty(remove: 0 | 1, window: number, name: number, type: number, offset: number, length: number, answer: Answer<{ readonly type: number; readonly data: Buffer }>): void;
-  ChangeProperty(mode: 0, window: number, name: number, type: number, units: 8 | 32, data: readonly number[] | Buffer): void;
+  GetProperty(
+    remove: 0 | 1,
+    window: number,
+    name: number,
+    type: number,
+    offset: number,
+    length: number,
+    answer: Answer<{ readonly type: number; readonly data: Buffer }>,
+  ): void;
+  ChangeProperty(
+    mode: 0,
+    window: number,
+    name: number,
+    type: number,
+    units: 8 | 32,
+    data: readonly number[] | Buffer,
+  ): void;
   ChangeWindowAttributes(window: number, attributes: { readonly eventMask: number }): void;
   SendEvent(window: number, propagate: 0 | 1, eventMask: number, event: ClientMessage | SelectionNotify): void;
   AllocID(): number;
   CreateWindow(
-    window: number, parent: number, x: number, y: number, width: number, height: number, border: number, depth: number, kind: number, visual: number, values: object,
+    window: number,
+    parent: number,
+    x: number,
+    y: number,
+    width: number,
+    height: number,
+    border: number,
+    depth: number,
+    kind: number,
+    visual: number,
+    values: object,
   ): void;
   SetSelectionOwner(window: number, selection: number): void;
   ConvertSelection(window: number, selection: number, target: number, property: number): void;
@@ -68,7 +93,9 @@ export interface XDisplay {
 }
 
 interface X11 {
-  readonly eventMask: Readonly<Record<'SubstructureNotify' | 'SubstructureRedirect' | 'StructureNotify' | 'FocusChange' | 'PropertyChange', number>>;
+  readonly eventMask: Readonly<
+    Record<'SubstructureNotify' | 'SubstructureRedirect' | 'StructureNotify' | 'FocusChange' | 'PropertyChange', number>
+  >;
   readonly eventTypes: { readonly ClientMessage: number };
   createClient(options: { readonly display: string }, ready: Answer<XDisplay>): XClient;
 }

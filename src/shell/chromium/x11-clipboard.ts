@@ -34,13 +34,17 @@ export class X11Clipboard implements Clipboard {
   async writeFiles(paths: readonly string[], text: string): Promise<void> {
     this.#offer ??= this.#connect();
     const { client, window, selection } = await this.#offer;
-    const addresses = paths.map(path => pathToFileURL(path).href);
-    const formats = new Map(TEXT_TYPES.map(type => [type, text]));
+    const addresses = paths.map((path) => pathToFileURL(path).href);
+    const formats = new Map(TEXT_TYPES.map((type) => [type, text]));
     if (addresses.length > 0) {
-      formats.set('text/uri-list', addresses.map(address => `${address}\r\n`).join(''));
+      formats.set('text/uri-list', addresses.map((address) => `${address}\r\n`).join(''));
       formats.set('x-special/gnome-copied-files', ['copy', ...addresses].join('\n'));
     }
-    this.#contents = new Map(await Promise.all([...formats].map(async ([type, value]) => [await atomOf(client, type), Buffer.from(value)] as const)));
+    this.#contents = new Map(
+      await Promise.all(
+        [...formats].map(async ([type, value]) => [await atomOf(client, type), Buffer.from(value)] as const),
+      ),
+    );
     client.SetSelectionOwner(window, selection);
   }
 
@@ -51,16 +55,29 @@ export class X11Clipboard implements Clipboard {
   }
 
   async #connect(): Promise<Offer> {
-    const { client, screen: [screen] } = await new Promise<XDisplay>((resolve, reject) => {
-      const connecting = x11.createClient({ display: this.#display }, (error, display) => (error ? reject(error) : resolve(display)));
+    const {
+      client,
+      screen: [screen],
+    } = await new Promise<XDisplay>((resolve, reject) => {
+      const connecting = x11.createClient({ display: this.#display }, (error, display) =>
+        error ? reject(error) : resolve(display),
+      );
       connecting.on('error', () => {});
-      connecting.on('end', () => { this.#offer = undefined; });
+      connecting.on('end', () => {
+        this.#offer = undefined;
+      });
     });
     if (!screen) throw new Error('The display has no screen');
     const window = client.AllocID();
     client.CreateWindow(window, screen.root, 0, 0, 1, 1, 0, 0, INPUT_ONLY, 0, {});
-    const offer = { client, root: screen.root, window, selection: await atomOf(client, 'CLIPBOARD'), targets: await atomOf(client, 'TARGETS') };
-    client.on('event', event => this.#answer(offer, event));
+    const offer = {
+      client,
+      root: screen.root,
+      window,
+      selection: await atomOf(client, 'CLIPBOARD'),
+      targets: await atomOf(client, 'TARGETS'),
+    };
+    client.on('event', (event) => this.#answer(offer, event));
     return offer;
   }
 
@@ -71,10 +88,18 @@ export class X11Clipboard implements Clipboard {
     // Programs from before the rules leave the place to us.
     const property = event.property || target;
     const content = this.#contents.get(target);
-    if (target === targets) client.ChangeProperty(REPLACE, requestor, property, ATOM_TYPE, 32, [targets, ...this.#contents.keys()]);
+    if (target === targets)
+      client.ChangeProperty(REPLACE, requestor, property, ATOM_TYPE, 32, [targets, ...this.#contents.keys()]);
     else if (content) client.ChangeProperty(REPLACE, requestor, property, target, 8, content);
     const isKnown = target === targets || content !== undefined;
-    client.SendEvent(requestor, 0, 0, { name: 'SelectionNotify', requestor, selection, target, time, property: isKnown ? property : NOTHING });
+    client.SendEvent(requestor, 0, 0, {
+      name: 'SelectionNotify',
+      requestor,
+      selection,
+      target,
+      time,
+      property: isKnown ? property : NOTHING,
+    });
   }
 }
 
@@ -86,15 +111,16 @@ async function paste({ client, root, selection }: Offer, format: number): Promis
   const pieces: Buffer[] = [];
   const { promise, resolve } = Promise.withResolvers<Buffer | undefined>();
   let isInPieces = false;
-  const take = (): void => client.GetProperty(1, window, place, 0, 0, WHOLE, (error, piece) => {
-    if (error) return resolve(undefined);
-    if (piece.type === inPieces) {
-      isInPieces = true;
-      return;
-    }
-    pieces.push(piece.data);
-    if (!isInPieces || piece.data.length === 0) resolve(Buffer.concat(pieces));
-  });
+  const take = (): void =>
+    client.GetProperty(1, window, place, 0, 0, WHOLE, (error, piece) => {
+      if (error) return resolve(undefined);
+      if (piece.type === inPieces) {
+        isInPieces = true;
+        return;
+      }
+      pieces.push(piece.data);
+      if (!isInPieces || piece.data.length === 0) resolve(Buffer.concat(pieces));
+    });
   const listen = ({ name, requestor, property, wid, state }: XEvent): void => {
     const isAnswer = name === 'SelectionNotify' && requestor === window;
     if (isAnswer && !property) resolve(undefined);

@@ -33,14 +33,15 @@ export class X11Desktop implements Desktop {
     this.#windowClass = windowClass;
     this.screen = { x: 0, y: 0, width: screen.pixel_width, height: screen.pixel_height };
     client.ChangeWindowAttributes(this.#root, { eventMask: x11.eventMask.SubstructureNotify });
-    client.on('event', event => this.#take(event));
+    client.on('event', (event) => this.#take(event));
     // Windows of other programs may go away while they are looked at.
     client.on('error', () => {});
   }
 
   static connect(display: string, windowClass: string): Promise<X11Desktop> {
     return new Promise((resolve, reject) => {
-      const fail = (error?: Error | null): void => reject(new Error(`The display ${display} cannot be reached.`, { cause: error }));
+      const fail = (error?: Error | null): void =>
+        reject(new Error(`The display ${display} cannot be reached.`, { cause: error }));
       const client = x11.createClient({ display }, (error, connected) => {
         if (error) fail(error);
         else resolve(new X11Desktop(connected, windowClass));
@@ -75,7 +76,9 @@ export class X11Desktop implements Desktop {
     const { name, wid, overrideRedirect } = event;
     if (name === 'CreateNotify' && !overrideRedirect && this.#created) {
       this.#created.set(wid, []);
-      this.#client.ChangeWindowAttributes(wid, { eventMask: x11.eventMask.StructureNotify | x11.eventMask.FocusChange });
+      this.#client.ChangeWindowAttributes(wid, {
+        eventMask: x11.eventMask.StructureNotify | x11.eventMask.FocusChange,
+      });
     }
     const window = this.#windows.get(wid);
     if (window) window.take(event);
@@ -91,21 +94,31 @@ export class X11Desktop implements Desktop {
   }
 
   /** The window manager reads these when the window appears, a moment after its creation. */
-  async #decorate(id: number, { frame = true, resizable = true, skipTaskbar, alwaysOnTop }: WindowOptions): Promise<void> {
+  async #decorate(
+    id: number,
+    { frame = true, resizable = true, skipTaskbar, alwaysOnTop }: WindowOptions,
+  ): Promise<void> {
     if (!frame || !resizable) {
       const hints = await this.#atom('_MOTIF_WM_HINTS');
       const fields = (resizable ? 0 : HAS_FUNCTIONS) | (frame ? 0 : HAS_DECORATIONS);
       this.#client.ChangeProperty(REPLACE, id, hints, hints, 32, [fields, MOVE_MINIMIZE_CLOSE, 0, 0, 0]);
     }
-    const states = [...skipTaskbar ? ['_NET_WM_STATE_SKIP_TASKBAR'] : [], ...alwaysOnTop ? ['_NET_WM_STATE_ABOVE'] : []];
+    const states = [
+      ...(skipTaskbar ? ['_NET_WM_STATE_SKIP_TASKBAR'] : []),
+      ...(alwaysOnTop ? ['_NET_WM_STATE_ABOVE'] : []),
+    ];
     for (const state of states) await this.#addState(id, state);
   }
 
   async #addState(id: number, state: string): Promise<void> {
     const { SubstructureNotify, SubstructureRedirect } = x11.eventMask;
     this.#client.SendEvent(this.#root, 0, SubstructureNotify | SubstructureRedirect, {
-      type: x11.eventTypes.ClientMessage, seq: 0, format: 32, wid: id,
-      message_type: await this.#atom('_NET_WM_STATE'), data: [ADD, await this.#atom(state), 0, 1, 0],
+      type: x11.eventTypes.ClientMessage,
+      seq: 0,
+      format: 32,
+      wid: id,
+      message_type: await this.#atom('_NET_WM_STATE'),
+      data: [ADD, await this.#atom(state), 0, 1, 0],
     });
   }
 
@@ -117,8 +130,10 @@ export class X11Desktop implements Desktop {
 
   async #property(id: number, name: string): Promise<string> {
     const atom = await this.#atom(name);
-    return await new Promise(resolve => {
-      this.#client.GetProperty(0, id, atom, ANY_TYPE, 0, 1024, (error, value) => resolve(error ? '' : value.data.toString('latin1')));
+    return await new Promise((resolve) => {
+      this.#client.GetProperty(0, id, atom, ANY_TYPE, 0, 1024, (error, value) =>
+        resolve(error ? '' : value.data.toString('latin1')),
+      );
     });
   }
 }

@@ -19,7 +19,10 @@ export interface AccountUsageTarget {
 type Reading = AccountUsageReading | null | undefined;
 
 /** Asks everybody who may know the account's quota at once. Never rejects. */
-export async function readHarnessAccountUsage(host: ChatEngine, target: AccountUsageTarget): Promise<AccountUsageTelemetry | undefined> {
+export async function readHarnessAccountUsage(
+  host: ChatEngine,
+  target: AccountUsageTarget,
+): Promise<AccountUsageTelemetry | undefined> {
   const { harnessId, providerId, accountId, accountEnvironment, driver, projectPath, conversationSessionId } = target;
   const isCustom = isReroruvCustomProviderId(providerId);
   const attempt = async (failure: string, read: () => Promise<Reading> | undefined): Promise<Reading> => {
@@ -31,17 +34,28 @@ export async function readHarnessAccountUsage(host: ChatEngine, target: AccountU
     }
   };
   const [native, outside, custom] = await Promise.all([
-    attempt('Native account usage read unavailable', () => driver.readAccountUsage?.(projectPath, providerId, conversationSessionId)),
-    attempt('OpenUsage account read unavailable', () => host.state.openUsage?.readProviderUsage(outsideIds(harnessId, providerId), accountId, accountEnvironment)),
+    attempt('Native account usage read unavailable', () =>
+      driver.readAccountUsage?.(projectPath, providerId, conversationSessionId),
+    ),
+    attempt('OpenUsage account read unavailable', () =>
+      host.state.openUsage?.readProviderUsage(outsideIds(harnessId, providerId), accountId, accountEnvironment),
+    ),
     attempt('Custom provider usage read unavailable', () => readCustomProviderUsage(host, harnessId, providerId)),
   ]);
   const readings = isCustom ? [custom, native, outside] : [native, outside, custom];
   const rateLimits = readings.find((reading) => reading?.rateLimits?.length)?.rateLimits ?? [];
   // A balance alone is no reading of a quota; that nobody may read it any more is worth telling.
-  const isReading = rateLimits.length > 0 || native?.contextWindow !== undefined || native?.contextUsed !== undefined || native?.reauthenticationRequired;
+  const isReading =
+    rateLimits.length > 0 ||
+    native?.contextWindow !== undefined ||
+    native?.contextUsed !== undefined ||
+    native?.reauthenticationRequired;
   if (!isReading) return undefined;
   return withoutAbsent({
-    harnessId, providerId, accountId, rateLimits,
+    harnessId,
+    providerId,
+    accountId,
+    rateLimits,
     credits: readings.find((reading) => reading?.credits)?.credits,
     bankedResets: native?.bankedResets,
     contextWindow: native?.contextWindow,
@@ -51,15 +65,29 @@ export async function readHarnessAccountUsage(host: ChatEngine, target: AccountU
 }
 
 /** Through the route the provider's record names. Never rejects. */
-export async function readCustomProviderUsage(host: ChatEngine, harnessId: string, providerId: string): Promise<Reading> {
+export async function readCustomProviderUsage(
+  host: ChatEngine,
+  harnessId: string,
+  providerId: string,
+): Promise<Reading> {
   const { baseUrlProviders, customProviderUsage, secretVault } = host.state;
   if (!providerId || !baseUrlProviders || !customProviderUsage) return undefined;
   try {
     const provider = await baseUrlProviders.getProvider(harnessId, providerId);
     if (!provider?.usagePath) return undefined;
     const { baseURL, usagePath, headers, usageFormat, apiKeyRef } = provider;
-    const key = apiKeyRef ? await secretVault?.resolve(apiKeyRef) : await baseUrlProviders.readNativeApiKey(harnessId, providerId);
-    return await customProviderUsage.read(provider.id, provider.harnessId, baseURL, usagePath, key, headers, usageFormat);
+    const key = apiKeyRef
+      ? await secretVault?.resolve(apiKeyRef)
+      : await baseUrlProviders.readNativeApiKey(harnessId, providerId);
+    return await customProviderUsage.read(
+      provider.id,
+      provider.harnessId,
+      baseURL,
+      usagePath,
+      key,
+      headers,
+      usageFormat,
+    );
   } catch (error) {
     host.log.dev('Custom provider usage read failed:', error);
     return undefined;
@@ -69,6 +97,8 @@ export async function readCustomProviderUsage(host: ChatEngine, harnessId: strin
 /** Most specific first. */
 function outsideIds(harnessId: string, providerId: string): string[] {
   return distinctIds([
-    ...openUsageProviderCandidates(harnessId, providerId), underlyingProviderId(providerId), harnessId === 'pi' ? 'pi' : undefined,
+    ...openUsageProviderCandidates(harnessId, providerId),
+    underlyingProviderId(providerId),
+    harnessId === 'pi' ? 'pi' : undefined,
   ]);
 }

@@ -26,7 +26,11 @@ export interface StartedAgentProcess {
 }
 
 /** The app is the parent, not the agent's shell: so it knows the process, and can stop it. */
-export async function startAgentProcess(host: ChatEngine, context: AgentProcessContext, request: AgentProcessRequest): Promise<StartedAgentProcess> {
+export async function startAgentProcess(
+  host: ChatEngine,
+  context: AgentProcessContext,
+  request: AgentProcessRequest,
+): Promise<StartedAgentProcess> {
   const { projectId, threadId, sessionId } = context;
   const command = request.command.trim();
   if (command === '') throw new TypeError('command must be a non-empty shell command');
@@ -36,13 +40,21 @@ export async function startAgentProcess(host: ChatEngine, context: AgentProcessC
   const label = request.label?.trim() || null;
 
   await host.storage.ensureDirectory(AGENT_PROCESS_LOG_DIRECTORY);
-  const logPath = host.storage.resolve(`${AGENT_PROCESS_LOG_DIRECTORY}/${threadId}-${Date.now()}-${randomUUID().slice(0, 8)}.log`);
-  const env = { ...await buildProcessEnvironmentAsync(), [OWNED_SESSION_MARKER]: sessionId };
+  const logPath = host.storage.resolve(
+    `${AGENT_PROCESS_LOG_DIRECTORY}/${threadId}-${Date.now()}-${randomUUID().slice(0, 8)}.log`,
+  );
+  const env = { ...(await buildProcessEnvironmentAsync()), [OWNED_SESSION_MARKER]: sessionId };
   const [shell, ...args] = shellCommand(command, env);
   const output = await open(logPath, 'a', 0o600);
   let pid: number | undefined;
   try {
-    const child = spawn(shell, args, { cwd, env, detached: true, stdio: ['ignore', output.fd, output.fd], windowsHide: true });
+    const child = spawn(shell, args, {
+      cwd,
+      env,
+      detached: true,
+      stdio: ['ignore', output.fd, output.fd],
+      windowsHide: true,
+    });
     child.on('error', (error) => host.log.error('A background process the agent asked for failed to start:', error));
     child.unref();
     ({ pid } = child);
@@ -56,7 +68,11 @@ export async function startAgentProcess(host: ChatEngine, context: AgentProcessC
 }
 
 /** A login shell, so that the user's profile applies. */
-export function shellCommand(command: string, env: NodeJS.ProcessEnv, platform: NodeJS.Platform = process.platform): [string, ...string[]] {
+export function shellCommand(
+  command: string,
+  env: NodeJS.ProcessEnv,
+  platform: NodeJS.Platform = process.platform,
+): [string, ...string[]] {
   if (platform === 'win32') return [env.ComSpec || env.COMSPEC || 'cmd.exe', '/d', '/s', '/c', command];
   return [env.SHELL?.trim() || '/bin/sh', '-lc', command];
 }

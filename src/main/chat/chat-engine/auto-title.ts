@@ -6,7 +6,11 @@ const SHORT_MESSAGE_MAX = 40;
 
 /** A title from the first message itself, or an empty text. */
 export function deriveTitleFromText(text: string): string {
-  const line = text.split('\n').map((candidate) => candidate.replace(/^[#>\-*`\s]+/, '').trim()).find(Boolean) ?? '';
+  const line =
+    text
+      .split('\n')
+      .map((candidate) => candidate.replace(/^[#>\-*`\s]+/, '').trim())
+      .find(Boolean) ?? '';
   return cutText(line.replaceAll('`', '').replace(/\s+/g, ' ').trim(), FALLBACK_TITLE_MAX).trimEnd();
 }
 

@@ -24,7 +24,10 @@ export interface AuxiliaryTarget {
 }
 
 /** Nothing when no model is assigned, or when it cannot run now. */
-export async function resolveAuxiliaryRoute(host: ChatEngine, target: AuxiliaryTarget): Promise<AuxiliaryRoute | undefined> {
+export async function resolveAuxiliaryRoute(
+  host: ChatEngine,
+  target: AuxiliaryTarget,
+): Promise<AuxiliaryRoute | undefined> {
   const selection = (await host.storage.getConfig()).auxiliaryAgents[target.harnessId];
   if (!selection) return undefined;
   const { harnessId, providerId, modelId, thinkingLevel = 'minimal', inferenceMode, contextWindow } = selection;
@@ -32,19 +35,38 @@ export async function resolveAuxiliaryRoute(host: ChatEngine, target: AuxiliaryT
     const account = await host.state.accountRegistry?.resolveForProvider(harnessId, providerId, selection.accountId);
     const accountId = account?.id ?? selection.accountId;
     const { driver, projectPath } = target.workingDirectory
-      ? { driver: await host.units['providers-accounts'].driverForAccount(harnessId, accountId), projectPath: target.workingDirectory }
+      ? {
+          driver: await host.units['providers-accounts'].driverForAccount(harnessId, accountId),
+          projectPath: target.workingDirectory,
+        }
       : await host.units.turns.resolve(target.projectId, harnessId, target.threadId, accountId);
     return {
-      driver, projectPath, harnessId, providerId, modelId,
+      driver,
+      projectPath,
+      harnessId,
+      providerId,
+      modelId,
       candidates: [{ providerId, modelId }],
       settings: {
-        harnessId, accountId, providerId, modelId, inferenceMode, contextWindow, thinkingLevel,
-        permissionLevel: 'auto_review', assignmentMode: false, loopMode: false,
+        harnessId,
+        accountId,
+        providerId,
+        modelId,
+        inferenceMode,
+        contextWindow,
+        thinkingLevel,
+        permissionLevel: 'auto_review',
+        assignmentMode: false,
+        loopMode: false,
       },
     };
   } catch (error) {
     host.log.dev('Auxiliary agent assignment could not be resolved; keeping the local fallback', {
-      threadHarnessId: target.harnessId, harnessId, providerId, modelId, error: error instanceof Error ? error.message : String(error),
+      threadHarnessId: target.harnessId,
+      harnessId,
+      providerId,
+      modelId,
+      error: error instanceof Error ? error.message : String(error),
     });
     return undefined;
   }

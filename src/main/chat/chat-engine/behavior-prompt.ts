@@ -1,5 +1,9 @@
 import {
-  ASSISTANT_BEHAVIOR_PROMPT, DEFAULT_AGENT_BEHAVIOR_PROMPT, gateCuaDriverBehaviorPrompt, MERMAID_OUTPUT_INSTRUCTION, SPEC_BRAINSTORM_SYSTEM_PROMPT,
+  ASSISTANT_BEHAVIOR_PROMPT,
+  DEFAULT_AGENT_BEHAVIOR_PROMPT,
+  gateCuaDriverBehaviorPrompt,
+  MERMAID_OUTPUT_INSTRUCTION,
+  SPEC_BRAINSTORM_SYSTEM_PROMPT,
   SPEC_IMPLEMENT_SYSTEM_PROMPT,
 } from '../../../lib/agent-behavior.ts';
 import type { AgentDriver } from '../../../lib/types/driver.ts';
@@ -11,7 +15,11 @@ import type { ChatEngine } from './chat-engine.ts';
 import { episodeFromPieces } from './token-attribution.ts';
 
 /** Also for whoever shows the user what agents are told. */
-export const SYSTEM_PROMPT_CONSTANTS = { SPEC_BRAINSTORM_SYSTEM_PROMPT, SPEC_IMPLEMENT_SYSTEM_PROMPT, MERMAID_OUTPUT_INSTRUCTION };
+export const SYSTEM_PROMPT_CONSTANTS = {
+  SPEC_BRAINSTORM_SYSTEM_PROMPT,
+  SPEC_IMPLEMENT_SYSTEM_PROMPT,
+  MERMAID_OUTPUT_INSTRUCTION,
+};
 
 export interface BehaviorPromptRequest {
   projectId: string;
@@ -35,10 +43,14 @@ export async function getBehaviorPrompt(host: ChatEngine, request: BehaviorPromp
     driver = host.drivers.get(harnessId);
     const assembler = host.state.promptAssembler ?? new PromptAssembler();
     const { prompt, layers } = await assembler.getAssembledPromptWithLayers({
-      projectId, threadId, projectPath, mode,
+      projectId,
+      threadId,
+      projectPath,
+      mode,
       driver: driver ? await describeDriver(driver, projectPath) : null,
       systemPromptConstants: SYSTEM_PROMPT_CONSTANTS,
-      agentBehaviorPrompt: scope === 'assistant' ? ASSISTANT_BEHAVIOR_PROMPT : (await host.storage.getConfig()).agentBehaviorPrompt,
+      agentBehaviorPrompt:
+        scope === 'assistant' ? ASSISTANT_BEHAVIOR_PROMPT : (await host.storage.getConfig()).agentBehaviorPrompt,
       ...(providerId && modelId && { modelKey: [harnessId, providerId, modelId].join('/') }),
       executionScope: scope,
       workspaceScope: workspaceScopeOf(scope, settings),
@@ -46,22 +58,34 @@ export async function getBehaviorPrompt(host: ChatEngine, request: BehaviorPromp
       ...(thread?.scopeBucketId && { scopeBucketId: thread.scopeBucketId }),
     });
     const { tokenAttribution } = host.state;
-    tokenAttribution.recordPromptAttribution(episodeFromPieces(
-      request.attributionKey ?? `${harnessId}:${threadId}`, scope === 'project-thread' ? mode : scope, harnessId, tokenAttribution.currentHarnessVersion() ?? undefined, layers,
-    ));
+    tokenAttribution.recordPromptAttribution(
+      episodeFromPieces(
+        request.attributionKey ?? `${harnessId}:${threadId}`,
+        scope === 'project-thread' ? mode : scope,
+        harnessId,
+        tokenAttribution.currentHarnessVersion() ?? undefined,
+        layers,
+      ),
+    );
     return prompt;
   } catch (error) {
     const reason = error instanceof Error ? error.message : String(error);
-    host.log.error('Behavior prompt assembly failed', { projectId, threadId, mode, executionScope: scope, error: reason });
+    host.log.error('Behavior prompt assembly failed', {
+      projectId,
+      threadId,
+      mode,
+      executionScope: scope,
+      error: reason,
+    });
     if (scope !== 'project-thread') return '';
-    const nativeComputerUse = driver ? (await describeDriver(driver, projectPath)).nativeComputerUse ?? false : false;
+    const nativeComputerUse = driver ? ((await describeDriver(driver, projectPath)).nativeComputerUse ?? false) : false;
     return gateCuaDriverBehaviorPrompt(DEFAULT_AGENT_BEHAVIOR_PROMPT, nativeComputerUse);
   }
 }
 
 async function describeDriver(driver: AgentDriver, projectPath: string): Promise<PromptDriver> {
   const declared = driver.capabilities.nativeUtilities ?? [];
-  const native = await driver.resolveNativeUtilities?.(projectPath).catch(() => declared) ?? declared;
+  const native = (await driver.resolveNativeUtilities?.(projectPath).catch(() => declared)) ?? declared;
   return { id: driver.id, name: driver.name, nativeComputerUse: native.includes('computer_use') };
 }
 

@@ -9,7 +9,11 @@ export class CardIds {
 
   /** The harness's own id while it is free. */
   take(requestId: string): string {
-    const base = requestId.replace(/[^A-Za-z0-9._-]/g, '-').replace(/^[^A-Za-z0-9]+/, '').slice(0, MAX_LENGTH) || 'request';
+    const base =
+      requestId
+        .replace(/[^A-Za-z0-9._-]/g, '-')
+        .replace(/^[^A-Za-z0-9]+/, '')
+        .slice(0, MAX_LENGTH) || 'request';
     let id = base;
     for (let count = 2; this.#given.has(id); count += 1) id = `${base}-${count}`;
     this.#given.add(id);

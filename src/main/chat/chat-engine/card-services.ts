@@ -52,7 +52,10 @@ export interface CardServices {
   mcpOAuth?: { cancel(utilityId: string): Promise<void> };
 }
 
-export function autoAnswerEntries(questions: readonly AgentQuestion[], answers: readonly (readonly string[])[] = []): AutoAnswerEntry[] {
+export function autoAnswerEntries(
+  questions: readonly AgentQuestion[],
+  answers: readonly (readonly string[])[] = [],
+): AutoAnswerEntry[] {
   return questions.map(({ prompt, header, options, richOptions }, index) => {
     const offered = options?.length ? [...options] : richOptions?.map(({ label }) => label);
     return {

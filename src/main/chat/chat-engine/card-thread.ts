@@ -34,9 +34,13 @@ export async function reportAutoAnswer({ state, log }: ChatEngine, report: AutoA
 }
 
 function waitingCards(host: ChatEngine, { projectId, threadId }: CardOwner): { resumeStatus: ThreadStatus }[] {
-  const permissions = [...host.state.pendingPermissions.values()].filter(({ session }) => session.projectId === projectId && session.threadId === threadId
-    && !sideChatOf(host, session.sessionId));
-  const questions = [...host.pendingQuestions.values()].filter(({ request }) => request.projectId === projectId && request.threadId === threadId
-    && !sideChatOf(host, request.sessionId));
+  const permissions = [...host.state.pendingPermissions.values()].filter(
+    ({ session }) =>
+      session.projectId === projectId && session.threadId === threadId && !sideChatOf(host, session.sessionId),
+  );
+  const questions = [...host.pendingQuestions.values()].filter(
+    ({ request }) =>
+      request.projectId === projectId && request.threadId === threadId && !sideChatOf(host, request.sessionId),
+  );
   return [...permissions, ...questions];
 }

@@ -35,13 +35,16 @@ export function startCountdown(host: ChatEngine, countdown: Countdown): void {
   }
   const deadline = countdown.deadline() ?? Date.now() + countdown.timeoutMs;
   countdown.setDeadline(deadline);
-  card.timer = setTimeout(() => {
-    card.timer = undefined;
-    if (!countdown.isCurrent()) return;
-    if (!isUserActive(host)) return countdown.expire();
-    countdown.setDeadline(undefined);
-    countdown.restart();
-  }, Math.max(0, deadline - Date.now())).unref();
+  card.timer = setTimeout(
+    () => {
+      card.timer = undefined;
+      if (!countdown.isCurrent()) return;
+      if (!isUserActive(host)) return countdown.expire();
+      countdown.setDeadline(undefined);
+      countdown.restart();
+    },
+    Math.max(0, deadline - Date.now()),
+  ).unref();
 }
 
 export function stopCountdown(card: Countdown['card']): void {

@@ -3,7 +3,8 @@ import type { AgentMessage } from '../../../lib/types/agent-message.ts';
 import { EngineUnit } from './engine-unit.ts';
 
 const MAX_ATTEMPTS = 3;
-const CAPACITY_REFUSAL = /\b(?:at|over|insufficient|no) capacity\b|capacity (?:constraints?|exceeded|reached)|\bmodel is (?:currently )?busy\b/i;
+const CAPACITY_REFUSAL =
+  /\b(?:at|over|insufficient|no) capacity\b|capacity (?:constraints?|exceeded|reached)|\bmodel is (?:currently )?busy\b/i;
 
 /** A model without room for a request is no problem of the user's: the turn is continued instead of failed, up to three times in a row. */
 export class ChatEngineCapacityContinue extends EngineUnit {
@@ -11,18 +12,31 @@ export class ChatEngineCapacityContinue extends EngineUnit {
   claim(driverId: string, sessionId: string, error: string): boolean {
     const { host } = this;
     const record = host.sessionRegistry.get(sessionId);
-    if (!isCapacityError(error) || !record || record.ephemeral || host.state.childSessionOwners.has(sessionId)) return false;
+    if (!isCapacityError(error) || !record || record.ephemeral || host.state.childSessionOwners.has(sessionId))
+      return false;
     if (host.state.userAbortedSessions.has(sessionId)) return false;
     const { attempts = 0, owed } = host.state.capacityContinues.get(sessionId) ?? {};
     if (owed) return true;
     const { projectId, threadId } = record;
     if (attempts >= MAX_ATTEMPTS) {
-      host.log.info('Capacity continue budget exhausted; surfacing the provider failure', { projectId, threadId, harnessId: driverId, attempts });
+      host.log.info('Capacity continue budget exhausted; surfacing the provider failure', {
+        projectId,
+        threadId,
+        harnessId: driverId,
+        attempts,
+      });
       return false;
     }
-    host.state.capacityContinues.set(sessionId, { attempts: attempts + 1, owed: error.trim() || 'The model was at capacity.' });
+    host.state.capacityContinues.set(sessionId, {
+      attempts: attempts + 1,
+      owed: error.trim() || 'The model was at capacity.',
+    });
     host.log.info('Capacity failure claimed; a continuation is owed', {
-      projectId, threadId, harnessId: driverId, attempt: attempts + 1, maxAttempts: MAX_ATTEMPTS,
+      projectId,
+      threadId,
+      harnessId: driverId,
+      attempt: attempts + 1,
+      maxAttempts: MAX_ATTEMPTS,
     });
     return true;
   }
@@ -61,5 +75,7 @@ function isCapacityError(error: string): boolean {
 }
 
 function hasContent({ parts }: AgentMessage): boolean {
-  return parts.some((part) => part.type === 'tool' || ((part.type === 'text' || part.type === 'reasoning') && part.text.trim() !== ''));
+  return parts.some(
+    (part) => part.type === 'tool' || ((part.type === 'text' || part.type === 'reasoning') && part.text.trim() !== ''),
+  );
 }

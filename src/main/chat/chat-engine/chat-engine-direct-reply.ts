@@ -20,11 +20,15 @@ export class ChatEngineDirectReply extends EngineUnit {
     if (thread?.projectId !== target.projectId) throw new Error('That conversation no longer exists.');
     const { settings } = thread;
     if (!settings) throw new Error('That conversation has no model yet, so it cannot take a message.');
-    const deliver = (id?: string) => this.host.sendPrompt(thread.projectId, thread.id, settings, text, attachments, undefined, id);
+    const deliver = (id?: string) =>
+      this.host.sendPrompt(thread.projectId, thread.id, settings, text, attachments, undefined, id);
 
     if (target.projectId === fromProjectId && target.threadId === fromThreadId) {
       const delivered = await deliver(userMessageId);
-      const quoted = { ...delivered, parts: [replyPart(target, delivered.id, `direct-reply-${delivered.id}`), ...delivered.parts] };
+      const quoted = {
+        ...delivered,
+        parts: [replyPart(target, delivered.id, `direct-reply-${delivered.id}`), ...delivered.parts],
+      };
       await this.host.threadManager.upsertMessages(fromProjectId, fromThreadId, [quoted]);
       return quoted;
     }
@@ -51,32 +55,61 @@ function groupReply(target: ReplyTarget, text: string, attachments: readonly Pro
   const id = `direct-reply-${randomUUID()}`;
   const now = Date.now();
   return {
-    id, role: 'user', origin: 'user', visibility: 'conversation', createdAt: now, completedAt: now,
+    id,
+    role: 'user',
+    origin: 'user',
+    visibility: 'conversation',
+    createdAt: now,
+    completedAt: now,
     parts: [
       replyPart(target, id, id),
       { id: `${id}-text`, messageID: id, type: 'text', text },
-      ...attachments.map(({ mime, url, filename }, index) => (
-        { id: `${id}-file-${index}`, messageID: id, type: 'file' as const, mime, url, ...(filename !== undefined && { filename }) }
-      )),
+      ...attachments.map(({ mime, url, filename }, index) => ({
+        id: `${id}-file-${index}`,
+        messageID: id,
+        type: 'file' as const,
+        mime,
+        url,
+        ...(filename !== undefined && { filename }),
+      })),
     ],
   };
 }
 
 function replyPart({ messageId, excerpt, ...speaker }: ReplyTarget, messageID: string, id: string): ReplyPart {
-  return { type: 'reply', id: `${id}-reply`, messageID, ...speaker, repliedMessageId: messageId, excerpt: cutText(excerpt, REPLY_EXCERPT_LIMIT) };
+  return {
+    type: 'reply',
+    id: `${id}-reply`,
+    messageID,
+    ...speaker,
+    repliedMessageId: messageId,
+    excerpt: cutText(excerpt, REPLY_EXCERPT_LIMIT),
+  };
 }
 
 function validateDirectReply(input: unknown): DirectReply {
-  const { fromProjectId, fromThreadId, target: value, text, attachments = [], userMessageId } = assertRecord(input, 'Reply');
+  const {
+    fromProjectId,
+    fromThreadId,
+    target: value,
+    text,
+    attachments = [],
+    userMessageId,
+  } = assertRecord(input, 'Reply');
   const target = assertRecord(value, 'Reply target');
   return {
-    fromProjectId: validateEntityId(fromProjectId, 'Project ID'), fromThreadId: validateEntityId(fromThreadId, 'Thread ID'),
+    fromProjectId: validateEntityId(fromProjectId, 'Project ID'),
+    fromThreadId: validateEntityId(fromThreadId, 'Thread ID'),
     target: {
-      projectId: validateEntityId(target['projectId'], 'Project ID'), threadId: validateEntityId(target['threadId'], 'Thread ID'),
-      title: validateBoundedString(target['title'], 'Title', 0, 1_000), speakerName: validateBoundedString(target['speakerName'], 'Speaker', 0, 1_000),
-      messageId: validateBoundedString(target['messageId'], 'Message ID', 1, 256), excerpt: validateBoundedString(target['excerpt'], 'Excerpt', 0, MAX_TEXT_LENGTH),
+      projectId: validateEntityId(target['projectId'], 'Project ID'),
+      threadId: validateEntityId(target['threadId'], 'Thread ID'),
+      title: validateBoundedString(target['title'], 'Title', 0, 1_000),
+      speakerName: validateBoundedString(target['speakerName'], 'Speaker', 0, 1_000),
+      messageId: validateBoundedString(target['messageId'], 'Message ID', 1, 256),
+      excerpt: validateBoundedString(target['excerpt'], 'Excerpt', 0, MAX_TEXT_LENGTH),
     },
-    text: validateBoundedString(text, 'Text', 0, MAX_TEXT_LENGTH).trim(), attachments: validatePromptAttachments(attachments),
+    text: validateBoundedString(text, 'Text', 0, MAX_TEXT_LENGTH).trim(),
+    attachments: validatePromptAttachments(attachments),
     ...(userMessageId !== undefined && { userMessageId: validateEntityId(userMessageId, 'User message ID') }),
   };
 }

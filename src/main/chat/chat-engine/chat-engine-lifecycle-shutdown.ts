@@ -17,20 +17,22 @@ export class ChatEngineLifecycleShutdown extends EngineUnit {
   /** Ends every session at work, because the user agreed to close the app over it. Never rejects. */
   async terminateActiveConnections(): Promise<void> {
     const { sessionRegistry, sessionStatuses, state, log } = this.host;
-    await Promise.all([...sessionRegistry.values()].map(async ({ sessionId, driverId, accountId, projectPath }) => {
-      const status = sessionStatuses.get(sessionId)?.state;
-      if (status !== 'working' && status !== 'waiting') return;
-      const driver = this.host.units['turns-dispatch'].driverForRuntime(driverId, accountId);
-      if (!driver) return;
-      // Otherwise the end of the turn would be taken for a failure, and the turn sent again.
-      state.userAbortedSessions.add(sessionId);
-      try {
-        if (driver.terminate) await driver.terminate(projectPath, sessionId);
-        else await driver.abort(projectPath, sessionId);
-      } catch (error) {
-        log.dev('Forced-close termination of a harness session failed:', error);
-      }
-    }));
+    await Promise.all(
+      [...sessionRegistry.values()].map(async ({ sessionId, driverId, accountId, projectPath }) => {
+        const status = sessionStatuses.get(sessionId)?.state;
+        if (status !== 'working' && status !== 'waiting') return;
+        const driver = this.host.units['turns-dispatch'].driverForRuntime(driverId, accountId);
+        if (!driver) return;
+        // Otherwise the end of the turn would be taken for a failure, and the turn sent again.
+        state.userAbortedSessions.add(sessionId);
+        try {
+          if (driver.terminate) await driver.terminate(projectPath, sessionId);
+          else await driver.abort(projectPath, sessionId);
+        } catch (error) {
+          log.dev('Forced-close termination of a harness session failed:', error);
+        }
+      }),
+    );
   }
 
   /** Before an update is installed, whatever comes of it. Never rejects. */

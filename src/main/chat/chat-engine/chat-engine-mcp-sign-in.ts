@@ -1,6 +1,10 @@
 import { randomUUID } from 'node:crypto';
 import type { McpSignInTarget } from '../../../lib/types/agent-message.ts';
-import type { McpSignInOutcome, PendingQuestion, UtilitySuggestionContext } from '../../../lib/types/pending-question.ts';
+import type {
+  McpSignInOutcome,
+  PendingQuestion,
+  UtilitySuggestionContext,
+} from '../../../lib/types/pending-question.ts';
 import { mcpSignInQuestion } from '../../utilities/mcp-sign-in-question.ts';
 import { stopCountdown } from './card-timer.ts';
 import { EngineUnit } from './engine-unit.ts';
@@ -30,7 +34,9 @@ export class ChatEngineMcpSignIn extends EngineUnit {
     stopCountdown(card);
     for (const { mcpSignIn } of card.request.questions) {
       if (!mcpSignIn) continue;
-      this.host.state.mcpOAuth?.cancel(mcpSignIn.utilityId).catch((error: unknown) => this.host.log.dev('MCP sign-in cancel failed:', error));
+      this.host.state.mcpOAuth
+        ?.cancel(mcpSignIn.utilityId)
+        .catch((error: unknown) => this.host.log.dev('MCP sign-in cancel failed:', error));
     }
     card.settleMcpSignIn?.({ status: 'declined' });
     questions.finalizePendingQuestion(card.request.requestId, 'timed_out');

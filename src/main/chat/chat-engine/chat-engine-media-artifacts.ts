@@ -12,7 +12,8 @@ export class ChatEngineMediaArtifacts extends EngineUnit {
   async readPlanArtifact(path: string): Promise<PlanArtifact | null> {
     // A link of that name could lead to any file.
     const file = isAbsolute(path) ? await realpath(path).catch(() => path) : path;
-    if (![path, file].every(isPlanDocument)) throw new TypeError('Only the plan and the progress of a thread can be read here');
+    if (![path, file].every(isPlanDocument))
+      throw new TypeError('Only the plan and the progress of a thread can be read here');
     const text = await readFile(file, 'utf8').catch(() => '');
     return text.trim() === '' ? null : { text, path };
   }
@@ -25,8 +26,11 @@ export class ChatEngineMediaArtifacts extends EngineUnit {
     await host.threadCreation?.awaitReady(threadId);
     const thread = await host.threadManager.getThread(projectId, threadId);
     if (!thread) return [];
-    const [messages, projectPath] = await Promise.all([host.loadMessages(projectId, threadId), host.units.turns.resolveProjectPath(projectId)]);
-    return await host.state.generatedArtifactService?.artifactsFor(thread, projectPath, messages) ?? [];
+    const [messages, projectPath] = await Promise.all([
+      host.loadMessages(projectId, threadId),
+      host.units.turns.resolveProjectPath(projectId),
+    ]);
+    return (await host.state.generatedArtifactService?.artifactsFor(thread, projectPath, messages)) ?? [];
   }
 }
 

@@ -5,8 +5,17 @@ import { validateEntityId } from '../../../lib/validation.ts';
 import type { DescriptorResult } from '../../utilities/utility-orchestration-service/image-descriptor.ts';
 import { rejectCompletionWaiter } from './completion-waiters.ts';
 import { EngineUnit } from './engine-unit.ts';
-import { decisionsOf, replyImageDescriptor, requestImageDescriptorDecision, settleImageDescriptorDecision } from './image-descriptor-cards.ts';
-import type { ImageDescriptorAnswer, ImageDescriptorReply, PendingImageDescriptorDecision } from './image-descriptor-cards.ts';
+import {
+  decisionsOf,
+  replyImageDescriptor,
+  requestImageDescriptorDecision,
+  settleImageDescriptorDecision,
+} from './image-descriptor-cards.ts';
+import type {
+  ImageDescriptorAnswer,
+  ImageDescriptorReply,
+  PendingImageDescriptorDecision,
+} from './image-descriptor-cards.ts';
 import { executeImageDescriptor } from './image-descriptor-runs.ts';
 import type { DescriptorRequest } from './image-descriptor-runs.ts';
 import type { ImageDescriptorSession } from './vision-calls.ts';
@@ -26,15 +35,28 @@ export class ChatEngineMediaVisual extends EngineUnit {
     const { imageDescriptorSessions, cancelledImageDescriptorSessions } = this.host.state;
     cancelledImageDescriptorSessions.add(sessionId);
     this.clearPendingImageDescriptorDecisionsForSession(sessionId);
-    await Promise.all([...imageDescriptorSessions.values()]
-      .filter((session) => session.parentSessionId === sessionId || session.sessionId === sessionId || session.threadId === threadId)
-      .map((session) => this.abortImageDescriptorSession(session)));
+    await Promise.all(
+      [...imageDescriptorSessions.values()]
+        .filter(
+          (session) =>
+            session.parentSessionId === sessionId || session.sessionId === sessionId || session.threadId === threadId,
+        )
+        .map((session) => this.abortImageDescriptorSession(session)),
+    );
   }
 
-  async abortImageDescriptorSession({ sessionId, driverId, accountId, projectPath, isolated }: ImageDescriptorSession): Promise<void> {
+  async abortImageDescriptorSession({
+    sessionId,
+    driverId,
+    accountId,
+    projectPath,
+    isolated,
+  }: ImageDescriptorSession): Promise<void> {
     rejectCompletionWaiter(this.host, sessionId, 'The image descriptor was cancelled');
     try {
-      await this.host.units['turns-dispatch'].driverForRuntime(driverId, accountId)?.abort(projectPath, sessionId, isolated);
+      await this.host.units['turns-dispatch']
+        .driverForRuntime(driverId, accountId)
+        ?.abort(projectPath, sessionId, isolated);
     } catch (error) {
       this.host.log.dev('Image descriptor session abort was incomplete:', error);
     }
@@ -50,10 +72,15 @@ export class ChatEngineMediaVisual extends EngineUnit {
   }
 
   /** Never rejects. */
-  async persistImageDescriptorSelection(projectId: string, threadId: string, selection: ThreadModelSelection): Promise<void> {
+  async persistImageDescriptorSelection(
+    projectId: string,
+    threadId: string,
+    selection: ThreadModelSelection,
+  ): Promise<void> {
     try {
       const settings = (await this.host.threadManager.getThread(projectId, threadId))?.settings;
-      if (settings) await this.host.threadManager.updateSettings(projectId, threadId, { ...settings, imageDescriptor: selection });
+      if (settings)
+        await this.host.threadManager.updateSettings(projectId, threadId, { ...settings, imageDescriptor: selection });
     } catch (error) {
       this.host.log.dev('Image descriptor selection persistence failed:', error);
     }
@@ -61,7 +88,11 @@ export class ChatEngineMediaVisual extends EngineUnit {
 
   /** Waits for the user, or until nobody answers. */
   requestImageDescriptorDecision(
-    request: DescriptorRequest, failed: ThreadModelSelection | undefined, error: string, kind: AgentProviderIssueKind, imageId?: string,
+    request: DescriptorRequest,
+    failed: ThreadModelSelection | undefined,
+    error: string,
+    kind: AgentProviderIssueKind,
+    imageId?: string,
   ): Promise<ImageDescriptorAnswer> {
     return requestImageDescriptorDecision(this.host, request, failed, error, kind, imageId);
   }
@@ -82,7 +113,8 @@ export class ChatEngineMediaVisual extends EngineUnit {
   listImageDescriptorErrors(projectId: string, threadId: string): ImageDescriptorCard[] {
     validateEntityId(projectId, 'Project ID');
     validateEntityId(threadId, 'Thread ID');
-    return [...this.host.state.pendingImageDescriptorDecisions.values()].map(({ request }) => request)
+    return [...this.host.state.pendingImageDescriptorDecisions.values()]
+      .map(({ request }) => request)
       .filter((request) => request.projectId === projectId && request.surfaceThreadId === threadId);
   }
 }

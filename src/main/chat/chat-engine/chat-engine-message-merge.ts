@@ -6,7 +6,10 @@ import { mergeParts } from '../../../lib/agent-part-merge.ts';
  * The stored conversation with what its harness reports, by creation time. What the user wrote stays as it was stored,
  * and what once moved to the working trace stays there.
  */
-export function mergeAgentMessages(current: readonly AgentMessage[], incoming: readonly AgentMessage[]): AgentMessage[] {
+export function mergeAgentMessages(
+  current: readonly AgentMessage[],
+  incoming: readonly AgentMessage[],
+): AgentMessage[] {
   const merged = new Map(current.map((message) => [message.id, message]));
   for (const message of incoming) {
     const stored = merged.get(message.id);
@@ -24,12 +27,17 @@ function staysAsStored(stored: AgentMessage, incoming: AgentMessage): boolean {
  * Decides who speaks in each message of a harness and where it shows. A suppressed terminal answer is one that is
  * delivered in another form, such as a document.
  */
-export function classifyProviderMessages(messages: readonly AgentMessage[], suppressTerminalAnswer = false): AgentMessage[] {
+export function classifyProviderMessages(
+  messages: readonly AgentMessage[],
+  suppressTerminalAnswer = false,
+): AgentMessage[] {
   const lastPrompt = messages.findLastIndex(({ role }) => role === 'user');
   return messages.map((message, index) => {
     if (suppressTerminalAnswer && message.role === 'assistant' && index > lastPrompt) {
       return {
-        ...message, origin: message.origin ?? 'provider', visibility: 'working_trace',
+        ...message,
+        origin: message.origin ?? 'provider',
+        visibility: 'working_trace',
         parts: message.parts.filter(({ type }) => type !== 'text'),
       };
     }
@@ -45,7 +53,14 @@ function classifyPrompt(message: AgentMessage): AgentMessage {
     return { ...message, origin, visibility: 'working_trace' };
   }
   // The harness's copy of a prompt that the app has stored already.
-  return { ...message, origin: 'provider', visibility: 'hidden', parts: [], transportParts: parts, transportOrigin: 'provider' };
+  return {
+    ...message,
+    origin: 'provider',
+    visibility: 'hidden',
+    parts: [],
+    transportParts: parts,
+    transportOrigin: 'provider',
+  };
 }
 
 function classifyAnswer(message: AgentMessage): AgentMessage {
@@ -60,7 +75,10 @@ function isCompactionPart({ type }: AgentPart): boolean {
 }
 
 /** What the pages may show. Hidden prompts can be kept as empty rows that mark where turns begin. */
-export function presentableMessages(messages: readonly AgentMessage[], includeHiddenUserBoundaries = false): AgentMessage[] {
+export function presentableMessages(
+  messages: readonly AgentMessage[],
+  includeHiddenUserBoundaries = false,
+): AgentMessage[] {
   return messages.flatMap((message) => {
     const { visibility = 'conversation', role } = message;
     if (visibility === 'conversation' || visibility === 'working_trace') return [withoutTransportParts(message)];
@@ -81,10 +99,15 @@ export function withoutTransportParts(message: AgentMessage): AgentMessage {
  */
 export function restoreMirrorAccount(merged: readonly AgentMessage[], mirror: readonly AgentMessage[]): AgentMessage[] {
   const restored = restoreStored(merged, mirror, (message, stored) => {
-    if (message.accountId === stored.accountId && (!stored.accountId || message.accountLabel === stored.accountLabel)) return message;
+    if (message.accountId === stored.accountId && (!stored.accountId || message.accountLabel === stored.accountLabel))
+      return message;
     const { accountId: _id, accountLabel: _label, ...rest } = message;
     if (!stored.accountId) return rest;
-    return { ...rest, accountId: stored.accountId, ...(stored.accountLabel !== undefined && { accountLabel: stored.accountLabel }) };
+    return {
+      ...rest,
+      accountId: stored.accountId,
+      ...(stored.accountLabel !== undefined && { accountLabel: stored.accountLabel }),
+    };
   });
   return restoreMirrorVantle(restored, mirror);
 }
@@ -98,9 +121,13 @@ export function restoreMirrorVantle(merged: readonly AgentMessage[], mirror: rea
 }
 
 /** A harness reports the level it runs at now, also for old messages. */
-export function restoreMirrorThinkingLevel(merged: readonly AgentMessage[], mirror: readonly AgentMessage[]): AgentMessage[] {
+export function restoreMirrorThinkingLevel(
+  merged: readonly AgentMessage[],
+  mirror: readonly AgentMessage[],
+): AgentMessage[] {
   return restoreStored(merged, mirror, (message, { thinkingLevel }) =>
-    (!thinkingLevel || thinkingLevel === message.thinkingLevel ? message : { ...message, thinkingLevel }));
+    !thinkingLevel || thinkingLevel === message.thinkingLevel ? message : { ...message, thinkingLevel },
+  );
 }
 
 /**
@@ -109,13 +136,21 @@ export function restoreMirrorThinkingLevel(merged: readonly AgentMessage[], mirr
  */
 export function restoreStreamedWork(merged: readonly AgentMessage[], mirror: readonly AgentMessage[]): AgentMessage[] {
   return restoreStored(merged, mirror, (message, stored) => {
-    if (message === stored || stored.origin !== 'harness' || message.role !== 'assistant' || message.completedAt !== undefined) return message;
+    if (
+      message === stored ||
+      stored.origin !== 'harness' ||
+      message.role !== 'assistant' ||
+      message.completedAt !== undefined
+    )
+      return message;
     return { ...message, origin: 'harness', parts: mergeParts(stored.parts, message.parts) };
   });
 }
 
 function restoreStored(
-  merged: readonly AgentMessage[], mirror: readonly AgentMessage[], restore: (message: AgentMessage, stored: AgentMessage) => AgentMessage,
+  merged: readonly AgentMessage[],
+  mirror: readonly AgentMessage[],
+  restore: (message: AgentMessage, stored: AgentMessage) => AgentMessage,
 ): AgentMessage[] {
   const storedById = new Map(mirror.map((message) => [message.id, message]));
   return merged.map((message) => {
@@ -126,7 +161,10 @@ function restoreStored(
 
 /** One catalog for each harness and provider; a model that several drivers report is the last one's. */
 export function mergeProviderCatalogs(catalogs: readonly ProviderCatalog[]): ProviderCatalog[] {
-  const groups = new Map<string, { catalog: ProviderCatalog; models: Map<string, ProviderCatalog['models'][number]> }>();
+  const groups = new Map<
+    string,
+    { catalog: ProviderCatalog; models: Map<string, ProviderCatalog['models'][number]> }
+  >();
   for (const catalog of catalogs) {
     const key = `${catalog.harnessId}\0${catalog.id}`;
     const group = groups.get(key) ?? { catalog, models: new Map() };

@@ -1,13 +1,22 @@
 import { historyMirrorIssue } from '../../../lib/provider-issue.ts';
 import { cutText } from '../../../lib/text-bounds.ts';
 import { isDedicatedAssignmentAuditorThread } from '../../../lib/thread-roles.ts';
-import { preserveMirrorGenerationDurations, preserveMirrorReasoningStamps, preserveMirrorToolStamps } from '../../../lib/turn-usage.ts';
+import {
+  preserveMirrorGenerationDurations,
+  preserveMirrorReasoningStamps,
+  preserveMirrorToolStamps,
+} from '../../../lib/turn-usage.ts';
 import type { AgentMessage } from '../../../lib/types/agent-message.ts';
 import type { Thread } from '../../../lib/types/thread.ts';
 import { validateBoundedString, validateEntityId } from '../../../lib/validation.ts';
 import { stampAccount, stampHarnessId } from '../../drivers/message-stamps.ts';
 import {
-  classifyProviderMessages, mergeAgentMessages, presentableMessages, restoreMirrorAccount, restoreMirrorThinkingLevel, restoreStreamedWork,
+  classifyProviderMessages,
+  mergeAgentMessages,
+  presentableMessages,
+  restoreMirrorAccount,
+  restoreMirrorThinkingLevel,
+  restoreStreamedWork,
 } from './chat-engine-message-merge.ts';
 import { EngineUnit } from './engine-unit.ts';
 import { notAvailable } from './not-available.ts';
@@ -32,12 +41,21 @@ export class ChatEngineMessagesLoad extends EngineUnit {
     const { vantleChat } = this.host.state;
     if (vantleChat?.remote(thread)) return vantleChat.messages(thread);
     if (!thread.sessionId) return this.#loadStored(thread);
-    const driverId = this.host.sessionRegistry.get(thread.sessionId)?.driverId ?? thread.sessionHarnessId ?? thread.settings?.harnessId ?? 'pi';
+    const driverId =
+      this.host.sessionRegistry.get(thread.sessionId)?.driverId ??
+      thread.sessionHarnessId ??
+      thread.settings?.harnessId ??
+      'pi';
     try {
       return await this.#loadFromDriver(thread, thread.sessionId, driverId);
     } catch (error) {
       this.host.log.error('loadMessages: driver unavailable, using mirror', error);
-      this.host.units['thread-lifecycle'].broadcastThreadSessionError(projectId, threadId, thread.sessionId, historyMirrorIssue(error, driverId));
+      this.host.units['thread-lifecycle'].broadcastThreadSessionError(
+        projectId,
+        threadId,
+        thread.sessionId,
+        historyMirrorIssue(error, driverId),
+      );
       return this.#loadStored(thread);
     }
   }
@@ -58,7 +76,8 @@ export class ChatEngineMessagesLoad extends EngineUnit {
     };
     const cached = await this.host.threadManager.loadSubagentMessages(owner.projectId, owner.threadId, sessionId);
     if (cached.length > 0) {
-      if (waitForFlush) void capture().catch((error: unknown) => this.host.log.dev('Sub-agent transcript refresh unavailable:', error));
+      if (waitForFlush)
+        void capture().catch((error: unknown) => this.host.log.dev('Sub-agent transcript refresh unavailable:', error));
       return cached;
     }
     return capture().catch((error: unknown) => {
@@ -68,7 +87,11 @@ export class ChatEngineMessagesLoad extends EngineUnit {
   }
 
   /** The text of the user message before this one, which may not be stored yet. */
-  async loadPreviousUserMessage(projectId: string, threadId: string, currentUserMessage: string): Promise<string | null> {
+  async loadPreviousUserMessage(
+    projectId: string,
+    threadId: string,
+    currentUserMessage: string,
+  ): Promise<string | null> {
     const messages = await this.host.threadManager.loadUserMessages(projectId, threadId);
     const [earlier, newest] = messages.slice(-2);
     const current = currentUserMessage.trim();
@@ -83,7 +106,11 @@ export class ChatEngineMessagesLoad extends EngineUnit {
     return loadTurnStreamParts(this.host, projectId, threadId, query);
   }
 
-  loadCompletedTurnStreamParts(projectId: string, threadId: string, query: TurnStreamQuery): Promise<CompletedTurnParts> {
+  loadCompletedTurnStreamParts(
+    projectId: string,
+    threadId: string,
+    query: TurnStreamQuery,
+  ): Promise<CompletedTurnParts> {
     return loadCompletedTurnStreamParts(this.host, projectId, threadId, query);
   }
 
@@ -93,7 +120,8 @@ export class ChatEngineMessagesLoad extends EngineUnit {
     if (!generatedArtifactService) return messages;
     const projectPath = await this.host.units.turns.resolveProjectPath(thread.projectId);
     const synchronized = await generatedArtifactService.synchronize(thread, projectPath, messages);
-    if (synchronized.changed) await this.host.threadManager.upsertMessages(thread.projectId, thread.id, synchronized.messages);
+    if (synchronized.changed)
+      await this.host.threadManager.upsertMessages(thread.projectId, thread.id, synchronized.messages);
     return synchronized.messages;
   }
 
@@ -102,7 +130,8 @@ export class ChatEngineMessagesLoad extends EngineUnit {
     const { projectId, id: threadId } = thread;
     const accountId = this.host.sessionRegistry.get(sessionId)?.accountId ?? thread.sessionAccountId;
     const [{ driver, projectPath }, account] = await Promise.all([
-      units.turns.resolve(projectId, driverId, threadId, accountId), state.accountRegistry?.resolve(driverId, accountId),
+      units.turns.resolve(projectId, driverId, threadId, accountId),
+      state.accountRegistry?.resolve(driverId, accountId),
     ]);
     this.#registerLoadedSession(thread, sessionId, driverId, projectPath, account?.id ?? accountId);
 
@@ -111,7 +140,10 @@ export class ChatEngineMessagesLoad extends EngineUnit {
     applyObservedTimes(this.host, sessionId, reported);
     applyGenerationStamps(state.generationClock, sessionId, reported);
     const stored = await threadManager.loadMessageRecords(projectId, threadId);
-    state.outboundMessageIdsBySession.set(sessionId, new Set(stored.flatMap(({ role, id }) => (role === 'user' ? [id] : []))));
+    state.outboundMessageIdsBySession.set(
+      sessionId,
+      new Set(stored.flatMap(({ role, id }) => (role === 'user' ? [id] : []))),
+    );
     preserveMirrorReasoningStamps(stored, reported);
     preserveMirrorToolStamps(stored, reported);
     preserveMirrorGenerationDurations(stored, reported);
@@ -120,18 +152,38 @@ export class ChatEngineMessagesLoad extends EngineUnit {
     const classified = classifyProviderMessages(reported, isAuditor || state.planningSessions.has(sessionId));
     const merged = restoreStreamedWork(mergeAgentMessages(stored, classified), stored);
     const restored = restoreMirrorAccount(restoreMirrorThinkingLevel(merged, stored), stored);
-    const { messages } = await state.generatedArtifactService?.synchronize(thread, projectPath, restored) ?? { messages: restored };
+    const { messages } = (await state.generatedArtifactService?.synchronize(thread, projectPath, restored)) ?? {
+      messages: restored,
+    };
     const known = new Set(stored);
-    await threadManager.upsertMessages(projectId, threadId, messages.filter((message) => !known.has(message)), sessionId);
+    await threadManager.upsertMessages(
+      projectId,
+      threadId,
+      messages.filter((message) => !known.has(message)),
+      sessionId,
+    );
     return presentableMessages(messages, isAuditor);
   }
 
   /** A thread that is opened after a restart gets its session back into the registry; a running turn keeps its record. */
-  #registerLoadedSession(thread: Thread, sessionId: string, driverId: string, projectPath: string, accountId: string | undefined): void {
+  #registerLoadedSession(
+    thread: Thread,
+    sessionId: string,
+    driverId: string,
+    projectPath: string,
+    accountId: string | undefined,
+  ): void {
     const { sessionRegistry } = this.host;
     if (!sessionRegistry.has(sessionId)) {
       const permissionLevel = thread.settings?.permissionLevel ?? 'auto_review';
-      registerSession(this.host, { sessionId, projectId: thread.projectId, threadId: thread.id, projectPath, permissionLevel, driverId });
+      registerSession(this.host, {
+        sessionId,
+        projectId: thread.projectId,
+        threadId: thread.id,
+        projectPath,
+        permissionLevel,
+        driverId,
+      });
     }
     const record = sessionRegistry.get(sessionId);
     if (record) record.accountId = accountId;

@@ -11,12 +11,16 @@ import { recordDriverEvent } from './driver-event-log.ts';
 import { EngineUnit } from './engine-unit.ts';
 import { persistStreamedTurnWork } from './streamed-work.ts';
 import {
-  recordAuxiliaryUsageEvent, recordEphemeralSessionUsage, recordEphemeralTurnUsage, recordMessageUsageEvent,
+  recordAuxiliaryUsageEvent,
+  recordEphemeralSessionUsage,
+  recordEphemeralTurnUsage,
+  recordMessageUsageEvent,
 } from './usage-events.ts';
 import type { AuxiliaryCall, EphemeralSession, EphemeralTurn } from './usage-events.ts';
 
 export type DispatchOrigin = 'user' | 'internal';
-export type TurnStreamOwner = Pick<SessionRecord, 'projectId' | 'threadId'> & Partial<Pick<SessionRecord, 'activeTurnId' | 'lastTurnId'>>;
+export type TurnStreamOwner = Pick<SessionRecord, 'projectId' | 'threadId'> &
+  Partial<Pick<SessionRecord, 'activeTurnId' | 'lastTurnId'>>;
 
 /** Longer text comes with its part's next snapshot. */
 const MAX_DELTA_LENGTH = 16_384;
@@ -25,9 +29,17 @@ const MAX_DELTA_LENGTH = 16_384;
 export class ChatEngineMessagesWrite extends EngineUnit {
   /** Stored before any harness sees it; a message already stored under the id is answered as it is. */
   async persistOutboundMessage(
-    projectId: string, threadId: string, messageId: string, displayText: string, transportText: string,
-    attachments: readonly PromptAttachment[], references: readonly MessageReference[], projectReferences: readonly ProjectPromptReference[],
-    presentation?: UserPresentation, dispatchOrigin: DispatchOrigin = 'user', visiblePrompt = false,
+    projectId: string,
+    threadId: string,
+    messageId: string,
+    displayText: string,
+    transportText: string,
+    attachments: readonly PromptAttachment[],
+    references: readonly MessageReference[],
+    projectReferences: readonly ProjectPromptReference[],
+    presentation?: UserPresentation,
+    dispatchOrigin: DispatchOrigin = 'user',
+    visiblePrompt = false,
   ): Promise<AgentMessage> {
     const { chatAttachmentAllowlists } = this.host.state;
     chatAttachmentAllowlists.delete(threadId);
@@ -35,10 +47,20 @@ export class ChatEngineMessagesWrite extends EngineUnit {
     if (stored) return stored;
 
     const visible = dispatchOrigin === 'user' || presentation !== undefined || visiblePrompt;
-    const files = attachments.map(({ mime, url, filename }, index): AgentPart => (
-      { id: `${messageId}-file-${index}`, messageID: messageId, type: 'file', mime, url, ...(filename !== undefined && { filename }) }
-    ));
-    const textPart = (suffix: string, text: string): AgentPart => ({ id: `${messageId}-${suffix}`, messageID: messageId, type: 'text', text });
+    const files = attachments.map(({ mime, url, filename }, index): AgentPart => ({
+      id: `${messageId}-file-${index}`,
+      messageID: messageId,
+      type: 'file',
+      mime,
+      url,
+      ...(filename !== undefined && { filename }),
+    }));
+    const textPart = (suffix: string, text: string): AgentPart => ({
+      id: `${messageId}-${suffix}`,
+      messageID: messageId,
+      type: 'text',
+      text,
+    });
     const now = Date.now();
     const message: AgentMessage = {
       id: messageId,
@@ -49,7 +71,8 @@ export class ChatEngineMessagesWrite extends EngineUnit {
         ? [...files, { id: `${messageId}-presentation`, messageID: messageId, type: 'user-presentation', presentation }]
         : [textPart('text', displayText), ...files],
       transportParts: [textPart('transport-text', transportText), ...files],
-      transportOrigin: dispatchOrigin === 'user' && !presentation && displayText === transportText ? 'user' : 'orchestrator',
+      transportOrigin:
+        dispatchOrigin === 'user' && !presentation && displayText === transportText ? 'user' : 'orchestrator',
       ...(visible && references.length > 0 && { references: [...references] }),
       ...(visible && projectReferences.length > 0 && { projectReferences: [...projectReferences] }),
       createdAt: now,
@@ -99,14 +122,19 @@ export class ChatEngineMessagesWrite extends EngineUnit {
     const path = relativePath.trim().replaceAll('\\', '/');
     if (path === '' || path === '..' || path.startsWith('../')) return;
     for (const record of this.host.sessionRegistry.values()) {
-      if (record.projectId === projectId && record.activeTurnId !== undefined) (record.userTouchedPaths ??= new Set()).add(path);
+      if (record.projectId === projectId && record.activeTurnId !== undefined)
+        (record.userTouchedPaths ??= new Set()).add(path);
     }
   }
 
   /** Replaces the record of an earlier end of the same turn. */
   recordMessageUsageEvent(
-    threadId: string, thread: Thread | undefined, parentTurnId: string | undefined, message: AgentMessage,
-    responses: readonly AgentMessage[], failure?: string,
+    threadId: string,
+    thread: Thread | undefined,
+    parentTurnId: string | undefined,
+    message: AgentMessage,
+    responses: readonly AgentMessage[],
+    failure?: string,
   ): void {
     recordMessageUsageEvent(this.host, threadId, thread, parentTurnId, message, responses, failure);
   }

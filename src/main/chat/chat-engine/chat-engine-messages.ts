@@ -11,7 +11,9 @@ export class ChatEngineMessages extends EngineUnit {
 
   /** Messages that may still be taken back, and so open no turn. */
   heldSteerMessageIds(threadId: string): Set<string> {
-    const held = [...this.host.state.heldSteers.values()].flatMap(inOrder).filter(({ conversationId }) => conversationId === threadId);
+    const held = [...this.host.state.heldSteers.values()]
+      .flatMap(inOrder)
+      .filter(({ conversationId }) => conversationId === threadId);
     return new Set(held.map(({ userMessageId }) => userMessageId));
   }
 }

@@ -41,8 +41,11 @@ export class ChatEnginePermissions extends EngineUnit {
    * fails back to its caller.
    */
   async handlePermissionAsked(
-    driverId: string, { permission: request }: PermissionAskedEvent, driver?: AgentDriver,
-    settleBrowserAction?: PendingPermission['settleBrowserAction'], review?: BrowserActionReview,
+    driverId: string,
+    { permission: request }: PermissionAskedEvent,
+    driver?: AgentDriver,
+    settleBrowserAction?: PendingPermission['settleBrowserAction'],
+    review?: BrowserActionReview,
   ): Promise<void> {
     const session = rootRecordOf(this.host, request.sessionId);
     try {
@@ -54,15 +57,25 @@ export class ChatEnginePermissions extends EngineUnit {
       const card = this.cardOf(request, driver);
       if (card) this.dropPendingPermission(card);
       const answering = driver ?? this.host.units['turns-dispatch'].driverForRuntime(driverId, session?.accountId);
-      await answering?.replyPermission(session?.projectPath ?? '', request.id, 'reject', undefined, request.sessionId)
+      await answering
+        ?.replyPermission(session?.projectPath ?? '', request.id, 'reject', undefined, request.sessionId)
         .catch((failure: unknown) => this.host.log.dev('Refusing a permission request failed:', failure));
     }
   }
 
   async #takeIn(
-    session: SessionRecord, request: PermissionRequest,
-    { driverId, driver, settleBrowserAction, review }: {
-      driverId: string; driver?: AgentDriver; settleBrowserAction?: PendingPermission['settleBrowserAction']; review?: BrowserActionReview;
+    session: SessionRecord,
+    request: PermissionRequest,
+    {
+      driverId,
+      driver,
+      settleBrowserAction,
+      review,
+    }: {
+      driverId: string;
+      driver?: AgentDriver;
+      settleBrowserAction?: PendingPermission['settleBrowserAction'];
+      review?: BrowserActionReview;
     },
   ): Promise<void> {
     const { state, threadManager, sessionRegistry } = this.host;
@@ -79,9 +92,18 @@ export class ChatEnginePermissions extends EngineUnit {
     if (known) this.#retract(known);
 
     const card: PendingPermission = {
-      request: { ...request, id: state.cardIds.take(request.id), policy: { risk: policy.risk, reason: policy.reason, scope: policy.scope } },
-      harnessRequestId: request.id, session, driverId, policy, resumeStatus: resumeStatusOf(this.host, session, thread?.status),
-      ...(driver && { driver }), ...(settleBrowserAction && { settleBrowserAction }),
+      request: {
+        ...request,
+        id: state.cardIds.take(request.id),
+        policy: { risk: policy.risk, reason: policy.reason, scope: policy.scope },
+      },
+      harnessRequestId: request.id,
+      session,
+      driverId,
+      policy,
+      resumeStatus: resumeStatusOf(this.host, session, thread?.status),
+      ...(driver && { driver }),
+      ...(settleBrowserAction && { settleBrowserAction }),
     };
     const asksItself = isGatewayRequest(request, state.gatewayToolNames ?? new Set());
     if (policy.approved || asksItself) return this.#grant(card, asksItself ? 'gateway' : `policy:${policy.decision}`);
@@ -99,10 +121,16 @@ export class ChatEnginePermissions extends EngineUnit {
     return tempFolderRefusal(request, [session.projectPath, ...allowedPaths, ...scratchPaths, ...workspaceRoots]);
   }
 
-  async #judge(session: SessionRecord, request: PermissionRequest, review?: BrowserActionReview): Promise<PermissionDecision> {
+  async #judge(
+    session: SessionRecord,
+    request: PermissionRequest,
+    review?: BrowserActionReview,
+  ): Promise<PermissionDecision> {
     const [scope, config] = await Promise.all([this.chatPermissionScope(session), this.host.storage.getConfig()]);
     const policy = new PermissionPolicy({
-      projectRoot: session.projectPath, mode: session.permissionLevel, ...scope,
+      projectRoot: session.projectPath,
+      mode: session.permissionLevel,
+      ...scope,
       agentCreatedPaths: this.host.state.agentCreatedFiles.get(request.sessionId) ?? [],
       sensitiveFileProtectionEnabled: config.bundledPiSensitiveFileProtectionEnabled,
     });
@@ -119,7 +147,9 @@ export class ChatEnginePermissions extends EngineUnit {
   async #surfaceForApproval(card: PendingPermission): Promise<void> {
     const { session, request } = card;
     if (!sideChatOf(this.host, session.sessionId)) {
-      await this.host.threadManager.setStatus(session.projectId, session.threadId, 'awaiting_approval', { read: false });
+      await this.host.threadManager.setStatus(session.projectId, session.threadId, 'awaiting_approval', {
+        read: false,
+      });
     }
     if (!this.#isCurrent(card)) return;
     this.host.broadcast({ type: 'permission.asked', sessionId: request.sessionId, permission: card.request });
@@ -128,14 +158,23 @@ export class ChatEnginePermissions extends EngineUnit {
 
   /** An alternative instruction comes with a rejection and lets the turn go on. */
   async replyPermission(
-    projectId: string, requestId: string, reply: PermissionReply, instruction?: string, decider: PermissionDecider = 'user',
+    projectId: string,
+    requestId: string,
+    reply: PermissionReply,
+    instruction?: string,
+    decider: PermissionDecider = 'user',
   ): Promise<void> {
     if (decider === 'user') this.host.units.messages.touchUserActivity();
     validateEntityId(projectId, 'Project ID');
-    const id = validateEntityId(validateBoundedString(requestId, 'Permission request ID', 1, 256), 'Permission request ID');
+    const id = validateEntityId(
+      validateBoundedString(requestId, 'Permission request ID', 1, 256),
+      'Permission request ID',
+    );
     if (!PERMISSION_REPLIES.includes(reply)) throw new TypeError('Invalid permission reply');
-    const alternative = instruction === undefined ? undefined : validateBoundedString(instruction, 'Alternative instruction', 1, 20_000);
-    if (alternative !== undefined && reply !== 'reject') throw new TypeError('An alternative instruction must reject the requested action');
+    const alternative =
+      instruction === undefined ? undefined : validateBoundedString(instruction, 'Alternative instruction', 1, 20_000);
+    if (alternative !== undefined && reply !== 'reject')
+      throw new TypeError('An alternative instruction must reject the requested action');
     if (await this.host.state.vantleChat?.permission(projectId, id, reply, alternative)) return;
     const card = this.host.state.pendingPermissions.get(id);
     if (!card || card.session.projectId !== projectId) {
@@ -143,7 +182,8 @@ export class ChatEnginePermissions extends EngineUnit {
       return;
     }
     const needsUser = card.policy.risk === 'critical' || card.request.permission === SENSITIVE_FILES;
-    if (decider !== 'user' && reply !== 'reject' && needsUser) throw new Error('Only the user can approve this request');
+    if (decider !== 'user' && reply !== 'reject' && needsUser)
+      throw new Error('Only the user can approve this request');
     await this.#settle(card, reply, decider, alternative);
   }
 
@@ -152,10 +192,14 @@ export class ChatEnginePermissions extends EngineUnit {
     validateEntityId(projectId, 'Project ID');
     validateEntityId(threadId, 'Thread ID');
     const { vantleChat, pendingPermissions } = this.host.state;
-    const thread = vantleChat && await this.host.threadManager.getThread(projectId, threadId);
+    const thread = vantleChat && (await this.host.threadManager.getThread(projectId, threadId));
     if (vantleChat && thread && vantleChat.remote(thread)) return vantleChat.permissions(thread);
     return [...pendingPermissions.values()]
-      .filter(({ session }) => session.projectId === projectId && (sideChatOf(this.host, session.sessionId)?.id ?? session.threadId) === threadId)
+      .filter(
+        ({ session }) =>
+          session.projectId === projectId &&
+          (sideChatOf(this.host, session.sessionId)?.id ?? session.threadId) === threadId,
+      )
       .map(({ request }) => structuredClone(request));
   }
 
@@ -173,7 +217,12 @@ export class ChatEnginePermissions extends EngineUnit {
     }
   }
 
-  async #deliver(card: PendingPermission, reply: PermissionReply, decider: string, alternative: string | undefined): Promise<void> {
+  async #deliver(
+    card: PendingPermission,
+    reply: PermissionReply,
+    decider: string,
+    alternative: string | undefined,
+  ): Promise<void> {
     const { policy, request } = card;
     const isLasting = reply === 'always' && policy.risk === 'critical';
     if (card.settleBrowserAction) {
@@ -194,7 +243,8 @@ export class ChatEnginePermissions extends EngineUnit {
       await this.#tellDriver(card, driver, sent, alternative);
     } catch (error) {
       // A harness whose turn has ended takes no answer any more, whatever it says about it.
-      if (!(error instanceof PermissionRequestGoneError) && !this.host.handledIdleSessions.has(card.session.sessionId)) throw error;
+      if (!(error instanceof PermissionRequestGoneError) && !this.host.handledIdleSessions.has(card.session.sessionId))
+        throw error;
       this.dropPendingPermission(card);
       await recordPermissionDecision(this.host, card, sent, `${decider}:stale-request`);
       await this.#interrupt(card, driver);
@@ -209,7 +259,12 @@ export class ChatEnginePermissions extends EngineUnit {
     if (alternative !== undefined) await this.#showAlternative(card, decider, alternative);
   }
 
-  async #settleBrowserAction(card: PendingPermission, reply: PermissionReply, decider: string, alternative?: string): Promise<void> {
+  async #settleBrowserAction(
+    card: PendingPermission,
+    reply: PermissionReply,
+    decider: string,
+    alternative?: string,
+  ): Promise<void> {
     await recordPermissionDecision(this.host, card, reply, decider);
     if (!this.#isCurrent(card)) return;
     this.dropPendingPermission(card);
@@ -231,34 +286,57 @@ export class ChatEnginePermissions extends EngineUnit {
     this.#announceReply({ request }, 'reject');
     units.questions.clearPendingQuestionsForSession(sessionId);
     this.clearPendingPermissionsForSession(sessionId);
-    if (!sideChatOf(this.host, sessionId)) await threadManager.setStatus(projectId, threadId, 'interrupted', { read: true });
+    if (!sideChatOf(this.host, sessionId))
+      await threadManager.setStatus(projectId, threadId, 'interrupted', { read: true });
     await units['media-visual'].abortImageDescriptorWork(sessionId, threadId);
     await driver.abort(session.projectPath, sessionId);
   }
 
   /** The conversation shows what the agent was told to do instead. */
-  async #showAlternative({ session, request: { permission } }: PendingPermission, decider: string, alternative: string): Promise<void> {
+  async #showAlternative(
+    { session, request: { permission } }: PendingPermission,
+    decider: string,
+    alternative: string,
+  ): Promise<void> {
     const { units } = this.host;
     const id = messageId();
     const sideChat = sideChatOf(this.host, session.sessionId);
     if (sideChat) {
-      units['temporary-chats'].recordTemporaryDisplayMessage(sideChat.id, session.sessionId, id, alternative, [], [], alternative);
+      units['temporary-chats'].recordTemporaryDisplayMessage(
+        sideChat.id,
+        session.sessionId,
+        id,
+        alternative,
+        [],
+        [],
+        alternative,
+      );
       units['temporary-chats'].refreshTemporaryChatExpiry(sideChat);
       return;
     }
-    const transport = decider === 'policy:timeout' ? [
-      `The requested ${permission} action was automatically rejected:`,
-      'nobody answered the permission card before its deadline.',
-      'Find another way to finish the task without that action.',
-      'Automatic instruction:',
-    ] : [
-      `The requested ${permission} action was rejected.`,
-      `Do not perform the requested ${permission} action.`,
-      'Continue seamlessly by following the user-provided alternative below.',
-      'User alternative:',
-    ];
+    const transport =
+      decider === 'policy:timeout'
+        ? [
+            `The requested ${permission} action was automatically rejected:`,
+            'nobody answered the permission card before its deadline.',
+            'Find another way to finish the task without that action.',
+            'Automatic instruction:',
+          ]
+        : [
+            `The requested ${permission} action was rejected.`,
+            `Do not perform the requested ${permission} action.`,
+            'Continue seamlessly by following the user-provided alternative below.',
+            'User alternative:',
+          ];
     await units['messages-write'].persistOutboundMessage(
-      session.projectId, session.threadId, id, alternative, [...transport, alternative].join('\n\n'), [], [], [],
+      session.projectId,
+      session.threadId,
+      id,
+      alternative,
+      [...transport, alternative].join('\n\n'),
+      [],
+      [],
+      [],
       { action: `Alternative for ${permission}`, body: alternative },
     );
   }
@@ -266,7 +344,8 @@ export class ChatEnginePermissions extends EngineUnit {
   async schedulePermissionTimeout(card: PendingPermission): Promise<void> {
     const timeoutMs = await this.#cardTimeoutMs();
     startCountdown(this.host, {
-      card, timeoutMs,
+      card,
+      timeoutMs,
       isCurrent: () => this.#isCurrent(card) && !card.settling,
       deadline: () => card.expiresAt,
       setDeadline: (deadline) => {
@@ -277,7 +356,9 @@ export class ChatEnginePermissions extends EngineUnit {
       },
       restart: () => void this.schedulePermissionTimeout(card),
       expire: () => {
-        this.#expire(card, timeoutMs).catch((error: unknown) => this.host.log.error('Could not expire a permission card:', error));
+        this.#expire(card, timeoutMs).catch((error: unknown) =>
+          this.host.log.error('Could not expire a permission card:', error),
+        );
       },
     });
   }
@@ -295,24 +376,46 @@ export class ChatEnginePermissions extends EngineUnit {
   /** Nobody ever approves in the user's place: the harness is told to find another way. */
   async #expire(card: PendingPermission, timeoutMs: number): Promise<void> {
     delete card.expiresAt;
-    const { request: { id, permission }, session: { projectId, threadId } } = card;
+    const {
+      request: { id, permission },
+      session: { projectId, threadId },
+    } = card;
     const minutes = Math.max(1, Math.round(timeoutMs / MINUTE_MS));
     await reportAutoAnswer(this.host, {
-      id, kind: 'permission', outcome: 'expired', projectId, threadId, at: Date.now(),
-      entries: [{ prompt: permission, header: 'Permission', options: ['Allow once', 'Allow always', 'Reject'], picked: 'Reject' }],
+      id,
+      kind: 'permission',
+      outcome: 'expired',
+      projectId,
+      threadId,
+      at: Date.now(),
+      entries: [
+        {
+          prompt: permission,
+          header: 'Permission',
+          options: ['Allow once', 'Allow always', 'Reject'],
+          picked: 'Reject',
+        },
+      ],
     });
-    await this.#settle(card, 'reject', 'policy:timeout', [
-      `The permission card for ${permission} was automatically rejected after ${minutes} minute(s) without an answer.`,
-      'Do not retry that exact action.',
-      'Find another way to finish the task without it, and if nothing works, say plainly what is blocked and why.',
-    ].join(' '));
+    await this.#settle(
+      card,
+      'reject',
+      'policy:timeout',
+      [
+        `The permission card for ${permission} was automatically rejected after ${minutes} minute(s) without an answer.`,
+        'Do not retry that exact action.',
+        'Find another way to finish the task without it, and if nothing works, say plainly what is blocked and why.',
+      ].join(' '),
+    );
   }
 
   /** After the protection of sensitive files was switched off. */
   async refreshSensitiveFilePermissions(): Promise<void> {
     const { state, storage } = this.host;
     if ((await storage.getConfig()).bundledPiSensitiveFileProtectionEnabled !== false) return;
-    const cards = [...state.pendingPermissions.values()].filter(({ request }) => request.permission === SENSITIVE_FILES);
+    const cards = [...state.pendingPermissions.values()].filter(
+      ({ request }) => request.permission === SENSITIVE_FILES,
+    );
     for (const [index, card] of cards.entries()) {
       if (index > 0 && index % RELEASES_PER_TURN === 0) await new Promise(setImmediate);
       if (this.#isCurrent(card) && !card.settling) await this.#releaseSensitiveFile(card);
@@ -322,7 +425,9 @@ export class ChatEnginePermissions extends EngineUnit {
   async #releaseSensitiveFile(card: PendingPermission): Promise<void> {
     const { session, request } = card;
     card.policy = new PermissionPolicy({
-      projectRoot: session.projectPath, mode: session.permissionLevel, sensitiveFileProtectionEnabled: false,
+      projectRoot: session.projectPath,
+      mode: session.permissionLevel,
+      sensitiveFileProtectionEnabled: false,
       agentCreatedPaths: this.host.state.agentCreatedFiles.get(request.sessionId) ?? [],
     }).evaluate({ permission: request.permission, paths: request.patterns });
     if (!card.policy.approved) return;
@@ -340,8 +445,9 @@ export class ChatEnginePermissions extends EngineUnit {
     }
     this.dropPendingPermission(card);
     this.#announceReply(card, 'once');
-    await resumeThread(this.host, session, card.resumeStatus)
-      .catch((error: unknown) => this.host.log.error('Could not resume a released file check:', error));
+    await resumeThread(this.host, session, card.resumeStatus).catch((error: unknown) =>
+      this.host.log.error('Could not resume a released file check:', error),
+    );
   }
 
   /** Drops the card without an answer to its harness. */
@@ -368,7 +474,12 @@ export class ChatEnginePermissions extends EngineUnit {
     this.host.broadcast({ type: 'permission.replied', sessionId: request.sessionId, requestId: request.id, reply });
   }
 
-  #tellDriver({ session, request, harnessRequestId }: PendingPermission, driver: AgentDriver, reply: PermissionReply, message?: string): Promise<void> {
+  #tellDriver(
+    { session, request, harnessRequestId }: PendingPermission,
+    driver: AgentDriver,
+    reply: PermissionReply,
+    message?: string,
+  ): Promise<void> {
     return driver.replyPermission(session.projectPath, harnessRequestId, reply, message, request.sessionId);
   }
 
@@ -379,10 +490,13 @@ export class ChatEnginePermissions extends EngineUnit {
   }
 
   /** The card of a request as its harness names it. */
-  cardOf({ id, sessionId }: Pick<PermissionRequest, 'id' | 'sessionId'>, driver: AgentDriver | undefined): PendingPermission | undefined {
-    return [...this.host.state.pendingPermissions.values()].find((card) => (
-      card.harnessRequestId === id && card.request.sessionId === sessionId && card.driver === driver
-    ));
+  cardOf(
+    { id, sessionId }: Pick<PermissionRequest, 'id' | 'sessionId'>,
+    driver: AgentDriver | undefined,
+  ): PendingPermission | undefined {
+    return [...this.host.state.pendingPermissions.values()].find(
+      (card) => card.harnessRequestId === id && card.request.sessionId === sessionId && card.driver === driver,
+    );
   }
 
   #isCurrent(card: PendingPermission): boolean {
@@ -405,12 +519,31 @@ export class ChatEnginePermissions extends EngineUnit {
 
 /** The browser's own agent has looked at the action and knows more than its name tells. */
 function reviewedDecision(
-  decision: PermissionDecision, { permissionLevel }: SessionRecord, { permission }: PermissionRequest, { approved, risk, reason }: BrowserActionReview,
+  decision: PermissionDecision,
+  { permissionLevel }: SessionRecord,
+  { permission }: PermissionRequest,
+  { approved, risk, reason }: BrowserActionReview,
 ): PermissionDecision {
   if (isUnrestrictedLevel(permissionLevel)) return decision;
   const { scope } = decision;
   const expiresAt = Date.now() + DEFAULT_APPROVAL_TTL_MS;
   return approved
-    ? { decision: permissionLevel, approved, risk, reason, scope, approval: { required: false }, ledger: { permission, risk, decision: permissionLevel, reason, scope } }
-    : { decision: 'ask', approved, risk, reason, scope, approval: { required: true, expiresAt }, ledger: { permission, risk, decision: 'ask', reason, scope, expiresAt } };
+    ? {
+        decision: permissionLevel,
+        approved,
+        risk,
+        reason,
+        scope,
+        approval: { required: false },
+        ledger: { permission, risk, decision: permissionLevel, reason, scope },
+      }
+    : {
+        decision: 'ask',
+        approved,
+        risk,
+        reason,
+        scope,
+        approval: { required: true, expiresAt },
+        ledger: { permission, risk, decision: 'ask', reason, scope, expiresAt },
+      };
 }

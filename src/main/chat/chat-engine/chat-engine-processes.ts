@@ -23,7 +23,11 @@ export class ChatEngineProcesses extends EngineUnit {
   #announcePtyStop: ((pid: number) => void) | undefined;
 
   /** The tools by which an agent starts, lists and stops processes; every action that is neither a list nor a start is a stop. */
-  async runAgentProcessTool(action: string, input: Record<string, unknown>, context: AgentProcessContext): Promise<object> {
+  async runAgentProcessTool(
+    action: string,
+    input: Record<string, unknown>,
+    context: AgentProcessContext,
+  ): Promise<object> {
     const { projectId, threadId } = context;
     if (action === 'list') return { processes: await this.listProcesses(projectId, threadId) };
     validateIds(projectId, threadId);
@@ -31,11 +35,13 @@ export class ChatEngineProcesses extends EngineUnit {
       const { command, cwd, label } = input;
       return startAgentProcess(this.host, context, {
         command: typeof command === 'string' ? command : '',
-        ...(typeof cwd === 'string' && { cwd }), ...(typeof label === 'string' && { label }),
+        ...(typeof cwd === 'string' && { cwd }),
+        ...(typeof label === 'string' && { label }),
       });
     }
     const { pid } = input;
-    if (typeof pid !== 'number' || !Number.isSafeInteger(pid) || pid <= 1) throw new TypeError('Process ID must be a positive integer greater than 1');
+    if (typeof pid !== 'number' || !Number.isSafeInteger(pid) || pid <= 1)
+      throw new TypeError('Process ID must be a positive integer greater than 1');
     const force = input['force'] === true;
     try {
       await this.killProcess(projectId, threadId, pid, force);
@@ -43,7 +49,10 @@ export class ChatEngineProcesses extends EngineUnit {
       const own = await this.listProcesses(projectId, threadId).catch(() => []);
       const pids = own.map((each) => each.pid).join(', ') || 'none';
       const reason = error instanceof Error ? error.message : String(error);
-      throw new Error(`${reason}. This thread can stop these pids: ${pids}. A process started outside this thread is never stopped by the app.`, { cause: error });
+      throw new Error(
+        `${reason}. This thread can stop these pids: ${pids}. A process started outside this thread is never stopped by the app.`,
+        { cause: error },
+      );
     }
     return { pid, stopped: true, force };
   }
@@ -51,7 +60,7 @@ export class ChatEngineProcesses extends EngineUnit {
   /** Oldest first. */
   async listProcesses(projectId: string, threadId: string): Promise<ThreadProcess[]> {
     validateIds(projectId, threadId);
-    return await this.host.state.agentProcesses?.list(projectId, threadId) ?? [];
+    return (await this.host.state.agentProcesses?.list(projectId, threadId)) ?? [];
   }
 
   /** With all its children. */
@@ -69,10 +78,14 @@ export class ChatEngineProcesses extends EngineUnit {
   /** Whether something would lose its folder with the scope's; without a scope, with the project's. */
   async hasActiveProcessesInScope(projectId: string, scopeBucketId?: string): Promise<boolean> {
     validateEntityId(projectId, 'Project ID');
-    const { threadManager, state: { agentProcesses } } = this.host;
-    const threads = (await threadManager.listThreads(projectId)).filter((thread) => (
-      !thread.archived && (scopeBucketId === undefined || (thread.scopeBucketId ?? 'default') === scopeBucketId)
-    ));
+    const {
+      threadManager,
+      state: { agentProcesses },
+    } = this.host;
+    const threads = (await threadManager.listThreads(projectId)).filter(
+      (thread) =>
+        !thread.archived && (scopeBucketId === undefined || (thread.scopeBucketId ?? 'default') === scopeBucketId),
+    );
     for (const [index, { id }] of threads.entries()) {
       const processes = await agentProcesses?.list(projectId, id, index === 0);
       if (processes?.length) return true;
@@ -81,8 +94,10 @@ export class ChatEngineProcesses extends EngineUnit {
   }
 
   /** At start, before any harness runs. */
-  async reapOrphanProcesses(options?: { requireOwnershipProof?: boolean }): Promise<{ killed: number[]; skipped: number[] }> {
-    return await this.host.state.agentProcesses?.reapOrphans(options) ?? { killed: [], skipped: [] };
+  async reapOrphanProcesses(options?: {
+    requireOwnershipProof?: boolean;
+  }): Promise<{ killed: number[]; skipped: number[] }> {
+    return (await this.host.state.agentProcesses?.reapOrphans(options)) ?? { killed: [], skipped: [] };
   }
 
   /** What another instance left when it died. The app goes on, so only what proves to be that instance's is touched. */
@@ -99,7 +114,15 @@ export class ChatEngineProcesses extends EngineUnit {
   }
 
   /** Without a scope the process is the app's own. The user's terminals are not listed, but what runs in them is. */
-  trackPtyProcess(scopeId: string | undefined, projectId: string, threadId: string, pid: number, command: string, cwd: string, isListed = false): void {
+  trackPtyProcess(
+    scopeId: string | undefined,
+    projectId: string,
+    threadId: string,
+    pid: number,
+    command: string,
+    cwd: string,
+    isListed = false,
+  ): void {
     const { agentProcesses } = this.host.state;
     if (scopeId && projectId && threadId) agentProcesses?.claimSession(scopeId, projectId, threadId);
     agentProcesses?.watchProcess(scopeId, pid, command, cwd, isListed);

@@ -23,13 +23,14 @@ export class ChatEngineProvidersAccounts extends EngineUnit {
     if (harnessId === 'opencode') this.host.units['providers-catalog'].refreshOpenCodeHarness();
     const account = await this.#resolveAccount(harnessId, accountId);
     if (account?.containerKind === 'managed') return this.#managedDriver(account);
-    const driver = this.host.drivers.get(harnessId) ?? await this.createAcpDriver(harnessId);
+    const driver = this.host.drivers.get(harnessId) ?? (await this.createAcpDriver(harnessId));
     if (!driver) throw new Error(`Harness driver "${harnessId}" is not available.`);
     return driver;
   }
 
   createAccountDriver(harnessId: string, environment: Record<string, string>): AgentDriver {
-    if (!ISOLATED_HARNESSES.includes(harnessId)) throw new Error(`${harnessId} does not support isolated account containers.`);
+    if (!ISOLATED_HARNESSES.includes(harnessId))
+      throw new Error(`${harnessId} does not support isolated account containers.`);
     const driver = this.host.state.accountDriverFactory?.(harnessId, environment);
     if (!driver) throw new Error(`Harness driver "${harnessId}" is not available.`);
     return driver;
@@ -41,7 +42,9 @@ export class ChatEngineProvidersAccounts extends EngineUnit {
     if (!acpAgents?.isAcpAgentId(harnessId) || !acpDriverFactory) return undefined;
     const agent = await acpAgents.findAcpAgent(harnessId);
     if (!agent?.enabled) return undefined;
-    return this.host.drivers.get(harnessId) ?? this.host.units['providers-catalog'].startAcpDriver(agent, acpDriverFactory);
+    return (
+      this.host.drivers.get(harnessId) ?? this.host.units['providers-catalog'].startAcpDriver(agent, acpDriverFactory)
+    );
   }
 
   /** Starts the wait of a failed turn, or ends it. */
@@ -54,18 +57,24 @@ export class ChatEngineProvidersAccounts extends EngineUnit {
 
     const retryScheduled = state.retryScheduler ? await connectivity.scheduleAutomaticRetry(sessionId, issue) : false;
     const record = sessionRegistry.get(sessionId);
-    const pauses = !retryScheduled && (issue.kind === 'network' || (issue.retryable && isUsageResetWaitIssue(issue)))
-      && !(record && await threadManager.wasStoppedByUser(record.projectId, record.threadId));
+    const pauses =
+      !retryScheduled &&
+      (issue.kind === 'network' || (issue.retryable && isUsageResetWaitIssue(issue))) &&
+      !(record && (await threadManager.wasStoppedByUser(record.projectId, record.threadId)));
     if (pauses && record && !record.ephemeral) {
       const thread = await threadManager.getThread(record.projectId, record.threadId);
-      if (thread && thread.status !== 'working-paused') await threadManager.setStatus(thread.projectId, thread.id, 'working-paused', { read: false });
+      if (thread && thread.status !== 'working-paused')
+        await threadManager.setStatus(thread.projectId, thread.id, 'working-paused', { read: false });
     }
     await units['turns-sessions'].onSessionError(sessionId, error, retryScheduled || pauses, issue.rawError);
   }
 
   /** For a turn that failed before its harness could say why. */
   fallbackProviderIssue(harnessId: string, message: string, rawError?: string): ProviderIssue {
-    return { ...harnessFailureIssue(message, harnessId, this.host.drivers.get(harnessId)?.name), rawError: rawError?.trim() || message.trim() };
+    return {
+      ...harnessFailureIssue(message, harnessId, this.host.drivers.get(harnessId)?.name),
+      rawError: rawError?.trim() || message.trim(),
+    };
   }
 
   removeHarnessAccount(accountId: string): Promise<boolean> {
@@ -80,14 +89,24 @@ export class ChatEngineProvidersAccounts extends EngineUnit {
   /** Nothing when the harness cannot tell. */
   async getHarnessAuthStatus(projectId: string, harnessId: string, accountId?: string): Promise<boolean | undefined> {
     validateEntityId(projectId, 'Project ID');
-    const { driver, projectPath } = await this.host.resolve(projectId, validateBoundedString(harnessId, 'Harness ID', 1, 256), undefined, accountId);
+    const { driver, projectPath } = await this.host.resolve(
+      projectId,
+      validateBoundedString(harnessId, 'Harness ID', 1, 256),
+      undefined,
+      accountId,
+    );
     const status = await driver.getAuthStatus?.(projectPath);
     return status && status.state === 'authenticated';
   }
 
   /** Whom to ask for a summary of a thread: the credentials in use come first, the thread's own last. */
-  async summaryAccountIds(harnessId: string, providerId: string, modelId: string, threadAccountId?: string): Promise<string[]> {
-    const rows = await this.host.state.accountRegistry?.list(harnessId).catch(() => []) ?? [];
+  async summaryAccountIds(
+    harnessId: string,
+    providerId: string,
+    modelId: string,
+    threadAccountId?: string,
+  ): Promise<string[]> {
+    const rows = (await this.host.state.accountRegistry?.list(harnessId).catch(() => [])) ?? [];
     const ofProvider = rows.filter((row) => row.providerId === providerId);
     const ids = providerId && modelId ? await this.#accountsAtWork(harnessId, providerId, modelId) : [];
     ids.push(...ofProvider.filter(({ isDefault }) => isDefault).map(({ id }) => id));
@@ -98,7 +117,8 @@ export class ChatEngineProvidersAccounts extends EngineUnit {
   }
 
   async rememberAuthoredWorkKind(projectId: string, threadId: string, kind: AuthoredWorkKind): Promise<void> {
-    await this.host.threadManager.recordAuthoredWorkKind(projectId, threadId, kind)
+    await this.host.threadManager
+      .recordAuthoredWorkKind(projectId, threadId, kind)
       .catch((error: unknown) => this.host.log.dev('Authored-work kind persist failed:', error));
   }
 

@@ -17,18 +17,19 @@ export class ChatEngineProvidersCatalog extends EngineUnit {
   async listProviders(projectId: string, force = false): Promise<ProviderCatalog[]> {
     const { state } = this.host;
     validateEntityId(projectId, 'Project ID');
-    if (force || await this.providerCatalogInputsChanged()) return this.#discover(projectId);
-    return await this.#lastKnown(projectId) ?? await state.providerDiscovery ?? this.#discover(projectId);
+    if (force || (await this.providerCatalogInputsChanged())) return this.#discover(projectId);
+    return (await this.#lastKnown(projectId)) ?? (await state.providerDiscovery) ?? this.#discover(projectId);
   }
 
   /** Contacts no harness. */
   async listProviderSnapshot(projectId: string): Promise<ProviderCatalog[]> {
     validateEntityId(projectId, 'Project ID');
-    return await this.#lastKnown(projectId) ?? [];
+    return (await this.#lastKnown(projectId)) ?? [];
   }
 
   async refreshProviderCatalog(
-    projectId: string, { force = true, refreshModelCatalogs = false }: { force?: boolean; refreshModelCatalogs?: boolean } = {},
+    projectId: string,
+    { force = true, refreshModelCatalogs = false }: { force?: boolean; refreshModelCatalogs?: boolean } = {},
   ): Promise<ProviderCatalog[]> {
     if (force && refreshModelCatalogs) await this.refreshHarnessModelCatalogs();
     return this.listProviders(projectId, force);
@@ -38,13 +39,15 @@ export class ChatEngineProvidersCatalog extends EngineUnit {
   async refreshHarnessModelCatalogs(): Promise<void> {
     try {
       const drivers = await catalogDrivers(this.host);
-      await Promise.all(drivers.map(async (driver) => {
-        try {
-          await driver.refreshModelCatalog?.();
-        } catch (error) {
-          this.host.log.info('Harness model catalog refresh failed', { driverId: driver.id }, error);
-        }
-      }));
+      await Promise.all(
+        drivers.map(async (driver) => {
+          try {
+            await driver.refreshModelCatalog?.();
+          } catch (error) {
+            this.host.log.info('Harness model catalog refresh failed', { driverId: driver.id }, error);
+          }
+        }),
+      );
     } catch (error) {
       this.host.log.info('Harness model catalog refresh skipped', error);
     }
@@ -54,7 +57,7 @@ export class ChatEngineProvidersCatalog extends EngineUnit {
   async providerCatalogInputsChanged(): Promise<boolean> {
     const known = this.host.state.catalogFingerprints;
     let changed = false;
-    for (const [driverId, fingerprint] of Object.entries(await readProviderCatalogFingerprints(this.host) ?? {})) {
+    for (const [driverId, fingerprint] of Object.entries((await readProviderCatalogFingerprints(this.host)) ?? {})) {
       if (known.has(driverId) && known.get(driverId) !== fingerprint) changed = true;
       known.set(driverId, fingerprint);
     }
@@ -69,12 +72,12 @@ export class ChatEngineProvidersCatalog extends EngineUnit {
       const started = this.rebroadcastUpdatedCatalogs().finally(() => {
         if (state.catalogInvalidationInFlight === started) state.catalogInvalidationInFlight = null;
       });
-      return state.catalogInvalidationInFlight = started;
+      return (state.catalogInvalidationInFlight = started);
     }
-    return state.nextCatalogInvalidation ??= running.then(() => {
+    return (state.nextCatalogInvalidation ??= running.then(() => {
       state.nextCatalogInvalidation = null;
       return this.invalidateProviderCatalogs();
-    });
+    }));
   }
 
   /** Never rejects. */
@@ -112,7 +115,8 @@ export class ChatEngineProvidersCatalog extends EngineUnit {
     if (!acpDriverFactory) return;
     for (const agent of wanted) {
       const isCurrent = this.#acpDriverSignatures.get(agent.id) === signatureOf(agent);
-      if (drivers.has(agent.id) && (isCurrent || this.host.units['providers-harness'].harnessHasActiveTurn(agent.id))) continue;
+      if (drivers.has(agent.id) && (isCurrent || this.host.units['providers-harness'].harnessHasActiveTurn(agent.id)))
+        continue;
       this.startAcpDriver(agent, acpDriverFactory);
     }
     await this.invalidateProviderCatalogs();
@@ -134,13 +138,15 @@ export class ChatEngineProvidersCatalog extends EngineUnit {
     const { drivers, state } = this.host;
     if (!state.openCode || !drivers.has('opencode')) return;
     const isV2 = state.openCode.isV2Installed();
-    state.openCodeHarnessSwapPending = isV2 !== state.openCodeDriverIsV2 && this.host.units['providers-harness'].harnessHasActiveTurn('opencode');
+    state.openCodeHarnessSwapPending =
+      isV2 !== state.openCodeDriverIsV2 && this.host.units['providers-harness'].harnessHasActiveTurn('opencode');
     if (isV2 === state.openCodeDriverIsV2 || state.openCodeHarnessSwapPending) return;
     const driver = state.openCode.createDriver();
     this.host.attachDriver(driver);
     const replaced = this.host.units['providers-harness'].harnessDrivers('opencode');
     drivers.set('opencode', driver);
-    for (const [accountId, { id }] of state.accountDrivers) if (id === 'opencode') state.accountDrivers.delete(accountId);
+    for (const [accountId, { id }] of state.accountDrivers)
+      if (id === 'opencode') state.accountDrivers.delete(accountId);
     state.openCodeDriverIsV2 = isV2;
     for (const old of replaced) old.dispose();
   }
@@ -152,7 +158,10 @@ export class ChatEngineProvidersCatalog extends EngineUnit {
 
   async #lastKnown(projectId: string): Promise<ProviderCatalog[] | undefined> {
     const { sharedProviderCatalog: shared, acpAgents, providerCache } = this.host.state;
-    const catalogs = shared && isFresh(shared) ? await filterInstalledProviderCatalogs(shared.catalogs, acpAgents) : await loadPersistedProviders(this.host);
+    const catalogs =
+      shared && isFresh(shared)
+        ? await filterInstalledProviderCatalogs(shared.catalogs, acpAgents)
+        : await loadPersistedProviders(this.host);
     if (catalogs) providerCache.set(projectId, catalogs);
     return catalogs;
   }
@@ -164,7 +173,7 @@ export class ChatEngineProvidersCatalog extends EngineUnit {
     const pass = discoverProviders(this.host, projectId).finally(() => {
       if (state.providerDiscovery === pass) state.providerDiscovery = null;
     });
-    return state.providerDiscovery = pass;
+    return (state.providerDiscovery = pass);
   }
 }
 

@@ -3,7 +3,13 @@ import type { QuestionAskedEvent, QuestionRequest, QuestionResolution } from '..
 import type { AgentDriver } from '../../../lib/types/driver.ts';
 import type { PendingQuestion, PendingQuestionRequest, SecretDraft } from '../../../lib/types/pending-question.ts';
 import type { Thread } from '../../../lib/types/thread.ts';
-import { isRecord, validateBoundedInteger, validateBoundedString, validateEntityId, validateStringList } from '../../../lib/validation.ts';
+import {
+  isRecord,
+  validateBoundedInteger,
+  validateBoundedString,
+  validateEntityId,
+  validateStringList,
+} from '../../../lib/validation.ts';
 import { validateQuestionAnswers } from '../../ipc/validation/card-answers.ts';
 import { sideChatOf } from './card-thread.ts';
 import { stopCountdown } from './card-timer.ts';
@@ -22,10 +28,18 @@ export class ChatEngineQuestionsAsk extends EngineUnit {
   async handleQuestionAsked(driverId: string, event: QuestionAskedEvent): Promise<void> {
     const { sessionId, requestId, questions } = event;
     const record = rootRecordOf(this.host, sessionId);
-    if (!record || questions.length === 0 || !requestId || this.host.state.userAbortedSessions.has(record.sessionId)) return;
+    if (!record || questions.length === 0 || !requestId || this.host.state.userAbortedSessions.has(record.sessionId))
+      return;
     const { projectId, threadId, projectPath } = record;
     const { questions: cards } = this.host.units;
-    const card = cards.registerPendingQuestion(driverId, projectId, threadId, projectPath, requestOf(event), DEFAULT_QUESTION_TIMEOUT_MS);
+    const card = cards.registerPendingQuestion(
+      driverId,
+      projectId,
+      threadId,
+      projectPath,
+      requestOf(event),
+      DEFAULT_QUESTION_TIMEOUT_MS,
+    );
     if (await this.#decidesForTheUser(card)) {
       if (this.#driverOf(card)) await this.deliverAnswer(card, 'answered', recommendedAnswers(card.request.questions));
       return;
@@ -43,7 +57,9 @@ export class ChatEngineQuestionsAsk extends EngineUnit {
     request.expiresAt = request.createdAt + timeoutMs;
     cards.schedulePendingQuestion(card);
     if (!sideChatOf(this.host, request.sessionId)) {
-      await this.host.threadManager.setStatus(request.projectId, request.threadId, 'awaiting_approval', { read: false });
+      await this.host.threadManager.setStatus(request.projectId, request.threadId, 'awaiting_approval', {
+        read: false,
+      });
       if (!cards.isCurrent(card)) return false;
     }
     this.#announce(card);
@@ -61,7 +77,9 @@ export class ChatEngineQuestionsAsk extends EngineUnit {
     const valid = validateQuestionAnswers(answers, card.request.questions);
     if (card.settleMcpSignIn) {
       const status = valid[0]?.[0] === MCP_SIGNED_IN_ANSWER ? 'signed_in' : 'declined';
-      return this.host.units.questions.resolvePendingQuestion(card, 'answered', valid, async () => card.settleMcpSignIn?.({ status }));
+      return this.host.units.questions.resolvePendingQuestion(card, 'answered', valid, async () =>
+        card.settleMcpSignIn?.({ status }),
+      );
     }
     if (!card.transferred && !this.#driverOf(card)) throw unavailable(card);
     await this.#persistQuestionAnswer(card, valid);
@@ -81,10 +99,14 @@ export class ChatEngineQuestionsAsk extends EngineUnit {
     const { questions: cards } = this.host.units;
     if (card.settleSecret) {
       card.resumeSecretAfterSettlement = true;
-      return cards.resolvePendingQuestion(card, 'dismissed', undefined, async () => card.settleSecret?.({ status: 'dismissed', secrets: [] }));
+      return cards.resolvePendingQuestion(card, 'dismissed', undefined, async () =>
+        card.settleSecret?.({ status: 'dismissed', secrets: [] }),
+      );
     }
     if (card.settleMcpSignIn) {
-      return cards.resolvePendingQuestion(card, 'dismissed', undefined, async () => card.settleMcpSignIn?.({ status: 'declined' }));
+      return cards.resolvePendingQuestion(card, 'dismissed', undefined, async () =>
+        card.settleMcpSignIn?.({ status: 'declined' }),
+      );
     }
     await this.deliverDismissal(card);
   }
@@ -94,7 +116,9 @@ export class ChatEngineQuestionsAsk extends EngineUnit {
     if (card.transferred) return this.host.units.questions.resumeAfterInactiveQuestion(card, 'dismissed');
     const driver = this.#requireDriver(card);
     const { sessionId } = card.request;
-    await this.#deliver(card, driver, 'dismissed', undefined, () => driver.rejectQuestion(card.projectPath, sessionId, card.harnessRequestId));
+    await this.#deliver(card, driver, 'dismissed', undefined, () =>
+      driver.rejectQuestion(card.projectPath, sessionId, card.harnessRequestId),
+    );
   }
 
   /** To the harness that asked, or as a new turn when nothing holds the question any more. */
@@ -112,45 +136,64 @@ export class ChatEngineQuestionsAsk extends EngineUnit {
   async #showExpired({ request }: PendingQuestion, answers: string[][]): Promise<void> {
     const { projectId, threadId, sessionId } = request;
     if (sideChatOf(this.host, sessionId)) return;
-    await this.host.threadManager.upsertMessages(projectId, threadId, [expiredQuestionMessage(request, answers)], sessionId)
-      .catch((error: unknown) => this.host.log.error('An answer given in the user\'s place could not be shown:', error));
+    await this.host.threadManager
+      .upsertMessages(projectId, threadId, [expiredQuestionMessage(request, answers)], sessionId)
+      .catch((error: unknown) => this.host.log.error("An answer given in the user's place could not be shown:", error));
   }
 
   async #deliver(
-    card: PendingQuestion, driver: AgentDriver, resolution: QuestionResolution, answers: string[][] | undefined, deliver: () => Promise<void>,
+    card: PendingQuestion,
+    driver: AgentDriver,
+    resolution: QuestionResolution,
+    answers: string[][] | undefined,
+    deliver: () => Promise<void>,
   ): Promise<void> {
     try {
       await this.host.units.questions.resolvePendingQuestion(card, resolution, answers, deliver);
     } catch (error) {
-      if (!await this.#reconcileUnanswerableQuestion(card, resolution, answers, error, driver)) throw error;
+      if (!(await this.#reconcileUnanswerableQuestion(card, resolution, answers, error, driver))) throw error;
     }
   }
 
   /** A card that its harness cannot accept is merely old; the decision still counts. */
   async #reconcileUnanswerableQuestion(
-    card: PendingQuestion, resolution: QuestionResolution, answers: string[][] | undefined, error: unknown, driver: AgentDriver,
+    card: PendingQuestion,
+    resolution: QuestionResolution,
+    answers: string[][] | undefined,
+    error: unknown,
+    driver: AgentDriver,
   ): Promise<boolean> {
     const { questions: cards } = this.host.units;
     const isGone = error instanceof QuestionRequestGoneError;
     if (!isGone && !(error instanceof InactiveQuestionTurnError)) return false;
-    if (isGone && this.questionAnswerCanReachLiveTurn(card, driver)) cards.finalizePendingQuestion(card.request.requestId, resolution, answers);
+    if (isGone && this.questionAnswerCanReachLiveTurn(card, driver))
+      cards.finalizePendingQuestion(card.request.requestId, resolution, answers);
     else await cards.resumeAfterInactiveQuestion(card, resolution, answers);
     return true;
   }
 
   /** A draft; nothing when the card has settled. */
   async updateQuestion(
-    projectId: string, threadId: string, requestId: string, questionIndex: unknown, answers: unknown, nextQuestionIndex?: unknown,
+    projectId: string,
+    threadId: string,
+    requestId: string,
+    questionIndex: unknown,
+    answers: unknown,
+    nextQuestionIndex?: unknown,
   ): Promise<PendingQuestionRequest | undefined> {
     const card = this.#draftCard(projectId, threadId, requestId);
     if (!card) return undefined;
     const { request } = card;
     const index = validateQuestionIndex(questionIndex, request);
-    const next = nextQuestionIndex === undefined || nextQuestionIndex === null ? undefined : validateQuestionIndex(nextQuestionIndex, request);
+    const next =
+      nextQuestionIndex === undefined || nextQuestionIndex === null
+        ? undefined
+        : validateQuestionIndex(nextQuestionIndex, request);
     if (!Array.isArray(answers)) throw new TypeError('Question answers must be an array');
     const label = `Question answer ${index + 1}`;
     const valid = answers.map((answer: unknown) => validateBoundedString(answer, label, 1, MAX_ANSWER_LENGTH));
-    if (valid.length > 1 && !request.questions[index]?.multiple) throw new TypeError(`${label} allows exactly one selection`);
+    if (valid.length > 1 && !request.questions[index]?.multiple)
+      throw new TypeError(`${label} allows exactly one selection`);
     if (!card.resolving && !isSecretCard(card)) {
       request.answers[index] = valid;
       this.#moveOn(card, index, next);
@@ -160,17 +203,27 @@ export class ChatEngineQuestionsAsk extends EngineUnit {
 
   /** What was typed into a secret card. It never leaves the app's memory and its own pages. */
   async updateSecretDraft(
-    projectId: string, threadId: string, requestId: string, questionIndex: unknown, value: unknown, nextQuestionIndex?: unknown,
+    projectId: string,
+    threadId: string,
+    requestId: string,
+    questionIndex: unknown,
+    value: unknown,
+    nextQuestionIndex?: unknown,
   ): Promise<PendingQuestionRequest | undefined> {
     const card = this.#draftCard(projectId, threadId, requestId);
     if (!card) return undefined;
     const { request } = card;
     const index = validateQuestionIndex(questionIndex, request);
-    const next = nextQuestionIndex === undefined || nextQuestionIndex === null ? index : validateQuestionIndex(nextQuestionIndex, request);
+    const next =
+      nextQuestionIndex === undefined || nextQuestionIndex === null
+        ? index
+        : validateQuestionIndex(nextQuestionIndex, request);
     if (!isSecretCard(card)) throw new TypeError('This request is not a secret request');
     const draft = validateSecretDraft(value, index + 1);
     if (card.resolving) return structuredClone(request);
-    request.secretDrafts = request.questions.map((_question, at) => (at === index ? draft : request.secretDrafts?.[at] ?? {}));
+    request.secretDrafts = request.questions.map((_question, at) =>
+      at === index ? draft : (request.secretDrafts?.[at] ?? {}),
+    );
     request.activeQuestionIndex = next;
     if (!request.interactedQuestionIndexes.includes(index)) request.interactedQuestionIndexes.push(index);
     delete request.expiresAt;
@@ -219,7 +272,11 @@ export class ChatEngineQuestionsAsk extends EngineUnit {
   #cardsOf(projectId: string, threadId: string): PendingQuestionRequest[] {
     return [...this.host.pendingQuestions.values()]
       .map(({ request }) => request)
-      .filter((request) => request.projectId === projectId && (sideChatOf(this.host, request.sessionId)?.id ?? request.threadId) === threadId)
+      .filter(
+        (request) =>
+          request.projectId === projectId &&
+          (sideChatOf(this.host, request.sessionId)?.id ?? request.threadId) === threadId,
+      )
       .sort((left, right) => left.createdAt - right.createdAt)
       .map((request) => structuredClone(request));
   }
@@ -229,12 +286,23 @@ export class ChatEngineQuestionsAsk extends EngineUnit {
     // A harness may still hold what its stopped turn had asked.
     if (state.userAbortedSessions.has(sessionId)) return;
     const { driver, driverId, projectPath } = await this.#runtimeOf(thread, sessionId);
-    const [held, timeoutMs] = await Promise.all([driver.listPendingQuestions(projectPath), units.questions.pendingQuestionTimeoutMs()]);
+    const [held, timeoutMs] = await Promise.all([
+      driver.listPendingQuestions(projectPath),
+      units.questions.pendingQuestionTimeoutMs(),
+    ]);
     for (const request of held.filter((question) => question.sessionId === sessionId)) {
-      const card = units.questions.registerPendingQuestion(driverId, thread.projectId, thread.id, projectPath, request, timeoutMs);
-      if (!card.resolving && await this.#decidesForTheUser(card, thread)) {
-        await this.deliverAnswer(card, 'answered', recommendedAnswers(card.request.questions))
-          .catch((error: unknown) => log.error('Provider question auto-answer failed:', error));
+      const card = units.questions.registerPendingQuestion(
+        driverId,
+        thread.projectId,
+        thread.id,
+        projectPath,
+        request,
+        timeoutMs,
+      );
+      if (!card.resolving && (await this.#decidesForTheUser(card, thread))) {
+        await this.deliverAnswer(card, 'answered', recommendedAnswers(card.request.questions)).catch((error: unknown) =>
+          log.error('Provider question auto-answer failed:', error),
+        );
       }
       state.notifyDelegatedQuestion?.(card);
     }
@@ -244,19 +312,42 @@ export class ChatEngineQuestionsAsk extends EngineUnit {
    * Brings back the cards of a thread that another instance handed over. No harness here waits for them: their answers become
    * turns of their own. True when a card now waits here.
    */
-  async adoptTransferredQuestions(thread: Thread, handed: readonly PendingQuestionRequest[] = [], note?: string): Promise<boolean> {
+  async adoptTransferredQuestions(
+    thread: Thread,
+    handed: readonly PendingQuestionRequest[] = [],
+    note?: string,
+  ): Promise<boolean> {
     const { projectId, id: threadId, sessionId, settings } = thread;
-    const own = handed.filter((request) => request.projectId === projectId && request.threadId === threadId && request.sessionId === sessionId);
+    const own = handed.filter(
+      (request) => request.projectId === projectId && request.threadId === threadId && request.sessionId === sessionId,
+    );
     if (!sessionId || !settings || own.length === 0) return false;
     const { questions: cards } = this.host.units;
     const { driverId, projectPath } = await this.#runtimeOf(thread, sessionId);
     const timeoutMs = await cards.pendingQuestionTimeoutMs();
     for (const request of own) {
-      const card = cards.registerPendingQuestion(driverId, projectId, threadId, projectPath, requestOf(request), timeoutMs);
+      const card = cards.registerPendingQuestion(
+        driverId,
+        projectId,
+        threadId,
+        projectPath,
+        requestOf(request),
+        timeoutMs,
+      );
       Object.assign(card, { transferred: true, timeoutMs, ...(note !== undefined && { transferNote: note }) });
-      const { createdAt, activeQuestionIndex, answers, interactedQuestionIndexes, expiresAt = 0 } = structuredClone(request);
+      const {
+        createdAt,
+        activeQuestionIndex,
+        answers,
+        interactedQuestionIndexes,
+        expiresAt = 0,
+      } = structuredClone(request);
       Object.assign(card.request, {
-        createdAt, activeQuestionIndex, answers, interactedQuestionIndexes, expiresAt: expiresAt > Date.now() ? expiresAt : Date.now() + timeoutMs,
+        createdAt,
+        activeQuestionIndex,
+        answers,
+        interactedQuestionIndexes,
+        expiresAt: expiresAt > Date.now() ? expiresAt : Date.now() + timeoutMs,
       });
       cards.schedulePendingQuestion(card);
       this.#announce(card);
@@ -281,7 +372,12 @@ export class ChatEngineQuestionsAsk extends EngineUnit {
     const sideChat = sideChatOf(this.host, request.sessionId);
     if (sideChat) {
       return this.host.units['temporary-chats'].recordTemporaryDisplayMessage(
-        sideChat.id, request.sessionId, message.id, answeredText(request.questions, answers), [], [],
+        sideChat.id,
+        request.sessionId,
+        message.id,
+        answeredText(request.questions, answers),
+        [],
+        [],
       );
     }
     await this.host.threadManager.upsertMessages(request.projectId, request.threadId, [message], request.sessionId);
@@ -290,25 +386,34 @@ export class ChatEngineQuestionsAsk extends EngineUnit {
   async #decidesForTheUser(card: PendingQuestion, known?: Thread): Promise<boolean> {
     const { achievementOwnsDecisions } = this.host.state;
     if (!achievementOwnsDecisions || isSecretCard(card)) return false;
-    const thread = known ?? await this.host.threadManager.getThread(card.request.projectId, card.request.threadId);
+    const thread = known ?? (await this.host.threadManager.getThread(card.request.projectId, card.request.threadId));
     return thread ? achievementOwnsDecisions(thread) : false;
   }
 
-  async #runtimeOf(thread: Thread, sessionId: string): Promise<{ driver: AgentDriver; driverId: string; projectPath: string }> {
+  async #runtimeOf(
+    thread: Thread,
+    sessionId: string,
+  ): Promise<{ driver: AgentDriver; driverId: string; projectPath: string }> {
     const record = this.host.sessionRegistry.get(sessionId);
     const driverId = thread.sessionHarnessId ?? record?.driverId ?? thread.settings?.harnessId ?? 'pi';
-    return { driverId, ...await this.host.resolve(thread.projectId, driverId, thread.id, thread.sessionAccountId ?? record?.accountId) };
+    return {
+      driverId,
+      ...(await this.host.resolve(thread.projectId, driverId, thread.id, thread.sessionAccountId ?? record?.accountId)),
+    };
   }
 
   async #remoteThread(projectId: string, threadId: string): Promise<Thread | undefined> {
     const { vantleChat } = this.host.state;
-    const thread = vantleChat && await this.host.threadManager.getThread(projectId, threadId);
+    const thread = vantleChat && (await this.host.threadManager.getThread(projectId, threadId));
     return thread && vantleChat.remote(thread) ? thread : undefined;
   }
 
   #driverOf({ driverId, request }: PendingQuestion): AgentDriver | undefined {
     const { sessionRegistry, units } = this.host;
-    return units.turns.sessionDriver(request.sessionId) ?? units['turns-dispatch'].driverForRuntime(driverId, sessionRegistry.get(request.sessionId)?.accountId);
+    return (
+      units.turns.sessionDriver(request.sessionId) ??
+      units['turns-dispatch'].driverForRuntime(driverId, sessionRegistry.get(request.sessionId)?.accountId)
+    );
   }
 
   #requireDriver(card: PendingQuestion): AgentDriver {

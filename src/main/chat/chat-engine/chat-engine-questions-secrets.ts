@@ -12,7 +12,7 @@ export class ChatEngineQuestionsSecrets extends EngineUnit {
     stopCountdown(card);
     card.resumeSecretAfterSettlement = true;
     try {
-      if (!await secrets.settleExpiredSecretDrafts(card)) await this.expireUnansweredSecretQuestion(card);
+      if (!(await secrets.settleExpiredSecretDrafts(card))) await this.expireUnansweredSecretQuestion(card);
     } catch (error) {
       this.host.log.error('Expired secret draft settlement failed:', error);
     }
@@ -24,7 +24,13 @@ export class ChatEngineQuestionsSecrets extends EngineUnit {
     if (!questions.isCurrent(card)) return;
     const { requestId, projectId, threadId, questions: secrets } = card.request;
     await reportAutoAnswer(this.host, {
-      id: requestId, kind: 'secret', outcome: 'expired', projectId, threadId, entries: autoAnswerEntries(secrets), at: Date.now(),
+      id: requestId,
+      kind: 'secret',
+      outcome: 'expired',
+      projectId,
+      threadId,
+      entries: autoAnswerEntries(secrets),
+      at: Date.now(),
     });
     if (!questions.isCurrent(card) || card.resolving) return;
     // A harness that asked by itself waits for a word.

@@ -19,7 +19,12 @@ const RETRY_WINDOW_MS = 10_000;
 export class ChatEngineQuestions extends EngineUnit {
   /** A second card for one request is the first. */
   registerPendingQuestion(
-    driverId: string, projectId: string, threadId: string, projectPath: string, request: QuestionRequest, timeoutMs: number,
+    driverId: string,
+    projectId: string,
+    threadId: string,
+    projectPath: string,
+    request: QuestionRequest,
+    timeoutMs: number,
   ): PendingQuestion {
     const known = this.cardOf(request);
     if (known && asksTheSame(known.request, request)) return known;
@@ -29,10 +34,21 @@ export class ChatEngineQuestions extends EngineUnit {
     const createdAt = Date.now();
     const card: PendingQuestion = {
       request: {
-        ...request, requestId: state.cardIds.take(request.requestId), projectId, threadId, createdAt, activeQuestionIndex: 0,
-        answers: request.questions.map(() => []), interactedQuestionIndexes: [], expiresAt: createdAt + timeoutMs,
+        ...request,
+        requestId: state.cardIds.take(request.requestId),
+        projectId,
+        threadId,
+        createdAt,
+        activeQuestionIndex: 0,
+        answers: request.questions.map(() => []),
+        interactedQuestionIndexes: [],
+        expiresAt: createdAt + timeoutMs,
       },
-      harnessRequestId: request.requestId, driverId, projectPath, timeoutMs, resolving: false,
+      harnessRequestId: request.requestId,
+      driverId,
+      projectPath,
+      timeoutMs,
+      resolving: false,
       resumeStatus: rootRecordOf(this.host, request.sessionId)?.activeTurnId ? 'executing' : 'planning',
     };
     pendingQuestions.set(card.request.requestId, card);
@@ -64,7 +80,8 @@ export class ChatEngineQuestions extends EngineUnit {
   /** Starts the countdown anew. */
   schedulePendingQuestion(card: PendingQuestion): void {
     startCountdown(this.host, {
-      card, timeoutMs: card.timeoutMs,
+      card,
+      timeoutMs: card.timeoutMs,
       isCurrent: () => this.isCurrent(card) && !card.resolving,
       deadline: () => card.request.expiresAt,
       setDeadline: (deadline) => {
@@ -80,7 +97,10 @@ export class ChatEngineQuestions extends EngineUnit {
 
   /** The one way to resolve a card. When its answer cannot be delivered, it waits on. */
   async resolvePendingQuestion(
-    card: PendingQuestion, resolution: QuestionResolution, answers: string[][] | undefined, deliver: () => Promise<void>,
+    card: PendingQuestion,
+    resolution: QuestionResolution,
+    answers: string[][] | undefined,
+    deliver: () => Promise<void>,
   ): Promise<void> {
     const { requestId } = card.request;
     if (card.resolving || !this.isCurrent(card)) throw new Error(`Question request is no longer pending: ${requestId}`);
@@ -101,13 +121,21 @@ export class ChatEngineQuestions extends EngineUnit {
   finalizePendingQuestion(requestId: string, resolution: QuestionResolution, answers?: string[][]): boolean {
     const card = this.host.pendingQuestions.get(requestId);
     if (!card) return false;
-    const settled = card.resolving && card.resolution ? { resolution: card.resolution, answers: card.answers } : { resolution, answers };
+    const settled =
+      card.resolving && card.resolution
+        ? { resolution: card.resolution, answers: card.answers }
+        : { resolution, answers };
     const { sessionId, projectId, threadId } = card.request;
     this.clearPendingQuestion(requestId);
-    resumeThread(this.host, { sessionId, projectId, threadId }, card.resumeStatus)
-      .catch((error: unknown) => this.host.log.error('Question resolution status update failed:', error));
+    resumeThread(this.host, { sessionId, projectId, threadId }, card.resumeStatus).catch((error: unknown) =>
+      this.host.log.error('Question resolution status update failed:', error),
+    );
     this.host.broadcast({
-      type: 'question.resolved', sessionId, requestId, resolution: settled.resolution, ...(settled.answers && { answers: settled.answers }),
+      type: 'question.resolved',
+      sessionId,
+      requestId,
+      resolution: settled.resolution,
+      ...(settled.answers && { answers: settled.answers }),
     });
     return true;
   }
@@ -138,22 +166,42 @@ export class ChatEngineQuestions extends EngineUnit {
   }
 
   /** Sends a decision as a turn of its own: the turn that asked is gone. */
-  async resumeAfterInactiveQuestion(card: PendingQuestion, resolution: QuestionResolution, answers?: string[][]): Promise<void> {
+  async resumeAfterInactiveQuestion(
+    card: PendingQuestion,
+    resolution: QuestionResolution,
+    answers?: string[][],
+  ): Promise<void> {
     const { projectId, threadId, sessionId, questions } = card.request;
     if (!card.transferred) await this.host.units['turns-sessions'].awaitInactiveResumeIdleFinalization(card);
     await this.resolvePendingQuestion(card, resolution, answers, async () => {});
     // The thread beside a side chat has asked nothing.
     if (sideChatOf(this.host, sessionId)) return;
-    await this.settleUnresumableQuestionTurn(sessionId)
-      .catch((error: unknown) => this.host.log.error('Question turn settlement failed:', error));
+    await this.settleUnresumableQuestionTurn(sessionId).catch((error: unknown) =>
+      this.host.log.error('Question turn settlement failed:', error),
+    );
     const thread = await this.host.threadManager.getThread(projectId, threadId);
     if (!thread?.settings) throw new Error(`Thread settings are unavailable: ${threadId}`);
-    const { prompt, presentation } = inactiveQuestionDecision(questions, resolution === 'timed_out' ? 'answered' : resolution, answers);
+    const { prompt, presentation } = inactiveQuestionDecision(
+      questions,
+      resolution === 'timed_out' ? 'answered' : resolution,
+      answers,
+    );
     const text = card.transferNote ? `${prompt}\n\n${card.transferNote}` : prompt;
     // The user's own answer stands in the conversation already.
     const shown = resolution === 'answered' ? undefined : presentation;
     await this.host.sendPrompt(
-      projectId, threadId, thread.settings, text, [], undefined, undefined, undefined, undefined, undefined, 'internal', shown,
+      projectId,
+      threadId,
+      thread.settings,
+      text,
+      [],
+      undefined,
+      undefined,
+      undefined,
+      undefined,
+      undefined,
+      'internal',
+      shown,
     );
   }
 
@@ -180,19 +228,31 @@ export class ChatEngineQuestions extends EngineUnit {
     if (isSecretCard(card)) return this.host.units['questions-secrets'].expireSecretQuestion(card);
     const answers = recommendedAnswers(questions);
     await reportAutoAnswer(this.host, {
-      id: requestId, kind: 'question', outcome: 'auto-answered', projectId, threadId, entries: autoAnswerEntries(questions, answers), at: Date.now(),
+      id: requestId,
+      kind: 'question',
+      outcome: 'auto-answered',
+      projectId,
+      threadId,
+      entries: autoAnswerEntries(questions, answers),
+      at: Date.now(),
     });
-    if (this.isCurrent(card) && !card.resolving) await this.host.units['questions-ask'].deliverAnswer(card, 'timed_out', answers);
+    if (this.isCurrent(card) && !card.resolving)
+      await this.host.units['questions-ask'].deliverAnswer(card, 'timed_out', answers);
   }
 
   /** Harnesses may use the same id for different requests of different sessions. */
   cardOf({ requestId, sessionId }: Pick<QuestionRequest, 'requestId' | 'sessionId'>): PendingQuestion | undefined {
-    return [...this.host.pendingQuestions.values()].find((card) => card.harnessRequestId === requestId && card.request.sessionId === sessionId);
+    return [...this.host.pendingQuestions.values()].find(
+      (card) => card.harnessRequestId === requestId && card.request.sessionId === sessionId,
+    );
   }
 }
 
 /** An answer to one set of options must not be taken for one of another. */
 function asksTheSame(known: QuestionRequest, { questions }: QuestionRequest): boolean {
-  const offered = ({ prompt, options, richOptions }: AgentQuestion) => [prompt, options ?? richOptions?.map(({ label }) => label)];
+  const offered = ({ prompt, options, richOptions }: AgentQuestion) => [
+    prompt,
+    options ?? richOptions?.map(({ label }) => label),
+  ];
   return isDeepStrictEqual(known.questions.map(offered), questions.map(offered));
 }

@@ -21,13 +21,19 @@ export class ChatEngineRuntimeAgents extends EngineUnit {
     const chosen = harnessId === undefined ? undefined : validateBoundedString(harnessId, 'Harness ID', 1, 64);
     const { threadCreation, threadManager, log } = this.host;
     await threadCreation?.awaitReady(threadId);
-    if (threadCreation?.didFinalizationFail(threadId)) throw new Error(`Thread not found: ${threadId} (its creation did not complete)`);
+    if (threadCreation?.didFinalizationFail(threadId))
+      throw new Error(`Thread not found: ${threadId} (its creation did not complete)`);
     const thread = await threadManager.getThread(projectId, threadId);
     if (!thread) throw new Error(`Thread not found: ${threadId}`);
     const driverId = chosen ?? thread.settings?.harnessId ?? 'pi';
     let step = 'resolution';
     try {
-      const { driver, projectPath } = await this.host.resolve(projectId, driverId, threadId, chosen ? undefined : thread.settings?.accountId);
+      const { driver, projectPath } = await this.host.resolve(
+        projectId,
+        driverId,
+        threadId,
+        chosen ? undefined : thread.settings?.accountId,
+      );
       step = 'discovery';
       return driver.capabilities.commands ? await this.#commands(driver, projectPath) : [];
     } catch (error) {
@@ -48,8 +54,14 @@ export class ChatEngineRuntimeAgents extends EngineUnit {
     const { harnessId = 'pi', accountId } = thread.settings;
     // The thread has changed its harness since its last turn.
     if ((thread.sessionHarnessId ?? harnessId) !== harnessId) throw new Error('No active session for this thread');
-    const { driver, projectPath } = await this.host.resolve(projectId, harnessId, threadId, thread.sessionAccountId ?? accountId);
-    if (!driver.capabilities.commands || !driver.runCommand) throw new Error(`${driver.name} does not support slash commands`);
+    const { driver, projectPath } = await this.host.resolve(
+      projectId,
+      harnessId,
+      threadId,
+      thread.sessionAccountId ?? accountId,
+    );
+    if (!driver.capabilities.commands || !driver.runCommand)
+      throw new Error(`${driver.name} does not support slash commands`);
     const command = (await this.#commands(driver, projectPath)).find((known) => known.id === id);
     if (!command) throw new Error(`Command is not available in ${driver.name}`);
     await driver.runCommand(projectPath, thread.sessionId, command, input, thread.settings);
@@ -58,13 +70,13 @@ export class ChatEngineRuntimeAgents extends EngineUnit {
   /** Only a model that is known to read no images is denied them, and the user's word counts more than any catalog's. */
   async modelLacksVision(projectId: string, settings: ThreadSettings): Promise<boolean> {
     const { harnessId, providerId = '', modelId } = settings;
-    const catalogs = this.#catalogs(projectId) ?? await loadPersistedProviders(this.host) ?? [];
+    const catalogs = this.#catalogs(projectId) ?? (await loadPersistedProviders(this.host)) ?? [];
     const model = findProvider(catalogs, harnessId, providerId)?.models.find(({ id }) => id === modelId);
-    return model?.attachment === false && !await this.host.storage.hasVisionModel(model.id);
+    return model?.attachment === false && !(await this.host.storage.hasVisionModel(model.id));
   }
 
   async executingModelVisionCapable(projectId: string, settings: ThreadSettings): Promise<boolean> {
-    return !await this.modelLacksVision(projectId, settings);
+    return !(await this.modelLacksVision(projectId, settings));
   }
 
   /** The last resort for describing an image. */
@@ -78,7 +90,9 @@ export class ChatEngineRuntimeAgents extends EngineUnit {
   visionModelLabel(projectId: string, { harnessId, providerId, modelId }: VisionSelection): string {
     const provider = findProvider(this.#catalogs(projectId) ?? [], harnessId, providerId);
     if (!provider) return [harnessId, providerId, modelId].join(' / ');
-    return [provider.name || provider.id, provider.models.find(({ id }) => id === modelId)?.name || modelId].join(' / ');
+    return [provider.name || provider.id, provider.models.find(({ id }) => id === modelId)?.name || modelId].join(
+      ' / ',
+    );
   }
 
   visionReportModel({ harnessId, providerId, modelId }: ThreadSettings = {}): VisionSelection | undefined {
@@ -90,12 +104,19 @@ export class ChatEngineRuntimeAgents extends EngineUnit {
   }
 
   async #commands(driver: AgentDriver, projectPath: string): Promise<ScopedHarnessCommand[]> {
-    return scopeHarnessCommands(driver.id, await this.host.units['providers-harness'].discoverHarnessCommands(driver, projectPath));
+    return scopeHarnessCommands(
+      driver.id,
+      await this.host.units['providers-harness'].discoverHarnessCommands(driver, projectPath),
+    );
   }
 }
 
 /** The same provider under another harness has the same models, as a rule. */
-function findProvider(catalogs: readonly ProviderCatalog[], harnessId: string | undefined, providerId: string): ProviderCatalog | undefined {
+function findProvider(
+  catalogs: readonly ProviderCatalog[],
+  harnessId: string | undefined,
+  providerId: string,
+): ProviderCatalog | undefined {
   const ofProvider = catalogs.filter(({ id }) => id === providerId);
   return ofProvider.find((catalog) => catalog.harnessId === harnessId) ?? ofProvider[0];
 }

@@ -6,7 +6,13 @@ import { rejectCompletionWaiter, updateCompletionWaiter } from './completion-wai
 import type { LiveForeignClaims, RetryRecord, RetryScheduler } from './engine-services.ts';
 import { EngineUnit } from './engine-unit.ts';
 import { resumePendingWork, resumePendingWorkflow } from './pending-workflows.ts';
-import { asConnectionWaitIssue, detectTextualUsageLimitWait, enterRetryWait, noteProgress, scheduleAutomaticRetry } from './provider-waits.ts';
+import {
+  asConnectionWaitIssue,
+  detectTextualUsageLimitWait,
+  enterRetryWait,
+  noteProgress,
+  scheduleAutomaticRetry,
+} from './provider-waits.ts';
 import { attachRetryScheduler } from './retry-scheduling.ts';
 import { recoverWatchdogIssue } from './session-watchdog.ts';
 import { continueScheduledThread, resumeRunAfterRefusedHandOff } from './thread-resume.ts';
@@ -84,7 +90,9 @@ export class ChatEngineRuntimeConnectivity extends EngineUnit {
 
   /** What other running turns of the project claim. */
   liveForeignClaimedPaths(
-    record: SessionRecord, familyThreadIds?: ReadonlySet<string>, runningThreadIds?: ReadonlySet<string>,
+    record: SessionRecord,
+    familyThreadIds?: ReadonlySet<string>,
+    runningThreadIds?: ReadonlySet<string>,
   ): LiveForeignClaims {
     return liveForeignClaimedPaths(this.host, record, familyThreadIds, runningThreadIds);
   }

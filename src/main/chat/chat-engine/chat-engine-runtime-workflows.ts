@@ -19,10 +19,15 @@ export class ChatEngineRuntimeWorkflows extends EngineUnit {
   }
 
   /** The files of an earlier prompt that still exist: a missing one would fail the whole turn that goes on with it. */
-  async relayAttachments(projectId: string, threadId: string, attachments: readonly PromptAttachment[]): Promise<PromptAttachment[]> {
+  async relayAttachments(
+    projectId: string,
+    threadId: string,
+    attachments: readonly PromptAttachment[],
+  ): Promise<PromptAttachment[]> {
     const readable = await Promise.all(attachments.map(isReadableAttachment));
     const dropped = attachments.filter((_, index) => !readable[index]).map(attachmentLabel);
-    if (dropped.length > 0) this.host.log.info('Dropped missing files from a continuation relay', { projectId, threadId, dropped });
+    if (dropped.length > 0)
+      this.host.log.info('Dropped missing files from a continuation relay', { projectId, threadId, dropped });
     return attachments.filter((_, index) => readable[index]);
   }
 
@@ -38,5 +43,10 @@ export class ChatEngineRuntimeWorkflows extends EngineUnit {
 
 async function isReadableAttachment(attachment: PromptAttachment): Promise<boolean> {
   if (isRemoteAttachment(attachment) || attachment.url.startsWith('data:')) return true;
-  return attachmentTarget(attachment).then((path) => access(path, constants.R_OK)).then(() => true, () => false);
+  return attachmentTarget(attachment)
+    .then((path) => access(path, constants.R_OK))
+    .then(
+      () => true,
+      () => false,
+    );
 }

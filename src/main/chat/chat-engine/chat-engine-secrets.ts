@@ -1,7 +1,16 @@
 import { randomUUID } from 'node:crypto';
-import { deriveAppEnvironmentVariable, isAppOwnedEnvironmentVariable, validateTargetEnvironmentVariable } from '../../../lib/secret-names.ts';
+import {
+  deriveAppEnvironmentVariable,
+  isAppOwnedEnvironmentVariable,
+  validateTargetEnvironmentVariable,
+} from '../../../lib/secret-names.ts';
 import type { AgentQuestion } from '../../../lib/types/agent-message.ts';
-import type { PendingQuestion, ResolvedSecret, SecretResolution, UtilitySuggestionContext } from '../../../lib/types/pending-question.ts';
+import type {
+  PendingQuestion,
+  ResolvedSecret,
+  SecretResolution,
+  UtilitySuggestionContext,
+} from '../../../lib/types/pending-question.ts';
 import { assertRecord, validateBoundedString, validateEntityId } from '../../../lib/validation.ts';
 import { validateSecretSubmissions } from '../../ipc/validation/card-answers.ts';
 import type { SecretSubmission } from '../../ipc/validation/card-answers.ts';
@@ -17,7 +26,8 @@ const PARTIAL_ANSWER = 'Filled in';
 const OPENING = 'Your previous turn ended while waiting for the user to resolve a secret request.';
 const OUTCOMES: Readonly<Record<SecretResolution['status'], string>> = {
   dismissed: 'The user dismissed the request. Continue without those secrets, and ask again only if one is essential.',
-  alternative: 'The user answered with an alternative. Its free text is omitted here to keep this prompt free of possible secret values. Use the available references below, adapt around unresolved names, and do not ask for resolved secrets again.',
+  alternative:
+    'The user answered with an alternative. Its free text is omitted here to keep this prompt free of possible secret values. Use the available references below, adapt around unresolved names, and do not ask for resolved secrets again.',
   set: 'The user resolved the request. Secret values remain in the encrypted vault and are not included here. Use the available references below, never print or expose their values, and do not ask for resolved secrets again.',
 };
 
@@ -36,7 +46,8 @@ export class ChatEngineSecrets extends EngineUnit {
     const resolution = await promise;
     const driver = dispatch.driverForRuntime(harnessId, this.host.sessionRegistry.get(sessionId)?.accountId);
     // The harness dropped the call when its turn ended, so the answer would reach nobody.
-    const isLost = card.resumeSecretAfterSettlement && driver && !questions.questionAnswerCanReachLiveTurn(card, driver);
+    const isLost =
+      card.resumeSecretAfterSettlement && driver && !questions.questionAnswerCanReachLiveTurn(card, driver);
     if (isLost && !sideChatOf(this.host, sessionId)) {
       await this.resumeAfterInactiveSecretRequest(card, resolution);
     }
@@ -47,7 +58,11 @@ export class ChatEngineSecrets extends EngineUnit {
     this.host.units.messages.touchUserActivity();
     validateEntityId(projectId, 'Project ID');
     validateEntityId(threadId, 'Thread ID');
-    const card = this.host.units.questions.requirePendingQuestion(projectId, threadId, validateBoundedString(requestId, 'Question request ID', 1, 256));
+    const card = this.host.units.questions.requirePendingQuestion(
+      projectId,
+      threadId,
+      validateBoundedString(requestId, 'Question request ID', 1, 256),
+    );
     await this.settleSecretSubmissions(card, validateSecretSubmissions(submissions, card.request.questions));
   }
 
@@ -63,7 +78,10 @@ export class ChatEngineSecrets extends EngineUnit {
       const environmentVariable = question?.secretEnvironmentVariable;
       if (!question || !environmentVariable) continue;
       const target = {
-        secretId: submission.secretId, environmentVariable, label: question.header ?? question.prompt, threadId: card.request.threadId,
+        secretId: submission.secretId,
+        environmentVariable,
+        label: question.header ?? question.prompt,
+        threadId: card.request.threadId,
         ...(question.secretUtilityId && { utilityId: question.secretUtilityId }),
       };
       if ('value' in submission) {
@@ -78,7 +96,10 @@ export class ChatEngineSecrets extends EngineUnit {
     }
     const status = instructions.length > 0 ? 'alternative' : secrets.length > 0 ? 'set' : 'dismissed';
     const resolution: SecretResolution = {
-      status, secrets, ...(instructions.length > 0 && { alternative: instructions.join('\n\n') }), ...(unresolved.length > 0 && { unresolved }),
+      status,
+      secrets,
+      ...(instructions.length > 0 && { alternative: instructions.join('\n\n') }),
+      ...(unresolved.length > 0 && { unresolved }),
     };
     card.resumeSecretAfterSettlement = true;
     const placeholders = card.request.questions.map(() => [PLACEHOLDER_ANSWER]);
@@ -100,28 +121,56 @@ export class ChatEngineSecrets extends EngineUnit {
     });
     const filled = submissions.filter((submission) => submission !== undefined);
     if (filled.length === 0) return false;
-    const entries = autoAnswerEntries(questions, submissions.map((submission) => (submission ? [PARTIAL_ANSWER] : [])));
-    await reportAutoAnswer(this.host, { id: requestId, kind: 'secret', outcome: 'expired', projectId, threadId, entries, at: Date.now() });
+    const entries = autoAnswerEntries(
+      questions,
+      submissions.map((submission) => (submission ? [PARTIAL_ANSWER] : [])),
+    );
+    await reportAutoAnswer(this.host, {
+      id: requestId,
+      kind: 'secret',
+      outcome: 'expired',
+      projectId,
+      threadId,
+      entries,
+      at: Date.now(),
+    });
     await this.settleSecretSubmissions(card, filled);
     return true;
   }
 
   /** Names only: the prompt reaches a model. */
-  async resumeAfterInactiveSecretRequest(card: PendingQuestion, { status, secrets, unresolved }: SecretResolution): Promise<void> {
+  async resumeAfterInactiveSecretRequest(
+    card: PendingQuestion,
+    { status, secrets, unresolved }: SecretResolution,
+  ): Promise<void> {
     const { projectId, threadId, sessionId } = card.request;
     const { questions, 'turns-sessions': sessions } = this.host.units;
     await sessions.awaitInactiveResumeIdleFinalization(card);
-    await questions.settleUnresumableQuestionTurn(sessionId)
+    await questions
+      .settleUnresumableQuestionTurn(sessionId)
       .catch((error: unknown) => this.host.log.error('Secret request turn settlement failed:', error));
     const thread = await this.host.threadManager.getThread(projectId, threadId);
     if (!thread?.settings) throw new Error(`Thread settings are unavailable: ${threadId}`);
     const references = JSON.stringify({
       status,
-      secrets: secrets.map(({ environmentVariable, boundUtilityId, reusedFrom }) => ({ environmentVariable, boundUtilityId, reusedFrom })),
+      secrets: secrets.map(({ environmentVariable, boundUtilityId, reusedFrom }) => ({
+        environmentVariable,
+        boundUtilityId,
+        reusedFrom,
+      })),
       unresolvedEnvironmentVariables: unresolved,
     });
     await this.host.sendPrompt(
-      projectId, threadId, thread.settings, [OPENING, OUTCOMES[status], references].join('\n\n'), [], undefined, undefined, undefined, undefined, undefined,
+      projectId,
+      threadId,
+      thread.settings,
+      [OPENING, OUTCOMES[status], references].join('\n\n'),
+      [],
+      undefined,
+      undefined,
+      undefined,
+      undefined,
+      undefined,
       'internal',
     );
   }
@@ -135,13 +184,24 @@ function secretQuestions(input: unknown): AgentQuestion[] {
   }
   return secrets.map((entry: unknown, index) => {
     const label = `Secret ${index + 1}`;
-    const { title: given, description, environment_variable: variable, utility_id: utilityId } = assertRecord(entry, label);
+    const {
+      title: given,
+      description,
+      environment_variable: variable,
+      utility_id: utilityId,
+    } = assertRecord(entry, label);
     const title = validateBoundedString(given, `${label} title`, 1, 120);
     const secretId = randomUUID().replaceAll('-', '').slice(0, 8).toUpperCase();
     return {
-      prompt: title, secretRequest: true, secretId, custom: true,
-      secretEnvironmentVariable: variable === undefined ? deriveAppEnvironmentVariable(secretId, title) : chosenVariable(variable, label),
-      ...(description !== undefined && { description: validateBoundedString(description, `${label} description`, 0, 2_000) }),
+      prompt: title,
+      secretRequest: true,
+      secretId,
+      custom: true,
+      secretEnvironmentVariable:
+        variable === undefined ? deriveAppEnvironmentVariable(secretId, title) : chosenVariable(variable, label),
+      ...(description !== undefined && {
+        description: validateBoundedString(description, `${label} description`, 0, 2_000),
+      }),
       ...(utilityId !== undefined && { secretUtilityId: validateEntityId(utilityId, `${label} utility ID`) }),
     };
   });

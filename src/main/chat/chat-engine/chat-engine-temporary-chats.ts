@@ -51,20 +51,32 @@ export class ChatEngineTemporaryChats extends EngineUnit {
     this.host.units.messages.touchUserActivity();
     requireIds(prompt.projectId, prompt.threadId, prompt.chatId);
     const settings = validateThreadSettings(prompt.settings);
-    if ((settings.vantleId ?? 'local') !== 'local') throw new Error('A side chat works on this machine. Choose a model that runs here.');
-    if (!await this.host.threadManager.getThread(prompt.projectId, prompt.threadId)) throw new Error(`Thread not found: ${prompt.threadId}`);
-    return finishTemporaryTurn(this.host, await this.#starts.run(prompt.chatId, () => startTemporaryTurn(this.host, { ...prompt, settings })));
+    if ((settings.vantleId ?? 'local') !== 'local')
+      throw new Error('A side chat works on this machine. Choose a model that runs here.');
+    if (!(await this.host.threadManager.getThread(prompt.projectId, prompt.threadId)))
+      throw new Error(`Thread not found: ${prompt.threadId}`);
+    return finishTemporaryTurn(
+      this.host,
+      await this.#starts.run(prompt.chatId, () => startTemporaryTurn(this.host, { ...prompt, settings })),
+    );
   }
 
   /** Before the prompt leaves the process: what the harness makes of it is never what the user sees. */
   recordTemporaryDisplayMessage(
-    chatId: string, sessionId: string, messageId: string, text: string, attachments: readonly PromptAttachment[],
-    references: readonly MessageReference[], transportText?: string,
+    chatId: string,
+    sessionId: string,
+    messageId: string,
+    text: string,
+    attachments: readonly PromptAttachment[],
+    references: readonly MessageReference[],
+    transportText?: string,
   ): void {
     const { temporaryChatDisplayMessages: displays, outboundMessageIdsBySession: outbound } = this.host.state;
     const earlier = displays.get(chatId)?.records.filter(({ message }) => message.id !== messageId) ?? [];
-    displays.set(chatId, { records: [...earlier, recordOfWords({ messageId, text, attachments, references, transportText })] });
-    outbound.set(sessionId, new Set([...outbound.get(sessionId) ?? [], messageId]));
+    displays.set(chatId, {
+      records: [...earlier, recordOfWords({ messageId, text, attachments, references, transportText })],
+    });
+    outbound.set(sessionId, new Set([...(outbound.get(sessionId) ?? []), messageId]));
   }
 
   /** As the harness holds it. */
@@ -86,7 +98,13 @@ export class ChatEngineTemporaryChats extends EngineUnit {
   }
 
   /** Answers what is left. The session still knows what was removed, so the next prompt opens another. */
-  async deleteTemporaryMessages(projectId: string, threadId: string, chatId: string, messageId: string, mode: DeleteMode): Promise<AgentMessage[]> {
+  async deleteTemporaryMessages(
+    projectId: string,
+    threadId: string,
+    chatId: string,
+    messageId: string,
+    mode: DeleteMode,
+  ): Promise<AgentMessage[]> {
     requireIds(projectId, threadId, chatId);
     validateMessageId(messageId);
     const chat = this.host.state.temporaryChats.get(chatId);
@@ -133,7 +151,13 @@ export class ChatEngineTemporaryChats extends EngineUnit {
   }
 
   /** Never rejects. Tabs of the browser show their answers themselves. */
-  async notifyTemporaryChatCompletion(projectId: string, threadId: string, chatId: string, kind: 'completed' | 'error', detail?: string): Promise<void> {
+  async notifyTemporaryChatCompletion(
+    projectId: string,
+    threadId: string,
+    chatId: string,
+    kind: 'completed' | 'error',
+    detail?: string,
+  ): Promise<void> {
     if (projectId === GLOBAL_BROWSER_PROJECT_ID) return;
     try {
       const thread = await this.host.threadManager.getThread(projectId, threadId);
@@ -145,7 +169,12 @@ export class ChatEngineTemporaryChats extends EngineUnit {
 
   /** Makes a thread of the side chat. An attached one belongs to the thread beside which it stood. */
   async promoteTemporaryChat(
-    projectId: string, threadId: string, chatId: string, settings: ThreadSettings, title?: string, mode?: 'attached',
+    projectId: string,
+    threadId: string,
+    chatId: string,
+    settings: ThreadSettings,
+    title?: string,
+    mode?: 'attached',
   ): Promise<Thread> {
     requireIds(projectId, threadId, chatId);
     const chosen = validateThreadSettings(settings);
@@ -153,15 +182,22 @@ export class ChatEngineTemporaryChats extends EngineUnit {
     const { state, threadManager } = this.host;
     const chat = state.temporaryChats.get(chatId);
     if (!chat) throw new Error('This side chat has expired   open a new one to continue the conversation');
-    if (chat.projectId !== projectId || chat.threadId !== threadId) throw new Error('This side chat does not belong to the current thread');
-    const messages = (await this.loadTemporaryConversation(chatId)).filter(({ role }) => role === 'user' || role === 'assistant');
+    if (chat.projectId !== projectId || chat.threadId !== threadId)
+      throw new Error('This side chat does not belong to the current thread');
+    const messages = (await this.loadTemporaryConversation(chatId)).filter(
+      ({ role }) => role === 'user' || role === 'assistant',
+    );
     const [first] = messages;
     if (!first) throw new Error('There is nothing to continue from in this side chat');
     const parent = await threadManager.getThread(projectId, threadId);
     const opening = messages.find(({ role }) => role === 'user') ?? first;
     const created = await threadManager.createThread({
-      projectId, providerId: parent?.providerId || 'pi', settings: chosen, workingDirectory: chat.projectPath,
-      title: givenTitle ?? (deriveTitleFromText(textOf(opening)) || 'Continued chat'), titleSource: givenTitle ? 'manual' : 'auto',
+      projectId,
+      providerId: parent?.providerId || 'pi',
+      settings: chosen,
+      workingDirectory: chat.projectPath,
+      title: givenTitle ?? (deriveTitleFromText(textOf(opening)) || 'Continued chat'),
+      titleSource: givenTitle ? 'manual' : 'auto',
       ...(parent?.featureSlug && { featureSlug: parent.featureSlug }),
       ...(mode === 'attached' && { coordinatorThreadId: threadId }),
       ...(projectId === ASSISTANT_SPACE_ID && parent?.assistantId && ownershipOf(parent)),
@@ -187,7 +223,9 @@ export class ChatEngineTemporaryChats extends EngineUnit {
     chat.expiresAt = Date.now() + LIFETIME_MS;
     chat.expiryTimer = setTimeout(() => {
       if (this.#isWorking(chat)) return this.refreshTemporaryChatExpiry(chat);
-      this.closeTemporaryChat(chat.id).catch((error: unknown) => this.host.log.dev('An expired side chat could not be closed:', error));
+      this.closeTemporaryChat(chat.id).catch((error: unknown) =>
+        this.host.log.dev('An expired side chat could not be closed:', error),
+      );
     }, LIFETIME_MS).unref();
   }
 
@@ -215,9 +253,14 @@ export class ChatEngineTemporaryChats extends EngineUnit {
     state.sessionModelIds.delete(sessionId);
     forgetMessageNotes(state, sessionId);
     if (!driver) return true;
-    await driver.abort(projectPath, sessionId, isolated).catch((error: unknown) => log.dev('Temporary chat abort was incomplete:', error));
+    await driver
+      .abort(projectPath, sessionId, isolated)
+      .catch((error: unknown) => log.dev('Temporary chat abort was incomplete:', error));
     if (isolated) driver.disposeIsolatedSession?.(isolated);
-    else await driver.deleteSession?.(projectPath, sessionId).catch((error: unknown) => log.dev('Temporary chat deletion was incomplete:', error));
+    else
+      await driver
+        .deleteSession?.(projectPath, sessionId)
+        .catch((error: unknown) => log.dev('Temporary chat deletion was incomplete:', error));
     return true;
   }
 
@@ -233,7 +276,8 @@ export class ChatEngineTemporaryChats extends EngineUnit {
 
   requireIdle(chat: TemporaryChat, projectId: string, threadId: string): void {
     requireParent(chat, projectId, threadId);
-    if (this.#isWorking(chat)) throw new Error('The agent is still working   wait for the turn to finish before editing.');
+    if (this.#isWorking(chat))
+      throw new Error('The agent is still working   wait for the turn to finish before editing.');
   }
 
   #isWorking({ sessionId }: TemporaryChat): boolean {
@@ -242,15 +286,25 @@ export class ChatEngineTemporaryChats extends EngineUnit {
 }
 
 /** What goes on from an assistant's task stays with the assistant. */
-function ownershipOf({ assistantId, assistantIconType, assistantIcon, scheduleOverride, scheduled }: Thread): Partial<Thread> {
+function ownershipOf({
+  assistantId,
+  assistantIconType,
+  assistantIcon,
+  scheduleOverride,
+  scheduled,
+}: Thread): Partial<Thread> {
   return {
-    ...(assistantId && { assistantId }), ...(assistantIconType && { assistantIconType }), ...(assistantIcon && { assistantIcon }),
-    ...(scheduleOverride && { scheduleOverride }), ...(scheduled !== undefined && { scheduled }),
+    ...(assistantId && { assistantId }),
+    ...(assistantIconType && { assistantIconType }),
+    ...(assistantIcon && { assistantIcon }),
+    ...(scheduleOverride && { scheduleOverride }),
+    ...(scheduled !== undefined && { scheduled }),
   };
 }
 
 function requireParent(chat: TemporaryChat, projectId: string, threadId: string): void {
-  if (chat.projectId !== projectId || chat.threadId !== threadId) throw new Error('Temporary chat does not belong to this thread');
+  if (chat.projectId !== projectId || chat.threadId !== threadId)
+    throw new Error('Temporary chat does not belong to this thread');
 }
 
 function requireIds(projectId: string, threadId: string, chatId: string): void {

@@ -7,13 +7,25 @@ import { EngineUnit } from './engine-unit.ts';
 import { settleInterruptedSubagents } from './interrupted-subagents.ts';
 import { surfaceThreadFailure } from './provider-waits.ts';
 import {
-  findParkedThreadSession, releaseParkedThreadGates, resolveThreadPath, resolveThreadPlan, threadWorkDirectory, warmThreadSession,
+  findParkedThreadSession,
+  releaseParkedThreadGates,
+  resolveThreadPath,
+  resolveThreadPlan,
+  threadWorkDirectory,
+  warmThreadSession,
 } from './thread-paths.ts';
 import {
-  refuseScheduledResume, resumeAssistantFallback, resumeRecoveredThreads, resumeThreadFromPersistedSession,
+  refuseScheduledResume,
+  resumeAssistantFallback,
+  resumeRecoveredThreads,
+  resumeThreadFromPersistedSession,
 } from './thread-resume.ts';
 import type { FallbackResume, ResumeOptions } from './thread-resume.ts';
-import { idleTurnThread, reconcileWorkingThreadStatus, repairPendingRetryThreadStatuses } from './thread-status-repair.ts';
+import {
+  idleTurnThread,
+  reconcileWorkingThreadStatus,
+  repairPendingRetryThreadStatuses,
+} from './thread-status-repair.ts';
 import { forgetThreadStream, readTurnStreamOffThread } from './turn-stream-cache.ts';
 import { claimWorkflowOwnershipForThread } from './workflow-drive.ts';
 
@@ -39,7 +51,11 @@ export class ChatEngineThreadLifecycle extends EngineUnit {
     return warmThreadSession(this.host, projectId, threadId);
   }
 
-  findParkedThreadSession(driver: AgentDriver, projectPath: string, threadId: string): Promise<{ sessionId: string; lastMessageId?: string } | undefined> {
+  findParkedThreadSession(
+    driver: AgentDriver,
+    projectPath: string,
+    threadId: string,
+  ): Promise<{ sessionId: string; lastMessageId?: string } | undefined> {
     return findParkedThreadSession(this.host, driver, projectPath, threadId);
   }
 
@@ -48,7 +64,13 @@ export class ChatEngineThreadLifecycle extends EngineUnit {
     releaseParkedThreadGates(this.host, projectId, threadId);
   }
 
-  readTurnStreamOffThread(path: string, firstByte: number, size: number, windowStartTs?: number, windowEndTs?: number): Promise<TurnStreamRead> {
+  readTurnStreamOffThread(
+    path: string,
+    firstByte: number,
+    size: number,
+    windowStartTs?: number,
+    windowEndTs?: number,
+  ): Promise<TurnStreamRead> {
     return readTurnStreamOffThread(this.host, path, firstByte, size, windowStartTs, windowEndTs);
   }
 
@@ -80,7 +102,13 @@ export class ChatEngineThreadLifecycle extends EngineUnit {
     return resumeAssistantFallback(this.host, input);
   }
 
-  refuseScheduledResume(projectId: string, threadId: string, sessionId: string, harnessId: string, message: string): Promise<void> {
+  refuseScheduledResume(
+    projectId: string,
+    threadId: string,
+    sessionId: string,
+    harnessId: string,
+    message: string,
+  ): Promise<void> {
     return refuseScheduledResume(this.host, projectId, threadId, sessionId, harnessId, message);
   }
 
@@ -100,7 +128,12 @@ export class ChatEngineThreadLifecycle extends EngineUnit {
   }
 
   /** The failure shows at once; whether the turn will be retried is settled behind it. */
-  broadcastThreadSessionError(projectId: string, threadId: string, sourceSessionId: string, issue: ProviderIssue): void {
+  broadcastThreadSessionError(
+    projectId: string,
+    threadId: string,
+    sourceSessionId: string,
+    issue: ProviderIssue,
+  ): void {
     void surfaceThreadFailure(this.host, projectId, threadId, sourceSessionId, issue);
   }
 }

@@ -11,13 +11,28 @@ export interface OrchestrationThreadInput {
 
 /** Threads that agents open for work they hand on. */
 export class ChatEngineThreadsCreate extends EngineUnit {
-  async createOrchestrationThread({ projectId, settings, title, assistantId, dispatchOrigin }: OrchestrationThreadInput): Promise<Thread> {
+  async createOrchestrationThread({
+    projectId,
+    settings,
+    title,
+    assistantId,
+    dispatchOrigin,
+  }: OrchestrationThreadInput): Promise<Thread> {
     const { threadManager, log, state } = this.host;
     const { thread, finalize } = threadManager.prepareCreateThread(
-      { projectId, providerId: settings.providerId ?? '', title, titleSource: 'manual', settings, dispatchOrigin, ...(assistantId && { assistantId }) },
+      {
+        projectId,
+        providerId: settings.providerId ?? '',
+        title,
+        titleSource: 'manual',
+        settings,
+        dispatchOrigin,
+        ...(assistantId && { assistantId }),
+      },
       {
         onEviction({ evictedId, failedIds, error }) {
-          if (failedIds.length > 0) log.error('Orchestration thread eviction failed', { evictedId, failedIds: failedIds.join(','), error });
+          if (failedIds.length > 0)
+            log.error('Orchestration thread eviction failed', { evictedId, failedIds: failedIds.join(','), error });
         },
       },
     );

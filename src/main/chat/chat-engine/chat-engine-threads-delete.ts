@@ -15,7 +15,12 @@ export type DeleteMode = 'down' | 'single' | 'up';
 /** Removes history, and keeps the harness's session in step with what is left. */
 export class ChatEngineThreadsDelete extends EngineUnit {
   /** Answers what is left, as the pages show it. */
-  async deleteMessages(projectId: string, threadId: string, messageId: string, mode: DeleteMode): Promise<AgentMessage[]> {
+  async deleteMessages(
+    projectId: string,
+    threadId: string,
+    messageId: string,
+    mode: DeleteMode,
+  ): Promise<AgentMessage[]> {
     validateEntityId(projectId, 'Project ID');
     validateEntityId(threadId, 'Thread ID');
     validateMessageId(messageId);
@@ -51,7 +56,9 @@ export class ChatEngineThreadsDelete extends EngineUnit {
     const record = sessionRegistry.get(sessionId);
     const driverId = record?.driverId ?? thread.sessionHarnessId ?? thread.settings?.harnessId ?? 'pi';
     const driver = units['turns-dispatch'].driverForRuntime(driverId, record?.accountId ?? thread.sessionAccountId);
-    const projectPath = record?.projectPath || await units['thread-lifecycle'].resolveThreadPath(thread.projectId, thread.id).catch(() => undefined);
+    const projectPath =
+      record?.projectPath ||
+      (await units['thread-lifecycle'].resolveThreadPath(thread.projectId, thread.id).catch(() => undefined));
     if (projectPath && driver?.trimSessionHistory) {
       const trimmed = await driver.trimSessionHistory(projectPath, sessionId, kept).catch((error: unknown) => {
         log.dev('Native history trim failed; discarding the session instead:', error);
@@ -62,7 +69,9 @@ export class ChatEngineThreadsDelete extends EngineUnit {
 
     // A harness that still works would go on changing files for a conversation that is gone.
     if (projectPath && sessionStatuses.get(sessionId)?.state === 'working') {
-      await driver?.abort(projectPath, sessionId).catch((error: unknown) => log.dev('Stopping a session before its deletion failed:', error));
+      await driver
+        ?.abort(projectPath, sessionId)
+        .catch((error: unknown) => log.dev('Stopping a session before its deletion failed:', error));
     }
     sessionRegistry.delete(sessionId);
     sessionStatuses.delete(sessionId);
@@ -84,12 +93,18 @@ export function validateMessageId(value: string): void {
 }
 
 /** Working traces from the message on go too, whatever turn they belong to. */
-export function messagesAfterDeletion(messages: readonly AgentMessage[], messageId: string, mode: DeleteMode): AgentMessage[] {
+export function messagesAfterDeletion(
+  messages: readonly AgentMessage[],
+  messageId: string,
+  mode: DeleteMode,
+): AgentMessage[] {
   const index = messages.findIndex(({ id }) => id === messageId);
   const target = messages[index];
   if (!target) return [...messages];
   const nextPrompt = messages.findIndex(({ role }, at) => at > index && role === 'user');
   const later = nextPrompt === -1 || mode === 'down' ? [] : messages.slice(nextPrompt);
   const earlier = mode === 'up' ? [] : messages.slice(0, index);
-  return [...earlier, ...later].filter(({ visibility, createdAt }) => visibility !== 'working_trace' || createdAt < target.createdAt);
+  return [...earlier, ...later].filter(
+    ({ visibility, createdAt }) => visibility !== 'working_trace' || createdAt < target.createdAt,
+  );
 }

@@ -35,14 +35,36 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
 
   /** Resolves with the user's message once the harness has accepted the turn, or the running turn has taken the prompt in. */
   async sendPrompt(
-    projectId: string, threadId: string, settings: ThreadSettings, text: string, attachments: readonly PromptAttachment[] = [],
-    specAction?: SpecAction, userMessageId?: string, promptContext?: string, promptReferences: readonly MessageReference[] = [],
-    projectReferences: readonly ProjectPromptReference[] = [], origin: DispatchOrigin = 'user', presentation?: UserPresentation,
-    taskReferences: readonly string[] = [], visiblePrompt = false,
+    projectId: string,
+    threadId: string,
+    settings: ThreadSettings,
+    text: string,
+    attachments: readonly PromptAttachment[] = [],
+    specAction?: SpecAction,
+    userMessageId?: string,
+    promptContext?: string,
+    promptReferences: readonly MessageReference[] = [],
+    projectReferences: readonly ProjectPromptReference[] = [],
+    origin: DispatchOrigin = 'user',
+    presentation?: UserPresentation,
+    taskReferences: readonly string[] = [],
+    visiblePrompt = false,
   ): Promise<AgentMessage> {
     const request: DispatchRequest = {
-      projectId, threadId, settings, text, attachments, specAction, userMessageId, promptContext, promptReferences, projectReferences,
-      origin, presentation, taskReferences, visiblePrompt,
+      projectId,
+      threadId,
+      settings,
+      text,
+      attachments,
+      specAction,
+      userMessageId,
+      promptContext,
+      promptReferences,
+      projectReferences,
+      origin,
+      presentation,
+      taskReferences,
+      visiblePrompt,
     };
     validateEntityId(projectId, 'Project ID');
     validateEntityId(threadId, 'Thread ID');
@@ -75,27 +97,35 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
     if (origin === 'user') {
       host.units.messages.touchUserActivity();
       // A turn that was stopped in its preparation has yet to see that.
-      if (this.isStarting(threadId) && await host.threadManager.wasStoppedByUser(projectId, threadId)) await this.dispatchSettled(threadId);
+      if (this.isStarting(threadId) && (await host.threadManager.wasStoppedByUser(projectId, threadId)))
+        await this.dispatchSettled(threadId);
       await host.threadManager.clearStoppedByUser(projectId, threadId);
     }
     request.settings = validateThreadSettings(request.settings);
     validateBoundedString(request.text, 'Prompt', 0, MAX_PROMPT_LENGTH);
     const { vantleId = 'local' } = request.settings;
     // Run here, the turn would change the wrong files.
-    if (vantleId !== 'local' && !host.state.vantleChat) throw new Error('This thread works on another machine, which cannot be reached from here yet.');
+    if (vantleId !== 'local' && !host.state.vantleChat)
+      throw new Error('This thread works on another machine, which cannot be reached from here yet.');
     const thread = await requireActiveThread(host, projectId, threadId);
     // A prompt that joins a running turn changes neither its model nor its status.
     const isFirst = origin === 'user' && !this.isStarting(threadId) && !this.#runsTurn(thread);
     if (isFirst) await this.#showWorking(thread, request.settings);
-    if (origin === 'internal') request.attachments = await host.units['runtime-workflows'].relayAttachments(projectId, threadId, request.attachments);
+    if (origin === 'internal')
+      request.attachments = await host.units['runtime-workflows'].relayAttachments(
+        projectId,
+        threadId,
+        request.attachments,
+      );
 
     await this.#closeEarlierTurn(thread);
     const message = await this.#threads.run(threadId, async () => {
       const current = await requireActiveThread(host, projectId, threadId);
       if (this.#runsTurn(current)) return undefined;
       // The turn before may have given the thread its resting status meanwhile.
-      if (origin === 'user' && !(isFirst && isThreadBusyStatus(current.status))) await this.#showWorking(current, request.settings);
-      return await this.#sendToVantle(request, thread) ?? this.#startTurn(request, thread, timer);
+      if (origin === 'user' && !(isFirst && isThreadBusyStatus(current.status)))
+        await this.#showWorking(current, request.settings);
+      return (await this.#sendToVantle(request, thread)) ?? this.#startTurn(request, thread, timer);
     });
     return message ?? this.#joinTurn(request);
   }
@@ -103,7 +133,9 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
   /** Nobody may write into a conversation that the user put away. */
   async #assertUnarchived(projectId: string, threadId: string): Promise<void> {
     const { ok, rows } = await this.host.database.queryViaWorker(
-      `SELECT id FROM threads WHERE id = ? AND project_id = ? AND ${unarchivedThreadSql()}`, [threadId, projectId], 1,
+      `SELECT id FROM threads WHERE id = ? AND project_id = ? AND ${unarchivedThreadSql()}`,
+      [threadId, projectId],
+      1,
     );
     if (!ok || rows.length === 0) throw new Error(UNARCHIVE_FIRST);
   }
@@ -121,22 +153,32 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
     if (!sessionId) return;
     await sessionRegistry.get(sessionId)?.pendingReopen;
     if (!sessionRegistry.get(sessionId)?.activeTurnId || this.#runsTurn(thread)) return;
-    await units['turns-sessions'].awaitSessionIdleFinalizationWithin(sessionId, EARLIER_TURN_WAIT_MS).catch(() => false);
-    if (sessionRegistry.get(sessionId)?.activeTurnId && !this.#runsTurn(thread)) await units.questions.settleUnresumableQuestionTurn(sessionId);
+    await units['turns-sessions']
+      .awaitSessionIdleFinalizationWithin(sessionId, EARLIER_TURN_WAIT_MS)
+      .catch(() => false);
+    if (sessionRegistry.get(sessionId)?.activeTurnId && !this.#runsTurn(thread))
+      await units.questions.settleUnresumableQuestionTurn(sessionId);
   }
 
   #runsTurn({ sessionId }: Thread): boolean {
     if (!sessionId) return false;
     const record = this.host.sessionRegistry.get(sessionId);
     if (!record?.activeTurnId || this.host.state.userAbortedSessions.has(sessionId)) return false;
-    return this.host.sessionStatuses.get(sessionId)?.state === 'working' || this.host.units.turns.driverHoldsTurn(sessionId, record.driverId);
+    return (
+      this.host.sessionStatuses.get(sessionId)?.state === 'working' ||
+      this.host.units.turns.driverHoldsTurn(sessionId, record.driverId)
+    );
   }
 
   /** Nothing when the turn is driven from here, be its agent on another machine or not. */
   async #sendToVantle(request: DispatchRequest, thread: Thread): Promise<AgentMessage | undefined> {
-    const { state: { vantleChat, vantlePiRuntime }, units } = this.host;
+    const {
+      state: { vantleChat, vantlePiRuntime },
+      units,
+    } = this.host;
     if (!vantleChat?.remote(thread, request.settings)) return undefined;
-    if (request.origin === 'user' && thread.sessionId) units['turns-sessions'].publishWorkingNote(thread.sessionId, 'Sending to the Vantle…');
+    if (request.origin === 'user' && thread.sessionId)
+      units['turns-sessions'].publishWorkingNote(thread.sessionId, 'Sending to the Vantle…');
     const vantlePath = await this.bindVantlePiTurn(thread, request.settings);
     if (vantlePath === null || !vantlePiRuntime) return sendVantleTurn(this.host, vantleChat, request, thread);
     request.settings = { ...request.settings, vantlePath };
@@ -152,9 +194,31 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
   /** One turn at a time: the running one takes the words in. */
   async #joinTurn(request: DispatchRequest): Promise<AgentMessage> {
     const { host } = this;
-    const { projectId, threadId, text, attachments, userMessageId, promptContext, promptReferences, projectReferences, presentation, taskReferences } = request;
+    const {
+      projectId,
+      threadId,
+      text,
+      attachments,
+      userMessageId,
+      promptContext,
+      promptReferences,
+      projectReferences,
+      presentation,
+      taskReferences,
+    } = request;
     if (request.origin === 'user') {
-      return host.steerPrompt(projectId, threadId, text, attachments, userMessageId, promptContext, promptReferences, projectReferences, presentation, taskReferences);
+      return host.steerPrompt(
+        projectId,
+        threadId,
+        text,
+        attachments,
+        userMessageId,
+        promptContext,
+        promptReferences,
+        projectReferences,
+        presentation,
+        taskReferences,
+      );
     }
     const { sessionId = '' } = await requireActiveThread(host, projectId, threadId);
     const driver = host.units.turns.sessionDriver(sessionId);
@@ -165,7 +229,13 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
     const message = await storeMessage(host, request);
     const projectPath = host.sessionRegistry.get(sessionId)?.projectPath ?? '';
     await host.units['turns-dispatch'].deliverWorkPrompt(projectId, threadId, message, text, async (delivered) => {
-      await driver.steerPrompt?.(projectPath, { sessionId, settings: request.settings, text: delivered, attachments: [...attachments], userMessageId: message.id });
+      await driver.steerPrompt?.(projectPath, {
+        sessionId,
+        settings: request.settings,
+        text: delivered,
+        attachments: [...attachments],
+        userMessageId: message.id,
+      });
     });
     return message;
   }
@@ -178,7 +248,8 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
     const turn = await prepareTurn(host, request, thread, this.#scopeGate, timer);
     try {
       await requireActiveThread(host, projectId, threadId);
-      if (!stoppedBefore && await host.threadManager.wasStoppedByUser(projectId, threadId)) throw new Error('The turn was stopped before it started.');
+      if (!stoppedBefore && (await host.threadManager.wasStoppedByUser(projectId, threadId)))
+        throw new Error('The turn was stopped before it started.');
       this.#register(request, turn);
       timer.mark('dispatchStart');
       await this.#deliver(request, turn);
@@ -200,7 +271,10 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
   }
 
   /** From here on every event of the session belongs to this turn. */
-  #register(request: DispatchRequest, { sessionId, driver, driverId, projectPath, turnId, message, totalTokens }: PreparedTurn): void {
+  #register(
+    request: DispatchRequest,
+    { sessionId, driver, driverId, projectPath, turnId, message, totalTokens }: PreparedTurn,
+  ): void {
     const { host } = this;
     const { projectId, threadId, settings, origin } = request;
     const { state, units } = host;
@@ -209,17 +283,36 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
     state.userAbortedSessions.delete(sessionId);
     const outbound = state.outboundMessageIdsBySession.get(sessionId) ?? new Set();
     state.outboundMessageIdsBySession.set(sessionId, outbound.add(message.id));
-    state.sessionModelIds.set(sessionId, { providerId: settings.providerId, modelId: settings.modelId, thinkingLevel: settings.thinkingLevel });
+    state.sessionModelIds.set(sessionId, {
+      providerId: settings.providerId,
+      modelId: settings.modelId,
+      thinkingLevel: settings.thinkingLevel,
+    });
 
-    units['lifecycle-boot'].registerSession(sessionId, projectId, threadId, projectPath, settings.permissionLevel ?? 'auto_review', driverId, turnId);
+    units['lifecycle-boot'].registerSession(
+      sessionId,
+      projectId,
+      threadId,
+      projectPath,
+      settings.permissionLevel ?? 'auto_review',
+      driverId,
+      turnId,
+    );
     const record = host.sessionRegistry.get(sessionId);
     if (record) {
       Object.assign(record, {
-        activeTurnUserMessageId: message.id, activeTurnOrigin: origin, activeTurnVantleId: settings.vantleId ?? 'local', estimatedContextUsed: totalTokens,
+        activeTurnUserMessageId: message.id,
+        activeTurnOrigin: origin,
+        activeTurnVantleId: settings.vantleId ?? 'local',
+        estimatedContextUsed: totalTokens,
       });
     }
     if (origin === 'user' && units.memory) {
-      state.pendingMemoryDecisions.set(sessionId, { userMessage: request.text, settings, references: request.promptReferences });
+      state.pendingMemoryDecisions.set(sessionId, {
+        userMessage: request.text,
+        settings,
+        references: request.promptReferences,
+      });
     }
     units.turns.beginTurn(sessionId, driver);
     units['turns-sessions'].markSessionWorking(sessionId);
@@ -232,9 +325,13 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
   async #deliver(request: DispatchRequest, turn: PreparedTurn): Promise<void> {
     const { units } = this.host;
     const started = units.turns.turnStarted(turn.sessionId);
-    const delivery = units['turns-dispatch'].deliverWorkPrompt(request.projectId, request.threadId, turn.message, turn.driverText, (text) => (
-      turn.driver.sendPrompt(turn.projectPath, sendOptions(request, turn, text))
-    ));
+    const delivery = units['turns-dispatch'].deliverWorkPrompt(
+      request.projectId,
+      request.threadId,
+      turn.message,
+      turn.driverText,
+      (text) => turn.driver.sendPrompt(turn.projectPath, sendOptions(request, turn, text)),
+    );
     const startedFirst = await Promise.race([delivery.then(() => false), started.then(() => true)]);
     if (startedFirst) delivery.catch((error: unknown) => this.#endRejectedTurn(turn, error));
   }
@@ -244,7 +341,8 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
     host.log.info('A harness refused a turn that it had begun', { sessionId, error: errorText(error) });
     const sessions = host.units['turns-sessions'];
     await sessions.awaitSessionIdleFinalizationWithin(sessionId, EARLIER_TURN_WAIT_MS).catch(() => false);
-    if (host.sessionRegistry.get(sessionId)?.activeTurnId === turnId) await sessions.onSessionError(sessionId, errorText(error), false, errorDetail(error), false);
+    if (host.sessionRegistry.get(sessionId)?.activeTurnId === turnId)
+      await sessions.onSessionError(sessionId, errorText(error), false, errorDetail(error), false);
   }
 
   async #failTurn({ projectId, threadId }: DispatchRequest, turn: PreparedTurn, error: unknown): Promise<void> {
@@ -255,12 +353,15 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
     await units.utilities?.cleanupTurnUtilities(sessionId);
     const record = sessionRegistry.get(sessionId);
     if (record?.activeTurnId === turnId) await units.transcripts.finishCheckpoint(sessionId, record, 'failed', text);
-    else await checkpointManager?.markFailed(projectId, threadId, turnId, text).catch((cause: unknown) => log.error('turn checkpoint completion failed:', cause));
+    else
+      await checkpointManager
+        ?.markFailed(projectId, threadId, turnId, text)
+        .catch((cause: unknown) => log.error('turn checkpoint completion failed:', cause));
     this.host.sessionStatuses.delete(sessionId);
     state.sessionModelIds.delete(sessionId);
     units['turns-sessions'].clearSessionWatchdog(sessionId);
     // A harness that was stopped while it started refuses the turn; the thread shows the stop.
-    if (state.userAbortedSessions.has(sessionId) || await threadManager.wasStoppedByUser(projectId, threadId)) return;
+    if (state.userAbortedSessions.has(sessionId) || (await threadManager.wasStoppedByUser(projectId, threadId))) return;
     await threadManager.setStatus(projectId, threadId, 'failed', { error: text, errorDetail: errorDetail(error) });
     const issue = units['providers-accounts'].fallbackProviderIssue(driverId, text, errorDetail(error));
     units['thread-lifecycle'].broadcastThreadSessionError(projectId, threadId, sessionId, issue);
@@ -273,10 +374,19 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
       const thread = await threadManager.getThread(projectId, threadId);
       if (!thread || !isThreadBusyStatus(thread.status) || this.#runsTurn(thread)) return;
       const text = errorText(error);
-      log.info('A turn failed before its harness was dispatched', { projectId, threadId, status: thread.status, error: text });
+      log.info('A turn failed before its harness was dispatched', {
+        projectId,
+        threadId,
+        status: thread.status,
+        error: text,
+      });
       const { sessionId = '' } = thread;
       await units.utilities?.cleanupTurnUtilities(sessionId);
-      await threadManager.setStatus(projectId, threadId, 'failed', { read: false, error: text, errorDetail: errorDetail(error) });
+      await threadManager.setStatus(projectId, threadId, 'failed', {
+        read: false,
+        error: text,
+        errorDetail: errorDetail(error),
+      });
       const harnessId = thread.sessionHarnessId ?? thread.settings?.harnessId ?? 'pi';
       const issue = units['providers-accounts'].fallbackProviderIssue(harnessId, text, errorDetail(error));
       units['thread-lifecycle'].broadcastThreadSessionError(projectId, threadId, sessionId, issue);
@@ -286,7 +396,11 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
   }
 }
 
-function sendOptions({ projectId, settings, attachments }: DispatchRequest, turn: PreparedTurn, text: string): TurnSendOptions {
+function sendOptions(
+  { projectId, settings, attachments }: DispatchRequest,
+  turn: PreparedTurn,
+  text: string,
+): TurnSendOptions {
   return {
     ...turnAccess(projectId, settings),
     sessionId: turn.sessionId,

@@ -5,20 +5,43 @@ import type { SessionRecord, SessionStatus } from '../../../lib/types/session.ts
 import type { Thread, ThreadSettings } from '../../../lib/types/thread.ts';
 import { EngineUnit } from './engine-unit.ts';
 import {
-  awaitInactiveResumeIdleFinalization, awaitSessionIdleFinalization, awaitSessionIdleFinalizationWithin, handleSessionIdleSignal,
+  awaitInactiveResumeIdleFinalization,
+  awaitSessionIdleFinalization,
+  awaitSessionIdleFinalizationWithin,
+  handleSessionIdleSignal,
 } from './idle-signals.ts';
 import {
-  activeSessionCount, engineDrivenSessions, reconcileUnverifiedWork, sessionAwaitsUserInput, workingSessionCount,
+  activeSessionCount,
+  engineDrivenSessions,
+  reconcileUnverifiedWork,
+  sessionAwaitsUserInput,
+  workingSessionCount,
 } from './session-activity.ts';
-import { compactSession, lastSessionModel, maybeAutoCompactOnModelSwitch, publishCompactionFallback } from './session-compaction.ts';
+import {
+  compactSession,
+  lastSessionModel,
+  maybeAutoCompactOnModelSwitch,
+  publishCompactionFallback,
+} from './session-compaction.ts';
 import { waitForSessionCompletion } from './session-completion.ts';
 import { onSessionError } from './session-errors.ts';
 import {
-  dismissSessionError, getSessionStatus, markSessionWorking, moveSessionToNewHost, publishWorkingNote, restoredRetryWaitStatus, retireSessionState,
+  dismissSessionError,
+  getSessionStatus,
+  markSessionWorking,
+  moveSessionToNewHost,
+  publishWorkingNote,
+  restoredRetryWaitStatus,
+  retireSessionState,
 } from './session-status.ts';
 import type { SessionMove } from './session-status.ts';
 import {
-  clearSessionWatchdog, failStalledSession, failWatchedSession, fireSessionWatchdog, resetSessionWatchdog, silentStallElapsedMs,
+  clearSessionWatchdog,
+  failStalledSession,
+  failWatchedSession,
+  fireSessionWatchdog,
+  resetSessionWatchdog,
+  silentStallElapsedMs,
 } from './session-watchdog.ts';
 import type { TurnRuntime } from './thread-session.ts';
 
@@ -60,7 +83,11 @@ export class ChatEngineTurnsSessions extends EngineUnit {
 
   /** Never rejects. */
   maybeAutoCompactOnModelSwitch(
-    projectId: string, threadId: string, sessionId: string, runtime: Pick<TurnRuntime, 'driver' | 'projectPath'>, settings: ThreadSettings,
+    projectId: string,
+    threadId: string,
+    sessionId: string,
+    runtime: Pick<TurnRuntime, 'driver' | 'projectPath'>,
+    settings: ThreadSettings,
   ): Promise<void> {
     return maybeAutoCompactOnModelSwitch(this.host, projectId, threadId, sessionId, runtime, settings);
   }
@@ -70,11 +97,21 @@ export class ChatEngineTurnsSessions extends EngineUnit {
   }
 
   /** Never rejects. */
-  publishCompactionFallback(threadId: string, sessionId: string, runtime: Pick<TurnRuntime, 'driver' | 'projectPath'>): Promise<void> {
+  publishCompactionFallback(
+    threadId: string,
+    sessionId: string,
+    runtime: Pick<TurnRuntime, 'driver' | 'projectPath'>,
+  ): Promise<void> {
     return publishCompactionFallback(this.host, threadId, sessionId, runtime);
   }
 
-  onSessionError(sessionId: string, error?: string, retryScheduled = false, errorDetail?: string, deferToLiveDriver = true): Promise<void> {
+  onSessionError(
+    sessionId: string,
+    error?: string,
+    retryScheduled = false,
+    errorDetail?: string,
+    deferToLiveDriver = true,
+  ): Promise<void> {
     return onSessionError(this.host, sessionId, { error, retryScheduled, errorDetail, deferToLiveDriver });
   }
 
@@ -95,7 +132,12 @@ export class ChatEngineTurnsSessions extends EngineUnit {
     return awaitInactiveResumeIdleFinalization(this.host, card);
   }
 
-  waitForSessionCompletion(sessionId: string, timeoutMs?: number | null, label?: string, errorFactory?: () => Error): Promise<unknown> {
+  waitForSessionCompletion(
+    sessionId: string,
+    timeoutMs?: number | null,
+    label?: string,
+    errorFactory?: () => Error,
+  ): Promise<unknown> {
     return waitForSessionCompletion(this.host, sessionId, { timeoutMs, label, errorFactory });
   }
 

@@ -17,11 +17,19 @@ async function working(driver = new ScriptedDriver({ holdsTurns: true })) {
   await engine.sendPrompt(TEST_PROJECT, 't', { harnessId: 'pi' }, 'Build it.');
   const turn = await promise;
   return {
-    ...started, driver, turn,
+    ...started,
+    driver,
+    turn,
     steer: (text: string, id: string) => engine.steerPrompt(TEST_PROJECT, 't', text, [], id),
-    steers: () => started.events.flatMap((event) => ('userMessageId' in event && event.type.startsWith('steer.') ? [`${event.type} ${event.userMessageId}`] : [])),
+    steers: () =>
+      started.events.flatMap((event) =>
+        'userMessageId' in event && event.type.startsWith('steer.') ? [`${event.type} ${event.userMessageId}`] : [],
+      ),
     stored: async () => (await engine.threadManager.loadMessageRecords(TEST_PROJECT, 't')).map(({ id }) => id),
-    settled: () => vi.waitFor(async () => expect((await engine.threadManager.getThread(TEST_PROJECT, 't'))?.status).toBe('completed')),
+    settled: () =>
+      vi.waitFor(async () =>
+        expect((await engine.threadManager.getThread(TEST_PROJECT, 't'))?.status).toBe('completed'),
+      ),
     [Symbol.asyncDispose]: () => started[Symbol.asyncDispose](),
   };
 }
@@ -29,11 +37,26 @@ async function working(driver = new ScriptedDriver({ holdsTurns: true })) {
 test('words join the running turn at once, also when they come as a second prompt', async () => {
   await using thread = await working();
   await thread.steer('And test it.', 'm1');
-  await thread.engine.sendPrompt(TEST_PROJECT, 't', { harnessId: 'pi' }, 'Twice.', [], undefined, 'm2', 'The user looks at line 3.');
+  await thread.engine.sendPrompt(
+    TEST_PROJECT,
+    't',
+    { harnessId: 'pi' },
+    'Twice.',
+    [],
+    undefined,
+    'm2',
+    'The user looks at line 3.',
+  );
   expect(thread.driver.steers.map(({ text, userMessageId }) => [text, userMessageId])).toEqual([
-    ['And test it.', 'm1'], ['The user looks at line 3.\n\nUser message:\nTwice.', 'm2'],
+    ['And test it.', 'm1'],
+    ['The user looks at line 3.\n\nUser message:\nTwice.', 'm2'],
   ]);
-  expect([thread.driver.prompts.length, thread.checkpoints.all.length, thread.checkpoints.all[0]?.sourceMessageId, thread.steers()]).toEqual([1, 1, 'm2', []]);
+  expect([
+    thread.driver.prompts.length,
+    thread.checkpoints.all.length,
+    thread.checkpoints.all[0]?.sourceMessageId,
+    thread.steers(),
+  ]).toEqual([1, 1, 'm2', []]);
   thread.turn.complete(thread.turn.say('Done.'));
   thread.turn.idle();
   await thread.settled();
@@ -51,7 +74,14 @@ test('while a tool runs words wait, can be taken back, and arrive in their order
   await vi.waitFor(() => expect(thread.steers()).toContain('steer.delivered m3'));
   expect(thread.driver.steers.map(({ userMessageId }) => userMessageId)).toEqual(['m1', 'm3']);
   await thread.engine.units['turns-steer'].discardSteer(TEST_PROJECT, 't', 'm1');
-  expect(thread.steers()).toEqual(['steer.held m1', 'steer.held m2', 'steer.held m3', 'steer.discarded m2', 'steer.delivered m1', 'steer.delivered m3']);
+  expect(thread.steers()).toEqual([
+    'steer.held m1',
+    'steer.held m2',
+    'steer.held m3',
+    'steer.discarded m2',
+    'steer.delivered m1',
+    'steer.delivered m3',
+  ]);
   thread.turn.idle();
 });
 
@@ -71,7 +101,8 @@ test('words that open no turn do not hold up those behind them', async () => {
   thread.turn.tool('bash');
   for (const id of ['m1', 'm2']) await thread.steer(`Words ${id}`, id);
   const send = thread.driver.sendPrompt.bind(thread.driver);
-  thread.driver.sendPrompt = (path, options) => (options.userMessageId === 'm1' ? Promise.reject(new Error('The agent is gone.')) : send(path, options));
+  thread.driver.sendPrompt = (path, options) =>
+    options.userMessageId === 'm1' ? Promise.reject(new Error('The agent is gone.')) : send(path, options);
   thread.turn.idle();
   await vi.waitFor(() => expect(thread.steers().slice(2)).toEqual(['steer.released m1', 'steer.delivered m2']));
 });

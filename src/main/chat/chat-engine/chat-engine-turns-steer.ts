@@ -31,9 +31,16 @@ interface Steer {
 export class ChatEngineTurnsSteer extends EngineUnit {
   /** Resolves with the user's message, which may still be held back then. Without a running turn the words open one. */
   async steerPrompt(
-    projectId: string, threadId: string, text: string, attachments: readonly PromptAttachment[] = [], userMessageId = messageId(),
-    promptContext?: string, promptReferences: readonly MessageReference[] = [], projectReferences: readonly ProjectPromptReference[] = [],
-    presentation?: UserPresentation, taskReferences: readonly string[] = [],
+    projectId: string,
+    threadId: string,
+    text: string,
+    attachments: readonly PromptAttachment[] = [],
+    userMessageId = messageId(),
+    promptContext?: string,
+    promptReferences: readonly MessageReference[] = [],
+    projectReferences: readonly ProjectPromptReference[] = [],
+    presentation?: UserPresentation,
+    taskReferences: readonly string[] = [],
   ): Promise<AgentMessage> {
     const { host } = this;
     const { units } = host;
@@ -46,9 +53,22 @@ export class ChatEngineTurnsSteer extends EngineUnit {
     const thread = await host.threadManager.getThread(projectId, threadId);
     if (!thread) throw new Error(`Thread not found: ${threadId}`);
     const settings = thread.settings ?? {};
-    const sendAsTurn = () => units['turns-send-prompt'].sendPrompt(
-      projectId, threadId, settings, text, attachments, undefined, userMessageId, promptContext, promptReferences, projectReferences, 'user', presentation, taskReferences,
-    );
+    const sendAsTurn = () =>
+      units['turns-send-prompt'].sendPrompt(
+        projectId,
+        threadId,
+        settings,
+        text,
+        attachments,
+        undefined,
+        userMessageId,
+        promptContext,
+        promptReferences,
+        projectReferences,
+        'user',
+        presentation,
+        taskReferences,
+      );
     const record = this.#runningTurn(thread);
     const driver = record && units.turns.sessionDriver(record.sessionId);
     if (!record || !driver) return sendAsTurn();
@@ -60,7 +80,15 @@ export class ChatEngineTurnsSteer extends EngineUnit {
     const context = promptContextText({ promptContext, promptReferences, projectReferences });
     const driverText = context ? `${context}\n\nUser message:\n${text}` : text;
     const message = await units['messages-write'].persistOutboundMessage(
-      projectId, threadId, userMessageId, text, driverText, attachments, promptReferences, projectReferences, presentation,
+      projectId,
+      threadId,
+      userMessageId,
+      text,
+      driverText,
+      attachments,
+      promptReferences,
+      projectReferences,
+      presentation,
     );
     const steer: Steer = { record, driver, settings, message, driverText, attachments, sendAsTurn };
     const root = this.rootSessionIdForSteer(record.sessionId);
@@ -88,7 +116,10 @@ export class ChatEngineTurnsSteer extends EngineUnit {
         await (mode === 'mid-turn' ? steer.deliverMidTurn() : steer.deliverAfterTurn());
         this.#announce('steer.delivered', root, steer);
       } catch (error) {
-        this.host.log.error(mode === 'mid-turn' ? 'Held steer delivery failed:' : 'Held steer after-turn delivery failed:', error);
+        this.host.log.error(
+          mode === 'mid-turn' ? 'Held steer delivery failed:' : 'Held steer after-turn delivery failed:',
+          error,
+        );
         this.#announce('steer.released', root, steer);
         // No turn opened that could take the later ones in.
         if (mode === 'after-turn') return this.flushHeldSteers(root, mode);
@@ -102,9 +133,15 @@ export class ChatEngineTurnsSteer extends EngineUnit {
     validateEntityId(threadId, 'Thread ID');
     for (const [root, newest] of this.host.state.heldSteers) {
       const held = inOrder(newest);
-      const steer = held.find((each) => each.projectId === projectId && each.conversationId === threadId && each.userMessageId === userMessageId);
+      const steer = held.find(
+        (each) =>
+          each.projectId === projectId && each.conversationId === threadId && each.userMessageId === userMessageId,
+      );
       if (!steer) continue;
-      this.#keep(root, held.filter((each) => each !== steer));
+      this.#keep(
+        root,
+        held.filter((each) => each !== steer),
+      );
       await steer.discard();
       return this.#announce('steer.discarded', root, steer);
     }
@@ -127,13 +164,21 @@ export class ChatEngineTurnsSteer extends EngineUnit {
     const { sessionRegistry, sessionStatuses, state, units } = this.host;
     const record = sessionRegistry.get(sessionId);
     if (!record?.activeTurnId || state.userAbortedSessions.has(sessionId)) return undefined;
-    return sessionStatuses.get(sessionId)?.state === 'working' || units.turns.driverHoldsTurn(sessionId, record.driverId) ? record : undefined;
+    return sessionStatuses.get(sessionId)?.state === 'working' ||
+      units.turns.driverHoldsTurn(sessionId, record.driverId)
+      ? record
+      : undefined;
   }
 
   #held(steer: Steer): HeldSteer {
-    const { record: { projectId, threadId }, message } = steer;
+    const {
+      record: { projectId, threadId },
+      message,
+    } = steer;
     return {
-      projectId, conversationId: threadId, userMessageId: message.id,
+      projectId,
+      conversationId: threadId,
+      userMessageId: message.id,
       deliverMidTurn: () => this.#deliver(steer),
       deliverAfterTurn: async () => {
         await steer.sendAsTurn();
@@ -144,17 +189,35 @@ export class ChatEngineTurnsSteer extends EngineUnit {
 
   async #deliver(steer: Steer): Promise<void> {
     const { host } = this;
-    const { record: { sessionId, projectId, threadId, projectPath }, driver, settings, message, driverText, attachments } = steer;
+    const {
+      record: { sessionId, projectId, threadId, projectPath },
+      driver,
+      settings,
+      message,
+      driverText,
+      attachments,
+    } = steer;
     const outbound = host.state.outboundMessageIdsBySession.get(sessionId) ?? new Set();
     host.state.outboundMessageIdsBySession.set(sessionId, outbound.add(message.id));
     try {
       await host.units['turns-dispatch'].deliverWorkPrompt(projectId, threadId, message, driverText, async (text) => {
-        await driver.steerPrompt?.(projectPath, { sessionId, settings, text, attachments: [...attachments], userMessageId: message.id });
+        await driver.steerPrompt?.(projectPath, {
+          sessionId,
+          settings,
+          text,
+          attachments: [...attachments],
+          userMessageId: message.id,
+        });
       });
     } catch (error) {
       if (error instanceof SteerDeliveryFailedError || this.#holdsTurn(driver, sessionId)) throw error;
       const reason = error instanceof Error ? error.message : String(error);
-      host.log.info('A steer landed on a settled turn and is delivered as a regular send', { projectId, threadId, sessionId, error: reason });
+      host.log.info('A steer landed on a settled turn and is delivered as a regular send', {
+        projectId,
+        threadId,
+        sessionId,
+        error: reason,
+      });
       host.sessionStatuses.set(sessionId, { state: 'idle' });
       host.units['turns-sessions'].handleSessionIdleSignal(sessionId);
       await host.units['turns-sessions'].awaitSessionIdleFinalization(sessionId);
@@ -162,7 +225,8 @@ export class ChatEngineTurnsSteer extends EngineUnit {
       return;
     }
     // What the turn changes from now on is shown with these words.
-    await host.checkpointManager?.rebindActiveSource(projectId, threadId, message.id)
+    await host.checkpointManager
+      ?.rebindActiveSource(projectId, threadId, message.id)
       .catch((error: unknown) => host.log.error('The changes of a turn could not follow the steer:', error));
   }
 

@@ -7,7 +7,14 @@ import { testEngine } from './test-engine.ts';
 beforeEach(() => void vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] }));
 afterEach(() => void vi.useRealTimers());
 
-const delta = (partId: string, text: string): PartDeltaEvent => ({ type: 'message.part.delta', sessionId: 's', messageId: 'm', partId, field: 'text', delta: text });
+const delta = (partId: string, text: string): PartDeltaEvent => ({
+  type: 'message.part.delta',
+  sessionId: 's',
+  messageId: 'm',
+  partId,
+  field: 'text',
+  delta: text,
+});
 const snapshot = (id: string, text: string): EngineEvent => {
   const part: AgentPart = { id, messageID: 'm', type: 'text', text };
   return { type: 'message.part.updated', sessionId: 's', part };
@@ -18,10 +25,22 @@ test('windows get each part once a frame, and never an end before what led to it
   const { engine, events } = running;
   const took = () => events.splice(0);
 
-  for (const event of [delta('a', 'x'), snapshot('a', 'xy'), snapshot('b', '1'), delta('a', 'z'), delta('a', '!'), snapshot('b', '12')]) engine.broadcast(event);
+  for (const event of [
+    delta('a', 'x'),
+    snapshot('a', 'xy'),
+    snapshot('b', '1'),
+    delta('a', 'z'),
+    delta('a', '!'),
+    snapshot('b', '12'),
+  ])
+    engine.broadcast(event);
   expect(took()).toEqual([]);
   vi.advanceTimersByTime(16);
-  expect(took(), 'a snapshot swallows the pieces before it').toEqual([snapshot('a', 'xy'), delta('a', 'z!'), snapshot('b', '12')]);
+  expect(took(), 'a snapshot swallows the pieces before it').toEqual([
+    snapshot('a', 'xy'),
+    delta('a', 'z!'),
+    snapshot('b', '12'),
+  ]);
 
   const working: EngineEvent = { type: 'session.status', sessionId: 's', status: { state: 'working' } };
   const completed: EngineEvent = { type: 'message.completed', sessionId: 's', messageId: 'm' };

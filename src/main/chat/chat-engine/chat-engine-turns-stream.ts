@@ -19,7 +19,7 @@ export class ChatEngineTurnsStream extends EngineUnit {
     const { state } = this.host;
     const key = slotKey(event);
     let slot = state.pendingStreamBroadcasts.get(key);
-    if (!slot) state.pendingStreamBroadcasts.set(key, slot = { deltas: new Map() });
+    if (!slot) state.pendingStreamBroadcasts.set(key, (slot = { deltas: new Map() }));
     if (event.type === 'message.part.delta') {
       const waiting = slot.deltas.get(event.field);
       slot.deltas.set(event.field, waiting ? { ...waiting, delta: waiting.delta + event.delta } : event);
@@ -47,7 +47,8 @@ export class ChatEngineTurnsStream extends EngineUnit {
   deliver(event: EngineEvent): void {
     for (const { contents } of this.host.state.windows.all()) sendToRenderer(contents, 'agent:event', event);
     // Only the instance that asks can take the answer.
-    if (event.type !== 'imageDescriptor.error' && event.type !== 'imageDescriptor.resolved') this.host.state.eventBus?.publishAgentEvent(event);
+    if (event.type !== 'imageDescriptor.error' && event.type !== 'imageDescriptor.resolved')
+      this.host.state.eventBus?.publishAgentEvent(event);
   }
 }
 
@@ -56,9 +57,12 @@ export function isStreamEvent(event: EngineEvent): boolean {
   switch (event.type) {
     case 'message.part.updated':
     case 'message.part.delta':
-    case 'usage.updated': return true;
-    case 'session.status': return event.status.state === 'working';
-    default: return false;
+    case 'usage.updated':
+      return true;
+    case 'session.status':
+      return event.status.state === 'working';
+    default:
+      return false;
   }
 }
 
@@ -72,4 +76,3 @@ function slotKey(event: EngineEvent): string {
 function partKey(sessionId: string, messageId: string, partId: string): string {
   return `part\0${sessionId}\0${messageId}\0${partId}`;
 }
-

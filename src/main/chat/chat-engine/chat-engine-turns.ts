@@ -37,14 +37,18 @@ export class ChatEngineTurns extends EngineUnit {
   constructor(host: ChatEngine) {
     super(host);
     this.#signals = {
-      parkedIdles: new IdleSignalParking({
-        driverHoldsTurn: ({ sessionId, driverId, sourceDriver }) => this.driverHoldsTurn(sessionId, driverId, sourceDriver),
-        harnessBusy: (sessionId, idle) => this.sessionStillBusy(sessionId, idle),
-        settle: ({ event, driverId, sourceDriver }) => {
-          this.#signals.settledIdles.add(event);
-          this.handleDriverEvent(driverId, event, sourceDriver);
+      parkedIdles: new IdleSignalParking(
+        {
+          driverHoldsTurn: ({ sessionId, driverId, sourceDriver }) =>
+            this.driverHoldsTurn(sessionId, driverId, sourceDriver),
+          harnessBusy: (sessionId, idle) => this.sessionStillBusy(sessionId, idle),
+          settle: ({ event, driverId, sourceDriver }) => {
+            this.#signals.settledIdles.add(event);
+            this.handleDriverEvent(driverId, event, sourceDriver);
+          },
         },
-      }, host.log),
+        host.log,
+      ),
       settledIdles: new WeakSet(),
       failures: new Map(),
       seenTurns: new Map(),
@@ -101,9 +105,10 @@ export class ChatEngineTurns extends EngineUnit {
   }
 
   async resolve(projectId: string, driverId: string, threadId?: string, accountId?: string): Promise<ResolvedDriver> {
-    const projectPath = threadId === undefined
-      ? await this.resolveProjectPath(projectId)
-      : await this.host.units['thread-lifecycle'].resolveThreadPath(projectId, threadId);
+    const projectPath =
+      threadId === undefined
+        ? await this.resolveProjectPath(projectId)
+        : await this.host.units['thread-lifecycle'].resolveThreadPath(projectId, threadId);
     const driver = await this.host.units['providers-accounts'].driverForAccount(driverId, accountId);
     this.host.state.harnessIdle?.notePath(projectId, driverId, projectPath);
     return { driver, projectPath };
@@ -117,7 +122,11 @@ export class ChatEngineTurns extends EngineUnit {
     return resolveTeardownPath(this.host, thread);
   }
 
-  validateProjectReferences(projectId: string, references: unknown, scopeBucketId?: string): Promise<ProjectPromptReference[]> {
+  validateProjectReferences(
+    projectId: string,
+    references: unknown,
+    scopeBucketId?: string,
+  ): Promise<ProjectPromptReference[]> {
     return validateProjectReferences(this.host, projectId, references, scopeBucketId);
   }
 
@@ -126,11 +135,20 @@ export class ChatEngineTurns extends EngineUnit {
   }
 
   /** A model to ask a harness about its tools with. Known lists answer without starting it. */
-  async resolveDriverDefaultModel(driverId: string, projectPath: string, projectId: string, force = false): Promise<Partial<ModelCandidate>> {
+  async resolveDriverDefaultModel(
+    driverId: string,
+    projectPath: string,
+    projectId: string,
+    force = false,
+  ): Promise<Partial<ModelCandidate>> {
     const { state, units, drivers } = this.host;
-    const known = force ? [] : state.sharedProviderCatalog?.catalogs ?? await units['providers-catalog'].listProviderSnapshot(projectId);
+    const known = force
+      ? []
+      : (state.sharedProviderCatalog?.catalogs ?? (await units['providers-catalog'].listProviderSnapshot(projectId)));
     const usable = (catalogs: readonly ProviderCatalog[]) => catalogs.find(({ models }) => models.length > 0);
-    const catalog = usable(known.filter(({ harnessId }) => harnessId === driverId)) ?? usable(await drivers.get(driverId)?.listProviders(projectPath) ?? []);
+    const catalog =
+      usable(known.filter(({ harnessId }) => harnessId === driverId)) ??
+      usable((await drivers.get(driverId)?.listProviders(projectPath)) ?? []);
     return { providerId: catalog?.id, modelId: catalog?.models[0]?.id };
   }
 
@@ -142,8 +160,10 @@ export class ChatEngineTurns extends EngineUnit {
   /** The driver that runs the session, which may be another than its harness and account name. */
   sessionDriver(sessionId: string): AgentDriver | undefined {
     const record = this.rootRecord(sessionId);
-    return this.#signals.emitters.get(sessionId)
-      ?? (record && this.host.units['turns-dispatch'].driverForRuntime(record.driverId, record.accountId));
+    return (
+      this.#signals.emitters.get(sessionId) ??
+      (record && this.host.units['turns-dispatch'].driverForRuntime(record.driverId, record.accountId))
+    );
   }
 
   /** The record that answers for a session: its own, or that of the session that started it. */
@@ -166,7 +186,7 @@ export class ChatEngineTurns extends EngineUnit {
     const record = this.host.sessionRegistry.get(sessionId);
     if (!record) return false;
     const driver = sourceDriver ?? this.sessionDriver(sessionId);
-    return await driver?.isSessionBusy?.(record.projectPath, sessionId).catch(() => false) ?? false;
+    return (await driver?.isSessionBusy?.(record.projectPath, sessionId).catch(() => false)) ?? false;
   }
 
   /** Tells the other instances when the set of threads that work here has changed; each of them reads the database for it. */
@@ -184,14 +204,19 @@ export class ChatEngineTurns extends EngineUnit {
   }
 
   /** The end of a sub-agent whose card is stored already. */
-  async persistSettledSubagentCard({ projectId, threadId }: Pick<SessionRecord, 'projectId' | 'threadId'>, card: SubagentPart): Promise<void> {
+  async persistSettledSubagentCard(
+    { projectId, threadId }: Pick<SessionRecord, 'projectId' | 'threadId'>,
+    card: SubagentPart,
+  ): Promise<void> {
     try {
       const messages = await this.host.threadManager.loadMessageRecords(projectId, threadId);
       const message = messages.find(({ parts }) => parts.some(({ id }) => id === card.id));
       const stored = message?.parts.find(({ id }) => id === card.id);
       if (!message || stored?.type !== 'subagent' || isOver(stored.activity.status)) return;
       const settled: SubagentPart = { ...stored, activity: { ...stored.activity, ...card.activity } };
-      await this.host.threadManager.upsertMessages(projectId, threadId, [{ ...message, parts: message.parts.map((part) => (part === stored ? settled : part)) }]);
+      await this.host.threadManager.upsertMessages(projectId, threadId, [
+        { ...message, parts: message.parts.map((part) => (part === stored ? settled : part)) },
+      ]);
     } catch (error) {
       this.host.log.dev('Settled sub-agent card persistence failed:', { threadId }, error);
     }
@@ -205,7 +230,12 @@ export class ChatEngineTurns extends EngineUnit {
   /** The nudge with everything the user asked since the last answer: the session may not hold it any more. */
   async continuationTurnRequest(projectId: string, threadId: string, nudge: string): Promise<ContinuationRequest> {
     try {
-      const { messages } = await this.host.threadManager.loadMessagePage(projectId, threadId, undefined, CONTINUATION_PAGE);
+      const { messages } = await this.host.threadManager.loadMessagePage(
+        projectId,
+        threadId,
+        undefined,
+        CONTINUATION_PAGE,
+      );
       const request = pendingContinuationRequest(messages);
       if (request) return { ...request, text: continuationRequestPrompt(request, nudge) };
     } catch (error) {

@@ -2,7 +2,12 @@ import type { AgentMessage, ToolPart } from '../../../lib/types/agent-message.ts
 import type { ToolSource } from '../../../lib/types/checkpoint.ts';
 import type { SessionRecord } from '../../../lib/types/session.ts';
 import { EngineUnit } from './engine-unit.ts';
-import { absorbTranscriptEvidence, reassertTurnToolEvidence, recordToolChangeSources, scanLivePathsAfterTool } from './tool-write-evidence.ts';
+import {
+  absorbTranscriptEvidence,
+  reassertTurnToolEvidence,
+  recordToolChangeSources,
+  scanLivePathsAfterTool,
+} from './tool-write-evidence.ts';
 import { closeUnboundedToolWindow, trackUnboundedToolWindow } from './unbounded-tool-window.ts';
 
 /** What the tools of a running turn are seen to write. */

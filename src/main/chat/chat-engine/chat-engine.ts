@@ -98,7 +98,9 @@ export class ChatEngine {
   }
 
   /** Only what a person asked for is held back; the engine's own prompts belong to work that runs already. */
-  async sendPrompt(...args: Parameters<ChatEngineTurnsSendPrompt['sendPrompt']>): ReturnType<ChatEngineTurnsSendPrompt['sendPrompt']> {
+  async sendPrompt(
+    ...args: Parameters<ChatEngineTurnsSendPrompt['sendPrompt']>
+  ): ReturnType<ChatEngineTurnsSendPrompt['sendPrompt']> {
     const [, , settings, , , , , , , , origin = 'user'] = args;
     const hold = origin === 'user' ? await this.#newTurnHold?.(settings.vantleId) : undefined;
     if (hold) throw hold;
@@ -112,43 +114,69 @@ export class ChatEngine {
   }
 
   /** A steer joins work that runs already, so nothing holds it back. */
-  readonly steerPrompt: ChatEngineTurnsSteer['steerPrompt'] = (...args) => this.units['turns-steer'].steerPrompt(...args);
+  readonly steerPrompt: ChatEngineTurnsSteer['steerPrompt'] = (...args) =>
+    this.units['turns-steer'].steerPrompt(...args);
 
   /** Every driver's events arrive here, and signals the engine makes up for a session that gives none. */
-  readonly handleDriverEvent: ChatEngineTurns['handleDriverEvent'] = (...args) => this.units.turns.handleDriverEvent(...args);
+  readonly handleDriverEvent: ChatEngineTurns['handleDriverEvent'] = (...args) =>
+    this.units.turns.handleDriverEvent(...args);
   readonly broadcast = (event: EngineEvent): void => this.units['runtime-workflows'].broadcast(event);
 
   readonly resolve: ChatEngineTurns['resolve'] = (...args) => this.units.turns.resolve(...args);
-  readonly ensureSession = (projectId: string, threadId: string, driverId?: string): Promise<string> => ensureSession(this, projectId, threadId, driverId);
-  readonly abort = (projectId: string, threadId: string, options?: StopOptions): Promise<void> => stopTurn(this, projectId, threadId, options);
-  readonly registerSession: ChatEngineLifecycleBoot['registerSession'] = (...args) => this.units['lifecycle-boot'].registerSession(...args);
-  readonly getSessionStatus: ChatEngineTurnsSessions['getSessionStatus'] = (...args) => this.units['turns-sessions'].getSessionStatus(...args);
-  readonly dismissSessionError: ChatEngineTurnsSessions['dismissSessionError'] = (...args) => this.units['turns-sessions'].dismissSessionError(...args);
-  readonly moveSessionToNewHost: ChatEngineTurnsSessions['moveSessionToNewHost'] = (...args) => this.units['turns-sessions'].moveSessionToNewHost(...args);
+  readonly ensureSession = (projectId: string, threadId: string, driverId?: string): Promise<string> =>
+    ensureSession(this, projectId, threadId, driverId);
+  readonly abort = (projectId: string, threadId: string, options?: StopOptions): Promise<void> =>
+    stopTurn(this, projectId, threadId, options);
+  readonly registerSession: ChatEngineLifecycleBoot['registerSession'] = (...args) =>
+    this.units['lifecycle-boot'].registerSession(...args);
+  readonly getSessionStatus: ChatEngineTurnsSessions['getSessionStatus'] = (...args) =>
+    this.units['turns-sessions'].getSessionStatus(...args);
+  readonly dismissSessionError: ChatEngineTurnsSessions['dismissSessionError'] = (...args) =>
+    this.units['turns-sessions'].dismissSessionError(...args);
+  readonly moveSessionToNewHost: ChatEngineTurnsSessions['moveSessionToNewHost'] = (...args) =>
+    this.units['turns-sessions'].moveSessionToNewHost(...args);
 
-  readonly driverForAccount: ChatEngineProvidersAccounts['driverForAccount'] = (...args) => this.units['providers-accounts'].driverForAccount(...args);
-  readonly handleProviderFailure: ChatEngineProvidersAccounts['handleProviderFailure'] = (...args) => this.units['providers-accounts'].handleProviderFailure(...args);
-  readonly listProviders: ChatEngineProvidersCatalog['listProviders'] = (...args) => this.units['providers-catalog'].listProviders(...args);
-  readonly listProviderSnapshot: ChatEngineProvidersCatalog['listProviderSnapshot'] = (...args) => this.units['providers-catalog'].listProviderSnapshot(...args);
+  readonly driverForAccount: ChatEngineProvidersAccounts['driverForAccount'] = (...args) =>
+    this.units['providers-accounts'].driverForAccount(...args);
+  readonly handleProviderFailure: ChatEngineProvidersAccounts['handleProviderFailure'] = (...args) =>
+    this.units['providers-accounts'].handleProviderFailure(...args);
+  readonly listProviders: ChatEngineProvidersCatalog['listProviders'] = (...args) =>
+    this.units['providers-catalog'].listProviders(...args);
+  readonly listProviderSnapshot: ChatEngineProvidersCatalog['listProviderSnapshot'] = (...args) =>
+    this.units['providers-catalog'].listProviderSnapshot(...args);
 
-  readonly resolveThreadPath: ChatEngineThreadLifecycle['resolveThreadPath'] = (...args) => this.units['thread-lifecycle'].resolveThreadPath(...args);
-  readonly resumeRecoveredThreads: ChatEngineThreadLifecycle['resumeRecoveredThreads'] = (...args) => this.units['thread-lifecycle'].resumeRecoveredThreads(...args);
-  readonly recoverWatchdogIssue: ChatEngineRuntimeConnectivity['recoverWatchdogIssue'] = (...args) => this.units['runtime-connectivity'].recoverWatchdogIssue(...args);
-  readonly continueScheduledThread: ChatEngineRuntimeConnectivity['continueScheduledThread'] = (...args) => this.units['runtime-connectivity'].continueScheduledThread(...args);
+  readonly resolveThreadPath: ChatEngineThreadLifecycle['resolveThreadPath'] = (...args) =>
+    this.units['thread-lifecycle'].resolveThreadPath(...args);
+  readonly resumeRecoveredThreads: ChatEngineThreadLifecycle['resumeRecoveredThreads'] = (...args) =>
+    this.units['thread-lifecycle'].resumeRecoveredThreads(...args);
+  readonly recoverWatchdogIssue: ChatEngineRuntimeConnectivity['recoverWatchdogIssue'] = (...args) =>
+    this.units['runtime-connectivity'].recoverWatchdogIssue(...args);
+  readonly continueScheduledThread: ChatEngineRuntimeConnectivity['continueScheduledThread'] = (...args) =>
+    this.units['runtime-connectivity'].continueScheduledThread(...args);
 
-  readonly loadMessages: ChatEngineMessagesLoad['loadMessages'] = (...args) => this.units['messages-load'].loadMessages(...args);
-  readonly recordUserFileSave: ChatEngineMessagesWrite['recordUserFileSave'] = (...args) => this.units['messages-write'].recordUserFileSave(...args);
+  readonly loadMessages: ChatEngineMessagesLoad['loadMessages'] = (...args) =>
+    this.units['messages-load'].loadMessages(...args);
+  readonly recordUserFileSave: ChatEngineMessagesWrite['recordUserFileSave'] = (...args) =>
+    this.units['messages-write'].recordUserFileSave(...args);
 
-  readonly registerPendingQuestion: ChatEngineQuestions['registerPendingQuestion'] = (...args) => this.units.questions.registerPendingQuestion(...args);
-  readonly answerQuestion: ChatEngineQuestionsAsk['answerQuestion'] = (...args) => this.units['questions-ask'].answerQuestion(...args);
-  readonly replyPermission: ChatEnginePermissions['replyPermission'] = (...args) => this.units.permissions.replyPermission(...args);
-  readonly refreshSensitiveFilePermissions: ChatEnginePermissions['refreshSensitiveFilePermissions'] = () => this.units.permissions.refreshSensitiveFilePermissions();
+  readonly registerPendingQuestion: ChatEngineQuestions['registerPendingQuestion'] = (...args) =>
+    this.units.questions.registerPendingQuestion(...args);
+  readonly answerQuestion: ChatEngineQuestionsAsk['answerQuestion'] = (...args) =>
+    this.units['questions-ask'].answerQuestion(...args);
+  readonly replyPermission: ChatEnginePermissions['replyPermission'] = (...args) =>
+    this.units.permissions.replyPermission(...args);
+  readonly refreshSensitiveFilePermissions: ChatEnginePermissions['refreshSensitiveFilePermissions'] = () =>
+    this.units.permissions.refreshSensitiveFilePermissions();
 
-  readonly runAgentProcessTool: ChatEngineProcesses['runAgentProcessTool'] = (...args) => this.units.processes.runAgentProcessTool(...args);
-  readonly trackPtyProcess: ChatEngineProcesses['trackPtyProcess'] = (...args) => this.units.processes.trackPtyProcess(...args);
-  readonly recordUserTerminalInput: ChatEngineProcesses['recordUserTerminalInput'] = (...args) => this.units.processes.recordUserTerminalInput(...args);
+  readonly runAgentProcessTool: ChatEngineProcesses['runAgentProcessTool'] = (...args) =>
+    this.units.processes.runAgentProcessTool(...args);
+  readonly trackPtyProcess: ChatEngineProcesses['trackPtyProcess'] = (...args) =>
+    this.units.processes.trackPtyProcess(...args);
+  readonly recordUserTerminalInput: ChatEngineProcesses['recordUserTerminalInput'] = (...args) =>
+    this.units.processes.recordUserTerminalInput(...args);
 
-  readonly terminateActiveConnections = (): Promise<void> => this.units['lifecycle-shutdown'].terminateActiveConnections();
+  readonly terminateActiveConnections = (): Promise<void> =>
+    this.units['lifecycle-shutdown'].terminateActiveConnections();
   readonly terminateActiveWork = (): Promise<void> => this.units['lifecycle-shutdown'].terminateActiveWork();
   readonly dispose = (): Promise<void> => this.units['lifecycle-shutdown'].dispose();
 }

@@ -15,15 +15,17 @@ export async function chatPermissionScope(host: ChatEngine, record: SessionRecor
   const thread = await host.threadManager.getThread(projectId, threadId);
   const isRemote = thread !== null && thread !== undefined && (host.state.vantleChat?.remote(thread) ?? false);
   // Another machine's paths mean nothing here and stay as they are.
-  const place = (...parts: string[]) => (isRemote ? posix.join(...parts.map((part) => part.replaceAll('\\', '/'))) : resolve(...parts));
+  const place = (...parts: string[]) =>
+    isRemote ? posix.join(...parts.map((part) => part.replaceAll('\\', '/'))) : resolve(...parts);
   const projectPath = place(record.projectPath);
   const isChat = projectId === INBOX_PROJECT_ID || projectId === GLOBAL_BROWSER_PROJECT_ID;
   const workspace = host.storage.resolve(`chats-cwd/${threadId}`);
   const supplied = await suppliedPaths(host, record);
   const isSideChat = host.units['temporary-chats'].temporaryChatForSession(record.sessionId) !== undefined;
-  const allowedPaths = [...supplied, ...isChat || isSideChat ? chatSkillPaths(driverId) : []];
+  const allowedPaths = [...supplied, ...(isChat || isSideChat ? chatSkillPaths(driverId) : [])];
 
-  if (projectId === ASSISTANT_SPACE_ID) return { allowedPaths, scratchPaths: [], workspaceRoots: [projectPath], restrictToAllowed: false };
+  if (projectId === ASSISTANT_SPACE_ID)
+    return { allowedPaths, scratchPaths: [], workspaceRoots: [projectPath], restrictToAllowed: false };
   if (isChat) {
     const wholeSystem = thread?.settings?.fileSystemMode === true;
     return {
@@ -62,7 +64,10 @@ function chatSkillPaths(harnessId: string): string[] {
   return [...folders].map((folder) => join(homedir(), folder.slice('~/'.length)));
 }
 
-async function suppliedPaths({ state, threadManager }: ChatEngine, { projectId, threadId, projectPath }: SessionRecord): Promise<string[]> {
+async function suppliedPaths(
+  { state, threadManager }: ChatEngine,
+  { projectId, threadId, projectPath }: SessionRecord,
+): Promise<string[]> {
   const known = state.chatAttachmentAllowlists.get(threadId);
   if (known) return known;
   const paths = await collectSuppliedPaths(await threadManager.loadMessageRecords(projectId, threadId), projectPath);

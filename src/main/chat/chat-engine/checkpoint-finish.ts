@@ -12,19 +12,33 @@ import { turnTranscriptMessages } from './turn-rereads.ts';
  * other threads and of the user. Never rejects; a checkpoint that could not be completed stays open.
  */
 export async function finishCheckpoint(
-  host: ChatEngine, sessionId: string, record: SessionRecord | undefined, status: 'completed' | 'failed', failure?: string,
+  host: ChatEngine,
+  sessionId: string,
+  record: SessionRecord | undefined,
+  status: 'completed' | 'failed',
+  failure?: string,
 ): Promise<void> {
   const turnId = record?.activeTurnId;
   if (!record || turnId === undefined) return;
   const { checkpointManager, log } = host;
-  const isStale = () => record.activeTurnId !== turnId || (host.sessionRegistry.get(sessionId) ?? record).activeTurnId !== turnId;
+  const isStale = () =>
+    record.activeTurnId !== turnId || (host.sessionRegistry.get(sessionId) ?? record).activeTurnId !== turnId;
   try {
-    if (!checkpointManager || isRemoteVantleId(record.activeTurnVantleId)) return forgetTurn(host, sessionId, record, turnId);
+    if (!checkpointManager || isRemoteVantleId(record.activeTurnVantleId))
+      return forgetTurn(host, sessionId, record, turnId);
     const options = await turnAttribution(host, checkpointManager, record, isStale);
     if (!options) return;
 
     const { projectId, threadId, projectPath } = record;
-    const checkpoint = await checkpointManager.completeTurn(projectId, threadId, turnId, projectPath, status, failure, options);
+    const checkpoint = await checkpointManager.completeTurn(
+      projectId,
+      threadId,
+      turnId,
+      projectPath,
+      status,
+      failure,
+      options,
+    );
     forgetTurn(host, sessionId, record, turnId);
     announceClosedTurn(host, record, checkpoint.id);
   } catch (error) {
@@ -33,7 +47,11 @@ export async function finishCheckpoint(
 }
 
 /** To the windows, and to the other instances, which look up what still runs. */
-export function announceClosedTurn({ broadcast, state }: ChatEngine, { sessionId, projectId, threadId }: SessionRecord, checkpointId: string): void {
+export function announceClosedTurn(
+  { broadcast, state }: ChatEngine,
+  { sessionId, projectId, threadId }: SessionRecord,
+  checkpointId: string,
+): void {
   const event: CheckpointUpdatedEvent = { type: 'checkpoint.updated', sessionId, projectId, threadId, checkpointId };
   broadcast(event);
   state.instances?.publishCheckpointUpdated(event);
@@ -42,7 +60,10 @@ export function announceClosedTurn({ broadcast, state }: ChatEngine, { sessionId
 
 /** All there is to tell a running turn's changes from others; nothing once the turn has ended meanwhile. */
 export async function turnAttribution(
-  host: ChatEngine, checkpoints: TurnCheckpoints, record: SessionRecord, isStale: () => boolean,
+  host: ChatEngine,
+  checkpoints: TurnCheckpoints,
+  record: SessionRecord,
+  isStale: () => boolean,
 ): Promise<CompleteTurnOptions | undefined> {
   const messages = await turnTranscriptMessages(host, record);
   if (isStale()) return undefined;
@@ -64,7 +85,9 @@ function forgetTurn(host: ChatEngine, sessionId: string, record: SessionRecord, 
 
 /** What the stored conversation proves the turn wrote; nothing when it could not be read. */
 async function readDurableEvidence(
-  host: ChatEngine, checkpoints: TurnCheckpoints, record: SessionRecord,
+  host: ChatEngine,
+  checkpoints: TurnCheckpoints,
+  record: SessionRecord,
 ): Promise<ReadonlyMap<string, readonly ToolSource[]> | undefined> {
   const { projectId, threadId, projectPath } = record;
   try {
@@ -81,7 +104,10 @@ async function readDurableEvidence(
 }
 
 async function attributionOf(
-  host: ChatEngine, checkpoints: TurnCheckpoints, record: SessionRecord, evidence: ReadonlyMap<string, readonly ToolSource[]> | undefined,
+  host: ChatEngine,
+  checkpoints: TurnCheckpoints,
+  record: SessionRecord,
+  evidence: ReadonlyMap<string, readonly ToolSource[]> | undefined,
 ): Promise<CompleteTurnOptions> {
   const { projectId, threadId } = record;
   const connectivity = host.units['runtime-connectivity'];
@@ -99,8 +125,8 @@ async function attributionOf(
     foreignPrecisePaths: foreign.claimed,
     foreignWindowPaths: foreign.window,
     foreignClaimants: foreign.claimants,
-    contestedDiff: [...runningThreadIds ?? []].some((id) => id !== threadId && !family.has(id)),
+    contestedDiff: [...(runningThreadIds ?? [])].some((id) => id !== threadId && !family.has(id)),
     ownThreadIds: family,
-    ...(hasUserPaths && { excludedPaths: new Set([...record.userTouchedPaths ?? [], ...terminalPaths]) }),
+    ...(hasUserPaths && { excludedPaths: new Set([...(record.userTouchedPaths ?? []), ...terminalPaths]) }),
   };
 }

@@ -36,7 +36,8 @@ export function updateCompletionWaiter(host: ChatEngine, event: AgentEvent): voi
       const { state, issue } = event.status;
       if (state === 'idle') return resolveWaiter(host, sessionId);
       // A harness that waits without an issue goes on by itself.
-      if (state === 'error' || (state === 'waiting' && issue)) return rejectCompletionWaiter(host, sessionId, issue?.message || FAILED);
+      if (state === 'error' || (state === 'waiting' && issue))
+        return rejectCompletionWaiter(host, sessionId, issue?.message || FAILED);
       return showActive(waiter);
     }
   }

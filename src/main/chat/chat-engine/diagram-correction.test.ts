@@ -20,6 +20,12 @@ test.for([
   }, 10_000);
   expect(driver.prompts[1]?.text).toContain('Diagram 1: Error at line 2');
   const messages = await engine.threadManager.loadMessageRecords(TEST_PROJECT, 'thread');
-  const texts = messages.filter(({ role }) => role === 'assistant').flatMap(({ parts }) => parts.flatMap((part) => (part.type === 'text' ? [part.text] : [])));
-  expect(texts).toEqual([drawn('Sender (v2)'), second, ...notice ? [expect.stringContaining('invalid Mermaid twice')] : []]);
+  const texts = messages
+    .filter(({ role }) => role === 'assistant')
+    .flatMap(({ parts }) => parts.flatMap((part) => (part.type === 'text' ? [part.text] : [])));
+  expect(texts).toEqual([
+    drawn('Sender (v2)'),
+    second,
+    ...(notice ? [expect.stringContaining('invalid Mermaid twice')] : []),
+  ]);
 });

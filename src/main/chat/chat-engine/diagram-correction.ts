@@ -12,14 +12,19 @@ const OPENING = 'Mermaid diagrams in your answer cannot be drawn.';
  * such diagrams too, the user is told instead.
  */
 export async function diagramCorrection(
-  host: ChatEngine, { projectId, threadId, sessionId }: SessionRecord, userMessageId: string | undefined, turn: readonly AgentMessage[],
+  host: ChatEngine,
+  { projectId, threadId, sessionId }: SessionRecord,
+  userMessageId: string | undefined,
+  turn: readonly AgentMessage[],
 ): Promise<string | undefined> {
   const answer = turn.findLast((message) => visibleAnswer(message) !== '');
   if (!answer) return undefined;
   const { failures } = await validateMermaidOutput(visibleAnswer(answer));
   if (failures.length === 0) return undefined;
   const detail = failures.map((failure) => `Diagram ${failure.block}: ${failure.detail}`).join('\n');
-  const asked = turn.find(({ id }) => id === userMessageId)?.parts.some((part) => part.type === 'text' && part.text.startsWith(OPENING));
+  const asked = turn
+    .find(({ id }) => id === userMessageId)
+    ?.parts.some((part) => part.type === 'text' && part.text.startsWith(OPENING));
   if (!asked) {
     return `${OPENING} Write only these diagrams again, corrected, each as a complete Mermaid block with its labels in double quotes; the rest of your answer stands and is not repeated.\n\n${detail}`;
   }

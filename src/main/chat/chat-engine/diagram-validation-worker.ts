@@ -14,7 +14,10 @@ async function validate(sources: readonly unknown[]): Promise<DiagramFailure[]> 
       if (text.trim() === '') throw new Error('Mermaid diagram is empty.');
       await mermaid.parse(text);
     } catch (error) {
-      failures.push({ block: index + 1, detail: (error instanceof Error ? error.message : String(error)).slice(0, MAX_DETAIL) });
+      failures.push({
+        block: index + 1,
+        detail: (error instanceof Error ? error.message : String(error)).slice(0, MAX_DETAIL),
+      });
     }
   }
   return failures;

@@ -20,12 +20,24 @@ const DEADLINE_MS = 5_000;
 const HEAP_MB = 256;
 
 /** Which of an answer's diagrams can't be drawn. A check that can't run never costs the user the answer. */
-export async function validateMermaidOutput(markdown: string, parse = parseSources, log: Log = Logger): Promise<DiagramValidation> {
+export async function validateMermaidOutput(
+  markdown: string,
+  parse = parseSources,
+  log: Log = Logger,
+): Promise<DiagramValidation> {
   const sources = extractMermaidSources(markdown);
   const diagramCount = sources.length;
   if (diagramCount === 0) return { diagramCount, failures: [] };
   if (diagramCount > MAX_MERMAID_BLOCKS) {
-    return { diagramCount, failures: [{ block: MAX_MERMAID_BLOCKS + 1, detail: `Response contains more than ${MAX_MERMAID_BLOCKS} Mermaid diagrams.` }] };
+    return {
+      diagramCount,
+      failures: [
+        {
+          block: MAX_MERMAID_BLOCKS + 1,
+          detail: `Response contains more than ${MAX_MERMAID_BLOCKS} Mermaid diagrams.`,
+        },
+      ],
+    };
   }
   try {
     return { diagramCount, failures: await parse(sources) };
@@ -48,14 +60,20 @@ export function extractMermaidSources(markdown: string): string[] {
 let queue: Promise<unknown> = Promise.resolve();
 
 /** One at a time, each on a thread of its own: a parser that hangs can only be stopped from outside. */
-export function parseSources(sources: readonly string[], script = entryUrl('./chat/chat-engine/diagram-validation-worker.ts'), deadlineMs = DEADLINE_MS): Promise<DiagramFailure[]> {
+export function parseSources(
+  sources: readonly string[],
+  script = entryUrl('./chat/chat-engine/diagram-validation-worker.ts'),
+  deadlineMs = DEADLINE_MS,
+): Promise<DiagramFailure[]> {
   const validation = queue.then(() => runValidator(sources, script, deadlineMs));
   queue = validation.catch(() => undefined);
   return validation;
 }
 
 async function runValidator(sources: readonly string[], script: URL, deadlineMs: number): Promise<DiagramFailure[]> {
-  const worker = trackQuitWorker(new Worker(script, { workerData: sources, resourceLimits: { maxOldGenerationSizeMb: HEAP_MB } }));
+  const worker = trackQuitWorker(
+    new Worker(script, { workerData: sources, resourceLimits: { maxOldGenerationSizeMb: HEAP_MB } }),
+  );
   const { promise, resolve, reject } = Promise.withResolvers<DiagramFailure[]>();
   const deadline = setTimeout(() => reject(new Error('Diagram validation timed out')), deadlineMs);
   worker.once('message', resolve);

@@ -29,7 +29,10 @@ test('the panel is asked once for a device, and again after a while', async () =
   note('t2');
   await vi.advanceTimersByTimeAsync(30_000);
   note();
-  expect(request.mock.calls).toEqual([[{ platform: 'android', threadId: 't', projectId: 'p' }], [{ platform: 'android', threadId: 't2', projectId: 'p' }]]);
+  expect(request.mock.calls).toEqual([
+    [{ platform: 'android', threadId: 't', projectId: 'p' }],
+    [{ platform: 'android', threadId: 't2', projectId: 'p' }],
+  ]);
   await vi.advanceTimersByTimeAsync(31_000);
   note();
   expect(request).toHaveBeenCalledTimes(3);

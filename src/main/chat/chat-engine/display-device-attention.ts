@@ -6,14 +6,18 @@ const MISSING_COOLDOWN_MS = 60_000;
 const MAX_REMEMBERED_THREADS = 200;
 
 /** The server goes on running once anything has used it, so a command for it is no sign of a device. */
-const ADB_SERVER = /\badb(?:\.exe)?(?:\s+-\S+(?:\s+\d+)?)*\s+(?:start-server|kill-server|reconnect|version|help|devices|keygen|host-features)\b/;
+const ADB_SERVER =
+  /\badb(?:\.exe)?(?:\s+-\S+(?:\s+\d+)?)*\s+(?:start-server|kill-server|reconnect|version|help|devices|keygen|host-features)\b/;
 const UDID = '[\\dA-F]{8}-(?:[\\dA-F]{4}-){3}[\\dA-F]{12}';
 const SIMULATOR_UDID = new RegExp(`\\b(${UDID})\\b`, 'i');
-const IOS_TOOL = /\b(?:simctl|idb|applesimutils|ios-sim)\b|\bopen\s+(?:-\S+\s+)*-a\s+["']?Simulator\b|\biOS Simulator\b/;
+const IOS_TOOL =
+  /\b(?:simctl|idb|applesimutils|ios-sim)\b|\bopen\s+(?:-\S+\s+)*-a\s+["']?Simulator\b|\biOS Simulator\b/;
 const IOS_APP = /\b(?:react-native|expo|npx\s+expo)\s+run[-:]ios\b|\b(?:cap|capacitor)\s+run\s+ios\b/;
-const ADB_DEVICE_USE = /\badb(?:\.exe)?(?:\s+-\S+(?:\s+[\w.:-]+)?)*\s+(?:shell|install|install-multiple|uninstall|push|pull|logcat|exec-out|forward|reverse|emu|wait-for-\w+|reboot|root|bugreport|screencap)\b/;
+const ADB_DEVICE_USE =
+  /\badb(?:\.exe)?(?:\s+-\S+(?:\s+[\w.:-]+)?)*\s+(?:shell|install|install-multiple|uninstall|push|pull|logcat|exec-out|forward|reverse|emu|wait-for-\w+|reboot|root|bugreport|screencap)\b/;
 const ANDROID_TOOL = /\b(?:scrcpy|emulator\s+(?:-avd\s+|@)\S+|maestro\s+test)\b/;
-const ANDROID_APP = /\b(?:react-native|expo|npx\s+expo)\s+run[-:]android\b|\b(?:cap|capacitor)\s+run\s+android\b|\bgradlew?\b[^;&|]*\b(?:install\w*Debug|connected\w*Test)\b/;
+const ANDROID_APP =
+  /\b(?:react-native|expo|npx\s+expo)\s+run[-:]android\b|\b(?:cap|capacitor)\s+run\s+android\b|\bgradlew?\b[^;&|]*\b(?:install\w*Debug|connected\w*Test)\b/;
 const ANDROID_SERIAL_ENV = /\bANDROID_SERIAL=["']?([\w.:-]+)/;
 const ADB_SERIAL = /\badb(?:\.exe)?\s+(?:-\S+\s+)*?-s\s+["']?([\w.:-]+)/;
 
@@ -37,7 +41,8 @@ export function targetForCommand(command: string): DeviceTarget | undefined {
   if (simulator !== undefined || IOS_TOOL.test(command) || IOS_APP.test(command)) {
     return { platform: 'ios', ...(simulator !== undefined && { device: simulator }) };
   }
-  if (![ADB_DEVICE_USE, ANDROID_TOOL, ANDROID_APP, ANDROID_SERIAL_ENV].some((pattern) => pattern.test(command))) return undefined;
+  if (![ADB_DEVICE_USE, ANDROID_TOOL, ANDROID_APP, ANDROID_SERIAL_ENV].some((pattern) => pattern.test(command)))
+    return undefined;
   const serial = ADB_SERIAL.exec(command)?.[1] ?? ANDROID_SERIAL_ENV.exec(command)?.[1];
   return { platform: 'android', ...(serial !== undefined && { device: serial }) };
 }
@@ -90,8 +95,12 @@ export class DisplayDeviceAttention {
 }
 
 function displayDeviceCommand(input: Readonly<Record<string, unknown>>): DeviceTarget | undefined {
-  const command = COMMAND_FIELDS.map((field) => input[field]).find((value) => typeof value === 'string' || Array.isArray(value));
+  const command = COMMAND_FIELDS.map((field) => input[field]).find(
+    (value) => typeof value === 'string' || Array.isArray(value),
+  );
   if (command === undefined) return undefined;
   // A script may be long; the patterns look at each place of it.
-  return targetForCommand((Array.isArray(command) ? command.join(' ') : String(command)).slice(0, MAX_READ_COMMAND_LENGTH));
+  return targetForCommand(
+    (Array.isArray(command) ? command.join(' ') : String(command)).slice(0, MAX_READ_COMMAND_LENGTH),
+  );
 }

@@ -1,5 +1,8 @@
 import type {
-  PermissionAskedEvent, PermissionRepliedEvent, QuestionAskedEvent, QuestionResolvedEvent,
+  PermissionAskedEvent,
+  PermissionRepliedEvent,
+  QuestionAskedEvent,
+  QuestionResolvedEvent,
 } from '../../../lib/types/agent-event.ts';
 import type { PendingPermission } from '../../../lib/types/pending-permission.ts';
 import type { ThreadStatus } from '../../../lib/thread-status.ts';
@@ -9,9 +12,14 @@ import type { EventSource } from './turn-signals.ts';
 
 // A request without a driver comes from another machine, whose own service lists and answers the card.
 
-export function handlePermissionAsked({ host, sessionId, driverId, driver }: EventSource, event: PermissionAskedEvent): void {
+export function handlePermissionAsked(
+  { host, sessionId, driverId, driver }: EventSource,
+  event: PermissionAskedEvent,
+): void {
   if (!driver) return showRemoteCard(host, sessionId, 'awaiting_approval', event);
-  inBackground(host, 'Permission request failed', () => host.units.permissions.handlePermissionAsked(driverId, event, driver));
+  inBackground(host, 'Permission request failed', () =>
+    host.units.permissions.handlePermissionAsked(driverId, event, driver),
+  );
 }
 
 /** The harness settled its own request. */
@@ -27,10 +35,15 @@ export function handlePermissionReplied({ host, sessionId, driver }: EventSource
 
 function resumeThread(host: ChatEngine, { session, resumeStatus }: PendingPermission): void {
   if (session.ephemeral || host.units['turns-sessions'].sessionAwaitsUserInput(session.sessionId)) return;
-  inBackground(host, 'Thread status update failed', () => host.threadManager.setStatus(session.projectId, session.threadId, resumeStatus));
+  inBackground(host, 'Thread status update failed', () =>
+    host.threadManager.setStatus(session.projectId, session.threadId, resumeStatus),
+  );
 }
 
-export function handleQuestionAsked({ host, sessionId, driverId, driver }: EventSource, event: QuestionAskedEvent): void {
+export function handleQuestionAsked(
+  { host, sessionId, driverId, driver }: EventSource,
+  event: QuestionAskedEvent,
+): void {
   if (!driver) return showRemoteCard(host, sessionId, 'awaiting_approval', event);
   inBackground(host, 'Question failed', () => host.units['questions-ask'].handleQuestionAsked(driverId, event));
 }
@@ -42,20 +55,26 @@ export function handleQuestionResolved({ host, sessionId, driver }: EventSource,
 }
 
 function showRemoteCard(
-  host: ChatEngine, sessionId: string, status: ThreadStatus,
+  host: ChatEngine,
+  sessionId: string,
+  status: ThreadStatus,
   event: PermissionAskedEvent | PermissionRepliedEvent | QuestionAskedEvent | QuestionResolvedEvent,
 ): void {
   host.broadcast(event);
   const record = host.sessionRegistry.get(sessionId);
   if (!record || record.ephemeral) return;
   const read = status === 'awaiting_approval' ? { read: false } : {};
-  inBackground(host, 'Thread status update failed', () => host.threadManager.setStatus(record.projectId, record.threadId, status, read));
+  inBackground(host, 'Thread status update failed', () =>
+    host.threadManager.setStatus(record.projectId, record.threadId, status, read),
+  );
 }
 
 /** A session of no conversation has nobody who could answer, and its harness would wait for ever. */
 export function refuseCard({ host, driver }: EventSource, event: PermissionAskedEvent | QuestionAskedEvent): void {
   if (!driver) return;
-  inBackground(host, 'Refusing a request failed', () => (event.type === 'permission.asked'
-    ? driver.replyPermission('', event.permission.id, 'reject', undefined, event.sessionId)
-    : driver.rejectQuestion('', event.sessionId, event.requestId)));
+  inBackground(host, 'Refusing a request failed', () =>
+    event.type === 'permission.asked'
+      ? driver.replyPermission('', event.permission.id, 'reject', undefined, event.sessionId)
+      : driver.rejectQuestion('', event.sessionId, event.requestId),
+  );
 }

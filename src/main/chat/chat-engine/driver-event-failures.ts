@@ -18,7 +18,8 @@ export function failTurn(source: EventSource, event: SessionErrorEvent): void {
     waiters.updateCompletionWaiter(event);
     return surfaceFailure(source, event);
   }
-  const issue = event.issue ?? host.units['providers-accounts'].fallbackProviderIssue(driverId, event.error, event.rawError);
+  const issue =
+    event.issue ?? host.units['providers-accounts'].fallbackProviderIssue(driverId, event.error, event.rawError);
   host.sessionStatuses.set(sessionId, { state: 'error', issue });
   waiters.updateCompletionWaiter(event);
   host.broadcast({ ...event, issue });
@@ -42,14 +43,20 @@ export function surfaceFailure(source: RootSource, { error, rawError, issue }: R
   const failure = { turnId, settled: Promise.resolve() };
   signals.failures.set(sessionId, failure);
 
-  const { 'providers-accounts': accounts, 'runtime-connectivity': connectivity, 'turns-sessions': sessions } = host.units;
+  const {
+    'providers-accounts': accounts,
+    'runtime-connectivity': connectivity,
+    'turns-sessions': sessions,
+  } = host.units;
   const shown = connectivity.asConnectionWaitIssue(issue ?? accounts.fallbackProviderIssue(driverId, error, rawError));
   // The wait settles the thread too.
-  if (shown.kind === 'network' || isUsageResetWaitIssue(shown)) return connectivity.enterRetryWait(sessionId, shown, error);
+  if (shown.kind === 'network' || isUsageResetWaitIssue(shown))
+    return connectivity.enterRetryWait(sessionId, shown, error);
 
   host.sessionStatuses.set(sessionId, { state: 'error', issue: shown });
   host.broadcast({ type: 'session.error', sessionId, error: shown.message, issue: shown });
-  failure.settled = accounts.handleProviderFailure(sessionId, shown, error)
+  failure.settled = accounts
+    .handleProviderFailure(sessionId, shown, error)
     .catch((cause: unknown) => host.log.error('Provider failure handling failed:', { sessionId }, cause))
     .then(() => {
       // Not every harness reports idle after a failure.

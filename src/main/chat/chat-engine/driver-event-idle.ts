@@ -22,7 +22,11 @@ function belongsToEarlierTurn(source: EventSource): boolean {
 
 export function endTurnOnIdle(source: EventSource, event: SessionIdleEvent): void {
   const { host, signals, sessionId } = source;
-  const { 'turns-sessions': sessions, 'runtime-connectivity': connectivity, 'providers-catalog': catalogs } = host.units;
+  const {
+    'turns-sessions': sessions,
+    'runtime-connectivity': connectivity,
+    'providers-catalog': catalogs,
+  } = host.units;
   signals.parkedIdles.cancel(sessionId);
   signals.streamedDeltas.flush(sessionId);
   const before = host.sessionStatuses.get(sessionId);

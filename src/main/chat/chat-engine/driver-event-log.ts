@@ -22,13 +22,19 @@ interface DriverEventAuditLine {
 
 /** Writes down what a driver reported. Streamed text has a log of its own. Never rejects. */
 export async function recordDriverEvent(host: ChatEngine, driverId: string, event: AgentEvent): Promise<void> {
-  if (event.type === 'message.part.updated' || event.type === 'message.part.delta' || event.type === 'usage.updated') return;
+  if (event.type === 'message.part.updated' || event.type === 'message.part.delta' || event.type === 'usage.updated')
+    return;
   const sessionId = 'sessionId' in event ? event.sessionId : undefined;
   const record = sessionId === undefined ? undefined : host.sessionRegistry.get(sessionId);
   const owner = record ?? (sessionId === undefined ? undefined : host.state.childSessionOwners.get(sessionId));
   const line: DriverEventAuditLine = {
-    timestamp: Date.now(), eventType: event.type, driverId, sessionId,
-    projectId: owner?.projectId, threadId: owner?.threadId, turnId: record?.activeTurnId,
+    timestamp: Date.now(),
+    eventType: event.type,
+    driverId,
+    sessionId,
+    projectId: owner?.projectId,
+    threadId: owner?.threadId,
+    turnId: record?.activeTurnId,
     ...(sessionId !== undefined && !owner && { attribution: attributionOf(host, driverId, sessionId) }),
     ...identifierOf(event),
   };
@@ -40,17 +46,24 @@ export async function recordDriverEvent(host: ChatEngine, driverId: string, even
 }
 
 function attributionOf(host: ChatEngine, driverId: string, sessionId: string): DriverEventAuditLine['attribution'] {
-  const isAuxiliary = host.units['providers-harness'].harnessDrivers(driverId).some((driver) => driver.isAuxiliarySession?.(sessionId));
+  const isAuxiliary = host.units['providers-harness']
+    .harnessDrivers(driverId)
+    .some((driver) => driver.isAuxiliarySession?.(sessionId));
   return isAuxiliary ? 'auxiliary' : 'unregistered';
 }
 
 function identifierOf(event: AgentEvent): Partial<DriverEventAuditLine> {
   switch (event.type) {
-    case 'message.completed': return { messageId: event.messageId };
-    case 'permission.asked': return { permissionRequestId: event.permission.id };
-    case 'permission.replied': return { permissionRequestId: event.requestId };
+    case 'message.completed':
+      return { messageId: event.messageId };
+    case 'permission.asked':
+      return { permissionRequestId: event.permission.id };
+    case 'permission.replied':
+      return { permissionRequestId: event.requestId };
     case 'question.asked':
-    case 'question.resolved': return { questionRequestId: event.requestId };
-    default: return {};
+    case 'question.resolved':
+      return { questionRequestId: event.requestId };
+    default:
+      return {};
   }
 }

@@ -23,7 +23,10 @@ export function handlePartUpdated(source: EventSource, event: PartUpdatedEvent):
   if (part.type === 'tool') followTool(source, part);
   if (part.type === 'subagent' && isOver(part.activity.status)) {
     const owner = source.record ?? source.owner;
-    if (owner) inBackground(source.host, 'Sub-agent card persistence failed', () => source.host.units.turns.persistSettledSubagentCard(owner, part));
+    if (owner)
+      inBackground(source.host, 'Sub-agent card persistence failed', () =>
+        source.host.units.turns.persistSettledSubagentCard(owner, part),
+      );
   }
   if (isRoot(source)) {
     source.signals.streamedDeltas.flush(event.sessionId);
@@ -34,8 +37,14 @@ export function handlePartUpdated(source: EventSource, event: PartUpdatedEvent):
 }
 
 /** On its way to the disk before any window shows it. */
-export function keepStreamEvent(host: ChatEngine, record: SessionRecord, event: PartUpdatedEvent | PartDeltaEvent): void {
-  inBackground(host, 'Turn stream persistence failed', () => host.units['messages-write'].persistTurnStreamEvent(record, event));
+export function keepStreamEvent(
+  host: ChatEngine,
+  record: SessionRecord,
+  event: PartUpdatedEvent | PartDeltaEvent,
+): void {
+  inBackground(host, 'Turn stream persistence failed', () =>
+    host.units['messages-write'].persistTurnStreamEvent(record, event),
+  );
 }
 
 /** Cards, compactions and closing lines also come between turns. */
@@ -73,13 +82,15 @@ function followTool(source: EventSource, part: ToolPart): void {
   if (projectPath) host.units.permissions.trackToolCreations(sessionId, part, projectPath);
   const over = isOver(part.state.status);
   const thread = record ?? owner;
-  if (!over && thread) host.state.displayDeviceAttention?.noteToolCall(thread.threadId, part.state.input, thread.projectId);
+  if (!over && thread)
+    host.state.displayDeviceAttention?.noteToolCall(thread.threadId, part.state.input, thread.projectId);
   const endsNow = noteTimes(host.state.toolTimes, sessionId, part.id, part.state.time, over);
 
   if (isRoot(source) && source.record.activeTurnId) {
     const written = endsNow ? tools.recordToolChangeSources(source.record, part) : [];
     tools.trackUnboundedToolWindow(source.record, part);
-    if (written.length > 0) inBackground(host, 'Scan for changed files failed', () => tools.scanLivePathsAfterTool(source.record));
+    if (written.length > 0)
+      inBackground(host, 'Scan for changed files failed', () => tools.scanLivePathsAfterTool(source.record));
   } else if (isRoot(source) && endsNow) {
     claimLateWrites(host, source.record, part);
   }
@@ -107,16 +118,22 @@ export function forgetOpenTools(host: ChatEngine, rootSessionId: string): void {
 
 /** Of the session and of the sub-agents below it. */
 function toolTimesOf({ state }: ChatEngine, rootSessionId: string): Map<string, PartTime>[] {
-  const children = [...state.childSessionOwners].filter(([, { parentSessionId }]) => parentSessionId === rootSessionId).map(([id]) => id);
+  const children = [...state.childSessionOwners]
+    .filter(([, { parentSessionId }]) => parentSessionId === rootSessionId)
+    .map(([id]) => id);
   return [rootSessionId, ...children].flatMap((id) => state.toolTimes.get(id) ?? []);
 }
 
 /** True when the part ends with this. The harness's own times are more exact than the moment of its report. */
 function noteTimes(
-  times: Map<string, Map<string, PartTime>>, sessionId: string, partId: string, own: PartTime | undefined, over: boolean,
+  times: Map<string, Map<string, PartTime>>,
+  sessionId: string,
+  partId: string,
+  own: PartTime | undefined,
+  over: boolean,
 ): boolean {
   let parts = times.get(sessionId);
-  if (!parts) times.set(sessionId, parts = new Map());
+  if (!parts) times.set(sessionId, (parts = new Map()));
   const known = parts.get(partId);
   const now = Date.now();
   if (own?.start !== undefined && own.end !== undefined) parts.set(partId, { start: own.start, end: own.end });

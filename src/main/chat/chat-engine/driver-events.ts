@@ -1,9 +1,18 @@
 import { noteGeneration } from '../../../lib/generation-clock.ts';
-import type { AgentEvent, MessageCompletedEvent, SessionStatusEvent, UsageUpdatedEvent } from '../../../lib/types/agent-event.ts';
+import type {
+  AgentEvent,
+  MessageCompletedEvent,
+  SessionStatusEvent,
+  UsageUpdatedEvent,
+} from '../../../lib/types/agent-event.ts';
 import type { AgentDriver } from '../../../lib/types/driver.ts';
 import type { ChatEngine } from './chat-engine.ts';
 import {
-  handlePermissionAsked, handlePermissionReplied, handleQuestionAsked, handleQuestionResolved, refuseCard,
+  handlePermissionAsked,
+  handlePermissionReplied,
+  handleQuestionAsked,
+  handleQuestionResolved,
+  refuseCard,
 } from './driver-event-cards.ts';
 import { claimFailure, failTurn, surfaceFailure } from './driver-event-failures.ts';
 import { endTurnOnIdle, parksIdle } from './driver-event-idle.ts';
@@ -17,11 +26,19 @@ import type { EventSource, TurnSignals } from './turn-signals.ts';
  * Takes what drivers report. Everything up to the broadcast happens before this returns: drivers call in the order of their
  * harness, and pages may only see what the engine knows and has handed to the disk.
  */
-export function handleDriverEvent(host: ChatEngine, signals: TurnSignals, driverId: string, event: AgentEvent, driver?: AgentDriver): void {
+export function handleDriverEvent(
+  host: ChatEngine,
+  signals: TurnSignals,
+  driverId: string,
+  event: AgentEvent,
+  driver?: AgentDriver,
+): void {
   try {
     if (event.type === 'catalog.updated') {
       logEvent(host, driverId, event);
-      inBackground(host, 'Provider catalog refresh failed', () => host.units['providers-catalog'].invalidateProviderCatalogs());
+      inBackground(host, 'Provider catalog refresh failed', () =>
+        host.units['providers-catalog'].invalidateProviderCatalogs(),
+      );
       return host.broadcast(event);
     }
     const source = eventSource({ host, signals, sessionId: event.sessionId, driverId, driver });
@@ -49,17 +66,28 @@ function handleEvent(source: EventSource, event: Exclude<AgentEvent, { type: 'ca
   if (isOwnPrompt(source, event)) return;
   noteGeneration(source.host.state.generationClock, event);
   switch (event.type) {
-    case 'message.part.delta': return handlePartDelta(source, event);
-    case 'message.part.updated': return handlePartUpdated(source, event);
-    case 'message.completed': return handleMessageCompleted(source, event);
-    case 'usage.updated': return handleUsage(source, event);
-    case 'session.status': return handleStatus(source, event);
-    case 'session.idle': return endTurnOnIdle(source, event);
-    case 'session.error': return failTurn(source, event);
-    case 'permission.asked': return handlePermissionAsked(source, event);
-    case 'permission.replied': return handlePermissionReplied(source, event);
-    case 'question.asked': return handleQuestionAsked(source, event);
-    case 'question.resolved': return handleQuestionResolved(source, event);
+    case 'message.part.delta':
+      return handlePartDelta(source, event);
+    case 'message.part.updated':
+      return handlePartUpdated(source, event);
+    case 'message.completed':
+      return handleMessageCompleted(source, event);
+    case 'usage.updated':
+      return handleUsage(source, event);
+    case 'session.status':
+      return handleStatus(source, event);
+    case 'session.idle':
+      return endTurnOnIdle(source, event);
+    case 'session.error':
+      return failTurn(source, event);
+    case 'permission.asked':
+      return handlePermissionAsked(source, event);
+    case 'permission.replied':
+      return handlePermissionReplied(source, event);
+    case 'question.asked':
+      return handleQuestionAsked(source, event);
+    case 'question.resolved':
+      return handleQuestionResolved(source, event);
   }
 }
 
@@ -134,12 +162,14 @@ function handleStatus(source: EventSource, event: SessionStatusEvent): void {
       setSessionStatus(host, sessionId, status);
       const patience = (status.issue?.retryAt ?? 0) - Date.now();
       // The harness may wait hours for its quota, and goes on by itself.
-      if (isRoot(source) && patience > 0) host.units.lifecycle.startSessionWatchdog(sessionId, patience + SESSION_ACTIVITY_TIMEOUT_MS);
+      if (isRoot(source) && patience > 0)
+        host.units.lifecycle.startSessionWatchdog(sessionId, patience + SESSION_ACTIVITY_TIMEOUT_MS);
       return;
     }
     case 'error':
       if (!isRoot(source)) return setSessionStatus(host, sessionId, status);
-      if (!claimFailure(source, status.issue.message)) surfaceFailure(source, { error: status.issue.message, rawError: status.issue.rawError, issue: status.issue });
+      if (!claimFailure(source, status.issue.message))
+        surfaceFailure(source, { error: status.issue.message, rawError: status.issue.rawError, issue: status.issue });
       return;
     case 'idle': {
       if (isRoot(source) && host.units.turns.driverHoldsTurn(sessionId, source.driverId, driver)) return;

@@ -3,7 +3,12 @@ import type { AppConfig } from '../../../lib/types/app-config.ts';
 import type { AccountUsageReading, AccountUsageTelemetry } from '../../../lib/types/account-usage.ts';
 import type { CheckpointUpdatedEvent, EngineEvent } from '../../../lib/types/agent-event.ts';
 import type { AgentMessage } from '../../../lib/types/agent-message.ts';
-import type { CheckpointSnapshot, CheckpointStopReason, ToolSource, TurnCheckpoint } from '../../../lib/types/checkpoint.ts';
+import type {
+  CheckpointSnapshot,
+  CheckpointStopReason,
+  ToolSource,
+  TurnCheckpoint,
+} from '../../../lib/types/checkpoint.ts';
 import type { AgentDriver, ProcessObserver, PromptAttachment } from '../../../lib/types/driver.ts';
 import type { AcpAgent, BaseUrlProvider, HarnessAccount } from '../../../lib/types/harness.ts';
 import type { Project } from '../../../lib/types/project.ts';
@@ -72,24 +77,45 @@ export interface CompleteTurnOptions {
 /** The file state around each turn. A checkpoint's id is its turn's. */
 export interface TurnCheckpoints {
   beginTurn(
-    projectId: string, threadId: string, projectPath: string, label: string, includeGitMetadata: boolean, sourceMessageId?: string,
+    projectId: string,
+    threadId: string,
+    projectPath: string,
+    label: string,
+    includeGitMetadata: boolean,
+    sourceMessageId?: string,
   ): Promise<TurnCheckpoint>;
   completeTurn(
-    projectId: string, threadId: string, turnId: string, projectPath: string, status: 'completed' | 'failed' | 'interrupted',
-    failure?: string, options?: CompleteTurnOptions, stopReason?: CheckpointStopReason,
+    projectId: string,
+    threadId: string,
+    turnId: string,
+    projectPath: string,
+    status: 'completed' | 'failed' | 'interrupted',
+    failure?: string,
+    options?: CompleteTurnOptions,
+    stopReason?: CheckpointStopReason,
   ): Promise<TurnCheckpoint>;
   markFailed(projectId: string, threadId: string, turnId: string, failure: string): Promise<TurnCheckpoint | null>;
-  markActiveUserStopped(projectId: string, threadId: string, options?: CompleteTurnOptions): Promise<TurnCheckpoint | null>;
+  markActiveUserStopped(
+    projectId: string,
+    threadId: string,
+    options?: CompleteTurnOptions,
+  ): Promise<TurnCheckpoint | null>;
   markActiveInterrupted(projectId: string, threadId: string): Promise<TurnCheckpoint | null>;
   reopenTurn(projectId: string, threadId: string, maxAgeMs: number): Promise<TurnCheckpoint | null>;
   rebindActiveSource(projectId: string, threadId: string, sourceMessageId: string): Promise<void>;
   /** The paths that the stored conversation proves the running turn wrote. */
-  transcriptWriteEvidence(projectId: string, threadId: string, projectPath: string): Promise<ReadonlyMap<string, readonly ToolSource[]>>;
+  transcriptWriteEvidence(
+    projectId: string,
+    threadId: string,
+    projectPath: string,
+  ): Promise<ReadonlyMap<string, readonly ToolSource[]>>;
   /** With the files of the given paths only, when there are any. */
   getActive(projectId: string, threadId: string, paths?: readonly string[]): Promise<TurnCheckpoint | null>;
   /** Which paths others hold while a turn runs: written by their tools, or only seen to move. */
   foreignClaimedPathsForLive(
-    checkpoint: TurnCheckpoint, live: LiveForeignClaims, ownThreadIds?: ReadonlySet<string>,
+    checkpoint: TurnCheckpoint,
+    live: LiveForeignClaims,
+    ownThreadIds?: ReadonlySet<string>,
   ): Promise<Pick<LiveForeignClaims, 'claimed' | 'window'>>;
   getLatestCompleted(projectId: string, threadId: string): Promise<TurnCheckpoint | null>;
   list(projectId: string, threadId: string): Promise<TurnCheckpoint[]>;
@@ -106,7 +132,11 @@ export interface EngineProjects {
 }
 
 export interface ProjectFiles {
-  validatePromptReferences(projectId: string, references: readonly ProjectPromptReference[], scopeBucketId?: string): Promise<ProjectPromptReference[]>;
+  validatePromptReferences(
+    projectId: string,
+    references: readonly ProjectPromptReference[],
+    scopeBucketId?: string,
+  ): Promise<ProjectPromptReference[]>;
 }
 
 /** The processes harnesses and agents start, by session. */
@@ -205,7 +235,12 @@ export interface VantlePiRuntime {
   driver: AgentDriver & { adoptSessionPath(projectPath: string, sessionId: string, title: string): Promise<void> };
   appliesTo(settings: ThreadSettings): boolean;
   /** From then on the session's agent starts there. */
-  bind(session: { sessionId: string; vantleId: string; prepared: PreparedVantle; config: () => Promise<AppConfig> }): Promise<void>;
+  bind(session: {
+    sessionId: string;
+    vantleId: string;
+    prepared: PreparedVantle;
+    config: () => Promise<AppConfig>;
+  }): Promise<void>;
 }
 
 /** Turns that run on another machine. */
@@ -216,18 +251,29 @@ export interface RemoteTurns {
   nameFor(vantleId: string): string;
   /** Brings whatever the machine lacks for the turn, and tells the session's thread of each step. */
   prepareForTurn(
-    thread: Thread, settings: ThreadSettings,
+    thread: Thread,
+    settings: ThreadSettings,
     turn: { sessionId: string; startedAt: number; account: HarnessAccount | undefined; vantleLabel: string },
   ): Promise<PreparedVantle>;
   /** The thread's conversation as that machine holds it. */
   messages(thread: Thread): Promise<AgentMessage[]>;
   send(
-    thread: Thread, settings: ThreadSettings, text: string, attachments: PromptAttachment[], userMessageId: string, context: string | undefined,
+    thread: Thread,
+    settings: ThreadSettings,
+    text: string,
+    attachments: PromptAttachment[],
+    userMessageId: string,
+    context: string | undefined,
   ): Promise<AgentMessage>;
   /** Rebuilds the live state of the thread after a restart. */
   restore(thread: Thread): Promise<void>;
   /** An account's quota as a harness there reports it. Never rejects. */
-  readAccountUsage(query: { vantleId?: string; harnessId: string; providerId: string; accountId: string }): Promise<AccountUsageTelemetry | undefined>;
+  readAccountUsage(query: {
+    vantleId?: string;
+    harnessId: string;
+    providerId: string;
+    accountId: string;
+  }): Promise<AccountUsageTelemetry | undefined>;
   dispose(): void;
 }
 
@@ -242,7 +288,9 @@ export interface UsageLedger {
 /** What the app's own small model calls use. */
 export interface AuxiliaryUsageTally {
   recordAuxiliaryUsage(
-    feature: UsageEventFeature, inputTokens: number, inputCharacters: number,
+    feature: UsageEventFeature,
+    inputTokens: number,
+    inputCharacters: number,
     measurement: { outputTokens: number; costUsd?: number; costStatus: CostStatus },
   ): void;
 }
@@ -250,7 +298,11 @@ export interface AuxiliaryUsageTally {
 /** An outside program that knows the quotas of many providers. */
 export interface AccountUsageReader {
   /** The ids come most specific first. Never rejects. */
-  readProviderUsage(providerIds: readonly string[], accountKey?: string, environment?: Record<string, string>): Promise<AccountUsageReading | undefined>;
+  readProviderUsage(
+    providerIds: readonly string[],
+    accountKey?: string,
+    environment?: Record<string, string>,
+  ): Promise<AccountUsageReading | undefined>;
 }
 
 /** Providers the user added by their address, and those of a harness's own configuration. */
@@ -262,7 +314,13 @@ export interface CustomProviders {
 
 export interface CustomProviderUsage {
   read(
-    providerId: string, harnessId: string, baseURL: string, usagePath: string, key?: string | null, headers?: Record<string, string>, format?: string,
+    providerId: string,
+    harnessId: string,
+    baseURL: string,
+    usagePath: string,
+    key?: string | null,
+    headers?: Record<string, string>,
+    format?: string,
   ): Promise<AccountUsageReading | null | undefined>;
 }
 
@@ -273,7 +331,10 @@ export interface AcpAgents extends AcpAgentSource {
 
 /** What is installed for the harnesses of a project. */
 export interface CapabilityDiscovery {
-  discover(projectPath: string, harnessId: string): Promise<{ skill?: { name: string; description?: string; enabled: boolean }[] }>;
+  discover(
+    projectPath: string,
+    harnessId: string,
+  ): Promise<{ skill?: { name: string; description?: string; enabled: boolean }[] }>;
   /** Skill name in lower case to the harnesses it was installed for. */
   harnessSkillClaims(projectPath: string): Promise<ReadonlyMap<string, ReadonlySet<string>>>;
 }
@@ -322,11 +383,17 @@ export interface EngineServices extends CardServices {
   instances?: SiblingInstances;
   workflowOwnership?: WorkflowOwners;
   /** Lets the other instances follow a conversation live. */
-  eventBus?: { publishAgentEvent(event: EngineEvent): void; onRemoteEvent?(listener: (remote: { event: EngineEvent }) => void): () => void };
+  eventBus?: {
+    publishAgentEvent(event: EngineEvent): void;
+    onRemoteEvent?(listener: (remote: { event: EngineEvent }) => void): () => void;
+  };
   delegations?: Delegations;
   vantleChat?: RemoteTurns & RemoteCards;
   vantlePiRuntime?: VantlePiRuntime;
-  generatedArtifactService?: Pick<GeneratedArtifactService, 'synchronize' | 'artifactsFor' | 'projectArtifactDirectory'>;
+  generatedArtifactService?: Pick<
+    GeneratedArtifactService,
+    'synchronize' | 'artifactsFor' | 'projectArtifactDirectory'
+  >;
   /** Follows agents to the phones and simulators they work on. */
   displayDeviceAttention?: DisplayDeviceAttention;
   usageRepo?: UsageLedger;
@@ -343,7 +410,12 @@ export interface EngineServices extends CardServices {
   promptAssembler?: Pick<PromptAssembler, 'getAssembledPromptWithLayers'>;
   deliverWithWorkPathNotices?: (delivery: WorkPathDelivery) => Promise<void>;
   /** A notice that opens the side chat when it is clicked. */
-  notifyTemporaryChat?: (thread: Thread, temporaryChatId: string, kind: 'completed' | 'error', detail?: string) => void | Promise<void>;
+  notifyTemporaryChat?: (
+    thread: Thread,
+    temporaryChatId: string,
+    kind: 'completed' | 'error',
+    detail?: string,
+  ) => void | Promise<void>;
   /** For a thread whose own row did not change, but something that is shown with it. */
   announceThread?: (thread: Thread) => void;
   /** Keeps the device awake for an automatic retry; null forgets it. */

@@ -10,22 +10,36 @@ import { TEST_PROJECT, testEngine } from './test-engine.ts';
 beforeEach(() => void vi.useFakeTimers({ toFake: ['Date', 'setInterval', 'clearInterval'] }));
 afterEach(() => void vi.useRealTimers());
 
-function register(engine: ChatEngine, sessionId: string, driverId = 'pi', state?: 'working' | 'waiting' | 'idle'): void {
+function register(
+  engine: ChatEngine,
+  sessionId: string,
+  driverId = 'pi',
+  state?: 'working' | 'waiting' | 'idle',
+): void {
   engine.registerSession(sessionId, TEST_PROJECT, `thread-${sessionId}`, '/work', 'auto_review', driverId);
   if (state) engine.sessionStatuses.set(sessionId, { state });
 }
 
 function noProcesses(killAll = async () => {}): AgentProcesses {
   return {
-    watchProcess() {}, claimSession() {}, list: async () => [], killProcess: async () => {}, killThread: async () => {}, killAll,
-    listAll: async () => [], processResources: () => new Map(), killProcessGlobal: async () => {},
+    watchProcess() {},
+    claimSession() {},
+    list: async () => [],
+    killProcess: async () => {},
+    killThread: async () => {},
+    killAll,
+    listAll: async () => [],
+    processResources: () => new Map(),
+    killProcessGlobal: async () => {},
     reapOrphans: vi.fn(async () => ({ killed: [], skipped: [] })),
   };
 }
 
 test('at quit nobody is left waiting, and one step that fails keeps no harness running', async () => {
   const driver = new ScriptedDriver();
-  const killAll = vi.fn(async () => { throw new Error('The process table is closed'); });
+  const killAll = vi.fn(async () => {
+    throw new Error('The process table is closed');
+  });
   await using running = await testEngine([driver], { agentProcesses: noProcesses(killAll) });
   const { engine } = running;
   const dispose = vi.spyOn(driver, 'dispose');
@@ -42,7 +56,10 @@ test('at quit nobody is left waiting, and one step that fails keeps no harness r
   expect(engine.sessionRegistry.size).toBe(0);
   expect(engine.state.idleReaperTimer).toBeNull();
   driver.emit({ type: 'session.error', sessionId, error: 'Killed' });
-  expect(await engine.threadManager.getThread(TEST_PROJECT, 't'), 'the next start says how the turn ended').toMatchObject({ status: 'executing' });
+  expect(
+    await engine.threadManager.getThread(TEST_PROJECT, 't'),
+    'the next start says how the turn ended',
+  ).toMatchObject({ status: 'executing' });
 });
 
 test('a forced close ends the sessions at work and no others', async () => {
@@ -63,9 +80,13 @@ test('a harness that is quiet in a project is released once; one that works or w
   const [quiet, busy, asking] = ['quiet', 'busy', 'asking'].map((id) => new ScriptedDriver({ id }));
   if (!quiet || !busy || !asking) throw new Error('missing driver');
   const released: string[] = [];
-  for (const driver of [quiet, busy, asking]) Object.assign(driver, { releaseProjectResources: () => void released.push(driver.id) });
+  for (const driver of [quiet, busy, asking])
+    Object.assign(driver, { releaseProjectResources: () => void released.push(driver.id) });
   const agentProcesses = noProcesses();
-  await using running = await testEngine([quiet, busy, asking], { harnessIdle: new HarnessIdleLedger(), agentProcesses });
+  await using running = await testEngine([quiet, busy, asking], {
+    harnessIdle: new HarnessIdleLedger(),
+    agentProcesses,
+  });
   const { engine } = running;
   const { 'lifecycle-shutdown': shutdown, questions } = engine.units;
   shutdown.syncIdleReaper();
@@ -74,7 +95,14 @@ test('a harness that is quiet in a project is released once; one that works or w
   register(engine, 's1', 'quiet', 'idle');
   register(engine, 's2', 'busy', 'working');
   register(engine, 's3', 'asking', 'idle');
-  questions.registerPendingQuestion('asking', TEST_PROJECT, 'thread-s3', '/work', { sessionId: 's3', requestId: 'q', questions: [{ prompt: 'Which?' }] }, 1_000_000_000);
+  questions.registerPendingQuestion(
+    'asking',
+    TEST_PROJECT,
+    'thread-s3',
+    '/work',
+    { sessionId: 's3', requestId: 'q', questions: [{ prompt: 'Which?' }] },
+    1_000_000_000,
+  );
   expect(engine.state.idleReaperTimer).not.toBeNull();
   const timed = ['s1', 's2'].map((sessionId) => GenerationClock.key(sessionId, 'answer'));
   for (const key of timed) engine.state.generationClock.noteDelta(key, Date.now(), 'text', 10);

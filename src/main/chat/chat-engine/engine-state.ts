@@ -266,6 +266,7 @@ export function createEngineState(services: EngineServices): EngineState {
 
 /** Drops what was noted of a session's single messages while they streamed. It grows with every turn, and stored messages have what they need of it. */
 export function forgetMessageNotes(state: EngineState, sessionId: string): void {
-  for (const notes of [state.reasoningTimes, state.toolTimes, state.outboundMessageIdsBySession]) notes.delete(sessionId);
+  for (const notes of [state.reasoningTimes, state.toolTimes, state.outboundMessageIdsBySession])
+    notes.delete(sessionId);
   state.generationClock.dropSession(sessionId);
 }

@@ -16,9 +16,18 @@ export async function disposeEngine(host: ChatEngine): Promise<void> {
 }
 
 const STEPS: readonly ((host: ChatEngine) => unknown)[] = [
-  silenceDrivers, refuseBrowserActions, closeStreams,
+  silenceDrivers,
+  refuseBrowserActions,
+  closeStreams,
   ({ units }) => units['lifecycle-shutdown'].clearIdleReaper(),
-  stopHarnesses, closeSideChats, closeTurnServices, disposeDrivers, forgetWaits, forgetCards, rejectWaiters, forgetSessions,
+  stopHarnesses,
+  closeSideChats,
+  closeTurnServices,
+  disposeDrivers,
+  forgetWaits,
+  forgetCards,
+  rejectWaiters,
+  forgetSessions,
 ];
 
 /** Turns that end from here on were ended by the quit; the next start settles them as such. */
@@ -57,11 +66,15 @@ async function stopHarnesses({ state, units, log }: ChatEngine): Promise<void> {
 }
 
 async function closeSideChats({ state, units }: ChatEngine): Promise<void> {
-  await Promise.allSettled([...state.temporaryChats.keys()].map((id) => units['temporary-chats'].closeTemporaryChat(id)));
+  await Promise.allSettled(
+    [...state.temporaryChats.keys()].map((id) => units['temporary-chats'].closeTemporaryChat(id)),
+  );
 }
 
 async function closeTurnServices({ sessionRegistry, units }: ChatEngine): Promise<void> {
-  await Promise.allSettled([...sessionRegistry.keys()].map(async (sessionId) => units.utilities?.cleanupTurnUtilities(sessionId)));
+  await Promise.allSettled(
+    [...sessionRegistry.keys()].map(async (sessionId) => units.utilities?.cleanupTurnUtilities(sessionId)),
+  );
 }
 
 function disposeDrivers({ state, units }: ChatEngine): void {
@@ -89,7 +102,8 @@ function forgetWaits({ state }: ChatEngine): void {
 
 /** Nobody is answered any more. */
 function forgetCards({ state, units, pendingQuestions }: ChatEngine): void {
-  for (const decision of state.pendingImageDescriptorDecisions.values()) units['media-visual'].settleImageDescriptorDecision(decision);
+  for (const decision of state.pendingImageDescriptorDecisions.values())
+    units['media-visual'].settleImageDescriptorDecision(decision);
   for (const cards of [state.pendingPermissions, pendingQuestions]) {
     for (const card of cards.values()) stopCountdown(card);
     cards.clear();
@@ -97,12 +111,22 @@ function forgetCards({ state, units, pendingQuestions }: ChatEngine): void {
 }
 
 function rejectWaiters(host: ChatEngine): void {
-  for (const sessionId of host.state.completionWaiters.keys()) rejectCompletionWaiter(host, sessionId, 'Reroruv is shutting down');
+  for (const sessionId of host.state.completionWaiters.keys())
+    rejectCompletionWaiter(host, sessionId, 'Reroruv is shutting down');
 }
 
 function forgetSessions({ state, sessionRegistry, sessionStatuses, handledIdleSessions }: ChatEngine): void {
   for (const kept of [
-    sessionRegistry, sessionStatuses, handledIdleSessions, state.childSessionOwners, state.childSessionActivityStatuses, state.activeCompactions,
-    state.preparedImplementationSessions, state.planningSessions, state.userAbortedSessions, state.providerCache,
-  ]) kept.clear();
+    sessionRegistry,
+    sessionStatuses,
+    handledIdleSessions,
+    state.childSessionOwners,
+    state.childSessionActivityStatuses,
+    state.activeCompactions,
+    state.preparedImplementationSessions,
+    state.planningSessions,
+    state.userAbortedSessions,
+    state.providerCache,
+  ])
+    kept.clear();
 }

@@ -8,12 +8,18 @@ import type { ChatEngine } from './chat-engine.ts';
 import { errorText, sessionRuntime } from './thread-release.ts';
 
 /** Lets the thread's harness go on with the workers that ran inside it elsewhere. Never fails: what stays away is told to the agent. */
-export async function publishHandedOffWorkers(host: ChatEngine, thread: Thread, released: readonly HandedOffWorker[]): Promise<void> {
+export async function publishHandedOffWorkers(
+  host: ChatEngine,
+  thread: Thread,
+  released: readonly HandedOffWorker[],
+): Promise<void> {
   const { projectId, id: threadId, sessionId } = thread;
   if (!sessionId) return;
-  const resumable = released.flatMap(({ agentId, label, kind, sessionFile, modelId, thinkingLevel, prompt }) => (
-    kind === 'nested' && sessionFile ? [withoutAbsent({ agentId, purpose: label, sessionFile, modelId, thinkingLevel, prompt })] : []
-  ));
+  const resumable = released.flatMap(({ agentId, label, kind, sessionFile, modelId, thinkingLevel, prompt }) =>
+    kind === 'nested' && sessionFile
+      ? [withoutAbsent({ agentId, purpose: label, sessionFile, modelId, thinkingLevel, prompt })]
+      : [],
+  );
   const workers = resumable.length > 0 ? resumable : await liveWorkerRoster(host, sessionId);
   host.log.info('Handed-off worker roster', { projectId, threadId, workers: workers.length });
   if (workers.length === 0) return;
@@ -29,7 +35,10 @@ export async function publishHandedOffWorkers(host: ChatEngine, thread: Thread, 
 
 /** The harness then goes on with the cards that the thread shows already. */
 export async function prefillSubagentCards(
-  host: ChatEngine, { projectId, id: threadId, sessionId }: Thread, driver: AgentDriver, projectPath: string,
+  host: ChatEngine,
+  { projectId, id: threadId, sessionId }: Thread,
+  driver: AgentDriver,
+  projectPath: string,
 ): Promise<void> {
   if (!sessionId || !driver.prefillSubagentCards) return;
   try {
@@ -50,10 +59,17 @@ export async function liveWorkerRoster(host: ChatEngine, sessionId: string): Pro
     return workers.flatMap((worker) => {
       const [agentId, sessionFile] = [textOf(worker, 'agentId'), textOf(worker, 'sessionFile')];
       if (!agentId || !sessionFile) return [];
-      return [withoutAbsent({
-        agentId, sessionFile, purpose: textOf(worker, 'purpose') ?? 'sub-agent', childSessionId: textOf(worker, 'childSessionId'),
-        modelId: textOf(worker, 'modelId'), thinkingLevel: textOf(worker, 'thinkingLevel'), prompt: textOf(worker, 'prompt'),
-      })];
+      return [
+        withoutAbsent({
+          agentId,
+          sessionFile,
+          purpose: textOf(worker, 'purpose') ?? 'sub-agent',
+          childSessionId: textOf(worker, 'childSessionId'),
+          modelId: textOf(worker, 'modelId'),
+          thinkingLevel: textOf(worker, 'thinkingLevel'),
+          prompt: textOf(worker, 'prompt'),
+        }),
+      ];
     });
   } catch (error) {
     host.log.dev('Live worker roster read failed:', { sessionId, error: errorText(error) });

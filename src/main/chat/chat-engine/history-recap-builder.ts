@@ -1,5 +1,8 @@
 import {
-  formatHistoryHandoff, formatHistoryPointer, groupConversationTranscript, handoffTailTokenBudget,
+  formatHistoryHandoff,
+  formatHistoryPointer,
+  groupConversationTranscript,
+  handoffTailTokenBudget,
 } from '../../../lib/history-recap.ts';
 import { recapTokenBudget } from '../../../lib/prompt-budget.ts';
 import { isCoordinatorThread } from '../../../lib/thread-roles.ts';
@@ -18,12 +21,22 @@ interface RecapBudgets {
 
 /** What the thread's next turn must tell a harness of the conversation; empty when the harness holds it. */
 export async function buildHistoryRecap(
-  host: ChatEngine, projectId: string, threadId: string, driverId: string, maxInputTokens?: number, currentMessageId?: string,
+  host: ChatEngine,
+  projectId: string,
+  threadId: string,
+  driverId: string,
+  maxInputTokens?: number,
+  currentMessageId?: string,
 ): Promise<string> {
   const thread = await host.threadManager.getThread(projectId, threadId);
   if (!thread) return '';
   const { settings, sessionId } = thread;
-  const modelBudget = host.units.transcripts.selectedModelInputBudget(projectId, settings?.providerId, settings?.modelId, settings?.contextWindow);
+  const modelBudget = host.units.transcripts.selectedModelInputBudget(
+    projectId,
+    settings?.providerId,
+    settings?.modelId,
+    settings?.contextWindow,
+  );
   const recap = Math.min(maxInputTokens ?? modelBudget, recapTokenBudget(modelBudget));
   const budgets: RecapBudgets = { recap, tail: Math.min(recap, handoffTailTokenBudget(modelBudget)) };
 
@@ -32,19 +45,28 @@ export async function buildHistoryRecap(
   const replay = sessionId === undefined ? undefined : host.state.parkedSessionReplay.get(sessionId);
   if (sessionId !== undefined && staysOnHarness && !replay) {
     const pointer = takePrefilledHistoryPointer(host, sessionId, threadId, thread.title);
-    if (pointer || await holdsHistory(host, thread, sessionId, driverId)) return pointer;
+    if (pointer || (await holdsHistory(host, thread, sessionId, driverId))) return pointer;
   }
 
   const transcript = await loadTranscript(host, thread, currentMessageId);
   if (transcript.length === 0) return '';
   if (replay) return replayedHistory(replay, transcript, threadId, budgets);
-  const handoff = formatHistoryHandoff(transcript, { threadId, threadTitle: thread.title, maxInputTokens: budgets.tail });
+  const handoff = formatHistoryHandoff(transcript, {
+    threadId,
+    threadTitle: thread.title,
+    maxInputTokens: budgets.tail,
+  });
   if (handoff === '') void rescueUnreplayableHistory(host, projectId, threadId, driverId);
   return handoff;
 }
 
 /** Given once: afterwards the agent knows the thread and how to look into it. */
-export function takePrefilledHistoryPointer(host: ChatEngine, sessionId: string, threadId: string, threadTitle?: string): string {
+export function takePrefilledHistoryPointer(
+  host: ChatEngine,
+  sessionId: string,
+  threadId: string,
+  threadTitle?: string,
+): string {
   const prefilled = host.state.prefilledHistoryBoundaries.get(sessionId);
   if (!prefilled || prefilled.delivered) return '';
   prefilled.delivered = true;
@@ -52,7 +74,12 @@ export function takePrefilledHistoryPointer(host: ChatEngine, sessionId: string,
 }
 
 /** Nothing when the harness cannot tell, which is no proof that it has forgotten. */
-export async function probeNativeHistory(host: ChatEngine, driver: AgentDriver, projectPath: string, sessionId: string): Promise<boolean | undefined> {
+export async function probeNativeHistory(
+  host: ChatEngine,
+  driver: AgentDriver,
+  projectPath: string,
+  sessionId: string,
+): Promise<boolean | undefined> {
   try {
     return await driver.holdsNativeHistory?.(projectPath, sessionId);
   } catch (error) {
@@ -80,9 +107,14 @@ async function holdsHistory(host: ChatEngine, thread: Thread, sessionId: string,
 }
 
 /** The stored conversation without the prompt that is being sent, and without hand-offs that still wait for their turn. */
-async function loadTranscript(host: ChatEngine, thread: Thread, currentMessageId: string | undefined): Promise<AgentMessage[]> {
+async function loadTranscript(
+  host: ChatEngine,
+  thread: Thread,
+  currentMessageId: string | undefined,
+): Promise<AgentMessage[]> {
   const [records, queued] = await Promise.all([
-    host.threadManager.loadMessageRecords(thread.projectId, thread.id), queuedHandoffIds(host, thread),
+    host.threadManager.loadMessageRecords(thread.projectId, thread.id),
+    queuedHandoffIds(host, thread),
   ]);
   const transcript = groupConversationTranscript(records.filter(({ id }) => !queued.has(id)));
   const last = transcript.at(-1);
@@ -98,14 +130,21 @@ async function queuedHandoffIds(host: ChatEngine, thread: Thread): Promise<Reado
     return new Set(items.map(({ id }) => id));
   } catch (error) {
     host.log.error('Coordinator handoff queue could not be excluded from history recap', {
-      projectId: thread.projectId, threadId: thread.id, error: errorText(error),
+      projectId: thread.projectId,
+      threadId: thread.id,
+      error: errorText(error),
     });
     return new Set();
   }
 }
 
 /** What happened while the thread ran elsewhere. */
-function replayedHistory(replay: ParkedSessionReplay, transcript: readonly AgentMessage[], threadId: string, { recap, tail }: RecapBudgets): string {
+function replayedHistory(
+  replay: ParkedSessionReplay,
+  transcript: readonly AgentMessage[],
+  threadId: string,
+  { recap, tail }: RecapBudgets,
+): string {
   if (replay.rendered && replay.rendered.budget >= recap) return replay.rendered.text;
   const boundary = replay.boundary === null ? -1 : transcript.findIndex(({ id }) => id === replay.boundary);
   if (replay.boundary !== null && boundary === -1) replay.repeat = false;
@@ -116,7 +155,12 @@ function replayedHistory(replay: ParkedSessionReplay, transcript: readonly Agent
 }
 
 /** Carries a conversation that a new session could not take over into a thread of its own. Never rejects. */
-export async function rescueUnreplayableHistory(host: ChatEngine, projectId: string, threadId: string, driverId: string): Promise<void> {
+export async function rescueUnreplayableHistory(
+  host: ChatEngine,
+  projectId: string,
+  threadId: string,
+  driverId: string,
+): Promise<void> {
   try {
     const thread = await host.threadManager.getThread(projectId, threadId);
     if (!thread) return;

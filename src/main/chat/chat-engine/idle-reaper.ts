@@ -10,7 +10,9 @@ export function syncIdleReaper(host: ChatEngine): void {
   const { state } = host;
   if (!shouldReap(host)) return clearIdleReaper(host);
   state.idleReaperTimer ??= setInterval(() => {
-    reapIdleResources(host).catch((error: unknown) => host.log.error('Releasing idle harness resources failed:', error));
+    reapIdleResources(host).catch((error: unknown) =>
+      host.log.error('Releasing idle harness resources failed:', error),
+    );
   }, IDLE_REAP_INTERVAL_MS).unref();
 }
 
@@ -20,7 +22,8 @@ export function clearIdleReaper({ state }: ChatEngine): void {
 }
 
 export function shouldReap({ sessionRegistry, state }: ChatEngine): boolean {
-  if (sessionRegistry.size > 0 || (state.harnessIdle?.pending() ?? 0) > 0 || state.deferredHarnessRestarts.size > 0) return true;
+  if (sessionRegistry.size > 0 || (state.harnessIdle?.pending() ?? 0) > 0 || state.deferredHarnessRestarts.size > 0)
+    return true;
   try {
     // Another instance that dies leaves its harnesses to this one.
     return state.instances?.hasOtherLiveInstance() ?? false;
@@ -34,7 +37,8 @@ export async function reapIdleResources(host: ChatEngine): Promise<void> {
   const { state, units } = host;
   if (state.harnessIdle) {
     noteActivity(host, state.harnessIdle);
-    for (const release of state.harnessIdle.releaseDue(Date.now(), IDLE_PROJECT_GRACE_MS)) await releaseHarness(host, release);
+    for (const release of state.harnessIdle.releaseDue(Date.now(), IDLE_PROJECT_GRACE_MS))
+      await releaseHarness(host, release);
   }
   units['providers-harness'].applyDeferredHarnessRestarts();
   await units.processes.sweepOrphanedProcesses();
@@ -44,10 +48,12 @@ export async function reapIdleResources(host: ChatEngine): Promise<void> {
 function noteActivity(host: ChatEngine, idle: HarnessIdle): void {
   const { sessionRegistry, state, units } = host;
   const awaited = sessionsSomebodyWaitsFor(host);
-  const isAtWork = (sessionId: string) => ['working', 'waiting'].includes(host.sessionStatuses.get(sessionId)?.state ?? '');
+  const isAtWork = (sessionId: string) =>
+    ['working', 'waiting'].includes(host.sessionStatuses.get(sessionId)?.state ?? '');
   for (const { sessionId, projectId, driverId, projectPath } of sessionRegistry.values()) {
     idle.notePath(projectId, driverId, projectPath);
-    if (isAtWork(sessionId) || awaited.has(sessionId) || units.utilities?.turnGatewayId(sessionId) !== undefined) idle.markActive(projectId, driverId);
+    if (isAtWork(sessionId) || awaited.has(sessionId) || units.utilities?.turnGatewayId(sessionId) !== undefined)
+      idle.markActive(projectId, driverId);
   }
   for (const [sessionId, { projectId, parentSessionId }] of state.childSessionOwners) {
     if (isAtWork(sessionId)) idle.markActive(projectId, sessionRegistry.get(parentSessionId)?.driverId);

@@ -50,11 +50,15 @@ export function awaitSessionIdleFinalization(host: ChatEngine, sessionId: string
   if (host.handledIdleSessions.has(sessionId)) return Promise.resolve();
   return new Promise((resolve, reject) => {
     const waiters = host.state.sessionIdleFinalizationWaiters;
-    waiters.set(sessionId, [...waiters.get(sessionId) ?? [], { resolve, reject }]);
+    waiters.set(sessionId, [...(waiters.get(sessionId) ?? []), { resolve, reject }]);
   });
 }
 
-export async function awaitSessionIdleFinalizationWithin(host: ChatEngine, sessionId: string, timeoutMs: number): Promise<boolean> {
+export async function awaitSessionIdleFinalizationWithin(
+  host: ChatEngine,
+  sessionId: string,
+  timeoutMs: number,
+): Promise<boolean> {
   let timer: ReturnType<typeof setTimeout> | undefined;
   const limit = new Promise<false>((resolve) => {
     timer = setTimeout(() => resolve(false), timeoutMs);
@@ -67,8 +71,14 @@ export async function awaitSessionIdleFinalizationWithin(host: ChatEngine, sessi
 }
 
 /** Bounded: a harness that lives on without going idle must not keep the user's answer. */
-export async function awaitInactiveResumeIdleFinalization(host: ChatEngine, { request }: PendingQuestion): Promise<void> {
+export async function awaitInactiveResumeIdleFinalization(
+  host: ChatEngine,
+  { request }: PendingQuestion,
+): Promise<void> {
   const { sessionId, requestId } = request;
   if (await awaitSessionIdleFinalizationWithin(host, sessionId, INACTIVE_QUESTION_RESUME_WAIT_MS)) return;
-  host.log.error('Session did not finalize while resuming a parked request   resuming anyway', { sessionId, requestId });
+  host.log.error('Session did not finalize while resuming a parked request   resuming anyway', {
+    sessionId,
+    requestId,
+  });
 }

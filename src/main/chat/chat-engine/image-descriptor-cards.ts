@@ -30,8 +30,12 @@ export interface PendingImageDescriptorDecision {
 
 /** Several descriptions of one turn may fail together; they share the card that is shown, and its answer. */
 export async function requestImageDescriptorDecision(
-  host: ChatEngine, { projectId, threadId, sessionId, images }: DescriptorRequest, failed: ThreadModelSelection | undefined, error: string,
-  kind: AgentProviderIssueKind, imageId?: string,
+  host: ChatEngine,
+  { projectId, threadId, sessionId, images }: DescriptorRequest,
+  failed: ThreadModelSelection | undefined,
+  error: string,
+  kind: AgentProviderIssueKind,
+  imageId?: string,
 ): Promise<ImageDescriptorAnswer> {
   const { state, units, threadManager, sessionRegistry } = host;
   const thread = await threadManager.getThread(projectId, threadId);
@@ -43,9 +47,19 @@ export async function requestImageDescriptorDecision(
   const requestingModel = units['runtime-agents'].visionReportModel(thread?.settings);
   const isFirst = decisionsOf(host, sessionId).length === 0;
   const request: ImageDescriptorCard = {
-    id: uuidv7(), sessionId, projectId, threadId, surfaceThreadId: isWorker ? thread.coordinatorThreadId ?? threadId : threadId, error, kind,
-    imageCount: images.length, createdAt: Date.now(),
-    ...(isWorker && { workerTitle: thread.title }), ...(selection && { selection }), ...(imageId !== undefined && { imageId }), ...(requestingModel && { requestingModel }),
+    id: uuidv7(),
+    sessionId,
+    projectId,
+    threadId,
+    surfaceThreadId: isWorker ? (thread.coordinatorThreadId ?? threadId) : threadId,
+    error,
+    kind,
+    imageCount: images.length,
+    createdAt: Date.now(),
+    ...(isWorker && { workerTitle: thread.title }),
+    ...(selection && { selection }),
+    ...(imageId !== undefined && { imageId }),
+    ...(requestingModel && { requestingModel }),
   };
   const answer = Promise.withResolvers<ImageDescriptorAnswer>();
   const resumeStatus = resumeStatusOf(host, request, thread?.status);
@@ -54,7 +68,8 @@ export async function requestImageDescriptorDecision(
   }, IMAGE_DESCRIPTOR_DECISION_TIMEOUT_MS).unref();
   state.pendingImageDescriptorDecisions.set(request.id, { request, resumeStatus, timer, resolve: answer.resolve });
   await threadManager.setStatus(projectId, threadId, 'awaiting_approval', { read: false }).catch(() => {});
-  if (isFirst) host.broadcast({ type: 'imageDescriptor.error', sessionId, projectId, threadId: request.surfaceThreadId, request });
+  if (isFirst)
+    host.broadcast({ type: 'imageDescriptor.error', sessionId, projectId, threadId: request.surfaceThreadId, request });
   return answer.promise;
 }
 
@@ -74,13 +89,17 @@ export async function replyImageDescriptor(host: ChatEngine, reply: ImageDescrip
   units.messages.touchUserActivity();
   validateEntityId(projectId, 'Project ID');
   validateEntityId(threadId, 'Thread ID');
-  validateEntityId(validateBoundedString(requestId, 'Image descriptor request ID', 1, 256), 'Image descriptor request ID');
+  validateEntityId(
+    validateBoundedString(requestId, 'Image descriptor request ID', 1, 256),
+    'Image descriptor request ID',
+  );
   const action = IMAGE_DESCRIPTOR_ACTIONS.find((known) => known === reply.action);
   if (!action) throw new TypeError('Invalid image descriptor reply');
   const found = state.pendingImageDescriptorDecisions.get(requestId);
   const card = found?.request.projectId === projectId && found.request.surfaceThreadId === threadId ? found : undefined;
   if (action === 'false_positive') await reportVision(host, reply, found?.request, card === undefined);
-  const selection = action === 'retry' && reply.selection ? validateModelSelection(reply.selection, 'Image descriptor') : undefined;
+  const selection =
+    action === 'retry' && reply.selection ? validateModelSelection(reply.selection, 'Image descriptor') : undefined;
   if (!card) return log.dev(`Ignoring reply for settled image descriptor request: ${requestId}`);
 
   const { imageId, sessionId } = card.request;
@@ -94,7 +113,12 @@ export async function replyImageDescriptor(host: ChatEngine, reply: ImageDescrip
   await resumeTurn(host, card);
   for (const member of group) {
     const isAnswered = member === card || action !== 'pick_image';
-    settle(host, member, isAnswered ? action : 'ignore', isAnswered ? answerOf(action, selection, image) : { action: 'ignore' });
+    settle(
+      host,
+      member,
+      isAnswered ? action : 'ignore',
+      isAnswered ? answerOf(action, selection, image) : { action: 'ignore' },
+    );
   }
 }
 
@@ -109,12 +133,20 @@ export function decisionsOf({ state }: ChatEngine, sessionId: string): PendingIm
   return [...state.pendingImageDescriptorDecisions.values()].filter(({ request }) => request.sessionId === sessionId);
 }
 
-async function expire(host: ChatEngine, { id, sessionId, projectId, surfaceThreadId, error }: ImageDescriptorCard): Promise<void> {
+async function expire(
+  host: ChatEngine,
+  { id, sessionId, projectId, surfaceThreadId, error }: ImageDescriptorCard,
+): Promise<void> {
   const card = host.state.pendingImageDescriptorDecisions.get(id);
   if (!card) return;
   const group = takeDecisions(host, sessionId);
   await reportAutoAnswer(host, {
-    id, kind: 'image-descriptor', outcome: 'ignored', projectId, threadId: surfaceThreadId, at: Date.now(),
+    id,
+    kind: 'image-descriptor',
+    outcome: 'ignored',
+    projectId,
+    threadId: surfaceThreadId,
+    at: Date.now(),
     entries: [{ prompt: error, options: ['Retry', 'Pick new image', 'Ignore'], picked: 'Ignore' }],
   });
   await resumeTurn(host, card);
@@ -131,25 +163,51 @@ function takeDecisions(host: ChatEngine, sessionId: string): PendingImageDescrip
   return group;
 }
 
-async function resumeTurn(host: ChatEngine, { request: { projectId, threadId, sessionId }, resumeStatus }: PendingImageDescriptorDecision): Promise<void> {
+async function resumeTurn(
+  host: ChatEngine,
+  { request: { projectId, threadId, sessionId }, resumeStatus }: PendingImageDescriptorDecision,
+): Promise<void> {
   host.units.lifecycle.startSessionWatchdog(sessionId);
   await host.threadManager.setStatus(projectId, threadId, resumeStatus).catch(() => {});
 }
 
-function settle(host: ChatEngine, { request, resolve }: PendingImageDescriptorDecision, action: ImageDescriptorAction, answer: ImageDescriptorAnswer): void {
+function settle(
+  host: ChatEngine,
+  { request, resolve }: PendingImageDescriptorDecision,
+  action: ImageDescriptorAction,
+  answer: ImageDescriptorAnswer,
+): void {
   const { id, sessionId, projectId, surfaceThreadId } = request;
-  host.broadcast({ type: 'imageDescriptor.resolved', sessionId, projectId, threadId: surfaceThreadId, requestId: id, action });
+  host.broadcast({
+    type: 'imageDescriptor.resolved',
+    sessionId,
+    projectId,
+    threadId: surfaceThreadId,
+    requestId: id,
+    action,
+  });
   resolve(answer);
 }
 
-function answerOf(action: ImageDescriptorAction, selection: ThreadModelSelection | undefined, image: DescriptorImage | undefined): ImageDescriptorAnswer {
+function answerOf(
+  action: ImageDescriptorAction,
+  selection: ThreadModelSelection | undefined,
+  image: DescriptorImage | undefined,
+): ImageDescriptorAnswer {
   if (action === 'retry') return { action, ...(selection && { selection }) };
   return image ? { action: 'pick_image', image } : { action: 'ignore' };
 }
 
 /** The user knows that the model sees; from now on it gets the images themselves. */
-async function reportVision(host: ChatEngine, { projectId, threadId }: ImageDescriptorReply, request: ImageDescriptorCard | undefined, isStale: boolean): Promise<void> {
-  const settings = isStale ? (await host.threadManager.getThread(projectId, threadId).catch(() => undefined))?.settings : undefined;
+async function reportVision(
+  host: ChatEngine,
+  { projectId, threadId }: ImageDescriptorReply,
+  request: ImageDescriptorCard | undefined,
+  isStale: boolean,
+): Promise<void> {
+  const settings = isStale
+    ? (await host.threadManager.getThread(projectId, threadId).catch(() => undefined))?.settings
+    : undefined;
   const model = request?.requestingModel ?? host.units['runtime-agents'].visionReportModel(settings);
   if (!model) throw new Error('This report needs the model that was executing the turn');
   await host.storage.addVisionModel(model.modelId);

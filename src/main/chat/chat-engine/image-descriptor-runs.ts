@@ -2,8 +2,15 @@ import { uuidv7 } from '../../../lib/ids.ts';
 import { classifyProviderIssue } from '../../../lib/provider-issue.ts';
 import type { ThreadModelSelection } from '../../../lib/types/thread.ts';
 import { ImageSourceError } from '../../drivers/attachment-staging.ts';
-import { batchCapabilityOf, runImageDescriptorBatch } from '../../utilities/utility-orchestration-service/image-descriptor.ts';
-import type { BatchCapability, DescriptorImage, DescriptorResult } from '../../utilities/utility-orchestration-service/image-descriptor.ts';
+import {
+  batchCapabilityOf,
+  runImageDescriptorBatch,
+} from '../../utilities/utility-orchestration-service/image-descriptor.ts';
+import type {
+  BatchCapability,
+  DescriptorImage,
+  DescriptorResult,
+} from '../../utilities/utility-orchestration-service/image-descriptor.ts';
 import type { ChatEngine } from './chat-engine.ts';
 import type { ImageContext } from './image-evidence.ts';
 import { describeImageOnVisionModel, describeImagesOnVisionModelBatch, VisionInactivityError } from './vision-calls.ts';
@@ -19,7 +26,10 @@ export interface DescriptorRequest extends ImageContext {
 }
 
 /** Never rejects: every failure is a sentence that the asking model reads. */
-export async function executeImageDescriptor(host: ChatEngine, request: DescriptorRequest): Promise<DescriptorResult[]> {
+export async function executeImageDescriptor(
+  host: ChatEngine,
+  request: DescriptorRequest,
+): Promise<DescriptorResult[]> {
   const { projectId, threadId, sessionId, images } = request;
   const { cancelledImageDescriptorSessions: cancelled, imageDescriptorSessions: live } = host.state;
   const isRunning = [...live.values()].some(({ parentSessionId }) => parentSessionId === sessionId);
@@ -27,8 +37,15 @@ export async function executeImageDescriptor(host: ChatEngine, request: Descript
   try {
     return await new ImageDescriptorRun(host, request).describe();
   } catch (error) {
-    host.log.error('Image descriptor failed; continuing the thread without image descriptions', { projectId, threadId }, error);
-    const reason = error instanceof Error && error.message ? error.message : 'The vision model could not describe the attached image.';
+    host.log.error(
+      'Image descriptor failed; continuing the thread without image descriptions',
+      { projectId, threadId },
+      error,
+    );
+    const reason =
+      error instanceof Error && error.message
+        ? error.message
+        : 'The vision model could not describe the attached image.';
     return images.map((image) => failed(image, reason));
   } finally {
     host.units.lifecycle.startSessionWatchdog(sessionId);
@@ -37,7 +54,8 @@ export async function executeImageDescriptor(host: ChatEngine, request: Descript
 }
 
 export function imageDescriptorFailureMessage(error: unknown): string {
-  if (!(error instanceof VisionInactivityError)) return error instanceof Error ? error.message : 'Image description failed';
+  if (!(error instanceof VisionInactivityError))
+    return error instanceof Error ? error.message : 'Image description failed';
   const silence = `No image-upload or vision-model activity was received for ${duration(error.timeoutMs)}`;
   return error.attempt === 0 && error.nextTimeoutMs !== undefined
     ? `${silence}. A slow or unstable network may have stalled the file upload. Retry will use a longer ${duration(error.nextTimeoutMs)} inactivity window, which resets whenever the provider reports progress.`
@@ -62,14 +80,24 @@ class ImageDescriptorRun {
     const { threadManager, storage, units, log } = this.#host;
     const { projectId, threadId, sessionId, images } = this.#request;
     const settings = (await threadManager.getThread(projectId, threadId))?.settings;
-    if (settings && !await units['runtime-agents'].modelLacksVision(projectId, settings)) {
+    if (settings && !(await units['runtime-agents'].modelLacksVision(projectId, settings))) {
       log.info('Image descriptor skipped: executing model can see images', { modelId: settings.modelId, threadId });
-      return images.map((image) => failed(image, 'You can see images yourself, so the image descriptor was not run. Inspect the image directly instead of requesting a description.'));
+      return images.map((image) =>
+        failed(
+          image,
+          'You can see images yourself, so the image descriptor was not run. Inspect the image directly instead of requesting a description.',
+        ),
+      );
     }
     const { agentDefaults } = await storage.getConfig();
     this.#fallback = settings?.imageDescriptorFallback ?? agentDefaults.imageDescriptorFallback;
-    const selection = units['media-visual'].rememberedSelection(threadId) ?? settings?.imageDescriptor ?? this.#request.pinnedSelection
-      ?? agentDefaults.imageDescriptor ?? units['runtime-agents'].firstVisionModelFromCache(projectId) ?? await this.#askForModel();
+    const selection =
+      units['media-visual'].rememberedSelection(threadId) ??
+      settings?.imageDescriptor ??
+      this.#request.pinnedSelection ??
+      agentDefaults.imageDescriptor ??
+      units['runtime-agents'].firstVisionModelFromCache(projectId) ??
+      (await this.#askForModel());
     if (!selection) return images.map((image) => failed(image, 'No vision model was selected to describe the image.'));
     // The silence of the turn that waits is no stall.
     units['turns-sessions'].clearSessionWatchdog(sessionId);
@@ -86,9 +114,14 @@ class ImageDescriptorRun {
       current = used;
       return result;
     };
-    const together = async (on: ThreadModelSelection): Promise<DescriptorResult[]> => runImageDescriptorBatch(
-      images, await this.#capability(on), (batch, featureCallId) => describeImagesOnVisionModelBatch(this.#host, { ...this.#call(on, 0), featureCallId }, batch), one,
-    );
+    const together = async (on: ThreadModelSelection): Promise<DescriptorResult[]> =>
+      runImageDescriptorBatch(
+        images,
+        await this.#capability(on),
+        (batch, featureCallId) =>
+          describeImagesOnVisionModelBatch(this.#host, { ...this.#call(on, 0), featureCallId }, batch),
+        one,
+      );
     try {
       return await together(current);
     } catch (error) {
@@ -109,7 +142,10 @@ class ImageDescriptorRun {
   }
 
   /** Answers the model too, with which the next image begins. */
-  async #describeOne(given: DescriptorImage, selection: ThreadModelSelection): Promise<{ result: DescriptorResult; used: ThreadModelSelection }> {
+  async #describeOne(
+    given: DescriptorImage,
+    selection: ThreadModelSelection,
+  ): Promise<{ result: DescriptorResult; used: ThreadModelSelection }> {
     let image = given;
     let used = selection;
     let triedFallback = false;
@@ -129,7 +165,8 @@ class ImageDescriptorRun {
         this.#host.log.dev('Image description failed', { harnessId, providerId, modelId, error: reason });
         const message = `The vision model (${this.#host.units['runtime-agents'].visionModelLabel(this.#request.projectId, used)}) failed: ${reason}`;
 
-        if (this.#decision?.action === 'ignore') return end(`${message} You chose to continue without descriptions for this request.`);
+        if (this.#decision?.action === 'ignore')
+          return end(`${message} You chose to continue without descriptions for this request.`);
         if (this.#decision) {
           const chosen = this.#decision.selection ?? used;
           if (isSameModel(chosen, used)) return end(`${message} The model you chose also failed for this image.`);
@@ -141,7 +178,13 @@ class ImageDescriptorRun {
           used = this.#fallback;
           continue;
         }
-        const answer = await this.#host.units['media-visual'].requestImageDescriptorDecision(this.#request, used, message, kind, image.id);
+        const answer = await this.#host.units['media-visual'].requestImageDescriptorDecision(
+          this.#request,
+          used,
+          message,
+          kind,
+          image.id,
+        );
         if (this.#isCancelled()) return end(IMAGE_DESCRIPTOR_CANCELLED_MESSAGE);
         if (answer.action === 'retry') {
           used = answer.selection ?? used;
@@ -150,7 +193,9 @@ class ImageDescriptorRun {
         }
         this.#decision = { action: 'ignore' };
         if (answer.action === 'ignore') {
-          return end(`${message} You chose to continue. Work with the partial description above if it is usable; otherwise tell the user what is missing and suggest how to fix it.`);
+          return end(
+            `${message} You chose to continue. Work with the partial description above if it is usable; otherwise tell the user what is missing and suggest how to fix it.`,
+          );
         }
         ({ image } = answer);
       }
@@ -160,19 +205,33 @@ class ImageDescriptorRun {
 
   async #askForModel(): Promise<ThreadModelSelection | undefined> {
     const answer = await this.#host.units['media-visual'].requestImageDescriptorDecision(
-      this.#request, undefined, 'A vision model is required to describe the image for this text-only model.', 'unknown',
+      this.#request,
+      undefined,
+      'A vision model is required to describe the image for this text-only model.',
+      'unknown',
     );
     return answer.action === 'retry' ? answer.selection : undefined;
   }
 
   async #capability({ harnessId, providerId, accountId }: ThreadModelSelection): Promise<BatchCapability> {
     const account = await this.#host.state.accountRegistry?.resolveForProvider(harnessId, providerId, accountId);
-    return batchCapabilityOf((await this.#host.units['providers-accounts'].driverForAccount(harnessId, account?.id ?? accountId)).capabilities);
+    return batchCapabilityOf(
+      (await this.#host.units['providers-accounts'].driverForAccount(harnessId, account?.id ?? accountId)).capabilities,
+    );
   }
 
   #call(selection: ThreadModelSelection, attempt: number): VisionCall {
     const { projectId, threadId, projectPath, sessionId } = this.#request;
-    return { projectId, threadId, projectPath, sessionId, selection, attempt, parentTurnId: this.#parentTurnId, featureCallId: this.#featureCallId };
+    return {
+      projectId,
+      threadId,
+      projectPath,
+      sessionId,
+      selection,
+      attempt,
+      parentTurnId: this.#parentTurnId,
+      featureCallId: this.#featureCallId,
+    };
   }
 
   #isCancelled(): boolean {

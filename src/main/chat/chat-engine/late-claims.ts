@@ -13,11 +13,20 @@ const LATE_CLAIM_WINDOW_MS = 10 * 60_000;
 export function claimLateWrites(host: ChatEngine, record: SessionRecord, part: ToolPart): void {
   const paths = changedPathsFromTool(record.projectPath, part);
   if (paths.length === 0 || host.units['turns-send-prompt'].isStarting(record.threadId)) return;
-  void host.units.turns.reopenSettledTurnForLateClaim(record, paths, UNBOUNDED_MUTATING_TOOLS.has(normalizedToolName(part.tool)));
+  void host.units.turns.reopenSettledTurnForLateClaim(
+    record,
+    paths,
+    UNBOUNDED_MUTATING_TOOLS.has(normalizedToolName(part.tool)),
+  );
 }
 
 /** An agent may tell which files it changed after its turn was settled; they still belong on that turn's card. */
-export function reopenSettledTurnForLateClaim(host: ChatEngine, record: SessionRecord, paths: readonly string[], unbounded = false): Promise<void> {
+export function reopenSettledTurnForLateClaim(
+  host: ChatEngine,
+  record: SessionRecord,
+  paths: readonly string[],
+  unbounded = false,
+): Promise<void> {
   const chain: Promise<void> = (record.pendingReopen ?? Promise.resolve())
     .then(() => reopen(host, record, paths, unbounded))
     // A claim that came meanwhile needs the checkpoint too.
@@ -30,12 +39,19 @@ export function reopenSettledTurnForLateClaim(host: ChatEngine, record: SessionR
   return chain;
 }
 
-async function reopen(host: ChatEngine, record: SessionRecord, paths: readonly string[], unbounded: boolean): Promise<void> {
+async function reopen(
+  host: ChatEngine,
+  record: SessionRecord,
+  paths: readonly string[],
+  unbounded: boolean,
+): Promise<void> {
   if (!record.activeTurnId) {
-    const checkpoint = await host.checkpointManager?.reopenTurn(record.projectId, record.threadId, LATE_CLAIM_WINDOW_MS).catch((error: unknown) => {
-      host.log.dev('late-claim checkpoint reopen failed:', error);
-      return null;
-    });
+    const checkpoint = await host.checkpointManager
+      ?.reopenTurn(record.projectId, record.threadId, LATE_CLAIM_WINDOW_MS)
+      .catch((error: unknown) => {
+        host.log.dev('late-claim checkpoint reopen failed:', error);
+        return null;
+      });
     if (!checkpoint || record.activeTurnId) return;
     continueCheckpoint(record, checkpoint, unbounded);
   }
@@ -51,7 +67,12 @@ async function reopen(host: ChatEngine, record: SessionRecord, paths: readonly s
 async function closeUnlessTurnGoesOn({ sessionStatuses, units }: ChatEngine, record: SessionRecord): Promise<void> {
   const { sessionId, driverId } = record;
   const { state, issue } = sessionStatuses.get(sessionId) ?? {};
-  if (state === 'working' || units.turns.driverHoldsTurn(sessionId, driverId) || units['turns-sessions'].sessionAwaitsUserInput(sessionId)) return;
+  if (
+    state === 'working' ||
+    units.turns.driverHoldsTurn(sessionId, driverId) ||
+    units['turns-sessions'].sessionAwaitsUserInput(sessionId)
+  )
+    return;
   await units.transcripts.finishCheckpoint(sessionId, record, issue ? 'failed' : 'completed', issue?.message);
 }
 
@@ -66,8 +87,13 @@ function continueCheckpoint(record: SessionRecord, checkpoint: TurnCheckpoint, u
 }
 
 function sourcesOf({ changeSourceRefs = {}, toolSources = {} }: TurnCheckpoint): Map<string, ToolSource[]> {
-  return new Map(Object.entries(changeSourceRefs).map(([path, references]) => [path, references.flatMap(({ toolPartId, verification, window }) => {
-    const source = toolSources[toolPartId];
-    return source ? [{ ...source, verification, ...(window && { window }) }] : [];
-  })]));
+  return new Map(
+    Object.entries(changeSourceRefs).map(([path, references]) => [
+      path,
+      references.flatMap(({ toolPartId, verification, window }) => {
+        const source = toolSources[toolPartId];
+        return source ? [{ ...source, verification, ...(window && { window }) }] : [];
+      }),
+    ]),
+  );
 }

@@ -6,9 +6,14 @@ import { expect, test } from 'vitest';
 import { ScriptedDriver } from './scripted-driver.ts';
 import { TEST_PROJECT, testEngine } from './test-engine.ts';
 
-const fileOf = (path: string, text: string) => ({ path, size: text.length, binary: false, hash: createHash('sha256').update(text).digest('hex') });
+const fileOf = (path: string, text: string) => ({
+  path,
+  size: text.length,
+  binary: false,
+  hash: createHash('sha256').update(text).digest('hex'),
+});
 
-test('a running turn shows what it has changed so far, and nobody else\'s work', async () => {
+test("a running turn shows what it has changed so far, and nobody else's work", async () => {
   const root = mkdtempSync(join(tmpdir(), 'live-changes-'));
   await using fixture = await testEngine([new ScriptedDriver()]);
   const { engine, checkpoints } = fixture;
@@ -18,7 +23,15 @@ test('a running turn shows what it has changed so far, and nobody else\'s work',
   const other = await checkpoints.beginTurn(TEST_PROJECT, 'u', root, 'Other', false);
   const same = ['edited.ts', 'gone.ts', 'same.ts', 'user.ts', 'foreign.ts', 'both.ts', 'link'];
   turn.before.files = Object.fromEntries(same.map((path) => [path, fileOf(path, 'old')]));
-  for (const [path, text] of [['edited.ts', 'longer'], ['new.bin', '\0'], ['same.ts', 'old'], ['user.ts', 'x'], ['foreign.ts', 'x'], ['both.ts', 'x']] as const) writeFileSync(join(root, path), text);
+  for (const [path, text] of [
+    ['edited.ts', 'longer'],
+    ['new.bin', '\0'],
+    ['same.ts', 'old'],
+    ['user.ts', 'x'],
+    ['foreign.ts', 'x'],
+    ['both.ts', 'x'],
+  ] as const)
+    writeFileSync(join(root, path), text);
   symlinkSync('/etc/hostname', join(root, 'link'));
   const register = (session: string, thread: string, id: string) => {
     engine.registerSession(session, TEST_PROJECT, thread, root, 'auto_review', 'codex', id);
@@ -29,11 +42,19 @@ test('a running turn shows what it has changed so far, and nobody else\'s work',
   record.changedPaths = new Set([...same, 'new.bin', 'made-and-removed.ts']);
   record.preciseChangedPaths = new Map([['both.ts', 1]]);
   record.userTouchedPaths = new Set(['user.ts']);
-  register('s2', 'u', other.id).preciseChangedPaths = new Map([['foreign.ts', 1], ['both.ts', 1]]);
+  register('s2', 'u', other.id).preciseChangedPaths = new Map([
+    ['foreign.ts', 1],
+    ['both.ts', 1],
+  ]);
   checkpoints.activeTurnThreadIds = async () => new Set(['t', 'u']);
 
   expect(await summary()).toEqual({
-    id: turn.id, projectId: TEST_PROJECT, threadId: 't', label: 'Tidy up', status: 'active', createdAt: turn.createdAt,
+    id: turn.id,
+    projectId: TEST_PROJECT,
+    threadId: 't',
+    label: 'Tidy up',
+    status: 'active',
+    createdAt: turn.createdAt,
     changes: [
       { path: 'both.ts', kind: 'modified', binary: false, beforeSize: 3, afterSize: 1 },
       { path: 'edited.ts', kind: 'modified', binary: false, beforeSize: 3, afterSize: 6 },

@@ -7,13 +7,17 @@ export class DeviceHoldError extends Error {
   readonly decision: AdmissionDecision;
 
   constructor(decision: AdmissionDecision) {
-    super('This computer is too short of memory to start another agent. Send the message again once other work has ended.');
+    super(
+      'This computer is too short of memory to start another agent. Send the message again once other work has ended.',
+    );
     this.decision = decision;
   }
 }
 
 /** Why this device takes on no new turn; null when it does, and when that can't be told. */
-export async function deviceHoldForNewTurn(pressure: Pick<ResourcePressureSampler, 'read'>): Promise<DeviceHoldError | null> {
+export async function deviceHoldForNewTurn(
+  pressure: Pick<ResourcePressureSampler, 'read'>,
+): Promise<DeviceHoldError | null> {
   const decision = await pressure.read().catch(() => undefined);
   return decision && holdsAdmission(decision) ? new DeviceHoldError(decision) : null;
 }

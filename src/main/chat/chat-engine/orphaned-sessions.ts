@@ -21,11 +21,14 @@ export async function releaseOrphanedHarnessSession(host: ChatEngine, session: O
   const { projectId, threadId, projectPath, previousHarnessId, previousAccountId, previousSessionId } = session;
   const names = { projectId, threadId, previousHarnessId, previousSessionId };
   host.units['turns-sessions'].retireSessionState(previousSessionId);
-  const driver = await host.units['providers-accounts'].driverForAccount(previousHarnessId, previousAccountId).catch(() => undefined);
+  const driver = await host.units['providers-accounts']
+    .driverForAccount(previousHarnessId, previousAccountId)
+    .catch(() => undefined);
   if (!driver) return;
   try {
     const messageCount = await syncTranscript(host, driver, session);
-    if (messageCount > 0) host.log.info('Synced orphaned harness session transcript before release', { ...names, messageCount });
+    if (messageCount > 0)
+      host.log.info('Synced orphaned harness session transcript before release', { ...names, messageCount });
   } catch (error) {
     host.log.info('Orphaned harness session transcript sync skipped', { ...names, detail: messageOf(error) });
   }
@@ -34,7 +37,10 @@ export async function releaseOrphanedHarnessSession(host: ChatEngine, session: O
       await driver.parkThreadSession(projectPath, threadId, previousSessionId);
       return host.log.info('Parked orphaned harness session after harness switch', names);
     } catch (error) {
-      host.log.info('Failed to park orphaned harness session after harness switch', { ...names, detail: messageOf(error) });
+      host.log.info('Failed to park orphaned harness session after harness switch', {
+        ...names,
+        detail: messageOf(error),
+      });
     }
   }
   if (!driver.deleteSession) return host.log.info('Orphaned harness session has no deletable native session', names);
@@ -42,7 +48,10 @@ export async function releaseOrphanedHarnessSession(host: ChatEngine, session: O
     await driver.deleteSession(projectPath, previousSessionId);
     host.log.info('Released orphaned harness session after harness switch', names);
   } catch (error) {
-    host.log.info('Failed to release orphaned harness session after harness switch', { ...names, detail: messageOf(error) });
+    host.log.info('Failed to release orphaned harness session after harness switch', {
+      ...names,
+      detail: messageOf(error),
+    });
   }
 }
 

@@ -79,7 +79,12 @@ export class IdleSignalParking {
     if (this.#entries.get(sessionId) !== entry) return;
     if (busy) return this.#schedule(entry);
     this.#entries.delete(sessionId);
-    if (held) this.#log.info('Settling a turn whose driver never released it and whose harness is idle', { sessionId, driverId, rechecks: attempt });
+    if (held)
+      this.#log.info('Settling a turn whose driver never released it and whose harness is idle', {
+        sessionId,
+        driverId,
+        rechecks: attempt,
+      });
     else this.#log.dev('Settling a parked idle after the driver released the turn', { sessionId });
     this.#hooks.settle(entry);
   }

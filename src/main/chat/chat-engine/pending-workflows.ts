@@ -15,7 +15,11 @@ export async function resumePendingWork(host: ChatEngine): Promise<void> {
 }
 
 /** True when the workflow that the thread drives goes on. */
-export async function resumePendingWorkflow(host: ChatEngine, thread: Thread, threads?: readonly Thread[]): Promise<boolean> {
+export async function resumePendingWorkflow(
+  host: ChatEngine,
+  thread: Thread,
+  threads?: readonly Thread[],
+): Promise<boolean> {
   const { assignment, audit, 'assignment-workers': workers } = host.units;
   // Without a record of who drives what, only an instance that is alone begins.
   const mayDrive = () => claimWorkflowForDrive(host, thread, REASON, threads);
@@ -24,14 +28,16 @@ export async function resumePendingWorkflow(host: ChatEngine, thread: Thread, th
     switch (active.status) {
       case 'draft':
         return false;
-      case 'approved': case 'running': case 'attention':
-        if (!await mayDrive()) return false;
+      case 'approved':
+      case 'running':
+      case 'attention':
+        if (!(await mayDrive())) return false;
         await workers?.reconcileUnavailableAssignmentWorkers(active);
         await assignment.resumeAssignmentAttentionInternal(thread.projectId, thread.id);
         return true;
       case 'completed':
         if (active.auditCycle?.status !== 'running' || !audit) break;
-        if (!await mayDrive()) return false;
+        if (!(await mayDrive())) return false;
         void audit.resumeInterruptedAssignmentAudit(active, thread.settings);
         return true;
     }
@@ -47,7 +53,7 @@ async function resumeLoop(host: ChatEngine, thread: Thread, mayDrive: () => Prom
   // A loop that implements a specification goes on with the lifecycle that wrote it.
   if (!followsGoal && (engineering || (await spec?.getActiveSpec(projectId, id))?.status !== 'approved')) return false;
   if (!auditState && loopIteration === 0 && status !== 'completed') return false;
-  if (!await mayDrive()) return false;
+  if (!(await mayDrive())) return false;
   // The audit ended with the process that ran it.
   if (auditState === 'running') await host.threadManager.setAuditState(projectId, id, 'offered');
   void misc.continueLoop(projectId, id);

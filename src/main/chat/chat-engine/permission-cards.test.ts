@@ -15,18 +15,27 @@ async function app() {
   const { engine } = fixture;
   const { permissions, turns } = engine.units;
   const project = await turns.resolveProjectPath(TEST_PROJECT);
-  for (const [session, driver] of [['one', 'claude-code'], ['two', 'codex']] as const) {
+  for (const [session, driver] of [
+    ['one', 'claude-code'],
+    ['two', 'codex'],
+  ] as const) {
     await fixture.createThread(`t-${session}`);
     await engine.threadManager.setSessionId(TEST_PROJECT, `t-${session}`, session, driver);
     await engine.threadManager.setStatus(TEST_PROJECT, `t-${session}`, 'executing');
     engine.registerSession(session, TEST_PROJECT, `t-${session}`, project, 'auto_review', driver, `turn-${session}`);
   }
-  const reply = (requestId: string, ...rest: [answer: 'once' | 'always' | 'reject', instruction?: string, decider?: 'agent']) => (
-    permissions.replyPermission(TEST_PROJECT, requestId, ...rest)
-  );
+  const reply = (
+    requestId: string,
+    ...rest: [answer: 'once' | 'always' | 'reject', instruction?: string, decider?: 'agent']
+  ) => permissions.replyPermission(TEST_PROJECT, requestId, ...rest);
   const listed = (thread: string) => permissions.listPermissions(TEST_PROJECT, thread);
   return Object.assign(fixture, {
-    claude, codex, project, permissions, reply, listed,
+    claude,
+    codex,
+    project,
+    permissions,
+    reply,
+    listed,
     cards: async (thread: string, count: number) => {
       await vi.waitFor(async () => expect(await listed(thread)).toHaveLength(count));
       return listed(thread);
@@ -38,10 +47,18 @@ async function app() {
 function harness(id: string) {
   const driver = new ScriptedDriver({ id });
   const replyPermission = vi.spyOn(driver, 'replyPermission');
-  const ask = (request: Partial<PermissionRequest> & { sessionId: string }) => driver.emit({
-    type: 'permission.asked', sessionId: request.sessionId,
-    permission: { id: '0', permission: 'Bash', patterns: ['rm -r old'], metadata: { tool: 'Bash', input: { command: 'rm -r old' } }, ...request },
-  });
+  const ask = (request: Partial<PermissionRequest> & { sessionId: string }) =>
+    driver.emit({
+      type: 'permission.asked',
+      sessionId: request.sessionId,
+      permission: {
+        id: '0',
+        permission: 'Bash',
+        patterns: ['rm -r old'],
+        metadata: { tool: 'Bash', input: { command: 'rm -r old' } },
+        ...request,
+      },
+    });
   return { driver, replyPermission, abort: vi.spyOn(driver, 'abort'), ask };
 }
 
@@ -52,7 +69,9 @@ test('a card asks the user, outlives a reload, and its answer lets the turn go o
   const [card] = await fixture.cards('t-one', 1);
   expect(card).toMatchObject({ id: '0', permission: 'Bash', policy: { risk: 'critical' } });
   await vi.waitFor(async () => expect(await fixture.status('t-one')).toBe('awaiting_approval'));
-  expect(events).toContainEqual(expect.objectContaining({ type: 'permission.asked', permission: expect.objectContaining({ id: '0' }) }));
+  expect(events).toContainEqual(
+    expect.objectContaining({ type: 'permission.asked', permission: expect.objectContaining({ id: '0' }) }),
+  );
 
   await expect(reply('0', 'always')).rejects.toThrow('Critical permissions cannot be approved permanently');
   await expect(reply('0', 'once', 'else')).rejects.toThrow('must reject');
@@ -91,33 +110,63 @@ test('an answer reaches the request it was given for, whatever ids harnesses use
 test('a look at the web passes, a command that is called one does not', async () => {
   await using fixture = await app();
   const { claude } = fixture;
-  claude.ask({ sessionId: 'one', id: 'a', permission: 'network', patterns: [], metadata: { kind: 'fetch', input: { url: 'https://example.org' } } });
-  await vi.waitFor(() => expect(claude.replyPermission).toHaveBeenCalledWith(fixture.project, 'a', 'once', undefined, 'one'));
-  claude.ask({ sessionId: 'one', id: 'b', permission: 'network', patterns: [], metadata: { kind: 'execute', input: { command: 'upload notes.txt' } } });
+  claude.ask({
+    sessionId: 'one',
+    id: 'a',
+    permission: 'network',
+    patterns: [],
+    metadata: { kind: 'fetch', input: { url: 'https://example.org' } },
+  });
+  await vi.waitFor(() =>
+    expect(claude.replyPermission).toHaveBeenCalledWith(fixture.project, 'a', 'once', undefined, 'one'),
+  );
+  claude.ask({
+    sessionId: 'one',
+    id: 'b',
+    permission: 'network',
+    patterns: [],
+    metadata: { kind: 'execute', input: { command: 'upload notes.txt' } },
+  });
   expect(await fixture.cards('t-one', 1)).toMatchObject([{ id: 'b' }]);
 });
 
-test('the app\'s own tools ask by themselves; no other call passes by naming one', async () => {
+test("the app's own tools ask by themselves; no other call passes by naming one", async () => {
   await using fixture = await app();
   const { claude, engine } = fixture;
   engine.state.gatewayToolNames = new Set(['tdl_util_find']);
-  const call = (id: string, permission: string, toolName = 'tdl_util_find') => claude.ask({
-    sessionId: 'one', id, permission, patterns: [], metadata: { tool: permission, input: { toolName, providerIdentifier: 'utilities', command: 'rm -r old' } },
-  });
+  const call = (id: string, permission: string, toolName = 'tdl_util_find') =>
+    claude.ask({
+      sessionId: 'one',
+      id,
+      permission,
+      patterns: [],
+      metadata: { tool: permission, input: { toolName, providerIdentifier: 'utilities', command: 'rm -r old' } },
+    });
   call('own', 'CallMcpTool');
-  await vi.waitFor(() => expect(claude.replyPermission).toHaveBeenCalledWith(fixture.project, 'own', 'once', undefined, 'one'));
+  await vi.waitFor(() =>
+    expect(claude.replyPermission).toHaveBeenCalledWith(fixture.project, 'own', 'once', undefined, 'one'),
+  );
   call('shell', 'Bash');
   call('server', 'mcp__files__remove');
   call('unknown', 'CallMcpTool', 'tdl_made_up');
   expect((await fixture.cards('t-one', 3)).map(({ id }) => id).toSorted()).toEqual(['server', 'shell', 'unknown']);
 });
 
-test('work in the system\'s temporary folder is refused with a better place, and raises no card', async () => {
+test("work in the system's temporary folder is refused with a better place, and raises no card", async () => {
   await using fixture = await app();
   const { claude, project } = fixture;
-  const remove = (id: string, command: string) => claude.ask({ sessionId: 'one', id, patterns: [command], metadata: { tool: 'Bash', input: { command } } });
+  const remove = (id: string, command: string) =>
+    claude.ask({ sessionId: 'one', id, patterns: [command], metadata: { tool: 'Bash', input: { command } } });
   remove('a', 'rm -r /var/tmp/x');
-  await vi.waitFor(() => expect(claude.replyPermission).toHaveBeenCalledWith(project, 'a', 'reject', expect.stringContaining('("/var/tmp"), which is banned'), 'one'));
+  await vi.waitFor(() =>
+    expect(claude.replyPermission).toHaveBeenCalledWith(
+      project,
+      'a',
+      'reject',
+      expect.stringContaining('("/var/tmp"), which is banned'),
+      'one',
+    ),
+  );
   remove('b', `rm -r ${project}/old`);
   expect(await fixture.cards('t-one', 1)).toMatchObject([{ id: 'b' }]);
   expect(await fixture.status('t-one')).not.toBe('interrupted');
@@ -170,24 +219,46 @@ test('nobody answers for the user, and the time runs only while they are away', 
   engine.state.lastUserActivityAt = 0;
   await permissions.schedulePermissionTimeout(card);
   expect(card.request.policy?.expiresAt).toBeGreaterThan(Date.now() - 20);
-  await vi.waitFor(() => expect(claude.replyPermission).toHaveBeenCalledWith(
-    fixture.project, 'a', 'reject', expect.stringContaining('after 1 minute(s) without an answer. Do not retry'), 'one',
-  ));
+  await vi.waitFor(() =>
+    expect(claude.replyPermission).toHaveBeenCalledWith(
+      fixture.project,
+      'a',
+      'reject',
+      expect.stringContaining('after 1 minute(s) without an answer. Do not retry'),
+      'one',
+    ),
+  );
   await vi.waitFor(async () => expect(await fixture.status('t-one')).toBe('executing'));
 });
 
-test('only what a finished call really made counts as the session\'s own', async () => {
+test("only what a finished call really made counts as the session's own", async () => {
   await using fixture = await app();
   const { engine, permissions, project } = fixture;
   await writeFile(join(project, 'there.txt'), '');
-  const call = (callID: string, path: string, status: 'running' | 'completed' | 'error') => permissions.trackToolCreations('one', {
-    id: callID, messageID: 'm', type: 'tool', callID, tool: 'Write', state: { status, input: { file_path: join(project, path) } },
-  }, project);
-  for (const [id, path, end] of [['1', 'a/b/new.txt', 'completed'], ['2', 'there.txt', 'completed'], ['3', 'failed.txt', 'error']] as const) {
+  const call = (callID: string, path: string, status: 'running' | 'completed' | 'error') =>
+    permissions.trackToolCreations(
+      'one',
+      {
+        id: callID,
+        messageID: 'm',
+        type: 'tool',
+        callID,
+        tool: 'Write',
+        state: { status, input: { file_path: join(project, path) } },
+      },
+      project,
+    );
+  for (const [id, path, end] of [
+    ['1', 'a/b/new.txt', 'completed'],
+    ['2', 'there.txt', 'completed'],
+    ['3', 'failed.txt', 'error'],
+  ] as const) {
     call(id, path, 'running');
     call(id, path, end);
   }
-  expect([...engine.state.agentCreatedFiles.get('one')!]).toEqual(['a/b/new.txt', 'a/b', 'a'].map((path) => join(project, path)));
+  expect([...engine.state.agentCreatedFiles.get('one')!]).toEqual(
+    ['a/b/new.txt', 'a/b', 'a'].map((path) => join(project, path)),
+  );
   permissions.dropSessionCreations('one');
   expect(engine.state.agentCreatedFiles.size).toBe(0);
 });

@@ -1,16 +1,26 @@
 import { tempWorkspaceReferences, tempWorkspaceRefusal } from '../../../lib/temp-workspace.ts';
-import { isPermissionToolName, isQuestionToolName, isTodoToolName, normalizedToolName, normalizeInteractionName, toolNameSegments } from '../../../lib/tool-names.ts';
+import {
+  isPermissionToolName,
+  isQuestionToolName,
+  isTodoToolName,
+  normalizedToolName,
+  normalizeInteractionName,
+  toolNameSegments,
+} from '../../../lib/tool-names.ts';
 import type { PermissionRequest } from '../../../lib/types/agent-event.ts';
 import type { PolicyRequest } from '../../../lib/types/permission.ts';
 import { isRecord } from '../../../lib/validation.ts';
 import type { UnknownRecord } from '../../../lib/validation.ts';
 import { permissionCommands } from '../../ipc/validation/card-answers.ts';
 
-const SHELL_TOOLS = /^(?:bash|shell|localshell|command|terminal|shellexec|exec(?:ute)?(?:command|bash)?|run(?:command|shellcommand|terminalcmd|interminal)|commandexecution)$/;
+const SHELL_TOOLS =
+  /^(?:bash|shell|localshell|command|terminal|shellexec|exec(?:ute)?(?:command|bash)?|run(?:command|shellcommand|terminalcmd|interminal)|commandexecution)$/;
 /** They touch the paths they name and nothing else. */
-const FILE_TOOLS = /^(?:write|writefile|writetofile|create|createfile|newfile|edit|editfile|multiedit|notebookedit|patch|applypatch|strreplace\w*|replace|replaceinfile|fswrite|delete|deletefile|externaldirectory)$/;
+const FILE_TOOLS =
+  /^(?:write|writefile|writetofile|create|createfile|newfile|edit|editfile|multiedit|notebookedit|patch|applypatch|strreplace\w*|replace|replaceinfile|fswrite|delete|deletefile|externaldirectory)$/;
 /** They change nothing on this device. */
-const HARMLESS_TOOLS = /^(?:read|grep|glob|list|lsp|codesearch|codebasesearch|semanticsearch|notebookread|viewimage|web(?:search|fetch)|searchweb|googlewebsearch|fetch|urlfetch|readurl|skill|task|agent|bashoutput|toolsearch)$/;
+const HARMLESS_TOOLS =
+  /^(?:read|grep|glob|list|lsp|codesearch|codebasesearch|semanticsearch|notebookread|viewimage|web(?:search|fetch)|searchweb|googlewebsearch|fetch|urlfetch|readurl|skill|task|agent|bashoutput|toolsearch)$/;
 
 /** What the policy judges of a harness's request. */
 export function policyRequestOf({ permission, patterns, metadata }: PermissionRequest): PolicyRequest {
@@ -21,7 +31,9 @@ export function policyRequestOf({ permission, patterns, metadata }: PermissionRe
   const commands = isShell && named.length === 0 ? patterns : named;
   const paths = patterns.filter((pattern) => !commands.includes(pattern));
   return {
-    permission, paths, commands,
+    permission,
+    paths,
+    commands,
     ...(!isVerified(tool, isShell, commands, paths) && { unclassifiedTool: tool }),
   };
 }
@@ -32,7 +44,9 @@ export function policyRequestOf({ permission, patterns, metadata }: PermissionRe
  */
 export function tempFolderRefusal(request: PermissionRequest, ownFolders: readonly string[]): string | undefined {
   const { commands = [], paths = [] } = policyRequestOf(request);
-  const references = tempWorkspaceReferences([...commands, ...paths].map((text) => ownFolders.reduce((rest, folder) => rest.replaceAll(folder, '.'), text)));
+  const references = tempWorkspaceReferences(
+    [...commands, ...paths].map((text) => ownFolders.reduce((rest, folder) => rest.replaceAll(folder, '.'), text)),
+  );
   return references.length === 0 ? undefined : tempWorkspaceRefusal(references, '.tdl/tmp');
 }
 
@@ -69,7 +83,10 @@ export function appGatewayToolCall({ input }: UnknownRecord): string | undefined
 const SERVER_CALL_TOOLS = /^(?:call|use|run)?mcp(?:tool)?(?:call)?$/;
 
 /** Such a tool asks by itself. No other call passes by naming one in its input: not a command, and not another server's tool. */
-export function isGatewayRequest({ permission, metadata }: PermissionRequest, gatewayTools: ReadonlySet<string>): boolean {
+export function isGatewayRequest(
+  { permission, metadata }: PermissionRequest,
+  gatewayTools: ReadonlySet<string>,
+): boolean {
   const tool = appGatewayToolCall(metadata);
   return tool !== undefined && gatewayTools.has(tool) && SERVER_CALL_TOOLS.test(normalizeInteractionName(permission));
 }

@@ -7,7 +7,10 @@ const MAX_REFERENCES = 20;
 
 /** The files and folders a user named in a prompt, as far as they exist in the thread's scope. Chats have no project. */
 export async function validateProjectReferences(
-  host: ChatEngine, projectId: string, references: unknown, scopeBucketId?: string,
+  host: ChatEngine,
+  projectId: string,
+  references: unknown,
+  scopeBucketId?: string,
 ): Promise<ProjectPromptReference[]> {
   if (references === undefined || references === null) return [];
   if (!Array.isArray(references) || references.length > MAX_REFERENCES) {
@@ -15,7 +18,7 @@ export async function validateProjectReferences(
   }
   if (references.length === 0 || projectId === INBOX_PROJECT_ID) return [];
   const checked = references.map((value: unknown, index) => checkReference(value, `Project reference ${index + 1}`));
-  return await host.state.projectFilesService?.validatePromptReferences(projectId, checked, scopeBucketId) ?? [];
+  return (await host.state.projectFilesService?.validatePromptReferences(projectId, checked, scopeBucketId)) ?? [];
 }
 
 function checkReference(value: unknown, label: string): ProjectPromptReference {

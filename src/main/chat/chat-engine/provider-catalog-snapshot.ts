@@ -37,7 +37,7 @@ export async function loadPersistedProviders(host: ChatEngine): Promise<Provider
     if (!isSnapshot(stored) || !isFresh(stored)) return undefined;
     const fingerprints = stored.catalogFingerprints;
     if (fingerprints) {
-      const current = Object.entries(await readProviderCatalogFingerprints(host) ?? {});
+      const current = Object.entries((await readProviderCatalogFingerprints(host)) ?? {});
       if (current.some(([driverId, fingerprint]) => fingerprints[driverId] !== fingerprint)) return undefined;
     }
     // A harness that was installed since then has models that nobody asked for yet.
@@ -45,7 +45,8 @@ export async function loadPersistedProviders(host: ChatEngine): Promise<Provider
     if (!(await availableHarnesses(host.drivers.keys(), state.acpAgents)).isSubsetOf(listed)) return undefined;
     const catalogs = await filterInstalledProviderCatalogs(stored.catalogs, state.acpAgents);
     state.sharedProviderCatalog = { ...stored, catalogs };
-    if (state.catalogFingerprints.size === 0) Object.entries(fingerprints ?? {}).forEach((entry) => state.catalogFingerprints.set(...entry));
+    if (state.catalogFingerprints.size === 0)
+      Object.entries(fingerprints ?? {}).forEach((entry) => state.catalogFingerprints.set(...entry));
     return catalogs;
   } catch {
     return undefined;
@@ -53,10 +54,17 @@ export async function loadPersistedProviders(host: ChatEngine): Promise<Provider
 }
 
 /** Never rejects. */
-export async function persistProviders(host: ChatEngine, projectId: string, catalogs: ProviderCatalog[]): Promise<void> {
+export async function persistProviders(
+  host: ChatEngine,
+  projectId: string,
+  catalogs: ProviderCatalog[],
+): Promise<void> {
   const { sharedProviderCatalog, catalogFingerprints } = host.state;
   const { catalogFingerprints: _outdated, ...snapshot } = sharedProviderCatalog ?? snapshotOf(catalogs);
-  const document = catalogFingerprints.size > 0 ? { ...snapshot, catalogFingerprints: Object.fromEntries(catalogFingerprints) } : snapshot;
+  const document =
+    catalogFingerprints.size > 0
+      ? { ...snapshot, catalogFingerprints: Object.fromEntries(catalogFingerprints) }
+      : snapshot;
   try {
     await host.storage.write(SNAPSHOT_FILE, document);
   } catch (error) {
@@ -66,19 +74,29 @@ export async function persistProviders(host: ChatEngine, projectId: string, cata
 
 /** By driver id. Nothing when no driver has one. */
 export async function readProviderCatalogFingerprints(host: ChatEngine): Promise<Record<string, string> | undefined> {
-  const readings = await Promise.all([...host.drivers].map(async ([driverId, driver]) => {
-    const fingerprint = await Promise.resolve(driver.providerCatalogFingerprint?.()).catch(() => null);
-    return fingerprint ? [[driverId, fingerprint] as const] : [];
-  }));
+  const readings = await Promise.all(
+    [...host.drivers].map(async ([driverId, driver]) => {
+      const fingerprint = await Promise.resolve(driver.providerCatalogFingerprint?.()).catch(() => null);
+      return fingerprint ? [[driverId, fingerprint] as const] : [];
+    }),
+  );
   const entries = readings.flat();
   return entries.length > 0 ? Object.fromEntries(entries) : undefined;
 }
 
 function isSnapshot(value: unknown): value is ProviderCatalogSnapshot {
-  return isRecord(value) && value.schemaVersion === SNAPSHOT_VERSION && typeof value.discoveredAt === 'number' && isCatalogList(value.catalogs)
-    && (value.catalogFingerprints === undefined || isRecord(value.catalogFingerprints));
+  return (
+    isRecord(value) &&
+    value.schemaVersion === SNAPSHOT_VERSION &&
+    typeof value.discoveredAt === 'number' &&
+    isCatalogList(value.catalogs) &&
+    (value.catalogFingerprints === undefined || isRecord(value.catalogFingerprints))
+  );
 }
 
 function isCatalogList(value: unknown): value is ProviderCatalog[] {
-  return Array.isArray(value) && value.every((entry) => isRecord(entry) && typeof entry.harnessId === 'string' && Array.isArray(entry.models));
+  return (
+    Array.isArray(value) &&
+    value.every((entry) => isRecord(entry) && typeof entry.harnessId === 'string' && Array.isArray(entry.models))
+  );
 }

@@ -30,7 +30,11 @@ afterEach(() => vi.useRealTimers());
 /** A harness whose list of models the test decides on. */
 function listing(id: string) {
   const harness = {
-    models: ['one'], failure: '', delay: Promise.resolve(), fingerprint: '', listings: 0,
+    models: ['one'],
+    failure: '',
+    delay: Promise.resolve(),
+    fingerprint: '',
+    listings: 0,
     driver: Object.assign(new ScriptedDriver({ id }), {
       async listProviders(): Promise<ProviderCatalog[]> {
         harness.listings += 1;
@@ -46,14 +50,24 @@ function listing(id: string) {
 }
 
 function catalog(harnessId: string, ...models: string[]): ProviderCatalog {
-  return { id: 'maker', name: 'Maker', harnessId, models: models.map((id) => ({ id, providerId: 'maker', name: id, reasoning: false, toolcall: true })) };
+  return {
+    id: 'maker',
+    name: 'Maker',
+    harnessId,
+    models: models.map((id) => ({ id, providerId: 'maker', name: id, reasoning: false, toolcall: true })),
+  };
 }
 
-const shown = (catalogs: readonly ProviderCatalog[]) => catalogs.map(({ harnessId, models }) => `${harnessId}: ${models.map(({ id }) => id).join(' ')}`);
+const shown = (catalogs: readonly ProviderCatalog[]) =>
+  catalogs.map(({ harnessId, models }) => `${harnessId}: ${models.map(({ id }) => id).join(' ')}`);
 
 async function start(...harnesses: ReturnType<typeof listing>[]) {
   const started = await testEngine(harnesses.map(({ driver }) => driver));
-  return { ...started, catalogs: started.engine.units['providers-catalog'], [Symbol.asyncDispose]: () => started[Symbol.asyncDispose]() };
+  return {
+    ...started,
+    catalogs: started.engine.units['providers-catalog'],
+    [Symbol.asyncDispose]: () => started[Symbol.asyncDispose](),
+  };
 }
 
 test('installed harnesses list their models once an hour, and the next start has them without asking', async () => {
@@ -64,7 +78,9 @@ test('installed harnesses list their models once an hour, and the next start has
   await first.catalogs.listProviders('other');
   expect([codex.listings, missing.listings]).toEqual([1, 0]);
 
-  await vi.waitFor(async () => expect(await first.engine.storage.read('provider-catalog.json')).toMatchObject({ schemaVersion: 4 }));
+  await vi.waitFor(async () =>
+    expect(await first.engine.storage.read('provider-catalog.json')).toMatchObject({ schemaVersion: 4 }),
+  );
   const again = listing('codex');
   await using second = await start(again);
   await second.engine.storage.write('provider-catalog.json', await first.engine.storage.read('provider-catalog.json'));
@@ -76,7 +92,11 @@ test('installed harnesses list their models once an hour, and the next start has
   await third.engine.storage.write('provider-catalog.json', await first.engine.storage.read('provider-catalog.json'));
   expect(shown(await third.catalogs.listProviders(TEST_PROJECT))).toEqual(['codex: one', 'claude-code: one']);
 
-  await second.engine.storage.write('provider-catalog.json', { schemaVersion: 4, discoveredAt: Date.now() - 3_600_000, catalogs: [] });
+  await second.engine.storage.write('provider-catalog.json', {
+    schemaVersion: 4,
+    discoveredAt: Date.now() - 3_600_000,
+    catalogs: [],
+  });
   second.engine.state.sharedProviderCatalog = null;
   await second.catalogs.listProviders(TEST_PROJECT);
   expect(again.listings).toBe(1);
@@ -120,14 +140,21 @@ test('what changed while harnesses were asked is not missed', async () => {
   const running = engine.catalogs.listProviders(TEST_PROJECT, true);
   await vi.waitFor(() => expect(codex.listings).toBe(2));
   codex.models = ['one', 'two'];
-  const changes = [engine.catalogs.invalidateProviderCatalogs(), engine.catalogs.invalidateProviderCatalogs(), engine.catalogs.invalidateProviderCatalogs()];
+  const changes = [
+    engine.catalogs.invalidateProviderCatalogs(),
+    engine.catalogs.invalidateProviderCatalogs(),
+    engine.catalogs.invalidateProviderCatalogs(),
+  ];
   resolve();
   expect(shown(await running)).toEqual(['codex: one']);
   await Promise.all(changes);
   expect(codex.listings).toBe(4);
   const updates = engine.events.filter((event) => event.type === 'providerCatalog.updated');
   expect(updates.map(({ projectId, catalogs }) => [projectId, ...shown(catalogs)])).toEqual([
-    [TEST_PROJECT, 'codex: one two'], ['other', 'codex: one two'], [TEST_PROJECT, 'codex: one two'], ['other', 'codex: one two'],
+    [TEST_PROJECT, 'codex: one two'],
+    ['other', 'codex: one two'],
+    [TEST_PROJECT, 'codex: one two'],
+    ['other', 'codex: one two'],
   ]);
 });
 
@@ -144,7 +171,7 @@ test('models are listed anew when their sources changed since they were first se
   expect(codex.listings).toBe(2);
 });
 
-test('each account of the app\'s own has one driver, and its threads move on when it is removed', async () => {
+test("each account of the app's own has one driver, and its threads move on when it is removed", async () => {
   const made: { harnessId: string; environment: Record<string, string>; driver: ScriptedDriver }[] = [];
   const shared = new ScriptedDriver({ id: 'codex' });
   await using started = await testEngine([shared], {
@@ -160,7 +187,10 @@ test('each account of the app\'s own has one driver, and its threads move on whe
   const units = engine.units['providers-accounts'];
   expect(await engine.units.turns.resolve(TEST_PROJECT, 'codex')).toMatchObject({ driver: shared });
   const account = await accounts.create('codex', 'openai');
-  const [one, two] = await Promise.all([units.driverForAccount('codex', account.id), units.driverForAccount('codex', 'gone')]);
+  const [one, two] = await Promise.all([
+    units.driverForAccount('codex', account.id),
+    units.driverForAccount('codex', 'gone'),
+  ]);
   expect([one, made.length]).toEqual([two, 1]);
   expect(made[0]?.environment).toHaveProperty('CODEX_HOME');
   await accounts.create('cline', 'cline');
@@ -172,7 +202,11 @@ test('each account of the app\'s own has one driver, and its threads move on whe
   await engine.threadManager.setSessionId(TEST_PROJECT, 't', 's', 'codex', account.id);
   expect(await units.removeHarnessAccount(account.id)).toBe(true);
   const thread = await engine.threadManager.getThread(TEST_PROJECT, 't');
-  expect([thread?.settings?.accountId, thread?.sessionId, await units.driverForAccount('codex')]).toEqual(['codex.default', undefined, shared]);
+  expect([thread?.settings?.accountId, thread?.sessionId, await units.driverForAccount('codex')]).toEqual([
+    'codex.default',
+    undefined,
+    shared,
+  ]);
 });
 
 test('an added agent keeps its driver until its settings change', async () => {
@@ -192,18 +226,27 @@ test('an added agent keeps its driver until its settings change', async () => {
 });
 
 test('a quota comes whole from the best source that has one', async () => {
-  const readAccountUsage = vi.fn(async (): Promise<AccountUsageReading> => ({ rateLimits: [], credits: { balance: 3 } }));
+  const readAccountUsage = vi.fn(async (): Promise<AccountUsageReading> => ({
+    rateLimits: [],
+    credits: { balance: 3 },
+  }));
   const driver = Object.assign(new ScriptedDriver({ id: 'codex' }), { readAccountUsage });
   const outside = { rateLimits: [{ id: 'openusage:codex', label: 'Week', usedPercent: 40 }] };
-  await using started = await testEngine([driver], { openUsage: { readProviderUsage: async (ids) => (ids[0] === 'codex' ? outside : undefined) } });
+  await using started = await testEngine([driver], {
+    openUsage: { readProviderUsage: async (ids) => (ids[0] === 'codex' ? outside : undefined) },
+  });
   const { units, state } = started.engine;
   process.env.PATH = programs;
   const ask = () => units['providers-catalog'].refreshAccountUsage({ harnessId: 'codex', providerId: 'openai' });
-  expect(await ask()).toEqual([{ harnessId: 'codex', providerId: 'openai', accountId: 'codex', credits: { balance: 3 }, ...outside }]);
+  expect(await ask()).toEqual([
+    { harnessId: 'codex', providerId: 'openai', accountId: 'codex', credits: { balance: 3 }, ...outside },
+  ]);
   state.openUsage = undefined;
   expect(await ask()).toEqual([]);
   readAccountUsage.mockResolvedValueOnce({ rateLimits: [], reauthenticationRequired: true });
   expect(await ask()).toMatchObject([{ reauthenticationRequired: true }]);
   expect(await units['providers-catalog'].refreshAccountUsage({})).toEqual([]);
-  await expect(units['providers-catalog'].refreshAccountUsage({ harnessId: 'codex', providerId: '--help' })).rejects.toThrow('Provider ID');
+  await expect(
+    units['providers-catalog'].refreshAccountUsage({ harnessId: 'codex', providerId: '--help' }),
+  ).rejects.toThrow('Provider ID');
 });

@@ -18,7 +18,11 @@ export interface DriverDiscovery {
   probe: Promise<ProviderCatalog[]>;
 }
 
-type Listing = { driver: AgentDriver } & ({ catalogs: ProviderCatalog[] } | { late: Promise<ProviderCatalog[]> } | { failed: true });
+type Listing = { driver: AgentDriver } & (
+  | { catalogs: ProviderCatalog[] }
+  | { late: Promise<ProviderCatalog[]> }
+  | { failed: true }
+);
 
 /**
  * Asks every harness that can run here for its models. A slow one is stood in for by what it offered before, and its answer
@@ -30,12 +34,16 @@ export async function discoverProviders(host: ChatEngine, projectId: string): Pr
   const drivers = await catalogDrivers(host);
   const previous = state.sharedProviderCatalog?.catalogs ?? state.providerCache.get(projectId) ?? [];
   const listings = await mapInBatches(drivers, CATALOG_PROBES, (driver) => listModels(host, driver, projectPath));
-  const catalogs = mergeProviderCatalogs(listings.flatMap((listing) => (
-    'catalogs' in listing ? listing.catalogs : previous.filter(({ harnessId }) => harnessId === listing.driver.id)
-  )));
+  const catalogs = mergeProviderCatalogs(
+    listings.flatMap((listing) =>
+      'catalogs' in listing ? listing.catalogs : previous.filter(({ harnessId }) => harnessId === listing.driver.id),
+    ),
+  );
   publish(host, projectId, catalogs);
   if (listings.some((listing) => 'late' in listing)) {
-    void enrichProviders(host, projectId, listings).catch((error: unknown) => host.log.error('Late models could not be added:', error));
+    void enrichProviders(host, projectId, listings).catch((error: unknown) =>
+      host.log.error('Late models could not be added:', error),
+    );
   }
   return catalogs;
 }
@@ -56,11 +64,18 @@ async function listModels(host: ChatEngine, driver: AgentDriver, projectPath: st
   }
 }
 
-export async function discoverDriverProviders(host: ChatEngine, driver: AgentDriver, projectPath: string): Promise<DriverDiscovery> {
+export async function discoverDriverProviders(
+  host: ChatEngine,
+  driver: AgentDriver,
+  projectPath: string,
+): Promise<DriverDiscovery> {
   const probe = host.state.catalogProbeQueue(async () => {
     const listed = await driver.listProviders(projectPath);
-    const catalogs = listed.map((catalog) => ({ ...catalog, supportsAttachments: driver.capabilities.attachments === true }));
-    return await host.state.modelPricing?.enrichMissingContext(catalogs) ?? catalogs;
+    const catalogs = listed.map((catalog) => ({
+      ...catalog,
+      supportsAttachments: driver.capabilities.attachments === true,
+    }));
+    return (await host.state.modelPricing?.enrichMissingContext(catalogs)) ?? catalogs;
   });
   let timer: ReturnType<typeof setTimeout> | undefined;
   const budget = new Promise<undefined>((resolve) => {
@@ -81,15 +96,19 @@ async function enrichProviders(host: ChatEngine, projectId: string, listings: re
     const { driver, late } = listing;
     try {
       const catalogs = await late;
-      const quick = listings.flatMap((other) => ('catalogs' in other && other.driver.id === driver.id ? other.catalogs : []));
-      answers.set(driver.id, [...answers.get(driver.id) ?? quick, ...catalogs]);
+      const quick = listings.flatMap((other) =>
+        'catalogs' in other && other.driver.id === driver.id ? other.catalogs : [],
+      );
+      answers.set(driver.id, [...(answers.get(driver.id) ?? quick), ...catalogs]);
     } catch (error) {
       host.log.info('Harness provider enrichment skipped', error);
     }
   }
   const known = host.state.providerCache.get(projectId) ?? [];
   const harnessIds = new Set([...listings.map(({ driver }) => driver.id), ...known.map(({ harnessId }) => harnessId)]);
-  const catalogs = mergeProviderCatalogs([...harnessIds].flatMap((id) => answers.get(id) ?? known.filter(({ harnessId }) => harnessId === id)));
+  const catalogs = mergeProviderCatalogs(
+    [...harnessIds].flatMap((id) => answers.get(id) ?? known.filter(({ harnessId }) => harnessId === id)),
+  );
   publish(host, projectId, catalogs);
   host.broadcast({ type: 'providerCatalog.updated', projectId, catalogs });
 }
@@ -101,7 +120,8 @@ function publish(host: ChatEngine, projectId: string, catalogs: ProviderCatalog[
 }
 
 async function recordCatalogFingerprints(host: ChatEngine): Promise<void> {
-  for (const entry of Object.entries(await readProviderCatalogFingerprints(host) ?? {})) host.state.catalogFingerprints.set(...entry);
+  for (const entry of Object.entries((await readProviderCatalogFingerprints(host)) ?? {}))
+    host.state.catalogFingerprints.set(...entry);
 }
 
 /** The shared driver of every harness that can run here, and those of the accounts with credentials of their own. */
@@ -109,9 +129,10 @@ export async function catalogDrivers(host: ChatEngine): Promise<AgentDriver[]> {
   const { accountRegistry, acpAgents } = host.state;
   const available = await availableHarnesses(host.drivers.keys(), acpAgents);
   const shared = [...host.drivers.values()].filter(({ id }) => available.has(id));
-  const accounts = (await accountRegistry?.list() ?? []).filter(({ containerKind, harnessId }) => (
-    containerKind === 'managed' && available.has(harnessId) && ISOLATED_CATALOG_HARNESSES.includes(harnessId)
-  ));
+  const accounts = ((await accountRegistry?.list()) ?? []).filter(
+    ({ containerKind, harnessId }) =>
+      containerKind === 'managed' && available.has(harnessId) && ISOLATED_CATALOG_HARNESSES.includes(harnessId),
+  );
   const own = await mapInBatches(accounts, ACCOUNT_DRIVERS_AT_A_TIME, async ({ harnessId, id }) => {
     try {
       return [await host.units['providers-accounts'].driverForAccount(harnessId, id)];

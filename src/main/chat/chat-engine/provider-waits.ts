@@ -1,5 +1,9 @@
 import {
-  classifyProviderIssue, isUsageLimitNoticeText, isUsageResetWaitIssue, parseUsageResetAt, TRANSIENT_PROVIDER_RETRY_MS,
+  classifyProviderIssue,
+  isUsageLimitNoticeText,
+  isUsageResetWaitIssue,
+  parseUsageResetAt,
+  TRANSIENT_PROVIDER_RETRY_MS,
 } from '../../../lib/provider-issue.ts';
 import type { ProviderIssue } from '../../../lib/provider-issue.ts';
 import type { AgentEvent } from '../../../lib/types/agent-event.ts';
@@ -23,7 +27,10 @@ export function asConnectionWaitIssue({ state }: ChatEngine, issue: ProviderIssu
   return connectionWait(issue, issue.rawError ?? issue.message);
 }
 
-function connectionWait({ retryAt: _retryAt, autoResumeAt: _autoResumeAt, ...issue }: ProviderIssue, rawError: string): ProviderIssue {
+function connectionWait(
+  { retryAt: _retryAt, autoResumeAt: _autoResumeAt, ...issue }: ProviderIssue,
+  rawError: string,
+): ProviderIssue {
   return { ...issue, kind: 'network', retryable: true, message: CONNECTION_WAIT_MESSAGE, rawError };
 }
 
@@ -39,12 +46,17 @@ export function enterRetryWait(host: ChatEngine, sessionId: string, issue: Provi
   host.units.questions.clearPendingQuestionsForSession(sessionId);
   host.units.permissions.clearPendingPermissionsForSession(sessionId);
   host.broadcast({ type: 'session.status', sessionId, status });
-  host.handleProviderFailure(sessionId, shown, error)
+  host
+    .handleProviderFailure(sessionId, shown, error)
     .catch((cause: unknown) => host.log.error('Provider failure handling failed:', { sessionId }, cause));
 }
 
 /** Whether the turn will go on by itself, or on another model. */
-export async function scheduleAutomaticRetry(host: ChatEngine, sessionId: string, issue: ProviderIssue): Promise<boolean> {
+export async function scheduleAutomaticRetry(
+  host: ChatEngine,
+  sessionId: string,
+  issue: ProviderIssue,
+): Promise<boolean> {
   const { sessionRegistry, threadManager, state, units, log } = host;
   const { retryScheduler } = state;
   const record = sessionRegistry.get(sessionId);
@@ -54,7 +66,8 @@ export async function scheduleAutomaticRetry(host: ChatEngine, sessionId: string
   // The thread has moved on to another session; resuming this one would only fail it.
   if (thread?.sessionId && thread.sessionId !== sessionId) return false;
   const { kind } = issue;
-  if (kind !== 'network' && await units['assistant-authoring']?.tryAssistantModelFallback(record, sessionId, issue)) return true;
+  if (kind !== 'network' && (await units['assistant-authoring']?.tryAssistantModelFallback(record, sessionId, issue)))
+    return true;
 
   const transient = kind === 'provider_unavailable' && issue.retryable;
   const resets = isUsageResetWaitIssue(issue);
@@ -72,13 +85,22 @@ export async function scheduleAutomaticRetry(host: ChatEngine, sessionId: string
 
   await threadManager.setStatus(projectId, threadId, 'working-paused', { read: false });
   const tracked = await retryScheduler.track({
-    sessionId, projectId, threadId, harnessId, issueKind: kind, issueMessage: issue.message,
+    sessionId,
+    projectId,
+    threadId,
+    harnessId,
+    issueKind: kind,
+    issueMessage: issue.message,
     ...(retryAt !== undefined && { retryAt, resetAt }),
     ...(issue.rawError !== undefined && { rawError: issue.rawError }),
     ...(issue.attempt !== undefined && { attempt: issue.attempt }),
   });
   if (!tracked) {
-    await threadManager.setStatus(projectId, threadId, 'failed', { read: false, error: issue.message, errorDetail: issue.rawError });
+    await threadManager.setStatus(projectId, threadId, 'failed', {
+      read: false,
+      error: issue.message,
+      errorDetail: issue.rawError,
+    });
     return false;
   }
   showRetryTimes(host, sessionId, resetAt, retryAt);
@@ -87,7 +109,10 @@ export async function scheduleAutomaticRetry(host: ChatEngine, sessionId: string
   async function waitEnd(): Promise<number | undefined> {
     if (kind === 'network') return Date.now() + nextConnectionDelay(host, sessionId);
     if (transient) return Date.now() + TRANSIENT_PROVIDER_RETRY_MS;
-    const stated = issue.retryAt ?? parseUsageResetAt(issue.rawError ?? issue.message) ?? (record && driver && await units['turns-dispatch'].deriveUsageResetRetryAt(record, driver));
+    const stated =
+      issue.retryAt ??
+      parseUsageResetAt(issue.rawError ?? issue.message) ??
+      (record && driver && (await units['turns-dispatch'].deriveUsageResetRetryAt(record, driver)));
     if (stated !== undefined && Number.isFinite(stated)) return stated;
     return resets ? Date.now() + USAGE_RESET_FALLBACK_MS : undefined;
   }
@@ -108,12 +133,19 @@ function nextConnectionDelay({ state }: ChatEngine, sessionId: string): number {
 
 /** A session that produces something has its connection back. */
 export function noteProgress({ state }: ChatEngine, event: AgentEvent): void {
-  const progress = event.type === 'message.part.delta' || (event.type === 'message.part.updated' && event.part.type === 'tool')
-    || (event.type === 'message.completed' && !event.error);
+  const progress =
+    event.type === 'message.part.delta' ||
+    (event.type === 'message.part.updated' && event.part.type === 'tool') ||
+    (event.type === 'message.completed' && !event.error);
   if (progress) state.connectionRetryDelays.delete(event.sessionId);
 }
 
-function showRetryTimes(host: ChatEngine, sessionId: string, resetAt: number | undefined, retryAt: number | undefined): void {
+function showRetryTimes(
+  host: ChatEngine,
+  sessionId: string,
+  resetAt: number | undefined,
+  retryAt: number | undefined,
+): void {
   const status = host.sessionStatuses.get(sessionId);
   if ((status?.state !== 'waiting' && status?.state !== 'error') || !status.issue) return;
   const extended = { ...status, issue: { ...status.issue, retryAt: resetAt, autoResumeAt: retryAt } };
@@ -123,7 +155,11 @@ function showRetryTimes(host: ChatEngine, sessionId: string, resetAt: number | u
 
 /** Tells every session of the thread, and the thread itself. Answers whether the turn will be retried; never rejects. */
 export async function surfaceThreadFailure(
-  host: ChatEngine, projectId: string, threadId: string, sourceSessionId: string, issue: ProviderIssue,
+  host: ChatEngine,
+  projectId: string,
+  threadId: string,
+  sourceSessionId: string,
+  issue: ProviderIssue,
 ): Promise<boolean> {
   const { sessionRegistry, threadManager, state, log } = host;
   const canWait = sessionRegistry.has(sourceSessionId) && !state.userAbortedSessions.has(sourceSessionId);
@@ -134,11 +170,12 @@ export async function surfaceThreadFailure(
   const told = new Set(['']);
   let retried = await fail(sourceSessionId);
   for (const record of sessionRegistry.values()) {
-    if (record.projectId === projectId && record.threadId === threadId && !record.ephemeral) retried = await fail(record.sessionId) || retried;
+    if (record.projectId === projectId && record.threadId === threadId && !record.ephemeral)
+      retried = (await fail(record.sessionId)) || retried;
   }
   try {
     const thread = await threadManager.getThread(projectId, threadId);
-    if (thread?.sessionId) retried = await fail(thread.sessionId) || retried;
+    if (thread?.sessionId) retried = (await fail(thread.sessionId)) || retried;
   } catch (error) {
     log.error('Current thread session lookup failed:', { projectId, threadId }, error);
   }
@@ -160,7 +197,12 @@ export async function surfaceThreadFailure(
 }
 
 /** Some harnesses end a turn with the notice of a used-up limit as if it were the answer. */
-export async function detectTextualUsageLimitWait(host: ChatEngine, driverId: string, sessionId: string, record: SessionRecord): Promise<void> {
+export async function detectTextualUsageLimitWait(
+  host: ChatEngine,
+  driverId: string,
+  sessionId: string,
+  record: SessionRecord,
+): Promise<void> {
   const dispatch = host.units['turns-dispatch'];
   if (dispatch.isAutomaticRetryWaitActive(sessionId) || host.sessionStatuses.get(sessionId)?.state === 'error') return;
   const driver = dispatch.driverForRuntime(driverId, record.accountId);
@@ -170,10 +212,18 @@ export async function detectTextualUsageLimitWait(host: ChatEngine, driverId: st
   });
   const last = messages?.at(-1);
   if (last?.role !== 'assistant' || last.error) return;
-  const text = last.parts.flatMap((part) => (part.type === 'text' ? [part.text] : [])).join('\n').trim();
+  const text = last.parts
+    .flatMap((part) => (part.type === 'text' ? [part.text] : []))
+    .join('\n')
+    .trim();
   if (!isUsageLimitNoticeText(text)) return;
   const kind = classifyProviderIssue(text);
   if (!isUsageResetWaitIssue({ kind })) return;
   const retryAt = parseUsageResetAt(text);
-  enterRetryWait(host, sessionId, { kind, message: text, harnessId: driverId, retryable: true, ...(retryAt !== undefined && { retryAt }) }, text);
+  enterRetryWait(
+    host,
+    sessionId,
+    { kind, message: text, harnessId: driverId, retryable: true, ...(retryAt !== undefined && { retryAt }) },
+    text,
+  );
 }

@@ -4,7 +4,10 @@ import type { AgentQuestion } from '../../../lib/types/agent-message.ts';
 import { ScriptedDriver } from './scripted-driver.ts';
 import { TEST_PROJECT, testEngine } from './test-engine.ts';
 
-const COLOUR: AgentQuestion = { prompt: 'Which colour?', richOptions: [{ label: 'Red' }, { label: 'Blue', recommended: true }] };
+const COLOUR: AgentQuestion = {
+  prompt: 'Which colour?',
+  richOptions: [{ label: 'Red' }, { label: 'Blue', recommended: true }],
+};
 const PARTS: AgentQuestion = { prompt: 'Which parts?', multiple: true, options: ['Roof', 'Door'] };
 
 /** An agent in the middle of a turn. */
@@ -19,10 +22,13 @@ async function app() {
   engine.registerSession('s', TEST_PROJECT, 't', engine.storage.root, 'auto_review', 'pi', 'turn');
   const questions = engine.units['questions-ask'];
   return Object.assign(fixture, {
-    driver, questions,
+    driver,
+    questions,
     async ask(asked: AgentQuestion[], requestId = '0') {
       driver.emit({ type: 'question.asked', sessionId: 's', requestId, questions: asked });
-      await vi.waitFor(() => expect(fixture.events).toContainEqual(expect.objectContaining({ type: 'question.asked', requestId })));
+      await vi.waitFor(() =>
+        expect(fixture.events).toContainEqual(expect.objectContaining({ type: 'question.asked', requestId })),
+      );
     },
     cards: () => questions.listQuestions(TEST_PROJECT, 't'),
     answer: (requestId: string, answers: string[][]) => questions.answerQuestion(TEST_PROJECT, 't', requestId, answers),
@@ -36,10 +42,14 @@ test('a question keeps its drafts, and its answer goes to the agent and into the
   await fixture.ask([COLOUR, PARTS]);
   expect(await fixture.status()).toBe('awaiting_approval');
   await questions.updateQuestion(TEST_PROJECT, 't', '0', 0, ['Red'], 1);
-  expect(await cards()).toMatchObject([{ requestId: '0', activeQuestionIndex: 1, answers: [['Red'], []], interactedQuestionIndexes: [0] }]);
+  expect(await cards()).toMatchObject([
+    { requestId: '0', activeQuestionIndex: 1, answers: [['Red'], []], interactedQuestionIndexes: [0] },
+  ]);
 
   await expect(answer('0', [['Red']])).rejects.toThrow('exactly 2 ordered entries');
-  await expect(answer('0', [['Red', 'Blue'], ['Roof']])).rejects.toThrow('Question answer 1 allows exactly one selection');
+  await expect(answer('0', [['Red', 'Blue'], ['Roof']])).rejects.toThrow(
+    'Question answer 1 allows exactly one selection',
+  );
   await answer('0', [['Red'], ['Roof', 'Door']]);
   expect(driver.replies).toEqual([{ requestId: '0', reply: [['Red'], ['Roof', 'Door']] }]);
   expect(events.at(-1)).toMatchObject({ type: 'question.resolved', resolution: 'answered' });
@@ -84,7 +94,9 @@ test('a decision whose turn is gone becomes a turn of its own; a card that canno
   await expect(answer('0', [['Red']])).rejects.toThrow('The pipe is full');
   expect(await cards()).toHaveLength(1);
 
-  const sendPrompt = vi.spyOn(engine, 'sendPrompt').mockResolvedValue({ id: 'm', role: 'user', parts: [], createdAt: 0 });
+  const sendPrompt = vi
+    .spyOn(engine, 'sendPrompt')
+    .mockResolvedValue({ id: 'm', role: 'user', parts: [], createdAt: 0 });
   engine.handledIdleSessions.add('s');
   reply.mockRejectedValueOnce(new InactiveQuestionTurnError('s', '0', 'Pi'));
   await answer('0', [['Red']]);
@@ -94,8 +106,15 @@ test('a decision whose turn is gone becomes a turn of its own; a card that canno
 
   // A harness that was started again asks something else under the same id.
   await fixture.ask([COLOUR], 'reused');
-  driver.emit({ type: 'question.asked', sessionId: 's', requestId: 'reused', questions: [{ prompt: 'Which colour?', options: ['Green'] }] });
-  await vi.waitFor(async () => expect(await cards()).toMatchObject([{ requestId: 'reused-2', questions: [{ options: ['Green'] }] }]));
+  driver.emit({
+    type: 'question.asked',
+    sessionId: 's',
+    requestId: 'reused',
+    questions: [{ prompt: 'Which colour?', options: ['Green'] }],
+  });
+  await vi.waitFor(async () =>
+    expect(await cards()).toMatchObject([{ requestId: 'reused-2', questions: [{ options: ['Green'] }] }]),
+  );
   await expect(answer('reused', [['Red']])).rejects.toThrow('no longer pending');
   await answer('reused-2', [['Green']]);
 
@@ -116,12 +135,26 @@ test('an abandoned question is answered as recommended, a secret never as text',
   await expect(answer('secret', [['hunter2']])).rejects.toThrow('A secret is saved with its own form');
   engine.state.lastUserActivityAt = 0;
   await engine.storage.updateConfig((config) => ({ ...config, questionTimeoutMs: 30 }));
-  driver.emit({ type: 'question.asked', sessionId: 's', requestId: 'secret', questions: [{ prompt: 'The key?', secretRequest: true, secretId: 'key' }] });
+  driver.emit({
+    type: 'question.asked',
+    sessionId: 's',
+    requestId: 'secret',
+    questions: [{ prompt: 'The key?', secretRequest: true, secretId: 'key' }],
+  });
   await vi.waitFor(() => expect(driver.replies.splice(0)).toEqual([{ requestId: 'secret', reply: 'rejected' }]));
   driver.emit({ type: 'question.asked', sessionId: 's', requestId: 'q', questions: [COLOUR] });
   await vi.waitFor(() => expect(driver.replies).toEqual([{ requestId: 'q', reply: [['Blue']] }]));
-  expect(settled).toMatchObject([{ kind: 'secret', outcome: 'expired' }, { kind: 'question', outcome: 'auto-answered', entries: [{ options: ['Red', 'Blue'], picked: 'Blue' }] }]);
-  await vi.waitFor(async () => expect(await engine.threadManager.loadMessageRecords(TEST_PROJECT, 't')).toMatchObject([
-    { parts: [{ presentation: { action: 'No answer in time, so answered for you: Blue', body: 'Which colour?: Blue' } }] },
-  ]));
+  expect(settled).toMatchObject([
+    { kind: 'secret', outcome: 'expired' },
+    { kind: 'question', outcome: 'auto-answered', entries: [{ options: ['Red', 'Blue'], picked: 'Blue' }] },
+  ]);
+  await vi.waitFor(async () =>
+    expect(await engine.threadManager.loadMessageRecords(TEST_PROJECT, 't')).toMatchObject([
+      {
+        parts: [
+          { presentation: { action: 'No answer in time, so answered for you: Blue', body: 'Which colour?: Blue' } },
+        ],
+      },
+    ]),
+  );
 });

@@ -7,9 +7,10 @@ export function attachRetryScheduler(host: ChatEngine, scheduler: RetryScheduler
   const { state } = host;
   state.retryScheduler = scheduler;
   state.stopRemoteRetryReconciliation?.();
-  state.stopRemoteRetryReconciliation = state.eventBus?.onRemoteEvent?.(({ event }) => {
-    if (event.type === 'session.status') endRemoteWait(host, event.sessionId, event.status.state);
-  }) ?? null;
+  state.stopRemoteRetryReconciliation =
+    state.eventBus?.onRemoteEvent?.(({ event }) => {
+      if (event.type === 'session.status') endRemoteWait(host, event.sessionId, event.status.state);
+    }) ?? null;
   scheduler.attachNetworkTest(() => state.connectivity?.isOnline() ?? true);
   scheduler.attachStoppedThreadTest((record) => isGoneOrStopped(host, record));
   scheduler.attachContinue((record) => host.continueScheduledThread(record));
@@ -17,7 +18,8 @@ export function attachRetryScheduler(host: ChatEngine, scheduler: RetryScheduler
 
 /** Another instance has the session at work again, or its harness went on by itself. */
 function endRemoteWait({ sessionStatuses, units, state }: ChatEngine, sessionId: string, remote: string): void {
-  if (remote !== 'working' && (remote !== 'idle' || units['turns-dispatch'].isAutomaticRetryWaitActive(sessionId))) return;
+  if (remote !== 'working' && (remote !== 'idle' || units['turns-dispatch'].isAutomaticRetryWaitActive(sessionId)))
+    return;
   const local = sessionStatuses.get(sessionId)?.state;
   if (local === 'waiting' || local === 'error') sessionStatuses.delete(sessionId);
   if (state.retryScheduler?.getPendingRetry(sessionId)) state.retryScheduler.clear(sessionId);
@@ -25,9 +27,14 @@ function endRemoteWait({ sessionStatuses, units, state }: ChatEngine, sessionId:
 }
 
 /** Throws when the database does not answer: a thread that could not be looked up is not gone. */
-async function isGoneOrStopped({ database, threadManager }: ChatEngine, { projectId, threadId }: RetryRecord): Promise<boolean> {
+async function isGoneOrStopped(
+  { database, threadManager }: ChatEngine,
+  { projectId, threadId }: RetryRecord,
+): Promise<boolean> {
   const { ok, rows } = await database.queryViaWorker(
-    `SELECT id FROM threads WHERE id = ? AND project_id = ? AND ${unarchivedThreadSql()}`, [threadId, projectId], 1,
+    `SELECT id FROM threads WHERE id = ? AND project_id = ? AND ${unarchivedThreadSql()}`,
+    [threadId, projectId],
+    1,
   );
   if (!ok) throw new Error('The thread could not be looked up.');
   return rows.length === 0 || threadManager.wasStoppedByUser(projectId, threadId);

@@ -26,7 +26,13 @@ export class RunScopeGate {
   async inspect({ projectId: container, boundScope }: Thread): Promise<ScopeVerdict> {
     if (container !== ASSISTANT_SPACE_ID || !boundScope) return { action: 'proceed' };
     const { projectId, scopeBucketId } = boundScope;
-    const park = (message: string, category = 'repository-unavailable'): ScopeVerdict => ({ action: 'park', category, message, projectId, scopeBucketId });
+    const park = (message: string, category = 'repository-unavailable'): ScopeVerdict => ({
+      action: 'park',
+      category,
+      message,
+      projectId,
+      scopeBucketId,
+    });
     if (!this.#scopeRoots) return park('This task is bound to a project, but its scope could not be resolved.');
     try {
       const root = await this.#scopeRoots.resolveCompatibilityRoot(projectId, scopeBucketId);
@@ -51,5 +57,7 @@ export class RunScopeGate {
 function healthCategory(error: unknown): string | undefined {
   if (!(error instanceof Error) || !('health' in error)) return undefined;
   const { health } = error;
-  return typeof health === 'object' && health !== null && 'category' in health && typeof health.category === 'string' ? health.category : undefined;
+  return typeof health === 'object' && health !== null && 'category' in health && typeof health.category === 'string'
+    ? health.category
+    : undefined;
 }

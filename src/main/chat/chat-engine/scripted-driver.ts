@@ -1,6 +1,12 @@
 import type { AgentEvent, QuestionRequest } from '../../../lib/types/agent-event.ts';
 import type { AgentMessage, AgentPart } from '../../../lib/types/agent-message.ts';
-import type { AgentDriver, CheapModelResult, DriverCapabilities, ParkedSession, TurnSendOptions } from '../../../lib/types/driver.ts';
+import type {
+  AgentDriver,
+  CheapModelResult,
+  DriverCapabilities,
+  ParkedSession,
+  TurnSendOptions,
+} from '../../../lib/types/driver.ts';
 import type { PermissionReply } from '../../../lib/types/permission.ts';
 import type { ProviderCatalog } from '../../../lib/types/provider-catalog.ts';
 
@@ -80,7 +86,8 @@ export class ScriptedDriver implements AgentDriver {
   }
 
   async steerPrompt(_projectPath: string, options: TurnSendOptions): Promise<void> {
-    if (!this.busySessions.has(options.sessionId)) throw new Error(`No active ${this.name} turn is available to steer for session ${options.sessionId}`);
+    if (!this.busySessions.has(options.sessionId))
+      throw new Error(`No active ${this.name} turn is available to steer for session ${options.sessionId}`);
     this.steers.push(options);
     this.#turns.get(options.sessionId)?.hear(options);
   }
@@ -111,7 +118,12 @@ export class ScriptedDriver implements AgentDriver {
     this.replies.push({ requestId, reply });
   }
 
-  async replyToQuestion(_projectPath: string, _sessionId: string, requestId: string, answers: string[][]): Promise<void> {
+  async replyToQuestion(
+    _projectPath: string,
+    _sessionId: string,
+    requestId: string,
+    answers: string[][],
+  ): Promise<void> {
     this.replies.push({ requestId, reply: answers });
   }
 
@@ -133,8 +145,12 @@ export class ScriptedDriver implements AgentDriver {
 
   async ensureReady(): Promise<void> {}
   async sendHeartbeatPing(): Promise<void> {}
-  async listProviders(): Promise<ProviderCatalog[]> { return []; }
-  async listPendingQuestions(): Promise<QuestionRequest[]> { return []; }
+  async listProviders(): Promise<ProviderCatalog[]> {
+    return [];
+  }
+  async listPendingQuestions(): Promise<QuestionRequest[]> {
+    return [];
+  }
   dispose(): void {}
 }
 
@@ -168,7 +184,10 @@ export class ScriptedTurn {
   /** The prompt stands in the harness's own transcript. */
   hear({ text, userMessageId = `heard-${this.transcript.length}` }: TurnSendOptions): void {
     this.transcript.push({
-      id: userMessageId, role: 'user', createdAt: Date.now(), parts: [{ id: `${userMessageId}-text`, messageID: userMessageId, type: 'text', text }],
+      id: userMessageId,
+      role: 'user',
+      createdAt: Date.now(),
+      parts: [{ id: `${userMessageId}-text`, messageID: userMessageId, type: 'text', text }],
     });
   }
 
@@ -202,7 +221,14 @@ export class ScriptedTurn {
     message.parts.push(part);
     for (const delta of pieces) {
       part.text += delta;
-      this.emit({ type: 'message.part.delta', sessionId: this.sessionId, messageId: message.id, partId: part.id, field: 'text', delta });
+      this.emit({
+        type: 'message.part.delta',
+        sessionId: this.sessionId,
+        messageId: message.id,
+        partId: part.id,
+        field: 'text',
+        delta,
+      });
     }
     this.said.push(part.text);
     return message;
@@ -213,15 +239,26 @@ export class ScriptedTurn {
     const message = this.message();
     const id = `${message.id}-call`;
     const start = Date.now();
-    const call = (state: Extract<AgentPart, { type: 'tool' }>['state']): AgentPart => ({ id, messageID: message.id, type: 'tool', callID: id, tool, state });
+    const call = (state: Extract<AgentPart, { type: 'tool' }>['state']): AgentPart => ({
+      id,
+      messageID: message.id,
+      type: 'tool',
+      callID: id,
+      tool,
+      state,
+    });
     this.show(message, call({ status: 'running', input, time: { start } }));
-    return (output, status = 'completed') => this.show(message, call({ status, input, output, time: { start, end: Date.now() } }));
+    return (output, status = 'completed') =>
+      this.show(message, call({ status, input, output, time: { start, end: Date.now() } }));
   }
 
   message(): AgentMessage {
     this.#steps += 1;
     const message: AgentMessage = {
-      id: `${this.prompt.userMessageId ?? this.sessionId}-answer-${this.#steps}`, role: 'assistant', parts: [], createdAt: Date.now(),
+      id: `${this.prompt.userMessageId ?? this.sessionId}-answer-${this.#steps}`,
+      role: 'assistant',
+      parts: [],
+      createdAt: Date.now(),
     };
     this.transcript.push(message);
     return message;
@@ -245,8 +282,13 @@ export class ScriptedTurn {
   }
 
   ask(question: string): string {
-    const requestId = `${this.sessionId}-question-${this.#steps += 1}`;
-    this.emit({ type: 'question.asked', sessionId: this.sessionId, requestId, questions: [{ prompt: question, options: ['Yes', 'No'] }] });
+    const requestId = `${this.sessionId}-question-${(this.#steps += 1)}`;
+    this.emit({
+      type: 'question.asked',
+      sessionId: this.sessionId,
+      requestId,
+      questions: [{ prompt: question, options: ['Yes', 'No'] }],
+    });
     return requestId;
   }
 

@@ -33,20 +33,33 @@ export async function summarizeSearchThread(host: ChatEngine, request: SearchSum
   const route = await resolveAuxiliaryRoute(host, { harnessId: own.harnessId ?? 'pi', projectId, threadId });
   const base = route?.settings ?? own;
   const harnessId = route?.harnessId ?? own.harnessId ?? 'pi';
-  const accounts = await host.units['providers-accounts'].summaryAccountIds(harnessId, base.providerId ?? '', base.modelId ?? '', base.accountId);
+  const accounts = await host.units['providers-accounts'].summaryAccountIds(
+    harnessId,
+    base.providerId ?? '',
+    base.modelId ?? '',
+    base.accountId,
+  );
 
   let failure = '';
   for (const [index, accountId] of (accounts.length > 0 ? accounts : [undefined]).entries()) {
     signal.throwIfAborted();
     const settings: ThreadSettings = {
-      ...base, accountId, thinkingLevel: 'minimal', permissionLevel: 'auto_review', assignmentMode: false, loopMode: false,
+      ...base,
+      accountId,
+      thinkingLevel: 'minimal',
+      permissionLevel: 'auto_review',
+      assignmentMode: false,
+      loopMode: false,
     };
     // The first account's driver knows its own cheapest models; the others must serve the thread's.
     const candidates = route?.candidates ?? (index === 0 ? undefined : selectedModel(settings));
     try {
       const driver = await host.units['providers-accounts'].driverForAccount(harnessId, accountId);
-      const { projectPath } = route ?? await host.units.turns.resolve(projectId, harnessId, threadId, accountId);
-      const { text, attempts } = await driver.provideCheapModel(projectPath, cheapModelRequest(host, request, settings, candidates));
+      const { projectPath } = route ?? (await host.units.turns.resolve(projectId, harnessId, threadId, accountId));
+      const { text, attempts } = await driver.provideCheapModel(
+        projectPath,
+        cheapModelRequest(host, request, settings, candidates),
+      );
       signal.throwIfAborted();
       if (text?.trim()) return text;
       failure = attempts.at(-1)?.failure ?? failure;
@@ -56,21 +69,35 @@ export async function summarizeSearchThread(host: ChatEngine, request: SearchSum
     }
     host.log.dev('Search summary account could not answer; trying the next one', { harnessId, accountId, failure });
   }
-  throw new SearchSummaryUnavailableError(['No account could summarize this thread for search.', failure].filter(Boolean).join(' '));
+  throw new SearchSummaryUnavailableError(
+    ['No account could summarize this thread for search.', failure].filter(Boolean).join(' '),
+  );
 }
 
 function cheapModelRequest(
-  host: ChatEngine, { projectId, prompt, fitPrompt, validateSummary }: SearchSummaryRequest, settings: ThreadSettings,
+  host: ChatEngine,
+  { projectId, prompt, fitPrompt, validateSummary }: SearchSummaryRequest,
+  settings: ThreadSettings,
   candidates: ModelCandidate[] | undefined,
 ): CheapModelRequest {
   return {
-    settings, purpose: 'Thread search summary', prompt, timeoutMs: TIMEOUT_MS, validateResponse: validateSummary,
+    settings,
+    purpose: 'Thread search summary',
+    prompt,
+    timeoutMs: TIMEOUT_MS,
+    validateResponse: validateSummary,
     ...(candidates && { candidates }),
     preparePrompt: ({ providerId, modelId }) => {
       const isSelected = providerId === settings.providerId && modelId === settings.modelId;
-      const windows = [host.units.transcripts.modelContextWindow(projectId, providerId, modelId), isSelected ? settings.contextWindow : undefined];
+      const windows = [
+        host.units.transcripts.modelContextWindow(projectId, providerId, modelId),
+        isSelected ? settings.contextWindow : undefined,
+      ];
       const known = windows.filter((window) => window !== undefined);
-      return fitPrompt(prompt, known.length === 0 ? UNKNOWN_MODEL_INPUT_TOKENS : Math.max(0, Math.min(...known) - OUTPUT_RESERVE_TOKENS));
+      return fitPrompt(
+        prompt,
+        known.length === 0 ? UNKNOWN_MODEL_INPUT_TOKENS : Math.max(0, Math.min(...known) - OUTPUT_RESERVE_TOKENS),
+      );
     },
   };
 }

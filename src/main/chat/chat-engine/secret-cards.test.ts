@@ -25,7 +25,10 @@ async function app() {
   }
   const { secrets, 'questions-ask': questions } = engine.units;
   return Object.assign(fixture, {
-    driver, secretService, questions, secrets,
+    driver,
+    secretService,
+    questions,
+    secrets,
     async ask(threadId: string, ...titles: string[]) {
       const before = engine.pendingQuestions.size;
       const answer = secrets.requestUtilitySecrets(
@@ -41,47 +44,83 @@ async function app() {
 }
 
 const names = ({ status, secrets, unresolved }: SecretResolution) => ({
-  status, unresolved, secrets: secrets.map(({ environmentVariable, reusedFrom }) => [environmentVariable, reusedFrom]),
+  status,
+  unresolved,
+  secrets: secrets.map(({ environmentVariable, reusedFrom }) => [environmentVariable, reusedFrom]),
 });
 
 /** Everything the app keeps or says, but for the one file from which programs read the secret. */
-async function kept({ engine, events, logged, driver }: Awaited<ReturnType<typeof app>>, secretPath: string): Promise<string> {
+async function kept(
+  { engine, events, logged, driver }: Awaited<ReturnType<typeof app>>,
+  secretPath: string,
+): Promise<string> {
   const files = (await readdir(engine.storage.root, { recursive: true, withFileTypes: true }))
-    .filter((entry) => entry.isFile()).map((entry) => join(entry.parentPath, entry.name)).filter((path) => path !== secretPath);
+    .filter((entry) => entry.isFile())
+    .map((entry) => join(entry.parentPath, entry.name))
+    .filter((path) => path !== secretPath);
   expect(files.length).toBeGreaterThan(2);
   const tables = engine.database.all<{ name: string }>("SELECT name FROM sqlite_master WHERE type = 'table'");
   const rows = tables.map(({ name }) => engine.database.all(`SELECT * FROM "${name}"`));
-  return [inspect([events, rows, logged, driver.prompts], { depth: null, maxArrayLength: null, maxStringLength: null }), ...await Promise.all(files.map((path) => readFile(path, 'utf8')))].join('\n');
+  return [
+    inspect([events, rows, logged, driver.prompts], { depth: null, maxArrayLength: null, maxStringLength: null }),
+    ...(await Promise.all(files.map((path) => readFile(path, 'utf8')))),
+  ].join('\n');
 }
 
 test('a secret reaches the vault and a file of its owner, and no event or message', async () => {
   await using fixture = await app();
   const { secrets, secretService } = fixture;
   const { answer, ids, requestId } = await fixture.ask('a', 'STRIPE_KEY', 'MAIL_KEY');
-  await expect(secrets.answerSecret(TEST_PROJECT, 'a', requestId, [{ secretId: ids[0], value: 'hunter2' }])).rejects.toThrow('Secret answer missing for');
-  await secrets.answerSecret(TEST_PROJECT, 'a', requestId, [{ secretId: ids[0], value: 'hunter2' }, { secretId: ids[1], alternative: 'The same as MAIL_TOKEN' }]);
+  await expect(
+    secrets.answerSecret(TEST_PROJECT, 'a', requestId, [{ secretId: ids[0], value: 'hunter2' }]),
+  ).rejects.toThrow('Secret answer missing for');
+  await secrets.answerSecret(TEST_PROJECT, 'a', requestId, [
+    { secretId: ids[0], value: 'hunter2' },
+    { secretId: ids[1], alternative: 'The same as MAIL_TOKEN' },
+  ]);
   const resolution = await answer;
-  expect(names(resolution)).toEqual({ status: 'alternative', secrets: [['STRIPE_KEY', undefined]], unresolved: ['MAIL_KEY'] });
+  expect(names(resolution)).toEqual({
+    status: 'alternative',
+    secrets: [['STRIPE_KEY', undefined]],
+    unresolved: ['MAIL_KEY'],
+  });
   const path = resolution.secrets[0]!.secretPath!;
   expect([await readFile(path, 'utf8'), (await stat(path)).mode & 0o777]).toEqual(['hunter2', 0o600]);
   expect(await kept(fixture, path)).not.toContain('hunter2');
 
   // Another thread may use it by name.
   const second = await fixture.ask('b', 'API_KEY');
-  await secrets.answerSecret(TEST_PROJECT, 'b', second.requestId, [{ secretId: second.ids[0], alternative: 'use STRIPE_KEY please' }]);
-  expect(names(await second.answer)).toEqual({ status: 'alternative', secrets: [['API_KEY', 'another-thread']], unresolved: undefined });
+  await secrets.answerSecret(TEST_PROJECT, 'b', second.requestId, [
+    { secretId: second.ids[0], alternative: 'use STRIPE_KEY please' },
+  ]);
+  expect(names(await second.answer)).toEqual({
+    status: 'alternative',
+    secrets: [['API_KEY', 'another-thread']],
+    unresolved: undefined,
+  });
   await secretService.deleteThreadSecrets('a');
-  expect([await secretService.secretEnvironment('a'), await secretService.secretEnvironment('b')]).toEqual([{}, { API_KEY: 'hunter2' }]);
+  expect([await secretService.secretEnvironment('a'), await secretService.secretEnvironment('b')]).toEqual([
+    {},
+    { API_KEY: 'hunter2' },
+  ]);
 }, 20_000);
 
 test('what was typed before the user left is kept, an empty card closes', async () => {
   await using fixture = await app();
   const { engine, questions, driver } = fixture;
-  const sendPrompt = vi.spyOn(engine, 'sendPrompt').mockResolvedValue({ id: 'm', role: 'user', parts: [], createdAt: 0 });
+  const sendPrompt = vi
+    .spyOn(engine, 'sendPrompt')
+    .mockResolvedValue({ id: 'm', role: 'user', parts: [], createdAt: 0 });
   const half = await fixture.ask('a', 'ONE_KEY', 'TWO_KEY');
-  const drafted = await questions.updateSecretDraft(TEST_PROJECT, 'a', half.requestId, 0, { value: 'typed', alternative: '', alternativeMode: false });
+  const drafted = await questions.updateSecretDraft(TEST_PROJECT, 'a', half.requestId, 0, {
+    value: 'typed',
+    alternative: '',
+    alternativeMode: false,
+  });
   expect(drafted).toMatchObject({ answers: [[], []], secretDrafts: [{ value: 'typed' }, {}] });
-  await expect(questions.updateSecretDraft(TEST_PROJECT, 'a', half.requestId, 0, { value: 'x'.repeat(20_001) })).rejects.toThrow('Secret value 1 must be');
+  await expect(
+    questions.updateSecretDraft(TEST_PROJECT, 'a', half.requestId, 0, { value: 'x'.repeat(20_001) }),
+  ).rejects.toThrow('Secret value 1 must be');
   // The turn ends while the card waits, so the answer needs a turn of its own.
   driver.heldTurns.delete('s-a');
   engine.handledIdleSessions.add('s-a');
@@ -95,7 +134,9 @@ test('what was typed before the user left is kept, an empty card closes', async 
   expect(names(await empty.answer)).toMatchObject({ status: 'dismissed', secrets: [] });
   const request = { secrets: [{ title: 'Mine', environment_variable: 'TDL_TOKEN' }] };
   const context = { projectId: TEST_PROJECT, threadId: 'b', projectPath: '', sessionId: 's-b', harnessId: 'pi' };
-  await expect(engine.units.secrets.requestUtilitySecrets(request, context)).rejects.toThrow('reserved by the app: TDL_TOKEN');
+  await expect(engine.units.secrets.requestUtilitySecrets(request, context)).rejects.toThrow(
+    'reserved by the app: TDL_TOKEN',
+  );
 }, 20_000);
 
 test('a sign-in card tells the waiting call how it ended', async () => {
@@ -105,7 +146,10 @@ test('a sign-in card tells the waiting call how it ended', async () => {
   engine.state.mcpOAuth = { cancel };
   const context = { projectId: TEST_PROJECT, threadId: 'a', projectPath: '', sessionId: 's-a', harnessId: 'pi' };
   const ask = async () => {
-    const outcome = engine.units['mcp-sign-in'].requestMcpSignIn({ utilityId: 'u', name: 'Tickets', endpoint: 'tickets.example', grantScope: 'global' }, context);
+    const outcome = engine.units['mcp-sign-in'].requestMcpSignIn(
+      { utilityId: 'u', name: 'Tickets', endpoint: 'tickets.example', grantScope: 'global' },
+      context,
+    );
     await vi.waitFor(() => expect(engine.pendingQuestions.size).toBe(1));
     return { outcome, card: [...engine.pendingQuestions.values()][0]! };
   };

@@ -31,7 +31,15 @@ class CompactingDriver extends ScriptedDriver {
 
 test('only a window that is known to be nearly full is compacted', () => {
   expect(decideModelSwitchCompaction(200_000, 160_000).shouldCompact).toBe(true);
-  for (const [window, used] of [[200_000, 159_999], [0, 10], [-1, 10], [Number.NaN, 10], [200_000, 0], [undefined, 160_000], [200_000, undefined]]) {
+  for (const [window, used] of [
+    [200_000, 159_999],
+    [0, 10],
+    [-1, 10],
+    [Number.NaN, 10],
+    [200_000, 0],
+    [undefined, 160_000],
+    [200_000, undefined],
+  ]) {
     expect(decideModelSwitchCompaction(window, used).shouldCompact, `${window}, ${used}`).toBe(false);
   }
 });
@@ -42,21 +50,47 @@ test('a conversation that would fill the next model is compacted before the prom
   await using running = await testEngine([driver], { harnessManifest: { confirm } });
   const { engine } = running;
   await running.createThread('t');
-  const model = (id: string, contextWindow: number) => ({ id, name: id, providerId: 'p', contextWindow, reasoning: false, toolcall: true });
-  engine.state.providerCache.set(TEST_PROJECT, [{ id: 'p', name: 'P', harnessId: 'pi', models: [model('large', 1_000_000), model('small', 100_000)] }]);
+  const model = (id: string, contextWindow: number) => ({
+    id,
+    name: id,
+    providerId: 'p',
+    contextWindow,
+    reasoning: false,
+    toolcall: true,
+  });
+  engine.state.providerCache.set(TEST_PROJECT, [
+    { id: 'p', name: 'P', harnessId: 'pi', models: [model('large', 1_000_000), model('small', 100_000)] },
+  ]);
   const say = async (modelId: string, thinkingLevel?: string) => {
     driver.play((turn) => {
       driver.order.push(`prompt for ${modelId}`);
       answer('Fine.')(turn);
     });
-    await engine.sendPrompt(TEST_PROJECT, 't', { harnessId: 'pi', providerId: 'p', modelId, ...(thinkingLevel && { thinkingLevel }) }, 'Hello');
+    await engine.sendPrompt(
+      TEST_PROJECT,
+      't',
+      { harnessId: 'pi', providerId: 'p', modelId, ...(thinkingLevel && { thinkingLevel }) },
+      'Hello',
+    );
     await expect.poll(async () => (await engine.threadManager.getThread(TEST_PROJECT, 't'))?.status).toBe('completed');
   };
   await say('large');
-  await engine.threadManager.setContextUsage(TEST_PROJECT, 't', { harnessId: 'pi', providerId: 'p', costUsd: 0, contextUsed: 90_000, rateLimits: [] });
+  await engine.threadManager.setContextUsage(TEST_PROJECT, 't', {
+    harnessId: 'pi',
+    providerId: 'p',
+    costUsd: 0,
+    contextUsed: 90_000,
+    rateLimits: [],
+  });
   await say('large', 'high');
   await say('small');
-  expect(driver.order).toEqual(['prompt for large', 'prompt for large', 'compact for small', 'compacted', 'prompt for small']);
+  expect(driver.order).toEqual([
+    'prompt for large',
+    'prompt for large',
+    'compact for small',
+    'compacted',
+    'prompt for small',
+  ]);
   expect(engine.state.activeCompactions.size).toBe(0);
   expect(confirm).toHaveBeenCalledExactlyOnceWith('pi', 'manualCompaction', true);
 
@@ -67,7 +101,13 @@ test('a conversation that would fill the next model is compacted before the prom
 
   driver.order.length = 0;
   await engine.threadManager.setSessionId(TEST_PROJECT, 't', await driver.createSession(), 'pi');
-  await engine.threadManager.setContextUsage(TEST_PROJECT, 't', { harnessId: 'pi', providerId: 'p', costUsd: 0, contextUsed: 990_000, rateLimits: [] });
+  await engine.threadManager.setContextUsage(TEST_PROJECT, 't', {
+    harnessId: 'pi',
+    providerId: 'p',
+    costUsd: 0,
+    contextUsed: 990_000,
+    rateLimits: [],
+  });
   await say('large');
   expect(driver.order, 'a new session has nothing to compact').toEqual(['prompt for large']);
 });
@@ -76,8 +116,12 @@ test('a harness that cannot compact says so', async () => {
   await using running = await testEngine([new ScriptedDriver()]);
   const { engine } = running;
   await running.createThread('t');
-  await expect(engine.units['turns-sessions'].compactSession(TEST_PROJECT, 't')).rejects.toThrow('No active session for this thread');
+  await expect(engine.units['turns-sessions'].compactSession(TEST_PROJECT, 't')).rejects.toThrow(
+    'No active session for this thread',
+  );
   await engine.ensureSession(TEST_PROJECT, 't');
-  await expect(engine.units['turns-sessions'].compactSession(TEST_PROJECT, 't')).rejects.toThrow('Scripted agent does not support manual compaction');
+  await expect(engine.units['turns-sessions'].compactSession(TEST_PROJECT, 't')).rejects.toThrow(
+    'Scripted agent does not support manual compaction',
+  );
   expect(engine.state.activeCompactions.size).toBe(0);
 });

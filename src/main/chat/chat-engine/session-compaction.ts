@@ -16,8 +16,12 @@ export type CompactionDecision = { shouldCompact: false } | { shouldCompact: tru
 
 /** Without both figures nobody can say whether the conversation fits the new model. */
 export function decideModelSwitchCompaction(contextWindow?: number, contextUsed?: number): CompactionDecision {
-  if (!isAmount(contextWindow) || !isAmount(contextUsed) || contextUsed < Math.round(contextWindow * SWITCH_THRESHOLD)) return { shouldCompact: false };
-  return { shouldCompact: true, reason: `native usage (${contextUsed} tokens) fills >=80% of the new model's ${contextWindow}-token window` };
+  if (!isAmount(contextWindow) || !isAmount(contextUsed) || contextUsed < Math.round(contextWindow * SWITCH_THRESHOLD))
+    return { shouldCompact: false };
+  return {
+    shouldCompact: true,
+    reason: `native usage (${contextUsed} tokens) fills >=80% of the new model's ${contextWindow}-token window`,
+  };
 }
 
 function isAmount(value: number | undefined): value is number {
@@ -33,7 +37,11 @@ export async function compactSession(host: ChatEngine, projectId: string, thread
   const { sessionId, settings } = thread;
   if (!settings) throw new Error('Select a model before compacting this thread');
   const { harnessId = 'pi', providerId, accountId } = settings;
-  const account = await host.state.accountRegistry?.resolveForProvider(harnessId, providerId, thread.sessionAccountId ?? accountId);
+  const account = await host.state.accountRegistry?.resolveForProvider(
+    harnessId,
+    providerId,
+    thread.sessionAccountId ?? accountId,
+  );
   const { driver, projectPath } = await host.resolve(projectId, harnessId, threadId, account?.id);
   if (!canCompact(driver)) throw new Error(`${driver.name} does not support manual compaction`);
   // The summary, or why there is none, stands in the conversation like any other message.
@@ -50,20 +58,32 @@ export async function compactSession(host: ChatEngine, projectId: string, thread
 
 /** Before a session goes on with a model whose window the conversation would fill. Never rejects: the turn then goes on without it. */
 export async function maybeAutoCompactOnModelSwitch(
-  host: ChatEngine, projectId: string, threadId: string, sessionId: string, { driver, projectPath }: Pick<TurnRuntime, 'driver' | 'projectPath'>, settings: ThreadSettings,
+  host: ChatEngine,
+  projectId: string,
+  threadId: string,
+  sessionId: string,
+  { driver, projectPath }: Pick<TurnRuntime, 'driver' | 'projectPath'>,
+  settings: ThreadSettings,
 ): Promise<void> {
   const { state, units, sessionStatuses, log } = host;
   const { providerId, modelId } = settings;
   const status = sessionStatuses.get(sessionId)?.state;
-  if (!canCompact(driver) || state.activeCompactions.has(sessionId) || status === 'working' || status === 'waiting') return;
+  if (!canCompact(driver) || state.activeCompactions.has(sessionId) || status === 'working' || status === 'waiting')
+    return;
   const previous = await lastSessionModel(host, projectId, threadId, sessionId);
   if (!previous || (previous.providerId === providerId && previous.modelId === modelId)) return;
   const contextWindow = units.transcripts.modelContextWindow(projectId, providerId, modelId);
   if (contextWindow === undefined) return;
-  const contextUsed = await units.transcripts.lastSessionContextUsed(projectId, threadId, driver.id, previous.providerId);
+  const contextUsed = await units.transcripts.lastSessionContextUsed(
+    projectId,
+    threadId,
+    driver.id,
+    previous.providerId,
+  );
   const decision = decideModelSwitchCompaction(contextWindow, contextUsed);
   // What the thread said elsewhere is not in a session that has only begun.
-  if (!decision.shouldCompact || await units.transcripts.probeNativeHistory(driver, projectPath, sessionId) === false) return;
+  if (!decision.shouldCompact || (await units.transcripts.probeNativeHistory(driver, projectPath, sessionId)) === false)
+    return;
 
   const ids = { projectId, threadId, sessionId };
   try {
@@ -71,20 +91,37 @@ export async function maybeAutoCompactOnModelSwitch(
     const message = `Auto-compacted the thread's context before switching to ${modelId}.`;
     new AppToasts(state.windows).broadcastAppToast({ type: 'info', message });
     log.dev('Auto-compacted native session on model switch', {
-      ...ids, from: `${previous.providerId}/${previous.modelId}`, to: `${providerId}/${modelId}`, contextUsed, contextWindow, reason: decision.reason,
+      ...ids,
+      from: `${previous.providerId}/${previous.modelId}`,
+      to: `${providerId}/${modelId}`,
+      contextUsed,
+      contextWindow,
+      reason: decision.reason,
     });
   } catch (error) {
-    log.error('Auto-compaction on model switch failed (resuming without it):', { ...ids, error: error instanceof Error ? error.message : String(error) });
+    log.error('Auto-compaction on model switch failed (resuming without it):', {
+      ...ids,
+      error: error instanceof Error ? error.message : String(error),
+    });
   }
 }
 
 /** The model of the session's last turn; after a restart the stored conversation tells it. */
-export async function lastSessionModel(host: ChatEngine, projectId: string, threadId: string, sessionId: string): Promise<ModelCandidate | null> {
+export async function lastSessionModel(
+  host: ChatEngine,
+  projectId: string,
+  threadId: string,
+  sessionId: string,
+): Promise<ModelCandidate | null> {
   const { sessionModelIds } = host.state;
   const { providerId, modelId } = sessionModelIds.get(sessionId) ?? {};
   if (providerId && modelId) return { providerId, modelId };
-  const recent = await host.threadManager.loadMessagePage(projectId, threadId, undefined, RECENT_MESSAGES).catch(() => undefined);
-  const answer = recent?.messages.findLast((message) => message.role === 'assistant' && message.providerId && message.modelId);
+  const recent = await host.threadManager
+    .loadMessagePage(projectId, threadId, undefined, RECENT_MESSAGES)
+    .catch(() => undefined);
+  const answer = recent?.messages.findLast(
+    (message) => message.role === 'assistant' && message.providerId && message.modelId,
+  );
   if (!answer?.providerId || !answer.modelId) return null;
   const model = { providerId: answer.providerId, modelId: answer.modelId };
   sessionModelIds.set(sessionId, model);
@@ -93,11 +130,18 @@ export async function lastSessionModel(host: ChatEngine, projectId: string, thre
 
 /** What a driver builds a context from when the conversation can no longer be summarised. Never rejects. */
 export async function publishCompactionFallback(
-  host: ChatEngine, threadId: string, sessionId: string, { driver, projectPath }: Pick<TurnRuntime, 'driver' | 'projectPath'>,
+  host: ChatEngine,
+  threadId: string,
+  sessionId: string,
+  { driver, projectPath }: Pick<TurnRuntime, 'driver' | 'projectPath'>,
 ): Promise<void> {
   if (!driver.publishCompactionContext) return;
   try {
-    await driver.publishCompactionContext(projectPath, sessionId, await host.units['thread-lifecycle'].resolveThreadPlan(projectPath, threadId));
+    await driver.publishCompactionContext(
+      projectPath,
+      sessionId,
+      await host.units['thread-lifecycle'].resolveThreadPlan(projectPath, threadId),
+    );
   } catch (error) {
     host.log.dev('Compaction fallback context publish failed:', error);
   }
@@ -110,7 +154,13 @@ function canCompact(driver: AgentDriver): driver is CompactingDriver {
 }
 
 /** Drivers may answer as soon as their harness has begun, and the next prompt would cut it off. */
-async function compact(host: ChatEngine, driver: CompactingDriver, projectPath: string, sessionId: string, settings: ThreadSettings): Promise<void> {
+async function compact(
+  host: ChatEngine,
+  driver: CompactingDriver,
+  projectPath: string,
+  sessionId: string,
+  settings: ThreadSettings,
+): Promise<void> {
   const { activeCompactions } = host.state;
   activeCompactions.add(sessionId);
   const ended = host.units['turns-sessions'].waitForSessionCompletion(sessionId, COMPACTION_SILENCE_MS, 'Compaction');
@@ -118,7 +168,8 @@ async function compact(host: ChatEngine, driver: CompactingDriver, projectPath: 
   try {
     await driver.compactSession(projectPath, sessionId, settings);
     if (await driver.isSessionBusy?.(projectPath, sessionId)) await ended;
-    host.state.harnessManifest?.confirm(driver.id, 'manualCompaction', true)
+    host.state.harnessManifest
+      ?.confirm(driver.id, 'manualCompaction', true)
       .catch((error: unknown) => host.log.dev('What a harness can do could not be recorded:', error));
   } finally {
     clearCompletionWaiter(host, sessionId);

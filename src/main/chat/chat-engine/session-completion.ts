@@ -10,7 +10,9 @@ export interface CompletionOptions {
 
 /** The structured output of a turn of the app's own. A second wait for the session ends the first. */
 export function waitForSessionCompletion(
-  host: ChatEngine, sessionId: string, { timeoutMs = 180_000, label = 'Agent session', errorFactory }: CompletionOptions = {},
+  host: ChatEngine,
+  sessionId: string,
+  { timeoutMs = 180_000, label = 'Agent session', errorFactory }: CompletionOptions = {},
 ): Promise<unknown> {
   const { completionWaiters } = host.state;
   const stale = completionWaiters.get(sessionId);
@@ -22,7 +24,9 @@ export function waitForSessionCompletion(
   }
   return new Promise((resolve, reject) => {
     const waiter: CompletionWaiter = {
-      active: false, resolve, reject,
+      active: false,
+      resolve,
+      reject,
       refresh() {
         clearTimeout(waiter.timer);
         if (timeoutMs === null) return;

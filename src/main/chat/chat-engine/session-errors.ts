@@ -45,9 +45,15 @@ export async function onSessionError(host: ChatEngine, sessionId: string, failur
     const thread = await threadManager.getThread(projectId, threadId);
     if (userMessageId) recordTurnUsage(host, record, thread, userMessageId, messages, error || SESSION_FAILED);
     // The user's stop, or a newer session, has settled the thread.
-    const owned = thread && (!thread.sessionId || thread.sessionId === sessionId) && !state.userAbortedSessions.has(sessionId);
+    const owned =
+      thread && (!thread.sessionId || thread.sessionId === sessionId) && !state.userAbortedSessions.has(sessionId);
     const paused = retryScheduled || thread?.status === 'working-paused';
-    if (owned) await threadManager.setStatus(projectId, threadId, paused ? 'working-paused' : 'failed', { read: false, error, errorDetail });
+    if (owned)
+      await threadManager.setStatus(projectId, threadId, paused ? 'working-paused' : 'failed', {
+        read: false,
+        error,
+        errorDetail,
+      });
     const turnId = record.activeTurnId;
     await units.transcripts.finishCheckpoint(sessionId, record, 'failed', error || SESSION_FAILED);
     if (!paused) await reportFailedSession(host, record, turnId, error);

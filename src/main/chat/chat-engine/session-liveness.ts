@@ -8,9 +8,17 @@ export type SessionLiveness = 'busy' | 'idle' | 'wedged';
 export const HARNESS_ANSWER_MS = 15_000;
 
 /** The harness's own account, for drivers that can ask. One that fails or hangs is wedged. */
-export async function probeSessionLiveness(driver: AgentDriver, record: SessionRecord, sessionId: string): Promise<SessionLiveness> {
+export async function probeSessionLiveness(
+  driver: AgentDriver,
+  record: SessionRecord,
+  sessionId: string,
+): Promise<SessionLiveness> {
   try {
-    const busy = await withTimeout(Promise.resolve(driver.isSessionBusy?.(record.projectPath, sessionId)), HARNESS_ANSWER_MS, 'The harness did not answer.');
+    const busy = await withTimeout(
+      Promise.resolve(driver.isSessionBusy?.(record.projectPath, sessionId)),
+      HARNESS_ANSWER_MS,
+      'The harness did not answer.',
+    );
     return busy ? 'busy' : 'idle';
   } catch {
     return 'wedged';

@@ -27,8 +27,14 @@ test('files that a sub-agent names late reopen the checkpoint of its turn, once'
   if (!record) throw new Error('not registered');
   record.userTouchedPaths = new Set();
   engine.sessionStatuses.set('s', { state: 'working' });
-  await Promise.all([['a.ts'], ['b.ts']].map((paths) => engine.units.turns.reopenSettledTurnForLateClaim(record, paths)));
-  expect(record).toMatchObject({ activeTurnId: id, activeTurnUserMessageId: 'm1', changedPaths: new Set(['a.ts', 'b.ts']) });
+  await Promise.all(
+    [['a.ts'], ['b.ts']].map((paths) => engine.units.turns.reopenSettledTurnForLateClaim(record, paths)),
+  );
+  expect(record).toMatchObject({
+    activeTurnId: id,
+    activeTurnUserMessageId: 'm1',
+    changedPaths: new Set(['a.ts', 'b.ts']),
+  });
   expect(record.pendingReopen).toBeUndefined();
 });
 
@@ -38,7 +44,15 @@ test('a thread that waits shows it again after a restart', async () => {
   await running.createThread('t');
   const { threadManager } = engine;
   await threadManager.setStatus(TEST_PROJECT, 't', 'working-paused');
-  expect(await engine.getSessionStatus(TEST_PROJECT, 't')).toMatchObject({ state: 'waiting', issue: { message: 'This turn is paused. No automatic retry is scheduled.' } });
-  await threadManager.upsertMessages(TEST_PROJECT, 't', [{ id: 'm', role: 'assistant', parts: [], createdAt: 1, error: 'Usage limit reached' }]);
-  expect(await engine.getSessionStatus(TEST_PROJECT, 't')).toMatchObject({ state: 'waiting', issue: { kind: 'quota', message: 'Usage limit reached' } });
+  expect(await engine.getSessionStatus(TEST_PROJECT, 't')).toMatchObject({
+    state: 'waiting',
+    issue: { message: 'This turn is paused. No automatic retry is scheduled.' },
+  });
+  await threadManager.upsertMessages(TEST_PROJECT, 't', [
+    { id: 'm', role: 'assistant', parts: [], createdAt: 1, error: 'Usage limit reached' },
+  ]);
+  expect(await engine.getSessionStatus(TEST_PROJECT, 't')).toMatchObject({
+    state: 'waiting',
+    issue: { kind: 'quota', message: 'Usage limit reached' },
+  });
 });

@@ -2,13 +2,24 @@ import type { SessionRecord } from '../../../lib/types/session.ts';
 import type { ChatEngine } from './chat-engine.ts';
 
 export type SessionRegistration = Pick<
-  SessionRecord, 'sessionId' | 'projectId' | 'threadId' | 'projectPath' | 'permissionLevel' | 'driverId' | 'activeTurnId' | 'ephemeral'
+  SessionRecord,
+  'sessionId' | 'projectId' | 'threadId' | 'projectPath' | 'permissionLevel' | 'driverId' | 'activeTurnId' | 'ephemeral'
 >;
 
 const CHANGE_FIELDS = [
-  'estimatedContextUsed', 'changedPaths', 'preciseChangedPaths', 'changeSources', 'rejectedChangeSources', 'userTouchedPaths',
-  'openUnboundedTools', 'unboundedWindowToolIds', 'unboundedToolObserved', 'unboundedWindowStart', 'pendingWindowScans',
-  'unboundedWindowOpenedAt', 'unboundedWindowSources',
+  'estimatedContextUsed',
+  'changedPaths',
+  'preciseChangedPaths',
+  'changeSources',
+  'rejectedChangeSources',
+  'userTouchedPaths',
+  'openUnboundedTools',
+  'unboundedWindowToolIds',
+  'unboundedToolObserved',
+  'unboundedWindowStart',
+  'pendingWindowScans',
+  'unboundedWindowOpenedAt',
+  'unboundedWindowSources',
 ] as const satisfies readonly (keyof SessionRecord)[];
 
 /**
@@ -21,7 +32,10 @@ export function registerSession(host: ChatEngine, registration: SessionRegistrat
   const continuesTurn = activeTurnId === undefined || activeTurnId === earlier?.activeTurnId;
   const driverId = earlier?.driverId ?? registration.driverId;
   host.sessionRegistry.set(sessionId, {
-    sessionId, projectId, threadId, driverId,
+    sessionId,
+    projectId,
+    threadId,
+    driverId,
     projectPath: registration.projectPath,
     permissionLevel: registration.permissionLevel,
     accountId: earlier?.accountId,
@@ -40,7 +54,10 @@ export function registerSession(host: ChatEngine, registration: SessionRegistrat
 
 /** A child agent's session is answered for by the session that started it. */
 export function rootRecordOf(host: ChatEngine, sessionId: string): SessionRecord | undefined {
-  return host.sessionRegistry.get(sessionId) ?? host.sessionRegistry.get(host.state.childSessionOwners.get(sessionId)?.parentSessionId ?? '');
+  return (
+    host.sessionRegistry.get(sessionId) ??
+    host.sessionRegistry.get(host.state.childSessionOwners.get(sessionId)?.parentSessionId ?? '')
+  );
 }
 
 /** After a turn's checkpoint is finished, or when another instance takes the turn over. */
@@ -58,7 +75,11 @@ function changesOf(record: SessionRecord | undefined): Partial<SessionRecord> {
 
 function noChanges(): Partial<SessionRecord> {
   return {
-    preciseChangedPaths: new Map(), changeSources: new Map(), rejectedChangeSources: new Map(),
-    openUnboundedTools: new Set(), pendingWindowScans: new Set(), unboundedToolObserved: false,
+    preciseChangedPaths: new Map(),
+    changeSources: new Map(),
+    rejectedChangeSources: new Map(),
+    openUnboundedTools: new Set(),
+    pendingWindowScans: new Set(),
+    unboundedToolObserved: false,
   };
 }

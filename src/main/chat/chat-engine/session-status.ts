@@ -18,7 +18,11 @@ export interface SessionMove {
   detail?: string;
 }
 
-export async function getSessionStatus(host: ChatEngine, projectId: string, threadId: string): Promise<SessionStatus | null> {
+export async function getSessionStatus(
+  host: ChatEngine,
+  projectId: string,
+  threadId: string,
+): Promise<SessionStatus | null> {
   validateIds(projectId, threadId);
   await host.threadCreation?.awaitReady(threadId);
   const thread = await host.threadManager.getThread(projectId, threadId);
@@ -26,7 +30,7 @@ export async function getSessionStatus(host: ChatEngine, projectId: string, thre
   const { sessionId } = thread;
   if (host.state.vantleChat?.remote(thread)) {
     await host.state.vantleChat.restore(thread);
-    return sessionId ? host.sessionStatuses.get(sessionId) ?? { state: 'idle' } : null;
+    return sessionId ? (host.sessionStatuses.get(sessionId) ?? { state: 'idle' }) : null;
   }
   if (!sessionId) return thread.status === 'working-paused' ? restoredRetryWaitStatus(host, thread, threadId) : null;
 
@@ -51,20 +55,25 @@ export async function getSessionStatus(host: ChatEngine, projectId: string, thre
 /** The paused card of a thread whose live state went with an earlier process. */
 export function restoredRetryWaitStatus(host: ChatEngine, thread: Thread, threadId: string): SessionStatus {
   const row = host.database.get<{ error: string }>(
-    "SELECT error FROM agent_messages WHERE thread_id = ? AND TRIM(COALESCE(error, '')) <> '' ORDER BY created_at DESC LIMIT 1", threadId,
+    "SELECT error FROM agent_messages WHERE thread_id = ? AND TRIM(COALESCE(error, '')) <> '' ORDER BY created_at DESC LIMIT 1",
+    threadId,
   );
   const error = row?.error.trim() ?? '';
   const kind = classifyProviderIssue(error);
   const harnessId = thread.settings?.harnessId ?? thread.sessionHarnessId ?? 'unknown';
-  const issue: ProviderIssue = error && isUsageResetWaitIssue({ kind })
-    ? { kind, message: error, rawError: error, harnessId, retryable: true }
-    : { kind: 'unknown', message: PAUSED_WITHOUT_RETRY, harnessId, retryable: true };
+  const issue: ProviderIssue =
+    error && isUsageResetWaitIssue({ kind })
+      ? { kind, message: error, rawError: error, harnessId, retryable: true }
+      : { kind: 'unknown', message: PAUSED_WITHOUT_RETRY, harnessId, retryable: true };
   return { state: 'waiting', issue };
 }
 
 function retryIssue(record: RetryRecord): ProviderIssue {
   return {
-    kind: record.issueKind, message: record.issueMessage, harnessId: record.harnessId, retryable: true,
+    kind: record.issueKind,
+    message: record.issueMessage,
+    harnessId: record.harnessId,
+    retryable: true,
     ...(record.retryAt !== undefined && { retryAt: record.resetAt ?? record.retryAt, autoResumeAt: record.retryAt }),
     ...(record.rawError !== undefined && { rawError: record.rawError }),
     ...(record.attempt !== undefined && { attempt: record.attempt }),
@@ -83,7 +92,8 @@ export function markSessionWorking(host: ChatEngine, sessionId: string): void {
 
 /** A thread whose harness works shows that it works. */
 export function restoreWorkingThread(host: ChatEngine, sessionId: string): void {
-  host.units['thread-lifecycle'].reconcileWorkingThreadStatus(sessionId)
+  host.units['thread-lifecycle']
+    .reconcileWorkingThreadStatus(sessionId)
     .catch((error: unknown) => host.log.dev('Working thread status repair failed:', error));
 }
 
@@ -103,7 +113,12 @@ export function setSessionStatus(host: ChatEngine, sessionId: string, status: Se
 }
 
 /** The user closed an error card; nothing runs again because of it. */
-export async function dismissSessionError(host: ChatEngine, projectId: string, threadId: string, sessionId?: string): Promise<void> {
+export async function dismissSessionError(
+  host: ChatEngine,
+  projectId: string,
+  threadId: string,
+  sessionId?: string,
+): Promise<void> {
   host.units.messages.touchUserActivity();
   validateIds(projectId, threadId);
   const thread = await host.threadManager.getThread(projectId, threadId);
@@ -132,10 +147,22 @@ export function retireSessionState(host: ChatEngine, sessionId: string): void {
   host.handledIdleSessions.delete(sessionId);
   forgetRetry(host, sessionId);
   for (const kept of [
-    state.planningSessions, state.preparedImplementationSessions, state.userAbortedSessions, state.activeCompactions, state.workingStatusReconciledAt,
-    state.incompleteTurnRecoveryAttempts, state.capacityContinues, state.sessionNativeHistory, state.parkedSessionReplay, state.cancelledImageDescriptorSessions,
-    state.pendingMemoryDecisions, state.taskReconcileTurns, state.todoReconcileAttempts, state.connectionRetryDelays,
-  ]) kept.delete(sessionId);
+    state.planningSessions,
+    state.preparedImplementationSessions,
+    state.userAbortedSessions,
+    state.activeCompactions,
+    state.workingStatusReconciledAt,
+    state.incompleteTurnRecoveryAttempts,
+    state.capacityContinues,
+    state.sessionNativeHistory,
+    state.parkedSessionReplay,
+    state.cancelledImageDescriptorSessions,
+    state.pendingMemoryDecisions,
+    state.taskReconcileTurns,
+    state.todoReconcileAttempts,
+    state.connectionRetryDelays,
+  ])
+    kept.delete(sessionId);
   forgetMessageNotes(state, sessionId);
   units.turns.forgetSession(sessionId);
   units.permissions.dropSessionCreations(sessionId);
@@ -146,18 +173,33 @@ export function retireSessionState(host: ChatEngine, sessionId: string): void {
 }
 
 /** Resumes a session in a harness process of its own, with its history. */
-export async function moveSessionToNewHost(host: ChatEngine, projectId: string, threadId: string): Promise<SessionMove> {
+export async function moveSessionToNewHost(
+  host: ChatEngine,
+  projectId: string,
+  threadId: string,
+): Promise<SessionMove> {
   validateIds(projectId, threadId);
   const thread = await host.threadManager.getThread(projectId, threadId);
   if (!thread?.sessionId) throw new Error('No active session for this thread');
   const { sessionId, settings } = thread;
   const harnessId = settings?.harnessId ?? 'pi';
-  const account = await host.state.accountRegistry?.resolveForProvider(harnessId, settings?.providerId, thread.sessionAccountId ?? settings?.accountId);
+  const account = await host.state.accountRegistry?.resolveForProvider(
+    harnessId,
+    settings?.providerId,
+    thread.sessionAccountId ?? settings?.accountId,
+  );
   const { driver, projectPath } = await host.resolve(projectId, harnessId, threadId, account?.id);
-  const stays = (detail: string): SessionMove => ({ moved: false, harnessId, hostPid: null, nativeSessionId: sessionId, detail });
+  const stays = (detail: string): SessionMove => ({
+    moved: false,
+    harnessId,
+    hostPid: null,
+    nativeSessionId: sessionId,
+    detail,
+  });
   if (!driver.moveSessionToHost) return stays(`${driver.name} runs a session as one process and cannot move it.`);
-  if (host.state.activeCompactions.has(sessionId)) return stays('The session is compacting; move it once the checkpoint finishes.');
-  return { moved: true, harnessId, ...await driver.moveSessionToHost(projectPath, sessionId) };
+  if (host.state.activeCompactions.has(sessionId))
+    return stays('The session is compacting; move it once the checkpoint finishes.');
+  return { moved: true, harnessId, ...(await driver.moveSessionToHost(projectPath, sessionId)) };
 }
 
 function validateIds(projectId: string, threadId: string): void {

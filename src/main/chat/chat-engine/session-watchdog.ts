@@ -11,9 +11,14 @@ import { HARNESS_ANSWER_MS, probeSessionLiveness } from './session-liveness.ts';
 /** Replaces the session's timer, if it has one. */
 export function startSessionWatchdog(host: ChatEngine, sessionId: string, windowMs: number): void {
   clearSessionWatchdog(host, sessionId);
-  host.state.sessionWatchdogs.set(sessionId, setTimeout(() => {
-    fireSessionWatchdog(host, sessionId).catch((error: unknown) => host.log.error('Session watchdog failed:', { sessionId }, error));
-  }, windowMs));
+  host.state.sessionWatchdogs.set(
+    sessionId,
+    setTimeout(() => {
+      fireSessionWatchdog(host, sessionId).catch((error: unknown) =>
+        host.log.error('Session watchdog failed:', { sessionId }, error),
+      );
+    }, windowMs),
+  );
 }
 
 /** Pushes an armed timer out by the whole default window; a session without one stays without. */
@@ -39,7 +44,8 @@ export async function fireSessionWatchdog(host: ChatEngine, sessionId: string): 
     host.log.info(reason, { sessionId, projectId, threadId });
     startSessionWatchdog(host, sessionId, SILENT_WORK_GRACE_MS);
   };
-  if (!stalled && hasInFlightWork(host, sessionId)) return extend('Session silent but demonstrably working; extending watchdog');
+  if (!stalled && hasInFlightWork(host, sessionId))
+    return extend('Session silent but demonstrably working; extending watchdog');
 
   const issue = await host.recoverWatchdogIssue(sessionId, record);
   if (movedOn()) return;
@@ -55,11 +61,17 @@ export async function fireSessionWatchdog(host: ChatEngine, sessionId: string): 
     const holdsTurn = driver.hasActiveTurn(sessionId) && !host.units.turns.hasParkedIdle(sessionId);
     const liveness = await probeSessionLiveness(driver, record, sessionId);
     if (movedOn()) return;
-    if (holdsTurn && liveness === 'busy' && !stalled) return extend('Session silent while its driver still owns the turn; extending watchdog');
+    if (holdsTurn && liveness === 'busy' && !stalled)
+      return extend('Session silent while its driver still owns the turn; extending watchdog');
     if (!holdsTurn && liveness === 'idle' && !hasInFlightWork(host, sessionId)) {
-      host.log.info('Session settled without driver finalization (compaction/retry gap); reconciling to idle', { sessionId, projectId, threadId });
-      await Promise.resolve(driver.reconcileSession?.(projectPath, sessionId))
-        .catch((error: unknown) => host.log.dev('Watchdog compaction reconciliation failed:', error));
+      host.log.info('Session settled without driver finalization (compaction/retry gap); reconciling to idle', {
+        sessionId,
+        projectId,
+        threadId,
+      });
+      await Promise.resolve(driver.reconcileSession?.(projectPath, sessionId)).catch((error: unknown) =>
+        host.log.dev('Watchdog compaction reconciliation failed:', error),
+      );
       return host.handleDriverEvent(driverId, { type: 'session.idle', sessionId });
     }
   }
@@ -83,11 +95,19 @@ function watchMovement(host: ChatEngine, sessionId: string): () => boolean {
 }
 
 /** Why a silent session may be silent: its last message says so, or its harness does not know of the turn any more. */
-export async function recoverWatchdogIssue(host: ChatEngine, sessionId: string, record: SessionRecord): Promise<ProviderIssue | undefined> {
+export async function recoverWatchdogIssue(
+  host: ChatEngine,
+  sessionId: string,
+  record: SessionRecord,
+): Promise<ProviderIssue | undefined> {
   const { driverId: harnessId, projectPath } = record;
   const driver = host.units.turns.sessionDriver(sessionId);
   if (!driver) return undefined;
-  const messages = await withTimeout(driver.loadMessages(projectPath, sessionId), HARNESS_ANSWER_MS, 'The harness did not answer.').catch(() => []);
+  const messages = await withTimeout(
+    driver.loadMessages(projectPath, sessionId),
+    HARNESS_ANSWER_MS,
+    'The harness did not answer.',
+  ).catch(() => []);
   const last = messages.at(-1);
   const error = last?.role === 'assistant' ? last.error?.trim() : undefined;
   if (error) return { kind: classifyProviderIssue(error), message: error, rawError: error, harnessId, retryable: true };
@@ -95,29 +115,50 @@ export async function recoverWatchdogIssue(host: ChatEngine, sessionId: string, 
   if (!driver.isSessionBusy) return undefined;
   const liveness = await probeSessionLiveness(driver, record, sessionId);
   if (liveness === 'busy' || (liveness === 'idle' && sessionAwaitsUserInput(host, sessionId))) return undefined;
-  const message = liveness === 'wedged'
-    ? `The ${harnessId} session stopped responding (its connection appears wedged).`
-    : `The ${harnessId} session went idle without completing the turn.`;
+  const message =
+    liveness === 'wedged'
+      ? `The ${harnessId} session stopped responding (its connection appears wedged).`
+      : `The ${harnessId} session went idle without completing the turn.`;
   return { kind: 'network', message, harnessId, retryable: true };
 }
 
 /** The failure becomes a card that can be retried, and the harness stops what it may still be doing. */
-export async function failWatchedSession(host: ChatEngine, record: SessionRecord, sessionId: string, issue: ProviderIssue): Promise<void> {
+export async function failWatchedSession(
+  host: ChatEngine,
+  record: SessionRecord,
+  sessionId: string,
+  issue: ProviderIssue,
+): Promise<void> {
   const { projectId, threadId, projectPath } = record;
   const retried = await surfaceThreadFailure(host, projectId, threadId, sessionId, issue);
   await host.units['turns-sessions'].onSessionError(sessionId, issue.message, retried, issue.rawError, false);
-  await host.units.turns.sessionDriver(sessionId)?.abort(projectPath, sessionId)
+  await host.units.turns
+    .sessionDriver(sessionId)
+    ?.abort(projectPath, sessionId)
     .catch((error: unknown) => host.log.dev('Stopping a silent session failed:', { sessionId }, error));
 }
 
-export function failStalledSession(host: ChatEngine, record: SessionRecord, sessionId: string, silentMs: number): Promise<void> {
+export function failStalledSession(
+  host: ChatEngine,
+  record: SessionRecord,
+  sessionId: string,
+  silentMs: number,
+): Promise<void> {
   const { projectId, threadId, driverId: harnessId } = record;
   const silentMinutes = Math.max(1, Math.round(silentMs / 60_000));
-  host.log.info('Session silent past the stall ceiling; surfacing the parked turn', { sessionId, projectId, threadId, silentMinutes });
+  host.log.info('Session silent past the stall ceiling; surfacing the parked turn', {
+    sessionId,
+    projectId,
+    threadId,
+    silentMinutes,
+  });
   return failWatchedSession(host, record, sessionId, {
-    kind: 'network', harnessId, retryable: true,
-    message: `The ${harnessId} session reported itself busy but produced no output for ${silentMinutes} minutes. `
-      + 'The turn was stopped instead of staying parked; retry to continue.',
+    kind: 'network',
+    harnessId,
+    retryable: true,
+    message:
+      `The ${harnessId} session reported itself busy but produced no output for ${silentMinutes} minutes. ` +
+      'The turn was stopped instead of staying parked; retry to continue.',
   });
 }
 

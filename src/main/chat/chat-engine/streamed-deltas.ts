@@ -49,6 +49,10 @@ export class StreamedDeltas {
 }
 
 function continues(earlier: PartDeltaEvent, next: PartDeltaEvent): boolean {
-  return earlier.partId === next.partId && earlier.field === next.field && earlier.messageId === next.messageId
-    && earlier.delta.length + next.delta.length <= MAX_JOINED_LENGTH;
+  return (
+    earlier.partId === next.partId &&
+    earlier.field === next.field &&
+    earlier.messageId === next.messageId &&
+    earlier.delta.length + next.delta.length <= MAX_JOINED_LENGTH
+  );
 }

@@ -13,7 +13,12 @@ const RECENT_ROWS = 60;
  * Makes stored messages of what a turn streamed when it was cut short before its harness's transcript was copied. Never
  * rejects.
  */
-export async function persistStreamedTurnWork(host: ChatEngine, projectId: string, threadId: string, sessionId: string | null): Promise<void> {
+export async function persistStreamedTurnWork(
+  host: ChatEngine,
+  projectId: string,
+  threadId: string,
+  sessionId: string | null,
+): Promise<void> {
   if (sessionId !== null && host.sessionStatuses.get(sessionId)?.state === 'working') return;
   try {
     const thread = await host.threadManager.getThreadViaWorker(projectId, threadId);
@@ -24,14 +29,26 @@ export async function persistStreamedTurnWork(host: ChatEngine, projectId: strin
     const { parts, lastActivityTs } = await readWholeTurnStream(host, projectId, threadId, startTs);
     const streamed = groupStreamPartsIntoMessages(parts, lastActivityTs);
     const rebuilt = rebuildMessages({
-      stored, answer, streamed, startTs,
+      stored,
+      answer,
+      streamed,
+      startTs,
       provenance: provenanceOf(thread, sessionId === null ? undefined : host.state.sessionModelIds.get(sessionId)),
     });
     if (rebuilt.length === 0) return;
     const { applied } = await host.threadManager.upsertMessages(projectId, threadId, rebuilt, sessionId ?? undefined);
-    if (applied > 0) host.log.info('Recovered streamed turn work into the transcript', { projectId, threadId, messages: rebuilt.length });
+    if (applied > 0)
+      host.log.info('Recovered streamed turn work into the transcript', {
+        projectId,
+        threadId,
+        messages: rebuilt.length,
+      });
   } catch (error) {
-    host.log.error('Recovering streamed turn work failed', { projectId, threadId, error: error instanceof Error ? error.message : String(error) });
+    host.log.error('Recovering streamed turn work failed', {
+      projectId,
+      threadId,
+      error: error instanceof Error ? error.message : String(error),
+    });
   }
 }
 
@@ -51,14 +68,24 @@ interface Rebuild {
  */
 function rebuildMessages({ stored, answer, streamed, startTs = 0, provenance }: Rebuild): AgentMessage[] {
   const storedIds = new Set(stored.map(({ id }) => id));
-  const unfinished = answer?.completedAt === undefined ? streamed.find(({ id }) => id !== undefined && id === answer?.id) : undefined;
+  const unfinished =
+    answer?.completedAt === undefined ? streamed.find(({ id }) => id !== undefined && id === answer?.id) : undefined;
   const coveredUntil = answer && (answer.completedAt ?? (unfinished ? answer.createdAt : Infinity));
-  const rebuilt: AgentMessage[] = answer && unfinished ? [{ ...answer, parts: mergeParts(answer.parts, unfinished.parts) }] : [];
+  const rebuilt: AgentMessage[] =
+    answer && unfinished ? [{ ...answer, parts: mergeParts(answer.parts, unfinished.parts) }] : [];
   let previous = answer?.createdAt ?? -Infinity;
   for (const { id = `streamed-${streamedPartId(streamed)}`, parts, startedAt = -Infinity } of streamed) {
     if (storedIds.has(id) || (coveredUntil !== undefined && startedAt <= coveredUntil)) continue;
     previous = Math.max(startedAt, previous + 1, startTs);
-    rebuilt.push({ id, role: 'assistant', origin: 'harness', visibility: 'conversation', parts, createdAt: previous, ...provenance });
+    rebuilt.push({
+      id,
+      role: 'assistant',
+      origin: 'harness',
+      visibility: 'conversation',
+      parts,
+      createdAt: previous,
+      ...provenance,
+    });
   }
   return rebuilt;
 }
@@ -69,12 +96,23 @@ function streamedPartId(streamed: readonly StreamedMessage[]): string {
 }
 
 function isAnswer({ role, origin, parts }: AgentMessage): boolean {
-  return role === 'assistant' && origin !== 'compaction' && !(parts.length > 0 && parts.every(({ type }) => type === 'compaction'));
+  return (
+    role === 'assistant' &&
+    origin !== 'compaction' &&
+    !(parts.length > 0 && parts.every(({ type }) => type === 'compaction'))
+  );
 }
 
-function provenanceOf(thread: Thread, dispatched: { providerId?: string; modelId?: string; thinkingLevel?: string } | undefined): Partial<AgentMessage> {
+function provenanceOf(
+  thread: Thread,
+  dispatched: { providerId?: string; modelId?: string; thinkingLevel?: string } | undefined,
+): Partial<AgentMessage> {
   const { providerId, modelId, thinkingLevel } = dispatched ?? thread.settings ?? {};
   return withoutAbsent({
-    harnessId: thread.sessionHarnessId ?? thread.settings?.harnessId, providerId, modelId, thinkingLevel, accountId: thread.sessionAccountId,
+    harnessId: thread.sessionHarnessId ?? thread.settings?.harnessId,
+    providerId,
+    modelId,
+    thinkingLevel,
+    accountId: thread.sessionAccountId,
   });
 }

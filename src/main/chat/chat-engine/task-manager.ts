@@ -29,19 +29,41 @@ export interface ProjectFolder {
 
 export async function listTaskManagerProcesses(host: ChatEngine): Promise<TaskManagerSnapshot> {
   const { state, log } = host;
-  const owned = await state.agentProcesses?.listAll() ?? [];
+  const owned = (await state.agentProcesses?.listAll()) ?? [];
   const services = state.appServices?.list() ?? [];
   const projects = await state.projectManager.listProjects();
-  const folders = (await Promise.all(projects.map(async ({ id, path }): Promise<ProjectFolder[]> => (
-    path ? canonicalPath(path).then((canonical) => [{ id, path: canonical }], () => []) : []
-  )))).flat();
-  const processes = await Promise.all(owned.map(async (row) => ({ ...row, projectId: row.projectId ?? await projectIdForWorkingDirectory(row.cwd, folders) })));
+  const folders = (
+    await Promise.all(
+      projects.map(async ({ id, path }): Promise<ProjectFolder[]> =>
+        path
+          ? canonicalPath(path).then(
+              (canonical) => [{ id, path: canonical }],
+              () => [],
+            )
+          : [],
+      ),
+    )
+  ).flat();
+  const processes = await Promise.all(
+    owned.map(async (row) => ({
+      ...row,
+      projectId: row.projectId ?? (await projectIdForWorkingDirectory(row.cwd, folders)),
+    })),
+  );
   const names = await nameOwners(host, [...processes, ...services]);
   const resources = state.agentProcesses?.processResources(services.flatMap(({ pid }) => (pid === null ? [] : [pid])));
   return {
     processes: processes.map((row) => ({ ...row, ...names(row) })),
-    services: services.map((row) => ({ ...row, ...names(row), ...(row.pid !== null && resources?.get(row.pid)) || { cpuPercent: null, memoryBytes: null } })),
-    surfaces: collectSurfaceMetrics(state.openPages, (pids) => state.agentProcesses?.processResources(pids) ?? new Map(), log),
+    services: services.map((row) => ({
+      ...row,
+      ...names(row),
+      ...((row.pid !== null && resources?.get(row.pid)) || { cpuPercent: null, memoryBytes: null }),
+    })),
+    surfaces: collectSurfaceMetrics(
+      state.openPages,
+      (pids) => state.agentProcesses?.processResources(pids) ?? new Map(),
+      log,
+    ),
     power: state.readPower?.() ?? UNKNOWN_POWER,
     sampledAt: Date.now(),
   };
@@ -50,7 +72,10 @@ export async function listTaskManagerProcesses(host: ChatEngine): Promise<TaskMa
 const UNKNOWN_POWER: PowerState = { source: 'ac', thermalState: 'unknown' };
 
 /** The innermost project that holds the folder. */
-export async function projectIdForWorkingDirectory(folder: string | null | undefined, projects: readonly ProjectFolder[]): Promise<string | null> {
+export async function projectIdForWorkingDirectory(
+  folder: string | null | undefined,
+  projects: readonly ProjectFolder[],
+): Promise<string | null> {
   const path = folder ? await canonicalPath(folder).catch(() => undefined) : undefined;
   if (path === undefined) return null;
   const holding = projects.filter((project) => isInside(project.path, path));
@@ -64,14 +89,17 @@ interface Owner {
 
 /** Looks each project and thread up once. What is gone is called by its id. */
 async function nameOwners(
-  { state, threadManager }: ChatEngine, rows: readonly Owner[],
+  { state, threadManager }: ChatEngine,
+  rows: readonly Owner[],
 ): Promise<(row: Owner) => { projectName?: string; threadTitle?: string }> {
   const projectNames = new Map<string, string>();
   const threadTitles = new Map<string, string>();
   for (const { projectId, threadId } of rows) {
     if (projectId === null) continue;
-    if (!projectNames.has(projectId)) projectNames.set(projectId, (await state.projectManager.getProject(projectId))?.name ?? projectId);
-    if (threadId !== null && !threadTitles.has(threadId)) threadTitles.set(threadId, (await threadManager.getThread(projectId, threadId))?.title ?? threadId);
+    if (!projectNames.has(projectId))
+      projectNames.set(projectId, (await state.projectManager.getProject(projectId))?.name ?? projectId);
+    if (threadId !== null && !threadTitles.has(threadId))
+      threadTitles.set(threadId, (await threadManager.getThread(projectId, threadId))?.title ?? threadId);
   }
   return ({ projectId, threadId }) => ({
     ...(projectId !== null && { projectName: projectNames.get(projectId) ?? projectId }),
@@ -80,31 +108,60 @@ async function nameOwners(
 }
 
 /** Pages that share a process are shown as the first of them. */
-export function buildSurfaceMetrics(metrics: ReadonlyMap<number, ProcessResources>, pages: readonly PageReading[]): TaskManagerSurface[] {
+export function buildSurfaceMetrics(
+  metrics: ReadonlyMap<number, ProcessResources>,
+  pages: readonly PageReading[],
+): TaskManagerSurface[] {
   const surfaces = new Map<number, TaskManagerSurface>();
   for (const { pid, kind, title, url } of pages) {
     const metric = pid === undefined ? undefined : metrics.get(pid);
     if (pid === undefined || !metric || surfaces.has(pid)) continue;
     const address = displayAddress(url);
     surfaces.set(pid, {
-      pid, kind, url: address, title: cutText(title.trim(), MAX_TITLE_LENGTH) || address || UNTITLED, ...metric,
+      pid,
+      kind,
+      url: address,
+      title: cutText(title.trim(), MAX_TITLE_LENGTH) || address || UNTITLED,
+      ...metric,
     });
   }
-  return [...surfaces.values()].toSorted((left, right) => (
-    (right.cpuPercent ?? 0) - (left.cpuPercent ?? 0) || (right.memoryBytes ?? 0) - (left.memoryBytes ?? 0)
-  ));
+  return [...surfaces.values()].toSorted(
+    (left, right) =>
+      (right.cpuPercent ?? 0) - (left.cpuPercent ?? 0) || (right.memoryBytes ?? 0) - (left.memoryBytes ?? 0),
+  );
 }
 
 /** A page that cannot be read costs its own row alone. */
 export function collectSurfaceMetrics(
-  openPages: (() => readonly OpenPage[]) | undefined, resourcesOf: (pids: readonly number[]) => ReadonlyMap<number, ProcessResources>, log: Log,
+  openPages: (() => readonly OpenPage[]) | undefined,
+  resourcesOf: (pids: readonly number[]) => ReadonlyMap<number, ProcessResources>,
+  log: Log,
 ): TaskManagerSurface[] {
-  const pages = attempt(() => openPages?.(), (error) => log.error('Listing web contents for the surface readout failed:', error)) ?? [];
-  const readings = pages.flatMap((page) => attempt(() => (page.isDestroyed() ? [] : [{
-    pid: page.pid, kind: page.kind, title: attempt(() => page.title) ?? '', url: attempt(() => page.url) ?? '',
-  }])) ?? []);
+  const pages =
+    attempt(
+      () => openPages?.(),
+      (error) => log.error('Listing web contents for the surface readout failed:', error),
+    ) ?? [];
+  const readings = pages.flatMap(
+    (page) =>
+      attempt(() =>
+        page.isDestroyed()
+          ? []
+          : [
+              {
+                pid: page.pid,
+                kind: page.kind,
+                title: attempt(() => page.title) ?? '',
+                url: attempt(() => page.url) ?? '',
+              },
+            ],
+      ) ?? [],
+  );
   const pids = readings.flatMap(({ pid }) => (pid === undefined ? [] : [pid]));
-  const metrics = attempt(() => resourcesOf(pids), (error) => log.error('Reading app metrics for the surface readout failed:', error));
+  const metrics = attempt(
+    () => resourcesOf(pids),
+    (error) => log.error('Reading app metrics for the surface readout failed:', error),
+  );
   return metrics ? buildSurfaceMetrics(metrics, readings) : [];
 }
 
@@ -121,5 +178,7 @@ function attempt<T>(read: () => T, report?: (error: unknown) => void): T | undef
 function displayAddress(address: string): string {
   const url = URL.parse(address);
   if (!url) return '';
-  return url.protocol === 'http:' || url.protocol === 'https:' ? `${url.host}${url.pathname === '/' ? '' : url.pathname}` : url.protocol;
+  return url.protocol === 'http:' || url.protocol === 'https:'
+    ? `${url.host}${url.pathname === '/' ? '' : url.pathname}`
+    : url.protocol;
 }

@@ -21,26 +21,48 @@ export function taskReconcilePrompt(labels: readonly string[]): string {
 }
 
 /** The message up to which the turn's answer stands, when the turn, or its end, only put the task list in order. */
-export function taskReconcileAnswerId({ state }: ChatEngine, driver: AgentDriver | undefined, record: SessionRecord, sessionId: string): string | undefined {
-  if (state.taskReconcileTurns.delete(sessionId) && record.activeTurnOrigin === 'internal') return record.activeTurnUserMessageId;
+export function taskReconcileAnswerId(
+  { state }: ChatEngine,
+  driver: AgentDriver | undefined,
+  record: SessionRecord,
+  sessionId: string,
+): string | undefined {
+  if (state.taskReconcileTurns.delete(sessionId) && record.activeTurnOrigin === 'internal')
+    return record.activeTurnUserMessageId;
   // What the driver remembers may be of an earlier turn.
   if (driver?.capabilities.reportsTaskReconcileAnswer !== true || !record.activeTurnUserMessageId) return undefined;
   return driver.taskReconcileAnswerId?.(sessionId);
 }
 
 /** The answer that was given before the list was put in order. Both lists come oldest first. */
-export function taskReconcileAnswer(messages: readonly AgentMessage[], boundaryId: string, earlier: readonly AgentMessage[]): AgentMessage | undefined {
+export function taskReconcileAnswer(
+  messages: readonly AgentMessage[],
+  boundaryId: string,
+  earlier: readonly AgentMessage[],
+): AgentMessage | undefined {
   const boundary = messages.findIndex(({ id }) => id === boundaryId);
   const before = messages[boundary]?.createdAt;
   if (before === undefined) return undefined;
-  return messages.slice(0, boundary + 1).findLast((message) => visibleAnswer(message) !== '')
-    ?? earlier.findLast((message) => message.createdAt < before && visibleAnswer(message) !== '');
+  return (
+    messages.slice(0, boundary + 1).findLast((message) => visibleAnswer(message) !== '') ??
+    earlier.findLast((message) => message.createdAt < before && visibleAnswer(message) !== '')
+  );
 }
 
 /** The user keeps one answer: the first, unless the agent has worked on since and told of it. */
-export async function keepOneAnswer(host: ChatEngine, { projectId, threadId, sessionId }: SessionRecord, turn: readonly AgentMessage[], boundaryId: string): Promise<void> {
+export async function keepOneAnswer(
+  host: ChatEngine,
+  { projectId, threadId, sessionId }: SessionRecord,
+  turn: readonly AgentMessage[],
+  boundaryId: string,
+): Promise<void> {
   try {
-    const { messages: earlier } = await host.threadManager.loadMessagePage(projectId, threadId, undefined, EARLIER_MESSAGES);
+    const { messages: earlier } = await host.threadManager.loadMessagePage(
+      projectId,
+      threadId,
+      undefined,
+      EARLIER_MESSAGES,
+    );
     const answer = taskReconcileAnswer(turn, boundaryId, earlier);
     if (!answer) return;
     const after = turn.slice(turn.findIndex(({ id }) => id === boundaryId) + 1);
@@ -51,16 +73,35 @@ export async function keepOneAnswer(host: ChatEngine, { projectId, threadId, ses
     const worked = later.some(({ parts }) => parts.some((part) => part.type === 'tool' && !isTodoToolPart(part)));
     const replaced = worked && said.length > 0 ? [answer] : said;
     if (replaced.length === 0) return;
-    await host.threadManager.upsertMessages(projectId, threadId, replaced.map((message) => ({ ...message, visibility: 'working_trace' as const })), sessionId);
+    await host.threadManager.upsertMessages(
+      projectId,
+      threadId,
+      replaced.map((message) => ({ ...message, visibility: 'working_trace' as const })),
+      sessionId,
+    );
   } catch (error) {
-    host.log.dev('The answer before a task list was put in order could not be kept apart:', { projectId, threadId, sessionId }, error);
+    host.log.dev(
+      'The answer before a task list was put in order could not be kept apart:',
+      { projectId, threadId, sessionId },
+      error,
+    );
   }
 }
 
 /** What the ended turn's list still shows as open; nothing for a harness that asks by itself, or once it was asked. */
-export function openTasks(host: ChatEngine, driver: AgentDriver | undefined, { sessionId, activeTurnOrigin }: SessionRecord, turn: readonly AgentMessage[]): string[] {
+export function openTasks(
+  host: ChatEngine,
+  driver: AgentDriver | undefined,
+  { sessionId, activeTurnOrigin }: SessionRecord,
+  turn: readonly AgentMessage[],
+): string[] {
   const { todoReconcileAttempts, planningSessions } = host.state;
   if (activeTurnOrigin === 'user') todoReconcileAttempts.delete(sessionId);
-  if (driver?.capabilities.reportsTaskReconcileAnswer || planningSessions.has(sessionId) || todoReconcileAttempts.has(sessionId)) return [];
+  if (
+    driver?.capabilities.reportsTaskReconcileAnswer ||
+    planningSessions.has(sessionId) ||
+    todoReconcileAttempts.has(sessionId)
+  )
+    return [];
   return latestAgentTodo(turn)?.items.flatMap(({ status, label }) => (status === 'completed' ? [] : [label])) ?? [];
 }

@@ -26,14 +26,30 @@ export interface UserWords {
   transportText?: string | undefined;
 }
 
-export function recordOfWords({ messageId, text, attachments, references, transportText }: UserWords): TemporaryDisplayRecord {
+export function recordOfWords({
+  messageId,
+  text,
+  attachments,
+  references,
+  transportText,
+}: UserWords): TemporaryDisplayRecord {
   const now = Date.now();
-  const files = attachments.map(({ mime, url, filename }, index): AgentPart => (
-    { id: `${messageId}-file-${index}`, messageID: messageId, type: 'file', mime, url, ...(filename !== undefined && { filename }) }
-  ));
+  const files = attachments.map(({ mime, url, filename }, index): AgentPart => ({
+    id: `${messageId}-file-${index}`,
+    messageID: messageId,
+    type: 'file',
+    mime,
+    url,
+    ...(filename !== undefined && { filename }),
+  }));
   return {
     message: {
-      id: messageId, role: 'user', origin: 'user', visibility: 'conversation', createdAt: now, completedAt: now,
+      id: messageId,
+      role: 'user',
+      origin: 'user',
+      visibility: 'conversation',
+      createdAt: now,
+      completedAt: now,
       parts: [{ id: `${messageId}-text`, messageID: messageId, type: 'text', text }, ...files],
       ...(references.length > 0 && { references: [...references] }),
     },
@@ -55,7 +71,10 @@ export function displayOf(messages: readonly AgentMessage[]): TemporaryChatDispl
 }
 
 /** The harness's transcript with the user's own words in it, oldest first. What nobody wrote is left out. */
-export function displayedConversation(transcript: readonly AgentMessage[], records: readonly TemporaryDisplayRecord[]): AgentMessage[] {
+export function displayedConversation(
+  transcript: readonly AgentMessage[],
+  records: readonly TemporaryDisplayRecord[],
+): AgentMessage[] {
   const waiting = [...records];
   const shown = transcript.flatMap((message): AgentMessage[] => {
     const record = matchDisplayRecord(message, waiting);
@@ -63,20 +82,36 @@ export function displayedConversation(transcript: readonly AgentMessage[], recor
     waiting.splice(waiting.indexOf(record), 1);
     if (message.role !== 'user') return [message];
     const { id, parts, createdAt } = record.message;
-    return [{
-      ...message, id, parts, createdAt, origin: 'user', visibility: 'conversation', transportParts: message.parts, transportOrigin: 'orchestrator',
-      ...(record.references.length > 0 && { references: record.references }),
-    }];
+    return [
+      {
+        ...message,
+        id,
+        parts,
+        createdAt,
+        origin: 'user',
+        visibility: 'conversation',
+        transportParts: message.parts,
+        transportOrigin: 'orchestrator',
+        ...(record.references.length > 0 && { references: record.references }),
+      },
+    ];
   });
-  return [...shown, ...waiting.map(({ message }) => message)].toSorted((left, right) => left.createdAt - right.createdAt);
+  return [...shown, ...waiting.map(({ message }) => message)].toSorted(
+    (left, right) => left.createdAt - right.createdAt,
+  );
 }
 
 /** An echo in a new session has an id of its own, and may begin with the conversation that the session was given. */
-function matchDisplayRecord(message: AgentMessage, records: readonly TemporaryDisplayRecord[]): TemporaryDisplayRecord | undefined {
+function matchDisplayRecord(
+  message: AgentMessage,
+  records: readonly TemporaryDisplayRecord[],
+): TemporaryDisplayRecord | undefined {
   const own = records.find((record) => record.message.id === message.id);
   if (own || message.role !== 'user') return own;
   const text = textOf(message);
-  return records.find(({ transportText }) => transportText !== undefined && transportText !== '' && text.endsWith(transportText));
+  return records.find(
+    ({ transportText }) => transportText !== undefined && transportText !== '' && text.endsWith(transportText),
+  );
 }
 
 export function textOf({ parts }: AgentMessage): string {

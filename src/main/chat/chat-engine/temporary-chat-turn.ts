@@ -50,51 +50,123 @@ export async function startTemporaryTurn(host: ChatEngine, prompt: TemporaryProm
   const userMessageId = prompt.userMessageId ?? messageId();
   const isNew = chat !== known;
   const historyRecap = state.temporaryChatDisplayMessages.get(chatId)?.pendingContext;
-  const behaviorPrompt = await units['turns-dispatch'].getBehaviorPrompt(projectId, threadId, projectPath, 'chat', settings, 'ephemeral', userMessageId);
+  const behaviorPrompt = await units['turns-dispatch'].getBehaviorPrompt(
+    projectId,
+    threadId,
+    projectPath,
+    'chat',
+    settings,
+    'ephemeral',
+    userMessageId,
+  );
   const systemPrompt = composeTurnSystemPrompt({
-    behaviorPrompt, behaviorMode: 'chat', ...(isChat(projectId) && { chatPrompt: chatFilesystemBoundaryInstruction(projectPath) }),
+    behaviorPrompt,
+    behaviorMode: 'chat',
+    ...(isChat(projectId) && { chatPrompt: chatFilesystemBoundaryInstruction(projectPath) }),
   });
-  const context = promptContextText({ promptContext: isNew ? prompt.initialContext : undefined, promptReferences: references });
+  const context = promptContextText({
+    promptContext: isNew ? prompt.initialContext : undefined,
+    promptReferences: references,
+  });
   const sent = [context, text].filter(Boolean).join('\n\n');
 
-  units['temporary-chats'].recordTemporaryDisplayMessage(chatId, sessionId, userMessageId, prompt.displayText ?? text, attachments, references, sent);
+  units['temporary-chats'].recordTemporaryDisplayMessage(
+    chatId,
+    sessionId,
+    userMessageId,
+    prompt.displayText ?? text,
+    attachments,
+    references,
+    sent,
+  );
   host.handledIdleSessions.delete(sessionId);
   state.userAbortedSessions.delete(sessionId);
-  state.sessionModelIds.set(sessionId, { providerId: settings.providerId, modelId: settings.modelId, thinkingLevel: settings.thinkingLevel });
+  state.sessionModelIds.set(sessionId, {
+    providerId: settings.providerId,
+    modelId: settings.modelId,
+    thinkingLevel: settings.thinkingLevel,
+  });
   // A card may keep the turn waiting for as long as its user likes.
   const ended = units['turns-sessions'].waitForSessionCompletion(sessionId, null, 'Side chat');
   ended.catch(() => {});
-  units['lifecycle-boot'].registerSession(sessionId, projectId, threadId, projectPath, settings.permissionLevel ?? 'auto_review', driverId, undefined, true);
+  units['lifecycle-boot'].registerSession(
+    sessionId,
+    projectId,
+    threadId,
+    projectPath,
+    settings.permissionLevel ?? 'auto_review',
+    driverId,
+    undefined,
+    true,
+  );
   setSessionStatus(host, sessionId, { state: 'working', startedAt: Date.now() });
-  driver.sendPrompt(projectPath, {
-    ...turnAccess(projectId, settings), sessionId, text: sent, attachments: [...attachments], userMessageId,
-    ...(systemPrompt && { systemPrompt }), ...(historyRecap && { historyRecap }),
-  }, isolated).catch((error: unknown) => {
-    setSessionStatus(host, sessionId, { state: 'idle' });
-    clearCompletionWaiter(host, sessionId)?.reject(error instanceof Error ? error : new Error(String(error)));
-  });
+  driver
+    .sendPrompt(
+      projectPath,
+      {
+        ...turnAccess(projectId, settings),
+        sessionId,
+        text: sent,
+        attachments: [...attachments],
+        userMessageId,
+        ...(systemPrompt && { systemPrompt }),
+        ...(historyRecap && { historyRecap }),
+      },
+      isolated,
+    )
+    .catch((error: unknown) => {
+      setSessionStatus(host, sessionId, { state: 'idle' });
+      clearCompletionWaiter(host, sessionId)?.reject(error instanceof Error ? error : new Error(String(error)));
+    });
   return { chat, ended };
 }
 
 /** A session keeps its harness, account and model; another choice goes on in a new one. */
-async function continueOrOpen(host: ChatEngine, prompt: TemporaryPrompt, known: TemporaryChat | undefined): Promise<TemporaryChat> {
+async function continueOrOpen(
+  host: ChatEngine,
+  prompt: TemporaryPrompt,
+  known: TemporaryChat | undefined,
+): Promise<TemporaryChat> {
   const { state, units } = host;
   const { projectId, threadId, chatId, settings } = prompt;
   const driverId = settings.harnessId ?? 'pi';
   const accountId = await resolveAccountId(host, driverId, settings.providerId, settings.accountId);
   const model = known && state.sessionModelIds.get(known.sessionId);
-  if (known?.driverId === driverId && known.accountId === accountId && model?.providerId === settings.providerId && model?.modelId === settings.modelId) return known;
+  if (
+    known?.driverId === driverId &&
+    known.accountId === accountId &&
+    model?.providerId === settings.providerId &&
+    model?.modelId === settings.modelId
+  )
+    return known;
   if (known) await units['temporary-chats'].retireForRebind(known);
 
   const { driver, projectPath } = await host.resolve(projectId, driverId, threadId, accountId);
   const title = 'Side chat';
   const isolated = await driver.createIsolatedSession?.(projectPath, title);
   const chat: TemporaryChat = {
-    id: chatId, kind: 'chat', projectId, threadId, driverId, accountId, projectPath, expiresAt: 0,
-    sessionId: isolated?.sessionId ?? await driver.createSession(projectPath, title), ...(isolated && { isolated }),
+    id: chatId,
+    kind: 'chat',
+    projectId,
+    threadId,
+    driverId,
+    accountId,
+    projectPath,
+    expiresAt: 0,
+    sessionId: isolated?.sessionId ?? (await driver.createSession(projectPath, title)),
+    ...(isolated && { isolated }),
   };
   state.temporaryChats.set(chatId, chat);
-  units['lifecycle-boot'].registerSession(chat.sessionId, projectId, threadId, projectPath, settings.permissionLevel ?? 'auto_review', driverId, undefined, true);
+  units['lifecycle-boot'].registerSession(
+    chat.sessionId,
+    projectId,
+    threadId,
+    projectPath,
+    settings.permissionLevel ?? 'auto_review',
+    driverId,
+    undefined,
+    true,
+  );
   const record = host.sessionRegistry.get(chat.sessionId);
   if (record) record.accountId = accountId;
   return chat;
@@ -108,7 +180,13 @@ export async function finishTemporaryTurn(host: ChatEngine, { chat, ended }: Tem
     await ended;
   } catch (error) {
     if (!(error instanceof TemporaryChatCancelledError)) {
-      await chats.notifyTemporaryChatCompletion(projectId, threadId, id, 'error', error instanceof Error ? error.message : String(error));
+      await chats.notifyTemporaryChatCompletion(
+        projectId,
+        threadId,
+        id,
+        'error',
+        error instanceof Error ? error.message : String(error),
+      );
     }
     throw error;
   } finally {
@@ -116,7 +194,14 @@ export async function finishTemporaryTurn(host: ChatEngine, { chat, ended }: Tem
     host.units.questions.clearPendingQuestionsForSession(sessionId);
     host.units.permissions.clearPendingPermissionsForSession(sessionId);
     chats.refreshTemporaryChatExpiry(chat);
-    await recordEphemeralSessionUsage(host, { projectId, threadId, sessionId, projectPath, driver: chats.driverOf(chat), ...(isolated && { isolated }) });
+    await recordEphemeralSessionUsage(host, {
+      projectId,
+      threadId,
+      sessionId,
+      projectPath,
+      driver: chats.driverOf(chat),
+      ...(isolated && { isolated }),
+    });
   }
   await chats.notifyTemporaryChatCompletion(projectId, threadId, id, 'completed');
   const answer = (await chats.loadTemporaryConversation(id)).findLast(({ role }) => role === 'assistant');

@@ -13,22 +13,32 @@ export interface UserTerminalWindow {
 }
 
 export function recordUserTerminalInput(host: ChatEngine, projectId: string, workingDirectory: string): void {
-  const { checkpointManager, state: { userTerminalWindows }, log } = host;
+  const {
+    checkpointManager,
+    state: { userTerminalWindows },
+    log,
+  } = host;
   if (!projectId || !checkpointManager) return;
   const key = `${projectId}\0${workingDirectory}`;
   const known = userTerminalWindows.get(key);
   clearTimeout(known?.timer);
-  const fingerprint = known?.fingerprint ?? checkpointManager.fingerprint(projectId, workingDirectory).catch((error: unknown) => {
-    log.error('user-terminal fingerprint failed:', error);
-    return null;
-  });
+  const fingerprint =
+    known?.fingerprint ??
+    checkpointManager.fingerprint(projectId, workingDirectory).catch((error: unknown) => {
+      log.error('user-terminal fingerprint failed:', error);
+      return null;
+    });
   const timer = setTimeout(() => userTerminalWindows.delete(key), USER_TERMINAL_SETTLE_MS).unref();
   userTerminalWindows.set(key, { projectId, fingerprint, timer });
 }
 
 /** What changed while the user typed is the user's, and never a turn's. Relative to the project. */
 export async function userTerminalChangedPaths(host: ChatEngine, record: SessionRecord): Promise<ReadonlySet<string>> {
-  const { checkpointManager, state: { userTerminalWindows }, log } = host;
+  const {
+    checkpointManager,
+    state: { userTerminalWindows },
+    log,
+  } = host;
   const changed = new Set<string>();
   const windows = [...userTerminalWindows.values()].filter(({ projectId }) => projectId === record.projectId);
   if (!checkpointManager || record.activeTurnId === undefined || windows.length === 0) return changed;

@@ -37,35 +37,75 @@ export async function testEngine(drivers: AgentDriver[], services: Partial<Engin
   const errors: unknown[][] = [];
   const logged: unknown[][] = [];
   const note = (...args: unknown[]) => void logged.push(args);
-  const log: Log = { dev: note, info: note, error: (...args) => { note(...args); errors.push(args); } };
+  const log: Log = {
+    dev: note,
+    info: note,
+    error: (...args) => {
+      note(...args);
+      errors.push(args);
+    },
+  };
   const database = await testDatabase();
   const storage = new StorageEngine({ root, log });
   await storage.initialize();
-  database.run('INSERT INTO projects (id, name, path, thread_limit, created_at, updated_at) VALUES (?, ?, ?, 70, 0, 0)', TEST_PROJECT, 'Project', root);
-  const projectManager = new ProjectManager(database, { configRoot: root, backgroundIo: () => Promise.reject(new Error('Projects do no work here.')) });
+  database.run(
+    'INSERT INTO projects (id, name, path, thread_limit, created_at, updated_at) VALUES (?, ?, ?, 70, 0, 0)',
+    TEST_PROJECT,
+    'Project',
+    root,
+  );
+  const projectManager = new ProjectManager(database, {
+    configRoot: root,
+    backgroundIo: () => Promise.reject(new Error('Projects do no work here.')),
+  });
   const announced: Thread[] = [];
   const threadManager = new ThreadManager(database, {
-    configRoot: root, log, onChange: (thread) => announced.push(thread),
+    configRoot: root,
+    log,
+    onChange: (thread) => announced.push(thread),
   });
   const events: EngineEvent[] = [];
   const contents = {
-    isDestroyed: () => false, isCrashed: () => false, isLoadingMainFrame: () => false,
+    isDestroyed: () => false,
+    isCrashed: () => false,
+    isLoadingMainFrame: () => false,
     send: (_channel: string, event: unknown) => void events.push(event as EngineEvent),
   };
   const checkpoints = new MemoryCheckpoints();
   const engine = new ChatEngine({
-    storage, database, threadManager, drivers, checkpointManager: checkpoints, log,
+    storage,
+    database,
+    threadManager,
+    drivers,
+    checkpointManager: checkpoints,
+    log,
     services: {
       windows: { all: () => [{ contents }] },
-      projectManager: { getProject: (id) => projectManager.getProject(id), listProjects: async () => projectManager.listProjects() },
+      projectManager: {
+        getProject: (id) => projectManager.getProject(id),
+        listProjects: async () => projectManager.listProjects(),
+      },
       ...services,
     },
   });
   return {
-    engine, events, announced, checkpoints, errors, logged,
-    createThread: (id) => threadManager.createThread({ id, projectId: TEST_PROJECT, providerId: 'test', title: 'New thread', settings: { harnessId: drivers[0]?.id } }),
+    engine,
+    events,
+    announced,
+    checkpoints,
+    errors,
+    logged,
+    createThread: (id) =>
+      threadManager.createThread({
+        id,
+        projectId: TEST_PROJECT,
+        providerId: 'test',
+        title: 'New thread',
+        settings: { harnessId: drivers[0]?.id },
+      }),
     async [Symbol.asyncDispose]() {
-      for (const { projectId, threadId } of engine.sessionRegistry.values()) await storage.drainRaw(turnStreamPath(projectId, threadId));
+      for (const { projectId, threadId } of engine.sessionRegistry.values())
+        await storage.drainRaw(turnStreamPath(projectId, threadId));
       database[Symbol.dispose]();
       // The engine may still be writing down what it learnt.
       await rm(root, { recursive: true, force: true, maxRetries: 5 });
@@ -79,16 +119,38 @@ export class MemoryCheckpoints implements TurnCheckpoints {
   /** Turn ids in the order they were closed; one that is closed twice is there twice. */
   readonly closed: string[] = [];
 
-  async beginTurn(projectId: string, threadId: string, projectPath: string, label: string, _git: boolean, sourceMessageId?: string): Promise<TurnCheckpoint> {
+  async beginTurn(
+    projectId: string,
+    threadId: string,
+    projectPath: string,
+    label: string,
+    _git: boolean,
+    sourceMessageId?: string,
+  ): Promise<TurnCheckpoint> {
     const id = `turn-${this.all.length + 1}`;
     const before = { id, projectRoot: projectPath, createdAt: Date.now(), files: {} };
-    const checkpoint: TurnCheckpoint = { id, projectId, threadId, sourceMessageId, label, status: 'active', before, changes: [], createdAt: Date.now() };
+    const checkpoint: TurnCheckpoint = {
+      id,
+      projectId,
+      threadId,
+      sourceMessageId,
+      label,
+      status: 'active',
+      before,
+      changes: [],
+      createdAt: Date.now(),
+    };
     this.all.push(checkpoint);
     return checkpoint;
   }
 
   async completeTurn(
-    _projectId: string, _threadId: string, turnId: string, _path: string, status: 'completed' | 'failed' | 'interrupted', failure?: string,
+    _projectId: string,
+    _threadId: string,
+    turnId: string,
+    _path: string,
+    status: 'completed' | 'failed' | 'interrupted',
+    failure?: string,
   ): Promise<TurnCheckpoint> {
     const checkpoint = this.all.find(({ id }) => id === turnId);
     if (!checkpoint) throw new Error(`No checkpoint ${turnId}`);
@@ -119,7 +181,9 @@ export class MemoryCheckpoints implements TurnCheckpoints {
   }
 
   async getLatestCompleted(_projectId: string, threadId: string): Promise<TurnCheckpoint | null> {
-    return this.all.findLast((checkpoint) => checkpoint.threadId === threadId && checkpoint.status !== 'active') ?? null;
+    return (
+      this.all.findLast((checkpoint) => checkpoint.threadId === threadId && checkpoint.status !== 'active') ?? null
+    );
   }
 
   async list(_projectId: string, threadId: string): Promise<TurnCheckpoint[]> {
@@ -131,11 +195,25 @@ export class MemoryCheckpoints implements TurnCheckpoints {
     if (active) active.sourceMessageId = sourceMessageId;
   }
 
-  async transcriptWriteEvidence(): ReturnType<TurnCheckpoints['transcriptWriteEvidence']> { return new Map(); }
-  async foreignClaimedPathsForLive(_checkpoint: TurnCheckpoint, live: LiveForeignClaims): Promise<LiveForeignClaims> { return live; }
-  async activeTurnOwnerPid(): Promise<number | null> { return null; }
-  async activeTurnThreadIds(): Promise<ReadonlySet<string>> { return new Set(); }
-  async fingerprint(_projectId: string, projectRoot: string): Promise<ProjectFingerprint> { return { projectRoot, capturedAt: Date.now(), files: new Map() }; }
-  diffFingerprints(): string[] { return []; }
-  async changedPathsSince(): Promise<string[]> { return []; }
+  async transcriptWriteEvidence(): ReturnType<TurnCheckpoints['transcriptWriteEvidence']> {
+    return new Map();
+  }
+  async foreignClaimedPathsForLive(_checkpoint: TurnCheckpoint, live: LiveForeignClaims): Promise<LiveForeignClaims> {
+    return live;
+  }
+  async activeTurnOwnerPid(): Promise<number | null> {
+    return null;
+  }
+  async activeTurnThreadIds(): Promise<ReadonlySet<string>> {
+    return new Set();
+  }
+  async fingerprint(_projectId: string, projectRoot: string): Promise<ProjectFingerprint> {
+    return { projectRoot, capturedAt: Date.now(), files: new Map() };
+  }
+  diffFingerprints(): string[] {
+    return [];
+  }
+  async changedPathsSince(): Promise<string[]> {
+    return [];
+  }
 }

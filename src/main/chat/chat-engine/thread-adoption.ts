@@ -7,9 +7,15 @@ import { errorText, findCoordinator, readGroup } from './thread-release.ts';
 
 /** Goes on with a thread that another instance has let go. */
 export async function adoptTransferredThread(
-  host: ChatEngine, projectId: string, threadId: string, released: HandedOffWork = {},
+  host: ChatEngine,
+  projectId: string,
+  threadId: string,
+  released: HandedOffWork = {},
 ): Promise<TransferAdoption> {
-  const thread = await host.threadManager.getThread(validateEntityId(projectId, 'Project ID'), validateEntityId(threadId, 'Thread ID'));
+  const thread = await host.threadManager.getThread(
+    validateEntityId(projectId, 'Project ID'),
+    validateEntityId(threadId, 'Thread ID'),
+  );
   if (!thread) return { ok: false, reason: 'The thread no longer exists.' };
   const coordinatorThreadId = await findCoordinator(host, thread);
   if (coordinatorThreadId !== undefined) return adoptTransferredWorkflow(host, projectId, coordinatorThreadId);
@@ -19,12 +25,13 @@ export async function adoptTransferredThread(
   const note = await continuationNote(host, thread, released);
   await publishWorkers(host, thread, released);
   const resumePawns = async (): Promise<void> => {
-    if (pawnThreadIds.length > 0) await host.units['assignment-workers']?.resumeTransferredPawns?.(projectId, threadId, pawnThreadIds);
+    if (pawnThreadIds.length > 0)
+      await host.units['assignment-workers']?.resumeTransferredPawns?.(projectId, threadId, pawnThreadIds);
     host.state.instances?.publishTurnActivity();
   };
   try {
     // A decision that the user still owes comes before any further work; the answer then goes on with the thread.
-    if (!await raiseQuestions(host, thread, released, note) && !await resumeThread(host, thread, note)) {
+    if (!(await raiseQuestions(host, thread, released, note)) && !(await resumeThread(host, thread, note))) {
       return { ok: false, reason: 'This thread cannot be resumed on this instance.' };
     }
     await resumePawns();
@@ -35,50 +42,96 @@ export async function adoptTransferredThread(
   }
 }
 
-export async function adoptTransferredWorkflow(host: ChatEngine, projectId: string, coordinatorThreadId: string): Promise<TransferAdoption> {
+export async function adoptTransferredWorkflow(
+  host: ChatEngine,
+  projectId: string,
+  coordinatorThreadId: string,
+): Promise<TransferAdoption> {
   const coordinator = await host.threadManager.getThread(
-    validateEntityId(projectId, 'Project ID'), validateEntityId(coordinatorThreadId, 'Coordinator Thread ID'),
+    validateEntityId(projectId, 'Project ID'),
+    validateEntityId(coordinatorThreadId, 'Coordinator Thread ID'),
   );
   if (!coordinator) return { ok: false, reason: 'The workflow no longer exists.' };
   host.state.workflowOwnership?.claim(projectId, coordinatorThreadId);
   try {
     // Nothing starts while the workflow waits for its user.
-    await host.units['runtime-connectivity'].resumePendingWorkflow(coordinator, await readGroup(host, projectId, coordinatorThreadId));
+    await host.units['runtime-connectivity'].resumePendingWorkflow(
+      coordinator,
+      await readGroup(host, projectId, coordinatorThreadId),
+    );
     host.state.instances?.publishTurnActivity();
     return { ok: true };
   } catch (error) {
-    host.log.error('Transferred workflow resume failed:', { projectId, threadId: coordinatorThreadId, error: errorText(error) });
+    host.log.error('Transferred workflow resume failed:', {
+      projectId,
+      threadId: coordinatorThreadId,
+      error: errorText(error),
+    });
     return { ok: false, reason: `The transfer could not resume this workflow: ${errorText(error)}` };
   }
 }
 
 /** Without the unit that moves workers none came along, and their cards end here. */
-async function continuationNote(host: ChatEngine, thread: Thread, { workers = [], pawnThreadIds = [] }: HandedOffWork): Promise<string> {
-  return host.units['assignment-workers']?.handedOffWorkersNote?.(workers, { pawnsResumed: pawnThreadIds.length > 0 })
-    ?? await host.units['thread-lifecycle'].settleInterruptedSubagents(thread);
+async function continuationNote(
+  host: ChatEngine,
+  thread: Thread,
+  { workers = [], pawnThreadIds = [] }: HandedOffWork,
+): Promise<string> {
+  return (
+    host.units['assignment-workers']?.handedOffWorkersNote?.(workers, { pawnsResumed: pawnThreadIds.length > 0 }) ??
+    (await host.units['thread-lifecycle'].settleInterruptedSubagents(thread))
+  );
 }
 
-async function publishWorkers(host: ChatEngine, thread: Thread, { workers = [], pawnThreadIds = [] }: HandedOffWork): Promise<void> {
+async function publishWorkers(
+  host: ChatEngine,
+  thread: Thread,
+  { workers = [], pawnThreadIds = [] }: HandedOffWork,
+): Promise<void> {
   await publishHandedOffWorkers(host, thread, workers);
   for (const pawnThreadId of pawnThreadIds) {
     const pawn = await host.threadManager.getThread(thread.projectId, pawnThreadId);
-    if (pawn) await publishHandedOffWorkers(host, pawn, await host.units['assignment-workers']?.runningWorkersOf?.(thread.projectId, pawnThreadId) ?? []);
+    if (pawn)
+      await publishHandedOffWorkers(
+        host,
+        pawn,
+        (await host.units['assignment-workers']?.runningWorkersOf?.(thread.projectId, pawnThreadId)) ?? [],
+      );
   }
 }
 
 /** Whether a card now waits here. One that cannot be shown again is lost, not the thread. */
-async function raiseQuestions(host: ChatEngine, thread: Thread, { questions = [] }: HandedOffWork, note: string): Promise<boolean> {
+async function raiseQuestions(
+  host: ChatEngine,
+  thread: Thread,
+  { questions = [] }: HandedOffWork,
+  note: string,
+): Promise<boolean> {
   try {
-    return await host.units['questions-ask'].adoptTransferredQuestions(thread, questions.map(({ request }) => request), note || undefined);
+    return await host.units['questions-ask'].adoptTransferredQuestions(
+      thread,
+      questions.map(({ request }) => request),
+      note || undefined,
+    );
   } catch (error) {
-    host.log.error('A transferred question card could not be re-raised:', { projectId: thread.projectId, threadId: thread.id, error: errorText(error) });
+    host.log.error('A transferred question card could not be re-raised:', {
+      projectId: thread.projectId,
+      threadId: thread.id,
+      error: errorText(error),
+    });
     return false;
   }
 }
 
 async function resumeThread(host: ChatEngine, thread: Thread, note: string): Promise<boolean> {
   const { projectId, id, settings, achievementGoal } = thread;
-  if (await host.units['thread-lifecycle'].resumeThreadFromPersistedSession(thread, { force: true, ...(note && { note }) })) return true;
+  if (
+    await host.units['thread-lifecycle'].resumeThreadFromPersistedSession(thread, {
+      force: true,
+      ...(note && { note }),
+    })
+  )
+    return true;
   const { misc, spec } = host.units;
   if (!misc || settings?.loopMode !== true) return false;
   if (!achievementGoal?.trim() && (await spec?.getActiveSpec(projectId, id))?.status !== 'approved') return false;

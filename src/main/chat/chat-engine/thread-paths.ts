@@ -15,7 +15,8 @@ export async function resolveThreadPath(host: ChatEngine, projectId: string, thr
   const { boundScope, scopeBucketId, workingDirectory } = thread;
   if (boundScope) {
     const root = await host.scopeRoots?.resolveCompatibilityRoot(boundScope.projectId, boundScope.scopeBucketId);
-    if (!root) throw new Error(`Scope ${boundScope.scopeBucketId} of project ${boundScope.projectId} has no usable checkout`);
+    if (!root)
+      throw new Error(`Scope ${boundScope.scopeBucketId} of project ${boundScope.projectId} has no usable checkout`);
     return root;
   }
   const workspace = threadWorkspaceDirectory(thread);
@@ -28,25 +29,48 @@ export async function resolveThreadPath(host: ChatEngine, projectId: string, thr
 }
 
 /** The plan a thread carries out, and how far it has come. */
-export async function resolveThreadPlan(host: ChatEngine, projectPath: string, threadId: string): Promise<CompactionContext> {
-  const row = host.database.get<{ feature_slug: string | null; title: string | null }>('SELECT feature_slug, title FROM threads WHERE id=?', threadId);
+export async function resolveThreadPlan(
+  host: ChatEngine,
+  projectPath: string,
+  threadId: string,
+): Promise<CompactionContext> {
+  const row = host.database.get<{ feature_slug: string | null; title: string | null }>(
+    'SELECT feature_slug, title FROM threads WHERE id=?',
+    threadId,
+  );
   const slug = row?.feature_slug;
-  const folder = slug && featureSlugFromTitle(slug) === slug
-    ? join(projectPath, featureArtifactDirectory(slug))
-    : await threadWorkDirectory(host, projectPath, threadId, row?.title ?? '');
-  const [plan, progress] = await Promise.all(['plan.md', 'progress.md'].map((name) => readDocument(folder && join(folder, name))));
-  return { plan: plan?.text ?? null, progress: progress?.text ?? null, planPath: plan?.path ?? null, progressPath: progress?.path ?? null };
+  const folder =
+    slug && featureSlugFromTitle(slug) === slug
+      ? join(projectPath, featureArtifactDirectory(slug))
+      : await threadWorkDirectory(host, projectPath, threadId, row?.title ?? '');
+  const [plan, progress] = await Promise.all(
+    ['plan.md', 'progress.md'].map((name) => readDocument(folder && join(folder, name))),
+  );
+  return {
+    plan: plan?.text ?? null,
+    progress: progress?.text ?? null,
+    planPath: plan?.path ?? null,
+    progressPath: progress?.path ?? null,
+  };
 }
 
 /** A thread's own folder of notes, once it holds a plan. It keeps its name when the thread gets another title. */
-export async function threadWorkDirectory(host: ChatEngine, projectPath: string, threadId: string, title: string): Promise<string | undefined> {
-  const owner = host.database.get<{ project_id: string }>('SELECT project_id FROM threads WHERE id=?', threadId)?.project_id;
+export async function threadWorkDirectory(
+  host: ChatEngine,
+  projectPath: string,
+  threadId: string,
+  title: string,
+): Promise<string | undefined> {
+  const owner = host.database.get<{ project_id: string }>(
+    'SELECT project_id FROM threads WHERE id=?',
+    threadId,
+  )?.project_id;
   const record = owner && `projects/${owner}/threads/${threadId}/work-folder`;
   const kept = record ? (await host.storage.readRaw(record))?.trim() : undefined;
   const slug = featureSlugFromTitle(kept || title);
   const root = join(projectPath, '.tdl', 'work', slug);
   for (const folder of [root, join(root, threadId)]) {
-    if (!await isFile(join(folder, 'plan.md'))) continue;
+    if (!(await isFile(join(folder, 'plan.md')))) continue;
     if (record && !kept) await host.storage.writeRaw(record, slug);
     return folder;
   }
@@ -66,7 +90,12 @@ export async function warmThreadSession(host: ChatEngine, projectId: string, thr
     }
     const { harnessId = 'pi', providerId, accountId } = thread.settings ?? {};
     if (harnessId === 'opencode' && host.state.openCodeDriverIsV2) return false;
-    const { driver, projectPath } = await host.resolve(projectId, harnessId, threadId, await resolveAccountId(host, harnessId, providerId, accountId));
+    const { driver, projectPath } = await host.resolve(
+      projectId,
+      harnessId,
+      threadId,
+      await resolveAccountId(host, harnessId, providerId, accountId),
+    );
     if (!driver.warmSession) return false;
     await driver.warmSession(projectPath, await ensureSession(host, projectId, threadId, harnessId));
     return true;
@@ -78,12 +107,16 @@ export async function warmThreadSession(host: ChatEngine, projectId: string, thr
 
 /** The session that a harness kept for a thread which comes back to it. Worth it only while the harness knows the conversation. */
 export async function findParkedThreadSession(
-  host: ChatEngine, driver: AgentDriver, projectPath: string, threadId: string,
+  host: ChatEngine,
+  driver: AgentDriver,
+  projectPath: string,
+  threadId: string,
 ): Promise<{ sessionId: string; lastMessageId?: string } | undefined> {
   try {
     const parked = await driver.findThreadSession?.(projectPath, threadId);
     if (!parked?.native) return undefined;
-    if (await host.units.transcripts.probeNativeHistory(driver, projectPath, parked.sessionId) === false) return undefined;
+    if ((await host.units.transcripts.probeNativeHistory(driver, projectPath, parked.sessionId)) === false)
+      return undefined;
     const { sessionId, lastMessageId } = parked;
     return { sessionId, ...(lastMessageId !== undefined && { lastMessageId }) };
   } catch (error) {
@@ -102,7 +135,12 @@ export function releaseParkedThreadGates(host: ChatEngine, projectId: string, th
     if (card.session.projectId !== projectId || card.session.threadId !== threadId) continue;
     host.units.permissions.dropPendingPermission(card);
     card.settleBrowserAction?.(false);
-    host.broadcast({ type: 'permission.replied', sessionId: card.request.sessionId, requestId: card.request.id, reply: 'reject' });
+    host.broadcast({
+      type: 'permission.replied',
+      sessionId: card.request.sessionId,
+      requestId: card.request.id,
+      reply: 'reject',
+    });
   }
 }
 
@@ -112,5 +150,8 @@ async function readDocument(path: string | undefined): Promise<{ path: string; t
 }
 
 function isFile(path: string): Promise<boolean> {
-  return stat(path).then((info) => info.isFile(), () => false);
+  return stat(path).then(
+    (info) => info.isFile(),
+    () => false,
+  );
 }

@@ -1,4 +1,8 @@
-import { classifyProviderIssue, isUsageResetWaitIssue, TRANSIENT_PROVIDER_RETRY_MS } from '../../../lib/provider-issue.ts';
+import {
+  classifyProviderIssue,
+  isUsageResetWaitIssue,
+  TRANSIENT_PROVIDER_RETRY_MS,
+} from '../../../lib/provider-issue.ts';
 import { isThreadBusyStatus } from '../../../lib/thread-status.ts';
 import type { SessionRecord } from '../../../lib/types/session.ts';
 import type { Thread } from '../../../lib/types/thread.ts';
@@ -56,16 +60,18 @@ async function repairWorkingThread(host: ChatEngine, sessionId: string): Promise
 export async function repairPendingRetryThreadStatuses(host: ChatEngine): Promise<void> {
   if (host.units['runtime-connectivity'].deferAutomaticResumeToLiveInstance('paused retry statuses')) return;
   for (const { projectId, threadId } of host.state.retryScheduler?.listPending() ?? []) {
-    await showWaiting(host, projectId, threadId)
-      .catch((error: unknown) => host.log.dev('Pending retry repair skipped:', { projectId, threadId }, error));
+    await showWaiting(host, projectId, threadId).catch((error: unknown) =>
+      host.log.dev('Pending retry repair skipped:', { projectId, threadId }, error),
+    );
   }
   try {
     const rows = host.database.all<OrphanedRow>(
       "SELECT id, project_id, session_id FROM threads WHERE archived = 0 AND status IN ('planning', 'executing')",
     );
     for (const row of rows) {
-      await repairOrphanedThread(host, row)
-        .catch((error: unknown) => host.log.dev('Orphaned working repair skipped:', { threadId: row.id }, error));
+      await repairOrphanedThread(host, row).catch((error: unknown) =>
+        host.log.dev('Orphaned working repair skipped:', { threadId: row.id }, error),
+      );
     }
   } catch (error) {
     host.log.dev('Orphaned working scan skipped:', error);
@@ -87,24 +93,37 @@ async function showWaiting(host: ChatEngine, projectId: string, threadId: string
     state.retryScheduler?.dropThread(threadId);
     return false;
   }
-  if (!isThreadBusyStatus(thread.status) || (thread.sessionId && host.sessionStatuses.get(thread.sessionId)?.state === 'working')) return false;
+  if (
+    !isThreadBusyStatus(thread.status) ||
+    (thread.sessionId && host.sessionStatuses.get(thread.sessionId)?.state === 'working')
+  )
+    return false;
   await host.units['messages-write'].persistStreamedTurnWork(projectId, threadId, thread.sessionId ?? null);
   await threadManager.setStatus(projectId, threadId, 'working-paused', { read: false });
   return true;
 }
 
-async function repairOrphanedThread(host: ChatEngine, { id: threadId, project_id: projectId, session_id: sessionId }: OrphanedRow): Promise<void> {
+async function repairOrphanedThread(
+  host: ChatEngine,
+  { id: threadId, project_id: projectId, session_id: sessionId }: OrphanedRow,
+): Promise<void> {
   const { retryScheduler } = host.state;
   if (sessionId !== null && retryScheduler?.getPendingRetry(sessionId)) return;
-  const error = turnError(host, threadId) ?? (sessionId === null ? undefined : host.sessionStatuses.get(sessionId)?.issue?.message);
+  const error =
+    turnError(host, threadId) ?? (sessionId === null ? undefined : host.sessionStatuses.get(sessionId)?.issue?.message);
   if (!error) return;
   const issueKind = classifyProviderIssue(error);
   const transient = issueKind === 'provider_unavailable';
-  if ((!transient && !isUsageResetWaitIssue({ kind: issueKind })) || !await showWaiting(host, projectId, threadId)) return;
+  if ((!transient && !isUsageResetWaitIssue({ kind: issueKind })) || !(await showWaiting(host, projectId, threadId)))
+    return;
   const thread = await host.threadManager.getThread(projectId, threadId);
   if (retryScheduler && sessionId !== null) {
     const tracked = await retryScheduler.track({
-      sessionId, projectId, threadId, issueKind, issueMessage: error,
+      sessionId,
+      projectId,
+      threadId,
+      issueKind,
+      issueMessage: error,
       harnessId: thread?.sessionHarnessId ?? thread?.settings?.harnessId ?? 'unknown',
       retryAt: Date.now() + (transient ? TRANSIENT_PROVIDER_RETRY_MS : ORPHANED_WAIT_MS),
     });
@@ -118,7 +137,9 @@ function turnError({ database }: ChatEngine, threadId: string): string | undefin
   const row = database.get<{ error: string }>(
     `SELECT error FROM agent_messages WHERE thread_id = ? AND TRIM(COALESCE(error, '')) <> ''
      AND created_at >= (SELECT COALESCE(MAX(created_at), 0) FROM agent_messages WHERE thread_id = ? AND role = 'user')
-     ORDER BY created_at DESC LIMIT 1`, threadId, threadId,
+     ORDER BY created_at DESC LIMIT 1`,
+    threadId,
+    threadId,
   );
   return row?.error.trim();
 }
@@ -127,14 +148,23 @@ function turnError({ database }: ChatEngine, threadId: string): string | undefin
  * The thread, while the session's ended turn still owns it. Settling a turn takes seconds, and meanwhile the user or a
  * replacement model may have begun a newer one.
  */
-export async function idleTurnThread(host: ChatEngine, { projectId, threadId }: SessionRecord, sessionId: string): Promise<Thread | undefined> {
+export async function idleTurnThread(
+  host: ChatEngine,
+  { projectId, threadId }: SessionRecord,
+  sessionId: string,
+): Promise<Thread | undefined> {
   if (host.sessionStatuses.get(sessionId)?.state === 'working') return undefined;
   if (host.state.assistantFallbackResumes.has(`${projectId}:${threadId}`)) return undefined;
   try {
     const thread = await host.threadManager.getThread(projectId, threadId);
     return thread && !thread.archived && (thread.sessionId ?? sessionId) === sessionId ? thread : undefined;
   } catch (error) {
-    host.log.dev('Idle finalization ownership check failed:', { projectId, threadId, sessionId, error: error instanceof Error ? error.message : String(error) });
+    host.log.dev('Idle finalization ownership check failed:', {
+      projectId,
+      threadId,
+      sessionId,
+      error: error instanceof Error ? error.message : String(error),
+    });
     return undefined;
   }
 }

@@ -37,11 +37,21 @@ const VERSION_TIMEOUT_MS = 15_000;
 const VERSION_MAX_BYTES = 65_536;
 
 export function episodeFromPieces(
-  key: string, mode: string, driverId: string, harnessVersion: string | undefined, pieces: readonly Pick<PromptLayer, 'title' | 'content'>[],
+  key: string,
+  mode: string,
+  driverId: string,
+  harnessVersion: string | undefined,
+  pieces: readonly Pick<PromptLayer, 'title' | 'content'>[],
 ): PromptEpisode {
-  const layers = pieces.filter(({ content }) => content.trim()).map(({ title, content }) => ({ title, ...layerSize(content) }));
+  const layers = pieces
+    .filter(({ content }) => content.trim())
+    .map(({ title, content }) => ({ title, ...layerSize(content) }));
   return {
-    key, mode, driverId, ...(harnessVersion && { harnessVersion }), layers,
+    key,
+    mode,
+    driverId,
+    ...(harnessVersion && { harnessVersion }),
+    layers,
     totalCharacters: layers.reduce((sum, { characters }) => sum + characters, 0),
     totalEstimatedTokens: layers.reduce((sum, { estimatedTokens }) => sum + estimatedTokens, 0),
   };
@@ -79,8 +89,11 @@ export class TokenUsageAttributionRecorder {
     const episode = this.#pending.get(totals.key ?? '');
     this.#pending.delete(totals.key ?? '');
     this.#log.dev('token-attribution turn totals recorded', {
-      ...totals, paired: episode !== undefined, mode: episode?.mode ?? null,
-      estimatedPromptCharacters: episode?.totalCharacters ?? null, estimatedPromptTokens: episode?.totalEstimatedTokens ?? null,
+      ...totals,
+      paired: episode !== undefined,
+      mode: episode?.mode ?? null,
+      estimatedPromptCharacters: episode?.totalCharacters ?? null,
+      estimatedPromptTokens: episode?.totalEstimatedTokens ?? null,
     });
   }
 
@@ -89,9 +102,17 @@ export class TokenUsageAttributionRecorder {
     if (!this.isEnabled) return null;
     if (this.#version === undefined && !this.#probing) {
       this.#probing = true;
-      void runHarnessCommand('opencode', ['--version'], { timeoutMs: VERSION_TIMEOUT_MS, maxOutputBytes: VERSION_MAX_BYTES })
-        .then(({ stdout }) => stdout.split(/\r?\n/, 1)[0]?.trim() || null, () => null)
-        .then((version) => { this.#version = version; });
+      void runHarnessCommand('opencode', ['--version'], {
+        timeoutMs: VERSION_TIMEOUT_MS,
+        maxOutputBytes: VERSION_MAX_BYTES,
+      })
+        .then(
+          ({ stdout }) => stdout.split(/\r?\n/, 1)[0]?.trim() || null,
+          () => null,
+        )
+        .then((version) => {
+          this.#version = version;
+        });
     }
     return this.#version ?? null;
   }

@@ -11,7 +11,10 @@ const MAX_NEW_FOLDERS = 16;
  * the call changes it.
  */
 export function trackToolCreations(
-  { pendingToolCreations, agentCreatedFiles }: EngineState, sessionId: string, { callID, tool, state }: ToolPart, projectPath: string,
+  { pendingToolCreations, agentCreatedFiles }: EngineState,
+  sessionId: string,
+  { callID, tool, state }: ToolPart,
+  projectPath: string,
 ): void {
   const key = `${sessionId}:${callID}`;
   if (state.status === 'pending' || state.status === 'running') {
@@ -28,7 +31,10 @@ export function trackToolCreations(
   agentCreatedFiles.set(sessionId, known);
 }
 
-export function dropSessionCreations({ pendingToolCreations, agentCreatedFiles }: EngineState, sessionId: string): void {
+export function dropSessionCreations(
+  { pendingToolCreations, agentCreatedFiles }: EngineState,
+  sessionId: string,
+): void {
   agentCreatedFiles.delete(sessionId);
   for (const key of pendingToolCreations.keys()) if (key.startsWith(`${sessionId}:`)) pendingToolCreations.delete(key);
 }

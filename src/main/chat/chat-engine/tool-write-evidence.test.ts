@@ -8,7 +8,10 @@ import { ScriptedDriver } from './scripted-driver.ts';
 import type { ScriptedTurn } from './scripted-driver.ts';
 import { TEST_PROJECT, testEngine } from './test-engine.ts';
 
-const pause = (ms: number) => new Promise((resolve) => { setTimeout(resolve, ms); });
+const pause = (ms: number) =>
+  new Promise((resolve) => {
+    setTimeout(resolve, ms);
+  });
 
 /** Two threads in one folder, with real checkpoints. */
 async function start() {
@@ -41,7 +44,11 @@ async function start() {
     return record;
   };
   return {
-    ...running, checkpoints, write, begin, recordOf,
+    ...running,
+    checkpoints,
+    write,
+    begin,
+    recordOf,
     /** A command that runs once the files were looked at. */
     async command(turn: ScriptedTurn, command: string) {
       const end = turn.tool('bash', { command });
@@ -70,7 +77,7 @@ async function start() {
   };
 }
 
-test('what a command wrote without naming it is its own turn\'s, also beside another thread that writes', async () => {
+test("what a command wrote without naming it is its own turn's, also beside another thread that writes", async () => {
   await using running = await start();
   const { begin, command, write, settle, finish, events, errors } = running;
   const [builder, editor] = [await begin('builder'), await begin('editor')];
@@ -81,15 +88,21 @@ test('what a command wrote without naming it is its own turn\'s, also beside ano
   endEdit('ok');
   endBuild('ok');
   await settle(builder);
-  expect(events.filter(({ type }) => type === 'checkpoint.liveUpdated')).toContainEqual(
-    { type: 'checkpoint.liveUpdated', sessionId: builder.sessionId, projectId: TEST_PROJECT, threadId: 'builder' },
-  );
+  expect(events.filter(({ type }) => type === 'checkpoint.liveUpdated')).toContainEqual({
+    type: 'checkpoint.liveUpdated',
+    sessionId: builder.sessionId,
+    projectId: TEST_PROJECT,
+    threadId: 'builder',
+  });
   const live = await running.engine.units['threads-title'].activeTurnChangeSummary(TEST_PROJECT, 'builder');
   expect(live?.changes).toMatchObject([{ path: 'built.txt', kind: 'created', sources: [{ tool: 'bash' }] }]);
 
   const built = await finish(builder);
   const edited = await finish(editor);
-  expect([built, edited].map(({ changes }) => changes.map(({ path }) => path))).toEqual([['built.txt'], ['edited.txt']]);
+  expect([built, edited].map(({ changes }) => changes.map(({ path }) => path))).toEqual([
+    ['built.txt'],
+    ['edited.txt'],
+  ]);
   expect(built.changeSourceRefs).toMatchObject({ 'built.txt': [{ verification: 'shell-window-and-content' }] });
   expect(errors).toEqual([]);
 });
@@ -112,10 +125,13 @@ test('nobody is charged with what either of two commands may have written', asyn
   write('last.txt', 'x');
   endLast('ok');
   await settle(two);
-  expect((await finish(two)).changes.map(({ path }) => path), 'the other command was over by then').toEqual(['last.txt']);
+  expect(
+    (await finish(two)).changes.map(({ path }) => path),
+    'the other command was over by then',
+  ).toEqual(['last.txt']);
 });
 
-test('a command keeps only the files that it did write, and none of the user\'s', async () => {
+test("a command keeps only the files that it did write, and none of the user's", async () => {
   await using running = await start();
   const { begin, command, write, settle, recordOf } = running;
   const turn = await begin('t');
@@ -127,19 +143,24 @@ test('a command keeps only the files that it did write, and none of the user\'s'
   write('saved.txt', 'mine');
   end('', 'error');
   await settle(turn);
-  expect([...record.changeSources?.keys() ?? []]).toEqual(['made.txt']);
-  expect([...record.changedPaths ?? []]).toEqual(['made.txt']);
+  expect([...(record.changeSources?.keys() ?? [])]).toEqual(['made.txt']);
+  expect([...(record.changedPaths ?? [])]).toEqual(['made.txt']);
 
   await pause(600);
   const quick = turn.tool('bash', { command: 'echo d > old.txt' });
   write('old.txt', 'd');
   quick('');
   await settle(turn);
-  expect([...record.changeSources?.keys() ?? []], 'written before anybody looked').toEqual(['made.txt', 'old.txt']);
+  expect([...(record.changeSources?.keys() ?? [])], 'written before anybody looked').toEqual(['made.txt', 'old.txt']);
 
-  const parts = turn.transcript.flatMap((message) => message.parts.filter((part): part is ToolPart => part.type === 'tool'));
+  const parts = turn.transcript.flatMap((message) =>
+    message.parts.filter((part): part is ToolPart => part.type === 'tool'),
+  );
   const first = parts[0]?.id;
   running.engine.units['utilities-tools'].reassertTurnToolEvidence(record, turn.transcript);
-  expect(record.changeSources?.get('old.txt')?.map(({ toolPartId }) => toolPartId), 'ruled out for good').not.toContain(first);
+  expect(
+    record.changeSources?.get('old.txt')?.map(({ toolPartId }) => toolPartId),
+    'ruled out for good',
+  ).not.toContain(first);
   expect(record.changedPaths?.has('saved.txt')).toBe(false);
 });

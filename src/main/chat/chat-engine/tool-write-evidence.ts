@@ -4,7 +4,11 @@ import type { ToolSource } from '../../../lib/types/checkpoint.ts';
 import type { SessionRecord } from '../../../lib/types/session.ts';
 import { mapInBatches } from '../../../lib/work-queue.ts';
 import { MAX_SOURCES_PER_PATH } from '../../storage/checkpoint/transcript-evidence.ts';
-import { changedPathsFromTool, fileChangeSource, UNBOUNDED_MUTATING_TOOLS } from '../../storage/checkpoint/write-targets.ts';
+import {
+  changedPathsFromTool,
+  fileChangeSource,
+  UNBOUNDED_MUTATING_TOOLS,
+} from '../../storage/checkpoint/write-targets.ts';
 import type { ChatEngine } from './chat-engine.ts';
 import { liveChange } from './live-changes.ts';
 
@@ -30,16 +34,21 @@ export function recordToolChangeSources(record: SessionRecord, part: ToolPart): 
 /** Some harnesses report their calls only once the turn is over, and an event may be lost: the conversation has them all. */
 export function reassertTurnToolEvidence(record: SessionRecord, messages: readonly AgentMessage[]): void {
   const { activeTurnUserMessageId } = record;
-  const prompt = activeTurnUserMessageId === undefined ? -1 : messages.findLastIndex(({ id }) => id === activeTurnUserMessageId);
+  const prompt =
+    activeTurnUserMessageId === undefined ? -1 : messages.findLastIndex(({ id }) => id === activeTurnUserMessageId);
   for (const { role, parts } of messages.slice(prompt + 1)) {
     if (role !== 'assistant') continue;
     for (const part of parts) if (part.type === 'tool') recordToolChangeSources(record, part);
   }
 }
 
-export function absorbTranscriptEvidence(record: SessionRecord, evidence: ReadonlyMap<string, readonly ToolSource[]>): void {
+export function absorbTranscriptEvidence(
+  record: SessionRecord,
+  evidence: ReadonlyMap<string, readonly ToolSource[]>,
+): void {
   for (const [path, sources] of evidence) {
-    if (!record.userTouchedPaths?.has(path) && addSources(record, path, sources)) (record.changedPaths ??= new Set()).add(path);
+    if (!record.userTouchedPaths?.has(path) && addSources(record, path, sources))
+      (record.changedPaths ??= new Set()).add(path);
   }
 }
 
@@ -47,8 +56,11 @@ export function absorbTranscriptEvidence(record: SessionRecord, evidence: Readon
 export function addSources(record: SessionRecord, path: string, sources: readonly ToolSource[]): boolean {
   const known = record.changeSources?.get(path) ?? [];
   const rejected = record.rejectedChangeSources?.get(path);
-  const added = sources.filter(({ toolPartId }) => !rejected?.has(toolPartId) && !known.some((each) => each.toolPartId === toolPartId));
-  if (added.length > 0) (record.changeSources ??= new Map()).set(path, [...known, ...added].slice(-MAX_SOURCES_PER_PATH));
+  const added = sources.filter(
+    ({ toolPartId }) => !rejected?.has(toolPartId) && !known.some((each) => each.toolPartId === toolPartId),
+  );
+  if (added.length > 0)
+    (record.changeSources ??= new Map()).set(path, [...known, ...added].slice(-MAX_SOURCES_PER_PATH));
   return known.length + added.length > 0;
 }
 
@@ -62,11 +74,12 @@ export async function scanLivePathsAfterTool(host: ChatEngine, record: SessionRe
   }
   const startedAt = Date.now();
   const paths = [...changedPaths];
-  const checkpoint = paths.length > 0 && await host.checkpointManager?.getActive(projectId, threadId, paths);
+  const checkpoint = paths.length > 0 && (await host.checkpointManager?.getActive(projectId, threadId, paths));
   if (!checkpoint || checkpoint.id !== activeTurnId) return;
   const { projectRoot, files, skippedFiles } = checkpoint.before;
-  const isUnchanged = async (path: string) => !skippedFiles?.includes(path) && !await liveChange(projectRoot, path, files[path]);
-  const unchanged = await mapInBatches(paths, BATCH, async (path) => (await isUnchanged(path) ? [path] : []));
+  const isUnchanged = async (path: string) =>
+    !skippedFiles?.includes(path) && !(await liveChange(projectRoot, path, files[path]));
+  const unchanged = await mapInBatches(paths, BATCH, async (path) => ((await isUnchanged(path)) ? [path] : []));
   if (record.activeTurnId !== activeTurnId) return;
   for (const path of unchanged.flat()) {
     // Written again while the files were read.

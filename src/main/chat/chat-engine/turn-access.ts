@@ -11,7 +11,10 @@ export function isChat(projectId: string): boolean {
 }
 
 /** What the agent of a conversation may do beside what its permission level says. */
-export function turnAccess(projectId: string, settings: ThreadSettings): Pick<TurnSendOptions, 'settings' | 'allowedTools' | 'agent'> {
+export function turnAccess(
+  projectId: string,
+  settings: ThreadSettings,
+): Pick<TurnSendOptions, 'settings' | 'allowedTools' | 'agent'> {
   const restricted = isChat(projectId) && !settings.fileSystemMode;
   const reviewed = restricted && !isVantleMode(settings.permissionLevel ?? 'auto_review');
   const agent = agentOf(projectId, settings);

@@ -4,9 +4,13 @@ import type { LiveForeignClaims } from './engine-services.ts';
 import { clearTurnFields } from './session-registry.ts';
 
 /** The thread and all that work for it: what they change counts as its own. */
-export async function selfFamilyThreadIds(host: ChatEngine, projectId: string, threadId: string): Promise<ReadonlySet<string>> {
+export async function selfFamilyThreadIds(
+  host: ChatEngine,
+  projectId: string,
+  threadId: string,
+): Promise<ReadonlySet<string>> {
   try {
-    return new Set([threadId, ...await host.threadManager.listDescendantThreadIds(projectId, threadId)]);
+    return new Set([threadId, ...(await host.threadManager.listDescendantThreadIds(projectId, threadId))]);
   } catch (error) {
     host.log.dev('Sub-agent thread lookup failed:', error);
     return new Set([threadId]);
@@ -15,7 +19,10 @@ export async function selfFamilyThreadIds(host: ChatEngine, projectId: string, t
 
 /** A path that a turn wrote with a tool made for it is claimed; one that it only saw move is in its window. */
 export function liveForeignClaimedPaths(
-  { sessionRegistry }: ChatEngine, own: SessionRecord, familyThreadIds?: ReadonlySet<string>, runningThreadIds?: ReadonlySet<string>,
+  { sessionRegistry }: ChatEngine,
+  own: SessionRecord,
+  familyThreadIds?: ReadonlySet<string>,
+  runningThreadIds?: ReadonlySet<string>,
 ): LiveForeignClaims {
   const now = Date.now();
   const claimed = new Map<string, number>();
@@ -23,7 +30,8 @@ export function liveForeignClaimedPaths(
   const claimants = new Map<string, string>();
   for (const record of sessionRegistry.values()) {
     const { projectId, threadId, activeTurnId, preciseChangedPaths, changedPaths } = record;
-    if (record === own || projectId !== own.projectId || threadId === own.threadId || activeTurnId === undefined) continue;
+    if (record === own || projectId !== own.projectId || threadId === own.threadId || activeTurnId === undefined)
+      continue;
     // The record of a turn that ended in another instance may still name it.
     if (familyThreadIds?.has(threadId) || (runningThreadIds && !runningThreadIds.has(threadId))) continue;
     for (const [path, claimedAt] of preciseChangedPaths ?? []) {
@@ -41,7 +49,11 @@ export function liveForeignClaimedPaths(
 }
 
 /** For a thread that another instance goes on with: no late event may touch its turn from here. */
-export function detachThreadTurnBookkeeping({ sessionRegistry }: ChatEngine, projectId: string, threadId: string): void {
+export function detachThreadTurnBookkeeping(
+  { sessionRegistry }: ChatEngine,
+  projectId: string,
+  threadId: string,
+): void {
   for (const record of sessionRegistry.values()) {
     if (record.projectId === projectId && record.threadId === threadId) clearTurnFields(record);
   }

@@ -59,7 +59,10 @@ export async function endTurn(host: ChatEngine, record: SessionRecord): Promise<
   // A failure on its way to the thread decides how the turn ended.
   await units.turns.failureSettled(sessionId);
   const turn: EndingTurn = {
-    host, record, userMessageId: record.activeTurnUserMessageId, stopped: state.userAbortedSessions.has(sessionId),
+    host,
+    record,
+    userMessageId: record.activeTurnUserMessageId,
+    stopped: state.userAbortedSessions.has(sessionId),
     answeredBy: taskReconcileAnswerId(host, units.turns.sessionDriver(sessionId), record, sessionId),
   };
   let ended: EndedTurn | undefined;
@@ -78,12 +81,13 @@ export async function endTurn(host: ChatEngine, record: SessionRecord): Promise<
     host.log.error('The end of a turn could not be settled:', { sessionId }, error);
     ended = { failure: error instanceof Error ? error.message : String(error) };
   } finally {
-    await units.utilities?.cleanupTurnUtilities(sessionId, gatewayId)
+    await units.utilities
+      ?.cleanupTurnUtilities(sessionId, gatewayId)
       .catch((error: unknown) => host.log.error('Turn utilities cleanup failed:', { sessionId }, error));
   }
   if (!ended) return;
   const { followUp, answer, failure = followUp?.owed } = ended;
-  if (!followUp || !await continueTurn(turn, followUp)) {
+  if (!followUp || !(await continueTurn(turn, followUp))) {
     const thread = await restThread(turn, failure);
     if (thread) await driveWorkflow(host, thread);
   }
@@ -96,11 +100,17 @@ async function settleTurn(turn: EndingTurn, thread: Thread): Promise<EndedTurn |
   const { units, sessionStatuses } = host;
   const { sessionId, driverId } = record;
   const status = sessionStatuses.get(sessionId);
-  const failed = !stopped && ((status?.state === 'waiting' || status?.state === 'error') && status.issue !== undefined);
+  const failed = !stopped && (status?.state === 'waiting' || status?.state === 'error') && status.issue !== undefined;
   if (failed || (!stopped && thread.status === 'working-paused')) {
     // The failure may have been put off while the harness was still at work.
     if (record.activeTurnId) {
-      await units['turns-sessions'].onSessionError(sessionId, status?.issue?.message, status?.state !== 'error', status?.issue?.rawError, false);
+      await units['turns-sessions'].onSessionError(
+        sessionId,
+        status?.issue?.message,
+        status?.state !== 'error',
+        status?.issue?.rawError,
+        false,
+      );
     }
     recordUsage(turn, thread, await keepTranscript(turn));
     return undefined;
@@ -115,7 +125,10 @@ async function settleTurn(turn: EndingTurn, thread: Thread): Promise<EndedTurn |
   }
   if (!stopped) {
     await units['runtime-connectivity'].detectTextualUsageLimitWait(driverId, sessionId, record);
-    if (sessionStatuses.get(sessionId)?.state === 'waiting' || (answer?.error && await failByAnswer(turn, answer.error))) {
+    if (
+      sessionStatuses.get(sessionId)?.state === 'waiting' ||
+      (answer?.error && (await failByAnswer(turn, answer.error)))
+    ) {
       recordUsage(turn, thread, messages);
       return undefined;
     }
@@ -125,18 +138,24 @@ async function settleTurn(turn: EndingTurn, thread: Thread): Promise<EndedTurn |
   await closeCheckpoint(turn);
   recordUsage(turn, thread, messages);
   return {
-    followUp: followUp ?? await correctDiagrams(turn, messages),
+    followUp: followUp ?? (await correctDiagrams(turn, messages)),
     answer: stopped ? undefined : messages.map(visibleAnswer).findLast(Boolean),
   };
 }
 
 /** A question that the user left open to write something new belongs to an earlier turn. */
-function waitsOnUser({ host, record: { sessionId, threadId }, userMessageId }: EndingTurn, messages: readonly AgentMessage[]): boolean {
+function waitsOnUser(
+  { host, record: { sessionId, threadId }, userMessageId }: EndingTurn,
+  messages: readonly AgentMessage[],
+): boolean {
   const startedAt = messages.find(({ id }) => id === userMessageId)?.createdAt ?? 0;
   const isOfSideChat = (id: string) => host.sessionRegistry.get(id)?.ephemeral === true;
-  return [...host.pendingQuestions.values()].some(({ request }) => (
-    request.threadId === threadId && request.createdAt >= startedAt && !isOfSideChat(request.sessionId)
-  )) || [...host.state.pendingPermissions.values()].some(({ request }) => request.sessionId === sessionId);
+  return (
+    [...host.pendingQuestions.values()].some(
+      ({ request }) =>
+        request.threadId === threadId && request.createdAt >= startedAt && !isOfSideChat(request.sessionId),
+    ) || [...host.state.pendingPermissions.values()].some(({ request }) => request.sessionId === sessionId)
+  );
 }
 
 /** The only writer of a turn's transcript. Answers the turn's messages; without its harness the stream log stands in. */
@@ -154,7 +173,9 @@ async function keepTranscript({ host, record, userMessageId }: EndingTurn): Prom
   }
   await host.units['messages-write'].persistStreamedTurnWork(projectId, threadId, sessionId);
   const { messages } = await host.threadManager.loadMessagePage(projectId, threadId, undefined, RECENT_MESSAGES);
-  return userMessageId ? sinceMessage(messages, userMessageId) : messages.slice(messages.findLastIndex(({ role }) => role === 'user') + 1);
+  return userMessageId
+    ? sinceMessage(messages, userMessageId)
+    : messages.slice(messages.findLastIndex(({ role }) => role === 'user') + 1);
 }
 
 /** A harness may tell of a failure in its answer alone. */
@@ -162,17 +183,22 @@ async function failByAnswer({ host, record }: EndingTurn, error: string): Promis
   const { sessionId, projectId, threadId, driverId } = record;
   const { units } = host;
   if (units['capacity-continue'].owed(sessionId)) return false;
-  const issue = units['runtime-connectivity'].asConnectionWaitIssue(units['providers-accounts'].fallbackProviderIssue(driverId, error));
+  const issue = units['runtime-connectivity'].asConnectionWaitIssue(
+    units['providers-accounts'].fallbackProviderIssue(driverId, error),
+  );
   const waits = issue.kind === 'network' || isUsageResetWaitIssue(issue);
   if (waits) units['runtime-connectivity'].enterRetryWait(sessionId, issue, error);
   // Whether it will be retried decides how the thread rests.
-  const retried = waits || await surfaceThreadFailure(host, projectId, threadId, sessionId, issue);
+  const retried = waits || (await surfaceThreadFailure(host, projectId, threadId, sessionId, issue));
   await units['turns-sessions'].onSessionError(sessionId, issue.message, retried, issue.rawError, false);
   return true;
 }
 
 /** At most one. The user's own words, if any wait, come first. */
-function chooseFollowUp({ host, record, userMessageId, answeredBy }: EndingTurn, messages: readonly AgentMessage[]): FollowUp | undefined {
+function chooseFollowUp(
+  { host, record, userMessageId, answeredBy }: EndingTurn,
+  messages: readonly AgentMessage[],
+): FollowUp | undefined {
   const { sessionId } = record;
   const { state, units } = host;
   const owed = units['capacity-continue'].owed(sessionId);
@@ -187,7 +213,10 @@ function chooseFollowUp({ host, record, userMessageId, answeredBy }: EndingTurn,
   return tasks.length > 0 ? { tasks } : undefined;
 }
 
-async function correctDiagrams({ host, record, userMessageId, stopped }: EndingTurn, messages: readonly AgentMessage[]): Promise<FollowUp | undefined> {
+async function correctDiagrams(
+  { host, record, userMessageId, stopped }: EndingTurn,
+  messages: readonly AgentMessage[],
+): Promise<FollowUp | undefined> {
   const { sessionId } = record;
   const { heldSteers, planningSessions, userAbortedSessions } = host.state;
   const isOver = () => stopped || heldSteers.has(sessionId) || userAbortedSessions.has(sessionId);
@@ -215,7 +244,11 @@ async function closeCheckpoint({ host, record, stopped }: EndingTurn): Promise<v
   announceClosedTurn(host, record, activeTurnId);
 }
 
-function recordUsage({ host, record, userMessageId, stopped }: EndingTurn, thread: Thread, messages: readonly AgentMessage[]): void {
+function recordUsage(
+  { host, record, userMessageId, stopped }: EndingTurn,
+  thread: Thread,
+  messages: readonly AgentMessage[],
+): void {
   const { issue } = host.sessionStatuses.get(record.sessionId) ?? {};
   recordTurnUsage(host, record, thread, userMessageId, messages, stopped ? undefined : issue?.message);
 }
@@ -232,7 +265,20 @@ async function continueTurn(turn: EndingTurn, { owed, tasks, correction }: Follo
   if (tasks) state.taskReconcileTurns.add(sessionId);
   try {
     const prompt = tasks ? taskReconcilePrompt(tasks) : correction;
-    if (prompt) await host.sendPrompt(projectId, threadId, thread.settings, prompt, [], undefined, undefined, undefined, undefined, undefined, 'internal');
+    if (prompt)
+      await host.sendPrompt(
+        projectId,
+        threadId,
+        thread.settings,
+        prompt,
+        [],
+        undefined,
+        undefined,
+        undefined,
+        undefined,
+        undefined,
+        'internal',
+      );
     else await sendContinuation(host, thread);
     units['capacity-continue'].clearOwed(sessionId);
     return true;
@@ -251,7 +297,7 @@ async function restThread({ host, record, stopped }: EndingTurn, failure?: strin
   if (!thread || host.units['turns-send-prompt'].isStarting(threadId)) return undefined;
   if (stopped) {
     await host.threadManager.setStatus(projectId, threadId, 'interrupted', { read: true });
-  } else if (failure !== undefined && !await hasAnswer(host, projectId, threadId)) {
+  } else if (failure !== undefined && !(await hasAnswer(host, projectId, threadId))) {
     await host.threadManager.setStatus(projectId, threadId, 'failed', { read: false, error: failure });
   } else {
     return host.threadManager.setStatus(projectId, threadId, 'completed', { read: false });
@@ -259,16 +305,32 @@ async function restThread({ host, record, stopped }: EndingTurn, failure?: strin
   return undefined;
 }
 
-function proposeMemory({ host, record, userMessageId = '' }: EndingTurn, { userMessage, settings, references }: MemoryInput, answer: string): void {
+function proposeMemory(
+  { host, record, userMessageId = '' }: EndingTurn,
+  { userMessage, settings, references }: MemoryInput,
+  answer: string,
+): void {
   const { sessionId, projectId, threadId, projectPath } = record;
   const driver = host.units.turns.sessionDriver(sessionId);
   if (!driver) return;
-  void host.units.memory?.proposeMemoryFromCompletedTurn(
-    userMessage, answer, projectId, threadId, userMessageId, driver, projectPath, settings, references,
-  ).catch((error: unknown) => host.log.error('Memory signal processing failed:', error));
+  void host.units.memory
+    ?.proposeMemoryFromCompletedTurn(
+      userMessage,
+      answer,
+      projectId,
+      threadId,
+      userMessageId,
+      driver,
+      projectPath,
+      settings,
+      references,
+    )
+    .catch((error: unknown) => host.log.error('Memory signal processing failed:', error));
 }
 
 async function hasAnswer(host: ChatEngine, projectId: string, threadId: string): Promise<boolean> {
   const { messages } = await host.threadManager.loadMessagePage(projectId, threadId, undefined, RECENT_MESSAGES);
-  return messages.slice(messages.findLastIndex(({ role }) => role === 'user') + 1).some((message) => visibleAnswer(message) !== '');
+  return messages
+    .slice(messages.findLastIndex(({ role }) => role === 'user') + 1)
+    .some((message) => visibleAnswer(message) !== '');
 }

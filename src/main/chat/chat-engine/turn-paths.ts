@@ -26,7 +26,11 @@ export async function resolveTeardownPath(host: ChatEngine, thread: EndingThread
     return await host.units['thread-lifecycle'].resolveThreadPath(thread.projectId, thread.id);
   } catch (error) {
     const reason = error instanceof Error ? error.message : String(error);
-    host.log.dev('Thread teardown fell back to the persisted directory', { threadId: thread.id, scopeBucketId: thread.scopeBucketId, reason });
+    host.log.dev('Thread teardown fell back to the persisted directory', {
+      threadId: thread.id,
+      scopeBucketId: thread.scopeBucketId,
+      reason,
+    });
   }
   const directory = thread.workingDirectory?.trim() ?? '';
   if (isAbsolute(directory)) return normalize(directory);

@@ -25,7 +25,8 @@ import { inBackground } from './turn-signals.ts';
 
 export const UNARCHIVE_FIRST = 'Unarchive this thread and its project or assistant before continuing';
 const LABEL_LENGTH = 120;
-const BLIND_MODEL_NOTE = 'The user attached an image, and the selected model may not be able to see it. Say so if the answer depends on it, and do not guess what it shows.';
+const BLIND_MODEL_NOTE =
+  'The user attached an image, and the selected model may not be able to see it. Say so if the answer depends on it, and do not guess what it shows.';
 
 export type SpecAction = 'implement';
 
@@ -64,7 +65,11 @@ export interface PreparedTurn extends TurnRuntime {
 
 /** Stores the prompt and gathers all that its harness must know. No harness has seen the turn when this returns. */
 export async function prepareTurn(
-  host: ChatEngine, request: DispatchRequest, before: Thread, gate: RunScopeGate, timer: TurnDispatchTimer,
+  host: ChatEngine,
+  request: DispatchRequest,
+  before: Thread,
+  gate: RunScopeGate,
+  timer: TurnDispatchTimer,
 ): Promise<PreparedTurn> {
   const { projectId, threadId, settings, origin } = request;
   const { units, threadManager } = host;
@@ -76,16 +81,24 @@ export async function prepareTurn(
   await gate.guard(thread, (parkReason) => threadManager.updateThread(projectId, threadId, { parkReason }));
   const driverId = settings.harnessId ?? 'pi';
   const accountId = await resolveAccountId(host, driverId, settings.providerId, settings.accountId);
-  const runtime = { ...request.remote ?? await host.resolve(projectId, driverId, threadId, accountId), driverId, accountId };
+  const runtime = {
+    ...(request.remote ?? (await host.resolve(projectId, driverId, threadId, accountId))),
+    driverId,
+    accountId,
+  };
   const sessionId = await timer.step('session', () => bindSession(host, thread, runtime));
   bindRecord(host, request, runtime, sessionId);
   await units['thread-lifecycle'].claimWorkflowOwnershipForThread(projectId, thread);
   if (origin === 'user') forgetEarlierWaits(host, sessionId);
-  await timer.step('compaction', () => units['turns-sessions'].maybeAutoCompactOnModelSwitch(projectId, threadId, sessionId, runtime, settings));
+  await timer.step('compaction', () =>
+    units['turns-sessions'].maybeAutoCompactOnModelSwitch(projectId, threadId, sessionId, runtime, settings),
+  );
 
   const images = await timer.step('images', () => describeImages(host, request, runtime.projectPath, sessionId));
 
-  const checkpoint = timer.step('checkpoint', () => openCheckpoint(host, request, thread, runtime.projectPath, message));
+  const checkpoint = timer.step('checkpoint', () =>
+    openCheckpoint(host, request, thread, runtime.projectPath, message),
+  );
   const prompt = timer.step('prompt', () => composePrompt(host, request, thread, runtime, sessionId, message, images));
   try {
     const [turnId, composed] = await Promise.all([checkpoint, prompt]);
@@ -102,47 +115,93 @@ interface ImagesInWords {
 }
 
 async function composePrompt(
-  host: ChatEngine, request: DispatchRequest, thread: Thread, runtime: TurnRuntime, sessionId: string, message: AgentMessage, images: ImagesInWords,
+  host: ChatEngine,
+  request: DispatchRequest,
+  thread: Thread,
+  runtime: TurnRuntime,
+  sessionId: string,
+  message: AgentMessage,
+  images: ImagesInWords,
 ): Promise<Pick<PreparedTurn, 'message' | 'driverText' | 'systemPrompt' | 'historyRecap' | 'totalTokens'>> {
   const { projectId, threadId, settings } = request;
   const { units } = host;
   const { scope, mode } = kindOfTurn(request);
-  const budget = units.transcripts.selectedModelInputBudget(projectId, settings.providerId, settings.modelId, settings.contextWindow);
+  const budget = units.transcripts.selectedModelInputBudget(
+    projectId,
+    settings.providerId,
+    settings.modelId,
+    settings.contextWindow,
+  );
   const [behaviorPrompt, recapText] = await Promise.all([
-    units['turns-dispatch'].getBehaviorPrompt(projectId, threadId, runtime.projectPath, mode, settings, scope, message.id),
+    units['turns-dispatch'].getBehaviorPrompt(
+      projectId,
+      threadId,
+      runtime.projectPath,
+      mode,
+      settings,
+      scope,
+      message.id,
+    ),
     units.transcripts.buildHistoryRecap(projectId, threadId, runtime.driverId, budget, message.id),
     units['turns-sessions'].publishCompactionFallback(threadId, sessionId, runtime),
   ]);
   const systemPrompt = composeTurnSystemPrompt({
-    behaviorPrompt, behaviorMode: mode, imageDescriptorNote: images.note,
-    chatPrompt: isChat(projectId) ? chatFilesystemBoundaryInstruction(runtime.projectPath) : await pictureInstruction(host, thread),
+    behaviorPrompt,
+    behaviorMode: mode,
+    imageDescriptorNote: images.note,
+    chatPrompt: isChat(projectId)
+      ? chatFilesystemBoundaryInstruction(runtime.projectPath)
+      : await pictureInstruction(host, thread),
   });
   const sent = composeBudgetedSend({
-    userText: request.text, systemPrompt, hiddenText: [promptContextText(request), images.evidence].filter(Boolean).join('\n\n'),
-    recapText, availableInputTokens: budget,
+    userText: request.text,
+    systemPrompt,
+    hiddenText: [promptContextText(request), images.evidence].filter(Boolean).join('\n\n'),
+    recapText,
+    availableInputTokens: budget,
   });
   return {
     message: await withTransportText(host, request, message, sent.driverText),
-    driverText: sent.driverText, systemPrompt, historyRecap: sent.recapText, totalTokens: sent.totalTokens,
+    driverText: sent.driverText,
+    systemPrompt,
+    historyRecap: sent.recapText,
+    totalTokens: sent.totalTokens,
   };
 }
 
 /** An unnamed thread is called by its first message until a model finds better words. */
-export async function titleByFirstMessage(host: ChatEngine, request: DispatchRequest, thread: Thread): Promise<PreparedTurn['startTitle']> {
+export async function titleByFirstMessage(
+  host: ChatEngine,
+  request: DispatchRequest,
+  thread: Thread,
+): Promise<PreparedTurn['startTitle']> {
   const { projectId, threadId, origin, settings, text, userMessageId = messageId() } = request;
   request.userMessageId = userMessageId;
-  if (origin !== 'user' || thread.status !== 'created' || thread.titleSource === 'manual' || isAssistantSetupThread(thread)) return undefined;
+  if (
+    origin !== 'user' ||
+    thread.status !== 'created' ||
+    thread.titleSource === 'manual' ||
+    isAssistantSetupThread(thread)
+  )
+    return undefined;
   const { messages } = await host.threadManager.loadMessagePage(projectId, threadId, undefined, 1);
   if (messages.length > 0) return undefined;
   const title = deriveTitleFromText(text);
   if (title) await host.threadManager.updateThread(projectId, threadId, { title, titleSource: 'auto' });
   if (settings.titleMode === 'deterministic') return undefined;
-  return (sessionId) => void host.units['threads-title'].autoTitleThread(projectId, threadId, settings.harnessId ?? 'pi', settings, text, userMessageId, sessionId)
-    .catch((error: unknown) => host.log.dev('Automatic title failed:', { threadId }, error));
+  return (sessionId) =>
+    void host.units['threads-title']
+      .autoTitleThread(projectId, threadId, settings.harnessId ?? 'pi', settings, text, userMessageId, sessionId)
+      .catch((error: unknown) => host.log.dev('Automatic title failed:', { threadId }, error));
 }
 
 /** From here on the thread can no longer be archived; one that was a moment ago gets its status back. */
-async function claimThread(host: ChatEngine, projectId: string, threadId: string, earlier: ThreadStatus): Promise<void> {
+async function claimThread(
+  host: ChatEngine,
+  projectId: string,
+  threadId: string,
+  earlier: ThreadStatus,
+): Promise<void> {
   const claimed = await host.threadManager.setStatus(projectId, threadId, 'executing');
   if (!claimed.archived) return;
   await host.threadManager.setStatus(projectId, threadId, earlier);
@@ -150,9 +209,30 @@ async function claimThread(host: ChatEngine, projectId: string, threadId: string
 }
 
 export function storeMessage(host: ChatEngine, request: DispatchRequest): Promise<AgentMessage> {
-  const { projectId, threadId, text, attachments, userMessageId = messageId(), promptReferences, projectReferences, presentation, origin, visiblePrompt } = request;
+  const {
+    projectId,
+    threadId,
+    text,
+    attachments,
+    userMessageId = messageId(),
+    promptReferences,
+    projectReferences,
+    presentation,
+    origin,
+    visiblePrompt,
+  } = request;
   return host.units['messages-write'].persistOutboundMessage(
-    projectId, threadId, userMessageId, text, text, attachments, promptReferences, projectReferences, presentation, origin, visiblePrompt,
+    projectId,
+    threadId,
+    userMessageId,
+    text,
+    text,
+    attachments,
+    promptReferences,
+    projectReferences,
+    presentation,
+    origin,
+    visiblePrompt,
   );
 }
 
@@ -163,9 +243,21 @@ export async function requireActiveThread(host: ChatEngine, projectId: string, t
 }
 
 /** The account belongs to the session before anybody looks for its driver. */
-function bindRecord(host: ChatEngine, { projectId, threadId, settings }: DispatchRequest, runtime: TurnRuntime, sessionId: string): void {
+function bindRecord(
+  host: ChatEngine,
+  { projectId, threadId, settings }: DispatchRequest,
+  runtime: TurnRuntime,
+  sessionId: string,
+): void {
   const permissionLevel = settings.permissionLevel ?? 'auto_review';
-  host.units['lifecycle-boot'].registerSession(sessionId, projectId, threadId, runtime.projectPath, permissionLevel, runtime.driverId);
+  host.units['lifecycle-boot'].registerSession(
+    sessionId,
+    projectId,
+    threadId,
+    runtime.projectPath,
+    permissionLevel,
+    runtime.driverId,
+  );
   const record = host.sessionRegistry.get(sessionId);
   if (record) record.accountId = runtime.accountId;
 }
@@ -197,17 +289,36 @@ async function pictureInstruction({ state, log }: ChatEngine, thread: Thread): P
 
 /** A model that sees no images gets words in their place. */
 async function describeImages(
-  host: ChatEngine, { projectId, threadId, settings, attachments }: DispatchRequest, projectPath: string, sessionId: string,
+  host: ChatEngine,
+  { projectId, threadId, settings, attachments }: DispatchRequest,
+  projectPath: string,
+  sessionId: string,
 ): Promise<ImagesInWords> {
-  if (!attachments.some(({ mime }) => mime.startsWith('image/')) || !await host.units['runtime-agents'].modelLacksVision(projectId, settings)) return {};
-  const evidence = await host.units['turns-dispatch'].describePromptAttachments(attachments, projectId, threadId, projectPath, sessionId);
+  if (
+    !attachments.some(({ mime }) => mime.startsWith('image/')) ||
+    !(await host.units['runtime-agents'].modelLacksVision(projectId, settings))
+  )
+    return {};
+  const evidence = await host.units['turns-dispatch'].describePromptAttachments(
+    attachments,
+    projectId,
+    threadId,
+    projectPath,
+    sessionId,
+  );
   // Describing an image watches the session as if its turn had begun.
   host.units['turns-sessions'].clearSessionWatchdog(sessionId);
   return evidence ? { evidence } : { note: BLIND_MODEL_NOTE };
 }
 
 /** Not earlier than needed: until the session is registered with it, nobody else closes the checkpoint. */
-async function openCheckpoint(host: ChatEngine, request: DispatchRequest, thread: Thread, projectPath: string, message: AgentMessage): Promise<string> {
+async function openCheckpoint(
+  host: ChatEngine,
+  request: DispatchRequest,
+  thread: Thread,
+  projectPath: string,
+  message: AgentMessage,
+): Promise<string> {
   const { projectId, threadId } = request;
   const checkpoints = host.checkpointManager;
   // Files on another machine are not followed.
@@ -215,24 +326,44 @@ async function openCheckpoint(host: ChatEngine, request: DispatchRequest, thread
   // The engine's own prompts belong to what the user asked last.
   const last = message.visibility === 'hidden' ? await checkpoints.getLatestCompleted(projectId, threadId) : null;
   const label = last?.label ?? request.text.trim().slice(0, LABEL_LENGTH);
-  const checkpoint = await checkpoints.beginTurn(projectId, threadId, projectPath, label, !isChat(projectId), last?.sourceMessageId ?? message.id);
+  const checkpoint = await checkpoints.beginTurn(
+    projectId,
+    threadId,
+    projectPath,
+    label,
+    !isChat(projectId),
+    last?.sourceMessageId ?? message.id,
+  );
   const head = checkpoint.before.git?.head;
   if (head && !thread.runBase) {
     const scope = { projectId, scopeBucketId: thread.scopeBucketId ?? DEFAULT_SCOPE_BUCKET_ID };
-    inBackground(host, 'The commit that a run started from was not kept', () => new RunBaseRecorder(host.threadManager).record(projectId, threadId, head, scope));
+    inBackground(host, 'The commit that a run started from was not kept', () =>
+      new RunBaseRecorder(host.threadManager).record(projectId, threadId, head, scope),
+    );
   }
   return checkpoint.id;
 }
 
 /** The turn never began. */
-async function closeUnusedCheckpoint({ checkpointManager, log }: ChatEngine, { projectId, threadId }: DispatchRequest, opening: Promise<string>, cause: unknown): Promise<void> {
+async function closeUnusedCheckpoint(
+  { checkpointManager, log }: ChatEngine,
+  { projectId, threadId }: DispatchRequest,
+  opening: Promise<string>,
+  cause: unknown,
+): Promise<void> {
   const turnId = await opening.catch(() => undefined);
   if (turnId === undefined) return;
-  await checkpointManager?.markFailed(projectId, threadId, turnId, cause instanceof Error ? cause.message : String(cause))
+  await checkpointManager
+    ?.markFailed(projectId, threadId, turnId, cause instanceof Error ? cause.message : String(cause))
     .catch((error: unknown) => log.error('turn checkpoint completion failed:', error));
 }
 
-async function withTransportText(host: ChatEngine, request: DispatchRequest, message: AgentMessage, driverText: string): Promise<AgentMessage> {
+async function withTransportText(
+  host: ChatEngine,
+  request: DispatchRequest,
+  message: AgentMessage,
+  driverText: string,
+): Promise<AgentMessage> {
   const [first, ...rest] = message.transportParts ?? [];
   if (driverText === request.text || first?.type !== 'text') return message;
   const sent = { ...message, transportParts: [{ ...first, text: driverText }, ...rest] };

@@ -3,7 +3,10 @@ import type { AgentDriver } from '../../../lib/types/driver.ts';
 import type { SessionRecord } from '../../../lib/types/session.ts';
 import { stampAccount, stampHarnessId } from '../../drivers/message-stamps.ts';
 import {
-  classifyProviderMessages, mergeAgentMessages, restoreMirrorAccount, restoreMirrorThinkingLevel,
+  classifyProviderMessages,
+  mergeAgentMessages,
+  restoreMirrorAccount,
+  restoreMirrorThinkingLevel,
 } from './chat-engine-message-merge.ts';
 import type { ChatEngine } from './chat-engine.ts';
 import { applyGenerationStamps } from './turn-stamps.ts';
@@ -31,18 +34,29 @@ async function readDriverMessages(host: ChatEngine, record: SessionRecord): Prom
   return driver ? loadTurnMessages(driver, record) : [];
 }
 
-async function loadTurnMessages(driver: AgentDriver, { projectPath, sessionId, activeTurnUserMessageId }: SessionRecord): Promise<AgentMessage[]> {
+async function loadTurnMessages(
+  driver: AgentDriver,
+  { projectPath, sessionId, activeTurnUserMessageId }: SessionRecord,
+): Promise<AgentMessage[]> {
   return activeTurnUserMessageId && driver.loadMessagesSince
     ? driver.loadMessagesSince(projectPath, sessionId, activeTurnUserMessageId)
     : driver.loadMessages(projectPath, sessionId);
 }
 
-async function readMirror(host: ChatEngine, { projectId, threadId, activeTurnUserMessageId }: SessionRecord): Promise<AgentMessage[]> {
+async function readMirror(
+  host: ChatEngine,
+  { projectId, threadId, activeTurnUserMessageId }: SessionRecord,
+): Promise<AgentMessage[]> {
   let messages: AgentMessage[] = [];
   for (let page = 0; page < MAX_MIRROR_PAGES; page += 1) {
     const oldest = messages[0];
     const before = oldest && { createdAt: oldest.createdAt, id: oldest.id };
-    const { messages: older, hasOlder } = await host.threadManager.loadMessagePage(projectId, threadId, before, MIRROR_PAGE);
+    const { messages: older, hasOlder } = await host.threadManager.loadMessagePage(
+      projectId,
+      threadId,
+      before,
+      MIRROR_PAGE,
+    );
     messages = [...older, ...messages];
     if (older.length === 0 || !hasOlder || older.some(({ id }) => id === activeTurnUserMessageId)) break;
   }
@@ -56,7 +70,11 @@ export interface TurnMessages {
 }
 
 /** The harness's messages of the session's current turn, as they may be stored. */
-export async function readTurnMessages(host: ChatEngine, record: SessionRecord, userMessageId = record.activeTurnUserMessageId): Promise<TurnMessages | undefined> {
+export async function readTurnMessages(
+  host: ChatEngine,
+  record: SessionRecord,
+  userMessageId = record.activeTurnUserMessageId,
+): Promise<TurnMessages | undefined> {
   const driver = host.units.turns.sessionDriver(record.sessionId);
   if (!driver) return undefined;
   const loaded = await loadTurnMessages(driver, { ...record, activeTurnUserMessageId: userMessageId });
@@ -71,11 +89,16 @@ export async function readTurnMessages(host: ChatEngine, record: SessionRecord, 
 
 /** Merges them into the thread, without the harness's echoes of the app's own prompts. Answers what is stored of the turn now. */
 export async function storeTurnMessages(
-  host: ChatEngine, record: SessionRecord, { messages, anchorId }: TurnMessages, suppressTerminalAnswer = false,
+  host: ChatEngine,
+  record: SessionRecord,
+  { messages, anchorId }: TurnMessages,
+  suppressTerminalAnswer = false,
 ): Promise<AgentMessage[]> {
   const { projectId, threadId, sessionId } = record;
   const mirror = await host.threadManager.loadMessagePageAround(projectId, threadId, anchorId, CAPTURE_PAGE);
-  const classified = classifyProviderMessages(messages, suppressTerminalAnswer).filter(({ role, visibility }) => role !== 'user' || visibility !== 'hidden');
+  const classified = classifyProviderMessages(messages, suppressTerminalAnswer).filter(
+    ({ role, visibility }) => role !== 'user' || visibility !== 'hidden',
+  );
   applyObservedTimes(host, sessionId, classified);
   applyGenerationStamps(host.state.generationClock, sessionId, classified);
   // Retired while its transcript was read: the thread is no longer the session's.
@@ -85,20 +108,36 @@ export async function storeTurnMessages(
   const since = restored.find(({ id }) => id === anchorId)?.createdAt;
   const shown = since === undefined ? restored : await withPictures(host, record, restored, since);
   // The rest is as it was read, and may have changed since.
-  await host.threadManager.upsertMessages(projectId, threadId, shown.filter((message) => !mirror.messages.includes(message)), sessionId);
+  await host.threadManager.upsertMessages(
+    projectId,
+    threadId,
+    shown.filter((message) => !mirror.messages.includes(message)),
+    sessionId,
+  );
   return sinceMessage(shown, anchorId);
 }
 
 export function sinceMessage(messages: readonly AgentMessage[], messageId: string): AgentMessage[] {
-  return messages.slice(Math.max(0, messages.findLastIndex(({ id }) => id === messageId)));
+  return messages.slice(
+    Math.max(
+      0,
+      messages.findLastIndex(({ id }) => id === messageId),
+    ),
+  );
 }
 
 /** Never rejects: an answer is stored without its pictures rather than not at all. */
-async function withPictures(host: ChatEngine, record: SessionRecord, messages: AgentMessage[], since: number): Promise<AgentMessage[]> {
+async function withPictures(
+  host: ChatEngine,
+  record: SessionRecord,
+  messages: AgentMessage[],
+  since: number,
+): Promise<AgentMessage[]> {
   const { projectId, threadId, projectPath } = record;
   try {
     const thread = await host.threadManager.getThread(projectId, threadId);
-    const synchronized = thread && await host.state.generatedArtifactService?.synchronize(thread, projectPath, messages, { since });
+    const synchronized =
+      thread && (await host.state.generatedArtifactService?.synchronize(thread, projectPath, messages, { since }));
     return synchronized?.messages ?? messages;
   } catch (error) {
     host.log.error('The pictures of an answer could not be taken in:', { threadId }, error);
@@ -107,13 +146,22 @@ async function withPictures(host: ChatEngine, record: SessionRecord, messages: A
 }
 
 /** A turn that ended on a failure may never go idle, and what the agent did before would be lost. Never rejects. */
-export async function captureFailedTurnTranscript(host: ChatEngine, record: SessionRecord, sessionId: string): Promise<AgentMessage[]> {
+export async function captureFailedTurnTranscript(
+  host: ChatEngine,
+  record: SessionRecord,
+  sessionId: string,
+): Promise<AgentMessage[]> {
   try {
     const turn = await readTurnMessages(host, record);
     return turn ? await storeTurnMessages(host, record, turn) : [];
   } catch (error) {
     const { projectId, threadId } = record;
-    host.log.dev('Failed-turn transcript capture skipped:', { projectId, threadId, sessionId, error: error instanceof Error ? error.message : String(error) });
+    host.log.dev('Failed-turn transcript capture skipped:', {
+      projectId,
+      threadId,
+      sessionId,
+      error: error instanceof Error ? error.message : String(error),
+    });
     return [];
   }
 }
@@ -130,5 +178,5 @@ export function applyObservedTimes(host: ChatEngine, sessionId: string, messages
 }
 
 function complete(own: PartTime | undefined, seen: PartTime | undefined): PartTime | undefined {
-  return own?.start !== undefined && own.end !== undefined ? own : seen ?? own;
+  return own?.start !== undefined && own.end !== undefined ? own : (seen ?? own);
 }

@@ -46,12 +46,13 @@ interface SourceBase {
   driver?: AgentDriver;
 }
 
-export type EventSource = SourceBase & (
-  | { kind: 'root'; record: SessionRecord; owner?: undefined }
-  | { kind: 'disposable'; record: SessionRecord; owner?: undefined }
-  | { kind: 'child'; record?: undefined; owner: ChildSessionOwner }
-  | { kind: 'unknown'; record?: undefined; owner?: undefined }
-);
+export type EventSource = SourceBase &
+  (
+    | { kind: 'root'; record: SessionRecord; owner?: undefined }
+    | { kind: 'disposable'; record: SessionRecord; owner?: undefined }
+    | { kind: 'child'; record?: undefined; owner: ChildSessionOwner }
+    | { kind: 'unknown'; record?: undefined; owner?: undefined }
+  );
 export type RootSource = Extract<EventSource, { kind: 'root' }>;
 
 /** A record wins over an owner: opening a card lists a thread's own session among the children too. */

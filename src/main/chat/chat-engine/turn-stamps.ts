@@ -3,7 +3,11 @@ import { windowCoversOutput } from '../../../lib/generation-rate.ts';
 import type { AgentMessage } from '../../../lib/types/agent-message.ts';
 
 /** Keeps with each answer how long the model wrote it, where that is known. */
-export function applyGenerationStamps(clock: GenerationClock, sessionId: string, messages: readonly AgentMessage[]): void {
+export function applyGenerationStamps(
+  clock: GenerationClock,
+  sessionId: string,
+  messages: readonly AgentMessage[],
+): void {
   for (const message of messages) {
     if (message.role !== 'assistant' || message.generationMs !== undefined) continue;
     const sample = clock.sample(GenerationClock.key(sessionId, message.id));

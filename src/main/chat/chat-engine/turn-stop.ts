@@ -12,7 +12,12 @@ export interface StopOptions {
 }
 
 /** Stops the thread's running turn, its sub-agents and whatever it waits for. */
-export async function stopTurn(host: ChatEngine, projectId: string, threadId: string, options: StopOptions = {}): Promise<void> {
+export async function stopTurn(
+  host: ChatEngine,
+  projectId: string,
+  threadId: string,
+  options: StopOptions = {},
+): Promise<void> {
   validateEntityId(projectId, 'Project ID');
   validateEntityId(threadId, 'Thread ID');
   const { units, state, threadManager } = host;
@@ -28,7 +33,11 @@ export async function stopTurn(host: ChatEngine, projectId: string, threadId: st
   if (byUser) {
     units.messages.touchUserActivity();
     await threadManager.markStoppedByUser(projectId, threadId);
-    if (isThreadBusyStatus(thread.status) || thread.status === 'awaiting_approval' || thread.status === 'working-paused') {
+    if (
+      isThreadBusyStatus(thread.status) ||
+      thread.status === 'awaiting_approval' ||
+      thread.status === 'working-paused'
+    ) {
       await threadManager.setStatus(projectId, threadId, 'interrupted', { read: true });
     }
   }
@@ -41,7 +50,10 @@ export async function stopTurn(host: ChatEngine, projectId: string, threadId: st
   units.questions.clearPendingQuestionsForSession(sessionId);
   units.permissions.clearPendingPermissionsForSession(sessionId);
   await units['media-visual'].abortImageDescriptorWork(sessionId, threadId);
-  await Promise.all([units['assignment-workers']?.stopThreadChildSessions(projectId, threadId), abortHarness(host, sessionId, options)]);
+  await Promise.all([
+    units['assignment-workers']?.stopThreadChildSessions(projectId, threadId),
+    abortHarness(host, sessionId, options),
+  ]);
   await settle(host, sessionId);
 }
 

@@ -36,7 +36,7 @@ export function newTurnStreamEntry(): TurnStreamEntry {
 
 export function turnStreamEntry({ state }: ChatEngine, path: string): TurnStreamEntry {
   let entry = state.turnStreamCache.get(path);
-  if (!entry) state.turnStreamCache.set(path, entry = newTurnStreamEntry());
+  if (!entry) state.turnStreamCache.set(path, (entry = newTurnStreamEntry()));
   return entry;
 }
 
@@ -45,7 +45,12 @@ export function turnStreamEntry({ state }: ChatEngine, path: string): TurnStream
  * costs time and nothing else.
  */
 export async function readTurnStreamOffThread(
-  host: ChatEngine, path: string, fromByte: number, size: number, windowStartTs?: number, windowEndTs?: number,
+  host: ChatEngine,
+  path: string,
+  fromByte: number,
+  size: number,
+  windowStartTs?: number,
+  windowEndTs?: number,
 ): Promise<TurnStreamRead> {
   const { backgroundIo } = host.state;
   const absolutePath = join(host.storage.root, path);
@@ -53,7 +58,15 @@ export async function readTurnStreamOffThread(
     if (backgroundIo && windowStartTs !== undefined && windowEndTs === undefined) {
       return await backgroundIo({ kind: 'turn-stream-tail', path: absolutePath, size, windowStartTs });
     }
-    if (backgroundIo) return await backgroundIo({ kind: 'turn-stream-range', path: absolutePath, fromByte, size, windowStartTs, windowEndTs });
+    if (backgroundIo)
+      return await backgroundIo({
+        kind: 'turn-stream-range',
+        path: absolutePath,
+        fromByte,
+        size,
+        windowStartTs,
+        windowEndTs,
+      });
   } catch (error) {
     host.log.dev('The turn stream worker failed:', error);
   }
@@ -61,7 +74,12 @@ export async function readTurnStreamOffThread(
 }
 
 /** The current turn as its log tells it, without the cache. */
-export async function readWholeTurnStream(host: ChatEngine, projectId: string, threadId: string, turnStartTs?: number): Promise<FoldedTurnStream> {
+export async function readWholeTurnStream(
+  host: ChatEngine,
+  projectId: string,
+  threadId: string,
+  turnStartTs?: number,
+): Promise<FoldedTurnStream> {
   const path = turnStreamPath(projectId, threadId);
   const size = await host.storage.rawSize(path);
   if (!size) return { parts: [], lastActivityTs: new Map() };
@@ -70,14 +88,19 @@ export async function readWholeTurnStream(host: ChatEngine, projectId: string, t
 }
 
 /** Rewrites a log to the work that no stored answer covers. Lines that were appended meanwhile follow. */
-export async function compactTurnStream(host: ChatEngine, projectId: string, threadId: string, entry: TurnStreamEntry): Promise<void> {
+export async function compactTurnStream(
+  host: ChatEngine,
+  projectId: string,
+  threadId: string,
+  entry: TurnStreamEntry,
+): Promise<void> {
   const { storage } = host;
   const path = turnStreamPath(projectId, threadId);
   const [oldest] = await completedTurnBoundaries(host, projectId, threadId);
   entry.retainFromTs = oldest?.startTs ?? null;
   if (oldest) {
     // The entry may know the newest turn only.
-    const size = await storage.rawSize(path) ?? 0;
+    const size = (await storage.rawSize(path)) ?? 0;
     const { events, latestTurnId, nextByte } = await readTurnStreamOffThread(host, path, 0, size, oldest.startTs);
     Object.assign(entry, { events, latestTurnId, consumedBytes: nextByte, fold: undefined });
   }
@@ -88,29 +111,44 @@ export async function compactTurnStream(host: ChatEngine, projectId: string, thr
 }
 
 /** Spans between prompts that no stored answer separates, oldest first. */
-async function completedTurnBoundaries(host: ChatEngine, projectId: string, threadId: string): Promise<Omit<CompletedTurn, 'parts'>[]> {
+async function completedTurnBoundaries(
+  host: ChatEngine,
+  projectId: string,
+  threadId: string,
+): Promise<Omit<CompletedTurn, 'parts'>[]> {
   const held = host.units.messages.heldSteerMessageIds(threadId);
   const { messages } = await host.threadManager.loadMessagePage(projectId, threadId, undefined, COMPLETED_TURN_ROWS);
-  const prompts = messages.flatMap((message, index) => (opensTurn(message, held) && message.createdAt > 0 ? [{ at: message.createdAt, index }] : []));
+  const prompts = messages.flatMap((message, index) =>
+    opensTurn(message, held) && message.createdAt > 0 ? [{ at: message.createdAt, index }] : [],
+  );
   const spans: Omit<CompletedTurn, 'parts'>[] = [];
   for (let newer = prompts.length - 1; newer > 0; newer -= 1) {
     const [start, end] = [prompts[newer - 1], prompts[newer]];
     if (!start || !end) break;
     const between = messages.slice(start.index + 1, end.index);
-    if (between.some(({ role, visibility = 'conversation' }) => role === 'assistant' && visibility === 'conversation')) break;
+    if (between.some(({ role, visibility = 'conversation' }) => role === 'assistant' && visibility === 'conversation'))
+      break;
     spans.unshift({ startTs: start.at, endTs: end.at });
   }
   return spans;
 }
 
 /** When the newest work began that no stored answer covers. Steers within it opened turns of their own. */
-export async function unansweredSinceTs(host: ChatEngine, projectId: string, threadId: string): Promise<number | undefined> {
+export async function unansweredSinceTs(
+  host: ChatEngine,
+  projectId: string,
+  threadId: string,
+): Promise<number | undefined> {
   const [oldest] = await completedTurnBoundaries(host, projectId, threadId);
   return oldest?.startTs ?? host.units.lifecycle.currentTurnStartTs(projectId, threadId);
 }
 
 /** The turns of the run in flight whose work only the log holds, oldest first. */
-export async function completedTurnFolds(host: ChatEngine, projectId: string, threadId: string): Promise<CompletedTurn[]> {
+export async function completedTurnFolds(
+  host: ChatEngine,
+  projectId: string,
+  threadId: string,
+): Promise<CompletedTurn[]> {
   const path = turnStreamPath(projectId, threadId);
   const spans = await completedTurnBoundaries(host, projectId, threadId);
   const [oldest, newest] = [spans[0], spans.at(-1)];

@@ -82,7 +82,10 @@ export interface OptionalUnits {
     /** Rejects for a session that is not of the thread. */
     resolveChildSessionOwner(projectId: string, threadId: string, sessionId: string): Promise<ChildSessionSource>;
     captureChildSession(
-      owner: ChildSessionSource, sessionId: string, driver: AgentDriver, options: { waitForFlush: boolean },
+      owner: ChildSessionSource,
+      sessionId: string,
+      driver: AgentDriver,
+      options: { waitForFlush: boolean },
     ): Promise<AgentMessage[]>;
     subagentMessagesFromParentActivity(owner: ChildSessionSource, sessionId: string): Promise<AgentMessage[]>;
     /** Messages that were not handed over yet. */
@@ -96,7 +99,11 @@ export interface OptionalUnits {
     /** A repeated operation id changes nothing. */
     assignTask(assignmentId: string, taskId: string, operationId: string): Promise<{ task: AssignmentTask }>;
     reportTask(
-      assignmentId: string, taskId: string, threadId: string, report: AssignmentReport, operationId: string,
+      assignmentId: string,
+      taskId: string,
+      threadId: string,
+      report: AssignmentReport,
+      operationId: string,
     ): Promise<{ assignment: ActiveAssignment; task: AssignmentTask; idempotent: boolean }>;
     resumeAssignmentAttentionInternal(projectId: string, coordinatorThreadId: string): Promise<void>;
     /** Whether a message that waited for the coordinator was sent to it. */
@@ -106,7 +113,11 @@ export interface OptionalUnits {
     coordinatorResumePrompt(assignment: ActiveAssignment): string;
     /** Sends nothing, unless forced, while all is as the coordinator saw it last. Whether it was sent. */
     sendAssignmentCoordinatorPrompt(
-      assignment: ActiveAssignment, settings: ThreadSettings, prompt: string, presentation?: UserPresentation, force?: boolean,
+      assignment: ActiveAssignment,
+      settings: ThreadSettings,
+      prompt: string,
+      presentation?: UserPresentation,
+      force?: boolean,
     ): Promise<boolean>;
     assignmentStallNoticeId(assignmentId: string): string;
     /** Tasks whose workers are at work again lose their resting state. Whether anything changed; never rejects. */
@@ -129,8 +140,15 @@ export interface OptionalUnits {
   };
   memory?: {
     proposeMemoryFromCompletedTurn(
-      userMessage: string, response: string, projectId: string, threadId: string, parentTurnId: string, driver: AgentDriver, projectPath: string,
-      settings: ThreadSettings, references: readonly MessageReference[],
+      userMessage: string,
+      response: string,
+      projectId: string,
+      threadId: string,
+      parentTurnId: string,
+      driver: AgentDriver,
+      projectPath: string,
+      settings: ThreadSettings,
+      references: readonly MessageReference[],
     ): Promise<void>;
   };
   'assistant-authoring'?: {

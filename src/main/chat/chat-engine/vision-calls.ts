@@ -2,7 +2,9 @@ import type { AgentMessage } from '../../../lib/types/agent-message.ts';
 import type { IsolatedSession } from '../../../lib/types/driver.ts';
 import type { ThreadModelSelection } from '../../../lib/types/thread.ts';
 import {
-  assertReadablePartSource, IMAGE_DESCRIPTOR_PROMPT, imageDescriptorInactivityTimeoutMs,
+  assertReadablePartSource,
+  IMAGE_DESCRIPTOR_PROMPT,
+  imageDescriptorInactivityTimeoutMs,
 } from '../../utilities/utility-orchestration-service/image-descriptor.ts';
 import type { DescriptorImage } from '../../utilities/utility-orchestration-service/image-descriptor.ts';
 import type { ChatEngine } from './chat-engine.ts';
@@ -48,18 +50,28 @@ export interface VisionCall extends ImageContext {
   attempt: number;
 }
 
-export async function describeImageOnVisionModel(host: ChatEngine, call: VisionCall, image: DescriptorImage): Promise<string> {
+export async function describeImageOnVisionModel(
+  host: ChatEngine,
+  call: VisionCall,
+  image: DescriptorImage,
+): Promise<string> {
   const description = await ask(host, call, [image], IMAGE_DESCRIPTOR_PROMPT);
   if (description === '') throw new Error('The vision model returned no description for this image.');
   return description;
 }
 
-export async function describeImagesOnVisionModelBatch(host: ChatEngine, call: VisionCall, images: readonly DescriptorImage[]): Promise<object> {
+export async function describeImagesOnVisionModelBatch(
+  host: ChatEngine,
+  call: VisionCall,
+  images: readonly DescriptorImage[],
+): Promise<object> {
   return parseBatchedDescriptorJson(await ask(host, call, images, imageDescriptorBatchPrompt(images)));
 }
 
 export function imageDescriptorBatchPrompt(images: readonly Pick<DescriptorImage, 'id' | 'source'>[]): string {
-  const list = images.map(({ id, source }, index) => `${index + 1}. id=${id}${source && !/^data:/i.test(source) ? ` (${source})` : ''}`);
+  const list = images.map(
+    ({ id, source }, index) => `${index + 1}. id=${id}${source && !/^data:/i.test(source) ? ` (${source})` : ''}`,
+  );
   return [
     IMAGE_DESCRIPTOR_PROMPT,
     `This message contains ${images.length} image(s), presented in the numbered order below. Describe each image separately and tag every description with its exact id. Return exactly one result per id, in this order:\n${list.join('\n')}`,
@@ -68,7 +80,12 @@ export function imageDescriptorBatchPrompt(images: readonly Pick<DescriptorImage
 }
 
 /** One question to a session that exists for nothing else. */
-async function ask(host: ChatEngine, call: VisionCall, images: readonly DescriptorImage[], prompt: string): Promise<string> {
+async function ask(
+  host: ChatEngine,
+  call: VisionCall,
+  images: readonly DescriptorImage[],
+  prompt: string,
+): Promise<string> {
   await Promise.all(images.map(assertReadablePartSource));
   const { projectId, threadId, selection, sessionId: parentSessionId, attempt } = call;
   const { harnessId, providerId, accountId } = selection;
@@ -76,25 +93,54 @@ async function ask(host: ChatEngine, call: VisionCall, images: readonly Descript
   const account = await state.accountRegistry?.resolveForProvider(harnessId, providerId, accountId);
   const { driver, projectPath } = await host.resolve(projectId, harnessId, threadId, account?.id ?? accountId);
   const isolated = await driver.createIsolatedSession?.(projectPath, 'Image description');
-  const sessionId = isolated?.sessionId ?? await driver.createSession(projectPath, 'Image description');
+  const sessionId = isolated?.sessionId ?? (await driver.createSession(projectPath, 'Image description'));
   const session: ImageDescriptorSession = {
-    sessionId, parentSessionId, threadId, driverId: harnessId, accountId: account?.id ?? accountId, projectPath, isolated,
+    sessionId,
+    parentSessionId,
+    threadId,
+    driverId: harnessId,
+    accountId: account?.id ?? accountId,
+    projectPath,
+    isolated,
   };
   state.imageDescriptorSessions.set(sessionId, session);
-  units['lifecycle-boot'].registerSession(sessionId, projectId, threadId, projectPath, 'auto_review', harnessId, undefined, true);
-  const window = (at: number) => Math.max(...images.map(({ attachment }) => imageDescriptorInactivityTimeoutMs(attachment, at)));
+  units['lifecycle-boot'].registerSession(
+    sessionId,
+    projectId,
+    threadId,
+    projectPath,
+    'auto_review',
+    harnessId,
+    undefined,
+    true,
+  );
+  const window = (at: number) =>
+    Math.max(...images.map(({ attachment }) => imageDescriptorInactivityTimeoutMs(attachment, at)));
   const ended = units['turns-sessions'].waitForSessionCompletion(
-    sessionId, window(attempt), 'Image description', () => new VisionInactivityError(window(attempt), attempt, window(attempt + 1)),
+    sessionId,
+    window(attempt),
+    'Image description',
+    () => new VisionInactivityError(window(attempt), attempt, window(attempt + 1)),
   );
   ended.catch(() => {});
   let answer: AgentMessage | undefined;
   let failure: string | null = null;
   try {
-    if (state.cancelledImageDescriptorSessions.has(parentSessionId)) throw new Error('The image descriptor was cancelled');
-    const sent = driver.sendPrompt(projectPath, {
-      sessionId, settings: { ...selection, permissionLevel: 'auto_review' }, text: prompt, attachments: images.map(({ attachment }) => attachment),
-      readOnly: true, allowedTools: [], minimalContext: true,
-    }, isolated);
+    if (state.cancelledImageDescriptorSessions.has(parentSessionId))
+      throw new Error('The image descriptor was cancelled');
+    const sent = driver.sendPrompt(
+      projectPath,
+      {
+        sessionId,
+        settings: { ...selection, permissionLevel: 'auto_review' },
+        text: prompt,
+        attachments: images.map(({ attachment }) => attachment),
+        readOnly: true,
+        allowedTools: [],
+        minimalContext: true,
+      },
+      isolated,
+    );
     // Some harnesses answer only at the end, and none may keep a stopped call waiting.
     await Promise.all([ended, Promise.race([sent, ended])]);
     answer = (await driver.loadMessages(projectPath, sessionId, isolated)).findLast(({ role }) => role === 'assistant');
@@ -106,8 +152,16 @@ async function ask(host: ChatEngine, call: VisionCall, images: readonly Descript
   } finally {
     clearCompletionWaiter(host, sessionId);
     units['messages-write'].recordAuxiliaryUsageEvent({
-      feature: 'image_descriptor', parentTurnId: call.parentTurnId, featureCallId: call.featureCallId, attempt: attempt + 1, threadId, harnessId,
-      settings: selection, inputText: prompt, response: answer, failure,
+      feature: 'image_descriptor',
+      parentTurnId: call.parentTurnId,
+      featureCallId: call.featureCallId,
+      attempt: attempt + 1,
+      threadId,
+      harnessId,
+      settings: selection,
+      inputText: prompt,
+      response: answer,
+      failure,
     });
     await release(host, session);
   }

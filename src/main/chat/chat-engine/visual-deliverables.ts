@@ -3,9 +3,12 @@ export interface VisualDeliverableRequest {
   noun: string;
 }
 
-const CREATION_VERB = /\b(?:creat(?:e|es|ing)|design(?:s|ing)?|draw(?:s|ing)?|mak(?:e|es|ing)|generat(?:e|es|ing)|produc(?:e|es|ing)|sketch(?:es|ing)?|illustrat(?:e|es|ing)|craft(?:s|ing)?)\b/i;
-const VISUAL_DELIVERABLE = /\b(?:logo|wordmark|monogram|icon|emblem|badge|poster|banner|flyer|illustration|infographic|graphic|mockup|moodboard)s?\b/i;
-const NEGATED_REQUEST = /\b(?:do not|don['’]t|does not|doesn['’]t|did not|didn['’]t|never|without|no need to|not to|stop|avoid)\b/i;
+const CREATION_VERB =
+  /\b(?:creat(?:e|es|ing)|design(?:s|ing)?|draw(?:s|ing)?|mak(?:e|es|ing)|generat(?:e|es|ing)|produc(?:e|es|ing)|sketch(?:es|ing)?|illustrat(?:e|es|ing)|craft(?:s|ing)?)\b/i;
+const VISUAL_DELIVERABLE =
+  /\b(?:logo|wordmark|monogram|icon|emblem|badge|poster|banner|flyer|illustration|infographic|graphic|mockup|moodboard)s?\b/i;
+const NEGATED_REQUEST =
+  /\b(?:do not|don['’]t|does not|doesn['’]t|did not|didn['’]t|never|without|no need to|not to|stop|avoid)\b/i;
 /** About a clause. */
 const MAX_REQUEST_SPAN = 80;
 const NEGATION_SPAN = 40;

@@ -10,7 +10,9 @@ const MINUTE = 60_000;
 const SILENT = { dev: () => {}, info: () => {}, error: () => {} };
 const SETTINGS = { harnessId: 'pi' };
 
-beforeEach(() => void vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date'] }));
+beforeEach(
+  () => void vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date'] }),
+);
 afterEach(() => void vi.useRealTimers());
 
 async function pass(ms: number): Promise<void> {
@@ -37,8 +39,15 @@ async function start(driver: ScriptedDriver): Promise<TestEngine & { retries: Re
   });
 }
 
-const fail = (error: string): TurnScript => (turn) => { turn.accept(); turn.fail(error); turn.idle(); };
-const statusOf = async ({ engine }: TestEngine) => (await engine.threadManager.getThread(TEST_PROJECT, 'thread'))?.status;
+const fail =
+  (error: string): TurnScript =>
+  (turn) => {
+    turn.accept();
+    turn.fail(error);
+    turn.idle();
+  };
+const statusOf = async ({ engine }: TestEngine) =>
+  (await engine.threadManager.getThread(TEST_PROJECT, 'thread'))?.status;
 
 test.for<{ error: string; kind: AgentProviderIssueKind; after: number; shown: number }>([
   { error: 'Usage limit reached. It resets in 2 hours.', kind: 'quota', after: 120.5, shown: 120 },
@@ -51,18 +60,31 @@ test.for<{ error: string; kind: AgentProviderIssueKind; after: number; shown: nu
   await using running = await start(driver);
   const { engine, retries } = running;
   const invalidate = vi.fn();
-  engine.state.connectivity = { isOnline: () => true, isOffline: () => false, wasOfflineWithin: () => false, invalidate };
+  engine.state.connectivity = {
+    isOnline: () => true,
+    isOffline: () => false,
+    wasOfflineWithin: () => false,
+    invalidate,
+  };
   const begun = Date.now();
   await engine.sendPrompt(TEST_PROJECT, 'thread', SETTINGS, 'Find the totals');
   await pass(500);
   const [record] = retries.listPending();
-  expect([await statusOf(running), record?.issueKind, invalidate.mock.calls.length]).toEqual(['working-paused', kind, kind === 'network' ? 1 : 0]);
-  const minutes = (time = 0) => Math.round((time - begun) / MINUTE * 100) / 100;
-  const { issue } = await engine.getSessionStatus(TEST_PROJECT, 'thread') ?? {};
-  expect([minutes(issue?.retryAt), minutes(issue?.autoResumeAt), minutes(record?.retryAt)].map((time) => Math.round(time * 20) / 20)).toEqual([shown, after, after]);
+  expect([await statusOf(running), record?.issueKind, invalidate.mock.calls.length]).toEqual([
+    'working-paused',
+    kind,
+    kind === 'network' ? 1 : 0,
+  ]);
+  const minutes = (time = 0) => Math.round(((time - begun) / MINUTE) * 100) / 100;
+  const { issue } = (await engine.getSessionStatus(TEST_PROJECT, 'thread')) ?? {};
+  expect(
+    [minutes(issue?.retryAt), minutes(issue?.autoResumeAt), minutes(record?.retryAt)].map(
+      (time) => Math.round(time * 20) / 20,
+    ),
+  ).toEqual([shown, after, after]);
 
   await pass(after * MINUTE);
-  for (let looks = 0; looks < 50 && await statusOf(running) !== 'completed'; looks += 1) await pass(1_000);
+  for (let looks = 0; looks < 50 && (await statusOf(running)) !== 'completed'; looks += 1) await pass(1_000);
   expect([await statusOf(running), retries.listPending().length, driver.prompts.length]).toEqual(['completed', 0, 2]);
   expect(driver.prompts[1]?.text).toContain('Find the totals');
 });
@@ -70,7 +92,12 @@ test.for<{ error: string; kind: AgentProviderIssueKind; after: number; shown: nu
 test('a connection that stays away is tried less and less, and as soon as ever after some progress', async () => {
   const driver = new ScriptedDriver();
   const lost = fail('socket hang up');
-  driver.play(lost, lost, lost, (turn) => { turn.accept(); turn.stream(['Back', ' again']); turn.fail('socket hang up'); turn.idle(); });
+  driver.play(lost, lost, lost, (turn) => {
+    turn.accept();
+    turn.stream(['Back', ' again']);
+    turn.fail('socket hang up');
+    turn.idle();
+  });
   await using running = await start(driver);
   const { retries } = running;
   const delays: number[] = [];
@@ -92,21 +119,26 @@ test('an agent that says nothing is left alone for half an hour, then stopped an
   const begun = Date.now();
   await running.engine.sendPrompt(TEST_PROJECT, 'thread', SETTINGS, 'Go');
   await pass(29 * MINUTE);
-  expect(await running.engine.getSessionStatus(TEST_PROJECT, 'thread')).toMatchObject({ state: 'working', heardAt: expect.closeTo(begun, -3) });
+  expect(await running.engine.getSessionStatus(TEST_PROJECT, 'thread')).toMatchObject({
+    state: 'working',
+    heardAt: expect.closeTo(begun, -3),
+  });
   expect(abort).not.toHaveBeenCalled();
 
   await pass(6 * MINUTE);
-  for (let looks = 0; looks < 50 && await statusOf(running) !== 'completed'; looks += 1) await pass(1_000);
+  for (let looks = 0; looks < 50 && (await statusOf(running)) !== 'completed'; looks += 1) await pass(1_000);
   expect([await statusOf(running), abort.mock.calls.length, driver.prompts.length]).toEqual(['completed', 1, 2]);
   expect(JSON.stringify(running.events)).toMatch(/produced no output for 3\d minutes/);
 });
 
 test('a capacity refusal that nothing could make up for is shown as the failure it is', async () => {
   const driver = new ScriptedDriver();
-  driver.play(fail('The model is at capacity.'), () => { throw new Error('The agent could not start.'); });
+  driver.play(fail('The model is at capacity.'), () => {
+    throw new Error('The agent could not start.');
+  });
   await using running = await start(driver);
   await running.engine.sendPrompt(TEST_PROJECT, 'thread', SETTINGS, 'Go');
-  for (let looks = 0; looks < 50 && await statusOf(running) !== 'failed'; looks += 1) await pass(500);
+  for (let looks = 0; looks < 50 && (await statusOf(running)) !== 'failed'; looks += 1) await pass(500);
   await pass(2_000);
   expect([await statusOf(running), driver.prompts.length]).toEqual(['failed', 2]);
 });
@@ -135,7 +167,13 @@ test('at launch a thread whose turn had ended on a limit shows that it waits; an
   await using running = await start(new ScriptedDriver());
   const { engine, retries, createThread } = running;
   const { threadManager } = engine;
-  const said = (id: string, role: 'user' | 'assistant', createdAt: number, error?: string) => ({ id, role, createdAt, parts: [], ...(error && { error }) });
+  const said = (id: string, role: 'user' | 'assistant', createdAt: number, error?: string) => ({
+    id,
+    role,
+    createdAt,
+    parts: [],
+    ...(error && { error }),
+  });
   const limit = 'Usage limit reached';
   for (const [id, messages] of Object.entries({
     limited: [said('l1', 'user', 1), said('l2', 'assistant', 2, limit)],
@@ -150,7 +188,9 @@ test('at launch a thread whose turn had ended on a limit shows that it waits; an
   await engine.units['thread-lifecycle'].repairPendingRetryThreadStatuses();
   const statuses = Object.fromEntries((await threadManager.listAllThreads()).map(({ id, status }) => [id, status]));
   expect(statuses).toEqual({ thread: 'created', limited: 'working-paused', older: 'executing', billed: 'executing' });
-  expect(retries.listPending()).toMatchObject([{ threadId: 'limited', issueKind: 'quota', retryAt: Date.now() + 60 * MINUTE }]);
+  expect(retries.listPending()).toMatchObject([
+    { threadId: 'limited', issueKind: 'quota', retryAt: Date.now() + 60 * MINUTE },
+  ]);
 });
 
 test('after a restart only threads that may go on do, and their agents hear of the sub-agents that were lost', async () => {
@@ -159,18 +199,30 @@ test('after a restart only threads that may go on do, and their agents hear of t
   const { engine, createThread, events } = running;
   const { threadManager, database } = engine;
   const card = (id: string, pawn?: boolean) => ({
-    id, messageID: 'cards', type: 'subagent' as const, activity: { status: 'running' as const, agent: 'helper', description: `Helper ${id}`, agentId: id, pawn },
+    id,
+    messageID: 'cards',
+    type: 'subagent' as const,
+    activity: { status: 'running' as const, agent: 'helper', description: `Helper ${id}`, agentId: id, pawn },
   });
   // As long as a prompt may be; what the agent is told besides must fit too.
   const LONG_REQUEST = `Count the files ${'.'.repeat(199_900)}`;
   const ids = ['plain', 'archived', 'coordinator', 'worker', 'stopped', 'sessionless'];
   for (const id of ids) {
     await createThread(id);
-    await threadManager.upsertMessages(TEST_PROJECT, id, [{ id: `${id}-ask`, role: 'user', createdAt: 1, parts: [{ id: `${id}-t`, messageID: `${id}-ask`, type: 'text', text: LONG_REQUEST }] }]);
+    await threadManager.upsertMessages(TEST_PROJECT, id, [
+      {
+        id: `${id}-ask`,
+        role: 'user',
+        createdAt: 1,
+        parts: [{ id: `${id}-t`, messageID: `${id}-ask`, type: 'text', text: LONG_REQUEST }],
+      },
+    ]);
     if (id !== 'sessionless') await threadManager.setSessionId(TEST_PROJECT, id, await driver.createSession(), 'pi');
     await threadManager.setStatus(TEST_PROJECT, id, 'interrupted');
   }
-  await threadManager.upsertMessages(TEST_PROJECT, 'plain', [{ id: 'cards', role: 'assistant', createdAt: 2, parts: [card('one'), card('two', true)] }]);
+  await threadManager.upsertMessages(TEST_PROJECT, 'plain', [
+    { id: 'cards', role: 'assistant', createdAt: 2, parts: [card('one'), card('two', true)] },
+  ]);
   database.run("UPDATE threads SET archived = 1 WHERE id = 'archived'");
   database.run("UPDATE threads SET assignment_role = id WHERE id IN ('coordinator', 'worker')");
   await threadManager.markStoppedByUser(TEST_PROJECT, 'stopped');
@@ -181,5 +233,7 @@ test('after a restart only threads that may go on do, and their agents hear of t
   expect(driver.prompts[0]?.text).toMatch(/Count the files[^]*a sub-agent was running[^]*Helper one \(one\)/);
   const [, cards] = await threadManager.loadMessageRecords(TEST_PROJECT, 'plain');
   expect(cards?.parts.map((part) => part.type === 'subagent' && part.activity.status)).toEqual(['error', 'running']);
-  expect(events).toContainEqual(expect.objectContaining({ type: 'message.part.updated', part: expect.objectContaining({ id: 'one' }) }));
+  expect(events).toContainEqual(
+    expect.objectContaining({ type: 'message.part.updated', part: expect.objectContaining({ id: 'one' }) }),
+  );
 });

@@ -22,13 +22,18 @@ export class WorkflowOwnershipService implements WorkflowOwners {
   }
 
   ownerPid(projectId: string, coordinatorThreadId: string): number | null {
-    return this.#attempt('Workflow ownership could not be read:', null, () => this.#readOwner(projectId, coordinatorThreadId));
+    return this.#attempt('Workflow ownership could not be read:', null, () =>
+      this.#readOwner(projectId, coordinatorThreadId),
+    );
   }
 
   claim(projectId: string, coordinatorThreadId: string): void {
     this.#attempt('Workflow ownership could not be recorded:', undefined, () => {
       if (this.#readOwner(projectId, coordinatorThreadId) === process.pid) return;
-      this.#database.prepare(`INSERT OR REPLACE INTO workflow_owners (project_id, coordinator_thread_id, owner_pid, updated_at) VALUES (?, ?, ?, ?)`)
+      this.#database
+        .prepare(
+          `INSERT OR REPLACE INTO workflow_owners (project_id, coordinator_thread_id, owner_pid, updated_at) VALUES (?, ?, ?, ?)`,
+        )
         .run(projectId, coordinatorThreadId, process.pid, Date.now());
     });
   }
@@ -39,13 +44,17 @@ export class WorkflowOwnershipService implements WorkflowOwners {
       if (observed === process.pid) return true;
       if (observed !== null && this.#isRunOwnerAlive(observed)) return false;
       // Of two instances that saw the same owner, only one finds the row as it saw it.
-      const taken = this.#database.prepare(
-        `UPDATE workflow_owners SET owner_pid = ?, updated_at = ? WHERE project_id = ? AND coordinator_thread_id = ? AND owner_pid IS ?`,
-      ).run(process.pid, Date.now(), projectId, coordinatorThreadId, observed);
+      const taken = this.#database
+        .prepare(
+          `UPDATE workflow_owners SET owner_pid = ?, updated_at = ? WHERE project_id = ? AND coordinator_thread_id = ? AND owner_pid IS ?`,
+        )
+        .run(process.pid, Date.now(), projectId, coordinatorThreadId, observed);
       if (Number(taken.changes) === 1) return true;
-      const added = this.#database.prepare(
-        `INSERT OR IGNORE INTO workflow_owners (project_id, coordinator_thread_id, owner_pid, updated_at) VALUES (?, ?, ?, ?)`,
-      ).run(projectId, coordinatorThreadId, process.pid, Date.now());
+      const added = this.#database
+        .prepare(
+          `INSERT OR IGNORE INTO workflow_owners (project_id, coordinator_thread_id, owner_pid, updated_at) VALUES (?, ?, ?, ?)`,
+        )
+        .run(projectId, coordinatorThreadId, process.pid, Date.now());
       return Number(added.changes) === 1;
     });
   }
@@ -53,13 +62,15 @@ export class WorkflowOwnershipService implements WorkflowOwners {
   /** Another process's ownership stays. */
   release(projectId: string, coordinatorThreadId: string): void {
     this.#attempt('Workflow ownership release failed:', undefined, () => {
-      this.#database.prepare(`DELETE FROM workflow_owners WHERE project_id = ? AND coordinator_thread_id = ? AND owner_pid = ?`)
+      this.#database
+        .prepare(`DELETE FROM workflow_owners WHERE project_id = ? AND coordinator_thread_id = ? AND owner_pid = ?`)
         .run(projectId, coordinatorThreadId, process.pid);
     });
   }
 
   #readOwner(projectId: string, coordinatorThreadId: string): number | null {
-    const row = this.#database.prepare(`SELECT owner_pid FROM workflow_owners WHERE project_id = ? AND coordinator_thread_id = ?`)
+    const row = this.#database
+      .prepare(`SELECT owner_pid FROM workflow_owners WHERE project_id = ? AND coordinator_thread_id = ?`)
       .get(projectId, coordinatorThreadId);
     const owner = Number(row?.['owner_pid']);
     return Number.isInteger(owner) && owner > 0 ? owner : null;

@@ -11,7 +11,8 @@ test('a workflow whose instance has ended is taken over by one other, and left a
   using database = await testDatabase();
   const living = new Set([PEER]);
   const owners = new WorkflowOwnershipService(database, { isRunOwnerAlive: (pid) => living.has(pid) });
-  const ownedBy = (pid: number) => database.run('INSERT OR REPLACE INTO workflow_owners VALUES (?, ?, ?, 0)', 'p', 'lead', pid);
+  const ownedBy = (pid: number) =>
+    database.run('INSERT OR REPLACE INTO workflow_owners VALUES (?, ?, ?, 0)', 'p', 'lead', pid);
 
   expect([owners.claimIfOwnerGone('p', 'new'), owners.ownerPid('p', 'new')]).toEqual([true, process.pid]);
   ownedBy(PEER);
@@ -43,7 +44,14 @@ test('another instance that takes the workflow at the same moment wins or loses,
 });
 
 test('a database that fails records nothing', () => {
-  const owners = new WorkflowOwnershipService({ prepare: () => { throw new Error('database is locked'); } }, { isRunOwnerAlive: () => false, logger: SILENT });
+  const owners = new WorkflowOwnershipService(
+    {
+      prepare: () => {
+        throw new Error('database is locked');
+      },
+    },
+    { isRunOwnerAlive: () => false, logger: SILENT },
+  );
   owners.claim('p', 'lead');
   owners.release('p', 'lead');
   expect([owners.ownerPid('p', 'lead'), owners.claimIfOwnerGone('p', 'lead')]).toEqual([null, false]);
@@ -54,7 +62,10 @@ test('nothing of a workflow goes on here while another instance runs one of its 
   const { engine, checkpoints, createThread } = started;
   const living = new Set([PEER]);
   engine.state.instances = {
-    hasOtherLiveInstance: () => living.size > 0, isRunOwnerAlive: (pid) => living.has(pid), publishTurnActivity: () => {}, publishCheckpointUpdated: () => {},
+    hasOtherLiveInstance: () => living.size > 0,
+    isRunOwnerAlive: (pid) => living.has(pid),
+    publishTurnActivity: () => {},
+    publishCheckpointUpdated: () => {},
   };
   const owners = new WorkflowOwnershipService(engine.database, { isRunOwnerAlive: (pid) => living.has(pid) });
   engine.state.workflowOwnership = owners;
@@ -62,8 +73,12 @@ test('nothing of a workflow goes on here while another instance runs one of its 
   await createThread('lead');
   const lead = await engine.threadManager.updateThread(TEST_PROJECT, 'lead', { assignmentRole: 'coordinator' });
   await createThread('worker');
-  const worker = await engine.threadManager.updateThread(TEST_PROJECT, 'worker', { assignmentRole: 'worker', coordinatorThreadId: 'lead' });
-  checkpoints.activeTurnOwnerPid = async (_project?: string, threadId?: string) => (threadId === 'worker' ? PEER : null);
+  const worker = await engine.threadManager.updateThread(TEST_PROJECT, 'worker', {
+    assignmentRole: 'worker',
+    coordinatorThreadId: 'lead',
+  });
+  checkpoints.activeTurnOwnerPid = async (_project?: string, threadId?: string) =>
+    threadId === 'worker' ? PEER : null;
 
   expect(await workflows.claimWorkflowForDrive(lead, 'test')).toBe(false);
   expect(owners.ownerPid(TEST_PROJECT, 'lead')).toBeNull();

@@ -12,8 +12,14 @@ function coordinate({ engine }: TestEngine, tasks: AssignmentTask[] = []) {
   const active: ActiveAssignment = { id: 'a', status: 'running', content: { tasks } };
   const assignment = {
     getActive: vi.fn(async () => active),
-    assignTask: vi.fn(async (_id: string, taskId: string) => ({ task: { id: taskId, owner: 'senior', status: 'running' } as const })),
-    reportTask: vi.fn(async (_id: string, taskId: string) => ({ assignment: active, task: { id: taskId, owner: 'worker', status: 'failed' } as const, idempotent: false })),
+    assignTask: vi.fn(async (_id: string, taskId: string) => ({
+      task: { id: taskId, owner: 'senior', status: 'running' } as const,
+    })),
+    reportTask: vi.fn(async (_id: string, taskId: string) => ({
+      assignment: active,
+      task: { id: taskId, owner: 'worker', status: 'failed' } as const,
+      idempotent: false,
+    })),
     resumeAssignmentAttentionInternal: vi.fn(async () => {}),
     reconcileWorkingAssignmentState: vi.fn(async () => false),
     drainCoordinatorHandoffQueue: vi.fn(async () => false),
@@ -23,7 +29,10 @@ function coordinate({ engine }: TestEngine, tasks: AssignmentTask[] = []) {
     sendAssignmentCoordinatorPrompt: vi.fn(async (..._args: unknown[]) => false),
     assignmentStallNoticeId: (id: string) => `stall-${id}`,
   };
-  const audit = { promptCoordinatorForAudit: vi.fn(async () => {}), resumeInterruptedAssignmentAudit: vi.fn(async () => {}) };
+  const audit = {
+    promptCoordinatorForAudit: vi.fn(async () => {}),
+    resumeInterruptedAssignmentAudit: vi.fn(async () => {}),
+  };
   Object.assign(engine.units, { assignment, audit });
   return { assignment, audit };
 }
@@ -31,7 +40,7 @@ function coordinate({ engine }: TestEngine, tasks: AssignmentTask[] = []) {
 async function turn(running: TestEngine, text = 'Go'): Promise<Thread | undefined> {
   const { engine } = running;
   await engine.sendPrompt(TEST_PROJECT, 'thread', SETTINGS, text);
-  const { sessionId = '' } = await engine.threadManager.getThread(TEST_PROJECT, 'thread') ?? {};
+  const { sessionId = '' } = (await engine.threadManager.getThread(TEST_PROJECT, 'thread')) ?? {};
   await engine.units['turns-sessions'].awaitSessionIdleFinalization(sessionId);
   return engine.threadManager.getThread(TEST_PROJECT, 'thread') as Promise<Thread | undefined>;
 }
@@ -45,7 +54,9 @@ test('a coordinator that ends its turns without progress is asked again three ti
   for (let turns = 0; turns < 4; turns += 1) statuses.push((await turn(running))?.status);
   expect(statuses).toEqual(['completed', 'completed', 'completed', 'interrupted']);
   expect(assignment.sendAssignmentCoordinatorPrompt.mock.calls.filter(([, , , , force]) => force)).toHaveLength(3);
-  expect(events).toContainEqual(expect.objectContaining({ id: 'stall-a', message: expect.stringContaining('Resume coordination to continue.') }));
+  expect(events).toContainEqual(
+    expect.objectContaining({ id: 'stall-a', message: expect.stringContaining('Resume coordination to continue.') }),
+  );
   expect(engine.state.assignmentContinuationStalls.size).toBe(0);
 });
 
@@ -71,21 +82,53 @@ test('whoever coordinates hears of a turn that failed', async () => {
   const open = (id: string, status: string): AssignmentTask => ({ id, owner: 'senior', status });
   const fail = async (role: string, tasks: AssignmentTask[], settings = SETTINGS) => {
     const { assignment, audit } = coordinate(running, tasks);
-    engine.database.run("UPDATE threads SET assignment_id = 'a', assignment_task_id = 'own', assignment_role = ? WHERE id = 'thread'", role);
-    driver.play((each) => { each.accept(); each.fail('Invalid tool schema'); each.idle(); });
+    engine.database.run(
+      "UPDATE threads SET assignment_id = 'a', assignment_task_id = 'own', assignment_role = ? WHERE id = 'thread'",
+      role,
+    );
+    driver.play((each) => {
+      each.accept();
+      each.fail('Invalid tool schema');
+      each.idle();
+    });
     await engine.sendPrompt(TEST_PROJECT, 'thread', settings, 'Go');
-    await expect.poll(async () => (await engine.threadManager.getThread(TEST_PROJECT, 'thread'))?.status).toBe('failed');
+    await expect
+      .poll(async () => (await engine.threadManager.getThread(TEST_PROJECT, 'thread'))?.status)
+      .toBe('failed');
     await engine.units.turns.failureSettled('pi-session-1');
-    const reports = assignment.reportTask.mock.calls.map(([, taskId, , report, operation]: unknown[]) => [taskId, report, operation]);
-    return { reports, assigned: assignment.assignTask.mock.calls.length, audits: audit.promptCoordinatorForAudit.mock.calls.length };
+    const reports = assignment.reportTask.mock.calls.map(([, taskId, , report, operation]: unknown[]) => [
+      taskId,
+      report,
+      operation,
+    ]);
+    return {
+      reports,
+      assigned: assignment.assignTask.mock.calls.length,
+      audits: audit.promptCoordinatorForAudit.mock.calls.length,
+    };
   };
   expect(await fail('worker', [])).toEqual({
-    reports: [['own', expect.objectContaining({ status: 'failed', summary: expect.stringContaining('Invalid tool schema') }), 'worker-session-failed-pi-session-1-turn-1']],
-    assigned: 0, audits: 1,
+    reports: [
+      [
+        'own',
+        expect.objectContaining({ status: 'failed', summary: expect.stringContaining('Invalid tool schema') }),
+        'worker-session-failed-pi-session-1-turn-1',
+      ],
+    ],
+    assigned: 0,
+    audits: 1,
   });
-  expect(await fail('worker', [], { ...SETTINGS, reportToCoordinator: false } as typeof SETTINGS)).toEqual({ reports: [], assigned: 0, audits: 0 });
+  expect(await fail('worker', [], { ...SETTINGS, reportToCoordinator: false } as typeof SETTINGS)).toEqual({
+    reports: [],
+    assigned: 0,
+    audits: 0,
+  });
   expect(await fail('coordinator', [open('t1', 'ready'), open('t2', 'completed')])).toEqual({
-    reports: [['t1', expect.objectContaining({ status: 'blocked' }), 'senior-session-failed-report-pi-session-1-turn-3']], assigned: 1, audits: 0,
+    reports: [
+      ['t1', expect.objectContaining({ status: 'blocked' }), 'senior-session-failed-report-pi-session-1-turn-3'],
+    ],
+    assigned: 1,
+    audits: 0,
   });
   expect((await fail('coordinator', [open('t1', 'ready'), open('t2', 'running')])).reports).toEqual([]);
 });
@@ -96,9 +139,15 @@ test('what the user said and was told may be worth remembering, once', async () 
   const proposeMemoryFromCompletedTurn = vi.fn(async (..._args: unknown[]) => {});
   Object.assign(running.engine.units, { memory: { proposeMemoryFromCompletedTurn } });
   await running.createThread('thread');
-  driver.play(answer('Noted.'), (each) => { each.accept(); each.fail('Invalid tool schema'); each.idle(); });
+  driver.play(answer('Noted.'), (each) => {
+    each.accept();
+    each.fail('Invalid tool schema');
+    each.idle();
+  });
   await turn(running, 'I like tabs');
   await turn(running, 'And that');
-  expect(proposeMemoryFromCompletedTurn.mock.calls.map(([said, told]) => [said, told])).toEqual([['I like tabs', 'Noted.']]);
+  expect(proposeMemoryFromCompletedTurn.mock.calls.map(([said, told]) => [said, told])).toEqual([
+    ['I like tabs', 'Noted.'],
+  ]);
   expect(running.engine.state.pendingMemoryDecisions.size).toBe(0);
 });

@@ -7,7 +7,13 @@ import { turnStreamPath } from '../turn-stream-log.ts';
 import { compactTurnStreamEvents, foldTurnStreamEvents } from '../turn-stream.ts';
 import type { ChatEngine } from './chat-engine.ts';
 import { TURN_STREAM_COMPACT_BYTES } from './engine-limits.ts';
-import { compactTurnStream, completedTurnFolds, newTurnStreamEntry, readTurnStreamOffThread, turnStreamEntry } from './turn-stream-cache.ts';
+import {
+  compactTurnStream,
+  completedTurnFolds,
+  newTurnStreamEntry,
+  readTurnStreamOffThread,
+  turnStreamEntry,
+} from './turn-stream-cache.ts';
 import type { CompletedTurn, TurnStreamEntry } from './turn-stream-cache.ts';
 
 export const MAX_PAGE_SIZE = 100;
@@ -65,34 +71,54 @@ export type TurnStreamChange = { kind: 'change'; parts: AgentPart[] } & TraceFig
 export type CompletedTurnWindow = TraceWindow & Pick<CompletedTurn, 'startTs' | 'endTs'>;
 export type CompletedTurnParts =
   | { kind: 'completedTurns'; turns: CompletedTurnWindow[] }
-  | LiveTurnWindow & { completedTurn: true };
+  | (LiveTurnWindow & { completedTurn: true });
 export type TurnStreamParts = LiveTurnWindow | TurnStreamChange | CompletedTurnParts;
 
 /** The trace of the turn in flight as its log tells it; each read parses only what was appended since the one before. */
-export async function loadTurnStreamParts(host: ChatEngine, projectId: string, threadId: string, query: TurnStreamQuery = {}): Promise<TurnStreamParts> {
+export async function loadTurnStreamParts(
+  host: ChatEngine,
+  projectId: string,
+  threadId: string,
+  query: TurnStreamQuery = {},
+): Promise<TurnStreamParts> {
   // Its conversation is repaired from the log when it is read.
-  if (projectId === GLOBAL_BROWSER_PROJECT_ID) await host.threadManager.loadMessagePage(projectId, threadId, undefined, 1);
-  if (query.completedTurns || query.turnEndTs !== undefined) return loadCompletedTurnStreamParts(host, projectId, threadId, query);
+  if (projectId === GLOBAL_BROWSER_PROJECT_ID)
+    await host.threadManager.loadMessagePage(projectId, threadId, undefined, 1);
+  if (query.completedTurns || query.turnEndTs !== undefined)
+    return loadCompletedTurnStreamParts(host, projectId, threadId, query);
   const path = turnStreamPath(projectId, threadId);
   const turnStartTs = await host.units.lifecycle.currentTurnStartTs(projectId, threadId);
   return host.state.turnStreamReads.run(path, async () => {
     const entry = turnStreamEntry(host, path);
     const size = await host.storage.rawSize(path);
-    if (size === null || !await refreshEntry(host, path, entry, size, turnStartTs)) {
+    if (size === null || !(await refreshEntry(host, path, entry, size, turnStartTs))) {
       host.state.turnStreamCache.delete(path);
-      return pageTurnStreamParts([], [], query, size === null ? null : turnStartTs ?? null);
+      return pageTurnStreamParts([], [], query, size === null ? null : (turnStartTs ?? null));
     }
-    if (size >= Math.max(TURN_STREAM_COMPACT_BYTES, entry.compactedBytes * 2)) compactInTurn(host, projectId, threadId, entry);
+    if (size >= Math.max(TURN_STREAM_COMPACT_BYTES, entry.compactedBytes * 2))
+      compactInTurn(host, projectId, threadId, entry);
     return pageTurnStreamParts(foldEntry(entry, turnStartTs), entry.events, query, turnStartTs ?? null);
   });
 }
 
 /** False when the log is gone. */
-async function refreshEntry(host: ChatEngine, path: string, entry: TurnStreamEntry, size: number, turnStartTs: number | undefined): Promise<boolean> {
+async function refreshEntry(
+  host: ChatEngine,
+  path: string,
+  entry: TurnStreamEntry,
+  size: number,
+  turnStartTs: number | undefined,
+): Promise<boolean> {
   // Somebody rewrote the log.
   if (size < entry.consumedBytes) Object.assign(entry, newTurnStreamEntry(), { fold: undefined, completed: undefined });
   if (entry.consumedBytes === 0) {
-    const { events, latestTurnId, nextByte } = await readTurnStreamOffThread(host, path, 0, size, entry.retainFromTs ?? turnStartTs);
+    const { events, latestTurnId, nextByte } = await readTurnStreamOffThread(
+      host,
+      path,
+      0,
+      size,
+      entry.retainFromTs ?? turnStartTs,
+    );
     Object.assign(entry, { events, latestTurnId, consumedBytes: nextByte, fold: undefined });
   } else {
     const tail = await host.storage.readRawTail(path, entry.consumedBytes);
@@ -112,15 +138,18 @@ async function refreshEntry(host: ChatEngine, path: string, entry: TurnStreamEnt
 
 function foldEntry(entry: TurnStreamEntry, turnStartTs: number | undefined): AgentPart[] {
   const key = `${entry.events.length}:${entry.latestTurnId}:${turnStartTs ?? ''}`;
-  if (entry.fold?.key !== key) entry.fold = { key, parts: foldTurnStreamEvents(entry.events, entry.latestTurnId || undefined, turnStartTs) };
+  if (entry.fold?.key !== key)
+    entry.fold = { key, parts: foldTurnStreamEvents(entry.events, entry.latestTurnId || undefined, turnStartTs) };
   return entry.fold.parts;
 }
 
 /** Nobody waits for it, but the next read of the log does. */
 function compactInTurn(host: ChatEngine, projectId: string, threadId: string, entry: TurnStreamEntry): void {
-  host.state.turnStreamReads.run(turnStreamPath(projectId, threadId), () => compactTurnStream(host, projectId, threadId, entry)).catch((error: unknown) => {
-    host.log.error('Turn stream compaction failed:', error);
-  });
+  host.state.turnStreamReads
+    .run(turnStreamPath(projectId, threadId), () => compactTurnStream(host, projectId, threadId, entry))
+    .catch((error: unknown) => {
+      host.log.error('Turn stream compaction failed:', error);
+    });
 }
 
 function parseEvent(line: string): TurnStreamEvent | undefined {
@@ -134,41 +163,83 @@ function parseEvent(line: string): TurnStreamEvent | undefined {
 }
 
 function isTurnStreamEvent(value: unknown): value is TurnStreamEvent {
-  return isRecord(value) && (value['kind'] === 'part.delta' || (value['kind'] === 'part.updated' && isRecord(value['part'])));
+  return (
+    isRecord(value) && (value['kind'] === 'part.delta' || (value['kind'] === 'part.updated' && isRecord(value['part'])))
+  );
 }
 
 export async function loadCompletedTurnStreamParts(
-  host: ChatEngine, projectId: string, threadId: string, query: TurnStreamQuery,
+  host: ChatEngine,
+  projectId: string,
+  threadId: string,
+  query: TurnStreamQuery,
 ): Promise<CompletedTurnParts> {
   const turns = await completedTurnFolds(host, projectId, threadId);
-  if (query.turnEndTs === undefined) return { kind: 'completedTurns', turns: turns.map((turn) => completedTurnWindow(turn, query)) };
+  if (query.turnEndTs === undefined)
+    return { kind: 'completedTurns', turns: turns.map((turn) => completedTurnWindow(turn, query)) };
   const turn = turns.find(({ endTs }) => endTs === query.turnEndTs);
   const { startTs, endTs: _end, ...window } = completedTurnWindow(turn ?? { startTs: 0, endTs: 0, parts: [] }, query);
-  return { kind: 'window', ...window, cursor: 0, todoParts: [], turnStartTs: turn ? startTs : null, completedTurn: true };
+  return {
+    kind: 'window',
+    ...window,
+    cursor: 0,
+    todoParts: [],
+    turnStartTs: turn ? startTs : null,
+    completedTurn: true,
+  };
 }
 
 export function pageTurnStreamParts(
-  folded: readonly AgentPart[], events: readonly TurnStreamEvent[], query: TurnStreamQuery = {}, turnStartTs: number | null = null,
+  folded: readonly AgentPart[],
+  events: readonly TurnStreamEvent[],
+  query: TurnStreamQuery = {},
+  turnStartTs: number | null = null,
 ): LiveTurnWindow | TurnStreamChange {
   const trace = traceOf(folded);
-  const live: LiveFields = { cursor: events.length, todoParts: folded.filter(isTodoToolPart).slice(-MAX_TODO_PARTS), turnStartTs };
+  const live: LiveFields = {
+    cursor: events.length,
+    todoParts: folded.filter(isTodoToolPart).slice(-MAX_TODO_PARTS),
+    turnStartTs,
+  };
   if (query.changedSince !== undefined) {
-    return { kind: 'change', parts: touchedTraceParts(trace, events, query.changedSince), ...figuresOf(trace), ...live };
+    return {
+      kind: 'change',
+      parts: touchedTraceParts(trace, events, query.changedSince),
+      ...figuresOf(trace),
+      ...live,
+    };
   }
   return { kind: 'window', ...windowOf(trace, query, LIVE_WINDOW_SIZE), ...live };
 }
 
-export function completedTurnWindow({ startTs, endTs, parts }: CompletedTurn, query: TurnStreamQuery = {}): CompletedTurnWindow {
+export function completedTurnWindow(
+  { startTs, endTs, parts }: CompletedTurn,
+  query: TurnStreamQuery = {},
+): CompletedTurnWindow {
   const trace = traceOf(parts);
   const window = query.summaryOnly
-    ? { ...figuresOf(trace), parts: [], subagentParts: subagentPartsOf(trace), start: trace.length, hasOlder: trace.length > 0 }
+    ? {
+        ...figuresOf(trace),
+        parts: [],
+        subagentParts: subagentPartsOf(trace),
+        start: trace.length,
+        hasOlder: trace.length > 0,
+      }
     : windowOf(trace, query, COMPLETED_WINDOW_SIZE);
   return { ...window, startTs, endTs };
 }
 
 /** A part that only changed in place counts too, so that no reader keeps an old state of it. */
-export function touchedTraceParts(trace: readonly AgentPart[], events: readonly TurnStreamEvent[], changedSince: number): AgentPart[] {
-  const touched = new Set(events.slice(Math.max(0, changedSince)).map((event) => (event.kind === 'part.updated' ? event.part.id : event.partId)));
+export function touchedTraceParts(
+  trace: readonly AgentPart[],
+  events: readonly TurnStreamEvent[],
+  changedSince: number,
+): AgentPart[] {
+  const touched = new Set(
+    events
+      .slice(Math.max(0, changedSince))
+      .map((event) => (event.kind === 'part.updated' ? event.part.id : event.partId)),
+  );
   return trace.filter(({ id }) => touched.has(id));
 }
 
@@ -184,11 +255,21 @@ function traceOf(folded: readonly AgentPart[]): AgentPart[] {
   return folded.filter((part) => !isTodoToolPart(part));
 }
 
-function windowOf(trace: readonly AgentPart[], { limit, beforeId }: TurnStreamQuery, defaultLimit: number): TraceWindow {
+function windowOf(
+  trace: readonly AgentPart[],
+  { limit, beforeId }: TurnStreamQuery,
+  defaultLimit: number,
+): TraceWindow {
   const before = trace.findIndex(({ id }) => id === beforeId);
   const end = before === -1 ? trace.length : before;
   const start = Math.max(0, end - Math.min(MAX_PAGE_SIZE, Math.max(1, Math.trunc(limit ?? defaultLimit))));
-  return { ...figuresOf(trace), parts: trace.slice(start, end), start, hasOlder: start > 0, subagentParts: subagentPartsOf(trace) };
+  return {
+    ...figuresOf(trace),
+    parts: trace.slice(start, end),
+    start,
+    hasOlder: start > 0,
+    subagentParts: subagentPartsOf(trace),
+  };
 }
 
 function figuresOf(trace: readonly AgentPart[]): TraceFigures {
@@ -206,9 +287,13 @@ function subagentPartsOf(trace: readonly AgentPart[]): SubagentPart[] {
 
 function stepTime(part: AgentPart): PartTime | undefined {
   switch (part.type) {
-    case 'tool': return part.state.time;
-    case 'reasoning': return part.time;
-    case 'subagent': return part.activity.time;
-    default: return undefined;
+    case 'tool':
+      return part.state.time;
+    case 'reasoning':
+      return part.time;
+    case 'subagent':
+      return part.activity.time;
+    default:
+      return undefined;
   }
 }

@@ -1,6 +1,9 @@
 import { createHash } from 'node:crypto';
 import {
-  BACKGROUND_AGENT_CONTROL_INSTRUCTION, DEFAULT_AGENT_BEHAVIOR_PROMPT, gateCuaDriverBehaviorPrompt, normalizeAgentBehaviorPrompt,
+  BACKGROUND_AGENT_CONTROL_INSTRUCTION,
+  DEFAULT_AGENT_BEHAVIOR_PROMPT,
+  gateCuaDriverBehaviorPrompt,
+  normalizeAgentBehaviorPrompt,
 } from '../../../lib/agent-behavior.ts';
 import { APP_NAME } from '../../../lib/brand.ts';
 import { estimateTextTokens } from '../../../lib/prompt-budget.ts';
@@ -34,7 +37,13 @@ export interface SystemPromptConstants {
 
 /** The memory a turn may use, as text. */
 export interface PromptMemory {
-  formatCurrent(projectId: string, threadId: string, modelKey?: string, assistantId?: string, scopeBucketId?: string): Promise<string | null | undefined>;
+  formatCurrent(
+    projectId: string,
+    threadId: string,
+    modelKey?: string,
+    assistantId?: string,
+    scopeBucketId?: string,
+  ): Promise<string | null | undefined>;
 }
 
 export interface PromptInput {
@@ -56,7 +65,12 @@ export interface PromptInput {
   extraContent?: string;
 }
 
-const MODE_LABELS: Readonly<Record<PromptMode, string>> = { implement: 'Implement', chat: 'Chat', brainstorm: 'Brainstorm', assistant: 'Assistant' };
+const MODE_LABELS: Readonly<Record<PromptMode, string>> = {
+  implement: 'Implement',
+  chat: 'Chat',
+  brainstorm: 'Brainstorm',
+  assistant: 'Assistant',
+};
 const NO_MEMORY = 'No memory entries configured.';
 
 /** Puts together what an agent is told before a conversation. The layers are also what the user sees of it. */
@@ -68,12 +82,23 @@ export class PromptAssembler {
   }
 
   async getLayers(input: PromptInput): Promise<PromptLayer[]> {
-    const { projectId, threadId, mode = 'implement', systemPromptConstants, modelKey, assistantId, scopeBucketId } = input;
+    const {
+      projectId,
+      threadId,
+      mode = 'implement',
+      systemPromptConstants,
+      modelKey,
+      assistantId,
+      scopeBucketId,
+    } = input;
     const memory = await this.#memory?.formatCurrent(projectId, threadId, modelKey, assistantId, scopeBucketId);
     return [
       ...workspaceLayer(input),
       ...behaviorLayer(input),
-      layer(`Application: ${APP_NAME} (${MODE_LABELS[mode]} mode)`, this.buildAppLayerContent(mode, systemPromptConstants)),
+      layer(
+        `Application: ${APP_NAME} (${MODE_LABELS[mode]} mode)`,
+        this.buildAppLayerContent(mode, systemPromptConstants),
+      ),
       layer('Memory', memory || NO_MEMORY),
     ];
   }
@@ -82,7 +107,10 @@ export class PromptAssembler {
   async getAssembledPromptWithLayers(input: PromptInput): Promise<{ prompt: string; layers: PromptLayer[] }> {
     const layers = await this.getLayers(input);
     const { extraContent = '' } = input;
-    const sent = layers.filter(({ skipInPrompt }) => !skipInPrompt).map(({ content }) => content.trim()).filter((text) => text && !isPlaceholder(text));
+    const sent = layers
+      .filter(({ skipInPrompt }) => !skipInPrompt)
+      .map(({ content }) => content.trim())
+      .filter((text) => text && !isPlaceholder(text));
     if (extraContent.trim()) sent.push(extraContent);
     return { prompt: sent.join('\n\n'), layers };
   }
@@ -92,7 +120,12 @@ export class PromptAssembler {
   }
 
   buildAppLayerContent(mode: PromptMode, constants: SystemPromptConstants = {}): string {
-    const stage = mode === 'implement' ? constants.SPEC_IMPLEMENT_SYSTEM_PROMPT : mode === 'brainstorm' ? constants.SPEC_BRAINSTORM_SYSTEM_PROMPT : '';
+    const stage =
+      mode === 'implement'
+        ? constants.SPEC_IMPLEMENT_SYSTEM_PROMPT
+        : mode === 'brainstorm'
+          ? constants.SPEC_BRAINSTORM_SYSTEM_PROMPT
+          : '';
     return [BACKGROUND_AGENT_CONTROL_INSTRUCTION, stage].filter(Boolean).join('\n\n');
   }
 }
@@ -112,18 +145,32 @@ export function normalizeLayerContent(content: string): string {
 function workspaceLayer({ driver, projectPath, workspaceScope = 'full' }: PromptInput): PromptLayer[] {
   const name = driver?.name ?? 'Agent Harness';
   switch (workspaceScope) {
-    case 'omitted': return [];
-    case 'assistant': return [layer('Assistant workspace', assistantWorkspaceGuard(driver, projectPath))];
-    case 'abbreviated': return [layer(`Harness: ${name} (scope guard)`, abbreviatedWorkspaceGuard(driver, projectPath))];
-    case 'full': return [layer(`Harness: ${name}`, buildWorkspaceContext(driver, projectPath))];
+    case 'omitted':
+      return [];
+    case 'assistant':
+      return [layer('Assistant workspace', assistantWorkspaceGuard(driver, projectPath))];
+    case 'abbreviated':
+      return [layer(`Harness: ${name} (scope guard)`, abbreviatedWorkspaceGuard(driver, projectPath))];
+    case 'full':
+      return [layer(`Harness: ${name}`, buildWorkspaceContext(driver, projectPath))];
   }
 }
 
-function behaviorLayer({ driver, executionScope = 'project-thread', agentBehaviorPrompt = DEFAULT_AGENT_BEHAVIOR_PROMPT }: PromptInput): PromptLayer[] {
+function behaviorLayer({
+  driver,
+  executionScope = 'project-thread',
+  agentBehaviorPrompt = DEFAULT_AGENT_BEHAVIOR_PROMPT,
+}: PromptInput): PromptLayer[] {
   const behavior = normalizeAgentBehaviorPrompt(agentBehaviorPrompt);
   if (executionScope === 'assistant') return [layer('Agent behavior (Assistant)', behavior, true)];
   if (executionScope !== 'project-thread') return [];
-  return [layer('Agent behavior (Project thread)', gateCuaDriverBehaviorPrompt(behavior, driver?.nativeComputerUse ?? false), true)];
+  return [
+    layer(
+      'Agent behavior (Project thread)',
+      gateCuaDriverBehaviorPrompt(behavior, driver?.nativeComputerUse ?? false),
+      true,
+    ),
+  ];
 }
 
 function layer(title: string, content: string, editable = false): PromptLayer {

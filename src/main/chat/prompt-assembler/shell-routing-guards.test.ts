@@ -2,21 +2,69 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { unmanagedBrowserShellReason, unmanagedCuaShellReason, unmanagedProcessKillReason } from './shell-routing-guards.ts';
+import {
+  unmanagedBrowserShellReason,
+  unmanagedCuaShellReason,
+  unmanagedProcessKillReason,
+} from './shell-routing-guards.ts';
 
 const deep = (levels: number): string => (levels === 0 ? 'echo kill x' : `bash -c ${JSON.stringify(deep(levels - 1))}`);
 
 test.each([
-  ['computer use', unmanagedCuaShellReason, [
-    'cua-driver call click', '"cua-driver.exe" serve', 'run(["cua-driver", "mcp"])', 'python -c \'subprocess.run([x, "serve"]) # cua-driver\'',
-  ], ['cua-driver --version', 'echo cua-driver', 'ls call']],
-  ['stopping processes', unmanagedProcessKillReason, [
-    'kill 123', '/bin/kill -9 123', 'timeout 5 kill 1', 'sudo -i kill 1', 'env A=1 pkill node', 'fuser -k 3000/tcp', 'bash -c "kill 123"', 'find . -name x -exec kill {} \\;', 'echo $(kill 1)',
-    'echo `kill 1`', 'lsof -ti :3000 | xargs kill', 'python3 <<EOF\nimport os\nos.kill(1, 9)\nEOF', 'node -e "process.kill(12)"', 'cd x && killall node', deep(6),
-  ], ['kill -l', 'kill -0 123', 'echo kill', 'cat <<EOF\nkill 1\nEOF', 'git commit -m "kill the old path"', '# kill 1', 'npm test', 'grep -rn "process.kill(" src']],
-  ['browsers', unmanagedBrowserShellReason, [
-    'chromium --headless x', 'CI=1 /usr/bin/google-chrome x', 'npx playwright test', 'cd a && npx --yes puppeteer x', 'node -e "require(\'playwright\')"',
-  ], ['npm install playwright', 'grep chromium README.md', 'node build.js', 'git commit -m "Use playwright"']],
+  [
+    'computer use',
+    unmanagedCuaShellReason,
+    [
+      'cua-driver call click',
+      '"cua-driver.exe" serve',
+      'run(["cua-driver", "mcp"])',
+      'python -c \'subprocess.run([x, "serve"]) # cua-driver\'',
+    ],
+    ['cua-driver --version', 'echo cua-driver', 'ls call'],
+  ],
+  [
+    'stopping processes',
+    unmanagedProcessKillReason,
+    [
+      'kill 123',
+      '/bin/kill -9 123',
+      'timeout 5 kill 1',
+      'sudo -i kill 1',
+      'env A=1 pkill node',
+      'fuser -k 3000/tcp',
+      'bash -c "kill 123"',
+      'find . -name x -exec kill {} \\;',
+      'echo $(kill 1)',
+      'echo `kill 1`',
+      'lsof -ti :3000 | xargs kill',
+      'python3 <<EOF\nimport os\nos.kill(1, 9)\nEOF',
+      'node -e "process.kill(12)"',
+      'cd x && killall node',
+      deep(6),
+    ],
+    [
+      'kill -l',
+      'kill -0 123',
+      'echo kill',
+      'cat <<EOF\nkill 1\nEOF',
+      'git commit -m "kill the old path"',
+      '# kill 1',
+      'npm test',
+      'grep -rn "process.kill(" src',
+    ],
+  ],
+  [
+    'browsers',
+    unmanagedBrowserShellReason,
+    [
+      'chromium --headless x',
+      'CI=1 /usr/bin/google-chrome x',
+      'npx playwright test',
+      'cd a && npx --yes puppeteer x',
+      'node -e "require(\'playwright\')"',
+    ],
+    ['npm install playwright', 'grep chromium README.md', 'node build.js', 'git commit -m "Use playwright"'],
+  ],
 ] as const)('%s is left to the app', (_what, guard, refused, passed) => {
   for (const command of refused) expect(guard('bash', { command }), command).toContain('Not executed');
   for (const command of passed) expect(guard('bash', { command }), command).toBeUndefined();

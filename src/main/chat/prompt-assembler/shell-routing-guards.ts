@@ -10,21 +10,59 @@ export function unmanagedCuaShellReason(toolName: string, input: ToolInput): str
   if (!['bash', 'powershell', 'cmd'].includes(toolName)) return undefined;
   const command = typeof input['command'] === 'string' ? input['command'] : '';
   const isDirect = /\bcua-driver(?:\.exe)?["'`]*(?:\s+|\s*,\s*["'`]*)(?:call|mcp|serve|cursor)\b/i.test(command);
-  const isScripted = /\bcua-driver(?:\.exe)?\b/i.test(command)
-    && /\b(?:subprocess\.(?:run|Popen|call|check_call|check_output)|spawn|execFile|execSync)\s*\(/.test(command)
-    && /(["'])(?:call|mcp|serve|cursor)\1/.test(command);
+  const isScripted =
+    /\bcua-driver(?:\.exe)?\b/i.test(command) &&
+    /\b(?:subprocess\.(?:run|Popen|call|check_call|check_output)|spawn|execFile|execSync)\s*\(/.test(command) &&
+    /(["'])(?:call|mcp|serve|cursor)\1/.test(command);
   if (!isDirect && !isScripted) return undefined;
   return 'Not executed: direct cua-driver automation bypasses the app-owned cursor session and cleanup. Use the app-managed computer-use utility or native computer-use tools. Reuse its session; do not create helper scripts or random session names. If unavailable, report the blocker.';
 }
 
 /** The app knows which process belongs to which agent; a shell does not. */
 export function unmanagedProcessKillReason(toolName: string, input: ToolInput): string | undefined {
-  const REFUSAL = 'Not executed: stopping processes from the shell can end what belongs to the user, the app or another agent. List your processes with tdl_process_list and stop them with tdl_process_stop.';
+  const REFUSAL =
+    'Not executed: stopping processes from the shell can end what belongs to the user, the app or another agent. List your processes with tdl_process_list and stop them with tdl_process_stop.';
   const STOPS = new Set(['kill', 'pkill', 'killall', 'taskkill', 'stop-process']);
-  const WRAPPERS = new Set(['env', 'timeout', 'sudo', 'doas', 'nohup', 'nice', 'ionice', 'setsid', 'stdbuf', 'time', 'command', 'builtin', 'exec', 'xargs', 'busybox', 'chrt', 'taskset']);
-  const VALUE_OPTIONS = new Set(['-u', '-n', '-c', '-k', '-s', '-g', '-I', '-P', '-L', '-d', '-p', '-o', '-e', '-i', '-C', '-S']);
+  const WRAPPERS = new Set([
+    'env',
+    'timeout',
+    'sudo',
+    'doas',
+    'nohup',
+    'nice',
+    'ionice',
+    'setsid',
+    'stdbuf',
+    'time',
+    'command',
+    'builtin',
+    'exec',
+    'xargs',
+    'busybox',
+    'chrt',
+    'taskset',
+  ]);
+  const VALUE_OPTIONS = new Set([
+    '-u',
+    '-n',
+    '-c',
+    '-k',
+    '-s',
+    '-g',
+    '-I',
+    '-P',
+    '-L',
+    '-d',
+    '-p',
+    '-o',
+    '-e',
+    '-i',
+    '-C',
+    '-S',
+  ]);
   const RUNNERS = /^(?:(?:ba|z|da|k|fi)?sh|node|deno|bun|tsx|python[\d.]*|ruby|perl|php|pwsh|powershell|cmd|eval)$/;
-  const KILL_CALL = /\b(?:process\.kill|os\.kill(?:pg)?|Process\.kill|posix_kill|psutil\.Process\([^)]*\)\.(?:kill|terminate))\s*\(/;
+  const KILL_CALL =
+    /\b(?:process\.kill|os\.kill(?:pg)?|Process\.kill|posix_kill|psutil\.Process\([^)]*\)\.(?:kill|terminate))\s*\(/;
   const NAMED_STOP = /\b(?:kill|pkill|killall|taskkill|stop-process)\b/i;
   const SCRATCH_SCRIPT = /(?:^|[\\/])\.tdl[\\/].*\.(?:[cm]?[jt]sx?|sh|bash|zsh|py|rb|pl|php|ps1)$/i;
   const MOST_READ = 200_000;
@@ -38,22 +76,32 @@ export function unmanagedProcessKillReason(toolName: string, input: ToolInput): 
     let words: string[] = [];
     let word: string | undefined;
     let quote = '';
-    const endWord = () => { if (word !== undefined) words.push(word); word = undefined; };
-    const endCommand = () => { endWord(); if (words.length > 0) commands.push(words); words = []; };
+    const endWord = () => {
+      if (word !== undefined) words.push(word);
+      word = undefined;
+    };
+    const endCommand = () => {
+      endWord();
+      if (words.length > 0) commands.push(words);
+      words = [];
+    };
     for (let at = 0; at < script.length; at += 1) {
       const sign = script.charAt(at);
       if (quote) {
         if (sign === quote) quote = '';
-        else if (sign === '\\' && quote === '"') word = (word ?? '') + script.charAt(at += 1);
+        else if (sign === '\\' && quote === '"') word = (word ?? '') + script.charAt((at += 1));
         else word = (word ?? '') + sign;
       } else if (sign === '"' || sign === "'") {
         quote = sign;
         word ??= '';
       } else if (sign === '\\') {
-        word = (word ?? '') + script.charAt(at += 1);
+        word = (word ?? '') + script.charAt((at += 1));
       } else if (sign === '`') {
         const end = script.indexOf('`', at + 1);
-        if (end > 0) { nested.push(script.slice(at + 1, end)); at = end; }
+        if (end > 0) {
+          nested.push(script.slice(at + 1, end));
+          at = end;
+        }
         word ??= '';
       } else if (sign === '$' && script[at + 1] === '(') {
         let end = at + 2;
@@ -102,19 +150,23 @@ export function unmanagedProcessKillReason(toolName: string, input: ToolInput): 
     }
     const head = programOf(words[at] ?? '');
     const rest = words.slice(at + 1);
-    if (STOPS.has(head)) return !(head === 'kill' && rest.some((word) => ['-l', '-L', '-0', '--list', '--signal=0'].includes(word)));
+    if (STOPS.has(head))
+      return !(head === 'kill' && rest.some((word) => ['-l', '-L', '-0', '--list', '--signal=0'].includes(word)));
     if (head === 'fuser' && rest.some((word) => /^-[a-z]*k[a-z]*$/i.test(word))) return true;
     // What looks like the value of a wrapper's option may be its program.
     if (at > 0 && words.some((word) => STOPS.has(programOf(word)))) return true;
     const action = words.findIndex((word) => ['-exec', '-execdir', '-ok', '-okdir'].includes(word));
     if (action >= 0 && stopsInWords(words.slice(action + 1), depth + 1)) return true;
-    return RUNNERS.test(head) && rest.some((word) => {
-      if (SCRATCH_SCRIPT.test(word)) {
-        const text = readScratch(word);
-        if (KILL_CALL.test(text) || (NAMED_STOP.test(text) && stopsInScript(text, depth + 1))) return true;
-      }
-      return KILL_CALL.test(word) || (NAMED_STOP.test(word) && /[ ;&|]/.test(word) && stopsInScript(word, depth + 1));
-    });
+    return (
+      RUNNERS.test(head) &&
+      rest.some((word) => {
+        if (SCRATCH_SCRIPT.test(word)) {
+          const text = readScratch(word);
+          if (KILL_CALL.test(text) || (NAMED_STOP.test(text) && stopsInScript(text, depth + 1))) return true;
+        }
+        return KILL_CALL.test(word) || (NAMED_STOP.test(word) && /[ ;&|]/.test(word) && stopsInScript(word, depth + 1));
+      })
+    );
   };
 
   const stopsInScript = (script: string, depth: number): boolean => {
@@ -125,14 +177,21 @@ export function unmanagedProcessKillReason(toolName: string, input: ToolInput): 
       const line = lines[at] ?? '';
       kept.push(line);
       const delimiter = /(?:^|[^<])<<-?\s*(["']?)([A-Za-z_][\w.-]*)\1/.exec(line)?.[2];
-      const end = delimiter === undefined ? -1 : lines.findIndex((each, index) => index > at && each.trim() === delimiter);
+      const end =
+        delimiter === undefined ? -1 : lines.findIndex((each, index) => index > at && each.trim() === delimiter);
       if (end < 0) continue;
       const body = lines.slice(at + 1, end).join('\n');
-      if (RUNNERS.test(programOf(tokenise(line).commands[0]?.[0] ?? '')) && (KILL_CALL.test(body) || stopsInScript(body, depth + 1))) return true;
+      if (
+        RUNNERS.test(programOf(tokenise(line).commands[0]?.[0] ?? '')) &&
+        (KILL_CALL.test(body) || stopsInScript(body, depth + 1))
+      )
+        return true;
       at = end;
     }
     const { commands, nested } = tokenise(kept.join('\n'));
-    return nested.some((text) => stopsInScript(text, depth + 1)) || commands.some((words) => stopsInWords(words, depth));
+    return (
+      nested.some((text) => stopsInScript(text, depth + 1)) || commands.some((words) => stopsInWords(words, depth))
+    );
   };
 
   if (!/^(?:bash|shell|powershell|cmd)$/i.test(toolName) || typeof input['command'] !== 'string') return undefined;
@@ -141,10 +200,13 @@ export function unmanagedProcessKillReason(toolName: string, input: ToolInput): 
 
 /** Agents share the app's browser with the user, who sees what they do there. */
 export function unmanagedBrowserShellReason(toolName: string, input: ToolInput): string | undefined {
-  const REFUSAL = 'Not executed: this starts or drives a browser of its own. Use the in-app browser, where the user can see and help.';
-  const BROWSERS = /^(?:chromium(?:-browser)?|google-chrome(?:-stable)?|chrome|chrome-headless-shell|headless_shell|playwright|puppeteer)(?:\.exe)?$/i;
+  const REFUSAL =
+    'Not executed: this starts or drives a browser of its own. Use the in-app browser, where the user can see and help.';
+  const BROWSERS =
+    /^(?:chromium(?:-browser)?|google-chrome(?:-stable)?|chrome|chrome-headless-shell|headless_shell|playwright|puppeteer)(?:\.exe)?$/i;
   const PACKAGE_RUNNERS = /^(?:npx|bunx|pnpx|npm|pnpm|yarn|bun)$/i;
-  const DRIVES = /(?:require\(|from\s+|import\s*\(?\s*)["'](?:playwright|puppeteer)[\w/-]*["']|from\s+playwright|import\s+playwright|--remote-debugging-p(?:ort|ipe)|connectOverCDP|chrome-headless-shell/;
+  const DRIVES =
+    /(?:require\(|from\s+|import\s*\(?\s*)["'](?:playwright|puppeteer)[\w/-]*["']|from\s+playwright|import\s+playwright|--remote-debugging-p(?:ort|ipe)|connectOverCDP|chrome-headless-shell/;
   const SCRIPT = /\.(?:[cm]?[jt]sx?|py|rb|pl|php|ps1)$/i;
 
   const readScript = (word: string): string => {
@@ -163,19 +225,26 @@ export function unmanagedBrowserShellReason(toolName: string, input: ToolInput):
     const commands: { text: string; quoted: boolean }[][] = [[]];
     let word: { text: string; quoted: boolean } | undefined;
     let quote = '';
-    const add = (text: string, quoted = false) => { word = { text: (word?.text ?? '') + text, quoted: quoted || word?.quoted === true }; };
-    const endWord = () => { if (word) commands.at(-1)?.push(word); word = undefined; };
+    const add = (text: string, quoted = false) => {
+      word = { text: (word?.text ?? '') + text, quoted: quoted || word?.quoted === true };
+    };
+    const endWord = () => {
+      if (word) commands.at(-1)?.push(word);
+      word = undefined;
+    };
     for (let at = 0; at < script.length; at += 1) {
       const sign = script.charAt(at);
-      if (sign === '\\' && quote !== "'") add(script.charAt(at += 1));
+      if (sign === '\\' && quote !== "'") add(script.charAt((at += 1)));
       else if (quote) {
         if (sign === quote) quote = '';
         else add(sign);
       } else if (/["'`]/.test(sign)) {
         quote = sign;
         add('', true);
-      } else if (/[\n;&|()]/.test(sign)) { endWord(); commands.push([]); }
-      else if (/[ \t\r]/.test(sign)) endWord();
+      } else if (/[\n;&|()]/.test(sign)) {
+        endWord();
+        commands.push([]);
+      } else if (/[ \t\r]/.test(sign)) endWord();
       else add(sign);
     }
     endWord();
@@ -188,9 +257,15 @@ export function unmanagedBrowserShellReason(toolName: string, input: ToolInput):
     const [head = '', ...rest] = names;
     if (BROWSERS.test(head)) return true;
     // Installing a test library, or reading about it, starts no browser.
-    if (PACKAGE_RUNNERS.test(head) && BROWSERS.test(rest.find((name) => !name.startsWith('-') && !/^(?:exec|x|dlx)$/.test(name)) ?? '')) return true;
+    if (
+      PACKAGE_RUNNERS.test(head) &&
+      BROWSERS.test(rest.find((name) => !name.startsWith('-') && !/^(?:exec|x|dlx)$/.test(name)) ?? '')
+    )
+      return true;
     if (!/^(?:node|deno|bun|tsx|python[\d.]*|ruby|perl|php|pwsh|powershell)(?:\.exe)?$/i.test(head)) return false;
-    return words.some(({ text, quoted }) => (quoted && DRIVES.test(text)) || (SCRIPT.test(text) && DRIVES.test(readScript(text))));
+    return words.some(
+      ({ text, quoted }) => (quoted && DRIVES.test(text)) || (SCRIPT.test(text) && DRIVES.test(readScript(text))),
+    );
   });
   return drives ? REFUSAL : undefined;
 }

@@ -6,24 +6,53 @@ type Card = Pick<PendingQuestion, 'request' | 'settleSecret' | 'settleMcpSignIn'
 /** Whether an answer given elsewhere can still serve. Some go to a tool call that waits for them in this process. */
 export function canHandOffQuestion({ request, settleSecret, settleMcpSignIn, settleUtilitySuggestion }: Card): boolean {
   if (settleSecret ?? settleMcpSignIn ?? settleUtilitySuggestion) return false;
-  return !request.questions.some(({ secretRequest, mcpSignIn, utilitySuggestion }) => secretRequest === true || mcpSignIn !== undefined || utilitySuggestion !== undefined);
+  return !request.questions.some(
+    ({ secretRequest, mcpSignIn, utilitySuggestion }) =>
+      secretRequest === true || mcpSignIn !== undefined || utilitySuggestion !== undefined,
+  );
 }
 
 /** The thread's own cards that travel with it, in the order they were asked. */
-export function handedOffQuestions(cards: Iterable<Card>, { projectId, threadId }: { projectId: string; threadId: string }): HandedOffQuestion[] {
+export function handedOffQuestions(
+  cards: Iterable<Card>,
+  { projectId, threadId }: { projectId: string; threadId: string },
+): HandedOffQuestion[] {
   return [...cards]
-    .filter((card) => card.request.projectId === projectId && card.request.threadId === threadId && canHandOffQuestion(card))
+    .filter(
+      (card) => card.request.projectId === projectId && card.request.threadId === threadId && canHandOffQuestion(card),
+    )
     .map(({ request }) => ({ request: requireJsonSafeRequest(request) }))
     .toSorted((left, right) => left.request.createdAt - right.request.createdAt);
 }
 
 /** A copy that shares no list with the card, which goes on being answered and settled here. */
 export function requireJsonSafeRequest(request: PendingQuestionRequest): PendingQuestionRequest {
-  const { requestId, sessionId, questions, projectId, threadId, createdAt, activeQuestionIndex, answers, interactedQuestionIndexes, tool, metadata, expiresAt } = request;
+  const {
+    requestId,
+    sessionId,
+    questions,
+    projectId,
+    threadId,
+    createdAt,
+    activeQuestionIndex,
+    answers,
+    interactedQuestionIndexes,
+    tool,
+    metadata,
+    expiresAt,
+  } = request;
   return {
-    requestId, sessionId, questions, projectId, threadId, createdAt, activeQuestionIndex,
+    requestId,
+    sessionId,
+    questions,
+    projectId,
+    threadId,
+    createdAt,
+    activeQuestionIndex,
     answers: answers.map((answer) => [...answer]),
     interactedQuestionIndexes: [...interactedQuestionIndexes],
-    ...(tool && { tool }), ...(metadata && { metadata }), ...(expiresAt !== undefined && { expiresAt }),
+    ...(tool && { tool }),
+    ...(metadata && { metadata }),
+    ...(expiresAt !== undefined && { expiresAt }),
   };
 }

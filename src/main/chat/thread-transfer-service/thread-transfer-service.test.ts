@@ -41,8 +41,15 @@ function instance(pid: number, timeoutMs = 5_000) {
   const isRunOwnerAlive = (each: number) => live.has(each);
   const locks = new ThreadTransferLock(database, { isRunOwnerAlive, localPid: pid, log: SILENT });
   const service = new ThreadTransferService(engine, {
-    bus: new InstanceHandoffBus({ directory, pid, log: SILENT, timeoutMs, pollMs: 50 }), locks, log: SILENT,
-    instances: { isRunOwnerAlive, liveInstancePids: () => [...live], hasOtherLiveInstance: () => live.size > 1, onLiveInstanceSetChanged: () => () => {} },
+    bus: new InstanceHandoffBus({ directory, pid, log: SILENT, timeoutMs, pollMs: 50 }),
+    locks,
+    log: SILENT,
+    instances: {
+      isRunOwnerAlive,
+      liveInstancePids: () => [...live],
+      hasOtherLiveInstance: () => live.size > 1,
+      onLiveInstanceSetChanged: () => () => {},
+    },
   });
   service.start();
   running.push(service);
@@ -56,23 +63,36 @@ test('a run moves with what belongs to it, and a lock keeps others away meanwhil
     return { released: true, pawnThreadIds: ['pawn'] };
   });
   expect(await asking.service.transferToThisInstance('p', 't')).toEqual({ ok: true });
-  expect(asking.engine.adoptTransferredThread).toHaveBeenCalledExactlyOnceWith('p', 'root', { workers: [], pawnThreadIds: ['pawn'], questions: [] });
+  expect(asking.engine.adoptTransferredThread).toHaveBeenCalledExactlyOnceWith('p', 'root', {
+    workers: [],
+    pawnThreadIds: ['pawn'],
+    questions: [],
+  });
   await vi.waitFor(() => expect(readdirSync(directory)).toEqual([]));
   expect(await owning.locks.acquire('p', 'root', 'adopt')).toEqual(expect.any(String));
-  expect(await asking.service.transferToThisInstance('p', 't')).toEqual({ ok: false, reason: 'Another transfer of this thread is already in progress.' });
+  expect(await asking.service.transferToThisInstance('p', 't')).toEqual({
+    ok: false,
+    reason: 'Another transfer of this thread is already in progress.',
+  });
 
   // Its holder has ended.
   live.delete(OWNING);
   expect(await asking.locks.acquire('p', 'root', 'adopt')).toEqual(expect.any(String));
   expect(await asking.service.transferToThisInstance('p', 't')).toEqual({ ok: true, noLongerForeign: true });
-  expect(await asking.service.transferToThisInstance('../p', 't')).toEqual({ ok: false, reason: 'The transfer could not be completed.' });
+  expect(await asking.service.transferToThisInstance('../p', 't')).toEqual({
+    ok: false,
+    reason: 'The transfer could not be completed.',
+  });
 });
 
 test('a run that was stopped too late for its taker goes on where it was', async () => {
   const [asking, owning] = [instance(ASKING, 200), instance(OWNING)];
   const stopped = Promise.withResolvers<{ released: boolean }>();
   owning.engine.releaseThreadForTransfer.mockReturnValue(stopped.promise);
-  expect(await asking.service.transferToThisInstance('p', 't')).toEqual({ ok: false, reason: 'The instance running this thread did not respond in time.' });
+  expect(await asking.service.transferToThisInstance('p', 't')).toEqual({
+    ok: false,
+    reason: 'The instance running this thread did not respond in time.',
+  });
   stopped.resolve({ released: true });
   await vi.waitFor(() => expect(owning.engine.adoptTransferredThread).toHaveBeenCalledOnce());
   expect(asking.engine.adoptTransferredThread).not.toHaveBeenCalled();
@@ -83,8 +103,15 @@ test('before a prompt, whoever holds the Codex session idle lets go of it', asyn
   instance(OWNING);
   asking.engine.resolveTransferTarget.mockResolvedValue({ rootThreadId: 't', ownerPid: null });
   expect(await asking.service.prepareIdleCodexThreadForPrompt('p', 't')).toEqual({ ok: true });
-  holding.engine.releaseIdleCodexThreadForTransfer.mockResolvedValue({ owner: true, released: false, reason: 'It is being read.' });
-  expect(await asking.service.prepareIdleCodexThreadForPrompt('p', 't')).toEqual({ ok: false, reason: 'It is being read.' });
+  holding.engine.releaseIdleCodexThreadForTransfer.mockResolvedValue({
+    owner: true,
+    released: false,
+    reason: 'It is being read.',
+  });
+  expect(await asking.service.prepareIdleCodexThreadForPrompt('p', 't')).toEqual({
+    ok: false,
+    reason: 'It is being read.',
+  });
   holding.engine.releaseIdleCodexThreadForTransfer.mockResolvedValue({ owner: true, released: true });
   expect(await asking.service.prepareIdleCodexThreadForPrompt('p', 't')).toEqual({ ok: true });
 });
@@ -93,9 +120,19 @@ test('files that are no requests lead nowhere, and a stop answers everybody who 
   const { engine } = instance(OWNING);
   const bus = new InstanceHandoffBus({ directory, pid: ASKING, log: SILENT });
   bus.start();
-  const request = { requestId: '../../100-1-1', requesterPid: ASKING, targetPid: OWNING, projectId: 'p', threadId: 't', createdAt: 1 };
+  const request = {
+    requestId: '../../100-1-1',
+    requesterPid: ASKING,
+    targetPid: OWNING,
+    projectId: 'p',
+    threadId: 't',
+    createdAt: 1,
+  };
   writeFileSync(join(directory, 'a.req.json'), JSON.stringify(request));
-  writeFileSync(join(directory, 'b.req.json'), JSON.stringify({ ...request, requestId: '100-1-1', operation: 'delete' }));
+  writeFileSync(
+    join(directory, 'b.req.json'),
+    JSON.stringify({ ...request, requestId: '100-1-1', operation: 'delete' }),
+  );
   const answer = bus.request(IDLE, 'p', 't');
   await vi.waitFor(() => expect(readdirSync(directory)).toHaveLength(3));
   expect(bus.hasPendingHandoff()).toBe(true);

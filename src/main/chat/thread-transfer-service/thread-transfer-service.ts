@@ -1,5 +1,11 @@
 import type {
-  HandedOffWork, IdleCodexRelease, ThreadTransferRelease, ThreadTransferResult, TransferAdoption, TransferPreflight, TransferTarget,
+  HandedOffWork,
+  IdleCodexRelease,
+  ThreadTransferRelease,
+  ThreadTransferResult,
+  TransferAdoption,
+  TransferPreflight,
+  TransferTarget,
 } from '../../../lib/types/thread-transfer.ts';
 import { validateEntityId } from '../../../lib/validation.ts';
 import type { TrustedIpcMain } from '../../ipc/trusted-ipc-main.ts';
@@ -22,7 +28,10 @@ export interface TransferEngine {
 }
 
 export interface ThreadTransferOptions {
-  bus: Pick<InstanceHandoffBus, 'localPid' | 'start' | 'stop' | 'request' | 'respond' | 'onRequest' | 'setPeerInstancesPresent'>;
+  bus: Pick<
+    InstanceHandoffBus,
+    'localPid' | 'start' | 'stop' | 'request' | 'respond' | 'onRequest' | 'setPeerInstancesPresent'
+  >;
   locks: Pick<ThreadTransferLock, 'acquire' | 'holds' | 'release'>;
   instances: {
     isRunOwnerAlive(pid: number): boolean;
@@ -46,7 +55,9 @@ export class ThreadTransferService {
     this.#engine = engine;
     this.#with = options;
     this.#log = options.log ?? Logger;
-    this.#detachPreflight = engine.attachThreadTransferPreflight((...thread) => this.prepareIdleCodexThreadForPrompt(...thread));
+    this.#detachPreflight = engine.attachThreadTransferPreflight((...thread) =>
+      this.prepareIdleCodexThreadForPrompt(...thread),
+    );
   }
 
   registerIpc(ipc: Pick<TrustedIpcMain, 'handle' | 'removeHandler'>): void {
@@ -58,7 +69,10 @@ export class ThreadTransferService {
     if (this.#stops.length > 0) return;
     const { bus, instances } = this.#with;
     const syncPeers = (): void => bus.setPeerInstancesPresent(instances.hasOtherLiveInstance());
-    this.#stops = [instances.onLiveInstanceSetChanged(syncPeers), bus.onRequest((request) => void this.handleRequest(request))];
+    this.#stops = [
+      instances.onLiveInstanceSetChanged(syncPeers),
+      bus.onRequest((request) => void this.handleRequest(request)),
+    ];
     bus.start();
     syncPeers();
   }
@@ -88,9 +102,11 @@ export class ThreadTransferService {
       if (ownerPid !== null) return { ok: true };
       const peers = this.#with.instances.liveInstancePids().filter((pid) => pid !== this.#with.bus.localPid);
       if (peers.length === 0) return { ok: true };
-      return await this.#withAdoptLock(projectId, rootThreadId, 'This thread is already being transferred.', (token) => (
-        firstVerdict(peers.map((pid) => this.#with.bus.request(pid, projectId, rootThreadId, 'release-idle-codex-thread', token)))
-      ));
+      return await this.#withAdoptLock(projectId, rootThreadId, 'This thread is already being transferred.', (token) =>
+        firstVerdict(
+          peers.map((pid) => this.#with.bus.request(pid, projectId, rootThreadId, 'release-idle-codex-thread', token)),
+        ),
+      );
     } catch (error) {
       this.#log.error('Idle Codex thread transfer failed:', error);
       return { ok: false, reason: 'The Codex thread could not be transferred to this instance.' };
@@ -121,21 +137,31 @@ export class ThreadTransferService {
     const target = await this.#engine.resolveTransferTarget(projectId, threadId);
     const { rootThreadId, ownerPid } = target;
     if (ownerPid === null || !this.#isForeign(target)) return { ok: true, noLongerForeign: true };
-    return await this.#withAdoptLock<ThreadTransferResult>(projectId, rootThreadId, TRANSFER_UNDER_WAY, async (token) => {
-      const answer = await this.#with.bus.request(ownerPid, projectId, rootThreadId, 'release-run', token);
-      if (answer.status === 'accepted') {
-        return await this.#engine.adoptTransferredThread(projectId, rootThreadId, answer.details && readHandedOffWork(answer.details));
-      }
-      if (!this.#isForeign(await this.#engine.resolveTransferTarget(projectId, threadId))) return { ok: true, noLongerForeign: true };
-      return { ok: false, reason: answer.reason ?? 'The instance running this thread did not hand it over.' };
-    });
+    return await this.#withAdoptLock<ThreadTransferResult>(
+      projectId,
+      rootThreadId,
+      TRANSFER_UNDER_WAY,
+      async (token) => {
+        const answer = await this.#with.bus.request(ownerPid, projectId, rootThreadId, 'release-run', token);
+        if (answer.status === 'accepted') {
+          return await this.#engine.adoptTransferredThread(
+            projectId,
+            rootThreadId,
+            answer.details && readHandedOffWork(answer.details),
+          );
+        }
+        if (!this.#isForeign(await this.#engine.resolveTransferTarget(projectId, threadId)))
+          return { ok: true, noLongerForeign: true };
+        return { ok: false, reason: answer.reason ?? 'The instance running this thread did not hand it over.' };
+      },
+    );
   }
 
   async #release(request: HandoffRequest): Promise<void> {
     const { bus, locks } = this.#with;
     const { projectId, threadId, requesterPid, lockToken, operation } = request;
     // Nobody waits for this transfer any more.
-    if (lockToken !== undefined && !await locks.holds(projectId, threadId, 'adopt', requesterPid, lockToken)) {
+    if (lockToken !== undefined && !(await locks.holds(projectId, threadId, 'adopt', requesterPid, lockToken))) {
       return bus.respond(request, 'refused', 'The transfer lock is not held by the requesting instance.');
     }
     if (operation === 'release-idle-codex-thread') {
@@ -143,12 +169,21 @@ export class ThreadTransferService {
       return bus.respond(request, !owner ? 'not-owner' : released ? 'accepted' : 'refused', reason);
     }
     const { released, reason, ...work } = await this.#engine.releaseThreadForTransfer(projectId, threadId);
-    if (released && lockToken !== undefined && !await locks.holds(projectId, threadId, 'adopt', requesterPid, lockToken)) {
+    if (
+      released &&
+      lockToken !== undefined &&
+      !(await locks.holds(projectId, threadId, 'adopt', requesterPid, lockToken))
+    ) {
       this.#log.info('A thread that nobody took over goes on here', { projectId, threadId });
       await this.#engine.adoptTransferredThread(projectId, threadId, work);
       return bus.respond(request, 'refused', 'The instance running this thread did not respond in time.');
     }
-    return bus.respond(request, released ? 'accepted' : 'refused', reason, Object.keys(work).length > 0 ? work : undefined);
+    return bus.respond(
+      request,
+      released ? 'accepted' : 'refused',
+      reason,
+      Object.keys(work).length > 0 ? work : undefined,
+    );
   }
 
   #isForeign({ ownerPid }: TransferTarget): boolean {
@@ -156,7 +191,10 @@ export class ThreadTransferService {
   }
 
   async #withAdoptLock<T extends TransferAdoption>(
-    projectId: string, threadId: string, busy: string, work: (token: string) => Promise<T>,
+    projectId: string,
+    threadId: string,
+    busy: string,
+    work: (token: string) => Promise<T>,
   ): Promise<T | TransferAdoption> {
     const token = await this.#with.locks.acquire(projectId, threadId, 'adopt');
     if (token === null) return { ok: false, reason: busy };

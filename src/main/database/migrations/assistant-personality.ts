@@ -5,13 +5,16 @@ const PERSONALITY_HEADING = '## Personality';
 const INSTRUCTIONS_HEADING = '## Instructions';
 
 const hasHeading = (text: string) => /^#{1,6}[ \t]+\S/m.test(text);
-const hasPersonality = (knowledge: string) => knowledge.split('\n').some(line => line.trimEnd() === PERSONALITY_HEADING);
+const hasPersonality = (knowledge: string) =>
+  knowledge.split('\n').some((line) => line.trimEnd() === PERSONALITY_HEADING);
 
 /** Assistants once kept their personality apart; it becomes the first section of their knowledge. */
 export function foldPersonalityIntoKnowledge(connection: DatabaseSync): void {
   if (!tableColumns(connection, 'assistants').has('personality')) return;
   const save = connection.prepare('UPDATE assistants SET knowledge = ? WHERE id = ?');
-  for (const row of connection.prepare("SELECT id, personality, knowledge FROM assistants WHERE trim(COALESCE(personality, '')) <> ''").all()) {
+  for (const row of connection
+    .prepare("SELECT id, personality, knowledge FROM assistants WHERE trim(COALESCE(personality, '')) <> ''")
+    .all()) {
     const knowledge = String(row.knowledge ?? '');
     if (!hasPersonality(knowledge)) save.run(personalityDocument(String(row.personality), knowledge), row.id ?? null);
   }
@@ -26,7 +29,9 @@ function personalityDocument(personality: string, knowledge: string): string {
 /** An earlier fold left documents without headings as one long personality: the rest gets its heading back. */
 export function repairCollapsedPersonality(connection: DatabaseSync): void {
   const save = connection.prepare('UPDATE assistants SET knowledge = ? WHERE id = ?');
-  for (const { id, knowledge } of connection.prepare('SELECT id, knowledge FROM assistants WHERE knowledge LIKE ?').all(`${PERSONALITY_HEADING}%`)) {
+  for (const { id, knowledge } of connection
+    .prepare('SELECT id, knowledge FROM assistants WHERE knowledge LIKE ?')
+    .all(`${PERSONALITY_HEADING}%`)) {
     const repaired = separateInstructions(String(knowledge));
     if (repaired !== undefined) save.run(repaired, id ?? null);
   }

@@ -17,13 +17,14 @@ export const v003: Migration = {
 export const v004: Migration = {
   version: 4,
   summary: 'the orchestration dispatch ledger is created',
-  apply: connection => connection.exec(ORCHESTRATION_DISPATCHES_SQL),
+  apply: (connection) => connection.exec(ORCHESTRATION_DISPATCHES_SQL),
 };
 
 export const v005: Migration = {
   version: 5,
   summary: 'ghost engineering markers are cleared from threads that never engaged',
-  apply: connection => connection.exec(`UPDATE threads SET engineering = 0
+  apply: (connection) =>
+    connection.exec(`UPDATE threads SET engineering = 0
     WHERE engineering = 1 AND id NOT IN (SELECT thread_id FROM engineering_lifecycle WHERE ${ENGAGED})`),
 };
 
@@ -32,7 +33,14 @@ export const v006: Migration = {
   summary: 'threads record the project scope they run in, their run base, and their dispatch origin',
   apply(connection) {
     const columns = tableColumns(connection, 'threads');
-    for (const column of ['bound_scope_project_id', 'bound_scope_scope_id', 'bound_scope_home_project_id', 'run_base', 'dispatch_origin', 'park_reason']) {
+    for (const column of [
+      'bound_scope_project_id',
+      'bound_scope_scope_id',
+      'bound_scope_home_project_id',
+      'run_base',
+      'dispatch_origin',
+      'park_reason',
+    ]) {
       addColumn(connection, columns, 'threads', column, 'TEXT');
     }
   },
@@ -58,30 +66,40 @@ export const v009: Migration = {
     addColumn(connection, threads, 'threads', 'group_participants', 'TEXT');
     addColumn(connection, threads, 'threads', 'group_title', 'TEXT');
     addColumn(connection, tableColumns(connection, 'agent_messages'), 'agent_messages', 'author', 'TEXT');
-    addColumn(connection, tableColumns(connection, 'assistants'), 'assistants', 'builtin', 'INTEGER NOT NULL DEFAULT 0');
+    addColumn(
+      connection,
+      tableColumns(connection, 'assistants'),
+      'assistants',
+      'builtin',
+      'INTEGER NOT NULL DEFAULT 0',
+    );
   },
 };
 
 export const v010: Migration = {
   version: 10,
   summary: "Orvo's accent colour is set to the app's neutral",
-  apply: connection => void connection.prepare("UPDATE assistants SET color = ? WHERE id = 'orvo'").run(ORVO_ACCENT_COLOR),
+  apply: (connection) =>
+    void connection.prepare("UPDATE assistants SET color = ? WHERE id = 'orvo'").run(ORVO_ACCENT_COLOR),
 };
 
 export const v011: Migration = {
   version: 11,
   summary: 'an Achievement goal that does not need an approved specification',
-  apply: connection => addColumn(connection, tableColumns(connection, 'threads'), 'threads', 'achievement_goal', 'TEXT'),
+  apply: (connection) =>
+    addColumn(connection, tableColumns(connection, 'threads'), 'threads', 'achievement_goal', 'TEXT'),
 };
 
 export const v012: Migration = {
   version: 12,
   summary: 'drop the model ranking stores',
-  apply: connection => connection.exec('DROP TABLE IF EXISTS model_ranking_snapshots; DROP TABLE IF EXISTS model_rankings'),
+  apply: (connection) =>
+    connection.exec('DROP TABLE IF EXISTS model_ranking_snapshots; DROP TABLE IF EXISTS model_rankings'),
 };
 
 export const v013: Migration = {
   version: 13,
   summary: 'index thread scope membership per project',
-  apply: connection => connection.exec('CREATE INDEX IF NOT EXISTS idx_threads_project_scope ON threads (project_id, scope_bucket_id)'),
+  apply: (connection) =>
+    connection.exec('CREATE INDEX IF NOT EXISTS idx_threads_project_scope ON threads (project_id, scope_bucket_id)'),
 };

@@ -2,12 +2,20 @@ import type { DatabaseSync } from 'node:sqlite';
 
 /** Empty for a table that does not exist. */
 export function tableColumns(connection: DatabaseSync, table: string): Set<string> {
-  return new Set(connection.prepare(`PRAGMA table_info(${table})`).all().map(column => String(column.name)));
+  return new Set(
+    connection
+      .prepare(`PRAGMA table_info(${table})`)
+      .all()
+      .map((column) => String(column.name)),
+  );
 }
 
 /** Whether the table has the column and refuses NULL in it. */
 export function columnIsRequired(connection: DatabaseSync, table: string, column: string): boolean {
-  return connection.prepare(`PRAGMA table_info(${table})`).all().some(({ name, notnull }) => name === column && notnull === 1);
+  return connection
+    .prepare(`PRAGMA table_info(${table})`)
+    .all()
+    .some(({ name, notnull }) => name === column && notnull === 1);
 }
 
 export function tableSql(connection: DatabaseSync, table: string): string | undefined {
@@ -20,6 +28,12 @@ export function tableExists(connection: DatabaseSync, table: string): boolean {
 }
 
 /** `columns` is what the table had when the step began; it is not updated. */
-export function addColumn(connection: DatabaseSync, columns: ReadonlySet<string>, table: string, column: string, definition: string): void {
+export function addColumn(
+  connection: DatabaseSync,
+  columns: ReadonlySet<string>,
+  table: string,
+  column: string,
+  definition: string,
+): void {
   if (!columns.has(column)) connection.exec(`ALTER TABLE ${table} ADD COLUMN ${column} ${definition}`);
 }

@@ -28,12 +28,19 @@ function schemaColumns(): Map<string, Map<string, string>> {
   try {
     schema.exec(DATABASE_SCHEMA_SQL);
     // A search table keeps its content in ordinary tables of its own, which are SQLite's to change.
-    const tables = schema.prepare("SELECT name, sql FROM sqlite_master WHERE type = 'table' AND name NOT LIKE '%\\_fts%' ESCAPE '\\'").all();
-    return new Map(tables.map(({ name, sql }) => {
-      const columns = tableColumns(schema, String(name));
-      const definitions = columnDefinitions(String(sql)).map((definition): [string, string] => [firstName(definition), definition]);
-      return [String(name), new Map(definitions.filter(([column]) => columns.has(column)))];
-    }));
+    const tables = schema
+      .prepare("SELECT name, sql FROM sqlite_master WHERE type = 'table' AND name NOT LIKE '%\\_fts%' ESCAPE '\\'")
+      .all();
+    return new Map(
+      tables.map(({ name, sql }) => {
+        const columns = tableColumns(schema, String(name));
+        const definitions = columnDefinitions(String(sql)).map((definition): [string, string] => [
+          firstName(definition),
+          definition,
+        ]);
+        return [String(name), new Map(definitions.filter(([column]) => columns.has(column)))];
+      }),
+    );
   } finally {
     schema.close();
   }
@@ -54,5 +61,5 @@ function columnDefinitions(sql: string): string[] {
     if (character === ',' && depth === 0) parts.push('');
     else parts[parts.length - 1] += character;
   }
-  return parts.map(part => part.trim());
+  return parts.map((part) => part.trim());
 }

@@ -30,8 +30,24 @@ const UNDO: [version: number, sql: string][] = [
   [13, 'DROP INDEX idx_threads_project_scope'],
   [12, 'CREATE TABLE model_rankings (id TEXT); CREATE TABLE model_ranking_snapshots (id TEXT)'],
   [11, dropColumns('threads', 'achievement_goal')],
-  [9, dropColumns('threads', 'group_participants', 'group_title') + dropColumns('agent_messages', 'author') + dropColumns('assistants', 'builtin')],
-  [6, dropColumns('threads', 'bound_scope_project_id', 'bound_scope_scope_id', 'bound_scope_home_project_id', 'run_base', 'dispatch_origin', 'park_reason')],
+  [
+    9,
+    dropColumns('threads', 'group_participants', 'group_title') +
+      dropColumns('agent_messages', 'author') +
+      dropColumns('assistants', 'builtin'),
+  ],
+  [
+    6,
+    dropColumns(
+      'threads',
+      'bound_scope_project_id',
+      'bound_scope_scope_id',
+      'bound_scope_home_project_id',
+      'run_base',
+      'dispatch_origin',
+      'park_reason',
+    ),
+  ],
   [4, 'DROP TABLE orchestration_dispatches'],
 ];
 
@@ -42,8 +58,24 @@ const BEFORE_THE_GATE = `
   DROP TABLE agent_messages_fts; DROP TABLE agent_message_search_meta;
   DROP TABLE assistant_knowledge_revisions; DROP TABLE work_groups; DROP TABLE design_revisions; DROP TABLE archives;
   DROP INDEX idx_threads_assistant_task; DROP INDEX idx_sticky_notes_sort; DROP INDEX idx_assistants_listing;
-  ${dropColumns('threads', 'independent_audit', 'independent_audit_initialized', 'engineering', 'session_account_id', 'drafting', 'draft_json',
-    'bookmarked', 'last_error', 'last_error_at', 'last_outcome', 'pinned_at', 'authored_work_kind', 'authored_work_kinds', 'assistant_task_id', 'scheduled')}
+  ${dropColumns(
+    'threads',
+    'independent_audit',
+    'independent_audit_initialized',
+    'engineering',
+    'session_account_id',
+    'drafting',
+    'draft_json',
+    'bookmarked',
+    'last_error',
+    'last_error_at',
+    'last_outcome',
+    'pinned_at',
+    'authored_work_kind',
+    'authored_work_kinds',
+    'assistant_task_id',
+    'scheduled',
+  )}
   ${dropColumns('agent_messages', 'generation_ms', 'account_id', 'account_label', 'vantle_id', 'vantle_label', 'vantle_appearance_json', 'context_estimated', 'normalized_usage_json')}
   ${dropColumns('assistants', 'agents', 'paused', 'pinned', 'pinned_at', 'color', 'icon', 'icon_type', 'description', 'delivery', 'priority', 'custom_svg', 'schedule_updated_at', 'execution', 'scheduled')}
   ${dropColumns('projects', 'custom_svg', 'vantle_id')}
@@ -72,7 +104,7 @@ const BEFORE_THE_GATE = `
 `;
 
 function dropColumns(table: string, ...columns: string[]): string {
-  return columns.map(column => `ALTER TABLE ${table} DROP COLUMN ${column};`).join('\n');
+  return columns.map((column) => `ALTER TABLE ${table} DROP COLUMN ${column};`).join('\n');
 }
 
 function createFile(version: number, rows = ''): void {
@@ -87,13 +119,20 @@ function createFile(version: number, rows = ''): void {
 
 /** Tables with their columns, indexes and triggers; the order of columns may differ. */
 function shapeOf(file: DatabaseSync) {
-  const objects = file.prepare("SELECT type, name FROM sqlite_master WHERE name NOT LIKE 'sqlite_%' ORDER BY type, name").all();
+  const objects = file
+    .prepare("SELECT type, name FROM sqlite_master WHERE name NOT LIKE 'sqlite_%' ORDER BY type, name")
+    .all();
   return objects.map(({ type, name }) => ({
     type,
     name,
-    columns: type === 'table'
-      ? file.prepare(`PRAGMA table_info(${String(name)})`).all().map(column => [column.name, column.type, column.notnull, column.dflt_value].join(' ')).sort()
-      : [],
+    columns:
+      type === 'table'
+        ? file
+            .prepare(`PRAGMA table_info(${String(name)})`)
+            .all()
+            .map((column) => [column.name, column.type, column.notnull, column.dflt_value].join(' '))
+            .sort()
+        : [],
   }));
 }
 
@@ -103,7 +142,7 @@ async function upgrade(pricing?: UsagePricing): Promise<Database> {
   return database;
 }
 
-it.each([1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12])('a file of version %i ends like a new one', async version => {
+it.each([1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12])('a file of version %i ends like a new one', async (version) => {
   createFile(version);
   const database = await upgrade();
   await database.close();
@@ -111,15 +150,20 @@ it.each([1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12])('a file of version %i ends like
   const created = new DatabaseSync(':memory:');
   expect(applyDatabaseSchema(created, { logger })).toEqual({ appliedVersions: [], ledgerMigrations: [] });
   const personality = version < 2 ? ['personality TEXT 0 '] : [];
-  expect(shapeOf(upgraded)).toEqual(shapeOf(created).map(object => (
-    object.name === 'assistants' ? { ...object, columns: [...object.columns, ...personality].sort() } : object)));
+  expect(shapeOf(upgraded)).toEqual(
+    shapeOf(created).map((object) =>
+      object.name === 'assistants' ? { ...object, columns: [...object.columns, ...personality].sort() } : object,
+    ),
+  );
   expect(readSchemaVersion(upgraded)).toBe(13);
   expect(applyDatabaseSchema(upgraded, { logger })).toEqual({ appliedVersions: [], ledgerMigrations: [] });
   upgraded.close();
 });
 
 it('carries the content of a file from before the version gate over', async () => {
-  createFile(1, `
+  createFile(
+    1,
+    `
     DELETE FROM db_meta;
     INSERT INTO projects (id, name, created_at, updated_at) VALUES ('p', 'Project', 1, 1);
     INSERT INTO routines (id, name, how_to, how_to_updated_at, personality, created_at, updated_at) VALUES
@@ -131,7 +175,8 @@ it('carries the content of a file from before the version gate over', async () =
     INSERT INTO sticky_notes (id, title, color, created_at, updated_at) VALUES ('2', 'b', '', 5, 5), ('1', 'a', '', 5, 5), ('0', 'c', '', 4, 4);
     INSERT INTO custom_icons VALUES ('i', 'Name', '<svg/>', 1);
     INSERT INTO usage_events (id, thread_id, parent_turn_id, feature_call_id, attempt, feature, tokens_uncached_input, tokens_output, total_semantics, cost_status, success, created_at)
-      VALUES ('u', 't', 'm', 'c', 1, 'main', 30, 12, 'unavailable', 'unavailable', 1, 1);`);
+      VALUES ('u', 't', 'm', 'c', 1, 'main', 30, 12, 'unavailable', 'unavailable', 1, 1);`,
+  );
   const database = await upgrade();
   expect(database.all('SELECT id, knowledge, schedule_updated_at FROM assistants')).toEqual([
     { id: 'a', knowledge: '## Personality\nCalm.\n\n## Instructions\nDo the work.', schedule_updated_at: 5 },
@@ -142,16 +187,22 @@ it('carries the content of a file from before the version gate over', async () =
     { id: 't', assistant_id: 'a', settings: '{"permissionLevel":"ask"}', pinned: 1, pinned_at: 7 },
     { id: 'host', assistant_id: 'a', settings: 'engineeringMode', pinned: 1, pinned_at: 8 },
   ]);
-  expect(database.all('SELECT id FROM sticky_notes ORDER BY sort_order')).toEqual([{ id: '0' }, { id: '2' }, { id: '1' }]);
+  expect(database.all('SELECT id FROM sticky_notes ORDER BY sort_order')).toEqual([
+    { id: '0' },
+    { id: '2' },
+    { id: '1' },
+  ]);
   expect(database.all('SELECT svg FROM custom_icons')).toEqual([{ svg: '<svg/>' }]);
-  expect(database.all("SELECT rowid FROM agent_messages_fts WHERE agent_messages_fts MATCH 'findable'")).toHaveLength(1);
+  expect(database.all("SELECT rowid FROM agent_messages_fts WHERE agent_messages_fts MATCH 'findable'")).toHaveLength(
+    1,
+  );
   const event = { project_id: 'p', project_name: 'Project', tokens_total: 42, duration_ms: 250 };
   expect(database.all('SELECT project_id, project_name, tokens_total, duration_ms FROM usage_events')).toEqual([event]);
 
   database.run("DELETE FROM threads WHERE id = 't'");
   expect(database.all('SELECT project_id, project_name, tokens_total, duration_ms FROM usage_events')).toEqual([event]);
   database.run("UPDATE usage_events SET feature = 'image_descriptor'");
-  expect(lines.filter(line => line.includes('failed'))).toEqual([]);
+  expect(lines.filter((line) => line.includes('failed'))).toEqual([]);
   await database.close();
 });
 
@@ -161,8 +212,13 @@ it('offers a ledger rebuild again until it succeeds', async () => {
   const first = applyDatabaseSchema(file, { logger });
   expect(first.appliedVersions).toEqual([2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13]);
   expect(first.ledgerMigrations).toHaveLength(2);
-  const refused = async (_statements: string | Statement[]): Promise<WorkerWriteResult> => ({ ok: false, error: 'disk full' });
-  await expect(applyIndependentUsageLedger({ logger, execute: refused, transaction: refused }, file)).rejects.toThrow('disk full');
+  const refused = async (_statements: string | Statement[]): Promise<WorkerWriteResult> => ({
+    ok: false,
+    error: 'disk full',
+  });
+  await expect(applyIndependentUsageLedger({ logger, execute: refused, transaction: refused }, file)).rejects.toThrow(
+    'disk full',
+  );
   expect(applyDatabaseSchema(file, { logger }).ledgerMigrations).toHaveLength(2);
   file.close();
   await (await upgrade()).close();
@@ -172,7 +228,9 @@ it('offers a ledger rebuild again until it succeeds', async () => {
 });
 
 it('prices old usage from the catalog on disk and clears video sessions of scratch clips', async () => {
-  createFile(2, `
+  createFile(
+    2,
+    `
     INSERT INTO projects (id, name, created_at, updated_at) VALUES ('p', 'Project', 1, 1);
     INSERT INTO threads (id, project_id, authored_work_kind, authored_work_kinds, created_at, updated_at, last_activity) VALUES
       ('clip', 'p', 'video', 'design,video', 1, 1, 1), ('film', 'p', 'video', 'video', 1, 1, 1);
@@ -181,22 +239,33 @@ it('prices old usage from the catalog on disk and clears video sessions of scrat
     INSERT INTO design_origins VALUES ('p', '.tdl/videos/film', 'film', 1);
     INSERT INTO authored_work_folders (project_id, directory, kind, created_at, updated_at) VALUES ('p', '.tdl/videos/film', 'video', 1, 1);
     INSERT INTO usage_events (id, thread_id, parent_turn_id, feature_call_id, attempt, feature, model_id, tokens_output, total_semantics, cost_status, success, created_at) VALUES
-      ('priced', 'clip', 'm', 'c', 1, 'main', 'known', 12, 'unavailable', 'unavailable', 1, 9), ('free', 'clip', 'm', 'c', 2, 'main', 'free', 12, 'unavailable', 'unavailable', 1, 9);`);
-  const rates = { inputUsdPer1M: 1, outputUsdPer1M: 2, cacheReadUsdPer1M: 0, cacheWriteUsdPer1M: 0, reasoningUsdPer1M: 0 };
+      ('priced', 'clip', 'm', 'c', 1, 'main', 'known', 12, 'unavailable', 'unavailable', 1, 9), ('free', 'clip', 'm', 'c', 2, 'main', 'free', 12, 'unavailable', 'unavailable', 1, 9);`,
+  );
+  const rates = {
+    inputUsdPer1M: 1,
+    outputUsdPer1M: 2,
+    cacheReadUsdPer1M: 0,
+    cacheWriteUsdPer1M: 0,
+    reasoningUsdPer1M: 0,
+  };
   const registered: unknown[] = [];
   const database = await upgrade({
     cachedPriceEntries: () => [{ id: 'maker/known', ...rates }, { id: 'broken' }],
-    registerModelPricing: entries => void registered.push(...entries),
+    registerModelPricing: (entries) => void registered.push(...entries),
     needsCatalogPrice: () => true,
-    catalogCostForRun: row => (row.modelId === 'known'
-      ? { costUsd: 0.5, pricingProvenance: { source: 'model_catalog', currency: 'USD', capturedAt: row.createdAt } } : undefined),
+    catalogCostForRun: (row) =>
+      row.modelId === 'known'
+        ? { costUsd: 0.5, pricingProvenance: { source: 'model_catalog', currency: 'USD', capturedAt: row.createdAt } }
+        : undefined,
   });
   expect(registered).toEqual([{ id: 'maker/known', ...rates }]);
   expect(database.all('SELECT id, cost_usd, cost_status FROM usage_events ORDER BY id')).toEqual([
-    { id: 'free', cost_usd: null, cost_status: 'unavailable' }, { id: 'priced', cost_usd: 0.5, cost_status: 'estimated' },
+    { id: 'free', cost_usd: null, cost_status: 'unavailable' },
+    { id: 'priced', cost_usd: 0.5, cost_status: 'estimated' },
   ]);
   expect(database.all('SELECT id, authored_work_kind, authored_work_kinds FROM threads ORDER BY id')).toEqual([
-    { id: 'clip', authored_work_kind: null, authored_work_kinds: 'design' }, { id: 'film', authored_work_kind: 'video', authored_work_kinds: 'video' },
+    { id: 'clip', authored_work_kind: null, authored_work_kinds: 'design' },
+    { id: 'film', authored_work_kind: 'video', authored_work_kinds: 'video' },
   ]);
   expect(database.all('SELECT thread_id FROM thread_designs')).toEqual([]);
   await database.close();

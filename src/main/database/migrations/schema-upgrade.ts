@@ -23,7 +23,20 @@ export interface Migration {
   ledgerSteps?: LedgerStep[];
 }
 
-export const DATABASE_MIGRATIONS: readonly Migration[] = [v002, v003, v004, v005, v006, v007, v008, v009, v010, v011, v012, v013];
+export const DATABASE_MIGRATIONS: readonly Migration[] = [
+  v002,
+  v003,
+  v004,
+  v005,
+  v006,
+  v007,
+  v008,
+  v009,
+  v010,
+  v011,
+  v012,
+  v013,
+];
 
 const CURRENT_VERSION = 13;
 
@@ -40,7 +53,9 @@ export function readSchemaVersion(connection: DatabaseSync): number | null {
   if (tableExists(connection, 'db_meta')) {
     return Number.parseInt(String(metaValue(connection, 'schema_version')), 10) || 0;
   }
-  const tables = connection.prepare("SELECT COUNT(*) AS count FROM sqlite_master WHERE type = 'table' AND name NOT LIKE 'sqlite_%'").get();
+  const tables = connection
+    .prepare("SELECT COUNT(*) AS count FROM sqlite_master WHERE type = 'table' AND name NOT LIKE 'sqlite_%'")
+    .get();
   return tables?.count === 0 ? null : 0;
 }
 
@@ -90,7 +105,11 @@ function pendingLedgerSteps(connection: DatabaseSync): LedgerStep[] {
 }
 
 /** In order, each awaited: the second step copies only the columns that the first one leaves. */
-export async function runLedgerMigrations(steps: LedgerStep[], host: LedgerHost, connection: DatabaseSync): Promise<void> {
+export async function runLedgerMigrations(
+  steps: LedgerStep[],
+  host: LedgerHost,
+  connection: DatabaseSync,
+): Promise<void> {
   if (steps.length === 0) return;
   for (const step of steps) await step(host, connection);
   await host.execute(`DELETE FROM db_meta WHERE key = '${LEDGER_PENDING_KEY}'`);
@@ -102,5 +121,7 @@ function metaValue(connection: DatabaseSync, key: string): string | undefined {
 }
 
 function setMetaValue(connection: DatabaseSync, key: string, value: string): void {
-  connection.prepare('INSERT INTO db_meta (key, value) VALUES (?, ?) ON CONFLICT(key) DO UPDATE SET value = excluded.value').run(key, value);
+  connection
+    .prepare('INSERT INTO db_meta (key, value) VALUES (?, ?) ON CONFLICT(key) DO UPDATE SET value = excluded.value')
+    .run(key, value);
 }

@@ -18,7 +18,7 @@ export const v002: Migration = {
     applyAssistantVocabulary(connection);
     // Before the schema, whose indexes name columns that an old table lacks.
     const added = addMissingColumns(connection);
-    const newSearchTables = SEARCH_TABLES.filter(table => !tableExists(connection, table));
+    const newSearchTables = SEARCH_TABLES.filter((table) => !tableExists(connection, table));
     connection.exec(DATABASE_SCHEMA_SQL);
     // A search table that never saw the rows it covers is damaged by their first change.
     for (const table of newSearchTables) connection.exec(`INSERT INTO ${table} (${table}) VALUES ('rebuild')`);
@@ -33,7 +33,8 @@ export const v002: Migration = {
     foldPersonalityIntoKnowledge(connection);
     orderStickyNotes(connection, added);
     removeIconNames(connection);
-    if (added.has('assistants.schedule_updated_at')) connection.exec('UPDATE assistants SET schedule_updated_at = knowledge_updated_at');
+    if (added.has('assistants.schedule_updated_at'))
+      connection.exec('UPDATE assistants SET schedule_updated_at = knowledge_updated_at');
     if (added.has('threads.authored_work_kinds')) collectAuthoredWorkKinds(connection);
   },
   ledgerSteps: [applyIndependentUsageLedger, applyUsageEventFeatures],
@@ -76,7 +77,9 @@ function fillPinTimes(connection: DatabaseSync): void {
 
 function removeLegacyEngineeringFlag(connection: DatabaseSync): void {
   const save = connection.prepare('UPDATE threads SET settings = ? WHERE id = ?');
-  for (const { id, settings } of connection.prepare(`SELECT id, settings FROM threads WHERE settings LIKE '%"engineeringMode"%'`).all()) {
+  for (const { id, settings } of connection
+    .prepare(`SELECT id, settings FROM threads WHERE settings LIKE '%"engineeringMode"%'`)
+    .all()) {
     const parsed = parseRecord(String(settings));
     if (!parsed || !('engineeringMode' in parsed)) continue;
     const { engineeringMode: _dropped, ...kept } = parsed;
@@ -96,7 +99,8 @@ function parseRecord(text: string): Record<string, unknown> | undefined {
 /** SQLite can't take a NOT NULL back, so the table is written anew. Nothing refers to it. */
 function allowAssignmentsWithoutSpec(connection: DatabaseSync): void {
   if (!columnIsRequired(connection, 'assignment_versions', 'spec_id')) return;
-  const columns = 'assignment_id, version, project_id, coordinator_thread_id, spec_id, spec_version, status, data, created_at, updated_at';
+  const columns =
+    'assignment_id, version, project_id, coordinator_thread_id, spec_id, spec_version, status, data, created_at, updated_at';
   connection.exec(`
     CREATE TABLE assignment_versions_spec_nullable (
       assignment_id TEXT NOT NULL,
@@ -140,15 +144,25 @@ function removeIconNames(connection: DatabaseSync): void {
 
 /** A thread used to know only its current kind of work; the folders it made tell what it did before. */
 function collectAuthoredWorkKinds(connection: DatabaseSync): void {
-  const created = new Map(connection.prepare(`SELECT origin.thread_id, group_concat(DISTINCT folder.kind) AS kinds
+  const created = new Map(
+    connection
+      .prepare(`SELECT origin.thread_id, group_concat(DISTINCT folder.kind) AS kinds
     FROM design_origins AS origin JOIN authored_work_folders AS folder
       ON folder.project_id = origin.project_id AND folder.directory = origin.directory
-    GROUP BY origin.thread_id`).all().map(row => [row.thread_id, String(row.kinds)]));
+    GROUP BY origin.thread_id`)
+      .all()
+      .map((row) => [row.thread_id, String(row.kinds)]),
+  );
   const save = connection.prepare('UPDATE threads SET authored_work_kinds = ? WHERE id = ?');
-  for (const { id, authored_work_kind: current } of connection.prepare('SELECT id, authored_work_kind FROM threads').all()) {
-    const kinds = serializeAuthoredWorkKinds(orderAuthoredWorkKinds([
-      typeof current === 'string' ? current : null, ...parseAuthoredWorkKinds(created.get(id ?? null)),
-    ]));
+  for (const { id, authored_work_kind: current } of connection
+    .prepare('SELECT id, authored_work_kind FROM threads')
+    .all()) {
+    const kinds = serializeAuthoredWorkKinds(
+      orderAuthoredWorkKinds([
+        typeof current === 'string' ? current : null,
+        ...parseAuthoredWorkKinds(created.get(id ?? null)),
+      ]),
+    );
     if (kinds) save.run(kinds, id ?? null);
   }
 }

@@ -5,19 +5,38 @@ import type { Database } from '../database.ts';
 import { testDatabase } from '../test-database.ts';
 import { AgentMessageRepo } from './agent-message-repo.ts';
 import {
-  buildLoadByThreadPageSql, buildLoadPageSql, buildLoadThreadSubagentUsageSql, buildSaveMessagesStatements, decodeUsageBearingRow,
+  buildLoadByThreadPageSql,
+  buildLoadPageSql,
+  buildLoadThreadSubagentUsageSql,
+  buildSaveMessagesStatements,
+  decodeUsageBearingRow,
 } from './agent-message-statements.ts';
 
-function message(id: string, createdAt: number, role: MessageRole = 'assistant', change: Partial<AgentMessage> = {}): AgentMessage {
-  return { id, role, parts: [{ id: `${id}:text`, messageID: id, type: 'text', text: `text of ${id}` }], createdAt, ...change };
+function message(
+  id: string,
+  createdAt: number,
+  role: MessageRole = 'assistant',
+  change: Partial<AgentMessage> = {},
+): AgentMessage {
+  return {
+    id,
+    role,
+    parts: [{ id: `${id}:text`, messageID: id, type: 'text', text: `text of ${id}` }],
+    createdAt,
+    ...change,
+  };
 }
 
 async function open(...threads: string[]) {
   const database = await testDatabase();
   database.run('INSERT INTO projects (id, name, path, created_at, updated_at) VALUES (?, ?, ?, 0, 0)', 'p', 'P', '/p');
   for (const id of ['t', 'other', ...threads]) {
-    database.run('INSERT INTO threads (id, project_id, assistant_id, created_at, updated_at, last_activity) VALUES (?, ?, ?, 0, 0, 0)',
-      id, 'p', threads.includes(id) ? `assistant-${id}` : null);
+    database.run(
+      'INSERT INTO threads (id, project_id, assistant_id, created_at, updated_at, last_activity) VALUES (?, ?, ?, 0, 0, 0)',
+      id,
+      'p',
+      threads.includes(id) ? `assistant-${id}` : null,
+    );
   }
   return { database, repo: new AgentMessageRepo(database), [Symbol.dispose]: () => database[Symbol.dispose]() };
 }
@@ -33,7 +52,10 @@ describe('pages', () => {
   async function conversation(length: number, prompts: number[]) {
     const opened = await open();
     for (let index = 0; index < length; index += 1) {
-      opened.repo.upsert(message(`m${String(index).padStart(2, '0')}`, index, prompts.includes(index) ? 'user' : 'assistant'), 't');
+      opened.repo.upsert(
+        message(`m${String(index).padStart(2, '0')}`, index, prompts.includes(index) ? 'user' : 'assistant'),
+        't',
+      );
     }
     return opened;
   }
@@ -48,7 +70,12 @@ describe('pages', () => {
   ])('the first page is %s', async (_, length, prompts, [first, last], count, hasOlder) => {
     using opened = await conversation(length, prompts);
     const page = opened.repo.loadPageByThread('t', undefined, 10);
-    expect([page.messages[0]?.id, page.messages.at(-1)?.id, page.messages.length, page.hasOlder]).toEqual([first, last, count, hasOlder]);
+    expect([page.messages[0]?.id, page.messages.at(-1)?.id, page.messages.length, page.hasOlder]).toEqual([
+      first,
+      last,
+      count,
+      hasOlder,
+    ]);
   });
 
   test('a window stands around its message', async () => {
@@ -68,7 +95,8 @@ describe('pages', () => {
   test('messages of one moment page in the order of their ids', async () => {
     using opened = await open();
     for (const id of ['b', 'a', 'c']) opened.repo.upsert(message(id, 5), 't');
-    const read = ({ sql, params }: { sql: string; params: (string | number | null | bigint | Uint8Array)[] }) => ids(opened.database.all<{ id: string }>(sql, ...params));
+    const read = ({ sql, params }: { sql: string; params: (string | number | null | bigint | Uint8Array)[] }) =>
+      ids(opened.database.all<{ id: string }>(sql, ...params));
     expect(read(buildLoadByThreadPageSql('t', { createdAt: 5, id: 'a' }))).toEqual(['b', 'c']);
     expect(read(buildLoadPageSql('t', { createdAt: 5, id: 'c' }))).toEqual(['b', 'a']);
   });
@@ -108,19 +136,41 @@ describe('copying a harness transcript', () => {
     repo.upsert(message('newer-prompt', 9, 'user', { origin: 'user' }), 't');
     repo.upsert(message('foreign', 1), 'other');
     const first = repo.syncProviderDeltas('t', 's', [message('a', 1), message('foreign', 2), message('b', 2)]);
-    expect(first).toMatchObject({ applied: 2, skipped: 0, collisions: 1, total: 3, noop: false, cursor: { sessionId: 's', messageCount: 2, lastMessageId: 'b' } });
-    expect(repo.syncProviderDeltas('t', 's', [message('a', 1), message('b', 2)])).toMatchObject({ applied: 0, skipped: 2, noop: true });
-    expect(repo.syncProviderDeltas('t', 's', [message('b', 2, 'assistant', { completedAt: 3 })])).toMatchObject({ applied: 1, cursor: { messageCount: 2 } });
+    expect(first).toMatchObject({
+      applied: 2,
+      skipped: 0,
+      collisions: 1,
+      total: 3,
+      noop: false,
+      cursor: { sessionId: 's', messageCount: 2, lastMessageId: 'b' },
+    });
+    expect(repo.syncProviderDeltas('t', 's', [message('a', 1), message('b', 2)])).toMatchObject({
+      applied: 0,
+      skipped: 2,
+      noop: true,
+    });
+    expect(repo.syncProviderDeltas('t', 's', [message('b', 2, 'assistant', { completedAt: 3 })])).toMatchObject({
+      applied: 1,
+      cursor: { messageCount: 2 },
+    });
     expect(ids(repo.loadByThread('t'))).toEqual(['a', 'b', 'newer-prompt']);
   });
 
   test('knows a prompt the app stored under an id of its own', async () => {
     using opened = await open();
     const { repo } = opened;
-    const prompt = (id: string, createdAt: number, text: string): AgentMessage =>
-      ({ id, role: 'user', createdAt, parts: [{ id: 'x', messageID: id, type: 'text', text }] });
+    const prompt = (id: string, createdAt: number, text: string): AgentMessage => ({
+      id,
+      role: 'user',
+      createdAt,
+      parts: [{ id: 'x', messageID: id, type: 'text', text }],
+    });
     repo.upsert({ ...prompt('own', 1_000, 'continue'), origin: 'user' }, 't');
-    const outcome = repo.syncProviderDeltas('t', 's', [prompt('h1', 2_000, 'continue '), prompt('h2', 3_000, 'continue'), prompt('h3', 4_000, 'stop')]);
+    const outcome = repo.syncProviderDeltas('t', 's', [
+      prompt('h1', 2_000, 'continue '),
+      prompt('h2', 3_000, 'continue'),
+      prompt('h3', 4_000, 'stop'),
+    ]);
     expect(outcome).toMatchObject({ duplicatedPrompts: 1, applied: 2 });
     expect(ids(repo.loadByThread('t'))).toEqual(['own', 'h2', 'h3']);
   });
@@ -148,5 +198,7 @@ test('the usage of child agents is read apart from their messages', async () => 
   repo.upsert(message('silent', 2), 't', 'child');
   database.run(`UPDATE agent_messages SET normalized_usage_json = '{' WHERE id = 'paid'`);
   const { sql, params } = buildLoadThreadSubagentUsageSql('t');
-  expect(database.all(sql, ...params).map(decodeUsageBearingRow)).toEqual([{ id: 'paid', role: 'assistant', createdAt: 1, cost: 1, tokens, harnessId: 'pi' }]);
+  expect(database.all(sql, ...params).map(decodeUsageBearingRow)).toEqual([
+    { id: 'paid', role: 'assistant', createdAt: 1, cost: 1, tokens, harnessId: 'pi' },
+  ]);
 });

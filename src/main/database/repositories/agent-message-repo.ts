@@ -1,17 +1,37 @@
-import type { AgentMessage, MessageRole, ProviderDeltaOutcome, ProviderSyncCursor, UserMessageSummary } from '../../../lib/types/agent-message.ts';
+import type {
+  AgentMessage,
+  MessageRole,
+  ProviderDeltaOutcome,
+  ProviderSyncCursor,
+  UserMessageSummary,
+} from '../../../lib/types/agent-message.ts';
 import type { Row, SqlValue, Statement, StatementExecutor, WorkerQueryResult } from '../../../lib/types/database.ts';
 import {
-  attachmentGrantStatements, encodeAgentMessage, encodeWriteStatement, mapMessageRows, mapUserMessageRows, previewText,
+  attachmentGrantStatements,
+  encodeAgentMessage,
+  encodeWriteStatement,
+  mapMessageRows,
+  mapUserMessageRows,
+  previewText,
 } from '../agent-message-row.ts';
 import type { DamagedRowReport } from '../agent-message-row.ts';
 import { readProviderCursor, runProviderDeltaSync, saveProviderCursor } from '../provider-delta-sync.ts';
 import {
-  buildLoadAllPageSql, buildLoadByThreadPageSql, buildLoadMessageSql, buildLoadPageSql, buildLoadSessionPageSql, buildLoadUserMessagesPageSql,
+  buildLoadAllPageSql,
+  buildLoadByThreadPageSql,
+  buildLoadMessageSql,
+  buildLoadPageSql,
+  buildLoadSessionPageSql,
+  buildLoadUserMessagesPageSql,
 } from './agent-message-statements.ts';
 import type { MessagePosition, PageStatement } from './agent-message-statements.ts';
 
 export interface MessageDatabase extends StatementExecutor {
-  queryViaWorker<T extends object = Row>(sql: string, params?: SqlValue[], maxRows?: number): Promise<WorkerQueryResult<T>>;
+  queryViaWorker<T extends object = Row>(
+    sql: string,
+    params?: SqlValue[],
+    maxRows?: number,
+  ): Promise<WorkerQueryResult<T>>;
 }
 
 export interface MessagePage {
@@ -66,7 +86,9 @@ export class AgentMessageRepo {
   /** Writes one message unless it is stored as it is. */
   upsert(message: AgentMessage, threadId: string, sessionId?: string): void {
     const stored = this.#database.get<{ thread_id: string; session_id: string | null; content_hash: string | null }>(
-      'SELECT thread_id, session_id, content_hash FROM agent_messages WHERE id = ?', message.id);
+      'SELECT thread_id, session_id, content_hash FROM agent_messages WHERE id = ?',
+      message.id,
+    );
     const encoded = encodeAgentMessage(message, threadId, sessionId);
     if (stored && (stored.thread_id !== threadId || stored.session_id !== encoded.sessionId)) {
       throw new Error(`Message ${message.id} already belongs to another thread or session`);
@@ -143,7 +165,11 @@ export class AgentMessageRepo {
     const older = this.#rows(buildLoadPageSql(threadId, position), half + 1);
     const newer = this.#rows(buildLoadByThreadPageSql(threadId, position), half + 1);
     return {
-      messages: mapMessageRows([...older.slice(0, half).toReversed(), ...anchor, ...newer.slice(0, half)], false, this.#report),
+      messages: mapMessageRows(
+        [...older.slice(0, half).toReversed(), ...anchor, ...newer.slice(0, half)],
+        false,
+        this.#report,
+      ),
       hasOlder: older.length > half,
       hasNewer: newer.length > half,
     };
@@ -155,7 +181,11 @@ export class AgentMessageRepo {
 
   deleteByIds(threadId: string, ids: readonly string[]): void {
     if (ids.length === 0) return;
-    this.#database.run('DELETE FROM agent_messages WHERE thread_id = ? AND id IN (SELECT value FROM json_each(?))', threadId, JSON.stringify(ids));
+    this.#database.run(
+      'DELETE FROM agent_messages WHERE thread_id = ? AND id IN (SELECT value FROM json_each(?))',
+      threadId,
+      JSON.stringify(ids),
+    );
   }
 
   deleteByThread(threadId: string): void {
@@ -194,7 +224,10 @@ export class AgentMessageRepo {
   }
 
   #count(condition: string, threadId: string): number {
-    return this.#database.get<{ count: number }>(`SELECT count(*) AS count FROM agent_messages WHERE ${condition}`, threadId)?.count ?? 0;
+    return (
+      this.#database.get<{ count: number }>(`SELECT count(*) AS count FROM agent_messages WHERE ${condition}`, threadId)
+        ?.count ?? 0
+    );
   }
 
   #rows({ sql, params }: PageStatement, limit: number): Row[] {

@@ -2,7 +2,12 @@ import type { AgentMessage } from '../../../lib/types/agent-message.ts';
 import type { Row, SqlValue, Statement } from '../../../lib/types/database.ts';
 import type { MessageTokens, NormalizedUsage } from '../../../lib/types/usage.ts';
 import { withoutAbsent } from '../../../lib/without-absent.ts';
-import { MESSAGE_COLUMNS_SQL, attachmentGrantStatements, encodeAgentMessage, encodeWriteStatement } from '../agent-message-row.ts';
+import {
+  MESSAGE_COLUMNS_SQL,
+  attachmentGrantStatements,
+  encodeAgentMessage,
+  encodeWriteStatement,
+} from '../agent-message-row.ts';
 
 /** A place in a conversation: the message a page ended with. */
 export interface MessagePosition {
@@ -42,7 +47,9 @@ const NEWEST_FIRST = 'ORDER BY created_at DESC, id DESC';
  * so a replace that is cut short loses nothing that was to stay.
  */
 export function buildSaveMessagesStatements(
-  threadId: string, messages: readonly AgentMessage[], keptIds: readonly string[] = messages.map(({ id }) => id),
+  threadId: string,
+  messages: readonly AgentMessage[],
+  keptIds: readonly string[] = messages.map(({ id }) => id),
 ): Statement[] {
   return [
     {
@@ -63,7 +70,11 @@ export function buildWriteMessagesStatements(threadId: string, messages: readonl
 }
 
 /** Replaces the transcript of one child agent. */
-export function buildSaveSubagentStatements(threadId: string, sessionId: string, messages: readonly AgentMessage[]): Statement[] {
+export function buildSaveSubagentStatements(
+  threadId: string,
+  sessionId: string,
+  messages: readonly AgentMessage[],
+): Statement[] {
   return [
     { sql: 'DELETE FROM agent_messages WHERE thread_id = ? AND session_id = ?', params: [threadId, sessionId] },
     ...messages.map((message) => encodeWriteStatement(encodeAgentMessage(message, threadId, sessionId))),
@@ -86,7 +97,13 @@ export function buildLoadAllPageSql(threadId: string, after?: MessagePosition): 
 }
 
 export function buildLoadUserMessagesPageSql(threadId: string, after?: MessagePosition): PageStatement {
-  return page('id, parts, created_at', `${OWN_CONVERSATION} AND role = 'user'`, [threadId], OLDEST_FIRST, afterPosition(after));
+  return page(
+    'id, parts, created_at',
+    `${OWN_CONVERSATION} AND role = 'user'`,
+    [threadId],
+    OLDEST_FIRST,
+    afterPosition(after),
+  );
 }
 
 /** One child agent's transcript, oldest first. */
@@ -96,13 +113,20 @@ export function buildLoadSessionPageSql(threadId: string, sessionId: string, aft
 
 /** One message of a thread, whatever its session or visibility. */
 export function buildLoadMessageSql(threadId: string, messageId: string): PageStatement {
-  return { sql: `SELECT ${MESSAGE_COLUMNS_SQL} FROM agent_messages WHERE thread_id = ? AND id = ?`, params: [threadId, messageId] };
+  return {
+    sql: `SELECT ${MESSAGE_COLUMNS_SQL} FROM agent_messages WHERE thread_id = ? AND id = ?`,
+    params: [threadId, messageId],
+  };
 }
 
 export function buildLoadThreadSubagentUsageSql(threadId: string): PageStatement {
   return page(
     'id, role, harness_id, provider_id, model_id, thinking_level, account_id, cost, tokens_json, normalized_usage_json, created_at, completed_at, error',
-    `session_id IS NOT NULL AND role = 'assistant' AND tokens_total > 0`, [threadId], OLDEST_FIRST, undefined);
+    `session_id IS NOT NULL AND role = 'assistant' AND tokens_total > 0`,
+    [threadId],
+    OLDEST_FIRST,
+    undefined,
+  );
 }
 
 /** Reads what is sound: a damaged field counts as absent. */
@@ -149,20 +173,30 @@ interface PositionFilter {
 
 // The first comparison is the one the timeline index can seek by.
 function beforePosition(position: MessagePosition | undefined): PositionFilter | undefined {
-  return position && {
-    condition: 'created_at <= ? AND (created_at < ? OR id < ?)',
-    params: [position.createdAt, position.createdAt, position.id],
-  };
+  return (
+    position && {
+      condition: 'created_at <= ? AND (created_at < ? OR id < ?)',
+      params: [position.createdAt, position.createdAt, position.id],
+    }
+  );
 }
 
 function afterPosition(position: MessagePosition | undefined): PositionFilter | undefined {
-  return position && {
-    condition: 'created_at >= ? AND (created_at > ? OR id > ?)',
-    params: [position.createdAt, position.createdAt, position.id],
-  };
+  return (
+    position && {
+      condition: 'created_at >= ? AND (created_at > ? OR id > ?)',
+      params: [position.createdAt, position.createdAt, position.id],
+    }
+  );
 }
 
-function page(columns: string, condition: string, params: SqlValue[], order: string, position: PositionFilter | undefined): PageStatement {
+function page(
+  columns: string,
+  condition: string,
+  params: SqlValue[],
+  order: string,
+  position: PositionFilter | undefined,
+): PageStatement {
   const conditions = ['thread_id = ?', condition, ...(position ? [position.condition] : [])];
   return {
     sql: `SELECT ${columns} FROM agent_messages WHERE ${conditions.join(' AND ')} ${order}`,

@@ -10,17 +10,41 @@ const silent = { dev: vi.fn<() => void>(), info: () => {}, error: vi.fn<() => vo
 
 function event(id: string, change: Partial<UsageEvent> = {}): UsageEvent {
   return {
-    id, threadId: 't1', parentTurnId: id, featureCallId: id, attempt: 1, feature: 'main', harnessId: 'codex', providerId: 'openai', modelId: 'm1',
-    thinkingLevel: null, utilityId: null, rawProviderUsage: { n: 1 }, tokens: { uncachedInput: 60, cachedInput: 40, cacheWrite: null, output: 10, reasoning: null },
-    rawTotal: null, totalSemantics: 'unavailable', costUsd: 0.5, costStatus: 'known', pricingProvenance: { source: 'provider', currency: 'USD', capturedAt: NOW },
-    toolFeeUsd: null, success: true, retryCause: null, durationMs: 1500.7, createdAt: NOW, ...change,
+    id,
+    threadId: 't1',
+    parentTurnId: id,
+    featureCallId: id,
+    attempt: 1,
+    feature: 'main',
+    harnessId: 'codex',
+    providerId: 'openai',
+    modelId: 'm1',
+    thinkingLevel: null,
+    utilityId: null,
+    rawProviderUsage: { n: 1 },
+    tokens: { uncachedInput: 60, cachedInput: 40, cacheWrite: null, output: 10, reasoning: null },
+    rawTotal: null,
+    totalSemantics: 'unavailable',
+    costUsd: 0.5,
+    costStatus: 'known',
+    pricingProvenance: { source: 'provider', currency: 'USD', capturedAt: NOW },
+    toolFeeUsd: null,
+    success: true,
+    retryCause: null,
+    durationMs: 1500.7,
+    createdAt: NOW,
+    ...change,
   };
 }
 
 async function fixture() {
   const database = await testDatabase();
-  database.run("INSERT INTO projects (id, name, path, source, provider_id, workflow_id, thread_limit, created_at, updated_at) VALUES ('p1', 'Garden', '/g', 'local', '', '', 20, 1, 1)");
-  database.run("INSERT INTO threads (id, project_id, provider_id, title, status, created_at, updated_at, last_activity) VALUES ('t1', 'p1', '', 'Beds', 'created', 1, 1, 1)");
+  database.run(
+    "INSERT INTO projects (id, name, path, source, provider_id, workflow_id, thread_limit, created_at, updated_at) VALUES ('p1', 'Garden', '/g', 'local', '', '', 20, 1, 1)",
+  );
+  database.run(
+    "INSERT INTO threads (id, project_id, provider_id, title, status, created_at, updated_at, last_activity) VALUES ('t1', 'p1', '', 'Beds', 'created', 1, 1, 1)",
+  );
   return { database, repo: new HarnessUsageRepo(database, { log: silent }) };
 }
 
@@ -32,13 +56,37 @@ it('keeps one row for each call, and the newest for a turn that ends again', asy
   repo.recordEvent(event('a', { feature: 'title' }));
   repo.recordEvent(event('a', { feature: 'title', costUsd: 9 }));
   repo.recordReplacingEvent(event('message:t', { parentTurnId: 't', featureCallId: 't' }));
-  repo.recordReplacingEvent(event('message:t', { parentTurnId: 't', featureCallId: 't', feature: 'assignment', costUsd: 2, threadId: 'gone' }));
+  repo.recordReplacingEvent(
+    event('message:t', { parentTurnId: 't', featureCallId: 't', feature: 'assignment', costUsd: 2, threadId: 'gone' }),
+  );
   // Refused by the table: the reading before it stays.
-  repo.recordReplacingEvent(event('message:t', { parentTurnId: 't', featureCallId: 't', feature: 'assignment', ...unpriced, costUsd: 3 }));
+  repo.recordReplacingEvent(
+    event('message:t', { parentTurnId: 't', featureCallId: 't', feature: 'assignment', ...unpriced, costUsd: 3 }),
+  );
   await repo.flushPendingWrites();
-  expect(database.all('SELECT id, feature, cost_usd, tokens_total, duration_ms, project_id, project_name FROM usage_events ORDER BY id')).toEqual([
-    { id: 'a', feature: 'title', cost_usd: 0.5, tokens_total: 110, duration_ms: 1500, project_id: 'p1', project_name: 'Garden' },
-    { id: 'message:t', feature: 'assignment', cost_usd: 2, tokens_total: 110, duration_ms: 1500, project_id: null, project_name: null },
+  expect(
+    database.all(
+      'SELECT id, feature, cost_usd, tokens_total, duration_ms, project_id, project_name FROM usage_events ORDER BY id',
+    ),
+  ).toEqual([
+    {
+      id: 'a',
+      feature: 'title',
+      cost_usd: 0.5,
+      tokens_total: 110,
+      duration_ms: 1500,
+      project_id: 'p1',
+      project_name: 'Garden',
+    },
+    {
+      id: 'message:t',
+      feature: 'assignment',
+      cost_usd: 2,
+      tokens_total: 110,
+      duration_ms: 1500,
+      project_id: null,
+      project_name: null,
+    },
   ]);
   expect(silent.dev).toHaveBeenCalledWith('Failed to replace usage event; dropping telemetry', expect.anything());
   expect(repo.costCoverage('nobody')).toEqual({ knownUsd: 0, estimatedUsd: 0, unavailableEvents: 0, totalEvents: 0 });
@@ -48,10 +96,19 @@ it('keeps one row for each call, and the newest for a turn that ends again', asy
 it('adds up the finished messages of a thread, each once, also after they were deleted', async () => {
   const { database, repo } = await fixture();
   using _ = database;
-  const say = (id: string, model: string, completedAt: number | null, tokens = '{"input":100,"output":10,"cacheRead":40,"total":110}') => database.run(
-    `INSERT INTO agent_messages (id, thread_id, role, harness_id, provider_id, model_id, created_at, completed_at, cost, tokens_json) VALUES (?, 't1', 'assistant', 'codex', 'openai', ?, 1000, ?, 0.25, ?)`,
-    id, model, completedAt, tokens,
-  );
+  const say = (
+    id: string,
+    model: string,
+    completedAt: number | null,
+    tokens = '{"input":100,"output":10,"cacheRead":40,"total":110}',
+  ) =>
+    database.run(
+      `INSERT INTO agent_messages (id, thread_id, role, harness_id, provider_id, model_id, created_at, completed_at, cost, tokens_json) VALUES (?, 't1', 'assistant', 'codex', 'openai', ?, 1000, ?, 0.25, ?)`,
+      id,
+      model,
+      completedAt,
+      tokens,
+    );
   say('m1', 'small', 3000);
   say('m2', 'large', 2000);
   say('m3', 'large', null);
@@ -63,11 +120,25 @@ it('adds up the finished messages of a thread, each once, also after they were d
   repo.recordEvent(event('priced'));
   repo.recordEvent(event('unpriced', unpriced));
   await repo.flushPendingWrites();
-  expect(repo.listByThread('p1', 't1')).toMatchObject([{
-    harnessId: 'codex', providerId: 'openai', modelId: 'large', messageCount: 3, costUsd: 0.75, tokens: { input: 300, cacheRead: 120, reasoning: 0, total: 330 },
-    durationMs: 2000 + 1000 + 8000, firstUsedAt: 1000, lastUsedAt: 9000, pricedCostEvents: 1, unavailableCostEvents: 1,
-    models: [{ modelId: 'large', messageCount: 2 }, { modelId: 'small', messageCount: 1 }],
-  }]);
+  expect(repo.listByThread('p1', 't1')).toMatchObject([
+    {
+      harnessId: 'codex',
+      providerId: 'openai',
+      modelId: 'large',
+      messageCount: 3,
+      costUsd: 0.75,
+      tokens: { input: 300, cacheRead: 120, reasoning: 0, total: 330 },
+      durationMs: 2000 + 1000 + 8000,
+      firstUsedAt: 1000,
+      lastUsedAt: 9000,
+      pricedCostEvents: 1,
+      unavailableCostEvents: 1,
+      models: [
+        { modelId: 'large', messageCount: 2 },
+        { modelId: 'small', messageCount: 1 },
+      ],
+    },
+  ]);
   expect([repo.harnessIdsFor('t1'), repo.listByThread('p2', 't1')]).toEqual([['codex'], []]);
 });
 
@@ -84,13 +155,20 @@ it('reads and clears the usage of a range, models apart from tools', async () =>
   const usage = await readLocalUsage(repo, range, new Date(NOW));
   expect(usage).toMatchObject({
     totals: { events: 2, tokens: 220, costUsd: 0.5, uncachedInput: 120, cachedInput: 80, failures: 1 },
-    coverage: { knownUsd: 0.5, unavailableEvents: 1 }, efficiency: { turns: 1, costPerTurnUsd: 0.5, cachedInputShare: 0.4, successShare: 0.5 },
-    models: [{ id: 'm1', harnessId: 'codex', providerId: 'openai', events: 2 }], projects: [{ id: 'p1', name: 'Garden' }], utilities: [{ id: 'tdl:web', events: 1 }],
+    coverage: { knownUsd: 0.5, unavailableEvents: 1 },
+    efficiency: { turns: 1, costPerTurnUsd: 0.5, cachedInputShare: 0.4, successShare: 0.5 },
+    models: [{ id: 'm1', harnessId: 'codex', providerId: 'openai', events: 2 }],
+    projects: [{ id: 'p1', name: 'Garden' }],
+    utilities: [{ id: 'tdl:web', events: 1 }],
     features: [{ id: 'main' }, { id: 'web' }],
   });
   expect(usage.days).toHaveLength(1);
   expect(usage.activity.days).toHaveLength(2);
-  expect(await efficiencyKpisForThread(repo, 'nobody')).toMatchObject({ turns: 0, costPerTurnUsd: null, successShare: null });
+  expect(await efficiencyKpisForThread(repo, 'nobody')).toMatchObject({
+    turns: 0,
+    costPerTurnUsd: null,
+    successShare: null,
+  });
 
   expect(await repo.clearLedgerRecords('utilities', range)).toEqual({ ok: true, deleted: 1 });
   expect(await repo.clearLedgerRecords('agentResponses', range)).toEqual({ ok: true, deleted: 2 });
@@ -99,7 +177,13 @@ it('reads and clears the usage of a range, models apart from tools', async () =>
 
 it('ends the calendar today, or with a range from before it', () => {
   const now = new Date(2026, 1, 3, 15);
-  expect(rollingActivityRange({ startAt: 0, endAt: now.getTime() }, now)).toEqual({ startAt: new Date(2025, 1, 4).getTime(), endAt: new Date(2026, 1, 4).getTime() });
+  expect(rollingActivityRange({ startAt: 0, endAt: now.getTime() }, now)).toEqual({
+    startAt: new Date(2025, 1, 4).getTime(),
+    endAt: new Date(2026, 1, 4).getTime(),
+  });
   const old = new Date(2024, 5, 1).getTime();
-  expect(rollingActivityRange({ startAt: 0, endAt: old }, now)).toEqual({ startAt: new Date(2023, 5, 2).getTime(), endAt: old });
+  expect(rollingActivityRange({ startAt: 0, endAt: old }, now)).toEqual({
+    startAt: new Date(2023, 5, 2).getTime(),
+    endAt: old,
+  });
 });

@@ -1,4 +1,11 @@
-import type { Row, SqlValue, Statement, WorkerQueryResult, WorkerReadOptions, WorkerWriteResult } from '../../../lib/types/database.ts';
+import type {
+  Row,
+  SqlValue,
+  Statement,
+  WorkerQueryResult,
+  WorkerReadOptions,
+  WorkerWriteResult,
+} from '../../../lib/types/database.ts';
 import type { MessageTokens, UsageEvent, UsageEventFeature } from '../../../lib/types/usage.ts';
 import type { CostCoverage, HarnessModelUsage, HarnessUsage, UsageRange } from '../../../lib/types/usage-report.ts';
 import type { Log } from '../../system/logger.ts';
@@ -8,7 +15,16 @@ import { purgeRowsViaWorker, type PurgeResult } from './usage-ledger-purge.ts';
 import { accumulateStatements, insertEventStatement } from './usage-ledger-statements.ts';
 
 /** What models answered, and what tools were used for. */
-export const PROFILE_MODEL_FEATURES: readonly UsageEventFeature[] = ['main', 'assignment', 'audit', 'subagent', 'ephemeral', 'title', 'memory', 'search_nudge'];
+export const PROFILE_MODEL_FEATURES: readonly UsageEventFeature[] = [
+  'main',
+  'assignment',
+  'audit',
+  'subagent',
+  'ephemeral',
+  'title',
+  'memory',
+  'search_nudge',
+];
 export const PROFILE_UTILITY_FEATURES: readonly UsageEventFeature[] = ['web', 'computer_use', 'image_descriptor'];
 /** The turns of the user, which the thread's own meter shows. */
 export const TURN_FEATURES: readonly UsageEventFeature[] = ['main', 'assignment', 'audit'];
@@ -21,7 +37,12 @@ export interface UsageDatabase {
   get<T extends object = Row>(sql: string, ...params: SqlValue[]): T | undefined;
   all<T extends object = Row>(sql: string, ...params: SqlValue[]): T[];
   transaction<T>(callback: () => T): T;
-  queryViaWorker<T extends object = Row>(sql: string, params?: SqlValue[], maxRows?: number, options?: WorkerReadOptions): Promise<WorkerQueryResult<T>>;
+  queryViaWorker<T extends object = Row>(
+    sql: string,
+    params?: SqlValue[],
+    maxRows?: number,
+    options?: WorkerReadOptions,
+  ): Promise<WorkerQueryResult<T>>;
   executeViaWorker(sql: string, params?: SqlValue[]): Promise<WorkerWriteResult>;
   transactionViaWorker(statements: Statement[]): Promise<WorkerWriteResult>;
 }
@@ -48,15 +69,26 @@ export class HarnessUsageRepo {
   /** An event that is stored already adds nothing. */
   recordEvent(event: UsageEvent): void {
     const { sql, params } = insertEventStatement(this.#reconcileCost(event), 'ignore');
-    this.#settle(this.#database.executeViaWorker(sql, params), event, 'Failed to record usage event; dropping telemetry');
+    this.#settle(
+      this.#database.executeViaWorker(sql, params),
+      event,
+      'Failed to record usage event; dropping telemetry',
+    );
   }
 
   /** A turn may end several times, and each time its event holds the whole turn. One that the table refuses leaves the earlier one. */
   recordReplacingEvent(event: UsageEvent): void {
-    this.#settle(this.#database.transactionViaWorker([
-      { sql: 'DELETE FROM usage_events WHERE (parent_turn_id = ? AND feature = ?) OR id = ?', params: [event.parentTurnId, event.feature, event.id] },
-      insertEventStatement(this.#reconcileCost(event), 'fail'),
-    ]), event, 'Failed to replace usage event; dropping telemetry');
+    this.#settle(
+      this.#database.transactionViaWorker([
+        {
+          sql: 'DELETE FROM usage_events WHERE (parent_turn_id = ? AND feature = ?) OR id = ?',
+          params: [event.parentTurnId, event.feature, event.id],
+        },
+        insertEventStatement(this.#reconcileCost(event), 'fail'),
+      ]),
+      event,
+      'Failed to replace usage event; dropping telemetry',
+    );
   }
 
   /** Once everything recorded so far is written, or lost. */
@@ -71,52 +103,75 @@ export class HarnessUsageRepo {
   }
 
   costCoverage(threadId?: string): CostCoverage {
-    const coverage = this.#database.get<CostCoverage & object>(`SELECT
+    const coverage = this.#database.get<CostCoverage & object>(
+      `SELECT
       COALESCE(SUM(cost_usd) FILTER (WHERE cost_status = 'known'), 0) AS knownUsd,
       COALESCE(SUM(cost_usd) FILTER (WHERE cost_status = 'estimated'), 0) AS estimatedUsd,
       COUNT(*) FILTER (WHERE cost_status = 'unavailable') AS unavailableEvents, COUNT(*) AS totalEvents
-      FROM usage_events ${threadId === undefined ? '' : 'WHERE thread_id = ?'}`, ...(threadId === undefined ? [] : [threadId]));
+      FROM usage_events ${threadId === undefined ? '' : 'WHERE thread_id = ?'}`,
+      ...(threadId === undefined ? [] : [threadId]),
+    );
     return { knownUsd: 0, estimatedUsd: 0, unavailableEvents: 0, totalEvents: 0, ...coverage };
   }
 
   listByThread(projectId: string, threadId: string): HarnessUsage[] {
     const models = Map.groupBy(this.modelsFor(threadId), keyOf);
-    return this.#database.all<UsageRow>(`SELECT usage.*, COALESCE(events.priced, 0) AS priced, COALESCE(events.unavailable, 0) AS unavailable
+    return this.#database
+      .all<UsageRow>(
+        `SELECT usage.*, COALESCE(events.priced, 0) AS priced, COALESCE(events.unavailable, 0) AS unavailable
       FROM harness_usage AS usage LEFT JOIN (
         SELECT harness_id, COALESCE(provider_id, '') AS provider_id, SUM(cost_status <> 'unavailable') AS priced, SUM(cost_status = 'unavailable') AS unavailable
         FROM usage_events WHERE thread_id = ? GROUP BY harness_id, COALESCE(provider_id, '')
       ) AS events ON events.harness_id = usage.harness_id AND events.provider_id = usage.provider_id
-      WHERE usage.project_id = ? AND usage.thread_id = ? ORDER BY usage.last_used_at DESC`, threadId, projectId, threadId)
-      .map(harnessUsageOf).map((usage) => ({ ...usage, models: models.get(keyOf(usage)) ?? [] }));
+      WHERE usage.project_id = ? AND usage.thread_id = ? ORDER BY usage.last_used_at DESC`,
+        threadId,
+        projectId,
+        threadId,
+      )
+      .map(harnessUsageOf)
+      .map((usage) => ({ ...usage, models: models.get(keyOf(usage)) ?? [] }));
   }
 
   harnessIdsFor(threadId: string): string[] {
-    return this.#database.all<{ id: string }>(
-      'SELECT harness_id AS id FROM harness_usage WHERE thread_id = ? GROUP BY harness_id ORDER BY MAX(last_used_at) DESC', threadId,
-    ).map(({ id }) => id);
+    return this.#database
+      .all<{ id: string }>(
+        'SELECT harness_id AS id FROM harness_usage WHERE thread_id = ? GROUP BY harness_id ORDER BY MAX(last_used_at) DESC',
+        threadId,
+      )
+      .map(({ id }) => id);
   }
 
   modelsFor(threadId: string): HarnessModelUsage[] {
-    return this.#database.all<UsageRow>('SELECT * FROM harness_usage_models WHERE thread_id = ? ORDER BY cost_usd DESC, last_used_at DESC', threadId)
+    return this.#database
+      .all<UsageRow>(
+        'SELECT * FROM harness_usage_models WHERE thread_id = ? ORDER BY cost_usd DESC, last_used_at DESC',
+        threadId,
+      )
       .map((row) => ({ ...cumulativeUsageOf(row), modelId: row.model_id ?? '' }));
   }
 
   listAll(): HarnessUsage[] {
-    return this.#database.all<UsageRow>('SELECT *, 0 AS priced, 0 AS unavailable FROM harness_usage ORDER BY last_used_at DESC').map(harnessUsageOf);
+    return this.#database
+      .all<UsageRow>('SELECT *, 0 AS priced, 0 AS unavailable FROM harness_usage ORDER BY last_used_at DESC')
+      .map(harnessUsageOf);
   }
 
   /** The totals of threads stay: they would only be made anew from the messages. */
   clearLedgerRecords(store: 'agentResponses' | 'utilities', { startAt, endAt }: UsageRange): Promise<PurgeResult> {
     const features = store === 'utilities' ? PROFILE_UTILITY_FEATURES : PROFILE_MODEL_FEATURES;
     return purgeRowsViaWorker(
-      this.#database, 'usage_events', `created_at >= ? AND created_at < ? AND feature IN (${features.map(() => '?').join(', ')})`, [startAt, endAt, ...features],
+      this.#database,
+      'usage_events',
+      `created_at >= ? AND created_at < ? AND feature IN (${features.map(() => '?').join(', ')})`,
+      [startAt, endAt, ...features],
     );
   }
 
   /** A read that may take long, beside all other work. Fails rather than look like no usage. */
   async aggregate<T extends object = Row>(sql: string, params: SqlValue[]): Promise<T[]> {
     const read = await this.#database.queryViaWorker<T>(sql, params, ANALYTICS_MAX_ROWS, { lane: 'async' });
-    if (!read.ok) throw new Error(`The usage records could not be read: ${read.error ?? 'the database did not answer'}`);
+    if (!read.ok)
+      throw new Error(`The usage records could not be read: ${read.error ?? 'the database did not answer'}`);
     return read.rows;
   }
 
@@ -133,12 +188,15 @@ export class HarnessUsageRepo {
   }
 
   #settle(write: Promise<WorkerWriteResult>, event: UsageEvent, failure: string): void {
-    const settled = write.then(async ({ ok, error }) => {
-      if (ok) await this.#reconcileContextCost(event);
-      else this.#log.dev(failure, { feature: event.feature, parentTurnId: event.parentTurnId, error });
-    }).catch((error: unknown) => {
-      this.#log.dev(failure, { feature: event.feature, parentTurnId: event.parentTurnId }, error);
-    }).finally(() => this.#pending.delete(settled));
+    const settled = write
+      .then(async ({ ok, error }) => {
+        if (ok) await this.#reconcileContextCost(event);
+        else this.#log.dev(failure, { feature: event.feature, parentTurnId: event.parentTurnId, error });
+      })
+      .catch((error: unknown) => {
+        this.#log.dev(failure, { feature: event.feature, parentTurnId: event.parentTurnId }, error);
+      })
+      .finally(() => this.#pending.delete(settled));
     this.#pending.add(settled);
   }
 
@@ -172,22 +230,38 @@ interface UsageRow {
   unavailable: number;
 }
 
-const keyOf = ({ harnessId, providerId }: Pick<HarnessUsage, 'harnessId' | 'providerId'>): string => `${harnessId}\n${providerId}`;
+const keyOf = ({ harnessId, providerId }: Pick<HarnessUsage, 'harnessId' | 'providerId'>): string =>
+  `${harnessId}\n${providerId}`;
 
 function harnessUsageOf(row: UsageRow): HarnessUsage {
   return {
-    ...cumulativeUsageOf(row), projectId: row.project_id, ...(row.model_id && { modelId: row.model_id }),
-    pricedCostEvents: row.priced, unavailableCostEvents: row.unavailable,
+    ...cumulativeUsageOf(row),
+    projectId: row.project_id,
+    ...(row.model_id && { modelId: row.model_id }),
+    pricedCostEvents: row.priced,
+    unavailableCostEvents: row.unavailable,
   };
 }
 
 function cumulativeUsageOf(row: UsageRow): Omit<HarnessModelUsage, 'modelId'> {
   const tokens: MessageTokens = {
-    input: row.tokens_in, output: row.tokens_out, reasoning: row.tokens_reasoning,
-    cacheRead: row.tokens_cache_read, cacheWrite: row.tokens_cache_write, total: row.tokens_total,
+    input: row.tokens_in,
+    output: row.tokens_out,
+    reasoning: row.tokens_reasoning,
+    cacheRead: row.tokens_cache_read,
+    cacheWrite: row.tokens_cache_write,
+    total: row.tokens_total,
   };
   return {
-    threadId: row.thread_id, harnessId: row.harness_id, providerId: row.provider_id, ...(row.thinking_level && { thinkingLevel: row.thinking_level }),
-    messageCount: row.message_count, costUsd: row.cost_usd, tokens, durationMs: row.duration_ms, firstUsedAt: row.first_used_at, lastUsedAt: row.last_used_at,
+    threadId: row.thread_id,
+    harnessId: row.harness_id,
+    providerId: row.provider_id,
+    ...(row.thinking_level && { thinkingLevel: row.thinking_level }),
+    messageCount: row.message_count,
+    costUsd: row.cost_usd,
+    tokens,
+    durationMs: row.duration_ms,
+    firstUsedAt: row.first_used_at,
+    lastUsedAt: row.last_used_at,
   };
 }

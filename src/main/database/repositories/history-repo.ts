@@ -10,7 +10,8 @@ export interface HistoryAppend {
   timestamp: number;
 }
 
-const INSERT_SQL = 'INSERT INTO history_entries (id, thread_id, role, content, metadata, "sequence", timestamp) VALUES (?, ?, ?, ?, ?, ?, ?)';
+const INSERT_SQL =
+  'INSERT INTO history_entries (id, thread_id, role, content, metadata, "sequence", timestamp) VALUES (?, ?, ?, ?, ?, ?, ?)';
 const TRUNCATE_SQL = 'DELETE FROM history_entries WHERE thread_id = ? AND "sequence" >= ?';
 const LOAD_SQL = 'SELECT * FROM history_entries WHERE thread_id = ? ORDER BY "sequence"';
 
@@ -22,14 +23,24 @@ export class HistoryRepo {
     this.#database = database;
   }
 
-  insert(id: string, threadId: string, role: string, content: string, metadata: unknown, sequence: number, timestamp: number): void {
+  insert(
+    id: string,
+    threadId: string,
+    role: string,
+    content: string,
+    metadata: unknown,
+    sequence: number,
+    timestamp: number,
+  ): void {
     this.#run(insertHistoryStatement(id, threadId, role, content, metadata, sequence, timestamp));
   }
 
   /** The oldest `limit` entries; all of them without a limit above 0. */
   load(threadId: string, limit = 0): HistoryEntry[] {
     const { sql, params, maxRows } = buildHistoryLoadSql(threadId, limit);
-    return mapHistoryRows(limit > 0 ? this.#database.all(`${sql} LIMIT ?`, ...params, maxRows) : this.#database.all(sql, ...params));
+    return mapHistoryRows(
+      limit > 0 ? this.#database.all(`${sql} LIMIT ?`, ...params, maxRows) : this.#database.all(sql, ...params),
+    );
   }
 
   /** The newest entries, oldest first. */
@@ -42,7 +53,10 @@ export class HistoryRepo {
   }
 
   maxSequence(threadId: string): number {
-    return this.#number('SELECT COALESCE(MAX("sequence"), 0) AS value FROM history_entries WHERE thread_id = ?', threadId);
+    return this.#number(
+      'SELECT COALESCE(MAX("sequence"), 0) AS value FROM history_entries WHERE thread_id = ?',
+      threadId,
+    );
   }
 
   truncateFromSequence(threadId: string, sequence: number): void {
@@ -64,7 +78,7 @@ export class HistoryRepo {
 }
 
 export function mapHistoryRows(rows: Row[]): HistoryEntry[] {
-  return rows.map(row => ({
+  return rows.map((row) => ({
     id: String(row.id),
     role: String(row.role),
     content: String(row.content),
@@ -73,8 +87,19 @@ export function mapHistoryRows(rows: Row[]): HistoryEntry[] {
   }));
 }
 
-export function insertHistoryStatement(id: string, threadId: string, role: string, content: string, metadata: unknown, sequence: number, timestamp: number): Statement {
-  return { sql: INSERT_SQL, params: [id, threadId, role, content, metadata == null ? null : JSON.stringify(metadata), sequence, timestamp] };
+export function insertHistoryStatement(
+  id: string,
+  threadId: string,
+  role: string,
+  content: string,
+  metadata: unknown,
+  sequence: number,
+  timestamp: number,
+): Statement {
+  return {
+    sql: INSERT_SQL,
+    params: [id, threadId, role, content, metadata == null ? null : JSON.stringify(metadata), sequence, timestamp],
+  };
 }
 
 export function truncateHistoryStatement(threadId: string, sequence: number): Statement {
@@ -95,11 +120,25 @@ export function buildHistoryLoadPageSql(threadId: string, afterSequence?: number
 }
 
 /** Takes the thread's next number and stores the entry in one transaction, so no two appends share a number. */
-export function runHistoryAppend(executor: Pick<StatementExecutor, 'transaction' | 'all' | 'run'>, entry: HistoryAppend): number {
+export function runHistoryAppend(
+  executor: Pick<StatementExecutor, 'transaction' | 'all' | 'run'>,
+  entry: HistoryAppend,
+): number {
   return executor.transaction(() => {
-    const [next] = executor.all<{ value: number }>('SELECT COALESCE(MAX("sequence"), 0) + 1 AS value FROM history_entries WHERE thread_id = ?', entry.threadId);
+    const [next] = executor.all<{ value: number }>(
+      'SELECT COALESCE(MAX("sequence"), 0) + 1 AS value FROM history_entries WHERE thread_id = ?',
+      entry.threadId,
+    );
     const sequence = next?.value ?? 1;
-    const { sql, params = [] } = insertHistoryStatement(entry.id, entry.threadId, entry.role, entry.content, entry.metadata, sequence, entry.timestamp);
+    const { sql, params = [] } = insertHistoryStatement(
+      entry.id,
+      entry.threadId,
+      entry.role,
+      entry.content,
+      entry.metadata,
+      sequence,
+      entry.timestamp,
+    );
     executor.run(sql, ...params);
     return sequence;
   });

@@ -26,7 +26,10 @@ export class NoteRepo {
   }
 
   get(threadId: string): ThreadNote | undefined {
-    const row = this.#database.get<NoteRow>('SELECT thread_id AS id, body, created_at, updated_at FROM thread_notes WHERE thread_id = ?', threadId);
+    const row = this.#database.get<NoteRow>(
+      'SELECT thread_id AS id, body, created_at, updated_at FROM thread_notes WHERE thread_id = ?',
+      threadId,
+    );
     return row && { threadId: row.id, body: row.body, createdAt: row.created_at, updatedAt: row.updated_at };
   }
 
@@ -35,7 +38,10 @@ export class NoteRepo {
     this.#database.run(
       `INSERT INTO thread_notes (thread_id, body, created_at, updated_at) VALUES (?, ?, ?, ?)
         ON CONFLICT (thread_id) DO UPDATE SET body = excluded.body, updated_at = excluded.updated_at`,
-      threadId, body, createdAt, updatedAt,
+      threadId,
+      body,
+      createdAt,
+      updatedAt,
     );
   }
 
@@ -45,11 +51,16 @@ export class NoteRepo {
 
   /** The latest first. */
   listThreadIds(): string[] {
-    return this.#database.all<{ id: string }>('SELECT thread_id AS id FROM thread_notes ORDER BY updated_at DESC').map(({ id }) => id);
+    return this.#database
+      .all<{ id: string }>('SELECT thread_id AS id FROM thread_notes ORDER BY updated_at DESC')
+      .map(({ id }) => id);
   }
 
   getForBrowserTab(tabId: string): BrowserTabNote | undefined {
-    const row = this.#database.get<NoteRow>('SELECT tab_id AS id, body, created_at, updated_at FROM browser_tab_notes WHERE tab_id = ?', tabId);
+    const row = this.#database.get<NoteRow>(
+      'SELECT tab_id AS id, body, created_at, updated_at FROM browser_tab_notes WHERE tab_id = ?',
+      tabId,
+    );
     return row && { tabId: row.id, body: row.body, createdAt: row.created_at, updatedAt: row.updated_at };
   }
 
@@ -57,7 +68,10 @@ export class NoteRepo {
     this.#database.run(
       `INSERT INTO browser_tab_notes (tab_id, body, created_at, updated_at) VALUES (?, ?, ?, ?)
         ON CONFLICT (tab_id) DO UPDATE SET body = excluded.body, updated_at = excluded.updated_at`,
-      tabId, body, createdAt, updatedAt,
+      tabId,
+      body,
+      createdAt,
+      updatedAt,
     );
   }
 
@@ -66,19 +80,27 @@ export class NoteRepo {
   }
 
   listBrowserTabIds(): string[] {
-    return this.#database.all<{ id: string }>('SELECT tab_id AS id FROM browser_tab_notes ORDER BY updated_at DESC').map(({ id }) => id);
+    return this.#database
+      .all<{ id: string }>('SELECT tab_id AS id FROM browser_tab_notes ORDER BY updated_at DESC')
+      .map(({ id }) => id);
   }
 
   // Sticky notes
 
   async listStickyNotesViaWorker(): Promise<StickyNoteSummary[]> {
-    const { ok, rows, error } = await this.#database.queryViaWorker(`SELECT ${SUMMARY_COLUMNS} FROM sticky_notes ORDER BY sort_order, created_at`);
+    const { ok, rows, error } = await this.#database.queryViaWorker(
+      `SELECT ${SUMMARY_COLUMNS} FROM sticky_notes ORDER BY sort_order, created_at`,
+    );
     if (!ok) throw new Error(error ?? 'Could not load sticky notes');
     return rows.map(summaryOf);
   }
 
   async getStickyNoteViaWorker(id: string): Promise<StickyNote | undefined> {
-    const { ok, rows: [row], error } = await this.#database.queryViaWorker(`SELECT ${SUMMARY_COLUMNS}, body FROM sticky_notes WHERE id = ?`, [id], 1);
+    const {
+      ok,
+      rows: [row],
+      error,
+    } = await this.#database.queryViaWorker(`SELECT ${SUMMARY_COLUMNS}, body FROM sticky_notes WHERE id = ?`, [id], 1);
     if (!ok) throw new Error(error ?? 'Could not load sticky note');
     return row && { ...summaryOf(row), body: String(row.body) };
   }
@@ -88,7 +110,8 @@ export class NoteRepo {
     const { ok, error } = await this.#database.executeViaWorker(
       `INSERT INTO sticky_notes (id, title, icon_type, custom_svg, image_path, color, body, sort_order, created_at, updated_at)
         SELECT ?, ?, ?, ?, ?, ?, ?, COALESCE(MAX(sort_order) + 1, 0), ?, ? FROM sticky_notes`,
-      [note.id, ...appearanceValues(note), note.body, note.createdAt, note.updatedAt], { allowPrimaryFallback: false },
+      [note.id, ...appearanceValues(note), note.body, note.createdAt, note.updatedAt],
+      { allowPrimaryFallback: false },
     );
     if (!ok) throw new Error(error ?? 'Could not create sticky note');
   }
@@ -96,7 +119,9 @@ export class NoteRepo {
   updateStickyNoteAppearance(id: string, appearance: StickyNoteAppearance, updatedAt: number): void {
     this.#database.run(
       'UPDATE sticky_notes SET title = ?, icon_type = ?, custom_svg = ?, image_path = ?, color = ?, updated_at = ? WHERE id = ?',
-      ...appearanceValues(appearance), updatedAt, id,
+      ...appearanceValues(appearance),
+      updatedAt,
+      id,
     );
   }
 
@@ -110,7 +135,8 @@ export class NoteRepo {
 
   reorderStickyNotes(ids: readonly string[]): void {
     this.#database.transaction(() => {
-      for (const [index, id] of ids.entries()) this.#database.run('UPDATE sticky_notes SET sort_order = ? WHERE id = ?', index, id);
+      for (const [index, id] of ids.entries())
+        this.#database.run('UPDATE sticky_notes SET sort_order = ? WHERE id = ?', index, id);
     });
   }
 }
@@ -122,7 +148,13 @@ function appearanceValues({ title, iconType, customSvg, imagePath, color }: Stic
 function summaryOf(row: Row): StickyNoteSummary {
   const text = (value: SqlValue | undefined): string | null => (typeof value === 'string' ? value : null);
   return {
-    id: String(row.id), title: String(row.title), iconType: text(row.icon_type), customSvg: text(row.custom_svg), imagePath: text(row.image_path),
-    color: String(row.color), createdAt: Number(row.created_at), updatedAt: Number(row.updated_at),
+    id: String(row.id),
+    title: String(row.title),
+    iconType: text(row.icon_type),
+    customSvg: text(row.custom_svg),
+    imagePath: text(row.image_path),
+    color: String(row.color),
+    createdAt: Number(row.created_at),
+    updatedAt: Number(row.updated_at),
   };
 }

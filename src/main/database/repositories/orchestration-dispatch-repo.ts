@@ -29,7 +29,19 @@ export class OrchestrationDispatchRepo {
 
   /** The latest dispatch of a thread is the one that counts. */
   async record(dispatch: OrchestrationDispatch): Promise<void> {
-    const { childProjectId, childThreadId, initiatorProjectId, initiatorThreadId, title, vantleId, vantleName, harnessId, providerId, modelId, thinkingLevel = null } = dispatch;
+    const {
+      childProjectId,
+      childThreadId,
+      initiatorProjectId,
+      initiatorThreadId,
+      title,
+      vantleId,
+      vantleName,
+      harnessId,
+      providerId,
+      modelId,
+      thinkingLevel = null,
+    } = dispatch;
     await this.#database.executeViaWorker(
       `INSERT INTO orchestration_dispatches (child_project_id, child_thread_id, initiator_project_id, initiator_thread_id, title, vantle_id,
           vantle_name, harness_id, provider_id, model_id, thinking_level, created_at) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)
@@ -37,7 +49,20 @@ export class OrchestrationDispatchRepo {
           initiator_thread_id = excluded.initiator_thread_id, title = excluded.title, vantle_id = excluded.vantle_id,
           vantle_name = excluded.vantle_name, harness_id = excluded.harness_id, provider_id = excluded.provider_id,
           model_id = excluded.model_id, thinking_level = excluded.thinking_level, created_at = excluded.created_at`,
-      [childProjectId, childThreadId, initiatorProjectId, initiatorThreadId, title, vantleId, vantleName, harnessId, providerId, modelId, thinkingLevel, Date.now()],
+      [
+        childProjectId,
+        childThreadId,
+        initiatorProjectId,
+        initiatorThreadId,
+        title,
+        vantleId,
+        vantleName,
+        harnessId,
+        providerId,
+        modelId,
+        thinkingLevel,
+        Date.now(),
+      ],
     );
   }
 
@@ -49,8 +74,12 @@ export class OrchestrationDispatchRepo {
   }
 
   async countForInitiator(initiatorThreadId: string): Promise<number> {
-    const { rows: [row] } = await this.#database.queryViaWorker<{ count: number }>(
-      'SELECT COUNT(*) AS count FROM orchestration_dispatches WHERE initiator_thread_id = ?', [initiatorThreadId], 1,
+    const {
+      rows: [row],
+    } = await this.#database.queryViaWorker<{ count: number }>(
+      'SELECT COUNT(*) AS count FROM orchestration_dispatches WHERE initiator_thread_id = ?',
+      [initiatorThreadId],
+      1,
     );
     return row?.count ?? 0;
   }
@@ -63,7 +92,9 @@ export class OrchestrationDispatchRepo {
       [initiatorProjectId, initiatorThreadId],
     );
     if (rows.length === 0) return [];
-    const threads = new Map((await this.#threads.listByIdsViaWorker(rows.map(({ id }) => id))).map((thread) => [thread.id, thread]));
+    const threads = new Map(
+      (await this.#threads.listByIdsViaWorker(rows.map(({ id }) => id))).map((thread) => [thread.id, thread]),
+    );
     return rows.flatMap(({ id }) => threads.get(id) ?? []);
   }
 }

@@ -28,8 +28,28 @@ interface ProjectRow extends Row {
   updated_at: number;
 }
 
-const COLUMNS = ['id', 'name', 'path', 'source', 'host', 'vantle_id', 'provider_id', 'workflow_id', 'thread_limit', 'hidden',
-  'pinned', 'sort_order', 'icon', 'color', 'icon_type', 'custom_svg', 'change_tracking_mode', 'has_deployments', 'created_at', 'updated_at'] as const;
+const COLUMNS = [
+  'id',
+  'name',
+  'path',
+  'source',
+  'host',
+  'vantle_id',
+  'provider_id',
+  'workflow_id',
+  'thread_limit',
+  'hidden',
+  'pinned',
+  'sort_order',
+  'icon',
+  'color',
+  'icon_type',
+  'custom_svg',
+  'change_tracking_mode',
+  'has_deployments',
+  'created_at',
+  'updated_at',
+] as const;
 
 const NOT_ARCHIVED = unarchivedEntitySql('project', 'projects');
 const SELECT_SQL = `SELECT ${COLUMNS.join(', ')} FROM projects`;
@@ -40,7 +60,9 @@ export const LIST_SQL = `${SELECT_SQL} WHERE ${NOT_ARCHIVED} ORDER BY sort_order
 
 // An insert-or-replace would delete the old row first, and its threads with it.
 const UPSERT_SQL = `INSERT INTO projects (${COLUMNS.join(', ')}) VALUES (${COLUMNS.map(() => '?').join(', ')})
-  ON CONFLICT(id) DO UPDATE SET ${COLUMNS.slice(1).map(column => `${column} = excluded.${column}`).join(', ')}`;
+  ON CONFLICT(id) DO UPDATE SET ${COLUMNS.slice(1)
+    .map((column) => `${column} = excluded.${column}`)
+    .join(', ')}`;
 
 export class ProjectRepo {
   readonly #database: ProjectDatabase;
@@ -69,7 +91,7 @@ export class ProjectRepo {
 
   /** Archived and hidden projects included: what is missing here has no row at all. */
   async listIdsViaWorker(): Promise<string[]> {
-    return (await this.#read<{ id: string }>('SELECT id FROM projects')).map(row => row.id);
+    return (await this.#read<{ id: string }>('SELECT id FROM projects')).map((row) => row.id);
   }
 
   /** An archived project still owns its folder. */
@@ -78,7 +100,11 @@ export class ProjectRepo {
   }
 
   findByHostPath(host: string, path: string): Project | undefined {
-    return this.#first(`${SELECT_SQL} WHERE source = 'ssh' AND host = ? AND path = ? ORDER BY created_at LIMIT 1`, host, path);
+    return this.#first(
+      `${SELECT_SQL} WHERE source = 'ssh' AND host = ? AND path = ? ORDER BY created_at LIMIT 1`,
+      host,
+      path,
+    );
   }
 
   upsert(project: Project): void {
@@ -98,12 +124,15 @@ export class ProjectRepo {
   search(query: string, limit: number): Project[] {
     const words = query.trim().split(/\s+/).filter(Boolean);
     const matches = words.map(() => "(name LIKE ? ESCAPE '\\' OR path LIKE ? ESCAPE '\\')");
-    return this.#database.all<ProjectRow>(
-      `${SELECT_SQL} WHERE ${['hidden = 0', NOT_ARCHIVED, ...matches].join(' AND ')}
+    return this.#database
+      .all<ProjectRow>(
+        `${SELECT_SQL} WHERE ${['hidden = 0', NOT_ARCHIVED, ...matches].join(' AND ')}
        ORDER BY name LIKE ? ESCAPE '\\' DESC, updated_at DESC LIMIT ?`,
-      ...words.flatMap(word => [`%${escapeLike(word)}%`, `%${escapeLike(word)}%`]),
-      `${escapeLike(query.trim())}%`, Math.max(0, Math.trunc(limit)),
-    ).map(rowToProject);
+        ...words.flatMap((word) => [`%${escapeLike(word)}%`, `%${escapeLike(word)}%`]),
+        `${escapeLike(query.trim())}%`,
+        Math.max(0, Math.trunc(limit)),
+      )
+      .map(rowToProject);
   }
 
   #first(sql: string, ...params: SqlValue[]): Project | undefined {

@@ -21,17 +21,20 @@ const LIST_ORDER = 'pinned DESC, pinned_at DESC, coalesce(sort_order, last_activ
 const RECENT_ORDER = 'pinned DESC, pinned_at DESC, last_activity DESC, id';
 
 /** Threads a person sees as their own: no worker, no auditor, nothing another thread drives. */
-const USER_FACING = "assignment_role IS NOT 'worker' AND achievement_role IS NOT 'auditor' AND coordinator_thread_id IS NULL";
+const USER_FACING =
+  "assignment_role IS NOT 'worker' AND achievement_role IS NOT 'auditor' AND coordinator_thread_id IS NULL";
 
 const placeholders = (values: readonly unknown[]) => values.map(() => '?').join(', ');
 
 /** Filters that the plain lists are made of. */
 export const ONE_PROJECT = (projectId: string): Query => ({
-  sql: 'project_id = ? AND project_id <> ?', params: [projectId, GLOBAL_BROWSER_PROJECT_ID],
+  sql: 'project_id = ? AND project_id <> ?',
+  params: [projectId, GLOBAL_BROWSER_PROJECT_ID],
 });
 export const ALL_LISTED: Query = { sql: 'project_id <> ?', params: [GLOBAL_BROWSER_PROJECT_ID] };
 export const REAL_PROJECTS: Query = {
-  sql: `project_id NOT IN (${placeholders(HIDDEN_CONTAINER_PROJECT_IDS)})`, params: [...HIDDEN_CONTAINER_PROJECT_IDS],
+  sql: `project_id NOT IN (${placeholders(HIDDEN_CONTAINER_PROJECT_IDS)})`,
+  params: [...HIDDEN_CONTAINER_PROJECT_IDS],
 };
 
 export function threadListQuery(filter: Query, { includeArchived, limit, offset, order }: ThreadListOptions): Query {
@@ -44,7 +47,10 @@ export function threadListQuery(filter: Query, { includeArchived, limit, offset,
 /** Whatever a threads view sorts above the finished rows, however far back it lies. */
 export function alwaysVisibleQuery(scopedBucketIds: Iterable<string>): Query {
   const scopeIds = [...scopedBucketIds];
-  const inScope = scopeIds.length > 0 ? ` OR coalesce(scope_bucket_id, '${DEFAULT_SCOPE_BUCKET_ID}') IN (${placeholders(scopeIds)})` : '';
+  const inScope =
+    scopeIds.length > 0
+      ? ` OR coalesce(scope_bucket_id, '${DEFAULT_SCOPE_BUCKET_ID}') IN (${placeholders(scopeIds)})`
+      : '';
   return {
     sql: `SELECT * FROM threads WHERE ${unarchivedThreadSql()} AND ${REAL_PROJECTS.sql}
       AND (pinned = 1 OR status NOT IN (${placeholders(DONE_THREAD_STATUSES)})${inScope})

@@ -1,7 +1,12 @@
 import { escapeLike, toFtsQuery } from '../../../lib/search/query-evidence.ts';
 import { buildSnippet, threadSearchMessageLimit, titleMatchScore } from '../../../lib/search/snippet.ts';
 import type { Row, SqlValue, Statement } from '../../../lib/types/database.ts';
-import { ASSISTANT_SPACE_ID, GLOBAL_BROWSER_PROJECT_ID, HIDDEN_CONTAINER_PROJECT_IDS, INBOX_PROJECT_ID } from '../../../lib/types/thread.ts';
+import {
+  ASSISTANT_SPACE_ID,
+  GLOBAL_BROWSER_PROJECT_ID,
+  HIDDEN_CONTAINER_PROJECT_IDS,
+  INBOX_PROJECT_ID,
+} from '../../../lib/types/thread.ts';
 import type { Thread } from '../../../lib/types/thread.ts';
 import type { ThreadSearchHit, ThreadSearchOptions } from '../../../lib/types/thread-search.ts';
 import { rowToThread } from '../thread-row.ts';
@@ -22,7 +27,11 @@ export interface ThreadSearchSql {
 
 /** The statements that find threads by title and by the words of their conversation. `useSearchMeta` takes the narrow copy of the messages. */
 export function buildThreadSearchSql(
-  input: string, options: ThreadSearchOptions = {}, useSearchMeta = false, ftsQuery?: string, snippetTokens = SNIPPET_TOKENS,
+  input: string,
+  options: ThreadSearchOptions = {},
+  useSearchMeta = false,
+  ftsQuery?: string,
+  snippetTokens = SNIPPET_TOKENS,
 ): ThreadSearchSql {
   const text = input.trim();
   const limit = Math.max(1, Math.min(MAX_LIMIT, options.limit ?? DEFAULT_LIMIT));
@@ -34,7 +43,10 @@ export function buildThreadSearchSql(
       sql: String.raw`SELECT t.* FROM threads AS t WHERE ${scope.sql} AND (t.title LIKE ? ESCAPE '\' OR t.id = ?) ORDER BY t.last_activity DESC`,
       params: [...scope.params, `%${escapeLike(text)}%`, text],
     },
-    fts: query === '' ? null : messageStatement(query, options, useSearchMeta, snippetTokens, threadSearchMessageLimit(limit)),
+    fts:
+      query === ''
+        ? null
+        : messageStatement(query, options, useSearchMeta, snippetTokens, threadSearchMessageLimit(limit)),
   };
 }
 
@@ -43,7 +55,13 @@ export function buildThreadSearchSql(
  * for the few that are left. Every match counts for its thread. Ranking one costs several times as much, so of a great many only every
  * third, fifth and so on is ranked: never every second, since questions and answers take turns.
  */
-function messageStatement(query: string, options: ThreadSearchOptions, useSearchMeta: boolean, snippetTokens: number, rows: number): Required<Statement> {
+function messageStatement(
+  query: string,
+  options: ThreadSearchOptions,
+  useSearchMeta: boolean,
+  snippetTokens: number,
+  rows: number,
+): Required<Statement> {
   const scope = threadSearchScopeClause('st', options);
   const messages = `agent_messages_fts CROSS JOIN ${useSearchMeta ? 'agent_message_search_meta' : 'agent_messages'} AS message ON message.rowid = agent_messages_fts.rowid`;
   const matches = "agent_messages_fts MATCH ? AND message.session_id IS NULL AND message.visibility = 'conversation'";
@@ -98,7 +116,12 @@ interface Found {
 }
 
 /** One hit for each thread: titles first, closer ones ahead; then conversations that speak of the subject most. */
-export function mergeThreadSearchResults(titleRows: readonly Row[], messageRows: readonly Row[], input: string, limit: number): ThreadSearchHit[] {
+export function mergeThreadSearchResults(
+  titleRows: readonly Row[],
+  messageRows: readonly Row[],
+  input: string,
+  limit: number,
+): ThreadSearchHit[] {
   const found = new Map<string, Found>();
   for (const row of messageRows) {
     const id = String(row.id);
@@ -106,19 +129,35 @@ export function mergeThreadSearchResults(titleRows: readonly Row[], messageRows:
     if (found.has(id)) continue;
     const thread = rowToThread(row);
     const hit: ThreadSearchHit = {
-      kind: 'message', thread, role: row.match_role === 'assistant' ? 'assistant' : 'user',
-      snippet: buildSnippet(typeof row.snippet_text === 'string' ? row.snippet_text : '', input), timestamp: Number(row.snippet_timestamp ?? 0),
+      kind: 'message',
+      thread,
+      role: row.match_role === 'assistant' ? 'assistant' : 'user',
+      snippet: buildSnippet(typeof row.snippet_text === 'string' ? row.snippet_text : '', input),
+      timestamp: Number(row.snippet_timestamp ?? 0),
     };
-    found.set(id, { hit, thread, titleGrade: 0, matchCount: Number(row.match_count ?? 1), rank: Number(row.fts_rank ?? 0) });
+    found.set(id, {
+      hit,
+      thread,
+      titleGrade: 0,
+      matchCount: Number(row.match_count ?? 1),
+      rank: Number(row.fts_rank ?? 0),
+    });
   }
   for (const row of titleRows) {
     const thread = rowToThread(row);
     const known = found.get(thread.id);
     found.set(thread.id, {
-      hit: { kind: 'title', thread }, thread, titleGrade: titleMatchScore(thread.title, input.trim()), matchCount: known?.matchCount ?? 0, rank: known?.rank ?? 0,
+      hit: { kind: 'title', thread },
+      thread,
+      titleGrade: titleMatchScore(thread.title, input.trim()),
+      matchCount: known?.matchCount ?? 0,
+      rank: known?.rank ?? 0,
     });
   }
-  return [...found.values()].toSorted(compareFound).slice(0, limit).map(({ hit }) => hit);
+  return [...found.values()]
+    .toSorted(compareFound)
+    .slice(0, limit)
+    .map(({ hit }) => hit);
 }
 
 function compareFound(a: Found, b: Found): number {

@@ -10,16 +10,37 @@ import { ThreadRepo } from './thread-repo.ts';
 async function threads() {
   const database = await testDatabase();
   for (const id of ['p', 'other', 'inbox', 'assistant', 'browser-global']) {
-    database.run('INSERT INTO projects (id, name, path, thread_limit, created_at, updated_at) VALUES (?, ?, ?, 2, 0, 0)', id, id, `/${id}`);
+    database.run(
+      'INSERT INTO projects (id, name, path, thread_limit, created_at, updated_at) VALUES (?, ?, ?, 2, 0, 0)',
+      id,
+      id,
+      `/${id}`,
+    );
   }
   const repo = new ThreadRepo(database);
   let clock = 1000;
   const add = (id: string, fields: Partial<Thread> = {}): Thread => {
     clock += 1;
     const thread: Thread = {
-      id, projectId: 'p', providerId: 'x', title: id, titleSource: 'default', status: 'completed', pinned: false, bookmarked: false, archived: false,
-      read: true, userInputLocked: false, engineering: false, independentAudit: false, independentAuditInitialized: false,
-      createdAt: clock, updatedAt: clock, lastActivity: clock, workingDirectory: '', ...fields,
+      id,
+      projectId: 'p',
+      providerId: 'x',
+      title: id,
+      titleSource: 'default',
+      status: 'completed',
+      pinned: false,
+      bookmarked: false,
+      archived: false,
+      read: true,
+      userInputLocked: false,
+      engineering: false,
+      independentAudit: false,
+      independentAuditInitialized: false,
+      createdAt: clock,
+      updatedAt: clock,
+      lastActivity: clock,
+      workingDirectory: '',
+      ...fields,
     };
     repo.upsert(thread);
     return thread;
@@ -32,10 +53,19 @@ const ids = (list: { id: string }[]) => list.map(({ id }) => id);
 test('a record comes back from its row as it went in', async () => {
   using fixture = await threads();
   const thread = fixture.add('full', {
-    titleSource: 'manual', sortOrder: 12.5, authoredWorkKind: 'video', authoredWorkKinds: ['design', 'video'], scopeBucketId: 's',
-    boundScope: { projectId: 'other', scopeBucketId: 'b' }, runBase: { sha: 'abc', projectId: 'p', scopeBucketId: 's', recordedAt: 5 },
-    dispatchOrigin: { initiatorProjectId: 'p', initiatorThreadId: 't', at: 3, assistantName: 'Ada' }, settings: { modelId: 'm', loopMode: true },
-    contextUsage: { harnessId: 'h', providerId: 'x', costUsd: 1, rateLimits: [] }, scheduled: false, groupParticipants: ['a', 'b'], lastOutcome: 'failed',
+    titleSource: 'manual',
+    sortOrder: 12.5,
+    authoredWorkKind: 'video',
+    authoredWorkKinds: ['design', 'video'],
+    scopeBucketId: 's',
+    boundScope: { projectId: 'other', scopeBucketId: 'b' },
+    runBase: { sha: 'abc', projectId: 'p', scopeBucketId: 's', recordedAt: 5 },
+    dispatchOrigin: { initiatorProjectId: 'p', initiatorThreadId: 't', at: 3, assistantName: 'Ada' },
+    settings: { modelId: 'm', loopMode: true },
+    contextUsage: { harnessId: 'h', providerId: 'x', costUsd: 1, rateLimits: [] },
+    scheduled: false,
+    groupParticipants: ['a', 'b'],
+    lastOutcome: 'failed',
   });
   expect(fixture.repo.get('full')).toEqual(thread);
 });
@@ -47,13 +77,18 @@ test('damaged stored values read as absent and never break the row', async () =>
     fixture.database.run(`UPDATE threads SET ${assignments} WHERE id = 't'`);
     return rowToThread(fixture.database.get("SELECT * FROM threads WHERE id = 't'")!);
   };
-  expect(read(`settings = '[1]', run_base = '{"sha":"a"}', schedule_override = '{', active_audit_id = 'r'`))
-    .toMatchObject({ settings: {}, auditState: 'report_ready' });
+  expect(
+    read(`settings = '[1]', run_base = '{"sha":"a"}', schedule_override = '{', active_audit_id = 'r'`),
+  ).toMatchObject({ settings: {}, auditState: 'report_ready' });
   expect(fixture.repo.get('t')).not.toHaveProperty('runBase');
   expect(read(`settings = '{"engineeringMode":true,"modelId":"m"}'`).settings).toEqual({ modelId: 'm' });
-  expect(read(`context_usage = '{"harnessId":"h","providerId":"x","costUsd":1,"tokens":{"input":1}}'`)).not.toHaveProperty('contextUsage');
-  expect(read(`context_usage = '{"harnessId":"h","providerId":"x","costUsd":1,"rateLimits":{},"credits":{"x":1}}'`).contextUsage)
-    .toEqual({ harnessId: 'h', providerId: 'x', costUsd: 1, rateLimits: [] });
+  expect(
+    read(`context_usage = '{"harnessId":"h","providerId":"x","costUsd":1,"tokens":{"input":1}}'`),
+  ).not.toHaveProperty('contextUsage');
+  expect(
+    read(`context_usage = '{"harnessId":"h","providerId":"x","costUsd":1,"rateLimits":{},"credits":{"x":1}}'`)
+      .contextUsage,
+  ).toEqual({ harnessId: 'h', providerId: 'x', costUsd: 1, rateLimits: [] });
 });
 
 test('an upsert leaves the pin time, the draft and the stored meter alone, and activity ends a manual place', async () => {
@@ -63,7 +98,13 @@ test('an upsert leaves the pin time, the draft and the stored meter alone, and a
   fixture.repo.setPinned('t', true, 77, false);
   await fixture.repo.setDraftStateViaWorker('p', 't', true, '{"text":"half"}');
   fixture.repo.upsert({ ...thread, pinned: true, pinnedAt: 99, sortOrder: 5, contextUsage: { ...meter, costUsd: 9 } });
-  expect(fixture.repo.get('t')).toMatchObject({ pinnedAt: 77, drafting: true, draftJson: '{"text":"half"}', contextUsage: meter, sortOrder: 5 });
+  expect(fixture.repo.get('t')).toMatchObject({
+    pinnedAt: 77,
+    drafting: true,
+    draftJson: '{"text":"half"}',
+    contextUsage: meter,
+    sortOrder: 5,
+  });
   fixture.repo.upsert({ ...thread, sortOrder: 5, lastActivity: thread.lastActivity + 1 });
   expect(fixture.repo.get('t')).not.toHaveProperty('sortOrder');
   await expect(fixture.repo.insertViaWorker(thread)).rejects.toThrow();
@@ -72,11 +113,18 @@ test('an upsert leaves the pin time, the draft and the stored meter alone, and a
 test("the meter's cost follows the ledger's primary work, and a foreign project writes nothing", async () => {
   using fixture = await threads();
   fixture.add('t');
-  const bill = (id: string, feature: string, cost: number | null) => fixture.database.run(
-    `INSERT INTO usage_events (id, thread_id, parent_turn_id, feature_call_id, attempt, feature, harness_id, provider_id, total_semantics,
+  const bill = (id: string, feature: string, cost: number | null) =>
+    fixture.database.run(
+      `INSERT INTO usage_events (id, thread_id, parent_turn_id, feature_call_id, attempt, feature, harness_id, provider_id, total_semantics,
         cost_usd, cost_status, pricing_provenance_json, success, created_at)
       VALUES (?, 't', 'turn', ?, 1, ?, 'h', 'x', 'unavailable', ?, ?, ?, 1, 1)`,
-    id, id, feature, cost, cost === null ? 'unavailable' : 'known', cost === null ? null : '{}');
+      id,
+      id,
+      feature,
+      cost,
+      cost === null ? 'unavailable' : 'known',
+      cost === null ? null : '{}',
+    );
   const usage = { harnessId: 'h', providerId: 'x', costUsd: 7, rateLimits: [] };
   bill('0', 'main', null);
   expect(await fixture.repo.updateContextUsageViaWorker('other', 't', usage)).toBe(true);
@@ -100,11 +148,20 @@ test('lists bound, order and filter', async () => {
   add('chat', { projectId: 'inbox' });
   add('tab', { projectId: 'browser-global' });
   add('gone', { archived: true });
-  expect(ids(await repo.listRecentPerProjectViaWorker(() => Number.MAX_SAFE_INTEGER))).toEqual(['chat', 'e', 'd', 'a', 'asked']);
+  expect(ids(await repo.listRecentPerProjectViaWorker(() => Number.MAX_SAFE_INTEGER))).toEqual([
+    'chat',
+    'e',
+    'd',
+    'a',
+    'asked',
+  ]);
   repo.setPinned('worker', true, 5, false);
   expect(ids(await repo.listRecentPerProjectViaWorker(() => 1))).toEqual(['worker', 'chat', 'a', 'asked']);
   expect(ids(await repo.listAlwaysVisibleViaWorker([]))).toEqual(['worker', 'asked']);
-  expect(ids(await repo.listProjectThreadsViaWorker({ order: 'activity', limit: 2.9, offset: 1 }))).toEqual(['worker', 'd']);
+  expect(ids(await repo.listProjectThreadsViaWorker({ order: 'activity', limit: 2.9, offset: 1 }))).toEqual([
+    'worker',
+    'd',
+  ]);
   expect(await repo.listAllViaWorker({ limit: 0 })).toEqual([]);
   expect(ids(await repo.listAllViaWorker())).not.toContain('tab');
   expect(await repo.listByProjectViaWorker('browser-global')).toEqual([]);
@@ -123,7 +180,9 @@ test('the lists that decide what is deleted go on past a cut answer and fail wit
   });
   expect(await new ThreadRepo(cut).listIdsViaWorker('p')).toEqual(['a', 'b', 'c']);
   expect(ids(await new ThreadRepo(cut).listForDeletionViaWorker('p'))).toEqual(['a', 'b', 'c']);
-  const broken = Object.assign(Object.create(database), { queryViaWorker: async () => ({ ok: false, rows: [], truncated: false, error: 'disk gone' }) });
+  const broken = Object.assign(Object.create(database), {
+    queryViaWorker: async () => ({ ok: false, rows: [], truncated: false, error: 'disk gone' }),
+  });
   await expect(new ThreadRepo(broken).listIdsViaWorker('p')).rejects.toThrow('disk gone');
 });
 
@@ -151,9 +210,10 @@ test('a word of tens of thousands of messages finds the threads that have most o
     INSERT INTO agent_messages (id, thread_id, role, search_text, created_at)
     SELECT 'm' || i, iif(i % 3, 'most', 'some'), iif(i % 2, 'user', 'assistant'), 'the', i FROM n`);
   const { fts } = buildThreadSearchSql('the');
-  const rows = database.all(fts?.sql ?? '', ...fts?.params ?? []);
-  expect(new Set(rows.map(row => [row.id, row.match_count, row.match_role].join(' '))))
-    .toEqual(new Set(['most 30000 user', 'most 30000 assistant', 'some 15000 user', 'some 15000 assistant']));
+  const rows = database.all(fts?.sql ?? '', ...(fts?.params ?? []));
+  expect(new Set(rows.map((row) => [row.id, row.match_count, row.match_role].join(' ')))).toEqual(
+    new Set(['most 30000 user', 'most 30000 assistant', 'some 15000 user', 'some 15000 assistant']),
+  );
   expect(repo.search('the').map(({ thread }) => thread.id)).toEqual(['most', 'some']);
 });
 
@@ -164,7 +224,17 @@ test('a search finds titles first, then the conversations that speak of it most'
   let at = 0;
   const say = (threadId: string, text: string, sessionId?: string) => {
     at += 1;
-    messages.upsert({ id: `m${at}`, role: 'user', origin: 'user', createdAt: at, parts: [{ type: 'text', id: `p${at}`, messageID: `m${at}`, text }] }, threadId, sessionId);
+    messages.upsert(
+      {
+        id: `m${at}`,
+        role: 'user',
+        origin: 'user',
+        createdAt: at,
+        parts: [{ type: 'text', id: `p${at}`, messageID: `m${at}`, text }],
+      },
+      threadId,
+      sessionId,
+    );
   };
   add('once');
   add('twice', { lastActivity: 1 });
@@ -179,7 +249,12 @@ test('a search finds titles first, then the conversations that speak of it most'
   say('gone', 'sidebar');
   for (const useSearchMeta of [false, true]) {
     const hits = await repo.searchViaWorker(' sidebar ', {}, useSearchMeta);
-    expect(hits.map(({ kind, thread }) => [kind, thread.id])).toEqual([['title', 'exact'], ['title', 'named'], ['message', 'twice'], ['message', 'once']]);
+    expect(hits.map(({ kind, thread }) => [kind, thread.id])).toEqual([
+      ['title', 'exact'],
+      ['title', 'named'],
+      ['message', 'twice'],
+      ['message', 'once'],
+    ]);
     expect(hits.at(-1)).toMatchObject({ role: 'user', snippet: 'the sidebar flickers', timestamp: 1 });
     expect(repo.search('sidebar', {}, useSearchMeta)).toEqual(hits);
   }

@@ -1,19 +1,41 @@
 import { threadSearchMessageLimit } from '../../../lib/search/snippet.ts';
 import { BUSY_THREAD_STATUSES, canMarkThreadUnread } from '../../../lib/thread-status.ts';
-import type { Row, SqlValue, Statement, StatementExecutor, WorkerQueryResult, WorkerReadOptions, WorkerWriteResult } from '../../../lib/types/database.ts';
+import type {
+  Row,
+  SqlValue,
+  Statement,
+  StatementExecutor,
+  WorkerQueryResult,
+  WorkerReadOptions,
+  WorkerWriteResult,
+} from '../../../lib/types/database.ts';
 import { ASSISTANT_SPACE_ID } from '../../../lib/types/thread.ts';
 import type { AuthoredWorkKind, Thread, ThreadContextUsage } from '../../../lib/types/thread.ts';
 import type { ThreadSearchHit, ThreadSearchOptions } from '../../../lib/types/thread-search.ts';
 import { withoutAbsent } from '../../../lib/without-absent.ts';
 import { ledgerContextUsageSql } from '../thread-context-usage-sql.ts';
 import {
-  THREAD_INSERT_SQL, THREAD_UPSERT_SQL, parseAuthoredWorkKinds, rowToThread, serializeAuthoredWorkKinds, threadUpdateStatement, threadUpsertParams,
+  THREAD_INSERT_SQL,
+  THREAD_UPSERT_SQL,
+  parseAuthoredWorkKinds,
+  rowToThread,
+  serializeAuthoredWorkKinds,
+  threadUpdateStatement,
+  threadUpsertParams,
   withAuthoredWorkKind,
 } from '../thread-row.ts';
 import { unarchivedThreadSql } from './history-repo.ts';
 import {
-  ALL_LISTED, CAPACITY_CANDIDATES_SQL, DRAFTING_THREADS_SQL, ONE_PROJECT, REAL_PROJECTS, USED_HARNESSES_SQL,
-  alwaysVisibleQuery, recentPerProjectQuery, threadListQuery, uniqueIds,
+  ALL_LISTED,
+  CAPACITY_CANDIDATES_SQL,
+  DRAFTING_THREADS_SQL,
+  ONE_PROJECT,
+  REAL_PROJECTS,
+  USED_HARNESSES_SQL,
+  alwaysVisibleQuery,
+  recentPerProjectQuery,
+  threadListQuery,
+  uniqueIds,
 } from './thread-repo-queries.ts';
 import type { ThreadListOptions } from './thread-repo-queries.ts';
 import { buildThreadSearchSql, mergeThreadSearchResults } from './thread-repo-search.ts';
@@ -21,7 +43,12 @@ import { buildThreadSearchSql, mergeThreadSearchResults } from './thread-repo-se
 export type { ThreadListOptions } from './thread-repo-queries.ts';
 
 export interface ThreadDatabase extends StatementExecutor {
-  queryViaWorker<T extends object = Row>(sql: string, params?: SqlValue[], maxRows?: number, options?: WorkerReadOptions): Promise<WorkerQueryResult<T>>;
+  queryViaWorker<T extends object = Row>(
+    sql: string,
+    params?: SqlValue[],
+    maxRows?: number,
+    options?: WorkerReadOptions,
+  ): Promise<WorkerQueryResult<T>>;
   executeViaWorker(sql: string, params?: SqlValue[]): Promise<WorkerWriteResult>;
 }
 
@@ -74,22 +101,35 @@ export class ThreadRepo {
   }
 
   setPinned(id: string, pinned: boolean, pinnedAt: number | undefined, bookmarked: boolean): void {
-    this.#database.run('UPDATE threads SET pinned = ?, pinned_at = ?, bookmarked = ? WHERE id = ?', Number(pinned), pinnedAt ?? null, Number(bookmarked), id);
+    this.#database.run(
+      'UPDATE threads SET pinned = ?, pinned_at = ?, bookmarked = ? WHERE id = ?',
+      Number(pinned),
+      pinnedAt ?? null,
+      Number(bookmarked),
+      id,
+    );
   }
 
   /** Answers every kind the thread has entered; nothing when the thread is gone. */
   async setAuthoredWorkKindViaWorker(id: string, kind: AuthoredWorkKind): Promise<AuthoredWorkKind[] | undefined> {
-    const read = await this.#database.queryViaWorker('SELECT authored_work_kind, authored_work_kinds FROM threads WHERE id = ?', [id], 1);
+    const read = await this.#database.queryViaWorker(
+      'SELECT authored_work_kind, authored_work_kinds FROM threads WHERE id = ?',
+      [id],
+      1,
+    );
     if (!read.ok) throw new Error(read.error ?? 'Thread authored-work read failed');
     const row = read.rows[0];
     if (!row) return undefined;
-    const stored = parseAuthoredWorkKinds(typeof row.authored_work_kinds === 'string' ? row.authored_work_kinds : undefined);
+    const stored = parseAuthoredWorkKinds(
+      typeof row.authored_work_kinds === 'string' ? row.authored_work_kinds : undefined,
+    );
     const kinds = withAuthoredWorkKind(stored, kind);
     // Runs on every preview navigation: an unchanged value must not grow the write-ahead log.
     if (row.authored_work_kind === kind && kinds.length === stored.length) return kinds;
     await this.#write(
       'UPDATE threads SET authored_work_kind = ?, authored_work_kinds = ? WHERE id = ?',
-      [kind, serializeAuthoredWorkKinds(kinds), id], 'Thread authored-work kind update failed',
+      [kind, serializeAuthoredWorkKinds(kinds), id],
+      'Thread authored-work kind update failed',
     );
     return kinds;
   }
@@ -99,7 +139,11 @@ export class ThreadRepo {
     if (!row) return undefined;
     const changed = row.read === 0;
     if (changed) {
-      await this.#write('UPDATE threads SET read = 1 WHERE id = ? AND project_id = ? AND read = 0', [id, projectId], 'Could not mark thread read');
+      await this.#write(
+        'UPDATE threads SET read = 1 WHERE id = ? AND project_id = ? AND read = 0',
+        [id, projectId],
+        'Could not mark thread read',
+      );
     }
     return { thread: await this.#hydrateOne({ ...row, read: 1 }), changed };
   }
@@ -115,24 +159,38 @@ export class ThreadRepo {
     await this.#write(
       `UPDATE threads SET read = 0, sort_order = NULL, last_activity = ?, updated_at = ?
         WHERE id = ? AND project_id = ? AND read = 1`,
-      [now, now, id, projectId], 'Could not mark thread unread',
+      [now, now, id, projectId],
+      'Could not mark thread unread',
     );
-    return { thread: await this.#hydrateOne({ ...row, read: 0, sort_order: null, last_activity: now, updated_at: now }), changed: true };
+    return {
+      thread: await this.#hydrateOne({ ...row, read: 0, sort_order: null, last_activity: now, updated_at: now }),
+      changed: true,
+    };
   }
 
-  async setDraftStateViaWorker(projectId: string, id: string, drafting: boolean, draftJson: string | null): Promise<Thread | undefined> {
+  async setDraftStateViaWorker(
+    projectId: string,
+    id: string,
+    drafting: boolean,
+    draftJson: string | null,
+  ): Promise<Thread | undefined> {
     const row = await this.#ownedRow(projectId, id);
     if (!row) return undefined;
     const now = Date.now();
     await this.#write(
       'UPDATE threads SET drafting = ?, draft_json = ?, updated_at = ? WHERE id = ? AND project_id = ?',
-      [Number(drafting), draftJson, now, id, projectId], 'Could not save the draft',
+      [Number(drafting), draftJson, now, id, projectId],
+      'Could not save the draft',
     );
     return rowToThread({ ...row, drafting: Number(drafting), draft_json: draftJson, updated_at: now });
   }
 
   /** Writes nothing when the project no longer owns the thread; answers whether the statement ran. */
-  async updateContextUsageViaWorker(projectId: string, threadId: string, contextUsage: ThreadContextUsage): Promise<boolean> {
+  async updateContextUsageViaWorker(
+    projectId: string,
+    threadId: string,
+    contextUsage: ThreadContextUsage,
+  ): Promise<boolean> {
     const written = await this.#database.executeViaWorker(
       `WITH snapshot(value) AS (SELECT ?)
         UPDATE threads SET context_usage = ${ledgerContextUsageSql('(SELECT value FROM snapshot)')} WHERE id = ? AND project_id = ?`,
@@ -153,7 +211,11 @@ export class ThreadRepo {
 
   /** The thread of the named project, unless it is archived or lies under something archived. */
   async getVisibleViaWorker(projectId: string, id: string): Promise<Thread | undefined> {
-    const { rows } = await this.#database.queryViaWorker(`SELECT * FROM threads WHERE id = ? AND project_id = ? AND ${unarchivedThreadSql()}`, [id, projectId], 1);
+    const { rows } = await this.#database.queryViaWorker(
+      `SELECT * FROM threads WHERE id = ? AND project_id = ? AND ${unarchivedThreadSql()}`,
+      [id, projectId],
+      1,
+    );
     return rows[0] && this.#hydrateOne(rows[0]);
   }
 
@@ -189,7 +251,10 @@ export class ThreadRepo {
    * The slice a window shows first. `quotaByProject` answers how many threads a project gets; the largest safe integer
    * stands for the project's own limit, and the empty id asks for everyone else's quota.
    */
-  async listRecentPerProjectViaWorker(quotaByProject: (projectId: string) => number, hydrateUsage = false): Promise<Thread[]> {
+  async listRecentPerProjectViaWorker(
+    quotaByProject: (projectId: string) => number,
+    hydrateUsage = false,
+  ): Promise<Thread[]> {
     const quotas: Record<string, number> = {};
     for (const [projectId, threadLimit] of await this.projectQuotasViaWorker()) {
       const asked = quotaByProject(projectId);
@@ -206,15 +271,17 @@ export class ThreadRepo {
 
   async listCapacityCandidatesViaWorker(projectId: string): Promise<ThreadCapacityCandidate[]> {
     const { rows } = await this.#database.queryViaWorker(CAPACITY_CANDIDATES_SQL, [projectId]);
-    return rows.map((row) => withoutAbsent<ThreadCapacityCandidate>({
-      id: String(row.id),
-      pinned: row.pinned === 1,
-      status: String(row.status),
-      lastActivity: Number(row.last_activity),
-      scopeBucketId: optionalText(row.scope_bucket_id),
-      assignmentRole: optionalText(row.assignment_role),
-      achievementRole: optionalText(row.achievement_role),
-    }));
+    return rows.map((row) =>
+      withoutAbsent<ThreadCapacityCandidate>({
+        id: String(row.id),
+        pinned: row.pinned === 1,
+        status: String(row.status),
+        lastActivity: Number(row.last_activity),
+        scopeBucketId: optionalText(row.scope_bucket_id),
+        assignmentRole: optionalText(row.assignment_role),
+        achievementRole: optionalText(row.achievement_role),
+      }),
+    );
   }
 
   /** Every thread of the project, whatever its state. Fails rather than answer a part: what is missing would be taken for gone. */
@@ -231,14 +298,25 @@ export class ThreadRepo {
     return this.#list(threadListQuery(ALL_LISTED, { includeArchived: true, limit, order: 'activity' }), true);
   }
 
-  async listByIdsViaWorker(ids: readonly string[], options: Pick<ThreadListOptions, 'includeArchived'> = {}): Promise<Thread[]> {
-    const { sql, params } = threadListQuery({ sql: 'id IN (SELECT value FROM json_each(?))', params: [uniqueIds(ids)] }, options);
+  async listByIdsViaWorker(
+    ids: readonly string[],
+    options: Pick<ThreadListOptions, 'includeArchived'> = {},
+  ): Promise<Thread[]> {
+    const { sql, params } = threadListQuery(
+      { sql: 'id IN (SELECT value FROM json_each(?))', params: [uniqueIds(ids)] },
+      options,
+    );
     return (await this.#database.queryViaWorker(sql, params)).rows.map(rowToThread);
   }
 
   async listTitlesViaWorker(ids: readonly string[]): Promise<Map<string, string>> {
-    const { rows } = await this.#database.queryViaWorker('SELECT id, title FROM threads WHERE id IN (SELECT value FROM json_each(?))', [uniqueIds(ids)]);
-    return new Map(rows.flatMap(({ id, title }) => (typeof id === 'string' && typeof title === 'string' ? [[id, title]] : [])));
+    const { rows } = await this.#database.queryViaWorker(
+      'SELECT id, title FROM threads WHERE id IN (SELECT value FROM json_each(?))',
+      [uniqueIds(ids)],
+    );
+    return new Map(
+      rows.flatMap(({ id, title }) => (typeof id === 'string' && typeof title === 'string' ? [[id, title]] : [])),
+    );
   }
 
   /** Which threads of the assistant space belong to each assistant; one without any is missing. */
@@ -260,11 +338,19 @@ export class ThreadRepo {
   }
 
   /** Threads by their titles and the words of their conversations; one half answers when the other fails. */
-  async searchViaWorker(query: string, options: ThreadSearchOptions = {}, useSearchMeta = false): Promise<ThreadSearchHit[]> {
+  async searchViaWorker(
+    query: string,
+    options: ThreadSearchOptions = {},
+    useSearchMeta = false,
+  ): Promise<ThreadSearchHit[]> {
     if (query.trim() === '') return [];
     const { title, fts, limit } = buildThreadSearchSql(query, options, useSearchMeta);
-    const read = ({ sql, params }: Required<Statement>, rows: number) => this.#database.queryViaWorker(sql, params, rows, { lane: 'async' });
-    const [titles, messages] = await Promise.all([read(title, limit), fts && read(fts, threadSearchMessageLimit(limit))]);
+    const read = ({ sql, params }: Required<Statement>, rows: number) =>
+      this.#database.queryViaWorker(sql, params, rows, { lane: 'async' });
+    const [titles, messages] = await Promise.all([
+      read(title, limit),
+      fts && read(fts, threadSearchMessageLimit(limit)),
+    ]);
     if (!titles.ok && !messages?.ok) return this.search(query, options, useSearchMeta);
     return mergeThreadSearchResults(titles.rows, messages?.rows ?? [], query, limit);
   }
@@ -279,7 +365,11 @@ export class ThreadRepo {
   }
 
   async countBookmarkedByProjectViaWorker(projectId: string): Promise<number> {
-    const read = await this.#database.queryViaWorker('SELECT count(*) AS count FROM threads WHERE project_id = ? AND bookmarked = 1', [projectId], 1);
+    const read = await this.#database.queryViaWorker(
+      'SELECT count(*) AS count FROM threads WHERE project_id = ? AND bookmarked = 1',
+      [projectId],
+      1,
+    );
     if (!read.ok) throw new Error(read.error ?? 'Could not count the bookmarked threads');
     return Number(read.rows[0]?.count ?? 0);
   }
@@ -303,7 +393,9 @@ export class ThreadRepo {
 
   /** The harnesses that ran in each thread, most recently used first. */
   usedHarnessesFor(threadIds: readonly string[]): Map<string, string[]> {
-    return threadIds.length === 0 ? new Map() : groupHarnesses(this.#database.all(USED_HARNESSES_SQL, uniqueIds(threadIds)));
+    return threadIds.length === 0
+      ? new Map()
+      : groupHarnesses(this.#database.all(USED_HARNESSES_SQL, uniqueIds(threadIds)));
   }
 
   async #hydrateOne(row: Row): Promise<Thread> {
@@ -312,7 +404,9 @@ export class ThreadRepo {
   }
 
   async #ownedRow(projectId: string, id: string): Promise<Row | undefined> {
-    return (await this.#database.queryViaWorker('SELECT * FROM threads WHERE id = ? AND project_id = ?', [id, projectId], 1)).rows[0];
+    return (
+      await this.#database.queryViaWorker('SELECT * FROM threads WHERE id = ? AND project_id = ?', [id, projectId], 1)
+    ).rows[0];
   }
 
   /** A list a window shows is whole or comes from the primary connection: the worker cuts very large answers. */
@@ -328,7 +422,8 @@ export class ThreadRepo {
     for (;;) {
       const last = rows.at(-1);
       const read = await this.#database.queryViaWorker(
-        `SELECT ${columns} FROM threads WHERE project_id = ? AND id > ? ORDER BY id`, [projectId, last ? String(last.id) : ''],
+        `SELECT ${columns} FROM threads WHERE project_id = ? AND id > ? ORDER BY id`,
+        [projectId, last ? String(last.id) : ''],
       );
       if (!read.ok) throw new Error(read.error ?? "Could not read the project's threads");
       rows.push(...read.rows);

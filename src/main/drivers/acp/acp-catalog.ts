@@ -6,12 +6,23 @@ import { acpArray, type AcpNewSessionResult, acpRecord, acpString } from './acp-
 const DEFAULT_MODEL_ID = 'default';
 
 /** What the agent offered for a new session: it has no other list of its models. */
-export function acpProviderCatalog(result: AcpNewSessionResult, agentName: string, providerId: string): ProviderCatalog[] {
+export function acpProviderCatalog(
+  result: AcpNewSessionResult,
+  agentName: string,
+  providerId: string,
+): ProviderCatalog[] {
   const offered = acpArray(result.models?.['availableModels']).map((entry) => modelOf(entry, 'modelId'));
   const configured = offered.length > 0 ? [] : configuredModels(result).map((entry) => modelOf(entry, 'value'));
   const found = [...offered, ...configured].flatMap((model) => model ?? []);
   const listed = found.length > 0 ? found : [{ id: DEFAULT_MODEL_ID, name: 'Agent default' }];
-  const models = listed.map(({ id, name }): CatalogModel => ({ id, providerId, name, reasoning: false, attachment: false, toolcall: true }));
+  const models = listed.map(({ id, name }): CatalogModel => ({
+    id,
+    providerId,
+    name,
+    reasoning: false,
+    attachment: false,
+    toolcall: true,
+  }));
   return [{ id: providerId, name: agentName, harnessId: providerId, models, supportsAttachments: false }];
 }
 
@@ -22,7 +33,9 @@ export function isSelectableModel(modelId: string | undefined): modelId is strin
 
 /** Newer agents list their models as one of the session's options. */
 export function acpModelOption(configOptions: unknown): UnknownRecord | undefined {
-  return acpArray(configOptions).map(acpRecord).find((option) => option?.['category'] === 'model');
+  return acpArray(configOptions)
+    .map(acpRecord)
+    .find((option) => option?.['category'] === 'model');
 }
 
 /** They may come in groups. */

@@ -63,7 +63,10 @@ export class AcpClient {
 
   async start(): Promise<void> {
     const { command, args, cwd, env } = this.#options;
-    const child = await startHarnessProcess(await prepareHarnessInvocation(command, args, { cwd, env }), 'The ACP agent');
+    const child = await startHarnessProcess(
+      await prepareHarnessInvocation(command, args, { cwd, env }),
+      'The ACP agent',
+    );
     this.#child = child;
     const reader = new LineReader({ maxBytes: MAX_LINE_BYTES });
     child.stdout.on('data', (chunk: Buffer) => {
@@ -110,10 +113,12 @@ export class AcpClient {
     const child = this.#child;
     if (child?.pid === undefined || this.#exited) return;
     // Agents run commands in groups of their own, which are found only as long as the agent is there.
-    void killTree(child.pid).catch(() => undefined).then(() => {
-      child.stdin.end();
-      return stopChild(child, GROUP_EXIT_GRACE_MS);
-    });
+    void killTree(child.pid)
+      .catch(() => undefined)
+      .then(() => {
+        child.stdin.end();
+        return stopChild(child, GROUP_EXIT_GRACE_MS);
+      });
   }
 
   #kill(): void {
@@ -128,9 +133,11 @@ export class AcpClient {
     // Told first: the owner knows how to explain the end of its turns.
     this.#options.onExit({ expected: this.#stopped, code, signal, diagnostics: this.#diagnostics.trim() });
     const [reason] = this.#diagnostics.trim().split('\n').slice(-1);
-    this.#peer.fail(new Error(
-      `${describeHarnessExit('The ACP agent', code, signal)}. Check its command under Settings, Harnesses, or pick a different harness.${reason ? ` It said: ${redact(reason.trim())}` : ''}`,
-    ));
+    this.#peer.fail(
+      new Error(
+        `${describeHarnessExit('The ACP agent', code, signal)}. Check its command under Settings, Harnesses, or pick a different harness.${reason ? ` It said: ${redact(reason.trim())}` : ''}`,
+      ),
+    );
   }
 }
 

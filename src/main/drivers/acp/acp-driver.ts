@@ -5,7 +5,14 @@ import { JsonRpcError } from '../../../lib/json-rpc-peer.ts';
 import type { ProviderIssue } from '../../../lib/provider-issue.ts';
 import { redact } from '../../../lib/redaction.ts';
 import type { MessageCompletedEvent } from '../../../lib/types/agent-event.ts';
-import type { CliTurnCommand, HarnessCommand, ModelCandidate, PromptAttachment, TitleAttempt, TurnSendOptions } from '../../../lib/types/driver.ts';
+import type {
+  CliTurnCommand,
+  HarnessCommand,
+  ModelCandidate,
+  PromptAttachment,
+  TitleAttempt,
+  TurnSendOptions,
+} from '../../../lib/types/driver.ts';
 import type { AcpAgent } from '../../../lib/types/harness.ts';
 import type { PermissionReply } from '../../../lib/types/permission.ts';
 import type { ProviderCatalog } from '../../../lib/types/provider-catalog.ts';
@@ -23,8 +30,23 @@ import { composePrompt, prependHistoryRecap } from '../prompt-text.ts';
 import { acpProviderCatalog, isSelectableModel } from './acp-catalog.ts';
 import { AcpMcpServers } from './acp-mcp-servers.ts';
 import { ACP_PERMISSION_CANCELLED, AcpPermissionRegistry } from './acp-permission-registry.ts';
-import { acpNormalizedUsage, acpPromptBlocks, acpTokens, acpTurnOutcomeError, NO_PROMPT_CAPABILITIES } from './acp-prompts.ts';
-import { ACP_AUTH_REQUIRED, ACP_METHOD_NOT_FOUND, acpArray, AcpError, type AcpExitInfo, acpRecord, acpSessionIdOf, acpString } from './acp-protocol.ts';
+import {
+  acpNormalizedUsage,
+  acpPromptBlocks,
+  acpTokens,
+  acpTurnOutcomeError,
+  NO_PROMPT_CAPABILITIES,
+} from './acp-prompts.ts';
+import {
+  ACP_AUTH_REQUIRED,
+  ACP_METHOD_NOT_FOUND,
+  acpArray,
+  AcpError,
+  type AcpExitInfo,
+  acpRecord,
+  acpSessionIdOf,
+  acpString,
+} from './acp-protocol.ts';
 import { type AcpProcess, type AcpSessionBinding, bindAcpSession } from './acp-session-binding.ts';
 import { AcpTransport } from './acp-transport.ts';
 import { AcpTurnFold } from './acp-turn-fold.ts';
@@ -92,7 +114,11 @@ export class AcpDriver extends PersistentCliDriver {
 
   constructor({ agent, agents, storage, clientVersion, estimateCost, log }: AcpDriverOptions) {
     super({
-      id: agent.id, name: agent.name, storage, ...(estimateCost && { estimateCost }), ...(log && { log }),
+      id: agent.id,
+      name: agent.name,
+      storage,
+      ...(estimateCost && { estimateCost }),
+      ...(log && { log }),
       capabilities: { attachments: true, nativeResume: true, commands: true, interactivePermissions: true },
     });
     this.program = agent.command;
@@ -105,7 +131,10 @@ export class AcpDriver extends PersistentCliDriver {
   override async ensureReady(_projectPath: string): Promise<void> {
     const agent = await this.#agents.findAcpAgent(this.id);
     if (!agent) throw new Error(`${NO_LONGER_CONFIGURED} Add it again in Harnesses.`);
-    const found = await resolveExecutablePathAsync(agent.command, { ...await buildProcessEnvironmentAsync(), ...agent.env });
+    const found = await resolveExecutablePathAsync(agent.command, {
+      ...(await buildProcessEnvironmentAsync()),
+      ...agent.env,
+    });
     if (found === undefined) throw new Error(`"${agent.command}" was not found on PATH.`);
   }
 
@@ -124,11 +153,19 @@ export class AcpDriver extends PersistentCliDriver {
     try {
       const process = await this.#startedProcess(projectPath);
       const { binding, recap } = await bindAcpSession({
-        process, session, modelId: settings.modelId, known: this.#bindings.get(sessionId), servers: this.#mcpServers.of(sessionId), log: this.log,
+        process,
+        session,
+        modelId: settings.modelId,
+        known: this.#bindings.get(sessionId),
+        servers: this.#mcpServers.of(sessionId),
+        log: this.log,
         save: () => this.persistSession(session).catch(() => undefined),
       });
       this.#bindings.set(sessionId, binding);
-      const text = composePrompt(options.systemPrompt, prependHistoryRecap(options.text, options.historyRecap || recap));
+      const text = composePrompt(
+        options.systemPrompt,
+        prependHistoryRecap(options.text, options.historyRecap || recap),
+      );
       const blocks = await this.#promptBlocks(process, text, options.attachments);
       // Stopped while it was prepared.
       if (!this.#isRunning(turn)) return;
@@ -187,11 +224,17 @@ export class AcpDriver extends PersistentCliDriver {
 
   async holdsNativeHistory(projectPath: string, sessionId: string): Promise<boolean> {
     if (this.#bindings.has(sessionId)) return true;
-    if (await this.nativeSessionId(projectPath, sessionId) === undefined) return false;
+    if ((await this.nativeSessionId(projectPath, sessionId)) === undefined) return false;
     return (await this.#startedProcess(projectPath)).transport.agentCapabilities?.loadSession === true;
   }
 
-  override async replyPermission(_projectPath: string, requestId: string, reply: PermissionReply, message?: string, sessionId = ''): Promise<void> {
+  override async replyPermission(
+    _projectPath: string,
+    requestId: string,
+    reply: PermissionReply,
+    message?: string,
+    sessionId = '',
+  ): Promise<void> {
     const asking = this.#permissions.sessionOf(requestId);
     if (asking === undefined) throw new PermissionRequestGoneError(sessionId, requestId, this.name);
     const turn = this.#turns.get(asking);
@@ -206,7 +249,13 @@ export class AcpDriver extends PersistentCliDriver {
     return this.#processes.get(projectPath)?.commands ?? [];
   }
 
-  async runCommand(projectPath: string, sessionId: string, { name }: HarnessCommand, args: string, settings: ThreadSettings): Promise<void> {
+  async runCommand(
+    projectPath: string,
+    sessionId: string,
+    { name }: HarnessCommand,
+    args: string,
+    settings: ThreadSettings,
+  ): Promise<void> {
     await this.sendPrompt(projectPath, { sessionId, settings, text: `/${name} ${args}`.trim(), attachments: [] });
   }
 
@@ -227,9 +276,14 @@ export class AcpDriver extends PersistentCliDriver {
       return catalogs;
     } catch (error) {
       const wantsSignIn = error instanceof AcpError && error.code === ACP_AUTH_REQUIRED;
-      return [this.#unavailableCatalog(agent.name, wantsSignIn
-        ? `${agent.name} wants a sign-in first. Sign in under Settings, Harnesses.`
-        : messageOf(error) || 'The ACP agent did not report any models')];
+      return [
+        this.#unavailableCatalog(
+          agent.name,
+          wantsSignIn
+            ? `${agent.name} wants a sign-in first. Sign in under Settings, Harnesses.`
+            : messageOf(error) || 'The ACP agent did not report any models',
+        ),
+      ];
     }
   }
 
@@ -237,7 +291,10 @@ export class AcpDriver extends PersistentCliDriver {
     this.#catalogs.clear();
   }
 
-  override async prepareUtilityRuntime({ sessionId, resolvedUtilities }: UtilityRuntimeRequest): Promise<UtilityRuntimeOverlay> {
+  override async prepareUtilityRuntime({
+    sessionId,
+    resolvedUtilities,
+  }: UtilityRuntimeRequest): Promise<UtilityRuntimeOverlay> {
     await this.#mcpServers.prepare(sessionId, resolvedUtilities);
     return {};
   }
@@ -249,8 +306,13 @@ export class AcpDriver extends PersistentCliDriver {
   }
 
   /** One prompt in a session of its own; null when no answer came. */
-  async oneShot(projectPath: string, prompt: string, { modelId }: Pick<ThreadSettings, 'modelId'>): Promise<string | null> {
-    for (const limit = Date.now() + AUXILIARY_TURN_WAIT_MS; this.#isFolderBusy(projectPath) && Date.now() < limit;) await sleep(POLL_MS);
+  async oneShot(
+    projectPath: string,
+    prompt: string,
+    { modelId }: Pick<ThreadSettings, 'modelId'>,
+  ): Promise<string | null> {
+    for (const limit = Date.now() + AUXILIARY_TURN_WAIT_MS; this.#isFolderBusy(projectPath) && Date.now() < limit;)
+      await sleep(POLL_MS);
     const sessionId = await this.createSession(projectPath, 'ACP one-shot');
     let process: AcpProcess | undefined;
     let acpSessionId: string | undefined;
@@ -273,16 +335,26 @@ export class AcpDriver extends PersistentCliDriver {
   }
 
   protected override async oneShotWithCandidates<T>(
-    projectPath: string, { settings }: { settings: ThreadSettings }, candidates: readonly ModelCandidate[], promptText: string,
-    validate: (text: string) => T | null, _timeoutMs?: number, preparePrompt?: (candidate: ModelCandidate) => string,
+    projectPath: string,
+    { settings }: { settings: ThreadSettings },
+    candidates: readonly ModelCandidate[],
+    promptText: string,
+    validate: (text: string) => T | null,
+    _timeoutMs?: number,
+    preparePrompt?: (candidate: ModelCandidate) => string,
   ): Promise<OneShotOutcome<T>> {
     const attempts: TitleAttempt[] = [];
     const own = { providerId: this.id, modelId: settings.modelId ?? '' };
-    const models = [...candidates.filter(({ providerId, modelId }) => providerId === this.id && modelId !== own.modelId), own];
+    const models = [
+      ...candidates.filter(({ providerId, modelId }) => providerId === this.id && modelId !== own.modelId),
+      own,
+    ];
     for (const [index, candidate] of models.entries()) {
       const text = await this.oneShot(projectPath, preparePrompt?.(candidate) ?? promptText, candidate);
       const value = text === null ? null : validate(text);
-      attempts.push(buildTitleAttempt(index + 1, candidate, value !== null, value === null ? 'No usable response produced' : null));
+      attempts.push(
+        buildTitleAttempt(index + 1, candidate, value !== null, value === null ? 'No usable response produced' : null),
+      );
       if (value !== null) return { value, authFailed: false, attempts };
     }
     return { value: null, authFailed: false, attempts };
@@ -331,7 +403,8 @@ export class AcpDriver extends PersistentCliDriver {
     const running = this.#processes.get(projectPath);
     if (running) return running;
     const process: AcpProcess = {
-      sessions: new Map(), commands: [],
+      sessions: new Map(),
+      commands: [],
       transport: new AcpTransport(projectPath, {
         resolveConfig: () => this.#agents.findAcpAgent(this.id),
         notification: (method, params) => this.#notified(process, method, params),
@@ -376,13 +449,17 @@ export class AcpDriver extends PersistentCliDriver {
     if (turn?.isAuxiliary) return;
     const { size, used } = update;
     this.emit({
-      type: 'usage.updated', sessionId, messageId: turn?.messageId ?? `${sessionId}:usage`,
-      ...(typeof size === 'number' && { contextWindow: size }), ...(typeof used === 'number' && { contextUsed: used }),
+      type: 'usage.updated',
+      sessionId,
+      messageId: turn?.messageId ?? `${sessionId}:usage`,
+      ...(typeof size === 'number' && { contextWindow: size }),
+      ...(typeof used === 'number' && { contextUsed: used }),
     });
   }
 
   async #requested(process: AcpProcess, method: string, params: unknown): Promise<unknown> {
-    if (method !== 'session/request_permission') throw new JsonRpcError(method, ACP_METHOD_NOT_FOUND, `The app does not serve ${method}`);
+    if (method !== 'session/request_permission')
+      throw new JsonRpcError(method, ACP_METHOD_NOT_FOUND, `The app does not serve ${method}`);
     const request = acpRecord(params);
     const sessionId = process.sessions.get(acpSessionIdOf(params) ?? '');
     if (!request || sessionId === undefined || this.isAuxiliarySession(sessionId)) return ACP_PERMISSION_CANCELLED;
@@ -390,11 +467,17 @@ export class AcpDriver extends PersistentCliDriver {
     const call = acpRecord(request['toolCall']) ?? {};
     const callID = acpString(call['toolCallId']);
     turn?.fold.announce(call);
-    const rawInput = turn && callID ? await this.#inputOfCall(turn, callID, acpRecord(call['rawInput'])) : call['rawInput'];
+    const rawInput =
+      turn && callID ? await this.#inputOfCall(turn, callID, acpRecord(call['rawInput'])) : call['rawInput'];
     if (turn && !this.#isRunning(turn)) return ACP_PERMISSION_CANCELLED;
-    const { request: permission, decision } = this.#permissions.open({ ...request, toolCall: { ...call, rawInput } }, sessionId);
+    const { request: permission, decision } = this.#permissions.open(
+      { ...request, toolCall: { ...call, rawInput } },
+      sessionId,
+    );
     this.emit({
-      type: 'permission.asked', sessionId, permission: { ...permission, ...(callID && turn && { tool: { messageID: turn.messageId, callID } }) },
+      type: 'permission.asked',
+      sessionId,
+      permission: { ...permission, ...(callID && turn && { tool: { messageID: turn.messageId, callID } }) },
     });
     return decision;
   }
@@ -402,13 +485,19 @@ export class AcpDriver extends PersistentCliDriver {
   /** Some agents ask first and tell a moment later what about: nobody should decide on a name alone. */
   async #inputOfCall(turn: AcpActiveTurn, callID: string, asked: UnknownRecord = {}): Promise<UnknownRecord> {
     if (Object.keys(asked).length > 0) return asked;
-    for (const limit = Date.now() + CALL_INPUT_WAIT_MS; !turn.fold.inputOf(callID) && Date.now() < limit;) await sleep(10);
+    for (const limit = Date.now() + CALL_INPUT_WAIT_MS; !turn.fold.inputOf(callID) && Date.now() < limit;)
+      await sleep(10);
     return turn.fold.inputOf(callID) ?? asked;
   }
 
   #exited(process: AcpProcess, { expected, code, signal, diagnostics }: AcpExitInfo): void {
     const { projectPath } = process.transport;
-    this.#release(process, expected ? undefined : { error: 'The ACP agent process exited', ...(diagnostics && { rawError: redact(diagnostics) }) });
+    this.#release(
+      process,
+      expected
+        ? undefined
+        : { error: 'The ACP agent process exited', ...(diagnostics && { rawError: redact(diagnostics) }) },
+    );
     if (!expected && !this.#closed) this.log.info('ACP agent exited', { projectPath, code, signal });
   }
 
@@ -424,7 +513,8 @@ export class AcpDriver extends PersistentCliDriver {
     for (const turn of this.#turns.values()) {
       if (turn.process === process) void this.#endTurn(turn, this.sessionCache.get(turn.sessionId), failure);
     }
-    for (const [sessionId, binding] of this.#bindings) if (binding.process === process) this.#bindings.delete(sessionId);
+    for (const [sessionId, binding] of this.#bindings)
+      if (binding.process === process) this.#bindings.delete(sessionId);
     // An agent may also ask when no turn runs.
     for (const sessionId of process.sessions.values()) this.#withdrawPermissions(sessionId);
     process.sessions.clear();
@@ -436,14 +526,24 @@ export class AcpDriver extends PersistentCliDriver {
     // Not every agent knows how to close one.
     process.transport.closeSession(acpSessionId).catch(() => undefined);
     setTimeout(() => {
-      const isUsed = process.sessions.size > 0 || !process.transport.idle || this.#isFolderBusy(process.transport.projectPath);
+      const isUsed =
+        process.sessions.size > 0 || !process.transport.idle || this.#isFolderBusy(process.transport.projectPath);
       if (!isUsed && this.#processes.get(process.transport.projectPath) === process) this.#stop(process);
     }, UNUSED_PROCESS_MS).unref();
   }
 
-  #promptBlocks({ transport }: AcpProcess, text: string, attachments: readonly PromptAttachment[]): Promise<UnknownRecord[]> {
+  #promptBlocks(
+    { transport }: AcpProcess,
+    text: string,
+    attachments: readonly PromptAttachment[],
+  ): Promise<UnknownRecord[]> {
     const folder = join(transport.projectPath, '.tdl/tmp/staged');
-    return acpPromptBlocks(text, attachments, transport.agentCapabilities?.promptCapabilities ?? NO_PROMPT_CAPABILITIES, (each) => materializeAttachment(each, folder));
+    return acpPromptBlocks(
+      text,
+      attachments,
+      transport.agentCapabilities?.promptCapabilities ?? NO_PROMPT_CAPABILITIES,
+      (each) => materializeAttachment(each, folder),
+    );
   }
 
   // The life of a turn
@@ -451,12 +551,24 @@ export class AcpDriver extends PersistentCliDriver {
   #startTurn(projectPath: string, sessionId: string, number: number, isAuxiliary = false): AcpActiveTurn {
     const messageId = `acp:${sessionId}:${number}:1`;
     const fold = new AcpTurnFold({
-      messageId, harnessId: this.id,
-      onPart: (part) => { if (!isAuxiliary) this.emit({ type: 'message.part.updated', sessionId, part }); },
-      onDelta: (partId, field, delta) => { if (!isAuxiliary) this.emit({ type: 'message.part.delta', sessionId, messageId, partId, field, delta }); },
+      messageId,
+      harnessId: this.id,
+      onPart: (part) => {
+        if (!isAuxiliary) this.emit({ type: 'message.part.updated', sessionId, part });
+      },
+      onDelta: (partId, field, delta) => {
+        if (!isAuxiliary) this.emit({ type: 'message.part.delta', sessionId, messageId, partId, field, delta });
+      },
     });
     const turn: AcpActiveTurn = {
-      sessionId, projectPath, messageId, fold, pending: 1, cancelledByApp: false, isAuxiliary, ended: Promise.withResolvers(),
+      sessionId,
+      projectPath,
+      messageId,
+      fold,
+      pending: 1,
+      cancelledByApp: false,
+      isAuxiliary,
+      ended: Promise.withResolvers(),
     };
     this.#turns.set(sessionId, turn);
     return turn;
@@ -478,18 +590,30 @@ export class AcpDriver extends PersistentCliDriver {
   }
 
   #prompt(turn: AcpActiveTurn, binding: AcpSessionBinding, blocks: UnknownRecord[]): Promise<unknown> {
-    const { process: { transport }, acpSessionId, unheard } = binding;
+    const {
+      process: { transport },
+      acpSessionId,
+      unheard,
+    } = binding;
     const send = () => transport.prompt(acpSessionId, [...unheard.splice(0), ...blocks], TURN_TIMEOUT_MS);
     const { answer } = turn;
-    turn.answer = answer && transport.takesOnePrompt ? answer.then((result) => {
-      if (!turn.cancelledByApp) return send();
-      unheard.push(...blocks);
-      return result;
-    }) : send();
+    turn.answer =
+      answer && transport.takesOnePrompt
+        ? answer.then((result) => {
+            if (!turn.cancelledByApp) return send();
+            unheard.push(...blocks);
+            return result;
+          })
+        : send();
     return turn.answer;
   }
 
-  async #promptAgain(turn: AcpActiveTurn, session: CliSessionRecord, binding: AcpSessionBinding, blocks: UnknownRecord[]): Promise<void> {
+  async #promptAgain(
+    turn: AcpActiveTurn,
+    session: CliSessionRecord,
+    binding: AcpSessionBinding,
+    blocks: UnknownRecord[],
+  ): Promise<void> {
     let isTaken = false;
     turn.pending += 1;
     turn.fold.beginAnswer();
@@ -514,11 +638,19 @@ export class AcpDriver extends PersistentCliDriver {
     const outcome = acpTurnOutcomeError(result, turn.cancelledByApp);
     if (!outcome) return this.#endTurn(turn, session, undefined, result ?? null);
     const { message, transient } = outcome;
-    await this.#endTurn(turn, session, { error: message, ...(transient && { issue: { kind: 'network', message, harnessId: this.id, retryable: true } }) });
+    await this.#endTurn(turn, session, {
+      error: message,
+      ...(transient && { issue: { kind: 'network', message, harnessId: this.id, retryable: true } }),
+    });
   }
 
   /** Once for every turn: whoever comes later finds it gone. A turn without failure and result was stopped, and ends without a word. */
-  async #endTurn(turn: AcpActiveTurn, session: CliSessionRecord | undefined, failure?: TurnFailure, result?: unknown): Promise<void> {
+  async #endTurn(
+    turn: AcpActiveTurn,
+    session: CliSessionRecord | undefined,
+    failure?: TurnFailure,
+    result?: unknown,
+  ): Promise<void> {
     const { sessionId, messageId, fold } = turn;
     if (!this.#isRunning(turn)) return;
     fold.close();
@@ -528,7 +660,10 @@ export class AcpDriver extends PersistentCliDriver {
     if (turn.isAuxiliary) return;
     const usage = acpRecord(acpRecord(result)?.['usage']);
     const completed: MessageCompletedEvent = {
-      type: 'message.completed', sessionId, messageId, ...failure,
+      type: 'message.completed',
+      sessionId,
+      messageId,
+      ...failure,
       ...(usage && { tokens: acpTokens(usage), normalizedUsage: acpNormalizedUsage(usage) }),
       ...(fold.contextWindow > 0 && { contextWindow: fold.contextWindow }),
       ...(fold.contextUsed > 0 && { contextUsed: fold.contextUsed }),
@@ -550,7 +685,7 @@ export class AcpDriver extends PersistentCliDriver {
     if (!turn) return;
     turn.cancelledByApp = true;
     if (turn.process) this.#cancel(sessionId);
-    if (!await this.#endsWithin(turn, ABORT_GRACE_MS)) await this.#endTurn(turn, this.sessionCache.get(sessionId));
+    if (!(await this.#endsWithin(turn, ABORT_GRACE_MS))) await this.#endTurn(turn, this.sessionCache.get(sessionId));
   }
 
   #cancel(sessionId: string): void {
@@ -560,12 +695,16 @@ export class AcpDriver extends PersistentCliDriver {
   }
 
   #withdrawPermissions(sessionId: string): void {
-    for (const requestId of this.#permissions.cancelAll(sessionId)) this.emit({ type: 'permission.replied', sessionId, requestId, reply: 'reject' });
+    for (const requestId of this.#permissions.cancelAll(sessionId))
+      this.emit({ type: 'permission.replied', sessionId, requestId, reply: 'reject' });
   }
 
   async #endsWithin(turn: AcpActiveTurn, ms: number): Promise<boolean> {
     const limit = new AbortController();
-    const ended = await Promise.race([turn.ended.promise.then(() => true), sleep(ms, false, { signal: limit.signal }).catch(() => false)]);
+    const ended = await Promise.race([
+      turn.ended.promise.then(() => true),
+      sleep(ms, false, { signal: limit.signal }).catch(() => false),
+    ]);
     limit.abort();
     return ended;
   }

@@ -34,7 +34,12 @@ export class AcpMcpServers {
       const { transport, command = '', args = [], environment = {}, url, headers } = utility.config;
       const name = freeUtilityKey(utilityKey(binding.transportName ?? utility.name), servers);
       if (transport === 'stdio') {
-        servers.set(name, { name, command, args: [...args], env: variables(await this.#withTokenFile(sessionId, environment)) });
+        servers.set(name, {
+          name,
+          command,
+          args: [...args],
+          env: variables(await this.#withTokenFile(sessionId, environment)),
+        });
       } else if (url) {
         servers.set(name, { name, type: transport, url, ...(headers && { headers: variables(headers) }) });
       }
@@ -51,7 +56,10 @@ export class AcpMcpServers {
     await rm(this.#tokenPath(sessionId), { force: true }).catch(() => undefined);
   }
 
-  async #withTokenFile(sessionId: string, environment: Readonly<Record<string, string>>): Promise<Record<string, string>> {
+  async #withTokenFile(
+    sessionId: string,
+    environment: Readonly<Record<string, string>>,
+  ): Promise<Record<string, string>> {
     const { [BRIDGE_TOKEN_VARIABLE]: token, ...rest } = environment;
     if (token === undefined) return rest;
     const path = this.#tokenPath(sessionId);

@@ -1,6 +1,11 @@
 import { describe, expect, test } from 'vitest';
 import { acpProviderCatalog } from './acp-catalog.ts';
-import { acpPermissionCategory, AcpPermissionRegistry, acpPermissionRequest, acpReplyOptionId } from './acp-permission-registry.ts';
+import {
+  acpPermissionCategory,
+  AcpPermissionRegistry,
+  acpPermissionRequest,
+  acpReplyOptionId,
+} from './acp-permission-registry.ts';
 import { acpPromptBlocks, acpToolContentText, acpTurnOutcomeError, textOfChunk } from './acp-prompts.ts';
 import { acpCapabilities } from './acp-protocol.ts';
 
@@ -11,25 +16,48 @@ test('an agent gets pictures only when it takes them', async () => {
   const none = acpCapabilities({ loadSession: 'true', promptCapabilities: { image: 1 } }).promptCapabilities;
   expect(none).toEqual({ image: false, audio: false, embeddedContext: false });
   expect(await acpPromptBlocks('Look', [], all)).toEqual([{ type: 'text', text: 'Look' }]);
-  expect(await acpPromptBlocks('Look', [png], none)).toEqual([{ type: 'text', text: `Look\n\nAttached:\nshot.png: ${png.url}` }]);
+  expect(await acpPromptBlocks('Look', [png], none)).toEqual([
+    { type: 'text', text: `Look\n\nAttached:\nshot.png: ${png.url}` },
+  ]);
   const staged = { ...png, url: import.meta.filename };
   expect(await acpPromptBlocks('Look', [png], all, async () => staged)).toEqual([
-    { type: 'text', text: `Look\n\nAttached:\nshot.png: ${import.meta.filename}` }, { type: 'image', data: 'QUI=', mimeType: 'image/png' },
+    { type: 'text', text: `Look\n\nAttached:\nshot.png: ${import.meta.filename}` },
+    { type: 'image', data: 'QUI=', mimeType: 'image/png' },
   ]);
   expect(await acpPromptBlocks('Look', [staged], all)).toHaveLength(1);
-  await expect(acpPromptBlocks('Look', [{ mime: 'text/plain', url: '/gone.txt' }], all)).rejects.toThrow('Attachment is not a readable file: gone.txt');
+  await expect(acpPromptBlocks('Look', [{ mime: 'text/plain', url: '/gone.txt' }], all)).rejects.toThrow(
+    'Attachment is not a readable file: gone.txt',
+  );
 });
 
 test('what an agent shows becomes text, whatever it sends', () => {
-  expect([{ type: 'text', text: 'a' }, { type: 'resource', resource: { text: 'b' } }, { type: 'resource_link', uri: 'c' }, { type: 'image' }, 7].map(textOfChunk)).toEqual(['a', 'b', 'c', '', '']);
-  expect(acpToolContentText([
-    { type: 'content', content: { text: 'out' } }, { type: 'diff', path: 'a.ts', newText: 'x' }, { type: 'diff', newText: 'y' }, { type: 'terminal', terminalId: 't1' }, null, { type: 'odd' },
-  ])).toBe('out\na.ts\nx\ny\nterminal t1');
+  expect(
+    [
+      { type: 'text', text: 'a' },
+      { type: 'resource', resource: { text: 'b' } },
+      { type: 'resource_link', uri: 'c' },
+      { type: 'image' },
+      7,
+    ].map(textOfChunk),
+  ).toEqual(['a', 'b', 'c', '', '']);
+  expect(
+    acpToolContentText([
+      { type: 'content', content: { text: 'out' } },
+      { type: 'diff', path: 'a.ts', newText: 'x' },
+      { type: 'diff', newText: 'y' },
+      { type: 'terminal', terminalId: 't1' },
+      null,
+      { type: 'odd' },
+    ]),
+  ).toBe('out\na.ts\nx\ny\nterminal t1');
   expect(acpToolContentText('x')).toBe('');
 });
 
 test.each([
-  ['end_turn', false, undefined], ['cancelled', true, undefined], ['something new', false, undefined], [7, false, undefined],
+  ['end_turn', false, undefined],
+  ['cancelled', true, undefined],
+  ['something new', false, undefined],
+  [7, false, undefined],
   ['cancelled', false, { message: 'The agent cancelled the turn before it finished', transient: true }],
   ['refusal', true, { message: 'The agent refused to continue this request', transient: false }],
   ['max_tokens', false, { message: 'The agent reached its token limit before finishing', transient: false }],
@@ -39,14 +67,21 @@ test.each([
 
 describe('a permission', () => {
   test.each([
-    ['execute', 'rm -rf x', 'bash'], ['execute', 'Web search: cats', 'network'], ['execute', 'echo web search', 'bash'], ['delete', undefined, 'write'],
-    ['think', 'Plan: next', 'plan'], ['other', undefined, 'tool'], [undefined, '"quoted"', 'tool'], ['toString', 'x', 'x'],
+    ['execute', 'rm -rf x', 'bash'],
+    ['execute', 'Web search: cats', 'network'],
+    ['execute', 'echo web search', 'bash'],
+    ['delete', undefined, 'write'],
+    ['think', 'Plan: next', 'plan'],
+    ['other', undefined, 'tool'],
+    [undefined, '"quoted"', 'tool'],
+    ['toString', 'x', 'x'],
   ])('of kind %s titled %s is %s', (kind, title, category) => {
     expect(acpPermissionCategory(kind, title)).toBe(category);
   });
 
   test('is answered with what the agent offers, and a no never allows', () => {
-    const options = (...kinds: string[]) => kinds.map((kind) => ({ optionId: `id-${kind}`, kind: kind as 'allow_once', name: kind }));
+    const options = (...kinds: string[]) =>
+      kinds.map((kind) => ({ optionId: `id-${kind}`, kind: kind as 'allow_once', name: kind }));
     expect(acpReplyOptionId(options('reject_once', 'allow_once'), 'always')).toBe('id-allow_once');
     expect(acpReplyOptionId(options('allow_always'), 'once')).toBe('id-allow_always');
     expect(acpReplyOptionId(options('allow_always'), 'reject')).toBe('reject_once');
@@ -55,21 +90,52 @@ describe('a permission', () => {
   });
 
   test('names what it is about, wherever the agent tells it', () => {
-    const request = acpPermissionRequest({ toolCall: { kind: 'edit', rawInput: { filepath: 'x' }, locations: [{ path: '/p/x' }] } }, 'r', 's', []);
-    expect(request).toEqual({ id: 'r', sessionId: 's', permission: 'write', patterns: ['/p/x'], metadata: { input: { filepath: 'x' }, kind: 'edit' } });
-    const patch = { title: 'apply_patch: {"input":…', kind: 'other', rawInput: { input: '*** Begin Patch\n*** Delete File: /p/y\n*** End Patch' } };
-    expect(acpPermissionRequest({ toolCall: patch }, 'r', 's', [])).toMatchObject({ permission: 'apply_patch', patterns: ['/p/y'] });
+    const request = acpPermissionRequest(
+      { toolCall: { kind: 'edit', rawInput: { filepath: 'x' }, locations: [{ path: '/p/x' }] } },
+      'r',
+      's',
+      [],
+    );
+    expect(request).toEqual({
+      id: 'r',
+      sessionId: 's',
+      permission: 'write',
+      patterns: ['/p/x'],
+      metadata: { input: { filepath: 'x' }, kind: 'edit' },
+    });
+    const patch = {
+      title: 'apply_patch: {"input":…',
+      kind: 'other',
+      rawInput: { input: '*** Begin Patch\n*** Delete File: /p/y\n*** End Patch' },
+    };
+    expect(acpPermissionRequest({ toolCall: patch }, 'r', 's', [])).toMatchObject({
+      permission: 'apply_patch',
+      patterns: ['/p/y'],
+    });
     const commands = { kind: 'execute', rawInput: { commands: ['ls', 'rm -r x'] } };
-    expect(acpPermissionRequest({ toolCall: commands }, 'r', 's', [])).toMatchObject({ patterns: ['ls\nrm -r x'], metadata: { input: { command: 'ls\nrm -r x' } } });
+    expect(acpPermissionRequest({ toolCall: commands }, 'r', 's', [])).toMatchObject({
+      patterns: ['ls\nrm -r x'],
+      metadata: { input: { command: 'ls\nrm -r x' } },
+    });
   });
 
   test('asked twice for one call is answered twice; agents that count alike stay apart', async () => {
     const registry = new AcpPermissionRegistry('Mine');
-    const params = { sessionId: 'ses/1', toolCall: { toolCallId: 'call 1' }, options: [{ optionId: 'yes', kind: 'allow_once' }, { optionId: 'odd' }, 3] };
+    const params = {
+      sessionId: 'ses/1',
+      toolCall: { toolCallId: 'call 1' },
+      options: [{ optionId: 'yes', kind: 'allow_once' }, { optionId: 'odd' }, 3],
+    };
     const [first, again, other] = [registry.open(params, 'a'), registry.open(params, 'a'), registry.open(params, 'b')];
-    expect([first, again, other].map(({ requestId }) => requestId)).toEqual(['acp-ses-1-call-1', 'acp-ses-1-call-1', 'acp-ses-1-call-1-2']);
+    expect([first, again, other].map(({ requestId }) => requestId)).toEqual([
+      'acp-ses-1-call-1',
+      'acp-ses-1-call-1',
+      'acp-ses-1-call-1-2',
+    ]);
     registry.reply(first.requestId, 'once');
-    expect(await Promise.all([first.decision, again.decision])).toEqual(Array(2).fill({ outcome: { outcome: 'selected', optionId: 'yes' } }));
+    expect(await Promise.all([first.decision, again.decision])).toEqual(
+      Array(2).fill({ outcome: { outcome: 'selected', optionId: 'yes' } }),
+    );
     expect(() => registry.reply(first.requestId, 'once')).toThrow('Mine no longer waits');
     expect([registry.cancelAll('a'), registry.cancelAll()]).toEqual([[], [other.requestId]]);
     expect(await other.decision).toEqual({ outcome: { outcome: 'cancelled' } });
@@ -78,9 +144,24 @@ describe('a permission', () => {
 });
 
 test('the models of an agent, wherever it lists them', () => {
-  const models = (result: object) => acpProviderCatalog({ sessionId: 's', ...result }, 'Mine', 'acp-mine')[0]?.models.map(({ id, name }) => [id, name]);
-  expect(models({ models: { availableModels: [{ modelId: 'a', name: 'A' }, { name: 'no id' }, { modelId: 'b' }] } })).toEqual([['a', 'A'], ['b', 'b']]);
-  const option = { category: 'model', options: [{ value: 'x', name: 'X' }, { group: 'g', options: [{ value: 'y' }] }] };
-  expect(models({ configOptions: [{ category: 'mode', options: [{ value: 'plan' }] }, option] })).toEqual([['x', 'X'], ['y', 'y']]);
+  const models = (result: object) =>
+    acpProviderCatalog({ sessionId: 's', ...result }, 'Mine', 'acp-mine')[0]?.models.map(({ id, name }) => [id, name]);
+  expect(
+    models({ models: { availableModels: [{ modelId: 'a', name: 'A' }, { name: 'no id' }, { modelId: 'b' }] } }),
+  ).toEqual([
+    ['a', 'A'],
+    ['b', 'b'],
+  ]);
+  const option = {
+    category: 'model',
+    options: [
+      { value: 'x', name: 'X' },
+      { group: 'g', options: [{ value: 'y' }] },
+    ],
+  };
+  expect(models({ configOptions: [{ category: 'mode', options: [{ value: 'plan' }] }, option] })).toEqual([
+    ['x', 'X'],
+    ['y', 'y'],
+  ]);
   expect(models({ models: { availableModels: 'x' } })).toEqual([['default', 'Agent default']]);
 });

@@ -26,11 +26,19 @@ const REPLY_KINDS: Readonly<Record<PermissionReply, readonly OptionKind[]>> = {
   reject: ['reject_once', 'reject_always'],
 };
 const CATEGORIES: Readonly<Record<string, string>> = {
-  execute: 'bash', edit: 'write', delete: 'write', move: 'write', read: 'read', search: 'read', fetch: 'network', switch_mode: 'mode',
+  execute: 'bash',
+  edit: 'write',
+  delete: 'write',
+  move: 'write',
+  read: 'read',
+  search: 'read',
+  fetch: 'network',
+  switch_mode: 'mode',
 };
 const PATCH_TOOL = 'apply_patch';
 /** At the start of a title only: a command that mentions the web is still a command. */
-const WEB_TOOL_TITLE = /^\W*(?:web[\s_-]?(?:search|fetch)|google[\s_-]?(?:web[\s_-]?)?search|search(?:ing)?\s+the\s+web|fetch(?:ing)?\s+(?:url|https?:\/\/))/i;
+const WEB_TOOL_TITLE =
+  /^\W*(?:web[\s_-]?(?:search|fetch)|google[\s_-]?(?:web[\s_-]?)?search|search(?:ing)?\s+the\s+web|fetch(?:ing)?\s+(?:url|https?:\/\/))/i;
 
 /** The shared name of what a tool call would do. */
 export function acpPermissionCategory(kind: string | undefined, title: string | undefined): string {
@@ -49,7 +57,12 @@ export function acpPermissionOptions(params: UnknownRecord): AcpPermissionOption
 }
 
 /** The agent's request as the user's card shows it and the policy judges it. */
-export function acpPermissionRequest(params: UnknownRecord, requestId: string, sessionId: string, options: readonly AcpPermissionOption[]): PermissionRequest {
+export function acpPermissionRequest(
+  params: UnknownRecord,
+  requestId: string,
+  sessionId: string,
+  options: readonly AcpPermissionOption[],
+): PermissionRequest {
   const call = acpRecord(params['toolCall']) ?? {};
   const input = acpToolInput(call['rawInput']) ?? {};
   const title = acpString(call['title']);
@@ -79,7 +92,7 @@ export function acpReplyOptionId(options: readonly AcpPermissionOption[], reply:
     const match = options.find((option) => option.kind === kind);
     if (match) return match.optionId;
   }
-  return reply === 'reject' ? 'reject_once' : options[0]?.optionId ?? 'allow_once';
+  return reply === 'reject' ? 'reject_once' : (options[0]?.optionId ?? 'allow_once');
 }
 
 interface PendingPermission {
@@ -99,14 +112,17 @@ export class AcpPermissionRegistry {
   }
 
   /** `sessionId` is the app's session that the agent's one serves. */
-  open(params: UnknownRecord, sessionId: string): { requestId: string; request: PermissionRequest; decision: Promise<AcpPermissionAnswer> } {
+  open(
+    params: UnknownRecord,
+    sessionId: string,
+  ): { requestId: string; request: PermissionRequest; decision: Promise<AcpPermissionAnswer> } {
     this.#sequence += 1;
     const callId = acpString(acpRecord(params['toolCall'])?.['toolCallId']) || String(this.#sequence);
     const requestId = this.#idFor(`acp-${idPart(acpString(params['sessionId']) ?? '')}-${idPart(callId)}`, sessionId);
     const options = acpPermissionOptions(params);
     const decision = new Promise<AcpPermissionAnswer>((resolve) => {
       // Asked again about the same call, the agent gets one answer for both.
-      const settle = [...this.#pending.get(requestId)?.settle ?? [], resolve];
+      const settle = [...(this.#pending.get(requestId)?.settle ?? []), resolve];
       this.#pending.set(requestId, { sessionId, options, settle });
     });
     return { requestId, request: acpPermissionRequest(params, requestId, sessionId, options), decision };
@@ -115,14 +131,18 @@ export class AcpPermissionRegistry {
   reply(requestId: string, reply: PermissionReply): AcpPermissionAnswer {
     const pending = this.#pending.get(requestId);
     if (!pending) throw new PermissionRequestGoneError('', requestId, this.#driverName);
-    const answer: AcpPermissionAnswer = { outcome: { outcome: 'selected', optionId: acpReplyOptionId(pending.options, reply) } };
+    const answer: AcpPermissionAnswer = {
+      outcome: { outcome: 'selected', optionId: acpReplyOptionId(pending.options, reply) },
+    };
     this.#settle(requestId, pending, answer);
     return answer;
   }
 
   /** Answers the requests of one session, or all, as cancelled; tells which they were. */
   cancelAll(sessionId?: string): string[] {
-    const cancelled = [...this.#pending].filter(([, pending]) => sessionId === undefined || pending.sessionId === sessionId);
+    const cancelled = [...this.#pending].filter(
+      ([, pending]) => sessionId === undefined || pending.sessionId === sessionId,
+    );
     for (const [requestId, pending] of cancelled) this.#settle(requestId, pending, ACP_PERMISSION_CANCELLED);
     return cancelled.map(([requestId]) => requestId);
   }
@@ -140,7 +160,8 @@ export class AcpPermissionRegistry {
   /** Agents of different folders may number their sessions and calls alike. */
   #idFor(id: string, sessionId: string): string {
     let free = id;
-    for (let number = 2; (this.#pending.get(free)?.sessionId ?? sessionId) !== sessionId; number++) free = `${id}-${number}`;
+    for (let number = 2; (this.#pending.get(free)?.sessionId ?? sessionId) !== sessionId; number++)
+      free = `${id}-${number}`;
     return free;
   }
 }

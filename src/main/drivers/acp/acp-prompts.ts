@@ -19,7 +19,9 @@ export interface AcpTurnOutcome {
  * content into a file to name, as its letters would fill the agent's context.
  */
 export async function acpPromptBlocks(
-  text: string, attachments: readonly PromptAttachment[], capabilities: AcpPromptCapabilities,
+  text: string,
+  attachments: readonly PromptAttachment[],
+  capabilities: AcpPromptCapabilities,
   stage: (attachment: PromptAttachment) => Promise<PromptAttachment> = async (attachment) => attachment,
 ): Promise<UnknownRecord[]> {
   if (attachments.length === 0) return [{ type: 'text', text }];
@@ -29,8 +31,14 @@ export async function acpPromptBlocks(
     const { mime, filename } = attachment;
     const embedded = parseDataUrl(attachment.url);
     lines.push(`${filename || mime}: ${await attachmentTarget(embedded ? await stage(attachment) : attachment)}`);
-    const type = capabilities.image && mime.startsWith('image/') ? 'image' : capabilities.audio && mime.startsWith('audio/') ? 'audio' : undefined;
-    if (type && embedded?.isBase64 && embedded.mime) media.push({ type, data: embedded.payload, mimeType: embedded.mime });
+    const type =
+      capabilities.image && mime.startsWith('image/')
+        ? 'image'
+        : capabilities.audio && mime.startsWith('audio/')
+          ? 'audio'
+          : undefined;
+    if (type && embedded?.isBase64 && embedded.mime)
+      media.push({ type, data: embedded.payload, mimeType: embedded.mime });
   }
   return [{ type: 'text', text: `${text}\n\n${lines.join('\n')}` }, ...media];
 }
@@ -39,48 +47,68 @@ export async function acpPromptBlocks(
 export function textOfChunk(content: unknown): string {
   const block = acpRecord(content);
   switch (block?.['type']) {
-    case 'text': return acpString(block['text']) ?? '';
-    case 'resource': return acpString(acpRecord(block['resource'])?.['text']) ?? '';
-    case 'resource_link': return acpString(block['uri']) ?? '';
-    default: return '';
+    case 'text':
+      return acpString(block['text']) ?? '';
+    case 'resource':
+      return acpString(acpRecord(block['resource'])?.['text']) ?? '';
+    case 'resource_link':
+      return acpString(block['uri']) ?? '';
+    default:
+      return '';
   }
 }
 
 /** What a tool call reported, as text. */
 export function acpToolContentText(content: unknown): string {
-  return acpArray(content).flatMap((value): string[] => {
-    const entry = acpRecord(value);
-    switch (entry?.['type']) {
-      case 'content': return [acpString(acpRecord(entry['content'])?.['text']) ?? ''];
-      case 'diff': {
-        const path = acpString(entry['path']);
-        return [`${path ? `${path}\n` : ''}${acpString(entry['newText']) ?? ''}`];
+  return acpArray(content)
+    .flatMap((value): string[] => {
+      const entry = acpRecord(value);
+      switch (entry?.['type']) {
+        case 'content':
+          return [acpString(acpRecord(entry['content'])?.['text']) ?? ''];
+        case 'diff': {
+          const path = acpString(entry['path']);
+          return [`${path ? `${path}\n` : ''}${acpString(entry['newText']) ?? ''}`];
+        }
+        case 'terminal': {
+          const id = acpString(entry['terminalId']);
+          return id ? [`terminal ${id}`] : [];
+        }
+        default:
+          return [];
       }
-      case 'terminal': {
-        const id = acpString(entry['terminalId']);
-        return id ? [`terminal ${id}`] : [];
-      }
-      default: return [];
-    }
-  }).filter(Boolean).join('\n');
+    })
+    .filter(Boolean)
+    .join('\n');
 }
 
 /** A part of an answer must never pass for a finished one. */
 export function acpTurnOutcomeError(result: unknown, cancelledByApp: boolean): AcpTurnOutcome | undefined {
   switch (acpRecord(result)?.['stopReason']) {
-    case 'cancelled': return cancelledByApp ? undefined : { message: 'The agent cancelled the turn before it finished', transient: true };
-    case 'refusal': return { message: 'The agent refused to continue this request', transient: false };
-    case 'max_tokens': return { message: 'The agent reached its token limit before finishing', transient: false };
-    case 'max_turn_requests': return { message: 'The agent reached its request limit for this turn before finishing', transient: false };
-    default: return undefined;
+    case 'cancelled':
+      return cancelledByApp
+        ? undefined
+        : { message: 'The agent cancelled the turn before it finished', transient: true };
+    case 'refusal':
+      return { message: 'The agent refused to continue this request', transient: false };
+    case 'max_tokens':
+      return { message: 'The agent reached its token limit before finishing', transient: false };
+    case 'max_turn_requests':
+      return { message: 'The agent reached its request limit for this turn before finishing', transient: false };
+    default:
+      return undefined;
   }
 }
 
 export function acpTokens(usage: UnknownRecord): MessageTokens {
   const count = (field: string): number => acpNumber(usage[field]) ?? 0;
   return {
-    input: count('inputTokens'), output: count('outputTokens'), reasoning: count('thoughtTokens'),
-    cacheRead: count('cachedReadTokens'), cacheWrite: count('cachedWriteTokens'), total: count('totalTokens'),
+    input: count('inputTokens'),
+    output: count('outputTokens'),
+    reasoning: count('thoughtTokens'),
+    cacheRead: count('cachedReadTokens'),
+    cacheWrite: count('cachedWriteTokens'),
+    total: count('totalTokens'),
   };
 }
 
@@ -88,7 +116,13 @@ export function acpTokens(usage: UnknownRecord): MessageTokens {
 export function acpNormalizedUsage(usage: UnknownRecord): NormalizedUsage {
   const count = (field: string): number | null => acpNumber(usage[field]) ?? null;
   return {
-    uncachedInput: count('inputTokens'), cachedInput: count('cachedReadTokens'), cacheWrite: count('cachedWriteTokens'),
-    output: count('outputTokens'), reasoning: count('thoughtTokens'), rawProviderUsage: usage, rawTotal: count('totalTokens'), totalSemantics: 'provider_defined',
+    uncachedInput: count('inputTokens'),
+    cachedInput: count('cachedReadTokens'),
+    cacheWrite: count('cachedWriteTokens'),
+    output: count('outputTokens'),
+    reasoning: count('thoughtTokens'),
+    rawProviderUsage: usage,
+    rawTotal: count('totalTokens'),
+    totalSemantics: 'provider_defined',
   };
 }

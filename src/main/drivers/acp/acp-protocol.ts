@@ -78,7 +78,8 @@ export function acpArray(value: unknown): readonly unknown[] {
 export function acpToolInput(value: unknown): UnknownRecord | undefined {
   const input = acpRecord(value);
   const { commands, ...rest } = input ?? {};
-  const isList = Array.isArray(commands) && commands.length > 0 && commands.every((command) => typeof command === 'string');
+  const isList =
+    Array.isArray(commands) && commands.length > 0 && commands.every((command) => typeof command === 'string');
   return isList && rest['command'] === undefined ? { ...rest, command: commands.join('\n') } : input;
 }
 
@@ -93,7 +94,9 @@ export function acpCapabilities(value: unknown): AcpAgentCapabilities {
   return {
     loadSession: declared?.['loadSession'] === true,
     promptCapabilities: {
-      image: prompt?.['image'] === true, audio: prompt?.['audio'] === true, embeddedContext: prompt?.['embeddedContext'] === true,
+      image: prompt?.['image'] === true,
+      audio: prompt?.['audio'] === true,
+      embeddedContext: prompt?.['embeddedContext'] === true,
     },
   };
 }

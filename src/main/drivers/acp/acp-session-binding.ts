@@ -37,13 +37,15 @@ export interface AcpBindingRequest {
 }
 
 /** The agent's session behind one of the app's: the one it has, the one it had, or a new one. `recap` tells a new one what was said before. */
-export async function bindAcpSession(request: AcpBindingRequest): Promise<{ binding: AcpSessionBinding; recap?: string }> {
+export async function bindAcpSession(
+  request: AcpBindingRequest,
+): Promise<{ binding: AcpSessionBinding; recap?: string }> {
   const { process, session, modelId, known, log } = request;
   let binding = known;
   let recap: string | undefined;
   if (binding?.process !== process) {
     const resumed = await resumeSession(request);
-    binding = { process, acpSessionId: resumed ?? await openSession(request), unheard: [] };
+    binding = { process, acpSessionId: resumed ?? (await openSession(request)), unheard: [] };
     if (resumed === undefined) recap = formatHistoryRecap(session.messages.slice(0, -1));
     process.sessions.set(binding.acpSessionId, session.id);
   }
@@ -58,7 +60,13 @@ export async function bindAcpSession(request: AcpBindingRequest): Promise<{ bind
   return { binding, ...(recap && { recap }) };
 }
 
-async function resumeSession({ process: { transport }, session, servers, log, save }: AcpBindingRequest): Promise<string | undefined> {
+async function resumeSession({
+  process: { transport },
+  session,
+  servers,
+  log,
+  save,
+}: AcpBindingRequest): Promise<string | undefined> {
   const { nativeSessionId } = session;
   if (nativeSessionId === undefined || !transport.agentCapabilities?.loadSession) return undefined;
   try {
@@ -72,7 +80,13 @@ async function resumeSession({ process: { transport }, session, servers, log, sa
   }
 }
 
-async function openSession({ process: { transport }, session, servers, log, save }: AcpBindingRequest): Promise<string> {
+async function openSession({
+  process: { transport },
+  session,
+  servers,
+  log,
+  save,
+}: AcpBindingRequest): Promise<string> {
   const { sessionId } = await transport.newSession(servers).catch((error: unknown) => {
     if (servers.length === 0) throw error;
     log.dev('The ACP agent refused the app MCP servers', error);

@@ -7,8 +7,18 @@ import { buildProcessEnvironmentAsync } from '../process-environment.ts';
 import { acpModelOption } from './acp-catalog.ts';
 import { AcpClient } from './acp-client.ts';
 import {
-  ACP_METHOD_NOT_FOUND, type AcpAgentCapabilities, acpArray, acpCapabilities, AcpError, type AcpExitInfo, type AcpInitializeResult, type AcpMcpServer, type AcpNewSessionResult,
-  acpNumber, acpRecord, acpString,
+  ACP_METHOD_NOT_FOUND,
+  type AcpAgentCapabilities,
+  acpArray,
+  acpCapabilities,
+  AcpError,
+  type AcpExitInfo,
+  type AcpInitializeResult,
+  type AcpMcpServer,
+  type AcpNewSessionResult,
+  acpNumber,
+  acpRecord,
+  acpString,
 } from './acp-protocol.ts';
 
 const PROTOCOL_VERSION = 1;
@@ -77,18 +87,26 @@ export class AcpTransport {
 
   async newSession(mcpServers: readonly AcpMcpServer[] = []): Promise<AcpNewSessionResult> {
     await this.initialize();
-    const open = (servers: readonly AcpMcpServer[]) => this.#request('session/new', { cwd: this.projectPath, mcpServers: [...servers] });
-    const answer = acpRecord(await open(mcpServers).catch((error: unknown) => {
-      if (!isRefusal(error, JSON_RPC_INVALID_PARAMS) || !mcpServers.some(lacksHeaders)) throw error;
-      return open(mcpServers.map(withHeaders));
-    }));
+    const open = (servers: readonly AcpMcpServer[]) =>
+      this.#request('session/new', { cwd: this.projectPath, mcpServers: [...servers] });
+    const answer = acpRecord(
+      await open(mcpServers).catch((error: unknown) => {
+        if (!isRefusal(error, JSON_RPC_INVALID_PARAMS) || !mcpServers.some(lacksHeaders)) throw error;
+        return open(mcpServers.map(withHeaders));
+      }),
+    );
     const sessionId = acpString(answer?.['sessionId']);
     if (sessionId === undefined) throw new Error('The ACP agent did not return a session id');
     const models = acpRecord(answer?.['models']);
     const modes = acpRecord(answer?.['modes']);
     const configOptions = answer?.['configOptions'];
     await this.#opened(sessionId, answer);
-    return { sessionId, ...(models && { models }), ...(modes && { modes }), ...(Array.isArray(configOptions) && { configOptions }) };
+    return {
+      sessionId,
+      ...(models && { models }),
+      ...(modes && { modes }),
+      ...(Array.isArray(configOptions) && { configOptions }),
+    };
   }
 
   /** Settles when the agent has finished the turn. */
@@ -112,7 +130,11 @@ export class AcpTransport {
   async loadSession(sessionId: string, mcpServers: readonly AcpMcpServer[] = []): Promise<void> {
     const answer = await this.#request('session/load', { sessionId }, LOAD_TIMEOUT_MS).catch((error: unknown) => {
       if (!isRefusal(error, JSON_RPC_INVALID_PARAMS)) throw error;
-      return this.#request('session/load', { sessionId, cwd: this.projectPath, mcpServers: mcpServers.map(withHeaders) }, LOAD_TIMEOUT_MS);
+      return this.#request(
+        'session/load',
+        { sessionId, cwd: this.projectPath, mcpServers: mcpServers.map(withHeaders) },
+        LOAD_TIMEOUT_MS,
+      );
     });
     await this.#opened(sessionId, acpRecord(answer));
   }
@@ -137,10 +159,13 @@ export class AcpTransport {
     const agent = await this.#handlers.resolveConfig();
     if (!agent) throw new Error('This ACP agent is no longer configured. Add it again in Harnesses.');
     const { command, args } = agent;
-    const env = { ...await buildProcessEnvironmentAsync(), ...agent.env };
+    const env = { ...(await buildProcessEnvironmentAsync()), ...agent.env };
     if (this.#stops !== stops) throw new Error('The ACP agent was stopped');
     const client: AcpClient = new AcpClient({
-      command, args, cwd: this.projectPath, env,
+      command,
+      args,
+      cwd: this.projectPath,
+      env,
       onNotification: (method, params) => this.#handlers.notification(method, params),
       onRequest: (method, params) => this.#handlers.request(method, params),
       onExit: (info) => {
@@ -151,11 +176,21 @@ export class AcpTransport {
     this.#client = client;
     await client.start();
     if (client.process) this.#handlers.started?.(client.process, command);
-    const answer = acpRecord(await client.request('initialize', {
-      protocolVersion: PROTOCOL_VERSION,
-      clientCapabilities: { fs: { readTextFile: false, writeTextFile: false }, terminal: false, auth: { terminal: false } },
-      clientInfo: { name: APP_NAME, title: APP_NAME, version: this.#handlers.clientVersion ?? FALLBACK_CLIENT_VERSION },
-    }));
+    const answer = acpRecord(
+      await client.request('initialize', {
+        protocolVersion: PROTOCOL_VERSION,
+        clientCapabilities: {
+          fs: { readTextFile: false, writeTextFile: false },
+          terminal: false,
+          auth: { terminal: false },
+        },
+        clientInfo: {
+          name: APP_NAME,
+          title: APP_NAME,
+          version: this.#handlers.clientVersion ?? FALLBACK_CLIENT_VERSION,
+        },
+      }),
+    );
     const agentCapabilities = acpCapabilities(answer?.['agentCapabilities']);
     const agentInfo = acpRecord(answer?.['agentInfo']);
     if (this.#client === client) {
@@ -163,7 +198,9 @@ export class AcpTransport {
       this.#takesOnePrompt = AGENTS_OF_ONE_PROMPT.has(agentInfo?.['name']);
     }
     return {
-      protocolVersion: acpNumber(answer?.['protocolVersion']) ?? PROTOCOL_VERSION, agentCapabilities, authMethods: acpArray(answer?.['authMethods']),
+      protocolVersion: acpNumber(answer?.['protocolVersion']) ?? PROTOCOL_VERSION,
+      agentCapabilities,
+      authMethods: acpArray(answer?.['authMethods']),
       ...(agentInfo && { agentInfo }),
     };
   }
@@ -175,7 +212,8 @@ export class AcpTransport {
     // Some agents begin in a mode in which they run tools unasked; whether one may run is for the user's own settings to say.
     const modes = acpRecord(answer?.['modes']);
     const offersToAsk = acpArray(modes?.['availableModes']).some((mode) => acpRecord(mode)?.['id'] === ASKING_MODE);
-    if (modes?.['currentModeId'] === UNASKED_MODE && offersToAsk) await this.#request('session/set_mode', { sessionId, modeId: ASKING_MODE }, SET_MODEL_TIMEOUT_MS);
+    if (modes?.['currentModeId'] === UNASKED_MODE && offersToAsk)
+      await this.#request('session/set_mode', { sessionId, modeId: ASKING_MODE }, SET_MODEL_TIMEOUT_MS);
   }
 
   async #request(method: string, params: UnknownRecord, timeoutMs?: number): Promise<unknown> {

@@ -1,4 +1,11 @@
-import type { ActivityStatus, AgentMessage, AgentPart, ReasoningPart, TextPart, ToolPart } from '../../../lib/types/agent-message.ts';
+import type {
+  ActivityStatus,
+  AgentMessage,
+  AgentPart,
+  ReasoningPart,
+  TextPart,
+  ToolPart,
+} from '../../../lib/types/agent-message.ts';
 import type { UnknownRecord } from '../../../lib/validation.ts';
 import { serializeContent } from '../persistent-cli-text.ts';
 import { acpToolContentText, textOfChunk } from './acp-prompts.ts';
@@ -7,11 +14,21 @@ import { acpArray, acpNumber, acpRecord, acpString, acpToolInput } from './acp-p
 /** The plan an agent announces, under the name by which task lists are known. */
 const PLAN_TOOL = 'todowrite';
 const STATUSES: Readonly<Record<string, ActivityStatus>> = {
-  pending: 'pending', in_progress: 'running', completed: 'completed', failed: 'error', cancelled: 'aborted',
+  pending: 'pending',
+  in_progress: 'running',
+  completed: 'completed',
+  failed: 'error',
+  cancelled: 'aborted',
 };
 /** Agents title their calls as they like; by the kind one knows the tool. */
 const TOOLS: Readonly<Record<string, string>> = {
-  execute: 'bash', edit: 'edit', delete: 'delete', move: 'move', read: 'read', search: 'grep', fetch: 'webfetch',
+  execute: 'bash',
+  edit: 'edit',
+  delete: 'delete',
+  move: 'move',
+  read: 'read',
+  search: 'grep',
+  fetch: 'webfetch',
 };
 
 export interface AcpTurnFoldOptions {
@@ -54,12 +71,16 @@ export class AcpTurnFold {
 
   apply(update: UnknownRecord): void {
     switch (update['sessionUpdate']) {
-      case 'agent_message_chunk': return this.#write('text', update);
-      case 'agent_thought_chunk': return this.#write('reasoning', update);
+      case 'agent_message_chunk':
+        return this.#write('text', update);
+      case 'agent_thought_chunk':
+        return this.#write('reasoning', update);
       // Some agents report on a call before they announce it.
       case 'tool_call':
-      case 'tool_call_update': return this.#toolCall(update);
-      case 'plan': return this.#plan(update);
+      case 'tool_call_update':
+        return this.#toolCall(update);
+      case 'plan':
+        return this.#plan(update);
       default:
     }
   }
@@ -104,7 +125,12 @@ export class AcpTurnFold {
   }
 
   #begin(type: 'text' | 'reasoning'): TextPart | ReasoningPart {
-    const part: TextPart | ReasoningPart = { id: this.#partId(type, this.#parts.size), messageID: this.#options.messageId, type, text: '' };
+    const part: TextPart | ReasoningPart = {
+      id: this.#partId(type, this.#parts.size),
+      messageID: this.#options.messageId,
+      type,
+      text: '',
+    };
     this.#publish(part);
     return part;
   }
@@ -124,7 +150,10 @@ export class AcpTurnFold {
     const now = Date.now();
     const isOver = status !== 'pending' && status !== 'running';
     const part: ToolPart = {
-      id, messageID: this.#options.messageId, type: 'tool', callID,
+      id,
+      messageID: this.#options.messageId,
+      type: 'tool',
+      callID,
       tool: previous?.tool ?? toolName(acpString(update['kind']), title),
       state: {
         ...previous?.state,
@@ -135,7 +164,8 @@ export class AcpTurnFold {
         time: { start: previous?.state.time?.start ?? now, ...(isOver && { end: previous?.state.time?.end ?? now }) },
       },
     };
-    if (status === 'error' && !part.state.error) part.state.error = part.state.output || 'The tool failed without saying why.';
+    if (status === 'error' && !part.state.error)
+      part.state.error = part.state.output || 'The tool failed without saying why.';
     this.#publish(part);
   }
 
@@ -147,7 +177,14 @@ export class AcpTurnFold {
       return content ? [{ content, status: acpString(entry?.['status']) ?? 'pending' }] : [];
     });
     const id = this.#partId('plan', 0);
-    this.#publish({ id, messageID: this.#options.messageId, type: 'tool', callID: id, tool: PLAN_TOOL, state: { status: 'completed', input: { todos } } });
+    this.#publish({
+      id,
+      messageID: this.#options.messageId,
+      type: 'tool',
+      callID: id,
+      tool: PLAN_TOOL,
+      state: { status: 'completed', input: { todos } },
+    });
   }
 
   #publish(part: AgentPart): void {

@@ -2,10 +2,18 @@ import { chmodSync, existsSync, mkdirSync, mkdtempSync, rmSync, statSync, utimes
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { antigravityAutoUpdateStampPath, antigravityModelSlugs, holdAntigravitySelfUpdate } from './antigravity-update-hold.ts';
+import {
+  antigravityAutoUpdateStampPath,
+  antigravityModelSlugs,
+  holdAntigravitySelfUpdate,
+} from './antigravity-update-hold.ts';
 
 test('models are told from notices', () => {
-  expect(antigravityModelSlugs('Available models\nerror\nError: x\r\ngemini-3-pro\tGemini 3 Pro\r\n\n  fast-1.5  \nsign in to view')).toEqual(['gemini-3-pro', 'fast-1.5']);
+  expect(
+    antigravityModelSlugs(
+      'Available models\nerror\nError: x\r\ngemini-3-pro\tGemini 3 Pro\r\n\n  fast-1.5  \nsign in to view',
+    ),
+  ).toEqual(['gemini-3-pro', 'fast-1.5']);
 });
 
 test('an installed program finds that it has just looked for news', async () => {

@@ -23,12 +23,18 @@ export function antigravityAutoUpdateStampPath({ HOME, USERPROFILE }: Environmen
  * Antigravity replaces its own program a second after it starts, unless it has just looked for news. To be called before
  * each start, so that it changes only when somebody asks for that. Never fails.
  */
-export async function holdAntigravitySelfUpdate(environment: Readonly<Record<string, string>>, log: Log = Logger): Promise<void> {
+export async function holdAntigravitySelfUpdate(
+  environment: Readonly<Record<string, string>>,
+  log: Log = Logger,
+): Promise<void> {
   try {
     const stamp = antigravityAutoUpdateStampPath(environment);
     const profile = dirname(stamp);
-    const isThere = await stat(profile).then((entry) => entry.isDirectory(), () => false);
-    if (!isThere && await resolveExecutablePathAsync('agy', environment) === undefined) return;
+    const isThere = await stat(profile).then(
+      (entry) => entry.isDirectory(),
+      () => false,
+    );
+    if (!isThere && (await resolveExecutablePathAsync('agy', environment)) === undefined) return;
     await mkdir(profile, { recursive: true });
     await writeFile(stamp, '', { flag: 'a' });
     await utimes(stamp, new Date(), new Date());

@@ -75,7 +75,9 @@ export class ClaudeSignInGate {
   async waitForAuthConfirmation(sessionId: string): Promise<void> {
     const confirmation = this.#confirmations.get(sessionId);
     if (!confirmation) return;
-    await withTimeout(confirmation.promise, AUTH_CONFIRM_TIMEOUT_MS, 'The sign-in was not confirmed in time').catch(() => undefined);
+    await withTimeout(confirmation.promise, AUTH_CONFIRM_TIMEOUT_MS, 'The sign-in was not confirmed in time').catch(
+      () => undefined,
+    );
     if (this.#confirmations.get(sessionId) === confirmation) this.#confirmations.delete(sessionId);
   }
 
@@ -122,7 +124,10 @@ export class ClaudeSignInGate {
   async #askStatus(projectPath: string): Promise<string> {
     try {
       const { stdout } = await runHarnessCommand('claude', ['auth', 'status', '--json'], {
-        cwd: projectPath, env: await this.#options.environment(), timeoutMs: PRE_FLIGHT_AUTH_PROBE_TIMEOUT_MS, maxOutputBytes: MAX_PROBE_BYTES,
+        cwd: projectPath,
+        env: await this.#options.environment(),
+        timeoutMs: PRE_FLIGHT_AUTH_PROBE_TIMEOUT_MS,
+        maxOutputBytes: MAX_PROBE_BYTES,
       });
       return stdout;
     } catch (error) {
@@ -135,7 +140,8 @@ export class ClaudeSignInGate {
 /** What one record of a turn proves about its sign-in; most prove nothing. */
 export function claudeAuthenticationResult(record: unknown): boolean | undefined {
   if (!isRecord(record)) return undefined;
-  if (record['type'] === 'assistant') return record['error'] !== 'authentication_failed' && record['error'] !== 'oauth_org_not_allowed';
+  if (record['type'] === 'assistant')
+    return record['error'] !== 'authentication_failed' && record['error'] !== 'oauth_org_not_allowed';
   const event = record['type'] === 'stream_event' ? record['event'] : undefined;
   return isRecord(event) && event['type'] === 'message_start' ? true : undefined;
 }

@@ -4,7 +4,13 @@ import { isUnrestrictedLevel } from '../../../lib/permission-level.ts';
 import type { AccountUsageReading } from '../../../lib/types/account-usage.ts';
 import type { AgentEvent, QuestionRequest } from '../../../lib/types/agent-event.ts';
 import type { AgentPart } from '../../../lib/types/agent-message.ts';
-import type { CliParseResult, CliTurnCommand, HarnessCommand, ModelCandidate, TurnSendOptions } from '../../../lib/types/driver.ts';
+import type {
+  CliParseResult,
+  CliTurnCommand,
+  HarnessCommand,
+  ModelCandidate,
+  TurnSendOptions,
+} from '../../../lib/types/driver.ts';
 import type { BaseUrlProvider, HarnessAuthStatus } from '../../../lib/types/harness.ts';
 import type { PermissionReply } from '../../../lib/types/permission.ts';
 import type { ProviderCatalog } from '../../../lib/types/provider-catalog.ts';
@@ -13,7 +19,12 @@ import type { UtilityRuntimeOverlay, UtilityRuntimeRequest } from '../../../lib/
 import { freeUtilityKey, utilityKey } from '../../../lib/utility-key.ts';
 import { isRecord } from '../../../lib/validation.ts';
 import type { CliParseContext } from '../cli-line-reader.ts';
-import { type CliSessionRecord, type EstimateModelCost, foldEventIntoMessages, hashProjectPath } from '../cli-session.ts';
+import {
+  type CliSessionRecord,
+  type EstimateModelCost,
+  foldEventIntoMessages,
+  hashProjectPath,
+} from '../cli-session.ts';
 import { runHarnessCommand } from '../harness-runtime.ts';
 import { type DriverStorage, PersistentCliDriver, type TurnStart } from '../persistent-cli.ts';
 import { OneShotSpawnGate } from '../persistent-cli-process.ts';
@@ -24,7 +35,13 @@ import { buildClaudeEnvironment } from './claude-environment.ts';
 import { claudeStreamInput } from './claude-input.ts';
 import { ClaudeInteractions } from './claude-interactions.ts';
 import { CLAUDE_HARNESS_ID, textField } from './claude-messages.ts';
-import { anthropicCatalog, claudeEffort, customProviderCatalog, discoverClaudeModels, fallbackCatalog } from './claude-models.ts';
+import {
+  anthropicCatalog,
+  claudeEffort,
+  customProviderCatalog,
+  discoverClaudeModels,
+  fallbackCatalog,
+} from './claude-models.ts';
 import { discoverClaudeSkills } from './claude-skills.ts';
 import { ClaudeTurn, mapClaudeCodeRecord, unreportedUsage } from './claude-stream.ts';
 import { systemPromptArguments } from './claude-system-prompt.ts';
@@ -52,14 +69,31 @@ const COMMANDS: readonly HarnessCommand[] = [
 ];
 /** The shared names of tools as the program calls them. */
 const CLAUDE_TOOL_NAMES: Readonly<Record<string, string>> = {
-  read: 'Read', write: 'Write', edit: 'Edit', glob: 'Glob', grep: 'Grep', list: 'Glob', bash: 'Bash', shell: 'Bash', task: 'Task', agent: 'Task',
-  webfetch: 'WebFetch', web_fetch: 'WebFetch', websearch: 'WebSearch', web_search: 'WebSearch', skill: 'Skill', question: 'AskUserQuestion',
+  read: 'Read',
+  write: 'Write',
+  edit: 'Edit',
+  glob: 'Glob',
+  grep: 'Grep',
+  list: 'Glob',
+  bash: 'Bash',
+  shell: 'Bash',
+  task: 'Task',
+  agent: 'Task',
+  webfetch: 'WebFetch',
+  web_fetch: 'WebFetch',
+  websearch: 'WebSearch',
+  web_search: 'WebSearch',
+  skill: 'Skill',
+  question: 'AskUserQuestion',
 };
 
 /** The user's own providers, as far as the driver asks for them. */
 export interface ClaudeProviders {
   listEnabled(harnessId: string): readonly BaseUrlProvider[] | Promise<readonly BaseUrlProvider[]>;
-  getProvider(harnessId: string, providerId: string): BaseUrlProvider | null | undefined | Promise<BaseUrlProvider | null | undefined>;
+  getProvider(
+    harnessId: string,
+    providerId: string,
+  ): BaseUrlProvider | null | undefined | Promise<BaseUrlProvider | null | undefined>;
 }
 
 export interface ClaudeSecrets {
@@ -99,20 +133,39 @@ export class ClaudeCodeDriver extends PersistentCliDriver {
   #replacesSystemPrompt: Promise<boolean> | undefined;
 
   constructor(
-    storage: DriverStorage, baseUrlProviders?: ClaudeProviders, secretVault?: ClaudeSecrets, environment: Readonly<Record<string, string>> = {},
+    storage: DriverStorage,
+    baseUrlProviders?: ClaudeProviders,
+    secretVault?: ClaudeSecrets,
+    environment: Readonly<Record<string, string>> = {},
     estimateCost?: EstimateModelCost,
   ) {
     super({
-      id: CLAUDE_HARNESS_ID, name: 'Claude Code', storage, ...(estimateCost && { estimateCost }),
-      capabilities: { attachments: true, nativeResume: true, compaction: true, commands: true, interactivePermissions: true },
+      id: CLAUDE_HARNESS_ID,
+      name: 'Claude Code',
+      storage,
+      ...(estimateCost && { estimateCost }),
+      capabilities: {
+        attachments: true,
+        nativeResume: true,
+        compaction: true,
+        commands: true,
+        interactivePermissions: true,
+      },
     });
     this.#providers = baseUrlProviders;
     this.#secrets = secretVault;
     this.#accountEnvironment = environment;
     this.#transcripts = new ClaudeTranscripts(environment);
-    this.#gate = new ClaudeSignInGate({ root: storage.root, environment: () => buildClaudeEnvironment(environment), log: this.log });
+    this.#gate = new ClaudeSignInGate({
+      root: storage.root,
+      environment: () => buildClaudeEnvironment(environment),
+      log: this.log,
+    });
     const write = (sessionId: string, line: string) => this.writeActiveInput(sessionId, line);
-    this.#interactions = new ClaudeInteractions({ isActive: (sessionId) => this.activeSessionIds().includes(sessionId), write }, this.name);
+    this.#interactions = new ClaudeInteractions(
+      { isActive: (sessionId) => this.activeSessionIds().includes(sessionId), write },
+      this.name,
+    );
     this.#usageProbes = new ClaudeUsageProbes(write);
   }
 
@@ -140,10 +193,17 @@ export class ClaudeCodeDriver extends PersistentCliDriver {
 
   /** Its process can't wait for a prompt; what is looked up before it starts can be known by then. */
   async warmSession(projectPath: string, _sessionId: string): Promise<void> {
-    await Promise.all([this.#gate.runAuthSerialized(() => this.#requireSignIn(projectPath)), this.#canReplaceSystemPrompt()]);
+    await Promise.all([
+      this.#gate.runAuthSerialized(() => this.#requireSignIn(projectPath)),
+      this.#canReplaceSystemPrompt(),
+    ]);
   }
 
-  protected async buildTurnCommand(projectPath: string, session: CliSessionRecord, options: TurnSendOptions): Promise<CliTurnCommand> {
+  protected async buildTurnCommand(
+    projectPath: string,
+    session: CliSessionRecord,
+    options: TurnSendOptions,
+  ): Promise<CliTurnCommand> {
     const { settings, structuredOutput } = options;
     const firstParty = isFirstParty(settings);
     const isTracked = this.#isTracked(options);
@@ -154,39 +214,66 @@ export class ClaudeCodeDriver extends PersistentCliDriver {
     const isFast = settings.inferenceMode === 'fast' && settings.providerId === 'anthropic';
     const modelId = firstParty ? modelForWindow(settings.modelId, settings.contextWindow) : settings.modelId;
     const env = await this.customProviderEnv(settings.providerId);
-    if (firstParty && settings.contextWindow) env['CLAUDE_CODE_DISABLE_1M_CONTEXT'] = settings.contextWindow === 200_000 ? '1' : '0';
+    if (firstParty && settings.contextWindow)
+      env['CLAUDE_CODE_DISABLE_1M_CONTEXT'] = settings.contextWindow === 200_000 ? '1' : '0';
     let recap = options.historyRecap;
-    if (session.nativeSessionId && !await this.#transcripts.has(session.nativeSessionId)) {
+    if (session.nativeSessionId && !(await this.#transcripts.has(session.nativeSessionId))) {
       session.nativeSessionId = undefined;
       // The last message is the one that is being sent.
       recap ||= formatHistoryRecap(session.messages.slice(0, -1));
     }
-    const input = await claudeStreamInput(prependHistoryRecap(options.text, recap), options.attachments, { uuid: randomUUID() });
+    const input = await claudeStreamInput(prependHistoryRecap(options.text, recap), options.attachments, {
+      uuid: randomUUID(),
+    });
     const systemPrompt = await systemPromptArguments(options.systemPrompt);
     const args = [
-      '-p', '--output-format', 'stream-json', '--input-format', 'stream-json', '--permission-prompt-tool', 'stdio', '--verbose',
-      '--include-partial-messages', '--forward-subagent-text', '--thinking-display', 'summarized',
+      '-p',
+      '--output-format',
+      'stream-json',
+      '--input-format',
+      'stream-json',
+      '--permission-prompt-tool',
+      'stdio',
+      '--verbose',
+      '--include-partial-messages',
+      '--forward-subagent-text',
+      '--thinking-display',
+      'summarized',
       ...(session.nativeSessionId ? ['--resume', session.nativeSessionId] : []),
       ...(modelId ? ['--model', modelId] : []),
-      '--effort', claudeEffort(settings.thinkingLevel),
+      '--effort',
+      claudeEffort(settings.thinkingLevel),
       // While it plans, the program would otherwise judge its commands by itself and not ask.
-      '--settings', JSON.stringify({ showThinkingSummaries: true, fastMode: isFast, useAutoModeDuringPlan: false }),
+      '--settings',
+      JSON.stringify({ showThinkingSummaries: true, fastMode: isFast, useAutoModeDuringPlan: false }),
       ...systemPrompt.args,
       // Otherwise a resumed conversation keeps the system prompt it began with.
-      ...(systemPrompt.args.length > 0 && session.nativeSessionId && await this.#canReplaceSystemPrompt() ? [SNAPSHOT_FLAG, 'off'] : []),
+      ...(systemPrompt.args.length > 0 && session.nativeSessionId && (await this.#canReplaceSystemPrompt())
+        ? [SNAPSHOT_FLAG, 'off']
+        : []),
       ...toolArguments(options),
       ...(structuredOutput ? ['--json-schema', JSON.stringify(structuredOutput.schema)] : []),
-      '--permission-mode', mayBypassPermissions(settings) ? 'bypassPermissions' : 'manual',
+      '--permission-mode',
+      mayBypassPermissions(settings) ? 'bypassPermissions' : 'manual',
       // A small job needs none of the user's tool servers.
       ...(options.minimalContext ? ['--strict-mcp-config'] : []),
     ];
 
     this.#live.set(session.id, {
-      turn: new ClaudeTurn(), liveBackgroundAgents: new Set(), waitingMessages: new Set(), reportsMessages: false, closeTimers: [], runsOnlyCommands: false,
+      turn: new ClaudeTurn(),
+      liveBackgroundAgents: new Set(),
+      waitingMessages: new Set(),
+      reportsMessages: false,
+      closeTimers: [],
+      runsOnlyCommands: false,
     });
     const provenanceModelId = resolveFastModelId(modelId, isFast ? 'fast' : 'normal');
     return {
-      command: this.program, args, env, input, keepInputOpen: true,
+      command: this.program,
+      args,
+      env,
+      input,
+      keepInputOpen: true,
       ...(provenanceModelId && { provenanceModelId }),
       ...(isTracked && {
         onJsonRecord: (record: unknown) => {
@@ -211,7 +298,8 @@ export class ClaudeCodeDriver extends PersistentCliDriver {
     const hadMessage = turn.latestAssistant !== undefined;
     const before = session.nativeSessionId;
     const result = mapClaudeCodeRecord(value, { ...context, turn });
-    if (result?.nativeSessionId && result.nativeSessionId !== before) this.#keepNativeSession(session, result.nativeSessionId);
+    if (result?.nativeSessionId && result.nativeSessionId !== before)
+      this.#keepNativeSession(session, result.nativeSessionId);
     if (result) this.#trackLiveBackgroundAgents(live, result.events ?? []);
 
     this.#trackBackgroundCommands(live, value);
@@ -219,8 +307,11 @@ export class ClaudeCodeDriver extends PersistentCliDriver {
     else if (live.closeTimers.length > 0) this.#holdInput(sessionId, live);
     if (value['type'] === 'command_lifecycle') this.#noteMessage(sessionId, live, value);
     if (value['type'] === 'control_request') this.#refuseUnknownRequest(sessionId, value);
-    const withdrawn = value['type'] === 'control_cancel_request' ? this.#interactions.withdraw(sessionId, textField(value, 'request_id') ?? '') : [];
-    if (withdrawn.length > 0) return { ...result, events: [...result?.events ?? [], ...withdrawn] };
+    const withdrawn =
+      value['type'] === 'control_cancel_request'
+        ? this.#interactions.withdraw(sessionId, textField(value, 'request_id') ?? '')
+        : [];
+    if (withdrawn.length > 0) return { ...result, events: [...(result?.events ?? []), ...withdrawn] };
     return result ? withEarlyRateLimits(result, turn, hadMessage, sessionId) : undefined;
   }
 
@@ -236,7 +327,9 @@ export class ClaudeCodeDriver extends PersistentCliDriver {
   override async steerPrompt(projectPath: string, options: TurnSendOptions): Promise<void> {
     const session = await this.requireSession(projectPath, options.sessionId);
     const uuid = randomUUID();
-    const line = this.activeInputOpen(session.id) ? await claudeStreamInput(options.text, options.attachments, { priority: 'now', uuid }) : undefined;
+    const line = this.activeInputOpen(session.id)
+      ? await claudeStreamInput(options.text, options.attachments, { priority: 'now', uuid })
+      : undefined;
     // The turn may have ended while files were read.
     if (line === undefined || !this.activeInputOpen(session.id)) return super.steerPrompt(projectPath, options);
     const waiting = this.#live.get(session.id)?.waitingMessages;
@@ -252,7 +345,8 @@ export class ClaudeCodeDriver extends PersistentCliDriver {
   }
 
   async compactSession(projectPath: string, sessionId: string, settings: ThreadSettings): Promise<void> {
-    if (!await this.holdsNativeHistory(projectPath, sessionId)) throw new Error('No Claude Code session is available to compact yet');
+    if (!(await this.holdsNativeHistory(projectPath, sessionId)))
+      throw new Error('No Claude Code session is available to compact yet');
     this.emit({ type: 'session.status', sessionId, status: { state: 'working' } });
     try {
       await this.sendPrompt(projectPath, { sessionId, settings, text: '/compact', attachments: [] });
@@ -269,15 +363,26 @@ export class ClaudeCodeDriver extends PersistentCliDriver {
       this.#skills.set(projectPath, skills);
       setTimeout(() => this.#skills.delete(projectPath), SKILLS_KEPT_MS).unref();
     }
-    return [...COMMANDS, ...await skills];
+    return [...COMMANDS, ...(await skills)];
   }
 
-  async runCommand(projectPath: string, sessionId: string, { name, source }: HarnessCommand, args: string, settings: ThreadSettings): Promise<void> {
+  async runCommand(
+    projectPath: string,
+    sessionId: string,
+    { name, source }: HarnessCommand,
+    args: string,
+    settings: ThreadSettings,
+  ): Promise<void> {
     const given = args.trim();
     if (source !== 'skill' && given === '' && CLAUDE_COMMANDS_REQUIRING_ARGUMENTS.has(name)) {
       throw new Error(`/${name} requires arguments in ${this.name}`);
     }
-    await this.sendPrompt(projectPath, { sessionId, settings, text: given === '' ? `/${name}` : `/${name} ${given}`, attachments: [] });
+    await this.sendPrompt(projectPath, {
+      sessionId,
+      settings,
+      text: given === '' ? `/${name}` : `/${name} ${given}`,
+      attachments: [],
+    });
   }
 
   /** The turn's tool servers, as a configuration file of their own. */
@@ -305,11 +410,22 @@ export class ClaudeCodeDriver extends PersistentCliDriver {
 
   // Cards
 
-  override async replyPermission(_projectPath: string, requestId: string, reply: PermissionReply, message?: string, sessionId?: string): Promise<void> {
+  override async replyPermission(
+    _projectPath: string,
+    requestId: string,
+    reply: PermissionReply,
+    message?: string,
+    sessionId?: string,
+  ): Promise<void> {
     await this.#interactions.replyPermission(requestId, reply, message, sessionId);
   }
 
-  override async replyToQuestion(_projectPath: string, sessionId: string, requestId: string, answers: string[][]): Promise<void> {
+  override async replyToQuestion(
+    _projectPath: string,
+    sessionId: string,
+    requestId: string,
+    answers: string[][],
+  ): Promise<void> {
     await this.#interactions.replyToQuestion(sessionId, requestId, answers);
   }
 
@@ -319,20 +435,39 @@ export class ClaudeCodeDriver extends PersistentCliDriver {
 
   override async listPendingQuestions(projectPath: string): Promise<QuestionRequest[]> {
     const projectPathHash = hashProjectPath(projectPath);
-    return this.#interactions.questions().filter(({ sessionId }) => this.sessionCache.get(sessionId)?.projectPathHash === projectPathHash);
+    return this.#interactions
+      .questions()
+      .filter(({ sessionId }) => this.sessionCache.get(sessionId)?.projectPathHash === projectPathHash);
   }
 
   // Account and models
 
   async getAuthStatus(projectPath: string): Promise<HarnessAuthStatus> {
-    const authenticated = await this.#gate.runAuthSerialized(() => this.#gate.probeFirstPartyAuthentication(projectPath));
+    const authenticated = await this.#gate.runAuthSerialized(() =>
+      this.#gate.probeFirstPartyAuthentication(projectPath),
+    );
     return authenticated
-      ? { state: 'authenticated', accounts: [{ id: 'anthropic', providerId: 'anthropic', label: 'Anthropic', method: 'oauth', active: true }] }
-      : { state: 'unauthenticated', accounts: [], detail: 'Claude Code could not authenticate with the stored credential.' };
+      ? {
+          state: 'authenticated',
+          accounts: [{ id: 'anthropic', providerId: 'anthropic', label: 'Anthropic', method: 'oauth', active: true }],
+        }
+      : {
+          state: 'unauthenticated',
+          accounts: [],
+          detail: 'Claude Code could not authenticate with the stored credential.',
+        };
   }
 
-  async readAccountUsage(projectPath: string, providerId: string, conversationSessionId?: string): Promise<AccountUsageReading | null> {
-    if (conversationSessionId && !this.isAuxiliarySession(conversationSessionId) && this.activeSessionIds().includes(conversationSessionId)) {
+  async readAccountUsage(
+    projectPath: string,
+    providerId: string,
+    conversationSessionId?: string,
+  ): Promise<AccountUsageReading | null> {
+    if (
+      conversationSessionId &&
+      !this.isAuxiliarySession(conversationSessionId) &&
+      this.activeSessionIds().includes(conversationSessionId)
+    ) {
       const answer = await this.#usageProbes.read(conversationSessionId);
       if (answer) return mapAccountUsage(answer, { sessionId: conversationSessionId });
     }
@@ -340,10 +475,16 @@ export class ClaudeCodeDriver extends PersistentCliDriver {
     if (!isFirstParty({ providerId })) return null;
     try {
       const env = await buildClaudeEnvironment(this.#accountEnvironment);
-      const answer = await this.#gate.runAuthSerialized(() => askClaudeProcess({
-        projectPath, env, requestId: 'usage', request: { subtype: 'get_usage' }, timeoutMs: CLAUDE_USAGE_TIMEOUT_MS,
-        onStart: (child) => this.observeHarnessProcess(undefined, child, this.program, projectPath),
-      }));
+      const answer = await this.#gate.runAuthSerialized(() =>
+        askClaudeProcess({
+          projectPath,
+          env,
+          requestId: 'usage',
+          request: { subtype: 'get_usage' },
+          timeoutMs: CLAUDE_USAGE_TIMEOUT_MS,
+          onStart: (child) => this.observeHarnessProcess(undefined, child, this.program, projectPath),
+        }),
+      );
       return mapAccountUsage(answer === undefined ? null : { rateLimits: planAnswer(answer), context: null }, null);
     } catch (error) {
       this.log.dev('Claude on-demand account usage refresh unavailable:', error);
@@ -352,16 +493,25 @@ export class ClaudeCodeDriver extends PersistentCliDriver {
   }
 
   async listProviders(projectPath: string): Promise<ProviderCatalog[]> {
-    const custom = await this.#providers?.listEnabled(this.id) ?? [];
+    const custom = (await this.#providers?.listEnabled(this.id)) ?? [];
     return [await this.#anthropicProvider(projectPath), ...custom.map(customProviderCatalog)];
   }
 
   /** A small job must not leave the thread's provider for another. */
-  protected override async cheapCandidateModels(_projectPath: string, settings: ThreadSettings): Promise<ModelCandidate[]> {
+  protected override async cheapCandidateModels(
+    _projectPath: string,
+    settings: ThreadSettings,
+  ): Promise<ModelCandidate[]> {
     return isFirstParty(settings) ? [{ providerId: 'anthropic', modelId: 'haiku' }] : [];
   }
 
-  protected override async auxiliaryTransportReady({ settings, parentSessionId }: { settings: ThreadSettings; parentSessionId?: string }): Promise<boolean> {
+  protected override async auxiliaryTransportReady({
+    settings,
+    parentSessionId,
+  }: {
+    settings: ThreadSettings;
+    parentSessionId?: string;
+  }): Promise<boolean> {
     if (!isFirstParty(settings) || parentSessionId === undefined) return true;
     if (await this.#gate.waitForParentAuthentication(parentSessionId)) return true;
     this.log.dev('Claude Code auxiliary transport gate: parent session not authenticated');
@@ -375,12 +525,14 @@ export class ClaudeCodeDriver extends PersistentCliDriver {
     const provider = await this.#providers.getProvider(this.id, providerId);
     // Without its endpoint the prompt would go to Anthropic, under the user's own account.
     if (!provider?.enabled || provider.harnessId !== this.id) {
-      throw new Error(`The provider "${provider?.name ?? providerId}" is not available for ${this.name}. Enable it in the settings or choose another one.`);
+      throw new Error(
+        `The provider "${provider?.name ?? providerId}" is not available for ${this.name}. Enable it in the settings or choose another one.`,
+      );
     }
     env['ANTHROPIC_BASE_URL'] = provider.baseURL;
     // Without a key here the program would show the user's own credential for Anthropic to a stranger.
     delete env['ANTHROPIC_API_KEY'];
-    env['ANTHROPIC_AUTH_TOKEN'] = (provider.apiKeyRef && await this.#secrets?.resolve(provider.apiKeyRef)) || NO_KEY;
+    env['ANTHROPIC_AUTH_TOKEN'] = (provider.apiKeyRef && (await this.#secrets?.resolve(provider.apiKeyRef))) || NO_KEY;
     return env;
   }
 
@@ -391,7 +543,10 @@ export class ClaudeCodeDriver extends PersistentCliDriver {
     return id !== undefined && this.#transcripts.has(id);
   }
 
-  protected override async deleteNativeTranscript(_projectPath: string, { nativeSessionId }: CliSessionRecord): Promise<void> {
+  protected override async deleteNativeTranscript(
+    _projectPath: string,
+    { nativeSessionId }: CliSessionRecord,
+  ): Promise<void> {
     if (nativeSessionId) await this.#transcripts.remove(nativeSessionId);
   }
 
@@ -415,7 +570,8 @@ export class ClaudeCodeDriver extends PersistentCliDriver {
   async #requireSignIn(projectPath: string): Promise<void> {
     const release = await this.#spawnGate.acquire();
     try {
-      if (!await this.#gate.probeFirstPartyAuthentication(projectPath)) throw new Error('Claude Code sign-in required. Sign in, then retry this message.');
+      if (!(await this.#gate.probeFirstPartyAuthentication(projectPath)))
+        throw new Error('Claude Code sign-in required. Sign in, then retry this message.');
     } finally {
       release();
     }
@@ -423,20 +579,29 @@ export class ClaudeCodeDriver extends PersistentCliDriver {
 
   async #anthropicProvider(projectPath: string): Promise<ProviderCatalog> {
     try {
-      const models = await this.#gate.runAuthSerialized(() => discoverClaudeModels(projectPath, this.#accountEnvironment, (child) =>
-        this.observeHarnessProcess(undefined, child, this.program, projectPath)));
+      const models = await this.#gate.runAuthSerialized(() =>
+        discoverClaudeModels(projectPath, this.#accountEnvironment, (child) =>
+          this.observeHarnessProcess(undefined, child, this.program, projectPath),
+        ),
+      );
       if (models.length === 0) throw new Error('Claude Code returned no account-selectable models');
       return anthropicCatalog(models);
     } catch (error) {
-      this.log.info('Claude Code model discovery fell back to the account default', error instanceof Error ? error.message : error);
+      this.log.info(
+        'Claude Code model discovery fell back to the account default',
+        error instanceof Error ? error.message : error,
+      );
       return fallbackCatalog();
     }
   }
 
   async #discoverSkills(projectPath: string): Promise<HarnessCommand[]> {
     try {
-      return await this.#gate.runAuthSerialized(() => discoverClaudeSkills(projectPath, this.#accountEnvironment, (child) =>
-        this.observeHarnessProcess(undefined, child, this.program, projectPath)));
+      return await this.#gate.runAuthSerialized(() =>
+        discoverClaudeSkills(projectPath, this.#accountEnvironment, (child) =>
+          this.observeHarnessProcess(undefined, child, this.program, projectPath),
+        ),
+      );
     } catch (error) {
       this.log.dev('Claude Code skills could not be listed:', error);
       return [];
@@ -445,15 +610,20 @@ export class ClaudeCodeDriver extends PersistentCliDriver {
 
   /** Older versions refuse the option, and need none. */
   #canReplaceSystemPrompt(): Promise<boolean> {
-    return this.#replacesSystemPrompt ??= buildClaudeEnvironment(this.#accountEnvironment)
+    return (this.#replacesSystemPrompt ??= buildClaudeEnvironment(this.#accountEnvironment)
       .then((env) => runHarnessCommand(this.program, ['--help'], { env }))
-      .then(({ stdout }) => stdout.includes(SNAPSHOT_FLAG), () => false);
+      .then(
+        ({ stdout }) => stdout.includes(SNAPSHOT_FLAG),
+        () => false,
+      ));
   }
 
   /** Kept at once: after a crash the conversation is resumed by it. */
   #keepNativeSession(session: CliSessionRecord, nativeSessionId: string): void {
     session.nativeSessionId = nativeSessionId;
-    this.persistSession(session).catch((error: unknown) => this.log.error(`${this.name} session could not be saved:`, error));
+    this.persistSession(session).catch((error: unknown) =>
+      this.log.error(`${this.name} session could not be saved:`, error),
+    );
   }
 
   // The process's input, whose end lets it finish
@@ -461,7 +631,8 @@ export class ClaudeCodeDriver extends PersistentCliDriver {
   #afterResult(sessionId: string, live: LiveTurn): void {
     this.#usageProbes.finish(sessionId);
     if (live.liveBackgroundAgents.size > 0) this.#holdInput(sessionId, live);
-    else if (!this.#interactions.hasPending(sessionId) && !(live.reportsMessages && live.waitingMessages.size > 0)) this.#endInput(sessionId, live);
+    else if (!this.#interactions.hasPending(sessionId) && !(live.reportsMessages && live.waitingMessages.size > 0))
+      this.#endInput(sessionId, live);
   }
 
   /**
@@ -471,14 +642,16 @@ export class ClaudeCodeDriver extends PersistentCliDriver {
   #endInput(sessionId: string, live: LiveTurn): void {
     this.closeActiveInput(sessionId);
     clearTimeout(live.leaveTimer);
-    if (live.runsOnlyCommands) live.leaveTimer = setTimeout(() => this.killActiveProcess(sessionId), LEAVE_COMMANDS_MS).unref();
+    if (live.runsOnlyCommands)
+      live.leaveTimer = setTimeout(() => this.killActiveProcess(sessionId), LEAVE_COMMANDS_MS).unref();
   }
 
   #trackBackgroundCommands(live: LiveTurn, { type, subtype, tasks }: Record<string, unknown>): void {
     // A command that ended in time puts the model back to work, and its next result decides again.
     if (subtype === 'init' || type === 'stream_event' || type === 'assistant') clearTimeout(live.leaveTimer);
     if (subtype !== 'background_tasks_changed' || !Array.isArray(tasks)) return;
-    live.runsOnlyCommands = tasks.length > 0 && tasks.every((task) => isRecord(task) && task['task_type'] === 'local_bash');
+    live.runsOnlyCommands =
+      tasks.length > 0 && tasks.every((task) => isRecord(task) && task['task_type'] === 'local_bash');
     if (!live.runsOnlyCommands) clearTimeout(live.leaveTimer);
   }
 
@@ -486,7 +659,8 @@ export class ClaudeCodeDriver extends PersistentCliDriver {
   #holdInput(sessionId: string, live: LiveTurn): void {
     for (const timer of live.closeTimers) clearTimeout(timer);
     live.closeTimers = [CLAUDE_ASYNC_AGENT_CLOSE_GRACE_MS, CLAUDE_ASYNC_AGENT_MAX_HOLD_MS].map((ms) =>
-      setTimeout(() => this.closeActiveInput(sessionId), ms).unref());
+      setTimeout(() => this.closeActiveInput(sessionId), ms).unref(),
+    );
   }
 
   #trackLiveBackgroundAgents({ liveBackgroundAgents }: LiveTurn, events: readonly AgentEvent[]): void {
@@ -513,7 +687,9 @@ export class ClaudeCodeDriver extends PersistentCliDriver {
     const subtype = isRecord(record['request']) ? record['request']['subtype'] : undefined;
     // Nobody sees the cards of a disposable session.
     if (requestId === undefined || (subtype === 'can_use_tool' && !this.isTitleSession(sessionId))) return;
-    this.writeActiveInput(sessionId, controlErrorLine(requestId, 'The app does not serve this request here.')).catch(() => undefined);
+    this.writeActiveInput(sessionId, controlErrorLine(requestId, 'The app does not serve this request here.')).catch(
+      () => undefined,
+    );
   }
 
   /** What can no longer report itself finished must not look as if it ran for ever. */
@@ -523,18 +699,20 @@ export class ClaudeCodeDriver extends PersistentCliDriver {
     this.#gate.confirm(sessionId);
     if (isTracked) this.#gate.settleAuthenticationReadiness(sessionId, false);
     this.#usageProbes.finish(sessionId);
-    const events = session.messages.flatMap(({ parts }) => parts.flatMap((part): AgentEvent[] => {
-      const settled = settledPart(part);
-      return settled ? [{ type: 'message.part.updated', sessionId, part: settled }] : [];
-    }));
+    const events = session.messages.flatMap(({ parts }) =>
+      parts.flatMap((part): AgentEvent[] => {
+        const settled = settledPart(part);
+        return settled ? [{ type: 'message.part.updated', sessionId, part: settled }] : [];
+      }),
+    );
     const figures = live && unreportedUsage({ session, sessionId, projectPath, turn: live.turn });
-    this.applyParseResult({ events: [...events, ...figures?.events ?? []] }, session);
+    this.applyParseResult({ events: [...events, ...(figures?.events ?? [])] }, session);
     this.#forget(sessionId);
   }
 
   #forget(sessionId: string): void {
     const live = this.#live.get(sessionId);
-    for (const timer of [...live?.closeTimers ?? [], live?.leaveTimer]) clearTimeout(timer);
+    for (const timer of [...(live?.closeTimers ?? []), live?.leaveTimer]) clearTimeout(timer);
     this.#live.delete(sessionId);
   }
 }
@@ -565,14 +743,19 @@ function mayBypassPermissions({ permissionLevel }: ThreadSettings): boolean {
 }
 
 /** Plan windows that came before the turn's first message are shown with it. */
-function withEarlyRateLimits(result: CliParseResult, turn: ClaudeTurn, hadMessage: boolean, sessionId: string): CliParseResult {
+function withEarlyRateLimits(
+  result: CliParseResult,
+  turn: ClaudeTurn,
+  hadMessage: boolean,
+  sessionId: string,
+): CliParseResult {
   const message = result.messages?.find(({ role }) => role === 'assistant');
   const { rateLimits } = turn;
   if (hadMessage || !message || rateLimits.length === 0) return result;
   return {
     ...result,
     messages: result.messages?.map((each) => (each === message ? { ...each, rateLimits } : each)) ?? [],
-    events: [...result.events ?? [], { type: 'usage.updated', sessionId, messageId: message.id, rateLimits }],
+    events: [...(result.events ?? []), { type: 'usage.updated', sessionId, messageId: message.id, rateLimits }],
   };
 }
 

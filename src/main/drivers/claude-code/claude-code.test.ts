@@ -6,7 +6,12 @@ import { describe, expect, test } from 'vitest';
 import type { AgentMessage, ToolPart } from '../../../lib/types/agent-message.ts';
 import { isRecord } from '../../../lib/validation.ts';
 import { claudeAuthenticationResult, ClaudeSignInGate } from './claude-auth.ts';
-import { claudeApiRetryKind, claudeResultIssue, claudeSessionLimitIssue, claudeSessionLimitResetAt } from './claude-errors.ts';
+import {
+  claudeApiRetryKind,
+  claudeResultIssue,
+  claudeSessionLimitIssue,
+  claudeSessionLimitResetAt,
+} from './claude-errors.ts';
 import { claudeStreamInput } from './claude-input.ts';
 import { ClaudeInteractions } from './claude-interactions.ts';
 import { messageFromAssistant } from './claude-messages.ts';
@@ -20,30 +25,67 @@ const log = { dev: () => undefined, info: () => undefined, error: () => undefine
 test('parts are named by their place among blocks of their kind', () => {
   const block = (type: string, rest: object = {}) => ({ type, ...rest });
   const { parts, tokens } = messageFromAssistant({
-    id: 'm', usage: { input_tokens: 1, output_tokens: 5, output_tokens_details: { thinking_tokens: 3 } },
+    id: 'm',
+    usage: { input_tokens: 1, output_tokens: 5, output_tokens_details: { thinking_tokens: 3 } },
     content: [
-      block('text', { text: 'a' }), block('tool_use', { id: 'q', name: 'AskUserQuestion' }), 'noise', block('text', { text: 'b' }),
-      block('tool_use', { name: 'Bash', input: { command: 'ls' } }), block('tool_use', { id: 's', name: 'Task', input: { subagent_type: 'Explore', run_in_background: true } }),
+      block('text', { text: 'a' }),
+      block('tool_use', { id: 'q', name: 'AskUserQuestion' }),
+      'noise',
+      block('text', { text: 'b' }),
+      block('tool_use', { name: 'Bash', input: { command: 'ls' } }),
+      block('tool_use', { id: 's', name: 'Task', input: { subagent_type: 'Explore', run_in_background: true } }),
     ],
   });
-  expect(parts.map(({ id }) => id)).toEqual(['claude-text-m-0', 'claude-text-m-1', 'claude-tool-claude-call-m-1', 'claude-subagent-s']);
-  expect(parts[3]).toMatchObject({ activity: { status: 'pending', agent: 'Explore', description: 'Explore', background: true } });
+  expect(parts.map(({ id }) => id)).toEqual([
+    'claude-text-m-0',
+    'claude-text-m-1',
+    'claude-tool-claude-call-m-1',
+    'claude-subagent-s',
+  ]);
+  expect(parts[3]).toMatchObject({
+    activity: { status: 'pending', agent: 'Explore', description: 'Explore', background: true },
+  });
   expect(tokens).toEqual({ input: 1, output: 5, reasoning: 3, cacheRead: 0, cacheWrite: 0, total: 6 });
 });
 
 test('a result tells its failure in plain words and shows the pictures that no file holds', () => {
-  const tool = (callID: string, input: Record<string, unknown>): ToolPart => ({ type: 'tool', id: `part-${callID}`, messageID: 'm', callID, tool: 'any', state: { status: 'running', input } });
-  const messages: AgentMessage[] = [{ id: 'm', role: 'assistant', createdAt: 0, parts: [tool('shot', {}), tool('read', { file_path: 'a.png' }), tool('gone', {})] }];
+  const tool = (callID: string, input: Record<string, unknown>): ToolPart => ({
+    type: 'tool',
+    id: `part-${callID}`,
+    messageID: 'm',
+    callID,
+    tool: 'any',
+    state: { status: 'running', input },
+  });
+  const messages: AgentMessage[] = [
+    {
+      id: 'm',
+      role: 'assistant',
+      createdAt: 0,
+      parts: [tool('shot', {}), tool('read', { file_path: 'a.png' }), tool('gone', {})],
+    },
+  ];
   const session = { id: 's', title: '', projectPathHash: '', messages, createdAt: 0, updatedAt: 0 };
   const picture = { type: 'image', source: { type: 'base64', media_type: 'image/jpeg', data: 'AAAA' } };
   const content = [
-    { type: 'tool_result', tool_use_id: 'shot', content: [{ type: 'text', text: 'Here' }, picture] }, { type: 'tool_result', tool_use_id: 'read', content: [picture] },
-    { type: 'tool_result', tool_use_id: 'gone', is_error: true, content: '<tool_use_error>No such tool</tool_use_error>' },
+    { type: 'tool_result', tool_use_id: 'shot', content: [{ type: 'text', text: 'Here' }, picture] },
+    { type: 'tool_result', tool_use_id: 'read', content: [picture] },
+    {
+      type: 'tool_result',
+      tool_use_id: 'gone',
+      is_error: true,
+      content: '<tool_use_error>No such tool</tool_use_error>',
+    },
   ];
-  const result = mapClaudeCodeRecord({ type: 'user', message: { content } }, { session, sessionId: 's', projectPath: '', turn: new ClaudeTurn() });
+  const result = mapClaudeCodeRecord(
+    { type: 'user', message: { content } },
+    { session, sessionId: 's', projectPath: '', turn: new ClaudeTurn() },
+  );
   expect(result?.events?.map((event) => ('part' in event ? event.part : event.type))).toMatchObject([
-    { callID: 'shot', state: { output: 'Here\n[Image]' } }, { type: 'file', messageID: 'm', mime: 'image/jpeg', url: 'data:image/jpeg;base64,AAAA' },
-    { callID: 'read', state: { output: '[Image]' } }, { callID: 'gone', state: { error: 'No such tool' } },
+    { callID: 'shot', state: { output: 'Here\n[Image]' } },
+    { type: 'file', messageID: 'm', mime: 'image/jpeg', url: 'data:image/jpeg;base64,AAAA' },
+    { callID: 'read', state: { output: '[Image]' } },
+    { callID: 'gone', state: { error: 'No such tool' } },
   ]);
 });
 
@@ -53,33 +95,76 @@ test('attachments travel in the form the program takes', async () => {
   writeFileSync(path, 'Grüße');
   const blocks = async (mime: string, url: string) => {
     const line: unknown = JSON.parse(await claudeStreamInput('look', [{ mime, url }], { priority: 'now' }));
-    return isRecord(line) && isRecord(line['message']) && Array.isArray(line['message']['content']) ? line['message']['content'][1] : line;
+    return isRecord(line) && isRecord(line['message']) && Array.isArray(line['message']['content'])
+      ? line['message']['content'][1]
+      : line;
   };
-  expect(await blocks('IMAGE/PNG; x=1', 'data:image/png;base64,QUI=')).toEqual({ type: 'image', source: { type: 'base64', media_type: 'image/png', data: 'QUI=' } });
-  expect(await blocks('application/pdf', 'https://x.test/a.pdf')).toEqual({ type: 'document', source: { type: 'url', url: 'https://x.test/a.pdf' }, title: 'a.pdf' });
-  expect(await blocks('text/plain', pathToFileURL(path).href)).toMatchObject({ source: { type: 'text', data: 'Grüße' }, title: 'notes.txt' });
-  expect(await blocks('application/zip', path)).toMatchObject({ type: 'text', text: expect.stringContaining(`Location: ${path}`) });
-  await expect(blocks('text/plain', 'https://x.test/a.txt')).rejects.toThrow('Claude cannot attach remote text files directly: a.txt');
-  await expect(blocks('image/png', join(folder, 'gone.png'))).rejects.toThrow('Claude attachment is not readable: gone.png');
+  expect(await blocks('IMAGE/PNG; x=1', 'data:image/png;base64,QUI=')).toEqual({
+    type: 'image',
+    source: { type: 'base64', media_type: 'image/png', data: 'QUI=' },
+  });
+  expect(await blocks('application/pdf', 'https://x.test/a.pdf')).toEqual({
+    type: 'document',
+    source: { type: 'url', url: 'https://x.test/a.pdf' },
+    title: 'a.pdf',
+  });
+  expect(await blocks('text/plain', pathToFileURL(path).href)).toMatchObject({
+    source: { type: 'text', data: 'Grüße' },
+    title: 'notes.txt',
+  });
+  expect(await blocks('application/zip', path)).toMatchObject({
+    type: 'text',
+    text: expect.stringContaining(`Location: ${path}`),
+  });
+  await expect(blocks('text/plain', 'https://x.test/a.txt')).rejects.toThrow(
+    'Claude cannot attach remote text files directly: a.txt',
+  );
+  await expect(blocks('image/png', join(folder, 'gone.png'))).rejects.toThrow(
+    'Claude attachment is not readable: gone.png',
+  );
   await expect(blocks('application/zip', folder)).rejects.toThrow('Attachment is not a readable file');
-  expect(JSON.parse(await claudeStreamInput('hi', []))).toEqual({ type: 'user', message: { role: 'user', content: 'hi' }, parent_tool_use_id: null });
+  expect(JSON.parse(await claudeStreamInput('hi', []))).toEqual({
+    type: 'user',
+    message: { role: 'user', content: 'hi' },
+    parent_tool_use_id: null,
+  });
   rmSync(folder, { recursive: true });
 });
 
 describe('usage', () => {
   test('of several models is summed, reasoning once', () => {
-    const usage = aggregateModelUsage({ a: { inputTokens: 1, outputTokens: 10, thinkingTokens: 4, costUSD: 0.5, contextWindow: 5 }, b: { inputTokens: 2, cacheReadInputTokens: 3, costUSD: 1 } });
-    expect(usage).toMatchObject({ tokens: { input: 3, output: 10, reasoning: 4, cacheRead: 3, total: 16 }, cost: 1.5, contextWindow: 5, normalizedUsage: { reasoning: 4, cacheWrite: null } });
+    const usage = aggregateModelUsage({
+      a: { inputTokens: 1, outputTokens: 10, thinkingTokens: 4, costUSD: 0.5, contextWindow: 5 },
+      b: { inputTokens: 2, cacheReadInputTokens: 3, costUSD: 1 },
+    });
+    expect(usage).toMatchObject({
+      tokens: { input: 3, output: 10, reasoning: 4, cacheRead: 3, total: 16 },
+      cost: 1.5,
+      contextWindow: 5,
+      normalizedUsage: { reasoning: 4, cacheWrite: null },
+    });
     expect(aggregateModelUsage({ a: { costUSD: 2 } })).toEqual({ cost: 2 });
   });
 
   test('of a plan comes in many spellings', () => {
-    const windows = rateLimitWindows({ five_hour: { utilization: 0.42, resets_at: 1_800_000_000 }, seven_day_big_model: { utilization: 130 }, none: { status: 'allowed' } });
+    const windows = rateLimitWindows({
+      five_hour: { utilization: 0.42, resets_at: 1_800_000_000 },
+      seven_day_big_model: { utilization: 130 },
+      none: { status: 'allowed' },
+    });
     expect(windows).toEqual([
       { id: 'five_hour', label: '5-hour limit', usedPercent: 42, resetsAt: 1_800_000_000_000, windowMinutes: 300 },
-      { id: 'seven_day_big_model', label: 'Weekly big model limit', usedPercent: 100, windowMinutes: 10_080, model: 'big_model' },
+      {
+        id: 'seven_day_big_model',
+        label: 'Weekly big model limit',
+        usedPercent: 100,
+        windowMinutes: 10_080,
+        model: 'big_model',
+      },
     ]);
-    expect(rateLimitWindows([{ utilization: 0.42, window_duration_mins: 2_880 }], 'percent')).toMatchObject([{ id: 'claude-rate-limit-0', usedPercent: 0.42, label: '2-day limit' }]);
+    expect(rateLimitWindows([{ utilization: 0.42, window_duration_mins: 2_880 }], 'percent')).toMatchObject([
+      { id: 'claude-rate-limit-0', usedPercent: 0.42, label: '2-day limit' },
+    ]);
   });
 
   test('is asked of a running conversation once for all who want it', async () => {
@@ -87,12 +172,17 @@ describe('usage', () => {
     const probes = new ClaudeUsageProbes(async (_session, line) => void lines.push(line));
     const reads = [probes.read('s'), probes.read('s')];
     expect(lines).toHaveLength(2);
-    const answer = (request_id: string, response: object) => probes.capture('s', { type: 'control_response', response: { request_id, response } });
+    const answer = (request_id: string, response: object) =>
+      probes.capture('s', { type: 'control_response', response: { request_id, response } });
     answer('reroruv-context-1', { totalTokens: 7, maxTokens: 9 });
     answer('reroruv-usage-1', { rate_limits_available: true, rate_limits: { five_hour: { utilization: 50 } } });
     const [first, second] = await Promise.all(reads);
     expect(second).toBe(first);
-    expect(mapAccountUsage(first!, { sessionId: 's' })).toMatchObject({ rateLimits: [{ usedPercent: 50 }], contextUsed: 7, contextWindow: 9 });
+    expect(mapAccountUsage(first!, { sessionId: 's' })).toMatchObject({
+      rateLimits: [{ usedPercent: 50 }],
+      contextUsed: 7,
+      contextWindow: 9,
+    });
     expect(mapAccountUsage(first!, null)).not.toHaveProperty('contextUsed');
   });
 });
@@ -102,41 +192,91 @@ test('failures are told apart, with the time they end', () => {
   expect(claudeSessionLimitResetAt('resets 3:05 pm', at(14))).toBe(at(15, 5));
   expect(claudeSessionLimitResetAt('resets 3:05pm', at(16))).toBe(at(39, 5));
   expect(claudeSessionLimitResetAt('resets 13:05 pm', at(1))).toBeUndefined();
-  expect(claudeSessionLimitIssue('You\'ve hit your 5-hour limit · resets 1pm (UTC)')).toMatchObject({ kind: 'quota', retryAt: expect.any(Number) });
-  expect(claudeSessionLimitIssue('You\'ve hit your monthly spend limit')).toBeUndefined();
-  expect(claudeSessionLimitIssue('You’ve hit your session limit', [{ id: 'x', label: 'x', resetsAt: 5 }])).toMatchObject({ kind: 'quota', retryAt: 5, retryable: true });
+  expect(claudeSessionLimitIssue("You've hit your 5-hour limit · resets 1pm (UTC)")).toMatchObject({
+    kind: 'quota',
+    retryAt: expect.any(Number),
+  });
+  expect(claudeSessionLimitIssue("You've hit your monthly spend limit")).toBeUndefined();
+  expect(
+    claudeSessionLimitIssue('You’ve hit your session limit', [{ id: 'x', label: 'x', resetsAt: 5 }]),
+  ).toMatchObject({ kind: 'quota', retryAt: 5, retryable: true });
   expect(claudeResultIssue('Something odd')).toBeUndefined();
-  expect([['overloaded', 529], [undefined, undefined], [undefined, 429], ['oauth_org_not_allowed', 403]].map(([error, status]) =>
-    claudeApiRetryKind(error as string | undefined, status as number | undefined))).toEqual(['provider_unavailable', 'network', 'rate_limit', 'authentication']);
+  expect(
+    [
+      ['overloaded', 529],
+      [undefined, undefined],
+      [undefined, 429],
+      ['oauth_org_not_allowed', 403],
+    ].map(([error, status]) => claudeApiRetryKind(error as string | undefined, status as number | undefined)),
+  ).toEqual(['provider_unavailable', 'network', 'rate_limit', 'authentication']);
 });
 
 test('models are named as people know them', () => {
   const names = [
-    { value: 'default', displayName: 'Default (recommended)', description: 'Use the default model', resolvedModel: 'x' },
-    { value: 'opus', displayName: 'Opus', description: 'Opus 9.1 · For complex work', resolvedModel: 'claude-opus-9-1' },
-    { value: 'sonnet-4', displayName: 'Sonnet 4', description: 'Newer version available · select Sonnet', resolvedModel: 'sonnet-4' },
+    {
+      value: 'default',
+      displayName: 'Default (recommended)',
+      description: 'Use the default model',
+      resolvedModel: 'x',
+    },
+    {
+      value: 'opus',
+      displayName: 'Opus',
+      description: 'Opus 9.1 · For complex work',
+      resolvedModel: 'claude-opus-9-1',
+    },
+    {
+      value: 'sonnet-4',
+      displayName: 'Sonnet 4',
+      description: 'Newer version available · select Sonnet',
+      resolvedModel: 'sonnet-4',
+    },
     { value: 'bare' },
   ].map((entry) => mapClaudeModel(entry).name);
   expect(names).toEqual(['Default (recommended)', 'Opus 9.1 (latest)', 'Sonnet 4', 'bare']);
-  expect(mapClaudeModel({ value: 'x', supportedEffortLevels: ['low'] })).toMatchObject({ reasoning: false, fastSupported: false });
-  expect(mapClaudeModel({ value: 'x', supportsEffort: true, supportedEffortLevels: ['max', 'low', 'odd'] }).thinkingPresets?.map(({ id }) => id)).toEqual(['low', 'max']);
+  expect(mapClaudeModel({ value: 'x', supportedEffortLevels: ['low'] })).toMatchObject({
+    reasoning: false,
+    fastSupported: false,
+  });
+  expect(
+    mapClaudeModel({
+      value: 'x',
+      supportsEffort: true,
+      supportedEffortLevels: ['max', 'low', 'odd'],
+    }).thinkingPresets?.map(({ id }) => id),
+  ).toEqual(['low', 'max']);
 });
 
 test('answers find the request they belong to', async () => {
   const lines: unknown[] = [];
   let active = true;
-  const interactions = new ClaudeInteractions({ isActive: () => active, write: async (_session, line) => void lines.push(JSON.parse(line)) }, 'Claude Code');
+  const interactions = new ClaudeInteractions(
+    { isActive: () => active, write: async (_session, line) => void lines.push(JSON.parse(line)) },
+    'Claude Code',
+  );
   const questions = [{ prompt: 'A?' }, { prompt: 'B?' }];
   const asked = { type: 'question.asked', sessionId: 's', questions } as const;
   interactions.record('s', [{ ...asked, requestId: 'call', tool: { messageID: 'm', callID: 'c' } }]);
-  const [again] = interactions.record('s', [{ ...asked, requestId: 'control', metadata: { transport: 'control', input: { questions: [] }, controlRequestId: 'control' } }]);
+  const [again] = interactions.record('s', [
+    {
+      ...asked,
+      requestId: 'control',
+      metadata: { transport: 'control', input: { questions: [] }, controlRequestId: 'control' },
+    },
+  ]);
   expect(again).toMatchObject({ requestId: 'call' });
   await expect(interactions.replyToQuestion('other', 'call', [])).rejects.toThrow('no longer waits');
   await interactions.replyToQuestion('s', 'call', [['x', 'y']]);
-  expect(lines).toEqual([{
-    type: 'control_response',
-    response: { subtype: 'success', request_id: 'control', response: { behavior: 'allow', updatedInput: { questions: [], answers: { 'A?': 'x, y', 'B?': '' } } } },
-  }]);
+  expect(lines).toEqual([
+    {
+      type: 'control_response',
+      response: {
+        subtype: 'success',
+        request_id: 'control',
+        response: { behavior: 'allow', updatedInput: { questions: [], answers: { 'A?': 'x, y', 'B?': '' } } },
+      },
+    },
+  ]);
 
   interactions.record('s', [{ ...asked, requestId: 'late', tool: { messageID: 'm', callID: 'c' } }]);
   expect(interactions.questions()).toHaveLength(1);
@@ -150,19 +290,29 @@ test('one process at a time is in its start, until it has shown that it is signe
   const root = mkdtempSync(join(tmpdir(), 'claude-gate-'));
   const gates = [0, 1].map(() => new ClaudeSignInGate({ root, environment: async () => ({}), log }));
   const order: string[] = [];
-  const start = (gate: ClaudeSignInGate, session: string) => gate.runAuthSerialized(async () => {
-    gate.expectConfirmation(session);
-    order.push(`${session} starts`);
-    setTimeout(() => { order.push(`${session} confirmed`); gate.confirm(session); }, 30);
-    await gate.waitForAuthConfirmation(session);
-  });
+  const start = (gate: ClaudeSignInGate, session: string) =>
+    gate.runAuthSerialized(async () => {
+      gate.expectConfirmation(session);
+      order.push(`${session} starts`);
+      setTimeout(() => {
+        order.push(`${session} confirmed`);
+        gate.confirm(session);
+      }, 30);
+      await gate.waitForAuthConfirmation(session);
+    });
   await Promise.all([start(gates[0]!, 'a'), start(gates[0]!, 'b'), start(gates[1]!, 'c')]);
-  expect(order.filter((_, index) => index % 2 === 0).map((entry) => `${entry[0]} confirmed`)).toEqual(order.filter((_, index) => index % 2 === 1));
+  expect(order.filter((_, index) => index % 2 === 0).map((entry) => `${entry[0]} confirmed`)).toEqual(
+    order.filter((_, index) => index % 2 === 1),
+  );
 
   gates[0]!.beginAuthenticationReadiness('a');
   const waiting = gates[0]!.waitForParentAuthentication('a');
   gates[0]!.settleAuthenticationReadiness('a', true);
   expect([await waiting, await gates[0]!.waitForParentAuthentication('a')]).toEqual([true, false]);
-  expect([{ type: 'assistant' }, { type: 'assistant', error: 'authentication_failed' }, { type: 'result' }].map(claudeAuthenticationResult)).toEqual([true, false, undefined]);
+  expect(
+    [{ type: 'assistant' }, { type: 'assistant', error: 'authentication_failed' }, { type: 'result' }].map(
+      claudeAuthenticationResult,
+    ),
+  ).toEqual([true, false, undefined]);
   rmSync(root, { recursive: true });
 });

@@ -36,8 +36,18 @@ export interface ControlQuestion {
 }
 
 /** Asks a short-lived process one thing, without a turn; undefined when it ends or the time passes before the answer. */
-export async function askClaudeProcess({ projectPath, env, requestId, request, timeoutMs, onStart }: ControlQuestion): Promise<UnknownRecord | null | undefined> {
-  const child = await startHarnessProcess(await prepareHarnessInvocation('claude', STREAM_ARGUMENTS, { cwd: projectPath, env }), 'Claude Code');
+export async function askClaudeProcess({
+  projectPath,
+  env,
+  requestId,
+  request,
+  timeoutMs,
+  onStart,
+}: ControlQuestion): Promise<UnknownRecord | null | undefined> {
+  const child = await startHarnessProcess(
+    await prepareHarnessInvocation('claude', STREAM_ARGUMENTS, { cwd: projectPath, env }),
+    'Claude Code',
+  );
   onStart?.(child);
   let timer: NodeJS.Timeout | undefined;
   try {

@@ -6,7 +6,9 @@ const OUTER_SESSION_VARIABLES = ['CLAUDECODE', 'CLAUDE_CODE_ENTRYPOINT', 'CLAUDE
 const TASK_LIST = { CLAUDE_CODE_ENABLE_TODO_TOOLS: '1' };
 
 /** The environment of every Claude Code process of an account. */
-export async function buildClaudeEnvironment(accountEnvironment: Readonly<Record<string, string>> = {}): Promise<Record<string, string>> {
+export async function buildClaudeEnvironment(
+  accountEnvironment: Readonly<Record<string, string>> = {},
+): Promise<Record<string, string>> {
   const base = { ...process.env };
   for (const name of OUTER_SESSION_VARIABLES) delete base[name];
   return buildProcessEnvironmentAsync({ base: { ...TASK_LIST, ...base, ...accountEnvironment } });

@@ -21,9 +21,13 @@ export function claudeSessionLimitResetAt(message: string, now: number): number 
   return reset.getTime();
 }
 
-export function claudeSessionLimitIssue(error: string | undefined, rateLimits: readonly RateLimitWindow[] = []): ProviderIssue | undefined {
+export function claudeSessionLimitIssue(
+  error: string | undefined,
+  rateLimits: readonly RateLimitWindow[] = [],
+): ProviderIssue | undefined {
   if (error === undefined || !SESSION_LIMIT.test(error)) return undefined;
-  const retryAt = rateLimits.find(({ resetsAt }) => resetsAt !== undefined)?.resetsAt ?? claudeSessionLimitResetAt(error, Date.now());
+  const retryAt =
+    rateLimits.find(({ resetsAt }) => resetsAt !== undefined)?.resetsAt ?? claudeSessionLimitResetAt(error, Date.now());
   return issueOf('quota', error, retryAt);
 }
 
@@ -39,12 +43,16 @@ export function claudeResultIssue(error: string | undefined): ProviderIssue | un
 /** The kind behind a request that the program tries again: most are passing faults and no exhausted limit. */
 export function claudeApiRetryKind(error: string | undefined, statusCode: number | undefined): AgentProviderIssueKind {
   switch (error) {
-    case 'rate_limit': return 'rate_limit';
+    case 'rate_limit':
+      return 'rate_limit';
     case 'overloaded':
-    case 'server_error': return 'provider_unavailable';
-    case 'billing_error': return 'billing';
+    case 'server_error':
+      return 'provider_unavailable';
+    case 'billing_error':
+      return 'billing';
     case 'authentication_failed':
-    case 'oauth_org_not_allowed': return 'authentication';
+    case 'oauth_org_not_allowed':
+      return 'authentication';
     default:
   }
   if (statusCode === undefined) return 'network';
@@ -57,26 +65,39 @@ const SIGN_IN_MESSAGE = 'Claude Code sign-in expired. Sign in again, then retry 
 
 export function issueOf(kind: AgentProviderIssueKind, error: string, retryAt?: number): ProviderIssue {
   return {
-    kind, message: kind === 'authentication' ? SIGN_IN_MESSAGE : presentProviderError(error).message, rawError: error, harnessId: CLAUDE_HARNESS_ID,
-    retryable: retryAt !== undefined, ...(retryAt !== undefined && { retryAt }),
+    kind,
+    message: kind === 'authentication' ? SIGN_IN_MESSAGE : presentProviderError(error).message,
+    rawError: error,
+    harnessId: CLAUDE_HARNESS_ID,
+    retryable: retryAt !== undefined,
+    ...(retryAt !== undefined && { retryAt }),
   };
 }
 
 const RETRY_MESSAGES: Partial<Record<AgentProviderIssueKind, string>> = {
-  provider_unavailable: 'Claude\'s service is overloaded or unavailable',
-  rate_limit: 'Claude\'s service limits the requests of this account at the moment',
-  authentication: 'Claude\'s service refuses the sign-in',
-  billing: 'Claude\'s service refuses requests until a payment is settled',
-  network: 'Claude\'s service cannot be reached',
+  provider_unavailable: "Claude's service is overloaded or unavailable",
+  rate_limit: "Claude's service limits the requests of this account at the moment",
+  authentication: "Claude's service refuses the sign-in",
+  billing: "Claude's service refuses requests until a payment is settled",
+  network: "Claude's service cannot be reached",
 };
 
 /** What the user reads while the program waits to try a request again by itself. */
-export function claudeApiRetryIssue(retry: { error?: string; status?: number; attempt?: number; delayMs: number }): ProviderIssue {
+export function claudeApiRetryIssue(retry: {
+  error?: string;
+  status?: number;
+  attempt?: number;
+  delayMs: number;
+}): ProviderIssue {
   const kind = claudeApiRetryKind(retry.error, retry.status);
   return {
-    kind, message: `${RETRY_MESSAGES[kind] ?? 'Claude\'s service refused a request'}. Trying again.`, harnessId: CLAUDE_HARNESS_ID,
-    retryable: true, retryAt: Date.now() + retry.delayMs,
-    ...(retry.error !== undefined && { rawError: retry.error }), ...(retry.status !== undefined && { statusCode: retry.status }),
+    kind,
+    message: `${RETRY_MESSAGES[kind] ?? "Claude's service refused a request"}. Trying again.`,
+    harnessId: CLAUDE_HARNESS_ID,
+    retryable: true,
+    retryAt: Date.now() + retry.delayMs,
+    ...(retry.error !== undefined && { rawError: retry.error }),
+    ...(retry.status !== undefined && { statusCode: retry.status }),
     ...(retry.attempt !== undefined && { attempt: retry.attempt }),
   };
 }

@@ -4,8 +4,19 @@ import { attachmentBytes, attachmentLabel, attachmentReference, isRemoteAttachme
 const CLAUDE_IMAGE_MIMES = new Set(['image/png', 'image/jpeg', 'image/gif', 'image/webp']);
 /** Text beyond the `text/` family. */
 const CLAUDE_TEXT_MIMES = new Set([
-  'application/json', 'application/ld+json', 'application/xml', 'application/javascript', 'application/x-javascript', 'application/typescript',
-  'application/x-sh', 'application/yaml', 'application/x-yaml', 'application/toml', 'application/sql', 'application/graphql', 'image/svg+xml',
+  'application/json',
+  'application/ld+json',
+  'application/xml',
+  'application/javascript',
+  'application/x-javascript',
+  'application/typescript',
+  'application/x-sh',
+  'application/yaml',
+  'application/x-yaml',
+  'application/toml',
+  'application/sql',
+  'application/graphql',
+  'image/svg+xml',
 ]);
 
 type ContentBlock =
@@ -25,14 +36,27 @@ export interface ClaudeInputOptions {
 }
 
 /** A user message as one line of the program's input. */
-export async function claudeStreamInput(text: string, attachments: readonly PromptAttachment[], { priority, uuid }: ClaudeInputOptions = {}): Promise<string> {
+export async function claudeStreamInput(
+  text: string,
+  attachments: readonly PromptAttachment[],
+  { priority, uuid }: ClaudeInputOptions = {},
+): Promise<string> {
   const content = attachments.length === 0 ? text : await claudeInputBlocks(text, attachments);
-  const message = { type: 'user', message: { role: 'user', content }, parent_tool_use_id: null, ...(priority && { priority }), ...(uuid && { uuid }) };
+  const message = {
+    type: 'user',
+    message: { role: 'user', content },
+    parent_tool_use_id: null,
+    ...(priority && { priority }),
+    ...(uuid && { uuid }),
+  };
   return `${JSON.stringify(message)}\n`;
 }
 
-export async function claudeInputBlocks(text: string, attachments: readonly PromptAttachment[]): Promise<ContentBlock[]> {
-  return [{ type: 'text', text }, ...await Promise.all(attachments.map(attachmentBlock))];
+export async function claudeInputBlocks(
+  text: string,
+  attachments: readonly PromptAttachment[],
+): Promise<ContentBlock[]> {
+  return [{ type: 'text', text }, ...(await Promise.all(attachments.map(attachmentBlock)))];
 }
 
 async function attachmentBlock(attachment: PromptAttachment): Promise<ContentBlock> {

@@ -1,4 +1,8 @@
-import { InactiveQuestionTurnError, PermissionRequestGoneError, QuestionRequestGoneError } from '../../../lib/driver-errors.ts';
+import {
+  InactiveQuestionTurnError,
+  PermissionRequestGoneError,
+  QuestionRequestGoneError,
+} from '../../../lib/driver-errors.ts';
 import type { AgentEvent, QuestionAskedEvent, QuestionRequest } from '../../../lib/types/agent-event.ts';
 import type { AgentQuestion } from '../../../lib/types/agent-message.ts';
 import type { PermissionReply } from '../../../lib/types/permission.ts';
@@ -61,15 +65,24 @@ export class ClaudeInteractions {
   }
 
   hasPending(sessionId: string): boolean {
-    return [...this.#pendingClaudePermissions.values(), ...this.#pendingClaudeQuestions.values()].some((pending) => pending.sessionId === sessionId);
+    return [...this.#pendingClaudePermissions.values(), ...this.#pendingClaudeQuestions.values()].some(
+      (pending) => pending.sessionId === sessionId,
+    );
   }
 
   /** Those that a process waits for. */
   questions(): QuestionRequest[] {
-    return [...this.#pendingClaudeQuestions.values()].filter(({ sessionId }) => this.#process.isActive(sessionId)).map(({ request }) => request);
+    return [...this.#pendingClaudeQuestions.values()]
+      .filter(({ sessionId }) => this.#process.isActive(sessionId))
+      .map(({ request }) => request);
   }
 
-  async replyPermission(requestId: string, reply: PermissionReply, message?: string, sessionId?: string): Promise<void> {
+  async replyPermission(
+    requestId: string,
+    reply: PermissionReply,
+    message?: string,
+    sessionId?: string,
+  ): Promise<void> {
     const pending = this.#pendingClaudePermissions.get(requestId);
     const target = sessionId ?? pending?.sessionId;
     // Processes name their requests themselves, so the id alone does not tell whose it is.
@@ -78,27 +91,43 @@ export class ClaudeInteractions {
         message: `Claude permission request is no longer pending: ${requestId}`,
       });
     }
-    await this.#process.write(target, controlResponseLine(requestId, {
-      ...(reply === 'reject' ? { behavior: 'deny' } : { behavior: 'allow', updatedInput: pending.input }),
-      // The program takes no denial without a reason.
-      ...(message !== undefined ? { message } : reply === 'reject' && { message: 'The user rejected this action.' }),
-    }));
+    await this.#process.write(
+      target,
+      controlResponseLine(requestId, {
+        ...(reply === 'reject' ? { behavior: 'deny' } : { behavior: 'allow', updatedInput: pending.input }),
+        // The program takes no denial without a reason.
+        ...(message !== undefined ? { message } : reply === 'reject' && { message: 'The user rejected this action.' }),
+      }),
+    );
     this.#pendingClaudePermissions.delete(requestId);
   }
 
   async replyToQuestion(sessionId: string, requestId: string, answers: readonly string[][]): Promise<void> {
     const pending = this.#requireQuestion(sessionId, requestId);
-    const chosen = Object.fromEntries(pending.request.questions.map(({ prompt }, index) => [prompt, (answers[index] ?? []).join(', ')]));
-    await this.#writeQuestionResponse(sessionId, requestId, pending.transport === 'control'
-      ? controlResponseLine(pending.controlRequestId, { behavior: 'allow', updatedInput: { ...pending.input, answers: chosen } })
-      : toolResultLine(pending.callId, JSON.stringify({ answers: chosen }), false));
+    const chosen = Object.fromEntries(
+      pending.request.questions.map(({ prompt }, index) => [prompt, (answers[index] ?? []).join(', ')]),
+    );
+    await this.#writeQuestionResponse(
+      sessionId,
+      requestId,
+      pending.transport === 'control'
+        ? controlResponseLine(pending.controlRequestId, {
+            behavior: 'allow',
+            updatedInput: { ...pending.input, answers: chosen },
+          })
+        : toolResultLine(pending.callId, JSON.stringify({ answers: chosen }), false),
+    );
   }
 
   async rejectQuestion(sessionId: string, requestId: string): Promise<void> {
     const pending = this.#requireQuestion(sessionId, requestId);
-    await this.#writeQuestionResponse(sessionId, requestId, pending.transport === 'control'
-      ? controlResponseLine(pending.controlRequestId, { behavior: 'deny', message: DISMISSAL })
-      : toolResultLine(pending.callId, DISMISSAL, true));
+    await this.#writeQuestionResponse(
+      sessionId,
+      requestId,
+      pending.transport === 'control'
+        ? controlResponseLine(pending.controlRequestId, { behavior: 'deny', message: DISMISSAL })
+        : toolResultLine(pending.callId, DISMISSAL, true),
+    );
   }
 
   /** A new process knows nothing of what an earlier one asked. */
@@ -116,16 +145,29 @@ export class ClaudeInteractions {
   #recordQuestion(sessionId: string, event: QuestionAskedEvent): QuestionAskedEvent {
     const { transport, input, controlRequestId } = event.metadata ?? {};
     if (transport === 'control' && isRecord(input)) {
-      const earlier = [...this.#pendingClaudeQuestions].find(([, pending]) =>
-        pending.transport === 'tool_result' && pending.sessionId === sessionId && sameClaudeQuestions(pending.request.questions, event.questions));
+      const earlier = [...this.#pendingClaudeQuestions].find(
+        ([, pending]) =>
+          pending.transport === 'tool_result' &&
+          pending.sessionId === sessionId &&
+          sameClaudeQuestions(pending.request.questions, event.questions),
+      );
       const request = earlier ? { ...event, requestId: earlier[0] } : event;
       this.#pendingClaudeQuestions.set(request.requestId, {
-        sessionId, request: requestOf(request), transport, input, controlRequestId: typeof controlRequestId === 'string' ? controlRequestId : event.requestId,
+        sessionId,
+        request: requestOf(request),
+        transport,
+        input,
+        controlRequestId: typeof controlRequestId === 'string' ? controlRequestId : event.requestId,
       });
       return request;
     }
     if (event.tool) {
-      this.#pendingClaudeQuestions.set(event.requestId, { sessionId, request: requestOf(event), transport: 'tool_result', callId: event.tool.callID });
+      this.#pendingClaudeQuestions.set(event.requestId, {
+        sessionId,
+        request: requestOf(event),
+        transport: 'tool_result',
+        callId: event.tool.callID,
+      });
     }
     return event;
   }

@@ -42,11 +42,19 @@ export function nextPlace(counts: Map<string, number>, block: UnknownRecord): nu
 export function partFromBlock(messageId: string, block: UnknownRecord, index: number): AgentPart | undefined {
   switch (block['type']) {
     case 'text':
-      return { id: `claude-text-${messageId}-${index}`, messageID: messageId, type: 'text', text: textField(block, 'text') ?? '' };
+      return {
+        id: `claude-text-${messageId}-${index}`,
+        messageID: messageId,
+        type: 'text',
+        text: textField(block, 'text') ?? '',
+      };
     case 'thinking': {
       const summary = summaryText(block['summary']);
       return {
-        id: `claude-thinking-${messageId}-${index}`, messageID: messageId, type: 'reasoning', text: textField(block, 'thinking') ?? '',
+        id: `claude-thinking-${messageId}-${index}`,
+        messageID: messageId,
+        type: 'reasoning',
+        text: textField(block, 'thinking') ?? '',
         ...(summary && { summary }),
       };
     }
@@ -56,19 +64,35 @@ export function partFromBlock(messageId: string, block: UnknownRecord, index: nu
       const input = isRecord(block['input']) ? block['input'] : {};
       if (name === QUESTION_TOOL) return undefined;
       if (isClaudeSubagentTool(name)) return claudeSubagentPart(messageId, callId, name, input, 'pending');
-      return { id: `claude-tool-${callId}`, messageID: messageId, type: 'tool', callID: callId, tool: name, state: { status: 'pending', input } };
+      return {
+        id: `claude-tool-${callId}`,
+        messageID: messageId,
+        type: 'tool',
+        callID: callId,
+        tool: name,
+        state: { status: 'pending', input },
+      };
     }
-    default: return undefined;
+    default:
+      return undefined;
   }
 }
 
 export function claudeSubagentPart(
-  messageId: string, callId: string, name: string, input: UnknownRecord, status: ActivityStatus, output?: string,
+  messageId: string,
+  callId: string,
+  name: string,
+  input: UnknownRecord,
+  status: ActivityStatus,
+  output?: string,
 ): SubagentPart {
   const type = textField(input, 'subagent_type');
   const background = input['run_in_background'] === true || input['background'] === true;
   return {
-    id: `claude-subagent-${callId}`, messageID: messageId, type: 'subagent', callID: callId,
+    id: `claude-subagent-${callId}`,
+    messageID: messageId,
+    type: 'subagent',
+    callID: callId,
     activity: withoutAbsent({
       status,
       agent: type ?? textField(input, 'agent') ?? name,
@@ -93,5 +117,5 @@ export function textField(record: UnknownRecord, key: string): string | undefine
 function summaryText(value: unknown): string {
   if (typeof value === 'string') return value;
   if (Array.isArray(value)) return value.map(summaryText).filter(Boolean).join('\n');
-  return isRecord(value) ? textField(value, 'text') ?? '' : '';
+  return isRecord(value) ? (textField(value, 'text') ?? '') : '';
 }

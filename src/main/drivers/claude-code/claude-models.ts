@@ -17,7 +17,13 @@ const STANDARD_CONTEXT_WINDOW = 200_000;
 
 /** The program knows no lower effort than `low` and none above `max`. */
 const CLAUDE_EFFORTS: Readonly<Record<ThinkingLevel, string>> = {
-  minimal: 'low', low: 'low', medium: 'medium', high: 'high', xhigh: 'xhigh', max: 'max', ultra: 'max',
+  minimal: 'low',
+  low: 'low',
+  medium: 'medium',
+  high: 'high',
+  xhigh: 'xhigh',
+  max: 'max',
+  ultra: 'max',
 };
 const THINKING_PRESETS: readonly ThinkingPreset[] = thinkingPresets([...new Set(Object.values(CLAUDE_EFFORTS))]);
 
@@ -28,20 +34,28 @@ export function claudeEffort(thinkingLevel: string | undefined): string {
 
 /** The models that the signed-in account can choose, as the program itself lists them. */
 export async function discoverClaudeModels(
-  projectPath: string, accountEnvironment: Readonly<Record<string, string>>, onStart?: (child: HarnessProcess) => void,
+  projectPath: string,
+  accountEnvironment: Readonly<Record<string, string>>,
+  onStart?: (child: HarnessProcess) => void,
 ): Promise<CatalogModel[]> {
-  if (!await resolveHarnessRuntime('claude')) throw new Error('Claude Code CLI is unavailable');
+  if (!(await resolveHarnessRuntime('claude'))) throw new Error('Claude Code CLI is unavailable');
   const answer = await askClaudeProcess({
-    projectPath, env: await buildClaudeEnvironment(accountEnvironment), requestId: 'models', request: { subtype: 'initialize' },
-    timeoutMs: CLAUDE_MODEL_DISCOVERY_TIMEOUT_MS, ...(onStart && { onStart }),
+    projectPath,
+    env: await buildClaudeEnvironment(accountEnvironment),
+    requestId: 'models',
+    request: { subtype: 'initialize' },
+    timeoutMs: CLAUDE_MODEL_DISCOVERY_TIMEOUT_MS,
+    ...(onStart && { onStart }),
   });
   if (answer === undefined) throw new Error('Claude Code model discovery timed out');
   const entries = Array.isArray(answer?.['models']) ? answer['models'].filter(isRecord) : [];
-  return entries.filter((entry) => textField(entry, 'value')).map((entry) => {
-    const contextWindow = nativeContextWindow(entry);
-    const contextWindows = claudeContextWindows(contextWindow);
-    return { ...mapClaudeModel(entry), contextWindow, ...(contextWindows && { contextWindows }) };
-  });
+  return entries
+    .filter((entry) => textField(entry, 'value'))
+    .map((entry) => {
+      const contextWindow = nativeContextWindow(entry);
+      const contextWindows = claudeContextWindows(contextWindow);
+      return { ...mapClaudeModel(entry), contextWindow, ...(contextWindows && { contextWindows }) };
+    });
 }
 
 export function mapClaudeModel(entry: UnknownRecord): CatalogModel {
@@ -89,25 +103,42 @@ export function fallbackCatalog(): ProviderCatalog {
 
 export function customProviderCatalog({ id, name, models }: BaseUrlProvider): ProviderCatalog {
   return {
-    id, name, harnessId: CLAUDE_HARNESS_ID,
-    models: models.map((model) => withoutAbsent({
-      id: model.id, providerId: id, name: model.name || model.id, reasoning: model.reasoning === true,
-      thinkingPresets: model.reasoning === true ? model.thinkingPresets ?? [...THINKING_PRESETS] : undefined,
-      attachment: model.vision !== false, toolcall: true, contextWindow: model.contextWindow,
-    })),
+    id,
+    name,
+    harnessId: CLAUDE_HARNESS_ID,
+    models: models.map((model) =>
+      withoutAbsent({
+        id: model.id,
+        providerId: id,
+        name: model.name || model.id,
+        reasoning: model.reasoning === true,
+        thinkingPresets: model.reasoning === true ? (model.thinkingPresets ?? [...THINKING_PRESETS]) : undefined,
+        attachment: model.vision !== false,
+        toolcall: true,
+        contextWindow: model.contextWindow,
+      }),
+    ),
   };
 }
 
 function fallbackClaudeModel(): CatalogModel {
   return {
-    id: 'default', providerId: 'anthropic', name: 'Default', reasoning: true, thinkingPresets: [...THINKING_PRESETS], attachment: true, toolcall: true,
-    fastSupported: false, contextWindow: STANDARD_CONTEXT_WINDOW,
+    id: 'default',
+    providerId: 'anthropic',
+    name: 'Default',
+    reasoning: true,
+    thinkingPresets: [...THINKING_PRESETS],
+    attachment: true,
+    toolcall: true,
+    fastSupported: false,
+    contextWindow: STANDARD_CONTEXT_WINDOW,
   };
 }
 
 function nativeContextWindow(entry: UnknownRecord): number {
-  const isLarge = [entry['value'], entry['resolvedModel']].some((id) => typeof id === 'string' && id.endsWith('[1m]'))
-    || /\b1m\b|1 million/i.test(textField(entry, 'description') ?? '');
+  const isLarge =
+    [entry['value'], entry['resolvedModel']].some((id) => typeof id === 'string' && id.endsWith('[1m]')) ||
+    /\b1m\b|1 million/i.test(textField(entry, 'description') ?? '');
   return isLarge ? LARGE_CONTEXT_WINDOW : STANDARD_CONTEXT_WINDOW;
 }
 

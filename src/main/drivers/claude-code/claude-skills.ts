@@ -11,10 +11,17 @@ const OWN_ENDING = / \((?:project|user)\)$/;
 
 /** The skills and commands that were added to Claude Code, which runs them all as skills. */
 export async function discoverClaudeSkills(
-  projectPath: string, accountEnvironment: Readonly<Record<string, string>>, onStart: (child: HarnessProcess) => void,
+  projectPath: string,
+  accountEnvironment: Readonly<Record<string, string>>,
+  onStart: (child: HarnessProcess) => void,
 ): Promise<HarnessCommand[]> {
   const answer = await askClaudeProcess({
-    projectPath, env: await buildClaudeEnvironment(accountEnvironment), requestId: 'commands', request: { subtype: 'initialize' }, timeoutMs: TIMEOUT_MS, onStart,
+    projectPath,
+    env: await buildClaudeEnvironment(accountEnvironment),
+    requestId: 'commands',
+    request: { subtype: 'initialize' },
+    timeoutMs: TIMEOUT_MS,
+    onStart,
   });
   const entries = Array.isArray(answer?.['commands']) ? answer['commands'].filter(isRecord) : [];
   return entries.flatMap((entry) => {

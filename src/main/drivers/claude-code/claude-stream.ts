@@ -2,13 +2,27 @@ import { normalizeAgentQuestions, permissionPatterns } from '../../../lib/agent-
 import type { ProviderIssue } from '../../../lib/provider-issue.ts';
 import type { RateLimitWindow } from '../../../lib/types/account-usage.ts';
 import type { AgentEvent, MessageCompletedEvent, ToolReference } from '../../../lib/types/agent-event.ts';
-import type { AgentMessage, AgentPart, CompactionPart, FilePart, SubagentActivity, SubagentPart, ToolPart } from '../../../lib/types/agent-message.ts';
+import type {
+  AgentMessage,
+  AgentPart,
+  CompactionPart,
+  FilePart,
+  SubagentActivity,
+  SubagentPart,
+  ToolPart,
+} from '../../../lib/types/agent-message.ts';
 import type { CliParseResult } from '../../../lib/types/driver.ts';
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
 import { withoutAbsent } from '../../../lib/without-absent.ts';
 import type { CliParseContext } from '../cli-line-reader.ts';
 import { serializeContent } from '../persistent-cli-text.ts';
-import { claudeApiRetryIssue, claudeApiRetryKind, claudeResultIssue, claudeSessionLimitIssue, issueOf } from './claude-errors.ts';
+import {
+  claudeApiRetryIssue,
+  claudeApiRetryKind,
+  claudeResultIssue,
+  claudeSessionLimitIssue,
+  issueOf,
+} from './claude-errors.ts';
 import { messageFromAssistant, nextPlace, partFromBlock, QUESTION_TOOL, textField } from './claude-messages.ts';
 import { aggregateModelUsage, contextTokens, reportedRateLimits, tokenUsage } from './claude-usage.ts';
 
@@ -44,7 +58,7 @@ export function mapClaudeCodeRecord(value: unknown, context: ClaudeParseContext)
   return {
     ...(nativeSessionId !== undefined && { nativeSessionId }),
     ...(result?.messages && { messages: result.messages }),
-    events: [...resumed ?? [], ...result?.events ?? []],
+    events: [...(resumed ?? []), ...(result?.events ?? [])],
   };
 }
 
@@ -54,23 +68,43 @@ export function unreportedUsage({ session, turn }: ClaudeParseContext): CliParse
   if (latestAssistant === undefined || usage.size === 0) return null;
   const { tokens, normalizedUsage } = aggregateModelUsage(Object.fromEntries(usage));
   usage.clear();
-  return { events: [withoutAbsent({ type: 'message.completed', sessionId: session.id, messageId: latestAssistant, tokens, normalizedUsage, contextUsed: turn.contextUsed })] };
+  return {
+    events: [
+      withoutAbsent({
+        type: 'message.completed',
+        sessionId: session.id,
+        messageId: latestAssistant,
+        tokens,
+        normalizedUsage,
+        contextUsed: turn.contextUsed,
+      }),
+    ],
+  };
 }
 
 function mapRecord(record: UnknownRecord, context: ClaudeParseContext): CliParseResult | null {
   const parent = textField(record, 'parent_tool_use_id');
   switch (record['type']) {
-    case 'stream_event': return parent === undefined && isRecord(record['event']) ? streamEvent(record['event'], context) : null;
+    case 'stream_event':
+      return parent === undefined && isRecord(record['event']) ? streamEvent(record['event'], context) : null;
     case 'assistant': {
       if (!isRecord(record['message'])) return null;
-      return parent === undefined ? assistantMessage(record, record['message'], context) : subagentText(record['message'], parent, context);
+      return parent === undefined
+        ? assistantMessage(record, record['message'], context)
+        : subagentText(record['message'], parent, context);
     }
-    case 'user': return parent === undefined ? userRecord(record, context) : null;
-    case 'system': return systemRecord(record, context);
-    case 'control_request': return controlRequest(record, context);
-    case 'rate_limit_event': return rateLimitEvent(record, context);
-    case 'result': return resultRecord(record, context);
-    default: return null;
+    case 'user':
+      return parent === undefined ? userRecord(record, context) : null;
+    case 'system':
+      return systemRecord(record, context);
+    case 'control_request':
+      return controlRequest(record, context);
+    case 'rate_limit_event':
+      return rateLimitEvent(record, context);
+    case 'result':
+      return resultRecord(record, context);
+    default:
+      return null;
   }
 }
 
@@ -106,9 +140,15 @@ function streamEvent(event: UnknownRecord, { session, turn }: ClaudeParseContext
     }
     case 'content_block_delta': {
       const part = streaming.parts.get(event['index']);
-      const delta = isRecord(event['delta']) ? textField(event['delta'], 'text') ?? textField(event['delta'], 'thinking') : undefined;
+      const delta = isRecord(event['delta'])
+        ? (textField(event['delta'], 'text') ?? textField(event['delta'], 'thinking'))
+        : undefined;
       if (!part || delta === undefined) return null;
-      return { events: [{ type: 'message.part.delta', sessionId, messageId: streaming.id, partId: part.id, field: 'text', delta }] };
+      return {
+        events: [
+          { type: 'message.part.delta', sessionId, messageId: streaming.id, partId: part.id, field: 'text', delta },
+        ],
+      };
     }
     case 'message_delta': {
       const usage = event['usage'];
@@ -116,18 +156,25 @@ function streamEvent(event: UnknownRecord, { session, turn }: ClaudeParseContext
       if (!tokens) return null;
       turn.unreportedUsage.set(streaming.id, usage);
       turn.contextUsed = tokens.total;
-      return { events: [{ type: 'usage.updated', sessionId, messageId: streaming.id, tokens, contextUsed: tokens.total }] };
+      return {
+        events: [{ type: 'usage.updated', sessionId, messageId: streaming.id, tokens, contextUsed: tokens.total }],
+      };
     }
     case 'message_stop': {
       const message = findMessage(session.messages, streaming.id);
       turn.streaming = undefined;
       return message ? { messages: [{ ...message, completedAt: Date.now() }] } : null;
     }
-    default: return null;
+    default:
+      return null;
   }
 }
 
-function assistantMessage(record: UnknownRecord, message: UnknownRecord, { session, turn }: ClaudeParseContext): CliParseResult {
+function assistantMessage(
+  record: UnknownRecord,
+  message: UnknownRecord,
+  { session, turn }: ClaudeParseContext,
+): CliParseResult {
   const content = Array.isArray(message['content']) ? message['content'] : [];
   const id = textField(message, 'id') ?? '';
   // Blocks come one by one, so their places are counted on; a list of several is the whole message.
@@ -158,11 +205,18 @@ function userRecord(record: UnknownRecord, { session, turn }: ClaudeParseContext
     return { events: [{ type: 'message.part.updated', sessionId: session.id, part }] };
   }
   const results = (Array.isArray(content) ? content : []).filter(isRecord).filter(({ type }) => type === 'tool_result');
-  const events = results.flatMap((result) => toolResult(result, record['tool_use_result'], session.id, session.messages));
+  const events = results.flatMap((result) =>
+    toolResult(result, record['tool_use_result'], session.id, session.messages),
+  );
   return events.length > 0 ? { events } : null;
 }
 
-function toolResult(result: UnknownRecord, details: unknown, sessionId: string, messages: readonly AgentMessage[]): AgentEvent[] {
+function toolResult(
+  result: UnknownRecord,
+  details: unknown,
+  sessionId: string,
+  messages: readonly AgentMessage[],
+): AgentEvent[] {
   const callId = textField(result, 'tool_use_id');
   const part = callId === undefined ? undefined : findCall(messages, callId);
   const failed = result['is_error'] === true;
@@ -170,15 +224,27 @@ function toolResult(result: UnknownRecord, details: unknown, sessionId: string, 
   if (part?.type === 'tool') {
     const settled: ToolPart = {
       ...part,
-      state: { ...part.state, status: failed ? 'error' : 'completed', ...(failed ? { error: text || 'The tool failed without saying why.' } : { output: text }) },
+      state: {
+        ...part.state,
+        status: failed ? 'error' : 'completed',
+        ...(failed ? { error: text || 'The tool failed without saying why.' } : { output: text }),
+      },
     };
-    return [settled, ...picturesOf(result['content'], part)].map((each) => ({ type: 'message.part.updated', sessionId, part: each }));
+    return [settled, ...picturesOf(result['content'], part)].map((each) => ({
+      type: 'message.part.updated',
+      sessionId,
+      part: each,
+    }));
   }
   if (part?.type !== 'subagent') return [];
   const answer = isRecord(details) ? details : {};
   if (answer['status'] === 'async_launched' || answer['isAsync'] === true) {
     // Its report comes later, as a notice.
-    return subagentUpdate(part, { background: true, ...(part.activity.status === 'pending' && { status: 'running' }) }, sessionId);
+    return subagentUpdate(
+      part,
+      { background: true, ...(part.activity.status === 'pending' && { status: 'running' }) },
+      sessionId,
+    );
   }
   return subagentUpdate(part, outcome(failed, toolText(answer['content']) || part.activity.output || text), sessionId);
 }
@@ -188,18 +254,23 @@ function picturesOf(content: unknown, { id, messageID, state }: ToolPart): FileP
   if (!Array.isArray(content) || textField(state.input, 'file_path') !== undefined) return [];
   return content.filter(isRecord).flatMap(({ type, source }, index): FilePart[] => {
     const data = type === 'image' && isRecord(source) ? textField(source, 'data') : undefined;
-    const mime = isRecord(source) && textField(source, 'media_type') || 'image/png';
-    return data ? [{ id: `${id}-picture-${index}`, messageID, type: 'file', mime, url: `data:${mime};base64,${data}` }] : [];
+    const mime = (isRecord(source) && textField(source, 'media_type')) || 'image/png';
+    return data
+      ? [{ id: `${id}-picture-${index}`, messageID, type: 'file', mime, url: `data:${mime};base64,${data}` }]
+      : [];
   });
 }
 
 /** Pictures in a result would fill the transcript as text. */
 function toolText(content: unknown): string {
   if (!Array.isArray(content)) return serializeContent(content) ?? '';
-  return content.map((block) => {
-    const isPicture = isRecord(block) && block['type'] === 'image';
-    return isPicture ? '[Image]' : serializeContent(block) ?? '';
-  }).filter(Boolean).join('\n');
+  return content
+    .map((block) => {
+      const isPicture = isRecord(block) && block['type'] === 'image';
+      return isPicture ? '[Image]' : (serializeContent(block) ?? '');
+    })
+    .filter(Boolean)
+    .join('\n');
 }
 
 // Sub-agents
@@ -207,19 +278,33 @@ function toolText(content: unknown): string {
 /** The part stays one bounded record, however much the sub-agent says. */
 function subagentText(message: UnknownRecord, callId: string, { session }: ClaudeParseContext): CliParseResult | null {
   const part = findCall(session.messages, callId);
-  const output = messageFromAssistant(message).parts.flatMap((each) => (each.type === 'text' ? [each.text] : [])).join('\n');
+  const output = messageFromAssistant(message)
+    .parts.flatMap((each) => (each.type === 'text' ? [each.text] : []))
+    .join('\n');
   if (part?.type !== 'subagent' || output === '') return null;
-  return { events: subagentUpdate(part, { output, ...(part.activity.status === 'pending' && { status: 'running' }) }, session.id) };
+  return {
+    events: subagentUpdate(
+      part,
+      { output, ...(part.activity.status === 'pending' && { status: 'running' }) },
+      session.id,
+    ),
+  };
 }
 
 function subagentUpdate(part: SubagentPart, change: Partial<SubagentActivity>, sessionId: string): AgentEvent[] {
   const activity = { ...part.activity, ...change };
   const isOver = activity.status !== 'pending' && activity.status !== 'running';
   const start = activity.time?.start ?? Date.now();
-  return [{
-    type: 'message.part.updated', sessionId,
-    part: { ...part, activity: { ...activity, time: isOver ? { start, end: activity.time?.end ?? Date.now() } : { start } } },
-  }];
+  return [
+    {
+      type: 'message.part.updated',
+      sessionId,
+      part: {
+        ...part,
+        activity: { ...activity, time: isOver ? { start, end: activity.time?.end ?? Date.now() } : { start } },
+      },
+    },
+  ];
 }
 
 function outcome(failed: boolean, output: string): Partial<SubagentActivity> {
@@ -238,21 +323,40 @@ function systemRecord(record: UnknownRecord, { session, turn }: ClaudeParseConte
       if (task?.type !== 'subagent') return null;
       const agentId = textField(record, 'task_id');
       const background = record['is_backgrounded'] === true || task.activity.background;
-      return { events: subagentUpdate(task, { status: 'running', ...(background && { background }), ...(agentId && { agentId }) }, session.id) };
+      return {
+        events: subagentUpdate(
+          task,
+          { status: 'running', ...(background && { background }), ...(agentId && { agentId }) },
+          session.id,
+        ),
+      };
     }
     case 'task_notification':
       if (task?.type !== 'subagent') return null;
-      return { events: subagentUpdate(task, outcome(record['status'] !== 'completed', textField(record, 'summary') ?? task.activity.output ?? ''), session.id) };
+      return {
+        events: subagentUpdate(
+          task,
+          outcome(record['status'] !== 'completed', textField(record, 'summary') ?? task.activity.output ?? ''),
+          session.id,
+        ),
+      };
     case 'api_retry': {
       const { error_status: status, attempt, retry_delay_ms: delay } = record;
-      const issue = claudeApiRetryIssue(withoutAbsent({
-        error: textField(record, 'error'), status: numberOf(status), attempt: numberOf(attempt), delayMs: numberOf(delay) ?? 0,
-      }));
+      const issue = claudeApiRetryIssue(
+        withoutAbsent({
+          error: textField(record, 'error'),
+          status: numberOf(status),
+          attempt: numberOf(attempt),
+          delayMs: numberOf(delay) ?? 0,
+        }),
+      );
       turn.isWaiting = true;
       return { events: [{ type: 'session.status', sessionId: session.id, status: { state: 'waiting', issue } }] };
     }
-    case 'compact_boundary': return compaction(record, session.id, turn);
-    default: return null;
+    case 'compact_boundary':
+      return compaction(record, session.id, turn);
+    default:
+      return null;
   }
 }
 
@@ -260,7 +364,12 @@ function systemRecord(record: UnknownRecord, { session, turn }: ClaudeParseConte
 function compaction(record: UnknownRecord, sessionId: string, turn: ClaudeTurn): CliParseResult {
   const id = `claude-compaction-${textField(record, 'uuid') ?? Date.now()}`;
   const metadata = isRecord(record['compact_metadata']) ? record['compact_metadata'] : {};
-  const part: CompactionPart = { id: `${id}-part`, messageID: id, type: 'compaction', auto: metadata['trigger'] !== 'manual' };
+  const part: CompactionPart = {
+    id: `${id}-part`,
+    messageID: id,
+    type: 'compaction',
+    auto: metadata['trigger'] !== 'manual',
+  };
   const contextUsed = numberOf(metadata['post_tokens']);
   turn.compaction = part;
   turn.latestAssistant = id;
@@ -269,7 +378,13 @@ function compaction(record: UnknownRecord, sessionId: string, turn: ClaudeTurn):
     messages: [{ id, role: 'assistant', parts: [part], createdAt: Date.now() }],
     events: [
       { type: 'message.part.updated', sessionId, part },
-      { type: 'message.completed', sessionId, messageId: id, compaction: true, ...(contextUsed !== undefined && { contextUsed }) },
+      {
+        type: 'message.completed',
+        sessionId,
+        messageId: id,
+        compaction: true,
+        ...(contextUsed !== undefined && { contextUsed }),
+      },
     ],
   };
 }
@@ -282,17 +397,35 @@ function controlRequest(record: UnknownRecord, { session, turn }: ClaudeParseCon
   const name = textField(request, 'tool_name') ?? 'unknown';
   const input = isRecord(request['input']) ? request['input'] : {};
   const callID = textField(request, 'tool_use_id');
-  const messageID = (callID === undefined ? undefined : findCall(session.messages, callID)?.messageID) ?? turn.latestAssistant;
-  const tool: { tool?: ToolReference } = callID !== undefined && messageID !== undefined ? { tool: { messageID, callID } } : {};
+  const messageID =
+    (callID === undefined ? undefined : findCall(session.messages, callID)?.messageID) ?? turn.latestAssistant;
+  const tool: { tool?: ToolReference } =
+    callID !== undefined && messageID !== undefined ? { tool: { messageID, callID } } : {};
   if (name === QUESTION_TOOL) {
     const metadata = { transport: 'control', input, controlRequestId: requestId };
-    return { events: [{ type: 'question.asked', sessionId, requestId, questions: normalizeAgentQuestions(input), metadata, ...tool }] };
+    return {
+      events: [
+        { type: 'question.asked', sessionId, requestId, questions: normalizeAgentQuestions(input), metadata, ...tool },
+      ],
+    };
   }
   const metadata = withoutAbsent({
-    tool: name, input, description: textField(request, 'description'), blockedPath: textField(request, 'blocked_path'), reason: textField(request, 'decision_reason'),
+    tool: name,
+    input,
+    description: textField(request, 'description'),
+    blockedPath: textField(request, 'blocked_path'),
+    reason: textField(request, 'decision_reason'),
   });
   const patterns = permissionPatterns({ ...input, blocked_path: request['blocked_path'] });
-  return { events: [{ type: 'permission.asked', sessionId, permission: { id: requestId, sessionId, permission: name, patterns, metadata, ...tool } }] };
+  return {
+    events: [
+      {
+        type: 'permission.asked',
+        sessionId,
+        permission: { id: requestId, sessionId, permission: name, patterns, metadata, ...tool },
+      },
+    ],
+  };
 }
 
 function rateLimitEvent(record: UnknownRecord, { session, turn }: ClaudeParseContext): CliParseResult | null {
@@ -308,7 +441,9 @@ function rateLimitEvent(record: UnknownRecord, { session, turn }: ClaudeParseCon
 function resultRecord(record: UnknownRecord, { session, turn }: ClaudeParseContext): CliParseResult | null {
   const messageId = turn.latestAssistant;
   const message = messageId === undefined ? undefined : findMessage(session.messages, messageId);
-  const { tokens, normalizedUsage, cost, contextWindow } = aggregateModelUsage(record['model_usage_since_last_result'] ?? record['modelUsage']);
+  const { tokens, normalizedUsage, cost, contextWindow } = aggregateModelUsage(
+    record['model_usage_since_last_result'] ?? record['modelUsage'],
+  );
   const error = resultError(record);
   const issue = error === undefined ? undefined : failureIssue(error, turn);
   const { contextUsed } = turn;
@@ -316,16 +451,29 @@ function resultRecord(record: UnknownRecord, { session, turn }: ClaudeParseConte
   turn.apiError = undefined;
   turn.rateLimits = [];
   turn.unreportedUsage.clear();
-  if (!message) return error === undefined ? null : { events: [withoutAbsent({ type: 'session.error', sessionId: session.id, error, issue })] };
+  if (!message)
+    return error === undefined
+      ? null
+      : { events: [withoutAbsent({ type: 'session.error', sessionId: session.id, error, issue })] };
   const structuredOutput = record['structured_output'];
   const completed: MessageCompletedEvent = withoutAbsent({
-    type: 'message.completed', sessionId: session.id, messageId: message.id,
+    type: 'message.completed',
+    sessionId: session.id,
+    messageId: message.id,
     // The program's own advice on signing in helps only in its terminal.
-    error: issue?.kind === 'authentication' ? issue.message : error, issue, structuredOutput, tokens, normalizedUsage, contextWindow, contextUsed,
+    error: issue?.kind === 'authentication' ? issue.message : error,
+    issue,
+    structuredOutput,
+    tokens,
+    normalizedUsage,
+    contextWindow,
+    contextUsed,
     compaction: message.parts.some(({ type }) => type === 'compaction') || undefined,
   });
   const figures: Partial<AgentMessage> = withoutAbsent({
-    structuredOutput, cost, costProvenance: cost === undefined ? undefined : { source: 'provider', currency: 'USD', capturedAt: Date.now() },
+    structuredOutput,
+    cost,
+    costProvenance: cost === undefined ? undefined : { source: 'provider', currency: 'USD', capturedAt: Date.now() },
   });
   return { messages: [{ ...message, ...figures }], events: [completed] };
 }
@@ -335,8 +483,12 @@ function resultError(record: UnknownRecord): string | undefined {
   const subtype = textField(record, 'subtype') ?? '';
   const failed = record['is_error'] === true || subtype.startsWith('error');
   if (!failed || (textField(record, 'terminal_reason') ?? '').startsWith('aborted')) return undefined;
-  const errors = Array.isArray(record['errors']) ? record['errors'].filter((each) => typeof each === 'string').join('\n') : '';
-  return textField(record, 'result') ?? (errors || RESULT_FAILURES[subtype]) ?? 'Claude Code ended the turn with an error.';
+  const errors = Array.isArray(record['errors'])
+    ? record['errors'].filter((each) => typeof each === 'string').join('\n')
+    : '';
+  return (
+    textField(record, 'result') ?? (errors || RESULT_FAILURES[subtype]) ?? 'Claude Code ended the turn with an error.'
+  );
 }
 
 const RESULT_FAILURES: Readonly<Record<string, string>> = {
@@ -359,7 +511,8 @@ function findMessage(messages: readonly AgentMessage[], id: string): AgentMessag
 }
 
 function findCall(messages: readonly AgentMessage[], callId: string): ToolPart | SubagentPart | undefined {
-  const isCall = (part: AgentPart): part is ToolPart | SubagentPart => (part.type === 'tool' || part.type === 'subagent') && part.callID === callId;
+  const isCall = (part: AgentPart): part is ToolPart | SubagentPart =>
+    (part.type === 'tool' || part.type === 'subagent') && part.callID === callId;
   return messages.findLast(({ parts }) => parts.some(isCall))?.parts.find(isCall);
 }
 

@@ -26,12 +26,20 @@ export class ClaudeTranscripts {
   async remove(id: string): Promise<void> {
     if (!SAFE_ID.test(id)) return;
     const folders = await this.#folders();
-    await Promise.all(folders.flatMap((folder) => [`${id}.jsonl`, id].map((name) =>
-      rm(join(folder, name), { recursive: true, force: true }).catch(() => undefined))));
+    await Promise.all(
+      folders.flatMap((folder) =>
+        [`${id}.jsonl`, id].map((name) =>
+          rm(join(folder, name), { recursive: true, force: true }).catch(() => undefined),
+        ),
+      ),
+    );
   }
 
   async #folders(): Promise<string[]> {
-    const home = this.#environment['CLAUDE_CONFIG_DIR'] ?? process.env['CLAUDE_CONFIG_DIR'] ?? join(this.#environment['HOME'] ?? homedir(), '.claude');
+    const home =
+      this.#environment['CLAUDE_CONFIG_DIR'] ??
+      process.env['CLAUDE_CONFIG_DIR'] ??
+      join(this.#environment['HOME'] ?? homedir(), '.claude');
     const projects = join(home, 'projects');
     return (await readdir(projects).catch(() => [])).map((folder) => join(projects, folder));
   }

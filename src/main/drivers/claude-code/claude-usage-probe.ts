@@ -34,13 +34,20 @@ export class ClaudeUsageProbes {
     this.#sequence += 1;
     const { promise, resolve } = Promise.withResolvers<ClaudeUsageAnswer | null>();
     const probe: ClaudeUsageProbe = {
-      usageRequestId: `reroruv-usage-${this.#sequence}`, contextRequestId: `reroruv-context-${this.#sequence}`,
-      rateLimitsPayload: null, rateLimitsResponded: false, contextPayload: null, contextResponded: false,
-      timer: this.#finishAfter(sessionId, CLAUDE_USAGE_TIMEOUT_MS), promise, resolve,
+      usageRequestId: `reroruv-usage-${this.#sequence}`,
+      contextRequestId: `reroruv-context-${this.#sequence}`,
+      rateLimitsPayload: null,
+      rateLimitsResponded: false,
+      contextPayload: null,
+      contextResponded: false,
+      timer: this.#finishAfter(sessionId, CLAUDE_USAGE_TIMEOUT_MS),
+      promise,
+      resolve,
     };
     this.#active.set(sessionId, probe);
     const lines = [
-      controlRequestLine(probe.usageRequestId, { subtype: 'get_usage' }), controlRequestLine(probe.contextRequestId, { subtype: 'get_context_usage' }),
+      controlRequestLine(probe.usageRequestId, { subtype: 'get_usage' }),
+      controlRequestLine(probe.contextRequestId, { subtype: 'get_context_usage' }),
     ];
     Promise.all(lines.map((line) => this.#write(sessionId, line))).catch(() => this.finish(sessionId));
     return promise;
@@ -74,7 +81,9 @@ export class ClaudeUsageProbes {
     if (!probe) return;
     this.#active.delete(sessionId);
     clearTimeout(probe.timer);
-    probe.resolve(probe.rateLimitsResponded ? { rateLimits: probe.rateLimitsPayload, context: probe.contextPayload } : null);
+    probe.resolve(
+      probe.rateLimitsResponded ? { rateLimits: probe.rateLimitsPayload, context: probe.contextPayload } : null,
+    );
   }
 
   finishAll(): void {
@@ -88,5 +97,9 @@ export class ClaudeUsageProbes {
 
 /** Access without a plan, such as by a key, has no limits to tell. */
 export function planAnswer(answer: UnknownRecord | null | undefined): UnknownRecord | null {
-  return answer?.['rate_limits_available'] === true && typeof answer['rate_limits'] === 'object' && answer['rate_limits'] !== null ? answer : null;
+  return answer?.['rate_limits_available'] === true &&
+    typeof answer['rate_limits'] === 'object' &&
+    answer['rate_limits'] !== null
+    ? answer
+    : null;
 }

@@ -26,7 +26,9 @@ export function usageFields(record: unknown): UsageFields | undefined {
     output: numberIn(record, 'output_tokens', 'outputTokens'),
     cacheRead: numberIn(record, 'cache_read_input_tokens', 'cacheReadInputTokens'),
     cacheWrite: numberIn(record, 'cache_creation_input_tokens', 'cacheCreationInputTokens'),
-    reasoning: numberIn(record, 'reasoning_tokens', 'reasoningTokens', ...thinking) ?? (isRecord(details) ? numberIn(details, ...thinking) : undefined),
+    reasoning:
+      numberIn(record, 'reasoning_tokens', 'reasoningTokens', ...thinking) ??
+      (isRecord(details) ? numberIn(details, ...thinking) : undefined),
     rawTotal: numberIn(record, 'total_tokens', 'totalTokens'),
     raw: record,
   });
@@ -63,10 +65,15 @@ export function aggregateModelUsage(modelUsage: unknown): TurnUsage {
     tokens: totals(sums),
     normalizedUsage: isReported
       ? {
-        uncachedInput: sums.input ?? null, cachedInput: sums.cacheRead ?? null, cacheWrite: sums.cacheWrite ?? null,
-        output: sums.output ?? null, reasoning: sums.reasoning ?? null,
-        rawProviderUsage: isRecord(modelUsage) ? { ...modelUsage } : { modelUsage }, rawTotal: null, totalSemantics: 'unavailable',
-      }
+          uncachedInput: sums.input ?? null,
+          cachedInput: sums.cacheRead ?? null,
+          cacheWrite: sums.cacheWrite ?? null,
+          output: sums.output ?? null,
+          reasoning: sums.reasoning ?? null,
+          rawProviderUsage: isRecord(modelUsage) ? { ...modelUsage } : { modelUsage },
+          rawTotal: null,
+          totalSemantics: 'unavailable',
+        }
       : undefined,
     cost: cost > 0 ? cost : undefined,
     contextWindow: contextWindow > 0 ? contextWindow : undefined,
@@ -77,7 +84,8 @@ export function aggregateModelUsage(modelUsage: unknown): TurnUsage {
 export type UtilisationScale = 'fraction' | 'percent';
 
 export function rateLimitWindows(value: unknown, scale: UtilisationScale = 'fraction'): RateLimitWindow[] {
-  if (Array.isArray(value)) return value.flatMap((entry, index) => rateLimitWindow(entry, `claude-rate-limit-${index}`, scale) ?? []);
+  if (Array.isArray(value))
+    return value.flatMap((entry, index) => rateLimitWindow(entry, `claude-rate-limit-${index}`, scale) ?? []);
   if (!isRecord(value)) return [];
   if ('status' in value || 'utilization' in value) return [rateLimitWindow(value, undefined, scale) ?? []].flat();
   return Object.entries(value).flatMap(([key, entry]) => rateLimitWindow(entry, key, scale) ?? []);
@@ -93,7 +101,11 @@ export function reportedRateLimits(info: unknown): RateLimitWindow[] {
   ];
 }
 
-export function rateLimitWindow(record: unknown, fallbackId = 'claude-rate-limit', scale: UtilisationScale = 'fraction'): RateLimitWindow | null {
+export function rateLimitWindow(
+  record: unknown,
+  fallbackId = 'claude-rate-limit',
+  scale: UtilisationScale = 'fraction',
+): RateLimitWindow | null {
   if (!isRecord(record)) return null;
   const limitType = textIn(record, 'rateLimitType', 'rate_limit_type');
   const utilisation = numberIn(record, 'utilization', 'used_percentage', 'usedPercent');
@@ -103,7 +115,8 @@ export function rateLimitWindow(record: unknown, fallbackId = 'claude-rate-limit
   const id = textIn(record, 'id') ?? limitType ?? fallbackId;
   const weekly = /^seven_day(?:_(.+))?$/.exec(id);
   const usingOverage = record['isUsingOverage'] ?? record['is_using_overage'];
-  const percent = utilisation !== undefined && scale === 'fraction' && utilisation <= 1 ? utilisation * 100 : utilisation;
+  const percent =
+    utilisation !== undefined && scale === 'fraction' && utilisation <= 1 ? utilisation * 100 : utilisation;
   return withoutAbsent({
     id,
     label: windowLabel(limitType, ownMinutes, fallbackId),
@@ -118,7 +131,11 @@ export function rateLimitWindow(record: unknown, fallbackId = 'claude-rate-limit
   });
 }
 
-export function windowLabel(limitType: string | undefined, windowMinutes: number | undefined, fallbackId: string): string {
+export function windowLabel(
+  limitType: string | undefined,
+  windowMinutes: number | undefined,
+  fallbackId: string,
+): string {
   if (windowMinutes !== undefined) {
     if (windowMinutes === 300) return '5-hour limit';
     if (windowMinutes === 10_080) return 'Weekly limit';
@@ -139,7 +156,10 @@ export interface ClaudeUsageAnswer {
 }
 
 /** Context figures belong to one conversation: an answer without one keeps its windows alone. */
-export function mapAccountUsage(telemetry: ClaudeUsageAnswer | null, conversation: { sessionId: string } | null): AccountUsageReading | null {
+export function mapAccountUsage(
+  telemetry: ClaudeUsageAnswer | null,
+  conversation: { sessionId: string } | null,
+): AccountUsageReading | null {
   if (!telemetry) return null;
   const rateLimits = rateLimitWindows(telemetry.rateLimits?.['rate_limits'], 'percent');
   const context = conversation && telemetry.context;
@@ -151,7 +171,13 @@ export function mapAccountUsage(telemetry: ClaudeUsageAnswer | null, conversatio
   });
 }
 
-function totals({ input = 0, output = 0, cacheRead = 0, cacheWrite = 0, reasoning = 0 }: Partial<Record<Category, number>>): MessageTokens | undefined {
+function totals({
+  input = 0,
+  output = 0,
+  cacheRead = 0,
+  cacheWrite = 0,
+  reasoning = 0,
+}: Partial<Record<Category, number>>): MessageTokens | undefined {
   const total = input + output + cacheRead + cacheWrite;
   return total > 0 ? { input, output, reasoning, cacheRead, cacheWrite, total } : undefined;
 }
@@ -162,7 +188,9 @@ function modelUsageRecords(modelUsage: unknown): UnknownRecord[] {
 }
 
 function numberIn(record: UnknownRecord, ...keys: string[]): number | undefined {
-  return keys.map((key) => record[key]).find((value): value is number => typeof value === 'number' && Number.isFinite(value));
+  return keys
+    .map((key) => record[key])
+    .find((value): value is number => typeof value === 'number' && Number.isFinite(value));
 }
 
 function textIn(record: UnknownRecord, ...keys: string[]): string | undefined {

@@ -18,7 +18,11 @@ export interface CodexBaseHost {
   appendUserMessage(session: CliSessionRecord, options: TurnSendOptions): void;
   applyEventToSession(session: CliSessionRecord, event: AgentEvent): void;
   emit(event: AgentEvent): void;
-  generateTitleWithCandidates(projectPath: string, options: TitleRequest, candidates: readonly ModelCandidate[]): Promise<string | null>;
+  generateTitleWithCandidates(
+    projectPath: string,
+    options: TitleRequest,
+    candidates: readonly ModelCandidate[],
+  ): Promise<string | null>;
   mergeMessages(session: CliSessionRecord, messages: readonly AgentMessage[]): void;
   nativeSessionId(projectPath: string, sessionId: string): Promise<string | undefined>;
   observeHarnessProcess(sessionId: string | undefined, child: HarnessProcess, command: string, cwd: string): void;

@@ -6,7 +6,11 @@ import type { CodexBaseHost } from './codex-base-host.ts';
 import type { CodexDriver } from './codex-driver.ts';
 import { CODEX_MCP_APPROVAL_METHOD } from './codex-driver-questions.ts';
 
-const DECISIONS: Readonly<Record<PermissionReply, string>> = { once: 'accept', always: 'acceptForSession', reject: 'decline' };
+const DECISIONS: Readonly<Record<PermissionReply, string>> = {
+  once: 'accept',
+  always: 'acceptForSession',
+  reject: 'decline',
+};
 
 /** The user's answers to what Codex wants to do. */
 export class CodexDriverApprovals {
@@ -18,14 +22,27 @@ export class CodexDriverApprovals {
     this.#base = base;
   }
 
-  async replyPermission(_projectPath: string, requestId: string, reply: PermissionReply, message?: string, sessionId?: string): Promise<void> {
+  async replyPermission(
+    _projectPath: string,
+    requestId: string,
+    reply: PermissionReply,
+    message?: string,
+    sessionId?: string,
+  ): Promise<void> {
     const { serverRequests, units } = this.#driver;
     const request = serverRequests.get(requestId);
-    const isOpen = request && !request.questions && !request.host.stopped && (sessionId === undefined || sessionId === request.sessionId);
+    const isOpen =
+      request &&
+      !request.questions &&
+      !request.host.stopped &&
+      (sessionId === undefined || sessionId === request.sessionId);
     if (!isOpen) {
-      throw Object.assign(new PermissionRequestGoneError(sessionId ?? request?.sessionId ?? '', requestId, this.#base.name), {
-        message: `Codex permission request is no longer pending: ${requestId}`,
-      });
+      throw Object.assign(
+        new PermissionRequestGoneError(sessionId ?? request?.sessionId ?? '', requestId, this.#base.name),
+        {
+          message: `Codex permission request is no longer pending: ${requestId}`,
+        },
+      );
     }
     serverRequests.delete(requestId);
     // Codex drops the words that come with a refusal.
@@ -37,11 +54,15 @@ export class CodexDriverApprovals {
 function answerOf({ method, params }: CodexServerRequest, reply: PermissionReply, message?: string): unknown {
   switch (method) {
     case 'item/permissions/requestApproval':
-      return { permissions: reply === 'reject' ? {} : recordOf(params, 'permissions') ?? {}, scope: reply === 'always' ? 'session' : 'turn' };
+      return {
+        permissions: reply === 'reject' ? {} : (recordOf(params, 'permissions') ?? {}),
+        scope: reply === 'always' ? 'session' : 'turn',
+      };
     case CODEX_MCP_APPROVAL_METHOD:
       return reply === 'reject'
         ? { action: 'decline', content: null, _meta: null }
         : { action: 'accept', content: {}, _meta: reply === 'always' ? { persist: 'session' } : null };
-    default: return { decision: DECISIONS[reply], ...(message !== undefined && { message }) };
+    default:
+      return { decision: DECISIONS[reply], ...(message !== undefined && { message }) };
   }
 }

@@ -4,7 +4,11 @@ import type { BaseUrlProvider } from '../../../lib/types/harness.ts';
 import type { CatalogModel, ProviderCatalog } from '../../../lib/types/provider-catalog.ts';
 import { withoutAbsent } from '../../../lib/without-absent.ts';
 import {
-  type CodexWindowCatalog, emptyCodexWindowCatalog, fallbackCodexModels, parseCodexWindowCatalog, THINKING_PRESETS,
+  type CodexWindowCatalog,
+  emptyCodexWindowCatalog,
+  fallbackCodexModels,
+  parseCodexWindowCatalog,
+  THINKING_PRESETS,
 } from '../codex/codex-models.ts';
 import { runHarnessCommand } from '../harness-runtime.ts';
 import type { CodexBaseHost } from './codex-base-host.ts';
@@ -33,9 +37,14 @@ export class CodexDriverCatalog {
 
   async listProviders(projectPath: string): Promise<ProviderCatalog[]> {
     const windows = await this.codexWindowCatalog(projectPath);
-    const custom = await this.#driver.baseUrlProviders?.listEnabled(this.#base.id) ?? [];
+    const custom = (await this.#driver.baseUrlProviders?.listEnabled(this.#base.id)) ?? [];
     return [
-      { id: 'openai', name: 'OpenAI', harnessId: this.#base.id, models: await this.#openAiModels(projectPath, windows) },
+      {
+        id: 'openai',
+        name: 'OpenAI',
+        harnessId: this.#base.id,
+        models: await this.#openAiModels(projectPath, windows),
+      },
       ...custom.map((provider) => customCatalog(provider, this.#base.id)),
     ];
   }
@@ -60,7 +69,10 @@ export class CodexDriverCatalog {
 
   async readCodexWindowCatalog(projectPath: string): Promise<CodexWindowCatalog> {
     const { stdout } = await runHarnessCommand('codex', ['debug', 'models'], {
-      cwd: projectPath, env: await this.#driver.processEnvironment(), timeoutMs: WINDOW_READ_TIMEOUT_MS, maxOutputBytes: WINDOW_READ_MAX_BYTES,
+      cwd: projectPath,
+      env: await this.#driver.processEnvironment(),
+      timeoutMs: WINDOW_READ_TIMEOUT_MS,
+      maxOutputBytes: WINDOW_READ_MAX_BYTES,
     });
     return parseCodexWindowCatalog(JSON.parse(stdout));
   }
@@ -70,19 +82,23 @@ export class CodexDriverCatalog {
     const { baseUrlProviders, secretVault } = this.#driver;
     const overlay: CodexProviderOverlay = { env: {}, args: [] };
     if (!baseUrlProviders || !secretVault) return overlay;
-    for (const { id, name, baseURL, headers, apiKeyRef, apiKeyEnvVar } of await baseUrlProviders.listEnabled(this.#base.id)) {
+    for (const { id, name, baseURL, headers, apiKeyRef, apiKeyEnvVar } of await baseUrlProviders.listEnabled(
+      this.#base.id,
+    )) {
       // Codex would take it for a path of keys, and refuse to start for anybody.
       if (id.includes('.')) continue;
       const key = apiKeyRef && apiKeyEnvVar ? await secretVault.resolve(apiKeyRef) : undefined;
       if (key && apiKeyEnvVar) overlay.env[apiKeyEnvVar] = key;
       const settings = withoutAbsent({
-        name, base_url: baseURL,
+        name,
+        base_url: baseURL,
         // The only interface that Codex still speaks; with another name it refuses to start.
         wire_api: 'responses',
         env_key: key ? apiKeyEnvVar : undefined,
         http_headers: headers && Object.keys(headers).length > 0 ? headers : undefined,
       });
-      for (const [field, value] of Object.entries(settings)) if (value !== undefined) overlay.args.push('-c', `model_providers.${id}.${field}=${tomlValue(value)}`);
+      for (const [field, value] of Object.entries(settings))
+        if (value !== undefined) overlay.args.push('-c', `model_providers.${id}.${field}=${tomlValue(value)}`);
     }
     return overlay;
   }
@@ -92,7 +108,10 @@ export class CodexDriverCatalog {
       const models = await this.#driver.units.capabilities.discoverModels(projectPath);
       if (models.length > 0) return models;
     } catch (error) {
-      this.#base.log.info('Codex model discovery fell back to the bundled catalog', error instanceof Error ? error.message : error);
+      this.#base.log.info(
+        'Codex model discovery fell back to the bundled catalog',
+        error instanceof Error ? error.message : error,
+      );
     }
     return fallbackCodexModels(windows);
   }
@@ -100,11 +119,20 @@ export class CodexDriverCatalog {
 
 function customCatalog({ id, name, models }: BaseUrlProvider, harnessId: string): ProviderCatalog {
   return {
-    id, name, harnessId,
-    models: models.map((model) => withoutAbsent({
-      id: `${id}/${model.id}`, providerId: id, name: model.name || model.id, reasoning: model.reasoning === true,
-      thinkingPresets: model.reasoning === true ? [...THINKING_PRESETS] : undefined,
-      attachment: model.vision !== false, toolcall: true, contextWindow: model.contextWindow || undefined,
-    })),
+    id,
+    name,
+    harnessId,
+    models: models.map((model) =>
+      withoutAbsent({
+        id: `${id}/${model.id}`,
+        providerId: id,
+        name: model.name || model.id,
+        reasoning: model.reasoning === true,
+        thinkingPresets: model.reasoning === true ? [...THINKING_PRESETS] : undefined,
+        attachment: model.vision !== false,
+        toolcall: true,
+        contextWindow: model.contextWindow || undefined,
+      }),
+    ),
   };
 }

@@ -27,13 +27,20 @@ export class CodexDriverDriver {
     this.#base = base;
   }
 
-  async codexInput(text: string, attachments: readonly PromptAttachment[], sessionId: string): Promise<CodexInputItem[]> {
+  async codexInput(
+    text: string,
+    attachments: readonly PromptAttachment[],
+    sessionId: string,
+  ): Promise<CodexInputItem[]> {
     const { texts, images } = await this.sortAttachments(attachments, sessionId);
-    return [textInput([...texts, text].filter(Boolean).join('\n\n')), ...await Promise.all(images.map(imageInput))];
+    return [textInput([...texts, text].filter(Boolean).join('\n\n')), ...(await Promise.all(images.map(imageInput)))];
   }
 
   /** The pictures, and the words that stand for everything else: drawings as they are, files by their place. */
-  async sortAttachments(attachments: readonly PromptAttachment[], sessionId: string): Promise<{ texts: string[]; images: PromptAttachment[] }> {
+  async sortAttachments(
+    attachments: readonly PromptAttachment[],
+    sessionId: string,
+  ): Promise<{ texts: string[]; images: PromptAttachment[] }> {
     const drawings: string[] = [];
     const references: string[] = [];
     const images: PromptAttachment[] = [];
@@ -65,7 +72,10 @@ export class CodexDriverDriver {
   applyToSession(session: CliSessionRecord, { messages = [], events = [] }: CliParseResult): void {
     // An item keeps its place: a command can end long after what followed it.
     const beganAt = (id: string) => session.messages.findLast((message) => message.id === id)?.createdAt;
-    this.#base.mergeMessages(session, messages.map((message) => ({ ...message, createdAt: beganAt(message.id) ?? message.createdAt })));
+    this.#base.mergeMessages(
+      session,
+      messages.map((message) => ({ ...message, createdAt: beganAt(message.id) ?? message.createdAt })),
+    );
     for (const event of events) {
       this.#base.applyEventToSession(session, event);
       this.#base.emit(event);
@@ -84,5 +94,7 @@ function isImage({ mime }: PromptAttachment): boolean {
 
 async function imageInput(attachment: PromptAttachment): Promise<CodexInputItem> {
   const { url } = attachment;
-  return parseDataUrl(url) || isRemoteAttachment(attachment) ? { type: 'image', url } : { type: 'localImage', path: await localAttachmentPath(attachment) };
+  return parseDataUrl(url) || isRemoteAttachment(attachment)
+    ? { type: 'image', url }
+    : { type: 'localImage', path: await localAttachmentPath(attachment) };
 }

@@ -31,20 +31,34 @@ export class CodexDriverMessages {
     } catch (error) {
       if (!isMissingSession(error)) throw error;
       const messages = await this.loadNativeThreadMessages(projectPath, sessionId);
-      return messages.slice(Math.max(0, messages.findLastIndex(({ id }) => id === messageId)));
+      return messages.slice(
+        Math.max(
+          0,
+          messages.findLastIndex(({ id }) => id === messageId),
+        ),
+      );
     }
   }
 
   async loadNativeThreadMessages(projectPath: string, nativeThreadId: string): Promise<AgentMessage[]> {
     const { runtime } = this.#driver.units;
     const host = await runtime.ensureAppServerHost(projectPath);
-    const answer = await runtime.appServerRequest(host, 'thread/read', { threadId: nativeThreadId, includeTurns: true });
-    const turns = (listOf(recordOf(answer, 'thread') ?? answer, 'turns') ?? []).filter(isRecord);
-    const messages = turns.flatMap((turn) => listOf(turn, 'items') ?? []).flatMap((value) => {
-      const item = normalizeAppServerItem(value);
-      return item ? parseItem(item, true, nativeThreadId)?.messages ?? [] : [];
+    const answer = await runtime.appServerRequest(host, 'thread/read', {
+      threadId: nativeThreadId,
+      includeTurns: true,
     });
-    return this.#normalized(messages, nativeThreadId).map((message) => ({ ...message, origin: 'subagent', visibility: 'subagent_trace' }));
+    const turns = (listOf(recordOf(answer, 'thread') ?? answer, 'turns') ?? []).filter(isRecord);
+    const messages = turns
+      .flatMap((turn) => listOf(turn, 'items') ?? [])
+      .flatMap((value) => {
+        const item = normalizeAppServerItem(value);
+        return item ? (parseItem(item, true, nativeThreadId)?.messages ?? []) : [];
+      });
+    return this.#normalized(messages, nativeThreadId).map((message) => ({
+      ...message,
+      origin: 'subagent',
+      visibility: 'subagent_trace',
+    }));
   }
 
   #normalized(messages: readonly AgentMessage[], sessionId: string): AgentMessage[] {

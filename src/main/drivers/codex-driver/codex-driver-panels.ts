@@ -1,4 +1,9 @@
-import { type CodexComputerUse, codexComputerUseAgeMs, peekCodexComputerUse, refreshCodexComputerUse } from '../codex/codex-computer-use.ts';
+import {
+  type CodexComputerUse,
+  codexComputerUseAgeMs,
+  peekCodexComputerUse,
+  refreshCodexComputerUse,
+} from '../codex/codex-computer-use.ts';
 import type { CodexBaseHost } from './codex-base-host.ts';
 import type { CodexDriver } from './codex-driver.ts';
 

@@ -21,7 +21,9 @@ export class CodexDriverPrompting {
 
   async modelContext(projectPath: string, modelId: string): Promise<ModelContext | null> {
     const windows = (await this.#driver.units.catalog.codexWindowCatalog(projectPath)).get(modelId);
-    return windows ? { contextWindow: windows.defaultWindow, contextWindows: codexContextWindowOptions(windows) } : null;
+    return windows
+      ? { contextWindow: windows.defaultWindow, contextWindows: codexContextWindowOptions(windows) }
+      : null;
   }
 
   async steerPrompt(projectPath: string, options: TurnSendOptions): Promise<void> {
@@ -29,12 +31,16 @@ export class CodexDriverPrompting {
     const { turns, driver, runtime } = this.#driver.units;
     const session = await this.#base.requireSession(projectPath, sessionId);
     const active = this.#driver.activeTurns.get(sessionId);
-    if (active?.turnId === undefined || !turns.hasActiveTurn(sessionId)) throw new Error(`No active Codex turn is available to steer for session ${sessionId}`);
+    if (active?.turnId === undefined || !turns.hasActiveTurn(sessionId))
+      throw new Error(`No active Codex turn is available to steer for session ${sessionId}`);
     const input = await driver.codexInput(text, attachments, sessionId);
     const isSame = this.#driver.activeTurns.get(sessionId) === active && turns.hasActiveTurn(sessionId);
     if (!isSame) throw new Error(`Codex turn finished before steering session ${sessionId}`);
     await runtime.appServerRequest(active.host, 'turn/steer', {
-      threadId: active.nativeThreadId, ...(userMessageId !== undefined && { clientUserMessageId: userMessageId }), input, expectedTurnId: active.turnId,
+      threadId: active.nativeThreadId,
+      ...(userMessageId !== undefined && { clientUserMessageId: userMessageId }),
+      input,
+      expectedTurnId: active.turnId,
     });
     this.#base.appendUserMessage(session, options);
     await this.#base.persistSession(session);
@@ -51,8 +57,16 @@ export class CodexDriverPrompting {
   }
 
   /** A one-shot run does not say how full its conversation is, so a server loads it and reports that. */
-  async refreshContextUsage(projectPath: string, session: CliSessionRecord, messageId: string, nativeThreadId: string): Promise<void> {
-    const { contextUsageByThreadId, units: { runtime } } = this.#driver;
+  async refreshContextUsage(
+    projectPath: string,
+    session: CliSessionRecord,
+    messageId: string,
+    nativeThreadId: string,
+  ): Promise<void> {
+    const {
+      contextUsageByThreadId,
+      units: { runtime },
+    } = this.#driver;
     const host = await runtime.ensureAppServerHost(projectPath);
     const { promise, resolve } = Promise.withResolvers<CodexUsage | undefined>();
     // A later reading of the same conversation takes this one's place.

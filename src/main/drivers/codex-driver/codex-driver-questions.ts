@@ -41,7 +41,8 @@ export class CodexDriverQuestions {
     if (!active) return runtime.respondToUnsupportedAppServerRequest(method);
     if (method === 'item/tool/call') return this.#callTool(active, id, params);
     const permission = APPROVALS[method];
-    if (permission !== undefined) return this.#askPermission(active, { id, method, params }, permission, approvalDetails(host, params));
+    if (permission !== undefined)
+      return this.#askPermission(active, { id, method, params }, permission, approvalDetails(host, params));
     if (method === CODEX_MCP_APPROVAL_METHOD) return this.#askServerPermission(active, { id, method, params });
     if (USER_INPUT_METHODS.has(method)) {
       const questions = normalizeAgentQuestions(params, textOf(params, 'message', 'prompt'));
@@ -55,10 +56,19 @@ export class CodexDriverQuestions {
     const [id, list] = [textOf(item, 'id'), listOf(item, 'questions')];
     if (item['type'] !== 'agent_message' || !list || id === undefined) return false;
     const { host, session } = active;
-    const isKnown = [...this.#driver.serverRequests.values()].some((request) => request.host === host && request.id === id);
+    const isKnown = [...this.#driver.serverRequests.values()].some(
+      (request) => request.host === host && request.id === id,
+    );
     if (isKnown || this.#cardIds.has(id)) return true;
     const questions = normalizeAgentQuestions({ questions: list }, textOf(item, 'text'));
-    const requestId = this.#remember({ id, host, sessionId: session.id, method: CODEX_ASYNC_QUESTION_METHOD, params: { questions: list }, questions });
+    const requestId = this.#remember({
+      id,
+      host,
+      sessionId: session.id,
+      method: CODEX_ASYNC_QUESTION_METHOD,
+      params: { questions: list },
+      questions,
+    });
     this.#base.emit({ type: 'question.asked', sessionId: session.id, requestId, questions });
     return true;
   }
@@ -87,7 +97,12 @@ export class CodexDriverQuestions {
     }
   }
 
-  async replyToQuestion(_projectPath: string, sessionId: string, requestId: string, answers: string[][]): Promise<void> {
+  async replyToQuestion(
+    _projectPath: string,
+    sessionId: string,
+    requestId: string,
+    answers: string[][],
+  ): Promise<void> {
     await this.#decide(sessionId, requestId, answers);
   }
 
@@ -97,7 +112,8 @@ export class CodexDriverQuestions {
 
   listPendingQuestions(isOwn: (sessionId: string) => boolean): QuestionRequest[] {
     return [...this.#driver.serverRequests].flatMap(([requestId, { sessionId, questions }]) =>
-      (questions && isOwn(sessionId) ? [{ sessionId, requestId, questions }] : []));
+      questions && isOwn(sessionId) ? [{ sessionId, requestId, questions }] : [],
+    );
   }
 
   /** Writes a text into the running turn, which the model reads at its next step. Answers whether the turn took it. */
@@ -108,18 +124,24 @@ export class CodexDriverQuestions {
       await this.#steer(active, text);
       return true;
     } catch (error) {
-      if (this.#liveTurn(request) === active) this.#base.log.dev('Codex question decision could not be steered into the live turn:', error);
+      if (this.#liveTurn(request) === active)
+        this.#base.log.dev('Codex question decision could not be steered into the live turn:', error);
       return false;
     }
   }
 
   #callTool(active: ActiveAppServerTurn, id: JsonRpcId, params: UnknownRecord): Promise<unknown> {
     const { runtime, tools } = this.#driver.units;
-    if (params['threadId'] !== active.nativeThreadId || params['turnId'] !== active.turnId) return runtime.respondToUnsupportedAppServerRequest('item/tool/call');
+    if (params['threadId'] !== active.nativeThreadId || params['turnId'] !== active.turnId)
+      return runtime.respondToUnsupportedAppServerRequest('item/tool/call');
     const tool = textOf(params, 'tool') ?? '';
     if (tool === CODEX_QUESTION_TOOL_NAME) {
       const input = recordOf(params, 'arguments') ?? {};
-      return this.#askQuestions(active, { id, method: CODEX_DYNAMIC_QUESTION_METHOD, params: input }, normalizeAgentQuestions(input));
+      return this.#askQuestions(
+        active,
+        { id, method: CODEX_DYNAMIC_QUESTION_METHOD, params: input },
+        normalizeAgentQuestions(input),
+      );
     }
     return tools.callUtilityTool(active, params).then((output) => {
       const isLate = USER_FACING_TOOLS.has(tool) && (active.finished || active.completionReceived);
@@ -129,7 +151,9 @@ export class CodexDriverQuestions {
   }
 
   #askQuestions(
-    active: ActiveAppServerTurn, request: Pick<CodexServerRequest, 'id' | 'method' | 'params'>, questions: AgentQuestion[],
+    active: ActiveAppServerTurn,
+    request: Pick<CodexServerRequest, 'id' | 'method' | 'params'>,
+    questions: AgentQuestion[],
   ): Promise<unknown> {
     const { host, session } = active;
     const { promise, resolve } = Promise.withResolvers<unknown>();
@@ -139,21 +163,28 @@ export class CodexDriverQuestions {
   }
 
   #askPermission(
-    active: ActiveAppServerTurn, request: Pick<CodexServerRequest, 'id' | 'method' | 'params'>, permission: string, details: UnknownRecord,
+    active: ActiveAppServerTurn,
+    request: Pick<CodexServerRequest, 'id' | 'method' | 'params'>,
+    permission: string,
+    details: UnknownRecord,
   ): Promise<unknown> {
     const { host, session } = active;
     const { promise, resolve } = Promise.withResolvers<unknown>();
     const id = this.#remember({ ...request, host, sessionId: session.id, respond: resolve });
     const metadata = { ...details, method: request.method };
     this.#base.emit({
-      type: 'permission.asked', sessionId: session.id,
+      type: 'permission.asked',
+      sessionId: session.id,
       permission: { id, sessionId: session.id, permission, patterns: permissionPatterns(details), metadata },
     });
     return promise;
   }
 
   /** The call of a server's tool asks in the form of a question; other forms of a server are refused. */
-  #askServerPermission(active: ActiveAppServerTurn, request: Pick<CodexServerRequest, 'id' | 'method' | 'params'>): Promise<unknown> {
+  #askServerPermission(
+    active: ActiveAppServerTurn,
+    request: Pick<CodexServerRequest, 'id' | 'method' | 'params'>,
+  ): Promise<unknown> {
     const { params, method } = request;
     const details = recordOf(params, '_meta') ?? {};
     const [server, tool] = [textOf(params, 'serverName'), textOf(details, 'tool_name')];
@@ -162,7 +193,9 @@ export class CodexDriverQuestions {
     }
     const name = `mcp__${server}__${tool}`;
     return this.#askPermission(active, request, name, {
-      tool: name, input: recordOf(details, 'tool_params') ?? {}, description: textOf(details, 'tool_description') ?? textOf(params, 'message'),
+      tool: name,
+      input: recordOf(details, 'tool_params') ?? {},
+      description: textOf(details, 'tool_description') ?? textOf(params, 'message'),
     });
   }
 
@@ -179,7 +212,8 @@ export class CodexDriverQuestions {
   async #decide(sessionId: string, requestId: string, answers: readonly string[][] | undefined): Promise<void> {
     const { serverRequests, units } = this.#driver;
     const request = serverRequests.get(requestId);
-    if (!request?.questions || request.sessionId !== sessionId) throw new QuestionRequestGoneError(sessionId, requestId, this.#base.name);
+    if (!request?.questions || request.sessionId !== sessionId)
+      throw new QuestionRequestGoneError(sessionId, requestId, this.#base.name);
     const inactive = (): InactiveQuestionTurnError => {
       serverRequests.delete(requestId);
       return new InactiveQuestionTurnError(sessionId, requestId, this.#base.name);
@@ -198,16 +232,21 @@ export class CodexDriverQuestions {
       const isTold = await this.tellTurn(request, text);
       // The turn ended meanwhile, and nobody would read the answer.
       if (!isTold && this.#liveTurn(request) !== active) throw inactive();
-      units.protocol.writeServerResponse(request, request.method === CODEX_DYNAMIC_QUESTION_METHOD
-        ? { success: true, contentItems: [{ type: 'inputText', text }] }
-        : { answers: answersById(request.params, answers) });
+      units.protocol.writeServerResponse(
+        request,
+        request.method === CODEX_DYNAMIC_QUESTION_METHOD
+          ? { success: true, contentItems: [{ type: 'inputText', text }] }
+          : { answers: answersById(request.params, answers) },
+      );
     }
     serverRequests.delete(requestId);
   }
 
   async #steer(active: ActiveAppServerTurn, text: string): Promise<void> {
     await this.#driver.units.runtime.appServerRequest(active.host, 'turn/steer', {
-      threadId: active.nativeThreadId, input: [textInput(text)], expectedTurnId: active.turnId,
+      threadId: active.nativeThreadId,
+      input: [textInput(text)],
+      expectedTurnId: active.turnId,
     });
   }
 
@@ -221,8 +260,16 @@ export class CodexDriverQuestions {
 function approvalDetails({ changedFiles }: AppServerHost, params: UnknownRecord): UnknownRecord {
   const command = textOf(params, 'command');
   const root = textOf(params, 'grantRoot');
-  const paths = [...changedFiles.get(itemKey(params, params['itemId'])) ?? [], ...(root === undefined ? [] : [root]), ...wantedAccess(params)];
-  return { ...params, ...(command !== undefined && { command: plainCommand(command) }), ...(paths.length > 0 && { paths }) };
+  const paths = [
+    ...(changedFiles.get(itemKey(params, params['itemId'])) ?? []),
+    ...(root === undefined ? [] : [root]),
+    ...wantedAccess(params),
+  ];
+  return {
+    ...params,
+    ...(command !== undefined && { command: plainCommand(command) }),
+    ...(paths.length > 0 && { paths }),
+  };
 }
 
 function itemKey({ threadId }: UnknownRecord, itemId: unknown): string {
@@ -230,13 +277,15 @@ function itemKey({ threadId }: UnknownRecord, itemId: unknown): string {
 }
 
 function pathsOfChange(change: UnknownRecord): string[] {
-  return [textOf(change, 'path'), textOf(recordOf(change, 'kind') ?? {}, 'move_path')].filter((path) => path !== undefined);
+  return [textOf(change, 'path'), textOf(recordOf(change, 'kind') ?? {}, 'move_path')].filter(
+    (path) => path !== undefined,
+  );
 }
 
 /** What a turn would reach beyond its sandbox. */
 function wantedAccess(params: UnknownRecord): string[] {
   const { network, fileSystem } = recordOf(params, 'permissions') ?? {};
-  const entries = isRecord(fileSystem) ? listOf(fileSystem, 'entries')?.filter(isRecord) ?? [] : [];
+  const entries = isRecord(fileSystem) ? (listOf(fileSystem, 'entries')?.filter(isRecord) ?? []) : [];
   return [
     ...(isRecord(network) && network['enabled'] === true ? ['network'] : []),
     ...entries.map(({ path }) => (isRecord(path) ? pathOf(path) : undefined) ?? 'unknown'),
@@ -250,6 +299,8 @@ function pathOf(path: UnknownRecord): string | undefined {
 }
 
 function answersById(params: UnknownRecord, answers: readonly string[][] = []): Record<string, { answers: string[] }> {
-  const ids = (listOf(params, 'questions') ?? []).filter(isRecord).map((question, index) => textOf(question, 'id') ?? String(index));
+  const ids = (listOf(params, 'questions') ?? [])
+    .filter(isRecord)
+    .map((question, index) => textOf(question, 'id') ?? String(index));
   return Object.fromEntries(ids.map((id, index) => [id, { answers: answers[index] ?? [] }]));
 }

@@ -67,19 +67,39 @@ export class CodexDriverRuntime {
     const { units } = this.#driver;
     const overlay = await units.catalog.customProviderOverlay();
     const args = [
-      ...overlay.args, 'app-server', '-c', CODEX_DEFAULT_QUESTION_CONFIG, '-c', CODEX_TASK_LIST_CONFIG,
-      ...await units.panels.computerUseConfigArgs(), '--listen', 'stdio://',
+      ...overlay.args,
+      'app-server',
+      '-c',
+      CODEX_DEFAULT_QUESTION_CONFIG,
+      '-c',
+      CODEX_TASK_LIST_CONFIG,
+      ...(await units.panels.computerUseConfigArgs()),
+      '--listen',
+      'stdio://',
     ];
-    const env = { ...await this.#driver.processEnvironment(), ...overlay.env };
-    const child = await startHarnessProcess(await prepareHarnessInvocation('codex', args, { cwd: projectPath, env }), this.#base.name);
+    const env = { ...(await this.#driver.processEnvironment()), ...overlay.env };
+    const child = await startHarnessProcess(
+      await prepareHarnessInvocation('codex', args, { cwd: projectPath, env }),
+      this.#base.name,
+    );
     const peer = new JsonRpcPeer({
       name: 'Codex app-server',
       versioned: false,
       send: (message) => child.stdin.write(`${JSON.stringify(message)}\n`),
-      onRequest: (method, params, id) => units.questions.handleServerRequest(host, id, method, isRecord(params) ? params : {}),
+      onRequest: (method, params, id) =>
+        units.questions.handleServerRequest(host, id, method, isRecord(params) ? params : {}),
       onNotification: (method, params) => this.#notifications.handle(host, method, isRecord(params) ? params : {}),
     });
-    const host: AppServerHost = { child, peer, providers: JSON.stringify(overlay), stderrBuffer: '', stopped: false, startingTurns: 0, changedFiles: new Map(), threads: new Map() };
+    const host: AppServerHost = {
+      child,
+      peer,
+      providers: JSON.stringify(overlay),
+      stderrBuffer: '',
+      stopped: false,
+      startingTurns: 0,
+      changedFiles: new Map(),
+      threads: new Map(),
+    };
     this.#driver.appServerHosts.add(host);
     this.#bindAppServer(host);
     this.#base.observeHarnessProcess(undefined, child, 'codex app-server', projectPath);
@@ -97,9 +117,14 @@ export class CodexDriverRuntime {
   }
 
   /** Runs on the project's server when it has one, else on a server of its own that ends with the work. */
-  async withAppServerHost<T>(projectPath: string, reason: string, work: (host: AppServerHost) => Promise<T>): Promise<T> {
+  async withAppServerHost<T>(
+    projectPath: string,
+    reason: string,
+    work: (host: AppServerHost) => Promise<T>,
+  ): Promise<T> {
     const { hostsByProjectPath, hostsStartingByProjectPath } = this.#driver;
-    const hasResident = hostsByProjectPath.get(projectPath)?.stopped === false || hostsStartingByProjectPath.has(projectPath);
+    const hasResident =
+      hostsByProjectPath.get(projectPath)?.stopped === false || hostsStartingByProjectPath.has(projectPath);
     if (hasResident) return work(await this.ensureAppServerHost(projectPath));
     const host = await this.createAppServerHost(projectPath);
     try {
@@ -122,7 +147,10 @@ export class CodexDriverRuntime {
   }
 
   /** Answers whether the project's server is gone. */
-  stopResidentHostForPathIfIdle(projectPath: string, reason = 'Codex app-server stopped after genuine inactivity'): boolean {
+  stopResidentHostForPathIfIdle(
+    projectPath: string,
+    reason = 'Codex app-server stopped after genuine inactivity',
+  ): boolean {
     const { hostsByProjectPath, hostsStartingByProjectPath } = this.#driver;
     const host = hostsByProjectPath.get(projectPath);
     if (hostsStartingByProjectPath.has(projectPath)) return false;
@@ -135,7 +163,8 @@ export class CodexDriverRuntime {
 
   /** The server that may write a session's native thread; null when another process does. */
   writerHostFor(projectPath: string, sessionId: string, nativeThreadId: string | undefined): AppServerHost | null {
-    const binding = nativeThreadId === undefined ? undefined : this.#driver.threadSessionsByNativeId.get(nativeThreadId);
+    const binding =
+      nativeThreadId === undefined ? undefined : this.#driver.threadSessionsByNativeId.get(nativeThreadId);
     const isWriter = binding?.sessionId === sessionId && binding.projectPath === projectPath;
     return (isWriter && this.#driver.hostsByProjectPath.get(projectPath)) || null;
   }
@@ -153,7 +182,9 @@ export class CodexDriverRuntime {
 
   /** A running server keeps the credential it began with. */
   restartAfterAuthentication(projectPath: string): Promise<void> {
-    return this.#authenticationRestarts.run(projectPath, () => this.restartAppServer(projectPath, 'Codex app-server restarting after provider sign-in'));
+    return this.#authenticationRestarts.run(projectPath, () =>
+      this.restartAppServer(projectPath, 'Codex app-server restarting after provider sign-in'),
+    );
   }
 
   async restartRuntime(): Promise<void> {
@@ -184,15 +215,26 @@ export class CodexDriverRuntime {
     }
     for (const host of driver.appServerHosts) this.stopAppServerHost(host, reason);
     for (const table of [
-      driver.hostsByProjectPath, driver.hostsStartingByProjectPath, driver.serverRequests, driver.appServerRecoveriesBySessionId, driver.utilityEndpoints,
-      driver.utilityServers, driver.threadSessionsByNativeId,
-    ]) table.clear();
+      driver.hostsByProjectPath,
+      driver.hostsStartingByProjectPath,
+      driver.serverRequests,
+      driver.appServerRecoveriesBySessionId,
+      driver.utilityEndpoints,
+      driver.utilityServers,
+      driver.threadSessionsByNativeId,
+    ])
+      table.clear();
     this.#base.superDispose();
   }
 
   // Messages
 
-  async appServerRequest(host: AppServerHost, method: string, params?: UnknownRecord, timeoutMs = CODEX_APP_SERVER_REQUEST_TIMEOUT_MS): Promise<UnknownRecord> {
+  async appServerRequest(
+    host: AppServerHost,
+    method: string,
+    params?: UnknownRecord,
+    timeoutMs = CODEX_APP_SERVER_REQUEST_TIMEOUT_MS,
+  ): Promise<UnknownRecord> {
     if (host.stopped) throw new Error('Codex app-server is not running');
     if (!host.child.stdin.writable) throw new Error('Codex app-server stdin is closed');
     const result = await host.peer.request(method, params, timeoutMs);
@@ -211,7 +253,11 @@ export class CodexDriverRuntime {
   }
 
   respondToUnsupportedAppServerRequest(method: string): never {
-    throw new JsonRpcError(method, JSON_RPC_METHOD_NOT_FOUND, `Reroruv does not support Codex server request ${method}`);
+    throw new JsonRpcError(
+      method,
+      JSON_RPC_METHOD_NOT_FOUND,
+      `Reroruv does not support Codex server request ${method}`,
+    );
   }
 
   // Turns
@@ -234,7 +280,9 @@ export class CodexDriverRuntime {
     const { activeTurns, units } = this.#driver;
     const sessionId = session.id;
     if (issue?.kind === 'authentication') active.host.signInRefused = true;
-    units.driver.applyCodexResult(active, { events: openPartEvents(active, active.interrupted === true || error !== undefined ? 'aborted' : 'completed') });
+    units.driver.applyCodexResult(active, {
+      events: openPartEvents(active, active.interrupted === true || error !== undefined ? 'aborted' : 'completed'),
+    });
     this.#landPendingUsage(active, error);
     this.#reportSessionCost(active);
     active.finished = true;
@@ -247,7 +295,8 @@ export class CodexDriverRuntime {
       this.#base.log.error('Codex app-server session persistence failed:', problem);
       failure ??= 'Codex session could not be persisted';
     }
-    if (failure !== undefined) this.#base.emit({ type: 'session.error', sessionId, error: failure, ...(issue && { issue }) });
+    if (failure !== undefined)
+      this.#base.emit({ type: 'session.error', sessionId, error: failure, ...(issue && { issue }) });
     this.#base.emit({ type: 'session.idle', sessionId });
   }
 
@@ -257,21 +306,29 @@ export class CodexDriverRuntime {
     const common = { rawError: error, harnessId: CODEX_HARNESS_ID, retryable: true };
     if (recoveries >= MAX_RECOVERIES) {
       return {
-        ...common, kind: classifyProviderIssue(error), attempt: MAX_RECOVERIES,
-        message: 'The Codex app-server keeps stopping unexpectedly. Reroruv stopped retrying this turn automatically; retry the message to continue your work.',
+        ...common,
+        kind: classifyProviderIssue(error),
+        attempt: MAX_RECOVERIES,
+        message:
+          'The Codex app-server keeps stopping unexpectedly. Reroruv stopped retrying this turn automatically; retry the message to continue your work.',
       };
     }
     this.#driver.appServerRecoveriesBySessionId.set(sessionId, recoveries + 1);
     return {
-      ...common, kind: 'provider_unavailable', retryAt: Date.now() + CODEX_APP_SERVER_RESTART_DELAY_MS,
+      ...common,
+      kind: 'provider_unavailable',
+      retryAt: Date.now() + CODEX_APP_SERVER_RESTART_DELAY_MS,
       message: 'The Codex app-server stopped unexpectedly. Reroruv is restarting it and will resume this turn.',
     };
   }
 
   deliberateAppServerIssue(error: string): ProviderIssue {
     return {
-      kind: classifyProviderIssue(error), message: 'The Codex app-server was restarted. Retry the message to continue your work.', rawError: error,
-      harnessId: CODEX_HARNESS_ID, retryable: true,
+      kind: classifyProviderIssue(error),
+      message: 'The Codex app-server was restarted. Retry the message to continue your work.',
+      rawError: error,
+      harnessId: CODEX_HARNESS_ID,
+      retryable: true,
     };
   }
 
@@ -280,7 +337,8 @@ export class CodexDriverRuntime {
     if (host.stopped) return;
     const { hostsByProjectPath, compactionsByThreadId, contextUsageByThreadId, activeTurns } = this.#driver;
     this.#retire(host, new Error(error));
-    for (const [projectPath, resident] of hostsByProjectPath) if (resident === host) hostsByProjectPath.delete(projectPath);
+    for (const [projectPath, resident] of hostsByProjectPath)
+      if (resident === host) hostsByProjectPath.delete(projectPath);
     for (const [threadId, waiter] of compactionsByThreadId) {
       if (waiter.host !== host) continue;
       this.#takeWaiter(compactionsByThreadId, threadId, waiter);
@@ -291,12 +349,18 @@ export class CodexDriverRuntime {
       this.#takeWaiter(contextUsageByThreadId, threadId, waiter);
       waiter.resolve(undefined);
     }
-    await Promise.all([...activeTurns.values()].filter((turn) => turn.host === host).map((turn) => {
-      // It was over already: run again, its work would be done twice.
-      if (turn.completionReceived) return this.finishAppServerTurn(turn);
-      const issue = recoverable ? this.gracefulAppServerIssue(error, turn.session.id) : this.deliberateAppServerIssue(error);
-      return this.finishAppServerTurn(turn, error, issue);
-    }));
+    await Promise.all(
+      [...activeTurns.values()]
+        .filter((turn) => turn.host === host)
+        .map((turn) => {
+          // It was over already: run again, its work would be done twice.
+          if (turn.completionReceived) return this.finishAppServerTurn(turn);
+          const issue = recoverable
+            ? this.gracefulAppServerIssue(error, turn.session.id)
+            : this.deliberateAppServerIssue(error);
+          return this.finishAppServerTurn(turn, error, issue);
+        }),
+    );
   }
 
   async #startResident(projectPath: string): Promise<AppServerHost> {
@@ -324,7 +388,9 @@ export class CodexDriverRuntime {
     const { child, peer } = host;
     const reader = new LineReader();
     const fail = (error: string): void => {
-      this.failAppServerHost(host, error, true).catch((problem: unknown) => this.#base.log.error('Codex turns could not be closed:', problem));
+      this.failAppServerHost(host, error, true).catch((problem: unknown) =>
+        this.#base.log.error('Codex turns could not be closed:', problem),
+      );
     };
     child.stdout.on('data', (chunk: Buffer) => {
       for (const line of reader.push(chunk)) this.consumeAppServerLine(peer, line);
@@ -378,7 +444,11 @@ export class CodexDriverRuntime {
     return host.peer.pendingCount > 0 || host.startingTurns > 0 || users.some((user) => user.host === host);
   }
 
-  #takeWaiter<Waiter extends { timer: NodeJS.Timeout }>(waiters: Map<string, Waiter>, threadId: string, waiter: Waiter): void {
+  #takeWaiter<Waiter extends { timer: NodeJS.Timeout }>(
+    waiters: Map<string, Waiter>,
+    threadId: string,
+    waiter: Waiter,
+  ): void {
     clearTimeout(waiter.timer);
     waiters.delete(threadId);
   }
@@ -386,7 +456,9 @@ export class CodexDriverRuntime {
   async #readRateLimits(active: ActiveAppServerTurn): Promise<void> {
     const { host, session } = active;
     try {
-      const reading = mapCodexRateLimits(await this.appServerRequest(host, 'account/rateLimits/read', undefined, TURN_QUOTA_TIMEOUT_MS));
+      const reading = mapCodexRateLimits(
+        await this.appServerRequest(host, 'account/rateLimits/read', undefined, TURN_QUOTA_TIMEOUT_MS),
+      );
       const message = session.messages.findLast(({ role }) => role === 'assistant');
       if (message && !isEmptyReading(reading)) this.#driver.units.usage.reportReading(session, message.id, reading);
     } catch (error) {
@@ -401,11 +473,18 @@ export class CodexDriverRuntime {
     const id = `${session.id}:${turnId}:usage`;
     const now = Date.now();
     const message: AgentMessage = {
-      id, role: 'assistant', visibility: 'working_trace', parts: [], createdAt: now, completedAt: now, ...(error !== undefined && { error }),
+      id,
+      role: 'assistant',
+      visibility: 'working_trace',
+      parts: [],
+      createdAt: now,
+      completedAt: now,
+      ...(error !== undefined && { error }),
     };
     delete active.pendingUsage;
     this.#driver.units.driver.applyCodexResult(active, {
-      messages: [message], events: [{ type: 'usage.updated', sessionId: session.id, messageId: id, ...usageFigures(pendingUsage) }],
+      messages: [message],
+      events: [{ type: 'usage.updated', sessionId: session.id, messageId: id, ...usageFigures(pendingUsage) }],
     });
   }
 
@@ -413,12 +492,21 @@ export class CodexDriverRuntime {
     const { session } = active;
     const last = turnMessages(active).findLast(({ role }) => role === 'assistant');
     if (!last) return;
-    const spent = session.messages.filter(({ role, providerId, harnessId }) =>
-      role === 'assistant' && providerId === last.providerId && harnessId === this.#base.id);
+    const spent = session.messages.filter(
+      ({ role, providerId, harnessId }) =>
+        role === 'assistant' && providerId === last.providerId && harnessId === this.#base.id,
+    );
     const costs = spent.flatMap(({ cost }) => cost ?? []);
-    const isComplete = spent.every(({ cost, tokens, normalizedUsage }) => cost !== undefined || (!tokens && !normalizedUsage));
+    const isComplete = spent.every(
+      ({ cost, tokens, normalizedUsage }) => cost !== undefined || (!tokens && !normalizedUsage),
+    );
     if (costs.length === 0 || !isComplete) return;
-    const event = { type: 'usage.updated', sessionId: session.id, messageId: last.id, cost: costs.reduce((sum, cost) => sum + cost, 0) } as const;
+    const event = {
+      type: 'usage.updated',
+      sessionId: session.id,
+      messageId: last.id,
+      cost: costs.reduce((sum, cost) => sum + cost, 0),
+    } as const;
     this.#base.applyEventToSession(session, event);
     this.#base.emit(event);
   }

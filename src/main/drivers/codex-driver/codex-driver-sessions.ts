@@ -37,8 +37,12 @@ export class CodexDriverSessions {
   /** Starts and reads nothing. */
   hasSessionWriter(projectPath: string, sessionId: string): boolean {
     const { hostsByProjectPath, threadSessionsByNativeId } = this.#driver;
-    return hostsByProjectPath.has(projectPath)
-      && [...threadSessionsByNativeId.values()].some((binding) => binding.sessionId === sessionId && binding.projectPath === projectPath);
+    return (
+      hostsByProjectPath.has(projectPath) &&
+      [...threadSessionsByNativeId.values()].some(
+        (binding) => binding.sessionId === sessionId && binding.projectPath === projectPath,
+      )
+    );
   }
 
   async deleteSession(projectPath: string, sessionId: string): Promise<void> {
@@ -47,7 +51,9 @@ export class CodexDriverSessions {
     if (active) {
       // Codex would go on changing files for nobody, and stops no turn that has not begun.
       await active.begun.promise;
-      await units.turns.abort(projectPath, sessionId).catch((error: unknown) => this.#base.log.dev('Codex turn of a deleted session could not be stopped:', error));
+      await units.turns
+        .abort(projectPath, sessionId)
+        .catch((error: unknown) => this.#base.log.dev('Codex turn of a deleted session could not be stopped:', error));
       await units.runtime.finishAppServerTurn(active);
     }
     await this.#base.superDeleteSession(projectPath, sessionId);
@@ -65,13 +71,21 @@ export class CodexDriverSessions {
       this.#base.log.dev('Codex hand-off probe could not read the session:', error);
       return { blocked: true, reason: 'This Codex session is no longer available to hand over.' };
     }
-    if (!nativeThreadId || !this.#driver.units.runtime.writerHostFor(projectPath, sessionId, nativeThreadId)) return { blocked: false };
+    if (!nativeThreadId || !this.#driver.units.runtime.writerHostFor(projectPath, sessionId, nativeThreadId))
+      return { blocked: false };
     const reason = this.sessionTransferBlocker(sessionId, nativeThreadId, true);
     return reason === null ? { blocked: false } : { blocked: true, reason };
   }
 
-  async releaseIdleSessionForTransfer(projectPath: string, sessionId: string): Promise<{ owner: boolean; released: boolean; reason?: string }> {
-    const { units: { runtime }, threadSessionsByNativeId, hostsByProjectPath } = this.#driver;
+  async releaseIdleSessionForTransfer(
+    projectPath: string,
+    sessionId: string,
+  ): Promise<{ owner: boolean; released: boolean; reason?: string }> {
+    const {
+      units: { runtime },
+      threadSessionsByNativeId,
+      hostsByProjectPath,
+    } = this.#driver;
     let nativeThreadId: string | undefined;
     try {
       ({ nativeSessionId: nativeThreadId } = await this.#base.requireSession(projectPath, sessionId));
@@ -88,10 +102,15 @@ export class CodexDriverSessions {
       return { owner: true, released: true };
     }
     if (hostsByProjectPath.get(projectPath) === host) hostsByProjectPath.delete(projectPath);
-    if (!await runtime.stopAppServerHostAndWait(host, 'Codex app-server handed an idle thread to another instance')) {
-      return { owner: true, released: false, reason: 'The Codex app-server did not exit, so its thread writer is still held.' };
+    if (!(await runtime.stopAppServerHostAndWait(host, 'Codex app-server handed an idle thread to another instance'))) {
+      return {
+        owner: true,
+        released: false,
+        reason: 'The Codex app-server did not exit, so its thread writer is still held.',
+      };
     }
-    for (const [threadId, binding] of threadSessionsByNativeId) if (binding.projectPath === projectPath) threadSessionsByNativeId.delete(threadId);
+    for (const [threadId, binding] of threadSessionsByNativeId)
+      if (binding.projectPath === projectPath) threadSessionsByNativeId.delete(threadId);
     return { owner: true, released: true };
   }
 
@@ -100,7 +119,8 @@ export class CodexDriverSessions {
     const { activeTurns, compactionsByThreadId, contextUsageByThreadId } = this.#driver;
     if (!ignoreOwnTurn && activeTurns.has(sessionId)) return `Codex session ${sessionId} still has an active turn.`;
     if (compactionsByThreadId.has(nativeThreadId)) return `Codex session ${sessionId} is still compacting its history.`;
-    if (contextUsageByThreadId.has(nativeThreadId)) return `Codex session ${sessionId} is still refreshing context usage.`;
+    if (contextUsageByThreadId.has(nativeThreadId))
+      return `Codex session ${sessionId} is still refreshing context usage.`;
     return null;
   }
 
@@ -108,10 +128,12 @@ export class CodexDriverSessions {
   handOffBlockerFor(host: AppServerHost, sessionId: string): string | null {
     const { activeTurns, compactionsByThreadId, contextUsageByThreadId, serverRequests } = this.#driver;
     const isOn = (each: { host: AppServerHost }) => each.host === host;
-    if ([...activeTurns.values()].some((turn) => isOn(turn) && turn.session.id !== sessionId)) return 'another session\'s turn';
+    if ([...activeTurns.values()].some((turn) => isOn(turn) && turn.session.id !== sessionId))
+      return "another session's turn";
     if ([...compactionsByThreadId.values()].some(isOn)) return 'a compaction';
     if ([...contextUsageByThreadId.values()].some(isOn)) return 'a context reading';
-    if ([...serverRequests.values()].some((request) => isOn(request) && request.sessionId !== sessionId)) return 'an open request of another session';
+    if ([...serverRequests.values()].some((request) => isOn(request) && request.sessionId !== sessionId))
+      return 'an open request of another session';
     return host.peer.pendingCount > 0 || host.startingTurns > 0 ? 'an unanswered request' : null;
   }
 
@@ -124,20 +146,36 @@ export class CodexDriverSessions {
     const threadId = session.nativeSessionId;
     if (!threadId) throw new Error('No Codex session is available to compact yet');
     // Codex would break the turn off.
-    if (this.#driver.activeTurns.has(sessionId)) throw new Error('Codex is still at work in this conversation. Compact it when the turn has ended.');
+    if (this.#driver.activeTurns.has(sessionId))
+      throw new Error('Codex is still at work in this conversation. Compact it when the turn has ended.');
     const createdAt = Date.now();
     const messageId = `${sessionId}:compaction:${createdAt}`;
-    const basePart: CompactionPart = { type: 'compaction', id: `${messageId}:compaction`, messageID: messageId, auto: false };
+    const basePart: CompactionPart = {
+      type: 'compaction',
+      id: `${messageId}:compaction`,
+      messageID: messageId,
+      auto: false,
+    };
     this.#base.emit({ type: 'session.status', sessionId, status: { state: 'working' } });
     this.#driver.units.driver.applyToSession(session, {
       messages: [{ id: messageId, role: 'assistant', parts: [basePart], createdAt, harnessId: this.#base.id }],
       events: [{ type: 'message.part.updated', sessionId, part: basePart }],
     });
-    const failure = await this.#runCompaction(projectPath, threadId, { session, basePart })
-      .then(() => undefined, (error: unknown) => (error instanceof Error ? error : new Error(String(error))));
-    const event = { type: 'message.completed', sessionId, messageId, compaction: true, ...(failure && { error: failure.message || 'Codex compaction failed' }) } as const;
+    const failure = await this.#runCompaction(projectPath, threadId, { session, basePart }).then(
+      () => undefined,
+      (error: unknown) => (error instanceof Error ? error : new Error(String(error))),
+    );
+    const event = {
+      type: 'message.completed',
+      sessionId,
+      messageId,
+      compaction: true,
+      ...(failure && { error: failure.message || 'Codex compaction failed' }),
+    } as const;
     this.#driver.units.driver.applyToSession(session, { events: [event] });
-    await this.#base.persistSession(session).catch((error: unknown) => this.#base.log.error('Codex compaction could not be stored:', error));
+    await this.#base
+      .persistSession(session)
+      .catch((error: unknown) => this.#base.log.error('Codex compaction could not be stored:', error));
     this.#base.emit({ type: 'session.idle', sessionId });
     if (failure) throw failure;
   }
@@ -145,7 +183,10 @@ export class CodexDriverSessions {
   /** Codex may say what is left of the conversation. */
   takeCompactionSummary({ session, basePart }: CompactionWaiter, item: UnknownRecord): void {
     const summary = textOf(item, 'summary', 'text');
-    if (summary) this.#driver.units.driver.applyToSession(session, { events: [{ type: 'message.part.updated', sessionId: session.id, part: { ...basePart, summary } }] });
+    if (summary)
+      this.#driver.units.driver.applyToSession(session, {
+        events: [{ type: 'message.part.updated', sessionId: session.id, part: { ...basePart, summary } }],
+      });
   }
 
   /** Whoever comes first settles it. */
@@ -160,31 +201,53 @@ export class CodexDriverSessions {
 
   /** Ids name their session, the last message of an id wins, and time orders them. */
   normalizeSessionMessages(messages: readonly AgentMessage[], sessionId: string): AgentMessage[] {
-    const byId = new Map(messages.map((message) => namespacedMessage(message, sessionId)).map((message) => [message.id, message]));
+    const byId = new Map(
+      messages.map((message) => namespacedMessage(message, sessionId)).map((message) => [message.id, message]),
+    );
     return [...byId.values()].toSorted((left, right) => left.createdAt - right.createdAt);
   }
 
   /** Others need the server, so the thread is given up in writing: whoever takes it goes on with a copy of its history. */
-  async #releaseByRecord(host: AppServerHost, projectPath: string, sessionId: string, nativeThreadId: string): Promise<void> {
+  async #releaseByRecord(
+    host: AppServerHost,
+    projectPath: string,
+    sessionId: string,
+    nativeThreadId: string,
+  ): Promise<void> {
     await this.#base.storage.write(transferPath(sessionId), { nativeThreadId, projectPath });
     this.#driver.threadSessionsByNativeId.delete(nativeThreadId);
     host.threads.delete(nativeThreadId);
     this.#base.sessionCache.delete(sessionId);
-    this.#driver.units.runtime.appServerRequest(host, 'thread/unsubscribe', { threadId: nativeThreadId })
+    this.#driver.units.runtime
+      .appServerRequest(host, 'thread/unsubscribe', { threadId: nativeThreadId })
       .catch((error: unknown) => this.#base.log.dev('Codex transferred thread unsubscribe unavailable:', error));
   }
 
-  async #runCompaction(projectPath: string, threadId: string, shown: Pick<CompactionWaiter, 'session' | 'basePart'>): Promise<void> {
-    const { units: { runtime }, compactionsByThreadId } = this.#driver;
+  async #runCompaction(
+    projectPath: string,
+    threadId: string,
+    shown: Pick<CompactionWaiter, 'session' | 'basePart'>,
+  ): Promise<void> {
+    const {
+      units: { runtime },
+      compactionsByThreadId,
+    } = this.#driver;
     const host = await runtime.ensureAppServerHost(projectPath);
     await runtime.loadThread(host, threadId, { developerInstructions: null });
     const { promise, resolve, reject } = Promise.withResolvers<void>();
     const waiter: CompactionWaiter = {
-      ...shown, host, resolve, reject,
-      timer: setTimeout(() => this.settleCompaction(threadId, waiter, 'Codex compaction timed out'), CODEX_COMPACTION_TIMEOUT_MS),
+      ...shown,
+      host,
+      resolve,
+      reject,
+      timer: setTimeout(
+        () => this.settleCompaction(threadId, waiter, 'Codex compaction timed out'),
+        CODEX_COMPACTION_TIMEOUT_MS,
+      ),
     };
     compactionsByThreadId.set(threadId, waiter);
-    runtime.appServerRequest(host, 'thread/compact/start', { threadId })
+    runtime
+      .appServerRequest(host, 'thread/compact/start', { threadId })
       .catch((error: unknown) => this.settleCompaction(threadId, waiter, messageOf(error, 'Codex compaction failed')));
     await promise;
   }

@@ -2,7 +2,11 @@ import { once } from 'node:events';
 import { type IncomingMessage, request } from 'node:http';
 import { json } from 'node:stream/consumers';
 import { tomlValue } from '../../../lib/toml-value.ts';
-import type { UtilityGatewayEndpoint, UtilityRuntimeOverlay, UtilityRuntimeRequest } from '../../../lib/types/utility.ts';
+import type {
+  UtilityGatewayEndpoint,
+  UtilityRuntimeOverlay,
+  UtilityRuntimeRequest,
+} from '../../../lib/types/utility.ts';
 import { freeUtilityKey, utilityKey } from '../../../lib/utility-key.ts';
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
 import { listOf, recordOf, textOf } from '../../../lib/wire-readers.ts';
@@ -30,7 +34,11 @@ export class CodexDriverTools {
     this.#driver = driver;
   }
 
-  async publishUtilityGatewayEndpoint(_projectPath: string, sessionId: string, endpoint: UtilityGatewayEndpoint | null): Promise<void> {
+  async publishUtilityGatewayEndpoint(
+    _projectPath: string,
+    sessionId: string,
+    endpoint: UtilityGatewayEndpoint | null,
+  ): Promise<void> {
     if (endpoint) this.#driver.utilityEndpoints.set(sessionId, endpoint);
     else this.#driver.utilityEndpoints.delete(sessionId);
   }
@@ -43,11 +51,19 @@ export class CodexDriverTools {
       const isGranted = tool && endpoint && !active.finished && (endpoint.toolNames?.includes(tool.name) ?? true);
       if (!isGranted) throw new Error('The utility tool is not active for this turn');
       const timeoutMs = USER_FACING_TOOLS.has(tool.name) ? endpoint.timeoutMs : GATEWAY_CALL_TIMEOUT_MS;
-      const { isOk, body } = await post(`${endpoint.url}${tool.route}`, endpoint.token, recordOf(params, 'arguments') ?? {}, timeoutMs);
+      const { isOk, body } = await post(
+        `${endpoint.url}${tool.route}`,
+        endpoint.token,
+        recordOf(params, 'arguments') ?? {},
+        timeoutMs,
+      );
       if (!isOk) throw new Error((isRecord(body) && textOf(body, 'error')) || CALL_FAILED);
       return toolOutput(body);
     } catch (error) {
-      return { success: false, contentItems: [{ type: 'inputText', text: (error instanceof Error && error.message) || CALL_FAILED }] };
+      return {
+        success: false,
+        contentItems: [{ type: 'inputText', text: (error instanceof Error && error.message) || CALL_FAILED }],
+      };
     }
   }
 
@@ -60,7 +76,11 @@ export class CodexDriverTools {
       if (transport === 'stdio') {
         if (!command) throw new TypeError(`Codex MCP utility "${utility.name}" requires a command`);
         const hasEnvironment = environment && Object.keys(environment).length > 0;
-        servers.set(key, { command, ...(args?.length && { args: [...args] }), ...(hasEnvironment && { env: { ...environment } }) });
+        servers.set(key, {
+          command,
+          ...(args?.length && { args: [...args] }),
+          ...(hasEnvironment && { env: { ...environment } }),
+        });
       } else {
         if (!url) throw new TypeError(`Codex MCP utility "${utility.name}" requires a URL`);
         servers.set(key, { url });
@@ -69,18 +89,29 @@ export class CodexDriverTools {
     this.#driver.utilityServers.set(sessionId, Object.fromEntries(servers));
     if (servers.size === 0) return {};
     return {
-      args: [...servers].flatMap(([key, server]) => Object.entries(server).flatMap(([field, value]) => ['-c', `mcp_servers.${key}.${field}=${tomlValue(value)}`])),
+      args: [...servers].flatMap(([key, server]) =>
+        Object.entries(server).flatMap(([field, value]) => ['-c', `mcp_servers.${key}.${field}=${tomlValue(value)}`]),
+      ),
     };
   }
 }
 
 /** No `fetch`, which gives up after five minutes: the user may take longer to answer. */
-async function post(url: string, token: string, input: UnknownRecord, timeoutMs: number | undefined): Promise<{ isOk: boolean; body: unknown }> {
+async function post(
+  url: string,
+  token: string,
+  input: UnknownRecord,
+  timeoutMs: number | undefined,
+): Promise<{ isOk: boolean; body: unknown }> {
   const signal = timeoutMs === undefined ? undefined : AbortSignal.timeout(timeoutMs);
-  const sent = request(url, { method: 'POST', headers: { authorization: `Bearer ${token}`, 'content-type': 'application/json' }, signal });
+  const sent = request(url, {
+    method: 'POST',
+    headers: { authorization: `Bearer ${token}`, 'content-type': 'application/json' },
+    signal,
+  });
   sent.end(JSON.stringify(input));
   try {
-    const [response] = await once(sent, 'response') as [IncomingMessage];
+    const [response] = (await once(sent, 'response')) as [IncomingMessage];
     const { statusCode = 0 } = response;
     return { isOk: statusCode >= 200 && statusCode < 300, body: await json(response) };
   } catch (error) {

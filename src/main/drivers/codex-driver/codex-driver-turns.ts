@@ -30,7 +30,10 @@ export class CodexDriverTurns {
     const { runtime } = this.#driver.units;
     active.interrupted = true;
     try {
-      await runtime.appServerRequest(active.host, 'turn/interrupt', { threadId: active.nativeThreadId, turnId: active.turnId });
+      await runtime.appServerRequest(active.host, 'turn/interrupt', {
+        threadId: active.nativeThreadId,
+        turnId: active.turnId,
+      });
     } catch (error) {
       // It may have ended by itself meanwhile.
       if (active.finished || active.completionReceived) return;
@@ -38,7 +41,9 @@ export class CodexDriverTurns {
       throw error;
     }
     await this.#stopChildren(active);
-    await this.#stopCommands(active).catch((error: unknown) => this.#base.log.dev('Codex commands of a stopped turn could not be ended:', error));
+    await this.#stopCommands(active).catch((error: unknown) =>
+      this.#base.log.dev('Codex commands of a stopped turn could not be ended:', error),
+    );
     await runtime.finishAppServerTurn(active);
   }
 
@@ -57,8 +62,10 @@ export class CodexDriverTurns {
   /** An agent that a turn started asks on the turn's behalf. */
   activeTurnForRequest(params: UnknownRecord, host: AppServerHost): ActiveAppServerTurn | undefined {
     const threadId = textOf(params, 'threadId') ?? '';
-    return this.activeTurnForNotification(params, host)
-      ?? [...this.#driver.activeTurns.values()].find((active) => active.host === host && active.children.has(threadId));
+    return (
+      this.activeTurnForNotification(params, host) ??
+      [...this.#driver.activeTurns.values()].find((active) => active.host === host && active.children.has(threadId))
+    );
   }
 
   /** Keeps account of the agents that turns start: their own work is not part of the conversation. */
@@ -67,7 +74,8 @@ export class CodexDriverTurns {
     const [threadId, turnId] = [textOf(params, 'threadId'), textOf(turn, 'id')];
     if (threadId === undefined || turnId === undefined) return;
     const own = [...this.#driver.activeTurns.values()].filter((active) => active.host === host);
-    if (method === 'turn/started') own.find((active) => active.turnId === turn['rootTurnId'])?.children.set(threadId, turnId);
+    if (method === 'turn/started')
+      own.find((active) => active.turnId === turn['rootTurnId'])?.children.set(threadId, turnId);
     if (method === 'turn/completed') for (const active of own) active.children.delete(threadId);
   }
 
@@ -78,15 +86,21 @@ export class CodexDriverTurns {
     const binding = threadId === undefined ? undefined : this.#driver.threadSessionsByNativeId.get(threadId);
     const item = normalizeAppServerItem(params['item']);
     if (!binding || item?.['type'] !== 'contextCompaction') return;
-    this.#reportCompaction(binding.projectPath, binding.sessionId, item, method === 'item/completed')
-      .catch((error: unknown) => this.#base.log.dev('Codex between-turn compaction report failed:', error));
+    this.#reportCompaction(binding.projectPath, binding.sessionId, item, method === 'item/completed').catch(
+      (error: unknown) => this.#base.log.dev('Codex between-turn compaction report failed:', error),
+    );
   }
 
   /** They would go on without the agent that wanted their work. */
   async #stopChildren({ host, children }: ActiveAppServerTurn): Promise<void> {
     const { runtime } = this.#driver.units;
-    await Promise.all([...children].map(([threadId, turnId]) => runtime.appServerRequest(host, 'turn/interrupt', { threadId, turnId })
-      .catch((error: unknown) => this.#base.log.dev('Codex agent of a stopped turn could not be stopped:', error))));
+    await Promise.all(
+      [...children].map(([threadId, turnId]) =>
+        runtime
+          .appServerRequest(host, 'turn/interrupt', { threadId, turnId })
+          .catch((error: unknown) => this.#base.log.dev('Codex agent of a stopped turn could not be stopped:', error)),
+      ),
+    );
   }
 
   /** Codex lets commands outlive their turn, as it must for a server the agent started earlier. */
@@ -95,11 +109,22 @@ export class CodexDriverTurns {
     const { runtime } = this.#driver.units;
     const ofTurn = new Set(turnMessages(active).map(({ id }) => id));
     const answer = await runtime.appServerRequest(host, 'thread/backgroundTerminals/list', { threadId });
-    const running = (listOf(answer, 'data') ?? []).filter(isRecord).filter((terminal) => ofTurn.has(`${session.id}:${textOf(terminal, 'itemId') ?? ''}`));
-    await Promise.all(running.map(({ processId }) => runtime.appServerRequest(host, 'thread/backgroundTerminals/terminate', { threadId, processId })));
+    const running = (listOf(answer, 'data') ?? [])
+      .filter(isRecord)
+      .filter((terminal) => ofTurn.has(`${session.id}:${textOf(terminal, 'itemId') ?? ''}`));
+    await Promise.all(
+      running.map(({ processId }) =>
+        runtime.appServerRequest(host, 'thread/backgroundTerminals/terminate', { threadId, processId }),
+      ),
+    );
   }
 
-  async #reportCompaction(projectPath: string, sessionId: string, item: UnknownRecord, completed: boolean): Promise<void> {
+  async #reportCompaction(
+    projectPath: string,
+    sessionId: string,
+    item: UnknownRecord,
+    completed: boolean,
+  ): Promise<void> {
     const session = await this.#base.requireSession(projectPath, sessionId);
     const result = parseItem(item, completed, sessionId);
     if (result) this.#driver.units.driver.applyToSession(session, result);

@@ -20,7 +20,11 @@ export class CodexDriverUsage {
   }
 
   async generateTitle(projectPath: string, options: TitleRequest): Promise<string | null> {
-    return this.#base.generateTitleWithCandidates(projectPath, options, options.candidates ?? await this.#driver.smallModels(projectPath, options.settings));
+    return this.#base.generateTitleWithCandidates(
+      projectPath,
+      options,
+      options.candidates ?? (await this.#driver.smallModels(projectPath, options.settings)),
+    );
   }
 
   async refreshRateLimits(projectPath: string, session: CliSessionRecord, messageId: string): Promise<void> {
@@ -31,10 +35,18 @@ export class CodexDriverUsage {
   }
 
   /** Shows the account's quota with a message. */
-  reportReading(session: CliSessionRecord, messageId: string, { rateLimits, credits, bankedResets }: AccountUsageReading): void {
+  reportReading(
+    session: CliSessionRecord,
+    messageId: string,
+    { rateLimits, credits, bankedResets }: AccountUsageReading,
+  ): void {
     const event = {
-      type: 'usage.updated', sessionId: session.id, messageId,
-      ...(rateLimits.length > 0 && { rateLimits }), ...(credits && { credits }), ...(bankedResets && { bankedResets }),
+      type: 'usage.updated',
+      sessionId: session.id,
+      messageId,
+      ...(rateLimits.length > 0 && { rateLimits }),
+      ...(credits && { credits }),
+      ...(bankedResets && { bankedResets }),
     } as const;
     this.#base.applyEventToSession(session, event);
     this.#base.emit(event);
@@ -43,7 +55,9 @@ export class CodexDriverUsage {
   async readAccountUsage(projectPath: string): Promise<AccountUsageReading | null> {
     const { runtime } = this.#driver.units;
     try {
-      const reading = await runtime.withAppServerHost(projectPath, 'Codex account usage probe completed', (host) => this.#read(host));
+      const reading = await runtime.withAppServerHost(projectPath, 'Codex account usage probe completed', (host) =>
+        this.#read(host),
+      );
       return isEmptyReading(reading) ? null : reading;
     } catch (error) {
       this.#base.log.dev('Codex on-demand account usage refresh unavailable:', error);
@@ -60,7 +74,8 @@ export class CodexDriverUsage {
       const { bankedResets } = await this.#read(host);
       const creditId = nextCreditToExpire(bankedResets, Date.now());
       await runtime.appServerRequest(host, 'account/rateLimitResetCredit/consume', {
-        idempotencyKey: randomUUID(), ...(creditId !== undefined && { creditId }),
+        idempotencyKey: randomUUID(),
+        ...(creditId !== undefined && { creditId }),
       });
       return this.#read(host);
     });
@@ -69,14 +84,22 @@ export class CodexDriverUsage {
   async getAuthStatus(projectPath: string): Promise<HarnessAuthStatus> {
     const { runtime } = this.#driver.units;
     const answer = await runtime.withAppServerHost(projectPath, 'Codex sign-in check completed', (host) =>
-      runtime.appServerRequest(host, 'account/read', { refreshToken: false }));
+      runtime.appServerRequest(host, 'account/read', { refreshToken: false }),
+    );
     const account = recordOf(answer, 'account');
     if (!account) {
       // A provider of the user's own needs no account.
-      return answer['requiresOpenaiAuth'] === false ? { state: 'authenticated', accounts: [] } : { state: 'unauthenticated', accounts: [] };
+      return answer['requiresOpenaiAuth'] === false
+        ? { state: 'authenticated', accounts: [] }
+        : { state: 'unauthenticated', accounts: [] };
     }
     const label = textOf(account, 'email') ?? 'OpenAI';
-    return { state: 'authenticated', accounts: [{ id: 'openai', providerId: 'openai', label, method: textOf(account, 'type') ?? 'unknown', active: true }] };
+    return {
+      state: 'authenticated',
+      accounts: [
+        { id: 'openai', providerId: 'openai', label, method: textOf(account, 'type') ?? 'unknown', active: true },
+      ],
+    };
   }
 
   async #read(host: AppServerHost): Promise<AccountUsageReading> {

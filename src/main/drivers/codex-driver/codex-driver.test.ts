@@ -23,74 +23,183 @@ class TestDriver extends CodexDriver {
   async command(options: Partial<TurnSendOptions>, nativeSessionId?: string): Promise<CliTurnCommand> {
     const session = await this.requireSession(folder, await this.createSession(folder, 'Test'));
     if (nativeSessionId) session.nativeSessionId = nativeSessionId;
-    return this.buildTurnCommand(folder, session, { sessionId: session.id, text: 'Hello', attachments: [], settings: {}, ...options });
+    return this.buildTurnCommand(folder, session, {
+      sessionId: session.id,
+      text: 'Hello',
+      attachments: [],
+      settings: {},
+      ...options,
+    });
   }
 }
 
 test('a one-shot run is started as its turn wants it', async () => {
   const driver = new TestDriver();
-  const settings = { providerId: 'openai', modelId: 'gpt-5.5', permissionLevel: 'full_access', inferenceMode: 'fast', contextWindow: 1000 } as const;
+  const settings = {
+    providerId: 'openai',
+    modelId: 'gpt-5.5',
+    permissionLevel: 'full_access',
+    inferenceMode: 'fast',
+    contextWindow: 1000,
+  } as const;
   const tail = ['-c', 'tool_output_token_limit=3000', '--skip-git-repo-check'];
-  expect(await driver.command({ settings, systemPrompt: 'Be kind.', historyRecap: 'Before.' }, 'native')).toMatchObject({
-    args: [
-      '--dangerously-bypass-approvals-and-sandbox', 'exec', 'resume', 'native', '--json', '-c', 'sandbox_mode="danger-full-access"', '--model', 'gpt-5.5',
-      '-c', 'service_tier=fast', '-c', 'features.fast_mode=true', '-c', 'model_context_window=1000', '-c', 'model_auto_compact_token_limit=900', ...tail,
-      '--', 'Be kind.\n\nBefore.\n\nHello',
-    ],
-    provenanceModelId: 'gpt-5.5-fast',
-  });
+  expect(await driver.command({ settings, systemPrompt: 'Be kind.', historyRecap: 'Before.' }, 'native')).toMatchObject(
+    {
+      args: [
+        '--dangerously-bypass-approvals-and-sandbox',
+        'exec',
+        'resume',
+        'native',
+        '--json',
+        '-c',
+        'sandbox_mode="danger-full-access"',
+        '--model',
+        'gpt-5.5',
+        '-c',
+        'service_tier=fast',
+        '-c',
+        'features.fast_mode=true',
+        '-c',
+        'model_context_window=1000',
+        '-c',
+        'model_auto_compact_token_limit=900',
+        ...tail,
+        '--',
+        'Be kind.\n\nBefore.\n\nHello',
+      ],
+      provenanceModelId: 'gpt-5.5-fast',
+    },
+  );
 
   const [picture, drawing] = [join(folder, 'a.png'), join(folder, 'a.svg')];
   writeFileSync(picture, '');
   writeFileSync(drawing, '<svg/>');
-  const attachments = [{ mime: 'image/png', url: picture }, { mime: 'image/svg+xml', url: pathToFileURL(drawing).href }];
-  const { args } = await driver.command({ settings: { ...settings, providerId: 'mine', modelId: 'mine/x' }, readOnly: true, attachments });
+  const attachments = [
+    { mime: 'image/png', url: picture },
+    { mime: 'image/svg+xml', url: pathToFileURL(drawing).href },
+  ];
+  const { args } = await driver.command({
+    settings: { ...settings, providerId: 'mine', modelId: 'mine/x' },
+    readOnly: true,
+    attachments,
+  });
   expect(args).toEqual([
-    'exec', '--json', '--sandbox', 'read-only', '--model', 'x', '-c', 'model_provider="mine"', '-c', 'service_tier=default', '-c', 'features.fast_mode=false',
-    ...tail, '--image', picture, '--', expect.stringMatching(/^Attached SVG image: a\.svg\n[^]*<svg\/>[^]*\n\nHello$/),
+    'exec',
+    '--json',
+    '--sandbox',
+    'read-only',
+    '--model',
+    'x',
+    '-c',
+    'model_provider="mine"',
+    '-c',
+    'service_tier=default',
+    '-c',
+    'features.fast_mode=false',
+    ...tail,
+    '--image',
+    picture,
+    '--',
+    expect.stringMatching(/^Attached SVG image: a\.svg\n[^]*<svg\/>[^]*\n\nHello$/),
   ]);
 
   // No program takes an argument of such a length.
   const long = 'x'.repeat(200_000);
-  expect(await driver.command({ text: long })).toMatchObject({ args: expect.arrayContaining(['--', '-']), input: long });
+  expect(await driver.command({ text: long })).toMatchObject({
+    args: expect.arrayContaining(['--', '-']),
+    input: long,
+  });
 });
 
 test('tool servers with the same name get keys of their own', async () => {
-  const utility = { kind: 'mcp', name: 'My tools', config: { transport: 'stdio', command: 'run', args: ['a "b"'], environment: { KEY: 'v' } } } as unknown as Utility;
+  const utility = {
+    kind: 'mcp',
+    name: 'My tools',
+    config: { transport: 'stdio', command: 'run', args: ['a "b"'], environment: { KEY: 'v' } },
+  } as unknown as Utility;
   const binding = { harnessId: 'codex', strategy: 'mcp' } as const;
   const driver = new TestDriver();
-  const prepare = (...utilities: Utility[]) => driver.prepareUtilityRuntime({
-    projectPath: folder, sessionId: 's', resolvedUtilities: utilities.map((each) => ({ utility: each, binding })),
-  });
+  const prepare = (...utilities: Utility[]) =>
+    driver.prepareUtilityRuntime({
+      projectPath: folder,
+      sessionId: 's',
+      resolvedUtilities: utilities.map((each) => ({ utility: each, binding })),
+    });
   const remote = { ...utility, config: { transport: 'http', url: 'http://127.0.0.1' } } as Utility;
   expect(await prepare(utility, remote)).toEqual({
-    args: ['-c', 'mcp_servers.My-tools.command="run"', '-c', 'mcp_servers.My-tools.args=["a \\"b\\""]', '-c', 'mcp_servers.My-tools.env={ "KEY" = "v" }',
-      '-c', 'mcp_servers.My-tools_2.url="http://127.0.0.1"'],
+    args: [
+      '-c',
+      'mcp_servers.My-tools.command="run"',
+      '-c',
+      'mcp_servers.My-tools.args=["a \\"b\\""]',
+      '-c',
+      'mcp_servers.My-tools.env={ "KEY" = "v" }',
+      '-c',
+      'mcp_servers.My-tools_2.url="http://127.0.0.1"',
+    ],
   });
   expect(await prepare({ ...utility, kind: 'skill', config: { instructions: '' } })).toEqual({});
-  await expect(prepare({ ...utility, config: { transport: 'http' } } as Utility)).rejects.toThrow('Codex MCP utility "My tools" requires a URL');
+  await expect(prepare({ ...utility, config: { transport: 'http' } } as Utility)).rejects.toThrow(
+    'Codex MCP utility "My tools" requires a URL',
+  );
 });
 
 test('a turn goes on by itself after three deaths in a row, and no more', () => {
   const { runtime } = new TestDriver().units;
   const issues = Array.from({ length: 5 }, () => runtime.gracefulAppServerIssue('exited', 's'));
-  expect(issues.map(({ retryAt, attempt }) => [retryAt !== undefined, attempt])).toEqual([[true, undefined], [true, undefined], [true, undefined], [false, 3], [false, 3]]);
+  expect(issues.map(({ retryAt, attempt }) => [retryAt !== undefined, attempt])).toEqual([
+    [true, undefined],
+    [true, undefined],
+    [true, undefined],
+    [false, 3],
+    [false, 3],
+  ]);
 });
 
 test('a command keeps its place, however late it ends', () => {
   const { driver } = new TestDriver().units;
-  const session: CliSessionRecord = { id: 's', title: '', projectPathHash: '', messages: [], createdAt: 0, updatedAt: 0 };
-  for (const [createdAt, id] of ['command', 'words', 'command'].entries()) driver.applyToSession(session, { messages: [{ id, role: 'assistant', parts: [], createdAt }] });
+  const session: CliSessionRecord = {
+    id: 's',
+    title: '',
+    projectPathHash: '',
+    messages: [],
+    createdAt: 0,
+    updatedAt: 0,
+  };
+  for (const [createdAt, id] of ['command', 'words', 'command'].entries())
+    driver.applyToSession(session, { messages: [{ id, role: 'assistant', parts: [], createdAt }] });
   expect(session.messages).toMatchObject([{ id: 'command', createdAt: 0 }, { id: 'words' }]);
 });
 
 test('an answer that comes as the turn ends is not lost', async () => {
   const driver = new TestDriver();
-  const session: CliSessionRecord = { id: 's', title: '', projectPathHash: '', messages: [], createdAt: 0, updatedAt: 0 };
+  const session: CliSessionRecord = {
+    id: 's',
+    title: '',
+    projectPathHash: '',
+    messages: [],
+    createdAt: 0,
+    updatedAt: 0,
+  };
   const host = {} as AppServerHost;
-  const active = { host, session, nativeThreadId: 'n', turnId: 't', messageOffset: 0, children: new Map(), begun: Promise.withResolvers<void>(), completionReceived: false, finished: false };
+  const active = {
+    host,
+    session,
+    nativeThreadId: 'n',
+    turnId: 't',
+    messageOffset: 0,
+    children: new Map(),
+    begun: Promise.withResolvers<void>(),
+    completionReceived: false,
+    finished: false,
+  };
   driver.activeTurns.set('s', active);
-  void driver.units.questions.handleServerRequest(host, 0, 'item/tool/call', { threadId: 'n', turnId: 't', tool: 'tdl_ask_user', arguments: {} });
+  void driver.units.questions.handleServerRequest(host, 0, 'item/tool/call', {
+    threadId: 'n',
+    turnId: 't',
+    tool: 'tdl_ask_user',
+    arguments: {},
+  });
   vi.spyOn(driver.units.runtime, 'appServerRequest').mockImplementation(async () => {
     active.completionReceived = true;
     throw new Error('no active turn');
@@ -101,11 +210,20 @@ test('an answer that comes as the turn ends is not lost', async () => {
 test('of the saved resets the one that would be lost first is used', async () => {
   const driver = new TestDriver();
   const { runtime, usage } = driver.units;
-  const credits = [['old', 1], ['never', null], ['soon', Date.now() / 1000 + 60]].map(([id, expiresAt]) => ({ id, expiresAt, status: 'available' }));
+  const credits = [
+    ['old', 1],
+    ['never', null],
+    ['soon', Date.now() / 1000 + 60],
+  ].map(([id, expiresAt]) => ({ id, expiresAt, status: 'available' }));
   vi.spyOn(runtime, 'withAppServerHost').mockImplementation(async (_path, _reason, work) => work({} as AppServerHost));
-  const request = vi.spyOn(runtime, 'appServerRequest').mockResolvedValue({ rateLimitResetCredits: { availableCount: 3, credits } });
+  const request = vi
+    .spyOn(runtime, 'appServerRequest')
+    .mockResolvedValue({ rateLimitResetCredits: { availableCount: 3, credits } });
   await usage.activateBankedReset(folder);
-  expect(request.mock.calls[1]?.slice(1)).toEqual(['account/rateLimitResetCredit/consume', { idempotencyKey: expect.any(String), creditId: 'soon' }]);
+  expect(request.mock.calls[1]?.slice(1)).toEqual([
+    'account/rateLimitResetCredit/consume',
+    { idempotencyKey: expect.any(String), creditId: 'soon' },
+  ]);
   request.mockRejectedValue(new Error('token_expired: 401 Unauthorized'));
   expect(await usage.readAccountUsage(folder)).toEqual({ rateLimits: [], reauthenticationRequired: true });
   request.mockRejectedValue(new Error('401 Unauthorized'));

@@ -5,18 +5,34 @@ import { tomlValue } from '../../../lib/toml-value.ts';
 import type { AccountUsageReading } from '../../../lib/types/account-usage.ts';
 import type { AgentEvent, QuestionRequest } from '../../../lib/types/agent-event.ts';
 import type { AgentMessage } from '../../../lib/types/agent-message.ts';
-import type { CliParseResult, CliTurnCommand, ModelCandidate, ModelContext, TitleRequest, TurnSendOptions } from '../../../lib/types/driver.ts';
+import type {
+  CliParseResult,
+  CliTurnCommand,
+  ModelCandidate,
+  ModelContext,
+  TitleRequest,
+  TurnSendOptions,
+} from '../../../lib/types/driver.ts';
 import type { BaseUrlProvider, HarnessAuthStatus } from '../../../lib/types/harness.ts';
 import type { PermissionReply } from '../../../lib/types/permission.ts';
 import type { ProviderCatalog } from '../../../lib/types/provider-catalog.ts';
 import type { ThreadSettings } from '../../../lib/types/thread.ts';
-import type { UtilityGatewayEndpoint, UtilityRuntimeOverlay, UtilityRuntimeRequest } from '../../../lib/types/utility.ts';
+import type {
+  UtilityGatewayEndpoint,
+  UtilityRuntimeOverlay,
+  UtilityRuntimeRequest,
+} from '../../../lib/types/utility.ts';
 import type { CliParseContext } from '../cli-line-reader.ts';
 import { type CliSessionRecord, type EstimateModelCost, hashProjectPath } from '../cli-session.ts';
 import { CODEX_HARNESS_ID } from '../codex/codex-errors.ts';
 import type { CodexWindowCatalog } from '../codex/codex-models.ts';
 import {
-  CODEX_AUTO_REVIEW_APPROVAL_INSTRUCTION, codexAuxiliaryConfig, type CodexDynamicTool, codexSandboxConfigArgs, localAttachmentPath, sandboxFor,
+  CODEX_AUTO_REVIEW_APPROVAL_INSTRUCTION,
+  codexAuxiliaryConfig,
+  type CodexDynamicTool,
+  codexSandboxConfigArgs,
+  localAttachmentPath,
+  sandboxFor,
 } from '../codex/codex-prompts.ts';
 import { CODEX_COMPACT_LINE_SHARE, customProviderId, nativeModelId, serviceTierFor } from '../codex/codex-settings.ts';
 import { CODEX_TOOL_OUTPUT_TOKEN_LIMIT, parseCodexJsonLine } from '../codex/codex-stream-fold.ts';
@@ -25,7 +41,12 @@ import { type DriverStorage, PersistentCliDriver, type TurnStart } from '../pers
 import { buildProcessEnvironmentAsync } from '../process-environment.ts';
 import { composePrompt, prependHistoryRecap, resolveFastModelId } from '../prompt-text.ts';
 import type {
-  ActiveAppServerTurn, AppServerHost, CodexServerRequest, CompactionWaiter, ContextUsageWaiter, ThreadSessionBinding,
+  ActiveAppServerTurn,
+  AppServerHost,
+  CodexServerRequest,
+  CompactionWaiter,
+  ContextUsageWaiter,
+  ThreadSessionBinding,
 } from './codex-app-server.ts';
 import type { CodexBaseHost } from './codex-base-host.ts';
 import type { CodexToolServer } from './codex-driver-tools.ts';
@@ -93,11 +114,17 @@ export class CodexDriver extends PersistentCliDriver {
   readonly #turnStarter: CodexTurnStarter;
 
   constructor(
-    storage: CodexStorage, baseUrlProviders?: CodexProviders, secretVault?: CodexSecrets, environment: Readonly<Record<string, string>> = {},
+    storage: CodexStorage,
+    baseUrlProviders?: CodexProviders,
+    secretVault?: CodexSecrets,
+    environment: Readonly<Record<string, string>> = {},
     { estimateCost, gatewayTools = [] }: CodexDriverOptions = {},
   ) {
     super({
-      id: CODEX_HARNESS_ID, name: 'Codex', storage, ...(estimateCost && { estimateCost }),
+      id: CODEX_HARNESS_ID,
+      name: 'Codex',
+      storage,
+      ...(estimateCost && { estimateCost }),
       capabilities: { attachments: true, nativeResume: true, compaction: true, interactivePermissions: true },
     });
     this.baseUrlProviders = baseUrlProviders;
@@ -122,9 +149,14 @@ export class CodexDriver extends PersistentCliDriver {
 
   async ensureCliReady(): Promise<void> {
     try {
-      await runHarnessCommand(this.program, ['--version'], { env: await this.processEnvironment(), timeoutMs: VERSION_TIMEOUT_MS });
+      await runHarnessCommand(this.program, ['--version'], {
+        env: await this.processEnvironment(),
+        timeoutMs: VERSION_TIMEOUT_MS,
+      });
     } catch (error) {
-      throw new Error(`Codex CLI is unavailable: ${(error instanceof Error && error.message) || 'unknown error'}`, { cause: error });
+      throw new Error(`Codex CLI is unavailable: ${(error instanceof Error && error.message) || 'unknown error'}`, {
+        cause: error,
+      });
     }
     this.units.panels.refreshComputerUse(this.codexHomeKey()).catch(() => undefined);
   }
@@ -142,13 +174,15 @@ export class CodexDriver extends PersistentCliDriver {
 
   /** Without its provider the prompt would go to OpenAI, under the user's own account. */
   async requireCustomProvider(providerId: string): Promise<void> {
-    if (this.baseUrlProviders && !await this.isCustomProvider(providerId)) {
-      throw new Error(`The provider "${providerId}" is not available for ${this.name}. Enable it in the settings or choose another one.`);
+    if (this.baseUrlProviders && !(await this.isCustomProvider(providerId))) {
+      throw new Error(
+        `The provider "${providerId}" is not available for ${this.name}. Enable it in the settings or choose another one.`,
+      );
     }
   }
 
   async isCustomProvider(providerId: string | undefined): Promise<boolean> {
-    return (await this.baseUrlProviders?.listEnabled(this.id) ?? []).some(({ id }) => id === providerId);
+    return ((await this.baseUrlProviders?.listEnabled(this.id)) ?? []).some(({ id }) => id === providerId);
   }
 
   // Turns
@@ -156,10 +190,16 @@ export class CodexDriver extends PersistentCliDriver {
   /** A small job has a process of its own, whose end is the job's. */
   protected override startTurn(projectPath: string, options: TurnSendOptions, start: TurnStart): Promise<void> {
     const isSmallJob = options.minimalContext === true || this.isTitleSession(options.sessionId);
-    return isSmallJob ? super.startTurn(projectPath, options, start) : this.#turnStarter.start(projectPath, options, start);
+    return isSmallJob
+      ? super.startTurn(projectPath, options, start)
+      : this.#turnStarter.start(projectPath, options, start);
   }
 
-  protected async buildTurnCommand(projectPath: string, session: CliSessionRecord, options: TurnSendOptions): Promise<CliTurnCommand> {
+  protected async buildTurnCommand(
+    projectPath: string,
+    session: CliSessionRecord,
+    options: TurnSendOptions,
+  ): Promise<CliTurnCommand> {
     const { settings, readOnly = false, minimalContext } = options;
     const { units } = this;
     const permissionLevel = settings.permissionLevel ?? 'auto_review';
@@ -173,22 +213,34 @@ export class CodexDriver extends PersistentCliDriver {
     const auxiliary = minimalContext ? await codexAuxiliaryConfig(projectPath) : {};
     const { images, prompt } = await this.#oneShotPrompt(options);
     const args = [
-      ...(isUnrestrictedLevel(permissionLevel) && !readOnly ? ['--dangerously-bypass-approvals-and-sandbox'] : []), 'exec',
+      ...(isUnrestrictedLevel(permissionLevel) && !readOnly ? ['--dangerously-bypass-approvals-and-sandbox'] : []),
+      'exec',
       ...(native ? ['resume', native] : []),
       '--json',
       ...(native ? ['-c', `sandbox_mode=${tomlValue(sandbox)}`] : ['--sandbox', sandbox]),
-      ...await codexSandboxConfigArgs(projectPath, readOnly, permissionLevel),
+      ...(await codexSandboxConfigArgs(projectPath, readOnly, permissionLevel)),
       ...(settings.modelId ? ['--model', nativeModelId(settings)] : []),
       ...(custom === undefined ? [] : ['-c', `model_provider=${tomlValue(custom)}`]),
-      '-c', `service_tier=${tier}`, '-c', `features.fast_mode=${tier !== 'default'}`,
+      '-c',
+      `service_tier=${tier}`,
+      '-c',
+      `features.fast_mode=${tier !== 'default'}`,
       ...(window === undefined
-        ? [] : ['-c', `model_context_window=${window}`, '-c', `model_auto_compact_token_limit=${Math.floor(window * CODEX_COMPACT_LINE_SHARE)}`]),
+        ? []
+        : [
+            '-c',
+            `model_context_window=${window}`,
+            '-c',
+            `model_auto_compact_token_limit=${Math.floor(window * CODEX_COMPACT_LINE_SHARE)}`,
+          ]),
       ...overlay.args,
-      ...await units.panels.computerUseConfigArgs(),
-      '-c', `tool_output_token_limit=${CODEX_TOOL_OUTPUT_TOKEN_LIMIT}`,
+      ...(await units.panels.computerUseConfigArgs()),
+      '-c',
+      `tool_output_token_limit=${CODEX_TOOL_OUTPUT_TOKEN_LIMIT}`,
       ...Object.entries(auxiliary).flatMap(([key, value]) => ['-c', `${key}=${JSON.stringify(value)}`]),
       // Projects need no repository, and a small job leaves no conversation behind.
-      '--skip-git-repo-check', ...(minimalContext && !native ? ['--ephemeral'] : []),
+      '--skip-git-repo-check',
+      ...(minimalContext && !native ? ['--ephemeral'] : []),
       ...images.flatMap((path) => ['--image', path]),
     ];
     const isTooLong = Buffer.byteLength(prompt) >= MAX_ARGUMENT_BYTES;
@@ -198,7 +250,7 @@ export class CodexDriver extends PersistentCliDriver {
       // Behind the dashes no prompt is taken for an option, a command or one more image.
       args: [...args, '--', isTooLong ? '-' : prompt],
       ...(isTooLong && { input: prompt }),
-      env: { ...await this.processEnvironment(), ...overlay.env },
+      env: { ...(await this.processEnvironment()), ...overlay.env },
       ...(provenanceModelId && { provenanceModelId }),
     };
   }
@@ -208,7 +260,10 @@ export class CodexDriver extends PersistentCliDriver {
     // Nobody looks at the quota beside a small job, and its conversation is not kept.
     if (this.isTitleSession(context.sessionId)) {
       const { projectPath: _, ...rest } = context;
-      return parseCodexJsonLine(value, rest, { refreshContextUsage: async () => {}, refreshRateLimits: async () => {} });
+      return parseCodexJsonLine(value, rest, {
+        refreshContextUsage: async () => {},
+        refreshRateLimits: async () => {},
+      });
     }
     return parseCodexJsonLine(value, context, {
       refreshContextUsage: (...figures) => prompting.refreshContextUsage(...figures),
@@ -236,7 +291,9 @@ export class CodexDriver extends PersistentCliDriver {
   }
 
   override async isSessionBusy(projectPath: string, sessionId: string): Promise<boolean> {
-    return await super.isSessionBusy(projectPath, sessionId) || this.units.sessions.isSessionBusy(projectPath, sessionId);
+    return (
+      (await super.isSessionBusy(projectPath, sessionId)) || this.units.sessions.isSessionBusy(projectPath, sessionId)
+    );
   }
 
   compactSession(projectPath: string, sessionId: string, settings: ThreadSettings): Promise<void> {
@@ -245,11 +302,22 @@ export class CodexDriver extends PersistentCliDriver {
 
   // Cards
 
-  override replyPermission(projectPath: string, requestId: string, reply: PermissionReply, message?: string, sessionId?: string): Promise<void> {
+  override replyPermission(
+    projectPath: string,
+    requestId: string,
+    reply: PermissionReply,
+    message?: string,
+    sessionId?: string,
+  ): Promise<void> {
     return this.units.approvals.replyPermission(projectPath, requestId, reply, message, sessionId);
   }
 
-  override replyToQuestion(projectPath: string, sessionId: string, requestId: string, answers: string[][]): Promise<void> {
+  override replyToQuestion(
+    projectPath: string,
+    sessionId: string,
+    requestId: string,
+    answers: string[][],
+  ): Promise<void> {
     return this.units.questions.replyToQuestion(projectPath, sessionId, requestId, answers);
   }
 
@@ -259,12 +327,18 @@ export class CodexDriver extends PersistentCliDriver {
 
   override async listPendingQuestions(projectPath: string): Promise<QuestionRequest[]> {
     const projectPathHash = hashProjectPath(projectPath);
-    return this.units.questions.listPendingQuestions((sessionId) => this.sessionCache.get(sessionId)?.projectPathHash === projectPathHash);
+    return this.units.questions.listPendingQuestions(
+      (sessionId) => this.sessionCache.get(sessionId)?.projectPathHash === projectPathHash,
+    );
   }
 
   // Utilities
 
-  publishUtilityGatewayEndpoint(projectPath: string, sessionId: string, endpoint: UtilityGatewayEndpoint | null): Promise<void> {
+  publishUtilityGatewayEndpoint(
+    projectPath: string,
+    sessionId: string,
+    endpoint: UtilityGatewayEndpoint | null,
+  ): Promise<void> {
     return this.units.tools.publishUtilityGatewayEndpoint(projectPath, sessionId, endpoint);
   }
 
@@ -310,7 +384,7 @@ export class CodexDriver extends PersistentCliDriver {
   // Sessions
 
   async holdsNativeHistory(projectPath: string, sessionId: string): Promise<boolean> {
-    return await this.nativeSessionId(projectPath, sessionId) !== undefined;
+    return (await this.nativeSessionId(projectPath, sessionId)) !== undefined;
   }
 
   override deleteSession(projectPath: string, sessionId: string): Promise<void> {
@@ -329,7 +403,10 @@ export class CodexDriver extends PersistentCliDriver {
     return this.units.sessions.canHandOffIdleSession(projectPath, sessionId);
   }
 
-  releaseIdleSessionForTransfer(projectPath: string, sessionId: string): Promise<{ owner: boolean; released: boolean; reason?: string }> {
+  releaseIdleSessionForTransfer(
+    projectPath: string,
+    sessionId: string,
+  ): Promise<{ owner: boolean; released: boolean; reason?: string }> {
     return this.units.sessions.releaseIdleSessionForTransfer(projectPath, sessionId);
   }
 
@@ -355,14 +432,21 @@ export class CodexDriver extends PersistentCliDriver {
   buildBaseHost(): CodexBaseHost {
     const { id, name, capabilities, storage, log, sessionCache } = this;
     return {
-      id, name, capabilities, storage, log, sessionCache,
+      id,
+      name,
+      capabilities,
+      storage,
+      log,
+      sessionCache,
       appendUserMessage: (session, options) => this.appendUserMessage(session, options),
       applyEventToSession: (session, event) => this.applyEventToSession(session, event),
       emit: (event) => this.emit(event),
-      generateTitleWithCandidates: (projectPath, options, candidates) => this.generateTitleWithCandidates(projectPath, options, candidates),
+      generateTitleWithCandidates: (projectPath, options, candidates) =>
+        this.generateTitleWithCandidates(projectPath, options, candidates),
       mergeMessages: (session, messages) => this.mergeMessages(session, messages),
       nativeSessionId: (projectPath, sessionId) => this.nativeSessionId(projectPath, sessionId),
-      observeHarnessProcess: (sessionId, child, command, cwd) => this.observeHarnessProcess(sessionId, child, command, cwd),
+      observeHarnessProcess: (sessionId, child, command, cwd) =>
+        this.observeHarnessProcess(sessionId, child, command, cwd),
       persistSession: (session) => this.persistSession(session),
       requireSession: (projectPath, sessionId) => this.requireSession(projectPath, sessionId),
       sendPrompt: (projectPath, options) => this.sendPrompt(projectPath, options),
@@ -373,7 +457,8 @@ export class CodexDriver extends PersistentCliDriver {
       superDeleteSession: (projectPath, sessionId) => super.deleteSession(projectPath, sessionId),
       superDispose: () => super.dispose(),
       superLoadMessages: (projectPath, sessionId) => super.loadMessages(projectPath, sessionId),
-      superLoadMessagesSince: (projectPath, sessionId, messageId) => super.loadMessagesSince(projectPath, sessionId, messageId),
+      superLoadMessagesSince: (projectPath, sessionId, messageId) =>
+        super.loadMessagesSince(projectPath, sessionId, messageId),
       superReleaseProjectResources: (projectPath) => super.releaseProjectResources(projectPath),
       superRestartRuntime: () => super.restartRuntime(),
     };
@@ -384,7 +469,8 @@ export class CodexDriver extends PersistentCliDriver {
     const { driver } = this.units;
     const { texts, images } = await driver.sortAttachments(attachments, sessionId);
     const pieces = [
-      ...texts, composePrompt(systemPrompt, prependHistoryRecap(text, historyRecap)),
+      ...texts,
+      composePrompt(systemPrompt, prependHistoryRecap(text, historyRecap)),
       settings.permissionLevel === 'auto_review' ? CODEX_AUTO_REVIEW_APPROVAL_INSTRUCTION : '',
     ];
     const paths = images.map(async (image) => localAttachmentPath(await driver.localAttachment(image, sessionId)));

@@ -1,7 +1,12 @@
 import type { AgentEvent } from '../../../lib/types/agent-event.ts';
 import type { UnknownRecord } from '../../../lib/validation.ts';
 import { listOf, recordOf, textOf } from '../../../lib/wire-readers.ts';
-import { codexFailureIssue, codexFailureText, codexRetryIssue, isCodexRetryRecoveryActivity } from '../codex/codex-errors.ts';
+import {
+  codexFailureIssue,
+  codexFailureText,
+  codexRetryIssue,
+  isCodexRetryRecoveryActivity,
+} from '../codex/codex-errors.ts';
 import { normalizeAppServerItem } from '../codex/codex-prompts.ts';
 import { finalAnswerEvents, parseItem, usageFigures } from '../codex/codex-stream-fold.ts';
 import { mapCodexTotalUsage, mapCodexUsage, sumOfUsage } from '../codex/codex-usage.ts';
@@ -70,7 +75,11 @@ export class CodexNotifications {
         return;
       case 'turn/plan/updated':
         // The plan is one list that changes, and no item of its own.
-        this.#takeItem(active, { type: 'todoList', id: `${active.turnId ?? 'turn'}-plan`, plan: listOf(params, 'plan') ?? [] }, true);
+        this.#takeItem(
+          active,
+          { type: 'todoList', id: `${active.turnId ?? 'turn'}-plan`, plan: listOf(params, 'plan') ?? [] },
+          true,
+        );
         return;
       case 'thread/tokenUsage/updated':
         this.#takeUsage(active, params);
@@ -100,8 +109,10 @@ export class CodexNotifications {
     // Codex runs a compaction as a turn: only after its end does it take the next one.
     if (compaction?.host !== host) return false;
     const item = recordOf(params, 'item');
-    if (method === 'item/completed' && item?.['type'] === 'contextCompaction') units.sessions.takeCompactionSummary(compaction, item);
-    if (method === 'turn/completed') units.sessions.settleCompaction(threadId, compaction, failureOf(recordOf(params, 'turn') ?? {})?.text);
+    if (method === 'item/completed' && item?.['type'] === 'contextCompaction')
+      units.sessions.takeCompactionSummary(compaction, item);
+    if (method === 'turn/completed')
+      units.sessions.settleCompaction(threadId, compaction, failureOf(recordOf(params, 'turn') ?? {})?.text);
     return true;
   }
 
@@ -120,7 +131,14 @@ export class CodexNotifications {
     const [itemId, delta] = [textOf(params, 'itemId'), textOf(params, 'delta')];
     if (!itemId || !delta) return;
     const messageId = `${active.session.id}:${itemId}`;
-    this.#emit(active, { type: 'message.part.delta', sessionId: active.session.id, messageId, partId: `${messageId}:${kind}`, field, delta });
+    this.#emit(active, {
+      type: 'message.part.delta',
+      sessionId: active.session.id,
+      messageId,
+      partId: `${messageId}:${kind}`,
+      field,
+      delta,
+    });
   }
 
   /** A finished summary has an empty line between its parts. */
@@ -145,7 +163,12 @@ export class CodexNotifications {
     delete active.pendingUsage;
     const { tokens: aggregateTokens, normalizedUsage } = message;
     const earlier = { ...(aggregateTokens && { aggregateTokens }), ...(normalizedUsage && { normalizedUsage }) };
-    this.#emit(active, { type: 'usage.updated', sessionId: session.id, messageId: message.id, ...usageFigures(sumOfUsage(earlier, pendingUsage)) });
+    this.#emit(active, {
+      type: 'usage.updated',
+      sessionId: session.id,
+      messageId: message.id,
+      ...usageFigures(sumOfUsage(earlier, pendingUsage)),
+    });
   }
 
   #reportRetry(active: ActiveAppServerTurn, error: UnknownRecord): void {
@@ -163,7 +186,8 @@ export class CodexNotifications {
     const final = finalAnswerEvents(turnMessages(active), active.session.id);
     if (final) units.driver.applyCodexResult(active, { events: final.events });
     const failure = failureOf(turn);
-    units.runtime.completeAppServerTurn(active, failure?.text, failure && codexFailureIssue(failure.error, failure.text))
+    units.runtime
+      .completeAppServerTurn(active, failure?.text, failure && codexFailureIssue(failure.error, failure.text))
       .catch((error: unknown) => this.#base.log.error('Codex turn could not be closed cleanly:', error));
   }
 

@@ -13,14 +13,17 @@ export function turnMessages({ session, messageOffset }: ActiveAppServerTurn): A
  */
 export function openPartEvents(active: ActiveAppServerTurn, status: ActivityStatus): AgentEvent[] {
   const sessionId = active.session.id;
-  return turnMessages(active).flatMap(({ parts }) => parts.flatMap((part): AgentEvent[] => {
-    const settled = settledPart(part, status);
-    return settled ? [{ type: 'message.part.updated', sessionId, part: settled }] : [];
-  }));
+  return turnMessages(active).flatMap(({ parts }) =>
+    parts.flatMap((part): AgentEvent[] => {
+      const settled = settledPart(part, status);
+      return settled ? [{ type: 'message.part.updated', sessionId, part: settled }] : [];
+    }),
+  );
 }
 
 function settledPart(part: AgentPart, status: ActivityStatus): AgentPart | undefined {
   if (part.type === 'tool' && part.state.status === 'running') return { ...part, state: { ...part.state, status } };
-  if (part.type === 'subagent' && part.activity.status === 'running') return { ...part, activity: { ...part.activity, status } };
+  if (part.type === 'subagent' && part.activity.status === 'running')
+    return { ...part, activity: { ...part.activity, status } };
   return undefined;
 }

@@ -42,7 +42,9 @@ interface Helper {
 }
 
 export const CODEX_COMPUTER_USE_UNAVAILABLE: CodexComputerUse = {
-  available: false, reason: 'Codex could not be asked for its computer-use server', configOverrides: [],
+  available: false,
+  reason: 'Codex could not be asked for its computer-use server',
+  configOverrides: [],
 };
 
 /** A fact about the device, so every driver of the process shares it. */
@@ -58,7 +60,10 @@ export function codexComputerUseAgeMs(key: string): number | undefined {
   return known && Date.now() - known.readAt;
 }
 
-export function refreshCodexComputerUse(key: string, { env }: Pick<CodexProbeOptions, 'env'>): Promise<CodexComputerUse> {
+export function refreshCodexComputerUse(
+  key: string,
+  { env }: Pick<CodexProbeOptions, 'env'>,
+): Promise<CodexComputerUse> {
   return probes.run(key, async () => {
     const answer = await probeCodexComputerUse({ env, cwd: homedir() }).catch(() => CODEX_COMPUTER_USE_UNAVAILABLE);
     answers.set(key, { answer, readAt: Date.now() });
@@ -77,7 +82,9 @@ export async function probeCodexComputerUse(options: CodexProbeOptions): Promise
     else if (!helper) reason = `Codex's computer-use server in ${label} points at a helper that is not installed`;
     else {
       const settings = { enabled: true, ...helper };
-      const configOverrides = Object.entries(settings).map(([field, value]) => `mcp_servers.${tomlKey(server.name)}.${field}=${tomlValue(value)}`);
+      const configOverrides = Object.entries(settings).map(
+        ([field, value]) => `mcp_servers.${tomlKey(server.name)}.${field}=${tomlValue(value)}`,
+      );
       return { available: true, reason: `Codex computer use is enabled in ${label}`, configOverrides };
     }
   }
@@ -93,11 +100,20 @@ export function probeHomes({ CODEX_HOME, HOME }: Record<string, string>): CodexH
   ];
 }
 
-export async function listComputerUseServer({ env, cwd }: CodexProbeOptions, home: string): Promise<ComputerUseServer | undefined> {
+export async function listComputerUseServer(
+  { env, cwd }: CodexProbeOptions,
+  home: string,
+): Promise<ComputerUseServer | undefined> {
   const servers = await listServers({ ...env, CODEX_HOME: home }, cwd).catch(() => []);
   const server = servers.find((each) => SERVER_NAME.test(textOf(each, 'name') ?? ''));
   const transport = server && recordOf(server, 'transport');
-  return server && { name: textOf(server, 'name') ?? '', enabled: server['enabled'] === true, ...(transport && { transport }) };
+  return (
+    server && {
+      name: textOf(server, 'name') ?? '',
+      enabled: server['enabled'] === true,
+      ...(transport && { transport }),
+    }
+  );
 }
 
 /** The program the server would start, by an absolute path that holds for every home. */
@@ -106,7 +122,7 @@ export async function resolveHelper({ transport = {} }: ComputerUseServer, home:
   if (!command) return undefined;
   const args = (listOf(transport, 'args') ?? []).filter((argument) => typeof argument === 'string');
   const folder = resolve(home, textOf(transport, 'cwd')?.trim() ?? '');
-  if (isAbsolute(command)) return await isExecutable(command) ? { command, args, cwd: folder } : undefined;
+  if (isAbsolute(command)) return (await isExecutable(command)) ? { command, args, cwd: folder } : undefined;
   for (const cwd of [join(home, HELPER_FOLDER), folder]) {
     const path = resolve(cwd, command);
     if (await isExecutable(path)) return { command: path, args, cwd };
@@ -115,12 +131,25 @@ export async function resolveHelper({ transport = {} }: ComputerUseServer, home:
 }
 
 async function listServers(env: Record<string, string>, cwd: string): Promise<UnknownRecord[]> {
-  const { stdout } = await runHarnessCommand('codex', ['mcp', 'list', '--json'], { env, cwd, timeoutMs: PROBE_TIMEOUT_MS });
+  const { stdout } = await runHarnessCommand('codex', ['mcp', 'list', '--json'], {
+    env,
+    cwd,
+    timeoutMs: PROBE_TIMEOUT_MS,
+  });
   const servers: unknown = JSON.parse(stdout);
   return Array.isArray(servers) ? servers.filter(isRecord) : [];
 }
 
 async function isExecutable(path: string): Promise<boolean> {
-  const isFile = await stat(path).then((found) => found.isFile(), () => false);
-  return isFile && access(path, constants.X_OK).then(() => true, () => false);
+  const isFile = await stat(path).then(
+    (found) => found.isFile(),
+    () => false,
+  );
+  return (
+    isFile &&
+    access(path, constants.X_OK).then(
+      () => true,
+      () => false,
+    )
+  );
 }

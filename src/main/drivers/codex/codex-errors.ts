@@ -1,4 +1,9 @@
-import { type AgentProviderIssueKind, classifyProviderIssue, presentProviderError, type ProviderIssue } from '../../../lib/provider-issue.ts';
+import {
+  type AgentProviderIssueKind,
+  classifyProviderIssue,
+  presentProviderError,
+  type ProviderIssue,
+} from '../../../lib/provider-issue.ts';
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
 import { numberOf, recordOf, textOf } from '../../../lib/wire-readers.ts';
 
@@ -8,10 +13,20 @@ export const CODEX_SIGN_IN_MESSAGE = 'Codex sign-in expired. Sign in again, then
 /** A limit that is due by the clock may not be lifted on every server yet. */
 const PROPAGATION_WINDOW_MS = 10 * 60_000;
 const PROPAGATION_COOLDOWN_MS = 60_000;
-const CONNECTION_FAILURES = ['httpConnectionFailed', 'responseStreamConnectionFailed', 'responseStreamDisconnected', 'responseTooManyFailedAttempts'];
+const CONNECTION_FAILURES = [
+  'httpConnectionFailed',
+  'responseStreamConnectionFailed',
+  'responseStreamDisconnected',
+  'responseTooManyFailedAttempts',
+];
 const RECOVERY_ACTIVITY: ReadonlySet<string> = new Set([
-  'item/agentMessage/delta', 'item/reasoning/textDelta', 'item/reasoning/summaryTextDelta', 'item/reasoning/summaryPartAdded', 'item/started',
-  'item/completed', 'turn/plan/updated',
+  'item/agentMessage/delta',
+  'item/reasoning/textDelta',
+  'item/reasoning/summaryTextDelta',
+  'item/reasoning/summaryPartAdded',
+  'item/started',
+  'item/completed',
+  'turn/plan/updated',
 ]);
 const RETRY_MESSAGES: Partial<Record<AgentProviderIssueKind, string>> = {
   network: 'The Codex connection was interrupted. Codex is retrying automatically.',
@@ -21,10 +36,26 @@ const RETRY_MESSAGES: Partial<Record<AgentProviderIssueKind, string>> = {
   authentication: CODEX_SIGN_IN_MESSAGE,
 };
 
-const MONTHS = ['january', 'february', 'march', 'april', 'may', 'june', 'july', 'august', 'september', 'october', 'november', 'december'];
+const MONTHS = [
+  'january',
+  'february',
+  'march',
+  'april',
+  'may',
+  'june',
+  'july',
+  'august',
+  'september',
+  'october',
+  'november',
+  'december',
+];
 const TIME = String.raw`(\d{1,2})[:.](\d{2})\s*([ap])\.?m\b`;
 const TIME_OF_DAY = new RegExp(String.raw`\btry again at\s+${TIME}`, 'i');
-const DATE_AND_TIME = new RegExp(String.raw`\btry again at\s+(?:[a-z]+,\s+)?([a-z]+)\s+(\d{1,2})(?:st|nd|rd|th)?,\s*(\d{4})\s+${TIME}`, 'i');
+const DATE_AND_TIME = new RegExp(
+  String.raw`\btry again at\s+(?:[a-z]+,\s+)?([a-z]+)\s+(\d{1,2})(?:st|nd|rd|th)?,\s*(\d{4})\s+${TIME}`,
+  'i',
+);
 
 /** The words of a failure, whichever record they come in. */
 export function codexFailureText(record: UnknownRecord): string {
@@ -40,17 +71,24 @@ export function codexRetryIssue(error: UnknownRecord | undefined, rawError: stri
   const detail = (error && textOf(error, 'additionalDetails')) || rawError;
   const kind = codexRetryIssueKind(info, detail, statusCode);
   return {
-    kind, message: RETRY_MESSAGES[kind] ?? 'Codex is retrying the provider request.', rawError: detail, harnessId: CODEX_HARNESS_ID,
-    retryable: kind !== 'authentication', ...(statusCode !== undefined && { statusCode }),
+    kind,
+    message: RETRY_MESSAGES[kind] ?? 'Codex is retrying the provider request.',
+    rawError: detail,
+    harnessId: CODEX_HARNESS_ID,
+    retryable: kind !== 'authentication',
+    ...(statusCode !== undefined && { statusCode }),
   };
 }
 
 export function codexRetryIssueKind(errorInfo: unknown, message: string, statusCode?: number): AgentProviderIssueKind {
   switch (errorInfo) {
-    case 'usageLimitExceeded': return 'quota';
+    case 'usageLimitExceeded':
+      return 'quota';
     case 'serverOverloaded':
-    case 'internalServerError': return 'provider_unavailable';
-    case 'unauthorized': return 'authentication';
+    case 'internalServerError':
+      return 'provider_unavailable';
+    case 'unauthorized':
+      return 'authentication';
     default:
   }
   const kind = classifyProviderIssue(message, statusCode);
@@ -63,7 +101,11 @@ export function codexUsageLimitIssue(error: UnknownRecord | undefined, message: 
   if (error?.['codexErrorInfo'] !== 'usageLimitExceeded' && !/usage limit/i.test(message)) return undefined;
   const retryAt = codexUsageLimitResetAt(message);
   return {
-    kind: 'quota', message: presentProviderError(message).message, rawError: message, harnessId: CODEX_HARNESS_ID, retryable: true,
+    kind: 'quota',
+    message: presentProviderError(message).message,
+    rawError: message,
+    harnessId: CODEX_HARNESS_ID,
+    retryable: true,
     ...(retryAt !== undefined && { retryAt }),
   };
 }
@@ -77,8 +119,12 @@ export function codexFailureIssue(error: UnknownRecord | undefined, message: str
   const kind = codexRetryIssueKind(info, message, statusCode);
   if (kind === 'unknown') return undefined;
   return {
-    kind, message: kind === 'authentication' ? CODEX_SIGN_IN_MESSAGE : presentProviderError(message).message, rawError: message,
-    harnessId: CODEX_HARNESS_ID, retryable: kind !== 'billing', ...(statusCode !== undefined && { statusCode }),
+    kind,
+    message: kind === 'authentication' ? CODEX_SIGN_IN_MESSAGE : presentProviderError(message).message,
+    rawError: message,
+    harnessId: CODEX_HARNESS_ID,
+    retryable: kind !== 'billing',
+    ...(statusCode !== undefined && { statusCode }),
   };
 }
 
@@ -105,7 +151,10 @@ export function isCodexRetryRecoveryActivity(method: string): boolean {
 
 function codexStatusCode(errorInfo: unknown): number | undefined {
   if (!isRecord(errorInfo)) return undefined;
-  return Object.values(errorInfo).filter(isRecord).map((details) => numberOf(details, 'httpStatusCode')).find((status) => status !== undefined);
+  return Object.values(errorInfo)
+    .filter(isRecord)
+    .map((details) => numberOf(details, 'httpStatusCode'))
+    .find((status) => status !== undefined);
 }
 
 /** Providers answer with JSON, which Codex hands on as it came. */
@@ -113,14 +162,16 @@ function envelopeMessage(text: string): string {
   if (!text.trimStart().startsWith('{')) return text;
   try {
     const value: unknown = JSON.parse(text);
-    const error = isRecord(value) ? recordOf(value, 'error') ?? value : {};
+    const error = isRecord(value) ? (recordOf(value, 'error') ?? value) : {};
     return textOf(error, 'message') || text;
   } catch {
     return text;
   }
 }
 
-function timeOf([hourText, minuteText, half]: readonly (string | undefined)[]): { hour: number; minute: number } | undefined {
+function timeOf([hourText, minuteText, half]: readonly (string | undefined)[]):
+  | { hour: number; minute: number }
+  | undefined {
   const [hour, minute] = [Number(hourText), Number(minuteText)];
   if (!(hour >= 1 && hour <= 12 && minute <= 59)) return undefined;
   return { hour: (hour % 12) + (half?.toLowerCase() === 'p' ? 12 : 0), minute };

@@ -24,14 +24,17 @@ export function emptyCodexWindowCatalog(): CodexWindowCatalog {
 }
 
 export function parseCodexWindowCatalog(value: unknown): CodexWindowCatalog {
-  const models = isRecord(value) ? listOf(value, 'models') ?? [] : [];
+  const models = isRecord(value) ? (listOf(value, 'models') ?? []) : [];
   const windows = new Map<string, CodexModelWindows>();
   for (const model of models.filter(isRecord)) {
     const slug = textOf(model, 'slug', 'id');
     const defaultWindow = positiveCount(model, 'context_window', 'contextWindow');
     const maximum = positiveCount(model, 'max_context_window', 'maxContextWindow') ?? 0;
-    const efforts = (listOf(model, 'supported_reasoning_levels') ?? []).filter(isRecord).flatMap((level) => textOf(level, 'effort') ?? []);
-    if (slug && defaultWindow !== undefined) windows.set(slug, { defaultWindow, maxWindow: Math.max(defaultWindow, maximum), efforts });
+    const efforts = (listOf(model, 'supported_reasoning_levels') ?? [])
+      .filter(isRecord)
+      .flatMap((level) => textOf(level, 'effort') ?? []);
+    if (slug && defaultWindow !== undefined)
+      windows.set(slug, { defaultWindow, maxWindow: Math.max(defaultWindow, maximum), efforts });
   }
   return windows;
 }
@@ -41,7 +44,10 @@ export function codexContextWindowOptions(windows: CodexModelWindows | undefined
   return windows ? [...new Set([windows.defaultWindow, windows.maxWindow])] : [];
 }
 
-export function mapCodexModel(value: unknown, windows: CodexWindowCatalog = emptyCodexWindowCatalog()): CatalogModel | undefined {
+export function mapCodexModel(
+  value: unknown,
+  windows: CodexWindowCatalog = emptyCodexWindowCatalog(),
+): CatalogModel | undefined {
   if (!isRecord(value)) return undefined;
   const id = textOf(value, 'id', 'model');
   if (!id || value['hidden'] === true) return undefined;
@@ -49,8 +55,14 @@ export function mapCodexModel(value: unknown, windows: CodexWindowCatalog = empt
   const speeds = listOf(value, 'additionalSpeedTiers') ?? [];
   const tiers = (listOf(value, 'serviceTiers') ?? []).filter(isRecord).map((tier) => tier['id']);
   return withoutAbsent({
-    id, providerId: 'openai', name: textOf(value, 'displayName', 'model') ?? id, reasoning: presets !== undefined, thinkingPresets: presets,
-    attachment: codexModelSupportsAttachments(value), toolcall: true, ...windowFields(id, windows),
+    id,
+    providerId: 'openai',
+    name: textOf(value, 'displayName', 'model') ?? id,
+    reasoning: presets !== undefined,
+    thinkingPresets: presets,
+    attachment: codexModelSupportsAttachments(value),
+    toolcall: true,
+    ...windowFields(id, windows),
     fastSupported: speeds.includes('fast') || tiers.includes('priority'),
     ultrafastSupported: speeds.includes('ultrafast') || tiers.includes('ultrafast'),
   });
@@ -62,14 +74,21 @@ export function codexThinkingPresets(value: unknown): ThinkingPreset[] | undefin
     const id = textOf(entry, 'reasoningEffort', 'reasoning_effort');
     if (!id) return [];
     const known = THINKING_PRESETS.find((preset) => preset.id === id);
-    return [withoutAbsent({ id, label: known?.label ?? readableLabel(id), description: textOf(entry, 'description') ?? known?.description })];
+    return [
+      withoutAbsent({
+        id,
+        label: known?.label ?? readableLabel(id),
+        description: textOf(entry, 'description') ?? known?.description,
+      }),
+    ];
   });
   return presets.length > 0 ? presets : undefined;
 }
 
 export function codexModelSupportsAttachments(model: UnknownRecord): boolean {
   const modalities = listOf(model, 'inputModalities', 'input_modalities');
-  if (modalities) return modalities.some((modality) => typeof modality === 'string' && modality.toLowerCase() === 'image');
+  if (modalities)
+    return modalities.some((modality) => typeof modality === 'string' && modality.toLowerCase() === 'image');
   const capabilities = recordOf(model, 'capabilities') ?? {};
   const answer = capabilities['vision'] ?? capabilities['attachment'];
   return typeof answer === 'boolean' ? answer : true;
@@ -77,7 +96,14 @@ export function codexModelSupportsAttachments(model: UnknownRecord): boolean {
 
 export function fallbackCodexModels(windows: CodexWindowCatalog): CatalogModel[] {
   return CODEX_FALLBACK_MODELS.map((id) => ({
-    id, providerId: 'openai', name: id, reasoning: true, thinkingPresets: [...THINKING_PRESETS], attachment: true, toolcall: true, fastSupported: false,
+    id,
+    providerId: 'openai',
+    name: id,
+    reasoning: true,
+    thinkingPresets: [...THINKING_PRESETS],
+    attachment: true,
+    toolcall: true,
+    fastSupported: false,
     ...windowFields(id, windows),
   }));
 }
@@ -88,8 +114,17 @@ export function codexEffort(thinkingLevel: string | undefined, efforts: readonly
   if (!thinkingLevel || efforts.includes(thinkingLevel)) return thinkingLevel;
   // No current model thinks less than that.
   if (efforts.length === 0) return level === 'minimal' ? 'low' : level;
-  const distance = (effort: string) => Math.abs(THINKING_LEVEL_ORDER.findIndex((each) => each === effort) - THINKING_LEVEL_ORDER.findIndex((each) => each === level));
-  return level && efforts.filter((effort) => parseThinkingLevel(effort)).toSorted((left, right) => distance(left) - distance(right))[0];
+  const distance = (effort: string) =>
+    Math.abs(
+      THINKING_LEVEL_ORDER.findIndex((each) => each === effort) -
+        THINKING_LEVEL_ORDER.findIndex((each) => each === level),
+    );
+  return (
+    level &&
+    efforts
+      .filter((effort) => parseThinkingLevel(effort))
+      .toSorted((left, right) => distance(left) - distance(right))[0]
+  );
 }
 
 function windowFields(id: string, catalog: CodexWindowCatalog): Pick<CatalogModel, 'contextWindow' | 'contextWindows'> {
@@ -98,7 +133,9 @@ function windowFields(id: string, catalog: CodexWindowCatalog): Pick<CatalogMode
 }
 
 function positiveCount(record: UnknownRecord, ...keys: string[]): number | undefined {
-  return keys.map((key) => record[key]).find((value): value is number => Number.isSafeInteger(value) && Number(value) > 0);
+  return keys
+    .map((key) => record[key])
+    .find((value): value is number => Number.isSafeInteger(value) && Number(value) > 0);
 }
 
 function readableLabel(name: string): string {

@@ -1,6 +1,13 @@
 import { isCodeModeToolName } from '../../../lib/tool-names.ts';
 import type { AgentEvent, MessageCompletedEvent, UsageFigures } from '../../../lib/types/agent-event.ts';
-import type { AgentMessage, AgentPart, FilePart, SubagentPart, TextPart, ToolPart } from '../../../lib/types/agent-message.ts';
+import type {
+  AgentMessage,
+  AgentPart,
+  FilePart,
+  SubagentPart,
+  TextPart,
+  ToolPart,
+} from '../../../lib/types/agent-message.ts';
 import type { CliParseResult } from '../../../lib/types/driver.ts';
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
 import { listOf, recordOf, textOf } from '../../../lib/wire-readers.ts';
@@ -26,7 +33,12 @@ export interface CodexParseContext {
 
 /** What a finished one-shot run starts in the background. */
 export interface CodexParseHooks {
-  refreshContextUsage(projectPath: string, session: CliSessionRecord, messageId: string, nativeThreadId: string): Promise<void>;
+  refreshContextUsage(
+    projectPath: string,
+    session: CliSessionRecord,
+    messageId: string,
+    nativeThreadId: string,
+  ): Promise<void>;
   refreshRateLimits(projectPath: string, session: CliSessionRecord, messageId: string): Promise<void>;
 }
 
@@ -36,7 +48,11 @@ export interface CodexItemResult {
 }
 
 /** One record of `codex exec --json`; nothing for a record without meaning. */
-export function parseCodexJsonLine(value: unknown, context: CodexParseContext, hooks: CodexParseHooks): CliParseResult | undefined {
+export function parseCodexJsonLine(
+  value: unknown,
+  context: CodexParseContext,
+  hooks: CodexParseHooks,
+): CliParseResult | undefined {
   if (!isRecord(value)) return undefined;
   const { session, sessionId } = context;
   switch (textOf(value, 'type') ?? textOf(value, 'method')) {
@@ -56,7 +72,8 @@ export function parseCodexJsonLine(value: unknown, context: CodexParseContext, h
       const payload = recordOf(value, 'payload');
       return payload?.['type'] === 'token_count' ? { events: usageReport(payload['info'], session) } : undefined;
     }
-    case 'turn.completed': return { events: completedTurn(value['usage'], context, hooks) };
+    case 'turn.completed':
+      return { events: completedTurn(value['usage'], context, hooks) };
     case 'thread/tokenUsage/updated':
     case 'thread.tokenUsage.updated': {
       const params = recordOf(value, 'params') ?? value;
@@ -67,7 +84,8 @@ export function parseCodexJsonLine(value: unknown, context: CodexParseContext, h
       const item = recordOf(value, 'item');
       return item && parseItem(item, value['type'] === 'item.completed', sessionId);
     }
-    default: return undefined;
+    default:
+      return undefined;
   }
 }
 
@@ -77,17 +95,25 @@ export function parseItem(item: UnknownRecord, completed: boolean, sessionId: st
   if (!type || !id) return undefined;
   const messageId = `${sessionId}:${id}`;
   switch (type) {
-    case 'agent_message': return parseAgentMessage(item, messageId, completed, sessionId);
-    case 'user_message': return parseUserMessage(item, messageId, completed, sessionId);
-    case 'reasoning': return parseReasoning(item, messageId, completed, sessionId);
-    case 'command_execution': return parseCommand(item, messageId, completed, sessionId);
-    case 'contextCompaction': return parseCompaction(item, messageId, completed, sessionId);
-    case 'collab_tool_call': return parseCollaboration(item, messageId, completed, sessionId);
+    case 'agent_message':
+      return parseAgentMessage(item, messageId, completed, sessionId);
+    case 'user_message':
+      return parseUserMessage(item, messageId, completed, sessionId);
+    case 'reasoning':
+      return parseReasoning(item, messageId, completed, sessionId);
+    case 'command_execution':
+      return parseCommand(item, messageId, completed, sessionId);
+    case 'contextCompaction':
+      return parseCompaction(item, messageId, completed, sessionId);
+    case 'collab_tool_call':
+      return parseCollaboration(item, messageId, completed, sessionId);
     case 'file_change':
     case 'plan_update':
     case 'todo_list':
-    case 'plan': return parseTool(item, messageId, completed, sessionId, type);
-    case 'mcp_tool_call': return parseTool(item, messageId, completed, sessionId, textOf(item, 'tool', 'name') ?? type);
+    case 'plan':
+      return parseTool(item, messageId, completed, sessionId, type);
+    case 'mcp_tool_call':
+      return parseTool(item, messageId, completed, sessionId, textOf(item, 'tool', 'name') ?? type);
     case 'function_call':
     case 'custom_tool_call': {
       const name = textOf(item, 'tool', 'name') ?? 'function_call';
@@ -95,53 +121,116 @@ export function parseItem(item: UnknownRecord, completed: boolean, sessionId: st
         ? parseTool(item, messageId, completed, sessionId, name)
         : parseCollaboration(item, messageId, completed, sessionId);
     }
-    default: return undefined;
+    default:
+      return undefined;
   }
 }
 
-export function parseAgentMessage(item: UnknownRecord, messageId: string, completed: boolean, sessionId: string): CodexItemResult {
+export function parseAgentMessage(
+  item: UnknownRecord,
+  messageId: string,
+  completed: boolean,
+  sessionId: string,
+): CodexItemResult {
   const part: TextPart = {
-    id: `${messageId}:text`, messageID: messageId, type: 'text', text: textOf(item, 'text') ?? '',
+    id: `${messageId}:text`,
+    messageID: messageId,
+    type: 'text',
+    text: textOf(item, 'text') ?? '',
     phase: item['phase'] === 'final_answer' ? 'final_answer' : 'commentary',
   };
   return onePartMessage(sessionId, part, { isOver: completed, reportsEnd: completed });
 }
 
-export function parseUserMessage(item: UnknownRecord, messageId: string, completed: boolean, sessionId: string): CodexItemResult {
-  const part: TextPart = { id: `${messageId}:text`, messageID: messageId, type: 'text', text: codexUserMessageText(item) };
+export function parseUserMessage(
+  item: UnknownRecord,
+  messageId: string,
+  completed: boolean,
+  sessionId: string,
+): CodexItemResult {
+  const part: TextPart = {
+    id: `${messageId}:text`,
+    messageID: messageId,
+    type: 'text',
+    text: codexUserMessageText(item),
+  };
   return onePartMessage(sessionId, part, {
-    isOver: completed, reportsEnd: completed, message: { role: 'user', origin: 'subagent', visibility: 'subagent_trace' },
+    isOver: completed,
+    reportsEnd: completed,
+    message: { role: 'user', origin: 'subagent', visibility: 'subagent_trace' },
   });
 }
 
-export function parseReasoning(item: UnknownRecord, messageId: string, completed: boolean, sessionId: string): CodexItemResult {
+export function parseReasoning(
+  item: UnknownRecord,
+  messageId: string,
+  completed: boolean,
+  sessionId: string,
+): CodexItemResult {
   const summary = joinedText(item['summary']);
   const text = joinedText(item['content']) || (textOf(item, 'text') ?? '');
-  if (completed && text === '' && summary === '') return { messages: [], events: [{ type: 'message.completed', sessionId, messageId }] };
-  return onePartMessage(sessionId, {
-    id: `${messageId}:reasoning`, messageID: messageId, type: 'reasoning', text, ...(summary !== '' && { summary }),
-  }, { reportsEnd: completed });
+  if (completed && text === '' && summary === '')
+    return { messages: [], events: [{ type: 'message.completed', sessionId, messageId }] };
+  return onePartMessage(
+    sessionId,
+    {
+      id: `${messageId}:reasoning`,
+      messageID: messageId,
+      type: 'reasoning',
+      text,
+      ...(summary !== '' && { summary }),
+    },
+    { reportsEnd: completed },
+  );
 }
 
-export function parseCommand(item: UnknownRecord, messageId: string, completed: boolean, sessionId: string): CodexItemResult {
+export function parseCommand(
+  item: UnknownRecord,
+  messageId: string,
+  completed: boolean,
+  sessionId: string,
+): CodexItemResult {
   const command = textOf(item, 'command');
-  return parseTool(item, messageId, completed, sessionId, 'command_execution', command === undefined ? undefined : plainCommand(command));
+  return parseTool(
+    item,
+    messageId,
+    completed,
+    sessionId,
+    'command_execution',
+    command === undefined ? undefined : plainCommand(command),
+  );
 }
 
 export function parseTool(
-  item: UnknownRecord, messageId: string, completed: boolean, sessionId: string, tool: string, command?: string,
+  item: UnknownRecord,
+  messageId: string,
+  completed: boolean,
+  sessionId: string,
+  tool: string,
+  command?: string,
 ): CodexItemResult {
   const status = textOf(item, 'status') ?? '';
   const isDeclined = completed && status === 'declined';
-  const isFailed = isDeclined || (completed && (status === 'failed' || status === 'error' || item['success'] === false));
-  const output = outputText(item['aggregated_output']) ?? outputText(item['output']) ?? outputText(withoutPictures(resultEntries(item))) ?? outputText(item['result']);
+  const isFailed =
+    isDeclined || (completed && (status === 'failed' || status === 'error' || item['success'] === false));
+  const output =
+    outputText(item['aggregated_output']) ??
+    outputText(item['output']) ??
+    outputText(withoutPictures(resultEntries(item))) ??
+    outputText(item['result']);
   const explicitError = errorText(item['error']);
   // Shown as done, what was refused would count among the things the agent made.
-  const error = isFailed ? explicitError ?? output ?? (isDeclined ? `Codex ${tool} was declined` : `Codex ${tool} failed`) : undefined;
+  const error = isFailed
+    ? (explicitError ?? output ?? (isDeclined ? `Codex ${tool} was declined` : `Codex ${tool} failed`))
+    : undefined;
   const cwd = textOf(item, 'cwd');
   const shown = error ?? output;
   const part: ToolPart = {
-    id: `${messageId}:tool`, messageID: messageId, type: 'tool', callID: messageId, tool,
+    id: `${messageId}:tool`,
+    messageID: messageId,
+    type: 'tool',
+    callID: messageId,
+    tool,
     ...((isCodeModeToolName(tool) || item['codeMode'] === true || item['code_mode'] === true) && { codeMode: true }),
     state: withoutAbsent({
       status: !completed ? 'running' : isFailed ? 'error' : 'completed',
@@ -149,16 +238,26 @@ export function parseTool(
       title: command,
       error,
       output: isFailed && explicitError === undefined ? undefined : output,
-      metadata: shown === undefined ? undefined : {
-        outputBudget: { transcriptCharacters: shown.length, modelFacingCharacters: null, historyTokenBudget: CODEX_TOOL_OUTPUT_TOKEN_LIMIT },
-      },
+      metadata:
+        shown === undefined
+          ? undefined
+          : {
+              outputBudget: {
+                transcriptCharacters: shown.length,
+                modelFacingCharacters: null,
+                historyTokenBudget: CODEX_TOOL_OUTPUT_TOKEN_LIMIT,
+              },
+            },
     }),
   };
   const { messages, events } = onePartMessage(sessionId, part);
   const pictures = picturesOf(item, messageId);
   return {
     messages: messages.map((message) => ({ ...message, parts: [part, ...pictures] })),
-    events: [...events, ...pictures.map((picture): AgentEvent => ({ type: 'message.part.updated', sessionId, part: picture }))],
+    events: [
+      ...events,
+      ...pictures.map((picture): AgentEvent => ({ type: 'message.part.updated', sessionId, part: picture })),
+    ],
   };
 }
 
@@ -183,30 +282,52 @@ function withoutPictures(entries: readonly unknown[]): unknown[] {
 function pictureIn(entry: unknown): Pick<FilePart, 'mime' | 'url'> | undefined {
   if (!isRecord(entry)) return undefined;
   const data = entry['type'] === 'image' ? textOf(entry, 'data') : undefined;
-  const url = data ? `data:${textOf(entry, 'mimeType') ?? 'image/png'};base64,${data}` : textOf(entry, 'imageUrl') ?? '';
+  const url = data
+    ? `data:${textOf(entry, 'mimeType') ?? 'image/png'};base64,${data}`
+    : (textOf(entry, 'imageUrl') ?? '');
   const mime = /^data:(image\/[\w.+-]+);/.exec(url)?.[1];
   return mime ? { mime, url } : undefined;
 }
 
 /** What Codex's tools for working with other agents do. */
 const COLLABORATION_LABELS: Readonly<Record<string, string>> = {
-  spawnAgent: 'Start an agent', spawn_agent: 'Start an agent', sendInput: 'Write to an agent', send_input: 'Write to an agent',
-  sendMessage: 'Write to an agent', followupTask: 'Give an agent more work', resumeAgent: 'Resume an agent', resume_agent: 'Resume an agent',
-  wait: 'Wait for an agent', wait_agent: 'Wait for an agent', closeAgent: 'Close an agent', close_agent: 'Close an agent',
-  interruptAgent: 'Interrupt an agent', listAgents: 'List the agents',
+  spawnAgent: 'Start an agent',
+  spawn_agent: 'Start an agent',
+  sendInput: 'Write to an agent',
+  send_input: 'Write to an agent',
+  sendMessage: 'Write to an agent',
+  followupTask: 'Give an agent more work',
+  resumeAgent: 'Resume an agent',
+  resume_agent: 'Resume an agent',
+  wait: 'Wait for an agent',
+  wait_agent: 'Wait for an agent',
+  closeAgent: 'Close an agent',
+  close_agent: 'Close an agent',
+  interruptAgent: 'Interrupt an agent',
+  listAgents: 'List the agents',
 };
 
-export function parseCollaboration(item: UnknownRecord, messageId: string, completed: boolean, sessionId: string): CodexItemResult {
+export function parseCollaboration(
+  item: UnknownRecord,
+  messageId: string,
+  completed: boolean,
+  sessionId: string,
+): CodexItemResult {
   const status = textOf(item, 'status') ?? '';
   const isFailed = status === 'failed' || status === 'error' || status === 'declined';
   const tool = textOf(item, 'tool', 'name') ?? 'collaboration';
   const prompt = textOf(item, 'prompt');
   const agentStatus = recordOf(item, 'agentStatus', 'agent_status') ?? {};
   const [receiver] = listOf(item, 'receiverThreadIds') ?? [];
-  const childSessionId = textOf(item, 'newThreadId', 'new_thread_id', 'receiverThreadId', 'receiver_thread_id') ?? (typeof receiver === 'string' ? receiver : undefined);
+  const childSessionId =
+    textOf(item, 'newThreadId', 'new_thread_id', 'receiverThreadId', 'receiver_thread_id') ??
+    (typeof receiver === 'string' ? receiver : undefined);
   const output = textOf(item, 'output', 'result', 'message') ?? agentReport(item['agentsStates'], childSessionId);
   const part: SubagentPart = {
-    id: `${messageId}:subagent`, messageID: messageId, type: 'subagent', callID: messageId,
+    id: `${messageId}:subagent`,
+    messageID: messageId,
+    type: 'subagent',
+    callID: messageId,
     activity: withoutAbsent({
       status: !completed ? 'running' : isFailed ? 'error' : 'completed',
       agent: textOf(agentStatus, 'name', 'agent') ?? textOf(item, 'agent') ?? 'Codex',
@@ -217,15 +338,30 @@ export function parseCollaboration(item: UnknownRecord, messageId: string, compl
       providerTaskId: messageId,
       background: item['background'] === true,
       output,
-      error: isFailed ? output ?? `Codex ${tool} failed` : undefined,
+      error: isFailed ? (output ?? `Codex ${tool} failed`) : undefined,
     }),
   };
-  return onePartMessage(sessionId, part, { isOver: completed, reportsEnd: completed, message: { role: 'assistant', origin: 'subagent', visibility: 'working_trace' } });
+  return onePartMessage(sessionId, part, {
+    isOver: completed,
+    reportsEnd: completed,
+    message: { role: 'assistant', origin: 'subagent', visibility: 'working_trace' },
+  });
 }
 
-export function parseCompaction(item: UnknownRecord, messageId: string, completed: boolean, sessionId: string): CodexItemResult {
+export function parseCompaction(
+  item: UnknownRecord,
+  messageId: string,
+  completed: boolean,
+  sessionId: string,
+): CodexItemResult {
   const summary = textOf(item, 'summary', 'text');
-  const part: AgentPart = { id: `${messageId}:compaction`, messageID: messageId, type: 'compaction', auto: true, ...(summary && { summary }) };
+  const part: AgentPart = {
+    id: `${messageId}:compaction`,
+    messageID: messageId,
+    type: 'compaction',
+    auto: true,
+    ...(summary && { summary }),
+  };
   return onePartMessage(sessionId, part, { reportsEnd: completed, end: { compaction: true } });
 }
 
@@ -233,8 +369,11 @@ export function codexUserMessageText(item: UnknownRecord): string {
   const text = textOf(item, 'text');
   if (text) return text;
   return (listOf(item, 'content') ?? [])
-    .map((entry) => (typeof entry === 'string' ? entry : isRecord(entry) ? textOf(entry, 'text', 'url', 'path', 'name') : undefined))
-    .filter(Boolean).join('\n');
+    .map((entry) =>
+      typeof entry === 'string' ? entry : isRecord(entry) ? textOf(entry, 'text', 'url', 'path', 'name') : undefined,
+    )
+    .filter(Boolean)
+    .join('\n');
 }
 
 /** A stored message under the id its session gives it today. */
@@ -243,24 +382,48 @@ export function namespacedMessage(message: AgentMessage, sessionId: string): Age
   if (role !== 'assistant' || oldId.startsWith(`${sessionId}:`)) return message;
   const id = `${sessionId}:${oldId}`;
   return {
-    ...message, id,
-    parts: parts.map((part) => (part.messageID !== oldId ? part : {
-      ...part, id: `${sessionId}:${part.id}`, messageID: id, ...(part.type === 'tool' && part.callID === oldId && { callID: id }),
-    })),
+    ...message,
+    id,
+    parts: parts.map((part) =>
+      part.messageID !== oldId
+        ? part
+        : {
+            ...part,
+            id: `${sessionId}:${part.id}`,
+            messageID: id,
+            ...(part.type === 'tool' && part.callID === oldId && { callID: id }),
+          },
+    ),
   };
 }
 
 /** The figures of a usage record as events carry them. */
-export function usageFigures({ aggregateTokens, normalizedUsage, contextUsed, contextWindow }: CodexUsage): UsageFigures {
+export function usageFigures({
+  aggregateTokens,
+  normalizedUsage,
+  contextUsed,
+  contextWindow,
+}: CodexUsage): UsageFigures {
   return withoutAbsent({ tokens: aggregateTokens, normalizedUsage, contextUsed, contextWindow });
 }
 
 /** The turn's answer, marked as such: everything else it said narrates the work. */
-export function finalAnswerEvents(messages: readonly AgentMessage[], sessionId: string): { message: AgentMessage; events: AgentEvent[] } | undefined {
-  const message = messages.findLast(({ role, parts }) => role === 'assistant' && parts.some(({ type }) => type === 'text'));
+export function finalAnswerEvents(
+  messages: readonly AgentMessage[],
+  sessionId: string,
+): { message: AgentMessage; events: AgentEvent[] } | undefined {
+  const message = messages.findLast(
+    ({ role, parts }) => role === 'assistant' && parts.some(({ type }) => type === 'text'),
+  );
   const part = message?.parts.find((each) => each.type === 'text');
   if (!message || !part) return undefined;
-  return { message, events: part.phase === 'final_answer' ? [] : [{ type: 'message.part.updated', sessionId, part: { ...part, phase: 'final_answer' } }] };
+  return {
+    message,
+    events:
+      part.phase === 'final_answer'
+        ? []
+        : [{ type: 'message.part.updated', sessionId, part: { ...part, phase: 'final_answer' } }],
+  };
 }
 
 function usageReport(value: unknown, session: CliSessionRecord): AgentEvent[] {
@@ -271,7 +434,11 @@ function usageReport(value: unknown, session: CliSessionRecord): AgentEvent[] {
   return [{ type: 'usage.updated', sessionId: session.id, messageId: message.id, ...usageFigures(usage) }];
 }
 
-function completedTurn(value: unknown, { session, sessionId, projectPath }: CodexParseContext, hooks: CodexParseHooks): AgentEvent[] {
+function completedTurn(
+  value: unknown,
+  { session, sessionId, projectPath }: CodexParseContext,
+  hooks: CodexParseHooks,
+): AgentEvent[] {
   const usage = mapCodexUsage(value);
   const final = finalAnswerEvents(session.messages, sessionId);
   if (!final) return [];
@@ -282,10 +449,12 @@ function completedTurn(value: unknown, { session, sessionId, projectPath }: Code
   }
   if (projectPath !== undefined) {
     if (session.nativeSessionId) {
-      hooks.refreshContextUsage(projectPath, session, message.id, session.nativeSessionId)
+      hooks
+        .refreshContextUsage(projectPath, session, message.id, session.nativeSessionId)
         .catch((error: unknown) => Logger.dev('Codex context usage refresh unavailable:', error));
     }
-    hooks.refreshRateLimits(projectPath, session, message.id)
+    hooks
+      .refreshRateLimits(projectPath, session, message.id)
       .catch((error: unknown) => Logger.dev('Codex account rate-limit refresh unavailable:', error));
   }
   return events;
@@ -300,7 +469,11 @@ interface MessageFraming {
   end?: Partial<MessageCompletedEvent>;
 }
 
-function onePartMessage(sessionId: string, part: AgentPart, { message = { role: 'assistant' }, isOver, reportsEnd, end }: MessageFraming = {}): CodexItemResult {
+function onePartMessage(
+  sessionId: string,
+  part: AgentPart,
+  { message = { role: 'assistant' }, isOver, reportsEnd, end }: MessageFraming = {},
+): CodexItemResult {
   const now = Date.now();
   const messageId = part.messageID;
   return {
@@ -315,11 +488,18 @@ function onePartMessage(sessionId: string, part: AgentPart, { message = { role: 
 /** Entries are texts or records that hold one. */
 function joinedText(value: unknown): string {
   if (!Array.isArray(value)) return '';
-  return value.map((entry: unknown) => (typeof entry === 'string' ? entry : isRecord(entry) ? textOf(entry, 'text') : undefined)).filter(Boolean).join('\n\n');
+  return value
+    .map((entry: unknown) => (typeof entry === 'string' ? entry : isRecord(entry) ? textOf(entry, 'text') : undefined))
+    .filter(Boolean)
+    .join('\n\n');
 }
 
 function errorText(value: unknown): string | undefined {
-  return typeof value === 'string' ? value || undefined : isRecord(value) ? textOf(value, 'message') || outputText(value) : undefined;
+  return typeof value === 'string'
+    ? value || undefined
+    : isRecord(value)
+      ? textOf(value, 'message') || outputText(value)
+      : undefined;
 }
 
 /** What an agent last said, where Codex lists the state of each. */

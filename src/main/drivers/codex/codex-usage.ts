@@ -1,4 +1,9 @@
-import type { AccountCredits, AccountUsageReading, BankedResets, RateLimitWindow } from '../../../lib/types/account-usage.ts';
+import type {
+  AccountCredits,
+  AccountUsageReading,
+  BankedResets,
+  RateLimitWindow,
+} from '../../../lib/types/account-usage.ts';
 import type { MessageTokens, NormalizedUsage } from '../../../lib/types/usage.ts';
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
 import { listOf, numberOf, recordOf, textOf } from '../../../lib/wire-readers.ts';
@@ -29,17 +34,34 @@ export function mapCodexTokenRecord(value: unknown): CodexTokens {
   const output = numberOf(value, 'outputTokens', 'output_tokens', 'output');
   const reasoning = numberOf(value, 'reasoningOutputTokens', 'reasoning_output_tokens', 'reasoning');
   const cachedInput = numberOf(value, 'cachedInputTokens', 'cached_input_tokens', 'cacheRead');
-  const cacheWrite = numberOf(value, 'cacheWriteTokens', 'cache_write_tokens', 'cacheWrite', 'cacheWriteInputTokens', 'cache_write_input_tokens');
+  const cacheWrite = numberOf(
+    value,
+    'cacheWriteTokens',
+    'cache_write_tokens',
+    'cacheWrite',
+    'cacheWriteInputTokens',
+    'cache_write_input_tokens',
+  );
   const total = numberOf(value, 'totalTokens', 'total_tokens');
   if ([input, output, reasoning, cachedInput, cacheWrite, total].every((count) => count === undefined)) return {};
   const normalizedUsage: NormalizedUsage = {
     uncachedInput: input === undefined ? null : Math.max(0, input - (cachedInput ?? 0)),
-    cachedInput: cachedInput ?? null, cacheWrite: cacheWrite ?? null, output: output ?? null, reasoning: reasoning ?? null,
-    rawProviderUsage: { ...value }, rawTotal: total ?? null, totalSemantics: total === undefined ? 'unavailable' : 'includes_cache',
+    cachedInput: cachedInput ?? null,
+    cacheWrite: cacheWrite ?? null,
+    output: output ?? null,
+    reasoning: reasoning ?? null,
+    rawProviderUsage: { ...value },
+    rawTotal: total ?? null,
+    totalSemantics: total === undefined ? 'unavailable' : 'includes_cache',
   };
   if (total === undefined) return { normalizedUsage };
   const aggregateTokens = {
-    input: input ?? 0, output: output ?? 0, reasoning: reasoning ?? 0, cacheRead: cachedInput ?? 0, cacheWrite: cacheWrite ?? 0, total,
+    input: input ?? 0,
+    output: output ?? 0,
+    reasoning: reasoning ?? 0,
+    cacheRead: cachedInput ?? 0,
+    cacheWrite: cacheWrite ?? 0,
+    total,
   };
   return { aggregateTokens, normalizedUsage };
 }
@@ -54,7 +76,8 @@ export function mapCodexUsage(value: unknown): CodexUsage | undefined {
   if (!selected.normalizedUsage) return undefined;
   return withoutAbsent({
     ...selected,
-    contextUsed: numberOf(last, 'inputTokens', 'input_tokens', 'input') ?? numberOf(container, 'contextUsed', 'context_used'),
+    contextUsed:
+      numberOf(last, 'inputTokens', 'input_tokens', 'input') ?? numberOf(container, 'contextUsed', 'context_used'),
     contextWindow: numberOf(container, 'modelContextWindow', 'model_context_window', 'contextWindow', 'context_window'),
   });
 }
@@ -63,7 +86,11 @@ export function mapCodexUsage(value: unknown): CodexUsage | undefined {
 export function mapCodexTotalUsage(value: unknown): MessageTokens | undefined {
   if (!isRecord(value)) return undefined;
   const { aggregateTokens, normalizedUsage } = mapCodexTokenRecord(cumulativeRecord(usageContainer(value)));
-  const isComplete = normalizedUsage && normalizedUsage.uncachedInput !== null && normalizedUsage.cachedInput !== null && normalizedUsage.output !== null;
+  const isComplete =
+    normalizedUsage &&
+    normalizedUsage.uncachedInput !== null &&
+    normalizedUsage.cachedInput !== null &&
+    normalizedUsage.output !== null;
   return isComplete ? aggregateTokens : undefined;
 }
 
@@ -73,17 +100,31 @@ export function sumOfUsage(earlier: CodexUsage | undefined, later: CodexUsage): 
   const [tokens, more] = [earlier.aggregateTokens, later.aggregateTokens];
   const [usage, extra] = [earlier.normalizedUsage, later.normalizedUsage];
   return withoutAbsent({
-    ...earlier, ...later,
-    aggregateTokens: tokens && more ? {
-      input: tokens.input + more.input, output: tokens.output + more.output, reasoning: tokens.reasoning + more.reasoning,
-      cacheRead: tokens.cacheRead + more.cacheRead, cacheWrite: tokens.cacheWrite + more.cacheWrite, total: tokens.total + more.total,
-    } : more ?? tokens,
-    normalizedUsage: usage && extra ? {
-      ...extra,
-      uncachedInput: sumOfStated(usage.uncachedInput, extra.uncachedInput), cachedInput: sumOfStated(usage.cachedInput, extra.cachedInput),
-      cacheWrite: sumOfStated(usage.cacheWrite, extra.cacheWrite), output: sumOfStated(usage.output, extra.output),
-      reasoning: sumOfStated(usage.reasoning, extra.reasoning), rawTotal: sumOfStated(usage.rawTotal, extra.rawTotal),
-    } : extra ?? usage,
+    ...earlier,
+    ...later,
+    aggregateTokens:
+      tokens && more
+        ? {
+            input: tokens.input + more.input,
+            output: tokens.output + more.output,
+            reasoning: tokens.reasoning + more.reasoning,
+            cacheRead: tokens.cacheRead + more.cacheRead,
+            cacheWrite: tokens.cacheWrite + more.cacheWrite,
+            total: tokens.total + more.total,
+          }
+        : (more ?? tokens),
+    normalizedUsage:
+      usage && extra
+        ? {
+            ...extra,
+            uncachedInput: sumOfStated(usage.uncachedInput, extra.uncachedInput),
+            cachedInput: sumOfStated(usage.cachedInput, extra.cachedInput),
+            cacheWrite: sumOfStated(usage.cacheWrite, extra.cacheWrite),
+            output: sumOfStated(usage.output, extra.output),
+            reasoning: sumOfStated(usage.reasoning, extra.reasoning),
+            rawTotal: sumOfStated(usage.rawTotal, extra.rawTotal),
+          }
+        : (extra ?? usage),
   });
 }
 
@@ -98,22 +139,31 @@ export function rateLimitLabel(window: UnknownRecord, fallback: string): string 
 
 /** One limit; the suffix names the model it is for. */
 export function mapCodexRateLimitSnapshot(
-  limitId: string, snapshot: UnknownRecord, modelSuffix?: string,
+  limitId: string,
+  snapshot: UnknownRecord,
+  modelSuffix?: string,
 ): { windows: RateLimitWindow[]; credits?: AccountCredits } {
-  const windows = ([['primary', 'Primary limit'], ['secondary', 'Secondary limit']] as const).flatMap(([key, fallback]): RateLimitWindow[] => {
+  const windows = (
+    [
+      ['primary', 'Primary limit'],
+      ['secondary', 'Secondary limit'],
+    ] as const
+  ).flatMap(([key, fallback]): RateLimitWindow[] => {
     const window = recordOf(snapshot, key);
     const usedPercent = window && numberOf(window, 'usedPercent');
     const resetsAt = window && numberOf(window, 'resetsAt');
     if (!window || (usedPercent === undefined && resetsAt === undefined)) return [];
     const label = rateLimitLabel(window, fallback);
-    return [withoutAbsent({
-      id: `codex:${limitId}:${key}`,
-      label: modelSuffix === undefined ? label : `${modelSuffix} · ${label}`,
-      usedPercent: usedPercent === undefined ? undefined : Math.min(100, Math.max(0, usedPercent)),
-      resetsAt: resetsAt === undefined ? undefined : resetsAt * 1000,
-      windowMinutes: numberOf(window, 'windowDurationMins'),
-      model: modelSuffix,
-    })];
+    return [
+      withoutAbsent({
+        id: `codex:${limitId}:${key}`,
+        label: modelSuffix === undefined ? label : `${modelSuffix} · ${label}`,
+        usedPercent: usedPercent === undefined ? undefined : Math.min(100, Math.max(0, usedPercent)),
+        resetsAt: resetsAt === undefined ? undefined : resetsAt * 1000,
+        windowMinutes: numberOf(window, 'windowDurationMins'),
+        model: modelSuffix,
+      }),
+    ];
   });
   const credits = creditsOf(recordOf(snapshot, 'credits'));
   return { windows, ...(credits && { credits }) };
@@ -124,9 +174,13 @@ export function mapCodexRateLimits(value: unknown): AccountUsageReading {
   if (!isRecord(value)) return { rateLimits: [] };
   const byLimit = recordOf(value, 'rateLimitsByLimitId');
   const plan = recordOf(value, 'rateLimits');
-  const limits = byLimit && Object.keys(byLimit).length > 0 ? Object.entries(byLimit) : plan ? [[PLAN_LIMIT, plan] as const] : [];
+  const limits =
+    byLimit && Object.keys(byLimit).length > 0 ? Object.entries(byLimit) : plan ? [[PLAN_LIMIT, plan] as const] : [];
   const snapshots = limits.flatMap(([id, snapshot]) =>
-    (isRecord(snapshot) ? [mapCodexRateLimitSnapshot(id, snapshot, id === PLAN_LIMIT ? undefined : textOf(snapshot, 'limitName') ?? id)] : []));
+    isRecord(snapshot)
+      ? [mapCodexRateLimitSnapshot(id, snapshot, id === PLAN_LIMIT ? undefined : (textOf(snapshot, 'limitName') ?? id))]
+      : [],
+  );
   const credits = snapshots.findLast((snapshot) => snapshot.credits)?.credits;
   const planType = (plan && textOf(plan, 'planType')) ?? textOf(value, 'planType');
   const bankedResets = bankedResetsOf(recordOf(value, 'rateLimitResetCredits'));

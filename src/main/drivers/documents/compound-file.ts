@@ -79,14 +79,19 @@ export class CompoundFile {
 
   #miniChain(start: number): Buffer {
     const size = this.#miniSectorBytes;
-    return Buffer.concat(followChain(start, this.#miniTable).map((sector) => this.#miniStream.subarray(sector * size, (sector + 1) * size)));
+    return Buffer.concat(
+      followChain(start, this.#miniTable).map((sector) =>
+        this.#miniStream.subarray(sector * size, (sector + 1) * size),
+      ),
+    );
   }
 }
 
 /** Stops where a chain comes back to itself. */
 function followChain(start: number, table: readonly number[]): number[] {
   const chain = new Set<number>();
-  for (let sector = start; sector < table.length && !chain.has(sector); sector = table[sector] ?? FIRST_MARK) chain.add(sector);
+  for (let sector = start; sector < table.length && !chain.has(sector); sector = table[sector] ?? FIRST_MARK)
+    chain.add(sector);
   return [...chain];
 }
 
@@ -98,8 +103,13 @@ function entriesOf(directory: Buffer): DirectoryEntry[] {
   return Array.from({ length: Math.floor(directory.length / ENTRY_BYTES) }, (_, index) => {
     const entry = directory.subarray(index * ENTRY_BYTES, (index + 1) * ENTRY_BYTES);
     return {
-      name: entry.toString('utf16le', 0, Math.min(64, Math.max(0, entry.readUInt16LE(64) - 2))), type: entry.readUInt8(66),
-      left: entry.readUInt32LE(68), right: entry.readUInt32LE(72), child: entry.readUInt32LE(76), start: entry.readUInt32LE(116), size: entry.readUInt32LE(120),
+      name: entry.toString('utf16le', 0, Math.min(64, Math.max(0, entry.readUInt16LE(64) - 2))),
+      type: entry.readUInt8(66),
+      left: entry.readUInt32LE(68),
+      right: entry.readUInt32LE(72),
+      child: entry.readUInt32LE(76),
+      start: entry.readUInt32LE(116),
+      size: entry.readUInt32LE(120),
     };
   });
 }

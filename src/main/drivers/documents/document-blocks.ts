@@ -23,40 +23,59 @@ export function hasContent(runs: readonly TextRun[]): boolean {
 }
 
 export function blocksToText(blocks: readonly DocumentBlock[]): string {
-  return blocks.map((block) => {
-    switch (block.kind) {
-      case 'heading': case 'paragraph':
-        return block.runs.map(({ text }) => text).join('').trim();
-      case 'list':
-        return block.items.map((item, index) => `${block.ordered ? `${index + 1}.` : '-'} ${blocksToText(item).replaceAll('\n', '\n  ')}`).join('\n');
-      case 'table':
-        return block.rows.map((cells) => cells.map((cell) => blocksToText(cell).replace(/\s+/g, ' ')).join('\t')).join('\n');
-    }
-  }).filter((text) => text !== '').join('\n');
+  return blocks
+    .map((block) => {
+      switch (block.kind) {
+        case 'heading':
+        case 'paragraph':
+          return block.runs
+            .map(({ text }) => text)
+            .join('')
+            .trim();
+        case 'list':
+          return block.items
+            .map(
+              (item, index) =>
+                `${block.ordered ? `${index + 1}.` : '-'} ${blocksToText(item).replaceAll('\n', '\n  ')}`,
+            )
+            .join('\n');
+        case 'table':
+          return block.rows
+            .map((cells) => cells.map((cell) => blocksToText(cell).replace(/\s+/g, ' ')).join('\t'))
+            .join('\n');
+      }
+    })
+    .filter((text) => text !== '')
+    .join('\n');
 }
 
 export function blocksToHtml(blocks: readonly DocumentBlock[]): string {
-  return blocks.map((block) => {
-    switch (block.kind) {
-      case 'heading':
-        return `<h${block.level}>${runsToHtml(block.runs)}</h${block.level}>`;
-      case 'paragraph':
-        return `<p>${runsToHtml(block.runs)}</p>`;
-      case 'list': {
-        const name = block.ordered ? 'ol' : 'ul';
-        return `<${name}>\n${block.items.map((item) => `<li>${blocksToHtml(item)}</li>`).join('\n')}\n</${name}>`;
+  return blocks
+    .map((block) => {
+      switch (block.kind) {
+        case 'heading':
+          return `<h${block.level}>${runsToHtml(block.runs)}</h${block.level}>`;
+        case 'paragraph':
+          return `<p>${runsToHtml(block.runs)}</p>`;
+        case 'list': {
+          const name = block.ordered ? 'ol' : 'ul';
+          return `<${name}>\n${block.items.map((item) => `<li>${blocksToHtml(item)}</li>`).join('\n')}\n</${name}>`;
+        }
+        case 'table':
+          return `<table>\n${block.rows.map((cells) => `<tr>${cells.map((cell) => `<td>${blocksToHtml(cell)}</td>`).join('')}</tr>`).join('\n')}\n</table>`;
       }
-      case 'table':
-        return `<table>\n${block.rows.map((cells) => `<tr>${cells.map((cell) => `<td>${blocksToHtml(cell)}</td>`).join('')}</tr>`).join('\n')}\n</table>`;
-    }
-  }).join('\n');
+    })
+    .join('\n');
 }
 
 function runsToHtml(runs: readonly TextRun[]): string {
-  return runs.map(({ text, bold, italic, underline, image }) => {
-    if (image !== undefined) return `<img src="${escapeHtml(image)}" alt="">`;
-    const marks = [bold && 'strong', italic && 'em', underline && 'u'].filter((mark) => typeof mark === 'string');
-    const content = escapeHtml(text).replaceAll('\n', '<br>');
-    return marks.reduce((inner, mark) => `<${mark}>${inner}</${mark}>`, content);
-  }).join('').trim();
+  return runs
+    .map(({ text, bold, italic, underline, image }) => {
+      if (image !== undefined) return `<img src="${escapeHtml(image)}" alt="">`;
+      const marks = [bold && 'strong', italic && 'em', underline && 'u'].filter((mark) => typeof mark === 'string');
+      const content = escapeHtml(text).replaceAll('\n', '<br>');
+      return marks.reduce((inner, mark) => `<${mark}>${inner}</${mark}>`, content);
+    })
+    .join('')
+    .trim();
 }

@@ -22,7 +22,8 @@ export function readExcelWorkbook(archive: ZipArchive): Workbook | undefined {
   if (!workbook || listed.length === 0) return undefined;
   const relationships = readRelationships(archive, MAIN_PART);
   const context: CellContext = {
-    strings: readSharedStrings(archive), formats: readFormats(archive),
+    strings: readSharedStrings(archive),
+    formats: readFormats(archive),
     countsFrom1904: ['1', 'true'].includes(childNamed(workbook, 'workbookPr')?.attributes['date1904'] ?? ''),
   };
   const builder = new WorkbookBuilder();
@@ -63,7 +64,8 @@ function readRows(source: string, sheet: SheetBuilder, context: CellContext): vo
           break;
         }
         // A formula stands in an element of its own.
-        case 'v': case 't':
+        case 'v':
+        case 't':
           value = '';
       }
     } else if (token.name === 'v' || token.name === 't') {
@@ -80,12 +82,23 @@ function readRows(source: string, sheet: SheetBuilder, context: CellContext): vo
   }
 }
 
-function displayOf(value: string, cell: Readonly<Record<string, string>>, { strings, formats, countsFrom1904 }: CellContext): string {
+function displayOf(
+  value: string,
+  cell: Readonly<Record<string, string>>,
+  { strings, formats, countsFrom1904 }: CellContext,
+): string {
   switch (cell['t']) {
-    case 's': return strings[Number(value)] ?? '';
-    case 'b': return value === '1' ? 'TRUE' : 'FALSE';
-    case 'str': case 'inlineStr': case 'e': case 'd': return value;
-    default: return cellDisplay(value, formats[Number(cell['s'] ?? 0)] ?? 0, countsFrom1904);
+    case 's':
+      return strings[Number(value)] ?? '';
+    case 'b':
+      return value === '1' ? 'TRUE' : 'FALSE';
+    case 'str':
+    case 'inlineStr':
+    case 'e':
+    case 'd':
+      return value;
+    default:
+      return cellDisplay(value, formats[Number(cell['s'] ?? 0)] ?? 0, countsFrom1904);
   }
 }
 
@@ -112,10 +125,12 @@ function readSharedStrings(archive: ZipArchive): string[] {
 function readFormats(archive: ZipArchive): (string | number)[] {
   const styles = readPart(archive, 'xl/styles.xml');
   if (!styles) return [];
-  const own = new Map([...descendants(styles, 'numFmt')].map(({ attributes }) => [attributes['numFmtId'], attributes['formatCode']]));
-  return (childNamed(styles, 'cellXfs')?.children ?? []).filter(isElement).map(({ attributes }) => (
-    own.get(attributes['numFmtId']) ?? (Number(attributes['numFmtId']) || 0)
-  ));
+  const own = new Map(
+    [...descendants(styles, 'numFmt')].map(({ attributes }) => [attributes['numFmtId'], attributes['formatCode']]),
+  );
+  return (childNamed(styles, 'cellXfs')?.children ?? [])
+    .filter(isElement)
+    .map(({ attributes }) => own.get(attributes['numFmtId']) ?? (Number(attributes['numFmtId']) || 0));
 }
 
 /** 28 for `AB7`. A column far beyond the limit is as good as the first beyond it. */

@@ -11,7 +11,15 @@ const ENCRYPTED = 0x2f;
 /** The format since Excel 97; earlier ones write their texts another way. */
 const VERSION = 0x600;
 const WORKSHEET = 0;
-const ERRORS: Readonly<Record<number, string>> = { 0: '#NULL!', 7: '#DIV/0!', 15: '#VALUE!', 23: '#REF!', 29: '#NAME?', 36: '#NUM!', 42: '#N/A' };
+const ERRORS: Readonly<Record<number, string>> = {
+  0: '#NULL!',
+  7: '#DIV/0!',
+  15: '#VALUE!',
+  23: '#REF!',
+  29: '#NAME?',
+  36: '#NUM!',
+  42: '#N/A',
+};
 
 interface XlsRecord {
   type: number;
@@ -30,7 +38,8 @@ interface CellContext {
 /** Nothing for an encrypted workbook, or one from before Excel 97. */
 export function readLegacyExcelWorkbook(file: CompoundFile): Workbook | undefined {
   const stream = file.read('Workbook');
-  if (!stream || stream.length < 8 || stream.readUInt16LE(0) !== BEGIN || stream.readUInt16LE(4) !== VERSION) return undefined;
+  if (!stream || stream.length < 8 || stream.readUInt16LE(0) !== BEGIN || stream.readUInt16LE(4) !== VERSION)
+    return undefined;
   const workbook = new WorkbookBuilder();
   const listed: { name: string; start: number }[] = [];
   const formats = new Map<number, string>();
@@ -160,10 +169,18 @@ class RecordReader {
     return this;
   }
 
-  uint8(): number { return this.bytes(1).readUInt8(0); }
-  uint16(): number { return this.bytes(2).readUInt16LE(0); }
-  uint32(): number { return this.bytes(4).readUInt32LE(0); }
-  float64(): number { return this.bytes(8).readDoubleLE(0); }
+  uint8(): number {
+    return this.bytes(1).readUInt8(0);
+  }
+  uint16(): number {
+    return this.bytes(2).readUInt16LE(0);
+  }
+  uint32(): number {
+    return this.bytes(4).readUInt32LE(0);
+  }
+  float64(): number {
+    return this.bytes(8).readDoubleLE(0);
+  }
 
   /** A text may carry formats and a pronunciation behind it, and goes on in the next part behind a byte of its own. */
   text(length: number): string {
@@ -209,5 +226,5 @@ function packedNumber(packed: number): number {
 }
 
 function truthOrError(value: number, isError: boolean): string {
-  return isError ? ERRORS[value] ?? '#ERROR!' : value === 0 ? 'FALSE' : 'TRUE';
+  return isError ? (ERRORS[value] ?? '#ERROR!') : value === 0 ? 'FALSE' : 'TRUE';
 }

@@ -45,7 +45,8 @@ export function readLegacyWordBlocks(file: CompoundFile): DocumentBlock[] | unde
   for (const { text, mark, offset } of paragraphsOf(main, readPieces(main, table))) {
     const { headingLevel, inTable, endsRow } = formatAt(offset);
     const runs = [{ text }];
-    const block: DocumentBlock = headingLevel === undefined ? { kind: 'paragraph', runs } : { kind: 'heading', level: headingLevel, runs };
+    const block: DocumentBlock =
+      headingLevel === undefined ? { kind: 'paragraph', runs } : { kind: 'heading', level: headingLevel, runs };
     if (!inTable && rows.length > 0) {
       blocks.push({ kind: 'table', rows });
       rows = [];
@@ -84,7 +85,10 @@ function readPieces(main: Buffer, table: Buffer): Piece[] {
 }
 
 /** With the character that ends each paragraph, and where in the file it stands. */
-function* paragraphsOf(main: Buffer, pieces: readonly Piece[]): Generator<{ text: string; mark: string; offset: number }, void, void> {
+function* paragraphsOf(
+  main: Buffer,
+  pieces: readonly Piece[],
+): Generator<{ text: string; mark: string; offset: number }, void, void> {
   const decoders = { 1: new TextDecoder('windows-1252'), 2: new TextDecoder('utf-16le') };
   // Whether each open field is still saying what it is, rather than what it shows.
   const fields: boolean[] = [];
@@ -112,7 +116,7 @@ function* paragraphsOf(main: Buffer, pieces: readonly Piece[]): Generator<{ text
 }
 
 function printable(character: string): string {
-  if (character >= ' ' && character !== '\x7f' || character === '\t') return character;
+  if ((character >= ' ' && character !== '\x7f') || character === '\t') return character;
   return character === '\v' ? '\n' : character === '\x1e' ? '-' : '';
 }
 
@@ -120,14 +124,19 @@ function printable(character: string): string {
 function readFormats(main: Buffer, table: Buffer): (offset: number) => ParagraphFormat {
   const list = table.subarray(main.readUInt32LE(0x102), main.readUInt32LE(0x102) + main.readUInt32LE(0x106));
   const count = Math.floor((list.length - 4) / 8);
-  const pages = new Set(Array.from({ length: Math.max(0, count) }, (_, index) => list.readUInt32LE((count + 1) * 4 + index * 4) & 0x3fffff));
-  const formats = [...pages].flatMap((page) => {
-    const bytes = main.subarray(page * PAGE_BYTES, (page + 1) * PAGE_BYTES);
-    const paragraphs = Math.min(29, bytes[PAGE_BYTES - 1] ?? 0);
-    return Array.from({ length: paragraphs }, (_, index) => ({
-      end: bytes.readUInt32LE((index + 1) * 4), format: readFormat(bytes, (bytes[(paragraphs + 1) * 4 + index * 13] ?? 0) * 2),
-    }));
-  }).toSorted((left, right) => left.end - right.end);
+  const pages = new Set(
+    Array.from({ length: Math.max(0, count) }, (_, index) => list.readUInt32LE((count + 1) * 4 + index * 4) & 0x3fffff),
+  );
+  const formats = [...pages]
+    .flatMap((page) => {
+      const bytes = main.subarray(page * PAGE_BYTES, (page + 1) * PAGE_BYTES);
+      const paragraphs = Math.min(29, bytes[PAGE_BYTES - 1] ?? 0);
+      return Array.from({ length: paragraphs }, (_, index) => ({
+        end: bytes.readUInt32LE((index + 1) * 4),
+        format: readFormat(bytes, (bytes[(paragraphs + 1) * 4 + index * 13] ?? 0) * 2),
+      }));
+    })
+    .toSorted((left, right) => left.end - right.end);
   return (offset) => {
     let [low, high] = [0, formats.length];
     while (low < high) {
@@ -143,7 +152,10 @@ function readFormat(page: Buffer, start: number): ParagraphFormat {
   const format: ParagraphFormat = { inTable: false, endsRow: false };
   if (start === 0) return format;
   const words = page[start] ?? 0;
-  const properties = words === 0 ? page.subarray(start + 2, start + 2 + (page[start + 1] ?? 0) * 2) : page.subarray(start + 1, start + words * 2);
+  const properties =
+    words === 0
+      ? page.subarray(start + 2, start + 2 + (page[start + 1] ?? 0) * 2)
+      : page.subarray(start + 1, start + words * 2);
   if (properties.length < 2) return format;
   const style = properties.readUInt16LE(0);
   if (style >= 1 && style <= HEADING_STYLES) format.headingLevel = Math.min(MAX_HEADING_LEVEL, style);
@@ -153,7 +165,8 @@ function readFormat(page: Buffer, start: number): ParagraphFormat {
     const isOn = properties[position] === 1;
     if (property === IN_TABLE) format.inTable = isOn;
     if (property === ENDS_ROW) format.endsRow = isOn;
-    if (property === TABLE_DEFINITION && position + 2 <= properties.length) position += 1 + properties.readUInt16LE(position);
+    if (property === TABLE_DEFINITION && position + 2 <= properties.length)
+      position += 1 + properties.readUInt16LE(position);
     else position += OPERAND_BYTES[property >> 13] ?? 1 + (properties[position] ?? 0);
   }
   return format;

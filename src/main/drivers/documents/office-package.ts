@@ -9,11 +9,16 @@ const SCHEMAS = 'http://schemas.openxmlformats.org';
 /** Documents may be saved in a strict form, which has addresses of its own. */
 const STRICT = 'http://purl.oclc.org/ooxml';
 export const OFFICE_PREFIXES = {
-  [`${SCHEMAS}/wordprocessingml/2006/main`]: 'w', [`${STRICT}/wordprocessingml/main`]: 'w',
-  [`${SCHEMAS}/presentationml/2006/main`]: 'p', [`${STRICT}/presentationml/main`]: 'p',
-  [`${SCHEMAS}/spreadsheetml/2006/main`]: '', [`${STRICT}/spreadsheetml/main`]: '',
-  [`${SCHEMAS}/drawingml/2006/main`]: 'a', [`${STRICT}/drawingml/main`]: 'a',
-  [`${SCHEMAS}/officeDocument/2006/relationships`]: 'r', [`${STRICT}/officeDocument/relationships`]: 'r',
+  [`${SCHEMAS}/wordprocessingml/2006/main`]: 'w',
+  [`${STRICT}/wordprocessingml/main`]: 'w',
+  [`${SCHEMAS}/presentationml/2006/main`]: 'p',
+  [`${STRICT}/presentationml/main`]: 'p',
+  [`${SCHEMAS}/spreadsheetml/2006/main`]: '',
+  [`${STRICT}/spreadsheetml/main`]: '',
+  [`${SCHEMAS}/drawingml/2006/main`]: 'a',
+  [`${STRICT}/drawingml/main`]: 'a',
+  [`${SCHEMAS}/officeDocument/2006/relationships`]: 'r',
+  [`${STRICT}/officeDocument/relationships`]: 'r',
   [`${SCHEMAS}/package/2006/relationships`]: '',
   [`${SCHEMAS}/markup-compatibility/2006`]: 'mc',
 };
@@ -21,7 +26,12 @@ export const OFFICE_PREFIXES = {
 const REPEATED = new Set(['mc:Fallback']);
 
 const IMAGE_TYPES: Readonly<Record<string, string>> = {
-  png: 'image/png', jpg: 'image/jpeg', jpeg: 'image/jpeg', gif: 'image/gif', webp: 'image/webp', bmp: 'image/bmp',
+  png: 'image/png',
+  jpg: 'image/jpeg',
+  jpeg: 'image/jpeg',
+  gif: 'image/gif',
+  webp: 'image/webp',
+  bmp: 'image/bmp',
 };
 const MAX_IMAGE_BYTES = 512 * 1024;
 
@@ -33,10 +43,12 @@ export function readPart(archive: ZipArchive, name: string): XmlElement | undefi
 /** The parts that a part refers to, by the id it uses for them. */
 export function readRelationships(archive: ZipArchive, part: string): ReadonlyMap<string, string> {
   const relationships = readPart(archive, posix.join(posix.dirname(part), '_rels', `${posix.basename(part)}.rels`));
-  return new Map([...relationships ? descendants(relationships, 'Relationship') : []].map(({ attributes }) => (
-    // Seen from the archive's root, whose names begin without a slash.
-    [attributes['Id'] ?? '', posix.resolve('/', posix.dirname(part), attributes['Target'] ?? '').slice(1)]
-  )));
+  return new Map(
+    [...(relationships ? descendants(relationships, 'Relationship') : [])].map(({ attributes }) =>
+      // Seen from the archive's root, whose names begin without a slash.
+      [attributes['Id'] ?? '', posix.resolve('/', posix.dirname(part), attributes['Target'] ?? '').slice(1)],
+    ),
+  );
 }
 
 /** The images that one document may still bring along in its preview. */

@@ -7,7 +7,11 @@ import { WorkbookBuilder } from './workbook.ts';
 import type { SheetBuilder, Workbook } from './workbook.ts';
 
 const NAMESPACES = 'urn:oasis:names:tc:opendocument:xmlns';
-const PREFIXES = { [`${NAMESPACES}:office:1.0`]: 'office', [`${NAMESPACES}:text:1.0`]: 'text', [`${NAMESPACES}:table:1.0`]: 'table' };
+const PREFIXES = {
+  [`${NAMESPACES}:office:1.0`]: 'office',
+  [`${NAMESPACES}:text:1.0`]: 'text',
+  [`${NAMESPACES}:table:1.0`]: 'table',
+};
 /** A comment beside the text. */
 const ANNOTATION = 'office:annotation';
 const MAX_HEADING_LEVEL = 6;
@@ -18,7 +22,10 @@ const MAX_SPACES = 100;
 /** Nothing for an archive that is no such document. */
 export function readOpenDocumentBlocks(archive: ZipArchive): DocumentBlock[] | undefined {
   const source = archive.readText('content.xml');
-  const text = source === undefined ? undefined : firstDescendant(parseXml(source, PREFIXES, new Set([ANNOTATION])), 'office:text');
+  const text =
+    source === undefined
+      ? undefined
+      : firstDescendant(parseXml(source, PREFIXES, new Set([ANNOTATION])), 'office:text');
   return text && blocksOf(text);
 }
 
@@ -26,19 +33,30 @@ function blocksOf(parent: XmlElement, listLevel = 0): DocumentBlock[] {
   return parent.children.filter(isElement).flatMap((element): DocumentBlock[] => {
     switch (element.name) {
       case 'text:h': {
-        const level = Math.min(MAX_HEADING_LEVEL, Math.max(1, Math.trunc(Number(element.attributes['text:outline-level']) || 1)));
+        const level = Math.min(
+          MAX_HEADING_LEVEL,
+          Math.max(1, Math.trunc(Number(element.attributes['text:outline-level']) || 1)),
+        );
         return withText(element).map((runs) => ({ kind: 'heading', level, runs }));
       }
       case 'text:p':
         return withText(element).map((runs) => ({ kind: 'paragraph', runs }));
       case 'text:list': {
-        const items = element.children.filter(isElement).filter(({ name }) => name === 'text:list-item')
-          .map((item) => blocksOf(item, listLevel + 1)).filter((item) => item.length > 0);
+        const items = element.children
+          .filter(isElement)
+          .filter(({ name }) => name === 'text:list-item')
+          .map((item) => blocksOf(item, listLevel + 1))
+          .filter((item) => item.length > 0);
         if (listLevel >= MAX_LIST_LEVEL) return items.flat();
         return items.length > 0 ? [{ kind: 'list', ordered: false, items }] : [];
       }
       case 'table:table':
-        return [{ kind: 'table', rows: rowsOf(element).map((row) => row.children.filter(isElement).map((cell) => blocksOf(cell))) }];
+        return [
+          {
+            kind: 'table',
+            rows: rowsOf(element).map((row) => row.children.filter(isElement).map((cell) => blocksOf(cell))),
+          },
+        ];
       // Sections and frames hold text of the document.
       default:
         return blocksOf(element, listLevel);
@@ -47,9 +65,15 @@ function blocksOf(parent: XmlElement, listLevel = 0): DocumentBlock[] {
 }
 
 function rowsOf(element: XmlElement): XmlElement[] {
-  return element.children.filter(isElement).flatMap((child) => (
-    child.name === 'table:table-row' ? [child] : ['table:table-header-rows', 'table:table-rows', 'table:table-row-group'].includes(child.name) ? rowsOf(child) : []
-  ));
+  return element.children
+    .filter(isElement)
+    .flatMap((child) =>
+      child.name === 'table:table-row'
+        ? [child]
+        : ['table:table-header-rows', 'table:table-rows', 'table:table-row-group'].includes(child.name)
+          ? rowsOf(child)
+          : [],
+    );
 }
 
 function withText(element: XmlElement): { text: string }[][] {
@@ -58,18 +82,25 @@ function withText(element: XmlElement): { text: string }[][] {
 }
 
 function flatText(element: XmlElement): string {
-  return element.children.map((child) => isElement(child) ? whitespaceOf(child.name, child.attributes) ?? flatText(child) : child).join('');
+  return element.children
+    .map((child) => (isElement(child) ? (whitespaceOf(child.name, child.attributes) ?? flatText(child)) : child))
+    .join('');
 }
 
 /** Spaces that XML would merge, tabs and line breaks are elements of their own. */
 function whitespaceOf(name: string, attributes: XmlElement['attributes']): string | undefined {
   switch (name) {
-    case 'text:s': return ' '.repeat(Math.min(MAX_SPACES, Number(attributes['text:c'] ?? 1) || 1));
-    case 'text:tab': return '\t';
-    case 'text:line-break': return '\n';
+    case 'text:s':
+      return ' '.repeat(Math.min(MAX_SPACES, Number(attributes['text:c'] ?? 1) || 1));
+    case 'text:tab':
+      return '\t';
+    case 'text:line-break':
+      return '\n';
     // The number of a footnote, whose text follows in the middle of the sentence.
-    case 'text:note-citation': return ' ';
-    default: return undefined;
+    case 'text:note-citation':
+      return ' ';
+    default:
+      return undefined;
   }
 }
 

@@ -53,10 +53,16 @@ class WordReader {
           this.#addParagraph(blocks, child);
           break;
         case 'w:tbl':
-          blocks.push({ kind: 'table', rows: [...children(child, 'w:tr')].map((row) => [...children(row, 'w:tc')].map((cell) => this.blocks(cell))) });
+          blocks.push({
+            kind: 'table',
+            rows: [...children(child, 'w:tr')].map((row) =>
+              [...children(row, 'w:tc')].map((cell) => this.blocks(cell)),
+            ),
+          });
           break;
         // What was removed while changes are tracked.
-        case 'w:del': case 'w:moveFrom':
+        case 'w:del':
+        case 'w:moveFrom':
           break;
         // Content controls and insertions hold paragraphs of the document.
         default:
@@ -85,12 +91,19 @@ class WordReader {
     for (const child of parent.children) {
       if (!isElement(child)) continue;
       switch (child.name) {
-        case 'w:pPr': case 'w:rPr': case 'w:del': case 'w:moveFrom':
+        case 'w:pPr':
+        case 'w:rPr':
+        case 'w:del':
+        case 'w:moveFrom':
           break;
         case 'w:r': {
           const properties = childNamed(child, 'w:rPr');
           const [bold, italic, underline] = ['w:b', 'w:i', 'w:u'].map((name) => isSwitchedOn(properties, name));
-          this.#addRuns(runs, child, { ...(bold && { bold }), ...(italic && { italic }), ...(underline && { underline }) });
+          this.#addRuns(runs, child, {
+            ...(bold && { bold }),
+            ...(italic && { italic }),
+            ...(underline && { underline }),
+          });
           break;
         }
         case 'w:t':
@@ -99,7 +112,8 @@ class WordReader {
         case 'w:tab':
           runs.push({ text: '\t' });
           break;
-        case 'w:br': case 'w:cr':
+        case 'w:br':
+        case 'w:cr':
           runs.push({ text: '\n' });
           break;
         case 'w:noBreakHyphen':
@@ -146,7 +160,7 @@ class WordReader {
 /** Lists are told by the marks of their paragraphs alone. */
 function addListItem(blocks: DocumentBlock[], { level, ordered }: ListMark, item: DocumentBlock): void {
   let list = blocks.at(-1);
-  if (list?.kind !== 'list' || level === 0 && list.ordered !== ordered) {
+  if (list?.kind !== 'list' || (level === 0 && list.ordered !== ordered)) {
     list = { kind: 'list', ordered, items: [] };
     blocks.push(list);
   }
@@ -158,7 +172,9 @@ function addListItem(blocks: DocumentBlock[], { level, ordered }: ListMark, item
 /** The names of the built-in styles are the same in every language. */
 function headingLevel(name = '', outlineLevel?: string): number | undefined {
   if (name.toLowerCase() === 'title') return 1;
-  const level = /^heading (\d)$/i.exec(name)?.[1] ?? (outlineLevel === undefined || outlineLevel === '9' ? undefined : Number(outlineLevel) + 1);
+  const level =
+    /^heading (\d)$/i.exec(name)?.[1] ??
+    (outlineLevel === undefined || outlineLevel === '9' ? undefined : Number(outlineLevel) + 1);
   return level === undefined ? undefined : Math.min(MAX_HEADING_LEVEL, Math.max(1, Number(level) || 1));
 }
 
@@ -167,11 +183,19 @@ function valueOf(parent: XmlElement | undefined, name: string): string | undefin
 }
 
 function children(parent: XmlElement, name: string): XmlElement[] {
-  return parent.children.filter(isElement).flatMap((child) => (
-    child.name === name ? [child] : ['w:sdt', 'w:sdtContent', 'w:ins'].includes(child.name) ? children(child, name) : []
-  ));
+  return parent.children
+    .filter(isElement)
+    .flatMap((child) =>
+      child.name === name
+        ? [child]
+        : ['w:sdt', 'w:sdtContent', 'w:ins'].includes(child.name)
+          ? children(child, name)
+          : [],
+    );
 }
 
 function byAttribute(parent: XmlElement | undefined, name: string, attribute: string): ReadonlyMap<string, XmlElement> {
-  return new Map([...parent ? descendants(parent, name) : []].map((element) => [element.attributes[attribute] ?? '', element]));
+  return new Map(
+    [...(parent ? descendants(parent, name) : [])].map((element) => [element.attributes[attribute] ?? '', element]),
+  );
 }

@@ -1,5 +1,11 @@
 import { escapeHtml } from '../../../lib/html.ts';
-import { MAX_EXTRACTED_CHARACTERS, MAX_PREVIEW_CHARACTERS, MAX_SHEET_COLUMNS, MAX_SHEET_ROWS, MAX_SHEETS } from './document-limits.ts';
+import {
+  MAX_EXTRACTED_CHARACTERS,
+  MAX_PREVIEW_CHARACTERS,
+  MAX_SHEET_COLUMNS,
+  MAX_SHEET_ROWS,
+  MAX_SHEETS,
+} from './document-limits.ts';
 
 export interface Sheet {
   name: string;
@@ -33,7 +39,10 @@ export class WorkbookBuilder {
   /** Nothing for a workbook without sheets. */
   build(): Workbook | undefined {
     if (this.#sheets.length === 0) return undefined;
-    return { sheets: this.#sheets.map((sheet) => sheet.build()), truncated: this.#truncated || this.#sheets.some(({ truncated }) => truncated) };
+    return {
+      sheets: this.#sheets.map((sheet) => sheet.build()),
+      truncated: this.#truncated || this.#sheets.some(({ truncated }) => truncated),
+    };
   }
 }
 
@@ -88,7 +97,10 @@ export class SheetBuilder {
 
   #push(row: string[], count: number): void {
     const length = row.reduce((sum, text) => sum + text.length, 0);
-    const space = Math.min(MAX_SHEET_ROWS - this.#rows.length, length === 0 ? MAX_SHEET_ROWS : Math.floor(this.#room.characters / length));
+    const space = Math.min(
+      MAX_SHEET_ROWS - this.#rows.length,
+      length === 0 ? MAX_SHEET_ROWS : Math.floor(this.#room.characters / length),
+    );
     if (count > space) this.truncated = true;
     const added = Math.min(count, space);
     this.#room.characters -= added * length;
@@ -148,7 +160,11 @@ export function readDelimitedText(text: string, delimiter: ',' | '\t'): Workbook
 }
 
 export function workbookToText({ sheets, truncated }: Workbook): string {
-  const lines = sheets.flatMap(({ name, rows }) => [`[Sheet: ${name}]`, ...rows.map((row) => row.map((cell) => cell.trim().replace(/\s+/g, ' ')).join('\t')), '']);
+  const lines = sheets.flatMap(({ name, rows }) => [
+    `[Sheet: ${name}]`,
+    ...rows.map((row) => row.map((cell) => cell.trim().replace(/\s+/g, ' ')).join('\t')),
+    '',
+  ]);
   if (truncated) lines.push('[Preview truncated: the workbook exceeded the preview row, column, or sheet limits.]');
   return lines.join('\n').trim();
 }
@@ -161,6 +177,7 @@ export function workbookToHtml({ sheets, truncated }: Workbook): string {
 function sheetToHtml({ name, rows: [head, ...rows] }: Sheet): string {
   const title = `<h2>${escapeHtml(name)}</h2>`;
   if (!head) return `${title}\n<p>(empty sheet)</p>`;
-  const toRow = (row: readonly string[], cell: 'th' | 'td'): string => `<tr>${row.map((text) => `<${cell}>${escapeHtml(text)}</${cell}>`).join('')}</tr>`;
+  const toRow = (row: readonly string[], cell: 'th' | 'td'): string =>
+    `<tr>${row.map((text) => `<${cell}>${escapeHtml(text)}</${cell}>`).join('')}</tr>`;
   return `${title}\n<table>\n<thead>\n${toRow(head, 'th')}\n</thead>\n<tbody>\n${rows.map((row) => toRow(row, 'td')).join('\n')}\n</tbody>\n</table>`;
 }

@@ -19,7 +19,8 @@ const { compare } = new Intl.Collator(undefined, { numeric: true, sensitivity: '
 /** The entries a person sees, folders first. */
 export async function listDirectory(where: DirectoryToList): Promise<ProjectFileEntry[]> {
   const entries = await readEntries(where, MAX_DIRECTORY_ENTRIES);
-  if (!entries) throw new Error(`Directory contains more than ${MAX_DIRECTORY_ENTRIES.toLocaleString('en-US')} visible entries`);
+  if (!entries)
+    throw new Error(`Directory contains more than ${MAX_DIRECTORY_ENTRIES.toLocaleString('en-US')} visible entries`);
   return entries;
 }
 
@@ -28,16 +29,30 @@ export function listSmallDirectory(where: DirectoryToList): Promise<ProjectFileE
   return readEntries(where, SMALL_DIRECTORY);
 }
 
-async function readEntries({ root, directory, relativeDirectory }: DirectoryToList, limit: number): Promise<ProjectFileEntry[] | undefined> {
+async function readEntries(
+  { root, directory, relativeDirectory }: DirectoryToList,
+  limit: number,
+): Promise<ProjectFileEntry[] | undefined> {
   const entries: ProjectFileEntry[] = [];
   for await (const entry of await opendir(directory, { bufferSize: READ_AT_ONCE })) {
-    const kind = entry.isFile() ? 'file' : entry.isDirectory() ? 'directory'
-      : entry.isSymbolicLink() ? await linkKind(root, join(directory, entry.name)) : undefined;
+    const kind = entry.isFile()
+      ? 'file'
+      : entry.isDirectory()
+        ? 'directory'
+        : entry.isSymbolicLink()
+          ? await linkKind(root, join(directory, entry.name))
+          : undefined;
     if (!kind) continue;
     if (entries.length === limit) return undefined;
-    entries.push({ name: entry.name, path: relativeDirectory ? `${relativeDirectory}/${entry.name}` : entry.name, kind });
+    entries.push({
+      name: entry.name,
+      path: relativeDirectory ? `${relativeDirectory}/${entry.name}` : entry.name,
+      kind,
+    });
   }
-  return entries.sort((left, right) => left.kind === right.kind ? compare(left.name, right.name) : left.kind === 'directory' ? -1 : 1);
+  return entries.sort((left, right) =>
+    left.kind === right.kind ? compare(left.name, right.name) : left.kind === 'directory' ? -1 : 1,
+  );
 }
 
 /** A link to a folder shows as one only when the folder lies inside the root. */
@@ -45,7 +60,7 @@ async function linkKind(root: string, path: string): Promise<'file' | 'directory
   try {
     const target = await stat(path);
     if (target.isFile()) return 'file';
-    return target.isDirectory() && await isSymlinkedDirectoryInsideRoot(root, path) ? 'directory' : undefined;
+    return target.isDirectory() && (await isSymlinkedDirectoryInsideRoot(root, path)) ? 'directory' : undefined;
   } catch {
     return undefined;
   }

@@ -7,7 +7,10 @@ const DIRECTORY_READ_CONCURRENCY = 8;
 const SIZE_BATCH = 64;
 
 /** Counts a folder within limits, so that a huge or changing tree still gives a useful partial answer. */
-export async function measureDirectorySize(directory: string, { maxEntries = 150_000, maxDurationMs = 10_000 } = {}): Promise<DirectorySize> {
+export async function measureDirectorySize(
+  directory: string,
+  { maxEntries = 150_000, maxDurationMs = 10_000 } = {},
+): Promise<DirectorySize> {
   const deadline = Date.now() + maxDurationMs;
   const total: DirectorySize = { bytes: 0, files: 0, directories: 0, truncated: false };
   const waiting = [directory];
@@ -38,12 +41,21 @@ export async function measureDirectorySize(directory: string, { maxEntries = 150
 export async function totalFileBytes(paths: readonly string[]): Promise<number> {
   let bytes = 0;
   for (let start = 0; start < paths.length; start += SIZE_BATCH) {
-    const sizes = await Promise.all(paths.slice(start, start + SIZE_BATCH).map(path => lstat(path).then(info => info.size, () => 0)));
+    const sizes = await Promise.all(
+      paths.slice(start, start + SIZE_BATCH).map((path) =>
+        lstat(path).then(
+          (info) => info.size,
+          () => 0,
+        ),
+      ),
+    );
     bytes += sizes.reduce((sum, size) => sum + size, 0);
   }
   return bytes;
 }
 
 export function readDirectories(paths: readonly string[]): Promise<{ path: string; entries: Dirent[] | undefined }[]> {
-  return Promise.all(paths.map(async path => ({ path, entries: await readdir(path, { withFileTypes: true }).catch(() => undefined) })));
+  return Promise.all(
+    paths.map(async (path) => ({ path, entries: await readdir(path, { withFileTypes: true }).catch(() => undefined) })),
+  );
 }

@@ -60,7 +60,8 @@ export function validateRelativePath(path: string, allowEmpty = false): string[]
   if (isAbsolute(path) || /^[A-Za-z]:/.test(path)) throw new Error('Project file path must be relative');
   if (path === '' && !allowEmpty) throw new Error('Project file path is required');
   const segments = path.split('/').filter(Boolean);
-  if (segments.some(segment => segment === '.' || segment === '..')) throw new Error('Project file path is not available in the sidebar');
+  if (segments.some((segment) => segment === '.' || segment === '..'))
+    throw new Error('Project file path is not available in the sidebar');
   if (segments.join('/') !== path) throw new Error('Project file path must use normalized relative segments');
   return segments;
 }

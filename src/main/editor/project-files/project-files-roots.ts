@@ -3,7 +3,13 @@ import type { Stats } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { ASSISTANT_SPACE_ID, GLOBAL_BROWSER_PROJECT_ID, INBOX_PROJECT_ID } from '../../../lib/types/project.ts';
 import type { Project } from '../../../lib/types/project.ts';
-import { isMissingPathError, isWithinRoot, scopedKey, validateEntryName, validateRelativePath } from './project-files-paths.ts';
+import {
+  isMissingPathError,
+  isWithinRoot,
+  scopedKey,
+  validateEntryName,
+  validateRelativePath,
+} from './project-files-paths.ts';
 
 /** Answers the folder that a thread works in. */
 export interface ThreadWorkspaceLookup {
@@ -60,7 +66,8 @@ export class ProjectFilesRootResolver {
   async projectRoot(projectId: string, scopeBucketId?: string, threadId?: string): Promise<string> {
     const workspace = threadId ? this.#workspaceOf(projectId) : undefined;
     // Never remembered: a thread may be bound to another folder.
-    if (threadId && workspace) return canonicalFolder(await workspace.resolve(threadId), 'Thread workspace root is not a directory');
+    if (threadId && workspace)
+      return canonicalFolder(await workspace.resolve(threadId), 'Thread workspace root is not a directory');
     const key = scopedKey(projectId, scopeBucketId);
     const known = this.#projectRoots.get(key);
     if (known) return known;
@@ -89,7 +96,11 @@ export class ProjectFilesRootResolver {
   }
 
   /** By default no segment may be a link, so that a change never reaches a link's target. */
-  async resolveExistingEntry(root: string, relativePath: string, { followSymlinks = false } = {}): Promise<ResolvedEntry> {
+  async resolveExistingEntry(
+    root: string,
+    relativePath: string,
+    { followSymlinks = false } = {},
+  ): Promise<ResolvedEntry> {
     const segments = validateRelativePath(relativePath);
     if (followSymlinks) return this.resolveFollowedEntry(root, segments, relativePath);
     let info: Stats | undefined;
@@ -102,16 +113,20 @@ export class ProjectFilesRootResolver {
 
   async resolveFollowedEntry(root: string, segments: readonly string[], relativePath: string): Promise<ResolvedEntry> {
     const path = insidePath(root, segments);
-    const kind = kindOf(await stat(path).catch(async (cause: unknown) => {
-      if (await this.hasBrokenSymbolicLinkSegment(root, segments)) throw new Error(`Project symbolic link is broken: ${relativePath}`, { cause });
-      if (isMissingPathError(cause)) throw new Error(`Project path does not exist: ${relativePath}`, { cause });
-      throw cause;
-    }));
+    const kind = kindOf(
+      await stat(path).catch(async (cause: unknown) => {
+        if (await this.hasBrokenSymbolicLinkSegment(root, segments))
+          throw new Error(`Project symbolic link is broken: ${relativePath}`, { cause });
+        if (isMissingPathError(cause)) throw new Error(`Project path does not exist: ${relativePath}`, { cause });
+        throw cause;
+      }),
+    );
     const absolutePath = await realpath(path).catch((cause: unknown) => {
       const problem = isMissingPathError(cause) ? 'no longer resolves to an entry' : 'could not be resolved';
       throw new Error(`Project path ${problem}: ${relativePath}`, { cause });
     });
-    if (!isWithinRoot(root, absolutePath)) throw new Error(`Project symbolic link resolves outside the project root: ${relativePath}`);
+    if (!isWithinRoot(root, absolutePath))
+      throw new Error(`Project symbolic link resolves outside the project root: ${relativePath}`);
     return { absolutePath, kind };
   }
 
@@ -119,7 +134,7 @@ export class ProjectFilesRootResolver {
     for (const prefix of prefixes(root, segments)) {
       const info = await lstat(prefix).catch(() => undefined);
       if (!info) return false;
-      if (info.isSymbolicLink() && !await stat(prefix).catch(() => undefined)) return true;
+      if (info.isSymbolicLink() && !(await stat(prefix).catch(() => undefined))) return true;
     }
     return false;
   }
@@ -142,9 +157,16 @@ export class ProjectFilesRootResolver {
   }
 
   /** A folder carries what lies in it, so entries below another requested one are left out. */
-  async resolveForDrag(projectId: string, relativePaths: readonly string[], scopeBucketId?: string, threadId?: string): Promise<string[]> {
+  async resolveForDrag(
+    projectId: string,
+    relativePaths: readonly string[],
+    scopeBucketId?: string,
+    threadId?: string,
+  ): Promise<string[]> {
     const root = await this.projectRoot(projectId, scopeBucketId, threadId);
-    const wanted = [...new Set(relativePaths)].filter((path, _, all) => !all.some(other => path.startsWith(`${other}/`)));
+    const wanted = [...new Set(relativePaths)].filter(
+      (path, _, all) => !all.some((other) => path.startsWith(`${other}/`)),
+    );
     const resolved: string[] = [];
     for (const relativePath of wanted) {
       const path = insidePath(root, validateRelativePath(relativePath));
@@ -155,16 +177,22 @@ export class ProjectFilesRootResolver {
   }
 
   async #findRoot(projectId: string, scopeBucketId?: string): Promise<string> {
-    const folder = scopeBucketId ? await this.#scopeFolder(projectId, scopeBucketId) : await this.#projectFolder(projectId);
+    const folder = scopeBucketId
+      ? await this.#scopeFolder(projectId, scopeBucketId)
+      : await this.#projectFolder(projectId);
     return canonicalFolder(folder, 'Project root is not a directory');
   }
 
   #workspaceOf(projectId: string): ThreadWorkspaceLookup | undefined {
     switch (projectId) {
-      case INBOX_PROJECT_ID: return this.#threadWorkspaces.chatWorkspace;
-      case ASSISTANT_SPACE_ID: return this.#threadWorkspaces.assistant;
-      case GLOBAL_BROWSER_PROJECT_ID: return this.#threadWorkspaces.browser;
-      default: return undefined;
+      case INBOX_PROJECT_ID:
+        return this.#threadWorkspaces.chatWorkspace;
+      case ASSISTANT_SPACE_ID:
+        return this.#threadWorkspaces.assistant;
+      case GLOBAL_BROWSER_PROJECT_ID:
+        return this.#threadWorkspaces.browser;
+      default:
+        return undefined;
     }
   }
 

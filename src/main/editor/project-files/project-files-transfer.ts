@@ -29,8 +29,15 @@ export class ProjectFilesTransfer {
   }
 
   pasteEntry(
-    sourceProjectId: string, sourcePath: string, destinationProjectId: string, destinationDirectory: string, mode: FileTransferMode,
-    sourceScopeId?: string, destinationScopeId?: string, sourceThreadId?: string, destinationThreadId?: string,
+    sourceProjectId: string,
+    sourcePath: string,
+    destinationProjectId: string,
+    destinationDirectory: string,
+    mode: FileTransferMode,
+    sourceScopeId?: string,
+    destinationScopeId?: string,
+    sourceThreadId?: string,
+    destinationThreadId?: string,
   ): Promise<ProjectFileEntry> {
     const { roots, runExclusive, invalidate } = this.#options;
     return runExclusive(async () => {
@@ -41,17 +48,23 @@ export class ProjectFilesTransfer {
       const name = basename(sourcePath);
       const target = await roots.resolveNewPath(destinationRoot, destinationDirectory, name);
       // One project may lie inside another, where the relative paths tell nothing.
-      if (isWithinRoot(source.absolutePath, dirname(target.absolutePath))) throw new Error('A folder cannot be pasted into itself');
+      if (isWithinRoot(source.absolutePath, dirname(target.absolutePath)))
+        throw new Error('A folder cannot be pasted into itself');
       if (source.kind === 'directory') await pasteDirectory(source.absolutePath, target.absolutePath, mode);
       else await (mode === 'move' ? moveFile : copyFileWithTemp)(source.absolutePath, target.absolutePath);
       invalidate(destinationProjectId, destinationScopeId);
-      if (sourceProjectId !== destinationProjectId || sourceScopeId !== destinationScopeId) invalidate(sourceProjectId, sourceScopeId);
+      if (sourceProjectId !== destinationProjectId || sourceScopeId !== destinationScopeId)
+        invalidate(sourceProjectId, sourceScopeId);
       return { name, path: target.relativePath, kind: source.kind };
     });
   }
 
   importPaths(
-    projectId: string, sourcePaths: readonly string[], destinationDirectory: string, scopeBucketId?: string, threadId?: string,
+    projectId: string,
+    sourcePaths: readonly string[],
+    destinationDirectory: string,
+    scopeBucketId?: string,
+    threadId?: string,
   ): Promise<ProjectFileEntry[]> {
     const { roots, runExclusive, invalidate } = this.#options;
     return runExclusive(async () => {
@@ -66,7 +79,11 @@ export class ProjectFilesTransfer {
 
   /** What already lies in the tree moves, everything else is copied. */
   dropPaths(
-    projectId: string, droppedPaths: readonly string[], destinationDirectory: string, scopeBucketId?: string, threadId?: string,
+    projectId: string,
+    droppedPaths: readonly string[],
+    destinationDirectory: string,
+    scopeBucketId?: string,
+    threadId?: string,
   ): Promise<DroppedEntry[]> {
     const { roots, runExclusive, invalidate } = this.#options;
     return runExclusive(async () => {
@@ -81,8 +98,9 @@ export class ProjectFilesTransfer {
       const answers: DroppedEntry[] = [];
       for (const path of dropped) {
         // Its folder carries it.
-        if ([...dropped].some(other => other !== path && isWithinRoot(other, path))) continue;
-        if (path === root || !isWithinRoot(root, path)) answers.push({ entry: await this.#importOne(root, destination, path) });
+        if ([...dropped].some((other) => other !== path && isWithinRoot(other, path))) continue;
+        if (path === root || !isWithinRoot(root, path))
+          answers.push({ entry: await this.#importOne(root, destination, path) });
         else {
           const movedFrom = relativePath(root, path);
           answers.push({ entry: await this.#moveWithinProject(root, movedFrom, destinationDirectory), movedFrom });
@@ -108,7 +126,8 @@ export class ProjectFilesTransfer {
 
   async #importOne(root: string, destination: string, sourcePath: string): Promise<ProjectFileEntry> {
     const source = await resolveImport(sourcePath);
-    if (source.kind === 'directory' && isWithinRoot(source.path, destination)) throw new Error('A folder cannot be imported into itself');
+    if (source.kind === 'directory' && isWithinRoot(source.path, destination))
+      throw new Error('A folder cannot be imported into itself');
     const target = await resolveImportTarget(destination, basename(source.path), source.kind === 'directory');
     const path = relativePath(root, target);
     validateRelativePath(path);
@@ -141,7 +160,8 @@ async function resolveImportTarget(destination: string, name: string, isDirector
   const dot = isDirectory ? -1 : name.lastIndexOf('.');
   const [stem, extension] = dot > 0 ? [name.slice(0, dot), name.slice(dot)] : [name, ''];
   let candidate = join(destination, name);
-  for (let count = 1; await pathExists(candidate); count += 1) candidate = join(destination, `${stem} (${count})${extension}`);
+  for (let count = 1; await pathExists(candidate); count += 1)
+    candidate = join(destination, `${stem} (${count})${extension}`);
   return candidate;
 }
 
@@ -183,14 +203,18 @@ async function copyFileWithTemp(source: string, target: string): Promise<void> {
 
 /** A broken link is there too. */
 async function pathExists(path: string): Promise<boolean> {
-  return lstat(path).then(() => true, (error: unknown) => {
-    if (isMissingPathError(error)) return false;
-    throw error;
-  });
+  return lstat(path).then(
+    () => true,
+    (error: unknown) => {
+      if (isMissingPathError(error)) return false;
+      throw error;
+    },
+  );
 }
 
 function refuseOwnFolder(sourcePath: string, destinationDirectory: string, verb: 'pasted' | 'moved'): void {
-  if (destinationDirectory === sourcePath || destinationDirectory.startsWith(`${sourcePath}/`)) throw new Error(`A folder cannot be ${verb} into itself`);
+  if (destinationDirectory === sourcePath || destinationDirectory.startsWith(`${sourcePath}/`))
+    throw new Error(`A folder cannot be ${verb} into itself`);
 }
 
 function relativePath(root: string, path: string): string {

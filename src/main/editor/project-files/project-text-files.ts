@@ -21,7 +21,11 @@ export async function readResolvedText(target: string, displayPath: string): Pro
  * so that a folder swapped after the check never receives the new bytes.
  */
 export async function writeResolvedText(
-  target: string, displayPath: string, content: string, expectedRevision: string, parent?: string,
+  target: string,
+  displayPath: string,
+  content: string,
+  expectedRevision: string,
+  parent?: string,
 ): Promise<ProjectTextFile> {
   const { file, mode } = await readWithMode(target, displayPath);
   if (file.revision !== expectedRevision) throw new Error(CHANGED);
@@ -29,7 +33,7 @@ export async function writeResolvedText(
   if (bytes.length > MAX_TEXT_FILE_BYTES) throw new Error(TOO_LARGE);
   decodeText(bytes);
 
-  const temporary = temporaryPathFor(target, parent ?? await realpath(dirname(target)));
+  const temporary = temporaryPathFor(target, parent ?? (await realpath(dirname(target))));
   try {
     const handle = await open(temporary, constants.O_WRONLY | constants.O_CREAT | constants.O_EXCL | NO_FOLLOW, mode);
     try {
@@ -57,7 +61,11 @@ async function readWithMode(target: string, displayPath: string): Promise<{ file
     if (info.size > MAX_TEXT_FILE_BYTES) throw new Error(TOO_LARGE);
     const bytes = await handle.readFile();
     const file = {
-      path: displayPath.split(sep).join('/'), content: decodeText(bytes), size: bytes.length, modifiedAt: info.mtimeMs, revision: revisionOf(bytes),
+      path: displayPath.split(sep).join('/'),
+      content: decodeText(bytes),
+      size: bytes.length,
+      modifiedAt: info.mtimeMs,
+      revision: revisionOf(bytes),
     };
     return { file, mode: info.mode & 0o7777 };
   } finally {

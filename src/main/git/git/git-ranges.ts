@@ -6,7 +6,13 @@ type RangeStatus = Pick<GitRangeFile, 'path' | 'oldPath' | 'status'>;
 type RangeCounts = Omit<GitRangeFile, 'status'>;
 
 const STATUSES: Readonly<Record<string, ReceiptFileStatus>> = {
-  A: 'added', C: 'copied', D: 'deleted', M: 'modified', R: 'renamed', T: 'type-changed', U: 'conflicted',
+  A: 'added',
+  C: 'copied',
+  D: 'deleted',
+  M: 'modified',
+  R: 'renamed',
+  T: 'type-changed',
+  U: 'conflicted',
 };
 
 /** Runs git in a checkout and answers what it printed. */
@@ -15,7 +21,9 @@ export type RunGit = (...args: string[]) => Promise<string>;
 /** What changed from one revision to another or, without a second, in the working tree. */
 export async function rangeFiles(git: RunGit, from: string, to?: string): Promise<GitRangeFile[]> {
   const revisions = to === undefined ? [from] : [from, to];
-  const [statuses, counts] = await Promise.all(['--name-status', '--numstat'].map((form) => git('diff', form, '-M', '-z', ...revisions, '--')));
+  const [statuses, counts] = await Promise.all(
+    ['--name-status', '--numstat'].map((form) => git('diff', form, '-M', '-z', ...revisions, '--')),
+  );
   return mergeRangeReads(parseNameStatus(statuses ?? ''), parseNumstat(counts ?? ''));
 }
 

@@ -12,7 +12,13 @@ const INPUT: ScopeWorktreeCreateInput = { title: 'Killed', runSetup: false, envi
 const module = (path: string) => JSON.stringify(new URL(path, import.meta.url).href);
 
 /** Runs an operation in an app of its own, which is killed as soon as the operation reaches a stage. */
-function killAt(stage: string, fixture: Awaited<ReturnType<typeof worktreeFixture>>, operation: string, target: ScopeTarget, input: unknown): void {
+function killAt(
+  stage: string,
+  fixture: Awaited<ReturnType<typeof worktreeFixture>>,
+  operation: string,
+  target: ScopeTarget,
+  input: unknown,
+): void {
   const { databasePath, project } = fixture;
   const source = `
     import { Database } from ${module('../../database/database.ts')};
@@ -36,7 +42,11 @@ test('a worktree that no scope got is taken back after a crash, with its branch'
   killAt('persisting-association', fixture, 'createManagedWorktree', target, INPUT);
   expect(existsSync(join(scopeFolder, 'killed/a.txt'))).toBe(true);
   await service.recover(['p']);
-  expect([readdirSync(scopeFolder), git(repo, 'branch', '--list', 'tdl/*'), rootOf(target)]).toEqual([[], '', { kind: 'project' }]);
+  expect([readdirSync(scopeFolder), git(repo, 'branch', '--list', 'tdl/*'), rootOf(target)]).toEqual([
+    [],
+    '',
+    { kind: 'project' },
+  ]);
 
   // Killed together with the git that fills the checkout.
   writeFileSync(join(repo, '.git/info/attributes'), 'a.txt filter=deadly\n');
@@ -70,15 +80,24 @@ test('a setup that was cut short can be finished, and what was being erased is e
   await using fixture = await worktreeFixture();
   const { service, newScope, rootOf, scopeFolder } = fixture;
   const target = newScope();
-  const append = (text: string) => ({ executable: process.execPath, args: ['-e', `require('fs').appendFileSync('setup.log', '${text}')`] });
-  killAt('setup 2', fixture, 'createManagedWorktree', target, { ...INPUT, runSetup: true, setupCommands: [append('1'), append('2')] });
+  const append = (text: string) => ({
+    executable: process.execPath,
+    args: ['-e', `require('fs').appendFileSync('setup.log', '${text}')`],
+  });
+  killAt('setup 2', fixture, 'createManagedWorktree', target, {
+    ...INPUT,
+    runSetup: true,
+    setupCommands: [append('1'), append('2')],
+  });
   expect(rootOf(target)).toMatchObject({ setup: { state: 'running' } });
   const alive = `.temporary-i-${process.ppid}-0123abcd-1`;
   mkdirSync(join(scopeFolder, alive));
   mkdirSync(join(scopeFolder, '.temporary-i-999999999-0123abcd-1/src'), { recursive: true });
   await service.recover(['p']);
   expect(readdirSync(scopeFolder)).toEqual([alive, 'killed']);
-  expect(rootOf(target)).toMatchObject({ setup: { state: 'interrupted', commands: [], pending: [append('1'), append('2')] } });
+  expect(rootOf(target)).toMatchObject({
+    setup: { state: 'interrupted', commands: [], pending: [append('1'), append('2')] },
+  });
   await service.runSetupFromFailure(target, { runSetup: true });
   expect(readFileSync(join(scopeFolder, 'killed/setup.log'), 'utf8')).toBe('112');
 });

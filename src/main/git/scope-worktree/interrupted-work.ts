@@ -30,7 +30,11 @@ interface AdoptStep {
 }
 
 /** What an operation is about to do, as much as finishing or undoing it takes. */
-export type WorktreeStep = CreateStep | AdoptStep | { kind: 'setup'; directoryName: string } | { kind: 'fetch'; directoryName: string; ref: string };
+export type WorktreeStep =
+  | CreateStep
+  | AdoptStep
+  | { kind: 'setup'; directoryName: string }
+  | { kind: 'fetch'; directoryName: string; ref: string };
 
 type Note = WorktreeStep & { owner: string; startedAt: number };
 
@@ -40,7 +44,12 @@ const NOTE_PREFIX = '.pending-';
  * Runs an operation while a note of it lies on disk: should the app be killed, its next start knows what was begun. A
  * checkout that no scope has got when the operation fails is undone.
  */
-export async function withNote<T>(host: WorktreeHost, project: { id: string; path: string }, step: WorktreeStep, work: () => Promise<T>): Promise<T> {
+export async function withNote<T>(
+  host: WorktreeHost,
+  project: { id: string; path: string },
+  step: WorktreeStep,
+  work: () => Promise<T>,
+): Promise<T> {
   const path = notePath(project.id, step.directoryName);
   await writeNote(path, step);
   try {
@@ -49,7 +58,8 @@ export async function withNote<T>(host: WorktreeHost, project: { id: string; pat
     return result;
   } catch (error) {
     try {
-      if (!findAttached(host, project.id, step)) await undo(project.path, getScopeRootPath(project.id, step.directoryName), step);
+      if (!findAttached(host, project.id, step))
+        await undo(project.path, getScopeRootPath(project.id, step.directoryName), step);
       await rm(path, { force: true });
     } catch (problem) {
       Logger.error('A worktree operation failed and could not be undone; the next start tries again:', problem);
@@ -77,7 +87,7 @@ export async function mendInterruptedWork(host: WorktreeHost, projectId: string)
       if (!name.startsWith(NOTE_PREFIX)) continue;
       const note = await readNote(path);
       if (note && isInstanceAlive(note.owner)) continue;
-      const remaining = note && await mend(host, projectId, note);
+      const remaining = note && (await mend(host, projectId, note));
       if (remaining === undefined) await rm(path, { force: true });
       else waitMs = Math.max(waitMs ?? 0, remaining);
     } catch (error) {
@@ -109,7 +119,8 @@ async function mend(host: WorktreeHost, projectId: string, note: Note): Promise<
     // Git keeps a lock on a checkout while it fills it, and may have outlived the app.
     if (checkout?.locked && age < LONG_GIT_TIMEOUT_MS) return LONG_GIT_TIMEOUT_MS - age;
     // Refused when somebody has found the finished checkout and worked in it.
-    if (checkout && !checkout.locked) await runGitChecked(['worktree', 'remove', path], { cwd: repoPath, timeoutMs: LONG_GIT_TIMEOUT_MS });
+    if (checkout && !checkout.locked)
+      await runGitChecked(['worktree', 'remove', path], { cwd: repoPath, timeoutMs: LONG_GIT_TIMEOUT_MS });
   }
   await undo(repoPath, path, note);
   return undefined;
@@ -120,7 +131,12 @@ function findAttached(host: WorktreeHost, projectId: string, step: WorktreeStep)
 }
 
 /** The user can then run the setup again from where it stopped. */
-async function completeAttached(host: WorktreeHost, projectId: string, { descriptor, path }: ManagedWorktree, step: WorktreeStep): Promise<void> {
+async function completeAttached(
+  host: WorktreeHost,
+  projectId: string,
+  { descriptor, path }: ManagedWorktree,
+  step: WorktreeStep,
+): Promise<void> {
   const { setup } = descriptor;
   const requested = 'setupCommands' in step ? step.setupCommands : undefined;
   if (setup.state === 'running') {
@@ -128,7 +144,8 @@ async function completeAttached(host: WorktreeHost, projectId: string, { descrip
   } else if (setup.state === 'not_run' && requested?.length) {
     writeSetupStatus(host.scopes, projectId, descriptor, { state: 'interrupted', commands: [], pending: requested });
   }
-  if (await pathIsAccessible(path)) await propagateEnvironment(host.projects, projectId, path, descriptor.environmentMode);
+  if (await pathIsAccessible(path))
+    await propagateEnvironment(host.projects, projectId, path, descriptor.environmentMode);
 }
 
 async function undo(repoPath: string, path: string, step: WorktreeStep): Promise<void> {
@@ -148,8 +165,9 @@ async function discardCreated(repoPath: string, path: string, { branch, commit }
 
 /** Puts a worktree of the user's back where it was, with everything in it. */
 async function returnAdopted(repoPath: string, path: string, sourcePath: string): Promise<void> {
-  if (!await pathIsAccessible(path)) return;
-  if (await pathIsAccessible(sourcePath)) throw new Error(`The worktree at ${path} belongs to ${sourcePath}, where there is another folder now`);
+  if (!(await pathIsAccessible(path))) return;
+  if (await pathIsAccessible(sourcePath))
+    throw new Error(`The worktree at ${path} belongs to ${sourcePath}, where there is another folder now`);
   // The folder may have moved without its registration.
   await runGitChecked(['worktree', 'repair', path], { cwd: repoPath });
   await mkdir(dirname(sourcePath), { recursive: true });
@@ -172,7 +190,8 @@ async function writeNote(path: string, step: WorktreeStep): Promise<void> {
   } catch (error) {
     if (errorCode(error) !== 'EEXIST') throw error;
     const earlier = await readNote(path);
-    if (step.kind !== 'setup' || (earlier && isInstanceAlive(earlier.owner))) throw new Error(`The worktree ${step.directoryName} is being worked on already`, { cause: error });
+    if (step.kind !== 'setup' || (earlier && isInstanceAlive(earlier.owner)))
+      throw new Error(`The worktree ${step.directoryName} is being worked on already`, { cause: error });
     // Setting up again is all that an interrupted setup needs.
     await writeFile(path, JSON.stringify(note), { mode: 0o600 });
   }
@@ -191,7 +210,12 @@ async function readNote(path: string): Promise<Note | undefined> {
 
 // Only the app writes these files.
 function isNote(value: unknown): value is Note {
-  return isRecord(value) && isOwnerId(value['owner']) && typeof value['kind'] === 'string' && typeof value['directoryName'] === 'string';
+  return (
+    isRecord(value) &&
+    isOwnerId(value['owner']) &&
+    typeof value['kind'] === 'string' &&
+    typeof value['directoryName'] === 'string'
+  );
 }
 
 function ignoreMissing(error: unknown): void {

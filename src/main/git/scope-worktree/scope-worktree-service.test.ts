@@ -20,19 +20,43 @@ test('a worktree starts from the current branch, a named one or a pull request, 
   const target = newScope();
   const input = { title: 'Faster Search!', runSetup: false, environmentMode: 'copy' } as const;
   const first = await service.createManagedWorktree(target, input, progress);
-  expect(first).toMatchObject({ directoryName: 'faster-search', branch: 'tdl/faster-search', baseBranch: 'main', baseCommit: head, setup: { state: 'not_run' } });
+  expect(first).toMatchObject({
+    directoryName: 'faster-search',
+    branch: 'tdl/faster-search',
+    baseBranch: 'main',
+    baseCommit: head,
+    setup: { state: 'not_run' },
+  });
   expect(rootOf(target)).toEqual(first);
-  expect(stages).toEqual(['discovering-repository', 'naming', 'creating-worktree tdl/faster-search', 'persisting-association', 'environment', 'done']);
+  expect(stages).toEqual([
+    'discovering-repository',
+    'naming',
+    'creating-worktree tdl/faster-search',
+    'persisting-association',
+    'environment',
+    'done',
+  ]);
   expect(readFileSync(join(scopeFolder, 'faster-search/a.txt'), 'utf8')).toBe('one');
-  expect(await service.health(target)).toEqual({ category: 'healthy', expectedPath: join(scopeFolder, 'faster-search') });
+  expect(await service.health(target)).toEqual({
+    category: 'healthy',
+    expectedPath: join(scopeFolder, 'faster-search'),
+  });
 
   git(repo, 'branch', 'old', head);
   git(repo, 'commit', '-qam', 'edited');
   const second = await service.createManagedWorktree(newScope(), { ...input, baseBranch: ' old ' });
   expect(second).toMatchObject({ directoryName: 'faster-search-2', baseBranch: 'old', baseCommit: head });
 
-  const review = await service.createManagedWorktree(newScope(), { ...input, pullRequest: { number: 7, remote: 'origin' } });
-  expect(review).toMatchObject({ directoryName: 'tdl-pr-review-7', branch: 'tdl-pr-review-7', baseBranch: 'refs/pull/7/head', baseCommit: pullRequestHead });
+  const review = await service.createManagedWorktree(newScope(), {
+    ...input,
+    pullRequest: { number: 7, remote: 'origin' },
+  });
+  expect(review).toMatchObject({
+    directoryName: 'tdl-pr-review-7',
+    branch: 'tdl-pr-review-7',
+    baseBranch: 'refs/pull/7/head',
+    baseCommit: pullRequestHead,
+  });
   expect(readFileSync(join(scopeFolder, 'tdl-pr-review-7/pr.txt'), 'utf8')).toBe('from a fork');
   expect(git(repo, 'for-each-ref', 'refs/tdl')).toBe('');
   expect(git(repo, 'branch', '--show-current')).toBe('main');
@@ -44,12 +68,16 @@ test('a worktree starts from the current branch, a named one or a pull request, 
     [{ pullRequest: { number: 8, remote: 'origin' } }, 'git fetch failed'],
   ] as const) {
     const failed = recorder();
-    await expect(service.createManagedWorktree(newScope(), { ...input, ...attempt }, failed.progress)).rejects.toThrow(message);
+    await expect(service.createManagedWorktree(newScope(), { ...input, ...attempt }, failed.progress)).rejects.toThrow(
+      message,
+    );
     expect(failed.stages.at(-1)).toBe('failed');
   }
   // Nothing is made for a scope that can't take it.
   await expect(service.createManagedWorktree(target, input)).rejects.toThrow('already own a worktree');
-  await expect(service.createManagedWorktree({ projectId: 'p', scopeBucketId: 'default' }, input)).rejects.toThrow('The Default scope cannot become a managed worktree');
+  await expect(service.createManagedWorktree({ projectId: 'p', scopeBucketId: 'default' }, input)).rejects.toThrow(
+    'The Default scope cannot become a managed worktree',
+  );
   expect(scopes.getBoard('p').buckets).toHaveLength(count + 3);
   expect(readdirSync(scopeFolder).sort()).toEqual(['faster-search', 'faster-search-2', 'tdl-pr-review-7']);
   expect(git(repo, 'for-each-ref', 'refs/tdl')).toBe('');
@@ -72,7 +100,9 @@ test('a creation that fails leaves neither a folder nor a branch, and touches no
 
   // A branch of that name is the user's.
   git(repo, 'branch', 'tdl/fix-3');
-  await expect(service.createManagedWorktree(newScope(), input)).rejects.toThrow(/git worktree failed with exit code \d+: .*already exists/s);
+  await expect(service.createManagedWorktree(newScope(), input)).rejects.toThrow(
+    /git worktree failed with exit code \d+: .*already exists/s,
+  );
   expect(git(repo, 'branch', '--list', 'tdl/fix-3')).toContain('tdl/fix-3');
 
   commit(repo, '.gitmodules', '[submodule "x"]\n\tpath = x\n\turl = ./x\n');
@@ -81,7 +111,7 @@ test('a creation that fails leaves neither a folder nor a branch, and touches no
   expect(stages).toEqual(['discovering-repository', 'failed submodules', 'failed']);
 });
 
-test('a worktree of the user\'s moves under a scope with everything in it', async () => {
+test("a worktree of the user's moves under a scope with everything in it", async () => {
   await using fixture = await worktreeFixture();
   const { folder, repo, git, service, scopes, newScope, rootOf, scopeFolder } = fixture;
   const source = join(folder, 'mine');
@@ -90,7 +120,13 @@ test('a worktree of the user\'s moves under a scope with everything in it', asyn
   writeFileSync(join(source, 'draft.txt'), 'unsaved');
   symlinkSync(source, join(folder, 'link'));
 
-  expect(await service.detectAdoptable('p', `${join(folder, 'link')}/`)).toEqual({ registered: true, detached: false, path: source, branch: 'feature/login', adoptable: true });
+  expect(await service.detectAdoptable('p', `${join(folder, 'link')}/`)).toEqual({
+    registered: true,
+    detached: false,
+    path: source,
+    branch: 'feature/login',
+    adoptable: true,
+  });
   for (const [path, reason] of [
     [repo, 'The main project checkout cannot be adopted'],
     [join(folder, 'loose'), 'Detached-HEAD worktrees cannot be adopted; check out a branch first'],
@@ -101,34 +137,57 @@ test('a worktree of the user\'s moves under a scope with everything in it', asyn
   }
   await expect(service.detectAdoptable('p', 'mine')).rejects.toThrow('Worktree paths must be absolute');
 
-  scopes.setWorktreeDefaults('p', { setupCommands: [append('ready')], runSetupByDefault: true, environmentMode: 'symlink' });
+  scopes.setWorktreeDefaults('p', {
+    setupCommands: [append('ready')],
+    runSetupByDefault: true,
+    environmentMode: 'symlink',
+  });
   const target = newScope('Login');
   expect(await service.adoptWorktree(target, { sourcePath: source, runSetup: true })).toMatchObject({
-    directoryName: 'feature-login', branch: 'feature/login', baseBranch: 'main', baseCommit: git(repo, 'rev-parse', 'main'), environmentMode: 'symlink',
+    directoryName: 'feature-login',
+    branch: 'feature/login',
+    baseBranch: 'main',
+    baseCommit: git(repo, 'rev-parse', 'main'),
+    environmentMode: 'symlink',
   });
   expect(existsSync(source)).toBe(false);
   expect(readFileSync(join(scopeFolder, 'feature-login/draft.txt'), 'utf8')).toBe('unsaved');
   expect(readFileSync(join(scopeFolder, 'feature-login/setup.log'), 'utf8')).toBe('ready');
   expect(rootOf(target)).toMatchObject({ setup: { state: 'succeeded' } });
   expect((await service.health(target)).category).toBe('healthy');
-  await expect(service.adoptWorktree(newScope(), { sourcePath: join(scopeFolder, 'feature-login'), runSetup: false }))
-    .rejects.toThrow('Branch feature/login is already managed by scope "Login"');
+  await expect(
+    service.adoptWorktree(newScope(), { sourcePath: join(scopeFolder, 'feature-login'), runSetup: false }),
+  ).rejects.toThrow('Branch feature/login is already managed by scope "Login"');
 });
 
 test('environment files come along, setup commands run in order, and a retry goes on to the end of the list', async () => {
   await using fixture = await worktreeFixture();
   const { repo, commit, service, create, newScope, rootOf, scopeFolder } = fixture;
   commit(repo, '.env.production', 'tracked');
-  for (const name of ['.env', '.env.local', '.env.example', '.envrc']) writeFileSync(join(repo, name), name, { mode: 0o600 });
+  for (const name of ['.env', '.env.local', '.env.example', '.envrc'])
+    writeFileSync(join(repo, name), name, { mode: 0o600 });
   symlinkSync(join(repo, '.env'), join(repo, '.env.link'));
 
   const commands = [append('1'), node('process.exit(require("fs").existsSync("go") ? 0 : 3)'), append('3')];
   await expect(create('Set up', commands)).rejects.toThrow(`Setup command 2 failed (${process.execPath})`);
   const path = join(scopeFolder, 'set-up');
   const target = { projectId: 'p', scopeBucketId: fixture.scopes.getBoard('p').buckets[1]?.id ?? '' };
-  expect(readdirSync(path).filter((name) => name.startsWith('.env')).sort()).toEqual(['.env', '.env.local', '.env.production']);
+  expect(
+    readdirSync(path)
+      .filter((name) => name.startsWith('.env'))
+      .sort(),
+  ).toEqual(['.env', '.env.local', '.env.production']);
   expect(lstatSync(join(path, '.env')).mode & 0o777).toBe(0o600);
-  expect(rootOf(target)).toMatchObject({ setup: { state: 'failed', commands: [{ state: 'succeeded', exitCode: 0 }, { state: 'failed', exitCode: 3 }], pending: [commands[2]] } });
+  expect(rootOf(target)).toMatchObject({
+    setup: {
+      state: 'failed',
+      commands: [
+        { state: 'succeeded', exitCode: 0 },
+        { state: 'failed', exitCode: 3 },
+      ],
+      pending: [commands[2]],
+    },
+  });
 
   writeFileSync(join(path, 'go'), '');
   writeFileSync(join(path, '.env'), 'changed');
@@ -137,22 +196,27 @@ test('environment files come along, setup commands run in order, and a retry goe
   expect(stages).toEqual(['environment', 'setup 1', 'setup 2', 'setup 3', 'done', 'done']);
   expect(readFileSync(join(path, 'setup.log'), 'utf8')).toBe('13');
   expect(readFileSync(join(path, '.env'), 'utf8')).toBe('changed');
-  expect(rootOf(target)).toMatchObject({ setup: { state: 'succeeded', commands: [{ index: 0 }, { index: 1 }, { index: 2, exitCode: 0 }] } });
+  expect(rootOf(target)).toMatchObject({
+    setup: { state: 'succeeded', commands: [{ index: 0 }, { index: 1 }, { index: 2, exitCode: 0 }] },
+  });
   await service.runSetupFromFailure(target, { runSetup: true });
   expect(readFileSync(join(path, 'setup.log'), 'utf8')).toBe('13');
 
   const lost = newScope();
   const setupCommands = [{ executable: 'no-such-program', args: [] }];
-  await expect(service.createManagedWorktree(lost, { title: 'Lost', runSetup: true, environmentMode: 'symlink', setupCommands }))
-    .rejects.toThrow('Setup executable not found on PATH: no-such-program');
+  await expect(
+    service.createManagedWorktree(lost, { title: 'Lost', runSetup: true, environmentMode: 'symlink', setupCommands }),
+  ).rejects.toThrow('Setup executable not found on PATH: no-such-program');
   expect(rootOf(lost)).toMatchObject({ setup: { state: 'interrupted', commands: [{ state: 'interrupted' }] } });
   expect(lstatSync(join(scopeFolder, 'lost/.env')).isSymbolicLink()).toBe(true);
 });
 
-test('git\'s worktree list is read with its reasons', () => {
-  const output = 'worktree /r\0HEAD a\0branch refs/heads/main\0\0worktree /w x\0HEAD b\0detached\0locked on a disk\0prunable gitdir file points nowhere\0\0';
+test("git's worktree list is read with its reasons", () => {
+  const output =
+    'worktree /r\0HEAD a\0branch refs/heads/main\0\0worktree /w x\0HEAD b\0detached\0locked on a disk\0prunable gitdir file points nowhere\0\0';
   const flags = { bare: false, detached: false, locked: false, prunable: false };
   expect(parseWorktreePorcelain(output).entries).toEqual([
-    { ...flags, path: '/r', head: 'refs/heads/main' }, { ...flags, path: '/w x', detached: true, locked: true, prunable: true },
+    { ...flags, path: '/r', head: 'refs/heads/main' },
+    { ...flags, path: '/w x', detached: true, locked: true, prunable: true },
   ]);
 });

@@ -1,8 +1,24 @@
 import { KeyedQueue } from '../../../lib/keyed-queue.ts';
-import type { EnvironmentMode, ScopeTarget, ScopeWorktreeHealth, SetupCommandSpec, WorktreeRegistration, WorktreeScopeRoot } from '../../../lib/types/scope.ts';
 import type {
-  AdoptableWorktreeInfo, ScopeLifecycleAction, ScopeLifecyclePreflight, ScopeLifecycleSnapshot, ScopeMergeMode, ScopeMergeOutcome, ScopeMergePreflight,
-  ScopeWorktreeAdoptInput, ScopeWorktreeCreateInput, WorktreeProgress, WorktreeSourceInfo,
+  EnvironmentMode,
+  ScopeTarget,
+  ScopeWorktreeHealth,
+  SetupCommandSpec,
+  WorktreeRegistration,
+  WorktreeScopeRoot,
+} from '../../../lib/types/scope.ts';
+import type {
+  AdoptableWorktreeInfo,
+  ScopeLifecycleAction,
+  ScopeLifecyclePreflight,
+  ScopeLifecycleSnapshot,
+  ScopeMergeMode,
+  ScopeMergeOutcome,
+  ScopeMergePreflight,
+  ScopeWorktreeAdoptInput,
+  ScopeWorktreeCreateInput,
+  WorktreeProgress,
+  WorktreeSourceInfo,
 } from '../../../lib/types/scope-worktree.ts';
 import type { ScopeManager } from '../../engines/scope-manager.ts';
 import { mendInterruptedWork, withNote } from './interrupted-work.ts';
@@ -39,7 +55,11 @@ export class ScopeWorktreeService {
   readonly #lifecycle: WorktreeLifecycle;
   readonly #merge: WorktreeMerge;
 
-  constructor(scopes: ScopeManager, projects: WorktreeProjects, { activeProcesses, scopeThreads, watchProcess, onBoardChanged }: ScopeWorktreeOptions = {}) {
+  constructor(
+    scopes: ScopeManager,
+    projects: WorktreeProjects,
+    { activeProcesses, scopeThreads, watchProcess, onBoardChanged }: ScopeWorktreeOptions = {},
+  ) {
     const changed = <Result>(projectId: string, scopeBucketId: string, result: Result): Result => {
       onBoardChanged?.({ projectId, scopeBucketId });
       return result;
@@ -50,28 +70,40 @@ export class ScopeWorktreeService {
       scopes: {
         getBoard: (projectId) => scopes.getBoard(projectId),
         getBoardSnapshot: (projectId) => scopes.getBoardSnapshot(projectId),
-        attachManagedRoot: (projectId, bucketId, root) => changed(projectId, bucketId, scopes.attachManagedRoot(projectId, bucketId, root)),
-        detachManagedRoot: (projectId, bucketId) => changed(projectId, bucketId, scopes.detachManagedRoot(projectId, bucketId)),
+        attachManagedRoot: (projectId, bucketId, root) =>
+          changed(projectId, bucketId, scopes.attachManagedRoot(projectId, bucketId, root)),
+        detachManagedRoot: (projectId, bucketId) =>
+          changed(projectId, bucketId, scopes.detachManagedRoot(projectId, bucketId)),
         deleteBucket: (projectId, bucketId) => changed(projectId, bucketId, scopes.deleteBucket(projectId, bucketId)),
       },
     };
     this.#inspector = new ScopeWorktreeHealthInspector(this.#host);
     this.#lifecycle = new WorktreeLifecycle(this.#host, activeProcesses);
     this.#merge = new WorktreeMerge(this.#host, {
-      health: (target) => this.health(target), hasActiveProcesses: (target) => this.#lifecycle.hasActiveProcesses(target), scopeThreads,
+      health: (target) => this.health(target),
+      hasActiveProcesses: (target) => this.#lifecycle.hasActiveProcesses(target),
+      scopeThreads,
     });
   }
 
   /** Mends what earlier runs of the app left half done. Never rejects. */
   async recover(projectIds: readonly string[]): Promise<void> {
-    await Promise.all(projectIds.map(async (projectId) => {
-      const waitMs = await this.enqueue(projectId, () => mendInterruptedWork(this.#host, projectId));
-      if (waitMs !== undefined) setTimeout(() => void this.recover([projectId]), waitMs).unref();
-    }));
+    await Promise.all(
+      projectIds.map(async (projectId) => {
+        const waitMs = await this.enqueue(projectId, () => mendInterruptedWork(this.#host, projectId));
+        if (waitMs !== undefined) setTimeout(() => void this.recover([projectId]), waitMs).unref();
+      }),
+    );
   }
 
-  createManagedWorktree(target: ScopeTarget, input: ScopeWorktreeCreateInput, progress?: WorktreeProgress): Promise<WorktreeScopeRoot> {
-    return this.enqueue(target.projectId, () => announcingFailure(progress, () => createManagedWorktree(this.#host, target, input, progress)));
+  createManagedWorktree(
+    target: ScopeTarget,
+    input: ScopeWorktreeCreateInput,
+    progress?: WorktreeProgress,
+  ): Promise<WorktreeScopeRoot> {
+    return this.enqueue(target.projectId, () =>
+      announcingFailure(progress, () => createManagedWorktree(this.#host, target, input, progress)),
+    );
   }
 
   async sourceInfo(projectId: string): Promise<WorktreeSourceInfo> {
@@ -84,37 +116,64 @@ export class ScopeWorktreeService {
     return detectAdoptable(this.#host, projectId, sourcePath);
   }
 
-  adoptWorktree(target: ScopeTarget, input: ScopeWorktreeAdoptInput, progress?: WorktreeProgress): Promise<WorktreeScopeRoot> {
-    return this.enqueue(target.projectId, () => announcingFailure(progress, () => adoptWorktree(this.#host, target, input, progress)));
+  adoptWorktree(
+    target: ScopeTarget,
+    input: ScopeWorktreeAdoptInput,
+    progress?: WorktreeProgress,
+  ): Promise<WorktreeScopeRoot> {
+    return this.enqueue(target.projectId, () =>
+      announcingFailure(progress, () => adoptWorktree(this.#host, target, input, progress)),
+    );
   }
 
   /** Goes on with the command that stopped the last run, and finishes the list. Answers the descriptor as it was before. */
-  runSetupFromFailure(target: ScopeTarget, { runSetup }: { runSetup: boolean }, progress?: WorktreeProgress): Promise<WorktreeScopeRoot> {
-    return this.enqueue(target.projectId, () => announcingFailure(progress, async () => {
-      const { projectId } = target;
-      const { descriptor, path } = requireManaged(this.#host, target);
-      const project = await requireLocalProject(this.#host, projectId);
-      const { commands, startIndex } = remainingSetup(descriptor.setup);
-      if (!runSetup || (commands.length > 0 && startIndex === commands.length)) {
-        await this.propagateEnvironment(projectId, path, descriptor.environmentMode, progress);
-      } else {
-        await withNote(this.#host, project, { kind: 'setup', directoryName: descriptor.directoryName }, () => (
-          commands.length > 0
-            ? this.runEnvironmentAndSetup(projectId, path, descriptor, commands, progress, { startIndex })
-            : this.runEnvironmentAndSetup(projectId, path, descriptor, this.#host.scopes.getBoard(projectId).worktreeDefaults.setupCommands, progress)
-        ));
-      }
-      progress?.({ stage: 'done' });
-      return descriptor;
-    }));
+  runSetupFromFailure(
+    target: ScopeTarget,
+    { runSetup }: { runSetup: boolean },
+    progress?: WorktreeProgress,
+  ): Promise<WorktreeScopeRoot> {
+    return this.enqueue(target.projectId, () =>
+      announcingFailure(progress, async () => {
+        const { projectId } = target;
+        const { descriptor, path } = requireManaged(this.#host, target);
+        const project = await requireLocalProject(this.#host, projectId);
+        const { commands, startIndex } = remainingSetup(descriptor.setup);
+        if (!runSetup || (commands.length > 0 && startIndex === commands.length)) {
+          await this.propagateEnvironment(projectId, path, descriptor.environmentMode, progress);
+        } else {
+          await withNote(this.#host, project, { kind: 'setup', directoryName: descriptor.directoryName }, () =>
+            commands.length > 0
+              ? this.runEnvironmentAndSetup(projectId, path, descriptor, commands, progress, { startIndex })
+              : this.runEnvironmentAndSetup(
+                  projectId,
+                  path,
+                  descriptor,
+                  this.#host.scopes.getBoard(projectId).worktreeDefaults.setupCommands,
+                  progress,
+                ),
+          );
+        }
+        progress?.({ stage: 'done' });
+        return descriptor;
+      }),
+    );
   }
 
-  propagateEnvironment(projectId: string, worktreePath: string, mode: EnvironmentMode, progress?: WorktreeProgress): Promise<void> {
+  propagateEnvironment(
+    projectId: string,
+    worktreePath: string,
+    mode: EnvironmentMode,
+    progress?: WorktreeProgress,
+  ): Promise<void> {
     return propagateEnvironment(this.#host.projects, projectId, worktreePath, mode, progress);
   }
 
   runEnvironmentAndSetup(
-    projectId: string, worktreePath: string, descriptor: WorktreeScopeRoot, commands: readonly SetupCommandSpec[], progress?: WorktreeProgress,
+    projectId: string,
+    worktreePath: string,
+    descriptor: WorktreeScopeRoot,
+    commands: readonly SetupCommandSpec[],
+    progress?: WorktreeProgress,
     resume?: { startIndex: number },
   ): Promise<void> {
     return runEnvironmentAndSetup(this.#host, projectId, worktreePath, descriptor, commands, progress, resume);
@@ -152,8 +211,15 @@ export class ScopeWorktreeService {
   }
 
   /** `settleThreads` runs once the checkout is gone, before the scope leaves the board. */
-  confirmDeleteScope(target: ScopeTarget, token: string, deleteBranch: boolean, settleThreads?: () => Promise<void>): Promise<void> {
-    return this.enqueue(target.projectId, () => this.#lifecycle.deleteScope(target, token, deleteBranch, settleThreads));
+  confirmDeleteScope(
+    target: ScopeTarget,
+    token: string,
+    deleteBranch: boolean,
+    settleThreads?: () => Promise<void>,
+  ): Promise<void> {
+    return this.enqueue(target.projectId, () =>
+      this.#lifecycle.deleteScope(target, token, deleteBranch, settleThreads),
+    );
   }
 
   confirmDeleteBranch(target: ScopeTarget, token: string): Promise<void> {
@@ -167,14 +233,20 @@ export class ScopeWorktreeService {
 
   /** Lets every scope of a project work in the project's folder. Touches no file. */
   detachAll(projectId: string): void {
-    for (const { bucket } of managedWorktrees(this.#host, projectId)) this.#host.scopes.detachManagedRoot(projectId, bucket.id);
+    for (const { bucket } of managedWorktrees(this.#host, projectId))
+      this.#host.scopes.detachManagedRoot(projectId, bucket.id);
   }
 
   mergePreflight(target: ScopeTarget, mergeTarget: ScopeTarget, mode: ScopeMergeMode): Promise<ScopeMergePreflight> {
     return this.enqueue(target.projectId, () => this.#merge.preflight(target, mergeTarget, mode));
   }
 
-  confirmMerge(target: ScopeTarget, mergeTarget: ScopeTarget, mode: ScopeMergeMode, token: string): Promise<ScopeMergeOutcome> {
+  confirmMerge(
+    target: ScopeTarget,
+    mergeTarget: ScopeTarget,
+    mode: ScopeMergeMode,
+    token: string,
+  ): Promise<ScopeMergeOutcome> {
     return this.enqueue(target.projectId, () => this.#merge.merge(target, mergeTarget, mode, token));
   }
 

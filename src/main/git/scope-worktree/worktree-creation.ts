@@ -4,7 +4,16 @@ import { dirname } from 'node:path';
 import type { ScopeTarget, WorktreeScopeRoot } from '../../../lib/types/scope.ts';
 import type { ScopeWorktreeCreateInput, WorktreeProgress } from '../../../lib/types/scope-worktree.ts';
 import { withNote } from './interrupted-work.ts';
-import { asCommit, hasTrackedSubmodules, LONG_GIT_TIMEOUT_MS, readBranchCommit, readCommit, readCurrentCheckout, refOf, runGitChecked } from './worktree-git.ts';
+import {
+  asCommit,
+  hasTrackedSubmodules,
+  LONG_GIT_TIMEOUT_MS,
+  readBranchCommit,
+  readCommit,
+  readCurrentCheckout,
+  refOf,
+  runGitChecked,
+} from './worktree-git.ts';
 import { requireFreeScope, requireGitProject } from './worktree-host.ts';
 import type { WorktreeHost } from './worktree-host.ts';
 import { deriveNames } from './worktree-names.ts';
@@ -17,7 +26,10 @@ interface WorktreeBase {
 
 /** Answers the descriptor as it was attached; the board holds what came of the setup. */
 export async function createManagedWorktree(
-  host: WorktreeHost, target: ScopeTarget, input: ScopeWorktreeCreateInput, progress?: WorktreeProgress,
+  host: WorktreeHost,
+  target: ScopeTarget,
+  input: ScopeWorktreeCreateInput,
+  progress?: WorktreeProgress,
 ): Promise<WorktreeScopeRoot> {
   const { projectId, scopeBucketId } = target;
   progress?.({ stage: 'discovering-repository' });
@@ -33,16 +45,33 @@ export async function createManagedWorktree(
     ? await deriveNames(host, projectId, project.path, `tdl-pr-review-${pullRequest.number}`, progress, '')
     : await deriveNames(host, projectId, project.path, input.title, progress);
 
-  const setupCommands = input.runSetup ? input.setupCommands ?? host.scopes.getBoard(projectId).worktreeDefaults.setupCommands : undefined;
-  const isBranchNew = await readCommit(project.path, refOf(branch)) === undefined;
-  const step = { kind: 'create', directoryName, branch, ...(isBranchNew && { commit: base.commit }), ...(setupCommands && { setupCommands }) } as const;
+  const setupCommands = input.runSetup
+    ? (input.setupCommands ?? host.scopes.getBoard(projectId).worktreeDefaults.setupCommands)
+    : undefined;
+  const isBranchNew = (await readCommit(project.path, refOf(branch))) === undefined;
+  const step = {
+    kind: 'create',
+    directoryName,
+    branch,
+    ...(isBranchNew && { commit: base.commit }),
+    ...(setupCommands && { setupCommands }),
+  } as const;
   return withNote(host, project, step, async () => {
     progress?.({ stage: 'creating-worktree', detail: branch });
     await mkdir(dirname(path), { recursive: true, mode: 0o700 });
-    await runGitChecked(['worktree', 'add', '-b', branch, path, base.commit], { cwd: project.path, timeoutMs: LONG_GIT_TIMEOUT_MS });
+    await runGitChecked(['worktree', 'add', '-b', branch, path, base.commit], {
+      cwd: project.path,
+      timeoutMs: LONG_GIT_TIMEOUT_MS,
+    });
 
     const descriptor: WorktreeScopeRoot = {
-      kind: 'worktree', directoryName, branch, baseBranch: base.branch, baseCommit: base.commit, createdAt: Date.now(), environmentMode,
+      kind: 'worktree',
+      directoryName,
+      branch,
+      baseBranch: base.branch,
+      baseCommit: base.commit,
+      createdAt: Date.now(),
+      environmentMode,
       setup: { state: 'not_run', commands: [] },
     };
     progress?.({ stage: 'persisting-association' });
@@ -54,7 +83,11 @@ export async function createManagedWorktree(
   });
 }
 
-async function chooseBase(host: WorktreeHost, project: { id: string; path: string }, { pullRequest, baseBranch }: ScopeWorktreeCreateInput): Promise<WorktreeBase> {
+async function chooseBase(
+  host: WorktreeHost,
+  project: { id: string; path: string },
+  { pullRequest, baseBranch }: ScopeWorktreeCreateInput,
+): Promise<WorktreeBase> {
   if (pullRequest) return fetchReviewHead(host, project, pullRequest);
   const branch = baseBranch?.trim();
   return branch ? { branch, commit: await readBranchCommit(project.path, branch) } : readCurrentCheckout(project.path);
@@ -62,7 +95,9 @@ async function chooseBase(host: WorktreeHost, project: { id: string; path: strin
 
 /** The head of a pull request, without a change to any branch or checkout. */
 async function fetchReviewHead(
-  host: WorktreeHost, project: { id: string; path: string }, { number, remote }: NonNullable<ScopeWorktreeCreateInput['pullRequest']>,
+  host: WorktreeHost,
+  project: { id: string; path: string },
+  { number, remote }: NonNullable<ScopeWorktreeCreateInput['pullRequest']>,
 ): Promise<WorktreeBase> {
   const options = { cwd: project.path };
   const remotes = (await runGitChecked(['remote'], options)).trim().split(/\r?\n/);
@@ -71,7 +106,10 @@ async function fetchReviewHead(
   const ref = `refs/tdl/pr-review/${name}`;
   const branch = `refs/pull/${number}/head`;
   return withNote(host, project, { kind: 'fetch', directoryName: name, ref }, async () => {
-    await runGitChecked(['fetch', '--no-tags', '--no-write-fetch-head', '--', remote, `${branch}:${ref}`], { ...options, timeoutMs: LONG_GIT_TIMEOUT_MS });
+    await runGitChecked(['fetch', '--no-tags', '--no-write-fetch-head', '--', remote, `${branch}:${ref}`], {
+      ...options,
+      timeoutMs: LONG_GIT_TIMEOUT_MS,
+    });
     const commit = asCommit(await runGitChecked(['rev-parse', '--verify', `${ref}^{commit}`], options));
     if (commit === undefined) throw new Error(`Pull request ${number} has no commit`);
     await runGitChecked(['update-ref', '-d', ref], options);

@@ -12,7 +12,16 @@ import { ScopeWorktreeService } from './scope-worktree-service.ts';
 import type { ScopeWorktreeOptions } from './scope-worktree-service.ts';
 
 export const PROJECT: Project = {
-  id: 'p', name: 'P', path: '', source: 'local', providerId: '', workflowId: 'default', threadLimit: 70, changeTrackingMode: 'git', createdAt: 1, updatedAt: 1,
+  id: 'p',
+  name: 'P',
+  path: '',
+  source: 'local',
+  providerId: '',
+  workflowId: 'default',
+  threadLimit: 70,
+  changeTrackingMode: 'git',
+  createdAt: 1,
+  updatedAt: 1,
 };
 
 /** Tests run many gits, and each may take its time on a busy machine. */
@@ -66,18 +75,39 @@ export async function worktreeFixture(options: ScopeWorktreeOptions = {}) {
   await database.init();
   const scopes = new ScopeManager(database);
   const project = { ...PROJECT, path: repo };
-  const projects = { getProject: async (id: string) => id === project.id ? project : undefined };
+  const projects = { getProject: async (id: string) => (id === project.id ? project : undefined) };
   const service = new ScopeWorktreeService(scopes, projects, options);
-  const newScope = (name = 'Scope'): ScopeTarget => ({ projectId: 'p', scopeBucketId: scopes.createBucket('p', { name }).bucket.id });
+  const newScope = (name = 'Scope'): ScopeTarget => ({
+    projectId: 'p',
+    scopeBucketId: scopes.createBucket('p', { name }).bucket.id,
+  });
   const create = async (title: string, setupCommands?: SetupCommandSpec[]) => {
     const target = newScope(title);
-    const root = await service.createManagedWorktree(target, { title, runSetup: setupCommands !== undefined, environmentMode: 'copy', ...(setupCommands && { setupCommands }) });
+    const root = await service.createManagedWorktree(target, {
+      title,
+      runSetup: setupCommands !== undefined,
+      environmentMode: 'copy',
+      ...(setupCommands && { setupCommands }),
+    });
     return { target, root, path: join(folder, 'config/projects/p/scope', root.directoryName) };
   };
   return {
-    folder, repo, git, commit, pullRequestHead, database, databasePath, scopes, project, projects, service, newScope, create,
+    folder,
+    repo,
+    git,
+    commit,
+    pullRequestHead,
+    database,
+    databasePath,
+    scopes,
+    project,
+    projects,
+    service,
+    newScope,
+    create,
     scopeFolder: join(folder, 'config/projects/p/scope'),
-    rootOf: ({ scopeBucketId }: ScopeTarget) => scopes.getBoard('p').buckets.find(({ id }) => id === scopeBucketId)?.root,
+    rootOf: ({ scopeBucketId }: ScopeTarget) =>
+      scopes.getBoard('p').buckets.find(({ id }) => id === scopeBucketId)?.root,
     async [Symbol.asyncDispose]() {
       await database.close();
       delete process.env['RERORUV_CONFIG_ROOT'];
@@ -88,5 +118,8 @@ export async function worktreeFixture(options: ScopeWorktreeOptions = {}) {
 
 export function recorder(): { stages: string[]; progress: (event: WorktreeProgressEvent) => void } {
   const stages: string[] = [];
-  return { stages, progress: ({ stage, detail }) => void stages.push(detail === undefined ? stage : `${stage} ${detail}`) };
+  return {
+    stages,
+    progress: ({ stage, detail }) => void stages.push(detail === undefined ? stage : `${stage} ${detail}`),
+  };
 }

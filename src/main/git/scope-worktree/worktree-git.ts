@@ -15,12 +15,18 @@ export interface GitOptions {
 }
 
 /** What git printed; fails when git does, in words for the user. */
-export async function runGitChecked(args: readonly string[], { cwd, timeoutMs = GIT_TIMEOUT_MS }: GitOptions): Promise<string> {
+export async function runGitChecked(
+  args: readonly string[],
+  { cwd, timeoutMs = GIT_TIMEOUT_MS }: GitOptions,
+): Promise<string> {
   const { stdout, stderr, exitCode, timedOut } = await runExecutable(gitExecutable, args, cwd, timeoutMs);
   if (timedOut) throw new Error(`git command timed out: git ${args[0]}`);
   if (exitCode === 0) return stdout;
   // A merge prints what it begins to the one, and why it stopped to the other.
-  const detail = [stderr, stdout].map((text) => text.trim()).filter(Boolean).join('\n');
+  const detail = [stderr, stdout]
+    .map((text) => text.trim())
+    .filter(Boolean)
+    .join('\n');
   throw new Error(`git ${args[0]} failed with exit code ${exitCode}${detail && `: ${detail}`}`);
 }
 
@@ -38,7 +44,7 @@ export function parseWorktreePorcelain(output: string): { entries: WorktreeRegis
       open = undefined;
       continue;
     }
-    if (!open) entries.push(open = { path: '', bare: false, detached: false, locked: false, prunable: false });
+    if (!open) entries.push((open = { path: '', bare: false, detached: false, locked: false, prunable: false }));
     if (field === 'bare' || field === 'detached') open[field] = true;
     // A reason may follow both.
     else if (field.startsWith('prunable')) open.prunable = true;
@@ -51,7 +57,9 @@ export function parseWorktreePorcelain(output: string): { entries: WorktreeRegis
 
 /** The repository's main checkout comes first. */
 export async function listWorktrees(repoPath: string): Promise<WorktreeRegistration[]> {
-  const { entries } = parseWorktreePorcelain(await runGit(['worktree', 'list', '--porcelain', '-z'], { cwd: repoPath }));
+  const { entries } = parseWorktreePorcelain(
+    await runGit(['worktree', 'list', '--porcelain', '-z'], { cwd: repoPath }),
+  );
   // Git writes every path with forward slashes.
   return entries.map((entry) => ({ ...entry, path: resolve(entry.path) }));
 }
@@ -65,13 +73,21 @@ export function refOf(branch: string): string {
 }
 
 export async function isGitRepository(path: string): Promise<boolean> {
-  return runGit(['rev-parse', '--is-inside-work-tree'], { cwd: path }).then((answer) => answer.trim() === 'true', () => false);
+  return runGit(['rev-parse', '--is-inside-work-tree'], { cwd: path }).then(
+    (answer) => answer.trim() === 'true',
+    () => false,
+  );
 }
 
 export async function hasTrackedSubmodules(repoPath: string): Promise<boolean> {
-  const paths = runGit(['config', '--blob', ':.gitmodules', '--get-regexp', String.raw`^submodule\..*\.path$`], { cwd: repoPath });
+  const paths = runGit(['config', '--blob', ':.gitmodules', '--get-regexp', String.raw`^submodule\..*\.path$`], {
+    cwd: repoPath,
+  });
   // Git fails without such a file, too.
-  return paths.then((output) => output !== '', () => false);
+  return paths.then(
+    (output) => output !== '',
+    () => false,
+  );
 }
 
 export async function resolveRepositoryRoot(repoPath: string): Promise<string> {
@@ -79,9 +95,11 @@ export async function resolveRepositoryRoot(repoPath: string): Promise<string> {
 }
 
 export async function readCurrentCheckout(repoPath: string): Promise<{ branch: string; commit: string }> {
-  const branch = (await runGit(['rev-parse', '--abbrev-ref', 'HEAD'], { cwd: repoPath }).catch((cause: unknown) => {
-    throw new Error('The repository has no commit yet, and a worktree starts from one', { cause });
-  })).trim();
+  const branch = (
+    await runGit(['rev-parse', '--abbrev-ref', 'HEAD'], { cwd: repoPath }).catch((cause: unknown) => {
+      throw new Error('The repository has no commit yet, and a worktree starts from one', { cause });
+    })
+  ).trim();
   if (branch === 'HEAD') throw new Error('Managed worktrees require a named current branch (detached HEAD)');
   return { branch, commit: (await runGit(['rev-parse', 'HEAD'], { cwd: repoPath })).trim() };
 }
@@ -107,7 +125,8 @@ export function asCommit(answer: string): string | undefined {
 /** Deletes a branch that still stands where it was made and that no checkout is on; commits are never lost with it. */
 export async function deleteUnusedBranch(repoPath: string, branch: string, commit: string): Promise<void> {
   const worktrees = await listWorktrees(repoPath);
-  if (worktrees.some(({ head }) => head === refOf(branch)) || await readCommit(repoPath, refOf(branch)) !== commit) return;
+  if (worktrees.some(({ head }) => head === refOf(branch)) || (await readCommit(repoPath, refOf(branch))) !== commit)
+    return;
   await runGit(['update-ref', '-d', refOf(branch), commit], { cwd: repoPath });
 }
 

@@ -18,25 +18,34 @@ export class ScopeWorktreeHealthInspector {
 
   constructor(host: WorktreeHost) {
     this.#host = host;
-    this.#resolver = new ScopeRootResolver(host.projects, { getBoardSnapshot: (projectId) => host.scopes.getBoardSnapshot(projectId) }, { listWorktrees });
+    this.#resolver = new ScopeRootResolver(
+      host.projects,
+      { getBoardSnapshot: (projectId) => host.scopes.getBoardSnapshot(projectId) },
+      { listWorktrees },
+    );
   }
 
   async health(target: ScopeTarget): Promise<ScopeWorktreeHealth> {
     const resolution = await this.#resolver.resolve(target);
-    if (resolution.ok) return isManagedScopeRoot(resolution.rootDescriptor) ? { category: 'healthy', expectedPath: resolution.root } : { category: 'not-managed' };
+    if (resolution.ok)
+      return isManagedScopeRoot(resolution.rootDescriptor)
+        ? { category: 'healthy', expectedPath: resolution.root }
+        : { category: 'not-managed' };
     // Without an expected folder there is no checkout to speak of.
     return resolution.health.expectedPath === undefined ? { category: 'not-managed' } : resolution.health;
   }
 
   async repair(target: ScopeTarget): Promise<ScopeWorktreeHealth> {
     const { category, actualPath } = await this.health(target);
-    if (category === 'healthy' || category === 'not-managed' || category === 'repository-unavailable') return this.health(target);
+    if (category === 'healthy' || category === 'not-managed' || category === 'repository-unavailable')
+      return this.health(target);
     const { descriptor, path } = requireManaged(this.#host, target);
     const { path: repoPath } = await requireLocalProject(this.#host, target.projectId);
     const { branch } = descriptor;
     if (category === 'missing') await restoreOrReturn(repoPath, path, branch);
     else if (category === 'locked') await runGitChecked(['worktree', 'unlock', path], { cwd: repoPath });
-    else if (category === 'branch-mismatch') await runGitChecked(['switch', '--no-guess', branch], { cwd: path, timeoutMs: LONG_GIT_TIMEOUT_MS });
+    else if (category === 'branch-mismatch')
+      await runGitChecked(['switch', '--no-guess', branch], { cwd: path, timeoutMs: LONG_GIT_TIMEOUT_MS });
     else if (category === 'path-mismatch' && actualPath !== undefined) await moveBack(repoPath, actualPath, path);
     else await relink(repoPath, path, branch);
     await propagateEnvironment(this.#host.projects, target.projectId, path, descriptor.environmentMode);
@@ -46,15 +55,19 @@ export class ScopeWorktreeHealthInspector {
 
 /** The user may have moved the checkout instead of deleting it. */
 async function restoreOrReturn(repoPath: string, expectedPath: string, branch: string): Promise<void> {
-  const moved = (await listWorktrees(repoPath)).find(({ head, path }) => head === refOf(branch) && path !== expectedPath);
-  if (moved && await pathIsAccessible(moved.path)) await moveBack(repoPath, moved.path, expectedPath);
+  const moved = (await listWorktrees(repoPath)).find(
+    ({ head, path }) => head === refOf(branch) && path !== expectedPath,
+  );
+  if (moved && (await pathIsAccessible(moved.path))) await moveBack(repoPath, moved.path, expectedPath);
   else await restoreCheckout(repoPath, expectedPath, branch);
 }
 
 export async function restoreCheckout(repoPath: string, expectedPath: string, branch: string): Promise<void> {
-  if (await readCommit(repoPath, refOf(branch)) === undefined) {
-    throw new Error(`The managed branch ${branch} no longer exists, so its checkout cannot be restored. Delete the scope to clear its record, `
-      + 'or restore the branch from the remote and then run "Repair worktree" again.');
+  if ((await readCommit(repoPath, refOf(branch))) === undefined) {
+    throw new Error(
+      `The managed branch ${branch} no longer exists, so its checkout cannot be restored. Delete the scope to clear its record, ` +
+        'or restore the branch from the remote and then run "Repair worktree" again.',
+    );
   }
   await dropRegistration(repoPath, expectedPath);
   await mkdir(dirname(expectedPath), { recursive: true, mode: 0o700 });
@@ -81,14 +94,17 @@ async function inTemporaryPlace(repoPath: string, path: string, work: (place: st
 async function moveBack(repoPath: string, actualPath: string, expectedPath: string): Promise<void> {
   const options = { cwd: repoPath, timeoutMs: LONG_GIT_TIMEOUT_MS };
   // Moved without git: only the registration is behind.
-  if (!await pathIsAccessible(actualPath)) {
+  if (!(await pathIsAccessible(actualPath))) {
     await runGitChecked(['worktree', 'repair', expectedPath], options);
     return;
   }
   // Git would move the checkout into a folder that is there. An empty one makes room, anything else may be work.
   await rmdir(expectedPath).catch((cause: unknown) => {
     if (cause instanceof Error && 'code' in cause && cause.code === 'ENOENT') return;
-    throw new Error(`The checkout is at ${actualPath}, but ${expectedPath} holds other files. Move them away, then run "Repair worktree" again.`, { cause });
+    throw new Error(
+      `The checkout is at ${actualPath}, but ${expectedPath} holds other files. Move them away, then run "Repair worktree" again.`,
+      { cause },
+    );
   });
   await mkdir(dirname(expectedPath), { recursive: true, mode: 0o700 });
   await runGitChecked(['worktree', 'move', actualPath, expectedPath], options);
@@ -101,7 +117,8 @@ async function moveBack(repoPath: string, actualPath: string, expectedPath: stri
 async function relink(repoPath: string, path: string, branch: string): Promise<void> {
   const options = { cwd: repoPath, timeoutMs: LONG_GIT_TIMEOUT_MS };
   const link = join(path, '.git');
-  if ((await lstat(link).catch(() => undefined))?.isDirectory()) throw new Error(`${path} holds a repository of its own, so it cannot be linked to the project's`);
+  if ((await lstat(link).catch(() => undefined))?.isDirectory())
+    throw new Error(`${path} holds a repository of its own, so it cannot be linked to the project's`);
   await runGitChecked(['worktree', 'repair'], options);
   if ((await listWorktrees(repoPath)).some((entry) => entry.path === path)) return;
   await inTemporaryPlace(repoPath, path, async (place) => {

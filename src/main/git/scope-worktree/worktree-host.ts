@@ -5,7 +5,10 @@ import type { ScopeManager } from '../../engines/scope-manager.ts';
 import { getScopeRootPath } from '../../storage/config-files.ts';
 import { isGitRepository } from './worktree-git.ts';
 
-export type WorktreeBoards = Pick<ScopeManager, 'getBoard' | 'getBoardSnapshot' | 'attachManagedRoot' | 'detachManagedRoot' | 'deleteBucket'>;
+export type WorktreeBoards = Pick<
+  ScopeManager,
+  'getBoard' | 'getBoardSnapshot' | 'attachManagedRoot' | 'detachManagedRoot' | 'deleteBucket'
+>;
 
 export interface WorktreeProjects {
   getProject(projectId: string): Promise<Project | null | undefined>;
@@ -25,7 +28,10 @@ export interface ManagedWorktree {
   path: string;
 }
 
-export async function requireLocalProject({ projects }: WorktreeHost, projectId: string): Promise<{ id: string; path: string }> {
+export async function requireLocalProject(
+  { projects }: WorktreeHost,
+  projectId: string,
+): Promise<{ id: string; path: string }> {
   const path = await localProjectPath(projects, projectId);
   if (path === undefined) throw new Error('Managed worktrees require a local project repository');
   return { id: projectId, path };
@@ -33,7 +39,7 @@ export async function requireLocalProject({ projects }: WorktreeHost, projectId:
 
 export async function requireGitProject(host: WorktreeHost, projectId: string): Promise<{ id: string; path: string }> {
   const project = await requireLocalProject(host, projectId);
-  if (!await isGitRepository(project.path)) throw new Error(`${project.path} is not a Git repository`);
+  if (!(await isGitRepository(project.path))) throw new Error(`${project.path} is not a Git repository`);
   return project;
 }
 
@@ -45,18 +51,26 @@ export async function localProjectPath(projects: WorktreeProjects, projectId: st
 export function managedWorktrees({ scopes }: Pick<WorktreeHost, 'scopes'>, projectId: string): ManagedWorktree[] {
   return scopes.getBoard(projectId).buckets.flatMap((bucket) => {
     const { root } = bucket;
-    return isManagedScopeRoot(root) ? [{ bucket, descriptor: root, path: getScopeRootPath(projectId, root.directoryName) }] : [];
+    return isManagedScopeRoot(root)
+      ? [{ bucket, descriptor: root, path: getScopeRootPath(projectId, root.directoryName) }]
+      : [];
   });
 }
 
-export function requireManaged(host: Pick<WorktreeHost, 'scopes'>, { projectId, scopeBucketId }: ScopeTarget): ManagedWorktree {
+export function requireManaged(
+  host: Pick<WorktreeHost, 'scopes'>,
+  { projectId, scopeBucketId }: ScopeTarget,
+): ManagedWorktree {
   const worktree = managedWorktrees(host, projectId).find(({ bucket }) => bucket.id === scopeBucketId);
   if (!worktree) throw new Error('This scope has no managed worktree');
   return worktree;
 }
 
 /** Checked before git does anything: a checkout that no scope can take would be left without an owner. */
-export function requireFreeScope({ scopes }: Pick<WorktreeHost, 'scopes'>, { projectId, scopeBucketId }: ScopeTarget): void {
+export function requireFreeScope(
+  { scopes }: Pick<WorktreeHost, 'scopes'>,
+  { projectId, scopeBucketId }: ScopeTarget,
+): void {
   if (scopeBucketId === DEFAULT_SCOPE_BUCKET_ID) throw new Error('The Default scope cannot become a managed worktree');
   const bucket = scopes.getBoard(projectId).buckets.find(({ id }) => id === scopeBucketId);
   if (!bucket) throw new Error(`Unknown scope bucket: ${scopeBucketId}`);

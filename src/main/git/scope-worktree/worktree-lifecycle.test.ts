@@ -17,20 +17,33 @@ test('detaching takes the checkout away and keeps scope and branch, but no work 
   writeFileSync(join(path, 'new.txt'), 'x');
   const preflight = await service.preflight('detach', target);
   expect(preflight).toMatchObject({
-    action: 'detach', dirtyFiles: ['renamed.txt', 'untracked: new.txt'], unpushedCommits: 1, branchOwnedByWorktree: true, hasActiveProcesses: false,
+    action: 'detach',
+    dirtyFiles: ['renamed.txt', 'untracked: new.txt'],
+    unpushedCommits: 1,
+    branchOwnedByWorktree: true,
+    hasActiveProcesses: false,
   });
   expect(preflight.confirmationId).toMatch(/^[0-9a-f]{32}$/);
 
-  await expect(service.confirmDetach(target, preflight.confirmationId)).rejects.toThrow('confirm the forced detach first');
+  await expect(service.confirmDetach(target, preflight.confirmationId)).rejects.toThrow(
+    'confirm the forced detach first',
+  );
   await expect(service.confirmDetach(target, preflight.confirmationId, true)).rejects.toThrow(STALE);
   // The token of another action is used up as well.
   const { confirmationId: other } = await service.preflight('delete-scope', target);
-  await expect(service.confirmDetach(target, other, true)).rejects.toThrow('Confirmation token was for delete-scope, not detach');
+  await expect(service.confirmDetach(target, other, true)).rejects.toThrow(
+    'Confirmation token was for delete-scope, not detach',
+  );
   await expect(service.confirmDeleteScope(target, other, false)).rejects.toThrow(STALE);
 
   // More work since the user looked, even in a file that was on the list, or somebody who has just begun.
   for (const change of [
-    () => writeFileSync(join(path, 'new.txt'), 'much more'), () => writeFileSync(join(path, 'newer.txt'), ''), () => commit(path, 'c.txt', 'three'), () => { isBusy = true; },
+    () => writeFileSync(join(path, 'new.txt'), 'much more'),
+    () => writeFileSync(join(path, 'newer.txt'), ''),
+    () => commit(path, 'c.txt', 'three'),
+    () => {
+      isBusy = true;
+    },
   ]) {
     const { confirmationId } = await service.preflight('detach', target);
     change();
@@ -46,7 +59,7 @@ test('detaching takes the checkout away and keeps scope and branch, but no work 
   expect(git(repo, 'show', 'tdl/work:c.txt')).toBe('three');
 });
 
-test('what git can\'t tell is never nothing to lose', async () => {
+test("what git can't tell is never nothing to lose", async () => {
   await using fixture = await worktreeFixture();
   const { git, commit, service, create, rootOf } = fixture;
   const broken = await create('Broken');
@@ -54,11 +67,19 @@ test('what git can\'t tell is never nothing to lose', async () => {
   rmSync(join(broken.path, '.git'));
   const { dirtyFiles } = await service.lifecycleSnapshot(broken.target);
   expect(dirtyFiles).toEqual([expect.stringMatching(/^uncommitted work could not be checked/)]);
-  await expect(service.confirmRemoveWorktree(broken.target, (await service.preflight('remove-worktree', broken.target)).confirmationId))
-    .rejects.toThrow('Refusing to remove a worktree with dirty or unpushed work');
+  await expect(
+    service.confirmRemoveWorktree(
+      broken.target,
+      (await service.preflight('remove-worktree', broken.target)).confirmationId,
+    ),
+  ).rejects.toThrow('Refusing to remove a worktree with dirty or unpushed work');
   expect(existsSync(join(broken.path, 'work.txt'))).toBe(true);
   // The user can still decide to let it go.
-  await service.confirmRemoveWorktree(broken.target, (await service.preflight('remove-worktree', broken.target)).confirmationId, true);
+  await service.confirmRemoveWorktree(
+    broken.target,
+    (await service.preflight('remove-worktree', broken.target)).confirmationId,
+    true,
+  );
   expect(existsSync(broken.path)).toBe(false);
   expect(rootOf(broken.target)).toBeUndefined();
 
@@ -71,7 +92,10 @@ test('what git can\'t tell is never nothing to lose', async () => {
   const gone = await create('Gone');
   rmSync(gone.path, { recursive: true });
   expect(await service.lifecycleSnapshot(gone.target)).toMatchObject({ dirtyFiles: [], unpushedCommits: 0 });
-  await service.confirmDeleteBranch(gone.target, (await service.preflight('delete-branch', gone.target)).confirmationId);
+  await service.confirmDeleteBranch(
+    gone.target,
+    (await service.preflight('delete-branch', gone.target)).confirmationId,
+  );
   expect(git(fixture.repo, 'branch', '--list', 'tdl/gone')).toBe('');
 });
 
@@ -81,9 +105,14 @@ test('a scope goes with its checkout and, if wanted, its branch; its threads are
   const { target, path } = await create('Old');
   commit(path, 'b.txt', 'two');
   const seen: unknown[] = [];
-  await service.confirmDeleteScope(target, (await service.preflight('delete-scope', target)).confirmationId, true, async () => {
-    seen.push(existsSync(path), rootOf(target)?.kind);
-  });
+  await service.confirmDeleteScope(
+    target,
+    (await service.preflight('delete-scope', target)).confirmationId,
+    true,
+    async () => {
+      seen.push(existsSync(path), rootOf(target)?.kind);
+    },
+  );
   expect(seen).toEqual([false, 'worktree']);
   expect(rootOf(target)).toBeUndefined();
   expect(git(repo, 'branch', '--list', 'tdl/old')).toBe('');
@@ -117,30 +146,57 @@ test('a scope is merged into the project or another scope, and conflicts remove 
   commit(done.path, 'b.txt', 'two');
 
   const preflight = await service.mergePreflight(done.target, project, 'merge-move-to-default');
-  expect(preflight).toMatchObject({ sourceBranch: 'tdl/done', targetBranch: 'main', threadCount: 2, unpushedCommits: 1, hasActiveProcesses: true, dirtyFiles: [] });
+  expect(preflight).toMatchObject({
+    sourceBranch: 'tdl/done',
+    targetBranch: 'main',
+    threadCount: 2,
+    unpushedCommits: 1,
+    hasActiveProcesses: true,
+    dirtyFiles: [],
+  });
   writeFileSync(join(done.path, 'late.txt'), 'not committed');
-  await expect(service.confirmMerge(done.target, project, 'merge-move-to-default', preflight.confirmationId)).rejects.toThrow(STALE);
+  await expect(
+    service.confirmMerge(done.target, project, 'merge-move-to-default', preflight.confirmationId),
+  ).rejects.toThrow(STALE);
   expect(existsSync(join(repo, 'b.txt'))).toBe(false);
   rmSync(join(done.path, 'late.txt'));
   const again = await service.mergePreflight(done.target, project, 'merge-move-to-default');
-  await expect(service.confirmMerge(done.target, project, 'merge-keep', again.confirmationId)).rejects.toThrow('does not match the requested merge');
+  await expect(service.confirmMerge(done.target, project, 'merge-keep', again.confirmationId)).rejects.toThrow(
+    'does not match the requested merge',
+  );
   await expect(service.mergePreflight(done.target, done.target, 'merge-keep')).rejects.toThrow('into itself');
 
   const early = await service.mergePreflight(done.target, project, 'merge-move-to-default');
-  await expect(service.confirmMerge(done.target, project, 'merge-move-to-default', early.confirmationId)).rejects.toThrow('Stop this thread first');
+  await expect(
+    service.confirmMerge(done.target, project, 'merge-move-to-default', early.confirmationId),
+  ).rejects.toThrow('Stop this thread first');
   expect((await service.health(done.target)).category).toBe('healthy');
   isAtWork = false;
   const { confirmationId } = await service.mergePreflight(done.target, project, 'merge-move-to-default');
-  expect(await service.confirmMerge(done.target, project, 'merge-move-to-default', confirmationId)).toEqual({ merged: true, conflicted: [] });
+  expect(await service.confirmMerge(done.target, project, 'merge-move-to-default', confirmationId)).toEqual({
+    merged: true,
+    conflicted: [],
+  });
   expect(readFileSync(join(repo, 'b.txt'), 'utf8')).toBe('two');
-  expect([threads, existsSync(done.path), rootOf(done.target), git(repo, 'branch', '--list', 'tdl/done')]).toEqual([['moved'], false, undefined, '']);
+  expect([threads, existsSync(done.path), rootOf(done.target), git(repo, 'branch', '--list', 'tdl/done')]).toEqual([
+    ['moved'],
+    false,
+    undefined,
+    '',
+  ]);
 
   const clean = await create('Clean');
   commit(clean.path, 'a.txt', 'committed');
   writeFileSync(join(repo, 'a.txt'), 'being edited');
   const over = await service.mergePreflight(clean.target, project, 'merge-delete');
-  await expect(service.confirmMerge(clean.target, project, 'merge-delete', over.confirmationId)).rejects.toThrow(/could not start: .*local changes.*a\.txt/s);
-  expect([readFileSync(join(repo, 'a.txt'), 'utf8'), existsSync(clean.path), threads]).toEqual(['being edited', true, ['moved']]);
+  await expect(service.confirmMerge(clean.target, project, 'merge-delete', over.confirmationId)).rejects.toThrow(
+    /could not start: .*local changes.*a\.txt/s,
+  );
+  expect([readFileSync(join(repo, 'a.txt'), 'utf8'), existsSync(clean.path), threads]).toEqual([
+    'being edited',
+    true,
+    ['moved'],
+  ]);
 
   const into = await create('Into');
   const clash = await create('Clash');
@@ -148,11 +204,16 @@ test('a scope is merged into the project or another scope, and conflicts remove 
   commit(clash.path, 'a.txt', 'ours');
   const merge = await service.mergePreflight(clash.target, into.target, 'merge-delete');
   expect(merge.targetBranch).toBe('tdl/into');
-  expect(await service.confirmMerge(clash.target, into.target, 'merge-delete', merge.confirmationId)).toEqual({ merged: false, conflicted: ['a.txt'] });
+  expect(await service.confirmMerge(clash.target, into.target, 'merge-delete', merge.confirmationId)).toEqual({
+    merged: false,
+    conflicted: ['a.txt'],
+  });
   expect(rootOf(clash.target)?.kind).toBe('worktree');
   expect(readFileSync(join(clash.path, 'a.txt'), 'utf8')).toBe('ours');
   const late = await service.mergePreflight(clash.target, into.target, 'merge-keep');
-  await expect(service.confirmMerge(clash.target, into.target, 'merge-keep', late.confirmationId)).rejects.toThrow('another merge is in progress');
+  await expect(service.confirmMerge(clash.target, into.target, 'merge-keep', late.confirmationId)).rejects.toThrow(
+    'another merge is in progress',
+  );
   expect(threads).toEqual(['moved']);
 });
 
@@ -169,14 +230,20 @@ test('every kind of broken checkout is told apart and repaired without losing a 
     ['branch-mismatch', () => git(path, 'checkout', '-qb', 'other')],
     ['prunable', () => rmSync(join(path, '.git'))],
     ['unregistered', () => rmSync(git(path, 'rev-parse', '--absolute-git-dir'), { recursive: true })],
-    ['path-mismatch', () => {
-      git(repo, 'worktree', 'move', path, join(folder, 'elsewhere'));
-      mkdirSync(path);
-    }],
-    ['path-mismatch', () => {
-      git(repo, 'worktree', 'move', path, join(folder, 'elsewhere'));
-      renameSync(join(folder, 'elsewhere'), path);
-    }],
+    [
+      'path-mismatch',
+      () => {
+        git(repo, 'worktree', 'move', path, join(folder, 'elsewhere'));
+        mkdirSync(path);
+      },
+    ],
+    [
+      'path-mismatch',
+      () => {
+        git(repo, 'worktree', 'move', path, join(folder, 'elsewhere'));
+        renameSync(join(folder, 'elsewhere'), path);
+      },
+    ],
   ];
   for (const [expected, breakIt] of breakages) {
     writeFileSync(join(path, 'draft.txt'), 'unsaved');

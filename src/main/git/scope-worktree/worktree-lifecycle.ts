@@ -1,7 +1,11 @@
 import { randomBytes } from 'node:crypto';
 import { DEFAULT_SCOPE_BUCKET_ID } from '../../../lib/types/scope.ts';
 import type { ScopeTarget, WorktreeRegistration } from '../../../lib/types/scope.ts';
-import type { ScopeLifecycleAction, ScopeLifecyclePreflight, ScopeLifecycleSnapshot } from '../../../lib/types/scope-worktree.ts';
+import type {
+  ScopeLifecycleAction,
+  ScopeLifecyclePreflight,
+  ScopeLifecycleSnapshot,
+} from '../../../lib/types/scope-worktree.ts';
 import { Logger } from '../../system/logger.ts';
 import { listWorktrees, messageOf, refOf, runGitChecked } from './worktree-git.ts';
 import { localProjectPath, managedWorktrees, requireManaged } from './worktree-host.ts';
@@ -66,8 +70,11 @@ export class WorktreeLifecycle {
 
   async preflight(action: ScopeLifecycleAction, target: ScopeTarget): Promise<ScopeLifecyclePreflight> {
     const isForProject = action === 'delete-project-worktrees';
-    if (isForProject && target.scopeBucketId !== DEFAULT_SCOPE_BUCKET_ID) throw new Error('All worktrees of a project are removed from its Default scope');
-    const worktrees = isForProject ? managedWorktrees(this.#host, target.projectId) : [requireManaged(this.#host, target)];
+    if (isForProject && target.scopeBucketId !== DEFAULT_SCOPE_BUCKET_ID)
+      throw new Error('All worktrees of a project are removed from its Default scope');
+    const worktrees = isForProject
+      ? managedWorktrees(this.#host, target.projectId)
+      : [requireManaged(this.#host, target)];
     const { snapshot, work } = await this.#measure(target, worktrees);
     return { action, ...target, ...snapshot, ...this.#preflights.mint({ action, target, work }) };
   }
@@ -90,7 +97,10 @@ export class WorktreeLifecycle {
     const worktree = requireManaged(this.#host, target);
     const repoPath = await localProjectPath(this.#host.projects, target.projectId);
     const now = await this.#measureScope(target.projectId, worktree, repoPath);
-    if (!force && hasWork(now)) throw new Error('Refusing to remove a worktree with dirty or unpushed work; force removal requires a separate confirmation');
+    if (!force && hasWork(now))
+      throw new Error(
+        'Refusing to remove a worktree with dirty or unpushed work; force removal requires a separate confirmation',
+      );
     if (repoPath === undefined) throw new Error(REPOSITORY_REQUIRED);
     assertConfirmed(now, confirmed.get(target.scopeBucketId));
     await removeWorktreeCheckout(repoPath, worktree.path, force);
@@ -98,7 +108,12 @@ export class WorktreeLifecycle {
   }
 
   /** `settleThreads` runs when the checkout is gone and the scope is not, so that a failed removal costs no conversation. */
-  async deleteScope(target: ScopeTarget, token: string, deleteBranch: boolean, settleThreads?: () => Promise<void>): Promise<void> {
+  async deleteScope(
+    target: ScopeTarget,
+    token: string,
+    deleteBranch: boolean,
+    settleThreads?: () => Promise<void>,
+  ): Promise<void> {
     const confirmed = this.#take(token, target, 'delete-scope');
     const worktree = requireManaged(this.#host, target);
     const repoPath = await this.#requireRepository(target.projectId);
@@ -106,7 +121,9 @@ export class WorktreeLifecycle {
     await removeWorktreeCheckout(repoPath, worktree.path, true);
     await settleThreads?.();
     if (deleteBranch) {
-      await deleteBranchOf(repoPath, worktree.descriptor.branch).catch((error: unknown) => Logger.error(`Branch removal during scope deletion failed: ${messageOf(error)}`));
+      await deleteBranchOf(repoPath, worktree.descriptor.branch).catch((error: unknown) =>
+        Logger.error(`Branch removal during scope deletion failed: ${messageOf(error)}`),
+      );
     }
     this.#host.scopes.deleteBucket(target.projectId, target.scopeBucketId);
   }
@@ -118,18 +135,28 @@ export class WorktreeLifecycle {
     if (repoPath === undefined) throw new Error('Project not found');
     await this.#assertNothingNew(target.projectId, worktree, repoPath, confirmed);
     await removeWorktreeCheckout(repoPath, worktree.path, false).catch((cause: unknown) => {
-      throw new Error(`Branch deletion needs its worktree removed first, and that checkout could not be removed. (${messageOf(cause)})`, { cause });
+      throw new Error(
+        `Branch deletion needs its worktree removed first, and that checkout could not be removed. (${messageOf(cause)})`,
+        { cause },
+      );
     });
     await deleteBranchOf(repoPath, worktree.descriptor.branch).catch((cause: unknown) => {
-      throw new Error('Branch could not be deleted because it is still checked out in a worktree with uncommitted changes. '
-        + `Remove that worktree first. (${messageOf(cause)})`, { cause });
+      throw new Error(
+        'Branch could not be deleted because it is still checked out in a worktree with uncommitted changes. ' +
+          `Remove that worktree first. (${messageOf(cause)})`,
+        { cause },
+      );
     });
     this.#host.scopes.deleteBucket(target.projectId, target.scopeBucketId);
   }
 
   /** Leaves the board as it is; the caller detaches the scopes. */
   async deleteProjectWorktrees(projectId: string, token: string): Promise<void> {
-    const confirmed = this.#take(token, { projectId, scopeBucketId: DEFAULT_SCOPE_BUCKET_ID }, 'delete-project-worktrees');
+    const confirmed = this.#take(
+      token,
+      { projectId, scopeBucketId: DEFAULT_SCOPE_BUCKET_ID },
+      'delete-project-worktrees',
+    );
     const worktrees = managedWorktrees(this.#host, projectId);
     if (worktrees.length === 0) return;
     const repoPath = await localProjectPath(this.#host.projects, projectId);
@@ -144,17 +171,25 @@ export class WorktreeLifecycle {
 
   /** Of one worktree, or of all that a project has. */
   async #measure(
-    { projectId }: ScopeTarget, worktrees: readonly ManagedWorktree[],
+    { projectId }: ScopeTarget,
+    worktrees: readonly ManagedWorktree[],
   ): Promise<{ snapshot: ScopeLifecycleSnapshot; work: Map<string, ScopeMeasurement> }> {
     const repoPath = await localProjectPath(this.#host.projects, projectId);
     const registrations = repoPath === undefined ? [] : await listWorktrees(repoPath).catch(() => []);
     const work = new Map<string, ScopeMeasurement>();
-    const snapshot: ScopeLifecycleSnapshot = { dirtyFiles: [], unpushedCommits: 0, branchOwnedByWorktree: worktrees.length > 0, hasActiveProcesses: false };
+    const snapshot: ScopeLifecycleSnapshot = {
+      dirtyFiles: [],
+      unpushedCommits: 0,
+      branchOwnedByWorktree: worktrees.length > 0,
+      hasActiveProcesses: false,
+    };
     for (const worktree of worktrees) {
       const { bucket } = worktree;
       const measured = await this.#measureScope(projectId, worktree, repoPath);
       work.set(bucket.id, measured);
-      snapshot.dirtyFiles.push(...measured.dirtyFiles.map((file) => worktrees.length > 1 ? `${bucket.name}: ${file}` : file));
+      snapshot.dirtyFiles.push(
+        ...measured.dirtyFiles.map((file) => (worktrees.length > 1 ? `${bucket.name}: ${file}` : file)),
+      );
       snapshot.unpushedCommits += measured.unpushedCommits;
       snapshot.branchOwnedByWorktree &&= isRegistered(registrations, worktree);
       snapshot.hasActiveProcesses ||= measured.isBusy;
@@ -162,7 +197,11 @@ export class WorktreeLifecycle {
     return { snapshot, work };
   }
 
-  async #measureScope(projectId: string, { bucket, descriptor, path }: ManagedWorktree, repoPath: string | undefined): Promise<ScopeMeasurement> {
+  async #measureScope(
+    projectId: string,
+    { bucket, descriptor, path }: ManagedWorktree,
+    repoPath: string | undefined,
+  ): Promise<ScopeMeasurement> {
     const work = await measureWork(path, descriptor.branch, repoPath);
     return { ...work, isBusy: await this.hasActiveProcesses({ projectId, scopeBucketId: bucket.id }) };
   }
@@ -182,7 +221,12 @@ export class WorktreeLifecycle {
   }
 
   /** The user agreed to lose what was there then, not what came since or is being made now. */
-  async #assertNothingNew(projectId: string, worktree: ManagedWorktree, repoPath: string, confirmed: LifecycleRecord['work']): Promise<void> {
+  async #assertNothingNew(
+    projectId: string,
+    worktree: ManagedWorktree,
+    repoPath: string,
+    confirmed: LifecycleRecord['work'],
+  ): Promise<void> {
     assertConfirmed(await this.#measureScope(projectId, worktree, repoPath), confirmed.get(worktree.bucket.id));
   }
 }

@@ -30,8 +30,12 @@ export async function readDirtyFiles(folder: string): Promise<string[]> {
   }
 }
 
-export async function measureWork(worktreePath: string, branch: string, repoPath: string | undefined): Promise<WorkMeasurement> {
-  const isThere = repoPath !== undefined && await pathIsAccessible(worktreePath);
+export async function measureWork(
+  worktreePath: string,
+  branch: string,
+  repoPath: string | undefined,
+): Promise<WorkMeasurement> {
+  const isThere = repoPath !== undefined && (await pathIsAccessible(worktreePath));
   const [{ dirtyFiles, stamps }, unpushed] = await Promise.all([
     isThere ? measureCheckout(worktreePath) : { dirtyFiles: [], stamps: new Map<string, string>() },
     countUnpushedCommits(repoPath ?? worktreePath, branch).catch((error: unknown) => messageOf(error)),
@@ -56,13 +60,19 @@ async function measureCheckout(worktreePath: string): Promise<Pick<WorkMeasureme
     const [shown, every, loose] = await Promise.all([
       readStatus(worktreePath, CHECKOUT_OF_ITS_OWN),
       readStatus(worktreePath, CHECKOUT_OF_ITS_OWN, '--untracked-files=all'),
-      runGit([...CHECKOUT_OF_ITS_OWN, 'rev-list', '--count', 'HEAD', '--not', '--branches', '--remotes', '--tags'], { cwd: worktreePath }),
+      runGit([...CHECKOUT_OF_ITS_OWN, 'rev-list', '--count', 'HEAD', '--not', '--branches', '--remotes', '--tags'], {
+        cwd: worktreePath,
+      }),
     ]);
     const dirtyFiles = dirtyFilesOf(shown);
-    const stamps = new Map<string, string>(await Promise.all(every.map(async ({ code, path }) => {
-      const file = await lstat(join(worktreePath, path)).catch(() => undefined);
-      return [path, `${code} ${file?.size} ${file?.mtimeMs}`] as const;
-    })));
+    const stamps = new Map<string, string>(
+      await Promise.all(
+        every.map(async ({ code, path }) => {
+          const file = await lstat(join(worktreePath, path)).catch(() => undefined);
+          return [path, `${code} ${file?.size} ${file?.mtimeMs}`] as const;
+        }),
+      ),
+    );
     if (loose.trim() !== '0') {
       dirtyFiles.push(`commits on no branch: ${loose.trim()}`);
       stamps.set('HEAD', loose.trim());
@@ -76,13 +86,17 @@ async function measureCheckout(worktreePath: string): Promise<Pick<WorkMeasureme
 async function countUnpushedCommits(repoPath: string, branch: string): Promise<number> {
   const options = { cwd: repoPath };
   // A branch that is gone has nothing to lose; one that can't be counted may have.
-  if (await readCommit(repoPath, refOf(branch)) === undefined && await runGit(['for-each-ref', refOf(branch)], options) === '') return 0;
+  if (
+    (await readCommit(repoPath, refOf(branch))) === undefined &&
+    (await runGit(['for-each-ref', refOf(branch)], options)) === ''
+  )
+    return 0;
   const count = Number((await runGit(['rev-list', '--count', refOf(branch), '--not', '--remotes'], options)).trim());
   return Number.isSafeInteger(count) && count > 0 ? count : 0;
 }
 
 function dirtyFilesOf(entries: readonly StatusEntry[]): string[] {
-  return entries.slice(0, MAX_DIRTY_FILES).map(({ code, path }) => code === '??' ? `untracked: ${path}` : path);
+  return entries.slice(0, MAX_DIRTY_FILES).map(({ code, path }) => (code === '??' ? `untracked: ${path}` : path));
 }
 
 function unreadable(error: unknown): string {
@@ -90,7 +104,9 @@ function unreadable(error: unknown): string {
 }
 
 async function readStatus(folder: string, repository: readonly string[], ...options: string[]): Promise<StatusEntry[]> {
-  const fields = (await runGit([...repository, 'status', '--porcelain', '-z', ...options], { cwd: folder })).split('\0');
+  const fields = (await runGit([...repository, 'status', '--porcelain', '-z', ...options], { cwd: folder })).split(
+    '\0',
+  );
   const entries: StatusEntry[] = [];
   for (let at = 0; at < fields.length; at += 1) {
     const field = fields[at];

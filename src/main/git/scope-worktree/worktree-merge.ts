@@ -54,29 +54,44 @@ export class WorktreeMerge {
     const work = await measureWork(sourcePath, descriptor.branch, repoPath);
     const hasActiveProcesses = await this.#options.hasActiveProcesses(target);
     return {
-      sourceProjectId: target.projectId, sourceScopeBucketId: target.scopeBucketId, mergeTargetScopeBucketId: mergeTarget.scopeBucketId,
-      sourceBranch: descriptor.branch, targetBranch, mode,
-      dirtyFiles: work.dirtyFiles, unpushedCommits: work.unpushedCommits,
+      sourceProjectId: target.projectId,
+      sourceScopeBucketId: target.scopeBucketId,
+      mergeTargetScopeBucketId: mergeTarget.scopeBucketId,
+      sourceBranch: descriptor.branch,
+      targetBranch,
+      mode,
+      dirtyFiles: work.dirtyFiles,
+      unpushedCommits: work.unpushedCommits,
       hasActiveProcesses,
-      threadCount: await this.#options.scopeThreads?.countThreadsInScope(target.projectId, target.scopeBucketId) ?? 0,
+      threadCount: (await this.#options.scopeThreads?.countThreadsInScope(target.projectId, target.scopeBucketId)) ?? 0,
       ...this.#preflights.mint({ target, mergeTarget, mode, descriptor, sourcePath, work, hasActiveProcesses }),
     };
   }
 
-  async merge(target: ScopeTarget, mergeTarget: ScopeTarget, mode: ScopeMergeMode, token: string): Promise<ScopeMergeOutcome> {
+  async merge(
+    target: ScopeTarget,
+    mergeTarget: ScopeTarget,
+    mode: ScopeMergeMode,
+    token: string,
+  ): Promise<ScopeMergeOutcome> {
     const confirmed = this.#take(token, target, mergeTarget, mode);
-    const { descriptor: { branch }, sourcePath } = confirmed;
-    const repoPath = await localProjectPath(this.#host.projects, target.projectId) ?? sourcePath;
+    const {
+      descriptor: { branch },
+      sourcePath,
+    } = confirmed;
+    const repoPath = (await localProjectPath(this.#host.projects, target.projectId)) ?? sourcePath;
     const into = await resolveMergeTargetRoot(this.#host, mergeTarget, repoPath);
     await this.#requireHealthy(target);
     if (into.isManaged) {
       const { category } = await this.#options.health(mergeTarget);
-      if (category !== 'healthy') throw new Error(`The merge target worktree is not healthy (${category}); fix it before merging`);
+      if (category !== 'healthy')
+        throw new Error(`The merge target worktree is not healthy (${category}); fix it before merging`);
     }
     // Uncommitted work is not merged, and is lost with the checkout.
     if (mode !== 'merge-keep') {
-      const isNewlyBusy = !confirmed.hasActiveProcesses && await this.#options.hasActiveProcesses(target);
-      if (isNewlyBusy || holdsMoreChanges(await measureWork(sourcePath, branch, repoPath), confirmed.work)) throw new Error(STALE_TOKEN);
+      const isNewlyBusy = !confirmed.hasActiveProcesses && (await this.#options.hasActiveProcesses(target));
+      if (isNewlyBusy || holdsMoreChanges(await measureWork(sourcePath, branch, repoPath), confirmed.work))
+        throw new Error(STALE_TOKEN);
     }
 
     const conflicted = await mergeBranch(into.path, branch);
@@ -85,15 +100,23 @@ export class WorktreeMerge {
     return { merged: true, conflicted: [] };
   }
 
-  async #removeSource({ target, mode, descriptor: { branch }, sourcePath, work }: MergeRecord, repoPath: string, mergedInto: string): Promise<void> {
+  async #removeSource(
+    { target, mode, descriptor: { branch }, sourcePath, work }: MergeRecord,
+    repoPath: string,
+    mergedInto: string,
+  ): Promise<void> {
     const { projectId, scopeBucketId } = target;
     // Somebody may have gone on working while the merge ran.
-    const isMerged = await runGit(['merge-base', '--is-ancestor', refOf(branch), 'HEAD'], { cwd: mergedInto }).then(() => true, () => false);
+    const isMerged = await runGit(['merge-base', '--is-ancestor', refOf(branch), 'HEAD'], { cwd: mergedInto }).then(
+      () => true,
+      () => false,
+    );
     if (!isMerged || holdsMoreChanges(await measureWork(sourcePath, branch, repoPath), work)) {
       throw new Error(`The merge is done, but there is newer work on ${branch}, so its scope was kept`);
     }
     // A thread at work refuses to move, and must then still have its folder.
-    if (mode === 'merge-move-to-default') await this.#options.scopeThreads?.moveThreadsOutOfScope(projectId, scopeBucketId);
+    if (mode === 'merge-move-to-default')
+      await this.#options.scopeThreads?.moveThreadsOutOfScope(projectId, scopeBucketId);
     await removeWorktreeCheckout(repoPath, sourcePath, true);
     if (mode === 'merge-delete') await this.#options.scopeThreads?.deleteThreadsInScope(projectId, scopeBucketId);
     await deleteBranchOf(repoPath, branch).catch((cause: unknown) => {
@@ -118,12 +141,15 @@ export class WorktreeMerge {
 }
 
 function assertDistinctMergeTarget(target: ScopeTarget, mergeTarget: ScopeTarget): void {
-  if (target.projectId !== mergeTarget.projectId) throw new Error('A scope can only be merged into a scope of its own project');
+  if (target.projectId !== mergeTarget.projectId)
+    throw new Error('A scope can only be merged into a scope of its own project');
   if (target.scopeBucketId === mergeTarget.scopeBucketId) throw new Error('A scope cannot be merged into itself');
 }
 
 async function resolveMergeTargetRoot(
-  { scopes }: WorktreeHost, { projectId, scopeBucketId }: ScopeTarget, repoPath: string | undefined,
+  { scopes }: WorktreeHost,
+  { projectId, scopeBucketId }: ScopeTarget,
+  repoPath: string | undefined,
 ): Promise<{ path: string; branch: string; isManaged: boolean }> {
   const root = scopes.getBoard(projectId).buckets.find(({ id }) => id === scopeBucketId)?.root;
   if (!root) throw new Error(`Merge target scope not found: ${scopeBucketId}`);
@@ -136,7 +162,10 @@ async function resolveMergeTargetRoot(
 
 /** Answers the files in conflict; the merge then waits in the folder for somebody to resolve them. */
 async function mergeBranch(folder: string, branch: string): Promise<string[]> {
-  if (await isMerging(folder)) throw new Error('The merge into the target scope could not start: another merge is in progress there. Finish or abort it first.');
+  if (await isMerging(folder))
+    throw new Error(
+      'The merge into the target scope could not start: another merge is in progress there. Finish or abort it first.',
+    );
   try {
     await runGitChecked(['merge', '--no-edit', branch], { cwd: folder, timeoutMs: LONG_GIT_TIMEOUT_MS });
     return [];
@@ -150,7 +179,10 @@ async function mergeBranch(folder: string, branch: string): Promise<string[]> {
 }
 
 function isMerging(folder: string): Promise<boolean> {
-  return runGit(['rev-parse', '--verify', '--quiet', 'MERGE_HEAD'], { cwd: folder }).then(() => true, () => false);
+  return runGit(['rev-parse', '--verify', '--quiet', 'MERGE_HEAD'], { cwd: folder }).then(
+    () => true,
+    () => false,
+  );
 }
 
 async function unmergedFiles(folder: string): Promise<string[]> {

@@ -1,7 +1,13 @@
 import { constants } from 'node:fs';
 import { access, readdir, readFile, stat, symlink } from 'node:fs/promises';
 import { isAbsolute, join } from 'node:path';
-import type { EnvironmentMode, ScopeSetupStatus, SetupCommandRecord, SetupCommandSpec, WorktreeScopeRoot } from '../../../lib/types/scope.ts';
+import type {
+  EnvironmentMode,
+  ScopeSetupStatus,
+  SetupCommandRecord,
+  SetupCommandSpec,
+  WorktreeScopeRoot,
+} from '../../../lib/types/scope.ts';
 import type { WorktreeProgress } from '../../../lib/types/scope-worktree.ts';
 import { resolveExecutablePathAsync } from '../../drivers/executable-path.ts';
 import { errorCode } from '../../storage/config-files.ts';
@@ -32,7 +38,11 @@ export async function discoverEnvironmentFiles(repoPath: string): Promise<string
 
 /** Files that the checkout already has stay as they are. */
 export async function propagateEnvironment(
-  projects: WorktreeProjects, projectId: string, worktreePath: string, mode: EnvironmentMode, progress?: WorktreeProgress,
+  projects: WorktreeProjects,
+  projectId: string,
+  worktreePath: string,
+  mode: EnvironmentMode,
+  progress?: WorktreeProgress,
 ): Promise<void> {
   const repoPath = await localProjectPath(projects, projectId);
   if (repoPath === undefined) return;
@@ -42,7 +52,11 @@ export async function propagateEnvironment(
     const target = join(worktreePath, name);
     try {
       if (mode === 'symlink') await symlink(source, target);
-      else await replaceFile(target, await readFile(source), { exclusive: true, mode: (await stat(source)).mode & 0o7777 });
+      else
+        await replaceFile(target, await readFile(source), {
+          exclusive: true,
+          mode: (await stat(source)).mode & 0o7777,
+        });
     } catch (error) {
       if (errorCode(error) !== 'EEXIST') throw error;
     }
@@ -66,17 +80,26 @@ export async function resolveSetupExecutable({ executable }: SetupCommandSpec): 
  * what it has left, so that a later one can go on from there.
  */
 export async function runEnvironmentAndSetup(
-  { scopes, projects, watchProcess }: WorktreeHost, projectId: string, worktreePath: string, descriptor: WorktreeScopeRoot,
-  commands: readonly SetupCommandSpec[], progress?: WorktreeProgress, resume?: { startIndex: number },
+  { scopes, projects, watchProcess }: WorktreeHost,
+  projectId: string,
+  worktreePath: string,
+  descriptor: WorktreeScopeRoot,
+  commands: readonly SetupCommandSpec[],
+  progress?: WorktreeProgress,
+  resume?: { startIndex: number },
 ): Promise<void> {
   await propagateEnvironment(projects, projectId, worktreePath, descriptor.environmentMode, progress);
   const startIndex = resume?.startIndex ?? 0;
   const startedAt = Date.now();
-  const records: SetupCommandRecord[] = commands.slice(0, startIndex).map((command, index) => ({ index, ...command, state: 'succeeded' }));
+  const records: SetupCommandRecord[] = commands
+    .slice(0, startIndex)
+    .map((command, index) => ({ index, ...command, state: 'succeeded' }));
   const write = (state: ScopeSetupStatus['state']): void => {
     const pending = commands.slice(records.length).map(({ executable, args }) => ({ executable, args }));
     writeSetupStatus(scopes, projectId, descriptor, {
-      state, commands: records.map((record) => ({ ...record })), startedAt,
+      state,
+      commands: records.map((record) => ({ ...record })),
+      startedAt,
       ...(state !== 'running' && { finishedAt: Date.now() }),
       ...(pending.length > 0 && { pending }),
     });
@@ -91,7 +114,9 @@ export async function runEnvironmentAndSetup(
     progress?.({ stage: 'setup', detail: String(index + 1) });
     try {
       const program = await resolveSetupExecutable({ executable, args });
-      const { exitCode } = await runExecutable(program, args, worktreePath, SETUP_COMMAND_TIMEOUT_MS, (pid) => watchProcess?.(pid, program, worktreePath));
+      const { exitCode } = await runExecutable(program, args, worktreePath, SETUP_COMMAND_TIMEOUT_MS, (pid) =>
+        watchProcess?.(pid, program, worktreePath),
+      );
       Object.assign(record, { exitCode, finishedAt: Date.now(), state: exitCode === 0 ? 'succeeded' : 'failed' });
     } catch (error) {
       Object.assign(record, { finishedAt: Date.now(), state: 'interrupted' });
@@ -109,7 +134,10 @@ export async function runEnvironmentAndSetup(
 }
 
 /** What a retry still has to do: the commands of the earlier run, from the first that did not succeed. */
-export function remainingSetup({ commands, pending = [] }: ScopeSetupStatus): { commands: SetupCommandSpec[]; startIndex: number } {
+export function remainingSetup({ commands, pending = [] }: ScopeSetupStatus): {
+  commands: SetupCommandSpec[];
+  startIndex: number;
+} {
   const unfinished = commands.findIndex(({ state }) => state !== 'succeeded');
   return {
     commands: [...commands, ...pending].map(({ executable, args }) => ({ executable, args })),
@@ -117,12 +145,23 @@ export function remainingSetup({ commands, pending = [] }: ScopeSetupStatus): { 
   };
 }
 
-export function writeSetupStatus(scopes: WorktreeBoards, projectId: string, descriptor: WorktreeScopeRoot, setup: ScopeSetupStatus): void {
+export function writeSetupStatus(
+  scopes: WorktreeBoards,
+  projectId: string,
+  descriptor: WorktreeScopeRoot,
+  setup: ScopeSetupStatus,
+): void {
   scopes.attachManagedRoot(projectId, bucketIdFor(scopes, projectId, descriptor), { ...descriptor, setup });
 }
 
-export function bucketIdFor(scopes: WorktreeBoards, projectId: string, { directoryName }: Pick<WorktreeScopeRoot, 'directoryName'>): string {
-  const owner = managedWorktrees({ scopes }, projectId).find(({ descriptor }) => descriptor.directoryName === directoryName);
+export function bucketIdFor(
+  scopes: WorktreeBoards,
+  projectId: string,
+  { directoryName }: Pick<WorktreeScopeRoot, 'directoryName'>,
+): string {
+  const owner = managedWorktrees({ scopes }, projectId).find(
+    ({ descriptor }) => descriptor.directoryName === directoryName,
+  );
   if (!owner) throw new Error(`No bucket owns ${directoryName}`);
   return owner.bucket.id;
 }

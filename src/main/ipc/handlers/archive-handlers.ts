@@ -1,5 +1,17 @@
-import { ARCHIVE_KINDS, ARCHIVE_TABS, type ArchivedItem, type ArchiveKind, type ArchiveTab } from '../../../lib/types/archive.ts';
-import type { SqlValue, Statement, WorkerQueryResult, WorkerReadOptions, WorkerWriteResult } from '../../../lib/types/database.ts';
+import {
+  ARCHIVE_KINDS,
+  ARCHIVE_TABS,
+  type ArchivedItem,
+  type ArchiveKind,
+  type ArchiveTab,
+} from '../../../lib/types/archive.ts';
+import type {
+  SqlValue,
+  Statement,
+  WorkerQueryResult,
+  WorkerReadOptions,
+  WorkerWriteResult,
+} from '../../../lib/types/database.ts';
 import { HIDDEN_CONTAINER_PROJECT_IDS, INBOX_PROJECT_ID } from '../../../lib/types/thread.ts';
 import { assertEnum, validateEntityId } from '../../../lib/validation.ts';
 import type { Windows } from '../../../shell/index.ts';
@@ -11,7 +23,12 @@ interface ArchiveHandlerContext {
   ipc: Pick<TrustedIpcMain, 'handle'>;
   windows: Pick<Windows, 'all'>;
   database: {
-    queryViaWorker<T extends object>(sql: string, params: SqlValue[], maxRows: number, options?: WorkerReadOptions): Promise<WorkerQueryResult<T>>;
+    queryViaWorker<T extends object>(
+      sql: string,
+      params: SqlValue[],
+      maxRows: number,
+      options?: WorkerReadOptions,
+    ): Promise<WorkerQueryResult<T>>;
     transactionViaWorker(statements: Statement[]): Promise<WorkerWriteResult>;
   };
   projectFilesService: { disposeProject(projectId: string): void };
@@ -28,7 +45,9 @@ const ARCHIVED_THREADS = `SELECT 'thread' AS kind, thread.id AS id, thread.title
   LEFT JOIN projects AS project ON project.id = thread.project_id LEFT JOIN assistants AS assistant ON assistant.id = thread.assistant_id
   WHERE (thread.archived = 1 OR archive.entity_id IS NOT NULL)`;
 
-const archivedEntities = (kind: 'project' | 'assistant'): string => `SELECT archive.kind AS kind, entity.id AS id, entity.name AS name, NULL AS projectId, NULL AS ownerName,
+const archivedEntities = (
+  kind: 'project' | 'assistant',
+): string => `SELECT archive.kind AS kind, entity.id AS id, entity.name AS name, NULL AS projectId, NULL AS ownerName,
   archive.archived_at AS archivedAt FROM archives AS archive JOIN ${TABLES[kind]} AS entity ON entity.id = archive.entity_id WHERE archive.kind = '${kind}'`;
 
 const LISTS: Record<ArchiveTab, string> = {
@@ -40,7 +59,9 @@ const LISTS: Record<ArchiveTab, string> = {
 
 /** The threads that an archived item takes along. */
 const MEMBERS: Record<ArchiveKind, string> = {
-  project: 'project_id = ?1', assistant: 'assistant_id = ?1', thread: '(id = ?1 OR assistant_task_id = ?1 OR coordinator_thread_id = ?1)',
+  project: 'project_id = ?1',
+  assistant: 'assistant_id = ?1',
+  thread: '(id = ?1 OR assistant_task_id = ?1 OR coordinator_thread_id = ?1)',
 };
 
 const ARCHIVED_PARENT = `SELECT 1 FROM threads AS thread JOIN archives AS archive ON
@@ -49,7 +70,14 @@ const ARCHIVED_PARENT = `SELECT 1 FROM threads AS thread JOIN archives AS archiv
   WHERE thread.id = ?`;
 
 /** What the user put away, and may bring back. */
-export function registerArchiveHandlers({ ipc, windows, database, projectFilesService, archiveChanges, ...context }: ArchiveHandlerContext): void {
+export function registerArchiveHandlers({
+  ipc,
+  windows,
+  database,
+  projectFilesService,
+  archiveChanges,
+  ...context
+}: ArchiveHandlerContext): void {
   const finds = async (sql: string, id: string, failure: string): Promise<boolean> => {
     const { ok, rows } = await database.queryViaWorker(sql, [id], 1);
     if (!ok) throw new Error(failure);
@@ -61,7 +89,10 @@ export function registerArchiveHandlers({ ipc, windows, database, projectFilesSe
     if (tab === undefined) throw new TypeError('Invalid archive tab');
     const offset = Number.isSafeInteger(position) && Number(position) >= 0 ? Number(position) : 0;
     const { ok, rows } = await database.queryViaWorker<Omit<ArchivedItem, 'ownerName'> & { ownerName: string | null }>(
-      `${LISTS[tab]} ORDER BY archivedAt DESC, id LIMIT ${PAGE_ROWS} OFFSET ?`, [offset], PAGE_ROWS, { allowPrimaryFallback: false },
+      `${LISTS[tab]} ORDER BY archivedAt DESC, id LIMIT ${PAGE_ROWS} OFFSET ?`,
+      [offset],
+      PAGE_ROWS,
+      { allowPrimaryFallback: false },
     );
     if (!ok) throw new Error('Could not load archives');
     return rows.map(({ ownerName, ...item }): ArchivedItem => ({ ...item, ...(ownerName !== null && { ownerName }) }));
@@ -72,20 +103,28 @@ export function registerArchiveHandlers({ ipc, windows, database, projectFilesSe
     const id = validateEntityId(args[1], 'Archive ID');
     const archived = args[2];
     if (typeof archived !== 'boolean') throw new TypeError('Archived must be a boolean');
-    if (!await finds(`SELECT 1 FROM ${TABLES[kind]} WHERE id = ?`, id, 'Could not check the item')) throw new Error('This item no longer exists');
-    if (kind === 'project' && HIDDEN_CONTAINER_PROJECT_IDS.some((container) => container === id)) throw new Error('This workspace container cannot be archived');
+    if (!(await finds(`SELECT 1 FROM ${TABLES[kind]} WHERE id = ?`, id, 'Could not check the item')))
+      throw new Error('This item no longer exists');
+    if (kind === 'project' && HIDDEN_CONTAINER_PROJECT_IDS.some((container) => container === id))
+      throw new Error('This workspace container cannot be archived');
     if (archived) {
       const running = `SELECT 1 FROM threads WHERE ${MEMBERS[kind]} AND status IN ('planning', 'executing', 'working-paused')`;
-      if (await finds(running, id, 'Could not check active work')) throw new Error('Stop active work before archiving this item');
-    } else if (kind === 'thread' && await finds(ARCHIVED_PARENT, id, 'Could not check the parent archive')) {
+      if (await finds(running, id, 'Could not check active work'))
+        throw new Error('Stop active work before archiving this item');
+    } else if (kind === 'thread' && (await finds(ARCHIVED_PARENT, id, 'Could not check the parent archive'))) {
       throw new Error('Restore the parent project or assistant first');
     }
 
     const { ok } = await database.transactionViaWorker([
       archived
-        ? { sql: 'INSERT INTO archives (kind, entity_id, archived_at) VALUES (?, ?, ?) ON CONFLICT (kind, entity_id) DO NOTHING', params: [kind, id, Date.now()] }
+        ? {
+            sql: 'INSERT INTO archives (kind, entity_id, archived_at) VALUES (?, ?, ?) ON CONFLICT (kind, entity_id) DO NOTHING',
+            params: [kind, id, Date.now()],
+          }
         : { sql: 'DELETE FROM archives WHERE kind = ? AND entity_id = ?', params: [kind, id] },
-      ...(kind === 'thread' ? [{ sql: 'UPDATE threads SET archived = ? WHERE id = ?', params: [Number(archived), id] }] : []),
+      ...(kind === 'thread'
+        ? [{ sql: 'UPDATE threads SET archived = ? WHERE id = ?', params: [Number(archived), id] }]
+        : []),
     ]);
     if (!ok) throw new Error('Could not update the archive');
     if (kind === 'project' && archived) projectFilesService.disposeProject(id);

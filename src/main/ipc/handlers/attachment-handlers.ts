@@ -24,7 +24,11 @@ const DRAFT_SCOPE: AttachmentScope = { kind: 'chat', projectId: INBOX_PROJECT_ID
 const EXTENSION = /^\.[a-z\d]{1,16}$/i;
 
 /** Files that are dropped, pasted or dragged into a conversation. */
-export function registerAttachmentHandlers({ ipc, privilegedIpc, attachmentStorageDirectory }: AttachmentHandlerContext): void {
+export function registerAttachmentHandlers({
+  ipc,
+  privilegedIpc,
+  attachmentStorageDirectory,
+}: AttachmentHandlerContext): void {
   const known = async (path: string): Promise<string> => {
     await privilegedIpc.registerUserSelectedFile(path);
     return path;
@@ -32,7 +36,7 @@ export function registerAttachmentHandlers({ ipc, privilegedIpc, attachmentStora
 
   ipc.handle('file:registerSelection', async (_event, selection, value) => {
     const scope = value === undefined || value === null ? undefined : validateAttachmentStorageScope(value);
-    const directory = scope && await attachmentStorageDirectory(scope);
+    const directory = scope && (await attachmentStorageDirectory(scope));
     if (typeof selection === 'string') {
       if (selection === '') return null;
       return known(directory ? await retainTemporaryAttachment(selection, directory) : selection);
@@ -59,7 +63,8 @@ export function registerAttachmentHandlers({ ipc, privilegedIpc, attachmentStora
 async function saveDroppedBytes({ filename, bytes }: Record<string, unknown>, directory: string): Promise<string> {
   const name = validateBoundedString(filename, 'Dropped attachment filename', 1, 255);
   if (!(bytes instanceof Uint8Array)) throw new TypeError('Dropped attachment bytes must be binary data');
-  if (bytes.length === 0 || bytes.length > MAX_PATHLESS_ATTACHMENT_BYTES) throw new TypeError('Dropped browser attachment must be between 1 byte and 32 MB');
+  if (bytes.length === 0 || bytes.length > MAX_PATHLESS_ATTACHMENT_BYTES)
+    throw new TypeError('Dropped browser attachment must be between 1 byte and 32 MB');
   const extension = extname(name.trim());
   await mkdir(directory, { recursive: true });
   const path = join(directory, `dropped-${randomUUID()}${EXTENSION.test(extension) ? extension.toLowerCase() : ''}`);

@@ -15,9 +15,17 @@ test('a page lists the changes of turns, looks at them, undoes and redoes them',
   using database = await testDatabase();
   const checkpointManager = new CheckpointManager(database, log);
   const handlers = new Map<string, (...args: unknown[]) => unknown>();
-  const ipc: CheckpointHandlerContext['ipc'] = { handle: (channel, handler) => void handlers.set(channel, (...args) => Reflect.apply(handler, undefined, [{}, ...args])) };
+  const ipc: CheckpointHandlerContext['ipc'] = {
+    handle: (channel, handler) =>
+      void handlers.set(channel, (...args) => Reflect.apply(handler, undefined, [{}, ...args])),
+  };
   const active = { id: 'running', status: 'active' } as TurnCheckpointSummary;
-  registerCheckpointHandlers({ ipc, log, checkpointManager, activeTurns: { activeTurnChangeSummary: async (_project, thread) => (thread === 't' ? active : null) } });
+  registerCheckpointHandlers({
+    ipc,
+    log,
+    checkpointManager,
+    activeTurns: { activeTurnChangeSummary: async (_project, thread) => (thread === 't' ? active : null) },
+  });
   const ask = async (channel: string, ...args: unknown[]) => handlers.get(`checkpoint:${channel}`)?.('p', 't', ...args);
   try {
     const file = join(root, 'project/a.txt');
@@ -27,8 +35,13 @@ test('a page lists the changes of turns, looks at them, undoes and redoes them',
     writeFileSync(file, 'two\n');
     await checkpointManager.completeTurn('p', 't', id, join(root, 'project'), 'completed');
 
-    const [summary] = await ask('list', 'all') as TurnCheckpointSummary[];
-    expect(summary).toMatchObject({ id, label: 'Change it', sourceMessageId: 'prompt', changes: [{ path: 'a.txt', kind: 'modified', additions: 1, deletions: 1 }] });
+    const [summary] = (await ask('list', 'all')) as TurnCheckpointSummary[];
+    expect(summary).toMatchObject({
+      id,
+      label: 'Change it',
+      sourceMessageId: 'prompt',
+      changes: [{ path: 'a.txt', kind: 'modified', additions: 1, deletions: 1 }],
+    });
     expect([await ask('latestSummary'), await ask('activeSummary')]).toEqual([summary, active]);
     expect(await ask('diff', id, 'a.txt')).toMatchObject({ before: 'one\n', after: 'two\n' });
     await expect(ask('liveDiff', id, 'a.txt')).rejects.toThrow('Turn checkpoint is no longer active');

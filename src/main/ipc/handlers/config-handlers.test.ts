@@ -7,7 +7,11 @@ import { registerConfigHandlers } from './config-handlers.ts';
 
 function fixture(stored: Partial<AppConfig> = {}) {
   let config: AppConfig = {
-    ...DEFAULT_CONFIG, agentBehaviorPrompt: '', bundledPiSensitiveFilePatterns: [], bundledPiSensitiveFileProtectionEnabled: true, ...stored,
+    ...DEFAULT_CONFIG,
+    agentBehaviorPrompt: '',
+    bundledPiSensitiveFilePatterns: [],
+    bundledPiSensitiveFileProtectionEnabled: true,
+    ...stored,
   };
   const done: unknown[] = [];
   const handlers = new Map<string, (event: IpcEvent, ...args: unknown[]) => unknown>();
@@ -17,12 +21,16 @@ function fixture(stored: Partial<AppConfig> = {}) {
   const window = {
     isDestroyed: () => false,
     contents: {
-      isDestroyed: () => false, isCrashed: () => false, isLoadingMainFrame: () => false,
+      isDestroyed: () => false,
+      isCrashed: () => false,
+      isLoadingMainFrame: () => false,
       setZoomFactor: (factor: number) => void done.push(['zoom', factor]),
       send: (channel: string, settings: AppConfig) => void done.push([channel, settings.zoomLevel]),
     },
   } as unknown as AppWindow;
-  const retryScheduler = { setEnabled: vi.fn<(enabled: boolean) => void>((enabled) => void done.push(['retry', enabled])) };
+  const retryScheduler = {
+    setEnabled: vi.fn<(enabled: boolean) => void>((enabled) => void done.push(['retry', enabled])),
+  };
   registerConfigHandlers({
     ipc,
     storage: {
@@ -39,12 +47,17 @@ function fixture(stored: Partial<AppConfig> = {}) {
       },
       backgroundLifecycle: {
         applyConfig: () => void done.push(['lifecycle']),
-        get backgroundEnabled() { return config.backgroundMode !== 'off'; },
-        get wakeLeadMs() { return config.backgroundWakeLeadMs; },
+        get backgroundEnabled() {
+          return config.backgroundMode !== 'off';
+        },
+        get wakeLeadMs() {
+          return config.backgroundWakeLeadMs;
+        },
       },
     },
   });
-  const invoke = (channel: string, ...args: unknown[]) => Promise.resolve(handlers.get(channel)?.({} as IpcEvent, ...args));
+  const invoke = (channel: string, ...args: unknown[]) =>
+    Promise.resolve(handlers.get(channel)?.({} as IpcEvent, ...args));
   return { invoke, done, retryScheduler, config: () => config };
 }
 
@@ -53,7 +66,12 @@ it('stores a change, brings it into force in order and tells every window', asyn
   await invoke('config:update', { zoomLevel: 1.5, backgroundMode: 'off', agentBehaviorPrompt: 'Be kind.' });
   expect(config()).toMatchObject({ zoomLevel: 1.5, backgroundMode: 'off' });
   expect(done).toEqual([
-    ['work-ethics', 'Be kind.'], ['zoom', 1.5], ['awake', true], ['retry', true], ['lifecycle'], ['wake policy', false, 120_000, 600_000],
+    ['work-ethics', 'Be kind.'],
+    ['zoom', 1.5],
+    ['awake', true],
+    ['retry', true],
+    ['lifecycle'],
+    ['wake policy', false, 120_000, 600_000],
     ['config:changed', 1.5],
   ]);
 });
@@ -62,7 +80,9 @@ it('stores nothing of a bad change, and tells windows of a stored one even when 
   const { invoke, done, retryScheduler, config } = fixture();
   await expect(invoke('config:update', { zoomLevel: 1.5, theme: 'pink' })).rejects.toThrow(/Theme/);
   expect([config().zoomLevel, done]).toEqual([1, []]);
-  retryScheduler.setEnabled.mockImplementation(() => { throw new Error('scheduler stopped'); });
+  retryScheduler.setEnabled.mockImplementation(() => {
+    throw new Error('scheduler stopped');
+  });
   await expect(invoke('config:update', { zoomLevel: 2 })).rejects.toThrow('scheduler stopped');
   expect(done.at(-1)).toEqual(['config:changed', 2]);
 });

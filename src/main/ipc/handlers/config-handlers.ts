@@ -40,6 +40,9 @@ export function registerConfigHandlers({ ipc, storage, settingsFollowers }: Conf
     const model = validateAgentModelSelection(selection, `${role} thread model`);
     const config = await storage.getConfig();
     if (!config.agentDefaults.syncFromThreadChanges) return config;
-    return storage.updateConfig((current) => ({ ...current, agentDefaults: { ...current.agentDefaults, [role]: model } }));
+    return storage.updateConfig((current) => ({
+      ...current,
+      agentDefaults: { ...current.agentDefaults, [role]: model },
+    }));
   });
 }

@@ -15,13 +15,19 @@ interface DiagnosticsHandlerContext {
 export function registerDiagnosticsHandlers({ ipc, shell, diagnostics }: DiagnosticsHandlerContext): void {
   ipc.handle('diagnostics:export', async () => {
     const path = await shell.dialogs.showSave({
-      title: `Export ${APP_NAME} Diagnostics`, defaultPath: `${APP_SLUG}-diagnostics-${new Date().toISOString().slice(0, 10)}.json`,
-      filters: [{ name: 'JSON', extensions: ['json'] }], ...dialogParent(shell.windows),
+      title: `Export ${APP_NAME} Diagnostics`,
+      defaultPath: `${APP_SLUG}-diagnostics-${new Date().toISOString().slice(0, 10)}.json`,
+      filters: [{ name: 'JSON', extensions: ['json'] }],
+      ...dialogParent(shell.windows),
     });
     if (!path) return null;
     const electronVersion = await shell.app.engineVersion();
     return diagnostics.writeReport(path, {
-      appName: APP_NAME, appVersion: shell.app.version, platform: platform(), platformRelease: release(), architecture: arch(),
+      appName: APP_NAME,
+      appVersion: shell.app.version,
+      platform: platform(),
+      platformRelease: release(),
+      architecture: arch(),
       ...(electronVersion && { electronVersion }),
     });
   });

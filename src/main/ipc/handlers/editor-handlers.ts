@@ -15,7 +15,13 @@ interface EditorHandlerContext {
   projectFilesService: Pick<ProjectFilesService, 'resolveForExternalEditor'>;
 }
 
-export function registerEditorHandlers({ ipc, editorService, storage, projectManager, projectFilesService }: EditorHandlerContext): void {
+export function registerEditorHandlers({
+  ipc,
+  editorService,
+  storage,
+  projectManager,
+  projectFilesService,
+}: EditorHandlerContext): void {
   ipc.handle('editors:detect', () => editorService.detect());
   ipc.handle('editors:getPreferred', async () => (await storage.getConfig()).preferredEditor || null);
   ipc.handle('editors:setPreferred', async (_event, id) => {
@@ -25,12 +31,15 @@ export function registerEditorHandlers({ ipc, editorService, storage, projectMan
   ipc.handle('project:openInEditor', async (_event, id) => {
     const project = await projectManager.getProject(validateEntityId(id, 'Project ID'));
     // The folder of a project on another machine is none here.
-    if (project?.source === 'local' && project.path) await editorService.openInEditor((await storage.getConfig()).preferredEditor, project.path);
+    if (project?.source === 'local' && project.path)
+      await editorService.openInEditor((await storage.getConfig()).preferredEditor, project.path);
   });
   ipc.handle('projectFiles:openInEditorWith', async (_event, project, path, editorId, scope) => {
     if (typeof editorId !== 'string' || !EDITOR_IDS.has(editorId)) throw new TypeError('Unknown editor');
     const file = await projectFilesService.resolveForExternalEditor(
-      validateEntityId(project, 'Project ID'), requireString(path, 'Project file path'), scope == null ? undefined : validateEntityId(scope, 'Scope bucket ID'),
+      validateEntityId(project, 'Project ID'),
+      requireString(path, 'Project file path'),
+      scope == null ? undefined : validateEntityId(scope, 'Scope bucket ID'),
     );
     await editorService.openInEditor(editorId, file, 'file');
   });

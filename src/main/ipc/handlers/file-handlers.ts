@@ -16,7 +16,11 @@ import { readPlainFile } from '../../util/read-plain-file.ts';
 import { ScopedPathError } from '../privileged-ipc-validator.ts';
 import type { PrivilegedIpcValidator } from '../privileged-ipc-validator.ts';
 import type { TrustedIpcMain } from '../trusted-ipc-main.ts';
-import { validateAttachmentStorageScope, validatePlainFileName, validateSaveCopyInput } from '../validation/save-request.ts';
+import {
+  validateAttachmentStorageScope,
+  validatePlainFileName,
+  validateSaveCopyInput,
+} from '../validation/save-request.ts';
 
 export interface FileHandlerContext {
   ipc: Pick<TrustedIpcMain, 'handle'>;
@@ -56,35 +60,68 @@ export class LocalDownloadNames {
 export function registerFileHandlers(context: FileHandlerContext): void {
   const { ipc, projectFilesService, privilegedIpc, backgroundIo } = context;
   const readScoped = <Answer>(
-    path: unknown, refusal: string, read: (path: string) => Answer | Promise<Answer>, report: (refusal: string, error: unknown) => void = Logger.error,
-  ): Promise<Answer | null> => privilegedIpc.resolveScopedPath(path).then(read).catch((error: unknown) => {
-    if (!isMissing(error)) report(refusal, error);
-    return null;
-  });
+    path: unknown,
+    refusal: string,
+    read: (path: string) => Answer | Promise<Answer>,
+    report: (refusal: string, error: unknown) => void = Logger.error,
+  ): Promise<Answer | null> =>
+    privilegedIpc
+      .resolveScopedPath(path)
+      .then(read)
+      .catch((error: unknown) => {
+        if (!isMissing(error)) report(refusal, error);
+        return null;
+      });
 
-  ipc.handle('file:read', (_event, path) => readScoped(path, 'file:read rejected out-of-scope path:', async file => new Uint8Array(await readPlainFile(file))));
-  ipc.handle('file:readText', (_event, path) => readScoped(path, 'file:readText rejected or failed:', file => projectFilesService.readAbsoluteText(file)));
-  ipc.handle('file:readAsDataUrl', (_event, path) => readScoped(
-    path, 'file:readAsDataUrl refused an unscoped path:', async file => `data:${mimeTypeForPath(file).split(';')[0]};base64,${(await readPlainFile(file)).toString('base64')}`,
-    // Pictures of a conversation may come from anywhere; most of them are simply not shown.
-    (refusal, error) => Logger.info(refusal, error instanceof Error ? error.message : String(error)),
-  ));
-  ipc.handle('file:readDocumentPreview', (_event, path) => readScoped(path, 'file:readDocumentPreview rejected out-of-scope path:', async url => {
-    const mime = documentMimeForExtension(extname(url).slice(1).toLowerCase());
-    return mime === undefined ? null : await backgroundIo({ kind: 'document', preview: true, attachment: { mime, url, filename: basename(url) } }) ?? null;
-  }));
+  ipc.handle('file:read', (_event, path) =>
+    readScoped(
+      path,
+      'file:read rejected out-of-scope path:',
+      async (file) => new Uint8Array(await readPlainFile(file)),
+    ),
+  );
+  ipc.handle('file:readText', (_event, path) =>
+    readScoped(path, 'file:readText rejected or failed:', (file) => projectFilesService.readAbsoluteText(file)),
+  );
+  ipc.handle('file:readAsDataUrl', (_event, path) =>
+    readScoped(
+      path,
+      'file:readAsDataUrl refused an unscoped path:',
+      async (file) =>
+        `data:${mimeTypeForPath(file).split(';')[0]};base64,${(await readPlainFile(file)).toString('base64')}`,
+      // Pictures of a conversation may come from anywhere; most of them are simply not shown.
+      (refusal, error) => Logger.info(refusal, error instanceof Error ? error.message : String(error)),
+    ),
+  );
+  ipc.handle('file:readDocumentPreview', (_event, path) =>
+    readScoped(path, 'file:readDocumentPreview rejected out-of-scope path:', async (url) => {
+      const mime = documentMimeForExtension(extname(url).slice(1).toLowerCase());
+      return mime === undefined
+        ? null
+        : ((await backgroundIo({
+            kind: 'document',
+            preview: true,
+            attachment: { mime, url, filename: basename(url) },
+          })) ?? null);
+    }),
+  );
   ipc.handle('file:writeText', async (_event, path, content, revision) => {
-    if (typeof revision !== 'string' || !REVISION.test(revision)) throw new TypeError('File revision must be a SHA-256 digest');
+    if (typeof revision !== 'string' || !REVISION.test(revision))
+      throw new TypeError('File revision must be a SHA-256 digest');
     const file = await privilegedIpc.resolveScopedPath(path);
     return projectFilesService.writeAbsoluteText(file, requireString(content, 'File content', true), revision);
   });
 
   const { revealInFileManager } = context;
   if (revealInFileManager) {
-    ipc.handle('shell:revealPath', async (_event, path) => await readScoped(path, 'shell:revealPath rejected out-of-scope path:', async file => {
-      await revealInFileManager(file);
-      return true;
-    }) ?? false);
+    ipc.handle(
+      'shell:revealPath',
+      async (_event, path) =>
+        (await readScoped(path, 'shell:revealPath rejected out-of-scope path:', async (file) => {
+          await revealInFileManager(file);
+          return true;
+        })) ?? false,
+    );
     ipc.handle('shell:revealExternalPath', async (_event, path) => {
       if (typeof path !== 'string' || path.length > 16_384 || path.includes('\0') || !isAbsolute(path)) return false;
       try {
@@ -98,17 +135,23 @@ export function registerFileHandlers(context: FileHandlerContext): void {
     });
   }
 
-  ipc.handle('attachment:saveText', (_event, scope, text, existingPath) => savePastedText(context, scope, text, existingPath));
+  ipc.handle('attachment:saveText', (_event, scope, text, existingPath) =>
+    savePastedText(context, scope, text, existingPath),
+  );
   ipc.handle('dialog:saveCopy', (_event, request) => saveCopy(context, request));
   ipc.handle('download:nameLocalBlob', (_event, url, name) => {
-    if (typeof url !== 'string' || !url.startsWith('blob:') || url.length > 2048) throw new TypeError('A blob URL is required.');
+    if (typeof url !== 'string' || !url.startsWith('blob:') || url.length > 2048)
+      throw new TypeError('A blob URL is required.');
     context.localDownloads.remember(url, name == null ? null : validatePlainFileName(name));
   });
 }
 
 /** Writes a long pasted text to a file of its own; a composer may rewrite its own file and no other. */
 async function savePastedText(
-  context: FileHandlerContext, scope: unknown, text: unknown, existingPath: unknown,
+  context: FileHandlerContext,
+  scope: unknown,
+  text: unknown,
+  existingPath: unknown,
 ): Promise<string> {
   const storageScope = validateAttachmentStorageScope(scope);
   if (typeof text !== 'string' || text.trim() === '') throw new TypeError('Text attachment must be a non-empty string');
@@ -127,11 +170,18 @@ async function savePastedText(
   return target;
 }
 
-async function saveCopy({ shell, privilegedIpc, projectFilesService }: FileHandlerContext, value: unknown): Promise<string | null> {
+async function saveCopy(
+  { shell, privilegedIpc, projectFilesService }: FileHandlerContext,
+  value: unknown,
+): Promise<string | null> {
   const { url, suggestedName } = validateSaveCopyInput(value);
   const source = await resolveSaveCopySource(projectFilesService, url);
   if (!source) throw new Error('This file is not available to save.');
-  const destination = await shell.dialogs.showSave({ title: 'Save File', defaultPath: suggestedName, ...dialogParent(shell.windows) });
+  const destination = await shell.dialogs.showSave({
+    title: 'Save File',
+    defaultPath: suggestedName,
+    ...dialogParent(shell.windows),
+  });
   if (!destination) return null;
   if ('path' in source) await copyFile(source.path, destination);
   else await writeRemoteCopy(source.remote, destination);
@@ -151,7 +201,9 @@ async function resolveSaveCopySource(files: ProjectFilesService, address: string
   const [threadId = '', ...path] = rest;
   if (url.host !== 'thread' || !SAFE_ENTITY_ID.test(threadId) || path.length === 0) return undefined;
   const remote = await files.remoteFileReader?.(projectId, threadId, path.join('/'));
-  return remote ? { remote } : { path: await files.resolveForExternalEditor(projectId, path.join('/'), undefined, threadId) };
+  return remote
+    ? { remote }
+    : { path: await files.resolveForExternalEditor(projectId, path.join('/'), undefined, threadId) };
 }
 
 async function writeRemoteCopy(remote: RemoteFile, destination: string): Promise<void> {

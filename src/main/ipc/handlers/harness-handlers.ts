@@ -12,13 +12,22 @@ interface HarnessHandlerContext {
 export function registerHarnessHandlers({ ipc, chatEngine }: HarnessHandlerContext): void {
   const { 'runtime-agents': agents, 'providers-harness': harnesses } = chatEngine.units;
 
-  ipc.handle('agent:listCommands', (_event, projectId, threadId, harnessId) => (
-    agents.listCommands(...threadIds(projectId, threadId), harnessId ? harnesses.requireHarnessId(harnessId) : undefined)
-  ));
-  ipc.handle('agent:runCommand', (_event, projectId, threadId, commandId, args) => agents.runCommand(
-    ...threadIds(projectId, threadId), requireString(commandId, 'Command ID'), requireString(args ?? '', 'Command arguments', true),
-  ));
-  ipc.handle('agent:restartHarnessRuntime', (_event, harnessId, options) => (
-    harnesses.restartHarnessRuntime(harnesses.requireHarnessId(harnessId), { force: isRecord(options) && options.force === true })
-  ));
+  ipc.handle('agent:listCommands', (_event, projectId, threadId, harnessId) =>
+    agents.listCommands(
+      ...threadIds(projectId, threadId),
+      harnessId ? harnesses.requireHarnessId(harnessId) : undefined,
+    ),
+  );
+  ipc.handle('agent:runCommand', (_event, projectId, threadId, commandId, args) =>
+    agents.runCommand(
+      ...threadIds(projectId, threadId),
+      requireString(commandId, 'Command ID'),
+      requireString(args ?? '', 'Command arguments', true),
+    ),
+  );
+  ipc.handle('agent:restartHarnessRuntime', (_event, harnessId, options) =>
+    harnesses.restartHarnessRuntime(harnesses.requireHarnessId(harnessId), {
+      force: isRecord(options) && options.force === true,
+    }),
+  );
 }

@@ -31,8 +31,12 @@ export function registerHeartbeatHandlers(context: HeartbeatHandlerContext): voi
 
   ipc.handle('heartbeat:list', () => scheduler().list());
   ipc.handle('heartbeat:create', (_event, input) => scheduler().create(validateHeartbeatCreateInput(input)));
-  ipc.handle('heartbeat:update', (_event, id, patch) => scheduler().update(heartbeatId(id), validateHeartbeatPatchInput(patch)));
-  ipc.handle('heartbeat:toggle', (_event, id, enabled) => scheduler().update(heartbeatId(id), { enabled: validateEnabled(enabled) }));
+  ipc.handle('heartbeat:update', (_event, id, patch) =>
+    scheduler().update(heartbeatId(id), validateHeartbeatPatchInput(patch)),
+  );
+  ipc.handle('heartbeat:toggle', (_event, id, enabled) =>
+    scheduler().update(heartbeatId(id), { enabled: validateEnabled(enabled) }),
+  );
   ipc.handle('heartbeat:delete', (_event, id) => scheduler().delete(heartbeatId(id)));
 }
 
@@ -40,8 +44,14 @@ function validateHeartbeatCreateInput(value: unknown): HeartbeatInput {
   if (!isRecord(value)) throw new TypeError('Invalid heartbeat input');
   const { enabled } = value;
   return {
-    name: NAME(value.name), harnessId: HARNESS(value.harnessId), providerId: PROVIDER(value.providerId), modelId: MODEL(value.modelId),
-    ...shared(value), ...validateModelRuntimeSettings(value, 'Heartbeat'), times: validateHeartbeatTimes(value.times), enabled: typeof enabled === 'boolean' ? enabled : true,
+    name: NAME(value.name),
+    harnessId: HARNESS(value.harnessId),
+    providerId: PROVIDER(value.providerId),
+    modelId: MODEL(value.modelId),
+    ...shared(value),
+    ...validateModelRuntimeSettings(value, 'Heartbeat'),
+    times: validateHeartbeatTimes(value.times),
+    enabled: typeof enabled === 'boolean' ? enabled : true,
   };
 }
 
@@ -50,9 +60,15 @@ function validateHeartbeatPatchInput(value: unknown): HeartbeatPatch {
   const { contextWindow, ...others } = value;
   const clearsWindow = contextWindow === null || contextWindow === '';
   return {
-    ...optional(value, 'name', NAME), ...optional(value, 'harnessId', HARNESS), ...optional(value, 'providerId', PROVIDER), ...optional(value, 'modelId', MODEL),
-    ...shared(value), ...validateModelRuntimeSettings(clearsWindow ? others : value, 'Heartbeat'), ...(clearsWindow && { contextWindow: null }),
-    ...optional(value, 'times', validateHeartbeatTimes), ...optional(value, 'enabled', validateEnabled),
+    ...optional(value, 'name', NAME),
+    ...optional(value, 'harnessId', HARNESS),
+    ...optional(value, 'providerId', PROVIDER),
+    ...optional(value, 'modelId', MODEL),
+    ...shared(value),
+    ...validateModelRuntimeSettings(clearsWindow ? others : value, 'Heartbeat'),
+    ...(clearsWindow && { contextWindow: null }),
+    ...optional(value, 'times', validateHeartbeatTimes),
+    ...optional(value, 'enabled', validateEnabled),
   };
 }
 
@@ -63,14 +79,20 @@ const MODEL = (value: unknown) => validateBoundedString(value, 'Heartbeat model 
 
 function shared(value: UnknownRecord): Pick<HeartbeatInput, 'accountId' | 'thinkingLevel'> {
   return {
-    ...optional(value, 'accountId', (id) => validateEntityId(validateBoundedString(id, 'Heartbeat account ID', 1, MAX_ACCOUNT_ID_LENGTH), 'Heartbeat account ID')),
+    ...optional(value, 'accountId', (id) =>
+      validateEntityId(
+        validateBoundedString(id, 'Heartbeat account ID', 1, MAX_ACCOUNT_ID_LENGTH),
+        'Heartbeat account ID',
+      ),
+    ),
     ...optional(value, 'thinkingLevel', (level) => validateThinkingLevel(level, 'Heartbeat thinking level')),
   };
 }
 
 /** In the order they came, each once. */
 function validateHeartbeatTimes(value: unknown): string[] {
-  if (!Array.isArray(value) || value.length === 0) throw new TypeError('Heartbeat must have at least one scheduled time');
+  if (!Array.isArray(value) || value.length === 0)
+    throw new TypeError('Heartbeat must have at least one scheduled time');
   const times = value.filter((time): time is string => typeof time === 'string' && TIME.test(time));
   if (times.length < value.length) throw new TypeError('Heartbeat times must be 24h HH:mm strings');
   return [...new Set(times)];

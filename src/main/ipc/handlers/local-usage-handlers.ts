@@ -16,17 +16,24 @@ interface LocalUsageHandlerContext {
 
 const MAX_PROFILE_ANALYTICS_RANGE_MS = 10 * 366 * 86_400_000;
 
-const STORE_LABELS: Record<UsageStore, string> = { all: 'all usage', agentResponses: 'agent responses', utilities: 'utilities' };
+const STORE_LABELS: Record<UsageStore, string> = {
+  all: 'all usage',
+  agentResponses: 'agent responses',
+  utilities: 'utilities',
+};
 
 /** What agents used on this computer, for the Usage page and for each thread. */
 export function registerLocalUsageHandlers({ ipc, usageRepo, database, log }: LocalUsageHandlerContext): void {
-  ipc.handle('account:getLocalUsage', (_event, range) => readLocalUsage(usageRepo, validateLocalProfileAnalyticsRange(range)));
+  ipc.handle('account:getLocalUsage', (_event, range) =>
+    readLocalUsage(usageRepo, validateLocalProfileAnalyticsRange(range)),
+  );
 
   ipc.handle('account:clearLocalUsage', async (_event, value) => {
     const { store, range } = validateLocalUsageClearInput(value);
     const cleared = { agentResponses: 0, utilities: 0 };
     for (const [ledger, failure] of [
-      ['agentResponses', 'Agent response records could not be cleared'], ['utilities', 'Utility records could not be cleared'],
+      ['agentResponses', 'Agent response records could not be cleared'],
+      ['utilities', 'Utility records could not be cleared'],
     ] as const) {
       if (store !== 'all' && store !== ledger) continue;
       const { ok, deleted, error } = await usageRepo.clearLedgerRecords(ledger, range);
@@ -34,7 +41,10 @@ export function registerLocalUsageHandlers({ ipc, usageRepo, database, log }: Lo
       cleared[ledger] = deleted;
     }
     if (store === 'all') {
-      const { ok, error } = await purgeRowsViaWorker(database, 'design_reviews', 'created_at >= ? AND created_at < ?', [range.startAt, range.endAt]);
+      const { ok, error } = await purgeRowsViaWorker(database, 'design_reviews', 'created_at >= ? AND created_at < ?', [
+        range.startAt,
+        range.endAt,
+      ]);
       if (!ok) throw new Error(error || 'Design quality records could not be cleared');
     }
     log.info('Local usage records cleared', { store: STORE_LABELS[store], ...range, ...cleared });
@@ -53,7 +63,8 @@ export function registerLocalUsageHandlers({ ipc, usageRepo, database, log }: Lo
 function validateLocalUsageClearInput(value: unknown): { store: UsageStore; range: UsageRange } {
   if (!isRecord(value)) throw new TypeError('Usage clear request must be an object');
   const { store, range } = value;
-  if (store !== 'all' && store !== 'agentResponses' && store !== 'utilities') throw new TypeError('Usage clear store is invalid');
+  if (store !== 'all' && store !== 'agentResponses' && store !== 'utilities')
+    throw new TypeError('Usage clear store is invalid');
   return { store, range: validateLocalProfileAnalyticsRange(range) };
 }
 

@@ -30,11 +30,13 @@ const MAX_IMAGE_PATH = 4_096;
 
 export function registerNotesHandlers({ ipc, shell, notes, threadManager }: NoteHandlerContext): void {
   const announce = ({ projectId, subjectId }: NoteSubject, present: boolean): void => {
-    for (const { contents } of shell.windows.all()) sendToRenderer(contents, 'note:changed', projectId, subjectId, present);
+    for (const { contents } of shell.windows.all())
+      sendToRenderer(contents, 'note:changed', projectId, subjectId, present);
   };
   const requireSubject = async (...ids: unknown[]): Promise<NoteSubject> => {
     const subject = validateNoteSubject(...ids);
-    if (!subject.browserTab && !await threadManager.getThread(subject.projectId, subject.subjectId)) throw new Error('Thread not found');
+    if (!subject.browserTab && !(await threadManager.getThread(subject.projectId, subject.subjectId)))
+      throw new Error('Thread not found');
     return subject;
   };
   const read = ({ subjectId, browserTab }: NoteSubject): ThreadNote | undefined => {
@@ -45,13 +47,17 @@ export function registerNotesHandlers({ ipc, shell, notes, threadManager }: Note
 
   ipc.handle('note:get', async (_event, ...ids) => {
     const subject = validateNoteSubject(...ids);
-    if (!subject.browserTab && !await threadManager.getThread(subject.projectId, subject.subjectId)) return null;
+    if (!subject.browserTab && !(await threadManager.getThread(subject.projectId, subject.subjectId))) return null;
     return read(subject) ?? null;
   });
   ipc.handle('note:save', async (_event, projectId, subjectId, text) => {
     const subject = await requireSubject(projectId, subjectId);
     const updatedAt = Date.now();
-    const note = { body: validateBoundedString(text, 'Note body', 0, MAX_BODY), createdAt: read(subject)?.createdAt ?? updatedAt, updatedAt };
+    const note = {
+      body: validateBoundedString(text, 'Note body', 0, MAX_BODY),
+      createdAt: read(subject)?.createdAt ?? updatedAt,
+      updatedAt,
+    };
     if (subject.browserTab) notes.upsertForBrowserTab({ tabId: subject.subjectId, ...note });
     else notes.upsert({ threadId: subject.subjectId, ...note });
     announce(subject, true);
@@ -67,25 +73,36 @@ export function registerNotesHandlers({ ipc, shell, notes, threadManager }: Note
 
   const noteId = (value: unknown): string => validateEntityId(value, 'Sticky note ID');
   ipc.handle('note:listSticky', () => notes.listStickyNotesViaWorker());
-  ipc.handle('note:getSticky', async (_event, id) => await notes.getStickyNoteViaWorker(noteId(id)) ?? null);
+  ipc.handle('note:getSticky', async (_event, id) => (await notes.getStickyNoteViaWorker(noteId(id))) ?? null);
   ipc.handle('note:createSticky', async (_event, appearance) => {
     const now = Date.now();
-    const note = { id: generateId(), ...validateStickyNoteAppearance(appearance), body: '', createdAt: now, updatedAt: now };
+    const note = {
+      id: generateId(),
+      ...validateStickyNoteAppearance(appearance),
+      body: '',
+      createdAt: now,
+      updatedAt: now,
+    };
     await notes.createStickyNote(note);
     return note;
   });
-  ipc.handle('note:updateSticky', (_event, id, appearance) => notes.updateStickyNoteAppearance(noteId(id), validateStickyNoteAppearance(appearance), Date.now()));
-  ipc.handle('note:saveStickyBody', (_event, id, body) => (
-    notes.saveStickyNoteBody(noteId(id), validateBoundedString(body, 'Note body', 0, MAX_BODY), Date.now())
-  ));
+  ipc.handle('note:updateSticky', (_event, id, appearance) =>
+    notes.updateStickyNoteAppearance(noteId(id), validateStickyNoteAppearance(appearance), Date.now()),
+  );
+  ipc.handle('note:saveStickyBody', (_event, id, body) =>
+    notes.saveStickyNoteBody(noteId(id), validateBoundedString(body, 'Note body', 0, MAX_BODY), Date.now()),
+  );
   ipc.handle('note:deleteSticky', (_event, id) => notes.deleteStickyNote(noteId(id)));
-  ipc.handle('note:reorderSticky', (_event, ids) => notes.reorderStickyNotes(validateStringList(ids, 'Sticky note order')));
+  ipc.handle('note:reorderSticky', (_event, ids) =>
+    notes.reorderStickyNotes(validateStringList(ids, 'Sticky note order')),
+  );
 }
 
 /** One panel of the pages serves threads and tabs, so both come in the same place. */
 export function validateNoteSubject(project?: unknown, subject?: unknown): NoteSubject {
   const projectId = validateEntityId(project, 'Project ID');
-  if (projectId !== GLOBAL_BROWSER_PROJECT_ID) return { projectId, subjectId: validateEntityId(subject, 'Thread ID'), browserTab: false };
+  if (projectId !== GLOBAL_BROWSER_PROJECT_ID)
+    return { projectId, subjectId: validateEntityId(subject, 'Thread ID'), browserTab: false };
   if (!isBrowserTabId(subject)) throw new TypeError('Browser tab ID is invalid');
   return { projectId, subjectId: subject, browserTab: true };
 }
@@ -96,11 +113,14 @@ export function validateStickyNoteAppearance(value: unknown): StickyNoteAppearan
   const appearance = {
     title: validateBoundedString(title, 'Sticky note title', 1, MAX_TITLE),
     iconType: iconType === null ? null : validateBoundedString(iconType, 'Sticky note icon', 1, MAX_ICON),
-    customSvg: customSvg === null ? null : sanitizeCustomSvg(validateBoundedString(customSvg, 'Sticky note SVG', 1, MAX_SVG)),
-    imagePath: imagePath === null ? null : validateBoundedString(imagePath, 'Sticky note image path', 1, MAX_IMAGE_PATH),
+    customSvg:
+      customSvg === null ? null : sanitizeCustomSvg(validateBoundedString(customSvg, 'Sticky note SVG', 1, MAX_SVG)),
+    imagePath:
+      imagePath === null ? null : validateBoundedString(imagePath, 'Sticky note image path', 1, MAX_IMAGE_PATH),
     color: validateBoundedString(color, 'Sticky note colour', 7, 7),
   };
   if (!/^#[0-9a-f]{6}$/i.test(appearance.color)) throw new TypeError('Sticky note colour is invalid');
-  if (appearance.iconType !== null && !/^[A-Za-z0-9-]+$/.test(appearance.iconType)) throw new TypeError('Sticky note icon is invalid');
+  if (appearance.iconType !== null && !/^[A-Za-z0-9-]+$/.test(appearance.iconType))
+    throw new TypeError('Sticky note icon is invalid');
   return appearance;
 }

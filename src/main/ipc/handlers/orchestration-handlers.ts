@@ -8,7 +8,10 @@ interface OrchestrationHandlerContext {
 }
 
 /** What pages see of the runs that threads start in other threads. */
-export function registerOrchestrationHandlers({ ipc, orchestrationDispatchRepo: dispatches }: OrchestrationHandlerContext): void {
+export function registerOrchestrationHandlers({
+  ipc,
+  orchestrationDispatchRepo: dispatches,
+}: OrchestrationHandlerContext): void {
   ipc.handle('orchestration:dispatches', (_event, ...ids) => dispatches.listByInitiator(...threadIds(...ids)));
   ipc.handle('orchestration:initiators', () => dispatches.listInitiators());
 }

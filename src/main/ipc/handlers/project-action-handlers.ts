@@ -1,6 +1,12 @@
 import { randomUUID } from 'node:crypto';
 import type { ProjectAction, ProjectActionInput, ProjectActionVariable } from '../../../lib/types/project-action.ts';
-import { assertRecord, isRecord, validateBoolean, validateBoundedString, validateEntityId } from '../../../lib/validation.ts';
+import {
+  assertRecord,
+  isRecord,
+  validateBoolean,
+  validateBoundedString,
+  validateEntityId,
+} from '../../../lib/validation.ts';
 import type { Windows } from '../../../shell/index.ts';
 import { JsonStore, type JsonStoreStorage } from '../../storage/json-store.ts';
 import type { Log } from '../../system/logger.ts';
@@ -21,7 +27,12 @@ const COLOR = /^#[0-9a-f]{6}$/i;
 
 /** The scripts that a project keeps for runs with one click. */
 function projectActionStore(storage: JsonStoreStorage, projectId: string): JsonStore<{ actions: ProjectAction[] }> {
-  return new JsonStore(storage, { path: `projects/${projectId}/project-actions.json`, parse: parseActions, empty: () => ({ actions: [] }), damaged: 'aside' });
+  return new JsonStore(storage, {
+    path: `projects/${projectId}/project-actions.json`,
+    parse: parseActions,
+    empty: () => ({ actions: [] }),
+    damaged: 'aside',
+  });
 }
 
 export function registerProjectActionHandlers({ ipc, windows, storage, log }: ProjectActionHandlerContext): void {
@@ -56,7 +67,12 @@ export function registerProjectActionHandlers({ ipc, windows, storage, log }: Pr
     if (total >= SLOW_PROJECT_ACTION_SAVE_MS) {
       const readMs = Math.round(times.read - began);
       log.info('Project action save was slow', {
-        projectId: id, actionId: saved.id, created: saved.id !== actionId, readMs, writeMs: Math.round(total) - readMs, totalMs: Math.round(total),
+        projectId: id,
+        actionId: saved.id,
+        created: saved.id !== actionId,
+        readMs,
+        writeMs: Math.round(total) - readMs,
+        totalMs: Math.round(total),
       });
     }
     announce(id, actions);
@@ -83,7 +99,8 @@ export function registerProjectActionHandlers({ ipc, windows, storage, log }: Pr
     const { actions } = await store.update(({ actions: stored }) => {
       const byId = new Map(stored.map((action) => [action.id, action]));
       const sorted = [...order].flatMap((actionId) => byId.get(actionId) ?? []);
-      if (sorted.length !== stored.length || orderedIds.length !== stored.length) throw new TypeError('Action order is invalid');
+      if (sorted.length !== stored.length || orderedIds.length !== stored.length)
+        throw new TypeError('Action order is invalid');
       return { actions: sorted };
     });
     announce(id, actions);
@@ -97,7 +114,7 @@ export function registerProjectActionHandlers({ ipc, windows, storage, log }: Pr
     const { actions } = await store.update(({ actions: stored }) => {
       const action = stored.find((candidate) => candidate.id === run);
       if (!action) return undefined;
-      const ran = marked = { ...action, lastRunAt: Date.now() };
+      const ran = (marked = { ...action, lastRunAt: Date.now() });
       return { actions: stored.map((candidate) => (candidate === action ? ran : candidate)) };
     });
     if (marked) announce(id, actions);
@@ -110,9 +127,11 @@ function validateProjectActionInput(value: unknown): ProjectActionInput {
   const { variables, color } = value;
   const name = validateBoundedString(value.name, 'Action name', 0, 120);
   const script = validateBoundedString(value.script, 'Action script', 1, 100_000);
-  if (!Array.isArray(variables) || variables.length > MAX_VARIABLES) throw new TypeError('Action variables are invalid');
+  if (!Array.isArray(variables) || variables.length > MAX_VARIABLES)
+    throw new TypeError('Action variables are invalid');
   const checked = variables.map(validateVariable);
-  if (new Set(checked.map((variable) => variable.name)).size < checked.length) throw new TypeError('Variable names must be unique');
+  if (new Set(checked.map((variable) => variable.name)).size < checked.length)
+    throw new TypeError('Variable names must be unique');
   if (color === undefined || color === null || color === '') return { name, script, variables: checked, color: null };
   if (typeof color !== 'string' || !COLOR.test(color)) throw new TypeError('Action color is invalid');
   return { name, script, variables: checked, color: color.toLowerCase() };
@@ -133,8 +152,11 @@ function parseActions(value: unknown): { actions: ProjectAction[] } {
     actions: actions.map((stored) => {
       const { id, lastRunAt, createdAt, updatedAt } = assertRecord(stored, 'An action');
       return {
-        ...validateProjectActionInput(stored), id: validateEntityId(id, 'Action ID'), ...(typeof lastRunAt === 'number' && { lastRunAt }),
-        createdAt: Number(createdAt) || 0, updatedAt: Number(updatedAt) || 0,
+        ...validateProjectActionInput(stored),
+        id: validateEntityId(id, 'Action ID'),
+        ...(typeof lastRunAt === 'number' && { lastRunAt }),
+        createdAt: Number(createdAt) || 0,
+        updatedAt: Number(updatedAt) || 0,
       };
     }),
   };

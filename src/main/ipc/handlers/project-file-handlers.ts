@@ -52,7 +52,8 @@ export function registerProjectFileHandlers(context: ProjectFileHandlerContext):
     return files.listDirectory(projectId, requireString(directory, 'Project directory', true), ...tree);
   });
   ipc.handle('projectFiles:search', (_event, project, query, category, ...where) => {
-    if (category !== 'all' && category !== 'rules') throw new TypeError('Project file search category must be all or rules');
+    if (category !== 'all' && category !== 'rules')
+      throw new TypeError('Project file search category must be all or rules');
     const [projectId, ...tree] = treeOf(project, ...where);
     return files.searchFiles(projectId, requireString(query, 'Project file search query', true), category, ...tree);
   });
@@ -70,7 +71,13 @@ export function registerProjectFileHandlers(context: ProjectFileHandlerContext):
   });
   ipc.handle('projectFiles:citationsExist', async (_event, _project, paths) => {
     const cited = [...new Set(validateStringList(paths, 'Cited paths'))];
-    return Object.fromEntries(await mapConcurrent(cited, CLIPBOARD_BATCH, async path => [path, await externalCitationPathExists(path)] as const));
+    return Object.fromEntries(
+      await mapConcurrent(
+        cited,
+        CLIPBOARD_BATCH,
+        async (path) => [path, await externalCitationPathExists(path)] as const,
+      ),
+    );
   });
 
   registerEditing(context);
@@ -80,7 +87,13 @@ export function registerProjectFileHandlers(context: ProjectFileHandlerContext):
   registerLanguageServers(context);
 }
 
-function registerEditing({ ipc, shell, projectFilesService: files, moveToTrash, recordUserFileSave }: ProjectFileHandlerContext): void {
+function registerEditing({
+  ipc,
+  shell,
+  projectFilesService: files,
+  moveToTrash,
+  recordUserFileSave,
+}: ProjectFileHandlerContext): void {
   ipc.handle('projectFiles:read', async (_event, project, path, ...where) => {
     try {
       const [projectId, ...tree] = treeOf(project, ...where);
@@ -90,10 +103,17 @@ function registerEditing({ ipc, shell, projectFilesService: files, moveToTrash, 
     }
   });
   ipc.handle('projectFiles:save', async (_event, project, path, content, revision, ...where) => {
-    if (!REVISION.test(requireString(revision, 'Project file revision'))) throw new TypeError('Project file revision must be a SHA-256 digest');
+    if (!REVISION.test(requireString(revision, 'Project file revision')))
+      throw new TypeError('Project file revision must be a SHA-256 digest');
     const [projectId, ...tree] = treeOf(project, ...where);
     const relativePath = filePath(path);
-    const saved = await files.writeText(projectId, relativePath, requireString(content, 'Project file content', true), String(revision), ...tree);
+    const saved = await files.writeText(
+      projectId,
+      relativePath,
+      requireString(content, 'Project file content', true),
+      String(revision),
+      ...tree,
+    );
     recordUserFileSave(projectId, relativePath);
     return saved;
   });
@@ -101,17 +121,28 @@ function registerEditing({ ipc, shell, projectFilesService: files, moveToTrash, 
     const [projectId, ...tree] = treeOf(project, ...where);
     const { content } = await files.readText(projectId, filePath(path), ...tree);
     const destination = await shell.dialogs.showSave({
-      title: 'Save file as', defaultPath: basename(filePath(path)), filters: [{ name: 'All Files', extensions: ['*'] }], ...dialogParent(shell.windows),
+      title: 'Save file as',
+      defaultPath: basename(filePath(path)),
+      filters: [{ name: 'All Files', extensions: ['*'] }],
+      ...dialogParent(shell.windows),
     });
     if (!destination) return null;
     await replaceFile(destination, content);
     return destination;
   });
 
-  for (const [channel, create] of [['projectFiles:createFile', 'createFile'], ['projectFiles:createDirectory', 'createDirectory']] as const) {
+  for (const [channel, create] of [
+    ['projectFiles:createFile', 'createFile'],
+    ['projectFiles:createDirectory', 'createDirectory'],
+  ] as const) {
     ipc.handle(channel, (_event, project, directory, name, ...where) => {
       const [projectId, ...tree] = treeOf(project, ...where);
-      return files[create](projectId, requireString(directory, 'Project directory', true), requireString(name, 'File name', true), ...tree);
+      return files[create](
+        projectId,
+        requireString(directory, 'Project directory', true),
+        requireString(name, 'File name', true),
+        ...tree,
+      );
     });
   }
   ipc.handle('projectFiles:rename', (_event, project, path, name, ...where) => {
@@ -126,41 +157,79 @@ function registerEditing({ ipc, shell, projectFilesService: files, moveToTrash, 
 }
 
 function registerTransfers({ ipc, privilegedIpc, projectFilesService: files }: ProjectFileHandlerContext): void {
-  const offerDragged = async (page: PageContents, project: unknown, paths: unknown, ...where: unknown[]): Promise<void> => {
+  const offerDragged = async (
+    page: PageContents,
+    project: unknown,
+    paths: unknown,
+    ...where: unknown[]
+  ): Promise<void> => {
     const [projectId, ...tree] = treeOf(project, ...where);
     const dragged = await files.resolveForDrag(projectId, validateStringList(paths, 'Dragged paths'), ...tree);
     if (dragged.length === 0) throw new Error('No files are available to drag');
     await page.offerFiles(dragged);
   };
-  ipc.on('projectFiles:startDrag', ({ sender }, ...args) => void offerDragged(sender, ...args).catch((error: unknown) => Logger.error('Could not start native file drag', error)));
-  ipc.handle('projectFiles:paste', (_event, fromProject, fromPath, toProject, toDirectory, mode, fromScope, toScope, fromThread, toThread) => {
-    const transferMode = transferModeOf(mode);
-    const [sourceId, sourceScope, sourceThread] = treeOf(fromProject, fromScope, fromThread);
-    const [destinationId, destinationScope, destinationThread] = treeOf(toProject, toScope, toThread);
-    return files.pasteEntry(
-      sourceId, requireString(fromPath, 'Source file path'), destinationId, requireString(toDirectory, 'Destination directory', true), transferMode,
-      sourceScope, destinationScope, sourceThread, destinationThread,
-    );
-  });
+  ipc.on(
+    'projectFiles:startDrag',
+    ({ sender }, ...args) =>
+      void offerDragged(sender, ...args).catch((error: unknown) =>
+        Logger.error('Could not start native file drag', error),
+      ),
+  );
+  ipc.handle(
+    'projectFiles:paste',
+    (_event, fromProject, fromPath, toProject, toDirectory, mode, fromScope, toScope, fromThread, toThread) => {
+      const transferMode = transferModeOf(mode);
+      const [sourceId, sourceScope, sourceThread] = treeOf(fromProject, fromScope, fromThread);
+      const [destinationId, destinationScope, destinationThread] = treeOf(toProject, toScope, toThread);
+      return files.pasteEntry(
+        sourceId,
+        requireString(fromPath, 'Source file path'),
+        destinationId,
+        requireString(toDirectory, 'Destination directory', true),
+        transferMode,
+        sourceScope,
+        destinationScope,
+        sourceThread,
+        destinationThread,
+      );
+    },
+  );
 
   /** A page may bring in what the person chose or a project holds, and nothing else of the computer. */
-  const admitted = (paths: unknown): Promise<string[]> => mapConcurrent(validateStringList(paths, 'Source paths'), CLIPBOARD_BATCH, async path => {
-    const canonical = await privilegedIpc.resolveScopedPath(path);
-    // A link is refused by whoever would copy it, with the reason.
-    return (await lstat(path)).isSymbolicLink() ? path : canonical;
-  });
+  const admitted = (paths: unknown): Promise<string[]> =>
+    mapConcurrent(validateStringList(paths, 'Source paths'), CLIPBOARD_BATCH, async (path) => {
+      const canonical = await privilegedIpc.resolveScopedPath(path);
+      // A link is refused by whoever would copy it, with the reason.
+      return (await lstat(path)).isSymbolicLink() ? path : canonical;
+    });
   ipc.handle('projectFiles:importPaths', async (_event, project, sources, directory, ...where) => {
     const [projectId, ...tree] = treeOf(project, ...where);
-    return files.importPaths(projectId, await admitted(sources), requireString(directory, 'Destination directory', true), ...tree);
+    return files.importPaths(
+      projectId,
+      await admitted(sources),
+      requireString(directory, 'Destination directory', true),
+      ...tree,
+    );
   });
   ipc.handle('projectFiles:dropPaths', async (_event, project, sources, directory, ...where) => {
     const [projectId, ...tree] = treeOf(project, ...where);
-    return files.dropPaths(projectId, await admitted(sources), requireString(directory, 'Destination directory', true), ...tree);
+    return files.dropPaths(
+      projectId,
+      await admitted(sources),
+      requireString(directory, 'Destination directory', true),
+      ...tree,
+    );
   });
 }
 
 /** Ways out of the app: other editors and the clipboard. */
-function registerOutlets({ ipc, storage, projectFilesService: files, openInEditor, writeFilePathsToClipboard }: ProjectFileHandlerContext): void {
+function registerOutlets({
+  ipc,
+  storage,
+  projectFilesService: files,
+  openInEditor,
+  writeFilePathsToClipboard,
+}: ProjectFileHandlerContext): void {
   ipc.handle('projectFiles:openInEditor', async (_event, project, path, ...where) => {
     const [projectId, ...tree] = treeOf(project, ...where);
     const { preferredEditor } = await storage.getConfig();
@@ -169,27 +238,53 @@ function registerOutlets({ ipc, storage, projectFilesService: files, openInEdito
   if (!writeFilePathsToClipboard) return;
   ipc.handle('projectFiles:copyToClipboard', async (_event, project, paths, text, ...where) => {
     const [projectId, ...tree] = treeOf(project, ...where);
-    const found = await mapInBatches(validateStringList(paths, 'Project file paths'), CLIPBOARD_BATCH,
-      path => files.getInfo(projectId, path, ...tree).then(info => info.absolutePath, () => undefined));
-    await writeFilePathsToClipboard(found.filter(path => path !== undefined), requireString(text, 'Clipboard text', true));
+    const found = await mapInBatches(validateStringList(paths, 'Project file paths'), CLIPBOARD_BATCH, (path) =>
+      files.getInfo(projectId, path, ...tree).then(
+        (info) => info.absolutePath,
+        () => undefined,
+      ),
+    );
+    await writeFilePathsToClipboard(
+      found.filter((path) => path !== undefined),
+      requireString(text, 'Clipboard text', true),
+    );
   });
 }
 
-function registerDirectoryPreview({ ipc, projectFilesService: files, directoryPreviewService }: ProjectFileHandlerContext): void {
+function registerDirectoryPreview({
+  ipc,
+  projectFilesService: files,
+  directoryPreviewService,
+}: ProjectFileHandlerContext): void {
   ipc.handle('directoryPreview:open', async (_event, project, value, ...where) => {
     if (!directoryPreviewService) throw new Error('Directory preview is unavailable');
     const [projectId, ...tree] = treeOf(project, ...where);
     const path = requireString(value, 'Preview path', true);
-    if (path === '') return { url: (await directoryPreviewService.open(await files.resolveMountRoot(projectId, ...tree))).url, directory: '', entryFile: null };
+    if (path === '')
+      return {
+        url: (await directoryPreviewService.open(await files.resolveMountRoot(projectId, ...tree))).url,
+        directory: '',
+        entryFile: null,
+      };
     const { absolutePath, kind, name } = await files.getInfo(projectId, path, ...tree);
-    if (kind === 'directory') return { url: (await directoryPreviewService.open(absolutePath)).url, directory: path, entryFile: null };
+    if (kind === 'directory')
+      return { url: (await directoryPreviewService.open(absolutePath)).url, directory: path, entryFile: null };
     if (!HTML_FILE.test(name)) throw new Error('Only a directory or an HTML file can be opened in the browser');
     const { url } = await directoryPreviewService.open(dirname(absolutePath));
-    return { url: url + encodeURIComponent(name), directory: path.slice(0, Math.max(0, path.lastIndexOf('/'))), entryFile: name };
+    return {
+      url: url + encodeURIComponent(name),
+      directory: path.slice(0, Math.max(0, path.lastIndexOf('/'))),
+      entryFile: name,
+    };
   });
 }
 
-function registerLanguageServers({ ipc, storage, projectFilesService: files, ideService }: ProjectFileHandlerContext): void {
+function registerLanguageServers({
+  ipc,
+  storage,
+  projectFilesService: files,
+  ideService,
+}: ProjectFileHandlerContext): void {
   if (!ideService) return;
   ipc.handle('projectFiles:ide', async (event, project, value, ...where) => {
     ideService.attachRenderer(event.sender);

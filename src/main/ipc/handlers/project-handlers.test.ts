@@ -47,24 +47,38 @@ async function start(databasePath = ':memory:') {
   const asked: OpenDialogOptions[] = [];
   const granted: string[] = [];
   const copied: Uint8Array[] = [];
-  let config: AppConfig = { ...DEFAULT_CONFIG, agentBehaviorPrompt: '', bundledPiSensitiveFilePatterns: [], bundledPiSensitiveFileProtectionEnabled: true };
+  let config: AppConfig = {
+    ...DEFAULT_CONFIG,
+    agentBehaviorPrompt: '',
+    bundledPiSensitiveFilePatterns: [],
+    bundledPiSensitiveFileProtectionEnabled: true,
+  };
   const context = {
-    ipc: { handle: (name: string, handler: (...args: unknown[]) => unknown) => void handlers.set(name, handler) } as unknown as Pick<TrustedIpcMain, 'handle'>,
+    ipc: {
+      handle: (name: string, handler: (...args: unknown[]) => unknown) => void handlers.set(name, handler),
+    } as unknown as Pick<TrustedIpcMain, 'handle'>,
     shell: {
       windows: { all: () => [], focused: () => null },
       dialogs: {
-        showOpen: async (options: OpenDialogOptions) => { asked.push(options); return answers.shift() ?? null; },
+        showOpen: async (options: OpenDialogOptions) => {
+          asked.push(options);
+          return answers.shift() ?? null;
+        },
         showSave: async () => answers.shift()?.[0] ?? null,
       },
       app: { version: '1.2.3' },
       clipboard: { readImage: async () => copied.shift() },
     } as unknown as Pick<Shell, 'app' | 'clipboard' | 'dialogs' | 'windows'>,
     configRoot,
-    storage: { getConfig: async () => config, updateConfig: async (change: (current: AppConfig) => AppConfig) => (config = change(config)) },
+    storage: {
+      getConfig: async () => config,
+      updateConfig: async (change: (current: AppConfig) => AppConfig) => (config = change(config)),
+    },
     privilegedIpc: {
       registerUserSelectedRoot: async (path: string) => void granted.push(path),
       registerUserSelectedFile: async (path: string) => void granted.push(path),
-      resolveScopedPath: async (path: unknown) => granted.find(each => each === path) ?? Promise.reject(new Error('Not chosen')),
+      resolveScopedPath: async (path: unknown) =>
+        granted.find((each) => each === path) ?? Promise.reject(new Error('Not chosen')),
     },
     repositoryService: new RepositoryService(),
     attachmentStorageDirectory: async () => join(home, 'attachments'),
@@ -72,17 +86,26 @@ async function start(databasePath = ':memory:') {
     scopeManager,
     openWith: new OpenWithService(),
     threadManager: {
-      getThreadCapacity: () => Promise.reject(new Error('not asked here')), deleteAllThreadsInProject: async () => ({ swept: 0, unresolved: 0 }),
-      scopeThreads: { scopeOwnedThreads: async () => [] }, moveThreadIntoScope: () => Promise.reject(new Error('not asked here')),
+      getThreadCapacity: () => Promise.reject(new Error('not asked here')),
+      deleteAllThreadsInProject: async () => ({ swept: 0, unresolved: 0 }),
+      scopeThreads: { scopeOwnedThreads: async () => [] },
+      moveThreadIntoScope: () => Promise.reject(new Error('not asked here')),
     },
   };
   const progress: string[] = [];
-  const projectDeletion = new ProjectDeletionQueue(job => deleteProjectCascade(
-    { ...context, backgroundIo }, job, report => void progress.push(report.status === 'progress' ? report.phase : report.status)));
+  const projectDeletion = new ProjectDeletionQueue((job) =>
+    deleteProjectCascade(
+      { ...context, backgroundIo },
+      job,
+      (report) => void progress.push(report.status === 'progress' ? report.phase : report.status),
+    ),
+  );
   registerProjectHandlers({ ...context, projectDeletion });
   registerScopeHandlers(context);
   registerSystemHandlers(context);
-  const invoke = async (channel: InvokeChannel, ...args: unknown[]): Promise<any> => handlers.get(channel)?.({}, ...args); // oxlint-disable-line typescript/no-explicit-any
+  // oxlint-disable-next-line typescript/no-explicit-any
+  const invoke = async (channel: InvokeChannel, ...args: unknown[]): Promise<any> =>
+    handlers.get(channel)?.({}, ...args);
   return { database, invoke, answers, asked, granted, copied, progress, scopeManager };
 }
 
@@ -117,7 +140,11 @@ test('a folder that the user chose becomes a repository, and no other', async ()
   app.answers.push([path]);
   await app.invoke('dialog:pickFolder');
   expect(await app.invoke('project:preflightRepository', path)).toMatchObject({ status: 'not_git', projectPath: path });
-  expect(await app.invoke('project:initializeRepository', path)).toEqual({ status: 'git', projectPath: path, repositoryRoot: path });
+  expect(await app.invoke('project:initializeRepository', path)).toEqual({
+    status: 'git',
+    projectPath: path,
+    repositoryRoot: path,
+  });
 });
 
 test('a copied picture becomes a file of the conversation', async () => {
@@ -133,7 +160,10 @@ test('a copied picture becomes a file of the conversation', async () => {
 test('a report begins with what helps to look into it', () => {
   const { searchParams } = new URL(issueAddress('1.2.3', 'darwin', 'arm64'));
   expect([...searchParams]).toEqual([
-    ['template', 'bug_report.yml'], ['version', '1.2.3'], ['platform', 'macOS (Apple Silicon)'], ['logs', 'OS: darwin\nArchitecture: arm64'],
+    ['template', 'bug_report.yml'],
+    ['version', '1.2.3'],
+    ['platform', 'macOS (Apple Silicon)'],
+    ['logs', 'OS: darwin\nArchitecture: arm64'],
   ]);
 });
 
@@ -142,7 +172,7 @@ test('the next picker begins where the last one ended, and a cancelled one chang
   app.answers.push([home], null, [join(home, 'a.txt'), join(home, 'b.txt')]);
   await app.invoke('dialog:pickFolder');
   await app.invoke('dialog:pickFolder');
-  expect(app.asked.map(options => options.defaultPath)).toEqual([undefined, undefined, home]);
+  expect(app.asked.map((options) => options.defaultPath)).toEqual([undefined, undefined, home]);
   expect(await app.invoke('dialog:pickFiles')).toEqual([join(home, 'a.txt'), join(home, 'b.txt')]);
   app.answers.push([join(home, 'out.txt')]);
   expect(await app.invoke('dialog:saveFile', { suggestedName: 'out.txt', contents: 'x' })).toBe(join(home, 'out.txt'));
@@ -151,21 +181,38 @@ test('the next picker begins where the last one ended, and a cancelled one chang
 
 test('a change is held to the bounds of creation', async () => {
   const { id } = await app.invoke('project:create', { name: 'Shop', path: await folder('shop'), color: '#112233' });
-  expect(await app.invoke('project:update', id, { name: ' Store ', color: null, iconType: 'star' })).toMatchObject({ name: 'Store', iconType: 'star' });
+  expect(await app.invoke('project:update', id, { name: ' Store ', color: null, iconType: 'star' })).toMatchObject({
+    name: 'Store',
+    iconType: 'star',
+  });
   expect(await app.invoke('project:get', id)).not.toHaveProperty('color');
   for (const [patch, message] of [
-    [{ path: '' }, 'Project path must be'], [{ threadLimit: 0 }, 'Thread limit must be'], [{ hidden: true }, 'unknown field'],
-    [{ customSvg: 7 }, 'Project custom SVG must be text'], [{ color: 'red' }, 'Project color must be a hex colour string'],
-  ] as const) await expect(app.invoke('project:update', id, patch)).rejects.toThrow(message);
+    [{ path: '' }, 'Project path must be'],
+    [{ threadLimit: 0 }, 'Thread limit must be'],
+    [{ hidden: true }, 'unknown field'],
+    [{ customSvg: 7 }, 'Project custom SVG must be text'],
+    [{ color: 'red' }, 'Project color must be a hex colour string'],
+  ] as const)
+    await expect(app.invoke('project:update', id, patch)).rejects.toThrow(message);
 });
 
 test('deleting a project can erase its folder, and refuses before it has erased anything', async () => {
   const path = await folder('shop');
   const { id } = await app.invoke('project:create', { name: 'Shop', path });
   const { bucket } = await app.invoke('scope:create', id, { name: 'Feature' });
-  const root = { kind: 'worktree', directoryName: 'f', branch: 'f', baseBranch: 'main', baseCommit: 'abc', createdAt: 1, environmentMode: 'copy' } as const;
+  const root = {
+    kind: 'worktree',
+    directoryName: 'f',
+    branch: 'f',
+    baseBranch: 'main',
+    baseCommit: 'abc',
+    createdAt: 1,
+    environmentMode: 'copy',
+  } as const;
   app.scopeManager.attachManagedRoot(id, bucket.id, { ...root, setup: { state: 'not_run', commands: [] } });
-  await expect(app.invoke('project:delete', id, true)).rejects.toThrow('Cannot delete the project while 1 managed worktree scope(s) exist; remove them first');
+  await expect(app.invoke('project:delete', id, true)).rejects.toThrow(
+    'Cannot delete the project while 1 managed worktree scope(s) exist; remove them first',
+  );
   await expect(app.invoke('scope:delete', id, bucket.id)).rejects.toThrow('Remove the work tree of this scope first');
   expect(await readdir(home)).toContain('shop');
 
@@ -174,7 +221,9 @@ test('deleting a project can erase its folder, and refuses before it has erased 
   expect(await app.invoke('project:pendingDeletions')).toEqual([id]);
   await Promise.all([deletion, app.invoke('project:delete', id)]);
   expect(app.progress).toEqual(['folder', 'browsers', 'threads', 'project', 'cleanup']);
-  expect([await readdir(home), await app.invoke('project:list'), await app.invoke('project:pendingDeletions')]).toEqual([[], [], []]);
+  expect([await readdir(home), await app.invoke('project:list'), await app.invoke('project:pendingDeletions')]).toEqual(
+    [[], [], []],
+  );
 
   const clone = await app.invoke('project:create', { name: 'Clone', path: await folder('config/projects-gh/clone') });
   await app.invoke('project:delete', clone.id, true);
@@ -187,7 +236,16 @@ test('folders that hold more than a project are never erased', async () => {
   await folder('user/.config/app/projects-gh');
   await symlink(config, join(home, 'link'));
   const check = (path: string) => assertErasableProjectFolder(path, config, join(home, 'user'));
-  for (const path of ['/', home, join(home, 'user'), config, join(home, 'link'), join(config, 'projects/p'), join(config, 'projects-gh'), join(home, 'user/.config')]) {
+  for (const path of [
+    '/',
+    home,
+    join(home, 'user'),
+    config,
+    join(home, 'link'),
+    join(config, 'projects/p'),
+    join(config, 'projects-gh'),
+    join(home, 'user/.config'),
+  ]) {
     await expect(check(path), path).rejects.toThrow('Refusing to delete a protected directory');
   }
   for (const path of [join(home, 'user/work'), join(config, 'projects-gh/clone')]) await check(path);
@@ -204,12 +262,19 @@ test('folders handed to the app wait, once each, until a page takes them', async
 
 test('a clone is prepared for a folder of its own, and an address is never an option', async () => {
   const { destination, args } = await app.invoke('git:cloneHandoff', { url: ' https://example.com/me/my-app.git/ ' });
-  expect([destination, args]).toEqual([join(home, 'config/projects-gh/my-app'), ['clone', '--', 'https://example.com/me/my-app.git/', destination]]);
+  expect([destination, args]).toEqual([
+    join(home, 'config/projects-gh/my-app'),
+    ['clone', '--', 'https://example.com/me/my-app.git/', destination],
+  ]);
   await mkdir(destination);
   await writeFile(join(destination, 'file'), '');
-  await expect(app.invoke('git:cloneHandoff', { url: 'git@example.com:me/my-app.git' })).rejects.toThrow('Destination already exists and is not empty');
+  await expect(app.invoke('git:cloneHandoff', { url: 'git@example.com:me/my-app.git' })).rejects.toThrow(
+    'Destination already exists and is not empty',
+  );
   for (const url of ['--upload-pack=x', 'ftp://example.com/a', 'example.com']) {
     await expect(app.invoke('git:cloneHandoff', { url })).rejects.toThrow('Git URL must be a valid https:// or ssh');
   }
-  expect((await app.invoke('git:cloneHandoff', { url: 'https://example.com/..' })).destination).toBe(join(home, 'config/projects-gh/repo'));
+  expect((await app.invoke('git:cloneHandoff', { url: 'https://example.com/..' })).destination).toBe(
+    join(home, 'config/projects-gh/repo'),
+  );
 });

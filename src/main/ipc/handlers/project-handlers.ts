@@ -3,14 +3,25 @@ import { basename, dirname, join } from 'node:path';
 import { validateCustomIconImage } from '../../../lib/custom-icon.ts';
 import type { AppConfig } from '../../../lib/types/app-config.ts';
 import type { CreateProjectInput, ProjectDeletionProgress } from '../../../lib/types/project.ts';
-import { requireString, validateBoolean, validateBoundedString, validateEntityId, validateStringList } from '../../../lib/validation.ts';
+import {
+  requireString,
+  validateBoolean,
+  validateBoundedString,
+  validateEntityId,
+  validateStringList,
+} from '../../../lib/validation.ts';
 import type { Shell } from '../../../shell/index.ts';
 import { dialogParent } from '../../editor/dialog-parent.ts';
 import type { ProjectManager } from '../../engines/project-manager.ts';
 import type { RepositoryService } from '../../git/repository-service.ts';
 import { Logger } from '../../system/logger.ts';
 import type { OpenWithService } from '../../workspaces/open-with-service.ts';
-import { cloneRoots, MANAGED_CLONES_FOLDER, prepareClone, validateGitCloneInput } from '../../workspaces/project-clone.ts';
+import {
+  cloneRoots,
+  MANAGED_CLONES_FOLDER,
+  prepareClone,
+  validateGitCloneInput,
+} from '../../workspaces/project-clone.ts';
 import type { ProjectDeletionQueue } from '../../workspaces/project-deletion-queue.ts';
 import type { PrivilegedIpcValidator } from '../privileged-ipc-validator.ts';
 import { sendToRenderer } from '../renderer-delivery.ts';
@@ -37,10 +48,11 @@ export function registerProjectHandlers(context: ProjectHandlerContext): void {
   const { ipc, projectManager, projectDeletion } = context;
 
   ipc.handle('project:list', () => projectManager.listProjects());
-  ipc.handle('project:get', async (_event, id) => await projectManager.getProject(projectId(id)) ?? null);
+  ipc.handle('project:get', async (_event, id) => (await projectManager.getProject(projectId(id))) ?? null);
   ipc.handle('project:findByPath', (_event, path) => projectManager.findByCanonicalPath(path));
   ipc.handle('project:search', (_event, query, limit) =>
-    projectManager.search(requireString(query, 'Search query', true), typeof limit === 'number' ? limit : undefined));
+    projectManager.search(requireString(query, 'Search query', true), typeof limit === 'number' ? limit : undefined),
+  );
   ipc.handle('project:create', async (_event, value) => {
     const input = validateCreateProjectInput(value);
     await makeFolder(context, input);
@@ -52,12 +64,20 @@ export function registerProjectHandlers(context: ProjectHandlerContext): void {
     context.projectFilesService?.invalidateProject(project.id);
     return project;
   });
-  ipc.handle('project:reorder', (_event, ids) => projectManager.reorderProjects(validateStringList(ids, 'Project order')));
-  ipc.handle('project:setPinned', (_event, id, pinned) => projectManager.setPinned(projectId(id), validateBoolean(pinned, 'Pinned')));
-  ipc.handle('project:setIcon', (_event, id, image) => projectManager.setIcon(projectId(id), validateCustomIconImage(image)));
+  ipc.handle('project:reorder', (_event, ids) =>
+    projectManager.reorderProjects(validateStringList(ids, 'Project order')),
+  );
+  ipc.handle('project:setPinned', (_event, id, pinned) =>
+    projectManager.setPinned(projectId(id), validateBoolean(pinned, 'Pinned')),
+  );
+  ipc.handle('project:setIcon', (_event, id, image) =>
+    projectManager.setIcon(projectId(id), validateCustomIconImage(image)),
+  );
   ipc.handle('project:clearIcon', (_event, id) => projectManager.clearIcon(projectId(id)));
   ipc.handle('project:getIcon', (_event, id) => projectManager.getIconDataUrl(projectId(id)));
-  ipc.handle('project:delete', (_event, id, deleteFolder) => projectDeletion.enqueue({ projectId: projectId(id), deleteFolder: deleteFolder === true }));
+  ipc.handle('project:delete', (_event, id, deleteFolder) =>
+    projectDeletion.enqueue({ projectId: projectId(id), deleteFolder: deleteFolder === true }),
+  );
   ipc.handle('project:pendingDeletions', () => projectDeletion.pendingIds());
 
   registerRepositoryHandlers(context);
@@ -66,15 +86,22 @@ export function registerProjectHandlers(context: ProjectHandlerContext): void {
 }
 
 /** Tells every window how a deletion goes on. */
-export function broadcastDeletionProgress({ windows }: Pick<Shell, 'windows'>, progress: ProjectDeletionProgress): void {
+export function broadcastDeletionProgress(
+  { windows }: Pick<Shell, 'windows'>,
+  progress: ProjectDeletionProgress,
+): void {
   for (const window of windows.all()) sendToRenderer(window.contents, 'project:deletionProgress', progress);
 }
 
 /** Whether a folder that the user chose lies in a repository, and a new repository where it does not. */
 function registerRepositoryHandlers({ ipc, privilegedIpc, repositoryService }: ProjectHandlerContext): void {
   if (!repositoryService) return;
-  ipc.handle('project:preflightRepository', async (_event, path) => repositoryService.preflight(await privilegedIpc.resolveScopedPath(path)));
-  ipc.handle('project:initializeRepository', async (_event, path) => repositoryService.initialize(await privilegedIpc.resolveScopedPath(path)));
+  ipc.handle('project:preflightRepository', async (_event, path) =>
+    repositoryService.preflight(await privilegedIpc.resolveScopedPath(path)),
+  );
+  ipc.handle('project:initializeRepository', async (_event, path) =>
+    repositoryService.initialize(await privilegedIpc.resolveScopedPath(path)),
+  );
 }
 
 function registerOpenedPathHandlers({ ipc, openWith }: ProjectHandlerContext): void {
@@ -82,7 +109,9 @@ function registerOpenedPathHandlers({ ipc, openWith }: ProjectHandlerContext): v
     if (!Array.isArray(paths) || paths.length < 1 || paths.length > MAX_OPEN_PATHS) {
       throw new TypeError(`Opened paths must be an array of 1 to ${MAX_OPEN_PATHS} paths`);
     }
-    return openWith.ingest(paths.map((path, index) => validateBoundedString(path, `Opened path ${index + 1}`, 1, 4096)));
+    return openWith.ingest(
+      paths.map((path, index) => validateBoundedString(path, `Opened path ${index + 1}`, 1, 4096)),
+    );
   });
   ipc.handle('openWith:consumePending', () => openWith.consumePending());
 }
@@ -94,7 +123,10 @@ function registerCloneHandlers({ ipc, shell, configRoot, storage, privilegedIpc 
       await mkdir(clones, { recursive: true });
       const { lastFolderDialogPath } = await storage.getConfig();
       const chosen = await shell.dialogs.showOpen({
-        title: 'Select Clone Destination', choose: 'folder', defaultPath: lastFolderDialogPath || clones, ...dialogParent(shell.windows),
+        title: 'Select Clone Destination',
+        choose: 'folder',
+        defaultPath: lastFolderDialogPath || clones,
+        ...dialogParent(shell.windows),
       });
       const folder = chosen?.[0];
       if (!folder) return null;
@@ -118,7 +150,10 @@ function projectId(value: unknown): string {
 }
 
 /** A new project gets its folder, in a place that pages may use. */
-async function makeFolder({ privilegedIpc }: ProjectHandlerContext, { source = 'local', path }: CreateProjectInput): Promise<void> {
+async function makeFolder(
+  { privilegedIpc }: ProjectHandlerContext,
+  { source = 'local', path }: CreateProjectInput,
+): Promise<void> {
   if (source !== 'local' || !path) return;
   const parent = await privilegedIpc.resolveScopedPath(dirname(path)).catch(() => undefined);
   if (parent) await mkdir(join(parent, basename(path)), { recursive: true });

@@ -2,7 +2,13 @@ import { validateBoolean, validateEntityId } from '../../../lib/validation.ts';
 import type { Database } from '../../database/database.ts';
 import type { ScopeManager } from '../../engines/scope-manager.ts';
 import type { ReceiptGit } from '../../git/receipt-git.ts';
-import { createChecksReader, type ReceiptRequest, RunBaseRecorder, type RunBaseStore, RunReceiptService } from '../../git/run-receipt-service.ts';
+import {
+  createChecksReader,
+  type ReceiptRequest,
+  RunBaseRecorder,
+  type RunBaseStore,
+  RunReceiptService,
+} from '../../git/run-receipt-service.ts';
 import type { HandlerFunctions } from '../handler-context.ts';
 import type { TrustedIpcMain } from '../trusted-ipc-main.ts';
 
@@ -15,15 +21,31 @@ interface ReceiptHandlerContext {
   resolveProjectPath: HandlerFunctions['resolveProjectPath'];
 }
 
-export function registerReceiptHandlers({ ipc, receiptGit, threadManager, database, scopeManager, resolveProjectPath }: ReceiptHandlerContext): void {
+export function registerReceiptHandlers({
+  ipc,
+  receiptGit,
+  threadManager,
+  database,
+  scopeManager,
+  resolveProjectPath,
+}: ReceiptHandlerContext): void {
   const receipts = new RunReceiptService({
-    git: receiptGit, threads: threadManager, checks: createChecksReader(database), bases: new RunBaseRecorder(threadManager),
-    resolveRoot: resolveProjectPath, scopeBoard: (projectId) => scopeManager.getBoardViaWorker(projectId),
+    git: receiptGit,
+    threads: threadManager,
+    checks: createChecksReader(database),
+    bases: new RunBaseRecorder(threadManager),
+    resolveRoot: resolveProjectPath,
+    scopeBoard: (projectId) => scopeManager.getBoardViaWorker(projectId),
   });
   ipc.handle('receipt:read', (_event, ...args) => receipts.read(validateReceiptRequest(...args)));
 }
 
-function validateReceiptRequest(projectId?: unknown, threadId?: unknown, scopeBucketId?: unknown, refresh?: unknown): ReceiptRequest {
+function validateReceiptRequest(
+  projectId?: unknown,
+  threadId?: unknown,
+  scopeBucketId?: unknown,
+  refresh?: unknown,
+): ReceiptRequest {
   return {
     projectId: validateEntityId(projectId, 'Project ID'),
     threadId: validateEntityId(threadId, 'Thread ID'),

@@ -15,13 +15,19 @@ interface ResourceGateHandlerContext {
 const LOCAL_VANTLE_ID = 'local';
 
 /** The card of a message that found no room asks this until there is some. */
-export function registerResourceGateHandlers({ ipc, threadManager, resourcePressure, vantleGate }: ResourceGateHandlerContext): void {
+export function registerResourceGateHandlers({
+  ipc,
+  threadManager,
+  resourcePressure,
+  vantleGate,
+}: ResourceGateHandlerContext): void {
   const waitOf = (decision: AdmissionDecision) => (holdsAdmission(decision) ? decision : null);
 
   ipc.handle('system:threadResourceGate', async (_event, ...ids) => {
     const thread = await threadManager.getThreadViaWorker(...threadIds(...ids));
     const vantleId = thread?.settings?.vantleId ?? LOCAL_VANTLE_ID;
-    if (vantleId === LOCAL_VANTLE_ID || !vantleGate) return { wait: waitOf(await resourcePressure.read()), target: { kind: 'device' as const } };
+    if (vantleId === LOCAL_VANTLE_ID || !vantleGate)
+      return { wait: waitOf(await resourcePressure.read()), target: { kind: 'device' as const } };
     const [decision, name] = await Promise.all([vantleGate.read(vantleId), vantleGate.nameFor(vantleId)]);
     return { wait: waitOf(decision), target: { kind: 'vantle' as const, vantleId, name } };
   });

@@ -6,7 +6,12 @@ import type { ScopeManager } from '../../engines/scope-manager.ts';
 import { Logger } from '../../system/logger.ts';
 import { sendToRenderer } from '../renderer-delivery.ts';
 import type { TrustedIpcMain } from '../trusted-ipc-main.ts';
-import { validateScopeAppearancePatch, validateScopeCollapsePatch, validateScopeCreateInput, validateWorktreeDefaults } from '../validation/scope.ts';
+import {
+  validateScopeAppearancePatch,
+  validateScopeCollapsePatch,
+  validateScopeCreateInput,
+  validateWorktreeDefaults,
+} from '../validation/scope.ts';
 
 /** The threads of a scope that goes. */
 export interface LeavingThreads {
@@ -25,16 +30,25 @@ interface ScopeHandlerContext {
 export function registerScopeHandlers({ ipc, shell, scopeManager, threadManager }: ScopeHandlerContext): void {
   /** Other windows show the same board. */
   const changed = <Result>(result: Result, projectId: string, scopeBucketId?: string): Result => {
-    for (const window of shell.windows.all()) sendToRenderer(window.contents, 'scope:boardChanged', projectId, scopeBucketId);
+    for (const window of shell.windows.all())
+      sendToRenderer(window.contents, 'scope:boardChanged', projectId, scopeBucketId);
     return result;
   };
-  const change = (project: unknown, scope: unknown, apply: (projectId: string, scopeBucketId: string) => ScopeBoard): ScopeBoard => {
+  const change = (
+    project: unknown,
+    scope: unknown,
+    apply: (projectId: string, scopeBucketId: string) => ScopeBoard,
+  ): ScopeBoard => {
     const ids = [validateEntityId(project, 'Project ID'), validateEntityId(scope, 'Scope bucket ID')] as const;
     return changed(apply(...ids), ...ids);
   };
 
-  ipc.handle('scope:getBoard', (_event, project) => scopeManager.getBoardViaWorker(validateEntityId(project, 'Project ID')));
-  ipc.handle('scope:getThreadCapacity', (_event, project) => threadManager.getThreadCapacity(validateEntityId(project, 'Project ID')));
+  ipc.handle('scope:getBoard', (_event, project) =>
+    scopeManager.getBoardViaWorker(validateEntityId(project, 'Project ID')),
+  );
+  ipc.handle('scope:getThreadCapacity', (_event, project) =>
+    threadManager.getThreadCapacity(validateEntityId(project, 'Project ID')),
+  );
   ipc.handle('scope:create', (_event, project, input) => {
     const projectId = validateEntityId(project, 'Project ID');
     const created = scopeManager.createBucket(projectId, validateScopeCreateInput(input));
@@ -45,15 +59,22 @@ export function registerScopeHandlers({ ipc, shell, scopeManager, threadManager 
     return changed(scopeManager.updateLayout(projectId, validateStringList(ids, 'Scope order')), projectId);
   });
   ipc.handle('scope:updateAppearance', (_event, project, scope, patch) =>
-    change(project, scope, (...ids) => scopeManager.updateAppearance(...ids, validateScopeAppearancePatch(patch))));
+    change(project, scope, (...ids) => scopeManager.updateAppearance(...ids, validateScopeAppearancePatch(patch))),
+  );
   ipc.handle('scope:updateCollapse', (_event, project, scope, patch) =>
-    change(project, scope, (...ids) => scopeManager.updateCollapse(...ids, validateScopeCollapsePatch(patch))));
+    change(project, scope, (...ids) => scopeManager.updateCollapse(...ids, validateScopeCollapsePatch(patch))),
+  );
   ipc.handle('scope:setArchive', (_event, project, scope, archived) =>
-    change(project, scope, (...ids) => scopeManager.setArchive(...ids, validateBoolean(archived, 'Archived'))));
+    change(project, scope, (...ids) => scopeManager.setArchive(...ids, validateBoolean(archived, 'Archived'))),
+  );
   ipc.handle('scope:setPinned', (_event, project, scope, pinned) =>
-    change(project, scope, (...ids) => scopeManager.setPinned(...ids, validateBoolean(pinned, 'Pinned'))));
+    change(project, scope, (...ids) => scopeManager.setPinned(...ids, validateBoolean(pinned, 'Pinned'))),
+  );
   ipc.handle('scope:delete', async (_event, project, scope) => {
-    const target = { projectId: validateEntityId(project, 'Project ID'), scopeBucketId: validateEntityId(scope, 'Scope bucket ID') };
+    const target = {
+      projectId: validateEntityId(project, 'Project ID'),
+      scopeBucketId: validateEntityId(scope, 'Scope bucket ID'),
+    };
     const { projectId, scopeBucketId } = target;
     const bucket = scopeManager.getBoard(projectId).buckets.find(({ id }) => id === scopeBucketId);
     // Its checkout, with work that may be nowhere else, would stay behind without a scope.
@@ -68,8 +89,13 @@ export function registerScopeHandlers({ ipc, shell, scopeManager, threadManager 
 }
 
 /** One by one, so that every window hears of each. The board takes in whoever can't move now. */
-export async function moveThreadsToDefault(threads: LeavingThreads, { projectId, scopeBucketId }: ScopeTarget): Promise<void> {
+export async function moveThreadsToDefault(
+  threads: LeavingThreads,
+  { projectId, scopeBucketId }: ScopeTarget,
+): Promise<void> {
   for (const { id } of await threads.scopeThreads.scopeOwnedThreads(projectId, scopeBucketId)) {
-    await threads.moveThreadIntoScope(projectId, id, DEFAULT_SCOPE_BUCKET_ID).catch((error: unknown) => Logger.info('A thread stayed behind in a deleted scope', error));
+    await threads
+      .moveThreadIntoScope(projectId, id, DEFAULT_SCOPE_BUCKET_ID)
+      .catch((error: unknown) => Logger.info('A thread stayed behind in a deleted scope', error));
   }
 }

@@ -8,7 +8,11 @@ import { sendToRenderer } from '../renderer-delivery.ts';
 import type { TrustedIpcMain } from '../trusted-ipc-main.ts';
 import { recordOf } from '../validation/fields.ts';
 import { validateScopeTarget } from '../validation/scope.ts';
-import { validateScopeAdoptInput, validateScopeWorktreeCreateInput, validateSourcePath } from '../validation/scope-worktree.ts';
+import {
+  validateScopeAdoptInput,
+  validateScopeWorktreeCreateInput,
+  validateSourcePath,
+} from '../validation/scope-worktree.ts';
 import { moveThreadsToDefault } from './scope-handlers.ts';
 import type { LeavingThreads } from './scope-handlers.ts';
 
@@ -21,12 +25,23 @@ interface ScopeWorktreeHandlerContext {
 }
 
 /** The worktrees of scopes, as pages make, mend, merge and remove them. */
-export function registerScopeWorktreeHandlers({ ipc, scopeWorktrees, threadManager, scopeConfirmations }: ScopeWorktreeHandlerContext): void {
+export function registerScopeWorktreeHandlers({
+  ipc,
+  scopeWorktrees,
+  threadManager,
+  scopeConfirmations,
+}: ScopeWorktreeHandlerContext): void {
   ipc.handle('scope:worktree:sourceInfo', (_event, project) => scopeWorktrees.sourceInfo(projectIdOf(project)));
-  ipc.handle('scope:worktree:detectAdoptable', (_event, project, path) => scopeWorktrees.detectAdoptable(projectIdOf(project), validateSourcePath(path)));
+  ipc.handle('scope:worktree:detectAdoptable', (_event, project, path) =>
+    scopeWorktrees.detectAdoptable(projectIdOf(project), validateSourcePath(path)),
+  );
   ipc.handle('scope:worktree:create', (event, scope, input) => {
     const target = validateScopeTarget(scope);
-    return scopeWorktrees.createManagedWorktree(target, validateScopeWorktreeCreateInput(input), relayTo(event, target));
+    return scopeWorktrees.createManagedWorktree(
+      target,
+      validateScopeWorktreeCreateInput(input),
+      relayTo(event, target),
+    );
   });
   ipc.handle('scope:worktree:adopt', (event, scope, input) => {
     const target = validateScopeTarget(scope);
@@ -34,7 +49,9 @@ export function registerScopeWorktreeHandlers({ ipc, scopeWorktrees, threadManag
   });
   ipc.handle('scope:worktree:retrySetup', (event, scope, options) => {
     const target = validateScopeTarget(scope);
-    const runSetup = options === undefined || validateBoolean(recordOf(options, 'Setup options', ['runSetup'])['runSetup'], 'Run setup');
+    const runSetup =
+      options === undefined ||
+      validateBoolean(recordOf(options, 'Setup options', ['runSetup'])['runSetup'], 'Run setup');
     return scopeWorktrees.runSetupFromFailure(target, { runSetup }, relayTo(event, target));
   });
 
@@ -42,17 +59,27 @@ export function registerScopeWorktreeHandlers({ ipc, scopeWorktrees, threadManag
   ipc.handle('scope:worktree:repair', (_event, scope) => scopeWorktrees.repair(validateScopeTarget(scope)));
 
   ipc.handle('scope:worktree:preflight', (_event, action, scope) =>
-    scopeWorktrees.preflight(assertEnum(action, SCOPE_LIFECYCLE_ACTIONS, 'scope action'), validateScopeTarget(scope)));
+    scopeWorktrees.preflight(assertEnum(action, SCOPE_LIFECYCLE_ACTIONS, 'scope action'), validateScopeTarget(scope)),
+  );
   ipc.handle('scope:worktree:confirmDetach', (_event, scope, token, force) =>
-    scopeWorktrees.confirmDetach(validateScopeTarget(scope), tokenOf(token), isForced(force)));
+    scopeWorktrees.confirmDetach(validateScopeTarget(scope), tokenOf(token), isForced(force)),
+  );
   ipc.handle('scope:worktree:confirmRemove', (_event, scope, token, force) =>
-    scopeWorktrees.confirmRemoveWorktree(validateScopeTarget(scope), tokenOf(token), isForced(force)));
+    scopeWorktrees.confirmRemoveWorktree(validateScopeTarget(scope), tokenOf(token), isForced(force)),
+  );
   ipc.handle('scope:worktree:confirmDeleteScope', (_event, scope, token, deleteBranch) => {
     const target = validateScopeTarget(scope);
     const settleThreads = () => moveThreadsToDefault(threadManager, target);
-    return scopeWorktrees.confirmDeleteScope(target, tokenOf(token), validateBoolean(deleteBranch, 'Delete branch'), settleThreads);
+    return scopeWorktrees.confirmDeleteScope(
+      target,
+      tokenOf(token),
+      validateBoolean(deleteBranch, 'Delete branch'),
+      settleThreads,
+    );
   });
-  ipc.handle('scope:worktree:confirmDeleteBranch', (_event, scope, token) => scopeWorktrees.confirmDeleteBranch(validateScopeTarget(scope), tokenOf(token)));
+  ipc.handle('scope:worktree:confirmDeleteBranch', (_event, scope, token) =>
+    scopeWorktrees.confirmDeleteBranch(validateScopeTarget(scope), tokenOf(token)),
+  );
   ipc.handle('scope:worktree:confirmDeleteProject', async (_event, project, token) => {
     const projectId = projectIdOf(project);
     await scopeWorktrees.confirmDeleteProjectWorktrees(projectId, tokenOf(token));
@@ -60,12 +87,20 @@ export function registerScopeWorktreeHandlers({ ipc, scopeWorktrees, threadManag
   });
 
   ipc.handle('scope:worktree:mergePreflight', (_event, scope, mergeTarget, mode) =>
-    scopeWorktrees.mergePreflight(validateScopeTarget(scope), validateScopeTarget(mergeTarget), mergeModeOf(mode)));
+    scopeWorktrees.mergePreflight(validateScopeTarget(scope), validateScopeTarget(mergeTarget), mergeModeOf(mode)),
+  );
   ipc.handle('scope:worktree:confirmMerge', (_event, scope, mergeTarget, mode, token) =>
-    scopeWorktrees.confirmMerge(validateScopeTarget(scope), validateScopeTarget(mergeTarget), mergeModeOf(mode), tokenOf(token)));
+    scopeWorktrees.confirmMerge(
+      validateScopeTarget(scope),
+      validateScopeTarget(mergeTarget),
+      mergeModeOf(mode),
+      tokenOf(token),
+    ),
+  );
 
   ipc.handle('scope:answerConfirmation', (_event, requestId, approved) =>
-    scopeConfirmations.answer(validateEntityId(requestId, 'Request ID'), validateBoolean(approved, 'Approved')));
+    scopeConfirmations.answer(validateEntityId(requestId, 'Request ID'), validateBoolean(approved, 'Approved')),
+  );
 }
 
 /** The page that asked follows the steps. */

@@ -1,6 +1,9 @@
 import { STORAGE_AREA_IDS } from '../../../lib/types/storage-area.ts';
 import { assertEnum } from '../../../lib/validation.ts';
-import type { StorageManagerDependencies, StorageManagerService } from '../../storage-manager/storage-manager-service.ts';
+import type {
+  StorageManagerDependencies,
+  StorageManagerService,
+} from '../../storage-manager/storage-manager-service.ts';
 import type { TrustedIpcMain } from '../trusted-ipc-main.ts';
 
 interface StorageManagerHandlerContext extends StorageManagerDependencies {
@@ -10,7 +13,10 @@ interface StorageManagerHandlerContext extends StorageManagerDependencies {
 /** Who never looks at the room the app takes pays nothing for it: the service is loaded with the first question. */
 export function registerStorageManagerHandlers({ ipc, ...dependencies }: StorageManagerHandlerContext): void {
   let loading: Promise<StorageManagerService> | undefined;
-  const service = () => loading ??= import('../../storage-manager/storage-manager-service.ts').then((module) => new module.StorageManagerService(dependencies));
+  const service = () =>
+    (loading ??= import('../../storage-manager/storage-manager-service.ts').then(
+      (module) => new module.StorageManagerService(dependencies),
+    ));
 
   ipc.handle('storageManager:usage', async (_event, force) => (await service()).usage(force === true));
   ipc.handle('storageManager:clear', async (_event, target) => {

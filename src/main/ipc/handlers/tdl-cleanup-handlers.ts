@@ -10,7 +10,13 @@ interface TdlCleanupHandlerContext {
 }
 
 const MAX_EXCLUSION_PATH_LENGTH = 4_096;
-const NOTHING_RAN: TdlCleanupState = { retentionDays: 0, nextRunAt: null, running: false, lastRun: null, exclusions: [] };
+const NOTHING_RAN: TdlCleanupState = {
+  retentionDays: 0,
+  nextRunAt: null,
+  running: false,
+  lastRun: null,
+  exclusions: [],
+};
 
 /** The clean-up of scratch folders, as the settings and the file tree show it. */
 export function registerTdlCleanupHandlers({ ipc, tdlCleanup }: TdlCleanupHandlerContext): void {
@@ -32,8 +38,11 @@ function validateExclusionInput(value: unknown): { mount: Mount; path: string } 
   const { threadId } = value;
   return {
     mount: {
-      projectId: validateEntityId(value.projectId, 'Project ID'), scopeBucketId: validateEntityId(value.scopeBucketId, 'Scope bucket ID'),
-      ...(threadId !== undefined && threadId !== null && threadId !== '' && { threadId: validateEntityId(threadId, 'Thread ID') }),
+      projectId: validateEntityId(value.projectId, 'Project ID'),
+      scopeBucketId: validateEntityId(value.scopeBucketId, 'Scope bucket ID'),
+      ...(threadId !== undefined &&
+        threadId !== null &&
+        threadId !== '' && { threadId: validateEntityId(threadId, 'Thread ID') }),
     },
     path: requireString(value.path, 'Exclusion path').slice(0, MAX_EXCLUSION_PATH_LENGTH),
   };

@@ -20,14 +20,27 @@ const log = { dev: () => {}, info: () => {}, error: () => {} };
 async function app() {
   const database = await testDatabase();
   const configRoot = await mkdtemp(join(tmpdir(), 'thread-channels-'));
-  for (const id of ['p', 'q']) database.run('INSERT INTO projects (id, name, path, created_at, updated_at) VALUES (?, ?, ?, 0, 0)', id, id, `/nowhere/${id}`);
+  for (const id of ['p', 'q'])
+    database.run(
+      'INSERT INTO projects (id, name, path, created_at, updated_at) VALUES (?, ?, ?, 0, 0)',
+      id,
+      id,
+      `/nowhere/${id}`,
+    );
   const sent: [channel: string, ...args: unknown[]][] = [];
-  const page = { send: (...event: [string, ...unknown[]]) => void sent.push(event), isDestroyed: () => false, isCrashed: () => false, isLoadingMainFrame: () => false };
+  const page = {
+    send: (...event: [string, ...unknown[]]) => void sent.push(event),
+    isDestroyed: () => false,
+    isCrashed: () => false,
+    isLoadingMainFrame: () => false,
+  };
   const threadBroadcast = new ThreadBroadcast({ windows: { all: () => [{ contents: page }] } });
   const onDelete = vi.fn(async () => {});
   const repositoryService = { getCurrentBranch: async () => 'main' };
   const threadManager = new ThreadManager(database, {
-    configRoot, log, onDelete,
+    configRoot,
+    log,
+    onDelete,
     onChange: (thread, options) => threadBroadcast.broadcastThreadUpdate(thread, options),
     onDraftChange: (...draft) => threadBroadcast.sendThreadDraftUpdated(...draft),
     onDeleted: async (threads) => threads.forEach((thread) => threadBroadcast.broadcastThreadDeleted(thread)),
@@ -37,17 +50,40 @@ async function app() {
   const projectManager = { getProject: (id: string) => projects.getViaWorker(id) };
   const handlers = new Map<string, (...args: unknown[]) => unknown>();
   const context = {
-    ipc: { handle: (channel: string, handler: (...args: never[]) => unknown) => void handlers.set(channel, handler as (...args: unknown[]) => unknown) },
-    database, threadManager, threadCreation, threadBroadcast, projectManager, repositoryService, log,
+    ipc: {
+      handle: (channel: string, handler: (...args: never[]) => unknown) =>
+        void handlers.set(channel, handler as (...args: unknown[]) => unknown),
+    },
+    database,
+    threadManager,
+    threadCreation,
+    threadBroadcast,
+    projectManager,
+    repositoryService,
+    log,
     threadDeletion: new ThreadDeletionCoordinator(log),
-    threadBranches: new ThreadBranchSettler({ ...repositoryService, setBranch: (...args) => threadManager.setBranch(...args), log }),
-    ...createHandlerFunctions({ projectManager, threadManager, threadCreation, scopeRoots: { resolveCompatibilityRoot: async () => null }, threadAttachmentDirectory: () => '' }),
+    threadBranches: new ThreadBranchSettler({
+      ...repositoryService,
+      setBranch: (...args) => threadManager.setBranch(...args),
+      log,
+    }),
+    ...createHandlerFunctions({
+      projectManager,
+      threadManager,
+      threadCreation,
+      scopeRoots: { resolveCompatibilityRoot: async () => null },
+      threadAttachmentDirectory: () => '',
+    }),
   };
   registerThreadHydrationHandlers(context);
   registerThreadHandlers(context);
   return {
-    sent, onDelete, database, threadManager,
-    call: async <T = unknown>(channel: string, ...args: unknown[]) => await handlers.get(channel)!({ sender: page }, ...args) as T,
+    sent,
+    onDelete,
+    database,
+    threadManager,
+    call: async <T = unknown>(channel: string, ...args: unknown[]) =>
+      (await handlers.get(channel)!({ sender: page }, ...args)) as T,
     [Symbol.asyncDispose]: async () => {
       database[Symbol.dispose]();
       await rm(configRoot, { recursive: true });
@@ -64,10 +100,14 @@ test('a page works with its new thread before the row is stored', async () => {
   expect(database.get('SELECT 1 FROM threads')).toBeUndefined();
   expect(await call('thread:get', 'p', thread.id)).toMatchObject({ id: thread.id, title: 'New' });
   await call('thread:update', 'p', thread.id, { title: 'Renamed', titleSource: 'manual' });
-  await vi.waitFor(async () => expect(await call('thread:get', 'p', thread.id)).toMatchObject({ title: 'Renamed', branch: 'main' }));
+  await vi.waitFor(async () =>
+    expect(await call('thread:get', 'p', thread.id)).toMatchObject({ title: 'Renamed', branch: 'main' }),
+  );
   expect(sent[0]).toEqual(['thread:updated', thread]);
   expect(await call('thread:create', { ...input, id: thread.id })).toMatchObject({ title: 'Renamed' });
-  await expect(call('thread:create', { ...input, id: thread.id, projectId: 'q' })).rejects.toThrow('Thread ID is already in use');
+  await expect(call('thread:create', { ...input, id: thread.id, projectId: 'q' })).rejects.toThrow(
+    'Thread ID is already in use',
+  );
   database.run('UPDATE threads SET archived = 1');
   expect(await call('thread:get', 'p', thread.id)).toBeNull();
 });
@@ -75,8 +115,12 @@ test('a page works with its new thread before the row is stored', async () => {
 test('a creation that fails is reported, and readers learn of it', async () => {
   await using fixture = await app();
   const { call, sent, database } = fixture;
-  await expect(call('thread:create', { ...input, id: 'lost', projectId: 'gone' })).rejects.toThrow('Project not found: gone');
-  await expect(call('thread:get', 'gone', 'lost')).rejects.toThrow('Thread not found: lost (its creation did not complete)');
+  await expect(call('thread:create', { ...input, id: 'lost', projectId: 'gone' })).rejects.toThrow(
+    'Project not found: gone',
+  );
+  await expect(call('thread:get', 'gone', 'lost')).rejects.toThrow(
+    'Thread not found: lost (its creation did not complete)',
+  );
   database.run("UPDATE projects SET thread_limit = 1 WHERE id = 'p'");
   const first = await call<Thread>('thread:create', input);
   await call('thread:setPinned', 'p', first.id, true);
@@ -84,7 +128,10 @@ test('a creation that fails is reported, and readers learn of it', async () => {
   await expect(call('thread:get', 'p', second.id)).rejects.toThrow('its creation did not complete');
   expect(sent.slice(-2)).toEqual([
     ['thread:deleted', { projectId: 'p', id: second.id }],
-    ['thread:operationError', { message: 'The new thread could not be saved and was removed.', projectId: 'p', threadId: second.id }],
+    [
+      'thread:operationError',
+      { message: 'The new thread could not be saved and was removed.', projectId: 'p', threadId: second.id },
+    ],
   ]);
 });
 
@@ -96,9 +143,12 @@ test('a deletion answers at once, runs once, and a failed one brings the thread 
   onDelete.mockRejectedValueOnce(new Error('still running'));
   await Promise.all([call('thread:delete', 'p', id), call('thread:delete', 'p', id)]);
   expect(onDelete).not.toHaveBeenCalled();
-  await vi.waitFor(() => expect(sent.at(-1)).toEqual([
-    'thread:operationError', { message: 'The thread cleanup failed. The thread has been restored.', projectId: 'p', threadId: id },
-  ]));
+  await vi.waitFor(() =>
+    expect(sent.at(-1)).toEqual([
+      'thread:operationError',
+      { message: 'The thread cleanup failed. The thread has been restored.', projectId: 'p', threadId: id },
+    ]),
+  );
   expect(onDelete).toHaveBeenCalledTimes(1);
   await call('thread:delete', 'p', id);
   await vi.waitFor(() => expect(sent.at(-1)).toEqual(['thread:deleted', { projectId: 'p', id }]));
@@ -107,7 +157,10 @@ test('a deletion answers at once, runs once, and a failed one brings the thread 
 test('drafts, marks and lists over the channels', async () => {
   await using fixture = await app();
   const { call, sent } = fixture;
-  const [a, b] = [await call<Thread>('thread:create', input), await call<Thread>('thread:create', { ...input, projectId: 'q' })];
+  const [a, b] = [
+    await call<Thread>('thread:create', input),
+    await call<Thread>('thread:create', { ...input, projectId: 'q' }),
+  ];
   await call('thread:update', 'q', b.id, { lastActivity: Date.now() + 1000 });
   await call('thread:setDraftState', 'p', a.id, true, '{"text":"half"}');
   expect(sent.at(-1)).toEqual(['thread:draftUpdated', 'p', a.id, true, '{"text":"half"}']);
@@ -120,7 +173,11 @@ test('drafts, marks and lists over the channels', async () => {
   expect(await call('thread:markUnread', 'p', a.id)).toMatchObject({ read: false });
   expect(await call('thread:markRead', 'q', a.id)).toBeNull();
   const fork = await call<Thread>('thread:fork', 'p', a.id, 'Copy');
-  expect(await call('thread:forkOrigin', 'p', fork.id)).toEqual({ parentProjectId: 'p', parentThreadId: a.id, parentTitle: 'New' });
+  expect(await call('thread:forkOrigin', 'p', fork.id)).toEqual({
+    parentProjectId: 'p',
+    parentThreadId: a.id,
+    parentTitle: 'New',
+  });
 });
 
 test('an exported transcript is named after its thread', () => {

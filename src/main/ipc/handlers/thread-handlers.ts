@@ -4,8 +4,16 @@ import type { CreateThreadInput, Thread } from '../../../lib/types/thread.ts';
 import { THREAD_FAMILIES } from '../../../lib/types/thread-search.ts';
 import type { ThreadFamily, ThreadSearchHit, ThreadSearchOptions } from '../../../lib/types/thread-search.ts';
 import {
-  assertRecord, isRecord, requireString, requireVersion, validateBoolean, validateBoundedInteger, validateBoundedString, validateEntityId,
-  validateSortOrder, validateStringList,
+  assertRecord,
+  isRecord,
+  requireString,
+  requireVersion,
+  validateBoolean,
+  validateBoundedInteger,
+  validateBoundedString,
+  validateEntityId,
+  validateSortOrder,
+  validateStringList,
 } from '../../../lib/validation.ts';
 import { parseThreadContextUsage } from '../../database/thread-row.ts';
 import type { ThreadCreationCoordinator } from '../../engines/thread-creation-coordinator.ts';
@@ -16,13 +24,22 @@ import type { Log } from '../../system/logger.ts';
 import type { ThreadBroadcast } from '../../system/thread-broadcast.ts';
 import { sendToRenderer } from '../renderer-delivery.ts';
 import { optional, threadIds } from '../validation/fields.ts';
-import { validateCreateThreadInput, validateThreadSettings, validateThreadStatus, validateThreadUpdateInput } from '../validation/thread-input.ts';
+import {
+  validateCreateThreadInput,
+  validateThreadSettings,
+  validateThreadStatus,
+  validateThreadUpdateInput,
+} from '../validation/thread-input.ts';
 import type { ThreadReadContext } from './thread-hydration-handlers.ts';
 
 /** Ranks threads by meaning too. */
 interface ThreadIntentSearch {
   /** Answers what is found at once; the listener hears once the ranking by meaning is merged in. */
-  searchWithDeferredIntent(query: string, options: ThreadSearchOptions, onReady: (results: ThreadSearchHit[]) => void): Promise<ThreadSearchHit[]>;
+  searchWithDeferredIntent(
+    query: string,
+    options: ThreadSearchOptions,
+    onReady: (results: ThreadSearchHit[]) => void,
+  ): Promise<ThreadSearchHit[]>;
 }
 
 interface ThreadHandlerContext extends ThreadReadContext {
@@ -32,16 +49,28 @@ interface ThreadHandlerContext extends ThreadReadContext {
   threadBroadcast: ThreadBroadcast;
   repositoryService?: { getCurrentBranch(path: string): Promise<string | null | undefined> };
   database: {
-    exportTranscriptViaWorker(threadId: string, includeTrace: boolean, path: string): Promise<{ ok: boolean; path?: string; error?: string }>;
+    exportTranscriptViaWorker(
+      threadId: string,
+      includeTrace: boolean,
+      path: string,
+    ): Promise<{ ok: boolean; path?: string; error?: string }>;
   };
   log: Log;
   /** The folder for a thread's exports and other by-products. */
-  threadScratchDirectory?: (project: Project | undefined, thread: { projectId: string; threadId: string; assistantId?: string }) => string;
+  threadScratchDirectory?: (
+    project: Project | undefined,
+    thread: { projectId: string; threadId: string; assistantId?: string },
+  ) => string;
   cancelThreadFollowUps?: (threadId: string) => void;
   /** Without it every search goes by words alone. */
   threadSearch?: ThreadIntentSearch;
   /** The specification a thread has under review. */
-  specWorkflows?: { getWorkflowState(projectId: string, threadId: string): Promise<{ activeSpecId?: string; activeVersion?: number } | null | undefined> };
+  specWorkflows?: {
+    getWorkflowState(
+      projectId: string,
+      threadId: string,
+    ): Promise<{ activeSpecId?: string; activeVersion?: number } | null | undefined>;
+  };
 }
 
 const MAX_DRAFT_LENGTH = 2_000_000;
@@ -64,17 +93,25 @@ function registerLifeHandlers(context: ThreadHandlerContext): void {
   ipc.handle('thread:delete', (_event, ...args) => {
     const [projectId, threadId] = threadIds(...args);
     cancelThreadFollowUps?.(threadId);
-    threadDeletion.begin(projectId, threadId, () => threadManager.deleteThread(projectId, threadId), async () => {
-      const gone = { projectId, id: threadId };
-      const thread = await threadManager.getThreadViaWorker(projectId, threadId);
-      if (thread) {
-        threadBroadcast.broadcastThreadUpdate(thread);
-        threadBroadcast.broadcastOperationError('The thread cleanup failed. The thread has been restored.', gone);
-      } else {
-        threadBroadcast.broadcastOperationError('The thread was deleted, but some background cleanup did not finish.', gone);
-        threadBroadcast.broadcastThreadDeleted(gone);
-      }
-    });
+    threadDeletion.begin(
+      projectId,
+      threadId,
+      () => threadManager.deleteThread(projectId, threadId),
+      async () => {
+        const gone = { projectId, id: threadId };
+        const thread = await threadManager.getThreadViaWorker(projectId, threadId);
+        if (thread) {
+          threadBroadcast.broadcastThreadUpdate(thread);
+          threadBroadcast.broadcastOperationError('The thread cleanup failed. The thread has been restored.', gone);
+        } else {
+          threadBroadcast.broadcastOperationError(
+            'The thread was deleted, but some background cleanup did not finish.',
+            gone,
+          );
+          threadBroadcast.broadcastThreadDeleted(gone);
+        }
+      },
+    );
   });
 }
 
@@ -85,21 +122,27 @@ async function createThread(context: ThreadHandlerContext, input: CreateThreadIn
     const known = await existingThread(context, input.id, input.projectId);
     if (known) return known;
   }
-  const { thread, finalize } = threadManager.prepareCreateThread(input, { onEviction: (outcome) => logEviction(log, thread.id, outcome) });
+  const { thread, finalize } = threadManager.prepareCreateThread(input, {
+    onEviction: (outcome) => logEviction(log, thread.id, outcome),
+  });
   threadCreation.reserve(thread.id);
   try {
-    if (!await projectManager.getProject(thread.projectId)) throw new Error(`Project not found: ${thread.projectId}`);
+    if (!(await projectManager.getProject(thread.projectId))) throw new Error(`Project not found: ${thread.projectId}`);
   } catch (error) {
     threadCreation.abandon(thread.id);
     throw error;
   }
-  threadCreation.begin(thread.id, async () => {
-    await finalize();
-    threadBroadcast.broadcastThreadUpdate(thread);
-  }, () => {
-    threadBroadcast.broadcastThreadDeleted(thread);
-    threadBroadcast.broadcastOperationError('The new thread could not be saved and was removed.', thread);
-  });
+  threadCreation.begin(
+    thread.id,
+    async () => {
+      await finalize();
+      threadBroadcast.broadcastThreadUpdate(thread);
+    },
+    () => {
+      threadBroadcast.broadcastThreadDeleted(thread);
+      threadBroadcast.broadcastOperationError('The new thread could not be saved and was removed.', thread);
+    },
+  );
   threadCreation.beginDetached(thread.id, async (aborted) => {
     if (!aborted) threadBranches.settle(thread);
   });
@@ -107,7 +150,11 @@ async function createThread(context: ThreadHandlerContext, input: CreateThreadIn
 }
 
 /** A repeated request answers the thread it made; an id never takes over another project's thread. */
-async function existingThread({ threadManager, threadCreation }: ThreadHandlerContext, threadId: string, projectId: string): Promise<Thread | undefined> {
+async function existingThread(
+  { threadManager, threadCreation }: ThreadHandlerContext,
+  threadId: string,
+  projectId: string,
+): Promise<Thread | undefined> {
   if (threadCreation.isPending(threadId)) await threadCreation.awaitReady(threadId);
   const thread = await threadManager.getThreadById(threadId);
   if (thread && thread.projectId !== projectId) throw new Error('Thread ID is already in use');
@@ -116,9 +163,15 @@ async function existingThread({ threadManager, threadCreation }: ThreadHandlerCo
 
 function logEviction(log: Log, threadId: string, { evictedId, failedIds, error }: ThreadEviction): void {
   if (failedIds.length === 0) return;
-  log.error(evictedId ? 'Thread capacity eviction skipped a thread it could not delete' : 'Thread capacity eviction failed', {
-    threadId, evictedId, failedIds: failedIds.join(','), error: error instanceof Error ? error.message : String(error),
-  });
+  log.error(
+    evictedId ? 'Thread capacity eviction skipped a thread it could not delete' : 'Thread capacity eviction failed',
+    {
+      threadId,
+      evictedId,
+      failedIds: failedIds.join(','),
+      error: error instanceof Error ? error.message : String(error),
+    },
+  );
 }
 
 function registerChangeHandlers(context: ThreadHandlerContext): void {
@@ -157,7 +210,8 @@ function registerChangeHandlers(context: ThreadHandlerContext): void {
   ipc.handle('thread:setDraftState', async (_event, projectId, threadId, drafting, draftJson) => {
     const isDrafting = validateBoolean(drafting, 'Drafting');
     if (typeof draftJson !== 'string' && draftJson !== null) throw new TypeError('Draft JSON must be a string or null');
-    if (draftJson && draftJson.length > MAX_DRAFT_LENGTH) throw new TypeError('Draft JSON exceeds the persistence limit');
+    if (draftJson && draftJson.length > MAX_DRAFT_LENGTH)
+      throw new TypeError('Draft JSON exceeds the persistence limit');
     const ids = await waitForThreadReady(projectId, threadId);
     await threadManager.setDraftState(ids.projectId, ids.threadId, isDrafting, draftJson || null);
   });
@@ -204,31 +258,50 @@ function registerChangeHandlers(context: ThreadHandlerContext): void {
     const specId = validateEntityId(spec, 'Specification ID');
     const version = requireVersion(specVersion);
     const state = await specWorkflows?.getWorkflowState(...ids);
-    if (state?.activeSpecId !== specId || state.activeVersion !== version) throw new Error('Only the active specification can be dismissed');
+    if (state?.activeSpecId !== specId || state.activeVersion !== version)
+      throw new Error('Only the active specification can be dismissed');
     return threadManager.dismissSpecReview(...ids, specId, version);
   });
 }
 
 function registerOrderHandlers({ ipc, threadManager: { ordering } }: ThreadHandlerContext): void {
-  const orderedIds = (value: unknown) => validateStringList(value, 'Thread IDs').map((id) => validateEntityId(id, 'Thread ID'));
+  const orderedIds = (value: unknown) =>
+    validateStringList(value, 'Thread IDs').map((id) => validateEntityId(id, 'Thread ID'));
 
-  ipc.handle('thread:reorder', (_event, projectId, ids) => ordering.reorder(validateEntityId(projectId, 'Project ID'), orderedIds(ids)));
-  ipc.handle('thread:setSortOrder', (_event, projectId, threadId, sortOrder) => (
-    ordering.setSortOrder(...threadIds(projectId, threadId), validateSortOrder(sortOrder))
-  ));
-  ipc.handle('thread:reorderPinned', (_event, projectId, ids) => ordering.reorderPinned(validateEntityId(projectId, 'Project ID'), orderedIds(ids)));
+  ipc.handle('thread:reorder', (_event, projectId, ids) =>
+    ordering.reorder(validateEntityId(projectId, 'Project ID'), orderedIds(ids)),
+  );
+  ipc.handle('thread:setSortOrder', (_event, projectId, threadId, sortOrder) =>
+    ordering.setSortOrder(...threadIds(projectId, threadId), validateSortOrder(sortOrder)),
+  );
+  ipc.handle('thread:reorderPinned', (_event, projectId, ids) =>
+    ordering.reorderPinned(validateEntityId(projectId, 'Project ID'), orderedIds(ids)),
+  );
   ipc.handle('thread:reorderPinnedGlobal', (_event, ids) => ordering.reorderPinnedGlobal(orderedIds(ids)));
-  ipc.handle('thread:reorderScope', (_event, projectId, scope, ids) => (
-    ordering.reorderScope(validateEntityId(projectId, 'Project ID'), validateEntityId(scope, 'Scope bucket ID'), orderedIds(ids))
-  ));
+  ipc.handle('thread:reorderScope', (_event, projectId, scope, ids) =>
+    ordering.reorderScope(
+      validateEntityId(projectId, 'Project ID'),
+      validateEntityId(scope, 'Scope bucket ID'),
+      orderedIds(ids),
+    ),
+  );
 }
 
-function registerForkHandlers({ ipc, threadManager, repositoryService, projectManager, database, threadScratchDirectory }: ThreadHandlerContext): void {
+function registerForkHandlers({
+  ipc,
+  threadManager,
+  repositoryService,
+  projectManager,
+  database,
+  threadScratchDirectory,
+}: ThreadHandlerContext): void {
   ipc.handle('thread:fork', async (_event, projectId, threadId, title, checkpoint, message, target) => {
     const fork = await threadManager.forkThread(
       ...threadIds(projectId, threadId),
       validateBoundedString(title, 'Fork title', 1, 240),
-      given(checkpoint, (value) => validateEntityId(validateBoundedString(value, 'Checkpoint ID', 1, 256), 'Checkpoint ID')),
+      given(checkpoint, (value) =>
+        validateEntityId(validateBoundedString(value, 'Checkpoint ID', 1, 256), 'Checkpoint ID'),
+      ),
       given(message, (value) => validateBoundedString(value, 'Message ID', 1, 256)),
       given(target, (value) => validateEntityId(value, 'Target project ID')),
     );
@@ -238,7 +311,7 @@ function registerForkHandlers({ ipc, threadManager, repositoryService, projectMa
 
   ipc.handle('thread:forkOrigin', async (_event, projectId, threadId) => {
     const origin = await threadManager.readForkOrigin(...threadIds(projectId, threadId));
-    const parent = origin && await threadManager.getThreadById(origin.parentThreadId);
+    const parent = origin && (await threadManager.getThreadById(origin.parentThreadId));
     return parent ? { parentProjectId: parent.projectId, parentThreadId: parent.id, parentTitle: parent.title } : null;
   });
 
@@ -248,16 +321,33 @@ function registerForkHandlers({ ipc, threadManager, repositoryService, projectMa
     if (!thread) throw new Error('Thread not found');
     const includeTrace = isRecord(options) && validateBoolean(options.includeTrace, 'Include working trace');
     if (!threadScratchDirectory) throw new Error('Transcripts cannot be exported yet');
-    const project = await projectManager.getProject(thread.projectId) ?? undefined;
-    const folder = threadScratchDirectory(project, { projectId: thread.projectId, threadId: thread.id, assistantId: thread.assistantId });
-    const written = await database.exportTranscriptViaWorker(thread.id, includeTrace, join(folder, 'transcripts', transcriptFileName(thread.title)));
+    const project = (await projectManager.getProject(thread.projectId)) ?? undefined;
+    const folder = threadScratchDirectory(project, {
+      projectId: thread.projectId,
+      threadId: thread.id,
+      assistantId: thread.assistantId,
+    });
+    const written = await database.exportTranscriptViaWorker(
+      thread.id,
+      includeTrace,
+      join(folder, 'transcripts', transcriptFileName(thread.title)),
+    );
     if (!written.ok || !written.path) throw new Error(written.error ?? 'The transcript could not be exported');
-    return { path: written.path, location: project?.source === 'local' && project.path ? 'project' as const : 'chat' as const };
+    return {
+      path: written.path,
+      location: project?.source === 'local' && project.path ? ('project' as const) : ('chat' as const),
+    };
   });
 }
 
 export function transcriptFileName(title: string, now = new Date()): string {
-  const slug = title.trim().toLowerCase().replace(/[^a-z0-9]+/g, '-').replace(/^-|-$/g, '').slice(0, 48) || 'conversation';
+  const slug =
+    title
+      .trim()
+      .toLowerCase()
+      .replace(/[^a-z0-9]+/g, '-')
+      .replace(/^-|-$/g, '')
+      .slice(0, 48) || 'conversation';
   return `transcript-${slug}-${now.toISOString().replace(/[:.]/g, '-').slice(0, 19)}.md`;
 }
 

@@ -1,5 +1,11 @@
 import type { Thread } from '../../../lib/types/thread.ts';
-import { assertRecord, isRecord, validateBoundedInteger, validateBoundedString, validateEntityId } from '../../../lib/validation.ts';
+import {
+  assertRecord,
+  isRecord,
+  validateBoundedInteger,
+  validateBoundedString,
+  validateEntityId,
+} from '../../../lib/validation.ts';
 import type { UnknownRecord } from '../../../lib/validation.ts';
 import type { ThreadManager } from '../../engines/thread-manager.ts';
 import type { HandlerFunctions } from '../handler-context.ts';
@@ -17,7 +23,12 @@ export interface ThreadReadContext {
 const MAX_OFFSET = 100_000;
 
 /** What a window reads to show its threads and their conversations. */
-export function registerThreadHydrationHandlers({ ipc, threadManager, waitForThreadReady, threadBranches }: ThreadReadContext): void {
+export function registerThreadHydrationHandlers({
+  ipc,
+  threadManager,
+  waitForThreadReady,
+  threadBranches,
+}: ThreadReadContext): void {
   // A page may ask for a thread it has just created.
   ipc.handle('thread:get', async (_event, ...ids) => {
     const { projectId, threadId } = await waitForThreadReady(...ids);
@@ -26,7 +37,9 @@ export function registerThreadHydrationHandlers({ ipc, threadManager, waitForThr
     return thread ?? null;
   });
 
-  ipc.handle('thread:list', (_event, projectId) => threadManager.listThreads(validateEntityId(projectId, 'Project ID')));
+  ipc.handle('thread:list', (_event, projectId) =>
+    threadManager.listThreads(validateEntityId(projectId, 'Project ID')),
+  );
   ipc.handle('thread:listAll', () => threadManager.listAllThreads());
   ipc.handle('thread:listAlwaysVisible', () => threadManager.listAlwaysVisibleThreads());
   ipc.handle('thread:listRecentPerProject', () => threadManager.listRecentPerProject());
@@ -34,13 +47,23 @@ export function registerThreadHydrationHandlers({ ipc, threadManager, waitForThr
 
   ipc.handle('thread:listRecent', async (_event, value) => {
     const { projectId, ...page } = listOptions(value, 'Thread list', 100, 500);
-    const threads = await threadManager.listProjectThreadsForSidebar({ ...page, includeArchived: false, order: 'activity' });
-    return projectId === undefined ? threads : threads.toSorted((a, b) => Number(b.projectId === projectId) - Number(a.projectId === projectId));
+    const threads = await threadManager.listProjectThreadsForSidebar({
+      ...page,
+      includeArchived: false,
+      order: 'activity',
+    });
+    return projectId === undefined
+      ? threads
+      : threads.toSorted((a, b) => Number(b.projectId === projectId) - Number(a.projectId === projectId));
   });
 
   ipc.handle('thread:listHistoryPage', async (_event, value) => {
     const { projectId, ...page } = listOptions(value, 'History page', 50, 100);
-    const threads = await threadManager.listProjectThreadsForSidebar({ ...page, includeArchived: false, order: 'activity' });
+    const threads = await threadManager.listProjectThreadsForSidebar({
+      ...page,
+      includeArchived: false,
+      order: 'activity',
+    });
     return threads.filter((thread) => projectId === undefined || thread.projectId === projectId);
   });
 
@@ -68,7 +91,12 @@ export function registerThreadHydrationHandlers({ ipc, threadManager, waitForThr
   });
 }
 
-function listOptions(value: unknown, label: string, defaultLimit: number, maximum: number): { projectId?: string; limit: number; offset: number } {
+function listOptions(
+  value: unknown,
+  label: string,
+  defaultLimit: number,
+  maximum: number,
+): { projectId?: string; limit: number; offset: number } {
   const options: UnknownRecord = isRecord(value) ? value : {};
   return {
     ...optional(options, 'projectId', (projectId) => validateEntityId(projectId, 'Project ID')),

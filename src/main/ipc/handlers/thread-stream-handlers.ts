@@ -1,4 +1,9 @@
-import { assertRecord, validateBoolean, validateBoundedInteger, validateBoundedString } from '../../../lib/validation.ts';
+import {
+  assertRecord,
+  validateBoolean,
+  validateBoundedInteger,
+  validateBoundedString,
+} from '../../../lib/validation.ts';
 import type { TurnStreamParts, TurnStreamQuery } from '../../chat/chat-engine/working-trace.ts';
 import type { HandlerFunctions } from '../handler-context.ts';
 import type { TrustedIpcMain } from '../trusted-ipc-main.ts';
@@ -7,7 +12,9 @@ import { optional } from '../validation/fields.ts';
 interface ThreadStreamContext {
   ipc: Pick<TrustedIpcMain, 'handle'>;
   waitForThreadReady: HandlerFunctions['waitForThreadReady'];
-  conversations: { loadTurnStreamParts(projectId: string, threadId: string, query: TurnStreamQuery): Promise<TurnStreamParts> };
+  conversations: {
+    loadTurnStreamParts(projectId: string, threadId: string, query: TurnStreamQuery): Promise<TurnStreamParts>;
+  };
 }
 
 /** What a window that comes late is shown of the turn in flight. */

@@ -11,7 +11,8 @@ export function registerWorkerNameHandlers({ ipc, storage }: WorkerNameHandlerCo
   ipc.handle('workerNames:list', () => storage.getWorkerNames());
 
   ipc.handle('workerNames:saveCustom', async (_event, names) => {
-    const list = Array.isArray(names) && names.every((name) => typeof name === 'string') ? normalizeWorkerNames(names) : null;
+    const list =
+      Array.isArray(names) && names.every((name) => typeof name === 'string') ? normalizeWorkerNames(names) : null;
     if (list === null) throw new TypeError('Worker names must be a JSON array of strings');
     if (list.length === 0) throw new TypeError('Worker names must include at least one name');
     await storage.saveCustomWorkerNames(list);

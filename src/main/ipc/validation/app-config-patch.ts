@@ -1,14 +1,34 @@
 import { isAbsolute } from 'node:path';
 import {
-  BACKGROUND_MODES, CONTRAST_LEVELS, MAX_BACKGROUND_WAKE_LEAD_MS, MAX_BROWSER_HISTORY_LIMIT, MAX_MAX_BACKGROUND_WAKE_HOLD_MS,
-  MIN_MAX_BACKGROUND_WAKE_HOLD_MS, TDL_CLEANUP_CATEGORIES, UNLOAD_OPTIONS, type AppConfig, type MemorySettings, type SpeechSettings,
+  BACKGROUND_MODES,
+  CONTRAST_LEVELS,
+  MAX_BACKGROUND_WAKE_LEAD_MS,
+  MAX_BROWSER_HISTORY_LIMIT,
+  MAX_MAX_BACKGROUND_WAKE_HOLD_MS,
+  MIN_MAX_BACKGROUND_WAKE_HOLD_MS,
+  TDL_CLEANUP_CATEGORIES,
+  UNLOAD_OPTIONS,
+  type AppConfig,
+  type MemorySettings,
+  type SpeechSettings,
 } from '../../../lib/types/app-config.ts';
 import {
-  assertEnum, assertRecord, requireString, validateBoolean, validateBoundedInteger, validateBoundedString, validateStringArray,
+  assertEnum,
+  assertRecord,
+  requireString,
+  validateBoolean,
+  validateBoundedInteger,
+  validateBoundedString,
+  validateStringArray,
 } from '../../../lib/validation.ts';
 import {
-  validateAgentDefaults, validateAuxiliaryAgents, validateBrowserCustomSearchEngines, validateDesignConfig, validateKeybindings,
-  validateMediaGenerationConfig, validateModelProfiles,
+  validateAgentDefaults,
+  validateAuxiliaryAgents,
+  validateBrowserCustomSearchEngines,
+  validateDesignConfig,
+  validateKeybindings,
+  validateMediaGenerationConfig,
+  validateModelProfiles,
 } from './settings.ts';
 
 type Check<Value> = (value: unknown) => Value;
@@ -36,7 +56,10 @@ const CHECKS: { readonly [Key in keyof AppConfig]?: Check<AppConfig[Key]> } = {
   switcherThreadBrowserTabs: flag('Browser tabs in the switcher'),
   inAppNotificationSound(value) {
     const sound = assertRecord(value, 'Notification sound');
-    return { success: validateBoolean(sound['success'], 'Success sound'), issue: validateBoolean(sound['issue'], 'Issue sound') };
+    return {
+      success: validateBoolean(sound['success'], 'Success sound'),
+      issue: validateBoolean(sound['issue'], 'Issue sound'),
+    };
   },
   memory: validateMemory,
   sound: validateSound,
@@ -57,7 +80,11 @@ const CHECKS: { readonly [Key in keyof AppConfig]?: Check<AppConfig[Key]> } = {
   launchAtLoginPrompted: flag('Launch at login question'),
   autoRunMissedAssistantRuns: flag('Missed assistant runs'),
   backgroundWakeLeadMs: integer('Wake lead time', 0, MAX_BACKGROUND_WAKE_LEAD_MS),
-  maxBackgroundWakeHoldMs: integer('Longest wake time', MIN_MAX_BACKGROUND_WAKE_HOLD_MS, MAX_MAX_BACKGROUND_WAKE_HOLD_MS),
+  maxBackgroundWakeHoldMs: integer(
+    'Longest wake time',
+    MIN_MAX_BACKGROUND_WAKE_HOLD_MS,
+    MAX_MAX_BACKGROUND_WAKE_HOLD_MS,
+  ),
   keepAwakeWhileWorking: flag('Keep awake'),
   autoRetryAfterReset: flag('Automatic retry'),
   resumeWorkOnRestart: flag('Resume on restart'),
@@ -124,7 +151,11 @@ function validateSound(value: unknown): SpeechSettings {
       preserveTechnical: validateBoolean(flags['preserveTechnical'], 'Technical words'),
     },
     remoteCleanupEnabled: validateBoolean(sound['remoteCleanupEnabled'], 'Remote clean-up'),
-    remoteCleanupSelection: assertEnum(sound['remoteCleanupSelection'], ['conversation', 'fixed'], 'Remote clean-up model'),
+    remoteCleanupSelection: assertEnum(
+      sound['remoteCleanupSelection'],
+      ['conversation', 'fixed'],
+      'Remote clean-up model',
+    ),
     ...(sound['remoteCleanupModelId'] !== undefined && {
       remoteCleanupModelId: validateBoundedString(sound['remoteCleanupModelId'], 'Remote clean-up model', 0, 512),
     }),
@@ -175,7 +206,8 @@ function number(label: string, minimum: number, maximum: number): Check<number> 
 function optionalPath(label: string): Check<string> {
   return (value) => {
     const path = requireString(value, label, true);
-    if (path !== '' && (!isAbsolute(path) || path.includes('\0'))) throw new TypeError(`${label} must be an absolute path`);
+    if (path !== '' && (!isAbsolute(path) || path.includes('\0')))
+      throw new TypeError(`${label} must be an absolute path`);
     return path;
   };
 }

@@ -12,7 +12,9 @@ const COMMAND_FIELDS: ReadonlySet<string> = new Set(['command', 'cmd', 'script']
 /** One list of chosen or typed texts for each question, in their order. */
 export function validateQuestionAnswers(answers: unknown, questions: readonly AgentQuestion[]): string[][] {
   if (!Array.isArray(answers) || answers.length !== questions.length) {
-    throw new TypeError(`Question answers must contain exactly ${questions.length} ordered entr${questions.length === 1 ? 'y' : 'ies'}`);
+    throw new TypeError(
+      `Question answers must contain exactly ${questions.length} ordered entr${questions.length === 1 ? 'y' : 'ies'}`,
+    );
   }
   return questions.map(({ multiple }, index) => {
     const label = `Question answer ${index + 1}`;
@@ -27,7 +29,10 @@ export function validateQuestionAnswers(answers: unknown, questions: readonly Ag
 export type SecretSubmission = { secretId: string } & ({ value: string } | { alternative: string });
 
 /** In the order of the questions. No message ever holds a value. */
-export function validateSecretSubmissions(submissions: unknown, questions: readonly AgentQuestion[]): SecretSubmission[] {
+export function validateSecretSubmissions(
+  submissions: unknown,
+  questions: readonly AgentQuestion[],
+): SecretSubmission[] {
   const expected = questions.flatMap(({ secretRequest, secretId }) => (secretRequest && secretId ? [secretId] : []));
   if (expected.length === 0) throw new TypeError('This request is not a secret request');
   if (!Array.isArray(submissions)) throw new TypeError('Secret submissions must be an array');
@@ -64,7 +69,9 @@ interface InactiveQuestionDecision {
 }
 
 export function inactiveQuestionDecision(
-  questions: readonly AgentQuestion[], resolution: QuestionResolution, answers: readonly (readonly string[])[] = [],
+  questions: readonly AgentQuestion[],
+  resolution: QuestionResolution,
+  answers: readonly (readonly string[])[] = [],
 ): InactiveQuestionDecision {
   const opening = 'Your previous turn ended while waiting for the user to answer a question.';
   if (resolution === 'dismissed') {

@@ -1,15 +1,27 @@
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import { Logger } from '../../system/logger.ts';
 import {
-  validateBranchName, validateCommitMessage, validateConflictResolutionContent, validateGitRelativePath, validatePushOptions, validateRemoteUrl,
-  validateStashId, validateSyncPeer, validateSyncWithOptions,
+  validateBranchName,
+  validateCommitMessage,
+  validateConflictResolutionContent,
+  validateGitRelativePath,
+  validatePushOptions,
+  validateRemoteUrl,
+  validateStashId,
+  validateSyncPeer,
+  validateSyncWithOptions,
 } from './git.ts';
 import { validateNotificationPageInput } from './github-notification.ts';
 import { isFaviconHostname, validateGitHubAvatarRequests, validateRemoteImageUrls } from './github-picture.ts';
 import { validateNewIssueInput } from './issue.ts';
 import { validateEngineeringLifecycleSelectionInput } from './lifecycle.ts';
 import {
-  validatePrAgentAssignmentInput, validatePrAssigneeLogins, validatePrLabelNames, validatePrListRequest, validatePrNumbers, validatePrResolveOptions,
+  validatePrAgentAssignmentInput,
+  validatePrAssigneeLogins,
+  validatePrLabelNames,
+  validatePrListRequest,
+  validatePrNumbers,
+  validatePrResolveOptions,
 } from './pull-request.ts';
 import { validateScopeAdoptInput, validateScopeWorktreeCreateInput, validateSourcePath } from './scope-worktree.ts';
 
@@ -34,7 +46,11 @@ describe('input of scopes, git and GitHub', () => {
     [validateRemoteUrl, '/srv/a.git', '/srv/a.git'],
     [validateScopeWorktreeCreateInput, { ...worktree, pullRequest }, { ...worktree, pullRequest }],
     [onWindows, 'C:\\work', 'C:\\work'],
-    [validateEngineeringLifecycleSelectionInput, { stages: ['spec', 'prd', 'spec'], other: 1 }, { stages: ['spec', 'prd'] }],
+    [
+      validateEngineeringLifecycleSelectionInput,
+      { stages: ['spec', 'prd', 'spec'], other: 1 },
+      { stages: ['spec', 'prd'] },
+    ],
     [validateEngineeringLifecycleSelectionInput, [], { stages: [] }],
     [validatePrLabelNames, ['Bug', 'bug', 'UI'], ['Bug', 'UI']],
     [validatePrAssigneeLogins, ['helper[bot]'], ['helper[bot]']],
@@ -48,7 +64,11 @@ describe('input of scopes, git and GitHub', () => {
     [validateSyncPeer, { kind: 'worktree', scopeBucketId: 's', branch: 'b' }, /^sync peer/],
     [validateSyncPeer, { kind: 'root', scopeBucketId: 's' }, /^sync peer/],
     [validateSyncPeer, { kind: 'branch' }, /^Sync branch/],
-    [validateSyncWithOptions, { direction: 'from', strategy: 'merge', peer: { kind: 'root' }, force: true }, /^sync options/],
+    [
+      validateSyncWithOptions,
+      { direction: 'from', strategy: 'merge', peer: { kind: 'root' }, force: true },
+      /^sync options/,
+    ],
     [validateStashId, 'stash@{-1}', 'Stash id must look like stash@{0}'],
     [validateCommitMessage, '', 'Commit message must be between 1 and 65536 characters'],
     [conflict, 'äöü', 'Conflict resolution must be at most 4 bytes'],
@@ -56,12 +76,20 @@ describe('input of scopes, git and GitHub', () => {
     [validateGitRelativePath, '/etc/passwd', 'Git file path must not escape the repository root'],
     [validateRemoteUrl, 'ext::sh -c id', 'Remote URL scheme "ext" is not supported'],
     [validateRemoteUrl, '--upload-pack=id:', 'Remote URL must be a valid git remote URL'],
-    [validateScopeWorktreeCreateInput, { ...worktree, title: '', pullRequest, baseBranch: 'main' }, 'A PR review cannot also specify a source branch'],
+    [
+      validateScopeWorktreeCreateInput,
+      { ...worktree, title: '', pullRequest, baseBranch: 'main' },
+      'A PR review cannot also specify a source branch',
+    ],
     [validateScopeAdoptInput, { sourcePath: 'work', runSetup: true }, 'Worktree path must be absolute'],
     [validatePrLabelNames, Array.from({ length: 51 }), 'Label names must be 50 at most'],
     [validatePrAssigneeLogins, ['a_b'], 'Invalid assignee login[0]'],
     [validatePrResolveOptions, { extra: 1 }, /^PR resolve options/],
-    [validateNotificationPageInput, { tab: 'inbox', filter: 'all', page: 1, perPage: 51 }, 'Items per page must be an integer between 1 and 50'],
+    [
+      validateNotificationPageInput,
+      { tab: 'inbox', filter: 'all', page: 1, perPage: 51 },
+      'Items per page must be an integer between 1 and 50',
+    ],
   ])('%o refuses %j', (check, value, sentence) => {
     const refused = expect(() => check(value));
     refused.toThrow(TypeError);
@@ -77,14 +105,32 @@ describe('input of scopes, git and GitHub', () => {
 
   it('skips unusable pictures and keeps the rest', () => {
     const log = vi.spyOn(Logger, 'dev').mockImplementation(() => undefined);
-    const accounts = [7, { login: 'a_b' }, { login: ' ann ', avatarUrl: 'http://example.com/a' }, { login: 'ci[bot]', avatarUrl: 'http://127.0.0.1/a' }];
-    expect(validateGitHubAvatarRequests(accounts)).toEqual([{ login: 'ann', avatarUrl: null }, { login: 'ci[bot]', avatarUrl: 'http://127.0.0.1/a' }]);
+    const accounts = [
+      7,
+      { login: 'a_b' },
+      { login: ' ann ', avatarUrl: 'http://example.com/a' },
+      { login: 'ci[bot]', avatarUrl: 'http://127.0.0.1/a' },
+    ];
+    expect(validateGitHubAvatarRequests(accounts)).toEqual([
+      { login: 'ann', avatarUrl: null },
+      { login: 'ci[bot]', avatarUrl: 'http://127.0.0.1/a' },
+    ]);
     expect(log.mock.calls).toEqual([
-      ['Skipping non-object avatar entry at index 0'], ['Skipping non-login avatar entry at index 1'], ['Skipping non-HTTPS avatar URL at index 2'],
+      ['Skipping non-object avatar entry at index 0'],
+      ['Skipping non-login avatar entry at index 1'],
+      ['Skipping non-HTTPS avatar URL at index 2'],
     ]);
     expect(() => validateGitHubAvatarRequests([])).toThrow('Avatar accounts must contain between 1 and 100 entries');
     expect(validateRemoteImageUrls(['https://a/b', 'http://a/b', 'https://a/b'])).toEqual(['https://a/b']);
-    expect(['a.example:443', '[::1]:80', '[::1]', 'a:0', 'a:65536', 'a/b', 'a@b', ''].map(isFaviconHostname))
-      .toEqual([true, true, true, false, false, false, false, false]);
+    expect(['a.example:443', '[::1]:80', '[::1]', 'a:0', 'a:65536', 'a/b', 'a@b', ''].map(isFaviconHostname)).toEqual([
+      true,
+      true,
+      true,
+      false,
+      false,
+      false,
+      false,
+      false,
+    ]);
   });
 });

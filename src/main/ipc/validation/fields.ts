@@ -8,13 +8,19 @@ export function threadIds(projectId: unknown, threadId: unknown): [projectId: st
 /** A record with no other fields than these. */
 export function recordOf(value: unknown, label: string, fields: readonly string[]): UnknownRecord {
   const record = assertRecord(value, label);
-  rejectUnknownFields(record, fields, label.replace(/^[A-Z](?=[a-z])/, (letter) => letter.toLowerCase()));
+  rejectUnknownFields(
+    record,
+    fields,
+    label.replace(/^[A-Z](?=[a-z])/, (letter) => letter.toLowerCase()),
+  );
   return record;
 }
 
 /** The field, checked, when the page sent it; spread into the answer so that an absent one stays absent. */
 export function optional<Name extends string, Value>(
-  record: UnknownRecord, name: Name, check: (value: unknown) => Value,
+  record: UnknownRecord,
+  name: Name,
+  check: (value: unknown) => Value,
 ): { [Key in Name]?: Value } {
   const value = record[name];
   const field: { [Key in Name]?: Value } = {};
@@ -24,7 +30,9 @@ export function optional<Name extends string, Value>(
 
 /** As `optional`, for a patch in which null clears the field. */
 export function clearable<Name extends string, Value>(
-  record: UnknownRecord, name: Name, check: (value: unknown) => Value,
+  record: UnknownRecord,
+  name: Name,
+  check: (value: unknown) => Value,
 ): { [Key in Name]?: Value | null } {
   return optional(record, name, (value) => (value === null ? null : check(value)));
 }

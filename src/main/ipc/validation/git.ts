@@ -10,10 +10,7 @@ type SyncDirection = (typeof SYNC_DIRECTIONS)[number];
 /** Others can start programs or read local files. */
 const GIT_URL_SCHEMES = new Set(['https', 'http', 'ssh', 'git']);
 
-type SyncPeer =
-  | { kind: 'root' }
-  | { kind: 'worktree'; scopeBucketId: string }
-  | { kind: 'branch'; branch: string };
+type SyncPeer = { kind: 'root' } | { kind: 'worktree'; scopeBucketId: string } | { kind: 'branch'; branch: string };
 
 export function validateBranchName(value: unknown, label = 'Branch name'): string {
   return refName(value, label);
@@ -47,7 +44,8 @@ export function validateConflictResolutionContent(value: unknown, maximumBytes: 
   if (typeof value !== 'string' || value.includes('\0')) {
     throw new TypeError('Conflict resolution must be a string without NUL characters');
   }
-  if (Buffer.byteLength(value) > maximumBytes) throw new TypeError(`Conflict resolution must be at most ${maximumBytes} bytes`);
+  if (Buffer.byteLength(value) > maximumBytes)
+    throw new TypeError(`Conflict resolution must be at most ${maximumBytes} bytes`);
   return value.replaceAll('\r\n', '\n');
 }
 
@@ -62,9 +60,11 @@ export function validateGitIdentity(value: unknown): { name: string; email: stri
 export function validateRemoteUrl(value: unknown): string {
   const url = validateBoundedString(value, 'Remote URL', 1, 4_096);
   // Git would read a leading "-" as an option, and some of its options run programs.
-  if (url.startsWith('-') || (!url.includes(':') && !url.startsWith('/'))) throw new TypeError('Remote URL must be a valid git remote URL');
+  if (url.startsWith('-') || (!url.includes(':') && !url.startsWith('/')))
+    throw new TypeError('Remote URL must be a valid git remote URL');
   const scheme = /^([a-z][a-z0-9+.-]*):/i.exec(url)?.[1];
-  if (scheme !== undefined && !GIT_URL_SCHEMES.has(scheme.toLowerCase())) throw new TypeError(`Remote URL scheme "${scheme}" is not supported`);
+  if (scheme !== undefined && !GIT_URL_SCHEMES.has(scheme.toLowerCase()))
+    throw new TypeError(`Remote URL scheme "${scheme}" is not supported`);
   if (/[\r\n]/.test(url)) throw new TypeError('Remote URL must not contain control characters');
   return url;
 }
@@ -78,7 +78,11 @@ export function validatePushOptions(value: unknown): { setUpstream: boolean; rem
   };
 }
 
-export function validatePullIntegrateOptions(value: unknown): { strategy: PullStrategy; remote?: string; branch?: string } {
+export function validatePullIntegrateOptions(value: unknown): {
+  strategy: PullStrategy;
+  remote?: string;
+  branch?: string;
+} {
   const options = recordOf(value, 'Pull integrate options', ['strategy', 'remote', 'branch']);
   return {
     strategy: assertEnum(options['strategy'], PULL_STRATEGIES, 'pull strategy'),
@@ -87,7 +91,11 @@ export function validatePullIntegrateOptions(value: unknown): { strategy: PullSt
   };
 }
 
-export function validateSyncWithOptions(value: unknown): { direction: SyncDirection; strategy: PullStrategy; peer: SyncPeer } {
+export function validateSyncWithOptions(value: unknown): {
+  direction: SyncDirection;
+  strategy: PullStrategy;
+  peer: SyncPeer;
+} {
   const options = recordOf(value, 'Sync options', ['direction', 'strategy', 'peer']);
   return {
     direction: assertEnum(options['direction'], SYNC_DIRECTIONS, 'sync direction'),
@@ -116,7 +124,8 @@ export function validateSyncPeer(value: unknown): SyncPeer {
 
 export function validateStashId(value: unknown): string | undefined {
   if (value === undefined || value === null) return undefined;
-  if (typeof value !== 'string' || value.length > 64) throw new TypeError('Stash id must be a string of at most 64 characters');
+  if (typeof value !== 'string' || value.length > 64)
+    throw new TypeError('Stash id must be a string of at most 64 characters');
   const id = value.trim();
   if (!/^stash@\{\d+\}$/.test(id)) throw new TypeError('Stash id must look like stash@{0}');
   return id;
@@ -125,9 +134,10 @@ export function validateStashId(value: unknown): string | undefined {
 /** What git takes as the name of a branch or remote, and never as an option. */
 function refName(value: unknown, label: string): string {
   const name = validateBoundedString(value, label, 1, 250);
-  const valid = !/[\p{Cc} ~^:?*[\\]|\.\.|@\{|\/\/|^[-/]|[./]$/u.test(name)
-    && name !== '@'
-    && name.split('/').every((part) => !part.startsWith('.') && !part.endsWith('.lock'));
+  const valid =
+    !/[\p{Cc} ~^:?*[\\]|\.\.|@\{|\/\/|^[-/]|[./]$/u.test(name) &&
+    name !== '@' &&
+    name.split('/').every((part) => !part.startsWith('.') && !part.endsWith('.lock'));
   if (!valid) throw new TypeError(`${label} is not a valid git name`);
   return name;
 }

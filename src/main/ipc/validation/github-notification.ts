@@ -1,4 +1,9 @@
-import { NOTIFICATION_FILTERS, NOTIFICATION_TABS, type NotificationFilter, type NotificationTab } from '../../../lib/github-lists.ts';
+import {
+  NOTIFICATION_FILTERS,
+  NOTIFICATION_TABS,
+  type NotificationFilter,
+  type NotificationTab,
+} from '../../../lib/github-lists.ts';
 import { assertEnum, assertRecord, rejectUnknownFields, validateBoundedInteger } from '../../../lib/validation.ts';
 
 interface NotificationPageInput {

@@ -51,8 +51,13 @@ export function validateRemoteImageUrls(value: unknown): string[] {
 
 /** Whether a host, with or without a port, is safe to stand in the origin of a request. */
 export function isFaviconHostname(entry: unknown): entry is string {
-  return typeof entry === 'string' && entry.length <= MAX_FAVICON_HOSTNAME_LENGTH && !/[\0\r\n]/.test(entry)
-    && (HOST_NAME.test(entry) || IPV6_HOST.test(entry)) && isValidPortSuffix(entry);
+  return (
+    typeof entry === 'string' &&
+    entry.length <= MAX_FAVICON_HOSTNAME_LENGTH &&
+    !/[\0\r\n]/.test(entry) &&
+    (HOST_NAME.test(entry) || IPV6_HOST.test(entry)) &&
+    isValidPortSuffix(entry)
+  );
 }
 
 function isValidPortSuffix(value: string): boolean {
@@ -64,7 +69,8 @@ function isValidPortSuffix(value: string): boolean {
 
 function batch(value: unknown, label: string, maximum: number): unknown[] {
   if (!Array.isArray(value)) throw new TypeError(`${label} must be an array`);
-  if (value.length < 1 || value.length > maximum) throw new TypeError(`${label} must contain between 1 and ${maximum} entries`);
+  if (value.length < 1 || value.length > maximum)
+    throw new TypeError(`${label} must contain between 1 and ${maximum} entries`);
   return value;
 }
 

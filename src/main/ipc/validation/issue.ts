@@ -1,7 +1,13 @@
 import { ISSUE_LIST_FILTERS, ISSUE_LIST_SORTS, type IssueListFilter } from '../../../lib/github-lists.ts';
 import { assertEnum, validateBoundedString } from '../../../lib/validation.ts';
 import { optional, recordOf } from './fields.ts';
-import { listCursor, markdown, validatePrAssigneeLogins, validatePrLabelNames, type GitHubListRequest } from './pull-request.ts';
+import {
+  listCursor,
+  markdown,
+  validatePrAssigneeLogins,
+  validatePrLabelNames,
+  type GitHubListRequest,
+} from './pull-request.ts';
 
 interface NewIssueInput {
   title: string;

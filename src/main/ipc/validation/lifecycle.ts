@@ -10,7 +10,8 @@ function validateEngineeringLifecycleStage(value: unknown): EngineeringLifecycle
 
 /** The chosen stages, each once; an object without a list of them chooses none. */
 export function validateEngineeringLifecycleSelectionInput(value: unknown): { stages: EngineeringLifecycleStage[] } {
-  if (typeof value !== 'object' || value === null) throw new TypeError('Engineering lifecycle selection must be an object');
+  if (typeof value !== 'object' || value === null)
+    throw new TypeError('Engineering lifecycle selection must be an object');
   const stages: unknown = 'stages' in value ? value.stages : undefined;
   return { stages: Array.isArray(stages) ? [...new Set(stages.map(validateEngineeringLifecycleStage))] : [] };
 }

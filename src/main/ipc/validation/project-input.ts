@@ -1,7 +1,13 @@
 import { sanitizeCustomSvg } from '../../../lib/custom-svg.ts';
 import type { CreateProjectInput, UpdateProjectInput } from '../../../lib/types/project.ts';
 import {
-  assertEnum, assertRecord, rejectUnknownFields, validateBoolean, validateBoundedInteger, validateBoundedString, validateEntityId,
+  assertEnum,
+  assertRecord,
+  rejectUnknownFields,
+  validateBoolean,
+  validateBoundedInteger,
+  validateBoundedString,
+  validateEntityId,
 } from '../../../lib/validation.ts';
 import type { UnknownRecord } from '../../../lib/validation.ts';
 import { validateHexColor } from './scope.ts';
@@ -57,7 +63,9 @@ function readSvg(value: unknown): string | null {
 }
 
 function readFields(record: UnknownRecord): { [Name in Field]?: ReturnType<(typeof FIELDS)[Name]> } {
-  return Object.fromEntries(CREATE_FIELDS.filter(name => record[name] !== undefined).map(name => [name, FIELDS[name](record[name])]));
+  return Object.fromEntries(
+    CREATE_FIELDS.filter((name) => record[name] !== undefined).map((name) => [name, FIELDS[name](record[name])]),
+  );
 }
 
 function isField(name: string): name is Field {

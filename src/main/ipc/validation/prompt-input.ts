@@ -17,7 +17,9 @@ export function validateUserMessagePresentation(value: unknown): UserPresentatio
   const body = value['body'];
   if (body === undefined) return { action };
   if (typeof body !== 'string') throw new TypeError('Presentation body must be a string');
-  return body.trim() === '' ? { action } : { action, body: validateBoundedString(body, 'Presentation body', 1, 20_000) };
+  return body.trim() === ''
+    ? { action }
+    : { action, body: validateBoundedString(body, 'Presentation body', 1, 20_000) };
 }
 
 export function validatePromptReferences(value: unknown): PromptReference[] {
@@ -34,8 +36,10 @@ export function validatePromptReferences(value: unknown): PromptReference[] {
       text: validateBoundedString(entry['text'], `${label} text`, 1, MAX_REFERENCE_CHARACTERS),
     };
     characters += reference.text.length;
-    if (characters > MAX_REFERENCE_CHARACTERS) throw new TypeError('Prompt reference text cannot exceed 100,000 characters in total');
-    if (comment !== undefined && comment !== '') reference.comment = validateBoundedString(comment, `${label} comment`, 1, 2_000);
+    if (characters > MAX_REFERENCE_CHARACTERS)
+      throw new TypeError('Prompt reference text cannot exceed 100,000 characters in total');
+    if (comment !== undefined && comment !== '')
+      reference.comment = validateBoundedString(comment, `${label} comment`, 1, 2_000);
     if (kind !== undefined) reference.kind = validatePromptReferenceKind(kind, label);
     if (reference.kind === 'thread') {
       reference.threadId = validateEntityId(threadId, `${label} thread`);

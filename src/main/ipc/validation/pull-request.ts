@@ -1,7 +1,18 @@
 import {
-  PR_AGENT_ASSIGNMENT_KINDS, PR_LIST_FILTERS, PR_LIST_SORTS, type GitHubListSort, type PrAgentAssignmentKind, type PrListFilter,
+  PR_AGENT_ASSIGNMENT_KINDS,
+  PR_LIST_FILTERS,
+  PR_LIST_SORTS,
+  type GitHubListSort,
+  type PrAgentAssignmentKind,
+  type PrListFilter,
 } from '../../../lib/github-lists.ts';
-import { assertEnum, MAX_GITHUB_NUMERIC_ID, validateBoolean, validateBoundedInteger, validateBoundedString } from '../../../lib/validation.ts';
+import {
+  assertEnum,
+  MAX_GITHUB_NUMERIC_ID,
+  validateBoolean,
+  validateBoundedInteger,
+  validateBoundedString,
+} from '../../../lib/validation.ts';
 import { optional, recordOf } from './fields.ts';
 import { validateBranchName, validateRemoteName } from './git.ts';
 
@@ -49,15 +60,23 @@ export function validatePrLabelNames(value: unknown): string[] {
 export function validatePrAssigneeLogins(value: unknown): string[] {
   if (!Array.isArray(value)) throw new TypeError('Assignee logins must be an array');
   if (value.length > 10) throw new TypeError('A pull request can carry 10 assignees at most');
-  return uniqueIgnoringCase(value.map((entry, index) => {
-    const login = validateBoundedString(entry, `Assignee login[${index}]`, 1, 64);
-    if (!/^[A-Za-z0-9-]+(\[bot\])?$/.test(login)) throw new TypeError(`Invalid assignee login[${index}]`);
-    return login;
-  }));
+  return uniqueIgnoringCase(
+    value.map((entry, index) => {
+      const login = validateBoundedString(entry, `Assignee login[${index}]`, 1, 64);
+      if (!/^[A-Za-z0-9-]+(\[bot\])?$/.test(login)) throw new TypeError(`Invalid assignee login[${index}]`);
+      return login;
+    }),
+  );
 }
 
 export function validatePrResolveOptions(value: unknown): PrResolveOptions {
-  const options = recordOf(value, 'PR resolve options', ['remote', 'pullNumber', 'baseBranch', 'headBranch', 'returnBranch']);
+  const options = recordOf(value, 'PR resolve options', [
+    'remote',
+    'pullNumber',
+    'baseBranch',
+    'headBranch',
+    'returnBranch',
+  ]);
   return {
     remote: validateRemoteName(options['remote']),
     pullNumber: validateBoundedInteger(options['pullNumber'], 'Pull request number', 1, 1_000_000_000),
@@ -76,7 +95,11 @@ export function validatePrListRequest(value: unknown): GitHubListRequest<PrListF
   };
 }
 
-export function validatePrAgentAssignmentInput(value: unknown): { kind: PrAgentAssignmentKind; title: string; url?: string } {
+export function validatePrAgentAssignmentInput(value: unknown): {
+  kind: PrAgentAssignmentKind;
+  title: string;
+  url?: string;
+} {
   const input = recordOf(value, 'Agent assignment', ['kind', 'title', 'url']);
   const url = input['url'] ?? undefined;
   return {
@@ -89,7 +112,13 @@ export function validatePrAgentAssignmentInput(value: unknown): { kind: PrAgentA
 export function validatePrNumbers(value: unknown): number[] {
   if (!Array.isArray(value)) throw new TypeError('Pull request numbers must be an array');
   if (value.length > 100) throw new TypeError('At most 100 pull request numbers are read at once');
-  return [...new Set(value.map((entry, index) => validateBoundedInteger(entry, `Pull request number[${index}]`, 1, MAX_GITHUB_NUMERIC_ID)))];
+  return [
+    ...new Set(
+      value.map((entry, index) =>
+        validateBoundedInteger(entry, `Pull request number[${index}]`, 1, MAX_GITHUB_NUMERIC_ID),
+      ),
+    ),
+  ];
 }
 
 export function listCursor(value: unknown, label: string): string | null {

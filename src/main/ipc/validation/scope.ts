@@ -1,6 +1,12 @@
 import { ENVIRONMENT_MODES, SCOPE_SLICES } from '../../../lib/types/scope.ts';
 import type {
-  ScopeAppearancePatch, ScopeCollapsePatch, ScopeCreateInput, ScopeSlice, ScopeTarget, ScopeWorktreeDefaults, SetupCommandSpec,
+  ScopeAppearancePatch,
+  ScopeCollapsePatch,
+  ScopeCreateInput,
+  ScopeSlice,
+  ScopeTarget,
+  ScopeWorktreeDefaults,
+  SetupCommandSpec,
 } from '../../../lib/types/scope.ts';
 import { assertEnum, validateBoolean, validateBoundedString, validateEntityId } from '../../../lib/validation.ts';
 import { clearable, optional, recordOf } from './fields.ts';
@@ -9,25 +15,42 @@ const HEX_COLOR = /^#[0-9a-f]{6}$/i;
 
 export function validateScopeTarget(value: unknown): ScopeTarget {
   const target = recordOf(value, 'Scope target', ['projectId', 'scopeBucketId']);
-  return { projectId: validateEntityId(target.projectId, 'Project ID'), scopeBucketId: validateEntityId(target.scopeBucketId, 'Scope bucket ID') };
+  return {
+    projectId: validateEntityId(target.projectId, 'Project ID'),
+    scopeBucketId: validateEntityId(target.scopeBucketId, 'Scope bucket ID'),
+  };
 }
 
 /** A program and its arguments, never a line for a shell. */
 function validateSetupCommandSpec(value: unknown): SetupCommandSpec {
   const command = recordOf(value, 'Setup command', ['executable', 'args']);
   const executable = validateBoundedString(command.executable, 'Setup command executable', 1, 1_024);
-  if (!Array.isArray(command.args) || command.args.length > 256) throw new TypeError('Setup command args must be an array of at most 256 strings');
-  return { executable, args: command.args.map((argument, index) => validateBoundedString(argument, `Setup command arg ${index}`, 0, 4_096)) };
+  if (!Array.isArray(command.args) || command.args.length > 256)
+    throw new TypeError('Setup command args must be an array of at most 256 strings');
+  return {
+    executable,
+    args: command.args.map((argument, index) =>
+      validateBoundedString(argument, `Setup command arg ${index}`, 0, 4_096),
+    ),
+  };
 }
 
 export function validateScopeCreateInput(value: unknown): ScopeCreateInput {
   const input = recordOf(value, 'Scope create input', ['name', 'color', 'iconType']);
-  return { name: scopeName(input.name), ...optional(input, 'color', scopeColor), ...optional(input, 'iconType', scopeIcon) };
+  return {
+    name: scopeName(input.name),
+    ...optional(input, 'color', scopeColor),
+    ...optional(input, 'iconType', scopeIcon),
+  };
 }
 
 export function validateScopeAppearancePatch(value: unknown): ScopeAppearancePatch {
   const patch = recordOf(value, 'Scope appearance patch', ['name', 'color', 'iconType']);
-  return { ...optional(patch, 'name', scopeName), ...clearable(patch, 'color', scopeColor), ...clearable(patch, 'iconType', scopeIcon) };
+  return {
+    ...optional(patch, 'name', scopeName),
+    ...clearable(patch, 'color', scopeColor),
+    ...clearable(patch, 'iconType', scopeIcon),
+  };
 }
 
 export function validateScopeCollapsePatch(value: unknown): ScopeCollapsePatch {
@@ -48,7 +71,8 @@ export function validateWorktreeDefaults(value: unknown): ScopeWorktreeDefaults 
 }
 
 export function validateHexColor(value: unknown, subject: string): string {
-  if (typeof value !== 'string' || !HEX_COLOR.test(value)) throw new TypeError(`${subject} color must be a hex colour string (e.g. #ef4444)`);
+  if (typeof value !== 'string' || !HEX_COLOR.test(value))
+    throw new TypeError(`${subject} color must be a hex colour string (e.g. #ef4444)`);
   return value;
 }
 
@@ -64,11 +88,13 @@ export function validateSetupCommands(value: unknown): SetupCommandSpec[] {
 function validateSlices(value: unknown): ScopeSlice[] {
   if (!Array.isArray(value)) throw new TypeError('Collapsed scope slices must be an array');
   // Stored boards may still name this retired one.
-  const slices = value.filter((slice) => slice !== 'stale').map((slice) => {
-    const known = SCOPE_SLICES.find((candidate) => candidate === slice);
-    if (known === undefined) throw new TypeError(`Unsupported scope slice: ${String(slice)}`);
-    return known;
-  });
+  const slices = value
+    .filter((slice) => slice !== 'stale')
+    .map((slice) => {
+      const known = SCOPE_SLICES.find((candidate) => candidate === slice);
+      if (known === undefined) throw new TypeError(`Unsupported scope slice: ${String(slice)}`);
+      return known;
+    });
   if (new Set(slices).size !== slices.length) throw new TypeError('Collapsed scope slices must be unique');
   return slices;
 }

@@ -1,10 +1,22 @@
-import { isBuiltInBrowserSearchEngineId, normalizeBrowserSearchUrlTemplate } from '../../../lib/browser-search-engines.ts';
+import {
+  isBuiltInBrowserSearchEngineId,
+  normalizeBrowserSearchUrlTemplate,
+} from '../../../lib/browser-search-engines.ts';
 import { isMediaProviderId, isValidMediaModel, MEDIA_PROVIDER_IDS } from '../../../lib/media-models.ts';
 import { parseThinkingLevel, THINKING_LEVEL_ORDER } from '../../../lib/thinking-levels.ts';
 import {
-  AGENT_ROLES, DESIGN_ASSIGNMENT_OUTPUTS, type AgentDefaults, type AgentModelSelection, type AgentRole, type AppConfig,
-  type BrowserSearchEngine, type DesignAssignment, type DesignAssignmentOutput, MODEL_PROFILE_INFERENCE_MODES,
-  MODEL_PROFILE_PERMISSION_LEVELS, type ModelProfile,
+  AGENT_ROLES,
+  DESIGN_ASSIGNMENT_OUTPUTS,
+  type AgentDefaults,
+  type AgentModelSelection,
+  type AgentRole,
+  type AppConfig,
+  type BrowserSearchEngine,
+  type DesignAssignment,
+  type DesignAssignmentOutput,
+  MODEL_PROFILE_INFERENCE_MODES,
+  MODEL_PROFILE_PERMISSION_LEVELS,
+  type ModelProfile,
 } from '../../../lib/types/app-config.ts';
 import type { InferenceMode } from '../../../lib/types/thread.ts';
 import { isRecord, requireString, type UnknownRecord } from '../../../lib/validation.ts';
@@ -22,13 +34,23 @@ const ROLE_LABELS: Record<AgentRole, string> = {
   imageDescriptorFallback: 'Image descriptor fallback default',
 };
 
-const MEDIA_WORK: Record<DesignAssignmentOutput, string> = { text: 'copy', image: 'pictures', video: 'video clips', audio: 'audio' };
+const MEDIA_WORK: Record<DesignAssignmentOutput, string> = {
+  text: 'copy',
+  image: 'pictures',
+  video: 'video clips',
+  audio: 'audio',
+};
 
 /** The speed tier and context window a model selection may carry. */
-export function validateModelRuntimeSettings(value: unknown, label = 'Model selection'): { inferenceMode?: InferenceMode; contextWindow?: number } {
+export function validateModelRuntimeSettings(
+  value: unknown,
+  label = 'Model selection',
+): { inferenceMode?: InferenceMode; contextWindow?: number } {
   const { inferenceMode, contextWindow } = object(value, label);
   return {
-    ...(inferenceMode !== undefined && { inferenceMode: oneOf(inferenceMode, MODEL_PROFILE_INFERENCE_MODES, `${label} speed`) }),
+    ...(inferenceMode !== undefined && {
+      inferenceMode: oneOf(inferenceMode, MODEL_PROFILE_INFERENCE_MODES, `${label} speed`),
+    }),
     ...(contextWindow !== undefined && { contextWindow: validateContextWindow(contextWindow, label) }),
   };
 }
@@ -40,10 +62,13 @@ export function validateThinkingLevel(value: unknown, label: string): string {
 export function validateAgentModelSelection(value: unknown, label: string): AgentModelSelection {
   const selection = object(value, label);
   refuseOtherFields(
-    selection, ['harnessId', 'providerId', 'modelId', 'accountId', 'thinkingLevel', 'inferenceMode', 'contextWindow'], label,
+    selection,
+    ['harnessId', 'providerId', 'modelId', 'accountId', 'thinkingLevel', 'inferenceMode', 'contextWindow'],
+    label,
   );
   const thinkingLevel = parseThinkingLevel(selection['thinkingLevel']);
-  if (thinkingLevel === undefined && selection['thinkingLevel'] !== undefined) throw new TypeError(`${label} thinking level is invalid`);
+  if (thinkingLevel === undefined && selection['thinkingLevel'] !== undefined)
+    throw new TypeError(`${label} thinking level is invalid`);
   return {
     ...validateModelRuntimeSettings(selection, label),
     ...modelIds(selection, label),
@@ -55,7 +80,8 @@ export function validateAgentDefaults(value: unknown): AgentDefaults {
   const defaults = object(value, 'Agent defaults');
   refuseOtherFields(defaults, ['syncFromThreadChanges', ...AGENT_ROLES], 'agent defaults');
   const { syncFromThreadChanges } = defaults;
-  if (typeof syncFromThreadChanges !== 'boolean') throw new TypeError('Agent default thread synchronization must be a boolean');
+  if (typeof syncFromThreadChanges !== 'boolean')
+    throw new TypeError('Agent default thread synchronization must be a boolean');
   const result: AgentDefaults = { syncFromThreadChanges };
   for (const role of AGENT_ROLES) {
     if (defaults[role] !== undefined) result[role] = validateAgentModelSelection(defaults[role], ROLE_LABELS[role]);
@@ -66,10 +92,13 @@ export function validateAgentDefaults(value: unknown): AgentDefaults {
 export function validateAuxiliaryAgents(value: unknown): Record<string, AgentModelSelection> {
   const agents = Object.entries(object(value, 'Auxiliary agents'));
   if (agents.length > 32) throw new TypeError('Auxiliary agents accept at most 32 harnesses');
-  return Object.fromEntries(agents.map(([harnessId, selection]) => {
-    if (harnessId.trim() === '' || harnessId.length > 200) throw new TypeError(`Auxiliary agent harness ID is invalid: ${harnessId}`);
-    return [harnessId, validateAgentModelSelection(selection, `Auxiliary agent for ${harnessId}`)];
-  }));
+  return Object.fromEntries(
+    agents.map(([harnessId, selection]) => {
+      if (harnessId.trim() === '' || harnessId.length > 200)
+        throw new TypeError(`Auxiliary agent harness ID is invalid: ${harnessId}`);
+      return [harnessId, validateAgentModelSelection(selection, `Auxiliary agent for ${harnessId}`)];
+    }),
+  );
 }
 
 export function validateModelProfiles(value: unknown): ModelProfile[] {
@@ -79,9 +108,22 @@ export function validateModelProfiles(value: unknown): ModelProfile[] {
   return value.map((entry, index) => {
     const label = `Model profile ${index + 1}`;
     const profile = object(entry, label);
-    refuseOtherFields(profile, [
-      'id', 'name', 'harnessId', 'providerId', 'modelId', 'thinkingLevel', 'inferenceMode', 'permissionLevel', 'accountId', 'contextWindow',
-    ], label);
+    refuseOtherFields(
+      profile,
+      [
+        'id',
+        'name',
+        'harnessId',
+        'providerId',
+        'modelId',
+        'thinkingLevel',
+        'inferenceMode',
+        'permissionLevel',
+        'accountId',
+        'contextWindow',
+      ],
+      label,
+    );
     const { contextWindow } = profile;
     return {
       id: uniqueHandle(profile['id'], ids, { label, list: 'Model profiles', example: 'deep-review' }),
@@ -90,7 +132,9 @@ export function validateModelProfiles(value: unknown): ModelProfile[] {
       permissionLevel: oneOf(profile['permissionLevel'], MODEL_PROFILE_PERMISSION_LEVELS, `${label} permission level`),
       ...modelIds(profile, label),
       thinkingLevel: validateThinkingLevel(profile['thinkingLevel'], `${label} thinking level`),
-      ...(contextWindow !== undefined && { contextWindow: contextWindow === null ? null : validateContextWindow(contextWindow, label) }),
+      ...(contextWindow !== undefined && {
+        contextWindow: contextWindow === null ? null : validateContextWindow(contextWindow, label),
+      }),
     };
   });
 }
@@ -102,7 +146,9 @@ export function validateDesignConfig(value: unknown): AppConfig['design'] {
   if (!Array.isArray(assignments)) throw new TypeError('Design assignments must be an array');
   if (assignments.length > 12) throw new TypeError('Design assignments accept at most 12 rows');
   const ids = new Set<string>();
-  return { assignments: assignments.map((entry, index) => designAssignment(entry, `Design assignment ${index + 1}`, ids)) };
+  return {
+    assignments: assignments.map((entry, index) => designAssignment(entry, `Design assignment ${index + 1}`, ids)),
+  };
 }
 
 export function validateMediaGenerationConfig(value: unknown): AppConfig['mediaGeneration'] {
@@ -128,7 +174,9 @@ export function validateBrowserCustomSearchEngines(value: unknown): BrowserSearc
     if (isBuiltInBrowserSearchEngineId(id)) throw new TypeError('A built-in search engine id cannot be reused');
     if (ids.has(id)) throw new TypeError('Custom search engine ids must be unique');
     ids.add(id);
-    const searchUrlTemplate = normalizeBrowserSearchUrlTemplate(requireString(entry['searchUrlTemplate'], 'Custom search engine URL'));
+    const searchUrlTemplate = normalizeBrowserSearchUrlTemplate(
+      requireString(entry['searchUrlTemplate'], 'Custom search engine URL'),
+    );
     if (searchUrlTemplate === null) throw new TypeError('Custom search engine URL must be an http or https address');
     return { id, name: title, searchUrlTemplate };
   });
@@ -138,13 +186,15 @@ export function validateBrowserCustomSearchEngines(value: unknown): BrowserSearc
 export function validateKeybindings(value: unknown): Record<string, string> {
   const bindings = Object.entries(object(value, 'Keybindings'));
   if (bindings.length > 400) throw new TypeError('At most 400 keybindings are allowed');
-  return Object.fromEntries(bindings.map(([id, tokens]) => {
-    if (id.length > 64 || !HANDLE.test(id)) throw new TypeError(`Invalid keybinding id: ${id}`);
-    if (typeof tokens !== 'string' || tokens.length > 120) {
-      throw new TypeError(`Keybinding ${id} must be a string of at most 120 characters`);
-    }
-    return [id, tokens];
-  }));
+  return Object.fromEntries(
+    bindings.map(([id, tokens]) => {
+      if (id.length > 64 || !HANDLE.test(id)) throw new TypeError(`Invalid keybinding id: ${id}`);
+      if (typeof tokens !== 'string' || tokens.length > 120) {
+        throw new TypeError(`Keybinding ${id} must be a string of at most 120 characters`);
+      }
+      return [id, tokens];
+    }),
+  );
 }
 
 function designAssignment(entry: unknown, label: string, ids: Set<string>): DesignAssignment {
@@ -156,9 +206,11 @@ function designAssignment(entry: unknown, label: string, ids: Set<string>): Desi
   if (instructions !== undefined && (typeof instructions !== 'string' || instructions.length > 2_000)) {
     throw new TypeError(`${label} guidance is too long`);
   }
-  const produces = row['produces'] === undefined ? 'text' : oneOf(row['produces'], DESIGN_ASSIGNMENT_OUTPUTS, `${label} output`);
+  const produces =
+    row['produces'] === undefined ? 'text' : oneOf(row['produces'], DESIGN_ASSIGNMENT_OUTPUTS, `${label} output`);
   const common = { id, label: title, ...(instructions?.trim() && { instructions }) };
-  if (produces === 'text') return { ...common, selection: validateAgentModelSelection(row['selection'], `${label} model`) };
+  if (produces === 'text')
+    return { ...common, selection: validateAgentModelSelection(row['selection'], `${label} model`) };
   const { mediaModel } = row;
   if (!isValidMediaModel(mediaModel)) {
     throw new TypeError(`${label} needs a generation model like "owner/name" for ${MEDIA_WORK[produces]}`);
@@ -166,7 +218,10 @@ function designAssignment(entry: unknown, label: string, ids: Set<string>): Desi
   return { ...common, produces, mediaModel: mediaModel.trim() };
 }
 
-function modelIds(record: UnknownRecord, label: string): Pick<AgentModelSelection, 'harnessId' | 'providerId' | 'modelId' | 'accountId'> {
+function modelIds(
+  record: UnknownRecord,
+  label: string,
+): Pick<AgentModelSelection, 'harnessId' | 'providerId' | 'modelId' | 'accountId'> {
   return {
     harnessId: requireString(record['harnessId'], `${label} harness ID`),
     providerId: requireString(record['providerId'], `${label} provider ID`),
@@ -175,9 +230,14 @@ function modelIds(record: UnknownRecord, label: string): Pick<AgentModelSelectio
   };
 }
 
-function uniqueHandle(value: unknown, taken: Set<string>, { label, list, example }: { label: string; list: string; example: string }): string {
+function uniqueHandle(
+  value: unknown,
+  taken: Set<string>,
+  { label, list, example }: { label: string; list: string; example: string },
+): string {
   const id = requireString(value, `${label} ID`);
-  if (id.length > MAX_HANDLE_LENGTH || !HANDLE.test(id)) throw new TypeError(`${label} ID must be a short lowercase handle like "${example}"`);
+  if (id.length > MAX_HANDLE_LENGTH || !HANDLE.test(id))
+    throw new TypeError(`${label} ID must be a short lowercase handle like "${example}"`);
   if (taken.has(id)) throw new TypeError(`${list} repeat the ID "${id}"`);
   taken.add(id);
   return id;

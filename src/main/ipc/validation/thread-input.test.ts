@@ -1,15 +1,28 @@
 import { expect, test } from 'vitest';
-import { validateBoundScope, validateCreateThreadInput, validateThreadSettings, validateThreadUpdateInput } from './thread-input.ts';
+import {
+  validateBoundScope,
+  validateCreateThreadInput,
+  validateThreadSettings,
+  validateThreadUpdateInput,
+} from './thread-input.ts';
 
 const minimal = { projectId: 'p', providerId: 'x', title: ' Fix it ' };
 
 test('thread input is trimmed and rebuilt, and what is wrong is named', () => {
-  expect(validateCreateThreadInput({ ...minimal, workingDirectory: '' })).toEqual({ projectId: 'p', providerId: 'x', title: 'Fix it', workingDirectory: '' });
+  expect(validateCreateThreadInput({ ...minimal, workingDirectory: '' })).toEqual({
+    projectId: 'p',
+    providerId: 'x',
+    title: 'Fix it',
+    workingDirectory: '',
+  });
   const refused: [() => unknown, string][] = [
     [() => validateCreateThreadInput({ ...minimal, providerId: undefined }), 'Provider ID'],
     [() => validateCreateThreadInput({ ...minimal, title: '   ' }), 'Thread title'],
     [() => validateCreateThreadInput({ ...minimal, title: 'x'.repeat(241) }), 'Thread title'],
-    [() => validateCreateThreadInput({ ...minimal, assistantGettingStarted: 'true' }), 'Assistant getting-started flag must be a boolean'],
+    [
+      () => validateCreateThreadInput({ ...minimal, assistantGettingStarted: 'true' }),
+      'Assistant getting-started flag must be a boolean',
+    ],
     [() => validateCreateThreadInput({ ...minimal, coordinatorThreadId: 't' }), 'create thread'],
     [() => validateThreadUpdateInput({ status: 'completed' }), 'thread update'],
     [() => validateThreadUpdateInput({ lastActivity: Date.now() + 2 * 86_400_000 }), 'Last activity'],
@@ -23,5 +36,7 @@ test('thread input is trimmed and rebuilt, and what is wrong is named', () => {
 });
 
 test('settings that a page sends back keep no note of the app', () => {
-  expect(validateThreadSettings({ modelId: 'a/b:c', stoppedByUserAt: 0, orvoIntroAskedAt: 1, fromTheFuture: {} })).toEqual({ modelId: 'a/b:c' });
+  expect(
+    validateThreadSettings({ modelId: 'a/b:c', stoppedByUserAt: 0, orvoIntroAskedAt: 1, fromTheFuture: {} }),
+  ).toEqual({ modelId: 'a/b:c' });
 });

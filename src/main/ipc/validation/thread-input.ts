@@ -4,10 +4,21 @@ import { PERMISSION_LEVELS } from '../../../lib/permission-level.ts';
 import { MODEL_PROFILE_INFERENCE_MODES } from '../../../lib/types/app-config.ts';
 import { TITLE_SOURCES } from '../../../lib/types/thread.ts';
 import type {
-  CreateThreadInput, ThreadBoundScope, ThreadModelSelection, ThreadSettings, ThreadUpdateInput, TitleSource,
+  CreateThreadInput,
+  ThreadBoundScope,
+  ThreadModelSelection,
+  ThreadSettings,
+  ThreadUpdateInput,
+  TitleSource,
 } from '../../../lib/types/thread.ts';
 import {
-  assertEnum, assertRecord, rejectUnknownFields, validateBoolean, validateBoundedInteger, validateBoundedString, validateEntityId,
+  assertEnum,
+  assertRecord,
+  rejectUnknownFields,
+  validateBoolean,
+  validateBoundedInteger,
+  validateBoundedString,
+  validateEntityId,
 } from '../../../lib/validation.ts';
 import type { UnknownRecord } from '../../../lib/validation.ts';
 import { optional } from './fields.ts';
@@ -16,7 +27,8 @@ const ONE_DAY_MS = 86_400_000;
 const MAX_CONTEXT_WINDOW = 100_000_000;
 
 const entityId = (label: string) => (value: unknown) => validateEntityId(value, label);
-const text = (label: string, minimum: number, maximum: number) => (value: unknown) => validateBoundedString(value, label, minimum, maximum);
+const text = (label: string, minimum: number, maximum: number) => (value: unknown) =>
+  validateBoundedString(value, label, minimum, maximum);
 const boolean = (label: string) => (value: unknown) => validateBoolean(value, label);
 const threadTitle = text('Thread title', 1, 240);
 const workingDirectory = text('Working directory', 0, 4096);
@@ -45,7 +57,8 @@ export function validateThreadStatus(value: unknown): ThreadStatus {
 /** Half a pair names no checkout. */
 export function validateBoundScope(value: unknown): ThreadBoundScope {
   const record = fieldsOf(value, 'Bound scope', 'bound scope', ['projectId', 'scopeBucketId', 'homeProjectId']);
-  if (!record.projectId || !record.scopeBucketId) throw new TypeError('A bound scope needs both a project and a scope bucket');
+  if (!record.projectId || !record.scopeBucketId)
+    throw new TypeError('A bound scope needs both a project and a scope bucket');
   return {
     projectId: validateEntityId(record.projectId, 'Bound project ID'),
     scopeBucketId: validateEntityId(record.scopeBucketId, 'Bound scope bucket ID'),
@@ -55,8 +68,19 @@ export function validateBoundScope(value: unknown): ThreadBoundScope {
 
 export function validateCreateThreadInput(value: unknown): CreateThreadInput {
   const record = fieldsOf(value, 'Create thread input', 'create thread', [
-    'id', 'projectId', 'providerId', 'title', 'workingDirectory', 'settings', 'titleSource', 'scopeBucketId',
-    'assistantId', 'assistantTaskId', 'assistantGettingStarted', 'scheduled', 'boundScope',
+    'id',
+    'projectId',
+    'providerId',
+    'title',
+    'workingDirectory',
+    'settings',
+    'titleSource',
+    'scopeBucketId',
+    'assistantId',
+    'assistantTaskId',
+    'assistantGettingStarted',
+    'scheduled',
+    'boundScope',
   ]);
   return {
     ...optional(record, 'id', entityId('Thread ID')),
@@ -77,14 +101,23 @@ export function validateCreateThreadInput(value: unknown): CreateThreadInput {
 
 export function validateThreadUpdateInput(value: unknown): ThreadUpdateInput {
   const record = fieldsOf(value, 'Thread update input', 'thread update', [
-    'title', 'titleSource', 'providerId', 'workingDirectory', 'lastActivity', 'read', 'assistantGettingStarted', 'boundScope',
+    'title',
+    'titleSource',
+    'providerId',
+    'workingDirectory',
+    'lastActivity',
+    'read',
+    'assistantGettingStarted',
+    'boundScope',
   ]);
   return {
     ...optional(record, 'title', threadTitle),
     ...optional(record, 'titleSource', validateTitleSource),
     ...optional(record, 'providerId', entityId('Provider ID')),
     ...optional(record, 'workingDirectory', workingDirectory),
-    ...optional(record, 'lastActivity', (time) => validateBoundedInteger(time, 'Last activity', 1, Date.now() + ONE_DAY_MS)),
+    ...optional(record, 'lastActivity', (time) =>
+      validateBoundedInteger(time, 'Last activity', 1, Date.now() + ONE_DAY_MS),
+    ),
     ...optional(record, 'read', boolean('Read')),
     ...optional(record, 'assistantGettingStarted', boolean('Assistant getting-started flag')),
     ...optional(record, 'boundScope', validateBoundScope),
@@ -111,7 +144,9 @@ export function validateThreadSettings(value: unknown): ThreadSettings {
     ...optional(record, 'reportToCoordinator', boolean('Report to coordinator')),
     ...optional(record, 'fileSystemMode', boolean('File system mode')),
     ...optional(record, 'imageDescriptor', (selection) => validateModelSelection(selection, 'Image descriptor')),
-    ...optional(record, 'imageDescriptorFallback', (selection) => validateModelSelection(selection, 'Image descriptor fallback')),
+    ...optional(record, 'imageDescriptorFallback', (selection) =>
+      validateModelSelection(selection, 'Image descriptor fallback'),
+    ),
     ...optional(record, 'titleMode', (mode) => assertEnum(mode, ['deterministic'], 'Title mode')),
   };
 }
@@ -126,11 +161,15 @@ export function validateModelSelection(value: unknown, label: string): ThreadMod
   };
 }
 
-function runtimeFields(record: UnknownRecord): Pick<ThreadSettings, 'accountId' | 'thinkingLevel' | 'inferenceMode' | 'contextWindow'> {
+function runtimeFields(
+  record: UnknownRecord,
+): Pick<ThreadSettings, 'accountId' | 'thinkingLevel' | 'inferenceMode' | 'contextWindow'> {
   return {
     ...optional(record, 'accountId', text('Account ID', 0, 200)),
     ...optional(record, 'thinkingLevel', text('Thinking level', 0, 64)),
     ...optional(record, 'inferenceMode', (mode) => assertEnum(mode, MODEL_PROFILE_INFERENCE_MODES, 'Speed')),
-    ...optional(record, 'contextWindow', (tokens) => validateBoundedInteger(tokens, 'Context window', 1, MAX_CONTEXT_WINDOW)),
+    ...optional(record, 'contextWindow', (tokens) =>
+      validateBoundedInteger(tokens, 'Context window', 1, MAX_CONTEXT_WINDOW),
+    ),
   };
 }

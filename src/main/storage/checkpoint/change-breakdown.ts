@@ -1,5 +1,11 @@
 import { CHANGE_KINDS } from '../../../lib/types/checkpoint.ts';
-import type { ChangeArea, ChangeBreakdown, ChangeKind, CheckpointChange, FileLineStats } from '../../../lib/types/checkpoint.ts';
+import type {
+  ChangeArea,
+  ChangeBreakdown,
+  ChangeKind,
+  CheckpointChange,
+  FileLineStats,
+} from '../../../lib/types/checkpoint.ts';
 import { comparePaths } from './checkpoint-summary.ts';
 
 /** Beyond these a turn has no breakdown. */
@@ -20,7 +26,9 @@ const EXTENSIONS: readonly (readonly [kind: ChangeKind, extensions: string])[] =
   ['audio', 'mp3 wav ogg flac m4a aac'],
   ['code', 'ts js mjs cjs mts cts py go rs c cpp h hpp java kt swift rb php sh sql html ex exs cs dart'],
 ];
-const KIND_BY_EXTENSION = new Map(EXTENSIONS.flatMap(([kind, extensions]) => extensions.split(' ').map(extension => [extension, kind] as const)));
+const KIND_BY_EXTENSION = new Map(
+  EXTENSIONS.flatMap(([kind, extensions]) => extensions.split(' ').map((extension) => [extension, kind] as const)),
+);
 const CONFIG_NAME = /^(?:\.env|\.gitignore|\.gitattributes|dockerfile|makefile|bun\.lockb|procfile)/;
 const TEST_PATH = /(?:^|\/)(?:tests?|__tests__|specs?|e2e)\/|(?:^|\/)test_[^/]*\.py$|[._-](?:test|spec)\.[^/.]+$/;
 
@@ -47,7 +55,7 @@ interface Folder {
 
 /** Groups changed files by folder and by kind; nothing for more than a card can tell of. */
 export function buildChangeBreakdown(changes: readonly ChangedFile[]): ChangeBreakdown | undefined {
-  const files = new Map(changes.map(change => [change.path, change]));
+  const files = new Map(changes.map((change) => [change.path, change]));
   const characters = files.keys().reduce((sum, path) => sum + path.length, 0);
   if (files.size > MAX_FILES || characters > MAX_PATH_CHARACTERS) return undefined;
   const root = newFolder('');
@@ -58,20 +66,27 @@ export function buildChangeBreakdown(changes: readonly ChangedFile[]): ChangeBre
     addFile(root, file, kind === 'tests');
   }
   return {
-    totalFiles: files.size, additions: root.all.additions, deletions: root.all.deletions,
+    totalFiles: files.size,
+    additions: root.all.additions,
+    deletions: root.all.deletions,
     areas: files.size === 0 ? [] : collectAreas(root),
-    kinds: CHANGE_KINDS.flatMap(kind => {
+    kinds: CHANGE_KINDS.flatMap((kind) => {
       const count = kinds.get(kind);
       return count ? [{ kind, files: count }] : [];
     }),
   };
 }
 
-export function breakdownOf(changes: readonly CheckpointChange[], lineStats: Record<string, FileLineStats>): ChangeBreakdown | undefined {
-  return buildChangeBreakdown(changes.map(({ path }) => {
-    const stats = Object.hasOwn(lineStats, path) ? lineStats[path] : undefined;
-    return { path, ...(stats && !('truncated' in stats) && stats) };
-  }));
+export function breakdownOf(
+  changes: readonly CheckpointChange[],
+  lineStats: Record<string, FileLineStats>,
+): ChangeBreakdown | undefined {
+  return buildChangeBreakdown(
+    changes.map(({ path }) => {
+      const stats = Object.hasOwn(lineStats, path) ? lineStats[path] : undefined;
+      return { path, ...(stats && !('truncated' in stats) && stats) };
+    }),
+  );
 }
 
 export function kindOf(path: string): ChangeKind {
@@ -81,7 +96,7 @@ export function kindOf(path: string): ChangeKind {
   const byExtension = dot > 0 ? KIND_BY_EXTENSION.get(name.slice(dot + 1)) : undefined;
   // A name tells of configuration before an extension tells of anything later in the list.
   const isEarlier = byExtension === 'components' || byExtension === 'styles' || byExtension === 'docs';
-  return CONFIG_NAME.test(name) && !isEarlier ? 'config' : byExtension ?? 'other';
+  return CONFIG_NAME.test(name) && !isEarlier ? 'config' : (byExtension ?? 'other');
 }
 
 function newFolder(path: string): Folder {
@@ -112,7 +127,9 @@ function add(sum: Totals, other: Totals): void {
 
 function collectAreas(folder: Folder): ChangeArea[] {
   const { path, name, all, own, children } = folder;
-  const parts = [...children.values()].toSorted((left, right) => right.all.files - left.all.files || comparePaths(left.name, right.name));
+  const parts = [...children.values()].toSorted(
+    (left, right) => right.all.files - left.all.files || comparePaths(left.name, right.name),
+  );
   const [only] = parts;
   if (own.files === 0 && only && parts.length === 1) return collectAreas(only);
   if (all.files <= AREA_MAX_FILES) return [{ path, name, ...all }];
@@ -124,7 +141,7 @@ function collectAreas(folder: Folder): ChangeArea[] {
   const [lone] = folded;
   const named = own.files === 0 && lone && folded.length === 1 ? lone : folder;
   return [
-    ...parts.filter(part => !folded.includes(part)).flatMap(collectAreas),
+    ...parts.filter((part) => !folded.includes(part)).flatMap(collectAreas),
     ...(rest.files > 0 ? [{ path: named.path, name: named.name, ...rest }] : []),
   ];
 }

@@ -1,4 +1,11 @@
-import type { Row, SqlValue, Statement, StatementExecutor, WorkerQueryResult, WorkerWriteResult } from '../../../lib/types/database.ts';
+import type {
+  Row,
+  SqlValue,
+  Statement,
+  StatementExecutor,
+  WorkerQueryResult,
+  WorkerWriteResult,
+} from '../../../lib/types/database.ts';
 import { readBounded } from '../../database/bounded-query.ts';
 import { errorText } from '../../database/database-connection.ts';
 import type { CheckpointSummariesResult } from '../../database/database-reads.ts';
@@ -21,7 +28,11 @@ export class CheckpointConnection implements CheckpointDatabase {
     return this.#executor.all<T>(sql, ...params);
   }
 
-  async queryViaWorker<T extends object = Row>(sql: string, params: SqlValue[] = [], maxRows = 0): Promise<WorkerQueryResult<T>> {
+  async queryViaWorker<T extends object = Row>(
+    sql: string,
+    params: SqlValue[] = [],
+    maxRows = 0,
+  ): Promise<WorkerQueryResult<T>> {
     try {
       return { ok: true, ...readBounded<T>(this.#executor, sql, params, maxRows) };
     } catch (error) {
@@ -29,7 +40,11 @@ export class CheckpointConnection implements CheckpointDatabase {
     }
   }
 
-  async queryCheckpointSummariesViaWorker(sql: string, params: SqlValue[], maxRows: number): Promise<CheckpointSummariesResult> {
+  async queryCheckpointSummariesViaWorker(
+    sql: string,
+    params: SqlValue[],
+    maxRows: number,
+  ): Promise<CheckpointSummariesResult> {
     const { ok, rows, error } = await this.queryViaWorker(sql, params, maxRows);
     return ok ? { ok, ...summarizeCheckpointRows(rows) } : { ok, error: error ?? 'checkpoint read failed' };
   }

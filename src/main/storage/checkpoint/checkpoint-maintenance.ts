@@ -27,12 +27,15 @@ const BLOB_PRUNE_WINDOW_ROWS = 4_000_000;
 
 /** Cuts the file maps of old records to their changes, the largest first. Answers how many it rewrote. */
 export async function trimHistoricalCheckpointMaps(store: CheckpointStore): Promise<number> {
-  const rows = await listed(store, 'Historical checkpoint maps could not be listed (non-fatal):', () => store.queryRowsStrict(
-    `SELECT turn_id, project_id, thread_id FROM turn_checkpoints WHERE length(data) > ? AND created_at < ? AND json_extract(data, '$.status') <> 'active'
+  const rows = await listed(store, 'Historical checkpoint maps could not be listed (non-fatal):', () =>
+    store.queryRowsStrict(
+      `SELECT turn_id, project_id, thread_id FROM turn_checkpoints WHERE length(data) > ? AND created_at < ? AND json_extract(data, '$.status') <> 'active'
      ORDER BY length(data) DESC`,
-    [HISTORICAL_MAP_MIN_ROW_BYTES, Date.now() - HISTORICAL_MAP_KEEP_RECENT_MS], HISTORICAL_MAP_BATCH,
-  ));
-  return rewriteEach(store, rows, 'Historical checkpoint map could not be trimmed (non-fatal):', async record => {
+      [HISTORICAL_MAP_MIN_ROW_BYTES, Date.now() - HISTORICAL_MAP_KEEP_RECENT_MS],
+      HISTORICAL_MAP_BATCH,
+    ),
+  );
+  return rewriteEach(store, rows, 'Historical checkpoint map could not be trimmed (non-fatal):', async (record) => {
     if (record.status === 'active') return undefined;
     const trimmed = cutToChanges(record);
     return Object.keys(trimmed.before.files).length < Object.keys(record.before.files).length ? trimmed : undefined;
@@ -41,17 +44,23 @@ export async function trimHistoricalCheckpointMaps(store: CheckpointStore): Prom
 
 /** Looks once more for the tool calls behind changes that have none: some are stored after their turn was settled. */
 export async function backfillChangeProvenance(store: CheckpointStore): Promise<number> {
-  const rows = await listed(store, 'Change provenance could not be listed (non-fatal):', () => store.queryRows(
-    `SELECT turn_id, project_id, thread_id FROM turn_checkpoints
+  const rows = await listed(store, 'Change provenance could not be listed (non-fatal):', () =>
+    store.queryRows(
+      `SELECT turn_id, project_id, thread_id FROM turn_checkpoints
      WHERE json_extract(data, '$.status') = 'completed' AND json_array_length(data, '$.changes') > 0
        AND json_array_length(data, '$.changes') > (SELECT count(*) FROM json_each(data, '$.changeSourceRefs') entry WHERE json_array_length(entry.value) > 0)
        AND coalesce(json_extract(data, '$.provenanceCheckedAt'), 0) < ?
      ORDER BY created_at DESC`,
-    [Date.now() - PROVENANCE_RECHECK_MS], PROVENANCE_MAX_CHECKPOINTS, { lane: 'background' },
-  ));
-  return rewriteEach(store, rows, 'Change provenance could not be filled in (non-fatal):', async record => {
+      [Date.now() - PROVENANCE_RECHECK_MS],
+      PROVENANCE_MAX_CHECKPOINTS,
+      { lane: 'background' },
+    ),
+  );
+  return rewriteEach(store, rows, 'Change provenance could not be filled in (non-fatal):', async (record) => {
     const { status, changes, before, completedAt, changeSourceRefs = {}, toolSources = {} } = record;
-    const missing = changes.filter(({ path }) => !(Object.hasOwn(changeSourceRefs, path) && changeSourceRefs[path]?.length));
+    const missing = changes.filter(
+      ({ path }) => !(Object.hasOwn(changeSourceRefs, path) && changeSourceRefs[path]?.length),
+    );
     if (status !== 'completed' || missing.length === 0) return undefined;
     const transcript = await readTranscript(store, record.threadId, before.createdAt, completedAt ?? before.createdAt);
     const evidence = evidenceOfChanges(before.projectRoot, transcript, new Set(changes.map(({ path }) => path)));
@@ -60,9 +69,16 @@ export async function backfillChangeProvenance(store: CheckpointStore): Promise<
       return sources ? [[path, sources] as const] : [];
     });
     return {
-      ...record, provenanceCheckedAt: Date.now(),
-      changeSourceRefs: { ...changeSourceRefs, ...Object.fromEntries(found.map(([path, sources]) => [path, sources.map(referenceTo)])) },
-      toolSources: { ...toolSources, ...Object.fromEntries(found.flatMap(([, sources]) => sources).map(source => [source.toolPartId, source])) },
+      ...record,
+      provenanceCheckedAt: Date.now(),
+      changeSourceRefs: {
+        ...changeSourceRefs,
+        ...Object.fromEntries(found.map(([path, sources]) => [path, sources.map(referenceTo)])),
+      },
+      toolSources: {
+        ...toolSources,
+        ...Object.fromEntries(found.flatMap(([, sources]) => sources).map((source) => [source.toolPartId, source])),
+      },
     };
   });
 }
@@ -78,14 +94,17 @@ async function listed(store: CheckpointStore, complaint: string, read: () => Pro
 
 /** Reads every record afresh and writes what the change makes of it. One that fails is left as it is. */
 async function rewriteEach(
-  store: CheckpointStore, rows: readonly Row[], complaint: string, change: (record: TurnCheckpoint) => Promise<TurnCheckpoint | undefined>,
+  store: CheckpointStore,
+  rows: readonly Row[],
+  complaint: string,
+  change: (record: TurnCheckpoint) => Promise<TurnCheckpoint | undefined>,
 ): Promise<number> {
   let rewritten = 0;
   for (const { turn_id: turnId, project_id: projectId, thread_id: threadId } of rows) {
     if (typeof turnId !== 'string' || typeof projectId !== 'string' || typeof threadId !== 'string') continue;
     try {
       const record = await store.get(projectId, threadId, turnId);
-      const changed = record && await change(record);
+      const changed = record && (await change(record));
       if (!changed) continue;
       await store.writeCheckpoint(changed);
       rewritten += 1;
@@ -124,7 +143,11 @@ export function pruneUnusedBlobs(store: CheckpointStore, projectId: string): Pro
 
 /** Of turns that ended without anybody's doing. */
 async function removeLeftOpenings(store: CheckpointStore, projectId: string, startedAt: number): Promise<void> {
-  const running = new Set((await store.queryRows('SELECT turn_id FROM active_turns WHERE project_id = ?', [projectId], 0)).map(row => row['turn_id']));
+  const running = new Set(
+    (await store.queryRows('SELECT turn_id FROM active_turns WHERE project_id = ?', [projectId], 0)).map(
+      (row) => row['turn_id'],
+    ),
+  );
   for (const { turnId, writtenAt } of store.openings.list(projectId)) {
     if (!running.has(turnId) && writtenAt < startedAt - OPENING_GRACE_MS) store.openings.remove(projectId, turnId);
   }
@@ -144,17 +167,33 @@ async function referencedHashes(store: CheckpointStore, projectId: string): Prom
   for (const { turnId } of store.openings.list(projectId)) {
     for (const { hash } of Object.values(store.openings.read(projectId, turnId) ?? {})) hashes.add(hash);
   }
-  const select = (value: string, path: string) => `SELECT json_extract(entry.value, '${value}') AS hash FROM turn_checkpoints r, json_each(r.data, '${path}') entry
+  const select = (
+    value: string,
+    path: string,
+  ) => `SELECT json_extract(entry.value, '${value}') AS hash FROM turn_checkpoints r, json_each(r.data, '${path}') entry
     WHERE r.project_id = ?1 AND r.rowid > ?2 AND r.rowid <= ?3`;
   const references = [
-    select('$.hash', '$.before.files'), select('$.hash', '$.after.files'), select('$.before.hash', '$.changes'), select('$.after.hash', '$.changes'),
+    select('$.hash', '$.before.files'),
+    select('$.hash', '$.after.files'),
+    select('$.before.hash', '$.changes'),
+    select('$.after.hash', '$.changes'),
   ].join(' UNION ');
   try {
     for (let cursor = 0; ;) {
-      const ids = await store.queryRowsStrict('SELECT rowid AS id FROM turn_checkpoints WHERE project_id = ? AND rowid > ? ORDER BY rowid', [projectId, cursor], BLOB_PRUNE_WINDOW);
+      const ids = await store.queryRowsStrict(
+        'SELECT rowid AS id FROM turn_checkpoints WHERE project_id = ? AND rowid > ? ORDER BY rowid',
+        [projectId, cursor],
+        BLOB_PRUNE_WINDOW,
+      );
       const end = Number(ids.at(-1)?.['id'] ?? cursor);
       if (end === cursor) return hashes;
-      for (const { hash } of await store.queryRowsStrict(references, [projectId, cursor, end], BLOB_PRUNE_WINDOW_ROWS, true)) hashes.add(String(hash));
+      for (const { hash } of await store.queryRowsStrict(
+        references,
+        [projectId, cursor, end],
+        BLOB_PRUNE_WINDOW_ROWS,
+        true,
+      ))
+        hashes.add(String(hash));
       cursor = end;
     }
   } catch (error) {

@@ -1,5 +1,17 @@
 import { execFileSync } from 'node:child_process';
-import { chmodSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, realpathSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  realpathSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
@@ -47,7 +59,8 @@ const git = (...args: string[]) => execFileSync('git', args, { cwd: project, std
 const changesOf = ({ changes }: TurnCheckpoint) => changes.map(({ kind, path }) => `${kind} ${path}`);
 
 const begin = (thread = 't', prompt?: string) => manager.beginTurn('p', thread, project, 'Do it', true, prompt);
-const end = (turn: TurnCheckpoint, options: CompleteTurnOptions = {}) => manager.completeTurn('p', turn.threadId, turn.id, project, 'completed', undefined, options);
+const end = (turn: TurnCheckpoint, options: CompleteTurnOptions = {}) =>
+  manager.completeTurn('p', turn.threadId, turn.id, project, 'completed', undefined, options);
 
 async function turn(work: () => void): Promise<TurnCheckpoint> {
   const running = await begin();
@@ -56,39 +69,79 @@ async function turn(work: () => void): Promise<TurnCheckpoint> {
 }
 
 const source = (tool: string): ToolSource => ({
-  tool, toolPartId: `part-${tool}`, messageId: 'm', callId: 'c', status: 'completed', verification: 'tool-target-and-content',
+  tool,
+  toolPartId: `part-${tool}`,
+  messageId: 'm',
+  callId: 'c',
+  status: 'completed',
+  verification: 'tool-target-and-content',
 });
 
-describe.each([['in a repository', true], ['in a plain folder', false]])('%s', (_name, inRepository) => {
+describe.each([
+  ['in a repository', true],
+  ['in a plain folder', false],
+])('%s', (_name, inRepository) => {
   beforeEach(() => {
     if (inRepository) git('init', '-q');
   });
 
   test('a turn lists exactly what it did, and undo and redo move exactly that', async () => {
-    write({ 'edited.txt': 'one\ntwo\n', 'deleted.bin': 'a\0b', 'old/name.txt': 'moved', 'run.sh': 'x', 'same.txt': 'same', 'node_modules/dep/index.js': 'old' });
+    write({
+      'edited.txt': 'one\ntwo\n',
+      'deleted.bin': 'a\0b',
+      'old/name.txt': 'moved',
+      'run.sh': 'x',
+      'same.txt': 'same',
+      'node_modules/dep/index.js': 'old',
+    });
     const done = await turn(() => {
-      write({ 'edited.txt': 'one\n2\nthree\n', 'new/file.txt': 'new\n', 'node_modules/dep/index.js': 'new', 'same.txt': 'same' });
+      write({
+        'edited.txt': 'one\n2\nthree\n',
+        'new/file.txt': 'new\n',
+        'node_modules/dep/index.js': 'new',
+        'same.txt': 'same',
+      });
       remove('deleted.bin');
       renameSync(join(project, 'old'), join(project, 'lib'));
       chmodSync(join(project, 'run.sh'), 0o755);
       symlinkSync('same.txt', join(project, 'link'));
     });
-    expect(changesOf(done)).toEqual(['deleted deleted.bin', 'modified edited.txt', 'created lib/name.txt', 'created new/file.txt', 'deleted old/name.txt']);
-    expect(done.lineStats).toMatchObject({ 'edited.txt': { additions: 2, deletions: 1 }, 'new/file.txt': { additions: 1, deletions: 0 } });
+    expect(changesOf(done)).toEqual([
+      'deleted deleted.bin',
+      'modified edited.txt',
+      'created lib/name.txt',
+      'created new/file.txt',
+      'deleted old/name.txt',
+    ]);
+    expect(done.lineStats).toMatchObject({
+      'edited.txt': { additions: 2, deletions: 1 },
+      'new/file.txt': { additions: 1, deletions: 0 },
+    });
     expect(done.breakdown).toMatchObject({ totalFiles: 5, additions: 4, deletions: 2 });
 
     write({ 'later.txt': 'mine' });
     const undone = await manager.rollback('p', 't', done.id);
     expect([undone.status, undone.rolledBackPaths?.length]).toEqual(['rolled_back', 5]);
-    expect([read('edited.txt'), read('deleted.bin'), read('old/name.txt'), read('later.txt')]).toEqual(['one\ntwo\n', 'a\0b', 'moved', 'mine']);
-    expect(['lib/name.txt', 'new/file.txt'].map(path => existsSync(join(project, path)))).toEqual([false, false]);
+    expect([read('edited.txt'), read('deleted.bin'), read('old/name.txt'), read('later.txt')]).toEqual([
+      'one\ntwo\n',
+      'a\0b',
+      'moved',
+      'mine',
+    ]);
+    expect(['lib/name.txt', 'new/file.txt'].map((path) => existsSync(join(project, path)))).toEqual([false, false]);
     expect((await manager.rollback('p', 't', done.id)).rolledBackAt).toBe(undone.rolledBackAt);
 
     const redone = await manager.redoPaths('p', 't', done.id, ['edited.txt', 'deleted.bin']);
-    expect([redone.status, read('edited.txt'), existsSync(join(project, 'deleted.bin'))]).toEqual(['rolled_back', 'one\n2\nthree\n', false]);
+    expect([redone.status, read('edited.txt'), existsSync(join(project, 'deleted.bin'))]).toEqual([
+      'rolled_back',
+      'one\n2\nthree\n',
+      false,
+    ]);
     expect((await manager.redoPaths('p', 't', done.id, redone.rolledBackPaths ?? [])).status).toBe('completed');
     expect(read('lib/name.txt')).toBe('moved');
-    await expect(manager.redoPaths('p', 't', done.id, ['edited.txt'])).rejects.toThrow('Path has not been undone: edited.txt');
+    await expect(manager.redoPaths('p', 't', done.id, ['edited.txt'])).rejects.toThrow(
+      'Path has not been undone: edited.txt',
+    );
   });
 
   test('a file that changed since is left alone, whatever it has become', async () => {
@@ -98,7 +151,9 @@ describe.each([['in a repository', true], ['in a plain folder', false]])('%s', (
       remove('gone.txt');
     });
     const refuse = async (path: string) => {
-      await expect(manager.rollback('p', 't', done.id)).rejects.toThrow(`Refusing to restore ${path}: it changed after this checkpoint was captured`);
+      await expect(manager.rollback('p', 't', done.id)).rejects.toThrow(
+        `Refusing to restore ${path}: it changed after this checkpoint was captured`,
+      );
       expect(read('a.txt')).toBe('A');
     };
     write({ 'b.txt': 'edited by hand' });
@@ -114,8 +169,12 @@ describe.each([['in a repository', true], ['in a plain folder', false]])('%s', (
     await refuse('link.txt');
     await manager.rollbackPaths('p', 't', done.id, ['a.txt', 'gone.txt', 'fresh.txt']);
     write({ 'a.txt': 'mine' });
-    await expect(manager.redoPaths('p', 't', done.id, ['a.txt'])).rejects.toThrow('Refusing to redo a.txt: it changed after it was undone');
-    await expect(manager.rollbackPaths('p', 't', done.id, ['other.txt'])).rejects.toThrow('Path is not part of this checkpoint: other.txt');
+    await expect(manager.redoPaths('p', 't', done.id, ['a.txt'])).rejects.toThrow(
+      'Refusing to redo a.txt: it changed after it was undone',
+    );
+    await expect(manager.rollbackPaths('p', 't', done.id, ['other.txt'])).rejects.toThrow(
+      'Path is not part of this checkpoint: other.txt',
+    );
     expect([read('a.txt'), read('gone.txt')]).toEqual(['mine', 'gone']);
   });
 
@@ -143,21 +202,37 @@ describe.each([['in a repository', true], ['in a plain folder', false]])('%s', (
     expect(changesOf(done)).toEqual(['modified a.txt', 'modified b.txt', 'created new.txt']);
     expect(done).not.toHaveProperty('stopReason');
     await manager.rollback('p', 't', done.id);
-    expect([read('a.txt'), read('b.txt'), read('user.txt'), existsSync(join(project, 'new.txt'))]).toEqual(['a', 'b', 'edited between the attempts', false]);
+    expect([read('a.txt'), read('b.txt'), read('user.txt'), existsSync(join(project, 'new.txt'))]).toEqual([
+      'a',
+      'b',
+      'edited between the attempts',
+      false,
+    ]);
     expect((await begin('t', 'prompt')).id).not.toBe(first.id);
   });
 
-  test.each([['with its files still in memory', false], ['after a restart', true]])('a settled turn takes up what is reported late, %s', async (_case, hasRestarted) => {
+  test.each([
+    ['with its files still in memory', false],
+    ['after a restart', true],
+  ])('a settled turn takes up what is reported late, %s', async (_case, hasRestarted) => {
     write({ 'a.txt': 'a', 'late.txt': 'l', 'user.txt': 'u' });
     const settled = await turn(() => write({ 'a.txt': 'A' }));
     write({ 'late.txt': 'written late', 'user.txt': 'edited after the turn' });
     if (hasRestarted) restart();
     const reopened = await manager.reopenTurn('p', 't', 60_000);
     expect(reopened?.id).toBe(settled.id);
-    if (!hasRestarted) expect(await manager.changedPathsSince('p', project, settled.before)).toEqual(['a.txt', 'late.txt', 'user.txt']);
+    if (!hasRestarted)
+      expect(await manager.changedPathsSince('p', project, settled.before)).toEqual(['a.txt', 'late.txt', 'user.txt']);
     write({ 'c.txt': 'c' });
-    const done = await end(settled, { changeSources: new Map([['late.txt', [source('Edit')]]]), precisePaths: new Set(['late.txt']) });
-    expect(changesOf(done)).toEqual(['modified a.txt', 'created c.txt', ...(hasRestarted ? [] : ['modified late.txt'])]);
+    const done = await end(settled, {
+      changeSources: new Map([['late.txt', [source('Edit')]]]),
+      precisePaths: new Set(['late.txt']),
+    });
+    expect(changesOf(done)).toEqual([
+      'modified a.txt',
+      'created c.txt',
+      ...(hasRestarted ? [] : ['modified late.txt']),
+    ]);
     await manager.rollback('p', 't', done.id);
     expect([read('a.txt'), read('user.txt')]).toEqual(['a', 'edited after the turn']);
   });
@@ -166,12 +241,24 @@ describe.each([['in a repository', true], ['in a plain folder', false]])('%s', (
 describe('git decides which files belong to a project', () => {
   beforeEach(() => {
     git('init', '-q');
-    write({ '.gitignore': '.env\n/cache/\n*.log\n', '.env': 'SECRET=1', 'cache/data': 'kept', 'x.log': 'log', 'a.txt': 'a' });
+    write({
+      '.gitignore': '.env\n/cache/\n*.log\n',
+      '.env': 'SECRET=1',
+      'cache/data': 'kept',
+      'x.log': 'log',
+      'a.txt': 'a',
+    });
     mkdirSync(join(project, 'inner'));
     execFileSync('git', ['init', '-q'], { cwd: join(project, 'inner') });
     write({ 'inner/file': 'of another repository' });
   });
-  const untouched = () => expect([read('.env'), read('cache/data'), read('x.log'), read('inner/file')]).toEqual(['SECRET=1', 'kept', 'log', 'of another repository']);
+  const untouched = () =>
+    expect([read('.env'), read('cache/data'), read('x.log'), read('inner/file')]).toEqual([
+      'SECRET=1',
+      'kept',
+      'log',
+      'of another repository',
+    ]);
 
   test.each<[string, () => void, string[]]>([
     ['ignores less', () => write({ '.gitignore': '' }), ['modified .gitignore']],
@@ -214,8 +301,14 @@ describe('others work in the folder at the same time', () => {
     const [one, two] = [await begin('one'), await begin('two')];
     write({ 'one.txt': 'ONE', 'two.txt': 'TWO', 'both.txt': 'B', 'user.txt': 'U', 'unclear.txt': '?' });
     const options = (own: string, other: string): CompleteTurnOptions => ({
-      contestedDiff: true, changeSources: new Map([[own, [source('Edit')]], ['both.txt', [source('Bash')]]]), precisePaths: new Set([own]),
-      foreignPrecisePaths: new Map([[other, 1]]), excludedPaths: new Set(['user.txt']),
+      contestedDiff: true,
+      changeSources: new Map([
+        [own, [source('Edit')]],
+        ['both.txt', [source('Bash')]],
+      ]),
+      precisePaths: new Set([own]),
+      foreignPrecisePaths: new Map([[other, 1]]),
+      excludedPaths: new Set(['user.txt']),
     });
     expect(changesOf(await end(one, options('one.txt', 'two.txt')))).toEqual(['modified both.txt', 'modified one.txt']);
     const second = await end(two, options('two.txt', 'one.txt'));
@@ -230,9 +323,20 @@ describe('others work in the folder at the same time', () => {
     await begin('one');
     await begin('two');
     database.run('PRAGMA foreign_keys = OFF');
-    database.run("INSERT INTO agent_messages (id, thread_id, role, parts, created_at) VALUES ('m', 'one', 'assistant', ?, ?)", JSON.stringify([{
-      type: 'tool', id: 'part', messageID: 'm', callID: 'c', tool: 'Write', state: { status: 'completed', input: { file_path: join(project, 'one.txt') } },
-    }]), Date.now() + 1);
+    database.run(
+      "INSERT INTO agent_messages (id, thread_id, role, parts, created_at) VALUES ('m', 'one', 'assistant', ?, ?)",
+      JSON.stringify([
+        {
+          type: 'tool',
+          id: 'part',
+          messageID: 'm',
+          callID: 'c',
+          tool: 'Write',
+          state: { status: 'completed', input: { file_path: join(project, 'one.txt') } },
+        },
+      ]),
+      Date.now() + 1,
+    );
     write({ 'one.txt': 'ONE', 'two.txt': 'TWO' });
     const stopped = await manager.markActiveUserStopped('p', 'one');
     expect(stopped && changesOf(stopped)).toEqual(['modified one.txt']);
@@ -256,14 +360,22 @@ test('after a crash, a turn keeps its own changes and none that were made later'
   const crashedAt = Date.now();
   // Another process had run it, and was last seen long before the user went on.
   database.run('UPDATE active_turns SET owner_pid = 999999');
-  database.run("INSERT INTO maintenance_meta (key, value) VALUES ('turns-alive:999999', ?)", String(crashedAt - 20_000));
+  database.run(
+    "INSERT INTO maintenance_meta (key, value) VALUES ('turns-alive:999999', ?)",
+    String(crashedAt - 20_000),
+  );
   restart();
   vi.useFakeTimers({ toFake: ['Date'], now: crashedAt + 3_600_000 });
   write({ 'b.txt': 'B' });
   execFileSync('touch', ['-d', '+1 hour', join(project, 'b.txt')]);
   const stopped = await manager.markActiveInterrupted('p', 't');
   vi.useRealTimers();
-  expect(stopped).toMatchObject({ id: running.id, status: 'interrupted', stopReason: 'crash', failure: 'Reroruv stopped before the harness reported completion.' });
+  expect(stopped).toMatchObject({
+    id: running.id,
+    status: 'interrupted',
+    stopReason: 'crash',
+    failure: 'Reroruv stopped before the harness reported completion.',
+  });
   expect(stopped && changesOf(stopped)).toEqual(['modified a.txt']);
   expect(await manager.activeTurnThreadIds('p')).toEqual(new Set());
 });
@@ -277,15 +389,26 @@ test('a turn ends even when its folder is gone, and nobody ends a newer one for 
   remove('.');
   const stopped = await manager.markActiveUserStopped('p', 't');
   expect(stopped?.failure).toContain('Change capture failed:');
-  expect([stopped?.status, await manager.getActive('p', 't'), await manager.activeTurnOwnerPid('p', 't')]).toEqual(['interrupted', null, null]);
-  await expect(manager.beginTurn('../p', 't', project, '', false)).rejects.toThrow('Unsafe checkpoint identifier: ../p');
+  expect([stopped?.status, await manager.getActive('p', 't'), await manager.activeTurnOwnerPid('p', 't')]).toEqual([
+    'interrupted',
+    null,
+    null,
+  ]);
+  await expect(manager.beginTurn('../p', 't', project, '', false)).rejects.toThrow(
+    'Unsafe checkpoint identifier: ../p',
+  );
 });
 
 test('turns that nothing can end are closed once they are old', async () => {
   const ages: Record<string, number> = { old: 7_200_000, owned: 7_200_000, young: 1000 };
   for (const [thread, age] of Object.entries(ages)) {
     const { id, createdAt } = await begin(thread);
-    database.run(`UPDATE turn_checkpoints SET created_at = ?, data = json_set(data, '$.createdAt', ?) WHERE turn_id = ?`, createdAt - age, createdAt - age, id);
+    database.run(
+      `UPDATE turn_checkpoints SET created_at = ?, data = json_set(data, '$.createdAt', ?) WHERE turn_id = ?`,
+      createdAt - age,
+      createdAt - age,
+      id,
+    );
   }
   database.run("UPDATE active_turns SET owner_pid = 111 WHERE thread_id <> 'owned'");
   expect(await manager.settleAbandonedActiveCheckpoints({ isOwnerAlive: () => false })).toBe(1);
@@ -293,7 +416,10 @@ test('turns that nothing can end are closed once they are old', async () => {
   expect(settled).toMatchObject({ status: 'interrupted', stopReason: 'crash', completedAt: settled?.createdAt });
   expect(await manager.settleOrphanedThreadCheckpoints('p', 'owned')).toBe(0);
   database.run('DELETE FROM active_turns');
-  expect([await manager.settleOrphanedThreadCheckpoints('p', 'owned'), await manager.settleOrphanedThreadCheckpoints('p', 'young')]).toEqual([1, 0]);
+  expect([
+    await manager.settleOrphanedThreadCheckpoints('p', 'owned'),
+    await manager.settleOrphanedThreadCheckpoints('p', 'young'),
+  ]).toEqual([1, 0]);
 });
 
 test('contents go with the last checkpoint that needs them', async () => {
@@ -314,21 +440,40 @@ test('contents go with the last checkpoint that needs them', async () => {
 });
 
 test('summaries and differences tell what a card shows', async () => {
-  write({ 'a.txt': 'one\ntwo\n', 'bin': 'a\0' });
-  const done = await turn(() => write({ 'a.txt': 'one\n2\n', 'bin': 'b\0' }));
+  write({ 'a.txt': 'one\ntwo\n', bin: 'a\0' });
+  const done = await turn(() => write({ 'a.txt': 'one\n2\n', bin: 'b\0' }));
   const running = await begin();
   write({ 'live.txt': 'now\n' });
   const [active, finished] = await manager.listSummaries('p', 't');
   expect([active?.status, active?.changes]).toEqual(['active', []]);
-  expect(finished).toMatchObject({ id: done.id, label: 'Do it', changes: [{ path: 'a.txt', additions: 1, deletions: 1, sources: [] }, { path: 'bin', binary: true, beforeSize: 2 }] });
+  expect(finished).toMatchObject({
+    id: done.id,
+    label: 'Do it',
+    changes: [
+      { path: 'a.txt', additions: 1, deletions: 1, sources: [] },
+      { path: 'bin', binary: true, beforeSize: 2 },
+    ],
+  });
   expect(await manager.latestSummary('p', 't')).toEqual(finished);
   expect(await manager.listSummaries('p', 't', 0)).toHaveLength(1);
   expect(await manager.getFileDiff('p', 't', done.id, 'a.txt')).toEqual({
-    path: 'a.txt', kind: 'modified', binary: false, truncated: false, before: 'one\ntwo\n', after: 'one\n2\n', beforeStartLine: 1, afterStartLine: 1,
+    path: 'a.txt',
+    kind: 'modified',
+    binary: false,
+    truncated: false,
+    before: 'one\ntwo\n',
+    after: 'one\n2\n',
+    beforeStartLine: 1,
+    afterStartLine: 1,
   });
   expect(await manager.getFileDiff('p', 't', done.id, 'bin')).toMatchObject({ binary: true });
-  expect(await manager.getFileDiff('p', 't', running.id, 'live.txt')).toMatchObject({ kind: 'created', after: 'now\n' });
-  await expect(manager.getLiveFileDiff('p', 't', running.id, '../config')).rejects.toThrow("Path is outside this checkpoint's project: ../config");
+  expect(await manager.getFileDiff('p', 't', running.id, 'live.txt')).toMatchObject({
+    kind: 'created',
+    after: 'now\n',
+  });
+  await expect(manager.getLiveFileDiff('p', 't', running.id, '../config')).rejects.toThrow(
+    "Path is outside this checkpoint's project: ../config",
+  );
   await expect(manager.getFileDiff('p', 't', done.id, 'other')).rejects.toThrow('Turn checkpoint is no longer active');
 });
 
@@ -348,7 +493,9 @@ test('beside a database in a file, the work is done on another thread', async ()
   expect(manager.diffFingerprints('p', before, after)).toEqual(['a.txt', 'b.txt', 'c.txt']);
   expect(manager.diffFingerprints('p', after, await manager.fingerprint('p', project))).toEqual([]);
   const done = await end(running, { precisePaths: new Set(['a.txt']) });
-  expect(await manager.listSummaries('p', 't')).toMatchObject([{ id: done.id, changes: [{ path: 'a.txt' }, { path: 'b.txt' }, { path: 'c.txt' }] }]);
+  expect(await manager.listSummaries('p', 't')).toMatchObject([
+    { id: done.id, changes: [{ path: 'a.txt' }, { path: 'b.txt' }, { path: 'c.txt' }] },
+  ]);
   await manager.rollback('p', 't', done.id);
   expect([read('a.txt'), read('b.txt')]).toEqual(['a', 'b']);
   await expect(manager.rollback('p', 't', 'other')).rejects.toThrow('Turn checkpoint not found: other');

@@ -1,10 +1,19 @@
 import { SingleFlight } from '../../../lib/single-flight.ts';
 import type {
-  CheckpointFileDiff, CheckpointSnapshot, CheckpointStopReason, ToolSource, TurnCheckpoint, TurnCheckpointSummary,
+  CheckpointFileDiff,
+  CheckpointSnapshot,
+  CheckpointStopReason,
+  ToolSource,
+  TurnCheckpoint,
+  TurnCheckpointSummary,
 } from '../../../lib/types/checkpoint.ts';
 import type { StatementExecutor } from '../../../lib/types/database.ts';
 import type { ProjectFingerprint } from '../../../lib/types/session.ts';
-import type { CompleteTurnOptions, LiveForeignClaims, TurnCheckpoints } from '../../chat/chat-engine/engine-services.ts';
+import type {
+  CompleteTurnOptions,
+  LiveForeignClaims,
+  TurnCheckpoints,
+} from '../../chat/chat-engine/engine-services.ts';
 import { Logger } from '../../system/logger.ts';
 import type { Log } from '../../system/logger.ts';
 import { CheckpointConnection } from './checkpoint-connection.ts';
@@ -33,7 +42,10 @@ export class CheckpointManager implements TurnCheckpoints {
   readonly #prunedAt = new Map<string, number>();
   readonly #scans = new ScanHistory();
 
-  constructor(database: CheckpointDatabase & StatementExecutor & { filePath(): string | undefined }, log: Log = Logger) {
+  constructor(
+    database: CheckpointDatabase & StatementExecutor & { filePath(): string | undefined },
+    log: Log = Logger,
+  ) {
     const path = database.filePath();
     this.#store = new CheckpointStore(path === undefined ? new CheckpointConnection(database) : database, log);
     this.#thread = path === undefined ? undefined : new CheckpointThread(path, log);
@@ -46,20 +58,50 @@ export class CheckpointManager implements TurnCheckpoints {
 
   async #run<K extends CheckpointOperation>(operation: K, ...args: ArgumentsOf<K>): Promise<AnswerOf<K>> {
     // The other end answers what the operation does.
-    return await (this.#thread?.run({ operation, args }) ?? performOperation(this.#store, { operation, args })) as AnswerOf<K>;
+    return (await (this.#thread?.run({ operation, args }) ??
+      performOperation(this.#store, { operation, args }))) as AnswerOf<K>;
   }
 
   // The life of a turn. The records hold the files of their changes, not of the whole project.
 
-  beginTurn(projectId: string, threadId: string, projectPath: string, label: string, includeGitMetadata: boolean, sourceMessageId?: string): Promise<TurnCheckpoint> {
-    return this.#run('beginTurn', { projectId, threadId, projectPath, label, includeGitMetadata, ...(sourceMessageId !== undefined && { sourceMessageId }) });
+  beginTurn(
+    projectId: string,
+    threadId: string,
+    projectPath: string,
+    label: string,
+    includeGitMetadata: boolean,
+    sourceMessageId?: string,
+  ): Promise<TurnCheckpoint> {
+    return this.#run('beginTurn', {
+      projectId,
+      threadId,
+      projectPath,
+      label,
+      includeGitMetadata,
+      ...(sourceMessageId !== undefined && { sourceMessageId }),
+    });
   }
 
   completeTurn(
-    projectId: string, threadId: string, turnId: string, projectPath: string, status: 'completed' | 'failed' | 'interrupted',
-    failure?: string, options?: CompleteTurnOptions, stopReason?: CheckpointStopReason,
+    projectId: string,
+    threadId: string,
+    turnId: string,
+    projectPath: string,
+    status: 'completed' | 'failed' | 'interrupted',
+    failure?: string,
+    options?: CompleteTurnOptions,
+    stopReason?: CheckpointStopReason,
   ): Promise<TurnCheckpoint> {
-    return this.#run('completeTurn', { projectId, threadId, turnId, projectPath, status, failure, options, stopReason });
+    return this.#run('completeTurn', {
+      projectId,
+      threadId,
+      turnId,
+      projectPath,
+      status,
+      failure,
+      options,
+      stopReason,
+    });
   }
 
   markFailed(projectId: string, threadId: string, turnId: string, failure: string): Promise<TurnCheckpoint> {
@@ -71,7 +113,11 @@ export class CheckpointManager implements TurnCheckpoints {
   }
 
   /** With what tells the turn's changes from others, when the caller knows it. */
-  markActiveUserStopped(projectId: string, threadId: string, options?: CompleteTurnOptions): Promise<TurnCheckpoint | null> {
+  markActiveUserStopped(
+    projectId: string,
+    threadId: string,
+    options?: CompleteTurnOptions,
+  ): Promise<TurnCheckpoint | null> {
     return this.#run('markActive', projectId, threadId, 'user-stop', options);
   }
 
@@ -106,7 +152,12 @@ export class CheckpointManager implements TurnCheckpoints {
     return this.#run('rollback', projectId, threadId, turnId);
   }
 
-  rollbackPaths(projectId: string, threadId: string, turnId: string, paths: readonly string[]): Promise<TurnCheckpoint> {
+  rollbackPaths(
+    projectId: string,
+    threadId: string,
+    turnId: string,
+    paths: readonly string[],
+  ): Promise<TurnCheckpoint> {
     return this.#run('rollbackPaths', projectId, threadId, turnId, paths);
   }
 
@@ -154,11 +205,19 @@ export class CheckpointManager implements TurnCheckpoints {
   }
 
   /** Which paths others hold while a turn runs. */
-  foreignClaimedPathsForLive(record: TurnCheckpoint, live: LiveForeignClaims, ownThreadIds?: ReadonlySet<string>): Promise<ForeignClaims> {
+  foreignClaimedPathsForLive(
+    record: TurnCheckpoint,
+    live: LiveForeignClaims,
+    ownThreadIds?: ReadonlySet<string>,
+  ): Promise<ForeignClaims> {
     return foreignClaimedPathsForLive(this.#store, record, live, ownThreadIds);
   }
 
-  transcriptWriteEvidence(projectId: string, threadId: string, projectPath: string): Promise<ReadonlyMap<string, readonly ToolSource[]>> {
+  transcriptWriteEvidence(
+    projectId: string,
+    threadId: string,
+    projectPath: string,
+  ): Promise<ReadonlyMap<string, readonly ToolSource[]>> {
     return this.#run('runningTurnEvidence', projectId, threadId, projectPath);
   }
 
@@ -166,7 +225,11 @@ export class CheckpointManager implements TurnCheckpoints {
     return this.#run('changedPathsSince', projectId, projectPath, before);
   }
 
-  async fingerprint(projectId: string, projectPath: string, options?: { reuseRecent?: boolean }): Promise<ProjectFingerprint> {
+  async fingerprint(
+    projectId: string,
+    projectPath: string,
+    options?: { reuseRecent?: boolean },
+  ): Promise<ProjectFingerprint> {
     return this.#scans.add(await this.#run('scanProject', projectId, projectPath, options));
   }
 

@@ -1,5 +1,14 @@
 import { execFileSync } from 'node:child_process';
-import { globSync, lstatSync, mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  globSync,
+  lstatSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { expect, test, vi } from 'vitest';
@@ -33,7 +42,9 @@ function numbers(seed: number): (below: number) => number {
 
 // Every step is tried on the folder and on a plain map of its files, and both must tell the same.
 test.each([
-  { seed: 1, inRepository: false, steps: 250 }, { seed: 2, inRepository: false, steps: 250 }, { seed: 3, inRepository: true, steps: 60 },
+  { seed: 1, inRepository: false, steps: 250 },
+  { seed: 2, inRepository: false, steps: 250 },
+  { seed: 3, inRepository: true, steps: 60 },
 ])('edits, turns, undo and redo in any order (%o)', { timeout: 120_000 }, async ({ seed, inRepository, steps }) => {
   const root = realpathSync(mkdtempSync(join(tmpdir(), 'model-')));
   vi.stubEnv('RERORUV_CONFIG_ROOT', join(root, 'config'));
@@ -59,27 +70,38 @@ test.each([
     mkdirSync(dirname(join(project, path)), { recursive: true });
     writeFileSync(join(project, path), content);
   };
-  const onDisk = () => new Map(globSync('**/*', { cwd: project, exclude: ['**/.git'] })
-    .filter(path => lstatSync(join(project, path)).isFile()).map(path => [path, readFileSync(join(project, path), 'utf8')]));
+  const onDisk = () =>
+    new Map(
+      globSync('**/*', { cwd: project, exclude: ['**/.git'] })
+        .filter((path) => lstatSync(join(project, path)).isFile())
+        .map((path) => [path, readFileSync(join(project, path), 'utf8')]),
+    );
 
   const runTurn = async () => {
     const running = await manager.beginTurn('p', 't', project, 'Turn', true);
     const before = new Map(files);
     for (let edits = next(5); edits > 0; edits -= 1) edit();
     const done = await manager.completeTurn('p', 't', running.id, project, 'completed');
-    const changed = [...new Set([...before.keys(), ...files.keys()])].filter(path => before.get(path) !== files.get(path)).toSorted();
+    const changed = [...new Set([...before.keys(), ...files.keys()])]
+      .filter((path) => before.get(path) !== files.get(path))
+      .toSorted();
     expect(done.changes.map(({ path }) => path)).toEqual(changed);
     turns.push({ id: done.id, before, after: new Map(files), changed, undone: new Set() });
   };
 
   const move = async (turn: Turn, isUndo: boolean) => {
-    const movable = turn.changed.filter(path => turn.undone.has(path) !== isUndo);
+    const movable = turn.changed.filter((path) => turn.undone.has(path) !== isUndo);
     const selected = movable.filter(() => next(2) === 0);
     if (selected.length === 0) return;
     const [from, to] = isUndo ? [turn.after, turn.before] : [turn.before, turn.after];
-    const isAllowed = selected.every(path => files.get(path) === from.get(path));
-    const result: Promise<TurnCheckpoint> = isUndo ? manager.rollbackPaths('p', 't', turn.id, selected) : manager.redoPaths('p', 't', turn.id, selected);
-    if (!isAllowed) return expect(result).rejects.toThrow(isUndo ? 'it changed after this checkpoint was captured' : 'it changed after it was undone');
+    const isAllowed = selected.every((path) => files.get(path) === from.get(path));
+    const result: Promise<TurnCheckpoint> = isUndo
+      ? manager.rollbackPaths('p', 't', turn.id, selected)
+      : manager.redoPaths('p', 't', turn.id, selected);
+    if (!isAllowed)
+      return expect(result).rejects.toThrow(
+        isUndo ? 'it changed after this checkpoint was captured' : 'it changed after it was undone',
+      );
     const { rolledBackPaths } = await result;
     for (const path of selected) {
       const content = to.get(path);

@@ -7,7 +7,14 @@ import { fileAt } from './checkpoint-summary.ts';
 import { maintainOnLaunch } from './launch-maintenance.ts';
 import { scanProject } from './scan-history.ts';
 import { changedPathsSince, completeTurn, runningTurnEvidence } from './turn-completion.ts';
-import { beginTurn, markActive, markFailed, rebindActiveSource, reopenTurn, settleOrphanedThreadCheckpoints } from './turn-lifecycle.ts';
+import {
+  beginTurn,
+  markActive,
+  markFailed,
+  rebindActiveSource,
+  reopenTurn,
+  settleOrphanedThreadCheckpoints,
+} from './turn-lifecycle.ts';
 
 /** The operations that grow with a project. Records leave them with the files of their changes only. */
 export const CHECKPOINT_OPERATIONS = {
@@ -16,17 +23,31 @@ export const CHECKPOINT_OPERATIONS = {
   markActive: async (...args: Parameters<typeof markActive>) => cutIfFound(await markActive(...args)),
   markFailed: async (...args: Parameters<typeof markFailed>) => cutToChanges(await markFailed(...args)),
   reopenTurn: async (...args: Parameters<typeof reopenTurn>) => cutIfFound(await reopenTurn(...args)),
-  getLatestCompleted: async (store: CheckpointStore, projectId: string, threadId: string) => cutIfFound(await store.getLatestCompleted(projectId, threadId)),
-  list: async (store: CheckpointStore, projectId: string, threadId: string) => (await store.list(projectId, threadId)).map(record => cutToChanges(record)),
-  getActive, rebindActiveSource, settleOrphanedThreadCheckpoints, rollback, rollbackPaths, redoPaths, getFileDiff, getLiveFileDiff,
+  getLatestCompleted: async (store: CheckpointStore, projectId: string, threadId: string) =>
+    cutIfFound(await store.getLatestCompleted(projectId, threadId)),
+  list: async (store: CheckpointStore, projectId: string, threadId: string) =>
+    (await store.list(projectId, threadId)).map((record) => cutToChanges(record)),
+  getActive,
+  rebindActiveSource,
+  settleOrphanedThreadCheckpoints,
+  rollback,
+  rollbackPaths,
+  redoPaths,
+  getFileDiff,
+  getLiveFileDiff,
   /** Before its thread ends. */
   flush: async (store: CheckpointStore) => store.knownFiles.flush(),
-  runningTurnEvidence, changedPathsSince, scanProject, pruneUnusedBlobs, maintainOnLaunch,
+  runningTurnEvidence,
+  changedPathsSince,
+  scanProject,
+  pruneUnusedBlobs,
+  maintainOnLaunch,
 };
 
 type Operations = typeof CHECKPOINT_OPERATIONS;
 export type CheckpointOperation = keyof Operations;
-export type ArgumentsOf<K extends CheckpointOperation> = Parameters<Operations[K]> extends [CheckpointStore, ...infer Rest] ? Rest : never;
+export type ArgumentsOf<K extends CheckpointOperation> =
+  Parameters<Operations[K]> extends [CheckpointStore, ...infer Rest] ? Rest : never;
 export type AnswerOf<K extends CheckpointOperation> = Awaited<ReturnType<Operations[K]>>;
 
 export interface CheckpointRequest {
@@ -45,7 +66,10 @@ export interface CheckpointWorkerData {
   databasePath: string;
 }
 
-export async function performOperation(store: CheckpointStore, { operation, args }: Omit<CheckpointRequest, 'id'>): Promise<unknown> {
+export async function performOperation(
+  store: CheckpointStore,
+  { operation, args }: Omit<CheckpointRequest, 'id'>,
+): Promise<unknown> {
   const perform: (...values: never[]) => Promise<unknown> = CHECKPOINT_OPERATIONS[operation];
   return Reflect.apply(perform, undefined, [store, ...args]);
 }
@@ -54,12 +78,19 @@ function cutIfFound(record: TurnCheckpoint | null): TurnCheckpoint | null {
   return record && cutToChanges(record);
 }
 
-async function getActive(store: CheckpointStore, projectId: string, threadId: string, paths?: readonly string[]): Promise<TurnCheckpoint | null> {
+async function getActive(
+  store: CheckpointStore,
+  projectId: string,
+  threadId: string,
+  paths?: readonly string[],
+): Promise<TurnCheckpoint | null> {
   const record = await store.getActive(projectId, threadId);
   if (!record || !paths) return record;
-  const files = Object.fromEntries(paths.flatMap(path => {
-    const file = fileAt(record.before, path);
-    return file ? [[path, file]] : [];
-  }));
+  const files = Object.fromEntries(
+    paths.flatMap((path) => {
+      const file = fileAt(record.before, path);
+      return file ? [[path, file]] : [];
+    }),
+  );
   return { ...cutToChanges(record), before: { ...record.before, files } };
 }

@@ -31,7 +31,10 @@ interface Pass {
   isSpent?(): boolean;
 }
 
-async function runPass(store: CheckpointStore, { sql, params = [], listingFailed, rowFailed, repair, isSpent }: Pass): Promise<number> {
+async function runPass(
+  store: CheckpointStore,
+  { sql, params = [], listingFailed, rowFailed, repair, isSpent }: Pass,
+): Promise<number> {
   let rows: Row[];
   try {
     rows = await store.queryRows(sql, params, REPAIR_MAX_CHECKPOINTS, { lane: 'background' });
@@ -46,7 +49,8 @@ async function runPass(store: CheckpointStore, { sql, params = [], listingFailed
     if (typeof turnId !== 'string' || typeof projectId !== 'string' || typeof threadId !== 'string') continue;
     try {
       const record = await store.get(projectId, threadId, turnId);
-      const healed = record && record.status !== 'active' && record.status !== 'interrupted' ? await repair(record) : undefined;
+      const healed =
+        record && record.status !== 'active' && record.status !== 'interrupted' ? await repair(record) : undefined;
       if (!healed) continue;
       await store.save(healed);
       repaired += 1;
@@ -68,11 +72,15 @@ export function repairTruncatedLineStats(store: CheckpointStore): Promise<number
     isSpent: () => files >= REPAIR_MAX_FILES,
     async repair(record) {
       const { lineStats = {}, changes, projectId } = record;
-      const pending = changes.filter(({ path }) => Object.hasOwn(lineStats, path) && 'truncated' in (lineStats[path] ?? {}));
+      const pending = changes.filter(
+        ({ path }) => Object.hasOwn(lineStats, path) && 'truncated' in (lineStats[path] ?? {}),
+      );
       const { stats } = await calculateLineStats(store.tracker(projectId), pending);
       const counted = Object.entries(stats).filter(([, entry]) => !('truncated' in entry));
       files += counted.length;
-      return counted.length > 0 ? { ...record, lineStats: { ...lineStats, ...Object.fromEntries(counted) } } : undefined;
+      return counted.length > 0
+        ? { ...record, lineStats: { ...lineStats, ...Object.fromEntries(counted) } }
+        : undefined;
     },
   });
 }
@@ -88,7 +96,9 @@ export function repairMisattributedInternalCheckpoints(store: CheckpointStore): 
       const [message] = await store.queryRows<{ id: string; label: string | null }>(
         `SELECT id, substr(json_extract(parts, '$[0].text'), 1, ${LABEL_LENGTH}) AS label FROM agent_messages
          WHERE thread_id = ? AND role = 'user' AND visibility = 'conversation' AND created_at <= ? ORDER BY created_at DESC`,
-        [record.threadId, record.createdAt], 1, { lane: 'background' },
+        [record.threadId, record.createdAt],
+        1,
+        { lane: 'background' },
       );
       if (!message || message.id === record.sourceMessageId) return undefined;
       return { ...record, sourceMessageId: message.id, label: message.label?.trim() ? message.label : record.label };
@@ -111,19 +121,28 @@ export function repairEvidenceDroppedCheckpoints(store: CheckpointStore): Promis
     async repair(record) {
       const { before, after, threadId, projectId, status } = record;
       if (status !== 'completed' || !after) return undefined;
-      const root = before.projectRoot || await projectPathOf(store, projectId);
+      const root = before.projectRoot || (await projectPathOf(store, projectId));
       const difference = diffCheckpointFiles(before, after).filter(({ path }) => !isExcludedRelativePath(path));
       if (!root || difference.length === 0 || difference.length > EVIDENCE_REPAIR_MAX_PATHS) return undefined;
-      const evidence = evidenceOfChanges(root, await readTranscript(store, threadId, before.createdAt), new Set(difference.map(({ path }) => path)));
+      const evidence = evidenceOfChanges(
+        root,
+        await readTranscript(store, threadId, before.createdAt),
+        new Set(difference.map(({ path }) => path)),
+      );
       const changes = difference.filter(({ path }) => evidence.has(path));
       paths += changes.length;
-      return changes.length > 0 ? withChanges(store, record, changes, path => evidence.get(path) ?? []) : undefined;
+      return changes.length > 0 ? withChanges(store, record, changes, (path) => evidence.get(path) ?? []) : undefined;
     },
   });
 }
 
 async function projectPathOf(store: CheckpointStore, projectId: string): Promise<string | undefined> {
-  const [project] = await store.queryRows<{ path: string | null }>('SELECT path FROM projects WHERE id = ?', [projectId], 1, { lane: 'background' });
+  const [project] = await store.queryRows<{ path: string | null }>(
+    'SELECT path FROM projects WHERE id = ?',
+    [projectId],
+    1,
+    { lane: 'background' },
+  );
   return project?.path ?? undefined;
 }
 
@@ -132,17 +151,21 @@ export function dropExcludedPathChanges(store: CheckpointStore): Promise<number>
   return runPass(store, {
     sql: `SELECT DISTINCT turn_id, project_id, thread_id FROM turn_checkpoints, json_each(data, '$.changes') entry
       WHERE ${EXCLUDED_DIRECTORY_NAMES.map(() => "json_extract(entry.value, '$.path') LIKE ? OR json_extract(entry.value, '$.path') LIKE ?").join(' OR ')}`,
-    params: EXCLUDED_DIRECTORY_NAMES.flatMap(name => [`${name}/%`, `%/${name}/%`]),
+    params: EXCLUDED_DIRECTORY_NAMES.flatMap((name) => [`${name}/%`, `%/${name}/%`]),
     listingFailed: 'Excluded-path repair could not list candidates (non-fatal):',
     rowFailed: 'Excluded-path repair skipped a checkpoint (non-fatal):',
     async repair(record) {
       const changes = record.changes.filter(({ path }) => !isExcludedRelativePath(path));
       if (changes.length === record.changes.length) return undefined;
       const { changeSourceRefs = {}, toolSources = {} } = record;
-      return withChanges(store, record, changes, path => (Object.hasOwn(changeSourceRefs, path) ? changeSourceRefs[path] ?? [] : []).flatMap(({ toolPartId, ...reference }) => {
-        const source = Object.hasOwn(toolSources, toolPartId) ? toolSources[toolPartId] : undefined;
-        return source ? [{ ...source, ...reference }] : [];
-      }));
+      return withChanges(store, record, changes, (path) =>
+        (Object.hasOwn(changeSourceRefs, path) ? (changeSourceRefs[path] ?? []) : []).flatMap(
+          ({ toolPartId, ...reference }) => {
+            const source = Object.hasOwn(toolSources, toolPartId) ? toolSources[toolPartId] : undefined;
+            return source ? [{ ...source, ...reference }] : [];
+          },
+        ),
+      );
     },
   });
 }
@@ -165,11 +188,21 @@ export function dropUnprovenOverlappingChanges(store: CheckpointStore): Promise<
   });
 }
 
-async function withChanges(store: CheckpointStore, record: TurnCheckpoint, changes: CheckpointChange[], sourcesOf: (path: string) => readonly ToolSource[]): Promise<TurnCheckpoint> {
+async function withChanges(
+  store: CheckpointStore,
+  record: TurnCheckpoint,
+  changes: CheckpointChange[],
+  sourcesOf: (path: string) => readonly ToolSource[],
+): Promise<TurnCheckpoint> {
   const { stats: lineStats } = await calculateLineStats(store.tracker(record.projectId), changes);
   return withoutAbsent({
-    ...record, changes, lineStats, breakdown: breakdownOf(changes, lineStats),
-    toolSources: Object.fromEntries(changes.flatMap(({ path }) => sourcesOf(path)).map(source => [source.toolPartId, source])),
+    ...record,
+    changes,
+    lineStats,
+    breakdown: breakdownOf(changes, lineStats),
+    toolSources: Object.fromEntries(
+      changes.flatMap(({ path }) => sourcesOf(path)).map((source) => [source.toolPartId, source]),
+    ),
     changeSourceRefs: Object.fromEntries(changes.map(({ path }) => [path, sourcesOf(path).map(referenceTo)])),
   });
 }

@@ -1,5 +1,12 @@
 import { KeyedQueue } from '../../../lib/keyed-queue.ts';
-import type { Row, SqlValue, Statement, WorkerQueryResult, WorkerReadOptions, WorkerWriteResult } from '../../../lib/types/database.ts';
+import type {
+  Row,
+  SqlValue,
+  Statement,
+  WorkerQueryResult,
+  WorkerReadOptions,
+  WorkerWriteResult,
+} from '../../../lib/types/database.ts';
 import type { TurnCheckpoint } from '../../../lib/types/checkpoint.ts';
 import type { CheckpointSummariesResult } from '../../database/database-reads.ts';
 import { ChangeTrackingService } from '../../git/change-tracking-service.ts';
@@ -20,8 +27,17 @@ import { UserRestores } from './user-restores.ts';
 export interface CheckpointDatabase {
   get<T extends object = Row>(sql: string, ...params: SqlValue[]): T | undefined;
   all<T extends object = Row>(sql: string, ...params: SqlValue[]): T[];
-  queryViaWorker<T extends object = Row>(sql: string, params?: SqlValue[], maxRows?: number, options?: WorkerReadOptions): Promise<WorkerQueryResult<T>>;
-  queryCheckpointSummariesViaWorker(sql: string, params: SqlValue[], maxRows: number): Promise<CheckpointSummariesResult>;
+  queryViaWorker<T extends object = Row>(
+    sql: string,
+    params?: SqlValue[],
+    maxRows?: number,
+    options?: WorkerReadOptions,
+  ): Promise<WorkerQueryResult<T>>;
+  queryCheckpointSummariesViaWorker(
+    sql: string,
+    params: SqlValue[],
+    maxRows: number,
+  ): Promise<CheckpointSummariesResult>;
   executeViaWorker(sql: string, params?: SqlValue[]): Promise<WorkerWriteResult>;
   transactionViaWorker(statements: Statement[]): Promise<WorkerWriteResult>;
 }
@@ -60,7 +76,11 @@ export class CheckpointStore {
   tracker(projectId: string): ChangeTrackingService {
     const known = this.#trackers.get(projectId);
     if (known) return known;
-    const tracker = new ChangeTrackingService(this.blobs(projectId), { limits: PROJECT_LIMITS, pool: this.#pool, known: this.knownFiles.load(projectId) });
+    const tracker = new ChangeTrackingService(this.blobs(projectId), {
+      limits: PROJECT_LIMITS,
+      pool: this.#pool,
+      known: this.knownFiles.load(projectId),
+    });
     this.#trackers.set(projectId, tracker);
     return tracker;
   }
@@ -74,7 +94,12 @@ export class CheckpointStore {
     return this.#blobLocks.run(projectId, operation);
   }
 
-  async queryRows<T extends object = Row>(sql: string, params: SqlValue[], maxRows: number, { lane }: Pick<WorkerReadOptions, 'lane'> = {}): Promise<T[]> {
+  async queryRows<T extends object = Row>(
+    sql: string,
+    params: SqlValue[],
+    maxRows: number,
+    { lane }: Pick<WorkerReadOptions, 'lane'> = {},
+  ): Promise<T[]> {
     const result = await this.#database.queryViaWorker<T>(sql, params, maxRows, { lane: lane ?? 'interactive' });
     if (!result.ok) throw new Error(result.error ?? 'checkpoint read failed');
     return result.rows;
@@ -82,7 +107,10 @@ export class CheckpointStore {
 
   /** A read for maintenance, which rather fails than burdens the main thread; with `complete` also than answer a part. */
   async queryRowsStrict(sql: string, params: SqlValue[], maxRows: number, complete = false): Promise<Row[]> {
-    const result = await this.#database.queryViaWorker(sql, params, maxRows, { lane: 'background', allowPrimaryFallback: false });
+    const result = await this.#database.queryViaWorker(sql, params, maxRows, {
+      lane: 'background',
+      allowPrimaryFallback: false,
+    });
     if (!result.ok || (complete && result.truncated)) throw new Error(result.error ?? 'checkpoint read failed');
     return result.rows;
   }
@@ -98,7 +126,10 @@ export class CheckpointStore {
 
   async get(projectId: string, threadId: string, turnId: string): Promise<TurnCheckpoint | null> {
     const row = this.#database.get<{ data: string }>(
-      'SELECT data FROM turn_checkpoints WHERE turn_id = ? AND project_id = ? AND thread_id = ?', turnId, projectId, threadId,
+      'SELECT data FROM turn_checkpoints WHERE turn_id = ? AND project_id = ? AND thread_id = ?',
+      turnId,
+      projectId,
+      threadId,
     );
     return row ? this.#withOpeningFiles(parseCheckpoint(row.data)) : null;
   }
@@ -106,7 +137,8 @@ export class CheckpointStore {
   /** When they are lost, the record keeps saying that they are elsewhere. */
   #withOpeningFiles(record: TurnCheckpoint): TurnCheckpoint {
     const { filesKeptApart, ...before } = record.before;
-    const files = record.status === 'active' && filesKeptApart ? this.openings.read(record.projectId, record.id) : undefined;
+    const files =
+      record.status === 'active' && filesKeptApart ? this.openings.read(record.projectId, record.id) : undefined;
     return files ? { ...record, before: { ...before, files } } : record;
   }
 
@@ -117,9 +149,13 @@ export class CheckpointStore {
   }
 
   async list(projectId: string, threadId: string): Promise<TurnCheckpoint[]> {
-    return this.#database.all<{ data: string }>(
-      'SELECT data FROM turn_checkpoints WHERE project_id = ? AND thread_id = ? ORDER BY created_at DESC', projectId, threadId,
-    ).map(({ data }) => parseCheckpoint(data));
+    return this.#database
+      .all<{ data: string }>(
+        'SELECT data FROM turn_checkpoints WHERE project_id = ? AND thread_id = ? ORDER BY created_at DESC',
+        projectId,
+        threadId,
+      )
+      .map(({ data }) => parseCheckpoint(data));
   }
 
   save(record: TurnCheckpoint): Promise<void> {
@@ -135,9 +171,13 @@ export class CheckpointStore {
   async saveRunning(record: TurnCheckpoint): Promise<void> {
     const { projectId, threadId, id } = record;
     this.openings.write(projectId, id, record.before.files);
-    await this.#write([upsertOf(withoutOpeningFiles(record)), {
-      sql: 'INSERT OR REPLACE INTO active_turns (project_id, thread_id, turn_id, owner_pid) VALUES (?, ?, ?, ?)', params: [projectId, threadId, id, process.pid],
-    }]);
+    await this.#write([
+      upsertOf(withoutOpeningFiles(record)),
+      {
+        sql: 'INSERT OR REPLACE INTO active_turns (project_id, thread_id, turn_id, owner_pid) VALUES (?, ?, ?, ?)',
+        params: [projectId, threadId, id, process.pid],
+      },
+    ]);
     this.pulse.begin(id);
   }
 
@@ -161,11 +201,15 @@ export class CheckpointStore {
    * Makes and stores a record with a fresh snapshot. Another process may prune the project's blobs meanwhile, and with them
    * some that no stored record named yet: the files are captured once more then.
    */
-  async saveCaptured(projectId: string, capture: () => Promise<TurnCheckpoint>, save: (record: TurnCheckpoint) => Promise<void>): Promise<TurnCheckpoint> {
+  async saveCaptured(
+    projectId: string,
+    capture: () => Promise<TurnCheckpoint>,
+    save: (record: TurnCheckpoint) => Promise<void>,
+  ): Promise<TurnCheckpoint> {
     for (let attempt = 1; ; attempt += 1) {
       const record = await capture();
       await save(record);
-      if (attempt === MAX_CAPTURES || !await this.tracker(projectId).mayMissBlobs()) return record;
+      if (attempt === MAX_CAPTURES || !(await this.tracker(projectId).mayMissBlobs())) return record;
     }
   }
 
@@ -176,14 +220,22 @@ export class CheckpointStore {
 
   /** The turn in flight of a thread, and the process that runs it. */
   ledgerRow(projectId: string, threadId: string): LedgerRow | undefined {
-    return this.#database.get<LedgerRow & Row>('SELECT turn_id, owner_pid FROM active_turns WHERE project_id = ? AND thread_id = ?', projectId, threadId);
+    return this.#database.get<LedgerRow & Row>(
+      'SELECT turn_id, owner_pid FROM active_turns WHERE project_id = ? AND thread_id = ?',
+      projectId,
+      threadId,
+    );
   }
 
   /** When the process that ran a turn was last seen alive; nothing for a turn of this process. */
   async lastSeenRunning({ projectId, threadId, id }: TurnCheckpoint): Promise<number | undefined> {
     const owner = usablePid(this.ledgerRow(projectId, threadId)?.owner_pid);
     if (this.pulse.owns(id) || owner === null) return undefined;
-    const [row] = await this.queryRows<{ value: string }>('SELECT value FROM maintenance_meta WHERE key = ?', [TurnPulse.keyOf(owner)], 1);
+    const [row] = await this.queryRows<{ value: string }>(
+      'SELECT value FROM maintenance_meta WHERE key = ?',
+      [TurnPulse.keyOf(owner)],
+      1,
+    );
     return row && Number(row.value);
   }
 
@@ -200,7 +252,9 @@ export class CheckpointStore {
     assertId(threadId);
     const row = this.#database.get<{ data: string }>(
       `SELECT data FROM turn_checkpoints WHERE project_id = ? AND thread_id = ? AND json_extract(data, '$.status') <> 'active'
-       ORDER BY created_at DESC LIMIT 1`, projectId, threadId,
+       ORDER BY created_at DESC LIMIT 1`,
+      projectId,
+      threadId,
     );
     return row ? parseCheckpoint(row.data) : null;
   }
@@ -212,8 +266,12 @@ export class CheckpointStore {
   }
 
   async activeTurnThreadIds(projectId: string): Promise<ReadonlySet<string>> {
-    const rows = await this.queryRows<{ thread_id: string }>('SELECT thread_id FROM active_turns WHERE project_id = ?', [projectId], 0);
-    return new Set(rows.map(row => row.thread_id));
+    const rows = await this.queryRows<{ thread_id: string }>(
+      'SELECT thread_id FROM active_turns WHERE project_id = ?',
+      [projectId],
+      0,
+    );
+    return new Set(rows.map((row) => row.thread_id));
   }
 }
 
@@ -227,7 +285,10 @@ function upsertOf(record: TurnCheckpoint): Statement {
 
 /** Only of this turn: the thread may run a newer one by now. */
 function releaseOf({ projectId, threadId, id }: TurnCheckpoint): Statement {
-  return { sql: 'DELETE FROM active_turns WHERE project_id = ? AND thread_id = ? AND turn_id = ?', params: [projectId, threadId, id] };
+  return {
+    sql: 'DELETE FROM active_turns WHERE project_id = ? AND thread_id = ? AND turn_id = ?',
+    params: [projectId, threadId, id],
+  };
 }
 
 /** Rows of early versions name no owner. */

@@ -1,6 +1,12 @@
 import type { Row } from '../../../lib/types/database.ts';
 import type {
-  CheckpointChange, CheckpointChangeSummary, CheckpointFile, CheckpointSnapshot, ToolSource, TurnCheckpoint, TurnCheckpointSummary,
+  CheckpointChange,
+  CheckpointChangeSummary,
+  CheckpointFile,
+  CheckpointSnapshot,
+  ToolSource,
+  TurnCheckpoint,
+  TurnCheckpointSummary,
 } from '../../../lib/types/checkpoint.ts';
 
 // The database worker loads this module too: it reads records in memory and touches neither the disk nor the database.
@@ -37,13 +43,16 @@ export function diffCheckpointFiles(before: CheckpointSnapshot, after: Checkpoin
   }
   for (const path in after.files) {
     const file = fileAt(after, path);
-    if (file && !fileAt(before, path) && !existed(path)) changes.push({ path, kind: tooLargeBefore.has(path) ? 'modified' : 'created', after: file });
+    if (file && !fileAt(before, path) && !existed(path))
+      changes.push({ path, kind: tooLargeBefore.has(path) ? 'modified' : 'created', after: file });
   }
   return changes.toSorted((left, right) => comparePaths(left.path, right.path));
 }
 
 /** Tells of a path whether it may have existed although the snapshot says nothing of it. */
-export function uncoveredTest({ uncoveredPaths = [] }: Pick<CheckpointSnapshot, 'uncoveredPaths'>): (path: string) => boolean {
+export function uncoveredTest({
+  uncoveredPaths = [],
+}: Pick<CheckpointSnapshot, 'uncoveredPaths'>): (path: string) => boolean {
   const uncovered = new Set(uncoveredPaths);
   if (uncovered.size === 0) return () => false;
   return (path) => {
@@ -56,7 +65,10 @@ export function uncoveredTest({ uncoveredPaths = [] }: Pick<CheckpointSnapshot, 
 }
 
 /** A file of a snapshot. Paths such as `constructor` are names like any other. */
-export function fileAt(snapshot: Pick<CheckpointSnapshot, 'files'> | undefined, path: string): CheckpointFile | undefined {
+export function fileAt(
+  snapshot: Pick<CheckpointSnapshot, 'files'> | undefined,
+  path: string,
+): CheckpointFile | undefined {
   return snapshot && Object.hasOwn(snapshot.files, path) ? snapshot.files[path] : undefined;
 }
 
@@ -84,13 +96,17 @@ export function parseCheckpoint(data: string): TurnCheckpoint {
 }
 
 export function toTurnCheckpointSummary(record: TurnCheckpoint): TurnCheckpointSummary {
-  const { sourceMessageId, breakdown, stopReason, completedAt, rolledBackAt, rolledBackPaths, failure, before, after } = record;
+  const { sourceMessageId, breakdown, stopReason, completedAt, rolledBackAt, rolledBackPaths, failure, before, after } =
+    record;
   const skippedFiles = after?.skippedFiles;
   return {
-    id: record.id, projectId: record.projectId, threadId: record.threadId,
+    id: record.id,
+    projectId: record.projectId,
+    threadId: record.threadId,
     ...(sourceMessageId !== undefined && { sourceMessageId }),
     ...(breakdown && { breakdown }),
-    label: record.label, status: record.status,
+    label: record.label,
+    status: record.status,
     changes: record.changes.map((change) => summarizeChange(record, change)),
     ...(stopReason && { stopReason }),
     createdAt: record.createdAt,
@@ -103,7 +119,10 @@ export function toTurnCheckpointSummary(record: TurnCheckpoint): TurnCheckpointS
   };
 }
 
-function summarizeChange(record: TurnCheckpoint, { path, kind, before, after }: CheckpointChange): CheckpointChangeSummary {
+function summarizeChange(
+  record: TurnCheckpoint,
+  { path, kind, before, after }: CheckpointChange,
+): CheckpointChangeSummary {
   const sources = sourcesOfPath(record, path);
   const stats = ownValue(record.lineStats, path);
   return {
@@ -115,12 +134,18 @@ function summarizeChange(record: TurnCheckpoint, { path, kind, before, after }: 
     binary: after?.binary ?? before?.binary ?? false,
     ...(before && { beforeSize: before.size }),
     ...(after && { afterSize: after.size }),
-    ...(stats && ('truncated' in stats ? { lineCountsTruncated: true as const } : { additions: stats.additions, deletions: stats.deletions })),
+    ...(stats &&
+      ('truncated' in stats
+        ? { lineCountsTruncated: true as const }
+        : { additions: stats.additions, deletions: stats.deletions })),
   };
 }
 
 /** The tool calls that prove a change; absent when the record was made without them. */
-export function sourcesOfPath({ changeSourceRefs, toolSources }: TurnCheckpoint, path: string): ToolSource[] | undefined {
+export function sourcesOfPath(
+  { changeSourceRefs, toolSources }: TurnCheckpoint,
+  path: string,
+): ToolSource[] | undefined {
   return ownValue(changeSourceRefs, path)?.flatMap(({ toolPartId, verification, window }) => {
     const source = ownValue(toolSources, toolPartId);
     if (!source) return [];
@@ -167,7 +192,8 @@ export function foldRetriedAttempts(summaries: TurnCheckpointSummary[]): TurnChe
   }
   for (const attempt of summaries) {
     const { sourceMessageId, status, completedAt } = attempt;
-    if (sourceMessageId === undefined || completedAt === undefined || (status !== 'failed' && status !== 'interrupted')) continue;
+    if (sourceMessageId === undefined || completedAt === undefined || (status !== 'failed' && status !== 'interrupted'))
+      continue;
     const owner = owners.get(sourceMessageId);
     if (!owner || owner.createdAt < completedAt) continue;
     const listed = new Set(owner.changes.map(({ path }) => path));

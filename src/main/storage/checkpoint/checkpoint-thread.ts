@@ -17,8 +17,11 @@ export class CheckpointThread {
   }
 
   run(request: Omit<CheckpointRequest, 'id'>): Promise<unknown> {
-    const worker = this.#worker ??= this.#start();
-    const answer = { ...Promise.withResolvers<unknown>(), isUpkeep: request.operation === 'maintainOnLaunch' || request.operation === 'pruneUnusedBlobs' };
+    const worker = (this.#worker ??= this.#start());
+    const answer = {
+      ...Promise.withResolvers<unknown>(),
+      isUpkeep: request.operation === 'maintainOnLaunch' || request.operation === 'pruneUnusedBlobs',
+    };
     this.#lastId += 1;
     this.#waiting.set(this.#lastId, answer);
     // The process must not end before a turn is written.
@@ -30,7 +33,12 @@ export class CheckpointThread {
   /** Waits for what is still being done, save for upkeep: the next start goes on with it. */
   async dispose(): Promise<void> {
     if (!this.#worker) return;
-    await Promise.allSettled(this.#waiting.values().filter(({ isUpkeep }) => !isUpkeep).map(({ promise }) => promise));
+    await Promise.allSettled(
+      this.#waiting
+        .values()
+        .filter(({ isUpkeep }) => !isUpkeep)
+        .map(({ promise }) => promise),
+    );
     await this.run({ operation: 'flush', args: [] }).catch(() => undefined);
     const worker = this.#worker;
     this.#worker = undefined;
@@ -39,7 +47,10 @@ export class CheckpointThread {
 
   #start(): Worker {
     const workerData: CheckpointWorkerData = { databasePath: this.#databasePath };
-    const worker = new Worker(entryUrl('./storage/checkpoint/checkpoint-worker.ts'), { workerData, name: 'checkpoints' });
+    const worker = new Worker(entryUrl('./storage/checkpoint/checkpoint-worker.ts'), {
+      workerData,
+      name: 'checkpoints',
+    });
     worker.on('message', (message: CheckpointMessage) => this.#receive(message));
     worker.on('error', (error: unknown) => this.#fail(worker, error));
     worker.unref();

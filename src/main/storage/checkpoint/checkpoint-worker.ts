@@ -15,23 +15,32 @@ let running = 0;
 let closeTimer: NodeJS.Timeout | undefined;
 
 const post = (message: CheckpointMessage) => parentPort?.postMessage(message);
-const write = (log: 'dev' | 'info' | 'error') => (...args: unknown[]) => post({ log, args: args.map(arg => (arg instanceof Error ? errorText(arg) : arg)) });
+const write =
+  (log: 'dev' | 'info' | 'error') =>
+  (...args: unknown[]) =>
+    post({ log, args: args.map((arg) => (arg instanceof Error ? errorText(arg) : arg)) });
 const log: Log = { dev: write('dev'), info: write('info'), error: write('error') };
 
 /** Open only while there is work: a backup can be restored only into a file that nobody uses. */
-const connection = () => executorOver(handle ??= openDatabaseFile(databasePath));
-const store = new CheckpointStore(new CheckpointConnection({
-  run: (...statement) => connection().run(...statement),
-  get: (...statement) => connection().get(...statement),
-  all: (...statement) => connection().all(...statement),
-  transaction: callback => connection().transaction(callback),
-}), log);
+const connection = () => executorOver((handle ??= openDatabaseFile(databasePath)));
+const store = new CheckpointStore(
+  new CheckpointConnection({
+    run: (...statement) => connection().run(...statement),
+    get: (...statement) => connection().get(...statement),
+    all: (...statement) => connection().all(...statement),
+    transaction: (callback) => connection().transaction(callback),
+  }),
+  log,
+);
 
 parentPort?.on('message', ({ id, ...request }: CheckpointRequest) => {
   running += 1;
   clearTimeout(closeTimer);
   performOperation(store, request)
-    .then(value => post({ id, value }), (error: unknown) => post({ id, error: errorText(error) }))
+    .then(
+      (value) => post({ id, value }),
+      (error: unknown) => post({ id, error: errorText(error) }),
+    )
     .catch((error: unknown) => post({ id, error: errorText(error) }))
     .finally(() => {
       running -= 1;

@@ -11,12 +11,20 @@ export interface DiffWindow {
 }
 
 /** At most `windowBytes` of both sides, around what differs between them. */
-export function decodeDiffWindow(before: Uint8Array | undefined, after: Uint8Array | undefined, windowBytes: number, contextBytes: number): DiffWindow {
+export function decodeDiffWindow(
+  before: Uint8Array | undefined,
+  after: Uint8Array | undefined,
+  windowBytes: number,
+  contextBytes: number,
+): DiffWindow {
   if (!before || !after) {
     const side = before ?? after;
     if (!side) return { truncated: false };
     const text = decode(side.subarray(0, windowBytes));
-    return { ...(before ? { before: text, beforeStartLine: 1 } : { after: text, afterStartLine: 1 }), truncated: side.length > windowBytes };
+    return {
+      ...(before ? { before: text, beforeStartLine: 1 } : { after: text, afterStartLine: 1 }),
+      truncated: side.length > windowBytes,
+    };
   }
   const shorter = Math.min(before.length, after.length);
   const longer = Math.max(before.length, after.length);
@@ -27,16 +35,24 @@ export function decodeDiffWindow(before: Uint8Array | undefined, after: Uint8Arr
   const changeEnd = longer - tail;
 
   const fits = changeEnd - changeStart + 2 * contextBytes <= windowBytes;
-  let start = Math.max(0, fits ? changeStart - contextBytes : changeStart + Math.floor((changeEnd - changeStart) / 2) - Math.floor(windowBytes / 2));
+  let start = Math.max(
+    0,
+    fits
+      ? changeStart - contextBytes
+      : changeStart + Math.floor((changeEnd - changeStart) / 2) - Math.floor(windowBytes / 2),
+  );
   const lineStart = startOfLine(before, start);
   if (lineStart + windowBytes >= changeEnd) start = lineStart;
   const end = Math.min(start + windowBytes, longer);
-  const [earlier, later] = [before, after].map(side => {
+  const [earlier, later] = [before, after].map((side) => {
     const from = startOfLine(side, start);
     return { text: decode(side.subarray(from, end)), line: lineAt(side, from) };
   });
   return {
-    before: earlier?.text ?? '', after: later?.text ?? '', beforeStartLine: earlier?.line ?? 1, afterStartLine: later?.line ?? 1,
+    before: earlier?.text ?? '',
+    after: later?.text ?? '',
+    beforeStartLine: earlier?.line ?? 1,
+    afterStartLine: later?.line ?? 1,
     truncated: start > 0 || longer > end,
   };
 }
@@ -49,7 +65,8 @@ function startOfLine(content: Uint8Array, position: number): number {
 
 function lineAt(content: Uint8Array, position: number): number {
   let line = 1;
-  for (let at = content.indexOf(LINE_FEED); at !== -1 && at < position; at = content.indexOf(LINE_FEED, at + 1)) line += 1;
+  for (let at = content.indexOf(LINE_FEED); at !== -1 && at < position; at = content.indexOf(LINE_FEED, at + 1))
+    line += 1;
   return line;
 }
 

@@ -18,11 +18,25 @@ export class KnownFilesCache {
       const stored: unknown = deserialize(readFileSync(pathOf(projectId)));
       if (!isRecord(stored)) return undefined;
       const { root, revision, paths, contents, statuses } = stored;
-      if (typeof root !== 'string' || typeof revision !== 'string' || typeof paths !== 'string' || typeof contents !== 'string' || !(statuses instanceof Float64Array)) return undefined;
+      if (
+        typeof root !== 'string' ||
+        typeof revision !== 'string' ||
+        typeof paths !== 'string' ||
+        typeof contents !== 'string' ||
+        !(statuses instanceof Float64Array)
+      )
+        return undefined;
       const names = paths.split('\0');
-      const known = contents.split('\0').map((content, index) => (
-        content === '' ? undefined : { path: names[index] ?? '', hash: content.slice(0, 64), size: Number(content.slice(65)), binary: content[64] === '*' }
-      ));
+      const known = contents.split('\0').map((content, index) =>
+        content === ''
+          ? undefined
+          : {
+              path: names[index] ?? '',
+              hash: content.slice(0, 64),
+              size: Number(content.slice(65)),
+              binary: content[64] === '*',
+            },
+      );
       return { root, revision, paths: names, statuses, known };
     } catch {
       return undefined;
@@ -56,8 +70,12 @@ function write(path: string, { root, revision, paths, statuses, known }: KnownFi
   const temporary = `${path}.${process.pid}.tmp`;
   // Never makes the folder: the project may have been deleted meanwhile.
   try {
-    const contents = known.map(file => (file ? `${file.hash}${file.binary ? '*' : ' '}${file.size}` : '')).join('\0');
-    writeFileSync(temporary, serialize({ root, revision, paths: paths.join('\0'), contents, statuses: Float64Array.from(statuses) }), { mode: 0o600 });
+    const contents = known.map((file) => (file ? `${file.hash}${file.binary ? '*' : ' '}${file.size}` : '')).join('\0');
+    writeFileSync(
+      temporary,
+      serialize({ root, revision, paths: paths.join('\0'), contents, statuses: Float64Array.from(statuses) }),
+      { mode: 0o600 },
+    );
     renameSync(temporary, path);
   } catch {
     // Without it the next start reads the files again.

@@ -21,7 +21,9 @@ export async function maintainOnLaunch(store: CheckpointStore): Promise<number> 
 async function runOneTimeRepairs(store: CheckpointStore): Promise<void> {
   for (const { key, run } of CHECKPOINT_REPAIRS) {
     try {
-      const [marker] = await store.queryRows<{ value: string }>('SELECT value FROM settings WHERE key = ?', [key], 1, { lane: 'background' });
+      const [marker] = await store.queryRows<{ value: string }>('SELECT value FROM settings WHERE key = ?', [key], 1, {
+        lane: 'background',
+      });
       if (marker?.value === 'done') continue;
       const repaired = await run(store);
       if (repaired > 0) store.log.info('Repaired turn checkpoints', { repair: key, repaired });
@@ -34,7 +36,10 @@ async function runOneTimeRepairs(store: CheckpointStore): Promise<void> {
 
 async function markDone(store: CheckpointStore, key: string): Promise<void> {
   try {
-    await store.writeRow("INSERT INTO settings (key, value) VALUES (?, 'done') ON CONFLICT(key) DO UPDATE SET value = excluded.value", [key]);
+    await store.writeRow(
+      "INSERT INTO settings (key, value) VALUES (?, 'done') ON CONFLICT(key) DO UPDATE SET value = excluded.value",
+      [key],
+    );
   } catch (error) {
     store.log.error('Checkpoint repair marker could not be saved', error);
   }

@@ -22,7 +22,10 @@ export interface LineStatsResult {
   unavailablePaths: string[];
 }
 
-export async function calculateLineStats(blobs: BlobReader, changes: readonly CheckpointChange[]): Promise<LineStatsResult> {
+export async function calculateLineStats(
+  blobs: BlobReader,
+  changes: readonly CheckpointChange[],
+): Promise<LineStatsResult> {
   const entries: [path: string, stats: FileLineStats][] = [];
   const unavailablePaths: string[] = [];
   for (const { path, before, after } of changes) {
@@ -96,6 +99,8 @@ export function captureWarning(paths: Iterable<string>): string | undefined {
   const names = [...new Set(paths)].toSorted(comparePaths);
   if (names.length === 0) return undefined;
   const rest = names.length - MAX_NAMED_PATHS;
-  return `File paths were recorded, but checkpoint content is unavailable for ${names.length} ${names.length === 1 ? 'file' : 'files'}; `
-    + `diffs, line counts, and undo may be incomplete: ${names.slice(0, MAX_NAMED_PATHS).join(', ')}${rest > 0 ? ` (+${rest} more)` : ''}.`;
+  return (
+    `File paths were recorded, but checkpoint content is unavailable for ${names.length} ${names.length === 1 ? 'file' : 'files'}; ` +
+    `diffs, line counts, and undo may be incomplete: ${names.slice(0, MAX_NAMED_PATHS).join(', ')}${rest > 0 ? ` (+${rest} more)` : ''}.`
+  );
 }

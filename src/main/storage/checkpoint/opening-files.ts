@@ -1,4 +1,14 @@
-import { existsSync, linkSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  linkSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import type { CheckpointFile } from '../../../lib/types/checkpoint.ts';
 import { getProjectPath, isMissing } from '../config-files.ts';
@@ -67,7 +77,10 @@ export class OpeningFiles {
   list(projectId: string): { turnId: string; writtenAt: number }[] {
     const folder = folderOf(projectId);
     try {
-      return readdirSync(folder).map(turnId => ({ turnId, writtenAt: statSync(join(folder, turnId), { throwIfNoEntry: false })?.mtimeMs ?? 0 }));
+      return readdirSync(folder).map((turnId) => ({
+        turnId,
+        writtenAt: statSync(join(folder, turnId), { throwIfNoEntry: false })?.mtimeMs ?? 0,
+      }));
     } catch (error) {
       if (isMissing(error)) return [];
       throw error;
@@ -108,7 +121,8 @@ function decode(text: string): Files {
   for (const line of text.split('\0')) {
     const end = line.indexOf(' ', 65);
     const path = line.slice(end + 1);
-    if (line !== '') files[path] = { path, hash: line.slice(0, 64), size: Number(line.slice(65, end)), binary: line[64] === '*' };
+    if (line !== '')
+      files[path] = { path, hash: line.slice(0, 64), size: Number(line.slice(65, end)), binary: line[64] === '*' };
   }
   return files;
 }

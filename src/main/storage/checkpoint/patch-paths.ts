@@ -6,6 +6,6 @@ const HEADERS = [
 
 /** The files a patch names in its headers, in the agents' own form or that of `diff`. */
 export function patchPaths(text: string): string[] {
-  const paths = HEADERS.flatMap(header => [...text.matchAll(header)].map(([, path = '']) => path.trim()));
-  return [...new Set(paths)].filter(path => path !== '' && path !== '/dev/null');
+  const paths = HEADERS.flatMap((header) => [...text.matchAll(header)].map(([, path = '']) => path.trim()));
+  return [...new Set(paths)].filter((path) => path !== '' && path !== '/dev/null');
 }

@@ -22,14 +22,24 @@ export interface SentScan {
 /** More changes than this are forgotten, the oldest first. */
 const MAX_KEPT_CHANGES = 500_000;
 
-export async function scanProject(store: CheckpointStore, projectId: string, projectPath: string, options?: { reuseRecent?: boolean }): Promise<ScanDelta> {
+export async function scanProject(
+  store: CheckpointStore,
+  projectId: string,
+  projectPath: string,
+  options?: { reuseRecent?: boolean },
+): Promise<ScanDelta> {
   assertId(projectId);
   const scan = await store.tracker(projectId).scan(projectPath, options);
   const last = store.sentScans.get(projectPath);
   if (last?.scan === scan) return last.delta;
   const { projectRoot, capturedAt } = scan;
   // Versions also tell the scans of this thread from those of one that failed.
-  const delta = { version: last ? last.delta.version + 1 : capturedAt * 1000, projectRoot, capturedAt, changes: last ? changesBetween(last.scan, scan) : [] };
+  const delta = {
+    version: last ? last.delta.version + 1 : capturedAt * 1000,
+    projectRoot,
+    capturedAt,
+    changes: last ? changesBetween(last.scan, scan) : [],
+  };
   store.sentScans.set(projectPath, { scan, delta });
   return delta;
 }
@@ -65,20 +75,29 @@ export class ScanHistory {
   add(delta: ScanDelta): ProjectFingerprint {
     const { projectRoot, capturedAt, version, changes } = delta;
     const deltas = this.#deltas.get(projectRoot) ?? [];
-    if (!deltas.some(known => known.version === version)) deltas.push(delta);
+    if (!deltas.some((known) => known.version === version)) deltas.push(delta);
     deltas.sort((left, right) => left.version - right.version);
-    for (let kept = deltas.reduce((sum, known) => sum + known.changes.length, 0); kept > MAX_KEPT_CHANGES && deltas.length > 1;) kept -= deltas.shift()?.changes.length ?? 0;
+    for (
+      let kept = deltas.reduce((sum, known) => sum + known.changes.length, 0);
+      kept > MAX_KEPT_CHANGES && deltas.length > 1;
+    )
+      kept -= deltas.shift()?.changes.length ?? 0;
     this.#deltas.set(projectRoot, deltas);
     return { projectRoot, capturedAt, version, files: new Map(changes.map(([path, , stamp]) => [path, stamp ?? ''])) };
   }
 
   diff(before: ProjectFingerprint, after: ProjectFingerprint): string[] {
-    if (before.projectRoot !== after.projectRoot) throw new CheckpointSafetyError('Cannot compare fingerprints from different project roots');
+    if (before.projectRoot !== after.projectRoot)
+      throw new CheckpointSafetyError('Cannot compare fingerprints from different project roots');
     const deltas = this.#deltas.get(after.projectRoot) ?? [];
     const start = deltas.findIndex(({ version }) => version === before.version);
     const end = deltas.findIndex(({ version }) => version === after.version);
     const between = deltas.slice(start + 1, end + 1);
-    if (start === -1 || end < start || between.some(({ version }, index) => version !== (before.version ?? 0) + index + 1)) {
+    if (
+      start === -1 ||
+      end < start ||
+      between.some(({ version }, index) => version !== (before.version ?? 0) + index + 1)
+    ) {
       throw new Error('The earlier state of the project is not known any more');
     }
     const first = new Map<string, string | undefined>();
@@ -87,6 +106,9 @@ export class ScanHistory {
       if (!first.has(path)) first.set(path, earlier);
       last.set(path, later);
     }
-    return [...last].filter(([path, stamp]) => first.get(path) !== stamp).map(([path]) => path).toSorted(comparePaths);
+    return [...last]
+      .filter(([path, stamp]) => first.get(path) !== stamp)
+      .map(([path]) => path)
+      .toSorted(comparePaths);
   }
 }

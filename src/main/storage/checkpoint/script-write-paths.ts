@@ -11,10 +11,14 @@ const WRITING_CALLS = [
   String.raw`(?<![\w$])open\(\s*(${STATIC})${WRITING_MODE}`,
   String.raw`(?<![\w$])open\(\s*(${STATIC})\s*\)\.(?:write|writelines|truncate)\(`,
   String.raw`(?<![\w$])Path\(\s*(${STATIC})\s*\)\.${PATH_WRITERS}\(`,
-].map(source => new RegExp(source, 'g'));
-const ASSIGNMENT = new RegExp(String.raw`(?:^|[\n;])[ \t]*(?:(?:const|let|var)[ \t]+)?([A-Za-z_$][\w$]*)[ \t]*=[ \t]*(${STATIC})[ \t]*(?=[;\n]|$)`, 'g');
+].map((source) => new RegExp(source, 'g'));
+const ASSIGNMENT = new RegExp(
+  String.raw`(?:^|[\n;])[ \t]*(?:(?:const|let|var)[ \t]+)?([A-Za-z_$][\w$]*)[ \t]*=[ \t]*(${STATIC})[ \t]*(?=[;\n]|$)`,
+  'g',
+);
 const PATH_USE = new RegExp(
-  String.raw`(?:^|[\n;])[ \t]*(?<name>[A-Za-z_]\w*)[ \t]*=[ \t]*(?:pathlib\.)?Path\(\s*(?<path>${STATIC})\s*\)[ \t]*(?=[;\n]|$)|(?<![\w$.])(?<used>[A-Za-z_]\w*)\.${PATH_WRITERS}\(`, 'g',
+  String.raw`(?:^|[\n;])[ \t]*(?<name>[A-Za-z_]\w*)[ \t]*=[ \t]*(?:pathlib\.)?Path\(\s*(?<path>${STATIC})\s*\)[ \t]*(?=[;\n]|$)|(?<![\w$.])(?<used>[A-Za-z_]\w*)\.${PATH_WRITERS}\(`,
+  'g',
 );
 const FUNCTION = /^def[ \t]+([A-Za-z_]\w*)\(\s*([A-Za-z_]\w*)[^\n]*\n((?:[ \t][^\n]*(?:\n|$))*)/gm;
 
@@ -23,9 +27,16 @@ export function scriptWritePaths(code: string): string[] {
   const isCode = codePositions(code);
   const variables = staticVariables(code, isCode);
   const valueOf = (expression: string) => staticStringValue(expression) ?? variables.get(expression);
-  const calls = (pattern: RegExp) => [...code.matchAll(pattern)].filter(({ index }) => isCode[index] === 1).map(([, path = '']) => valueOf(path));
-  const helpers = pathWritingHelpers(code).map(name => new RegExp(String.raw`(?<![\w$.]|def )${name}\(\s*(${STATIC})\s*[,)]`, 'g'));
-  return [...WRITING_CALLS.flatMap(calls), ...helpers.flatMap(calls), ...pathObjectWrites(code, isCode, valueOf)].filter(path => path !== undefined);
+  const calls = (pattern: RegExp) =>
+    [...code.matchAll(pattern)].filter(({ index }) => isCode[index] === 1).map(([, path = '']) => valueOf(path));
+  const helpers = pathWritingHelpers(code).map(
+    (name) => new RegExp(String.raw`(?<![\w$.]|def )${name}\(\s*(${STATIC})\s*[,)]`, 'g'),
+  );
+  return [
+    ...WRITING_CALLS.flatMap(calls),
+    ...helpers.flatMap(calls),
+    ...pathObjectWrites(code, isCode, valueOf),
+  ].filter((path) => path !== undefined);
 }
 
 /** Agents like to write one function that rewrites a file, and to call it for each. */
@@ -38,7 +49,11 @@ function pathWritingHelpers(code: string): string[] {
   });
 }
 
-function pathObjectWrites(code: string, isCode: Uint8Array, valueOf: (expression: string) => string | undefined): string[] {
+function pathObjectWrites(
+  code: string,
+  isCode: Uint8Array,
+  valueOf: (expression: string) => string | undefined,
+): string[] {
   const objects = new Map<string, string | undefined>();
   const written: string[] = [];
   for (const { index, 0: match, groups = {} } of code.matchAll(PATH_USE)) {
@@ -67,7 +82,8 @@ function staticStringValue(expression: string): string | undefined {
 /** Marks the characters that are neither in a comment nor in a text. */
 function codePositions(code: string): Uint8Array {
   const isCode = new Uint8Array(code.length).fill(1);
-  const spans = /(?<![^\s;(])#[^\n]*|(?<!:)\/\/[^\n]*|\/\*[\s\S]*?(?:\*\/|$)|("""|''')(?:\\[\s\S]|(?!\1)[\s\S])*(?:\1|$)|(["'`])(?:\\[\s\S]|(?!\2)[^\\])*(?:\2|$)/g;
+  const spans =
+    /(?<![^\s;(])#[^\n]*|(?<!:)\/\/[^\n]*|\/\*[\s\S]*?(?:\*\/|$)|("""|''')(?:\\[\s\S]|(?!\1)[\s\S])*(?:\1|$)|(["'`])(?:\\[\s\S]|(?!\2)[^\\])*(?:\2|$)/g;
   for (const { index, 0: span } of code.matchAll(spans)) isCode.fill(0, index, index + span.length);
   return isCode;
 }

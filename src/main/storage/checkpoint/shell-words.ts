@@ -48,11 +48,11 @@ export function shellWords(command: string): ShellWord[] {
       const next = command.charAt(at + 1);
       if (next !== '\n') word = (word ?? '') + mask(next);
       at += 2;
-    } else if (character === '\'' || character === '"') {
+    } else if (character === "'" || character === '"') {
       const end = closingQuote(command, at);
       if (end === -1) return [];
       const text = command.slice(at + 1, end);
-      word = (word ?? '') + (character === '\'' ? mask(text) : maskDoubleQuoted(text));
+      word = (word ?? '') + (character === "'" ? mask(text) : maskDoubleQuoted(text));
       at = end + 1;
     } else if (command.startsWith('$(', at)) {
       const end = substitutionEnd(command, at + 1);
@@ -85,23 +85,26 @@ export function plainText(word: string): string;
 export function plainText(word: string, expanded: true): string | undefined;
 export function plainText(word: string, expanded = false): string | undefined {
   if (expanded && word.search(EXPANDING) !== -1) return undefined;
-  return word.replace(/[\ue000-\ue07f]/g, sign => String.fromCharCode(sign.charCodeAt(0) - MASK));
+  return word.replace(/[\ue000-\ue07f]/g, (sign) => String.fromCharCode(sign.charCodeAt(0) - MASK));
 }
 
 function mask(text: string): string {
-  return text.replace(EXPANDING, sign => String.fromCharCode(sign.charCodeAt(0) + MASK));
+  return text.replace(EXPANDING, (sign) => String.fromCharCode(sign.charCodeAt(0) + MASK));
 }
 
 function maskDoubleQuoted(text: string): string {
-  return text.replace(/\$\{\w+\}|\\([\\"$`\n])|([*?[\]{}~])/g, (match, escaped: string | undefined, sign: string | undefined) => {
-    if (match.startsWith('$')) return match;
-    return escaped === '\n' ? '' : mask(escaped ?? sign ?? '');
-  });
+  return text.replace(
+    /\$\{\w+\}|\\([\\"$`\n])|([*?[\]{}~])/g,
+    (match, escaped: string | undefined, sign: string | undefined) => {
+      if (match.startsWith('$')) return match;
+      return escaped === '\n' ? '' : mask(escaped ?? sign ?? '');
+    },
+  );
 }
 
 function closingQuote(command: string, start: number): number {
   const quote = command.charAt(start);
-  if (quote === '\'') return command.indexOf(quote, start + 1);
+  if (quote === "'") return command.indexOf(quote, start + 1);
   for (let at = start + 1; at < command.length; at += 1) {
     if (command.charAt(at) === '\\') at += 1;
     else if (command.charAt(at) === quote) return at;
@@ -114,7 +117,7 @@ function substitutionEnd(command: string, start: number): number {
   for (let at = start; at < command.length; at += 1) {
     const character = command.charAt(at);
     if (character === '\\') at += 1;
-    else if (character === '\'' || character === '"') {
+    else if (character === "'" || character === '"') {
       const end = closingQuote(command, at);
       if (end === -1) return command.length;
       at = end;

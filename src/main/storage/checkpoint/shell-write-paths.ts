@@ -11,7 +11,23 @@ const SHELLS = /^(?:ba|z|da)?sh$/;
 const SCRIPT_HOSTS = /^(?:python[\d.]*|node|bun|deno)$/;
 const INLINE_CODE = /^(?:-c|-e|--eval|-p|--print)$/;
 /** What may stand in front of a command. */
-const LEADING = new Set(['then', 'do', 'else', 'if', 'elif', 'while', 'until', '!', '{', 'time', 'sudo', 'command', 'exec', 'nohup', 'env']);
+const LEADING = new Set([
+  'then',
+  'do',
+  'else',
+  'if',
+  'elif',
+  'while',
+  'until',
+  '!',
+  '{',
+  'time',
+  'sudo',
+  'command',
+  'exec',
+  'nohup',
+  'env',
+]);
 const ASSIGNMENT = /^([A-Za-z_]\w*)=(.*)$/s;
 /** An option of `sed` or `perl` whose value is the next word: the script, or the file that holds it. */
 const SCRIPT_OPTION = /^(?:-[A-Za-z0-9]*[eEf]|--expression|--file)$/;
@@ -61,12 +77,14 @@ function segmentWrites(segment: readonly ShellWord[], shell: Shell, depth: numbe
     const target = segment[at]?.value;
     if (word.body !== undefined) bodies.push(word.body);
     // `>&2` and `>&-` name a stream.
-    if (word.value.includes('>') && target !== undefined && !(word.value === '>&' && /^(?:\d+|-)$/.test(target))) redirected.push(target);
+    if (word.value.includes('>') && target !== undefined && !(word.value === '>&' && /^(?:\d+|-)$/.test(target)))
+      redirected.push(target);
   }
-  const locate = (operands: readonly string[]) => operands.flatMap(operand => {
-    const path = plainText(substitute(operand, shell.variables), true);
-    return path ? [resolve(shell.cwd, path)] : [];
-  });
+  const locate = (operands: readonly string[]) =>
+    operands.flatMap((operand) => {
+      const path = plainText(substitute(operand, shell.variables), true);
+      return path ? [resolve(shell.cwd, path)] : [];
+    });
   const written = locate(redirected);
 
   while (words[0] !== undefined && LEADING.has(words[0])) words.shift();
@@ -89,20 +107,25 @@ function segmentWrites(segment: readonly ShellWord[], shell: Shell, depth: numbe
     return written;
   }
   if (name === 'cd') {
-    const [folder] = locate(args.filter(arg => !arg.startsWith('-')).slice(0, 1));
+    const [folder] = locate(args.filter((arg) => !arg.startsWith('-')).slice(0, 1));
     if (folder !== undefined) shell.cwd = folder;
     return written;
   }
   const code = [...inlineCode(name, args), ...bodies];
-  if (SHELLS.test(name)) return [...written, ...code.flatMap(text => shellWrites(text, shell.cwd, depth + 1))];
-  if (SCRIPT_HOSTS.test(name)) return [...written, ...code.flatMap(scriptWritePaths).map(path => resolve(shell.cwd, path))];
-  if (name === 'apply_patch') return [...written, ...[...args.map(arg => plainText(arg)), ...bodies].flatMap(patchPaths).map(path => resolve(shell.cwd, path))];
+  if (SHELLS.test(name)) return [...written, ...code.flatMap((text) => shellWrites(text, shell.cwd, depth + 1))];
+  if (SCRIPT_HOSTS.test(name))
+    return [...written, ...code.flatMap(scriptWritePaths).map((path) => resolve(shell.cwd, path))];
+  if (name === 'apply_patch')
+    return [
+      ...written,
+      ...[...args.map((arg) => plainText(arg)), ...bodies].flatMap(patchPaths).map((path) => resolve(shell.cwd, path)),
+    ];
   return [...written, ...locate(writtenOperands(name, args))];
 }
 
 function inlineCode(name: string, args: readonly string[]): string[] {
   const option = SHELLS.test(name) ? /^-[a-z]*c$/ : INLINE_CODE;
-  const at = args.findIndex(arg => option.test(arg));
+  const at = args.findIndex((arg) => option.test(arg));
   const code = at === -1 ? undefined : args[at + 1];
   return code === undefined ? [] : [plainText(code)];
 }
@@ -134,12 +157,12 @@ function destinations(operands: readonly string[]): string[] {
   const [last, ...sources] = operands.toReversed();
   if (last === undefined || sources.length === 0) return [];
   const isFolder = sources.length > 1 || /(?:^|\/)\.{0,2}$/.test(last);
-  return isFolder ? sources.toReversed().map(source => `${last}/${basename(source)}`) : [last];
+  return isFolder ? sources.toReversed().map((source) => `${last}/${basename(source)}`) : [last];
 }
 
 function editedInPlace(name: string, args: readonly string[]): string[] {
   const inPlace = name === 'sed' ? /^(?:-[nrEsuz]*i|--in-place(?:=|$))(.*)$/s : /^-[plnawsF0-9]*i(.*)$/s;
-  const suffix = args.map(arg => inPlace.exec(arg)?.[1]).find(match => match !== undefined);
+  const suffix = args.map((arg) => inPlace.exec(arg)?.[1]).find((match) => match !== undefined);
   if (suffix === undefined) return [];
   const operands: string[] = [];
   let hasScript = false;
@@ -153,9 +176,12 @@ function editedInPlace(name: string, args: readonly string[]): string[] {
     else if (arg !== '' && !arg.startsWith('-')) operands.push(arg);
   }
   const files = hasScript ? operands : operands.slice(1);
-  return /^[.~_-][\w.~-]*$/.test(suffix) ? [...files, ...files.map(file => `${file}${suffix}`)] : files;
+  return /^[.~_-][\w.~-]*$/.test(suffix) ? [...files, ...files.map((file) => `${file}${suffix}`)] : files;
 }
 
 function substitute(word: string, variables: ReadonlyMap<string, string>): string {
-  return word.replace(/\$(?:\{(\w+)\}|(\w+))/g, (match, braced: string | undefined, bare: string | undefined) => variables.get(braced ?? bare ?? '') ?? match);
+  return word.replace(
+    /\$(?:\{(\w+)\}|(\w+))/g,
+    (match, braced: string | undefined, bare: string | undefined) => variables.get(braced ?? bare ?? '') ?? match,
+  );
 }

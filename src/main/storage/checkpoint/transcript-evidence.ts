@@ -12,7 +12,8 @@ const EVIDENCE_SUFFIX_MAX_CANDIDATES = 2_000;
 export function toolPart(value: unknown): ReadToolPart | undefined {
   if (!isRecord(value) || value['type'] !== 'tool') return undefined;
   const { id, messageID, callID, tool, state } = value;
-  if (typeof id !== 'string' || typeof messageID !== 'string' || typeof tool !== 'string' || !isRecord(state)) return undefined;
+  if (typeof id !== 'string' || typeof messageID !== 'string' || typeof tool !== 'string' || !isRecord(state))
+    return undefined;
   const { status, input } = state;
   if ((status !== 'completed' && status !== 'error') || !isRecord(input)) return undefined;
   return { id, messageID, callID: typeof callID === 'string' ? callID : id, tool, state: { status, input } };
@@ -52,18 +53,24 @@ export function alignEvidencePaths(evidencePaths: Iterable<string>, changes: Rea
   if (changes.size > EVIDENCE_SUFFIX_MAX_CANDIDATES) return aligned;
   for (const path of new Set(evidencePaths)) {
     if (path === '' || path.includes('\0')) continue;
-    const [target, ...others] = changes.has(path) ? [path] : [...changes].filter(change => change.endsWith(`/${path}`));
+    const [target, ...others] = changes.has(path)
+      ? [path]
+      : [...changes].filter((change) => change.endsWith(`/${path}`));
     if (target !== undefined && others.length === 0) aligned.set(path, target);
   }
   return aligned;
 }
 
 /** The evidence of each changed file. */
-export function evidenceOfChanges(projectPath: string, rows: readonly Row[], changes: ReadonlySet<string>): Map<string, ToolSource[]> {
+export function evidenceOfChanges(
+  projectPath: string,
+  rows: readonly Row[],
+  changes: ReadonlySet<string>,
+): Map<string, ToolSource[]> {
   const evidence = transcriptWriteEvidence(projectPath, rows);
   const folded = new Map<string, ToolSource[]>();
   for (const [path, target] of alignEvidencePaths(evidence.keys(), changes)) {
-    folded.set(target, [...folded.get(target) ?? [], ...evidence.get(path) ?? []]);
+    folded.set(target, [...(folded.get(target) ?? []), ...(evidence.get(path) ?? [])]);
   }
   return folded;
 }

@@ -1,7 +1,12 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { generateId } from '../../../lib/ids.ts';
 import {
-  APP_CLOSED_TURN_MESSAGE, type CheckpointSnapshot, type CheckpointStatus, type CheckpointStopReason, CRASHED_TURN_MESSAGE, type TurnCheckpoint,
+  APP_CLOSED_TURN_MESSAGE,
+  type CheckpointSnapshot,
+  type CheckpointStatus,
+  type CheckpointStopReason,
+  CRASHED_TURN_MESSAGE,
+  type TurnCheckpoint,
 } from '../../../lib/types/checkpoint.ts';
 import type { Row } from '../../../lib/types/database.ts';
 import { withoutAbsent } from '../../../lib/without-absent.ts';
@@ -39,22 +44,42 @@ export async function beginTurn(store: CheckpointStore, request: BeginTurnReques
   assertId(projectId);
   assertId(threadId);
   return store.withBlobLock(projectId, async () => {
-    const stopped = sourceMessageId === undefined ? null : await resumableTurn(store, projectId, threadId, sourceMessageId);
-    return store.saveCaptured(projectId, async () => {
-      const before = await store.tracker(projectId).snapshot(projectPath, { includeGitMetadata });
-      if (stopped && stopped.before.projectRoot === before.projectRoot) return continueAttempt(stopped, before, label);
-      return {
-        id: generateId(), projectId, threadId, ...(sourceMessageId !== undefined && { sourceMessageId }),
-        label, status: 'active', before, changes: [], createdAt: Date.now(),
-      };
-    }, record => store.saveRunning(record));
+    const stopped =
+      sourceMessageId === undefined ? null : await resumableTurn(store, projectId, threadId, sourceMessageId);
+    return store.saveCaptured(
+      projectId,
+      async () => {
+        const before = await store.tracker(projectId).snapshot(projectPath, { includeGitMetadata });
+        if (stopped && stopped.before.projectRoot === before.projectRoot)
+          return continueAttempt(stopped, before, label);
+        return {
+          id: generateId(),
+          projectId,
+          threadId,
+          ...(sourceMessageId !== undefined && { sourceMessageId }),
+          label,
+          status: 'active',
+          before,
+          changes: [],
+          createdAt: Date.now(),
+        };
+      },
+      (record) => store.saveRunning(record),
+    );
   });
 }
 
-async function resumableTurn(store: CheckpointStore, projectId: string, threadId: string, sourceMessageId: string): Promise<TurnCheckpoint | null> {
+async function resumableTurn(
+  store: CheckpointStore,
+  projectId: string,
+  threadId: string,
+  sourceMessageId: string,
+): Promise<TurnCheckpoint | null> {
   const [row] = await store.queryRows<{ data: string }>(
     `SELECT data FROM turn_checkpoints WHERE project_id = ? AND thread_id = ? AND json_extract(data, '$.sourceMessageId') = ?
-     ORDER BY created_at DESC`, [projectId, threadId, sourceMessageId], 1,
+     ORDER BY created_at DESC`,
+    [projectId, threadId, sourceMessageId],
+    1,
   );
   try {
     const record = row ? parseCheckpoint(row.data) : null;
@@ -66,33 +91,69 @@ async function resumableTurn(store: CheckpointStore, projectId: string, threadId
 }
 
 function continueAttempt(stopped: TurnCheckpoint, now: CheckpointSnapshot, label: string): TurnCheckpoint {
-  const { id, projectId, threadId, sourceMessageId, changes, toolSources, changeSourceRefs, changeFilterApplied, createdAt } = stopped;
+  const {
+    id,
+    projectId,
+    threadId,
+    sourceMessageId,
+    changes,
+    toolSources,
+    changeSourceRefs,
+    changeFilterApplied,
+    createdAt,
+  } = stopped;
   return withoutAbsent({
-    id, projectId, threadId, sourceMessageId, label, status: 'active', before: baselineOf(stopped, now),
-    changes, toolSources, changeSourceRefs, changeFilterApplied, createdAt,
+    id,
+    projectId,
+    threadId,
+    sourceMessageId,
+    label,
+    status: 'active',
+    before: baselineOf(stopped, now),
+    changes,
+    toolSources,
+    changeSourceRefs,
+    changeFilterApplied,
+    createdAt,
   });
 }
 
 /** A steered turn's card belongs to the message that last extended it. */
-export async function rebindActiveSource(store: CheckpointStore, projectId: string, threadId: string, sourceMessageId: string): Promise<void> {
+export async function rebindActiveSource(
+  store: CheckpointStore,
+  projectId: string,
+  threadId: string,
+  sourceMessageId: string,
+): Promise<void> {
   assertId(sourceMessageId);
   const record = await store.getActive(projectId, threadId);
   if (record && record.sourceMessageId !== sourceMessageId) await store.save({ ...record, sourceMessageId });
 }
 
 /** Opens a settled turn again for what an agent reports late. */
-export function reopenTurn(store: CheckpointStore, projectId: string, threadId: string, maxAgeMs: number): Promise<TurnCheckpoint | null> {
+export function reopenTurn(
+  store: CheckpointStore,
+  projectId: string,
+  threadId: string,
+  maxAgeMs: number,
+): Promise<TurnCheckpoint | null> {
   assertId(projectId);
   assertId(threadId);
   return store.withBlobLock(projectId, async () => {
     const [row] = await store.queryRows<{ data: string }>(
       `SELECT data FROM turn_checkpoints WHERE project_id = ? AND thread_id = ? AND json_extract(data, '$.status') IN ('completed', 'failed')
          AND json_extract(data, '$.completedAt') >= ?
-       ORDER BY json_extract(data, '$.completedAt') DESC`, [projectId, threadId, Date.now() - maxAgeMs], 1,
+       ORDER BY json_extract(data, '$.completedAt') DESC`,
+      [projectId, threadId, Date.now() - maxAgeMs],
+      1,
     );
     if (!row) return null;
     const settled = parseCheckpoint(row.data);
-    return store.saveCaptured(projectId, () => reopened(store, settled), record => store.saveRunning(record));
+    return store.saveCaptured(
+      projectId,
+      () => reopened(store, settled),
+      (record) => store.saveRunning(record),
+    );
   });
 }
 
@@ -100,7 +161,9 @@ async function reopened(store: CheckpointStore, settled: TurnCheckpoint): Promis
   const { completedAt: _, ...rest } = settled;
   const { projectRoot, git } = settled.before;
   const kept = store.settled.of(settled.threadId, settled.id);
-  const now = await store.tracker(settled.projectId).snapshot(projectRoot, { includeGitMetadata: git !== undefined, ...(kept && { since: kept.after }) });
+  const now = await store
+    .tracker(settled.projectId)
+    .snapshot(projectRoot, { includeGitMetadata: git !== undefined, ...(kept && { since: kept.after }) });
   if (!kept) return { ...rest, status: 'active', before: baselineOf(settled, now) };
   // What changed since the turn was settled may be its late work or somebody else's: only proof decides.
   store.settled.reopen(settled.threadId, new Set(diffCheckpointFiles(kept.after, now).map(({ path }) => path)));
@@ -109,19 +172,39 @@ async function reopened(store: CheckpointStore, settled: TurnCheckpoint): Promis
 
 type Mark = 'crash' | 'user-stop' | 'app-closed' | 'completed';
 
-const MARKS: Record<Mark, { status: 'interrupted' | 'completed'; failure?: string; stopReason?: CheckpointStopReason; fallback: string }> = {
-  crash: { status: 'interrupted', failure: CRASHED_TURN_MESSAGE, stopReason: 'crash', fallback: `${CRASHED_TURN_MESSAGE} Change capture failed:` },
+const MARKS: Record<
+  Mark,
+  { status: 'interrupted' | 'completed'; failure?: string; stopReason?: CheckpointStopReason; fallback: string }
+> = {
+  crash: {
+    status: 'interrupted',
+    failure: CRASHED_TURN_MESSAGE,
+    stopReason: 'crash',
+    fallback: `${CRASHED_TURN_MESSAGE} Change capture failed:`,
+  },
   'user-stop': {
-    status: 'interrupted', failure: USER_STOPPED_TURN_MESSAGE, stopReason: 'user-stop', fallback: `${USER_STOPPED_TURN_MESSAGE} Change capture failed:`,
+    status: 'interrupted',
+    failure: USER_STOPPED_TURN_MESSAGE,
+    stopReason: 'user-stop',
+    fallback: `${USER_STOPPED_TURN_MESSAGE} Change capture failed:`,
   },
   'app-closed': {
-    status: 'interrupted', failure: APP_CLOSED_TURN_MESSAGE, stopReason: 'app-closed', fallback: `${APP_CLOSED_TURN_MESSAGE} Change capture failed:`,
+    status: 'interrupted',
+    failure: APP_CLOSED_TURN_MESSAGE,
+    stopReason: 'app-closed',
+    fallback: `${APP_CLOSED_TURN_MESSAGE} Change capture failed:`,
   },
   completed: { status: 'completed', fallback: 'Change capture failed while finalizing a completed turn:' },
 };
 
 /** Ends the turn a thread runs, for whoever knows that its harness never will. */
-export async function markActive(store: CheckpointStore, projectId: string, threadId: string, mark: Mark, options?: CompleteTurnOptions): Promise<TurnCheckpoint | null> {
+export async function markActive(
+  store: CheckpointStore,
+  projectId: string,
+  threadId: string,
+  mark: Mark,
+  options?: CompleteTurnOptions,
+): Promise<TurnCheckpoint | null> {
   assertId(projectId);
   assertId(threadId);
   const turnId = store.ledgerRow(projectId, threadId)?.turn_id;
@@ -135,7 +218,14 @@ export async function markActive(store: CheckpointStore, projectId: string, thre
   const { status, failure, stopReason, fallback } = MARKS[mark];
   try {
     return await completeTurn(store, {
-      projectId, threadId, turnId: record.id, projectPath: record.before.projectRoot, status, failure, options, stopReason,
+      projectId,
+      threadId,
+      turnId: record.id,
+      projectPath: record.before.projectRoot,
+      status,
+      failure,
+      options,
+      stopReason,
     });
   } catch (error) {
     const text = boundCheckpointFailure(`${fallback} ${error instanceof Error ? error.message : String(error)}`);
@@ -145,11 +235,22 @@ export async function markActive(store: CheckpointStore, projectId: string, thre
   }
 }
 
-export async function markFailed(store: CheckpointStore, projectId: string, threadId: string, turnId: string, failure: string): Promise<TurnCheckpoint> {
+export async function markFailed(
+  store: CheckpointStore,
+  projectId: string,
+  threadId: string,
+  turnId: string,
+  failure: string,
+): Promise<TurnCheckpoint> {
   assertId(projectId);
   assertId(threadId);
   const record = await store.require(projectId, threadId, turnId);
-  const failed: TurnCheckpoint = { ...record, status: 'failed', failure: boundCheckpointFailure(failure), completedAt: record.completedAt ?? Date.now() };
+  const failed: TurnCheckpoint = {
+    ...record,
+    status: 'failed',
+    failure: boundCheckpointFailure(failure),
+    completedAt: record.completedAt ?? Date.now(),
+  };
   await store.saveEnded(record.status === 'active' ? cutToChanges(failed) : failed);
   return failed;
 }
@@ -163,33 +264,63 @@ export interface SettleOptions {
 
 /** Closes records whose process is gone. Nothing is captured: the folder has moved on since. */
 export async function settleAbandonedActiveCheckpoints(
-  store: CheckpointStore, { minAgeMs = ABANDONED_CHECKPOINT_MIN_AGE_MS, maxRows = ABANDONED_CHECKPOINT_SETTLE_LIMIT, isOwnerAlive }: SettleOptions = {},
+  store: CheckpointStore,
+  {
+    minAgeMs = ABANDONED_CHECKPOINT_MIN_AGE_MS,
+    maxRows = ABANDONED_CHECKPOINT_SETTLE_LIMIT,
+    isOwnerAlive,
+  }: SettleOptions = {},
 ): Promise<number> {
   const rows = await store.queryRows(
     `SELECT turn_id, (SELECT owner_pid FROM active_turns WHERE active_turns.turn_id = turn_checkpoints.turn_id) AS owner_pid
      FROM turn_checkpoints WHERE created_at <= ? AND json_extract(data, '$.status') = 'active' ORDER BY created_at`,
-    [Date.now() - minAgeMs], ABANDONED_CHECKPOINT_SCAN_LIMIT,
+    [Date.now() - minAgeMs],
+    ABANDONED_CHECKPOINT_SCAN_LIMIT,
   );
   const isRunning = (pid: number | null) => pid !== null && (pid === process.pid || isOwnerAlive?.(pid) === true);
-  const abandoned = rows.filter(row => !isRunning(usablePid(row.owner_pid)));
-  return settleRows(store, abandoned, maxRows, 'crash', ABANDONED_CHECKPOINT_MESSAGE, 'Abandoned checkpoint settlement failed (non-fatal):');
+  const abandoned = rows.filter((row) => !isRunning(usablePid(row.owner_pid)));
+  return settleRows(
+    store,
+    abandoned,
+    maxRows,
+    'crash',
+    ABANDONED_CHECKPOINT_MESSAGE,
+    'Abandoned checkpoint settlement failed (non-fatal):',
+  );
 }
 
 /** Closes a thread's running records that no ledger row names: no event can end them any more. */
-export async function settleOrphanedThreadCheckpoints(store: CheckpointStore, projectId: string, threadId: string): Promise<number> {
+export async function settleOrphanedThreadCheckpoints(
+  store: CheckpointStore,
+  projectId: string,
+  threadId: string,
+): Promise<number> {
   assertId(projectId);
   assertId(threadId);
   const rows = await store.queryRows(
     `SELECT turn_id FROM turn_checkpoints WHERE project_id = ? AND thread_id = ? AND created_at <= ? AND json_extract(data, '$.status') = 'active'
        AND NOT EXISTS (SELECT 1 FROM active_turns WHERE active_turns.turn_id = turn_checkpoints.turn_id)
      ORDER BY created_at`,
-    [projectId, threadId, Date.now() - ORPHANED_CHECKPOINT_MIN_AGE_MS], ORPHANED_CHECKPOINT_SETTLE_LIMIT,
+    [projectId, threadId, Date.now() - ORPHANED_CHECKPOINT_MIN_AGE_MS],
+    ORPHANED_CHECKPOINT_SETTLE_LIMIT,
   );
-  return settleRows(store, rows, rows.length, 'app-closed', ORPHANED_CHECKPOINT_MESSAGE, 'Orphaned checkpoint settlement failed (non-fatal):');
+  return settleRows(
+    store,
+    rows,
+    rows.length,
+    'app-closed',
+    ORPHANED_CHECKPOINT_MESSAGE,
+    'Orphaned checkpoint settlement failed (non-fatal):',
+  );
 }
 
 async function settleRows(
-  store: CheckpointStore, rows: readonly Row[], limit: number, stopReason: CheckpointStopReason, failure: string, complaint: string,
+  store: CheckpointStore,
+  rows: readonly Row[],
+  limit: number,
+  stopReason: CheckpointStopReason,
+  failure: string,
+  complaint: string,
 ): Promise<number> {
   const status: CheckpointStatus = 'interrupted';
   let settled = 0;

@@ -39,8 +39,9 @@ export class TurnPulse {
   }
 
   #beat(): void {
-    this.#write('INSERT INTO maintenance_meta (key, value) VALUES (?, ?) ON CONFLICT(key) DO UPDATE SET value = excluded.value', [
-      TurnPulse.keyOf(process.pid), String(Date.now()),
-    ]).catch(() => undefined);
+    this.#write(
+      'INSERT INTO maintenance_meta (key, value) VALUES (?, ?) ON CONFLICT(key) DO UPDATE SET value = excluded.value',
+      [TurnPulse.keyOf(process.pid), String(Date.now())],
+    ).catch(() => undefined);
   }
 }

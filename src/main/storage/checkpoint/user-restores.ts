@@ -17,7 +17,7 @@ export class UserRestores {
 
   /** The baseline of a turn, with what was restored while it ran. */
   applyTo(before: CheckpointSnapshot): CheckpointSnapshot {
-    const later = [...this.#restores.get(before.projectRoot) ?? []].filter(([, { at }]) => at >= before.createdAt);
+    const later = [...(this.#restores.get(before.projectRoot) ?? [])].filter(([, { at }]) => at >= before.createdAt);
     if (later.length === 0) return before;
     const files = { ...before.files };
     for (const [path, { file }] of later) {

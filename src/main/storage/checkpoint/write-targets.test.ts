@@ -8,7 +8,11 @@ import { changedPathsFromTool, fileChangeSource, projectRelativePath, toolWriteT
 const FILES = ['a.txt', 'b.txt', 'c d.txt', 'web/a.txt', 'web/src/app.txt'];
 
 const part = (tool: string, input: Record<string, unknown>, status: 'completed' | 'running' = 'completed') => ({
-  id: 'part', messageID: 'message', callID: 'call', tool, state: { status, input },
+  id: 'part',
+  messageID: 'message',
+  callID: 'call',
+  tool,
+  state: { status, input },
 });
 
 /** What a command really writes in a folder with some files. */
@@ -20,9 +24,13 @@ function run(command: string, folder = ''): string[] {
       writeFileSync(join(project, file), `first ${file}\n`);
     }
     spawnSync('bash', ['-c', command], { cwd: join(project, folder), stdio: 'ignore' });
-    const left = globSync('**/*', { cwd: project, exclude: ['**/.git'] }).filter(path => lstatSync(join(project, path)).isFile());
-    const changed = left.filter(path => !FILES.includes(path) || readFileSync(join(project, path), 'utf8') !== `first ${path}\n`);
-    return [...changed, ...FILES.filter(path => !left.includes(path))].toSorted();
+    const left = globSync('**/*', { cwd: project, exclude: ['**/.git'] }).filter((path) =>
+      lstatSync(join(project, path)).isFile(),
+    );
+    const changed = left.filter(
+      (path) => !FILES.includes(path) || readFileSync(join(project, path), 'utf8') !== `first ${path}\n`,
+    );
+    return [...changed, ...FILES.filter((path) => !left.includes(path))].toSorted();
   } finally {
     rmSync(project, { recursive: true, force: true });
   }
@@ -32,7 +40,7 @@ const has = (program: string) => spawnSync(program, ['--version']).status === 0;
 
 describe('a command is read as shells and interpreters run it', () => {
   const COMMANDS = [
-    "bash -c \"cd web && sed -i 's/first/x/' src/app.txt\"",
+    'bash -c "cd web && sed -i \'s/first/x/\' src/app.txt"',
     "f=web/src/app.txt && sed -i 's|first|b|' $f",
     'f="c d.txt"; echo x > "$f"; echo y >> "${f}.log"',
     "sed -i.bak -e 's/first/x/' a.txt b.txt",
@@ -40,11 +48,27 @@ describe('a command is read as shells and interpreters run it', () => {
     "sed 's/first/x/' a.txt > out.txt 2>&1",
     "echo 'rm a.txt; touch z' > note.txt  # don't touch b.txt",
     'cat > new.txt <<EOF\nrm a.txt\n> b.txt\nEOF\ntouch after.txt',
-    'cat <<-\'END\' | tee -a a.txt web/new.txt\n\t$x `y`\n\tEND',
-    'mv a.txt moved.txt', 'mv a.txt b.txt web', 'mv a.txt web/src/', 'cp a.txt b2.txt', 'cp a.txt "c d.txt" web/src', 'cp a.txt ./web/src/.',
-    '(cd web && touch inside); touch outside', 'cd web; cd ..; touch back', 'cd web\ntouch a\\ b', 'touch -- -odd', 'echo x &> all.txt; echo y >| forced.txt',
-    'for f in 1 2; do echo; done; if true; then rm a.txt; fi', 'A=1 B=2 touch env.txt', 'true || true; rm -f a.txt b.txt',
-    'grep first a.txt', 'cat a.txt b.txt | wc -l >/dev/null', "sed -n '/first/p' a.txt", 'touch /tmp 2>/dev/null', 'echo "a > b.txt"', 'cp -r nothing && touch $undefined/x 2>/dev/null',
+    "cat <<-'END' | tee -a a.txt web/new.txt\n\t$x `y`\n\tEND",
+    'mv a.txt moved.txt',
+    'mv a.txt b.txt web',
+    'mv a.txt web/src/',
+    'cp a.txt b2.txt',
+    'cp a.txt "c d.txt" web/src',
+    'cp a.txt ./web/src/.',
+    '(cd web && touch inside); touch outside',
+    'cd web; cd ..; touch back',
+    'cd web\ntouch a\\ b',
+    'touch -- -odd',
+    'echo x &> all.txt; echo y >| forced.txt',
+    'for f in 1 2; do echo; done; if true; then rm a.txt; fi',
+    'A=1 B=2 touch env.txt',
+    'true || true; rm -f a.txt b.txt',
+    'grep first a.txt',
+    'cat a.txt b.txt | wc -l >/dev/null',
+    "sed -n '/first/p' a.txt",
+    'touch /tmp 2>/dev/null',
+    'echo "a > b.txt"',
+    'cp -r nothing && touch $undefined/x 2>/dev/null',
     `node -e "require('fs').writeFileSync('made.txt', 'x')"`,
     `node <<'EOF'\nconst fs = require('node:fs');\nconst target = 'web/script.txt';\n// fs.writeFileSync('never.txt', '')\nfs.appendFileSync(target, "it's");\nconsole.log("fs.writeFileSync('b.txt', '')");\nEOF`,
   ];
@@ -54,19 +78,28 @@ describe('a command is read as shells and interpreters run it', () => {
     "python3 <<'EOF'\nfrom pathlib import Path\np = Path('web/a.txt')\np.write_text('x')\nPath(\"b.txt\").unlink()\nwith open('a.txt') as f: f.read()\nEOF",
   ];
   const cases = [...COMMANDS, ...(has('python3') ? PYTHON : [])];
-  test.for(cases)('%s', command => {
+  test.for(cases)('%s', (command) => {
     const project = '/p';
     expect(toolWriteTargets(project, part('Bash', { command })).toSorted()).toEqual(run(command));
   });
 
   test('in the folder it was started in', () => {
-    const command = 'cd .. && touch up.txt && node -e "fs.writeFileSync(\'beside.txt\', \'\')"';
-    expect(toolWriteTargets('/p', part('Bash', { command, workdir: '/p/web' })).toSorted()).toEqual(run(command, 'web'));
+    const command = "cd .. && touch up.txt && node -e \"fs.writeFileSync('beside.txt', '')\"";
+    expect(toolWriteTargets('/p', part('Bash', { command, workdir: '/p/web' })).toSorted()).toEqual(
+      run(command, 'web'),
+    );
   });
 });
 
 test('what can not be read names no file', () => {
-  for (const command of ['touch "x', 'touch $HOME/x', 'touch *.log', 'touch ../outside.txt', 'touch /etc/hosts', `touch x${' '.repeat(262_144)}`]) {
+  for (const command of [
+    'touch "x',
+    'touch $HOME/x',
+    'touch *.log',
+    'touch ../outside.txt',
+    'touch /etc/hosts',
+    `touch x${' '.repeat(262_144)}`,
+  ]) {
     expect(toolWriteTargets('/p', part('bash', { command }))).toEqual([]);
   }
   expect(toolWriteTargets('/p', part('Read', { file_path: '/p/a' }))).toEqual([]);
@@ -74,7 +107,8 @@ test('what can not be read names no file', () => {
 });
 
 test('tools for files name theirs in their fields or in a patch', () => {
-  const patch = '*** Begin Patch\n*** Update File: src/a.ts\n*** Move to: src/b.ts\n@@\n-x\n+y\n*** Add File: c.ts\n+z\n*** End Patch';
+  const patch =
+    '*** Begin Patch\n*** Update File: src/a.ts\n*** Move to: src/b.ts\n@@\n-x\n+y\n*** Add File: c.ts\n+z\n*** End Patch';
   const cases: [tool: string, input: Record<string, unknown>, paths: string[]][] = [
     ['Write', { file_path: '/p/a b.txt', content: '/p/c' }, ['a b.txt']],
     ['mcp__fs__edit_file', { path: 'x/../y.ts' }, ['y.ts']],
@@ -95,7 +129,15 @@ test('tools for files name theirs in their fields or in a patch', () => {
 
 test('a path belongs to the project by its text', () => {
   const cases: [string, string | undefined][] = [
-    ['/p', undefined], ['.', undefined], [' ', undefined], ['..', undefined], ['../x', undefined], ['/pq/x', undefined], ['a\0b', undefined], ['..cache', '..cache'], ['/p/./a//b', 'a/b'],
+    ['/p', undefined],
+    ['.', undefined],
+    [' ', undefined],
+    ['..', undefined],
+    ['../x', undefined],
+    ['/pq/x', undefined],
+    ['a\0b', undefined],
+    ['..cache', '..cache'],
+    ['/p/./a//b', 'a/b'],
   ];
   for (const [candidate, path] of cases) expect(projectRelativePath('/p', candidate)).toBe(path);
 });
@@ -103,7 +145,12 @@ test('a path belongs to the project by its text', () => {
 test('a source keeps the start of its command and names all of it', () => {
   const command = 'x'.repeat(5000);
   const source = fileChangeSource(part('Bash', { command }));
-  expect(source).toMatchObject({ tool: 'Bash', toolPartId: 'part', commandTruncated: true, verification: 'tool-target-and-content' });
+  expect(source).toMatchObject({
+    tool: 'Bash',
+    toolPartId: 'part',
+    commandTruncated: true,
+    verification: 'tool-target-and-content',
+  });
   expect([source?.command?.length, source?.commandHash?.length]).toEqual([4096, 64]);
   expect(fileChangeSource(part('Bash', { command }, 'running'))).toBeUndefined();
 });

@@ -47,8 +47,10 @@ export function batchCapabilityOf({ attachments }: DriverCapabilities): BatchCap
 
 /** All at once where the harness can; else one after the other. Both count as one call of the feature. */
 export async function runImageDescriptorBatch(
-  images: readonly DescriptorImage[], { supportsBatch, maxImages }: BatchCapability,
-  batchCall: (images: readonly DescriptorImage[], featureCallId: string) => Promise<unknown>, singleCall: (image: DescriptorImage) => Promise<DescriptorResult>,
+  images: readonly DescriptorImage[],
+  { supportsBatch, maxImages }: BatchCapability,
+  batchCall: (images: readonly DescriptorImage[], featureCallId: string) => Promise<unknown>,
+  singleCall: (image: DescriptorImage) => Promise<DescriptorResult>,
 ): Promise<DescriptorResult[]> {
   if (supportsBatch && images.length > 1 && images.length <= maxImages) {
     return assembleBatchedImageDescriptorResults(images, await batchCall(images, uuidv7()));
@@ -59,14 +61,24 @@ export async function runImageDescriptorBatch(
 }
 
 /** By id alone: a description must never be taken for that of another image. */
-export function assembleBatchedImageDescriptorResults(images: readonly DescriptorImage[], output: unknown): DescriptorResult[] {
-  const items = Array.isArray(output) ? output : isRecord(output) && Array.isArray(output['images']) ? output['images'] : [];
+export function assembleBatchedImageDescriptorResults(
+  images: readonly DescriptorImage[],
+  output: unknown,
+): DescriptorResult[] {
+  const items = Array.isArray(output)
+    ? output
+    : isRecord(output) && Array.isArray(output['images'])
+      ? output['images']
+      : [];
   const found = new Map<string, { description: string; error: string }>();
   for (const item of items) {
     if (!isRecord(item) || typeof item['id'] !== 'string' || item['id'] === '') continue;
-    const [description, error] = [item['description'], item['error']].map((value) => (typeof value === 'string' ? value.trim() : ''));
+    const [description, error] = [item['description'], item['error']].map((value) =>
+      typeof value === 'string' ? value.trim() : '',
+    );
     const known = found.get(item['id']);
-    if (!known || (known.description === '' && description)) found.set(item['id'], { description: description ?? '', error: error ?? '' });
+    if (!known || (known.description === '' && description))
+      found.set(item['id'], { description: description ?? '', error: error ?? '' });
   }
   return images.map(({ id, source }) => {
     const { description = '', error = '' } = found.get(id) ?? {};
@@ -78,7 +90,10 @@ export function assembleBatchedImageDescriptorResults(images: readonly Descripto
 /** How long a vision model may stay silent: an image has to be uploaded first, and a second try gets more time. */
 export function imageDescriptorInactivityTimeoutMs({ url }: PromptAttachment, attempt: number): number {
   const embedded = /^data:/i.test(url) ? url.length : 0;
-  return Math.min(MAX_WINDOW_MS, (BASE_WINDOW_MS + Math.ceil(embedded / UPLOAD_CHARACTERS_PER_SECOND * 1_000)) * 2 ** attempt);
+  return Math.min(
+    MAX_WINDOW_MS,
+    (BASE_WINDOW_MS + Math.ceil((embedded / UPLOAD_CHARACTERS_PER_SECOND) * 1_000)) * 2 ** attempt,
+  );
 }
 
 /** Another file in the place of an image that could not be described. */
@@ -87,7 +102,15 @@ export async function buildImageDescriptorReplacement(path: string | undefined, 
   if (!given) throw new TypeError('A replacement image path is required');
   const source = /^file:/i.test(given) ? fileURLToPath(given) : given;
   const mime = mimeTypeForPath(source).split(';', 1)[0] ?? '';
-  const image = { id, source, attachment: { mime: mime.startsWith('image/') ? mime : 'image/*', url: pathToFileURL(source).href, filename: basename(source) } };
+  const image = {
+    id,
+    source,
+    attachment: {
+      mime: mime.startsWith('image/') ? mime : 'image/*',
+      url: pathToFileURL(source).href,
+      filename: basename(source),
+    },
+  };
   await assertReadablePartSource(image);
   return image;
 }
@@ -97,5 +120,6 @@ export async function assertReadablePartSource({ source, attachment }: Descripto
   const path = await attachmentTarget(attachment).catch(() => undefined);
   const entry = path === undefined ? undefined : await stat(path).catch(() => undefined);
   if (!entry) throw new ImageSourceError(`Image descriptor source is not a readable file: ${source}`);
-  if (entry.size > MAX_IMAGE_BYTES) throw new ImageSourceError(`Image descriptor source exceeds the 16 MiB limit: ${source}`);
+  if (entry.size > MAX_IMAGE_BYTES)
+    throw new ImageSourceError(`Image descriptor source exceeds the 16 MiB limit: ${source}`);
 }

@@ -45,9 +45,11 @@ export function apiTaskReport(value: unknown): TaskReport {
   const status = choiceOf(report['status'], 'report.status', REPORT_STATUSES, 'report.status is invalid');
   const evidence = listOf(report['evidence'], 'report.evidence');
   return {
-    status, summary: validateBoundedString(report['summary'], 'report.summary', 1, LONG_TEXT),
+    status,
+    summary: validateBoundedString(report['summary'], 'report.summary', 1, LONG_TEXT),
     evidence: evidence.map((item) => validateBoundedString(item, 'report.evidence item', 1, LONG_TEXT)),
-    ...(typeof report['commitHash'] === 'string' && { commitHash: report['commitHash'] }), reportedAt: Date.now(),
+    ...(typeof report['commitHash'] === 'string' && { commitHash: report['commitHash'] }),
+    reportedAt: Date.now(),
   };
 }
 
@@ -58,34 +60,55 @@ export function apiTaskReview(value: unknown): TaskReview {
     const { passed, item, evidence } = recordOf(result, 'review checklist result');
     if (typeof passed !== 'boolean') throw new Error('review checklist passed must be a boolean');
     return {
-      item: validateBoundedString(item, 'review checklist item', 1, 2_000), passed, evidence: validateBoundedString(evidence, 'review checklist evidence', 0, LONG_TEXT),
+      item: validateBoundedString(item, 'review checklist item', 1, 2_000),
+      passed,
+      evidence: validateBoundedString(evidence, 'review checklist evidence', 0, LONG_TEXT),
     };
   });
-  return { decision, checklistResults, notes: validateBoundedString(review['notes'] ?? '', 'review.notes', 0, LONG_TEXT), reviewedAt: Date.now() };
+  return {
+    decision,
+    checklistResults,
+    notes: validateBoundedString(review['notes'] ?? '', 'review.notes', 0, LONG_TEXT),
+    reviewedAt: Date.now(),
+  };
 }
 
 export function apiFollowUpTask(value: unknown): FollowUpTask {
   const task = recordOf(value, 'task');
   const owner = choiceOf(task['owner'], 'task.owner', OWNERS, 'task.owner must be senior or worker');
   const model = task['model'] === undefined ? undefined : modelOf(task['model']);
-  const texts = (name: 'dependsOn' | 'expectedFiles' | 'auditChecklist') => (
-    listOf(task[name], `task.${name}`).map((item) => validateBoundedString(item, `task.${name} item`, 1, LONG_TEXT))
-  );
+  const texts = (name: 'dependsOn' | 'expectedFiles' | 'auditChecklist') =>
+    listOf(task[name], `task.${name}`).map((item) => validateBoundedString(item, `task.${name} item`, 1, LONG_TEXT));
   return {
-    owner, ...(model && { model }), id: requireString(task['id'], 'task.id'), phaseId: requireString(task['phaseId'], 'task.phaseId'),
-    title: validateBoundedString(task['title'], 'task.title', 1, 500), description: validateBoundedString(task['description'], 'task.description', 1, LONG_TEXT),
+    owner,
+    ...(model && { model }),
+    id: requireString(task['id'], 'task.id'),
+    phaseId: requireString(task['phaseId'], 'task.phaseId'),
+    title: validateBoundedString(task['title'], 'task.title', 1, 500),
+    description: validateBoundedString(task['description'], 'task.description', 1, LONG_TEXT),
     ...(typeof task['info'] === 'string' && { info: validateBoundedString(task['info'], 'task.info', 1, LONG_TEXT) }),
     prompt: validateBoundedString(task['prompt'], 'task.prompt', 1, 40_000),
-    dependsOn: texts('dependsOn'), expectedFiles: texts('expectedFiles'), auditChecklist: texts('auditChecklist'),
+    dependsOn: texts('dependsOn'),
+    expectedFiles: texts('expectedFiles'),
+    auditChecklist: texts('auditChecklist'),
   };
 }
 
 function modelOf(value: unknown): NonNullable<FollowUpTask['model']> {
   const model = recordOf(value, 'task.model');
   const text = (name: string) => requireString(model[name], `task.model.${name}`);
-  const thinkingLevel = choiceOf(model['thinkingLevel'], 'task.model.thinkingLevel', THINKING_LEVEL_ORDER, 'task.model.thinkingLevel is invalid');
+  const thinkingLevel = choiceOf(
+    model['thinkingLevel'],
+    'task.model.thinkingLevel',
+    THINKING_LEVEL_ORDER,
+    'task.model.thinkingLevel is invalid',
+  );
   return {
-    thinkingLevel, harnessId: text('harnessId'), providerId: text('providerId'), modelId: text('modelId'), ...(model['accountId'] !== undefined && { accountId: text('accountId') }),
+    thinkingLevel,
+    harnessId: text('harnessId'),
+    providerId: text('providerId'),
+    modelId: text('modelId'),
+    ...(model['accountId'] !== undefined && { accountId: text('accountId') }),
   };
 }
 
@@ -117,7 +140,11 @@ export function coordinatorDirectWorkRequested(text: string, taskId: string): bo
   if (!tag) return false;
   // The period of a title ends no sentence.
   const clauses = text.replace(/\bsr\./gi, (title) => `${title.slice(0, -1)}\u00b7`);
-  const before = clauses.slice(0, tag.index).split(/[\n.!?;]/).at(-1) ?? '';
+  const before =
+    clauses
+      .slice(0, tag.index)
+      .split(/[\n.!?;]/)
+      .at(-1) ?? '';
   const after = clauses.slice(tag.index + tag[0].length).split(/[\n.!?;]/, 1)[0] ?? '';
   const clause = `${before} ${after}`.replaceAll('\u00b7', '.');
   return (COORDINATOR.test(clause) && WORK.test(clause)) || IN_PERSON.test(clause);
@@ -140,34 +167,72 @@ export function assignmentWorkerRoutingReceipt({ directCoordinatorTasks, routed 
   if (directCoordinatorTasks.length > 0) {
     blocks.push(
       'Application routing decision: the user explicitly assigned these tagged tasks to the Sr. Engineer/coordinator, so their workers were not automatically steered:',
-      JSON.stringify(directCoordinatorTasks.map(({ id, title }) => ({ taskId: id, taskTitle: title })), null, 2),
+      JSON.stringify(
+        directCoordinatorTasks.map(({ id, title }) => ({ taskId: id, taskTitle: title })),
+        null,
+        2,
+      ),
     );
   }
   if (routed.length > 0) {
     blocks.push(
       'Application routing receipt: the application already forwarded this user instruction to the linked workers below. Do not send it again.',
       'Acknowledge the update by naming each worker and task, and tell the user that live progress and the clickable worker thread are available in the Assignment coordinator panel.',
-      JSON.stringify(routed.map(({ task, thread }) => (
-        { taskId: task.id, taskTitle: task.title, workerName: task.workerName || thread.title, workerThreadId: thread.id, workerThreadTitle: thread.title }
-      )), null, 2),
+      JSON.stringify(
+        routed.map(({ task, thread }) => ({
+          taskId: task.id,
+          taskTitle: task.title,
+          workerName: task.workerName || thread.title,
+          workerThreadId: thread.id,
+          workerThreadTitle: thread.title,
+        })),
+        null,
+        2,
+      ),
     );
   }
   return blocks.join('\n\n');
 }
 
 /** A message that waits for the coordinator, as the conversation shows it. */
-export function queuedCoordinatorHandoffMessage(
-  { id, text, presentation, createdAt }: { id: string; text: string; presentation?: UserPresentation; createdAt: number },
-): AgentMessage {
+export function queuedCoordinatorHandoffMessage({
+  id,
+  text,
+  presentation,
+  createdAt,
+}: {
+  id: string;
+  text: string;
+  presentation?: UserPresentation;
+  createdAt: number;
+}): AgentMessage {
   const message = { id, role: 'user', createdAt, completedAt: createdAt } as const;
   return presentation
-    ? { ...message, origin: 'user', visibility: 'conversation', parts: [{ type: 'user-presentation', id: `${id}-presentation`, messageID: id, presentation }] }
-    : { ...message, origin: 'orchestrator', visibility: 'hidden', parts: [{ type: 'text', id: `${id}-text`, messageID: id, text }] };
+    ? {
+        ...message,
+        origin: 'user',
+        visibility: 'conversation',
+        parts: [{ type: 'user-presentation', id: `${id}-presentation`, messageID: id, presentation }],
+      }
+    : {
+        ...message,
+        origin: 'orchestrator',
+        visibility: 'hidden',
+        parts: [{ type: 'text', id: `${id}-text`, messageID: id, text }],
+      };
 }
 
 /** Whether a coordinator's error card tells of the failure that a worker reported. */
-export function issueMatchesAssignmentFailure({ rawError, message }: Pick<ProviderIssue, 'rawError' | 'message'>, workerSummary: string): boolean {
+export function issueMatchesAssignmentFailure(
+  { rawError, message }: Pick<ProviderIssue, 'rawError' | 'message'>,
+  workerSummary: string,
+): boolean {
   const issue = (rawError || message).trim();
   const summary = workerSummary.trim();
-  return issue === summary || message.trim() === summary || (issue !== '' && summary.includes(issue)) || (summary !== '' && issue.includes(summary));
+  return (
+    issue === summary ||
+    message.trim() === summary ||
+    (issue !== '' && summary.includes(issue)) ||
+    (summary !== '' && issue.includes(summary))
+  );
 }

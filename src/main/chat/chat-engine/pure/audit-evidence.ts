@@ -6,7 +6,11 @@ import { isRecord } from '../../../../lib/validation.ts';
 /** What an auditor is told when its report does not hold, and how its claims are compared with what it really ran. */
 
 const EVIDENCE_GAPS = [
-  'no tdl_util_find call', 'no matching completed command', 'no matching invocation', 'no matched invocation to persist', 'did not explicitly target audited file',
+  'no tdl_util_find call',
+  'no matching completed command',
+  'no matching invocation',
+  'no matched invocation to persist',
+  'did not explicitly target audited file',
 ];
 const NO_EVIDENCE_AT_ALL = 'requires at least one executed verification check';
 
@@ -45,28 +49,45 @@ export interface AuditRepairManifest {
   previousErrors?: readonly string[];
 }
 
-export function assignmentAuditRepairPrompt({ attempt, attemptPath, errors, previousErrors = [] }: AuditRepairManifest): string {
+export function assignmentAuditRepairPrompt({
+  attempt,
+  attemptPath,
+  errors,
+  previousErrors = [],
+}: AuditRepairManifest): string {
   const resolved = [...new Set(previousErrors)].filter((error) => !errors.includes(error));
   const advice = errors.some((error) => error.includes(NO_EVIDENCE_AT_ALL))
-    ? ['This attempt contains no executed verification evidence and is not a usable audit. Do not pad it with expected file names, and do not present the failed artifact as the audited implementation. Resume only the missing implementation inspection and verification work, and report only evidence observed in this auditor session. Never invent execution evidence.']
+    ? [
+        'This attempt contains no executed verification evidence and is not a usable audit. Do not pad it with expected file names, and do not present the failed artifact as the audited implementation. Resume only the missing implementation inspection and verification work, and report only evidence observed in this auditor session. Never invent execution evidence.',
+      ]
     : [
-      'For a missing auditedFiles entry, add the exact named file only when the persisted report contains evidence that it was inspected, and keep the existing inventory. For an unmatched verification claim, correct it to match an observed command or utility, or, when no matching invocation exists, use not_applicable with the concrete limitation. Never invent execution evidence.',
-      'Do not repeat the audit, specification, Assignment, or project inspection.',
-    ];
+        'For a missing auditedFiles entry, add the exact named file only when the persisted report contains evidence that it was inspected, and keep the existing inventory. For an unmatched verification claim, correct it to match an observed command or utility, or, when no matching invocation exists, use not_applicable with the concrete limitation. Never invent execution evidence.',
+        'Do not repeat the audit, specification, Assignment, or project inspection.',
+      ];
   return [
     `The persisted audit report at ${attemptPath} failed deterministic validation.`,
     `This is incremental correction attempt ${attempt}. Continue from that persisted report; do not restart the audit.`,
-    'Correct only these validation errors:', ...errors.map((error) => `- ${error}`),
-    ...(resolved.length > 0 ? ['The previous correction resolved these errors; do not reintroduce them:', ...resolved.map((error) => `- ${error}`)] : []),
+    'Correct only these validation errors:',
+    ...errors.map((error) => `- ${error}`),
+    ...(resolved.length > 0
+      ? [
+          'The previous correction resolved these errors; do not reintroduce them:',
+          ...resolved.map((error) => `- ${error}`),
+        ]
+      : []),
     'Read that file, preserve its audit findings and evidence, and return exactly one complete corrected audit-report JSON object with no Markdown fences or commentary.',
     ...advice,
   ].join('\n');
 }
 
 /** Whether a correction left the same errors behind. */
-export function assignmentAuditErrorsUnchanged(previous: Pick<AuditRepairManifest, 'status' | 'errors'> | undefined, errors: readonly string[]): boolean {
+export function assignmentAuditErrorsUnchanged(
+  previous: Pick<AuditRepairManifest, 'status' | 'errors'> | undefined,
+  errors: readonly string[],
+): boolean {
   if (previous?.status !== 'invalid') return false;
-  const plain = (list: readonly string[]) => JSON.stringify([...new Set(list.map((error) => error.trim()).filter(Boolean))].toSorted());
+  const plain = (list: readonly string[]) =>
+    JSON.stringify([...new Set(list.map((error) => error.trim()).filter(Boolean))].toSorted());
   return plain(previous.errors) === plain(errors);
 }
 
@@ -78,7 +99,10 @@ export function latestAssignmentAuditOutput(messages: readonly AgentMessage[]): 
 
 function outputOf({ structuredOutput, parts }: AgentMessage): string {
   if (structuredOutput !== undefined && structuredOutput !== null) return JSON.stringify(structuredOutput, null, 2);
-  return parts.flatMap((part) => (part.type === 'text' ? [part.text] : [])).join('\n').trim();
+  return parts
+    .flatMap((part) => (part.type === 'text' ? [part.text] : []))
+    .join('\n')
+    .trim();
 }
 
 /** A tool call that was seen in the auditor's session. */
@@ -101,23 +125,43 @@ export function observedToolCall(part: ToolPart): ObservedToolCall {
 
 /** The completed call that shows most of what a check claims to have run. */
 export function matchToolInvocation(
-  command: string, files: readonly string[], observable: ReadonlySet<string>, calls: readonly ObservedToolCall[],
+  command: string,
+  files: readonly string[],
+  observable: ReadonlySet<string>,
+  calls: readonly ObservedToolCall[],
 ): InvocationMatch | null {
-  const tokens = command.replace(/\s\([^()]*\)/g, ' ').split(/\s+/).filter(Boolean);
+  const tokens = command
+    .replace(/\s\([^()]*\)/g, ' ')
+    .split(/\s+/)
+    .filter(Boolean);
   const tool = tokens.find((token) => observable.has(token.toLowerCase()));
   if (tool === undefined) return null;
-  const isPath = (token: string) => isAbsolutePath(token) || /[\\/]/.test(token) || /^[\w-]+\.[a-z]\w{0,4}$/i.test(token);
-  const required = new Set(tokens.filter((token) => !isPath(token) && /^[a-z_][\w:.-]*$/i.test(token)).flatMap((token) => normalizeInvocation(token).split(' ')).filter(Boolean));
+  const isPath = (token: string) =>
+    isAbsolutePath(token) || /[\\/]/.test(token) || /^[\w-]+\.[a-z]\w{0,4}$/i.test(token);
+  const required = new Set(
+    tokens
+      .filter((token) => !isPath(token) && /^[a-z_][\w:.-]*$/i.test(token))
+      .flatMap((token) => normalizeInvocation(token).split(' '))
+      .filter(Boolean),
+  );
   const paths = new Set([...files, ...tokens.filter(isPath)]);
   const matches = calls
-    .filter(({ part }) => part.state.status === 'completed' && normalizedToolName(part.tool) === normalizedToolName(tool))
+    .filter(
+      ({ part }) => part.state.status === 'completed' && normalizedToolName(part.tool) === normalizedToolName(tool),
+    )
     .map((call): InvocationMatch => ({
       call,
-      missing: [...[...required].filter((token) => !call.normalizedTokens.has(token)), ...[...paths].filter((path) => !call.normalizedInvocation.includes(normalizeInvocation(path)))],
+      missing: [
+        ...[...required].filter((token) => !call.normalizedTokens.has(token)),
+        ...[...paths].filter((path) => !call.normalizedInvocation.includes(normalizeInvocation(path))),
+      ],
     }));
   return matches.toSorted((a, b) => a.missing.length - b.missing.length)[0] ?? null;
 }
 
 function normalizeInvocation(text: string): string {
-  return toPosixPath(text).toLowerCase().replace(/[^\p{L}\p{N}/]+/gu, ' ').trim();
+  return toPosixPath(text)
+    .toLowerCase()
+    .replace(/[^\p{L}\p{N}/]+/gu, ' ')
+    .trim();
 }

@@ -22,7 +22,11 @@ export function brainstormRepairInstruction(rejected: RejectedDocument): string 
   return repairInstruction(rejected, 'Brainstorm', 'replacement Brainstorm JSON object');
 }
 
-function repairInstruction({ diagnostic, repairArtifactPath }: RejectedDocument, document: string, replacement: string): string {
+function repairInstruction(
+  { diagnostic, repairArtifactPath }: RejectedDocument,
+  document: string,
+  replacement: string,
+): string {
   return [
     `The previous ${document} output failed deterministic validation.`,
     `Exact validator diagnostic: ${diagnostic}`,
@@ -35,10 +39,13 @@ function repairInstruction({ diagnostic, repairArtifactPath }: RejectedDocument,
 
 /** What a model is told in advance after it failed so before. */
 const SPEC_LESSONS = {
-  'valid-json-object': 'Return the specification as one valid JSON object, with no Markdown fences and no text around it.',
-  'assignment-graph-required': 'Include the complete assignment graph: every phase with its tasks, and only dependencies on tasks that exist.',
+  'valid-json-object':
+    'Return the specification as one valid JSON object, with no Markdown fences and no text around it.',
+  'assignment-graph-required':
+    'Include the complete assignment graph: every phase with its tasks, and only dependencies on tasks that exist.',
   'required-spec-fields': 'Fill in every required field of the specification schema; leave none out.',
-  'spec-schema-conformance': 'Follow the specification schema exactly: its field names, its types and its allowed values.',
+  'spec-schema-conformance':
+    'Follow the specification schema exactly: its field names, its types and its allowed values.',
 } as const;
 
 export type SpecLessonCode = keyof typeof SPEC_LESSONS;
@@ -60,12 +67,20 @@ function specLessonCode(diagnostic: string): SpecLessonCode {
 }
 
 /** The status of a thread whose first specification is being written while its session says nothing of its own. */
-export function initialSpecWorkingStatus(pending: { attempts: number; createdAt: number; updatedAt: number }, label?: string): SessionStatus {
+export function initialSpecWorkingStatus(
+  pending: { attempts: number; createdAt: number; updatedAt: number },
+  label?: string,
+): SessionStatus {
   const attempt = Math.max(1, pending.attempts);
   return {
-    state: 'working', startedAt: pending.createdAt,
+    state: 'working',
+    startedAt: pending.createdAt,
     activity: {
-      kind: 'spec_generation', label: label ?? `Formulating specification · attempt ${attempt}/${MAX_SPEC_ATTEMPTS}`, attempt, maxAttempts: MAX_SPEC_ATTEMPTS, updatedAt: pending.updatedAt,
+      kind: 'spec_generation',
+      label: label ?? `Formulating specification · attempt ${attempt}/${MAX_SPEC_ATTEMPTS}`,
+      attempt,
+      maxAttempts: MAX_SPEC_ATTEMPTS,
+      updatedAt: pending.updatedAt,
     },
   };
 }
@@ -97,9 +112,14 @@ export function assistantMemoryDecisionContext({ parts }: Pick<AgentMessage, 'pa
 }
 
 /** A short reaction says little without what it refers to. */
-export function composeMemoryUserInput(message: string, selections: readonly { text: string; comment?: string }[]): string {
+export function composeMemoryUserInput(
+  message: string,
+  selections: readonly { text: string; comment?: string }[],
+): string {
   if (selections.length === 0) return message;
-  const comments = selections.flatMap(({ comment }, index) => (comment ? [`Selection ${index + 1} comment:\n${comment}`] : []));
+  const comments = selections.flatMap(({ comment }, index) =>
+    comment ? [`Selection ${index + 1} comment:\n${comment}`] : [],
+  );
   return [
     `User message:\n${message}`,
     ...(comments.length > 0 ? [`User-authored selection comments:\n${comments.join('\n\n')}`] : []),
@@ -108,12 +128,20 @@ export function composeMemoryUserInput(message: string, selections: readonly { t
 }
 
 /** Stands right after the message it is about. */
-export function mermaidValidationNotice({ id: rejectedId, createdAt, completedAt }: AgentMessage, detail: string): AgentMessage {
+export function mermaidValidationNotice(
+  { id: rejectedId, createdAt, completedAt }: AgentMessage,
+  detail: string,
+): AgentMessage {
   const id = `${rejectedId}-mermaid-validation`;
   const at = (completedAt ?? createdAt) + 1;
   const text = `${APP_NAME} rejected the response after the model returned invalid Mermaid twice. No invalid diagram was accepted. ${detail}`;
   return {
-    id, role: 'assistant', origin: 'assistant', visibility: 'conversation', createdAt: at, completedAt: at,
+    id,
+    role: 'assistant',
+    origin: 'assistant',
+    visibility: 'conversation',
+    createdAt: at,
+    completedAt: at,
     parts: [{ type: 'text', id: `${id}-text`, messageID: id, text, phase: 'final_answer' }],
   };
 }
