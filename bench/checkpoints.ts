@@ -9,7 +9,7 @@ const files = Number(process.argv[2] ?? 100_000);
 const root = mkdtempSync(join(tmpdir(), 'bench-checkpoints-'));
 process.env['RERORUV_CONFIG_ROOT'] = join(root, 'config');
 const { Database } = await import('../src/main/database/database.ts');
-const { CheckpointManager } = await import('../src/main/storage/checkpoint/checkpoint-manager.ts');
+const { CheckpointManager } = await import('../src/main/checkpoints/checkpoint-manager.ts');
 
 const log = { dev: () => {}, info: () => {}, error: console.error };
 const database = new Database(join(root, 'config/reroruv.db'), { logger: log });

@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import type { PermissionRequest } from '../src/lib/types/agent-event.ts';
 import { probeCodexComputerUse } from '../src/main/drivers/codex/codex-computer-use.ts';
-import type { CodexDriver } from '../src/main/drivers/codex-driver/codex-driver.ts';
+import type { CodexDriver } from '../src/main/drivers/codex/codex-driver.ts';
 import { waitFor } from './running-app.ts';
 import { CodexHome } from './support/codex-home.ts';
 import type { DriverUnderTest } from './support/driver-under-test.ts';

@@ -6,7 +6,7 @@ import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { PageApi } from '../src/lib/ipc/page-api.ts';
 import type { Thread } from '../src/lib/types/thread.ts';
-import { processExists } from '../src/main/system/process-exists.ts';
+import { processExists } from '../src/main/base/process-exists.ts';
 import { launch, RunningApp, TestHome } from './running-app.ts';
 import { claudeEnvironment, ModelServer } from './support/model-server.ts';
 import { choose, conversationIn, say } from './support/person.ts';

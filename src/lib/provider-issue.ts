@@ -1,5 +1,5 @@
 import { cutText } from './text-bounds.ts';
-import { historyMirrorFailureMessage } from './transcript.ts';
+import { historyMirrorFailureMessage } from './conversation/transcript.ts';
 import { isRecord } from './validation.ts';
 
 export const PROVIDER_ISSUE_KINDS = [

@@ -2,8 +2,8 @@ import { spawn } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
-import { JsonRpcError, JsonRpcPeer } from '../../src/lib/json-rpc-peer.ts';
-import { LineReader } from '../../src/lib/line-reader.ts';
+import { JsonRpcError, JsonRpcPeer } from '../../src/lib/formats/json-rpc-peer.ts';
+import { LineReader } from '../../src/lib/formats/line-reader.ts';
 import { isRecord, type UnknownRecord } from '../../src/lib/validation.ts';
 
 /**

@@ -7,9 +7,9 @@ import {
   type CodexGatewayTool,
   type CodexProviders,
   type CodexSecrets,
-} from '../../src/main/drivers/codex-driver/codex-driver.ts';
+} from '../../src/main/drivers/codex/codex-driver.ts';
 import { StorageEngine } from '../../src/main/storage/storage-engine.ts';
-import { stopProcessGroup } from '../../src/main/system/process-group-stop.ts';
+import { stopProcessGroup } from '../../src/main/base/process-group-stop.ts';
 import { DriverUnderTest } from './driver-under-test.ts';
 
 const programs = join(import.meta.dirname, '../../node_modules/.bin');

@@ -1,4 +1,4 @@
-import type { CustomIconImage } from '../custom-icon.ts';
+import type { CustomIconImage } from '../workspace/custom-icon.ts';
 import type { IdeRequest } from '../types/ide.ts';
 import type { CreateProjectInput, OpenedPath, Project, UpdateProjectInput } from '../types/project.ts';
 import type {

@@ -1,4 +1,4 @@
-import type { ThreadStatus } from '../thread-status.ts';
+import type { ThreadStatus } from '../workspace/thread-status.ts';
 import type { PermissionRequest } from './agent-event.ts';
 import type { AgentDriver } from './driver.ts';
 import type { PermissionDecision } from './permission.ts';

@@ -1,6 +1,6 @@
-import type { ThreadStatus } from '../thread-status.ts';
+import type { ThreadStatus } from '../workspace/thread-status.ts';
 
-export type { ThreadStatus } from '../thread-status.ts';
+export type { ThreadStatus } from '../workspace/thread-status.ts';
 
 /** The standalone chats. */
 export const INBOX_PROJECT_ID = 'inbox';

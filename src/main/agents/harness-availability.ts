@@ -1,7 +1,7 @@
 import type { ProviderCatalog } from '../../lib/types/provider-catalog.ts';
-import { resolveExecutablePathAsync } from '../drivers/executable-path.ts';
+import { resolveExecutablePathAsync } from '../base/executable-path.ts';
 import { bundledPiRuntime } from '../drivers/harness-runtime.ts';
-import { buildProcessEnvironmentAsync } from '../drivers/process-environment.ts';
+import { buildProcessEnvironmentAsync } from '../base/process-environment.ts';
 import type { AcpAgentSource } from '../providers/provider-connection.ts';
 import { findHarness } from './harness-catalog.ts';
 

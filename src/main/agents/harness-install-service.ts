@@ -1,5 +1,5 @@
 import { homedir } from 'node:os';
-import { posixWord } from '../../lib/shell-words.ts';
+import { posixWord } from '../../lib/commands/shell-words.ts';
 import type { HarnessInstallInfo } from '../../lib/types/harness-install.ts';
 import type {
   HarnessDetectionRow,
@@ -7,13 +7,13 @@ import type {
   InstallMethod,
   TerminalHandoff,
 } from '../../lib/types/harness.ts';
-import { resolveExecutablePathAsync } from '../drivers/executable-path.ts';
+import { resolveExecutablePathAsync } from '../base/executable-path.ts';
 import {
   prepareTerminalCommandHandoff,
   prepareWslTerminalHandoff,
   type TerminalCommand,
 } from '../drivers/harness-terminal.ts';
-import { buildProcessEnvironmentAsync } from '../drivers/process-environment.ts';
+import { buildProcessEnvironmentAsync } from '../base/process-environment.ts';
 import type { TrustedIpcMain } from '../ipc/trusted-ipc-main.ts';
 import { findHarness } from './harness-catalog.ts';
 import {

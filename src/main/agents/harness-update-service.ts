@@ -1,8 +1,8 @@
 import { realpath, stat } from 'node:fs/promises';
 import { isAbsolute, join, relative } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
-import { KeyedQueue } from '../../lib/keyed-queue.ts';
-import { SingleFlight } from '../../lib/single-flight.ts';
+import { KeyedQueue } from '../../lib/async/keyed-queue.ts';
+import { SingleFlight } from '../../lib/async/single-flight.ts';
 import type { HarnessUpdateStatus } from '../../lib/types/harness-install.ts';
 import type { AcpAgent, HarnessDetectionRow, TerminalHandoff } from '../../lib/types/harness.ts';
 import { compareVersions, parseMajorVersion } from '../../lib/version-compare.ts';
@@ -13,7 +13,7 @@ import {
 } from '../drivers/harness-terminal.ts';
 import type { TrustedIpcMain } from '../ipc/trusted-ipc-main.ts';
 import { acpCommandName, acpUpdateCommandFor } from '../providers/acp-agent-rules.ts';
-import { type Log, Logger } from '../system/logger.ts';
+import { type Log, Logger } from '../base/logger.ts';
 import { findHarness, listHarnesses } from './harness-catalog.ts';
 import { requireHarnessId } from './harness-install-service.ts';
 import { homebrewPackageFor, homebrewUpgradeArgs, HomebrewVersionReader } from './homebrew-packages.ts';

@@ -1,8 +1,8 @@
 import { realpath } from 'node:fs/promises';
-import { SingleFlight } from '../../lib/single-flight.ts';
+import { SingleFlight } from '../../lib/async/single-flight.ts';
 import { isRecord, type UnknownRecord } from '../../lib/validation.ts';
 import { runHarnessCommand } from '../drivers/harness-runtime.ts';
-import { buildProcessEnvironmentAsync } from '../drivers/process-environment.ts';
+import { buildProcessEnvironmentAsync } from '../base/process-environment.ts';
 
 const CACHE_LIFETIME_MS = 10 * 60_000;
 const INFO_TIMEOUT_MS = 20_000;

@@ -4,9 +4,9 @@ import type { AccountUsageReading, RateLimitWindow } from '../../lib/types/accou
 import { isRecord } from '../../lib/validation.ts';
 import type { UnknownRecord } from '../../lib/validation.ts';
 import { withoutAbsent } from '../../lib/without-absent.ts';
-import { resolveExecutablePathAsync } from '../drivers/executable-path.ts';
-import { buildProcessEnvironmentAsync } from '../drivers/process-environment.ts';
-import { runProgram } from '../system/run-program.ts';
+import { resolveExecutablePathAsync } from '../base/executable-path.ts';
+import { buildProcessEnvironmentAsync } from '../base/process-environment.ts';
+import { runProgram } from '../base/run-program.ts';
 
 /** OpenUsage is a program that some users have installed. It reads their quotas with providers, under ids of its own. */
 

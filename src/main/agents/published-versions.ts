@@ -1,4 +1,4 @@
-import { fetchBounded } from '../util/fetch-bounded.ts';
+import { fetchBounded } from '../base/fetch-bounded.ts';
 import { isRecord } from '../../lib/validation.ts';
 import { runHarnessCommand } from '../drivers/harness-runtime.ts';
 

@@ -2,8 +2,8 @@ import { type FSWatcher, watch } from 'node:fs';
 import { readdir, unlink } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isRecord } from '../../lib/validation.ts';
-import { ensureDir, readJson, writeJson } from '../storage/config-files.ts';
-import { Logger } from '../system/logger.ts';
+import { ensureDir, readJson, writeJson } from '../base/config-files.ts';
+import { Logger } from '../base/logger.ts';
 
 const ACTIVATION_TTL_MS = 60_000;
 

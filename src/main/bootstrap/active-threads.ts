@@ -2,7 +2,7 @@ import { isRemoteVantleId } from '../../lib/vantles/vantle.ts';
 import type { Database } from '../database/database.ts';
 import { ProjectRepo } from '../database/repositories/project-repo.ts';
 import { ThreadRepo } from '../database/repositories/thread-repo.ts';
-import { Logger } from '../system/logger.ts';
+import { Logger } from '../base/logger.ts';
 
 export interface ActiveThreadProject {
   projectId: string;

@@ -6,7 +6,7 @@ import {
   findOwnedProcessJournals,
   OWNED_PROCESSES_FILE,
   OwnedProcessJournal,
-} from '../system/owned-process-journal.ts';
+} from '../base/owned-process-journal.ts';
 
 /** What agents start, noted in this instance's profile, where a later launch finds what a crash left running. */
 export function createAgentProcesses(

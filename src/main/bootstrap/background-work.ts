@@ -1,7 +1,7 @@
-import { BUSY_THREAD_STATUSES, SETTLED_THREAD_STATUSES } from '../../lib/thread-status.ts';
+import { BUSY_THREAD_STATUSES, SETTLED_THREAD_STATUSES } from '../../lib/workspace/thread-status.ts';
 import type { Database } from '../database/database.ts';
 import { ThreadRepo } from '../database/repositories/thread-repo.ts';
-import { Logger } from '../system/logger.ts';
+import { Logger } from '../base/logger.ts';
 import type { BootstrapState } from './boot-state.ts';
 
 const RETRY_HORIZON_MS = 6 * 3_600_000;

@@ -1,4 +1,4 @@
-import { Logger } from '../system/logger.ts';
+import { Logger } from '../base/logger.ts';
 
 /** What the readers of a closed gate fail with. */
 export class BootUnavailableError extends Error {

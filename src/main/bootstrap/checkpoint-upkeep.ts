@@ -1,5 +1,5 @@
-import type { CheckpointManager } from '../storage/checkpoint/checkpoint-manager.ts';
-import { Logger } from '../system/logger.ts';
+import type { CheckpointManager } from '../checkpoints/checkpoint-manager.ts';
+import { Logger } from '../base/logger.ts';
 
 interface CheckpointUpkeepOptions {
   checkpointManager: Pick<CheckpointManager, 'settleAbandonedActiveCheckpoints' | 'maintainOnLaunch'>;

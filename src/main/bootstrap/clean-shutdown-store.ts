@@ -1,9 +1,9 @@
 import { closeSync, fsyncSync, mkdirSync, openSync, readFileSync, renameSync, rmSync, writeSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { isRecord } from '../../lib/validation.ts';
-import { atomicWriteDurable, ensureDir, generateId, getConfigRoot, readJson } from '../storage/config-files.ts';
-import { CrossProcessMutex } from '../system/cross-process-mutex.ts';
-import { Logger } from '../system/logger.ts';
+import { atomicWriteDurable, ensureDir, generateId, getConfigRoot, readJson } from '../base/config-files.ts';
+import { CrossProcessMutex } from '../base/cross-process-mutex.ts';
+import { Logger } from '../base/logger.ts';
 
 const STORE_PATH = 'shutdown/clean-shutdown.json';
 /** A close waits no longer for the others that close. */

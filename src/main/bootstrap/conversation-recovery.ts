@@ -1,13 +1,13 @@
 import { existsSync } from 'node:fs';
 import type { ChatEngine } from '../chat/chat-engine/chat-engine.ts';
-import { WorkflowOwnershipService } from '../chat/chat-engine/workflow-ownership-service.ts';
+import { WorkflowOwnershipService } from '../chat/chat-engine/workflows/workflow-ownership-service.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import type { Database } from '../database/database.ts';
 import type { ThreadManager } from '../engines/thread-manager.ts';
 import type { StorageEngine } from '../storage/storage-engine.ts';
 import { ConnectivityService } from '../system/connectivity-service.ts';
-import type { InstanceRegistry } from '../system/instance-registry.ts';
-import { Logger } from '../system/logger.ts';
+import type { InstanceRegistry } from '../instances/instance-registry.ts';
+import { Logger } from '../base/logger.ts';
 import { RetrySchedulerService } from '../system/retry-scheduler-service.ts';
 import type { BootstrapState } from './boot-state.ts';
 import { reconcileLeftWork, watchForInstanceTakeOver } from './instance-take-over.ts';

@@ -1,5 +1,5 @@
 import { expect, it, vi } from 'vitest';
-import type { ThreadStatus } from '../../lib/thread-status.ts';
+import type { ThreadStatus } from '../../lib/workspace/thread-status.ts';
 import { testDatabase } from '../database/test-database.ts';
 import type { ThreadCorpusListener } from '../system/thread-broadcast.ts';
 import { startCoordinatorChildSettleSweep } from './coordinator-settle.ts';

@@ -1,7 +1,7 @@
-import { SETTLED_THREAD_STATUSES, type ThreadStatus } from '../../lib/thread-status.ts';
+import { SETTLED_THREAD_STATUSES, type ThreadStatus } from '../../lib/workspace/thread-status.ts';
 import type { SqlValue, WorkerQueryResult } from '../../lib/types/database.ts';
 import type { SetStatusOptions } from '../engines/thread-status-service.ts';
-import { Logger } from '../system/logger.ts';
+import { Logger } from '../base/logger.ts';
 import type { ThreadCorpusListener } from '../system/thread-broadcast.ts';
 
 interface CoordinatorSettleHost {

@@ -1,5 +1,5 @@
-import { Logger } from '../system/logger.ts';
-import { dropInheritedOwnership } from '../system/process-ownership.ts';
+import { Logger } from '../base/logger.ts';
+import { dropInheritedOwnership } from '../base/process-ownership.ts';
 import { beginWithLeanAllocator } from './allocator.ts';
 
 beginWithLeanAllocator(import.meta.filename);

@@ -1,7 +1,7 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { APP_NAME, DOWNLOAD_URL } from '../../lib/brand.ts';
 import { DialogUnavailableError, type Dialogs } from '../../shell/index.ts';
-import { Logger } from '../system/logger.ts';
+import { Logger } from '../base/logger.ts';
 import type { BootstrapState } from './boot-state.ts';
 import { type FatalProblem, describeFatalProblem } from './fatal-problem.ts';
 import { signalNativeSplashReady } from './native-splash.ts';

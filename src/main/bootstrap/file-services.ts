@@ -5,7 +5,7 @@ import { installFilePreviewProtocol } from '../editor/file-preview-protocol.ts';
 import { ProjectFileIndexService } from '../editor/project-file-index-service.ts';
 import { ProjectFilesService, treeOfKey } from '../editor/project-files-service.ts';
 import type { ProjectFilesOptions } from '../editor/project-files-service.ts';
-import { grantOpenedPaths } from '../ipc/path-scopes.ts';
+import { grantOpenedPaths } from '../handlers/path-scopes.ts';
 import type { PrivilegedIpcValidator } from '../ipc/privileged-ipc-validator.ts';
 import { sendToRenderer } from '../ipc/renderer-delivery.ts';
 import type { OpenWithService } from '../workspaces/open-with-service.ts';

@@ -8,7 +8,7 @@ import { HarnessInstallService } from '../agents/harness-install-service.ts';
 import { HarnessManifestService } from '../agents/harness-manifest-service.ts';
 import { HarnessUpdateService } from '../agents/harness-update-service.ts';
 import type { ChatEngine } from '../chat/chat-engine/chat-engine.ts';
-import { discoveryWorkingDirectory } from '../chat/chat-engine/provider-discovery.ts';
+import { discoveryWorkingDirectory } from '../chat/chat-engine/providers/provider-discovery.ts';
 import { AcpDriver } from '../drivers/acp/acp-driver.ts';
 import { sendToRenderer } from '../ipc/renderer-delivery.ts';
 import type { TrustedIpcMain } from '../ipc/trusted-ipc-main.ts';
@@ -20,7 +20,7 @@ import { registerProviderAccountIpc } from '../providers/provider-account-ipc.ts
 import { ProviderAccountOrchestrator } from '../providers/provider-account-orchestrator.ts';
 import { type DetectionSnapshot, ProviderConnectionService } from '../providers/provider-connection.ts';
 import type { StorageEngine } from '../storage/storage-engine.ts';
-import { Logger } from '../system/logger.ts';
+import { Logger } from '../base/logger.ts';
 import type { UsageServices } from './usage-services.ts';
 
 /** They tell who is signed in only by listing their models. */

@@ -1,6 +1,6 @@
 import { createExternal } from '../../shell/external.ts';
 import { createDialogs } from '../../shell/index.ts';
-import { Logger } from '../system/logger.ts';
+import { Logger } from '../base/logger.ts';
 import { createBootstrapState } from './boot-state.ts';
 import { handleFatalStartup } from './fatal-recovery.ts';
 import { readLaunchOptions } from './launch-options.ts';

@@ -1,7 +1,7 @@
-import { isOrchestrationChildThread, isWorkflowCoordinatorThread } from '../../lib/thread-roles.ts';
+import { isOrchestrationChildThread, isWorkflowCoordinatorThread } from '../../lib/workspace/thread-roles.ts';
 import type { Thread } from '../../lib/types/thread.ts';
-import { Logger } from '../system/logger.ts';
-import type { Log } from '../system/logger.ts';
+import { Logger } from '../base/logger.ts';
+import type { Log } from '../base/logger.ts';
 import type { CleanShutdownStore } from './clean-shutdown-store.ts';
 import type { RecoveryResult, RestartRecoveryService, WorkingThread } from './restart-recovery-service.ts';
 

@@ -1,5 +1,5 @@
 import { Worker } from 'node:worker_threads';
-import { Logger } from '../system/logger.ts';
+import { Logger } from '../base/logger.ts';
 
 const WATCHDOG = `
   const { workerData } = require('node:worker_threads');

@@ -1,4 +1,4 @@
-import { isUnpackagedLaunch } from '../storage/config-files.ts';
+import { isUnpackagedLaunch } from '../base/config-files.ts';
 
 export interface LaunchOptions {
   /** The browser program that draws the windows. */

@@ -1,4 +1,4 @@
-import { type Log, Logger } from '../system/logger.ts';
+import { type Log, Logger } from '../base/logger.ts';
 
 const MAX_HISTORY = 50;
 

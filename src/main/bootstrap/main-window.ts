@@ -6,7 +6,7 @@ import type { AppEvents, EventChannel } from '../../lib/ipc/events.ts';
 import type { WindowInfo } from '../../lib/ipc/page-api.ts';
 import type { AppWindow, PageGone, Shell } from '../../shell/index.ts';
 import { sendToRenderer } from '../ipc/renderer-delivery.ts';
-import { Logger } from '../system/logger.ts';
+import { Logger } from '../base/logger.ts';
 import type { BootstrapState } from './boot-state.ts';
 import { LifecycleDiagnostics } from './lifecycle-diagnostics.ts';
 import type { QuitController } from './quit.ts';

@@ -1,5 +1,5 @@
 import { createConnection } from 'node:net';
-import { Logger } from '../system/logger.ts';
+import { Logger } from '../base/logger.ts';
 
 /** Set by a program that starts the app and shows a picture until the app's own window is there. */
 const NATIVE_SPLASH_ENDPOINT_ENV = 'RERORUV_NATIVE_SPLASH_ENDPOINT';

@@ -5,7 +5,7 @@ import { hasDisplay } from '../../shell/display.ts';
 import type { AppWindow, Shell } from '../../shell/index.ts';
 import { SessionBus } from '../../shell/session-bus.ts';
 import { AppToasts } from '../system/app-toasts.ts';
-import { Logger } from '../system/logger.ts';
+import { Logger } from '../base/logger.ts';
 import type { OpenWithService } from '../workspaces/open-with-service.ts';
 import { bootDataGate } from './boot-gate.ts';
 import { createBootstrapState } from './boot-state.ts';

@@ -1,6 +1,6 @@
 import type { Windows } from '../../shell/index.ts';
 import { sendToRenderer } from '../ipc/renderer-delivery.ts';
-import { Logger } from '../system/logger.ts';
+import { Logger } from '../base/logger.ts';
 import type { BootstrapState } from './boot-state.ts';
 import { startupTelemetry, trackStartupStep } from './startup-telemetry.ts';
 

@@ -1,5 +1,5 @@
 import type { ChatEngine } from '../chat/chat-engine/chat-engine.ts';
-import { installProbeControl, type ProbeControlHost } from '../system/probe-control.ts';
+import { installProbeControl, type ProbeControlHost } from '../diagnostics/probe-control.ts';
 import type { ShutdownPipeline } from './shutdown.ts';
 
 interface ProbeServiceOptions extends Pick<ProbeControlHost, 'configRoot' | 'transferToThisInstance'> {

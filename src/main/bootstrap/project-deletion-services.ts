@@ -5,7 +5,7 @@ import type { ProjectFilesService } from '../editor/project-files-service.ts';
 import type { ProjectManager } from '../engines/project-manager.ts';
 import type { ScopeManager } from '../engines/scope-manager.ts';
 import type { ThreadManager } from '../engines/thread-manager.ts';
-import { broadcastDeletionProgress } from '../ipc/handlers/project-handlers.ts';
+import { broadcastDeletionProgress } from '../handlers/project-handlers.ts';
 import type { BackgroundIo } from '../system/background-io.ts';
 import { DatabaseSpaceReclaimer } from '../workspaces/database-space-reclaimer.ts';
 import { deleteProjectCascade } from '../workspaces/project-deletion.ts';

@@ -1,7 +1,7 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import type { App, VetoableEvent, Windows } from '../../shell/index.ts';
 import { sendToRenderer } from '../ipc/renderer-delivery.ts';
-import { Logger } from '../system/logger.ts';
+import { Logger } from '../base/logger.ts';
 import type { ActiveThreadProject } from './active-threads.ts';
 import type { BootstrapState } from './boot-state.ts';
 import { startKillWatchdog } from './kill-watchdog.ts';

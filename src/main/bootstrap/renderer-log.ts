@@ -1,5 +1,5 @@
 import { isRecord } from '../../lib/validation.ts';
-import { type Log, Logger } from '../system/logger.ts';
+import { type Log, Logger } from '../base/logger.ts';
 
 const MAX_SOURCE = 64;
 const MAX_MESSAGE = 4_096;

@@ -1,5 +1,5 @@
-import { isThreadBusyStatus } from '../../lib/thread-status.ts';
-import type { ThreadStatus } from '../../lib/thread-status.ts';
+import { isThreadBusyStatus } from '../../lib/workspace/thread-status.ts';
+import type { ThreadStatus } from '../../lib/workspace/thread-status.ts';
 import type { AgentMessage, AgentPart } from '../../lib/types/agent-message.ts';
 import { APP_CLOSED_TURN_MESSAGE, CRASHED_TURN_MESSAGE } from '../../lib/types/checkpoint.ts';
 import type { Thread } from '../../lib/types/thread.ts';

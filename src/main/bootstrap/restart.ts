@@ -1,7 +1,7 @@
 import { APP_NAME } from '../../lib/brand.ts';
 import type { AppWindow, Dialogs, PageContents } from '../../shell/index.ts';
 import type { MenuItem } from '../../shell/menu-item.ts';
-import { Logger } from '../system/logger.ts';
+import { Logger } from '../base/logger.ts';
 import { startKillWatchdog } from './kill-watchdog.ts';
 
 const RESTART_GRACE_MS = 15_000;

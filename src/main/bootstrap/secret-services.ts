@@ -3,7 +3,7 @@ import { createKeyring } from '../../shell/keyring.ts';
 import type { SessionBus } from '../../shell/session-bus.ts';
 import type { ChatEngine } from '../chat/chat-engine/chat-engine.ts';
 import { SecretsService } from '../secrets/secrets-service.ts';
-import { isUnpackagedLaunch } from '../storage/config-files.ts';
+import { isUnpackagedLaunch } from '../base/config-files.ts';
 import { AgentSecretService } from '../utilities/agent-secret-service.ts';
 
 interface SecretServiceOptions {

@@ -1,4 +1,4 @@
-import { Logger } from '../system/logger.ts';
+import { Logger } from '../base/logger.ts';
 
 /** In this order; the steps of one phase run side by side. */
 const PHASES = ['before', 'sessions', 'services', 'workers', 'storage'] as const;

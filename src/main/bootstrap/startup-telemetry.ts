@@ -1,8 +1,8 @@
 import { mkdir, rename, rm, writeFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { monitorEventLoopDelay } from 'node:perf_hooks';
-import { isUnpackagedLaunch } from '../storage/config-files.ts';
-import { type Log, Logger } from '../system/logger.ts';
+import { isUnpackagedLaunch } from '../base/config-files.ts';
+import { type Log, Logger } from '../base/logger.ts';
 
 /** Names a file to which an installed build writes that it has started; it quits then. */
 const PACKAGED_SMOKE_OUTPUT_ENV = 'RERORUV_SMOKE_OUTPUT';

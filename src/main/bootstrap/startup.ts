@@ -6,11 +6,11 @@ import { isRecord } from '../../lib/validation.ts';
 import { hasDisplay } from '../../shell/display.ts';
 import { createShell, type Shell } from '../../shell/index.ts';
 import { PageDialogs, withFallback } from '../../shell/page-dialogs.ts';
-import { chooseConfigRoot, ensureDir, isUnpackagedLaunch } from '../storage/config-files.ts';
-import { instanceSlot, occupySlot, slotProfile } from '../system/extra-instances.ts';
-import { LOGS_DIRECTORY } from '../system/log-paths.ts';
-import { Logger } from '../system/logger.ts';
-import { installOpenWithHandling } from '../system/opened-paths.ts';
+import { chooseConfigRoot, ensureDir, isUnpackagedLaunch } from '../base/config-files.ts';
+import { instanceSlot, occupySlot, slotProfile } from '../instances/extra-instances.ts';
+import { LOGS_DIRECTORY } from '../base/log-paths.ts';
+import { Logger } from '../base/logger.ts';
+import { installOpenWithHandling } from '../workspaces/opened-paths.ts';
 import { readLaunchOptions } from './launch-options.ts';
 import { startupTelemetry, trackStartupStep } from './startup-telemetry.ts';
 

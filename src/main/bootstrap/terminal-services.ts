@@ -1,10 +1,10 @@
 import { createRequire } from 'node:module';
 import type { ChatEngine } from '../chat/chat-engine/chat-engine.ts';
 import type { TrustedIpcMain } from '../ipc/trusted-ipc-main.ts';
-import { Logger } from '../system/logger.ts';
-import { PtyService, type PtyServiceOptions } from '../system/pty-service.ts';
-import type { SpawnPty } from '../system/pty-session.ts';
-import { registerUnavailablePtyHandlers } from '../system/unavailable-pty.ts';
+import { Logger } from '../base/logger.ts';
+import { PtyService, type PtyServiceOptions } from '../terminals/pty-service.ts';
+import type { SpawnPty } from '../terminals/pty-session.ts';
+import { registerUnavailablePtyHandlers } from '../terminals/unavailable-pty.ts';
 import type { ShutdownPipeline } from './shutdown.ts';
 
 interface TerminalServiceOptions extends Pick<PtyServiceOptions, 'projects' | 'scopeRoots' | 'acpAgents'> {

@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { crop, decodePng } from '../../shell/png.ts';
 import type { Picture } from '../../shell/tray.ts';
-import { Logger } from '../system/logger.ts';
+import { Logger } from '../base/logger.ts';
 
 /** The strips hold one square cell for each of these, in this order. */
 const FIGURES = ['1', '2', '3', '4', '5', '6', '7', '8', '9', '9+'];

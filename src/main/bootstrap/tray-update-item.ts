@@ -1,7 +1,7 @@
 import { APP_NAME } from '../../lib/brand.ts';
 import type { MenuItem } from '../../shell/menu-item.ts';
 import type { Notifications } from '../../shell/notifications.ts';
-import { Logger } from '../system/logger.ts';
+import { Logger } from '../base/logger.ts';
 
 export interface BackgroundUpdaterStatus {
   canAutoUpdate: boolean;

@@ -1,7 +1,7 @@
 import { lstat } from 'node:fs/promises';
 import { dirname, posix, relative, resolve } from 'node:path';
 import { toPosixPath } from '../../lib/path-text.ts';
-import { canonicalPath, isInside } from '../util/contained-path.ts';
+import { canonicalPath, isInside } from '../base/contained-path.ts';
 
 /** A file or folder that an agent hands over, as its card shows it. */
 export interface CitedEntry {

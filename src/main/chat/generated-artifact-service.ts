@@ -2,18 +2,18 @@ import { createHash } from 'node:crypto';
 import { mkdir, opendir, readFile, stat } from 'node:fs/promises';
 import { basename, extname, isAbsolute, join, relative, resolve } from 'node:path';
 import { pathToFileURL } from 'node:url';
-import { mimeTypeForPath } from '../../lib/mime-types.ts';
+import { mimeTypeForPath } from '../../lib/formats/mime-types.ts';
 import { featureSlugFromTitle, slugOf } from '../../lib/slug.ts';
 import type { AgentMessage, AgentPart, FilePart } from '../../lib/types/agent-message.ts';
 import type { GeneratedArtifact } from '../../lib/types/generated-artifact.ts';
 import { GLOBAL_BROWSER_PROJECT_ID, INBOX_PROJECT_ID } from '../../lib/types/thread.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import type { StorageEngine } from '../storage/storage-engine.ts';
-import { isInside } from '../util/contained-path.ts';
-import { replaceFile } from '../util/replace-file.ts';
+import { isInside } from '../base/contained-path.ts';
+import { replaceFile } from '../base/replace-file.ts';
 import { candidatesFromMessage, dataImage, IMAGE_EXTENSIONS, isImagePart, pathOfSource } from './image-references.ts';
 import type { ImageCandidate } from './image-references.ts';
-import { threadWorkspaceDirectory } from './thread-workspaces.ts';
+import { threadWorkspaceDirectory } from '../engines/thread-workspaces.ts';
 import { collectSuppliedPaths } from './user-supplied-paths.ts';
 
 /** File systems take their times from a clock that ticks only so often. */

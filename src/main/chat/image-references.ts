@@ -1,8 +1,8 @@
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { parseDataUrl } from '../../lib/image-bytes.ts';
-import { mimeTypeForPath } from '../../lib/mime-types.ts';
+import { parseDataUrl } from '../../lib/formats/image-bytes.ts';
+import { mimeTypeForPath } from '../../lib/formats/mime-types.ts';
 import type { AgentMessage, AgentPart, FilePart } from '../../lib/types/agent-message.ts';
 
 export const IMAGE_EXTENSIONS = ['png', 'jpg', 'jpeg', 'gif', 'webp', 'avif', 'bmp', 'svg'] as const;

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { expect, test } from 'vitest';
-import { PERSISTED_TEXT_BOUND, SECRET_ANSWER_NOTE } from '../../lib/agent-part-bounds.ts';
+import { PERSISTED_TEXT_BOUND, SECRET_ANSWER_NOTE } from '../../lib/conversation/agent-part-bounds.ts';
 import type { AgentMessage, AgentPart } from '../../lib/types/agent-message.ts';
 import type { Row, Statement } from '../../lib/types/database.ts';
 import type { Database } from './database.ts';

@@ -1,10 +1,10 @@
 import { createHash } from 'node:crypto';
 import { realpathSync } from 'node:fs';
 import { fileURLToPath } from 'node:url';
-import { SECRET_ANSWER_NOTE, capPartPayload } from '../../lib/agent-part-bounds.ts';
-import { assistantResultText, hasResultTag } from '../../lib/assistant-result.ts';
+import { SECRET_ANSWER_NOTE, capPartPayload } from '../../lib/conversation/agent-part-bounds.ts';
+import { assistantResultText, hasResultTag } from '../../lib/conversation/assistant-result.ts';
 import { cutText } from '../../lib/text-bounds.ts';
-import { stripThinkingArtifacts } from '../../lib/thinking-artifacts.ts';
+import { stripThinkingArtifacts } from '../../lib/conversation/thinking-artifacts.ts';
 import { INLINE_ARTIFACT_ID_PREFIX, MESSAGE_ORIGINS, MESSAGE_VISIBILITIES } from '../../lib/types/agent-message.ts';
 import type {
   AgentMessage,
@@ -16,7 +16,7 @@ import type {
   UserMessageSummary,
 } from '../../lib/types/agent-message.ts';
 import type { Row, SqlValue, Statement } from '../../lib/types/database.ts';
-import { summarizeUserMessage } from '../../lib/user-message-summary.ts';
+import { summarizeUserMessage } from '../../lib/conversation/user-message-summary.ts';
 import { isRecord } from '../../lib/validation.ts';
 import { withoutAbsent } from '../../lib/without-absent.ts';
 

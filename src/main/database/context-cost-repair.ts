@@ -1,6 +1,6 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { SqlValue, WorkerQueryResult, WorkerWriteResult } from '../../lib/types/database.ts';
-import type { Log } from '../system/logger.ts';
+import type { Log } from '../base/logger.ts';
 import { errorText } from './database-connection.ts';
 import { RECONCILE_THREAD_CONTEXT_USAGE_SQL } from './thread-context-usage-sql.ts';
 

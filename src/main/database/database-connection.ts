@@ -2,8 +2,8 @@ import { closeSync, mkdirSync, openSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { DatabaseSync, type StatementSync } from 'node:sqlite';
 import type { PreparedStatement, Row, SqlValue, StatementExecutor } from '../../lib/types/database.ts';
-import { errorCode } from '../storage/config-files.ts';
-import type { Log } from '../system/logger.ts';
+import { errorCode } from '../base/config-files.ts';
+import type { Log } from '../base/logger.ts';
 import { reportSlowMainThreadOperation } from './slow-statements.ts';
 
 // The runtime has it, its published types don't yet.

@@ -1,6 +1,6 @@
 import { dirname, join } from 'node:path';
 import { MEMORY_PATH } from './database-connection.ts';
-import type { Log } from '../system/logger.ts';
+import type { Log } from '../base/logger.ts';
 import { DatabaseWorker } from './worker-client.ts';
 import type { CreateWorker } from './worker-client.ts';
 import type { FtsAction, RestoreFailure, SizeFigures, WorkerOutcome, WorkerStartData } from './worker-protocol.ts';

@@ -6,7 +6,7 @@ import type {
   WorkerWriteOptions,
   WorkerWriteResult,
 } from '../../lib/types/database.ts';
-import type { Log } from '../system/logger.ts';
+import type { Log } from '../base/logger.ts';
 import { errorText } from './database-connection.ts';
 import { runHistoryAppend } from './repositories/history-repo.ts';
 import type { HistoryAppend } from './repositories/history-repo.ts';

@@ -13,9 +13,9 @@ import type {
   WorkerWriteOptions,
   WorkerWriteResult,
 } from '../../lib/types/database.ts';
-import { getConfigRoot } from '../storage/config-files.ts';
-import { Logger } from '../system/logger.ts';
-import type { Log } from '../system/logger.ts';
+import { getConfigRoot } from '../base/config-files.ts';
+import { Logger } from '../base/logger.ts';
+import type { Log } from '../base/logger.ts';
 import { reconcileLegacyContextUsageCosts } from './context-cost-repair.ts';
 import { DatabaseConnection, errorText, MEMORY_PATH } from './database-connection.ts';
 import { DatabaseMaintenance } from './database-maintenance.ts';

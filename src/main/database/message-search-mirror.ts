@@ -1,4 +1,4 @@
-import type { Log } from '../system/logger.ts';
+import type { Log } from '../base/logger.ts';
 import { errorText } from './database-connection.ts';
 import type { DatabaseWorker } from './worker-client.ts';
 

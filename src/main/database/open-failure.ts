@@ -1,6 +1,6 @@
 import { basename, dirname } from 'node:path';
 import { APP_NAME } from '../../lib/brand.ts';
-import { errorCode } from '../storage/config-files.ts';
+import { errorCode } from '../base/config-files.ts';
 import { errorText } from './database-connection.ts';
 import { listBackups } from './periodic-maintenance.ts';
 import { isDamage, sqliteCode } from './sqlite-errors.ts';

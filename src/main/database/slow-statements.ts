@@ -1,4 +1,4 @@
-import type { Log } from '../system/logger.ts';
+import type { Log } from '../base/logger.ts';
 
 /** One frame at 60 Hz. */
 const SLOW_MS = 16.7;

@@ -1,4 +1,4 @@
-import type { Log } from '../system/logger.ts';
+import type { Log } from '../base/logger.ts';
 import { Database } from './database.ts';
 
 const SILENT: Log = { dev: () => {}, info: () => {}, error: () => {} };

@@ -1,4 +1,4 @@
-import { THREAD_STATUSES } from '../../lib/thread-status.ts';
+import { THREAD_STATUSES } from '../../lib/workspace/thread-status.ts';
 import { AUDIT_STATES, AUTHORED_WORK_KINDS, TITLE_SOURCES } from '../../lib/types/thread.ts';
 import type {
   AuthoredWorkKind,

@@ -1,7 +1,7 @@
 import { mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname } from 'node:path';
 import type { StatementExecutor } from '../../lib/types/database.ts';
-import { buildTranscriptMarkdown } from '../../lib/transcript.ts';
+import { buildTranscriptMarkdown } from '../../lib/conversation/transcript.ts';
 import { mapMessageRows } from './agent-message-row.ts';
 import type { DamagedRowReport } from './agent-message-row.ts';
 import type { WorkerOperations, WorkerOutcome } from './worker-protocol.ts';

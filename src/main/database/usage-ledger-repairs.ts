@@ -3,7 +3,7 @@ import type { Row, Statement, WorkerWriteResult } from '../../lib/types/database
 import { USAGE_EVENT_FEATURES } from '../../lib/types/usage.ts';
 import type { CostStatus, PricingProvenance, TokenRates } from '../../lib/types/usage.ts';
 import { isRecord } from '../../lib/validation.ts';
-import type { Log } from '../system/logger.ts';
+import type { Log } from '../base/logger.ts';
 import { tableColumns, tableExists, tableSql } from './migrations/migration-helpers.ts';
 import { USAGE_EVENTS_COLUMNS_SQL, USAGE_EVENTS_INDEXES_SQL } from './schema/usage.ts';
 

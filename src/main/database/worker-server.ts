@@ -1,5 +1,5 @@
 import type { DatabaseSync } from 'node:sqlite';
-import { summarizeCheckpointRows } from '../storage/checkpoint/checkpoint-summary.ts';
+import { summarizeCheckpointRows } from '../checkpoints/checkpoint-summary.ts';
 import { mapMessageRows, mapUserMessageRows } from './agent-message-row.ts';
 import type { DamagedRowReport } from './agent-message-row.ts';
 import { boundedRows } from './bounded-query.ts';

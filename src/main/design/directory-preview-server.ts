@@ -3,12 +3,12 @@ import { open, readdir, realpath, stat } from 'node:fs/promises';
 import type { IncomingMessage, Server, ServerResponse } from 'node:http';
 import { join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
-import { escapeHtml } from '../../lib/html.ts';
-import { mimeTypeForPath } from '../../lib/mime-types.ts';
+import { escapeHtml } from '../../lib/formats/html.ts';
+import { mimeTypeForPath } from '../../lib/formats/mime-types.ts';
 import { byteRange } from '../../lib/preview-range.ts';
-import { mapInBatches } from '../../lib/work-queue.ts';
-import { type Log, Logger } from '../system/logger.ts';
-import { isInside } from '../util/contained-path.ts';
+import { mapInBatches } from '../../lib/async/work-queue.ts';
+import { type Log, Logger } from '../base/logger.ts';
+import { isInside } from '../base/contained-path.ts';
 
 export interface PreviewEndpoint {
   /** Ends in `/`. */

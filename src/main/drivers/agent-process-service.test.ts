@@ -5,9 +5,9 @@ import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import { OwnedProcessJournal } from '../system/owned-process-journal.ts';
-import { processExists } from '../system/process-exists.ts';
-import { INSTANCE_OWNER_ID, OWNED_PROCESS_MARKER, OWNED_SESSION_MARKER } from '../system/process-ownership.ts';
+import { OwnedProcessJournal } from '../base/owned-process-journal.ts';
+import { processExists } from '../base/process-exists.ts';
+import { INSTANCE_OWNER_ID, OWNED_PROCESS_MARKER, OWNED_SESSION_MARKER } from '../base/process-ownership.ts';
 import { AgentProcessService } from './agent-process-service.ts';
 import { HarnessIdleLedger } from './harness-idle-ledger.ts';
 import { parseLsofPorts, parseNetstat, type ProcessOwnership } from './process-probes.ts';
@@ -18,7 +18,7 @@ import {
   type ProcessEntry,
   ProcessTable,
   readProcessTable,
-} from './process-table.ts';
+} from '../base/process-table.ts';
 
 const process_ = (pid: number, parentPid: number, command = `p${pid}`, startedAt?: number): ProcessEntry => ({
   pid,

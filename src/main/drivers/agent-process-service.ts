@@ -1,9 +1,9 @@
-import { INSTANCE_OWNER_ID, isRecycledPid, isSharedDaemon } from '../system/process-ownership.ts';
-import { type Log, Logger } from '../system/logger.ts';
+import { INSTANCE_OWNER_ID, isRecycledPid, isSharedDaemon } from '../base/process-ownership.ts';
+import { type Log, Logger } from '../base/logger.ts';
 import { detectPorts, type ProcessOwnership, readOwnership, resolveWorkingDirectories } from './process-probes.ts';
 import { type ProcessJournal, reapOrphans, type ReapOptions, type ReapResult } from './process-reaper.ts';
-import { type ProcessEntry, type ProcessTable, readProcessTable } from './process-table.ts';
-import { killTree } from './process-tree-stop.ts';
+import { type ProcessEntry, type ProcessTable, readProcessTable } from '../base/process-table.ts';
+import { killTree } from '../base/process-tree-stop.ts';
 
 /** Joins the requests of a busy page into one look at the process table. */
 const MIN_SCAN_INTERVAL_MS = 2_000;

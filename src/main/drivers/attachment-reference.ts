@@ -1,9 +1,9 @@
 import { stat } from 'node:fs/promises';
 import { basename } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { parseDataUrl } from '../../lib/image-bytes.ts';
+import { parseDataUrl } from '../../lib/formats/image-bytes.ts';
 import type { PromptAttachment } from '../../lib/types/driver.ts';
-import { readPlainFile } from '../util/read-plain-file.ts';
+import { readPlainFile } from '../base/read-plain-file.ts';
 
 /** The name an attachment goes by in front of the user and the model. */
 export function attachmentLabel({ filename, url }: Pick<PromptAttachment, 'filename' | 'url'>): string {

@@ -2,10 +2,10 @@ import { createHash } from 'node:crypto';
 import { mkdir } from 'node:fs/promises';
 import { extname, join } from 'node:path';
 import { pathToFileURL } from 'node:url';
-import { parseDataUrl, sniffImageMagic } from '../../lib/image-bytes.ts';
+import { parseDataUrl, sniffImageMagic } from '../../lib/formats/image-bytes.ts';
 import type { PromptAttachment } from '../../lib/types/driver.ts';
-import { fetchBounded } from '../util/fetch-bounded.ts';
-import { replaceFile } from '../util/replace-file.ts';
+import { fetchBounded } from '../base/fetch-bounded.ts';
+import { replaceFile } from '../base/replace-file.ts';
 import { isRemoteAttachment } from './attachment-reference.ts';
 
 const MAX_MATERIALIZED_BYTES = 16_777_216;

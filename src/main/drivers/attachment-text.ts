@@ -1,8 +1,8 @@
 import { fileURLToPath } from 'node:url';
-import { parseDataUrl } from '../../lib/image-bytes.ts';
+import { parseDataUrl } from '../../lib/formats/image-bytes.ts';
 import type { PromptAttachment } from '../../lib/types/driver.ts';
-import { Logger } from '../system/logger.ts';
-import { readPlainFile } from '../util/read-plain-file.ts';
+import { Logger } from '../base/logger.ts';
+import { readPlainFile } from '../base/read-plain-file.ts';
 import { attachmentLabel } from './attachment-reference.ts';
 
 /** Attachments that travel inside the prompt, for harnesses and providers that refuse them as files. */

@@ -1,7 +1,7 @@
 import { dirname, join } from 'node:path';
 import { isRecord } from '../../lib/validation.ts';
-import { ensureDir, getConfigRoot, readJson, writeJson } from '../storage/config-files.ts';
-import { type Log, Logger } from '../system/logger.ts';
+import { ensureDir, getConfigRoot, readJson, writeJson } from '../base/config-files.ts';
+import { type Log, Logger } from '../base/logger.ts';
 
 const VERSION = 1;
 const MAX_VERDICT_ENTRIES = 200;

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
-import { normalizeAgentQuestions, permissionPatterns } from '../../lib/agent-questions.ts';
-import { isPermissionToolName, isQuestionToolName } from '../../lib/tool-names.ts';
+import { normalizeAgentQuestions, permissionPatterns } from '../../lib/conversation/agent-questions.ts';
+import { isPermissionToolName, isQuestionToolName } from '../../lib/conversation/tool-names.ts';
 import type { AgentEvent } from '../../lib/types/agent-event.ts';
 import type { QuestionPart, ToolPart } from '../../lib/types/agent-message.ts';
 

@@ -1,4 +1,4 @@
-import { parseJson } from '../../lib/parse-json.ts';
+import { parseJson } from '../../lib/formats/parse-json.ts';
 import type { CliParseResult, CliTurnCommand } from '../../lib/types/driver.ts';
 import type { CliSessionRecord } from './cli-session.ts';
 

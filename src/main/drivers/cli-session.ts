@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { appendPartDelta, mergeStreamedPart } from '../../lib/agent-part-merge.ts';
+import { appendPartDelta, mergeStreamedPart } from '../../lib/conversation/agent-part-merge.ts';
 import type { AgentEvent, UsageFigures } from '../../lib/types/agent-event.ts';
 import type { AgentMessage, AgentPart } from '../../lib/types/agent-message.ts';
 import type { MessageTokens, PricingProvenance, TokenRates } from '../../lib/types/usage.ts';

@@ -1,6 +1,6 @@
-import { shellSegments } from '../../lib/shell-segments.ts';
-import { stepEffect } from '../../lib/shell-steps.ts';
-import { commandName } from '../../lib/shell-targets.ts';
+import { shellSegments } from '../../lib/commands/shell-segments.ts';
+import { stepEffect } from '../../lib/commands/shell-steps.ts';
+import { commandName } from '../../lib/commands/shell-targets.ts';
 
 /** The rest of one simple command; bounded, for agents write commands of any length. */
 const REST = String.raw`[^;&|\n]{0,1000}?`;

@@ -1,10 +1,10 @@
 import { readFile, stat } from 'node:fs/promises';
 import { fileURLToPath } from 'node:url';
-import { parseDataUrl } from '../../lib/image-bytes.ts';
+import { parseDataUrl } from '../../lib/formats/image-bytes.ts';
 import type { PromptAttachment } from '../../lib/types/driver.ts';
-import { Logger } from '../system/logger.ts';
-import { isZip, readZip, ZipError } from '../util/zip.ts';
-import type { ZipArchive } from '../util/zip.ts';
+import { Logger } from '../base/logger.ts';
+import { isZip, readZip, ZipError } from '../base/zip.ts';
+import type { ZipArchive } from '../base/zip.ts';
 import { isRemoteAttachment } from './attachment-reference.ts';
 import { documentAttachmentLabel, documentKind, extensionIsTsv } from './document-attachment-meta.ts';
 import type { DocumentKind } from './document-attachment-meta.ts';

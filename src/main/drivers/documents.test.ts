@@ -2,7 +2,7 @@ import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { readZip, writeZip } from '../util/zip.ts';
+import { readZip, writeZip } from '../base/zip.ts';
 import { readDocumentPreviewHtml, readDocumentText } from './document-attachment-core.ts';
 import { documentKind, formatDocumentAsText } from './document-attachment-meta.ts';
 import { cellDisplay } from './documents/cell-display.ts';

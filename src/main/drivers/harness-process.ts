@@ -1,7 +1,7 @@
 import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process';
 import { realpath, stat } from 'node:fs/promises';
 import { basename, isAbsolute } from 'node:path';
-import { resolveExecutablePathAsync } from './executable-path.ts';
+import { resolveExecutablePathAsync } from '../base/executable-path.ts';
 import type { HarnessInvocation } from './harness-runtime.ts';
 
 /** What helps where an installed program does not work. */

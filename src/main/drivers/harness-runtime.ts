@@ -3,10 +3,10 @@ import { findPackageJSON } from 'node:module';
 import { dirname, join, win32 } from 'node:path';
 import { isRecord } from '../../lib/validation.ts';
 import type { HarnessExecutionTarget } from '../../lib/types/harness.ts';
-import { runProgram } from '../system/run-program.ts';
-import { commandRequiresShell, resolveExecutablePathAsync } from './executable-path.ts';
-import { buildProcessEnvironmentAsync } from './process-environment.ts';
-import { findWindowsGitRuntime } from './windows-git.ts';
+import { runProgram } from '../base/run-program.ts';
+import { commandRequiresShell, resolveExecutablePathAsync } from '../base/executable-path.ts';
+import { buildProcessEnvironmentAsync } from '../base/process-environment.ts';
+import { findWindowsGitRuntime } from '../base/windows-git.ts';
 import {
   buildWslProcessEnvironment,
   decodeWslOutput,

@@ -1,9 +1,9 @@
 import { stat } from 'node:fs/promises';
 import { win32 } from 'node:path';
-import { commandRequiresShell, resolveExecutablePathAsync } from './executable-path.ts';
+import { commandRequiresShell, resolveExecutablePathAsync } from '../base/executable-path.ts';
 import { isWslRuntime, prepareNativeInvocation, resolveHarnessRuntime } from './harness-runtime.ts';
 import type { HarnessRuntime } from './harness-runtime.ts';
-import { buildProcessEnvironmentAsync } from './process-environment.ts';
+import { buildProcessEnvironmentAsync } from '../base/process-environment.ts';
 import { inside, windowsLinux } from './wsl-runtime.ts';
 
 export interface TerminalCommand {

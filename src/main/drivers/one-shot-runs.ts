@@ -10,7 +10,7 @@ import { cutText } from '../../lib/text-bounds.ts';
 import type { AgentMessage } from '../../lib/types/agent-message.ts';
 import type { ModelCandidate, TitleAttempt, TurnSendOptions } from '../../lib/types/driver.ts';
 import type { ThreadSettings } from '../../lib/types/thread.ts';
-import { type Log, Logger } from '../system/logger.ts';
+import { type Log, Logger } from '../base/logger.ts';
 import type { AuxiliaryVerdict, AuxiliaryVerdicts } from './auxiliary-verdict-store.ts';
 import type { CliSessionRecord } from './cli-session.ts';
 import {

@@ -1,6 +1,6 @@
 import { hasTraversal, isAbsolutePath, isWithinDirectory } from '../../lib/path-text.ts';
 import { isVantleMode } from '../../lib/permission-level.ts';
-import { deletionTargets, isTheVoid, scratchListingPaths } from '../../lib/shell-targets.ts';
+import { deletionTargets, isTheVoid, scratchListingPaths } from '../../lib/commands/shell-targets.ts';
 import type {
   PermissionDecision,
   PermissionPolicyOptions,

@@ -1,4 +1,4 @@
-import { normalizeInteractionName } from '../../lib/tool-names.ts';
+import { normalizeInteractionName } from '../../lib/conversation/tool-names.ts';
 import type { PermissionRisk } from '../../lib/types/permission.ts';
 
 /** Raised by the app's own agent when a tool touches a file of the user's block list. */

@@ -1,7 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
-import { LineReader } from '../../lib/line-reader.ts';
+import { LineReader } from '../../lib/formats/line-reader.ts';
 import type { CliTurnCommand } from '../../lib/types/driver.ts';
-import { stopProcessGroup } from '../system/process-group-stop.ts';
+import { stopProcessGroup } from '../base/process-group-stop.ts';
 import type { HarnessProcess } from './harness-process.ts';
 
 /** After its end a harness's last output may still wait in the pipes; this long without a byte means that it is all here. */

@@ -1,6 +1,6 @@
 import { PermissionRequestGoneError, QuestionRequestGoneError } from '../../lib/driver-errors.ts';
 import { generateId, messageId } from '../../lib/ids.ts';
-import { KeyedQueue } from '../../lib/keyed-queue.ts';
+import { KeyedQueue } from '../../lib/async/keyed-queue.ts';
 import { redact } from '../../lib/redaction.ts';
 import type { AgentEvent, QuestionRequest } from '../../lib/types/agent-event.ts';
 import type { AgentMessage, AgentPart } from '../../lib/types/agent-message.ts';
@@ -23,8 +23,8 @@ import type { ProviderCatalog } from '../../lib/types/provider-catalog.ts';
 import type { ThreadSettings } from '../../lib/types/thread.ts';
 import type { PreparedUtilityRuntime, UtilityRuntimeOverlay, UtilityRuntimeRequest } from '../../lib/types/utility.ts';
 import { isRecord } from '../../lib/validation.ts';
-import { type Log, Logger } from '../system/logger.ts';
-import { OWNED_SESSION_MARKER } from '../system/process-ownership.ts';
+import { type Log, Logger } from '../base/logger.ts';
+import { OWNED_SESSION_MARKER } from '../base/process-ownership.ts';
 import { AuxiliaryVerdictStore } from './auxiliary-verdict-store.ts';
 import { normalizeCliInteractionEvents } from './cli-interactions.ts';
 import { type CliParseContext, PersistentCliLineReader } from './cli-line-reader.ts';

@@ -1,7 +1,7 @@
-import { escapeHtml } from '../../lib/html.ts';
-import { childNamed, descendants, firstDescendant, isElement, textContent } from '../../lib/xml.ts';
-import type { XmlElement } from '../../lib/xml.ts';
-import type { ZipArchive } from '../util/zip.ts';
+import { escapeHtml } from '../../lib/formats/html.ts';
+import { childNamed, descendants, firstDescendant, isElement, textContent } from '../../lib/formats/xml.ts';
+import type { XmlElement } from '../../lib/formats/xml.ts';
+import type { ZipArchive } from '../base/zip.ts';
 import { MAX_SHEETS } from './documents/document-limits.ts';
 import { ImageBudget, readPart, readRelationships } from './documents/office-package.ts';
 

@@ -1,7 +1,7 @@
 import { readFile, readlink } from 'node:fs/promises';
-import { isOwnerId, OWNED_PROCESS_MARKER, OWNED_SESSION_MARKER } from '../system/process-ownership.ts';
-import { runProgram } from '../system/run-program.ts';
-import { MAX_TABLE_BYTES } from './process-table.ts';
+import { isOwnerId, OWNED_PROCESS_MARKER, OWNED_SESSION_MARKER } from '../base/process-ownership.ts';
+import { runProgram } from '../base/run-program.ts';
+import { MAX_TABLE_BYTES } from '../base/process-table.ts';
 
 const PROBE_TIMEOUT_MS = 5_000;
 /** Keeps the list of processes within the length of a command line. */

@@ -1,7 +1,7 @@
-import type { OwnedProcessRoot } from '../system/owned-process-journal.ts';
-import { isOwnerRunning, isRecycledPid } from '../system/process-ownership.ts';
+import type { OwnedProcessRoot } from '../base/owned-process-journal.ts';
+import { isOwnerRunning, isRecycledPid } from '../base/process-ownership.ts';
 import type { ProcessOwnership } from './process-probes.ts';
-import type { ProcessTable } from './process-table.ts';
+import type { ProcessTable } from '../base/process-table.ts';
 
 export interface ReapResult {
   killed: number[];

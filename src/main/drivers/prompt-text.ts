@@ -1,8 +1,8 @@
 import { cutText } from '../../lib/text-bounds.ts';
-import { stripThinkingArtifacts } from '../../lib/thinking-artifacts.ts';
+import { stripThinkingArtifacts } from '../../lib/conversation/thinking-artifacts.ts';
 import type { InferenceMode } from '../../lib/types/thread.ts';
 
-export { stripThinkingArtifacts } from '../../lib/thinking-artifacts.ts';
+export { stripThinkingArtifacts } from '../../lib/conversation/thinking-artifacts.ts';
 export { parseThinkingLevel } from '../../lib/thinking-levels.ts';
 
 const MAX_TITLE_LENGTH = 80;

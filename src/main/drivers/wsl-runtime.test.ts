@@ -2,7 +2,7 @@ import { chmod, mkdir, mkdtemp, readFile, readdir, rm, stat, writeFile } from 'n
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { runProgram } from '../system/run-program.ts';
+import { runProgram } from '../base/run-program.ts';
 import { buildWslProcessEnvironment, orderedDistributions, WslHost } from './wsl-runtime.ts';
 import type { WslRuntime } from './wsl-runtime.ts';
 

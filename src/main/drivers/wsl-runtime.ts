@@ -1,8 +1,8 @@
-import { parseJson } from '../../lib/parse-json.ts';
+import { parseJson } from '../../lib/formats/parse-json.ts';
 import { isRecord } from '../../lib/validation.ts';
-import { runProgram } from '../system/run-program.ts';
-import { resolveExecutablePathAsync } from './executable-path.ts';
-import { buildProcessEnvironmentAsync } from './process-environment.ts';
+import { runProgram } from '../base/run-program.ts';
+import { resolveExecutablePathAsync } from '../base/executable-path.ts';
+import { buildProcessEnvironmentAsync } from '../base/process-environment.ts';
 
 /** A harness that is installed inside a Linux distribution of Windows. */
 export interface WslRuntime {

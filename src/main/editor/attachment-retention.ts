@@ -3,11 +3,11 @@ import { constants } from 'node:fs';
 import { chmod, copyFile, mkdir, realpath, rename, rm, stat } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { basename, join, posix, win32 } from 'node:path';
-import { sniffImageMagic } from '../../lib/image-bytes.ts';
+import { sniffImageMagic } from '../../lib/formats/image-bytes.ts';
 import { isBlockedFetchHost, isLocalDevelopmentUrl } from '../../lib/local-development-url.ts';
-import { extensionForMimeType } from '../../lib/mime-types.ts';
-import { fetchBounded } from '../util/fetch-bounded.ts';
-import { replaceFile } from '../util/replace-file.ts';
+import { extensionForMimeType } from '../../lib/formats/mime-types.ts';
+import { fetchBounded } from '../base/fetch-bounded.ts';
+import { replaceFile } from '../base/replace-file.ts';
 
 export const MAX_ATTACHABLE_MEDIA_URL_LENGTH = 4_096;
 const MAX_MEDIA_BYTES = 32 * 1024 * 1024;

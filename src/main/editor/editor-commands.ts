@@ -1,4 +1,4 @@
-import { posixWord } from '../../lib/shell-words.ts';
+import { posixWord } from '../../lib/commands/shell-words.ts';
 import type { EditorDefinition } from './editor-table.ts';
 
 /** Runs vim on a file. */

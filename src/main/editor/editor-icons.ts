@@ -1,6 +1,6 @@
 import { basename } from 'node:path';
-import { runProgram } from '../system/run-program.ts';
-import { type Log, Logger } from '../system/logger.ts';
+import { runProgram } from '../base/run-program.ts';
+import { type Log, Logger } from '../base/logger.ts';
 import {
   desktopEntryFolders,
   findLinuxDesktopEntryForExecutable,

@@ -4,13 +4,13 @@ import { access, rm, stat, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
 import { APP_SLUG } from '../../lib/brand.ts';
-import { posixWord } from '../../lib/shell-words.ts';
-import { SingleFlight } from '../../lib/single-flight.ts';
+import { posixWord } from '../../lib/commands/shell-words.ts';
+import { SingleFlight } from '../../lib/async/single-flight.ts';
 import type { DetectedEditor } from '../../lib/types/editor.ts';
-import { mapInBatches } from '../../lib/work-queue.ts';
-import { resolveExecutablePathAsync } from '../drivers/executable-path.ts';
-import { buildProcessEnvironmentAsync } from '../drivers/process-environment.ts';
-import { type Log, Logger } from '../system/logger.ts';
+import { mapInBatches } from '../../lib/async/work-queue.ts';
+import { resolveExecutablePathAsync } from '../base/executable-path.ts';
+import { buildProcessEnvironmentAsync } from '../base/process-environment.ts';
+import { type Log, Logger } from '../base/logger.ts';
 import {
   appleScriptArguments,
   cliArguments,

@@ -14,7 +14,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { Project } from '../../lib/types/project.ts';
 import type { ProtocolHandler } from '../../shell/index.ts';
-import { Logger } from '../system/logger.ts';
+import { Logger } from '../base/logger.ts';
 import { installFilePreviewProtocol } from './file-preview-protocol.ts';
 import type { MediaServer } from './media-server.ts';
 import { ProjectFilesService } from './project-files-service.ts';

@@ -4,7 +4,7 @@ import { previewTypeForPath } from '../../lib/preview-types.ts';
 import type { PreviewType } from '../../lib/preview-types.ts';
 import { SAFE_ENTITY_ID } from '../../lib/validation.ts';
 import type { Protocol } from '../../shell/index.ts';
-import { Logger } from '../system/logger.ts';
+import { Logger } from '../base/logger.ts';
 import { MediaServer } from './media-server.ts';
 import type { ProjectFilesService } from './project-files-service.ts';
 import { notFound, serveLocalFile, serveRemoteFile } from './serve-preview.ts';

@@ -2,12 +2,12 @@ import { existsSync } from 'node:fs';
 import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { Worker } from 'node:worker_threads';
-import { KeyedQueue } from '../../lib/keyed-queue.ts';
+import { KeyedQueue } from '../../lib/async/keyed-queue.ts';
 import type { IdeLanguageServer } from '../../lib/types/app-config.ts';
 import type { IdeProgress, IdeRequest } from '../../lib/types/ide.ts';
 import { sendToRenderer } from '../ipc/renderer-delivery.ts';
 import type { EventTarget } from '../ipc/renderer-delivery.ts';
-import { runProgram } from '../system/run-program.ts';
+import { runProgram } from '../base/run-program.ts';
 
 /** What the worker with the language servers takes. */
 export type IdeWorkerRequest =

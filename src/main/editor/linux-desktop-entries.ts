@@ -1,6 +1,6 @@
 import { readdir, readFile } from 'node:fs/promises';
 import { basename, extname, isAbsolute, join } from 'node:path';
-import { mapInBatches } from '../../lib/work-queue.ts';
+import { mapInBatches } from '../../lib/async/work-queue.ts';
 
 /** A launcher of the desktop. */
 export interface LinuxDesktopEntry {

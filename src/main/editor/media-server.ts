@@ -1,8 +1,8 @@
 import { randomBytes } from 'node:crypto';
 import { Worker } from 'node:worker_threads';
-import { withTimeout } from '../../lib/timing.ts';
+import { withTimeout } from '../../lib/async/timing.ts';
 import { entryUrl } from '../entry-url.ts';
-import { Logger } from '../system/logger.ts';
+import { Logger } from '../base/logger.ts';
 
 export interface MediaFile {
   path: string;

@@ -1,6 +1,6 @@
 import { Worker } from 'node:worker_threads';
 import type { ProjectFileEntry } from '../../lib/types/project-file.ts';
-import { createWorkQueue } from '../../lib/work-queue.ts';
+import { createWorkQueue } from '../../lib/async/work-queue.ts';
 import { entryUrl } from '../entry-url.ts';
 import type { ChangeListener } from './project-file-index.ts';
 

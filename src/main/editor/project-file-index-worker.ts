@@ -1,5 +1,5 @@
 import { parentPort } from 'node:worker_threads';
-import { withTimeout } from '../../lib/timing.ts';
+import { withTimeout } from '../../lib/async/timing.ts';
 import { ProjectFileIndex } from './project-file-index.ts';
 import type { IndexAnswer, IndexRequest } from './project-file-index-service.ts';
 

@@ -1,8 +1,8 @@
 import { lstatSync } from 'node:fs';
 import { join } from 'node:path';
 import type { ProjectFileEntry } from '../../lib/types/project-file.ts';
-import { Logger } from '../system/logger.ts';
-import { TreeWatcher } from '../system/tree-watcher.ts';
+import { Logger } from '../base/logger.ts';
+import { TreeWatcher } from '../base/tree-watcher.ts';
 import { isExcludedPath, MAX_INDEX_ENTRIES, readProjectEntries } from './project-file-listing.ts';
 import type { ProjectEntries } from './project-file-listing.ts';
 import { indexedEntry, searchEntries } from './project-file-search.ts';

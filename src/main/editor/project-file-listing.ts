@@ -1,8 +1,8 @@
 import { readdir, realpath, stat } from 'node:fs/promises';
 import type { Dirent } from 'node:fs';
 import { join } from 'node:path';
-import { buildProcessEnvironmentAsync } from '../drivers/process-environment.ts';
-import { runProgram } from '../system/run-program.ts';
+import { buildProcessEnvironmentAsync } from '../base/process-environment.ts';
+import { runProgram } from '../base/run-program.ts';
 import { isWithinRoot, MAX_RELATIVE_PATH_LENGTH } from './project-files/project-files-paths.ts';
 import { indexedEntry } from './project-file-search.ts';
 import type { IndexedEntry } from './project-file-search.ts';

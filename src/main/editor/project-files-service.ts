@@ -1,7 +1,7 @@
 import { constants } from 'node:fs';
 import { lstat, mkdir, open, realpath, rename, stat } from 'node:fs/promises';
 import { basename, dirname, relative, sep } from 'node:path';
-import { KeyedQueue } from '../../lib/keyed-queue.ts';
+import { KeyedQueue } from '../../lib/async/keyed-queue.ts';
 import { INBOX_PROJECT_ID } from '../../lib/types/project.ts';
 import type { Project } from '../../lib/types/project.ts';
 import type {

@@ -1,7 +1,7 @@
 import { lstat, mkdir, open, rename, rm } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { basename, dirname, extname, join, relative } from 'node:path';
-import { runProgram } from '../system/run-program.ts';
+import { runProgram } from '../base/run-program.ts';
 
 export interface TrashOptions {
   env?: NodeJS.ProcessEnv;

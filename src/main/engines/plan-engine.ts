@@ -1,5 +1,5 @@
 import { generateId } from '../../lib/ids.ts';
-import { KeyedQueue } from '../../lib/keyed-queue.ts';
+import { KeyedQueue } from '../../lib/async/keyed-queue.ts';
 import type { Checklist, ChecklistItem, ChecklistStatus, ThreadPlan } from '../../lib/types/plan.ts';
 import type { Database } from '../database/database.ts';
 import type { StorageEngine } from '../storage/storage-engine.ts';

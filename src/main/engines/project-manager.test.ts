@@ -2,7 +2,7 @@ import { mkdir, mkdtemp, readdir, readFile, rm, symlink, writeFile } from 'node:
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { pickColorForSeed } from '../../lib/project-colors.ts';
+import { pickColorForSeed } from '../../lib/workspace/project-colors.ts';
 import { testDatabase } from '../database/test-database.ts';
 import type { BackgroundIo } from '../system/background-io.ts';
 import { createBackgroundIo } from '../system/background-io.ts';

@@ -1,8 +1,8 @@
 import { realpath } from 'node:fs/promises';
 import { join } from 'node:path';
-import type { CustomIconImage } from '../../lib/custom-icon.ts';
+import type { CustomIconImage } from '../../lib/workspace/custom-icon.ts';
 import { generateId } from '../../lib/ids.ts';
-import { pickColorForSeed } from '../../lib/project-colors.ts';
+import { pickColorForSeed } from '../../lib/workspace/project-colors.ts';
 import {
   ASSISTANT_SPACE_ID,
   DEFAULT_PROJECT_THREAD_LIMIT,

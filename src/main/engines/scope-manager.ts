@@ -8,7 +8,7 @@ import {
   ScopeManagerError,
   serializeBoard,
   withoutArchive,
-} from '../../lib/scope-board.ts';
+} from '../../lib/workspace/scope-board.ts';
 import type { SqlValue, Statement } from '../../lib/types/database.ts';
 import { DEFAULT_SCOPE_BUCKET_ID } from '../../lib/types/scope.ts';
 import type {
@@ -21,11 +21,11 @@ import type {
   WorktreeScopeRoot,
 } from '../../lib/types/scope.ts';
 import type { Database } from '../database/database.ts';
-import { Logger } from '../system/logger.ts';
-import type { Log } from '../system/logger.ts';
+import { Logger } from '../base/logger.ts';
+import type { Log } from '../base/logger.ts';
 import { scopedBucketIdsFromBoard } from './thread-manager-capacity.ts';
 
-export { ScopeManagerError } from '../../lib/scope-board.ts';
+export { ScopeManagerError } from '../../lib/workspace/scope-board.ts';
 
 export type ScopeDatabase = Pick<
   Database,

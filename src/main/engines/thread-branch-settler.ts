@@ -1,6 +1,6 @@
-import { SingleFlight } from '../../lib/single-flight.ts';
+import { SingleFlight } from '../../lib/async/single-flight.ts';
 import type { Thread } from '../../lib/types/thread.ts';
-import type { Log } from '../system/logger.ts';
+import type { Log } from '../base/logger.ts';
 
 export interface ThreadBranchDependencies {
   /** The branch checked out in a folder; nothing when there is none. */

@@ -1,5 +1,5 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import type { Log } from '../system/logger.ts';
+import type { Log } from '../base/logger.ts';
 
 interface Reservation {
   gate: Promise<void>;

@@ -1,5 +1,5 @@
 import { generateId } from '../../lib/ids.ts';
-import { isOrchestrationChildThread } from '../../lib/thread-roles.ts';
+import { isOrchestrationChildThread } from '../../lib/workspace/thread-roles.ts';
 import { DEFAULT_SCOPE_BUCKET_ID } from '../../lib/types/scope.ts';
 import type { CreateThreadInput, Thread } from '../../lib/types/thread.ts';
 import { withoutAbsent } from '../../lib/without-absent.ts';

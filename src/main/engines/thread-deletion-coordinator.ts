@@ -1,5 +1,5 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import type { Log } from '../system/logger.ts';
+import type { Log } from '../base/logger.ts';
 
 /** Keeps one deletion per thread in flight; those of different threads run side by side. */
 export class ThreadDeletionCoordinator {

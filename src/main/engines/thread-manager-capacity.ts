@@ -1,4 +1,4 @@
-import { isThreadBusyStatus, isThreadStatus } from '../../lib/thread-status.ts';
+import { isThreadBusyStatus, isThreadStatus } from '../../lib/workspace/thread-status.ts';
 import { DEFAULT_SCOPE_BUCKET_ID, isManagedScopeRoot } from '../../lib/types/scope.ts';
 import type { ScopeBoard, ThreadCapacity } from '../../lib/types/scope.ts';
 import type { Thread } from '../../lib/types/thread.ts';

@@ -1,13 +1,13 @@
 import { mkdir } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { settingsAfterLeaving } from '../../lib/former-directories.ts';
+import { settingsAfterLeaving } from '../../lib/workspace/former-directories.ts';
 import { messageId } from '../../lib/ids.ts';
 import type { AgentMessage, AgentPart } from '../../lib/types/agent-message.ts';
 import type { Statement, WorkerWriteResult } from '../../lib/types/database.ts';
 import type { CreateThreadInput, Thread, ThreadSettings } from '../../lib/types/thread.ts';
 import { isRecord, validateEntityId } from '../../lib/validation.ts';
 import type { ThreadDatabase } from '../database/repositories/thread-repo.ts';
-import { readJson, writeJson } from '../storage/config-files.ts';
+import { readJson, writeJson } from '../base/config-files.ts';
 import type { PrepareThreadOptions } from './thread-creation-service.ts';
 import type { ThreadRows } from './thread-rows.ts';
 

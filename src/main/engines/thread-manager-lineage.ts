@@ -1,4 +1,4 @@
-import { isWorkflowCoordinatorThread } from '../../lib/thread-roles.ts';
+import { isWorkflowCoordinatorThread } from '../../lib/workspace/thread-roles.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 
 /**

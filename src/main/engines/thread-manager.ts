@@ -1,7 +1,7 @@
-import { settingsAfterLeaving } from '../../lib/former-directories.ts';
-import { isAssistantSetupThread, isOrchestrationChildThread } from '../../lib/thread-roles.ts';
-import { isThreadBusyStatus } from '../../lib/thread-status.ts';
-import type { ThreadStatus } from '../../lib/thread-status.ts';
+import { settingsAfterLeaving } from '../../lib/workspace/former-directories.ts';
+import { isAssistantSetupThread, isOrchestrationChildThread } from '../../lib/workspace/thread-roles.ts';
+import { isThreadBusyStatus } from '../../lib/workspace/thread-status.ts';
+import type { ThreadStatus } from '../../lib/workspace/thread-status.ts';
 import type { AgentMessage, ProviderDeltaOutcome, UserMessageSummary } from '../../lib/types/agent-message.ts';
 import { DEFAULT_SCOPE_BUCKET_ID } from '../../lib/types/scope.ts';
 import type { ThreadCapacity } from '../../lib/types/scope.ts';
@@ -22,7 +22,7 @@ import type {
 } from '../../lib/types/thread.ts';
 import type { ThreadSearchHit, ThreadSearchOptions } from '../../lib/types/thread-search.ts';
 import { validateEntityId } from '../../lib/validation.ts';
-import type { RecoveryStorage } from '../chat/browser-transcript-recovery.ts';
+import type { RecoveryStorage } from './browser-transcript-recovery.ts';
 import type { Database } from '../database/database.ts';
 import { AgentMessageRepo } from '../database/repositories/agent-message-repo.ts';
 import type { MessagePage, MessageWindow } from '../database/repositories/agent-message-repo.ts';
@@ -30,8 +30,8 @@ import type { MessagePosition } from '../database/repositories/agent-message-sta
 import { ProjectRepo } from '../database/repositories/project-repo.ts';
 import { ThreadRepo } from '../database/repositories/thread-repo.ts';
 import type { ThreadListOptions } from '../database/repositories/thread-repo.ts';
-import { Logger } from '../system/logger.ts';
-import type { Log } from '../system/logger.ts';
+import { Logger } from '../base/logger.ts';
+import type { Log } from '../base/logger.ts';
 import { ScopeManager } from './scope-manager.ts';
 import { ThreadCreationService } from './thread-creation-service.ts';
 import type { PreparedThread, PrepareThreadOptions } from './thread-creation-service.ts';

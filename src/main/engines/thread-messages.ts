@@ -1,13 +1,13 @@
-import { isThreadBusyStatus } from '../../lib/thread-status.ts';
+import { isThreadBusyStatus } from '../../lib/workspace/thread-status.ts';
 import type { AgentMessage, ProviderDeltaOutcome } from '../../lib/types/agent-message.ts';
 import { GLOBAL_BROWSER_PROJECT_ID } from '../../lib/types/thread.ts';
 import type { Thread } from '../../lib/types/thread.ts';
-import { recoverBrowserTranscript } from '../chat/browser-transcript-recovery.ts';
-import type { RecoverySink, RecoveryStorage } from '../chat/browser-transcript-recovery.ts';
-import { turnStreamPath } from '../chat/turn-stream-log.ts';
+import { recoverBrowserTranscript } from './browser-transcript-recovery.ts';
+import type { RecoverySink, RecoveryStorage } from './browser-transcript-recovery.ts';
+import { turnStreamPath } from './turn-stream-log.ts';
 import type { MessagePage } from '../database/repositories/agent-message-repo.ts';
 import type { MessagePosition } from '../database/repositories/agent-message-statements.ts';
-import type { Log } from '../system/logger.ts';
+import type { Log } from '../base/logger.ts';
 import type { ThreadRows } from './thread-rows.ts';
 import type { ThreadTranscriptStore } from './thread-transcript-store.ts';
 

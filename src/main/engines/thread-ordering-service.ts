@@ -1,4 +1,4 @@
-import { descendingPlaces, listAnchor } from '../../lib/thread-order.ts';
+import { descendingPlaces, listAnchor } from '../../lib/workspace/thread-order.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import type { ThreadRepo } from '../database/repositories/thread-repo.ts';
 import type { ThreadRows } from './thread-rows.ts';

@@ -1,8 +1,8 @@
-import { KeyedQueue } from '../../lib/keyed-queue.ts';
+import { KeyedQueue } from '../../lib/async/keyed-queue.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { withoutAbsent } from '../../lib/without-absent.ts';
 import type { ThreadRepo } from '../database/repositories/thread-repo.ts';
-import type { Log } from '../system/logger.ts';
+import type { Log } from '../base/logger.ts';
 
 export interface AnnounceOptions {
   /** False holds the desktop notice back. */

@@ -1,5 +1,5 @@
-import { scopeSwapRefusal } from '../../lib/scope-swap.ts';
-import { usesThreadWorkspaceMount } from '../../lib/thread-roles.ts';
+import { scopeSwapRefusal } from '../../lib/workspace/scope-swap.ts';
+import { usesThreadWorkspaceMount } from '../../lib/workspace/thread-roles.ts';
 import type { Project } from '../../lib/types/project.ts';
 import type { ScopeBoard } from '../../lib/types/scope.ts';
 import type { Thread, ThreadBoundScope } from '../../lib/types/thread.ts';

@@ -1,4 +1,4 @@
-import { isOrchestrationChildThread } from '../../lib/thread-roles.ts';
+import { isOrchestrationChildThread } from '../../lib/workspace/thread-roles.ts';
 import { DEFAULT_SCOPE_BUCKET_ID } from '../../lib/types/scope.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import type { ThreadRepo } from '../database/repositories/thread-repo.ts';

@@ -1,4 +1,4 @@
-import type { ThreadStatus } from '../../lib/thread-status.ts';
+import type { ThreadStatus } from '../../lib/workspace/thread-status.ts';
 import type { Thread, ThreadSettings } from '../../lib/types/thread.ts';
 import type { ThreadRepo } from '../database/repositories/thread-repo.ts';
 import type { ThreadRows } from './thread-rows.ts';

@@ -1,14 +1,14 @@
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { isAssistantSetupThread, isOrchestrationChildThread } from '../../lib/thread-roles.ts';
+import { isAssistantSetupThread, isOrchestrationChildThread } from '../../lib/workspace/thread-roles.ts';
 import type { SqlValue, Statement, WorkerWriteResult } from '../../lib/types/database.ts';
 import type { Project } from '../../lib/types/project.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { validateEntityId } from '../../lib/validation.ts';
-import { threadWorkspaceDirectory } from '../chat/thread-workspaces.ts';
+import { threadWorkspaceDirectory } from './thread-workspaces.ts';
 import type { ThreadDatabase, ThreadRepo } from '../database/repositories/thread-repo.ts';
-import type { Log } from '../system/logger.ts';
+import type { Log } from '../base/logger.ts';
 import { assistantRunDescendants, orchestrationDescendants } from './thread-manager-lineage.ts';
 import type { ThreadProjects } from './thread-scope-binding-service.ts';
 

@@ -1,5 +1,5 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { KeyedQueue } from '../../lib/keyed-queue.ts';
+import { KeyedQueue } from '../../lib/async/keyed-queue.ts';
 import type { AgentMessage, ProviderDeltaOutcome, UserMessageSummary } from '../../lib/types/agent-message.ts';
 import type { Row, SqlValue, Statement, WorkerQueryResult, WorkerWriteResult } from '../../lib/types/database.ts';
 import type { AgentMessageRepo, MessagePage, MessageWindow } from '../database/repositories/agent-message-repo.ts';

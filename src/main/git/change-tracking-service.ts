@@ -1,11 +1,11 @@
 import { lstat, realpath } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
-import { mapConcurrent } from '../../lib/work-queue.ts';
+import { mapConcurrent } from '../../lib/async/work-queue.ts';
 import type { CheckpointChange, CheckpointFile, CheckpointSnapshot } from '../../lib/types/checkpoint.ts';
 import type { ProjectFingerprint } from '../../lib/types/session.ts';
-import { comparePaths, diffCheckpointFiles } from '../storage/checkpoint/checkpoint-summary.ts';
-import { isMissing } from '../storage/config-files.ts';
-import { isInside } from '../util/contained-path.ts';
+import { comparePaths, diffCheckpointFiles } from '../checkpoints/checkpoint-summary.ts';
+import { isMissing } from '../base/config-files.ts';
+import { isInside } from '../base/contained-path.ts';
 import { CheckpointLimitError, CheckpointSafetyError } from './checkpoint-errors.ts';
 import { describeContent, readRegularFile } from './file-capture.ts';
 import type { Capture } from './file-capture.ts';

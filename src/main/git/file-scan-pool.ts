@@ -1,6 +1,6 @@
 import { availableParallelism } from 'node:os';
 import { entryUrl } from '../entry-url.ts';
-import { WorkerLane } from '../system/worker-lane.ts';
+import { WorkerLane } from '../base/worker-lane.ts';
 import type { Capture } from './file-capture.ts';
 import { readStatuses, STATUS_FIELDS } from './file-status.ts';
 

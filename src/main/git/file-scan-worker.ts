@@ -1,5 +1,5 @@
 import { parentPort } from 'node:worker_threads';
-import { keepBlob } from '../storage/checkpoint/checkpoint-blob-store.ts';
+import { keepBlob } from '../checkpoints/checkpoint-blob-store.ts';
 import { captureFiles } from './file-capture.ts';
 import type { FileScanRequest } from './file-scan-pool.ts';
 import { readStatuses } from './file-status.ts';

@@ -2,9 +2,9 @@ import { readdirSync } from 'node:fs';
 import { join, relative, sep } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { CheckpointGitState } from '../../lib/types/checkpoint.ts';
-import { buildProcessEnvironmentAsync } from '../drivers/process-environment.ts';
-import { isMissing } from '../storage/config-files.ts';
-import { runProgram } from '../system/run-program.ts';
+import { buildProcessEnvironmentAsync } from '../base/process-environment.ts';
+import { isMissing } from '../base/config-files.ts';
+import { runProgram } from '../base/run-program.ts';
 import { CheckpointSafetyError } from './checkpoint-errors.ts';
 import { isRefusal } from './file-status.ts';
 

@@ -1,8 +1,8 @@
 import { constants } from 'node:fs';
 import { access, lstat, mkdir, open, realpath, rm, unlink } from 'node:fs/promises';
 import { dirname, isAbsolute, join, relative } from 'node:path';
-import { isMissing } from '../storage/config-files.ts';
-import { isInside } from '../util/contained-path.ts';
+import { isMissing } from '../base/config-files.ts';
+import { isInside } from '../base/contained-path.ts';
 import { CheckpointSafetyError } from './checkpoint-errors.ts';
 
 /** The absolute path of a file that is named by its path in the project. */

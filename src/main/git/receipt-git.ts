@@ -1,5 +1,5 @@
-import { buildProcessEnvironmentAsync } from '../drivers/process-environment.ts';
-import { runProgram } from '../system/run-program.ts';
+import { buildProcessEnvironmentAsync } from '../base/process-environment.ts';
+import { runProgram } from '../base/run-program.ts';
 import { type GitRangeFile, rangeFiles, type RunGit } from './git/git-ranges.ts';
 import type { ReceiptLogEntry } from './run-receipt.ts';
 

@@ -1,10 +1,10 @@
 import { realpath, stat } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import type { RepositoryPreflight } from '../../lib/types/repository.ts';
-import { buildProcessEnvironmentAsync } from '../drivers/process-environment.ts';
-import type { Log } from '../system/logger.ts';
-import { Logger } from '../system/logger.ts';
-import { runProgram } from '../system/run-program.ts';
+import { buildProcessEnvironmentAsync } from '../base/process-environment.ts';
+import type { Log } from '../base/logger.ts';
+import { Logger } from '../base/logger.ts';
+import { runProgram } from '../base/run-program.ts';
 
 type GitAnswer = { ok: true; output: string } | { ok: false; unavailable: boolean; detail: string; cause?: Error };
 

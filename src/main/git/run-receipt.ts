@@ -1,5 +1,5 @@
 import { lastText } from '../../lib/text-bounds.ts';
-import { normalizedToolName } from '../../lib/tool-names.ts';
+import { normalizedToolName } from '../../lib/conversation/tool-names.ts';
 import type {
   ReceiptCheck,
   ReceiptCommit,
@@ -9,7 +9,7 @@ import type {
 } from '../../lib/types/run-receipt.ts';
 import { isRecord, type UnknownRecord } from '../../lib/validation.ts';
 import { numberOf, textOf } from '../../lib/wire-readers.ts';
-import { UNBOUNDED_MUTATING_TOOLS } from '../storage/checkpoint/write-targets.ts';
+import { UNBOUNDED_MUTATING_TOOLS } from '../checkpoints/write-targets.ts';
 
 /** How much of each kind a receipt lists. */
 export interface ReceiptBounds {

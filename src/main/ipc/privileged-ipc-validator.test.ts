@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { SUPPORT_EMAIL } from '../../lib/brand.ts';
-import { Logger } from '../system/logger.ts';
+import { Logger } from '../base/logger.ts';
 import { appRendererNavigationTargets } from './app-documents.ts';
 import { PrivilegedIpcValidator } from './privileged-ipc-validator.ts';
 

@@ -3,8 +3,8 @@ import { isAbsolute, normalize } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { SUPPORT_EMAIL } from '../../lib/brand.ts';
 import type { IpcEvent, SenderFrame } from '../../shell/index.ts';
-import { Logger } from '../system/logger.ts';
-import { isInside } from '../util/contained-path.ts';
+import { Logger } from '../base/logger.ts';
+import { isInside } from '../base/contained-path.ts';
 
 const MAX_EXTERNAL_URL_LENGTH = 8_192;
 const MAX_SCOPED_PATH_LENGTH = 16_384;

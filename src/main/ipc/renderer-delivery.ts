@@ -1,6 +1,6 @@
 import type { AppEvents, EventChannel } from '../../lib/ipc/events.ts';
 import type { PageContents } from '../../shell/index.ts';
-import { Logger } from '../system/logger.ts';
+import { Logger } from '../base/logger.ts';
 
 export type EventTarget = Pick<PageContents, 'send' | 'isDestroyed' | 'isCrashed' | 'isLoadingMainFrame'>;
 

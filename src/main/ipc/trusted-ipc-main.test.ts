@@ -1,6 +1,6 @@
 import { afterEach, expect, it, vi } from 'vitest';
 import type { IpcEvent, IpcHandler } from '../../shell/index.ts';
-import { Logger } from '../system/logger.ts';
+import { Logger } from '../base/logger.ts';
 import { sendToRenderer, type EventTarget } from './renderer-delivery.ts';
 import { TrustedIpcMain } from './trusted-ipc-main.ts';
 

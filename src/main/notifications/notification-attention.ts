@@ -2,7 +2,7 @@ import type { NotificationSound } from '../../lib/types/notification.ts';
 import { isRecord } from '../../lib/validation.ts';
 import type { AppWindow } from '../../shell/index.ts';
 import { sendToRenderer } from '../ipc/renderer-delivery.ts';
-import { type Log, Logger } from '../system/logger.ts';
+import { type Log, Logger } from '../base/logger.ts';
 
 const BADGE_FILE = 'notifications/badge.json';
 /** A burst of news makes one sound. */

@@ -2,7 +2,7 @@ import type { InboxNotification, NotificationFamily, NotificationInbox } from '.
 import { ASSISTANT_SPACE_ID, INBOX_PROJECT_ID } from '../../lib/types/thread.ts';
 import { isRecord } from '../../lib/validation.ts';
 import { JsonStore, type JsonStoreStorage } from '../storage/json-store.ts';
-import type { Log } from '../system/logger.ts';
+import type { Log } from '../base/logger.ts';
 
 const KINDS = ['completed', 'attention', 'spec', 'error', 'chat-completed'];
 const SOURCES = ['project', 'chat', 'assistant', 'temporary-chat'];

@@ -6,8 +6,8 @@ import type {
 } from '../../lib/types/notification.ts';
 import { isRecord } from '../../lib/validation.ts';
 import type { Notifications } from '../../shell/notifications.ts';
-import { type Log, Logger } from '../system/logger.ts';
-import { runProgram } from '../system/run-program.ts';
+import { type Log, Logger } from '../base/logger.ts';
+import { runProgram } from '../base/run-program.ts';
 
 const PERMISSION_FILE = 'notifications/permission.json';
 const VERIFY_INTERVAL_MS = 5_000;

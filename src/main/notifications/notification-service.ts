@@ -4,8 +4,8 @@ import {
   isAssistantSetupThread,
   isOrchestrationChildThread,
   threadAwaitsIndependentAuditReview,
-} from '../../lib/thread-roles.ts';
-import { NOTIFIABLE_STATUSES, threadStatusPolicy } from '../../lib/thread-status.ts';
+} from '../../lib/workspace/thread-roles.ts';
+import { NOTIFIABLE_STATUSES, threadStatusPolicy } from '../../lib/workspace/thread-status.ts';
 import type {
   InboxNotification,
   NotificationClick,
@@ -26,7 +26,7 @@ import { ThreadRepo } from '../database/repositories/thread-repo.ts';
 import { sendToRenderer } from '../ipc/renderer-delivery.ts';
 import type { TrustedIpcMain } from '../ipc/trusted-ipc-main.ts';
 import type { StorageEngine } from '../storage/storage-engine.ts';
-import { type Log, Logger } from '../system/logger.ts';
+import { type Log, Logger } from '../base/logger.ts';
 import type { ThreadNotifications } from '../system/thread-broadcast.ts';
 import { NotificationAttention } from './notification-attention.ts';
 import { familyOf, NotificationInboxStore } from './notification-inbox-store.ts';

@@ -2,7 +2,7 @@ import { APP_NAME, APP_SLUG } from '../../lib/brand.ts';
 import { failureInWords } from '../../lib/failure-words.ts';
 import type { NotificationPayload, NotificationSource } from '../../lib/types/notification.ts';
 import { ASSISTANT_SPACE_ID, INBOX_PROJECT_ID, type Thread } from '../../lib/types/thread.ts';
-import { threadStatusPolicy } from '../../lib/thread-status.ts';
+import { threadStatusPolicy } from '../../lib/workspace/thread-status.ts';
 
 const MAX_HEADLINE = 240;
 

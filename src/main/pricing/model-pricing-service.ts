@@ -3,8 +3,8 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { ProviderCatalog } from '../../lib/types/provider-catalog.ts';
 import { isRecord } from '../../lib/validation.ts';
-import type { Log } from '../system/logger.ts';
-import { Logger } from '../system/logger.ts';
+import type { Log } from '../base/logger.ts';
+import { Logger } from '../base/logger.ts';
 import type { ModelPrices, PriceEntry } from './model-price.ts';
 import {
   contextIndex,

@@ -1,6 +1,6 @@
 import { isRecord } from '../../lib/validation.ts';
 import type { CatalogModel } from '../../lib/types/provider-catalog.ts';
-import { fetchBounded } from '../util/fetch-bounded.ts';
+import { fetchBounded } from '../base/fetch-bounded.ts';
 import type { PriceEntry } from './model-price.ts';
 
 const FETCH_TIMEOUT_MS = 15_000;

@@ -1,6 +1,6 @@
 import type { AcpAuthMethod, AcpAuthStatus } from '../../lib/types/acp-agent.ts';
 import type { AcpAgent } from '../../lib/types/harness.ts';
-import { withTimeout } from '../../lib/timing.ts';
+import { withTimeout } from '../../lib/async/timing.ts';
 import {
   ACP_AUTH_REQUIRED,
   ACP_METHOD_NOT_FOUND,

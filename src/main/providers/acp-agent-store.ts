@@ -2,11 +2,11 @@ import { access } from 'node:fs/promises';
 import type { AcpAgentInput, AcpAgentStatus } from '../../lib/types/acp-agent.ts';
 import type { AcpAgent } from '../../lib/types/harness.ts';
 import { isRecord } from '../../lib/validation.ts';
-import { resolveExecutablePathAsync } from '../drivers/executable-path.ts';
-import { buildProcessEnvironmentAsync } from '../drivers/process-environment.ts';
-import { readJson } from '../storage/config-files.ts';
+import { resolveExecutablePathAsync } from '../base/executable-path.ts';
+import { buildProcessEnvironmentAsync } from '../base/process-environment.ts';
+import { readJson } from '../base/config-files.ts';
 import { JsonStore, type JsonStoreStorage } from '../storage/json-store.ts';
-import { type Log, Logger } from '../system/logger.ts';
+import { type Log, Logger } from '../base/logger.ts';
 import { isAcpAgentId, nameKey, normalizeAcpAgent, readStoredAgents } from './acp-agent-rules.ts';
 
 const STORE_PATH = 'acp-agents.json';

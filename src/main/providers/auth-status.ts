@@ -3,14 +3,14 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { stripVTControlCharacters } from 'node:util';
 import { isReroruvCustomProviderId } from '../../lib/custom-provider-id.ts';
-import { removeJsonMember } from '../../lib/json-edit.ts';
+import { removeJsonMember } from '../../lib/formats/json-edit.ts';
 import type { HarnessAuthEntry, HarnessAuthStatus } from '../../lib/types/harness.ts';
 import { isRecord } from '../../lib/validation.ts';
 import type { UnknownRecord } from '../../lib/validation.ts';
 import { antigravityModelSlugs, holdAntigravitySelfUpdate } from '../drivers/antigravity/antigravity-update-hold.ts';
 import { readHarnessHomeFile, runHarnessCommand, writeHarnessHomeFile } from '../drivers/harness-runtime.ts';
-import { buildProcessEnvironmentAsync } from '../drivers/process-environment.ts';
-import { replaceFile } from '../util/replace-file.ts';
+import { buildProcessEnvironmentAsync } from '../base/process-environment.ts';
+import { replaceFile } from '../base/replace-file.ts';
 
 type Environment = Record<string, string | undefined>;
 

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { homedir } from 'node:os';
 import { stripVTControlCharacters } from 'node:util';
 import { isReroruvCustomProviderId } from '../../lib/custom-provider-id.ts';
-import { KeyedQueue } from '../../lib/keyed-queue.ts';
+import { KeyedQueue } from '../../lib/async/keyed-queue.ts';
 import type { AcpAuthStatus } from '../../lib/types/acp-agent.ts';
 import type { AcpAgent, HarnessAuthStatus, TerminalHandoff } from '../../lib/types/harness.ts';
 import type {
@@ -15,8 +15,8 @@ import { harnessSupportsMultipleAccounts } from '../agents/harness-catalog.ts';
 import { holdAntigravitySelfUpdate } from '../drivers/antigravity/antigravity-update-hold.ts';
 import { HarnessCommandError, runHarnessCommand } from '../drivers/harness-runtime.ts';
 import { prepareHarnessTerminalHandoff } from '../drivers/harness-terminal.ts';
-import { buildProcessEnvironmentAsync } from '../drivers/process-environment.ts';
-import { type Log, Logger } from '../system/logger.ts';
+import { buildProcessEnvironmentAsync } from '../base/process-environment.ts';
+import { type Log, Logger } from '../base/logger.ts';
 import { type AccountEnvironment, type AuthDefinition, authDefinitions, type PiAccounts } from './auth-definitions.ts';
 import { STATUS_LIMITS } from './auth-status.ts';
 

@@ -1,4 +1,4 @@
-import { SingleFlight } from '../../lib/single-flight.ts';
+import { SingleFlight } from '../../lib/async/single-flight.ts';
 import type { HarnessAccount, HarnessAuthEntry, HarnessAuthStatus } from '../../lib/types/harness.ts';
 import type { LoginOptions, ProviderAuthStatus } from '../../lib/types/provider-account.ts';
 import { type HarnessAccountRegistry, legacyHarnessAccountId } from '../agents/harness-account-registry.ts';

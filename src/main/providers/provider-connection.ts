@@ -1,11 +1,11 @@
-import { KeyedQueue } from '../../lib/keyed-queue.ts';
-import { SingleFlight } from '../../lib/single-flight.ts';
+import { KeyedQueue } from '../../lib/async/keyed-queue.ts';
+import { SingleFlight } from '../../lib/async/single-flight.ts';
 import type { AcpAgent, HarnessAuthStatus, HarnessDescriptor, HarnessDetectionRow } from '../../lib/types/harness.ts';
 import { isRecord } from '../../lib/validation.ts';
 import { selectNewestCandidate } from '../../lib/version-compare.ts';
 import type { Windows } from '../../shell/index.ts';
 import { harnessSupportsManualCompaction, listHarnesses } from '../agents/harness-catalog.ts';
-import { resolveExecutablePathAsync } from '../drivers/executable-path.ts';
+import { resolveExecutablePathAsync } from '../base/executable-path.ts';
 import {
   discoverHarnessRuntimes,
   firstLine,

@@ -2,9 +2,9 @@ import { generatedSecretRef } from '../../lib/secret-refs.ts';
 import { assertRecord, isRecord, requireString } from '../../lib/validation.ts';
 import { JsonStore } from '../storage/json-store.ts';
 import type { JsonStoreStorage } from '../storage/json-store.ts';
-import { Logger } from '../system/logger.ts';
-import type { Log } from '../system/logger.ts';
-import { clearRepeatedFailure, reportRepeatedFailure } from '../system/repeated-failure.ts';
+import { Logger } from '../base/logger.ts';
+import type { Log } from '../base/logger.ts';
+import { clearRepeatedFailure, reportRepeatedFailure } from '../base/repeated-failure.ts';
 
 const STORE_PATH = 'secrets/vault.json';
 

@@ -1,5 +1,5 @@
 import { setTimeout as pause } from 'node:timers/promises';
-import { SingleFlight } from '../../lib/single-flight.ts';
+import { SingleFlight } from '../../lib/async/single-flight.ts';
 import type {
   DatabaseCompaction,
   StorageAreaId,
@@ -7,9 +7,9 @@ import type {
   StorageUsage,
 } from '../../lib/types/storage-area.ts';
 import { entryUrl } from '../entry-url.ts';
-import type { Log } from '../system/logger.ts';
-import { Logger } from '../system/logger.ts';
-import { WorkerLane } from '../system/worker-lane.ts';
+import type { Log } from '../base/logger.ts';
+import { Logger } from '../base/logger.ts';
+import { WorkerLane } from '../base/worker-lane.ts';
 import type { StorageRequest, StorageRequests } from './storage-requests.ts';
 
 const USAGE_CACHE_MS = 300_000;

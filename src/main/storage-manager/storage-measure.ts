@@ -1,6 +1,6 @@
 import { lstat, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import { mapConcurrent } from '../../lib/work-queue.ts';
+import { mapConcurrent } from '../../lib/async/work-queue.ts';
 
 const FOLDERS_AT_ONCE = 8;
 const FILES_AT_ONCE = 32;

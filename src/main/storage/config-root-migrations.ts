@@ -2,9 +2,9 @@ import { mkdir, readdir, rename, rm, stat } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { AGENT_BEHAVIOR_FILENAME } from '../../lib/agent-behavior.ts';
 import { isRecord } from '../../lib/validation.ts';
-import type { Log } from '../system/logger.ts';
-import { isMissing } from './config-files.ts';
-import { STORAGE_MIGRATIONS_FILE } from './config-layout.ts';
+import type { Log } from '../base/logger.ts';
+import { isMissing } from '../base/config-files.ts';
+import { STORAGE_MIGRATIONS_FILE } from '../base/config-layout.ts';
 
 const DONE = 'done';
 

@@ -1,8 +1,8 @@
 import { rename } from 'node:fs/promises';
-import { KeyedQueue } from '../../lib/keyed-queue.ts';
-import { CrossProcessMutex } from '../system/cross-process-mutex.ts';
-import { type Log, Logger } from '../system/logger.ts';
-import { readJson } from './config-files.ts';
+import { KeyedQueue } from '../../lib/async/keyed-queue.ts';
+import { CrossProcessMutex } from '../base/cross-process-mutex.ts';
+import { type Log, Logger } from '../base/logger.ts';
+import { readJson } from '../base/config-files.ts';
 
 /** Nobody holds a document longer than it takes to read and write it. */
 const LOCK_TIMEOUT_MS = 10_000;

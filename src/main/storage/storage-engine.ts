@@ -1,13 +1,13 @@
 import { access, mkdir, readdir, rm } from 'node:fs/promises';
 import { dirname } from 'node:path';
-import { KeyedQueue } from '../../lib/keyed-queue.ts';
+import { KeyedQueue } from '../../lib/async/keyed-queue.ts';
 import { featureArtifactDirectory, featureSlugFromTitle } from '../../lib/slug.ts';
 import type { AppConfig, DerivedConfigKey, StoredAppConfig } from '../../lib/types/app-config.ts';
 import type { Project } from '../../lib/types/project.ts';
 import { isRecord } from '../../lib/validation.ts';
-import { CrossProcessMutex } from '../system/cross-process-mutex.ts';
-import { type Log, Logger } from '../system/logger.ts';
-import { replaceFile } from '../util/replace-file.ts';
+import { CrossProcessMutex } from '../base/cross-process-mutex.ts';
+import { type Log, Logger } from '../base/logger.ts';
+import { replaceFile } from '../base/replace-file.ts';
 import { DEFAULT_CONFIG } from './app-config-defaults.ts';
 import { readStoredConfig } from './app-config-reader.ts';
 import {
@@ -18,7 +18,7 @@ import {
   readTextFile,
   resolveWithinRoot,
   writeJson,
-} from './config-files.ts';
+} from '../base/config-files.ts';
 import {
   CONFIG_FILE,
   CONFIG_ROOT_FOLDERS,
@@ -26,10 +26,10 @@ import {
   PI_FILE_POLICY_FILE,
   PROVIDERS_FILE,
   WORKER_NAMES_FILE,
-} from './config-layout.ts';
+} from '../base/config-layout.ts';
 import { runConfigRootMigrations } from './config-root-migrations.ts';
 import { bundledPiFilePolicy, validateBundledPiFilePatterns } from './pi-file-policy.ts';
-import { type RawChunk, RawFiles, type RawTail } from './raw-files.ts';
+import { type RawChunk, RawFiles, type RawTail } from '../base/raw-files.ts';
 import {
   findTdlPrompt,
   renderTdlPromptTemplate,

@@ -1,6 +1,6 @@
 import { AGENT_BEHAVIOR_FILENAME, DEFAULT_AGENT_BEHAVIOR_PROMPT } from '../../lib/agent-behavior.ts';
 import { APP_NAME } from '../../lib/brand.ts';
-import { PROMPTS_FOLDER } from './config-layout.ts';
+import { PROMPTS_FOLDER } from '../base/config-layout.ts';
 
 export const TDL_PROMPT_MAX_LENGTH = 200_000;
 

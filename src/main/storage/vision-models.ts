@@ -1,6 +1,6 @@
 import { isRecord } from '../../lib/validation.ts';
-import type { Log } from '../system/logger.ts';
-import { VISION_MODELS_FILE } from './config-layout.ts';
+import type { Log } from '../base/logger.ts';
+import { VISION_MODELS_FILE } from '../base/config-layout.ts';
 import { JsonStore, type JsonStoreStorage } from './json-store.ts';
 
 interface VisionModel {

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { AppServiceRegistry, MAX_SERVICES } from './app-service-registry.ts';
 import { AppToasts } from './app-toasts.ts';
-import { durationText, RepeatedFailures } from './repeated-failure.ts';
+import { durationText, RepeatedFailures } from '../base/repeated-failure.ts';
 
 test('services are listed oldest first, replaced in place and stopped by their own action', async () => {
   const registry = new AppServiceRegistry();

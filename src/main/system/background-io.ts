@@ -3,7 +3,7 @@ import type { TurnStreamRead } from '../../lib/types/turn-stream.ts';
 import type { PreparedIcon } from '../workspaces/prepare-icon.ts';
 import { entryUrl } from '../entry-url.ts';
 import type { CredentialRow } from './credential-rows.ts';
-import { WorkerLane } from './worker-lane.ts';
+import { WorkerLane } from '../base/worker-lane.ts';
 
 export interface DirectoryEntry {
   name: string;

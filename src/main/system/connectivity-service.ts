@@ -1,7 +1,7 @@
 import { Resolver } from 'node:dns/promises';
-import { withTimeout } from '../../lib/timing.ts';
-import { Logger } from './logger.ts';
-import type { Log } from './logger.ts';
+import { withTimeout } from '../../lib/async/timing.ts';
+import { Logger } from '../base/logger.ts';
+import type { Log } from '../base/logger.ts';
 
 const PROBE_TIMEOUT_MS = 4_000;
 const SIGNAL_DEDUPE_MS = 1_000;

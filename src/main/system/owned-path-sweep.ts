@@ -1,7 +1,7 @@
 import { stat } from 'node:fs/promises';
 import type { SqlValue, WorkerQueryResult, WorkerReadOptions } from '../../lib/types/database.ts';
 import { HIDDEN_CONTAINER_PROJECT_IDS } from '../../lib/types/thread.ts';
-import { type Log, Logger } from './logger.ts';
+import { type Log, Logger } from '../base/logger.ts';
 
 /** A large backlog goes over several launches instead of holding up one. */
 const MAX_REMOVALS_PER_RUN = 200;

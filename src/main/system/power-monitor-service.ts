@@ -1,5 +1,5 @@
 import type { Power } from '../../shell/power.ts';
-import { Logger } from './logger.ts';
+import { Logger } from '../base/logger.ts';
 
 interface PowerMonitorOptions {
   power: Pick<Power, 'onResume' | 'onUnlock'>;

@@ -1,7 +1,7 @@
-import { isThreadBusyStatus } from '../../lib/thread-status.ts';
+import { isThreadBusyStatus } from '../../lib/workspace/thread-status.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import type { WakeTarget } from '../../shell/power.ts';
-import { Logger } from './logger.ts';
+import { Logger } from '../base/logger.ts';
 
 /** Work passes from one turn to the next with gaps in which the computer must not fall asleep. */
 const IDLE_RELEASE_DELAY_MS = 5_000;

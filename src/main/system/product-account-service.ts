@@ -1,7 +1,7 @@
 import { isLocalDevelopmentUrl } from '../../lib/local-development-url.ts';
 import type { ProductAccountSignIn, ProductAccountStatus } from '../../lib/types/product-account.ts';
 import { isRecord } from '../../lib/validation.ts';
-import { type Log, Logger } from './logger.ts';
+import { type Log, Logger } from '../base/logger.ts';
 
 const ACCOUNT_FILE = 'account.json';
 const SESSION_REF = 'reroruv_account_session';

@@ -2,9 +2,9 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, it, vi } from 'vitest';
-import { deviceHoldForNewTurn } from '../chat/chat-engine/new-turn-holds.ts';
+import { deviceHoldForNewTurn } from '../chat/chat-engine/turns/new-turn-holds.ts';
 import { decideAdmission, forcedDecision, ResourcePressureSampler } from './resource-pressure.ts';
-import { darwinAvailableBytes } from './system-memory.ts';
+import { darwinAvailableBytes } from '../base/system-memory.ts';
 
 const GIB = 1024 ** 3;
 

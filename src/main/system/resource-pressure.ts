@@ -1,8 +1,8 @@
 import { readFileSync } from 'node:fs';
 import { cpus, totalmem } from 'node:os';
 import type { AdmissionDecision } from '../../lib/types/admission.ts';
-import { isUnpackagedLaunch } from '../storage/config-files.ts';
-import { availableMemoryBytes } from './system-memory.ts';
+import { isUnpackagedLaunch } from '../base/config-files.ts';
+import { availableMemoryBytes } from '../base/system-memory.ts';
 
 const GIB = 1024 ** 3;
 const MIN_IDLE_PERCENT = 5;

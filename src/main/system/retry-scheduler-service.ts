@@ -4,8 +4,8 @@ import { isRecord } from '../../lib/validation.ts';
 import type { RetryRecord, RetryScheduler } from '../chat/chat-engine/engine-services.ts';
 import { JsonStore } from '../storage/json-store.ts';
 import type { JsonStoreStorage } from '../storage/json-store.ts';
-import { Logger } from './logger.ts';
-import type { Log } from './logger.ts';
+import { Logger } from '../base/logger.ts';
+import type { Log } from '../base/logger.ts';
 
 const PERSISTENCE_FILE = 'scheduler/retry-scheduler.json';
 const RETRY_TICK_MS = 15_000;

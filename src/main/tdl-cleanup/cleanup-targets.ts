@@ -10,7 +10,7 @@ import {
   type ScopeTarget,
   type WorktreeScopeRoot,
 } from '../../lib/types/scope.ts';
-import { canonicalPath } from '../util/contained-path.ts';
+import { canonicalPath } from '../base/contained-path.ts';
 import { TDL_FOLDER } from './cleanup-paths.ts';
 
 /** As the file tree names a workspace. */

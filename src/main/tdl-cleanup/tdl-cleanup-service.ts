@@ -12,8 +12,8 @@ import type {
 } from '../../lib/types/tdl-cleanup.ts';
 import { isRecord } from '../../lib/validation.ts';
 import { TdlCleanupRepo } from '../database/repositories/tdl-cleanup-repo.ts';
-import type { Log } from '../system/logger.ts';
-import { Logger } from '../system/logger.ts';
+import type { Log } from '../base/logger.ts';
+import { Logger } from '../base/logger.ts';
 import {
   ALWAYS_KEPT,
   DEFAULT_WORK_ROOTS,

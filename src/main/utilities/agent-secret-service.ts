@@ -6,11 +6,11 @@ import type { ResolvedSecret } from '../../lib/types/pending-question.ts';
 import type { UtilityCredential } from '../../lib/types/utility.ts';
 import { isRecord, validateEntityId } from '../../lib/validation.ts';
 import type { SecretsService } from '../secrets/secrets-service.ts';
-import { errorCode } from '../storage/config-files.ts';
+import { errorCode } from '../base/config-files.ts';
 import { JsonStore } from '../storage/json-store.ts';
 import type { JsonStoreStorage } from '../storage/json-store.ts';
-import { Logger } from '../system/logger.ts';
-import type { Log } from '../system/logger.ts';
+import { Logger } from '../base/logger.ts';
+import type { Log } from '../base/logger.ts';
 
 const AGENT_SECRET_ROOT = 'secrets/agent';
 const SECRET_REGISTRY_DIRECTORY = `${AGENT_SECRET_ROOT}/threads`;

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { GIT_TEST_TIMEOUT, worktreeFixture } from '../git/scope-worktree/worktree-fixture.ts';
+import { GIT_TEST_TIMEOUT, worktreeFixture } from './scope-worktree/worktree-fixture.ts';
 import { AssignmentWorkerScopeService } from './assignment-worker-scope-service.ts';
 import type { WorkerScopeRequest } from './assignment-worker-scope-service.ts';
 

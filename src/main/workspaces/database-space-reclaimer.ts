@@ -1,5 +1,5 @@
-import type { Log } from '../system/logger.ts';
-import { Logger } from '../system/logger.ts';
+import type { Log } from '../base/logger.ts';
+import { Logger } from '../base/logger.ts';
 
 export interface SpaceReclaimerServices {
   /** True while reclaiming must wait. */

@@ -1,8 +1,8 @@
 import { realpath, stat } from 'node:fs/promises';
 import { basename, isAbsolute, resolve } from 'node:path';
 import type { OpenedPath } from '../../lib/types/project.ts';
-import type { Log } from '../system/logger.ts';
-import { Logger } from '../system/logger.ts';
+import type { Log } from '../base/logger.ts';
+import { Logger } from '../base/logger.ts';
 
 const MAX_PENDING_PATHS = 64;
 const MAX_GRANTED_PATHS = 1024;

@@ -1,6 +1,6 @@
 import { mkdir, readdir, stat } from 'node:fs/promises';
 import { dirname, isAbsolute, join } from 'node:path';
-import { deriveRepoNameFromUrl } from '../../lib/repo-name.ts';
+import { deriveRepoNameFromUrl } from '../../lib/workspace/repo-name.ts';
 import type { GitCloneHandoff } from '../../lib/types/project.ts';
 
 export interface GitCloneInput {

@@ -1,6 +1,6 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import type { Log } from '../system/logger.ts';
-import { Logger } from '../system/logger.ts';
+import type { Log } from '../base/logger.ts';
+import { Logger } from '../base/logger.ts';
 
 export interface ProjectDeletionJob {
   projectId: string;

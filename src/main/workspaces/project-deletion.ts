@@ -4,9 +4,9 @@ import { isManagedScopeRoot } from '../../lib/types/scope.ts';
 import type { ScopeBoard } from '../../lib/types/scope.ts';
 import type { Project, ProjectDeletionProgress } from '../../lib/types/project.ts';
 import type { BackgroundIo } from '../system/background-io.ts';
-import type { Log } from '../system/logger.ts';
-import { Logger } from '../system/logger.ts';
-import { canonicalPath, isInside } from '../util/contained-path.ts';
+import type { Log } from '../base/logger.ts';
+import { Logger } from '../base/logger.ts';
+import { canonicalPath, isInside } from '../base/contained-path.ts';
 import type { ProjectDeletionJob } from './project-deletion-queue.ts';
 import { MANAGED_CLONES_FOLDER } from './project-clone.ts';
 

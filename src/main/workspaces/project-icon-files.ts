@@ -1,6 +1,6 @@
 import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { basename, extname, join } from 'node:path';
-import type { CustomIconImage } from '../../lib/custom-icon.ts';
+import type { CustomIconImage } from '../../lib/workspace/custom-icon.ts';
 import { generateId } from '../../lib/ids.ts';
 import type { PreparedIcon } from './prepare-icon.ts';
 

@@ -1,4 +1,4 @@
-import { ScopeRootUnavailableError } from '../../lib/scope-worktree-health.ts';
+import { ScopeRootUnavailableError } from '../../lib/workspace/scope-worktree-health.ts';
 import type { Project } from '../../lib/types/project.ts';
 import { DEFAULT_SCOPE_BUCKET_ID, isManagedScopeRoot } from '../../lib/types/scope.ts';
 import type {
@@ -10,7 +10,7 @@ import type {
   WorktreeRegistration,
   WorktreeScopeRoot,
 } from '../../lib/types/scope.ts';
-import { getScopeRootPath, pathIsAccessible } from '../storage/config-files.ts';
+import { getScopeRootPath, pathIsAccessible } from '../base/config-files.ts';
 
 export type ScopeRootResolution =
   | { ok: true; root: string; rootDescriptor: ScopeRoot }

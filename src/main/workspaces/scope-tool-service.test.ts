@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import type { ScopeConfirmationRequest } from '../../lib/types/scope-worktree.ts';
 import { ThreadManager } from '../engines/thread-manager.ts';
-import { GIT_TEST_TIMEOUT, PROJECT, worktreeFixture } from '../git/scope-worktree/worktree-fixture.ts';
+import { GIT_TEST_TIMEOUT, PROJECT, worktreeFixture } from './scope-worktree/worktree-fixture.ts';
 import { ScopeRootResolver, scopeRootProvider } from './scope-root-resolver.ts';
 import { moveThreadFolders } from './scope-thread-folders.ts';
 import { parseScopeToolInput } from './scope-tool-input.ts';

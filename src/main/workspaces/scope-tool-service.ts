@@ -1,5 +1,5 @@
-import { scopeWorktreeHealthGuidance } from '../../lib/scope-worktree-health.ts';
-import { posixWord } from '../../lib/shell-words.ts';
+import { scopeWorktreeHealthGuidance } from '../../lib/workspace/scope-worktree-health.ts';
+import { posixWord } from '../../lib/commands/shell-words.ts';
 import type { Project } from '../../lib/types/project.ts';
 import { DEFAULT_SCOPE_BUCKET_ID, isManagedScopeRoot } from '../../lib/types/scope.ts';
 import type {
@@ -12,10 +12,10 @@ import type {
 import type { ScopeWorktreeCreateInput, WorktreeProgress } from '../../lib/types/scope-worktree.ts';
 import { PermissionPolicy } from '../drivers/permission-policy.ts';
 import type { ScopeManager } from '../engines/scope-manager.ts';
-import type { ScopeWorktreeService } from '../git/scope-worktree/scope-worktree-service.ts';
-import { runGitChecked } from '../git/scope-worktree/worktree-git.ts';
+import type { ScopeWorktreeService } from './scope-worktree/scope-worktree-service.ts';
+import { runGitChecked } from './scope-worktree/worktree-git.ts';
 import { validateBranchName } from '../ipc/validation/git.ts';
-import { getScopeRootPath } from '../storage/config-files.ts';
+import { getScopeRootPath } from '../base/config-files.ts';
 import { requestUserApproval, runDestructive } from './scope-tool-confirmations.ts';
 import { conflictNextStep } from './scope-tool-host.ts';
 import type {

@@ -1,7 +1,7 @@
 import { isWithinDirectory } from '../../lib/path-text.ts';
-import { shellSegments, type ShellSegment } from '../../lib/shell-segments.ts';
-import { shellSteps, type ShellStep } from '../../lib/shell-steps.ts';
-import { resolveTarget } from '../../lib/shell-targets.ts';
+import { shellSegments, type ShellSegment } from '../../lib/commands/shell-segments.ts';
+import { shellSteps, type ShellStep } from '../../lib/commands/shell-steps.ts';
+import { resolveTarget } from '../../lib/commands/shell-targets.ts';
 
 /** One step of a command line, as it stands there, with what it is proven to do. */
 export interface CommandStep {

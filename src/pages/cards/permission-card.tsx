@@ -1,7 +1,7 @@
 import { useState, type ReactNode } from 'react';
 import { cutText } from '../../lib/text-bounds.ts';
-import { toolInWords } from '../../lib/tool-call-labels.ts';
-import { toolKindOf } from '../../lib/tool-names.ts';
+import { toolInWords } from '../../lib/conversation/tool-call-labels.ts';
+import { toolKindOf } from '../../lib/conversation/tool-names.ts';
 import type { PermissionRequest } from '../../lib/types/agent-event.ts';
 import type { PermissionReply } from '../../lib/types/permission.ts';
 import type { Thread } from '../../lib/types/thread.ts';

@@ -1,5 +1,5 @@
 import { X } from 'lucide-react';
-import { isThreadBusyStatus } from '../../lib/thread-status.ts';
+import { isThreadBusyStatus } from '../../lib/workspace/thread-status.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { useSelected, useStore } from '../state/store.ts';
 import { markOfCard, waitingSince, waitingThreads } from '../state/waiting.ts';

@@ -1,5 +1,5 @@
 import type { AttachmentScope } from '../../lib/ipc/page-api.ts';
-import { DEFAULT_MIME_TYPE, mimeTypeForPath } from '../../lib/mime-types.ts';
+import { DEFAULT_MIME_TYPE, mimeTypeForPath } from '../../lib/formats/mime-types.ts';
 import { INBOX_PROJECT_ID, type Thread } from '../../lib/types/thread.ts';
 import type { DraftFile } from '../state/drafts.ts';
 

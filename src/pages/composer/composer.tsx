@@ -1,6 +1,6 @@
 import { Paperclip } from 'lucide-react';
 import { memo, useEffect, useRef, useState, type ClipboardEvent, type DragEvent } from 'react';
-import { isThreadBusyStatus } from '../../lib/thread-status.ts';
+import { isThreadBusyStatus } from '../../lib/workspace/thread-status.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { DRAGGED_PATH } from '../files/use-tree-drop.ts';
 import { EMPTY_DRAFT, isEmpty, type DraftFile, type DraftReference } from '../state/drafts.ts';

@@ -1,6 +1,6 @@
 import { Ellipsis } from 'lucide-react';
 import { useCallback, useLayoutEffect, useRef } from 'react';
-import { isThreadBusyStatus } from '../../lib/thread-status.ts';
+import { isThreadBusyStatus } from '../../lib/workspace/thread-status.ts';
 import type { FilePart } from '../../lib/types/agent-message.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { isEmpty, type Draft } from '../state/drafts.ts';

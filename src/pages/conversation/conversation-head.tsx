@@ -1,5 +1,5 @@
 import { CornerUpLeft, Ellipsis, FileDiff } from 'lucide-react';
-import { isThreadBusyStatus } from '../../lib/thread-status.ts';
+import { isThreadBusyStatus } from '../../lib/workspace/thread-status.ts';
 import { INBOX_PROJECT_ID, type Thread } from '../../lib/types/thread.ts';
 import { ScopeOfThread } from '../scopes/scope-of-thread.tsx';
 import type { Changes } from '../state/changes.ts';

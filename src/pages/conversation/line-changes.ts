@@ -1,4 +1,4 @@
-import { toolKindOf } from '../../lib/tool-names.ts';
+import { toolKindOf } from '../../lib/conversation/tool-names.ts';
 import type { ToolPart } from '../../lib/types/agent-message.ts';
 import { isRecord } from '../../lib/validation.ts';
 import { countLines, type Sides } from '../diff/diff-lines.ts';

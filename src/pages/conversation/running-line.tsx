@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react';
 import { isUsageResetWaitIssue } from '../../lib/provider-issue.ts';
-import { isThreadBusyStatus } from '../../lib/thread-status.ts';
-import { toolKindOf } from '../../lib/tool-names.ts';
+import { isThreadBusyStatus } from '../../lib/workspace/thread-status.ts';
+import { toolKindOf } from '../../lib/conversation/tool-names.ts';
 import type { SessionStatus } from '../../lib/types/session.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import type { WaitingCard } from '../state/cards.ts';

@@ -1,7 +1,7 @@
 import { ChevronRight } from 'lucide-react';
 import { memo, useMemo, useState, type ReactNode } from 'react';
 import { previewTypeForPath } from '../../lib/preview-types.ts';
-import { toolKindOf } from '../../lib/tool-names.ts';
+import { toolKindOf } from '../../lib/conversation/tool-names.ts';
 import type { ActivityStatus, ReasoningPart, ToolPart } from '../../lib/types/agent-message.ts';
 import { languageOf } from '../changes/change-names.ts';
 import { DiffView } from '../diff/diff-view.tsx';

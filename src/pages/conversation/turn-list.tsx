@@ -1,8 +1,8 @@
 import { ArrowDown } from 'lucide-react';
 import { useEffect, useLayoutEffect, useMemo, useRef, useState, type MouseEvent } from 'react';
 import { Virtualizer, type CustomItemComponentProps, type VirtualizerHandle } from 'virtua';
-import { directoryAt } from '../../lib/former-directories.ts';
-import { isThreadBusyStatus } from '../../lib/thread-status.ts';
+import { directoryAt } from '../../lib/workspace/former-directories.ts';
+import { isThreadBusyStatus } from '../../lib/workspace/thread-status.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { changesByTurn } from '../changes/changes-of-turns.ts';
 import { Card } from '../cards/card.tsx';

@@ -1,5 +1,5 @@
 import { memo, useMemo, type ReactNode } from 'react';
-import type { AgentTaskItem } from '../../lib/agent-task-list.ts';
+import type { AgentTaskItem } from '../../lib/conversation/agent-task-list.ts';
 import type { TurnCheckpointSummary } from '../../lib/types/checkpoint.ts';
 import { TurnChanges } from '../changes/turn-changes.tsx';
 import type { Changes } from '../state/changes.ts';

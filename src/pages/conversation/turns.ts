@@ -1,5 +1,5 @@
-import { applyTodoPart, type AgentTaskItem } from '../../lib/agent-task-list.ts';
-import { storedRate } from '../../lib/generation-rate.ts';
+import { applyTodoPart, type AgentTaskItem } from '../../lib/conversation/agent-task-list.ts';
+import { storedRate } from '../../lib/conversation/generation-rate.ts';
 import type {
   AgentMessage,
   AgentPart,
@@ -10,7 +10,7 @@ import type {
   SubagentPart,
   ToolPart,
 } from '../../lib/types/agent-message.ts';
-import { summarizeUserMessage } from '../../lib/user-message-summary.ts';
+import { summarizeUserMessage } from '../../lib/conversation/user-message-summary.ts';
 import { pictureName } from './picture-address.ts';
 import { isLooking, isQuestionTool, isTaskListTool } from './tools.ts';
 

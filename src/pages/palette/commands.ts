@@ -1,4 +1,4 @@
-import { isThreadBusyStatus } from '../../lib/thread-status.ts';
+import { isThreadBusyStatus } from '../../lib/workspace/thread-status.ts';
 import type { Project } from '../../lib/types/project.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { isWhollyUndone } from '../changes/change-names.ts';

@@ -1,4 +1,4 @@
-import { scopeWorktreeHealthGuidance } from '../../lib/scope-worktree-health.ts';
+import { scopeWorktreeHealthGuidance } from '../../lib/workspace/scope-worktree-health.ts';
 import {
   isManagedScopeRoot,
   type ScopeBucket,

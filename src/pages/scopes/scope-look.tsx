@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { pickColorForSeed } from '../../lib/project-colors.ts';
+import { pickColorForSeed } from '../../lib/workspace/project-colors.ts';
 import type { ScopeBucket } from '../../lib/types/scope.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { LookDialog } from '../ui/look-dialog.tsx';

@@ -1,6 +1,6 @@
 import { GitBranch } from 'lucide-react';
 import { useEffect, useState } from 'react';
-import { scopeSwapRefusal } from '../../lib/scope-swap.ts';
+import { scopeSwapRefusal } from '../../lib/workspace/scope-swap.ts';
 import { DEFAULT_SCOPE_BUCKET_ID, isManagedScopeRoot } from '../../lib/types/scope.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { useSelected } from '../state/store.ts';

@@ -1,6 +1,6 @@
 import { Dialog } from '@base-ui/react/dialog';
 import { useState } from 'react';
-import { joinArguments, splitArguments } from '../../lib/argument-list.ts';
+import { joinArguments, splitArguments } from '../../lib/commands/argument-list.ts';
 import type { AcpAgentStatus, AcpAuthMethod } from '../../lib/types/acp-agent.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';

@@ -1,4 +1,4 @@
-import { deriveRepoNameFromUrl } from '../../lib/repo-name.ts';
+import { deriveRepoNameFromUrl } from '../../lib/workspace/repo-name.ts';
 import type { Workspace } from './workspace.ts';
 
 /** Clones below the chosen folder, or among the app's own, where git can ask its questions; then opens the project. Answers whether it began. */

@@ -1,8 +1,8 @@
-import { GenerationClock, noteGeneration } from '../../lib/generation-clock.ts';
-import { liveRate } from '../../lib/generation-rate.ts';
+import { GenerationClock, noteGeneration } from '../../lib/conversation/generation-clock.ts';
+import { liveRate } from '../../lib/conversation/generation-rate.ts';
 import { messageId } from '../../lib/ids.ts';
 import type { PageApi } from '../../lib/ipc/page-api.ts';
-import { isThreadBusyStatus } from '../../lib/thread-status.ts';
+import { isThreadBusyStatus } from '../../lib/workspace/thread-status.ts';
 import type { EngineEvent, UsageUpdatedEvent } from '../../lib/types/agent-event.ts';
 import type { AgentMessage, AgentPart, FilePart } from '../../lib/types/agent-message.ts';
 import type { SessionStatus } from '../../lib/types/session.ts';

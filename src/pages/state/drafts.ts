@@ -1,5 +1,5 @@
 import { isRecord } from '../../lib/validation.ts';
-import { isThreadBusyStatus } from '../../lib/thread-status.ts';
+import { isThreadBusyStatus } from '../../lib/workspace/thread-status.ts';
 import type { PageApi } from '../../lib/ipc/page-api.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { sentenceOf, type Notices } from './notices.ts';

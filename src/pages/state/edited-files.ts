@@ -1,6 +1,6 @@
 import type { EditorState } from '@codemirror/state';
 import type { PageApi } from '../../lib/ipc/page-api.ts';
-import { KeyedQueue } from '../../lib/keyed-queue.ts';
+import { KeyedQueue } from '../../lib/async/keyed-queue.ts';
 import { isWithinDirectory } from '../../lib/path-text.ts';
 import type { ProjectTextFile } from '../../lib/types/project-file.ts';
 import { restOf, type FilePlace } from './file-place.ts';

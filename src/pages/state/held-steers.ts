@@ -1,5 +1,5 @@
 import type { PageApi } from '../../lib/ipc/page-api.ts';
-import { isThreadBusyStatus } from '../../lib/thread-status.ts';
+import { isThreadBusyStatus } from '../../lib/workspace/thread-status.ts';
 import type { EngineEvent } from '../../lib/types/agent-event.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { isEngineEvent } from './cards.ts';

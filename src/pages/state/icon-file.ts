@@ -1,4 +1,4 @@
-import { sanitizeCustomSvg } from '../../lib/custom-svg.ts';
+import { sanitizeCustomSvg } from '../../lib/workspace/custom-svg.ts';
 import type { PageApi } from '../../lib/ipc/page-api.ts';
 
 export type IconFile = { customSvg: string } | { picture: Uint8Array; address: string };

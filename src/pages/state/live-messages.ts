@@ -1,4 +1,4 @@
-import { appendPartDelta, mergeParts } from '../../lib/agent-part-merge.ts';
+import { appendPartDelta, mergeParts } from '../../lib/conversation/agent-part-merge.ts';
 import type { PartDeltaEvent } from '../../lib/types/agent-event.ts';
 import type { AgentMessage, AgentPart } from '../../lib/types/agent-message.ts';
 

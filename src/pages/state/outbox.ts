@@ -1,5 +1,5 @@
 import type { ThreadResourceGate } from '../../lib/types/admission.ts';
-import { isThreadBusyStatus } from '../../lib/thread-status.ts';
+import { isThreadBusyStatus } from '../../lib/workspace/thread-status.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { Conversation } from './conversation.ts';
 import { EMPTY_DRAFT, isEmpty, type Draft } from './drafts.ts';

@@ -1,4 +1,4 @@
-import { isThreadBusyStatus } from '../../lib/thread-status.ts';
+import { isThreadBusyStatus } from '../../lib/workspace/thread-status.ts';
 import type { ScopeSlice } from '../../lib/types/scope.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 

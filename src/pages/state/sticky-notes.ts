@@ -1,4 +1,4 @@
-import { pickRandomColor } from '../../lib/project-colors.ts';
+import { pickRandomColor } from '../../lib/workspace/project-colors.ts';
 import type { PageApi } from '../../lib/ipc/page-api.ts';
 import type { StickyNoteAppearance, StickyNoteSummary } from '../../lib/types/note.ts';
 import type { Notices } from './notices.ts';

@@ -1,6 +1,6 @@
-import { descendingPlaces } from '../../lib/thread-order.ts';
-import { isOrchestrationChildThread } from '../../lib/thread-roles.ts';
-import { isThreadBusyStatus } from '../../lib/thread-status.ts';
+import { descendingPlaces } from '../../lib/workspace/thread-order.ts';
+import { isOrchestrationChildThread } from '../../lib/workspace/thread-roles.ts';
+import { isThreadBusyStatus } from '../../lib/workspace/thread-status.ts';
 import type { PageApi } from '../../lib/ipc/page-api.ts';
 import { DEFAULT_SCOPE_BUCKET_ID } from '../../lib/types/scope.ts';
 import { INBOX_PROJECT_ID, type CreateThreadInput, type Thread, type ThreadSettings } from '../../lib/types/thread.ts';

@@ -1,5 +1,5 @@
 import { useEffect } from 'react';
-import { pickColorForSeed } from '../../lib/project-colors.ts';
+import { pickColorForSeed } from '../../lib/workspace/project-colors.ts';
 import type { Project } from '../../lib/types/project.ts';
 import { useSelected } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';

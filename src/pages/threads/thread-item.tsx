@@ -1,7 +1,7 @@
 import { Bookmark, Pin, StickyNote } from 'lucide-react';
 import { memo, useRef, useState, type KeyboardEvent } from 'react';
-import { scopeSwapRefusal } from '../../lib/scope-swap.ts';
-import { canMarkThreadUnread, isThreadBusyStatus } from '../../lib/thread-status.ts';
+import { scopeSwapRefusal } from '../../lib/workspace/scope-swap.ts';
+import { canMarkThreadUnread, isThreadBusyStatus } from '../../lib/workspace/thread-status.ts';
 import { DEFAULT_SCOPE_BUCKET_ID } from '../../lib/types/scope.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { failureInWords } from '../../lib/failure-words.ts';

@@ -1,4 +1,4 @@
-import { lazy } from '../../lib/lazy.ts';
+import { lazy } from '../../lib/async/lazy.ts';
 
 const compact = lazy(() => new Intl.NumberFormat('en', { notation: 'compact', maximumFractionDigits: 1 }));
 const dollars = lazy(() => new Intl.NumberFormat('en', { style: 'currency', currency: 'USD' }));

@@ -1,4 +1,4 @@
-import { PROJECT_COLORS } from '../../lib/project-colors.ts';
+import { PROJECT_COLORS } from '../../lib/workspace/project-colors.ts';
 import { GLYPHS, glyphName } from './glyphs.ts';
 import { LookMark, type Look } from './look-mark.tsx';
 

@@ -1,5 +1,5 @@
 import { useEffect } from 'react';
-import { isThreadBusyStatus } from '../../lib/thread-status.ts';
+import { isThreadBusyStatus } from '../../lib/workspace/thread-status.ts';
 import { INBOX_PROJECT_ID } from '../../lib/types/thread.ts';
 import { shortcutFor, type ShortcutId } from '../state/shortcuts.ts';
 import type { Workspace } from '../state/workspace.ts';

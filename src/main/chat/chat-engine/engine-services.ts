@@ -27,9 +27,9 @@ import type { AppServiceRegistry } from '../../system/app-service-registry.ts';
 import type { BackgroundIo } from '../../system/background-io.ts';
 import type { GeneratedArtifactService } from '../generated-artifact-service.ts';
 import type { PromptAssembler } from '../prompt-assembler/prompt-assembler.ts';
-import type { CardServices, RemoteCards } from './card-services.ts';
-import type { DisplayDeviceAttention } from './display-device-attention.ts';
-import type { OpenPage } from './task-manager.ts';
+import type { CardServices, RemoteCards } from './cards/card-services.ts';
+import type { DisplayDeviceAttention } from './media/display-device-attention.ts';
+import type { OpenPage } from './processes/task-manager.ts';
 
 export interface EngineWindows {
   all(): readonly { contents: EventTarget }[];

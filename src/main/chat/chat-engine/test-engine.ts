@@ -10,8 +10,8 @@ import { testDatabase } from '../../database/test-database.ts';
 import { ProjectManager } from '../../engines/project-manager.ts';
 import { ThreadManager } from '../../engines/thread-manager.ts';
 import { StorageEngine } from '../../storage/storage-engine.ts';
-import type { Log } from '../../system/logger.ts';
-import { turnStreamPath } from '../turn-stream-log.ts';
+import type { Log } from '../../base/logger.ts';
+import { turnStreamPath } from '../../engines/turn-stream-log.ts';
 import { ChatEngine } from './chat-engine.ts';
 import type { EngineServices, LiveForeignClaims, TurnCheckpoints } from './engine-services.ts';
 

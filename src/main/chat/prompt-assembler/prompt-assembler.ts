@@ -6,7 +6,7 @@ import {
   normalizeAgentBehaviorPrompt,
 } from '../../../lib/agent-behavior.ts';
 import { APP_NAME } from '../../../lib/brand.ts';
-import { estimateTextTokens } from '../../../lib/prompt-budget.ts';
+import { estimateTextTokens } from '../../../lib/conversation/prompt-budget.ts';
 import { abbreviatedWorkspaceGuard, assistantWorkspaceGuard, buildWorkspaceContext } from './workspace-guards.ts';
 import type { PromptDriver } from './workspace-guards.ts';
 

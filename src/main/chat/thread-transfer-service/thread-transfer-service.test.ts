@@ -5,9 +5,9 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { TransferPreflight } from '../../../lib/types/thread-transfer.ts';
 import type { Database } from '../../database/database.ts';
 import { testDatabase } from '../../database/test-database.ts';
-import { InstanceHandoffBus } from '../../system/instance-handoff-bus.ts';
-import type { Log } from '../../system/logger.ts';
-import { ThreadTransferLock } from '../../system/thread-transfer-lock.ts';
+import { InstanceHandoffBus } from '../../instances/instance-handoff-bus.ts';
+import type { Log } from '../../base/logger.ts';
+import { ThreadTransferLock } from '../../instances/thread-transfer-lock.ts';
 import { ThreadTransferService } from './thread-transfer-service.ts';
 
 const SILENT: Log = { dev: () => {}, info: () => {}, error: () => {} };

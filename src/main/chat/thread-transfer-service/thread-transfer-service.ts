@@ -9,10 +9,10 @@ import type {
 } from '../../../lib/types/thread-transfer.ts';
 import { validateEntityId } from '../../../lib/validation.ts';
 import type { TrustedIpcMain } from '../../ipc/trusted-ipc-main.ts';
-import type { HandoffAnswer, HandoffRequest } from '../../system/handoff-message.ts';
-import type { InstanceHandoffBus } from '../../system/instance-handoff-bus.ts';
-import { type Log, Logger } from '../../system/logger.ts';
-import type { ThreadTransferLock } from '../../system/thread-transfer-lock.ts';
+import type { HandoffAnswer, HandoffRequest } from '../../instances/handoff-message.ts';
+import type { InstanceHandoffBus } from '../../instances/instance-handoff-bus.ts';
+import { type Log, Logger } from '../../base/logger.ts';
+import type { ThreadTransferLock } from '../../instances/thread-transfer-lock.ts';
 import { readHandedOffWork } from './handed-off-work.ts';
 
 const TRANSFER_UNDER_WAY = 'Another transfer of this thread is already in progress.';

@@ -1,5 +1,5 @@
 import type { DatabaseSync } from 'node:sqlite';
-import type { Log } from '../../system/logger.ts';
+import type { Log } from '../../base/logger.ts';
 import { executorOver } from '../database-connection.ts';
 import { DATABASE_SCHEMA_SNAPSHOT_INDEXES_SQL, DATABASE_SCHEMA_SQL } from '../schema/index.ts';
 import type { LedgerHost, LedgerStep, UsagePricing } from '../usage-ledger-repairs.ts';

@@ -8,8 +8,8 @@ import type {
 } from '../../../lib/types/database.ts';
 import type { MessageTokens, UsageEvent, UsageEventFeature } from '../../../lib/types/usage.ts';
 import type { CostCoverage, HarnessModelUsage, HarnessUsage, UsageRange } from '../../../lib/types/usage-report.ts';
-import type { Log } from '../../system/logger.ts';
-import { Logger } from '../../system/logger.ts';
+import type { Log } from '../../base/logger.ts';
+import { Logger } from '../../base/logger.ts';
 import { RECONCILE_THREAD_CONTEXT_USAGE_SQL } from '../thread-context-usage-sql.ts';
 import { purgeRowsViaWorker, type PurgeResult } from './usage-ledger-purge.ts';
 import { accumulateStatements, insertEventStatement } from './usage-ledger-statements.ts';

@@ -1,4 +1,4 @@
-import { DONE_THREAD_STATUSES } from '../../../lib/thread-status.ts';
+import { DONE_THREAD_STATUSES } from '../../../lib/workspace/thread-status.ts';
 import type { SqlValue, Statement } from '../../../lib/types/database.ts';
 import { DEFAULT_SCOPE_BUCKET_ID } from '../../../lib/types/scope.ts';
 import { GLOBAL_BROWSER_PROJECT_ID, HIDDEN_CONTAINER_PROJECT_IDS } from '../../../lib/types/thread.ts';

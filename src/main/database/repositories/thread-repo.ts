@@ -1,5 +1,5 @@
 import { threadSearchMessageLimit } from '../../../lib/search/snippet.ts';
-import { BUSY_THREAD_STATUSES, canMarkThreadUnread } from '../../../lib/thread-status.ts';
+import { BUSY_THREAD_STATUSES, canMarkThreadUnread } from '../../../lib/workspace/thread-status.ts';
 import type {
   Row,
   SqlValue,

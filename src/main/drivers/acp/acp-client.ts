@@ -1,11 +1,11 @@
-import { JsonRpcError, JsonRpcPeer } from '../../../lib/json-rpc-peer.ts';
-import { LineReader } from '../../../lib/line-reader.ts';
+import { JsonRpcError, JsonRpcPeer } from '../../../lib/formats/json-rpc-peer.ts';
+import { LineReader } from '../../../lib/formats/line-reader.ts';
 import { redact } from '../../../lib/redaction.ts';
 import { lastText } from '../../../lib/text-bounds.ts';
-import { stopChild, stopProcessGroup } from '../../system/process-group-stop.ts';
+import { stopChild, stopProcessGroup } from '../../base/process-group-stop.ts';
 import { type HarnessProcess, startHarnessProcess } from '../harness-process.ts';
 import { describeHarnessExit, prepareHarnessInvocation } from '../harness-runtime.ts';
-import { killTree } from '../process-tree-stop.ts';
+import { killTree } from '../../base/process-tree-stop.ts';
 import { AcpError, type AcpExitInfo } from './acp-protocol.ts';
 
 /** For requests that wait on the agent's own start, or on the user. */

@@ -2,7 +2,7 @@ import { mkdir, rm } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import type { ResolvedUtility } from '../../../lib/types/utility.ts';
 import { freeUtilityKey, utilityKey } from '../../../lib/utility-key.ts';
-import { atomicWrite } from '../../storage/config-files.ts';
+import { atomicWrite } from '../../base/config-files.ts';
 import type { AcpMcpServer, AcpVariable } from './acp-protocol.ts';
 
 /** The gateway's key for one turn. */

@@ -1,9 +1,9 @@
-import { permissionPatterns } from '../../../lib/agent-questions.ts';
+import { permissionPatterns } from '../../../lib/conversation/agent-questions.ts';
 import { PermissionRequestGoneError } from '../../../lib/driver-errors.ts';
 import type { PermissionRequest } from '../../../lib/types/agent-event.ts';
 import type { PermissionReply } from '../../../lib/types/permission.ts';
 import type { UnknownRecord } from '../../../lib/validation.ts';
-import { patchPaths } from '../../storage/checkpoint/patch-paths.ts';
+import { patchPaths } from '../../checkpoints/patch-paths.ts';
 import { acpArray, acpRecord, acpString, acpToolInput } from './acp-protocol.ts';
 
 const OPTION_KINDS = ['allow_once', 'allow_always', 'reject_once', 'reject_always'] as const;

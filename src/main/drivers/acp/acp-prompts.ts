@@ -1,4 +1,4 @@
-import { parseDataUrl } from '../../../lib/image-bytes.ts';
+import { parseDataUrl } from '../../../lib/formats/image-bytes.ts';
 import type { PromptAttachment } from '../../../lib/types/driver.ts';
 import type { MessageTokens, NormalizedUsage } from '../../../lib/types/usage.ts';
 import type { UnknownRecord } from '../../../lib/validation.ts';

@@ -1,4 +1,4 @@
-import { JSON_RPC_METHOD_NOT_FOUND, JsonRpcError } from '../../../lib/json-rpc-peer.ts';
+import { JSON_RPC_METHOD_NOT_FOUND, JsonRpcError } from '../../../lib/formats/json-rpc-peer.ts';
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
 
 export const ACP_METHOD_NOT_FOUND = JSON_RPC_METHOD_NOT_FOUND;

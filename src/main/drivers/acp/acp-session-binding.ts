@@ -1,7 +1,7 @@
-import { formatHistoryRecap } from '../../../lib/history-recap.ts';
+import { formatHistoryRecap } from '../../../lib/conversation/history-recap.ts';
 import type { HarnessCommand } from '../../../lib/types/driver.ts';
 import type { UnknownRecord } from '../../../lib/validation.ts';
-import type { Log } from '../../system/logger.ts';
+import type { Log } from '../../base/logger.ts';
 import type { CliSessionRecord } from '../cli-session.ts';
 import { isSelectableModel } from './acp-catalog.ts';
 import type { AcpMcpServer } from './acp-protocol.ts';

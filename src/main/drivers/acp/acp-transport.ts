@@ -1,9 +1,9 @@
 import { APP_NAME } from '../../../lib/brand.ts';
-import { JSON_RPC_INVALID_PARAMS } from '../../../lib/json-rpc-peer.ts';
+import { JSON_RPC_INVALID_PARAMS } from '../../../lib/formats/json-rpc-peer.ts';
 import type { AcpAgent } from '../../../lib/types/harness.ts';
 import type { UnknownRecord } from '../../../lib/validation.ts';
 import type { HarnessProcess } from '../harness-process.ts';
-import { buildProcessEnvironmentAsync } from '../process-environment.ts';
+import { buildProcessEnvironmentAsync } from '../../base/process-environment.ts';
 import { acpModelOption } from './acp-catalog.ts';
 import { AcpClient } from './acp-client.ts';
 import {

@@ -1,8 +1,8 @@
 import { mkdir, stat, utimes, writeFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { type Log, Logger } from '../../system/logger.ts';
-import { resolveExecutablePathAsync } from '../executable-path.ts';
+import { type Log, Logger } from '../../base/logger.ts';
+import { resolveExecutablePathAsync } from '../../base/executable-path.ts';
 
 type Environment = Readonly<Record<string, string | undefined>>;
 

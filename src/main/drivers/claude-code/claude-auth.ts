@@ -1,7 +1,7 @@
-import { withTimeout } from '../../../lib/timing.ts';
+import { withTimeout } from '../../../lib/async/timing.ts';
 import { isRecord } from '../../../lib/validation.ts';
-import { CLAUDE_CREDENTIAL_LOCK_NAME, CrossProcessMutex } from '../../system/cross-process-mutex.ts';
-import type { Log } from '../../system/logger.ts';
+import { CLAUDE_CREDENTIAL_LOCK_NAME, CrossProcessMutex } from '../../base/cross-process-mutex.ts';
+import type { Log } from '../../base/logger.ts';
 import { HarnessCommandError, runHarnessCommand } from '../harness-runtime.ts';
 
 /** Below the time after which the lock between processes counts as abandoned. */

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { formatHistoryRecap } from '../../../lib/history-recap.ts';
+import { formatHistoryRecap } from '../../../lib/conversation/history-recap.ts';
 import { isUnrestrictedLevel } from '../../../lib/permission-level.ts';
 import type { AccountUsageReading } from '../../../lib/types/account-usage.ts';
 import type { AgentEvent, QuestionRequest } from '../../../lib/types/agent-event.ts';

@@ -1,8 +1,8 @@
-import { LineReader } from '../../../lib/line-reader.ts';
+import { LineReader } from '../../../lib/formats/line-reader.ts';
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
 import { type HarnessProcess, startHarnessProcess } from '../harness-process.ts';
 import { prepareHarnessInvocation } from '../harness-runtime.ts';
-import { stopProcessGroup } from '../../system/process-group-stop.ts';
+import { stopProcessGroup } from '../../base/process-group-stop.ts';
 
 const STREAM_ARGUMENTS = ['--print', '--output-format', 'stream-json', '--input-format', 'stream-json', '--verbose'];
 

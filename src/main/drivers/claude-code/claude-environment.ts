@@ -1,4 +1,4 @@
-import { buildProcessEnvironmentAsync } from '../process-environment.ts';
+import { buildProcessEnvironmentAsync } from '../../base/process-environment.ts';
 
 /** By these a program knows that it was started inside another one's session, and behaves or refuses accordingly. */
 const OUTER_SESSION_VARIABLES = ['CLAUDECODE', 'CLAUDE_CODE_ENTRYPOINT', 'CLAUDE_CODE_SSE_PORT'];

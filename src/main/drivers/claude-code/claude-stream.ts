@@ -1,4 +1,4 @@
-import { normalizeAgentQuestions, permissionPatterns } from '../../../lib/agent-questions.ts';
+import { normalizeAgentQuestions, permissionPatterns } from '../../../lib/conversation/agent-questions.ts';
 import type { ProviderIssue } from '../../../lib/provider-issue.ts';
 import type { RateLimitWindow } from '../../../lib/types/account-usage.ts';
 import type { AgentEvent, MessageCompletedEvent, ToolReference } from '../../../lib/types/agent-event.ts';

@@ -1,8 +1,8 @@
 import { access, constants, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { isAbsolute, join, resolve } from 'node:path';
-import { SingleFlight } from '../../../lib/single-flight.ts';
-import { tomlKey, tomlValue } from '../../../lib/toml-value.ts';
+import { SingleFlight } from '../../../lib/async/single-flight.ts';
+import { tomlKey, tomlValue } from '../../../lib/formats/toml-value.ts';
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
 import { listOf, recordOf, textOf } from '../../../lib/wire-readers.ts';
 import { runHarnessCommand } from '../harness-runtime.ts';

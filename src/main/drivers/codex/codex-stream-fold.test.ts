@@ -1,5 +1,5 @@
 import { describe, expect, test, vi } from 'vitest';
-import { latestAgentTodo } from '../../../lib/agent-task-list.ts';
+import { latestAgentTodo } from '../../../lib/conversation/agent-task-list.ts';
 import type { AgentMessage } from '../../../lib/types/agent-message.ts';
 import { codexEffort, parseCodexWindowCatalog } from './codex-models.ts';
 import { normalizeAppServerItem, outputText, parseCodexConfigEdits, plainCommand, toolInput } from './codex-prompts.ts';

@@ -1,4 +1,4 @@
-import { isCodeModeToolName } from '../../../lib/tool-names.ts';
+import { isCodeModeToolName } from '../../../lib/conversation/tool-names.ts';
 import type { AgentEvent, MessageCompletedEvent, UsageFigures } from '../../../lib/types/agent-event.ts';
 import type {
   AgentMessage,
@@ -12,7 +12,7 @@ import type { CliParseResult } from '../../../lib/types/driver.ts';
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
 import { listOf, recordOf, textOf } from '../../../lib/wire-readers.ts';
 import { withoutAbsent } from '../../../lib/without-absent.ts';
-import { Logger } from '../../system/logger.ts';
+import { Logger } from '../../base/logger.ts';
 import type { CliSessionRecord } from '../cli-session.ts';
 import { CODEX_HARNESS_ID, codexFailureText, codexUsageLimitIssue } from './codex-errors.ts';
 import { outputText, plainCommand, toolInput } from './codex-prompts.ts';

@@ -1,4 +1,4 @@
-import { escapeHtml } from '../../../lib/html.ts';
+import { escapeHtml } from '../../../lib/formats/html.ts';
 
 /** A text document as headings, paragraphs, lists and tables, whichever program wrote it. */
 

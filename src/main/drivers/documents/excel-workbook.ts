@@ -1,5 +1,5 @@
-import { childNamed, descendants, isElement, xmlTokens } from '../../../lib/xml.ts';
-import type { ZipArchive } from '../../util/zip.ts';
+import { childNamed, descendants, isElement, xmlTokens } from '../../../lib/formats/xml.ts';
+import type { ZipArchive } from '../../base/zip.ts';
 import { cellDisplay } from './cell-display.ts';
 import { MAX_SHEET_COLUMNS } from './document-limits.ts';
 import { OFFICE_PREFIXES, readPart, readRelationships } from './office-package.ts';

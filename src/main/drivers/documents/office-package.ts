@@ -1,7 +1,7 @@
 import { posix } from 'node:path';
-import { childNamed, descendants, parseXml } from '../../../lib/xml.ts';
-import type { XmlElement } from '../../../lib/xml.ts';
-import type { ZipArchive } from '../../util/zip.ts';
+import { childNamed, descendants, parseXml } from '../../../lib/formats/xml.ts';
+import type { XmlElement } from '../../../lib/formats/xml.ts';
+import type { ZipArchive } from '../../base/zip.ts';
 
 /** What documents, workbooks and presentations in the Office Open XML form have in common. */
 

@@ -1,6 +1,6 @@
-import { firstDescendant, isElement, parseXml, xmlTokens } from '../../../lib/xml.ts';
-import type { XmlElement } from '../../../lib/xml.ts';
-import type { ZipArchive } from '../../util/zip.ts';
+import { firstDescendant, isElement, parseXml, xmlTokens } from '../../../lib/formats/xml.ts';
+import type { XmlElement } from '../../../lib/formats/xml.ts';
+import type { ZipArchive } from '../../base/zip.ts';
 import { hasContent } from './document-blocks.ts';
 import type { DocumentBlock } from './document-blocks.ts';
 import { WorkbookBuilder } from './workbook.ts';

@@ -1,6 +1,6 @@
-import { childNamed, descendants, isElement } from '../../../lib/xml.ts';
-import type { XmlElement } from '../../../lib/xml.ts';
-import type { ZipArchive } from '../../util/zip.ts';
+import { childNamed, descendants, isElement } from '../../../lib/formats/xml.ts';
+import type { XmlElement } from '../../../lib/formats/xml.ts';
+import type { ZipArchive } from '../../base/zip.ts';
 import { hasContent } from './document-blocks.ts';
 import type { DocumentBlock, TextRun } from './document-blocks.ts';
 import { ImageBudget, isSwitchedOn, readPart, readRelationships } from './office-package.ts';

@@ -1,4 +1,4 @@
-import { escapeHtml } from '../../../lib/html.ts';
+import { escapeHtml } from '../../../lib/formats/html.ts';
 import {
   MAX_EXTRACTED_CHARACTERS,
   MAX_PREVIEW_CHARACTERS,

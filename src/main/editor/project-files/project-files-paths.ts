@@ -1,9 +1,9 @@
 import { createHash, randomUUID } from 'node:crypto';
 import { realpath } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, join } from 'node:path';
-import { isInside } from '../../util/contained-path.ts';
+import { isInside } from '../../base/contained-path.ts';
 
-export { isInside as isWithinRoot } from '../../util/contained-path.ts';
+export { isInside as isWithinRoot } from '../../base/contained-path.ts';
 
 export const MAX_TEXT_FILE_BYTES = 2 * 1024 * 1024;
 /** The most entries one listing shows. */

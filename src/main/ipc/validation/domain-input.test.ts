@@ -1,5 +1,5 @@
 import { afterEach, describe, expect, it, vi } from 'vitest';
-import { Logger } from '../../system/logger.ts';
+import { Logger } from '../../base/logger.ts';
 import {
   validateBranchName,
   validateCommitMessage,

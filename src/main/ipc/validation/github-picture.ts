@@ -1,6 +1,6 @@
 import { isLocalDevelopmentUrl } from '../../../lib/local-development-url.ts';
 import { isRecord } from '../../../lib/validation.ts';
-import { Logger } from '../../system/logger.ts';
+import { Logger } from '../../base/logger.ts';
 
 const MAX_AVATAR_LOGINS = 100;
 const MAX_LOGIN_LENGTH = 64;

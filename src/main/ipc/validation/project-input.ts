@@ -1,4 +1,4 @@
-import { sanitizeCustomSvg } from '../../../lib/custom-svg.ts';
+import { sanitizeCustomSvg } from '../../../lib/workspace/custom-svg.ts';
 import type { CreateProjectInput, UpdateProjectInput } from '../../../lib/types/project.ts';
 import {
   assertEnum,

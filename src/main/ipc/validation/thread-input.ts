@@ -1,5 +1,5 @@
-import { THREAD_STATUSES } from '../../../lib/thread-status.ts';
-import type { ThreadStatus } from '../../../lib/thread-status.ts';
+import { THREAD_STATUSES } from '../../../lib/workspace/thread-status.ts';
+import type { ThreadStatus } from '../../../lib/workspace/thread-status.ts';
 import { PERMISSION_LEVELS } from '../../../lib/permission-level.ts';
 import { MODEL_PROFILE_INFERENCE_MODES } from '../../../lib/types/app-config.ts';
 import { TITLE_SOURCES } from '../../../lib/types/thread.ts';

@@ -2,7 +2,7 @@ import { stat } from 'node:fs/promises';
 import { basename } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
 import { uuidv7 } from '../../../lib/ids.ts';
-import { mimeTypeForPath } from '../../../lib/mime-types.ts';
+import { mimeTypeForPath } from '../../../lib/formats/mime-types.ts';
 import type { DriverCapabilities, PromptAttachment } from '../../../lib/types/driver.ts';
 import { isRecord } from '../../../lib/validation.ts';
 import { attachmentTarget, isRemoteAttachment } from '../../drivers/attachment-reference.ts';

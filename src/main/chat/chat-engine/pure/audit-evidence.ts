@@ -1,5 +1,5 @@
 import { isAbsolutePath, toPosixPath } from '../../../../lib/path-text.ts';
-import { normalizedToolName } from '../../../../lib/tool-names.ts';
+import { normalizedToolName } from '../../../../lib/conversation/tool-names.ts';
 import type { AgentMessage, ToolPart } from '../../../../lib/types/agent-message.ts';
 import { isRecord } from '../../../../lib/validation.ts';
 

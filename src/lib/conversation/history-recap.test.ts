@@ -1,0 +1,109 @@
+import { expect, test } from 'vitest';
+import {
+  describeToolPart,
+  formatConversationTranscript,
+  formatHistoryHandoff,
+  formatHistoryRecap,
+  formatInterviewDecisions,
+  messagesAfterLastCompaction,
+  selectHistoryTail,
+} from './history-recap.ts';
+import type { AgentMessage, AgentPart, ToolPart } from '../types/agent-message.ts';
+
+const message = (
+  id: string,
+  createdAt: number,
+  parts: AgentPart[],
+  fields: Partial<AgentMessage> = {},
+): AgentMessage => ({ id, role: 'user', parts, createdAt, ...fields });
+const text = (words: string): AgentPart => ({ id: 't', messageID: 'm', type: 'text', text: words });
+const tool = (state: Partial<ToolPart['state']>): ToolPart => ({
+  id: 'c',
+  messageID: 'm',
+  type: 'tool',
+  callID: 'c',
+  tool: 'Bash',
+  state: { status: 'completed', input: { command: 'npm test' }, ...state },
+});
+const ids = (messages: readonly AgentMessage[]) => messages.map(({ id }) => id);
+
+test('a transcript tells who said what, without what only a harness was told', () => {
+  const selection = { label: 'a.ts', text: 'let a', comment: 'why?' };
+  const messages = [
+    message('1', 1, [text('Look')], {
+      references: [selection],
+      projectReferences: [{ path: 'src', kind: 'directory' }],
+    }),
+    message('2', 2, [text('secret plan')], { visibility: 'hidden' }),
+    message('3', 3, [tool({ output: ' ok ' }), text('Done')], { role: 'assistant' }),
+  ];
+  const transcript = formatConversationTranscript(messages);
+  expect(transcript).toMatch(
+    /^USER: Look\n\n\[a\.ts\]\nUser comment: why\?\n<selection>\nlet a\n<\/selection>\n\nThe user attached .*\n\[{"kind":"directory","path":"src"}\]/,
+  );
+  expect(transcript).toMatch(/ASSISTANT: \[Action\] ran a command: npm test\n→ ok\nDone$/);
+  expect(formatConversationTranscript(messages, { includeHidden: true })).toContain(
+    'INTERNAL ORCHESTRATION: secret plan',
+  );
+  expect(describeToolPart(tool({ status: 'error' }))).toBe('[Action failed] ran a command: npm test');
+});
+
+test('a compaction stands for what was before it, and what its harness kept comes along', () => {
+  const compaction = (fields: object): AgentPart => ({
+    id: 'c',
+    messageID: 'm',
+    type: 'compaction',
+    auto: true,
+    summary: 'so far',
+    ...fields,
+  });
+  const history = (fields: object) =>
+    [1, 2, 3]
+      .map((at) => message(`${at}`, at * 10, [text('x')]))
+      .concat(message('c', 40, [compaction(fields)]), message('5', 50, [text('x')]));
+  expect(ids(messagesAfterLastCompaction(history({})))).toEqual(['c', '5']);
+  expect(ids(messagesAfterLastCompaction(history({ firstKeptEntryId: 'e', firstKeptCreatedAt: 25 })))).toEqual([
+    'c',
+    '2',
+    '3',
+    '5',
+  ]);
+  expect(ids(messagesAfterLastCompaction(history({ firstKeptEntryId: 'e' })))).toEqual(['1', '2', '3', 'c', '5']);
+});
+
+test('a hand-off carries the newest messages and lists the requests it leaves behind', () => {
+  const messages = Array.from({ length: 46 }, (_, index) =>
+    message(`m${index}`, index * 60_000, [text(`request ${index}`)]),
+  );
+  const { tail, summary } = selectHistoryTail(messages, { maxInputTokens: 1 });
+  expect(ids(tail)).toEqual(['m45']);
+  expect(summary).toMatchObject({ droppedCount: 45, omittedRequests: 5, from: 0, to: 44 * 60_000 });
+  const handoff = formatHistoryHandoff(messages, { threadId: 'T', threadTitle: 'Title', maxInputTokens: 100 });
+  expect(handoff).toMatch(/^Continuation notice for thread T \("Title"\)\./);
+  expect(handoff).toContain('USER: request 45');
+  expect(formatHistoryHandoff([message('e', 1, [])], { threadId: 'T', maxInputTokens: 100 })).toBe('');
+});
+
+test('a recap that is too long loses its old end and says so', () => {
+  const messages = [message('1', 1, [text('old '.repeat(5_000))]), message('2', 2, [text('the newest words')])];
+  expect(formatHistoryRecap(messages)).not.toContain('Older history was omitted');
+  const cut = formatHistoryRecap(messages, { maxInputTokens: 1_000 });
+  expect(cut).toContain('Older history was omitted');
+  expect(cut).toContain("the newest words\n\nEnd of restored history. The user's actual request follows.");
+});
+
+test('decisions are listed once, and a long old one gives way to shorter ones', () => {
+  const answered = (prompt: string, answer: string): AgentPart => ({
+    id: 'q',
+    messageID: 'm',
+    type: 'question',
+    question: { prompt, answer },
+  });
+  const messages = [
+    message('1', 1, [answered('A', 'a')]),
+    message('2', 2, [answered('B', 'b'.repeat(200))]),
+    message('3', 3, [answered('C', 'c'), answered('A', 'a')]),
+  ];
+  const one = (prompt: string, answer: string) => `[Recorded question answer]\nQuestion: ${prompt}\nAnswer: ${answer}`;
+  expect(formatInterviewDecisions(messages, 150)).toBe(`${one('A', 'a')}\n\n${one('C', 'c')}`);
+});

@@ -1,0 +1,38 @@
+import { lazy } from '../async/lazy.ts';
+
+/** Every absolute time is written the same way on every machine, in the time zone of its user. */
+export const APP_LOCALE = 'en-US';
+
+const makeFormatter = (options: Intl.DateTimeFormatOptions) => lazy(() => new Intl.DateTimeFormat(APP_LOCALE, options));
+const dateTime = makeFormatter({ dateStyle: 'medium', timeStyle: 'short' });
+const dateTimeWithWeekday = makeFormatter({
+  weekday: 'short',
+  month: 'short',
+  day: 'numeric',
+  hour: 'numeric',
+  minute: '2-digit',
+});
+const time = makeFormatter({ hour: 'numeric', minute: '2-digit' });
+const timeOfDay = makeFormatter({ hour: 'numeric', minute: '2-digit', timeZone: 'UTC' });
+
+/** "Sep 23, 2026, 8:05 AM" */
+export function formatDateTime(value: number | Date): string {
+  return dateTime().format(value);
+}
+
+/** "Wed, Sep 23, 8:05 AM" */
+export function formatDateTimeWithWeekday(value: number | Date): string {
+  return dateTimeWithWeekday().format(value);
+}
+
+/** "8:05 AM" */
+export function formatTime(value: number | Date): string {
+  return time().format(value);
+}
+
+/** A stored `HH:mm`, which belongs to no day and no time zone. Other text comes back as it is. */
+export function formatTimeOfDay(text: string): string {
+  const [, hours, minutes] = /^(\d{1,2}):(\d{2})$/.exec(text.trim()) ?? [];
+  if (hours === undefined || Number(hours) > 23 || Number(minutes) > 59) return text;
+  return timeOfDay().format(Date.UTC(2000, 0, 1, Number(hours), Number(minutes)));
+}

@@ -1,0 +1,62 @@
+import { HIDDEN_CONTAINER_PROJECT_IDS } from '../types/thread.ts';
+import type { Thread } from '../types/thread.ts';
+
+type Roles = Pick<Thread, 'assignmentRole' | 'achievementRole'>;
+type Links = Roles & Pick<Thread, 'assignmentId' | 'coordinatorThreadId'>;
+
+/** The Sr. Engineer of a workflow. */
+export function isWorkflowCoordinatorThread(thread: Roles): boolean {
+  return thread.assignmentRole === 'coordinator' || thread.achievementRole === 'coordinator';
+}
+
+export const isCoordinatorThread = isWorkflowCoordinatorThread;
+
+/** A worker, an auditor or any other thread that another thread dispatched and drives. */
+export function isOrchestrationChildThread(thread: Links): boolean {
+  if (isWorkflowCoordinatorThread(thread)) return false;
+  return (
+    thread.achievementRole === 'auditor' ||
+    thread.assignmentRole === 'worker' ||
+    Boolean(thread.assignmentId) ||
+    Boolean(thread.coordinatorThreadId)
+  );
+}
+
+/** The auditor that belongs to one Assignment: linked to it, but no worker and no auditor of a loop. */
+export function isDedicatedAssignmentAuditorThread(thread: Links): boolean {
+  return (
+    Boolean(thread.assignmentId) &&
+    Boolean(thread.coordinatorThreadId) &&
+    !thread.assignmentRole &&
+    !thread.achievementRole
+  );
+}
+
+/** The report of the thread's independent audit lies ready and the user has not settled it. */
+export function threadAwaitsIndependentAuditReview(thread: Pick<Thread, 'independentAudit' | 'auditState'>): boolean {
+  return thread.independentAudit && thread.auditState === 'report_ready';
+}
+
+/** One run of an assistant's task. */
+export function isAssistantRunThread(thread: Pick<Thread, 'assistantTaskId'>): boolean {
+  return Boolean(thread.assistantTaskId);
+}
+
+/** The "Getting started" thread that holds an assistant's instructions. */
+export function isAssistantSetupThread(thread: Pick<Thread, 'assistantGettingStarted'>): boolean {
+  return thread.assistantGettingStarted === true;
+}
+
+export function isGroupThread(thread: Pick<Thread, 'groupParticipants'>): boolean {
+  return (thread.groupParticipants?.length ?? 0) > 0;
+}
+
+/** Threads of the hidden containers work in an app-owned folder of their own, not in a checkout. */
+export function usesThreadWorkspaceMount(projectId: string): boolean {
+  return HIDDEN_CONTAINER_PROJECT_IDS.includes(projectId);
+}
+
+/** Every worker prompt, dispatch and report reads this one rule: only an explicit false turns reporting off. */
+export function workerReportsToCoordinator(settings: { reportToCoordinator?: boolean } | undefined): boolean {
+  return settings?.reportToCoordinator !== false;
+}

@@ -1,0 +1,139 @@
+import { mkdirSync } from 'node:fs';
+import { lstat, mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { isRecord } from '../../lib/validation.ts';
+import { errorCode, generateId, getConfigRoot } from './config-files.ts';
+import { LOCKS_FOLDER } from './config-layout.ts';
+import { type Log, Logger } from './logger.ts';
+import { processExists } from './process-exists.ts';
+
+export const CLAUDE_CREDENTIAL_LOCK_NAME = 'claude-credential-refresh';
+export const GITHUB_CREDENTIAL_LOCK_NAME = 'github-credential-refresh';
+
+/** No honest holder needs the lock this long. */
+export const STALE_AFTER_MS = 90_000;
+const POLL_INTERVAL_MS = 100;
+const ACQUIRE_TIMEOUT_MS = 120_000;
+
+interface AcquireOptions {
+  /** The longest wait for a holder before it is overtaken. */
+  timeoutMs?: number;
+}
+
+type ReleaseLock = () => Promise<void>;
+
+/**
+ * A lock between all processes on one configuration root: whoever creates its folder holds it. A dead or hanging
+ * holder is overtaken, so read the shared state again after acquiring and trust nothing read before.
+ */
+export class CrossProcessMutex {
+  private readonly path: string;
+  private readonly log: Log;
+
+  constructor(name: string, root: string = getConfigRoot(), log: Log = Logger) {
+    this.path = join(root, LOCKS_FOLDER, name);
+    this.log = log;
+    try {
+      mkdirSync(dirname(this.path), { recursive: true, mode: 0o700 });
+    } catch {
+      // The first attempt to acquire creates it or says why it can't.
+    }
+  }
+
+  /** Never rejects. The lock is not re-entrant. */
+  async acquire({ timeoutMs = ACQUIRE_TIMEOUT_MS }: AcquireOptions = {}): Promise<ReleaseLock> {
+    let deadline = Date.now() + timeoutMs;
+    let failure: unknown;
+    for (;;) {
+      const attempt = await this.tryCreate();
+      if (attempt.state === 'taken') return this.own();
+      if (attempt.state === 'failed' && failure === undefined) {
+        failure = attempt.error;
+        this.log.error('Cross-process lock could not be created', { path: this.path, error: messageOf(failure) });
+      }
+      const owner = await this.readOwner(this.path);
+      if (isStale(owner)) {
+        await this.remove(owner);
+      } else if (Date.now() < deadline) {
+        await sleep(POLL_INTERVAL_MS);
+      } else if (attempt.state === 'failed') {
+        this.log.error('Going on without a cross-process lock', { path: this.path });
+        return async () => undefined;
+      } else {
+        this.log.info('Cross-process lock timed out; overtaking a held lock', {
+          path: this.path,
+          elapsedMs: timeoutMs,
+        });
+        await this.remove(owner);
+        // Should another waiter be quicker now, it gets its fair time.
+        deadline = Date.now() + timeoutMs;
+      }
+    }
+  }
+
+  private async tryCreate(): Promise<{ state: 'taken' | 'held' } | { state: 'failed'; error: unknown }> {
+    try {
+      await mkdir(this.path, { mode: 0o700 }).catch(async (error: unknown) => {
+        if (errorCode(error) !== 'ENOENT') throw error;
+        await mkdir(dirname(this.path), { recursive: true, mode: 0o700 });
+        await mkdir(this.path, { mode: 0o700 });
+      });
+      return { state: 'taken' };
+    } catch (error) {
+      return errorCode(error) === 'EEXIST' ? { state: 'held' } : { state: 'failed', error };
+    }
+  }
+
+  private async own(): Promise<ReleaseLock> {
+    const owner = JSON.stringify({ pid: process.pid, startedAt: Date.now() });
+    const signed = await writeFile(join(this.path, 'owner.json'), owner, { mode: 0o600 }).then(
+      () => true,
+      () => false,
+    );
+    let released = false;
+    return async () => {
+      if (released) return;
+      released = true;
+      // After an overtaking the lock is someone else's.
+      if (!signed || (await this.readOwner(this.path)) === owner)
+        await rm(this.path, { recursive: true, force: true }).catch(() => undefined);
+    };
+  }
+
+  /** The text of `owner.json`; undefined while its holder is still writing it. */
+  private async readOwner(folder: string): Promise<string | undefined> {
+    return readFile(join(folder, 'owner.json'), 'utf8').catch(() => undefined);
+  }
+
+  /** Removes the lock that was judged, not one that somebody else took in the meantime. */
+  private async remove(judged: string | undefined): Promise<void> {
+    const aside = `${this.path}.${generateId()}`;
+    try {
+      if (!(await lstat(this.path)).isDirectory()) return;
+      await rename(this.path, aside);
+      if ((await this.readOwner(aside)) !== judged) {
+        await rename(aside, this.path);
+        return;
+      }
+    } catch {
+      // Somebody else was quicker.
+    }
+    await rm(aside, { recursive: true, force: true }).catch(() => undefined);
+  }
+}
+
+function isStale(ownerText: string | undefined): boolean {
+  if (ownerText === undefined) return false;
+  try {
+    const owner: unknown = JSON.parse(ownerText);
+    if (!isRecord(owner) || typeof owner['pid'] !== 'number' || typeof owner['startedAt'] !== 'number') return false;
+    return !processExists(owner['pid']) || Date.now() - owner['startedAt'] > STALE_AFTER_MS;
+  } catch {
+    return false;
+  }
+}
+
+function messageOf(error: unknown): string {
+  return error instanceof Error ? error.message : String(error);
+}

@@ -1,0 +1,68 @@
+import type { AgentQuestion } from '../../../../lib/types/agent-message.ts';
+import type { PermissionRequest } from '../../../../lib/types/agent-event.ts';
+import type { PendingQuestion, PendingQuestionRequest } from '../../../../lib/types/pending-question.ts';
+import type { PermissionReply } from '../../../../lib/types/permission.ts';
+import type { Thread } from '../../../../lib/types/thread.ts';
+import type { AgentSecretService } from '../../../utilities/agent-secret-service.ts';
+
+export interface AutoAnswerEntry {
+  prompt: string;
+  header?: string;
+  options?: string[];
+  /** Null when nothing was chosen. */
+  picked: string | null;
+}
+
+/** A card that the app settled in the user's place. */
+export interface AutoAnswerReport {
+  id: string;
+  kind: 'question' | 'secret' | 'image-descriptor' | 'scope-confirmation' | 'permission';
+  outcome: 'auto-answered' | 'expired' | 'ignored';
+  projectId: string;
+  threadId: string;
+  entries: AutoAnswerEntry[];
+  at?: number;
+}
+
+/** Cards of threads whose turns run on another machine. */
+export interface RemoteCards {
+  questions(thread: Thread): Promise<PendingQuestionRequest[]>;
+  /** Without answers the card is dismissed. */
+  answer(thread: Thread, requestId: string, answers?: string[][]): Promise<void>;
+  permissions(thread: Thread): Promise<PermissionRequest[]>;
+  /** False when the request is not one of theirs. */
+  permission(projectId: string, requestId: string, reply: PermissionReply, instruction?: string): Promise<boolean>;
+}
+
+/** What cards ask of other parts of the app. One that is absent leaves its feature out. */
+export interface CardServices {
+  /** Keeps what was settled in the user's place for them to see. */
+  autoAnswerRecorder?: (report: AutoAnswerReport) => void | Promise<void>;
+  /** Lets the conversation that started a thread learn that a card waits there. */
+  notifyDelegatedQuestion?: (card: PendingQuestion) => void;
+  /** The cards of threads that a conversation started. */
+  listDelegatedAttention?: (projectId: string, threadId: string) => Promise<unknown[]>;
+  /** Whether a run that works towards a goal by itself decides for the user. */
+  achievementOwnsDecisions?: (thread: Thread) => boolean | Promise<boolean>;
+  /** The app's own tools, which ask for what they need themselves. */
+  gatewayToolNames?: ReadonlySet<string>;
+  /** Keeps the secrets that cards collect. */
+  agentSecrets?: Pick<AgentSecretService, 'store' | 'reuse' | 'deleteThreadSecrets'>;
+  /** Signs the user in to servers of tools. */
+  mcpOAuth?: { cancel(utilityId: string): Promise<void> };
+}
+
+export function autoAnswerEntries(
+  questions: readonly AgentQuestion[],
+  answers: readonly (readonly string[])[] = [],
+): AutoAnswerEntry[] {
+  return questions.map(({ prompt, header, options, richOptions }, index) => {
+    const offered = options?.length ? [...options] : richOptions?.map(({ label }) => label);
+    return {
+      prompt,
+      ...(header !== undefined && { header }),
+      ...(offered && { options: offered }),
+      picked: answers[index]?.find((answer) => answer !== '') ?? null,
+    };
+  });
+}

@@ -1,0 +1,549 @@
+import { isDeepStrictEqual } from 'node:util';
+import { PermissionRequestGoneError } from '../../../../lib/driver-errors.ts';
+import { messageId } from '../../../../lib/ids.ts';
+import { isUnrestrictedLevel } from '../../../../lib/permission-level.ts';
+import type { PermissionAskedEvent, PermissionRequest } from '../../../../lib/types/agent-event.ts';
+import type { ToolPart } from '../../../../lib/types/agent-message.ts';
+import type { AgentDriver } from '../../../../lib/types/driver.ts';
+import type { ChatPermissionScope, PendingPermission } from '../../../../lib/types/pending-permission.ts';
+import { PERMISSION_REPLIES } from '../../../../lib/types/permission.ts';
+import type { PermissionDecision, PermissionReply, PermissionRisk } from '../../../../lib/types/permission.ts';
+import type { SessionRecord } from '../../../../lib/types/session.ts';
+import { validateBoundedString, validateEntityId } from '../../../../lib/validation.ts';
+import { DEFAULT_APPROVAL_TTL_MS, PermissionPolicy } from '../../../drivers/permission-policy.ts';
+import { reportAutoAnswer, resumeStatusOf, resumeThread, sideChatOf } from './card-thread.ts';
+import { startCountdown, stopCountdown } from './card-timer.ts';
+import { chatPermissionScope } from './chat-permission-scope.ts';
+import { EngineUnit } from '../engine-unit.ts';
+import { recordPermissionDecision } from './permission-log.ts';
+import { isGatewayRequest, policyRequestOf, tempFolderRefusal } from './permission-request.ts';
+import { rootRecordOf } from '../sessions/session-registry.ts';
+import { dropSessionCreations, trackToolCreations } from '../changes/tool-creations.ts';
+
+export interface BrowserActionReview {
+  approved: boolean;
+  risk: PermissionRisk;
+  reason: string;
+}
+
+/** Only the user may release what is critical; an agent that speaks for them may not. */
+export type PermissionDecider = 'user' | 'agent';
+
+const SENSITIVE_FILES = 'bundled-pi-sensitive-files';
+const DEFAULT_CARD_TIMEOUT_MS = 300_000;
+const MINUTE_MS = 60_000;
+const RELEASES_PER_TURN = 8;
+
+/** Guarded actions of agents: judged by the policy, else put before the user. */
+export class ChatEnginePermissions extends EngineUnit {
+  /**
+   * Tells the pages itself. A harness that cannot be served is refused, so that it never waits for ever; only a browser action
+   * fails back to its caller.
+   */
+  async handlePermissionAsked(
+    driverId: string,
+    { permission: request }: PermissionAskedEvent,
+    driver?: AgentDriver,
+    settleBrowserAction?: PendingPermission['settleBrowserAction'],
+    review?: BrowserActionReview,
+  ): Promise<void> {
+    const session = rootRecordOf(this.host, request.sessionId);
+    try {
+      if (!session) throw new Error(`No conversation runs this session: ${request.sessionId}`);
+      await this.#takeIn(session, request, { driverId, driver, settleBrowserAction, review });
+    } catch (error) {
+      if (settleBrowserAction) throw error;
+      this.host.log.error('Permission request failed:', error);
+      const card = this.cardOf(request, driver);
+      if (card) this.dropPendingPermission(card);
+      const answering = driver ?? this.host.units['turns-dispatch'].driverForRuntime(driverId, session?.accountId);
+      await answering
+        ?.replyPermission(session?.projectPath ?? '', request.id, 'reject', undefined, request.sessionId)
+        .catch((failure: unknown) => this.host.log.dev('Refusing a permission request failed:', failure));
+    }
+  }
+
+  async #takeIn(
+    session: SessionRecord,
+    request: PermissionRequest,
+    {
+      driverId,
+      driver,
+      settleBrowserAction,
+      review,
+    }: {
+      driverId: string;
+      driver?: AgentDriver;
+      settleBrowserAction?: PendingPermission['settleBrowserAction'];
+      review?: BrowserActionReview;
+    },
+  ): Promise<void> {
+    const { state, threadManager, sessionRegistry } = this.host;
+    const policy = await this.#judge(session, request, review);
+    const refusal = policy.approved || settleBrowserAction ? undefined : await this.#refusalOf(session, request);
+    const thread = await threadManager.getThread(session.projectId, session.threadId);
+    const isStopped = state.userAbortedSessions.has(session.sessionId) || !sessionRegistry.has(session.sessionId);
+    if (isStopped) return settleBrowserAction?.(false);
+    const known = this.cardOf(request, driver);
+    if (known && isDeepStrictEqual(known.request, { ...request, id: known.request.id, policy: known.request.policy })) {
+      return this.host.broadcast({ type: 'permission.asked', sessionId: request.sessionId, permission: known.request });
+    }
+    // A harness uses an id again once it has given up the request before.
+    if (known) this.#retract(known);
+
+    const card: PendingPermission = {
+      request: {
+        ...request,
+        id: state.cardIds.take(request.id),
+        policy: { risk: policy.risk, reason: policy.reason, scope: policy.scope },
+      },
+      harnessRequestId: request.id,
+      session,
+      driverId,
+      policy,
+      resumeStatus: resumeStatusOf(this.host, session, thread?.status),
+      ...(driver && { driver }),
+      ...(settleBrowserAction && { settleBrowserAction }),
+    };
+    const asksItself = isGatewayRequest(request, state.gatewayToolNames ?? new Set());
+    if (policy.approved || asksItself) return this.#grant(card, asksItself ? 'gateway' : `policy:${policy.decision}`);
+    if (refusal !== undefined) {
+      await this.#tellDriver(card, this.#driverOf(card), 'reject', refusal);
+      return recordPermissionDecision(this.host, card, 'reject', 'policy:temporary-folder');
+    }
+    state.pendingPermissions.set(card.request.id, card);
+    await this.#surfaceForApproval(card);
+  }
+
+  /** What nobody needs to decide: the agent learns at once where else to work. */
+  async #refusalOf(session: SessionRecord, request: PermissionRequest): Promise<string | undefined> {
+    const { allowedPaths, scratchPaths, workspaceRoots } = await this.chatPermissionScope(session);
+    return tempFolderRefusal(request, [session.projectPath, ...allowedPaths, ...scratchPaths, ...workspaceRoots]);
+  }
+
+  async #judge(
+    session: SessionRecord,
+    request: PermissionRequest,
+    review?: BrowserActionReview,
+  ): Promise<PermissionDecision> {
+    const [scope, config] = await Promise.all([this.chatPermissionScope(session), this.host.storage.getConfig()]);
+    const policy = new PermissionPolicy({
+      projectRoot: session.projectPath,
+      mode: session.permissionLevel,
+      ...scope,
+      agentCreatedPaths: this.host.state.agentCreatedFiles.get(request.sessionId) ?? [],
+      sensitiveFileProtectionEnabled: config.bundledPiSensitiveFileProtectionEnabled,
+    });
+    const decision = policy.evaluate(policyRequestOf(request));
+    return review ? reviewedDecision(decision, session, request, review) : decision;
+  }
+
+  async #grant(card: PendingPermission, decider: string): Promise<void> {
+    if (card.settleBrowserAction) card.settleBrowserAction(true);
+    else await this.#tellDriver(card, this.#driverOf(card), 'once');
+    await recordPermissionDecision(this.host, card, 'once', decider);
+  }
+
+  async #surfaceForApproval(card: PendingPermission): Promise<void> {
+    const { session, request } = card;
+    if (!sideChatOf(this.host, session.sessionId)) {
+      await this.host.threadManager.setStatus(session.projectId, session.threadId, 'awaiting_approval', {
+        read: false,
+      });
+    }
+    if (!this.#isCurrent(card)) return;
+    this.host.broadcast({ type: 'permission.asked', sessionId: request.sessionId, permission: card.request });
+    await this.schedulePermissionTimeout(card);
+  }
+
+  /** An alternative instruction comes with a rejection and lets the turn go on. */
+  async replyPermission(
+    projectId: string,
+    requestId: string,
+    reply: PermissionReply,
+    instruction?: string,
+    decider: PermissionDecider = 'user',
+  ): Promise<void> {
+    if (decider === 'user') this.host.units.messages.touchUserActivity();
+    validateEntityId(projectId, 'Project ID');
+    const id = validateEntityId(
+      validateBoundedString(requestId, 'Permission request ID', 1, 256),
+      'Permission request ID',
+    );
+    if (!PERMISSION_REPLIES.includes(reply)) throw new TypeError('Invalid permission reply');
+    const alternative =
+      instruction === undefined ? undefined : validateBoundedString(instruction, 'Alternative instruction', 1, 20_000);
+    if (alternative !== undefined && reply !== 'reject')
+      throw new TypeError('An alternative instruction must reject the requested action');
+    if (await this.host.state.vantleChat?.permission(projectId, id, reply, alternative)) return;
+    const card = this.host.state.pendingPermissions.get(id);
+    if (!card || card.session.projectId !== projectId) {
+      this.host.log.dev(`Ignoring reply for resolved permission request: ${id}`);
+      return;
+    }
+    const needsUser = card.policy.risk === 'critical' || card.request.permission === SENSITIVE_FILES;
+    if (decider !== 'user' && reply !== 'reject' && needsUser)
+      throw new Error('Only the user can approve this request');
+    await this.#settle(card, reply, decider, alternative);
+  }
+
+  /** For a thread or a side chat, whose cards are its own. */
+  async listPermissions(projectId: string, threadId: string): Promise<PermissionRequest[]> {
+    validateEntityId(projectId, 'Project ID');
+    validateEntityId(threadId, 'Thread ID');
+    const { vantleChat, pendingPermissions } = this.host.state;
+    const thread = vantleChat && (await this.host.threadManager.getThread(projectId, threadId));
+    if (vantleChat && thread && vantleChat.remote(thread)) return vantleChat.permissions(thread);
+    return [...pendingPermissions.values()]
+      .filter(
+        ({ session }) =>
+          session.projectId === projectId &&
+          (sideChatOf(this.host, session.sessionId)?.id ?? session.threadId) === threadId,
+      )
+      .map(({ request }) => structuredClone(request));
+  }
+
+  /** The one way from a decided card to whoever asked. Of two answers only the first counts. */
+  async #settle(card: PendingPermission, reply: PermissionReply, decider: string, alternative?: string): Promise<void> {
+    if (!this.#isCurrent(card) || card.settling) return;
+    card.settling = true;
+    stopCountdown(card);
+    try {
+      await this.#deliver(card, reply, decider, alternative);
+    } catch (error) {
+      card.settling = false;
+      await this.schedulePermissionTimeout(card);
+      throw error;
+    }
+  }
+
+  async #deliver(
+    card: PendingPermission,
+    reply: PermissionReply,
+    decider: string,
+    alternative: string | undefined,
+  ): Promise<void> {
+    const { policy, request } = card;
+    const isLasting = reply === 'always' && policy.risk === 'critical';
+    if (card.settleBrowserAction) {
+      if (isLasting) throw new Error('Critical permissions cannot be approved permanently');
+      return this.#settleBrowserAction(card, reply, decider, alternative);
+    }
+    const driver = this.#driverOf(card);
+    if (policy.approval.required && policy.approval.expiresAt <= Date.now()) {
+      await this.#tellDriver(card, driver, 'reject');
+      await recordPermissionDecision(this.host, card, 'reject', 'policy:expired');
+      this.dropPendingPermission(card);
+      throw new Error(`Permission request expired: ${request.id}`);
+    }
+    if (isLasting) throw new Error('Critical permissions cannot be approved permanently');
+
+    const sent = alternative === undefined ? reply : 'reject';
+    try {
+      await this.#tellDriver(card, driver, sent, alternative);
+    } catch (error) {
+      // A harness whose turn has ended takes no answer any more, whatever it says about it.
+      if (!(error instanceof PermissionRequestGoneError) && !this.host.handledIdleSessions.has(card.session.sessionId))
+        throw error;
+      this.dropPendingPermission(card);
+      await recordPermissionDecision(this.host, card, sent, `${decider}:stale-request`);
+      await this.#interrupt(card, driver);
+      this.host.log.dev(`Reconciled resolved permission request: ${request.id}`);
+      return;
+    }
+    await recordPermissionDecision(this.host, card, sent, decider);
+    this.dropPendingPermission(card);
+    if (sent === 'reject' && alternative === undefined) return this.#interrupt(card, driver);
+    this.#announceReply(card, sent);
+    await resumeThread(this.host, card.session, card.resumeStatus);
+    if (alternative !== undefined) await this.#showAlternative(card, decider, alternative);
+  }
+
+  async #settleBrowserAction(
+    card: PendingPermission,
+    reply: PermissionReply,
+    decider: string,
+    alternative?: string,
+  ): Promise<void> {
+    await recordPermissionDecision(this.host, card, reply, decider);
+    if (!this.#isCurrent(card)) return;
+    this.dropPendingPermission(card);
+    try {
+      await resumeThread(this.host, card.session, card.resumeStatus);
+    } catch (error) {
+      card.settleBrowserAction?.(false);
+      throw error;
+    }
+    this.#announceReply(card, reply);
+    card.settleBrowserAction?.(reply !== 'reject', alternative);
+  }
+
+  /** The turn ends here; the user did not say what to do instead. */
+  async #interrupt({ session, request }: PendingPermission, driver: AgentDriver): Promise<void> {
+    const { state, units, threadManager } = this.host;
+    const { sessionId, projectId, threadId } = session;
+    state.userAbortedSessions.add(sessionId);
+    this.#announceReply({ request }, 'reject');
+    units.questions.clearPendingQuestionsForSession(sessionId);
+    this.clearPendingPermissionsForSession(sessionId);
+    if (!sideChatOf(this.host, sessionId))
+      await threadManager.setStatus(projectId, threadId, 'interrupted', { read: true });
+    await units['media-visual'].abortImageDescriptorWork(sessionId, threadId);
+    await driver.abort(session.projectPath, sessionId);
+  }
+
+  /** The conversation shows what the agent was told to do instead. */
+  async #showAlternative(
+    { session, request: { permission } }: PendingPermission,
+    decider: string,
+    alternative: string,
+  ): Promise<void> {
+    const { units } = this.host;
+    const id = messageId();
+    const sideChat = sideChatOf(this.host, session.sessionId);
+    if (sideChat) {
+      units['temporary-chats'].recordTemporaryDisplayMessage(
+        sideChat.id,
+        session.sessionId,
+        id,
+        alternative,
+        [],
+        [],
+        alternative,
+      );
+      units['temporary-chats'].refreshTemporaryChatExpiry(sideChat);
+      return;
+    }
+    const transport =
+      decider === 'policy:timeout'
+        ? [
+            `The requested ${permission} action was automatically rejected:`,
+            'nobody answered the permission card before its deadline.',
+            'Find another way to finish the task without that action.',
+            'Automatic instruction:',
+          ]
+        : [
+            `The requested ${permission} action was rejected.`,
+            `Do not perform the requested ${permission} action.`,
+            'Continue seamlessly by following the user-provided alternative below.',
+            'User alternative:',
+          ];
+    await units['messages-write'].persistOutboundMessage(
+      session.projectId,
+      session.threadId,
+      id,
+      alternative,
+      [...transport, alternative].join('\n\n'),
+      [],
+      [],
+      [],
+      { action: `Alternative for ${permission}`, body: alternative },
+    );
+  }
+
+  async schedulePermissionTimeout(card: PendingPermission): Promise<void> {
+    const timeoutMs = await this.#cardTimeoutMs();
+    startCountdown(this.host, {
+      card,
+      timeoutMs,
+      isCurrent: () => this.#isCurrent(card) && !card.settling,
+      deadline: () => card.expiresAt,
+      setDeadline: (deadline) => {
+        if (deadline === undefined) delete card.expiresAt;
+        else card.expiresAt = deadline;
+        const { policy } = card.request;
+        if (policy) card.request = { ...card.request, policy: { ...policy, expiresAt: deadline } };
+      },
+      restart: () => void this.schedulePermissionTimeout(card),
+      expire: () => {
+        this.#expire(card, timeoutMs).catch((error: unknown) =>
+          this.host.log.error('Could not expire a permission card:', error),
+        );
+      },
+    });
+  }
+
+  async #cardTimeoutMs(): Promise<number> {
+    try {
+      const { questionTimeoutMs } = await this.host.storage.getConfig();
+      return Number.isFinite(questionTimeoutMs) && questionTimeoutMs > 0 ? questionTimeoutMs : DEFAULT_CARD_TIMEOUT_MS;
+    } catch (error) {
+      this.host.log.error('Could not read the card timeout:', error);
+      return DEFAULT_CARD_TIMEOUT_MS;
+    }
+  }
+
+  /** Nobody ever approves in the user's place: the harness is told to find another way. */
+  async #expire(card: PendingPermission, timeoutMs: number): Promise<void> {
+    delete card.expiresAt;
+    const {
+      request: { id, permission },
+      session: { projectId, threadId },
+    } = card;
+    const minutes = Math.max(1, Math.round(timeoutMs / MINUTE_MS));
+    await reportAutoAnswer(this.host, {
+      id,
+      kind: 'permission',
+      outcome: 'expired',
+      projectId,
+      threadId,
+      at: Date.now(),
+      entries: [
+        {
+          prompt: permission,
+          header: 'Permission',
+          options: ['Allow once', 'Allow always', 'Reject'],
+          picked: 'Reject',
+        },
+      ],
+    });
+    await this.#settle(
+      card,
+      'reject',
+      'policy:timeout',
+      [
+        `The permission card for ${permission} was automatically rejected after ${minutes} minute(s) without an answer.`,
+        'Do not retry that exact action.',
+        'Find another way to finish the task without it, and if nothing works, say plainly what is blocked and why.',
+      ].join(' '),
+    );
+  }
+
+  /** After the protection of sensitive files was switched off. */
+  async refreshSensitiveFilePermissions(): Promise<void> {
+    const { state, storage } = this.host;
+    if ((await storage.getConfig()).bundledPiSensitiveFileProtectionEnabled !== false) return;
+    const cards = [...state.pendingPermissions.values()].filter(
+      ({ request }) => request.permission === SENSITIVE_FILES,
+    );
+    for (const [index, card] of cards.entries()) {
+      if (index > 0 && index % RELEASES_PER_TURN === 0) await new Promise(setImmediate);
+      if (this.#isCurrent(card) && !card.settling) await this.#releaseSensitiveFile(card);
+    }
+  }
+
+  async #releaseSensitiveFile(card: PendingPermission): Promise<void> {
+    const { session, request } = card;
+    card.policy = new PermissionPolicy({
+      projectRoot: session.projectPath,
+      mode: session.permissionLevel,
+      sensitiveFileProtectionEnabled: false,
+      agentCreatedPaths: this.host.state.agentCreatedFiles.get(request.sessionId) ?? [],
+    }).evaluate({ permission: request.permission, paths: request.patterns });
+    if (!card.policy.approved) return;
+    card.settling = true;
+    try {
+      await this.#tellDriver(card, this.#driverOf(card), 'once');
+      await recordPermissionDecision(this.host, card, 'once', 'settings:sensitive-files-disabled');
+    } catch (error) {
+      if (!(error instanceof PermissionRequestGoneError)) {
+        this.host.log.error('Could not release a disabled sensitive-file check:', error);
+        return;
+      }
+    } finally {
+      card.settling = false;
+    }
+    this.dropPendingPermission(card);
+    this.#announceReply(card, 'once');
+    await resumeThread(this.host, session, card.resumeStatus).catch((error: unknown) =>
+      this.host.log.error('Could not resume a released file check:', error),
+    );
+  }
+
+  /** Drops the card without an answer to its harness. */
+  dropPendingPermission(card: PendingPermission): void {
+    stopCountdown(card);
+    delete card.expiresAt;
+    if (this.#isCurrent(card)) this.host.state.pendingPermissions.delete(card.request.id);
+  }
+
+  /** Whoever tears the session down sees to its harness and its thread. */
+  clearPendingPermissionsForSession(sessionId: string): void {
+    for (const card of this.host.state.pendingPermissions.values()) {
+      if (card.request.sessionId === sessionId || card.session.sessionId === sessionId) this.#retract(card);
+    }
+  }
+
+  #retract(card: PendingPermission): void {
+    this.dropPendingPermission(card);
+    card.settleBrowserAction?.(false);
+    this.#announceReply(card, 'reject');
+  }
+
+  #announceReply({ request }: Pick<PendingPermission, 'request'>, reply: PermissionReply): void {
+    this.host.broadcast({ type: 'permission.replied', sessionId: request.sessionId, requestId: request.id, reply });
+  }
+
+  #tellDriver(
+    { session, request, harnessRequestId }: PendingPermission,
+    driver: AgentDriver,
+    reply: PermissionReply,
+    message?: string,
+  ): Promise<void> {
+    return driver.replyPermission(session.projectPath, harnessRequestId, reply, message, request.sessionId);
+  }
+
+  #driverOf({ driver, driverId, session }: PendingPermission): AgentDriver {
+    const answering = driver ?? this.host.units['turns-dispatch'].driverForRuntime(driverId, session.accountId);
+    if (!answering) throw new Error(`Harness driver is unavailable: ${driverId}`);
+    return answering;
+  }
+
+  /** The card of a request as its harness names it. */
+  cardOf(
+    { id, sessionId }: Pick<PermissionRequest, 'id' | 'sessionId'>,
+    driver: AgentDriver | undefined,
+  ): PendingPermission | undefined {
+    return [...this.host.state.pendingPermissions.values()].find(
+      (card) => card.harnessRequestId === id && card.request.sessionId === sessionId && card.driver === driver,
+    );
+  }
+
+  #isCurrent(card: PendingPermission): boolean {
+    return this.host.state.pendingPermissions.get(card.request.id) === card;
+  }
+
+  chatPermissionScope(record: SessionRecord): Promise<ChatPermissionScope> {
+    return chatPermissionScope(this.host, record);
+  }
+
+  /** Notes the files a tool is about to create, while they do not exist yet. */
+  trackToolCreations(sessionId: string, part: ToolPart, projectPath: string): void {
+    trackToolCreations(this.host.state, sessionId, part, projectPath);
+  }
+
+  dropSessionCreations(sessionId: string): void {
+    dropSessionCreations(this.host.state, sessionId);
+  }
+}
+
+/** The browser's own agent has looked at the action and knows more than its name tells. */
+function reviewedDecision(
+  decision: PermissionDecision,
+  { permissionLevel }: SessionRecord,
+  { permission }: PermissionRequest,
+  { approved, risk, reason }: BrowserActionReview,
+): PermissionDecision {
+  if (isUnrestrictedLevel(permissionLevel)) return decision;
+  const { scope } = decision;
+  const expiresAt = Date.now() + DEFAULT_APPROVAL_TTL_MS;
+  return approved
+    ? {
+        decision: permissionLevel,
+        approved,
+        risk,
+        reason,
+        scope,
+        approval: { required: false },
+        ledger: { permission, risk, decision: permissionLevel, reason, scope },
+      }
+    : {
+        decision: 'ask',
+        approved,
+        risk,
+        reason,
+        scope,
+        approval: { required: true, expiresAt },
+        ledger: { permission, risk, decision: 'ask', reason, scope, expiresAt },
+      };
+}

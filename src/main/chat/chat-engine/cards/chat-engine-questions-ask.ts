@@ -1,0 +1,473 @@
+import { InactiveQuestionTurnError, QuestionRequestGoneError } from '../../../../lib/driver-errors.ts';
+import type { QuestionAskedEvent, QuestionRequest, QuestionResolution } from '../../../../lib/types/agent-event.ts';
+import type { AgentDriver } from '../../../../lib/types/driver.ts';
+import type { PendingQuestion, PendingQuestionRequest, SecretDraft } from '../../../../lib/types/pending-question.ts';
+import type { Thread } from '../../../../lib/types/thread.ts';
+import {
+  isRecord,
+  validateBoundedInteger,
+  validateBoundedString,
+  validateEntityId,
+  validateStringList,
+} from '../../../../lib/validation.ts';
+import { validateQuestionAnswers } from '../../../ipc/validation/card-answers.ts';
+import { sideChatOf } from './card-thread.ts';
+import { stopCountdown } from './card-timer.ts';
+import { EngineUnit } from '../engine-unit.ts';
+import { MCP_SIGNED_IN_ANSWER } from './chat-engine-mcp-sign-in.ts';
+import { answeredText, expiredQuestionMessage, questionAnswerMessage, recommendedAnswers } from './question-answers.ts';
+import { rootRecordOf } from '../sessions/session-registry.ts';
+
+/** Until the setting is read. */
+const DEFAULT_QUESTION_TIMEOUT_MS = 300_000;
+const MAX_ANSWER_LENGTH = 10_000;
+const MAX_DRAFT_LENGTH = 20_000;
+
+/** Questions of agents and their answers. */
+export class ChatEngineQuestionsAsk extends EngineUnit {
+  async handleQuestionAsked(driverId: string, event: QuestionAskedEvent): Promise<void> {
+    const { sessionId, requestId, questions } = event;
+    const record = rootRecordOf(this.host, sessionId);
+    if (!record || questions.length === 0 || !requestId || this.host.state.userAbortedSessions.has(record.sessionId))
+      return;
+    const { projectId, threadId, projectPath } = record;
+    const { questions: cards } = this.host.units;
+    const card = cards.registerPendingQuestion(
+      driverId,
+      projectId,
+      threadId,
+      projectPath,
+      requestOf(event),
+      DEFAULT_QUESTION_TIMEOUT_MS,
+    );
+    if (await this.#decidesForTheUser(card)) {
+      if (this.#driverOf(card)) await this.deliverAnswer(card, 'answered', recommendedAnswers(card.request.questions));
+      return;
+    }
+    if (await this.raiseCard(card)) this.host.state.notifyDelegatedQuestion?.(card);
+  }
+
+  /** Puts a registered card before the user; false when it was settled meanwhile. */
+  async raiseCard(card: PendingQuestion): Promise<boolean> {
+    const { questions: cards } = this.host.units;
+    const timeoutMs = await cards.pendingQuestionTimeoutMs();
+    if (!cards.isCurrent(card) || card.resolving) return false;
+    const { request } = card;
+    card.timeoutMs = timeoutMs;
+    request.expiresAt = request.createdAt + timeoutMs;
+    cards.schedulePendingQuestion(card);
+    if (!sideChatOf(this.host, request.sessionId)) {
+      await this.host.threadManager.setStatus(request.projectId, request.threadId, 'awaiting_approval', {
+        read: false,
+      });
+      if (!cards.isCurrent(card)) return false;
+    }
+    this.#announce(card);
+    return true;
+  }
+
+  async answerQuestion(projectId: string, threadId: string, requestId: string, answers: unknown): Promise<void> {
+    this.host.units.messages.touchUserActivity();
+    validateIds(projectId, threadId);
+    const remote = await this.#remoteThread(projectId, threadId);
+    if (remote) return this.host.state.vantleChat?.answer(remote, requestId, answerLists(answers));
+    const card = this.host.units.questions.requirePendingQuestion(projectId, threadId, validateRequestId(requestId));
+    // Whatever was typed there must not reach the conversation or a harness.
+    if (isSecretCard(card)) throw new Error('A secret is saved with its own form');
+    const valid = validateQuestionAnswers(answers, card.request.questions);
+    if (card.settleMcpSignIn) {
+      const status = valid[0]?.[0] === MCP_SIGNED_IN_ANSWER ? 'signed_in' : 'declined';
+      return this.host.units.questions.resolvePendingQuestion(card, 'answered', valid, async () =>
+        card.settleMcpSignIn?.({ status }),
+      );
+    }
+    if (!card.transferred && !this.#driverOf(card)) throw unavailable(card);
+    await this.#persistQuestionAnswer(card, valid);
+    await this.deliverAnswer(card, 'answered', valid);
+  }
+
+  async dismissQuestion(projectId: string, threadId: string, requestId: string): Promise<void> {
+    this.host.units.messages.touchUserActivity();
+    validateIds(projectId, threadId);
+    const remote = await this.#remoteThread(projectId, threadId);
+    if (remote) return this.host.state.vantleChat?.answer(remote, requestId);
+    const card = this.host.pendingQuestions.get(validateRequestId(requestId));
+    if (!card || card.resolving || card.request.projectId !== projectId || card.request.threadId !== threadId) {
+      this.host.log.dev(`Ignoring dismissal of settled question request: ${requestId}`);
+      return;
+    }
+    const { questions: cards } = this.host.units;
+    if (card.settleSecret) {
+      card.resumeSecretAfterSettlement = true;
+      return cards.resolvePendingQuestion(card, 'dismissed', undefined, async () =>
+        card.settleSecret?.({ status: 'dismissed', secrets: [] }),
+      );
+    }
+    if (card.settleMcpSignIn) {
+      return cards.resolvePendingQuestion(card, 'dismissed', undefined, async () =>
+        card.settleMcpSignIn?.({ status: 'declined' }),
+      );
+    }
+    await this.deliverDismissal(card);
+  }
+
+  /** To the harness that asked, or as a new turn. */
+  async deliverDismissal(card: PendingQuestion): Promise<void> {
+    if (card.transferred) return this.host.units.questions.resumeAfterInactiveQuestion(card, 'dismissed');
+    const driver = this.#requireDriver(card);
+    const { sessionId } = card.request;
+    await this.#deliver(card, driver, 'dismissed', undefined, () =>
+      driver.rejectQuestion(card.projectPath, sessionId, card.harnessRequestId),
+    );
+  }
+
+  /** To the harness that asked, or as a new turn when nothing holds the question any more. */
+  async deliverAnswer(card: PendingQuestion, resolution: QuestionResolution, answers: string[][]): Promise<void> {
+    if (card.transferred) return this.host.units.questions.resumeAfterInactiveQuestion(card, resolution, answers);
+    const driver = this.#requireDriver(card);
+    const { sessionId } = card.request;
+    await this.#deliver(card, driver, resolution, answers, async () => {
+      await driver.replyToQuestion(card.projectPath, sessionId, card.harnessRequestId, answers);
+      if (resolution === 'timed_out') await this.#showExpired(card, answers);
+    });
+  }
+
+  /** Never rejects: the agent has its answer. */
+  async #showExpired({ request }: PendingQuestion, answers: string[][]): Promise<void> {
+    const { projectId, threadId, sessionId } = request;
+    if (sideChatOf(this.host, sessionId)) return;
+    await this.host.threadManager
+      .upsertMessages(projectId, threadId, [expiredQuestionMessage(request, answers)], sessionId)
+      .catch((error: unknown) => this.host.log.error("An answer given in the user's place could not be shown:", error));
+  }
+
+  async #deliver(
+    card: PendingQuestion,
+    driver: AgentDriver,
+    resolution: QuestionResolution,
+    answers: string[][] | undefined,
+    deliver: () => Promise<void>,
+  ): Promise<void> {
+    try {
+      await this.host.units.questions.resolvePendingQuestion(card, resolution, answers, deliver);
+    } catch (error) {
+      if (!(await this.#reconcileUnanswerableQuestion(card, resolution, answers, error, driver))) throw error;
+    }
+  }
+
+  /** A card that its harness cannot accept is merely old; the decision still counts. */
+  async #reconcileUnanswerableQuestion(
+    card: PendingQuestion,
+    resolution: QuestionResolution,
+    answers: string[][] | undefined,
+    error: unknown,
+    driver: AgentDriver,
+  ): Promise<boolean> {
+    const { questions: cards } = this.host.units;
+    const isGone = error instanceof QuestionRequestGoneError;
+    if (!isGone && !(error instanceof InactiveQuestionTurnError)) return false;
+    if (isGone && this.questionAnswerCanReachLiveTurn(card, driver))
+      cards.finalizePendingQuestion(card.request.requestId, resolution, answers);
+    else await cards.resumeAfterInactiveQuestion(card, resolution, answers);
+    return true;
+  }
+
+  /** A draft; nothing when the card has settled. */
+  async updateQuestion(
+    projectId: string,
+    threadId: string,
+    requestId: string,
+    questionIndex: unknown,
+    answers: unknown,
+    nextQuestionIndex?: unknown,
+  ): Promise<PendingQuestionRequest | undefined> {
+    const card = this.#draftCard(projectId, threadId, requestId);
+    if (!card) return undefined;
+    const { request } = card;
+    const index = validateQuestionIndex(questionIndex, request);
+    const next =
+      nextQuestionIndex === undefined || nextQuestionIndex === null
+        ? undefined
+        : validateQuestionIndex(nextQuestionIndex, request);
+    if (!Array.isArray(answers)) throw new TypeError('Question answers must be an array');
+    const label = `Question answer ${index + 1}`;
+    const valid = answers.map((answer: unknown) => validateBoundedString(answer, label, 1, MAX_ANSWER_LENGTH));
+    if (valid.length > 1 && !request.questions[index]?.multiple)
+      throw new TypeError(`${label} allows exactly one selection`);
+    if (!card.resolving && !isSecretCard(card)) {
+      request.answers[index] = valid;
+      this.#moveOn(card, index, next);
+    }
+    return structuredClone(request);
+  }
+
+  /** What was typed into a secret card. It never leaves the app's memory and its own pages. */
+  async updateSecretDraft(
+    projectId: string,
+    threadId: string,
+    requestId: string,
+    questionIndex: unknown,
+    value: unknown,
+    nextQuestionIndex?: unknown,
+  ): Promise<PendingQuestionRequest | undefined> {
+    const card = this.#draftCard(projectId, threadId, requestId);
+    if (!card) return undefined;
+    const { request } = card;
+    const index = validateQuestionIndex(questionIndex, request);
+    const next =
+      nextQuestionIndex === undefined || nextQuestionIndex === null
+        ? index
+        : validateQuestionIndex(nextQuestionIndex, request);
+    if (!isSecretCard(card)) throw new TypeError('This request is not a secret request');
+    const draft = validateSecretDraft(value, index + 1);
+    if (card.resolving) return structuredClone(request);
+    request.secretDrafts = request.questions.map((_question, at) =>
+      at === index ? draft : (request.secretDrafts?.[at] ?? {}),
+    );
+    request.activeQuestionIndex = next;
+    if (!request.interactedQuestionIndexes.includes(index)) request.interactedQuestionIndexes.push(index);
+    delete request.expiresAt;
+    this.host.units.questions.schedulePendingQuestion(card);
+    return structuredClone(request);
+  }
+
+  /** The card a page saves a draft for. Saves race with its settlement, which is no failure. */
+  #draftCard(projectId: string, threadId: string, requestId: string): PendingQuestion | undefined {
+    this.host.units.messages.touchUserActivity();
+    validateIds(projectId, threadId);
+    const card = this.host.units.questions.pendingQuestionForThread(projectId, threadId, validateRequestId(requestId));
+    if (!card) this.host.log.dev(`Ignoring progress update for settled question request: ${requestId}`);
+    return card;
+  }
+
+  /** The countdown holds while somebody works on the card; a question not seen yet starts it anew. */
+  #moveOn(card: PendingQuestion, index: number, next: number | undefined): void {
+    const { request } = card;
+    if (!request.interactedQuestionIndexes.includes(index)) request.interactedQuestionIndexes.push(index);
+    stopCountdown(card);
+    delete request.expiresAt;
+    if (next === undefined) return;
+    request.activeQuestionIndex = next;
+    if (request.interactedQuestionIndexes.includes(next)) return;
+    request.expiresAt = Date.now() + card.timeoutMs;
+    this.host.units.questions.schedulePendingQuestion(card);
+  }
+
+  /** Oldest first, with those only the harness knows of. */
+  async listQuestions(projectId: string, threadId: string): Promise<PendingQuestionRequest[]> {
+    validateIds(projectId, threadId);
+    const { vantleChat, temporaryChats } = this.host.state;
+    if (temporaryChats.has(threadId)) return this.#cardsOf(projectId, threadId);
+    await this.host.threadCreation?.awaitReady(threadId);
+    const thread = await this.host.threadManager.getThread(projectId, threadId);
+    if (thread && vantleChat?.remote(thread)) return vantleChat.questions(thread);
+    if (!thread?.sessionId) return [];
+    await this.#registerHeldQuestions(thread, thread.sessionId);
+    // The conversation that started the thread shows its cards.
+    if (thread.dispatchOrigin?.initiatorThreadId) return [];
+    return this.#cardsOf(projectId, threadId);
+  }
+
+  /** Of a thread or a side chat, whose cards are its own. */
+  #cardsOf(projectId: string, threadId: string): PendingQuestionRequest[] {
+    return [...this.host.pendingQuestions.values()]
+      .map(({ request }) => request)
+      .filter(
+        (request) =>
+          request.projectId === projectId &&
+          (sideChatOf(this.host, request.sessionId)?.id ?? request.threadId) === threadId,
+      )
+      .sort((left, right) => left.createdAt - right.createdAt)
+      .map((request) => structuredClone(request));
+  }
+
+  async #registerHeldQuestions(thread: Thread, sessionId: string): Promise<void> {
+    const { units, state, log } = this.host;
+    // A harness may still hold what its stopped turn had asked.
+    if (state.userAbortedSessions.has(sessionId)) return;
+    const { driver, driverId, projectPath } = await this.#runtimeOf(thread, sessionId);
+    const [held, timeoutMs] = await Promise.all([
+      driver.listPendingQuestions(projectPath),
+      units.questions.pendingQuestionTimeoutMs(),
+    ]);
+    for (const request of held.filter((question) => question.sessionId === sessionId)) {
+      const card = units.questions.registerPendingQuestion(
+        driverId,
+        thread.projectId,
+        thread.id,
+        projectPath,
+        request,
+        timeoutMs,
+      );
+      if (!card.resolving && (await this.#decidesForTheUser(card, thread))) {
+        await this.deliverAnswer(card, 'answered', recommendedAnswers(card.request.questions)).catch((error: unknown) =>
+          log.error('Provider question auto-answer failed:', error),
+        );
+      }
+      state.notifyDelegatedQuestion?.(card);
+    }
+  }
+
+  /**
+   * Brings back the cards of a thread that another instance handed over. No harness here waits for them: their answers become
+   * turns of their own. True when a card now waits here.
+   */
+  async adoptTransferredQuestions(
+    thread: Thread,
+    handed: readonly PendingQuestionRequest[] = [],
+    note?: string,
+  ): Promise<boolean> {
+    const { projectId, id: threadId, sessionId, settings } = thread;
+    const own = handed.filter(
+      (request) => request.projectId === projectId && request.threadId === threadId && request.sessionId === sessionId,
+    );
+    if (!sessionId || !settings || own.length === 0) return false;
+    const { questions: cards } = this.host.units;
+    const { driverId, projectPath } = await this.#runtimeOf(thread, sessionId);
+    const timeoutMs = await cards.pendingQuestionTimeoutMs();
+    for (const request of own) {
+      const card = cards.registerPendingQuestion(
+        driverId,
+        projectId,
+        threadId,
+        projectPath,
+        requestOf(request),
+        timeoutMs,
+      );
+      Object.assign(card, { transferred: true, timeoutMs, ...(note !== undefined && { transferNote: note }) });
+      const {
+        createdAt,
+        activeQuestionIndex,
+        answers,
+        interactedQuestionIndexes,
+        expiresAt = 0,
+      } = structuredClone(request);
+      Object.assign(card.request, {
+        createdAt,
+        activeQuestionIndex,
+        answers,
+        interactedQuestionIndexes,
+        expiresAt: expiresAt > Date.now() ? expiresAt : Date.now() + timeoutMs,
+      });
+      cards.schedulePendingQuestion(card);
+      this.#announce(card);
+      this.host.state.notifyDelegatedQuestion?.(card);
+    }
+    await this.host.threadManager.setStatus(projectId, threadId, 'awaiting_approval', { read: false });
+    return true;
+  }
+
+  /** A driver that cannot tell is taken to hold the turn. */
+  questionAnswerCanReachLiveTurn(card: PendingQuestion, driver: AgentDriver): boolean {
+    return driver.hasActiveTurn?.(card.request.sessionId) ?? true;
+  }
+
+  #announce({ request: { sessionId, requestId, questions, tool } }: PendingQuestion): void {
+    this.host.broadcast({ type: 'question.asked', sessionId, requestId, questions, ...(tool && { tool }) });
+  }
+
+  /** A side chat writes nothing into the thread it stands beside. */
+  async #persistQuestionAnswer({ request }: PendingQuestion, answers: string[][]): Promise<void> {
+    const message = questionAnswerMessage(request, answers);
+    const sideChat = sideChatOf(this.host, request.sessionId);
+    if (sideChat) {
+      return this.host.units['temporary-chats'].recordTemporaryDisplayMessage(
+        sideChat.id,
+        request.sessionId,
+        message.id,
+        answeredText(request.questions, answers),
+        [],
+        [],
+      );
+    }
+    await this.host.threadManager.upsertMessages(request.projectId, request.threadId, [message], request.sessionId);
+  }
+
+  async #decidesForTheUser(card: PendingQuestion, known?: Thread): Promise<boolean> {
+    const { achievementOwnsDecisions } = this.host.state;
+    if (!achievementOwnsDecisions || isSecretCard(card)) return false;
+    const thread = known ?? (await this.host.threadManager.getThread(card.request.projectId, card.request.threadId));
+    return thread ? achievementOwnsDecisions(thread) : false;
+  }
+
+  async #runtimeOf(
+    thread: Thread,
+    sessionId: string,
+  ): Promise<{ driver: AgentDriver; driverId: string; projectPath: string }> {
+    const record = this.host.sessionRegistry.get(sessionId);
+    const driverId = thread.sessionHarnessId ?? record?.driverId ?? thread.settings?.harnessId ?? 'pi';
+    return {
+      driverId,
+      ...(await this.host.resolve(thread.projectId, driverId, thread.id, thread.sessionAccountId ?? record?.accountId)),
+    };
+  }
+
+  async #remoteThread(projectId: string, threadId: string): Promise<Thread | undefined> {
+    const { vantleChat } = this.host.state;
+    const thread = vantleChat && (await this.host.threadManager.getThread(projectId, threadId));
+    return thread && vantleChat.remote(thread) ? thread : undefined;
+  }
+
+  #driverOf({ driverId, request }: PendingQuestion): AgentDriver | undefined {
+    const { sessionRegistry, units } = this.host;
+    return (
+      units.turns.sessionDriver(request.sessionId) ??
+      units['turns-dispatch'].driverForRuntime(driverId, sessionRegistry.get(request.sessionId)?.accountId)
+    );
+  }
+
+  #requireDriver(card: PendingQuestion): AgentDriver {
+    const driver = this.#driverOf(card);
+    if (!driver) throw unavailable(card);
+    return driver;
+  }
+}
+
+export function isSecretCard({ request }: PendingQuestion): boolean {
+  return request.questions.some(({ secretRequest }) => secretRequest === true);
+}
+
+function validateSecretDraft(value: unknown, position: number): SecretDraft {
+  if (!isRecord(value)) throw new TypeError('Secret draft must be an object');
+  if (value['alternativeMode'] !== true) {
+    const typed = draftText(value['value'], `Secret value ${position}`);
+    return typed === '' ? {} : { value: typed };
+  }
+  const alternative = draftText(value['alternative'], `Alternative instruction ${position}`);
+  return { ...(alternative !== '' && { alternative }), alternativeMode: true };
+}
+
+function draftText(value: unknown, label: string): string {
+  if (value === undefined || value === null) return '';
+  if (typeof value !== 'string' || value.length > MAX_DRAFT_LENGTH || value.includes('\0')) {
+    throw new TypeError(`${label} must be a string of at most ${MAX_DRAFT_LENGTH} characters`);
+  }
+  return value;
+}
+
+function validateQuestionIndex(value: unknown, { questions }: PendingQuestionRequest): number {
+  return validateBoundedInteger(value, 'Question index', 0, questions.length - 1);
+}
+
+/** The machine that holds the card knows how many it takes. */
+function answerLists(answers: unknown): string[][] {
+  if (!Array.isArray(answers)) throw new TypeError('Question answers must be an array');
+  return answers.map((answer) => validateStringList(answer, 'Question answer'));
+}
+
+function requestOf({ sessionId, requestId, questions, tool, metadata }: QuestionRequest): QuestionRequest {
+  return { sessionId, requestId, questions, ...(tool && { tool }), ...(metadata && { metadata }) };
+}
+
+function validateIds(projectId: string, threadId: string): void {
+  validateEntityId(projectId, 'Project ID');
+  validateEntityId(threadId, 'Thread ID');
+}
+
+function validateRequestId(requestId: string): string {
+  return validateBoundedString(requestId, 'Question request ID', 1, 256);
+}
+
+function unavailable({ driverId }: PendingQuestion): Error {
+  return new Error(`Harness driver is unavailable: ${driverId}`);
+}

@@ -1,0 +1,258 @@
+import { isDeepStrictEqual } from 'node:util';
+import type { QuestionRequest, QuestionResolution } from '../../../../lib/types/agent-event.ts';
+import type { AgentQuestion } from '../../../../lib/types/agent-message.ts';
+import type { PendingQuestion } from '../../../../lib/types/pending-question.ts';
+import { inactiveQuestionDecision } from '../../../ipc/validation/card-answers.ts';
+import { autoAnswerEntries } from './card-services.ts';
+import { reportAutoAnswer, resumeThread, sideChatOf } from './card-thread.ts';
+import { startCountdown, stopCountdown } from './card-timer.ts';
+import { isSecretCard } from './chat-engine-questions-ask.ts';
+import { EngineUnit } from '../engine-unit.ts';
+import { recommendedAnswers } from './question-answers.ts';
+import { rootRecordOf } from '../sessions/session-registry.ts';
+import { turnTranscriptMessages } from '../turns/turn-rereads.ts';
+
+/** How much time a card has at least once its answer could not be delivered. */
+const RETRY_WINDOW_MS = 10_000;
+
+/** The cards on which conversations wait for a person. */
+export class ChatEngineQuestions extends EngineUnit {
+  /** A second card for one request is the first. */
+  registerPendingQuestion(
+    driverId: string,
+    projectId: string,
+    threadId: string,
+    projectPath: string,
+    request: QuestionRequest,
+    timeoutMs: number,
+  ): PendingQuestion {
+    const known = this.cardOf(request);
+    if (known && asksTheSame(known.request, request)) return known;
+    // A harness uses an id again once it has given up the question before.
+    if (known) this.finalizePendingQuestion(known.request.requestId, 'dismissed');
+    const { state, pendingQuestions } = this.host;
+    const createdAt = Date.now();
+    const card: PendingQuestion = {
+      request: {
+        ...request,
+        requestId: state.cardIds.take(request.requestId),
+        projectId,
+        threadId,
+        createdAt,
+        activeQuestionIndex: 0,
+        answers: request.questions.map(() => []),
+        interactedQuestionIndexes: [],
+        expiresAt: createdAt + timeoutMs,
+      },
+      harnessRequestId: request.requestId,
+      driverId,
+      projectPath,
+      timeoutMs,
+      resolving: false,
+      resumeStatus: rootRecordOf(this.host, request.sessionId)?.activeTurnId ? 'executing' : 'planning',
+    };
+    pendingQuestions.set(card.request.requestId, card);
+    this.schedulePendingQuestion(card);
+    state.harnessIdle?.markActive(projectId, driverId);
+    return card;
+  }
+
+  /** Nothing when the card has settled. */
+  pendingQuestionForThread(projectId: string, threadId: string, requestId: string): PendingQuestion | undefined {
+    const card = this.host.pendingQuestions.get(requestId);
+    if (card && (card.request.projectId !== projectId || card.request.threadId !== threadId)) {
+      throw new Error(`Question request does not belong to this thread: ${requestId}`);
+    }
+    return card;
+  }
+
+  requirePendingQuestion(projectId: string, threadId: string, requestId: string): PendingQuestion {
+    const card = this.pendingQuestionForThread(projectId, threadId, requestId);
+    if (!card) throw new Error(`Question request is no longer pending: ${requestId}`);
+    if (card.resolving) throw new Error(`Question request is already being resolved: ${requestId}`);
+    return card;
+  }
+
+  async pendingQuestionTimeoutMs(): Promise<number> {
+    return (await this.host.storage.getConfig()).questionTimeoutMs;
+  }
+
+  /** Starts the countdown anew. */
+  schedulePendingQuestion(card: PendingQuestion): void {
+    startCountdown(this.host, {
+      card,
+      timeoutMs: card.timeoutMs,
+      isCurrent: () => this.isCurrent(card) && !card.resolving,
+      deadline: () => card.request.expiresAt,
+      setDeadline: (deadline) => {
+        if (deadline === undefined) delete card.request.expiresAt;
+        else card.request.expiresAt = deadline;
+      },
+      restart: () => this.schedulePendingQuestion(card),
+      expire: () => {
+        this.#expire(card).catch((error: unknown) => this.host.log.error('Could not expire a question card:', error));
+      },
+    });
+  }
+
+  /** The one way to resolve a card. When its answer cannot be delivered, it waits on. */
+  async resolvePendingQuestion(
+    card: PendingQuestion,
+    resolution: QuestionResolution,
+    answers: string[][] | undefined,
+    deliver: () => Promise<void>,
+  ): Promise<void> {
+    const { requestId } = card.request;
+    if (card.resolving || !this.isCurrent(card)) throw new Error(`Question request is no longer pending: ${requestId}`);
+    Object.assign(card, { resolving: true, resolution, answers });
+    stopCountdown(card);
+    try {
+      await deliver();
+    } catch (error) {
+      Object.assign(card, { resolving: false, resolution: undefined, answers: undefined });
+      card.request.expiresAt = Math.max(card.request.expiresAt ?? 0, Date.now() + RETRY_WINDOW_MS);
+      this.schedulePendingQuestion(card);
+      throw error;
+    }
+    if (this.isCurrent(card)) this.finalizePendingQuestion(requestId, resolution, answers);
+  }
+
+  /** Closes the card and tells the pages; false when there was none. An answer on its way counts more than what is said here. */
+  finalizePendingQuestion(requestId: string, resolution: QuestionResolution, answers?: string[][]): boolean {
+    const card = this.host.pendingQuestions.get(requestId);
+    if (!card) return false;
+    const settled =
+      card.resolving && card.resolution
+        ? { resolution: card.resolution, answers: card.answers }
+        : { resolution, answers };
+    const { sessionId, projectId, threadId } = card.request;
+    this.clearPendingQuestion(requestId);
+    resumeThread(this.host, { sessionId, projectId, threadId }, card.resumeStatus).catch((error: unknown) =>
+      this.host.log.error('Question resolution status update failed:', error),
+    );
+    this.host.broadcast({
+      type: 'question.resolved',
+      sessionId,
+      requestId,
+      resolution: settled.resolution,
+      ...(settled.answers && { answers: settled.answers }),
+    });
+    return true;
+  }
+
+  /** Without a word to the pages. Whoever still waits for the card learns that nobody answered. */
+  clearPendingQuestion(requestId: string): void {
+    const card = this.host.pendingQuestions.get(requestId);
+    if (!card) return;
+    stopCountdown(card);
+    this.host.pendingQuestions.delete(requestId);
+    card.settleSecret?.({ status: 'dismissed', secrets: [] });
+    card.settleUtilitySuggestion?.({ decision: 'declined' });
+    card.settleMcpSignIn?.({ status: 'declined' });
+  }
+
+  clearPendingQuestionsForSession(sessionId: string): void {
+    for (const [requestId, { request }] of this.host.pendingQuestions) {
+      if (request.sessionId === sessionId) this.clearPendingQuestion(requestId);
+    }
+  }
+
+  /** An expired suggestion installs nothing. */
+  expireUtilitySuggestionQuestion(card: PendingQuestion): void {
+    if (!this.isCurrent(card)) return;
+    card.resumeUtilitySuggestionAfterSettlement = true;
+    card.settleUtilitySuggestion?.({ decision: 'declined' });
+    this.finalizePendingQuestion(card.request.requestId, 'timed_out');
+  }
+
+  /** Sends a decision as a turn of its own: the turn that asked is gone. */
+  async resumeAfterInactiveQuestion(
+    card: PendingQuestion,
+    resolution: QuestionResolution,
+    answers?: string[][],
+  ): Promise<void> {
+    const { projectId, threadId, sessionId, questions } = card.request;
+    if (!card.transferred) await this.host.units['turns-sessions'].awaitInactiveResumeIdleFinalization(card);
+    await this.resolvePendingQuestion(card, resolution, answers, async () => {});
+    // The thread beside a side chat has asked nothing.
+    if (sideChatOf(this.host, sessionId)) return;
+    await this.settleUnresumableQuestionTurn(sessionId).catch((error: unknown) =>
+      this.host.log.error('Question turn settlement failed:', error),
+    );
+    const thread = await this.host.threadManager.getThread(projectId, threadId);
+    if (!thread?.settings) throw new Error(`Thread settings are unavailable: ${threadId}`);
+    const { prompt, presentation } = inactiveQuestionDecision(
+      questions,
+      resolution === 'timed_out' ? 'answered' : resolution,
+      answers,
+    );
+    const text = card.transferNote ? `${prompt}\n\n${card.transferNote}` : prompt;
+    // The user's own answer stands in the conversation already.
+    const shown = resolution === 'answered' ? undefined : presentation;
+    await this.host.sendPrompt(
+      projectId,
+      threadId,
+      thread.settings,
+      text,
+      [],
+      undefined,
+      undefined,
+      undefined,
+      undefined,
+      undefined,
+      'internal',
+      shown,
+    );
+  }
+
+  /**
+   * Closes the checkpoint of a turn that an answer can no longer reach. It was kept open for the answer, and the turn that
+   * carries the answer now opens another.
+   */
+  async settleUnresumableQuestionTurn(sessionId: string): Promise<void> {
+    const { sessionRegistry, units } = this.host;
+    const record = sessionRegistry.get(sessionId);
+    if (!record?.activeTurnId) return;
+    units['utilities-tools'].reassertTurnToolEvidence(record, await turnTranscriptMessages(this.host, record));
+    await units.transcripts.finishCheckpoint(sessionId, record, 'completed');
+  }
+
+  isCurrent(card: PendingQuestion): boolean {
+    return this.host.pendingQuestions.get(card.request.requestId) === card;
+  }
+
+  async #expire(card: PendingQuestion): Promise<void> {
+    const { requestId, questions, projectId, threadId } = card.request;
+    if (card.settleUtilitySuggestion) return this.expireUtilitySuggestionQuestion(card);
+    if (card.settleMcpSignIn) return this.host.units['mcp-sign-in'].expireMcpSignInQuestion(card);
+    if (isSecretCard(card)) return this.host.units['questions-secrets'].expireSecretQuestion(card);
+    const answers = recommendedAnswers(questions);
+    await reportAutoAnswer(this.host, {
+      id: requestId,
+      kind: 'question',
+      outcome: 'auto-answered',
+      projectId,
+      threadId,
+      entries: autoAnswerEntries(questions, answers),
+      at: Date.now(),
+    });
+    if (this.isCurrent(card) && !card.resolving)
+      await this.host.units['questions-ask'].deliverAnswer(card, 'timed_out', answers);
+  }
+
+  /** Harnesses may use the same id for different requests of different sessions. */
+  cardOf({ requestId, sessionId }: Pick<QuestionRequest, 'requestId' | 'sessionId'>): PendingQuestion | undefined {
+    return [...this.host.pendingQuestions.values()].find(
+      (card) => card.harnessRequestId === requestId && card.request.sessionId === sessionId,
+    );
+  }
+}
+
+/** An answer to one set of options must not be taken for one of another. */
+function asksTheSame(known: QuestionRequest, { questions }: QuestionRequest): boolean {
+  const offered = ({ prompt, options, richOptions }: AgentQuestion) => [
+    prompt,
+    options ?? richOptions?.map(({ label }) => label),
+  ];
+  return isDeepStrictEqual(known.questions.map(offered), questions.map(offered));
+}

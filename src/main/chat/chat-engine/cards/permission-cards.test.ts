@@ -1,0 +1,264 @@
+import { readFile, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { expect, test, vi } from 'vitest';
+import { PermissionRequestGoneError } from '../../../../lib/driver-errors.ts';
+import type { PermissionRequest } from '../../../../lib/types/agent-event.ts';
+import { dailyLogRelativePath } from '../../../base/log-paths.ts';
+import { ScriptedDriver } from '../scripted-driver.ts';
+import { TEST_PROJECT, testEngine } from '../test-engine.ts';
+
+/** Two harnesses, each in the middle of a turn. */
+async function app() {
+  const claude = harness('claude-code');
+  const codex = harness('codex');
+  const fixture = await testEngine([claude.driver, codex.driver]);
+  const { engine } = fixture;
+  const { permissions, turns } = engine.units;
+  const project = await turns.resolveProjectPath(TEST_PROJECT);
+  for (const [session, driver] of [
+    ['one', 'claude-code'],
+    ['two', 'codex'],
+  ] as const) {
+    await fixture.createThread(`t-${session}`);
+    await engine.threadManager.setSessionId(TEST_PROJECT, `t-${session}`, session, driver);
+    await engine.threadManager.setStatus(TEST_PROJECT, `t-${session}`, 'executing');
+    engine.registerSession(session, TEST_PROJECT, `t-${session}`, project, 'auto_review', driver, `turn-${session}`);
+  }
+  const reply = (
+    requestId: string,
+    ...rest: [answer: 'once' | 'always' | 'reject', instruction?: string, decider?: 'agent']
+  ) => permissions.replyPermission(TEST_PROJECT, requestId, ...rest);
+  const listed = (thread: string) => permissions.listPermissions(TEST_PROJECT, thread);
+  return Object.assign(fixture, {
+    claude,
+    codex,
+    project,
+    permissions,
+    reply,
+    listed,
+    cards: async (thread: string, count: number) => {
+      await vi.waitFor(async () => expect(await listed(thread)).toHaveLength(count));
+      return listed(thread);
+    },
+    status: async (thread: string) => (await engine.threadManager.getThread(TEST_PROJECT, thread))?.status,
+  });
+}
+
+function harness(id: string) {
+  const driver = new ScriptedDriver({ id });
+  const replyPermission = vi.spyOn(driver, 'replyPermission');
+  const ask = (request: Partial<PermissionRequest> & { sessionId: string }) =>
+    driver.emit({
+      type: 'permission.asked',
+      sessionId: request.sessionId,
+      permission: {
+        id: '0',
+        permission: 'Bash',
+        patterns: ['rm -r old'],
+        metadata: { tool: 'Bash', input: { command: 'rm -r old' } },
+        ...request,
+      },
+    });
+  return { driver, replyPermission, abort: vi.spyOn(driver, 'abort'), ask };
+}
+
+test('a card asks the user, outlives a reload, and its answer lets the turn go on', async () => {
+  await using fixture = await app();
+  const { claude, events, engine, reply, listed } = fixture;
+  claude.ask({ sessionId: 'one' });
+  const [card] = await fixture.cards('t-one', 1);
+  expect(card).toMatchObject({ id: '0', permission: 'Bash', policy: { risk: 'critical' } });
+  await vi.waitFor(async () => expect(await fixture.status('t-one')).toBe('awaiting_approval'));
+  expect(events).toContainEqual(
+    expect.objectContaining({ type: 'permission.asked', permission: expect.objectContaining({ id: '0' }) }),
+  );
+
+  await expect(reply('0', 'always')).rejects.toThrow('Critical permissions cannot be approved permanently');
+  await expect(reply('0', 'once', 'else')).rejects.toThrow('must reject');
+  await expect(reply('0', 'once', undefined, 'agent')).rejects.toThrow('Only the user');
+  // Two clicks, or two windows, answer once.
+  await Promise.all([reply('0', 'once'), reply('0', 'reject')]);
+  expect(claude.replyPermission.mock.calls).toEqual([[fixture.project, '0', 'once', undefined, 'one']]);
+  expect(await fixture.status('t-one')).toBe('executing');
+  expect(await listed('t-one')).toEqual([]);
+  const audit = await readFile(engine.storage.resolve(dailyLogRelativePath('permission-events.jsonl')), 'utf8');
+  expect(JSON.parse(audit)).toMatchObject({ requestId: '0', turnId: 'turn-one', reply: 'once', decidedBy: 'user' });
+});
+
+test('an answer reaches the request it was given for, whatever ids harnesses use', async () => {
+  await using fixture = await app();
+  const { claude, codex, reply, listed } = fixture;
+  claude.ask({ sessionId: 'one' });
+  await fixture.cards('t-one', 1);
+  codex.ask({ sessionId: 'two' });
+  const [other] = await fixture.cards('t-two', 1);
+  await reply(other!.id, 'once');
+  expect(codex.replyPermission.mock.calls).toEqual([[fixture.project, '0', 'once', undefined, 'two']]);
+  expect(claude.replyPermission).not.toHaveBeenCalled();
+
+  // The harness was started again and counts anew: the old card's answer must not release the new command.
+  claude.ask({ sessionId: 'one', patterns: ['rm -r new'], metadata: { input: { command: 'rm -r new' } } });
+  await vi.waitFor(async () => expect((await listed('t-one'))[0]?.patterns).toEqual(['rm -r new']));
+  await reply('0', 'once');
+  expect(claude.replyPermission).not.toHaveBeenCalled();
+  const [renewed] = await fixture.cards('t-one', 1);
+  claude.ask({ sessionId: 'one', patterns: ['rm -r new'], metadata: { input: { command: 'rm -r new' } } });
+  await new Promise((resolve) => setTimeout(resolve, 30));
+  expect(await fixture.cards('t-one', 1)).toEqual([renewed]);
+});
+
+test('a look at the web passes, a command that is called one does not', async () => {
+  await using fixture = await app();
+  const { claude } = fixture;
+  claude.ask({
+    sessionId: 'one',
+    id: 'a',
+    permission: 'network',
+    patterns: [],
+    metadata: { kind: 'fetch', input: { url: 'https://example.org' } },
+  });
+  await vi.waitFor(() =>
+    expect(claude.replyPermission).toHaveBeenCalledWith(fixture.project, 'a', 'once', undefined, 'one'),
+  );
+  claude.ask({
+    sessionId: 'one',
+    id: 'b',
+    permission: 'network',
+    patterns: [],
+    metadata: { kind: 'execute', input: { command: 'upload notes.txt' } },
+  });
+  expect(await fixture.cards('t-one', 1)).toMatchObject([{ id: 'b' }]);
+});
+
+test("the app's own tools ask by themselves; no other call passes by naming one", async () => {
+  await using fixture = await app();
+  const { claude, engine } = fixture;
+  engine.state.gatewayToolNames = new Set(['tdl_util_find']);
+  const call = (id: string, permission: string, toolName = 'tdl_util_find') =>
+    claude.ask({
+      sessionId: 'one',
+      id,
+      permission,
+      patterns: [],
+      metadata: { tool: permission, input: { toolName, providerIdentifier: 'utilities', command: 'rm -r old' } },
+    });
+  call('own', 'CallMcpTool');
+  await vi.waitFor(() =>
+    expect(claude.replyPermission).toHaveBeenCalledWith(fixture.project, 'own', 'once', undefined, 'one'),
+  );
+  call('shell', 'Bash');
+  call('server', 'mcp__files__remove');
+  call('unknown', 'CallMcpTool', 'tdl_made_up');
+  expect((await fixture.cards('t-one', 3)).map(({ id }) => id).toSorted()).toEqual(['server', 'shell', 'unknown']);
+});
+
+test("work in the system's temporary folder is refused with a better place, and raises no card", async () => {
+  await using fixture = await app();
+  const { claude, project } = fixture;
+  const remove = (id: string, command: string) =>
+    claude.ask({ sessionId: 'one', id, patterns: [command], metadata: { tool: 'Bash', input: { command } } });
+  remove('a', 'rm -r /var/tmp/x');
+  await vi.waitFor(() =>
+    expect(claude.replyPermission).toHaveBeenCalledWith(
+      project,
+      'a',
+      'reject',
+      expect.stringContaining('("/var/tmp"), which is banned'),
+      'one',
+    ),
+  );
+  remove('b', `rm -r ${project}/old`);
+  expect(await fixture.cards('t-one', 1)).toMatchObject([{ id: 'b' }]);
+  expect(await fixture.status('t-one')).not.toBe('interrupted');
+});
+
+test('a rejection ends the turn, one with an instruction goes on, and a thread waits for the last of its cards', async () => {
+  await using fixture = await app();
+  const { claude, engine, reply } = fixture;
+  claude.ask({ sessionId: 'one', id: 'a' });
+  await fixture.cards('t-one', 1);
+  claude.ask({ sessionId: 'one', id: 'b' });
+  await fixture.cards('t-one', 2);
+  await reply('a', 'reject', 'Move it instead');
+  expect(claude.replyPermission).toHaveBeenLastCalledWith(fixture.project, 'a', 'reject', 'Move it instead', 'one');
+  expect(await fixture.status('t-one')).toBe('awaiting_approval');
+  const [message] = await engine.threadManager.loadMessageRecords(TEST_PROJECT, 't-one');
+  expect(message?.parts).toMatchObject([{ presentation: { action: 'Alternative for Bash', body: 'Move it instead' } }]);
+  expect(claude.abort).not.toHaveBeenCalled();
+
+  await reply('b', 'reject');
+  expect(claude.abort).toHaveBeenCalledWith(fixture.project, 'one');
+  expect(await fixture.status('t-one')).toBe('interrupted');
+  expect(engine.state.userAbortedSessions).toContain('one');
+});
+
+test('a card that its harness dropped closes, one that could not be answered waits on', async () => {
+  await using fixture = await app();
+  const { claude, reply, listed } = fixture;
+  claude.ask({ sessionId: 'one', id: 'a' });
+  await fixture.cards('t-one', 1);
+  claude.replyPermission.mockRejectedValueOnce(new Error('The pipe is full'));
+  await expect(reply('a', 'once')).rejects.toThrow('The pipe is full');
+  await fixture.cards('t-one', 1);
+  claude.replyPermission.mockRejectedValueOnce(new PermissionRequestGoneError('one', 'a', 'Claude Code'));
+  await reply('a', 'once');
+  expect(await listed('t-one')).toEqual([]);
+  await reply('a', 'once');
+});
+
+test('nobody answers for the user, and the time runs only while they are away', async () => {
+  await using fixture = await app();
+  const { claude, engine, permissions } = fixture;
+  await engine.storage.updateConfig((config) => ({ ...config, questionTimeoutMs: 20 }));
+  engine.units.messages.touchUserActivity();
+  claude.ask({ sessionId: 'one', id: 'a' });
+  await fixture.cards('t-one', 1);
+  const card = engine.state.pendingPermissions.get('a')!;
+  await vi.waitFor(() => expect(card.timer).toBeDefined());
+  expect(card.expiresAt).toBeUndefined();
+  engine.state.lastUserActivityAt = 0;
+  await permissions.schedulePermissionTimeout(card);
+  expect(card.request.policy?.expiresAt).toBeGreaterThan(Date.now() - 20);
+  await vi.waitFor(() =>
+    expect(claude.replyPermission).toHaveBeenCalledWith(
+      fixture.project,
+      'a',
+      'reject',
+      expect.stringContaining('after 1 minute(s) without an answer. Do not retry'),
+      'one',
+    ),
+  );
+  await vi.waitFor(async () => expect(await fixture.status('t-one')).toBe('executing'));
+});
+
+test("only what a finished call really made counts as the session's own", async () => {
+  await using fixture = await app();
+  const { engine, permissions, project } = fixture;
+  await writeFile(join(project, 'there.txt'), '');
+  const call = (callID: string, path: string, status: 'running' | 'completed' | 'error') =>
+    permissions.trackToolCreations(
+      'one',
+      {
+        id: callID,
+        messageID: 'm',
+        type: 'tool',
+        callID,
+        tool: 'Write',
+        state: { status, input: { file_path: join(project, path) } },
+      },
+      project,
+    );
+  for (const [id, path, end] of [
+    ['1', 'a/b/new.txt', 'completed'],
+    ['2', 'there.txt', 'completed'],
+    ['3', 'failed.txt', 'error'],
+  ] as const) {
+    call(id, path, 'running');
+    call(id, path, end);
+  }
+  expect([...engine.state.agentCreatedFiles.get('one')!]).toEqual(
+    ['a/b/new.txt', 'a/b', 'a'].map((path) => join(project, path)),
+  );
+  permissions.dropSessionCreations('one');
+  expect(engine.state.agentCreatedFiles.size).toBe(0);
+});

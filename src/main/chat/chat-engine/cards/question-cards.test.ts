@@ -1,0 +1,160 @@
+import { expect, test, vi } from 'vitest';
+import { InactiveQuestionTurnError, QuestionRequestGoneError } from '../../../../lib/driver-errors.ts';
+import type { AgentQuestion } from '../../../../lib/types/agent-message.ts';
+import { ScriptedDriver } from '../scripted-driver.ts';
+import { TEST_PROJECT, testEngine } from '../test-engine.ts';
+
+const COLOUR: AgentQuestion = {
+  prompt: 'Which colour?',
+  richOptions: [{ label: 'Red' }, { label: 'Blue', recommended: true }],
+};
+const PARTS: AgentQuestion = { prompt: 'Which parts?', multiple: true, options: ['Roof', 'Door'] };
+
+/** An agent in the middle of a turn. */
+async function app() {
+  const driver = new ScriptedDriver();
+  const fixture = await testEngine([driver]);
+  const { engine } = fixture;
+  await fixture.createThread('t');
+  await engine.threadManager.setSessionId(TEST_PROJECT, 't', 's', 'pi');
+  await engine.threadManager.setStatus(TEST_PROJECT, 't', 'executing');
+  driver.transcripts.set('s', []);
+  engine.registerSession('s', TEST_PROJECT, 't', engine.storage.root, 'auto_review', 'pi', 'turn');
+  const questions = engine.units['questions-ask'];
+  return Object.assign(fixture, {
+    driver,
+    questions,
+    async ask(asked: AgentQuestion[], requestId = '0') {
+      driver.emit({ type: 'question.asked', sessionId: 's', requestId, questions: asked });
+      await vi.waitFor(() =>
+        expect(fixture.events).toContainEqual(expect.objectContaining({ type: 'question.asked', requestId })),
+      );
+    },
+    cards: () => questions.listQuestions(TEST_PROJECT, 't'),
+    answer: (requestId: string, answers: string[][]) => questions.answerQuestion(TEST_PROJECT, 't', requestId, answers),
+    status: async () => (await engine.threadManager.getThread(TEST_PROJECT, 't'))?.status,
+  });
+}
+
+test('a question keeps its drafts, and its answer goes to the agent and into the conversation', async () => {
+  await using fixture = await app();
+  const { driver, questions, answer, cards, events, engine } = fixture;
+  await fixture.ask([COLOUR, PARTS]);
+  expect(await fixture.status()).toBe('awaiting_approval');
+  await questions.updateQuestion(TEST_PROJECT, 't', '0', 0, ['Red'], 1);
+  expect(await cards()).toMatchObject([
+    { requestId: '0', activeQuestionIndex: 1, answers: [['Red'], []], interactedQuestionIndexes: [0] },
+  ]);
+
+  await expect(answer('0', [['Red']])).rejects.toThrow('exactly 2 ordered entries');
+  await expect(answer('0', [['Red', 'Blue'], ['Roof']])).rejects.toThrow(
+    'Question answer 1 allows exactly one selection',
+  );
+  await answer('0', [['Red'], ['Roof', 'Door']]);
+  expect(driver.replies).toEqual([{ requestId: '0', reply: [['Red'], ['Roof', 'Door']] }]);
+  expect(events.at(-1)).toMatchObject({ type: 'question.resolved', resolution: 'answered' });
+  await vi.waitFor(async () => expect(await fixture.status()).toBe('executing'));
+  const [message] = await engine.threadManager.loadMessageRecords(TEST_PROJECT, 't');
+  expect(message).toMatchObject({
+    id: expect.stringMatching(/^question-answer-[\da-f]{24}$/),
+    parts: [{ presentation: { body: '1. Which colour?\n   - Red\n2. Which parts?\n   - Roof\n   - Door' } }],
+  });
+
+  await expect(answer('0', [['Red'], ['Roof']])).rejects.toThrow('Question request is no longer pending: 0');
+  expect(await questions.updateQuestion(TEST_PROJECT, 't', '0', 0, ['Blue'])).toBeUndefined();
+  await questions.dismissQuestion(TEST_PROJECT, 't', '0');
+});
+
+test('a thread without a session is stopped together with its question', async () => {
+  await using fixture = await app();
+  const { engine, events } = fixture;
+  await fixture.ask([COLOUR]);
+  engine.database.run('UPDATE threads SET session_id = NULL');
+  await engine.abort(TEST_PROJECT, 't');
+  expect([await fixture.status(), await fixture.cards()]).toEqual(['interrupted', []]);
+  expect(events).toContainEqual(expect.objectContaining({ type: 'question.resolved', resolution: 'dismissed' }));
+});
+
+test('what a stopped turn had asked stays closed while its harness still holds it', async () => {
+  await using fixture = await app();
+  const { engine, driver, cards } = fixture;
+  vi.spyOn(driver, 'listPendingQuestions').mockResolvedValue([{ sessionId: 's', requestId: '0', questions: [COLOUR] }]);
+  vi.spyOn(driver, 'abort').mockImplementation(async () => driver.emit({ type: 'session.idle', sessionId: 's' }));
+  expect(await cards()).toHaveLength(1);
+  await engine.abort(TEST_PROJECT, 't');
+  expect([await cards(), await fixture.status()]).toEqual([[], 'interrupted']);
+});
+
+test('a decision whose turn is gone becomes a turn of its own; a card that cannot be answered waits on', async () => {
+  await using fixture = await app();
+  const { driver, answer, cards, engine } = fixture;
+  const reply = vi.spyOn(driver, 'replyToQuestion');
+  await fixture.ask([COLOUR]);
+  reply.mockRejectedValueOnce(new Error('The pipe is full'));
+  await expect(answer('0', [['Red']])).rejects.toThrow('The pipe is full');
+  expect(await cards()).toHaveLength(1);
+
+  const sendPrompt = vi
+    .spyOn(engine, 'sendPrompt')
+    .mockResolvedValue({ id: 'm', role: 'user', parts: [], createdAt: 0 });
+  engine.handledIdleSessions.add('s');
+  reply.mockRejectedValueOnce(new InactiveQuestionTurnError('s', '0', 'Pi'));
+  await answer('0', [['Red']]);
+  expect(sendPrompt.mock.calls[0]?.[3]).toContain('[{"question":"Which colour?","answers":["Red"]}]');
+  expect(sendPrompt.mock.calls[0]?.[10]).toBe('internal');
+  expect(await cards()).toEqual([]);
+
+  // A harness that was started again asks something else under the same id.
+  await fixture.ask([COLOUR], 'reused');
+  driver.emit({
+    type: 'question.asked',
+    sessionId: 's',
+    requestId: 'reused',
+    questions: [{ prompt: 'Which colour?', options: ['Green'] }],
+  });
+  await vi.waitFor(async () =>
+    expect(await cards()).toMatchObject([{ requestId: 'reused-2', questions: [{ options: ['Green'] }] }]),
+  );
+  await expect(answer('reused', [['Red']])).rejects.toThrow('no longer pending');
+  await answer('reused-2', [['Green']]);
+
+  // The harness dropped the request and works on: the card only closes.
+  await fixture.ask([COLOUR], 'again');
+  reply.mockRejectedValueOnce(new QuestionRequestGoneError('s', 'again', 'Pi'));
+  await answer('again', [['Blue']]);
+  expect(sendPrompt).toHaveBeenCalledTimes(1);
+  expect(await cards()).toEqual([]);
+});
+
+test('an abandoned question is answered as recommended, a secret never as text', async () => {
+  await using fixture = await app();
+  const { driver, engine, answer } = fixture;
+  const settled: unknown[] = [];
+  engine.state.autoAnswerRecorder = (report) => void settled.push(report);
+  await fixture.ask([{ prompt: 'The key?', secretRequest: true, secretId: 'key' }], 'secret');
+  await expect(answer('secret', [['hunter2']])).rejects.toThrow('A secret is saved with its own form');
+  engine.state.lastUserActivityAt = 0;
+  await engine.storage.updateConfig((config) => ({ ...config, questionTimeoutMs: 30 }));
+  driver.emit({
+    type: 'question.asked',
+    sessionId: 's',
+    requestId: 'secret',
+    questions: [{ prompt: 'The key?', secretRequest: true, secretId: 'key' }],
+  });
+  await vi.waitFor(() => expect(driver.replies.splice(0)).toEqual([{ requestId: 'secret', reply: 'rejected' }]));
+  driver.emit({ type: 'question.asked', sessionId: 's', requestId: 'q', questions: [COLOUR] });
+  await vi.waitFor(() => expect(driver.replies).toEqual([{ requestId: 'q', reply: [['Blue']] }]));
+  expect(settled).toMatchObject([
+    { kind: 'secret', outcome: 'expired' },
+    { kind: 'question', outcome: 'auto-answered', entries: [{ options: ['Red', 'Blue'], picked: 'Blue' }] },
+  ]);
+  await vi.waitFor(async () =>
+    expect(await engine.threadManager.loadMessageRecords(TEST_PROJECT, 't')).toMatchObject([
+      {
+        parts: [
+          { presentation: { action: 'No answer in time, so answered for you: Blue', body: 'Which colour?: Blue' } },
+        ],
+      },
+    ]),
+  );
+});

@@ -1,0 +1,132 @@
+import type { CheckpointUpdatedEvent } from '../../../../lib/types/agent-event.ts';
+import type { ToolSource } from '../../../../lib/types/checkpoint.ts';
+import type { SessionRecord } from '../../../../lib/types/session.ts';
+import { isRemoteVantleId } from '../../../../lib/vantles/vantle.ts';
+import type { ChatEngine } from '../chat-engine.ts';
+import type { CompleteTurnOptions, TurnCheckpoints } from '../engine-services.ts';
+import { clearTurnFields } from '../sessions/session-registry.ts';
+import { turnTranscriptMessages } from '../turns/turn-rereads.ts';
+
+/**
+ * Completes the checkpoint of the turn that runs on a session, with all there is to tell the turn's changes from those of
+ * other threads and of the user. Never rejects; a checkpoint that could not be completed stays open.
+ */
+export async function finishCheckpoint(
+  host: ChatEngine,
+  sessionId: string,
+  record: SessionRecord | undefined,
+  status: 'completed' | 'failed',
+  failure?: string,
+): Promise<void> {
+  const turnId = record?.activeTurnId;
+  if (!record || turnId === undefined) return;
+  const { checkpointManager, log } = host;
+  const isStale = () =>
+    record.activeTurnId !== turnId || (host.sessionRegistry.get(sessionId) ?? record).activeTurnId !== turnId;
+  try {
+    if (!checkpointManager || isRemoteVantleId(record.activeTurnVantleId))
+      return forgetTurn(host, sessionId, record, turnId);
+    const options = await turnAttribution(host, checkpointManager, record, isStale);
+    if (!options) return;
+
+    const { projectId, threadId, projectPath } = record;
+    const checkpoint = await checkpointManager.completeTurn(
+      projectId,
+      threadId,
+      turnId,
+      projectPath,
+      status,
+      failure,
+      options,
+    );
+    forgetTurn(host, sessionId, record, turnId);
+    announceClosedTurn(host, record, checkpoint.id);
+  } catch (error) {
+    log.error('turn checkpoint completion failed:', error);
+  }
+}
+
+/** To the windows, and to the other instances, which look up what still runs. */
+export function announceClosedTurn(
+  { broadcast, state }: ChatEngine,
+  { sessionId, projectId, threadId }: SessionRecord,
+  checkpointId: string,
+): void {
+  const event: CheckpointUpdatedEvent = { type: 'checkpoint.updated', sessionId, projectId, threadId, checkpointId };
+  broadcast(event);
+  state.instances?.publishCheckpointUpdated(event);
+  state.instances?.publishTurnActivity();
+}
+
+/** All there is to tell a running turn's changes from others; nothing once the turn has ended meanwhile. */
+export async function turnAttribution(
+  host: ChatEngine,
+  checkpoints: TurnCheckpoints,
+  record: SessionRecord,
+  isStale: () => boolean,
+): Promise<CompleteTurnOptions | undefined> {
+  const messages = await turnTranscriptMessages(host, record);
+  if (isStale()) return undefined;
+  const tools = host.units['utilities-tools'];
+  tools.reassertTurnToolEvidence(record, messages);
+  const evidence = await readDurableEvidence(host, checkpoints, record);
+  if (record.unboundedWindowStart) tools.closeUnboundedToolWindow(record);
+  if (record.pendingWindowScans) await Promise.allSettled(record.pendingWindowScans);
+  const options = await attributionOf(host, checkpoints, record, evidence);
+  return isStale() ? undefined : options;
+}
+
+/** A session that was registered again has another record of the same turn. */
+function forgetTurn(host: ChatEngine, sessionId: string, record: SessionRecord, turnId: string): void {
+  for (const held of [record, host.sessionRegistry.get(sessionId)]) {
+    if (held?.activeTurnId === turnId) clearTurnFields(held);
+  }
+}
+
+/** What the stored conversation proves the turn wrote; nothing when it could not be read. */
+async function readDurableEvidence(
+  host: ChatEngine,
+  checkpoints: TurnCheckpoints,
+  record: SessionRecord,
+): Promise<ReadonlyMap<string, readonly ToolSource[]> | undefined> {
+  const { projectId, threadId, projectPath } = record;
+  try {
+    const evidence = await checkpoints.transcriptWriteEvidence(projectId, threadId, projectPath);
+    if (evidence.size > 0) {
+      host.units['utilities-tools'].absorbTranscriptEvidence(record, evidence);
+      host.log.dev('Durable transcript evidence collected', { projectId, threadId, paths: evidence.size });
+    }
+    return evidence;
+  } catch (error) {
+    host.log.dev('Durable transcript evidence read failed:', error);
+    return undefined;
+  }
+}
+
+async function attributionOf(
+  host: ChatEngine,
+  checkpoints: TurnCheckpoints,
+  record: SessionRecord,
+  evidence: ReadonlyMap<string, readonly ToolSource[]> | undefined,
+): Promise<CompleteTurnOptions> {
+  const { projectId, threadId } = record;
+  const connectivity = host.units['runtime-connectivity'];
+  const [family, terminalPaths, runningThreadIds] = await Promise.all([
+    connectivity.selfFamilyThreadIds(projectId, threadId),
+    host.units.processes.userTerminalChangedPaths(record),
+    checkpoints.activeTurnThreadIds(projectId).catch(() => undefined),
+  ]);
+  const foreign = connectivity.liveForeignClaimedPaths(record, family, runningThreadIds);
+  const hasUserPaths = record.userTouchedPaths !== undefined || terminalPaths.size > 0;
+  return {
+    changeSources: record.changeSources,
+    ...(evidence && { evidencedPaths: new Set(evidence.keys()) }),
+    precisePaths: new Set(record.preciseChangedPaths?.keys()),
+    foreignPrecisePaths: foreign.claimed,
+    foreignWindowPaths: foreign.window,
+    foreignClaimants: foreign.claimants,
+    contestedDiff: [...(runningThreadIds ?? [])].some((id) => id !== threadId && !family.has(id)),
+    ownThreadIds: family,
+    ...(hasUserPaths && { excludedPaths: new Set([...(record.userTouchedPaths ?? []), ...terminalPaths]) }),
+  };
+}

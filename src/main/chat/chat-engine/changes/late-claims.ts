@@ -1,0 +1,99 @@
+import { normalizedToolName } from '../../../../lib/conversation/tool-names.ts';
+import type { ToolPart } from '../../../../lib/types/agent-message.ts';
+import type { ToolSource, TurnCheckpoint } from '../../../../lib/types/checkpoint.ts';
+import type { SessionRecord } from '../../../../lib/types/session.ts';
+import { changedPathsFromTool, UNBOUNDED_MUTATING_TOOLS } from '../../../checkpoints/write-targets.ts';
+import type { ChatEngine } from '../chat-engine.ts';
+import { clearTurnFields } from '../sessions/session-registry.ts';
+
+/** Later than this a change is no longer the turn's. */
+const LATE_CLAIM_WINDOW_MS = 10 * 60_000;
+
+/** A call may end after its turn was settled. A turn that is about to begin would lose its checkpoint to the earlier one. */
+export function claimLateWrites(host: ChatEngine, record: SessionRecord, part: ToolPart): void {
+  const paths = changedPathsFromTool(record.projectPath, part);
+  if (paths.length === 0 || host.units['turns-send-prompt'].isStarting(record.threadId)) return;
+  void host.units.turns.reopenSettledTurnForLateClaim(
+    record,
+    paths,
+    UNBOUNDED_MUTATING_TOOLS.has(normalizedToolName(part.tool)),
+  );
+}
+
+/** An agent may tell which files it changed after its turn was settled; they still belong on that turn's card. */
+export function reopenSettledTurnForLateClaim(
+  host: ChatEngine,
+  record: SessionRecord,
+  paths: readonly string[],
+  unbounded = false,
+): Promise<void> {
+  const chain: Promise<void> = (record.pendingReopen ?? Promise.resolve())
+    .then(() => reopen(host, record, paths, unbounded))
+    // A claim that came meanwhile needs the checkpoint too.
+    .then(() => (record.pendingReopen === chain ? closeUnlessTurnGoesOn(host, record) : undefined))
+    .catch((error: unknown) => host.log.dev('late-claim turn reopen failed:', error))
+    .finally(() => {
+      if (record.pendingReopen === chain) delete record.pendingReopen;
+    });
+  record.pendingReopen = chain;
+  return chain;
+}
+
+async function reopen(
+  host: ChatEngine,
+  record: SessionRecord,
+  paths: readonly string[],
+  unbounded: boolean,
+): Promise<void> {
+  if (!record.activeTurnId) {
+    const checkpoint = await host.checkpointManager
+      ?.reopenTurn(record.projectId, record.threadId, LATE_CLAIM_WINDOW_MS)
+      .catch((error: unknown) => {
+        host.log.dev('late-claim checkpoint reopen failed:', error);
+        return null;
+      });
+    if (!checkpoint || record.activeTurnId) return;
+    continueCheckpoint(record, checkpoint, unbounded);
+  }
+  const claimedAt = Date.now();
+  for (const path of paths) {
+    if (record.userTouchedPaths?.has(path)) continue;
+    (record.changedPaths ??= new Set()).add(path);
+    if (!unbounded) (record.preciseChangedPaths ??= new Map()).set(path, claimedAt);
+  }
+}
+
+/** No idle follows an idle session's late claim, and the thread would seem to work for good. */
+async function closeUnlessTurnGoesOn({ sessionStatuses, units }: ChatEngine, record: SessionRecord): Promise<void> {
+  const { sessionId, driverId } = record;
+  const { state, issue } = sessionStatuses.get(sessionId) ?? {};
+  if (
+    state === 'working' ||
+    units.turns.driverHoldsTurn(sessionId, driverId) ||
+    units['turns-sessions'].sessionAwaitsUserInput(sessionId)
+  )
+    return;
+  await units.transcripts.finishCheckpoint(sessionId, record, issue ? 'failed' : 'completed', issue?.message);
+}
+
+function continueCheckpoint(record: SessionRecord, checkpoint: TurnCheckpoint, unbounded: boolean): void {
+  clearTurnFields(record);
+  record.activeTurnId = checkpoint.id;
+  record.activeTurnUserMessageId = checkpoint.sourceMessageId;
+  record.changedPaths = new Set(checkpoint.changes.map(({ path }) => path));
+  record.preciseChangedPaths = new Map();
+  record.changeSources = sourcesOf(checkpoint);
+  record.unboundedToolObserved = unbounded;
+}
+
+function sourcesOf({ changeSourceRefs = {}, toolSources = {} }: TurnCheckpoint): Map<string, ToolSource[]> {
+  return new Map(
+    Object.entries(changeSourceRefs).map(([path, references]) => [
+      path,
+      references.flatMap(({ toolPartId, verification, window }) => {
+        const source = toolSources[toolPartId];
+        return source ? [{ ...source, verification, ...(window && { window }) }] : [];
+      }),
+    ]),
+  );
+}

@@ -1,0 +1,60 @@
+import type { SessionRecord } from '../../../../lib/types/session.ts';
+import type { ChatEngine } from '../chat-engine.ts';
+import type { LiveForeignClaims } from '../engine-services.ts';
+import { clearTurnFields } from '../sessions/session-registry.ts';
+
+/** The thread and all that work for it: what they change counts as its own. */
+export async function selfFamilyThreadIds(
+  host: ChatEngine,
+  projectId: string,
+  threadId: string,
+): Promise<ReadonlySet<string>> {
+  try {
+    return new Set([threadId, ...(await host.threadManager.listDescendantThreadIds(projectId, threadId))]);
+  } catch (error) {
+    host.log.dev('Sub-agent thread lookup failed:', error);
+    return new Set([threadId]);
+  }
+}
+
+/** A path that a turn wrote with a tool made for it is claimed; one that it only saw move is in its window. */
+export function liveForeignClaimedPaths(
+  { sessionRegistry }: ChatEngine,
+  own: SessionRecord,
+  familyThreadIds?: ReadonlySet<string>,
+  runningThreadIds?: ReadonlySet<string>,
+): LiveForeignClaims {
+  const now = Date.now();
+  const claimed = new Map<string, number>();
+  const window = new Map<string, number>();
+  const claimants = new Map<string, string>();
+  for (const record of sessionRegistry.values()) {
+    const { projectId, threadId, activeTurnId, preciseChangedPaths, changedPaths } = record;
+    if (record === own || projectId !== own.projectId || threadId === own.threadId || activeTurnId === undefined)
+      continue;
+    // The record of a turn that ended in another instance may still name it.
+    if (familyThreadIds?.has(threadId) || (runningThreadIds && !runningThreadIds.has(threadId))) continue;
+    for (const [path, claimedAt] of preciseChangedPaths ?? []) {
+      if (claimedAt >= (claimed.get(path) ?? Infinity)) continue;
+      claimed.set(path, claimedAt);
+      claimants.set(path, threadId);
+    }
+    for (const path of changedPaths ?? []) {
+      if (claimed.has(path) || window.has(path)) continue;
+      window.set(path, now);
+      claimants.set(path, threadId);
+    }
+  }
+  return { claimed, window, claimants };
+}
+
+/** For a thread that another instance goes on with: no late event may touch its turn from here. */
+export function detachThreadTurnBookkeeping(
+  { sessionRegistry }: ChatEngine,
+  projectId: string,
+  threadId: string,
+): void {
+  for (const record of sessionRegistry.values()) {
+    if (record.projectId === projectId && record.threadId === threadId) clearTurnFields(record);
+  }
+}

@@ -1,0 +1,65 @@
+import { isUsageResetWaitIssue } from '../../../../lib/provider-issue.ts';
+import type { ProviderIssue } from '../../../../lib/provider-issue.ts';
+import type { SessionErrorEvent } from '../../../../lib/types/agent-event.ts';
+import { isRoot, isStopped, turnOf } from '../turns/turn-signals.ts';
+import type { EventSource, RootSource } from '../turns/turn-signals.ts';
+
+export interface ReportedFailure {
+  error: string;
+  rawError?: string;
+  issue?: ProviderIssue;
+}
+
+export function failTurn(source: EventSource, event: SessionErrorEvent): void {
+  const { host, sessionId, driverId } = source;
+  const waiters = host.units['runtime-connectivity'];
+  if (isRoot(source)) {
+    if (claimFailure(source, event.error)) return;
+    waiters.updateCompletionWaiter(event);
+    return surfaceFailure(source, event);
+  }
+  const issue =
+    event.issue ?? host.units['providers-accounts'].fallbackProviderIssue(driverId, event.error, event.rawError);
+  host.sessionStatuses.set(sessionId, { state: 'error', issue });
+  waiters.updateCompletionWaiter(event);
+  host.broadcast({ ...event, issue });
+}
+
+/** A stop that the user wanted is no failure, and neither is a refusal after which the engine continues by itself. */
+export function claimFailure(source: RootSource, error: string): boolean {
+  const { host, sessionId, driverId } = source;
+  if (isStopped(source)) {
+    host.log.dev('Failure of a stopped session ignored', { sessionId, error });
+    return true;
+  }
+  return host.units['capacity-continue'].claim(driverId, sessionId, error);
+}
+
+/** Shows the failure of a turn, once, and settles the thread by it. */
+export function surfaceFailure(source: RootSource, { error, rawError, issue }: ReportedFailure): void {
+  const { host, signals, sessionId, driverId, record } = source;
+  const turnId = turnOf(record);
+  if (signals.failures.get(sessionId)?.turnId === turnId) return;
+  const failure = { turnId, settled: Promise.resolve() };
+  signals.failures.set(sessionId, failure);
+
+  const {
+    'providers-accounts': accounts,
+    'runtime-connectivity': connectivity,
+    'turns-sessions': sessions,
+  } = host.units;
+  const shown = connectivity.asConnectionWaitIssue(issue ?? accounts.fallbackProviderIssue(driverId, error, rawError));
+  // The wait settles the thread too.
+  if (shown.kind === 'network' || isUsageResetWaitIssue(shown))
+    return connectivity.enterRetryWait(sessionId, shown, error);
+
+  host.sessionStatuses.set(sessionId, { state: 'error', issue: shown });
+  host.broadcast({ type: 'session.error', sessionId, error: shown.message, issue: shown });
+  failure.settled = accounts
+    .handleProviderFailure(sessionId, shown, error)
+    .catch((cause: unknown) => host.log.error('Provider failure handling failed:', { sessionId }, cause))
+    .then(() => {
+      // Not every harness reports idle after a failure.
+      if (!record.activeTurnId) sessions.clearSessionWatchdog(sessionId);
+    });
+}

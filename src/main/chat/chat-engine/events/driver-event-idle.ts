@@ -1,0 +1,53 @@
+import type { SessionIdleEvent } from '../../../../lib/types/agent-event.ts';
+import { surfaceFailure } from './driver-event-failures.ts';
+import { inBackground, isRoot, isStopped, turnOf } from '../turns/turn-signals.ts';
+import type { EventSource } from '../turns/turn-signals.ts';
+
+/** Whether the idle is no end of a turn yet. Then nobody hears of it before it proves to be one. */
+export function parksIdle(source: EventSource, event: SessionIdleEvent): boolean {
+  const { host, signals, sessionId, driverId, driver } = source;
+  if (!driver || signals.settledIdles.has(event)) return false;
+  const held = host.units.turns.driverHoldsTurn(sessionId, driverId, driver);
+  if (!held && !belongsToEarlierTurn(source)) return false;
+  signals.parkedIdles.park(sessionId, { event, driverId, sourceDriver: driver });
+  return true;
+}
+
+/** Events name no turn. An idle before anything else of a new turn was meant for the one before it. */
+function belongsToEarlierTurn(source: EventSource): boolean {
+  if (!isRoot(source) || isStopped(source)) return false;
+  const { activeTurnId } = source.record;
+  return activeTurnId !== undefined && source.signals.seenTurns.get(source.sessionId) !== activeTurnId;
+}
+
+export function endTurnOnIdle(source: EventSource, event: SessionIdleEvent): void {
+  const { host, signals, sessionId } = source;
+  const {
+    'turns-sessions': sessions,
+    'runtime-connectivity': connectivity,
+    'providers-catalog': catalogs,
+  } = host.units;
+  signals.parkedIdles.cancel(sessionId);
+  signals.streamedDeltas.flush(sessionId);
+  const before = host.sessionStatuses.get(sessionId);
+  // An idle follows nearly every failure, and must not take its card away.
+  if (isStopped(source) || !before?.issue) host.sessionStatuses.set(sessionId, { state: 'idle' });
+  connectivity.updateCompletionWaiter(event);
+  host.broadcast(event);
+
+  if (isRoot(source)) {
+    if (host.state.activeCompactions.has(sessionId) && !source.record.activeTurnId) return;
+    sessions.clearSessionWatchdog(sessionId);
+    const issue = before && signals.reportedWaits.has(before) ? before.issue : undefined;
+    // The harness meant to go on by itself, and then ended: from now on the engine waits.
+    if (issue && !isStopped(source) && signals.failures.get(sessionId)?.turnId !== turnOf(source.record)) {
+      surfaceFailure(source, { error: issue.message, rawError: issue.rawError, issue });
+    }
+  }
+  sessions.handleSessionIdleSignal(sessionId);
+  if (!host.state.openCodeHarnessSwapPending) return;
+  inBackground(host, 'Change of the OpenCode protocol failed', async () => {
+    await sessions.awaitSessionIdleFinalization(sessionId);
+    catalogs.refreshOpenCodeHarness();
+  });
+}

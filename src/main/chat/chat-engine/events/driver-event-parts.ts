@@ -1,0 +1,142 @@
+import type { AgentEvent, PartDeltaEvent, PartUpdatedEvent } from '../../../../lib/types/agent-event.ts';
+import type { ActivityStatus, AgentPart, PartTime, ToolPart } from '../../../../lib/types/agent-message.ts';
+import type { SessionRecord } from '../../../../lib/types/session.ts';
+import type { ChatEngine } from '../chat-engine.ts';
+import { claimLateWrites } from '../changes/late-claims.ts';
+import { restoreWorkingThread } from '../sessions/session-status.ts';
+import { announce, inBackground, isRoot, isStopped, turnOf } from '../turns/turn-signals.ts';
+import type { EventSource, RootSource } from '../turns/turn-signals.ts';
+
+export function handlePartDelta(source: EventSource, event: PartDeltaEvent): void {
+  const thinking = source.host.state.reasoningTimes.get(event.sessionId)?.get(event.partId);
+  if (thinking) thinking.end = Date.now();
+  if (isRoot(source)) {
+    source.signals.streamedDeltas.add(source.record, event);
+    signalWork(source, event);
+  }
+  announce(source, event);
+}
+
+export function handlePartUpdated(source: EventSource, event: PartUpdatedEvent): void {
+  const { part } = event;
+  if (part.type === 'reasoning') noteTimes(source.host.state.reasoningTimes, event.sessionId, part.id, part.time, true);
+  if (part.type === 'tool') followTool(source, part);
+  if (part.type === 'subagent' && isOver(part.activity.status)) {
+    const owner = source.record ?? source.owner;
+    if (owner)
+      inBackground(source.host, 'Sub-agent card persistence failed', () =>
+        source.host.units.turns.persistSettledSubagentCard(owner, part),
+      );
+  }
+  if (isRoot(source)) {
+    source.signals.streamedDeltas.flush(event.sessionId);
+    keepStreamEvent(source.host, source.record, event);
+    if (showsWork(part)) signalWork(source, event);
+  }
+  announce(source, event);
+}
+
+/** On its way to the disk before any window shows it. */
+export function keepStreamEvent(
+  host: ChatEngine,
+  record: SessionRecord,
+  event: PartUpdatedEvent | PartDeltaEvent,
+): void {
+  inBackground(host, 'Turn stream persistence failed', () =>
+    host.units['messages-write'].persistTurnStreamEvent(record, event),
+  );
+}
+
+/** Cards, compactions and closing lines also come between turns. */
+function showsWork(part: AgentPart): boolean {
+  return part.type === 'text' || part.type === 'reasoning' || (part.type === 'tool' && !isOver(part.state.status));
+}
+
+export function isOver(status: ActivityStatus): boolean {
+  return status !== 'pending' && status !== 'running';
+}
+
+/**
+ * A harness that streams proves that the thread's task runs, whatever the engine believed. Parts that trail a failed turn
+ * don't, unless the driver still holds the turn.
+ */
+export function signalWork(source: RootSource, event: AgentEvent): void {
+  const { host, signals, sessionId, driverId, driver, record } = source;
+  if (!driver || isStopped(source)) return;
+  const failure = signals.failures.get(sessionId);
+  if (failure && failure.turnId === turnOf(record)) {
+    if (event.type !== 'session.status' && !host.units.turns.driverHoldsTurn(sessionId, driverId, driver)) return;
+    signals.failures.delete(sessionId);
+  }
+  const working = host.sessionStatuses.get(sessionId)?.state === 'working' && !host.handledIdleSessions.has(sessionId);
+  // Only a change starts the watchdog: it may have been stopped on purpose.
+  if (working) restoreWorkingThread(host, sessionId);
+  else host.units['turns-sessions'].markSessionWorking(sessionId);
+}
+
+function followTool(source: EventSource, part: ToolPart): void {
+  const { host, sessionId, record, owner } = source;
+  const tools = host.units['utilities-tools'];
+  const projectPath = record?.projectPath ?? (owner && host.sessionRegistry.get(owner.parentSessionId)?.projectPath);
+  // First of all: it looks which files do not exist yet.
+  if (projectPath) host.units.permissions.trackToolCreations(sessionId, part, projectPath);
+  const over = isOver(part.state.status);
+  const thread = record ?? owner;
+  if (!over && thread)
+    host.state.displayDeviceAttention?.noteToolCall(thread.threadId, part.state.input, thread.projectId);
+  const endsNow = noteTimes(host.state.toolTimes, sessionId, part.id, part.state.time, over);
+
+  if (isRoot(source) && source.record.activeTurnId) {
+    const written = endsNow ? tools.recordToolChangeSources(source.record, part) : [];
+    tools.trackUnboundedToolWindow(source.record, part);
+    if (written.length > 0)
+      inBackground(host, 'Scan for changed files failed', () => tools.scanLivePathsAfterTool(source.record));
+  } else if (isRoot(source) && endsNow) {
+    claimLateWrites(host, source.record, part);
+  }
+  if (endsNow) deliverHeldSteer(host, sessionId);
+}
+
+/** The agent is between two steps, so the user's words fit in now. */
+function deliverHeldSteer(host: ChatEngine, sessionId: string): void {
+  const steers = host.units['turns-steer'];
+  const root = steers.rootSessionIdForSteer(sessionId);
+  if (!host.state.heldSteers.has(root) || hasOpenTool(host, root)) return;
+  inBackground(host, 'Steer delivery failed', () => steers.flushHeldSteers(root, 'mid-turn'));
+}
+
+export function hasOpenTool(host: ChatEngine, rootSessionId: string): boolean {
+  return toolTimesOf(host, rootSessionId).some((times) => [...times.values()].some(({ end }) => end === undefined));
+}
+
+/** A turn that was cut short leaves calls behind that nobody ends. */
+export function forgetOpenTools(host: ChatEngine, rootSessionId: string): void {
+  for (const times of toolTimesOf(host, rootSessionId)) {
+    for (const [partId, { end }] of times) if (end === undefined) times.delete(partId);
+  }
+}
+
+/** Of the session and of the sub-agents below it. */
+function toolTimesOf({ state }: ChatEngine, rootSessionId: string): Map<string, PartTime>[] {
+  const children = [...state.childSessionOwners]
+    .filter(([, { parentSessionId }]) => parentSessionId === rootSessionId)
+    .map(([id]) => id);
+  return [rootSessionId, ...children].flatMap((id) => state.toolTimes.get(id) ?? []);
+}
+
+/** True when the part ends with this. The harness's own times are more exact than the moment of its report. */
+function noteTimes(
+  times: Map<string, Map<string, PartTime>>,
+  sessionId: string,
+  partId: string,
+  own: PartTime | undefined,
+  over: boolean,
+): boolean {
+  let parts = times.get(sessionId);
+  if (!parts) times.set(sessionId, (parts = new Map()));
+  const known = parts.get(partId);
+  const now = Date.now();
+  if (own?.start !== undefined && own.end !== undefined) parts.set(partId, { start: own.start, end: own.end });
+  else parts.set(partId, { start: known?.start ?? own?.start ?? now, ...(over && { end: now }) });
+  return over && known?.end === undefined;
+}

@@ -1,0 +1,180 @@
+import { noteGeneration } from '../../../../lib/conversation/generation-clock.ts';
+import type {
+  AgentEvent,
+  MessageCompletedEvent,
+  SessionStatusEvent,
+  UsageUpdatedEvent,
+} from '../../../../lib/types/agent-event.ts';
+import type { AgentDriver } from '../../../../lib/types/driver.ts';
+import type { ChatEngine } from '../chat-engine.ts';
+import {
+  handlePermissionAsked,
+  handlePermissionReplied,
+  handleQuestionAsked,
+  handleQuestionResolved,
+  refuseCard,
+} from './driver-event-cards.ts';
+import { claimFailure, failTurn, surfaceFailure } from './driver-event-failures.ts';
+import { endTurnOnIdle, parksIdle } from './driver-event-idle.ts';
+import { handlePartDelta, handlePartUpdated, signalWork } from './driver-event-parts.ts';
+import { SESSION_ACTIVITY_TIMEOUT_MS } from '../engine-limits.ts';
+import { setSessionStatus, workingSince } from '../sessions/session-status.ts';
+import { announce, eventSource, inBackground, isRoot, isStopped } from '../turns/turn-signals.ts';
+import type { EventSource, TurnSignals } from '../turns/turn-signals.ts';
+
+/**
+ * Takes what drivers report. Everything up to the broadcast happens before this returns: drivers call in the order of their
+ * harness, and pages may only see what the engine knows and has handed to the disk.
+ */
+export function handleDriverEvent(
+  host: ChatEngine,
+  signals: TurnSignals,
+  driverId: string,
+  event: AgentEvent,
+  driver?: AgentDriver,
+): void {
+  try {
+    if (event.type === 'catalog.updated') {
+      logEvent(host, driverId, event);
+      inBackground(host, 'Provider catalog refresh failed', () =>
+        host.units['providers-catalog'].invalidateProviderCatalogs(),
+      );
+      return host.broadcast(event);
+    }
+    const source = eventSource({ host, signals, sessionId: event.sessionId, driverId, driver });
+    if (driver && source.record) signals.emitters.set(event.sessionId, driver);
+    // Words come by the thousand and are never logged; a parked idle was logged when it came.
+    if (event.type !== 'message.part.delta' && !signals.settledIdles.has(event)) logEvent(host, driverId, event);
+    noteLife(source);
+    if (event.type === 'session.idle') {
+      if (parksIdle(source, event)) return;
+    } else if (provesLife(event)) {
+      signals.parkedIdles.cancel(event.sessionId);
+      if (source.record?.activeTurnId) signals.seenTurns.set(event.sessionId, source.record.activeTurnId);
+      // A status may come before the harness has accepted anything.
+      if (event.type !== 'session.status') host.units.turns.releaseTurnStart(event.sessionId);
+    }
+    host.units['assignment-workers']?.observeChildSession(driverId, event);
+    if (source.kind === 'unknown') handleUnknown(source, event);
+    else handleEvent(source, event);
+  } catch (error) {
+    host.log.error('Driver event handling failed:', { driverId, type: event.type }, error);
+  }
+}
+
+function handleEvent(source: EventSource, event: Exclude<AgentEvent, { type: 'catalog.updated' }>): void {
+  if (isOwnPrompt(source, event)) return;
+  noteGeneration(source.host.state.generationClock, event);
+  switch (event.type) {
+    case 'message.part.delta':
+      return handlePartDelta(source, event);
+    case 'message.part.updated':
+      return handlePartUpdated(source, event);
+    case 'message.completed':
+      return handleMessageCompleted(source, event);
+    case 'usage.updated':
+      return handleUsage(source, event);
+    case 'session.status':
+      return handleStatus(source, event);
+    case 'session.idle':
+      return endTurnOnIdle(source, event);
+    case 'session.error':
+      return failTurn(source, event);
+    case 'permission.asked':
+      return handlePermissionAsked(source, event);
+    case 'permission.replied':
+      return handlePermissionReplied(source, event);
+    case 'question.asked':
+      return handleQuestionAsked(source, event);
+    case 'question.resolved':
+      return handleQuestionResolved(source, event);
+  }
+}
+
+/** Harnesses echo what the app sent them; the stored message is the truth. */
+function isOwnPrompt({ host, sessionId }: EventSource, event: AgentEvent): boolean {
+  const sent = host.state.outboundMessageIdsBySession.get(sessionId);
+  if (!sent) return false;
+  if (event.type === 'message.part.updated') return sent.has(event.part.messageID);
+  return event.type === 'message.part.delta' && sent.has(event.messageId);
+}
+
+/** Pages never hear again of a retired session. One that runs on another machine may be known by its id alone. */
+function handleUnknown(source: EventSource, event: AgentEvent): void {
+  const { host, sessionId, driver } = source;
+  host.units['runtime-connectivity'].updateCompletionWaiter(event);
+  if (event.type === 'permission.asked' || event.type === 'question.asked') refuseCard(source, event);
+  if (driver) return;
+  if (event.type === 'session.status') host.sessionStatuses.set(sessionId, event.status);
+  host.broadcast(event);
+}
+
+function logEvent(host: ChatEngine, driverId: string, event: AgentEvent): void {
+  inBackground(host, 'Driver event log failed', () => host.units['messages-write'].recordDriverEvent(driverId, event));
+}
+
+/** A sub-agent that works keeps the silence of its parent from looking like a stall. */
+function noteLife({ host, kind, owner, sessionId }: EventSource): void {
+  if (kind === 'disposable' || kind === 'unknown') return;
+  const root = owner?.parentSessionId ?? sessionId;
+  const record = host.sessionRegistry.get(root);
+  if (record) record.lastWorkEventAt = Date.now();
+  host.units['turns-sessions'].resetSessionWatchdog(root);
+}
+
+/** Figures and an idle state trail a turn that has ended. */
+function provesLife(event: AgentEvent): boolean {
+  return event.type !== 'usage.updated' && !(event.type === 'session.status' && event.status.state === 'idle');
+}
+
+function handleUsage(source: EventSource, event: UsageUpdatedEvent): void {
+  if (event.tokens && isRoot(source)) source.record.hasReportedTokenUsage = true;
+  announce(source, event);
+}
+
+function handleMessageCompleted(source: EventSource, event: MessageCompletedEvent): void {
+  if (event.tokens && isRoot(source)) source.record.hasReportedTokenUsage = true;
+  // Whoever asked for a compaction hears of its failure; the turn goes on.
+  if (!event.error || event.compaction || !isRoot(source)) return announce(source, event);
+  if (claimFailure(source, event.error)) {
+    const { error: _error, rawError: _rawError, issue: _issue, ...completed } = event;
+    return announce(source, completed);
+  }
+  announce(source, event);
+  surfaceFailure(source, { error: event.error, rawError: event.rawError, issue: event.issue });
+}
+
+function handleStatus(source: EventSource, event: SessionStatusEvent): void {
+  const { host, sessionId, signals, driver } = source;
+  const { status } = event;
+  host.units['runtime-connectivity'].updateCompletionWaiter(event);
+  const store = () => setSessionStatus(host, sessionId, { ...workingSince(host, sessionId), ...status });
+  switch (status.state) {
+    case 'working': {
+      const preparing = !driver || status.note !== undefined || status.steps !== undefined;
+      const compacting = host.state.activeCompactions.has(sessionId) && !source.record?.activeTurnId;
+      if (isStopped(source) && !preparing) return;
+      if (isRoot(source) && !preparing && !compacting) signalWork(source, event);
+      return store();
+    }
+    case 'waiting': {
+      signals.reportedWaits.add(status);
+      setSessionStatus(host, sessionId, status);
+      const patience = (status.issue?.retryAt ?? 0) - Date.now();
+      // The harness may wait hours for its quota, and goes on by itself.
+      if (isRoot(source) && patience > 0)
+        host.units.lifecycle.startSessionWatchdog(sessionId, patience + SESSION_ACTIVITY_TIMEOUT_MS);
+      return;
+    }
+    case 'error':
+      if (!isRoot(source)) return setSessionStatus(host, sessionId, status);
+      if (!claimFailure(source, status.issue.message))
+        surfaceFailure(source, { error: status.issue.message, rawError: status.issue.rawError, issue: status.issue });
+      return;
+    case 'idle': {
+      if (isRoot(source) && host.units.turns.driverHoldsTurn(sessionId, source.driverId, driver)) return;
+      const current = host.sessionStatuses.get(sessionId)?.state;
+      if (current !== 'waiting' && current !== 'error') setSessionStatus(host, sessionId, status);
+    }
+  }
+}

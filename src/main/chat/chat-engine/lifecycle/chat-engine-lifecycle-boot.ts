@@ -1,0 +1,498 @@
+import type { PermissionLevel } from '../../../../lib/permission-level.ts';
+import type { AgentMessage, UserPresentation } from '../../../../lib/types/agent-message.ts';
+import type { ModelContext } from '../../../../lib/types/driver.ts';
+import { PERMISSION_REPLIES } from '../../../../lib/types/permission.ts';
+import type { ProjectPromptReference, PromptReference } from '../../../../lib/types/prompt-reference.ts';
+import {
+  assertRecord,
+  isRecord,
+  requireString,
+  validateBoundedInteger,
+  validateBoundedString,
+  validateEntityId,
+} from '../../../../lib/validation.ts';
+import type { TrustedIpcMain } from '../../../ipc/trusted-ipc-main.ts';
+import { optional, threadIds } from '../../../ipc/validation/fields.ts';
+import { validatePromptAttachments } from '../../../ipc/validation/prompt-attachments.ts';
+import { validatePromptReferences, validateUserMessagePresentation } from '../../../ipc/validation/prompt-input.ts';
+import { validateThreadSettings } from '../../../ipc/validation/thread-input.ts';
+import { presentableMessages } from '../messages/chat-engine-message-merge.ts';
+import type { DeleteMode } from '../threads/chat-engine-threads-delete.ts';
+import { sendContinuation } from '../turns/continuation-turn.ts';
+import { EngineUnit } from '../engine-unit.ts';
+import { discoveryWorkingDirectory } from '../providers/provider-discovery.ts';
+import { registerSession } from '../sessions/session-registry.ts';
+
+type Ipc = Pick<TrustedIpcMain, 'handle' | 'on'>;
+
+const MAX_PROMPT_LENGTH = 200_000;
+const MAX_TASK_REFERENCES = 20;
+const DELETE_MODES = ['down', 'single', 'up'] as const;
+
+/** The engine's request channels and the registration of sessions. */
+export class ChatEngineLifecycleBoot extends EngineUnit {
+  /** Serves the pages' requests. Returns at once; every request is answered by the unit that owns it. */
+  registerChannels(ipc: Ipc): void {
+    this.#registerTurnChannels(ipc);
+    this.#registerSessionChannels(ipc);
+    this.#registerCardChannels(ipc);
+    this.#registerImageCardChannels(ipc);
+    this.#registerSecretChannels(ipc);
+    this.#registerMessageChannels(ipc);
+    this.#registerSideChatChannels(ipc);
+    this.#registerProviderChannels(ipc);
+  }
+
+  registerSession(
+    sessionId: string,
+    projectId: string,
+    threadId: string,
+    projectPath: string,
+    permissionLevel: PermissionLevel,
+    driverId: string,
+    activeTurnId?: string,
+    ephemeral?: boolean,
+  ): void {
+    registerSession(this.host, {
+      sessionId,
+      projectId,
+      threadId,
+      projectPath,
+      permissionLevel,
+      driverId,
+      activeTurnId,
+      ephemeral,
+    });
+  }
+
+  #registerTurnChannels(ipc: Ipc): void {
+    const { host } = this;
+
+    ipc.handle(
+      'agent:sendPrompt',
+      async (
+        _event,
+        projectId,
+        threadId,
+        settings,
+        text,
+        attachments,
+        specAction,
+        userMessageId,
+        context,
+        ...references
+      ) => {
+        if (specAction !== undefined && specAction !== null && specAction !== 'implement')
+          throw new TypeError('Planning action is invalid');
+        const ids = threadIds(projectId, threadId);
+        const [promptReferences, projectReferences, presentation, taskReferences] = await this.#references(
+          ids[0],
+          references,
+        );
+        return host.sendPrompt(
+          ...ids,
+          validateThreadSettings(settings),
+          validatePrompt(text),
+          validatePromptAttachments(attachments),
+          // A page speaks for the user and never for the app.
+          specAction ?? undefined,
+          validateUserMessageId(userMessageId),
+          validateContext(context),
+          promptReferences,
+          projectReferences,
+          'user',
+          presentation,
+          taskReferences,
+        );
+      },
+    );
+
+    ipc.handle(
+      'agent:steerPrompt',
+      async (_event, projectId, threadId, text, attachments, userMessageId, context, ...references) => {
+        const ids = threadIds(projectId, threadId);
+        const message = await host.steerPrompt(
+          ...ids,
+          validatePrompt(text),
+          validatePromptAttachments(attachments),
+          validateUserMessageId(userMessageId),
+          validateContext(context),
+          ...(await this.#references(ids[0], references)),
+        );
+        return {
+          message,
+          held: [...host.state.heldSteers.values()].some((steer) => steer.userMessageId === message.id),
+        };
+      },
+    );
+
+    ipc.handle('agent:sendDirectReply', (_event, reply) => host.units['direct-reply'].send(reply));
+    ipc.handle('agent:discardSteer', (_event, projectId, threadId, userMessageId) =>
+      host.units['turns-steer'].discardSteer(...threadIds(projectId, threadId), validateMessageId(userMessageId)),
+    );
+    ipc.handle('agent:abort', (_event, ...ids) => host.abort(...threadIds(...ids)));
+    ipc.handle('agent:retry', (_event, ...ids) => this.#retry(...threadIds(...ids)));
+  }
+
+  /** What a prompt refers to, in the order both channels send it. */
+  async #references(
+    projectId: string,
+    [prompt, project, presentation, tasks]: readonly unknown[],
+  ): Promise<[PromptReference[], ProjectPromptReference[], UserPresentation | undefined, string[]]> {
+    return [
+      validatePromptReferences(prompt ?? undefined),
+      await this.host.units.turns.validateProjectReferences(projectId, project),
+      validateUserMessagePresentation(presentation ?? undefined),
+      validateTaskReferences(tasks),
+    ];
+  }
+
+  /** What failed is asked again, with everything that still has no answer. */
+  async #retry(projectId: string, threadId: string): Promise<void> {
+    const { host } = this;
+    const thread = await host.threadManager.getThread(projectId, threadId);
+    if (!thread?.settings) throw new Error(`Thread settings are unavailable: ${threadId}`);
+    await host.dismissSessionError(projectId, threadId);
+    await host.threadManager.clearStoppedByUser(projectId, threadId);
+    await sendContinuation(host, thread);
+  }
+
+  #registerSessionChannels(ipc: Ipc): void {
+    const { host } = this;
+    const { processes } = host.units;
+    ipc.on('agent:noteUserActivity', () => host.units.messages.touchUserActivity());
+    ipc.handle('agent:warmThreadSession', (_event, ...ids) =>
+      host.units['thread-lifecycle'].warmThreadSession(...threadIds(...ids)),
+    );
+    ipc.handle('agent:getSessionStatus', (_event, ...ids) => host.getSessionStatus(...threadIds(...ids)));
+    ipc.handle('agent:dismissSessionError', (_event, projectId, threadId, sessionId) =>
+      host.dismissSessionError(
+        ...threadIds(projectId, threadId),
+        given(sessionId, (id) => validateEntityId(id, 'Session ID')),
+      ),
+    );
+    ipc.handle('agent:compactSession', (_event, ...ids) =>
+      host.units['turns-sessions'].compactSession(...threadIds(...ids)),
+    );
+    ipc.handle('agent:moveSessionToNewHost', (_event, ...ids) => host.moveSessionToNewHost(...threadIds(...ids)));
+    ipc.handle('agent:listProcesses', (_event, ...ids) => processes.listProcesses(...threadIds(...ids)));
+    ipc.handle('agent:killProcess', (_event, projectId, threadId, pid, force) =>
+      processes.killProcess(
+        ...threadIds(projectId, threadId),
+        validateBoundedInteger(pid, 'Process ID', 1, 2 ** 31),
+        force === true,
+      ),
+    );
+    ipc.handle('taskManager:list', () => processes.listTaskManagerProcesses());
+    ipc.handle('taskManager:killProcess', (_event, pid, force) =>
+      processes.killTaskManagerProcess(validateBoundedInteger(pid, 'Process ID', 1, 2 ** 31), force === true),
+    );
+    ipc.handle('taskManager:stopService', (_event, id) =>
+      processes.stopTaskManagerService(validateBoundedString(id, 'Service ID', 1, 256)),
+    );
+  }
+
+  #registerCardChannels(ipc: Ipc): void {
+    const { permissions, 'questions-ask': questions } = this.host.units;
+    ipc.handle('agent:listPermissions', (_event, ...ids) => permissions.listPermissions(...threadIds(...ids)));
+    ipc.handle('agent:replyPermission', (_event, projectId, requestId, value, instruction) => {
+      const reply = PERMISSION_REPLIES.find((known) => known === value);
+      if (!reply) throw new TypeError('Invalid permission reply');
+      return permissions.replyPermission(
+        validateEntityId(projectId, 'Project ID'),
+        requireString(requestId, 'Permission request ID'),
+        reply,
+        given(instruction, (text) => requireString(text, 'Alternative instruction', true)),
+      );
+    });
+
+    ipc.handle('agent:listQuestions', (_event, ...ids) => questions.listQuestions(...threadIds(...ids)));
+    ipc.handle('agent:answerQuestion', (_event, projectId, threadId, requestId, answers) =>
+      questions.answerQuestion(
+        ...threadIds(projectId, threadId),
+        requireString(requestId, 'Question request ID'),
+        answers,
+      ),
+    );
+    ipc.handle('agent:dismissQuestion', (_event, projectId, threadId, requestId) =>
+      questions.dismissQuestion(...threadIds(projectId, threadId), requireString(requestId, 'Question request ID')),
+    );
+    ipc.handle(
+      'agent:updateQuestion',
+      async (_event, projectId, threadId, requestId, index, answers, next) =>
+        (await questions.updateQuestion(
+          ...threadIds(projectId, threadId),
+          requireString(requestId, 'Question request ID'),
+          index,
+          answers,
+          next,
+        )) ?? null,
+    );
+  }
+
+  #registerImageCardChannels(ipc: Ipc): void {
+    const descriptions = this.host.units['media-visual'];
+    ipc.handle('agent:listImageDescriptorErrors', (_event, ...ids) =>
+      descriptions.listImageDescriptorErrors(...threadIds(...ids)),
+    );
+    ipc.handle('agent:replyImageDescriptor', (_event, ...[project, thread, request, action, selection, path]) => {
+      const [projectId, threadId] = threadIds(project, thread);
+      return descriptions.replyImageDescriptor({
+        projectId,
+        threadId,
+        requestId: requireString(request, 'Image descriptor request ID'),
+        action,
+        selection: selection ?? undefined,
+        imagePath: given(path, (text) => requireString(text, 'Image path', true)),
+      });
+    });
+  }
+
+  #registerSecretChannels(ipc: Ipc): void {
+    const { secrets, 'questions-ask': questions } = this.host.units;
+    ipc.handle('agent:answerSecret', (_event, projectId, threadId, requestId, submissions) =>
+      secrets.answerSecret(
+        ...threadIds(projectId, threadId),
+        requireString(requestId, 'Question request ID'),
+        submissions,
+      ),
+    );
+    ipc.handle(
+      'agent:updateSecretDraft',
+      async (_event, projectId, threadId, requestId, index, draft, next) =>
+        (await questions.updateSecretDraft(
+          ...threadIds(projectId, threadId),
+          requireString(requestId, 'Question request ID'),
+          index,
+          draft,
+          next,
+        )) ?? null,
+    );
+  }
+
+  #registerMessageChannels(ipc: Ipc): void {
+    const { host } = this;
+    ipc.handle('agent:loadMessages', async (_event, projectId, threadId, value) => {
+      const limit = given(value, validateMessageLimit);
+      const messages = await host.loadMessages(...threadIds(projectId, threadId));
+      return limit === undefined ? messages : messages.slice(-limit);
+    });
+    ipc.handle('agent:loadSessionMessages', (_event, projectId, threadId, sessionId): Promise<AgentMessage[]> =>
+      host.units['messages-load'].loadSessionMessages(
+        ...threadIds(projectId, threadId),
+        validateBoundedString(sessionId, 'Session ID', 1, 512),
+      ),
+    );
+    ipc.handle('agent:deleteMessages', (_event, projectId, threadId, messageId, mode) =>
+      host.units['threads-delete'].deleteMessages(
+        ...threadIds(projectId, threadId),
+        validateMessageId(messageId),
+        requireDeleteMode(mode),
+      ),
+    );
+    const artifacts = host.units['media-artifacts'];
+    ipc.handle('agent:listArtifacts', (_event, ...ids) => artifacts.listArtifacts(...threadIds(...ids)));
+    ipc.handle('agent:readPlanArtifact', (_event, path) =>
+      artifacts.readPlanArtifact(validateBoundedString(path, 'Document path', 1, 4_096)),
+    );
+    ipc.handle('agent:listDelegatedAttention', async (_event, ...ids) => {
+      try {
+        return (await host.state.listDelegatedAttention?.(...threadIds(...ids))) ?? [];
+      } catch (error) {
+        host.log.dev('Delegated attention read failed:', error);
+        return [];
+      }
+    });
+  }
+
+  #registerSideChatChannels(ipc: Ipc): void {
+    const { host } = this;
+    const { 'temporary-chats': chats } = host.units;
+    ipc.handle(
+      'agent:sendTemporaryPrompt',
+      (_event, projectId, threadId, chatId, settings, text, attachments, references, context, messageId, shown) =>
+        host.sendTemporaryPrompt({
+          ...sideChatOf(projectId, threadId, chatId),
+          settings: validateThreadSettings(settings),
+          text: validatePrompt(text),
+          attachments: validatePromptAttachments(attachments),
+          references: validatePromptReferences(references ?? undefined),
+          initialContext: validateContext(context),
+          userMessageId: validateUserMessageId(messageId),
+          displayText: validateContext(shown),
+        }),
+    );
+    ipc.handle('agent:loadTemporaryConversation', async (_event, chatId) =>
+      presentableMessages(await chats.loadTemporaryConversation(requireChatId(chatId))),
+    );
+    ipc.handle('agent:deleteTemporaryMessages', (_event, projectId, threadId, chatId, messageId, mode) => {
+      const chat = sideChatOf(projectId, threadId, chatId);
+      return chats.deleteTemporaryMessages(
+        chat.projectId,
+        chat.threadId,
+        chat.chatId,
+        validateMessageId(messageId),
+        requireDeleteMode(mode),
+      );
+    });
+    ipc.handle('agent:abortTemporaryChat', (_event, ...ids) => {
+      const { projectId, threadId, chatId } = sideChatOf(...ids);
+      return chats.abortTemporaryChat(projectId, threadId, chatId);
+    });
+    ipc.handle('agent:touchTemporaryChat', (_event, chatId) => chats.touchTemporaryChat(requireChatId(chatId)));
+    ipc.handle('agent:closeTemporaryChat', (_event, chatId) => chats.closeTemporaryChat(requireChatId(chatId)));
+    for (const [channel, mode] of [
+      ['temporary-chat:convertToThread', undefined],
+      ['temporary-chat:attachToThread', 'attached'],
+    ] as const) {
+      ipc.handle(channel, (_event, projectId, threadId, chatId, settings, title) => {
+        const chat = sideChatOf(projectId, threadId, chatId);
+        const name = given(title, (text) => requireString(text, 'Thread title', true));
+        return chats.promoteTemporaryChat(
+          chat.projectId,
+          chat.threadId,
+          chat.chatId,
+          validateThreadSettings(settings),
+          name,
+          mode,
+        );
+      });
+    }
+  }
+
+  #registerProviderChannels(ipc: Ipc): void {
+    const { host } = this;
+    const { 'providers-catalog': catalog, 'providers-accounts': accounts } = host.units;
+    ipc.handle('agent:listProviders', (_event, projectId, force) =>
+      catalog.listProviders(validateEntityId(projectId, 'Project ID'), force === true),
+    );
+    ipc.handle('agent:listProviderSnapshot', (_event, projectId) =>
+      catalog.listProviderSnapshot(validateEntityId(projectId, 'Project ID')),
+    );
+    ipc.handle('agent:refreshProviderCatalog', (_event, projectId, value) => {
+      const options = isRecord(value) ? value : {};
+      return catalog.refreshProviderCatalog(validateEntityId(projectId, 'Project ID'), {
+        ...optional(options, 'force', Boolean),
+        ...optional(options, 'refreshModelCatalogs', Boolean),
+      });
+    });
+    ipc.handle('agent:refreshAccountUsage', (_event, value) => {
+      const query = assertRecord(value, 'Usage query');
+      const text = (label: string) => (field: unknown) => validateBoundedString(field, label, 1, 256);
+      return catalog.refreshAccountUsage({
+        ...optional(query, 'harnessId', text('Harness ID')),
+        ...optional(query, 'providerId', text('Provider ID')),
+        ...optional(query, 'accountId', text('Account ID')),
+        ...optional(query, 'vantleId', text('Vantle ID')),
+        ...optional(query, 'projectId', (id) => validateEntityId(id, 'Project ID')),
+        ...optional(query, 'threadId', (id) => validateEntityId(id, 'Thread ID')),
+      });
+    });
+    ipc.handle('agent:activateBankedReset', (_event, ...ids) =>
+      host.units.turns.activateBankedReset(...threadIds(...ids)),
+    );
+    ipc.handle(
+      'agent:getHarnessAuthStatus',
+      async (_event, projectId, harnessId, accountId) =>
+        (await accounts.getHarnessAuthStatus(
+          validateEntityId(projectId, 'Project ID'),
+          requireHarnessId(harnessId),
+          accountIdOf(accountId),
+        )) ?? null,
+    );
+    ipc.handle('agent:refreshModelContext', (_event, projectId, harnessId, providerId, modelId, accountId) => {
+      validateEntityId(projectId, 'Project ID');
+      return this.#refreshModelContext(
+        requireHarnessId(harnessId),
+        validateBoundedString(providerId, 'Provider ID', 1, 128),
+        validateBoundedString(modelId, 'Model ID', 1, 256),
+        accountIdOf(accountId),
+      );
+    });
+  }
+
+  /** Only one provider's windows change while the app runs. */
+  async #refreshModelContext(
+    harnessId: string,
+    providerId: string,
+    modelId: string,
+    accountId?: string,
+  ): Promise<ModelContext | null> {
+    if (harnessId !== 'codex' || providerId !== 'openai') return null;
+    const driver = await this.host.driverForAccount(harnessId, accountId);
+    return (await driver.modelContext?.(await discoveryWorkingDirectory(this.host), modelId)) ?? null;
+  }
+}
+
+function sideChatOf(
+  projectId: unknown,
+  threadId: unknown,
+  chatId: unknown,
+): { projectId: string; threadId: string; chatId: string } {
+  return {
+    projectId: validateEntityId(projectId, 'Project ID'),
+    threadId: validateEntityId(threadId, 'Thread ID'),
+    chatId: requireChatId(chatId),
+  };
+}
+
+function requireChatId(value: unknown): string {
+  return validateEntityId(value, 'Temporary chat ID');
+}
+
+function requireDeleteMode(value: unknown): DeleteMode {
+  const mode = DELETE_MODES.find((known) => known === value);
+  if (!mode) throw new TypeError('Deletion mode is invalid');
+  return mode;
+}
+
+/** Pages send null for what they leave out. */
+function given<T>(value: unknown, check: (value: unknown) => T): T | undefined {
+  return value === undefined || value === null ? undefined : check(value);
+}
+
+function validatePrompt(value: unknown): string {
+  const text = requireString(value, 'Prompt', true);
+  if (text.length > MAX_PROMPT_LENGTH)
+    throw new TypeError(`Prompt must be a string between 0 and ${MAX_PROMPT_LENGTH} characters`);
+  return text;
+}
+
+function validateContext(value: unknown): string | undefined {
+  return given(value, validatePrompt);
+}
+
+function validateUserMessageId(value: unknown): string | undefined {
+  return given(value, (id) => validateEntityId(id, 'Message ID'));
+}
+
+/** Some harnesses name their messages with a colon. */
+function validateMessageId(value: unknown): string {
+  const id = validateBoundedString(value, 'Message ID', 1, 256);
+  validateEntityId(id.replaceAll(':', '-'), 'Message ID');
+  return id;
+}
+
+function validateMessageLimit(value: unknown): number {
+  if (typeof value !== 'number' || !Number.isSafeInteger(value) || value < 1 || value > 100) {
+    throw new TypeError('Message limit must be an integer between 1 and 100');
+  }
+  return value;
+}
+
+function validateTaskReferences(value: unknown): string[] {
+  if (value === undefined || value === null) return [];
+  if (!Array.isArray(value) || value.length > MAX_TASK_REFERENCES)
+    throw new TypeError(`Task references must be an array of at most ${MAX_TASK_REFERENCES} tasks`);
+  return value.map((id) => validateEntityId(id, 'Task ID'));
+}
+
+function requireHarnessId(value: unknown): string {
+  const id = typeof value === 'string' ? value.trim() : '';
+  if (id === '' || id.length > 256) throw new TypeError('Harness ID is invalid');
+  return id;
+}
+
+function accountIdOf(value: unknown): string | undefined {
+  return given(value, (id) => validateEntityId(id, 'Account ID'));
+}

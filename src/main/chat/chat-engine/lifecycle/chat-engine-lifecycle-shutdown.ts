@@ -1,0 +1,63 @@
+import { disposeEngine, silenceDrivers } from './engine-teardown.ts';
+import { EngineUnit } from '../engine-unit.ts';
+import { clearIdleReaper, reapIdleResources, shouldReap, syncIdleReaper } from '../sessions/idle-reaper.ts';
+
+/** The engine's end at quit, and the release of what idle projects hold. */
+export class ChatEngineLifecycleShutdown extends EngineUnit {
+  /** From the first moment of a quit: at the end of a session the system ends the harnesses, too, and that is no failure of theirs. */
+  quitBegins(): void {
+    silenceDrivers(this.host);
+  }
+
+  /** Once, and the engine is not used after it. */
+  dispose(): Promise<void> {
+    return disposeEngine(this.host);
+  }
+
+  /** Ends every session at work, because the user agreed to close the app over it. Never rejects. */
+  async terminateActiveConnections(): Promise<void> {
+    const { sessionRegistry, sessionStatuses, state, log } = this.host;
+    await Promise.all(
+      [...sessionRegistry.values()].map(async ({ sessionId, driverId, accountId, projectPath }) => {
+        const status = sessionStatuses.get(sessionId)?.state;
+        if (status !== 'working' && status !== 'waiting') return;
+        const driver = this.host.units['turns-dispatch'].driverForRuntime(driverId, accountId);
+        if (!driver) return;
+        // Otherwise the end of the turn would be taken for a failure, and the turn sent again.
+        state.userAbortedSessions.add(sessionId);
+        try {
+          if (driver.terminate) await driver.terminate(projectPath, sessionId);
+          else await driver.abort(projectPath, sessionId);
+        } catch (error) {
+          log.dev('Forced-close termination of a harness session failed:', error);
+        }
+      }),
+    );
+  }
+
+  /** Before an update is installed, whatever comes of it. Never rejects. */
+  async terminateActiveWork(): Promise<void> {
+    try {
+      await this.host.terminateActiveConnections();
+    } catch (error) {
+      this.host.log.error('Could not stop active sessions before a forced install', error);
+    }
+  }
+
+  /** After every registration of a session, and every look at what is idle. */
+  syncIdleReaper(): void {
+    syncIdleReaper(this.host);
+  }
+
+  clearIdleReaper(): void {
+    clearIdleReaper(this.host);
+  }
+
+  shouldReap(): boolean {
+    return shouldReap(this.host);
+  }
+
+  reapIdleResources(): Promise<void> {
+    return reapIdleResources(this.host);
+  }
+}

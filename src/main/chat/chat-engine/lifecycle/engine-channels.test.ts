@@ -1,0 +1,84 @@
+import { expect, test, vi } from 'vitest';
+import type { AgentMessage } from '../../../../lib/types/agent-message.ts';
+import { ScriptedDriver } from '../scripted-driver.ts';
+import { TEST_PROJECT, testEngine } from '../test-engine.ts';
+
+const message = (id: string): AgentMessage => ({ id, role: 'user', parts: [], createdAt: 0 });
+
+/** What a page can call. */
+async function app() {
+  const fixture = await testEngine([new ScriptedDriver()]);
+  const handlers = new Map<string, (...args: unknown[]) => unknown>();
+  const register = (channel: string, handler: (...args: never[]) => unknown) =>
+    void handlers.set(channel, handler as (...args: unknown[]) => unknown);
+  fixture.engine.units['lifecycle-boot'].registerChannels({ handle: register, on: register });
+  await fixture.createThread('t');
+  return Object.assign(fixture, {
+    call: async (channel: string, ...args: unknown[]) => handlers.get(`agent:${channel}`)!({}, ...args),
+  });
+}
+
+test('a page speaks for the user alone, and what it sends is checked', async () => {
+  await using fixture = await app();
+  const { call, engine } = fixture;
+  const send = vi.spyOn(engine, 'sendPrompt').mockResolvedValue(message('m'));
+  const file = { mime: 'image/png', url: 'file:///a.png', filename: ' a.png' };
+  await call(
+    'sendPrompt',
+    TEST_PROJECT,
+    't',
+    { harnessId: 'pi', unknown: 1 },
+    ' Hello ',
+    [{ ...file, more: 1 }],
+    null,
+    'm',
+    null,
+    null,
+    null,
+    null,
+    null,
+    'internal',
+  );
+  expect(send).toHaveBeenCalledWith(
+    TEST_PROJECT,
+    't',
+    { harnessId: 'pi' },
+    ' Hello ',
+    [file],
+    undefined,
+    'm',
+    undefined,
+    [],
+    [],
+    'user',
+    undefined,
+    [],
+  );
+  for (const [args, complaint] of [
+    [['../x', 't', {}, ''], 'Project ID'],
+    [[TEST_PROJECT, 't', {}, 'x'.repeat(200_001)], 'Prompt must be'],
+    [[TEST_PROJECT, 't', {}, '', [{ mime: 'a' }]], 'Attachment 1 address'],
+    [[TEST_PROJECT, 't', {}, '', [], 'delete'], 'Planning action'],
+  ] as const)
+    await expect(call('sendPrompt', ...args), complaint).rejects.toThrow(complaint);
+  await expect(call('replyPermission', TEST_PROJECT, 'r', 'yes')).rejects.toThrow('Invalid permission reply');
+});
+
+test('the newest messages, a held steer, and answers of services that are not there', async () => {
+  await using fixture = await app();
+  const { call, engine } = fixture;
+  vi.spyOn(engine, 'loadMessages').mockResolvedValue(['a', 'b', 'c'].map(message));
+  expect(await call('loadMessages', TEST_PROJECT, 't', 2)).toEqual([message('b'), message('c')]);
+  for (const limit of [0, 101, 2.5])
+    await expect(call('loadMessages', TEST_PROJECT, 't', limit)).rejects.toThrow(
+      'Message limit must be an integer between 1 and 100',
+    );
+
+  vi.spyOn(engine, 'steerPrompt').mockResolvedValue(message('steer'));
+  expect(await call('steerPrompt', TEST_PROJECT, 't', 'More', [], 'steer')).toEqual({
+    message: message('steer'),
+    held: false,
+  });
+  expect(await call('refreshModelContext', TEST_PROJECT, 'codex', 'azure', 'm')).toBeNull();
+  expect(await call('listDelegatedAttention', '..', 't')).toEqual([]);
+});

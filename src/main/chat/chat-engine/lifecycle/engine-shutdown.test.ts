@@ -1,0 +1,138 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { GenerationClock } from '../../../../lib/conversation/generation-clock.ts';
+import { HarnessIdleLedger } from '../../../drivers/harness-idle-ledger.ts';
+import type { ChatEngine } from '../chat-engine.ts';
+import { IDLE_PROJECT_GRACE_MS } from '../engine-limits.ts';
+import type { AgentProcesses } from '../engine-services.ts';
+import { ScriptedDriver } from '../scripted-driver.ts';
+import { TEST_PROJECT, testEngine } from '../test-engine.ts';
+
+beforeEach(() => void vi.useFakeTimers({ toFake: ['Date', 'setInterval', 'clearInterval'] }));
+afterEach(() => void vi.useRealTimers());
+
+function register(
+  engine: ChatEngine,
+  sessionId: string,
+  driverId = 'pi',
+  state?: 'working' | 'waiting' | 'idle',
+): void {
+  engine.registerSession(sessionId, TEST_PROJECT, `thread-${sessionId}`, '/work', 'auto_review', driverId);
+  if (state) engine.sessionStatuses.set(sessionId, { state });
+}
+
+function noProcesses(killAll = async () => {}): AgentProcesses {
+  return {
+    watchProcess() {},
+    claimSession() {},
+    list: async () => [],
+    killProcess: async () => {},
+    killThread: async () => {},
+    killAll,
+    listAll: async () => [],
+    processResources: () => new Map(),
+    killProcessGlobal: async () => {},
+    reapOrphans: vi.fn(async () => ({ killed: [], skipped: [] })),
+  };
+}
+
+test('at quit nobody is left waiting, and one step that fails keeps no harness running', async () => {
+  const driver = new ScriptedDriver();
+  const killAll = vi.fn(async () => {
+    throw new Error('The process table is closed');
+  });
+  await using running = await testEngine([driver], { agentProcesses: noProcesses(killAll) });
+  const { engine } = running;
+  const dispose = vi.spyOn(driver, 'dispose');
+  driver.play((turn) => turn.accept());
+  const thread = await running.createThread('t');
+  await engine.sendPrompt(TEST_PROJECT, 't', { ...thread.settings, providerId: 'p', modelId: 'm' }, 'Work', []);
+  const [sessionId = ''] = engine.sessionRegistry.keys();
+  const answer = engine.units['turns-sessions'].waitForSessionCompletion(sessionId, null);
+  const refused = expect(answer).rejects.toThrow('Reroruv is shutting down');
+
+  await expect(engine.dispose()).rejects.toThrow('The process table is closed');
+  await refused;
+  expect(dispose).toHaveBeenCalledOnce();
+  expect(engine.sessionRegistry.size).toBe(0);
+  expect(engine.state.idleReaperTimer).toBeNull();
+  driver.emit({ type: 'session.error', sessionId, error: 'Killed' });
+  expect(
+    await engine.threadManager.getThread(TEST_PROJECT, 't'),
+    'the next start says how the turn ended',
+  ).toMatchObject({ status: 'executing' });
+});
+
+test('a forced close ends the sessions at work and no others', async () => {
+  const driver = new ScriptedDriver();
+  await using running = await testEngine([driver]);
+  const { engine } = running;
+  const aborted: string[] = [];
+  driver.abort = async (_path, sessionId) => {
+    aborted.push(sessionId);
+    if (sessionId === 'working') throw new Error('It hangs');
+  };
+  for (const state of ['working', 'waiting', 'idle'] as const) register(engine, state, 'pi', state);
+  await engine.terminateActiveConnections();
+  expect(aborted).toEqual(['working', 'waiting']);
+});
+
+test('a harness that is quiet in a project is released once; one that works or waits for the user is not', async () => {
+  const [quiet, busy, asking] = ['quiet', 'busy', 'asking'].map((id) => new ScriptedDriver({ id }));
+  if (!quiet || !busy || !asking) throw new Error('missing driver');
+  const released: string[] = [];
+  for (const driver of [quiet, busy, asking])
+    Object.assign(driver, { releaseProjectResources: () => void released.push(driver.id) });
+  const agentProcesses = noProcesses();
+  await using running = await testEngine([quiet, busy, asking], {
+    harnessIdle: new HarnessIdleLedger(),
+    agentProcesses,
+  });
+  const { engine } = running;
+  const { 'lifecycle-shutdown': shutdown, questions } = engine.units;
+  shutdown.syncIdleReaper();
+  expect(engine.state.idleReaperTimer, 'there is nothing to look for yet').toBeNull();
+
+  register(engine, 's1', 'quiet', 'idle');
+  register(engine, 's2', 'busy', 'working');
+  register(engine, 's3', 'asking', 'idle');
+  questions.registerPendingQuestion(
+    'asking',
+    TEST_PROJECT,
+    'thread-s3',
+    '/work',
+    { sessionId: 's3', requestId: 'q', questions: [{ prompt: 'Which?' }] },
+    1_000_000_000,
+  );
+  expect(engine.state.idleReaperTimer).not.toBeNull();
+  const timed = ['s1', 's2'].map((sessionId) => GenerationClock.key(sessionId, 'answer'));
+  for (const key of timed) engine.state.generationClock.noteDelta(key, Date.now(), 'text', 10);
+  await shutdown.reapIdleResources();
+  expect(released).toEqual([]);
+  for (let pass = 0; pass < 2; pass += 1) {
+    vi.setSystemTime(Date.now() + IDLE_PROJECT_GRACE_MS);
+    await shutdown.reapIdleResources();
+  }
+  expect(released).toEqual(['quiet']);
+  expect([...engine.sessionRegistry.keys()]).toEqual(['s1', 's2', 's3']);
+  expect(engine.sessionStatuses.has('s1')).toBe(false);
+  expect(timed.map((key) => engine.state.generationClock.sample(key)?.chars)).toEqual([undefined, 10]);
+  expect(agentProcesses.reapOrphans).toHaveBeenLastCalledWith({ requireOwnershipProof: true });
+});
+
+test('a thread that is deleted while its agent works leaves nothing running and is not shown again', async () => {
+  const driver = new ScriptedDriver();
+  const killThread = vi.fn(async () => {});
+  await using running = await testEngine([driver], { agentProcesses: { ...noProcesses(), killThread } });
+  const { engine, announced } = running;
+  driver.play((turn) => turn.accept());
+  const { settings } = await running.createThread('t');
+  await engine.sendPrompt(TEST_PROJECT, 't', { ...settings, providerId: 'p', modelId: 'm' }, 'Work', []);
+  const thread = await engine.threadManager.getThread(TEST_PROJECT, 't');
+  if (!thread?.sessionId) throw new Error('no session');
+  announced.length = 0;
+  await engine.units['threads-delete'].tearDownThread(thread);
+  expect(driver.busySessions.size).toBe(0);
+  expect(killThread).toHaveBeenCalledWith(TEST_PROJECT, 't');
+  expect(engine.sessionRegistry.size).toBe(0);
+  expect(announced).toEqual([]);
+});

@@ -1,0 +1,132 @@
+import { stopCountdown } from '../cards/card-timer.ts';
+import type { ChatEngine } from '../chat-engine.ts';
+import { rejectCompletionWaiter } from '../turns/completion-waiters.ts';
+
+/** The engine's end at quit. A step that fails must not leave harnesses running behind the app, so the first failure is reported last. */
+export async function disposeEngine(host: ChatEngine): Promise<void> {
+  const failures: unknown[] = [];
+  for (const step of STEPS) {
+    try {
+      await step(host);
+    } catch (error) {
+      failures.push(error);
+    }
+  }
+  if (failures.length > 0) throw failures[0];
+}
+
+const STEPS: readonly ((host: ChatEngine) => unknown)[] = [
+  silenceDrivers,
+  refuseBrowserActions,
+  closeStreams,
+  ({ units }) => units['lifecycle-shutdown'].clearIdleReaper(),
+  stopHarnesses,
+  closeSideChats,
+  closeTurnServices,
+  disposeDrivers,
+  forgetWaits,
+  forgetCards,
+  rejectWaiters,
+  forgetSessions,
+];
+
+/** Turns that end from here on were ended by the quit; the next start settles them as such. */
+export function silenceDrivers({ state, units }: ChatEngine): void {
+  for (const driver of units.turns.allDrivers()) driver.onEvent(() => {});
+  units.turns.cancelParkedIdles();
+  state.stopRemoteRetryReconciliation?.();
+  state.stopRemoteRetryReconciliation = null;
+}
+
+/** The browser waits for these answers itself; a harness's card goes with the harness. */
+function refuseBrowserActions({ state, units }: ChatEngine): void {
+  for (const card of state.pendingPermissions.values()) {
+    if (!card.settleBrowserAction) continue;
+    units.permissions.dropPendingPermission(card);
+    card.settleBrowserAction(false);
+  }
+}
+
+function closeStreams({ state }: ChatEngine): void {
+  state.vantleChat?.dispose();
+  if (state.streamBroadcastTimer) clearTimeout(state.streamBroadcastTimer);
+  state.streamBroadcastTimer = null;
+  state.pendingStreamBroadcasts.clear();
+}
+
+async function stopHarnesses({ state, units, log }: ChatEngine): Promise<void> {
+  for (const driver of units.turns.allDrivers()) {
+    try {
+      driver.prepareForProcessCleanup?.();
+    } catch (error) {
+      log.error(`${driver.name} process cleanup preparation failed:`, error);
+    }
+  }
+  await state.agentProcesses?.killAll();
+}
+
+async function closeSideChats({ state, units }: ChatEngine): Promise<void> {
+  await Promise.allSettled(
+    [...state.temporaryChats.keys()].map((id) => units['temporary-chats'].closeTemporaryChat(id)),
+  );
+}
+
+async function closeTurnServices({ sessionRegistry, units }: ChatEngine): Promise<void> {
+  await Promise.allSettled(
+    [...sessionRegistry.keys()].map(async (sessionId) => units.utilities?.cleanupTurnUtilities(sessionId)),
+  );
+}
+
+function disposeDrivers({ state, units }: ChatEngine): void {
+  const failures = units.turns.allDrivers().flatMap((driver) => {
+    try {
+      driver.dispose();
+      return [];
+    } catch (error) {
+      return [error];
+    }
+  });
+  state.accountDrivers.clear();
+  if (failures.length > 0) throw failures[0];
+}
+
+function forgetWaits({ state }: ChatEngine): void {
+  state.retryScheduler?.dispose();
+  delete state.retryScheduler;
+  delete state.connectivity;
+  for (const timer of state.sessionWatchdogs.values()) clearTimeout(timer);
+  state.sessionWatchdogs.clear();
+  for (const { timer } of state.userTerminalWindows.values()) clearTimeout(timer);
+  state.userTerminalWindows.clear();
+}
+
+/** Nobody is answered any more. */
+function forgetCards({ state, units, pendingQuestions }: ChatEngine): void {
+  for (const decision of state.pendingImageDescriptorDecisions.values())
+    units['media-visual'].settleImageDescriptorDecision(decision);
+  for (const cards of [state.pendingPermissions, pendingQuestions]) {
+    for (const card of cards.values()) stopCountdown(card);
+    cards.clear();
+  }
+}
+
+function rejectWaiters(host: ChatEngine): void {
+  for (const sessionId of host.state.completionWaiters.keys())
+    rejectCompletionWaiter(host, sessionId, 'Reroruv is shutting down');
+}
+
+function forgetSessions({ state, sessionRegistry, sessionStatuses, handledIdleSessions }: ChatEngine): void {
+  for (const kept of [
+    sessionRegistry,
+    sessionStatuses,
+    handledIdleSessions,
+    state.childSessionOwners,
+    state.childSessionActivityStatuses,
+    state.activeCompactions,
+    state.preparedImplementationSessions,
+    state.planningSessions,
+    state.userAbortedSessions,
+    state.providerCache,
+  ])
+    kept.clear();
+}

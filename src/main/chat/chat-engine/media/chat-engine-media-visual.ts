@@ -1,0 +1,120 @@
+import type { AgentProviderIssueKind } from '../../../../lib/provider-issue.ts';
+import type { ImageDescriptorCard } from '../../../../lib/types/image-descriptor.ts';
+import type { ThreadModelSelection } from '../../../../lib/types/thread.ts';
+import { validateEntityId } from '../../../../lib/validation.ts';
+import type { DescriptorResult } from '../../../utilities/utility-orchestration-service/image-descriptor.ts';
+import { rejectCompletionWaiter } from '../turns/completion-waiters.ts';
+import { EngineUnit } from '../engine-unit.ts';
+import {
+  decisionsOf,
+  replyImageDescriptor,
+  requestImageDescriptorDecision,
+  settleImageDescriptorDecision,
+} from './image-descriptor-cards.ts';
+import type {
+  ImageDescriptorAnswer,
+  ImageDescriptorReply,
+  PendingImageDescriptorDecision,
+} from './image-descriptor-cards.ts';
+import { executeImageDescriptor } from './image-descriptor-runs.ts';
+import type { DescriptorRequest } from './image-descriptor-runs.ts';
+import type { ImageDescriptorSession } from './vision-calls.ts';
+
+/** Gives models that cannot see a description of images. */
+export class ChatEngineMediaVisual extends EngineUnit {
+  /** What the user chose on a card, by thread. */
+  readonly #selections = new Map<string, ThreadModelSelection>();
+
+  /** One result for each image, in order. Never rejects. */
+  executeImageDescriptor(request: DescriptorRequest): Promise<DescriptorResult[]> {
+    return executeImageDescriptor(this.host, request);
+  }
+
+  /** Stops every description for the session, or for the thread. */
+  async abortImageDescriptorWork(sessionId: string, threadId?: string): Promise<void> {
+    const { imageDescriptorSessions, cancelledImageDescriptorSessions } = this.host.state;
+    cancelledImageDescriptorSessions.add(sessionId);
+    this.clearPendingImageDescriptorDecisionsForSession(sessionId);
+    await Promise.all(
+      [...imageDescriptorSessions.values()]
+        .filter(
+          (session) =>
+            session.parentSessionId === sessionId || session.sessionId === sessionId || session.threadId === threadId,
+        )
+        .map((session) => this.abortImageDescriptorSession(session)),
+    );
+  }
+
+  async abortImageDescriptorSession({
+    sessionId,
+    driverId,
+    accountId,
+    projectPath,
+    isolated,
+  }: ImageDescriptorSession): Promise<void> {
+    rejectCompletionWaiter(this.host, sessionId, 'The image descriptor was cancelled');
+    try {
+      await this.host.units['turns-dispatch']
+        .driverForRuntime(driverId, accountId)
+        ?.abort(projectPath, sessionId, isolated);
+    } catch (error) {
+      this.host.log.dev('Image descriptor session abort was incomplete:', error);
+    }
+  }
+
+  rememberedSelection(threadId: string): ThreadModelSelection | undefined {
+    return this.#selections.get(threadId);
+  }
+
+  rememberSelection(projectId: string, threadId: string, selection: ThreadModelSelection): void {
+    this.#selections.set(threadId, selection);
+    void this.persistImageDescriptorSelection(projectId, threadId, selection);
+  }
+
+  /** Never rejects. */
+  async persistImageDescriptorSelection(
+    projectId: string,
+    threadId: string,
+    selection: ThreadModelSelection,
+  ): Promise<void> {
+    try {
+      const settings = (await this.host.threadManager.getThread(projectId, threadId))?.settings;
+      if (settings)
+        await this.host.threadManager.updateSettings(projectId, threadId, { ...settings, imageDescriptor: selection });
+    } catch (error) {
+      this.host.log.dev('Image descriptor selection persistence failed:', error);
+    }
+  }
+
+  /** Waits for the user, or until nobody answers. */
+  requestImageDescriptorDecision(
+    request: DescriptorRequest,
+    failed: ThreadModelSelection | undefined,
+    error: string,
+    kind: AgentProviderIssueKind,
+    imageId?: string,
+  ): Promise<ImageDescriptorAnswer> {
+    return requestImageDescriptorDecision(this.host, request, failed, error, kind, imageId);
+  }
+
+  replyImageDescriptor(reply: ImageDescriptorReply): Promise<void> {
+    return replyImageDescriptor(this.host, reply);
+  }
+
+  settleImageDescriptorDecision(decision: PendingImageDescriptorDecision): void {
+    settleImageDescriptorDecision(this.host, decision);
+  }
+
+  clearPendingImageDescriptorDecisionsForSession(sessionId: string): void {
+    for (const decision of decisionsOf(this.host, sessionId)) this.settleImageDescriptorDecision(decision);
+  }
+
+  /** The cards that a thread shows. */
+  listImageDescriptorErrors(projectId: string, threadId: string): ImageDescriptorCard[] {
+    validateEntityId(projectId, 'Project ID');
+    validateEntityId(threadId, 'Thread ID');
+    return [...this.host.state.pendingImageDescriptorDecisions.values()]
+      .map(({ request }) => request)
+      .filter((request) => request.projectId === projectId && request.surfaceThreadId === threadId);
+  }
+}

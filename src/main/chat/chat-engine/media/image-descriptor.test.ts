@@ -1,0 +1,175 @@
+import { writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import { expect, test, vi } from 'vitest';
+import type { EngineEvent } from '../../../../lib/types/agent-event.ts';
+import type { CatalogModel } from '../../../../lib/types/provider-catalog.ts';
+import type { ThreadModelSelection, ThreadSettings } from '../../../../lib/types/thread.ts';
+import { answer, ScriptedDriver } from '../scripted-driver.ts';
+import type { ScriptedTurn } from '../scripted-driver.ts';
+import { TEST_PROJECT, testEngine } from '../test-engine.ts';
+
+const model = (id: string, attachment: boolean): CatalogModel => ({
+  id,
+  name: id,
+  providerId: 'p',
+  reasoning: false,
+  toolcall: true,
+  attachment,
+});
+const seeing = (modelId: string): ThreadModelSelection => ({ harnessId: 'eyes', providerId: 'p', modelId });
+const BLIND: ThreadSettings = { harnessId: 'pi', providerId: 'p', modelId: 'blind' };
+const fail = (turn: ScriptedTurn) => {
+  turn.fail('Model overloaded');
+  turn.idle();
+};
+
+async function start(settings: Partial<ThreadSettings> = {}, seesSeveral = false) {
+  const [worker, eyes] = [
+    new ScriptedDriver(),
+    new ScriptedDriver({ id: 'eyes', capabilities: { attachments: seesSeveral } }),
+  ];
+  const running = await testEngine([worker, eyes]);
+  const { engine, events } = running;
+  engine.state.providerCache.set(TEST_PROJECT, [
+    { id: 'p', name: 'P', harnessId: 'pi', models: [model('blind', false)] },
+    { id: 'p', name: 'Eyes', harnessId: 'eyes', models: [model('lens', true), model('other', true)] },
+  ]);
+  await running.createThread('t');
+  const images = await Promise.all(
+    ['a.png', 'b.png'].map(async (name) => {
+      await writeFile(join(engine.storage.root, name), 'x');
+      return { mime: 'image/png', url: pathToFileURL(join(engine.storage.root, name)).href, filename: name };
+    }),
+  );
+  const cards = () =>
+    events
+      .filter(
+        (event): event is Extract<EngineEvent, { type: 'imageDescriptor.error' }> =>
+          event.type === 'imageDescriptor.error',
+      )
+      .map(({ request }) => request);
+  return {
+    ...running,
+    worker,
+    eyes,
+    images,
+    cards,
+    say: () => engine.sendPrompt(TEST_PROJECT, 't', { ...BLIND, ...settings }, 'What is this?', images),
+    card: () =>
+      vi.waitFor(() => {
+        const card = cards().at(-1);
+        if (!card) throw new Error('no card');
+        return card;
+      }),
+    reply: (requestId: string, action: string, rest: object = {}) =>
+      engine.units['media-visual'].replyImageDescriptor({
+        projectId: TEST_PROJECT,
+        threadId: 't',
+        requestId,
+        action,
+        ...rest,
+      }),
+  };
+}
+
+test('a model that cannot see gets words for each image, and leaves nothing of the one that looked', async () => {
+  await using running = await start();
+  const { engine, eyes, worker } = running;
+  eyes.play(answer('A blue square.'), answer('A red circle.'));
+  await running.say();
+  expect(worker.prompts[0]?.text).toMatch(/A blue square\.[^]*A red circle\./);
+  expect(eyes.prompts.map(({ settings, attachments }) => [settings.modelId, attachments[0]?.filename])).toEqual([
+    ['lens', 'a.png'],
+    ['lens', 'b.png'],
+  ]);
+  expect(engine.state.imageDescriptorSessions.size).toBe(0);
+  expect([...engine.sessionRegistry.values()].map(({ driverId }) => driverId)).toEqual(['pi']);
+  expect(running.cards()).toEqual([]);
+});
+
+test('several images are described in one call; an answer that cannot be read, or a stop, is no reason to mix them up or to look again', async () => {
+  await using running = await start({}, true);
+  const { engine, eyes, worker } = running;
+  const both = {
+    images: [
+      { id: 'attached-image-2', description: 'A red circle.' },
+      { id: 'attached-image-1', description: 'A blue square.' },
+    ],
+  };
+  eyes.play(answer(JSON.stringify(both)), answer('Two shapes.'), answer('A green line.'), answer('A dot.'), (turn) =>
+    turn.accept(),
+  );
+  await running.say();
+  expect(eyes.prompts.map(({ attachments }) => attachments.length)).toEqual([2]);
+  expect(worker.prompts[0]?.text).toMatch(/A blue square\.[^]*A red circle\./);
+  await vi.waitFor(async () =>
+    expect((await engine.threadManager.getThread(TEST_PROJECT, 't'))?.status).toBe('completed'),
+  );
+  await running.say();
+  expect(eyes.prompts.map(({ attachments }) => attachments.length)).toEqual([2, 2, 1, 1]);
+  expect(worker.prompts[1]?.text).toMatch(/A green line\.[^]*A dot\./);
+  await vi.waitFor(async () =>
+    expect((await engine.threadManager.getThread(TEST_PROJECT, 't'))?.status).toBe('completed'),
+  );
+  const stopped = running.say().catch((error: unknown) => String(error));
+  await vi.waitFor(() => expect(eyes.prompts).toHaveLength(5));
+  await engine.abort(TEST_PROJECT, 't');
+  expect(await stopped).toContain('The turn was stopped before it started.');
+  expect(eyes.prompts).toHaveLength(5);
+});
+
+test('the fallback is tried first, then the user chooses once for all images', async () => {
+  await using running = await start({ imageDescriptor: seeing('lens'), imageDescriptorFallback: seeing('other') });
+  const { engine, eyes, worker, reply } = running;
+  eyes.play(fail, fail, answer('A blue square.'), answer('A red circle.'));
+  const sent = running.say();
+  const card = await running.card();
+  expect(card).toMatchObject({
+    imageId: 'attached-image-1',
+    imageCount: 2,
+    requestingModel: { modelId: 'blind' },
+    error: expect.stringContaining('The vision model (Eyes / other) failed: Model overloaded'),
+  });
+  expect(engine.units['media-visual'].listImageDescriptorErrors(TEST_PROJECT, 't')).toEqual([card]);
+  expect((await engine.threadManager.getThread(TEST_PROJECT, 't'))?.status).toBe('awaiting_approval');
+  await expect(reply(card.id, 'pick_image', { imagePath: '/nowhere.png' })).rejects.toThrow('is not a readable file');
+  await expect(reply(card.id, 'approve')).rejects.toThrow('Invalid image descriptor reply');
+  await reply(card.id, 'retry', { selection: seeing('lens') });
+  await sent;
+  expect(eyes.prompts.map(({ settings }) => settings.modelId)).toEqual(['lens', 'other', 'lens', 'lens']);
+  expect(worker.prompts[0]?.text).toContain('A red circle.');
+  await vi.waitFor(async () =>
+    expect((await engine.threadManager.getThread(TEST_PROJECT, 't'))?.settings?.imageDescriptor).toMatchObject({
+      modelId: 'lens',
+    }),
+  );
+  await reply(card.id, 'ignore');
+});
+
+test('who goes on without descriptions is not asked again, and a model that sees after all gets the images from then on', async () => {
+  await using running = await start();
+  const { engine, eyes, worker, reply } = running;
+  eyes.play(fail, fail);
+  const sent = running.say();
+  const { id } = await running.card();
+  await reply(id, 'false_positive');
+  await sent;
+  expect(worker.prompts[0]?.text).toMatch(
+    /You chose to continue\. [^]*You chose to continue without descriptions for this request\./,
+  );
+  expect(running.cards()).toHaveLength(1);
+  expect(await engine.units['runtime-agents'].modelLacksVision(TEST_PROJECT, BLIND)).toBe(false);
+});
+
+test('a stop ends the wait for a description', async () => {
+  await using running = await start();
+  const { engine, eyes } = running;
+  eyes.play((turn) => turn.accept());
+  const sent = running.say().catch((error: unknown) => String(error));
+  await vi.waitFor(() => expect(eyes.prompts).toHaveLength(1));
+  await engine.abort(TEST_PROJECT, 't');
+  expect(await sent).toContain('The turn was stopped before it started.');
+  expect(eyes.prompts).toHaveLength(1);
+  expect(eyes.busySessions.size).toBe(0);
+});

@@ -1,0 +1,72 @@
+import type { PromptAttachment } from '../../../../lib/types/driver.ts';
+import { isRecord } from '../../../../lib/validation.ts';
+import type {
+  DescriptorImage,
+  DescriptorResult,
+} from '../../../utilities/utility-orchestration-service/image-descriptor.ts';
+import type { ChatEngine } from '../chat-engine.ts';
+
+export interface ImageContext {
+  projectId: string;
+  threadId: string;
+  projectPath: string;
+  sessionId: string;
+}
+
+const HEADING = 'Image evidence generated before dispatch by the configured vision model:';
+const CLOSING = 'Use this evidence in your answer.';
+const FURTHER_LOOK =
+  'For a further look at an image, search the app gateway for the image-descriptor utility by its kind `image_descriptor`, activate it and invoke its describe operation.';
+const MAX_LABEL_LENGTH = 200;
+
+/** Words in place of pictures, for a model that cannot see them. */
+export async function describePromptAttachments(
+  host: ChatEngine,
+  attachments: readonly PromptAttachment[],
+  context: ImageContext,
+): Promise<string> {
+  const images = attachments
+    .filter(({ mime }) => mime.startsWith('image/'))
+    .map((attachment, index): DescriptorImage => ({
+      id: `attached-image-${index + 1}`,
+      source: attachment.url,
+      attachment,
+    }));
+  if (images.length === 0) return '';
+  const evidence = formatAttachedImageDescriptions(
+    await host.units['media-visual'].executeImageDescriptor({ images, ...context }),
+  );
+  return host.units.utilities ? `${evidence} ${FURTHER_LOOK}` : evidence;
+}
+
+export function formatAttachedImageDescriptions(results: readonly DescriptorResult[]): string {
+  if (results.length === 0) return '';
+  const evidence = results.map(({ id, source, description, error }) => ({
+    id,
+    source: sourceLabel(source),
+    description,
+    ...(error && { error }),
+  }));
+  return [HEADING, JSON.stringify(evidence, null, 2), CLOSING].join('\n\n');
+}
+
+/** The answer to a request about several images. */
+export function parseBatchedDescriptorJson(reply: string): object {
+  const text = reply
+    .trim()
+    .replace(/^```(?:json)?\s*/, '')
+    .replace(/\s*```$/, '')
+    .trim();
+  try {
+    const value: unknown = JSON.parse(text);
+    if (isRecord(value) || Array.isArray(value)) return value;
+  } catch {
+    /* says so below */
+  }
+  throw new Error('The vision model returned output that could not be read as the batched image description result.');
+}
+
+/** An embedded picture would fill the prompt with its bytes. */
+function sourceLabel(source: string): string {
+  return source.startsWith('data:') ? 'embedded image' : source.slice(0, MAX_LABEL_LENGTH);
+}

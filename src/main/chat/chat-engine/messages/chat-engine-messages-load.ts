@@ -1,0 +1,191 @@
+import { historyMirrorIssue } from '../../../../lib/provider-issue.ts';
+import { cutText } from '../../../../lib/text-bounds.ts';
+import { isDedicatedAssignmentAuditorThread } from '../../../../lib/workspace/thread-roles.ts';
+import {
+  preserveMirrorGenerationDurations,
+  preserveMirrorReasoningStamps,
+  preserveMirrorToolStamps,
+} from '../../../../lib/conversation/turn-usage.ts';
+import type { AgentMessage } from '../../../../lib/types/agent-message.ts';
+import type { Thread } from '../../../../lib/types/thread.ts';
+import { validateBoundedString, validateEntityId } from '../../../../lib/validation.ts';
+import { stampAccount, stampHarnessId } from '../../../drivers/message-stamps.ts';
+import {
+  classifyProviderMessages,
+  mergeAgentMessages,
+  presentableMessages,
+  restoreMirrorAccount,
+  restoreMirrorThinkingLevel,
+  restoreStreamedWork,
+} from './chat-engine-message-merge.ts';
+import { EngineUnit } from '../engine-unit.ts';
+import { notAvailable } from '../not-available.ts';
+import { registerSession } from '../sessions/session-registry.ts';
+import { applyObservedTimes } from '../turns/turn-rereads.ts';
+import { applyGenerationStamps } from '../turns/turn-stamps.ts';
+import { loadCompletedTurnStreamParts, loadTurnStreamParts } from '../events/working-trace.ts';
+import type { CompletedTurnParts, TurnStreamParts, TurnStreamQuery } from '../events/working-trace.ts';
+
+/** What a memory is judged by needs no more of an earlier message. */
+const MEMORY_PREVIOUS_MESSAGE_CHARACTERS = 2_000;
+
+/** Conversations as the pages see them. */
+export class ChatEngineMessagesLoad extends EngineUnit {
+  /** From the harness, merged into what is stored. A harness that cannot answer never hides the conversation. */
+  async loadMessages(projectId: string, threadId: string): Promise<AgentMessage[]> {
+    validateEntityId(projectId, 'Project ID');
+    validateEntityId(threadId, 'Thread ID');
+    await this.host.threadCreation?.awaitReady(threadId);
+    const thread = await this.host.threadManager.getThread(projectId, threadId);
+    if (!thread) return [];
+    const { vantleChat } = this.host.state;
+    if (vantleChat?.remote(thread)) return vantleChat.messages(thread);
+    if (!thread.sessionId) return this.#loadStored(thread);
+    const driverId =
+      this.host.sessionRegistry.get(thread.sessionId)?.driverId ??
+      thread.sessionHarnessId ??
+      thread.settings?.harnessId ??
+      'pi';
+    try {
+      return await this.#loadFromDriver(thread, thread.sessionId, driverId);
+    } catch (error) {
+      this.host.log.error('loadMessages: driver unavailable, using mirror', error);
+      this.host.units['thread-lifecycle'].broadcastThreadSessionError(
+        projectId,
+        threadId,
+        thread.sessionId,
+        historyMirrorIssue(error, driverId),
+      );
+      return this.#loadStored(thread);
+    }
+  }
+
+  /** The transcript of one child session. */
+  async loadSessionMessages(projectId: string, threadId: string, sessionId: string): Promise<AgentMessage[]> {
+    validateEntityId(projectId, 'Project ID');
+    validateEntityId(threadId, 'Thread ID');
+    validateBoundedString(sessionId, 'Session ID', 1, 512);
+    const workers = this.host.units['assignment-workers'];
+    if (!workers) throw notAvailable('Loading the conversation of a sub-agent');
+    const owner = await workers.resolveChildSessionOwner(projectId, threadId, sessionId);
+    const status = this.host.state.childSessionActivityStatuses.get(sessionId);
+    const waitForFlush = status === 'running' || status === 'pending';
+    const capture = async () => {
+      const driver = await this.host.units['providers-accounts'].driverForAccount(owner.driverId, owner.accountId);
+      return workers.captureChildSession(owner, sessionId, driver, { waitForFlush });
+    };
+    const cached = await this.host.threadManager.loadSubagentMessages(owner.projectId, owner.threadId, sessionId);
+    if (cached.length > 0) {
+      if (waitForFlush)
+        void capture().catch((error: unknown) => this.host.log.dev('Sub-agent transcript refresh unavailable:', error));
+      return cached;
+    }
+    return capture().catch((error: unknown) => {
+      this.host.log.dev('Sub-agent transcript load failed:', error);
+      return workers.subagentMessagesFromParentActivity(owner, sessionId);
+    });
+  }
+
+  /** The text of the user message before this one, which may not be stored yet. */
+  async loadPreviousUserMessage(
+    projectId: string,
+    threadId: string,
+    currentUserMessage: string,
+  ): Promise<string | null> {
+    const messages = await this.host.threadManager.loadUserMessages(projectId, threadId);
+    const [earlier, newest] = messages.slice(-2);
+    const current = currentUserMessage.trim();
+    if (!earlier || !newest || current === '') return null;
+    const isStored = newest.content.includes(current.slice(0, MEMORY_PREVIOUS_MESSAGE_CHARACTERS));
+    const previous = (isStored ? earlier : newest).content.trim();
+    return previous === '' || previous === current ? null : cutText(previous, MEMORY_PREVIOUS_MESSAGE_CHARACTERS);
+  }
+
+  /** The working trace of the turn in flight, or the turns of its run that a steer closed. */
+  loadTurnStreamParts(projectId: string, threadId: string, query: TurnStreamQuery = {}): Promise<TurnStreamParts> {
+    return loadTurnStreamParts(this.host, projectId, threadId, query);
+  }
+
+  loadCompletedTurnStreamParts(
+    projectId: string,
+    threadId: string,
+    query: TurnStreamQuery,
+  ): Promise<CompletedTurnParts> {
+    return loadCompletedTurnStreamParts(this.host, projectId, threadId, query);
+  }
+
+  async #loadStored(thread: Thread): Promise<AgentMessage[]> {
+    const messages = await this.host.threadManager.loadMessages(thread.projectId, thread.id);
+    const { generatedArtifactService } = this.host.state;
+    if (!generatedArtifactService) return messages;
+    const projectPath = await this.host.units.turns.resolveProjectPath(thread.projectId);
+    const synchronized = await generatedArtifactService.synchronize(thread, projectPath, messages);
+    if (synchronized.changed)
+      await this.host.threadManager.upsertMessages(thread.projectId, thread.id, synchronized.messages);
+    return synchronized.messages;
+  }
+
+  async #loadFromDriver(thread: Thread, sessionId: string, driverId: string): Promise<AgentMessage[]> {
+    const { state, threadManager, units } = this.host;
+    const { projectId, id: threadId } = thread;
+    const accountId = this.host.sessionRegistry.get(sessionId)?.accountId ?? thread.sessionAccountId;
+    const [{ driver, projectPath }, account] = await Promise.all([
+      units.turns.resolve(projectId, driverId, threadId, accountId),
+      state.accountRegistry?.resolve(driverId, accountId),
+    ]);
+    this.#registerLoadedSession(thread, sessionId, driverId, projectPath, account?.id ?? accountId);
+
+    const stamped = stampHarnessId(await driver.loadMessages(projectPath, sessionId), driverId);
+    const reported = account ? stampAccount(stamped, account.id, account.label) : stamped;
+    applyObservedTimes(this.host, sessionId, reported);
+    applyGenerationStamps(state.generationClock, sessionId, reported);
+    const stored = await threadManager.loadMessageRecords(projectId, threadId);
+    state.outboundMessageIdsBySession.set(
+      sessionId,
+      new Set(stored.flatMap(({ role, id }) => (role === 'user' ? [id] : []))),
+    );
+    preserveMirrorReasoningStamps(stored, reported);
+    preserveMirrorToolStamps(stored, reported);
+    preserveMirrorGenerationDurations(stored, reported);
+
+    const isAuditor = isDedicatedAssignmentAuditorThread(thread);
+    const classified = classifyProviderMessages(reported, isAuditor || state.planningSessions.has(sessionId));
+    const merged = restoreStreamedWork(mergeAgentMessages(stored, classified), stored);
+    const restored = restoreMirrorAccount(restoreMirrorThinkingLevel(merged, stored), stored);
+    const { messages } = (await state.generatedArtifactService?.synchronize(thread, projectPath, restored)) ?? {
+      messages: restored,
+    };
+    const known = new Set(stored);
+    await threadManager.upsertMessages(
+      projectId,
+      threadId,
+      messages.filter((message) => !known.has(message)),
+      sessionId,
+    );
+    return presentableMessages(messages, isAuditor);
+  }
+
+  /** A thread that is opened after a restart gets its session back into the registry; a running turn keeps its record. */
+  #registerLoadedSession(
+    thread: Thread,
+    sessionId: string,
+    driverId: string,
+    projectPath: string,
+    accountId: string | undefined,
+  ): void {
+    const { sessionRegistry } = this.host;
+    if (!sessionRegistry.has(sessionId)) {
+      const permissionLevel = thread.settings?.permissionLevel ?? 'auto_review';
+      registerSession(this.host, {
+        sessionId,
+        projectId: thread.projectId,
+        threadId: thread.id,
+        projectPath,
+        permissionLevel,
+        driverId,
+      });
+    }
+    const record = sessionRegistry.get(sessionId);
+    if (record) record.accountId = accountId;
+  }
+}

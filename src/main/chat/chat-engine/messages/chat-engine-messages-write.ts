@@ -1,0 +1,166 @@
+import { capPartPayload } from '../../../../lib/conversation/agent-part-bounds.ts';
+import type { AgentEvent, PartDeltaEvent, PartUpdatedEvent } from '../../../../lib/types/agent-event.ts';
+import type { AgentMessage, AgentPart, MessageReference, UserPresentation } from '../../../../lib/types/agent-message.ts';
+import type { PromptAttachment } from '../../../../lib/types/driver.ts';
+import type { ProjectPromptReference } from '../../../../lib/types/prompt-reference.ts';
+import type { SessionRecord } from '../../../../lib/types/session.ts';
+import type { Thread } from '../../../../lib/types/thread.ts';
+import type { TurnStreamEvent } from '../../../../lib/types/turn-stream.ts';
+import { turnStreamPath } from '../../../engines/turn-stream-log.ts';
+import { recordDriverEvent } from '../events/driver-event-log.ts';
+import { EngineUnit } from '../engine-unit.ts';
+import { persistStreamedTurnWork } from '../events/streamed-work.ts';
+import {
+  recordAuxiliaryUsageEvent,
+  recordEphemeralSessionUsage,
+  recordEphemeralTurnUsage,
+  recordMessageUsageEvent,
+} from '../events/usage-events.ts';
+import type { AuxiliaryCall, EphemeralSession, EphemeralTurn } from '../events/usage-events.ts';
+
+export type DispatchOrigin = 'user' | 'internal';
+export type TurnStreamOwner = Pick<SessionRecord, 'projectId' | 'threadId'> &
+  Partial<Pick<SessionRecord, 'activeTurnId' | 'lastTurnId'>>;
+
+/** Longer text comes with its part's next snapshot. */
+const MAX_DELTA_LENGTH = 16_384;
+
+/** What the engine writes down of a conversation while it runs. */
+export class ChatEngineMessagesWrite extends EngineUnit {
+  /** Stored before any harness sees it; a message already stored under the id is answered as it is. */
+  async persistOutboundMessage(
+    projectId: string,
+    threadId: string,
+    messageId: string,
+    displayText: string,
+    transportText: string,
+    attachments: readonly PromptAttachment[],
+    references: readonly MessageReference[],
+    projectReferences: readonly ProjectPromptReference[],
+    presentation?: UserPresentation,
+    dispatchOrigin: DispatchOrigin = 'user',
+    visiblePrompt = false,
+  ): Promise<AgentMessage> {
+    const { chatAttachmentAllowlists } = this.host.state;
+    chatAttachmentAllowlists.delete(threadId);
+    const stored = await this.#storedRecord(projectId, threadId, messageId);
+    if (stored) return stored;
+
+    const visible = dispatchOrigin === 'user' || presentation !== undefined || visiblePrompt;
+    const files = attachments.map(({ mime, url, filename }, index): AgentPart => ({
+      id: `${messageId}-file-${index}`,
+      messageID: messageId,
+      type: 'file',
+      mime,
+      url,
+      ...(filename !== undefined && { filename }),
+    }));
+    const textPart = (suffix: string, text: string): AgentPart => ({
+      id: `${messageId}-${suffix}`,
+      messageID: messageId,
+      type: 'text',
+      text,
+    });
+    const now = Date.now();
+    const message: AgentMessage = {
+      id: messageId,
+      role: 'user',
+      origin: visible ? 'user' : 'orchestrator',
+      visibility: visible ? 'conversation' : 'hidden',
+      parts: presentation
+        ? [...files, { id: `${messageId}-presentation`, messageID: messageId, type: 'user-presentation', presentation }]
+        : [textPart('text', displayText), ...files],
+      transportParts: [textPart('transport-text', transportText), ...files],
+      transportOrigin:
+        dispatchOrigin === 'user' && !presentation && displayText === transportText ? 'user' : 'orchestrator',
+      ...(visible && references.length > 0 && { references: [...references] }),
+      ...(visible && projectReferences.length > 0 && { projectReferences: [...projectReferences] }),
+      createdAt: now,
+      completedAt: now,
+    };
+    await this.host.threadManager.upsertMessages(projectId, threadId, [message]);
+    return message;
+  }
+
+  async #storedRecord(projectId: string, threadId: string, messageId: string): Promise<AgentMessage | undefined> {
+    const { threadManager } = this.host;
+    try {
+      return await threadManager.transcripts.loadMessageRecord(threadId, messageId);
+    } catch {
+      return (await threadManager.loadMessageRecords(projectId, threadId)).find(({ id }) => id === messageId);
+    }
+  }
+
+  /**
+   * Resolves once the line is in the log. Lines keep the order of the calls, so nothing may be awaited before the line is
+   * handed over.
+   */
+  async persistTurnStreamEvent(owner: TurnStreamOwner, event: PartUpdatedEvent | PartDeltaEvent): Promise<void> {
+    const path = turnStreamPath(owner.projectId, owner.threadId);
+    if (this.host.state.deletedTurnStreams.has(path)) return;
+    const line = streamLine(event, owner.activeTurnId ?? owner.lastTurnId ?? '', Date.now());
+    if (line) await this.host.storage.appendRaw(path, `${JSON.stringify(line)}\n`);
+  }
+
+  /** Makes messages of what an interrupted turn streamed. Never rejects. */
+  persistStreamedTurnWork(projectId: string, threadId: string, sessionId: string | null): Promise<void> {
+    return persistStreamedTurnWork(this.host, projectId, threadId, sessionId);
+  }
+
+  /** Drops the message and everything after it. */
+  async truncateMessages(projectId: string, threadId: string, messageId: string): Promise<void> {
+    await this.host.units['threads-delete'].deleteMessages(projectId, threadId, messageId, 'down');
+  }
+
+  /** One line of identifiers in the day's log. Never rejects. */
+  recordDriverEvent(driverId: string, event: AgentEvent): Promise<void> {
+    return recordDriverEvent(this.host, driverId, event);
+  }
+
+  /** What the user changes by hand is never a running turn's work. */
+  recordUserFileSave(projectId: string, relativePath: string): void {
+    const path = relativePath.trim().replaceAll('\\', '/');
+    if (path === '' || path === '..' || path.startsWith('../')) return;
+    for (const record of this.host.sessionRegistry.values()) {
+      if (record.projectId === projectId && record.activeTurnId !== undefined)
+        (record.userTouchedPaths ??= new Set()).add(path);
+    }
+  }
+
+  /** Replaces the record of an earlier end of the same turn. */
+  recordMessageUsageEvent(
+    threadId: string,
+    thread: Thread | undefined,
+    parentTurnId: string | undefined,
+    message: AgentMessage,
+    responses: readonly AgentMessage[],
+    failure?: string,
+  ): void {
+    recordMessageUsageEvent(this.host, threadId, thread, parentTurnId, message, responses, failure);
+  }
+
+  recordEphemeralTurnUsage(turn: EphemeralTurn): void {
+    recordEphemeralTurnUsage(this.host, turn);
+  }
+
+  /** Never rejects. */
+  recordEphemeralSessionUsage(session: EphemeralSession): Promise<void> {
+    return recordEphemeralSessionUsage(this.host, session);
+  }
+
+  recordAuxiliaryUsageEvent(call: AuxiliaryCall): void {
+    recordAuxiliaryUsageEvent(this.host, call);
+  }
+}
+
+/** Readers find a line's time by the order of its members, so `ts` comes right behind `turnId`. */
+function streamLine(event: PartUpdatedEvent | PartDeltaEvent, turnId: string, ts: number): TurnStreamEvent | undefined {
+  const { sessionId } = event;
+  if (event.type === 'message.part.updated') {
+    const part = capPartPayload(event.part);
+    return { kind: 'part.updated', sessionId, messageId: part.messageID, turnId, ts, part };
+  }
+  const { messageId, partId, field, delta } = event;
+  if (delta === '' || delta.length > MAX_DELTA_LENGTH) return undefined;
+  return { kind: 'part.delta', sessionId, messageId, partId, field, delta, turnId, ts };
+}

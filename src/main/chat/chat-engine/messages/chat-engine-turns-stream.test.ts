@@ -1,0 +1,51 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { EngineEvent, PartDeltaEvent } from '../../../../lib/types/agent-event.ts';
+import type { AgentPart } from '../../../../lib/types/agent-message.ts';
+import { ScriptedDriver } from '../scripted-driver.ts';
+import { testEngine } from '../test-engine.ts';
+
+beforeEach(() => void vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] }));
+afterEach(() => void vi.useRealTimers());
+
+const delta = (partId: string, text: string): PartDeltaEvent => ({
+  type: 'message.part.delta',
+  sessionId: 's',
+  messageId: 'm',
+  partId,
+  field: 'text',
+  delta: text,
+});
+const snapshot = (id: string, text: string): EngineEvent => {
+  const part: AgentPart = { id, messageID: 'm', type: 'text', text };
+  return { type: 'message.part.updated', sessionId: 's', part };
+};
+
+test('windows get each part once a frame, and never an end before what led to it', async () => {
+  await using running = await testEngine([new ScriptedDriver()]);
+  const { engine, events } = running;
+  const took = () => events.splice(0);
+
+  for (const event of [
+    delta('a', 'x'),
+    snapshot('a', 'xy'),
+    snapshot('b', '1'),
+    delta('a', 'z'),
+    delta('a', '!'),
+    snapshot('b', '12'),
+  ])
+    engine.broadcast(event);
+  expect(took()).toEqual([]);
+  vi.advanceTimersByTime(16);
+  expect(took(), 'a snapshot swallows the pieces before it').toEqual([
+    snapshot('a', 'xy'),
+    delta('a', 'z!'),
+    snapshot('b', '12'),
+  ]);
+
+  const working: EngineEvent = { type: 'session.status', sessionId: 's', status: { state: 'working' } };
+  const completed: EngineEvent = { type: 'message.completed', sessionId: 's', messageId: 'm' };
+  for (const event of [working, delta('a', 'end'), completed]) engine.broadcast(event);
+  expect(took()).toEqual([working, delta('a', 'end'), completed]);
+  vi.advanceTimersByTime(100);
+  expect(took()).toEqual([]);
+});

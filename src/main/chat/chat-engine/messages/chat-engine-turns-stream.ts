@@ -1,0 +1,78 @@
+import type { EngineEvent, PartDeltaEvent } from '../../../../lib/types/agent-event.ts';
+import { sendToRenderer } from '../../../ipc/renderer-delivery.ts';
+import { EngineUnit } from '../engine-unit.ts';
+
+/** About one frame of a display. */
+const FLUSH_INTERVAL_MS = 16;
+
+/** What waits for the next flush about one part, one session's usage or one session's state. */
+export interface StreamSlot {
+  latest?: EngineEvent;
+  /** Text that came after `latest`, by field. */
+  deltas: Map<string, PartDeltaEvent>;
+}
+
+/** Harnesses stream faster than anybody can look: windows get the newest state of each part once a frame. */
+export class ChatEngineTurnsStream extends EngineUnit {
+  /** Hundreds come a second, so this touches no window. */
+  queueStreamBroadcast(event: EngineEvent): void {
+    const { state } = this.host;
+    const key = slotKey(event);
+    let slot = state.pendingStreamBroadcasts.get(key);
+    if (!slot) state.pendingStreamBroadcasts.set(key, (slot = { deltas: new Map() }));
+    if (event.type === 'message.part.delta') {
+      const waiting = slot.deltas.get(event.field);
+      slot.deltas.set(event.field, waiting ? { ...waiting, delta: waiting.delta + event.delta } : event);
+    } else {
+      slot.latest = event;
+      // A snapshot holds the text of every delta before it.
+      slot.deltas.clear();
+    }
+    state.streamBroadcastTimer ??= setTimeout(() => this.flushStreamBroadcasts(), FLUSH_INTERVAL_MS);
+  }
+
+  flushStreamBroadcasts(): void {
+    const { state } = this.host;
+    if (state.streamBroadcastTimer) clearTimeout(state.streamBroadcastTimer);
+    state.streamBroadcastTimer = null;
+    const slots = [...state.pendingStreamBroadcasts.values()];
+    state.pendingStreamBroadcasts.clear();
+    for (const { latest, deltas } of slots) {
+      if (latest) this.deliver(latest);
+      for (const delta of deltas.values()) this.deliver(delta);
+    }
+  }
+
+  /** To every window here, and to the instances that show the thread too. */
+  deliver(event: EngineEvent): void {
+    for (const { contents } of this.host.state.windows.all()) sendToRenderer(contents, 'agent:event', event);
+    // Only the instance that asks can take the answer.
+    if (event.type !== 'imageDescriptor.error' && event.type !== 'imageDescriptor.resolved')
+      this.host.state.eventBus?.publishAgentEvent(event);
+  }
+}
+
+/** Such an event is replaced by the next of its kind. */
+export function isStreamEvent(event: EngineEvent): boolean {
+  switch (event.type) {
+    case 'message.part.updated':
+    case 'message.part.delta':
+    case 'usage.updated':
+      return true;
+    case 'session.status':
+      return event.status.state === 'working';
+    default:
+      return false;
+  }
+}
+
+function slotKey(event: EngineEvent): string {
+  if (event.type === 'message.part.updated') return partKey(event.sessionId, event.part.messageID, event.part.id);
+  if (event.type === 'message.part.delta') return partKey(event.sessionId, event.messageId, event.partId);
+  if (event.type === 'usage.updated') return `${event.type}\0${event.sessionId}\0${event.messageId}`;
+  return `${event.type}\0${'sessionId' in event ? event.sessionId : ''}`;
+}
+
+function partKey(sessionId: string, messageId: string, partId: string): string {
+  return `part\0${sessionId}\0${messageId}\0${partId}`;
+}

@@ -1,0 +1,560 @@
+import { mkdtemp, readFile, rm, stat } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, test, vi } from 'vitest';
+import type { EngineEvent } from '../../../../lib/types/agent-event.ts';
+import type { AgentMessage, AgentPart } from '../../../../lib/types/agent-message.ts';
+import type { AgentDriver } from '../../../../lib/types/driver.ts';
+import type { TokenRates, UsageEvent } from '../../../../lib/types/usage.ts';
+import { testDatabase } from '../../../database/test-database.ts';
+import { ThreadManager } from '../../../engines/thread-manager.ts';
+import { StorageEngine } from '../../../storage/storage-engine.ts';
+import { dailyLogRelativePath } from '../../../base/log-paths.ts';
+import { turnStreamPath } from '../../../engines/turn-stream-log.ts';
+import { deriveTitleFromText } from '../threads/auto-title.ts';
+import { ChatEngine } from '../chat-engine.ts';
+import { DRIVER_EVENTS_LOG_FILE } from '../events/driver-event-log.ts';
+import type { EngineServices, TurnCheckpoints } from '../engine-services.ts';
+import { episodeFromPieces, TokenUsageAttributionRecorder } from '../events/token-attribution.ts';
+
+const LOG = turnStreamPath('p', 't');
+
+const text = (messageID: string, id: string, words = ''): AgentPart => ({ id, messageID, type: 'text', text: words });
+const said = (messages: readonly AgentMessage[]) =>
+  messages.map(
+    ({ role, parts }) => `${role}: ${parts.flatMap((part) => (part.type === 'text' ? [part.text] : [])).join('|')}`,
+  );
+
+/** A harness that knows the messages it is given. */
+function harness(messages: AgentMessage[] = [], extra: Partial<AgentDriver> = {}) {
+  return {
+    id: 'codex',
+    name: 'Codex',
+    capabilities: {},
+    onEvent: () => {},
+    loadMessages: async () => structuredClone(messages),
+    ...extra,
+  } as unknown as AgentDriver;
+}
+
+async function app(driver = harness()) {
+  const root = await mkdtemp(join(tmpdir(), 'records-'));
+  const database = await testDatabase();
+  database.run('INSERT INTO projects (id, name, path, created_at, updated_at) VALUES (?, ?, ?, 0, 0)', 'p', 'p', root);
+  const log = { dev: vi.fn(), info: vi.fn(), error: vi.fn() };
+  const threadManager = new ThreadManager(database, { configRoot: root, log });
+  await threadManager.createThread({
+    id: 't',
+    projectId: 'p',
+    providerId: 'x',
+    title: 'Thread',
+    settings: { harnessId: 'codex' },
+  });
+  await threadManager.setSessionId('p', 't', 's', 'codex');
+  const events: EngineEvent[] = [];
+  const page = {
+    send: (_channel: string, event: EngineEvent) => void events.push(event),
+    isDestroyed: () => false,
+    isCrashed: () => false,
+    isLoadingMainFrame: () => false,
+  };
+  /** What an engine knows is gone with it; what it wrote down stays. */
+  const start = (services: Partial<EngineServices> = {}, checkpointManager?: TurnCheckpoints) => {
+    const engine = new ChatEngine({
+      storage: new StorageEngine({ root, log }),
+      database,
+      threadManager,
+      log,
+      drivers: [driver],
+      checkpointManager,
+      services: {
+        windows: { all: () => [{ contents: page }] },
+        projectManager: { getProject: async () => ({ id: 'p', path: root }) as never, listProjects: async () => [] },
+        ...services,
+      },
+    });
+    vi.spyOn(engine.units['thread-lifecycle'], 'resolveThreadPath').mockResolvedValue(root);
+    return { engine, write: engine.units['messages-write'], load: engine.units['messages-load'] };
+  };
+  const stored = async () => (await threadManager.loadMessagePage('p', 't', undefined, 50)).messages;
+  return {
+    root,
+    log,
+    threadManager,
+    events,
+    start,
+    stored,
+    [Symbol.asyncDispose]: async () => {
+      database[Symbol.dispose]();
+      await rm(root, { recursive: true });
+    },
+  };
+}
+
+type Started = ReturnType<Awaited<ReturnType<typeof app>>['start']>;
+
+const prompt = (write: Started['write'], id: string, words: string) =>
+  write.persistOutboundMessage('p', 't', id, words, words, [], [], []);
+
+/** Streams as harnesses do: a part opens and its text follows. */
+async function stream(write: Started['write'], messageId: string, words: readonly string[]) {
+  const owner = { projectId: 'p', threadId: 't', activeTurnId: 'turn' };
+  const partId = `${messageId}-part`;
+  await write.persistTurnStreamEvent(owner, {
+    type: 'message.part.updated',
+    sessionId: 's',
+    part: text(messageId, partId),
+  });
+  await Promise.all(
+    words.map((delta) =>
+      write.persistTurnStreamEvent(owner, {
+        type: 'message.part.delta',
+        sessionId: 's',
+        messageId,
+        partId,
+        field: 'text',
+        delta,
+      }),
+    ),
+  );
+}
+
+/** An earlier turn that fills the log. */
+async function fillLog(write: Started['write']) {
+  const output = 'x'.repeat(90_000);
+  for (let call = 0; call < 95; call += 1) {
+    await write.persistTurnStreamEvent(
+      { projectId: 'p', threadId: 't' },
+      {
+        type: 'message.part.updated',
+        sessionId: 's',
+        part: {
+          id: `old-${call}`,
+          messageID: 'old',
+          type: 'tool',
+          tool: 'Bash',
+          callID: `${call}`,
+          state: { status: 'completed', input: {}, output },
+        },
+      },
+    );
+  }
+}
+
+const aMoment = () =>
+  new Promise((resolve) => {
+    setTimeout(resolve, 3);
+  });
+
+test('every word that streamed survives a crash in mid-answer, also when its log was compacted before', async () => {
+  await using fixture = await app();
+  const first = fixture.start();
+  await fillLog(first.write);
+  await aMoment();
+  await prompt(first.write, 'u1', 'Tell me');
+  await aMoment();
+  await stream(first.write, 'a1', ['Once ', 'upon ', 'a time']);
+  await aMoment();
+  // A steer opens a turn of its own; what was said before it is in no transcript yet.
+  await prompt(first.write, 'u2', 'Shorter');
+  await aMoment();
+  await stream(first.write, 'a2', ['The ', 'end']);
+  await first.load.loadTurnStreamParts('p', 't');
+  await vi.waitFor(async () => expect((await stat(join(fixture.root, LOG))).size).toBeLessThan(10_000));
+
+  const second = fixture.start();
+  await second.write.persistStreamedTurnWork('p', 't', 's');
+  await second.write.persistStreamedTurnWork('p', 't', 's');
+  const conversation = ['user: Tell me', 'assistant: Once upon a time', 'user: Shorter', 'assistant: The end'];
+  expect(said(await fixture.stored())).toEqual(conversation);
+  expect(fixture.log.info).toHaveBeenCalledTimes(1);
+});
+
+test('an answer that was copied while it was written gets the rest of its words, and a finished one stays as it is', async () => {
+  await using fixture = await app();
+  const { write, engine } = fixture.start();
+  const { createdAt } = await prompt(write, 'u1', 'Go');
+  await aMoment();
+  await stream(write, 'a1', ['one ', 'two']);
+  const half: AgentMessage = {
+    id: 'a1',
+    role: 'assistant',
+    parts: [text('a1', 'a1-part', 'one ')],
+    createdAt: createdAt + 1,
+  };
+  await fixture.threadManager.upsertMessages('p', 't', [half]);
+  engine.sessionStatuses.set('s', { state: 'working' });
+  await write.persistStreamedTurnWork('p', 't', 's');
+  expect(said(await fixture.stored())).toEqual(['user: Go', 'assistant: one ']);
+  engine.sessionStatuses.delete('s');
+  await write.persistStreamedTurnWork('p', 't', 's');
+  expect(said(await fixture.stored())).toEqual(['user: Go', 'assistant: one two']);
+
+  await fixture.threadManager.upsertMessages('p', 't', [
+    { ...half, parts: [text('a1', 'final', 'Final')], completedAt: Date.now() },
+  ]);
+  await write.persistStreamedTurnWork('p', 't', 's');
+  expect(said(await fixture.stored())).toEqual(['user: Go', 'assistant: Final']);
+});
+
+test('the log keeps the order and form its readers rely on, and nothing brings back a deleted thread', async () => {
+  await using fixture = await app();
+  const { write, engine } = fixture.start();
+  const delta = (size: number) =>
+    write.persistTurnStreamEvent(
+      { projectId: 'p', threadId: 't' },
+      {
+        type: 'message.part.delta',
+        sessionId: 's',
+        messageId: 'a',
+        partId: 'x',
+        field: 'text',
+        delta: 'x'.repeat(size),
+      },
+    );
+  await stream(write, 'a', ['b']);
+  await Promise.all([delta(16_384), delta(16_385), delta(0)]);
+  const lines = (await readFile(join(fixture.root, LOG), 'utf8')).trimEnd().split('\n');
+  expect(lines.map((line) => Object.keys(JSON.parse(line)).join())).toEqual([
+    'kind,sessionId,messageId,turnId,ts,part',
+    'kind,sessionId,messageId,partId,field,delta,turnId,ts',
+    'kind,sessionId,messageId,partId,field,delta,turnId,ts',
+  ]);
+  expect(lines[2]).toMatch(/"turnId":"","ts":\d+}$/);
+
+  await engine.units['thread-lifecycle'].forgetThreadStream('p', 't');
+  await rm(join(fixture.root, 'projects'), { recursive: true });
+  await delta(1);
+  await expect(stat(join(fixture.root, LOG))).rejects.toThrow('ENOENT');
+});
+
+test('a prompt is stored once, with what the user sees apart from what the harness gets', async () => {
+  await using fixture = await app();
+  const { write } = fixture.start();
+  const file = { mime: 'text/plain', url: 'file:///a.txt', filename: 'a.txt' };
+  const shown = await write.persistOutboundMessage(
+    'p',
+    't',
+    'm',
+    'Fix it',
+    'hidden words',
+    [file],
+    [{ label: 'l', text: 't' }],
+    [],
+    { action: 'Retry' },
+    'internal',
+  );
+  expect(shown).toMatchObject({
+    origin: 'user',
+    visibility: 'conversation',
+    transportOrigin: 'orchestrator',
+    references: [{ label: 'l' }],
+  });
+  expect(shown.parts.map(({ id }) => id)).toEqual(['m-file-0', 'm-presentation']);
+  expect(shown.transportParts?.map(({ id }) => id)).toEqual(['m-transport-text', 'm-file-0']);
+  expect((await prompt(write, 'm', 'another')).parts).toEqual(shown.parts);
+  expect(
+    await write.persistOutboundMessage(
+      'p',
+      't',
+      'h',
+      'a',
+      'a',
+      [],
+      [{ label: 'l', text: 't' }],
+      [],
+      undefined,
+      'internal',
+    ),
+  ).toMatchObject({ origin: 'orchestrator', visibility: 'hidden', transportOrigin: 'orchestrator' });
+});
+
+test('a conversation is what its harness says, merged into what is stored; a harness that fails hides nothing', async () => {
+  const driver = harness([
+    { id: 'u', role: 'user', parts: [text('u', 'x', 'wrapped in instructions')], createdAt: 1 },
+    { id: 'a', role: 'assistant', parts: [text('a', 'y', 'Hello')], createdAt: 2 },
+  ]);
+  await using fixture = await app(driver);
+  await fixture.threadManager.upsertMessages('p', 't', [
+    { id: 'u', role: 'user', origin: 'user', visibility: 'conversation', parts: [text('u', 'x', 'Hi')], createdAt: 1 },
+  ]);
+  const { load, engine } = fixture.start();
+  expect(said(await load.loadMessages('p', 't'))).toEqual(['user: Hi', 'assistant: Hello']);
+  expect(engine.sessionRegistry.get('s')).toMatchObject({ threadId: 't', driverId: 'codex' });
+  expect((await fixture.stored())[1]).toMatchObject({ id: 'a', harnessId: 'codex' });
+
+  const report = vi.spyOn(engine.units['thread-lifecycle'], 'broadcastThreadSessionError').mockReturnValue();
+  driver.loadMessages = async () => {
+    throw new Error('no such session');
+  };
+  expect(said(await load.loadMessages('p', 't'))).toEqual(['user: Hi', 'assistant: Hello']);
+  expect(report).toHaveBeenCalledWith('p', 't', 's', expect.objectContaining({ harnessId: 'codex' }));
+  expect(await load.loadMessages('p', 'unknown')).toEqual([]);
+});
+
+test('the working trace is read in windows, then only where it moved, also after its log was compacted', async () => {
+  await using fixture = await app();
+  const { write, load } = fixture.start();
+  const read = async (query = {}) => {
+    const answer = await load.loadTurnStreamParts('p', 't', query);
+    if (answer.kind === 'completedTurns') throw new Error('not asked for');
+    return answer;
+  };
+  expect(await read()).toMatchObject({ total: 0, cursor: 0, turnStartTs: null });
+  await fillLog(write);
+  await aMoment();
+  await prompt(write, 'u1', 'Go');
+  await aMoment();
+  for (const id of ['a', 'b', 'c']) await stream(write, id, [id]);
+  const window = await read({ limit: 2 });
+  expect(window).toMatchObject({ kind: 'window', total: 3, start: 1, hasOlder: true });
+  expect(window.parts.map(({ id }) => id)).toEqual(['b-part', 'c-part']);
+  expect((await read({ beforeId: 'b-part' })).parts.map(({ id }) => id)).toEqual(['a-part']);
+
+  await vi.waitFor(async () => expect((await stat(join(fixture.root, LOG))).size).toBeLessThan(10_000));
+  await stream(write, 'a', ['!']);
+  const [twice, change] = await Promise.all([read(), read({ changedSince: window.cursor })]);
+  expect(change).toMatchObject({ kind: 'change', parts: [{ id: 'a-part', text: 'a!' }] });
+  expect(said([{ role: 'assistant', parts: twice.parts, id: '', createdAt: 0 }])).toEqual(['assistant: a!|b|c']);
+});
+
+test('a checkpoint is finished with what tells its changes apart, and never for a turn that is over', async () => {
+  await using fixture = await app();
+  const completeTurn = vi.fn(async () => ({ id: 'turn' }));
+  const checkpoints = {
+    completeTurn,
+    transcriptWriteEvidence: async () => new Map([['a.ts', []]]),
+    activeTurnThreadIds: async () => new Set(['t', 'other']),
+  } as unknown as TurnCheckpoints;
+  const { engine, write } = fixture.start({}, checkpoints);
+  engine.units['lifecycle-boot'].registerSession('s', 'p', 't', fixture.root, 'auto_review', 'codex', 'turn');
+  vi.spyOn(engine.units['runtime-connectivity'], 'liveForeignClaimedPaths').mockReturnValue({
+    claimed: new Map([['b.ts', 1]]),
+    window: new Map(),
+    claimants: new Map(),
+  });
+  for (const path of ['./mine.ts', '../outside', ' ']) write.recordUserFileSave('p', path);
+  const record = engine.sessionRegistry.get('s');
+  const finish = () => engine.units.transcripts.finishCheckpoint('s', record, 'completed');
+
+  await finish();
+  expect(completeTurn).toHaveBeenCalledWith(
+    'p',
+    't',
+    'turn',
+    fixture.root,
+    'completed',
+    undefined,
+    expect.objectContaining({
+      evidencedPaths: new Set(['a.ts']),
+      foreignPrecisePaths: new Map([['b.ts', 1]]),
+      contestedDiff: true,
+      excludedPaths: new Set(['./mine.ts']),
+    }),
+  );
+  expect(fixture.events.filter(({ type }) => type === 'checkpoint.updated')).toHaveLength(1);
+  expect(record?.activeTurnId).toBeUndefined();
+  await finish();
+  expect(completeTurn).toHaveBeenCalledTimes(1);
+});
+
+test('a session is told of a conversation once, unless its harness knows it', async () => {
+  const holdsNativeHistory = vi.fn(async () => false);
+  await using fixture = await app(harness([], { holdsNativeHistory }));
+  const { engine, write } = fixture.start();
+  await prompt(write, 'u1', 'The first request');
+  const recap = (current?: string) => engine.units.transcripts.buildHistoryRecap('p', 't', 'codex', undefined, current);
+  expect(await recap('u1')).toBe('');
+  await aMoment();
+  await prompt(write, 'u2', 'The second');
+  expect(await recap('u2')).toMatch(/thread t \("Thread"\)[\s\S]*USER: The first request\n\nEnd of restored history/);
+  expect(holdsNativeHistory).toHaveBeenCalledTimes(1);
+
+  holdsNativeHistory.mockResolvedValue(true);
+  engine.units['lifecycle-boot'].registerSession('s', 'p', 't', fixture.root, 'auto_review', 'codex', 'turn');
+  expect(await recap('u2')).toBe('');
+  // Back from another harness, it misses what happened there.
+  engine.state.parkedSessionReplay.set('s', { boundary: 'u1', repeat: false });
+  expect(await recap('u2')).toBe('');
+  await aMoment();
+  await prompt(write, 'u3', 'The third');
+  engine.state.parkedSessionReplay.set('s', { boundary: 'u1', repeat: false });
+  const missed = await recap('u3');
+  expect(missed).toContain('USER: The second');
+  expect(missed).not.toContain('The first request');
+});
+
+test("what drivers report is noted without anybody's words", async () => {
+  await using fixture = await app(harness([], { isAuxiliarySession: () => false }));
+  const { engine, write } = fixture.start();
+  engine.state.accountDrivers.set('work', harness([], { isAuxiliarySession: (id) => id === 'aux' }));
+  await write.recordDriverEvent('codex', { type: 'session.error', sessionId: 'aux', error: 'secret words' });
+  await write.recordDriverEvent('codex', { type: 'usage.updated', sessionId: 'aux', messageId: 'm' });
+  const lines = await readFile(join(fixture.root, dailyLogRelativePath(DRIVER_EVENTS_LOG_FILE)), 'utf8');
+  expect(JSON.parse(lines)).toEqual({
+    timestamp: expect.any(Number),
+    eventType: 'session.error',
+    driverId: 'codex',
+    sessionId: 'aux',
+    attribution: 'auxiliary',
+  });
+});
+
+test.each([
+  ['down', 'u2', ['u1', 'trace1', 'a1']],
+  ['single', 'a1', ['u1', 'trace1', 'u2', 'a2']],
+  ['up', 'u1', ['u2', 'a2']],
+  ['down', 'unknown', ['u1', 'trace1', 'a1', 'u2', 'trace2', 'a2']],
+] as const)(
+  'deleting %s at %s leaves %s, and a harness that cannot forget loses its session',
+  async (mode, id, left) => {
+    const deleteSession = vi.fn(async () => {});
+    await using fixture = await app(harness([], { deleteSession }));
+    const row = (messageId: string, createdAt: number, fields: Partial<AgentMessage> = {}): AgentMessage => ({
+      id: messageId,
+      role: messageId.startsWith('u') ? 'user' : 'assistant',
+      parts: [text(messageId, 'x', messageId)],
+      createdAt,
+      ...fields,
+    });
+    const trace = { visibility: 'working_trace' } as const;
+    await fixture.threadManager.upsertMessages('p', 't', [
+      row('u1', 1),
+      row('trace1', 2, trace),
+      row('a1', 3),
+      row('u2', 4),
+      row('trace2', 5, trace),
+      row('a2', 6),
+    ]);
+    const { engine } = fixture.start();
+    const kept = await engine.units['threads-delete'].deleteMessages('p', 't', id, mode);
+    expect(kept.map((message) => message.id)).toEqual(left);
+    expect((await fixture.stored()).map((message) => message.id)).toEqual(left);
+    expect((await fixture.threadManager.getThread('p', 't'))?.sessionId).toBeUndefined();
+    expect(deleteSession).toHaveBeenCalledOnce();
+  },
+);
+
+test('a thread gets the title a model finds, unless the user named it meanwhile, and every try is on the books', async () => {
+  const rows: UsageEvent[] = [];
+  const usageRepo = {
+    recordEvent: (event: UsageEvent) => void rows.push(event),
+    recordReplacingEvent: (event: UsageEvent) => void rows.push(event),
+  };
+  const generateTitle = vi.fn(async () => 'A better title');
+  await using fixture = await app(harness([], { generateTitle }));
+  const { engine } = fixture.start({ usageRepo });
+  const name = (words: string) =>
+    engine.units['threads-title'].autoTitleThread(
+      'p',
+      't',
+      'codex',
+      { providerId: 'openai', modelId: 'm' },
+      words,
+      'u1',
+    );
+  const title = async () => (await fixture.threadManager.getThread('p', 't'))?.title;
+  const request = 'Please have a look at why the build fails on every second run';
+  await fixture.threadManager.updateThread('p', 't', { titleSource: 'auto' });
+  await name('Fix it');
+  expect(generateTitle).not.toHaveBeenCalled();
+  await name(request);
+  expect(await title()).toBe('A better title');
+  expect(rows).toMatchObject([
+    {
+      id: 'title:u1',
+      feature: 'title',
+      success: true,
+      tokens: { uncachedInput: 16, output: 4 },
+      costStatus: 'unavailable',
+    },
+  ]);
+
+  generateTitle.mockImplementation(async () => {
+    await fixture.threadManager.updateThread('p', 't', { title: 'Mine', titleSource: 'manual' });
+    return 'Too late';
+  });
+  await name(request);
+  expect(await title()).toBe('Mine');
+  expect(deriveTitleFromText('\n# \n> Fix `a.ts`  now\nmore')).toBe('Fix a.ts now');
+});
+
+test('a turn is on the books once with all it spent, and a small call is priced by what is known of it', async () => {
+  const rows: UsageEvent[] = [];
+  await using fixture = await app();
+  const { engine, write } = fixture.start({
+    usageRepo: {
+      recordEvent: (event) => void rows.push(event),
+      recordReplacingEvent: (event) => void rows.push(event),
+    },
+    estimateModelCost: (_model, _provider, tokens) => ({
+      costUsd: (tokens?.input ?? 0) + (tokens?.cacheRead ?? 0) / 10,
+      entryId: 'price',
+      rates: {} as TokenRates,
+      window: null,
+      priceVersion: null,
+    }),
+  });
+  const usage = {
+    uncachedInput: 1_000,
+    cachedInput: 9_000,
+    cacheWrite: null,
+    output: 5,
+    reasoning: null,
+    rawProviderUsage: {},
+    rawTotal: null,
+    totalSemantics: 'unavailable',
+  } as const;
+  const answer: AgentMessage = {
+    id: 'a',
+    role: 'assistant',
+    parts: [],
+    createdAt: 10,
+    completedAt: 30,
+    harnessId: 'codex',
+    cost: 0,
+    normalizedUsage: usage,
+  };
+  engine.state.tokenAttribution = new TokenUsageAttributionRecorder(fixture.log, true);
+  engine.state.tokenAttribution.recordPromptAttribution(episodeFromPieces('u1', 'chat', 'codex', undefined, []));
+  write.recordMessageUsageEvent('t', undefined, 'u1', answer, [{ ...answer, id: 'b' }, answer]);
+  expect(fixture.log.dev).toHaveBeenLastCalledWith(
+    'token-attribution turn totals recorded',
+    expect.objectContaining({ paired: true, reportedInputTokens: 2_000 }),
+  );
+  write.recordAuxiliaryUsageEvent({
+    feature: 'search_nudge',
+    parentTurnId: 'u1',
+    featureCallId: 'c',
+    attempt: 1,
+    threadId: 't',
+    harnessId: 'codex',
+    settings: { modelId: 'm' },
+    inputText: 'four',
+    failure: null,
+    response: { ...answer, cost: undefined },
+  });
+  write.recordAuxiliaryUsageEvent({
+    feature: 'memory',
+    parentTurnId: 'u1',
+    featureCallId: 'c',
+    attempt: 2,
+    threadId: 't',
+    harnessId: 'codex',
+    settings: {},
+    inputText: 'four',
+    failure: 'offline',
+  });
+  expect(rows).toMatchObject([
+    {
+      id: 'message:u1',
+      feature: 'main',
+      tokens: { uncachedInput: 2_000, output: 10 },
+      costStatus: 'known',
+      costUsd: 0,
+      durationMs: 20,
+    },
+    { id: 'search_nudge:u1:c:1', costStatus: 'estimated', costUsd: 10_900, pricingProvenance: { sourceId: 'price' } },
+    { id: 'memory:u1:c:2', success: false, retryCause: 'offline', tokens: { uncachedInput: 1, output: 0 }, costUsd: 1 },
+  ]);
+});

@@ -1,0 +1,117 @@
+import { mkdir, readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { expect, test, vi } from 'vitest';
+import type { ProjectFingerprint } from '../../../../lib/types/session.ts';
+import { AgentProcessService } from '../../../drivers/agent-process-service.ts';
+import { processExists } from '../../../base/process-exists.ts';
+import type { StartedAgentProcess } from './agent-process-start.ts';
+import { ScriptedDriver } from '../scripted-driver.ts';
+import { TEST_PROJECT, testEngine } from '../test-engine.ts';
+
+async function start() {
+  const agentProcesses = new AgentProcessService();
+  const running = await testEngine([new ScriptedDriver()], { agentProcesses });
+  const projectPath = running.engine.storage.root;
+  // What the profile of whoever runs the tests starts is nobody's business.
+  vi.stubEnv('HOME', projectPath);
+  const context = { projectId: TEST_PROJECT, threadId: 't', projectPath, sessionId: 's', harnessId: 'pi' };
+  return {
+    ...running,
+    projectPath,
+    run: (action: string, input: Record<string, unknown>) => running.engine.runAgentProcessTool(action, input, context),
+    async [Symbol.asyncDispose]() {
+      vi.unstubAllEnvs();
+      await agentProcesses.killAll();
+      await running[Symbol.asyncDispose]();
+    },
+  };
+}
+
+test.skipIf(process.platform === 'win32')(
+  'an agent starts a program, finds it with its children and stops them all',
+  async () => {
+    await using running = await start();
+    const { run, projectPath } = running;
+    await mkdir(join(projectPath, 'web'));
+    const started = (await run('start', {
+      command: ' pwd; echo broken >&2; sleep 300 & sleep 300; true ',
+      cwd: 'web',
+      label: ' ',
+    })) as StartedAgentProcess;
+    const { pid, logPath } = started;
+    expect(started).toEqual({
+      command: 'pwd; echo broken >&2; sleep 300 & sleep 300; true',
+      cwd: join(projectPath, 'web'),
+      label: null,
+      pid,
+      logPath,
+    });
+    await vi.waitFor(
+      async () => expect(await readFile(logPath, 'utf8')).toBe(`${join(projectPath, 'web')}\nbroken\n`),
+      20_000,
+    );
+
+    const children = await vi.waitFor(
+      async () => {
+        const { processes } = (await run('list', {})) as { processes: { pid: number; command: string }[] };
+        expect(processes.map(({ command }) => command)).toEqual([started.command, 'sleep 300', 'sleep 300']);
+        return processes.map((each) => each.pid);
+      },
+      { timeout: 20_000, interval: 500 },
+    );
+    await expect(run('stop', { pid: process.ppid })).rejects.toThrow(
+      new RegExp(
+        `This thread can stop these pids: [\\d, ]+\\. A process started outside this thread is never stopped by the app\\.$`,
+      ),
+    );
+    expect(await run('stop', { pid })).toEqual({ pid, stopped: true, force: false });
+    await vi.waitFor(() => expect(children.filter(processExists)).toEqual([]), 20_000);
+  },
+  60_000,
+);
+
+test('what an agent asks for wrongly starts and stops nothing', async () => {
+  await using running = await start();
+  for (const pid of [1, 0, -5, 2.5, '12']) {
+    await expect(running.run('stop', { pid })).rejects.toThrow('Process ID must be a positive integer greater than 1');
+  }
+  for (const cwd of ['..', '/', '../other']) {
+    await expect(running.run('start', { command: 'true', cwd })).rejects.toThrow(
+      'cwd must stay inside the project directory',
+    );
+  }
+  await expect(running.run('start', { command: '  ' })).rejects.toThrow('command must be a non-empty shell command');
+});
+
+test("files that change while the user types in a terminal are the user's", async () => {
+  await using running = await start();
+  const { engine, checkpoints } = running;
+  const files = new Map([
+    ['/work', 'old'],
+    ['/other', 'old'],
+  ]);
+  checkpoints.fingerprint = async (_projectId, projectRoot): Promise<ProjectFingerprint> => ({
+    projectRoot,
+    capturedAt: 0,
+    files: new Map([['a.ts', files.get(projectRoot) ?? '']]),
+  });
+  Object.assign(checkpoints, {
+    diffFingerprints: (_projectId: string, before: ProjectFingerprint, after: ProjectFingerprint) =>
+      [...after.files].filter(([path, stamp]) => before.files.get(path) !== stamp).map(([path]) => path),
+  });
+  engine.registerSession('s', TEST_PROJECT, 't', '/work', 'auto_review', 'pi', 'turn');
+  const record = engine.sessionRegistry.get('s');
+  if (!record) throw new Error('not registered');
+  const changed = () => engine.units.processes.userTerminalChangedPaths(record);
+
+  engine.recordUserTerminalInput(TEST_PROJECT, '/other');
+  await Promise.resolve();
+  files.set('/other', 'new').set('/work', 'new');
+  expect([...(await changed())], 'the terminal stands in another worktree').toEqual([]);
+  files.set('/work', 'old');
+  engine.recordUserTerminalInput(TEST_PROJECT, '/work');
+  await Promise.resolve();
+  files.set('/work', 'new');
+  engine.recordUserTerminalInput(TEST_PROJECT, '/work');
+  expect([...(await changed())]).toEqual(['a.ts']);
+});

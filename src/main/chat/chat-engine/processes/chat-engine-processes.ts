@@ -1,0 +1,175 @@
+import type { SessionRecord } from '../../../../lib/types/session.ts';
+import type { TaskManagerSnapshot, ThreadProcess } from '../../../../lib/types/task-manager.ts';
+import { validateEntityId } from '../../../../lib/validation.ts';
+import { startAgentProcess } from './agent-process-start.ts';
+import { ORPHAN_SWEEP_INTERVAL_MS } from '../engine-limits.ts';
+import type { AgentProcesses } from '../engine-services.ts';
+import { EngineUnit } from '../engine-unit.ts';
+import { notAvailable } from '../not-available.ts';
+import { listTaskManagerProcesses } from './task-manager.ts';
+import { recordUserTerminalInput, userTerminalChangedPaths } from '../changes/terminal-edits.ts';
+
+/** The turn on whose behalf an agent works with processes. */
+export interface AgentProcessContext {
+  projectId: string;
+  threadId: string;
+  projectPath: string;
+  sessionId: string;
+  harnessId: string;
+}
+
+/** Processes that agents start, and what the user does in terminals meanwhile. */
+export class ChatEngineProcesses extends EngineUnit {
+  #announcePtyStop: ((pid: number) => void) | undefined;
+
+  /** The tools by which an agent starts, lists and stops processes; every action that is neither a list nor a start is a stop. */
+  async runAgentProcessTool(
+    action: string,
+    input: Record<string, unknown>,
+    context: AgentProcessContext,
+  ): Promise<object> {
+    const { projectId, threadId } = context;
+    if (action === 'list') return { processes: await this.listProcesses(projectId, threadId) };
+    validateIds(projectId, threadId);
+    if (action === 'start') {
+      const { command, cwd, label } = input;
+      return startAgentProcess(this.host, context, {
+        command: typeof command === 'string' ? command : '',
+        ...(typeof cwd === 'string' && { cwd }),
+        ...(typeof label === 'string' && { label }),
+      });
+    }
+    const { pid } = input;
+    if (typeof pid !== 'number' || !Number.isSafeInteger(pid) || pid <= 1)
+      throw new TypeError('Process ID must be a positive integer greater than 1');
+    const force = input['force'] === true;
+    try {
+      await this.killProcess(projectId, threadId, pid, force);
+    } catch (error) {
+      const own = await this.listProcesses(projectId, threadId).catch(() => []);
+      const pids = own.map((each) => each.pid).join(', ') || 'none';
+      const reason = error instanceof Error ? error.message : String(error);
+      throw new Error(
+        `${reason}. This thread can stop these pids: ${pids}. A process started outside this thread is never stopped by the app.`,
+        { cause: error },
+      );
+    }
+    return { pid, stopped: true, force };
+  }
+
+  /** Oldest first. */
+  async listProcesses(projectId: string, threadId: string): Promise<ThreadProcess[]> {
+    validateIds(projectId, threadId);
+    return (await this.host.state.agentProcesses?.list(projectId, threadId)) ?? [];
+  }
+
+  /** With all its children. */
+  async killProcess(projectId: string, threadId: string, pid: number, force = false): Promise<void> {
+    validateIds(projectId, threadId);
+    requirePid(pid);
+    await this.#service().killProcess(projectId, threadId, pid, force);
+  }
+
+  async killThreadProcesses(projectId: string, threadId: string): Promise<void> {
+    validateIds(projectId, threadId);
+    await this.host.state.agentProcesses?.killThread(projectId, threadId);
+  }
+
+  /** Whether something would lose its folder with the scope's; without a scope, with the project's. */
+  async hasActiveProcessesInScope(projectId: string, scopeBucketId?: string): Promise<boolean> {
+    validateEntityId(projectId, 'Project ID');
+    const {
+      threadManager,
+      state: { agentProcesses },
+    } = this.host;
+    const threads = (await threadManager.listThreads(projectId)).filter(
+      (thread) =>
+        !thread.archived && (scopeBucketId === undefined || (thread.scopeBucketId ?? 'default') === scopeBucketId),
+    );
+    for (const [index, { id }] of threads.entries()) {
+      const processes = await agentProcesses?.list(projectId, id, index === 0);
+      if (processes?.length) return true;
+    }
+    return false;
+  }
+
+  /** At start, before any harness runs. */
+  async reapOrphanProcesses(options?: {
+    requireOwnershipProof?: boolean;
+  }): Promise<{ killed: number[]; skipped: number[] }> {
+    return (await this.host.state.agentProcesses?.reapOrphans(options)) ?? { killed: [], skipped: [] };
+  }
+
+  /** What another instance left when it died. The app goes on, so only what proves to be that instance's is touched. */
+  async sweepOrphanedProcesses(): Promise<void> {
+    const { state, log } = this.host;
+    if (Date.now() - state.lastOrphanSweepAt < ORPHAN_SWEEP_INTERVAL_MS) return;
+    state.lastOrphanSweepAt = Date.now();
+    try {
+      const { killed } = await this.reapOrphanProcesses({ requireOwnershipProof: true });
+      if (killed.length > 0) log.info('Reaped orphaned harness processes of a sibling instance', { killed });
+    } catch (error) {
+      log.error('Orphaned harness process sweep failed:', error);
+    }
+  }
+
+  /** Without a scope the process is the app's own. The user's terminals are not listed, but what runs in them is. */
+  trackPtyProcess(
+    scopeId: string | undefined,
+    projectId: string,
+    threadId: string,
+    pid: number,
+    command: string,
+    cwd: string,
+    isListed = false,
+  ): void {
+    const { agentProcesses } = this.host.state;
+    if (scopeId && projectId && threadId) agentProcesses?.claimSession(scopeId, projectId, threadId);
+    agentProcesses?.watchProcess(scopeId, pid, command, cwd, isListed);
+  }
+
+  /** Everything that the app runs. */
+  listTaskManagerProcesses(): Promise<TaskManagerSnapshot> {
+    return listTaskManagerProcesses(this.host);
+  }
+
+  async killTaskManagerProcess(pid: number, force = false): Promise<void> {
+    requirePid(pid);
+    this.#announcePtyStop?.(pid);
+    await this.#service().killProcessGlobal(pid, force);
+  }
+
+  async stopTaskManagerService(id: string): Promise<void> {
+    if (!this.host.state.appServices) throw notAvailable('Stopping a service');
+    await this.host.state.appServices.stop(id);
+  }
+
+  /** Tells whoever keeps the terminals that the user ends one of them. */
+  setPtyStopAnnouncer(announce: (pid: number) => void): void {
+    this.#announcePtyStop = announce;
+  }
+
+  recordUserTerminalInput(projectId: string, workingDirectory: string): void {
+    recordUserTerminalInput(this.host, projectId, workingDirectory);
+  }
+
+  /** Relative to the project. */
+  userTerminalChangedPaths(record: SessionRecord): Promise<ReadonlySet<string>> {
+    return userTerminalChangedPaths(this.host, record);
+  }
+
+  #service(): AgentProcesses {
+    const { agentProcesses } = this.host.state;
+    if (!agentProcesses) throw notAvailable('Stopping a process');
+    return agentProcesses;
+  }
+}
+
+function requirePid(pid: number): void {
+  if (!Number.isSafeInteger(pid) || pid <= 0) throw new TypeError('Process ID must be a positive integer');
+}
+
+function validateIds(projectId: string, threadId: string): void {
+  validateEntityId(projectId, 'Project ID');
+  validateEntityId(threadId, 'Thread ID');
+}

@@ -1,0 +1,96 @@
+import {
+  ASSISTANT_BEHAVIOR_PROMPT,
+  DEFAULT_AGENT_BEHAVIOR_PROMPT,
+  gateCuaDriverBehaviorPrompt,
+  MERMAID_OUTPUT_INSTRUCTION,
+  SPEC_BRAINSTORM_SYSTEM_PROMPT,
+  SPEC_IMPLEMENT_SYSTEM_PROMPT,
+} from '../../../../lib/agent-behavior.ts';
+import type { AgentDriver } from '../../../../lib/types/driver.ts';
+import type { ThreadSettings } from '../../../../lib/types/thread.ts';
+import { PromptAssembler } from '../../prompt-assembler/prompt-assembler.ts';
+import type { ExecutionScope, PromptMode, WorkspaceScope } from '../../prompt-assembler/prompt-assembler.ts';
+import type { PromptDriver } from '../../prompt-assembler/workspace-guards.ts';
+import type { ChatEngine } from '../chat-engine.ts';
+import { episodeFromPieces } from '../events/token-attribution.ts';
+
+/** Also for whoever shows the user what agents are told. */
+export const SYSTEM_PROMPT_CONSTANTS = {
+  SPEC_BRAINSTORM_SYSTEM_PROMPT,
+  SPEC_IMPLEMENT_SYSTEM_PROMPT,
+  MERMAID_OUTPUT_INSTRUCTION,
+};
+
+export interface BehaviorPromptRequest {
+  projectId: string;
+  threadId: string;
+  projectPath: string;
+  mode: PromptMode;
+  settings?: ThreadSettings;
+  scope: ExecutionScope;
+  /** Pairs the prompt with the usage of its turn. */
+  attributionKey?: string;
+}
+
+/** What an agent is told of where it works and how. Never rejects: a prompt is better sent with the shipped rules than not at all. */
+export async function getBehaviorPrompt(host: ChatEngine, request: BehaviorPromptRequest): Promise<string> {
+  const { projectId, threadId, projectPath, mode, scope } = request;
+  let driver: AgentDriver | undefined;
+  try {
+    const thread = await host.threadManager.getThread(projectId, threadId);
+    const settings = request.settings ?? thread?.settings ?? {};
+    const { harnessId = 'pi', providerId, modelId } = settings;
+    driver = host.drivers.get(harnessId);
+    const assembler = host.state.promptAssembler ?? new PromptAssembler();
+    const { prompt, layers } = await assembler.getAssembledPromptWithLayers({
+      projectId,
+      threadId,
+      projectPath,
+      mode,
+      driver: driver ? await describeDriver(driver, projectPath) : null,
+      systemPromptConstants: SYSTEM_PROMPT_CONSTANTS,
+      agentBehaviorPrompt:
+        scope === 'assistant' ? ASSISTANT_BEHAVIOR_PROMPT : (await host.storage.getConfig()).agentBehaviorPrompt,
+      ...(providerId && modelId && { modelKey: [harnessId, providerId, modelId].join('/') }),
+      executionScope: scope,
+      workspaceScope: workspaceScopeOf(scope, settings),
+      ...(thread?.assistantId && { assistantId: thread.assistantId }),
+      ...(thread?.scopeBucketId && { scopeBucketId: thread.scopeBucketId }),
+    });
+    const { tokenAttribution } = host.state;
+    tokenAttribution.recordPromptAttribution(
+      episodeFromPieces(
+        request.attributionKey ?? `${harnessId}:${threadId}`,
+        scope === 'project-thread' ? mode : scope,
+        harnessId,
+        tokenAttribution.currentHarnessVersion() ?? undefined,
+        layers,
+      ),
+    );
+    return prompt;
+  } catch (error) {
+    const reason = error instanceof Error ? error.message : String(error);
+    host.log.error('Behavior prompt assembly failed', {
+      projectId,
+      threadId,
+      mode,
+      executionScope: scope,
+      error: reason,
+    });
+    if (scope !== 'project-thread') return '';
+    const nativeComputerUse = driver ? ((await describeDriver(driver, projectPath)).nativeComputerUse ?? false) : false;
+    return gateCuaDriverBehaviorPrompt(DEFAULT_AGENT_BEHAVIOR_PROMPT, nativeComputerUse);
+  }
+}
+
+async function describeDriver(driver: AgentDriver, projectPath: string): Promise<PromptDriver> {
+  const declared = driver.capabilities.nativeUtilities ?? [];
+  const native = (await driver.resolveNativeUtilities?.(projectPath).catch(() => declared)) ?? declared;
+  return { id: driver.id, name: driver.name, nativeComputerUse: native.includes('computer_use') };
+}
+
+function workspaceScopeOf(scope: ExecutionScope, { fileSystemMode }: ThreadSettings): WorkspaceScope {
+  if (scope === 'assistant') return 'assistant';
+  if (scope === 'project-thread') return 'full';
+  return scope === 'ephemeral' || fileSystemMode ? 'abbreviated' : 'omitted';
+}

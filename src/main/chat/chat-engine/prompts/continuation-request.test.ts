@@ -1,0 +1,42 @@
+import { expect, test } from 'vitest';
+import type { AgentMessage, AgentPart } from '../../../../lib/types/agent-message.ts';
+import { continuationRequestPrompt, pendingContinuationRequest } from './continuation-request.ts';
+
+function message(
+  role: 'user' | 'assistant',
+  content: string | Partial<AgentPart>[],
+  fields: Partial<AgentMessage> = {},
+): AgentMessage {
+  const parts = (typeof content === 'string' ? [{ type: 'text', text: content }] : content).map(
+    (part, index) => ({ id: `${index}`, messageID: 'm', ...part }) as AgentPart,
+  );
+  return { id: 'm', role, parts, createdAt: 1, ...fields };
+}
+
+test('a continuation carries everything the user asked since the last answer', () => {
+  const file = { type: 'file', mime: 'image/png', url: 'file:///a.png', filename: 'a.png' } as const;
+  const request = pendingContinuationRequest([
+    message('user', 'Old'),
+    message('assistant', 'Answered.'),
+    message('user', 'First'),
+    message('assistant', 'Let me see'),
+    message('assistant', [{ type: 'tool' }]),
+    message('assistant', 'half', { error: 'Limit reached' }),
+    message('user', [file], { references: [{ label: 'a.ts', text: 'code' }] }),
+    message('user', [{ type: 'user-presentation', presentation: { action: 'Continue' } }]),
+    message('user', 'hidden nudge', { origin: 'orchestrator' }),
+    message('user', [{ type: 'compaction', auto: true }]),
+  ]);
+  expect(request).toEqual({
+    text: 'First',
+    attachments: [{ mime: 'image/png', url: 'file:///a.png', filename: 'a.png' }],
+    references: [{ label: 'a.ts', text: 'code' }],
+  });
+  expect(pendingContinuationRequest([message('user', 'Old'), message('assistant', 'Answered.')])).toBeUndefined();
+});
+
+test('a long request still fits what a prompt may hold', () => {
+  const prompt = continuationRequestPrompt({ text: 'x'.repeat(300_000), attachments: [] });
+  expect(prompt.endsWith('…\n\nContinue')).toBe(true);
+  expect(prompt.length).toBeLessThanOrEqual(200_000);
+});

@@ -1,0 +1,82 @@
+import type { AgentMessage, AgentPart, MessageReference, ProjectReference } from '../../../../lib/types/agent-message.ts';
+import type { PromptAttachment } from '../../../../lib/types/driver.ts';
+import { cutText } from '../../../../lib/text-bounds.ts';
+import { isActivityOnly, visibleAnswer } from '../turns/turn-boundaries.ts';
+
+export interface ContinuationRequest {
+  text: string;
+  attachments: PromptAttachment[];
+  references?: MessageReference[];
+  projectReferences?: ProjectReference[];
+}
+
+/** Short, so that the whole prompt stays within what a prompt may hold. */
+const CONTINUATION_REQUEST_PREAMBLE = 'Continue this request, which was interrupted:';
+const JOIN_SEPARATOR = '\n\n';
+const CONTINUATION_JOIN_CHARACTERS = JOIN_SEPARATOR.length * 2;
+const RELAY_CHARACTERS = 199_920;
+
+/** Everything the user asked since the last answer. `messages` come oldest first. */
+export function pendingContinuationRequest(messages: readonly AgentMessage[]): ContinuationRequest | undefined {
+  const requests = messages
+    .slice(lastAnswer(messages) + 1)
+    .filter(isRequest)
+    .map(requestOf)
+    .filter(
+      ({ text, attachments, references, projectReferences }) =>
+        text || attachments.length > 0 || references.length > 0 || projectReferences.length > 0,
+    );
+  if (requests.length === 0) return undefined;
+  const references = requests.flatMap((request) => request.references);
+  const projectReferences = requests.flatMap((request) => request.projectReferences);
+  return {
+    text: requests
+      .map(({ text }) => text)
+      .filter(Boolean)
+      .join('\n\n'),
+    attachments: requests.flatMap(({ attachments }) => attachments),
+    ...(references.length > 0 && { references }),
+    ...(projectReferences.length > 0 && { projectReferences }),
+  };
+}
+
+/** What an agent had begun to say when its turn was cut short answers nothing. */
+function lastAnswer(messages: readonly AgentMessage[]): number {
+  let isCut = false;
+  return messages.findLastIndex((message) => {
+    isCut = message.role === 'assistant' && (isCut || message.error !== undefined);
+    return visibleAnswer(message) !== '' && !(isCut && message.completedAt === undefined);
+  });
+}
+
+export function continuationRequestPrompt(request: ContinuationRequest, nudge = 'Continue'): string {
+  const text = request.text.trim();
+  if (!text && request.attachments.length === 0 && !request.references?.length && !request.projectReferences?.length)
+    return nudge;
+  const room = Math.max(1, RELAY_CHARACTERS - nudge.length - CONTINUATION_JOIN_CHARACTERS);
+  const relayed = text.length > room ? `${cutText(text, room - 1).trimEnd()}…` : text;
+  return [CONTINUATION_REQUEST_PREAMBLE, relayed, nudge].filter(Boolean).join(JOIN_SEPARATOR);
+}
+
+function isRequest(message: AgentMessage): boolean {
+  return (
+    message.role === 'user' &&
+    message.origin !== 'orchestrator' &&
+    !isActivityOnly(message) &&
+    !isActionChip(message.parts)
+  );
+}
+
+/** Something the user pressed, such as "Continue". */
+function isActionChip(parts: readonly AgentPart[]): boolean {
+  return parts.some((part) => part.type === 'user-presentation' && !part.presentation.body);
+}
+
+function requestOf({ parts, references = [], projectReferences = [] }: AgentMessage) {
+  const shown = parts.find((part) => part.type === 'user-presentation')?.presentation.body;
+  const text = (shown ?? parts.flatMap((part) => (part.type === 'text' ? [part.text] : [])).join('\n')).trim();
+  const attachments = parts.flatMap((part) =>
+    part.type === 'file' ? [{ mime: part.mime, url: part.url, filename: part.filename }] : [],
+  );
+  return { text, attachments, references, projectReferences };
+}

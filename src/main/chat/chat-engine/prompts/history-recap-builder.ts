@@ -1,0 +1,178 @@
+import {
+  formatHistoryHandoff,
+  formatHistoryPointer,
+  groupConversationTranscript,
+  handoffTailTokenBudget,
+} from '../../../../lib/conversation/history-recap.ts';
+import { recapTokenBudget } from '../../../../lib/conversation/prompt-budget.ts';
+import { isCoordinatorThread } from '../../../../lib/workspace/thread-roles.ts';
+import type { AgentMessage } from '../../../../lib/types/agent-message.ts';
+import type { AgentDriver } from '../../../../lib/types/driver.ts';
+import type { Thread } from '../../../../lib/types/thread.ts';
+import { AppToasts } from '../../../system/app-toasts.ts';
+import type { ChatEngine } from '../chat-engine.ts';
+import type { ParkedSessionReplay } from '../engine-state.ts';
+
+interface RecapBudgets {
+  recap: number;
+  /** For the part of it that is told word by word. */
+  tail: number;
+}
+
+/** What the thread's next turn must tell a harness of the conversation; empty when the harness holds it. */
+export async function buildHistoryRecap(
+  host: ChatEngine,
+  projectId: string,
+  threadId: string,
+  driverId: string,
+  maxInputTokens?: number,
+  currentMessageId?: string,
+): Promise<string> {
+  const thread = await host.threadManager.getThread(projectId, threadId);
+  if (!thread) return '';
+  const { settings, sessionId } = thread;
+  const modelBudget = host.units.transcripts.selectedModelInputBudget(
+    projectId,
+    settings?.providerId,
+    settings?.modelId,
+    settings?.contextWindow,
+  );
+  const recap = Math.min(maxInputTokens ?? modelBudget, recapTokenBudget(modelBudget));
+  const budgets: RecapBudgets = { recap, tail: Math.min(recap, handoffTailTokenBudget(modelBudget)) };
+
+  const staysOnHarness = (settings?.harnessId ?? driverId) === driverId;
+  // A session the thread came back to holds its own part of the conversation and still misses what followed.
+  const replay = sessionId === undefined ? undefined : host.state.parkedSessionReplay.get(sessionId);
+  if (sessionId !== undefined && staysOnHarness && !replay) {
+    const pointer = takePrefilledHistoryPointer(host, sessionId, threadId, thread.title);
+    if (pointer || (await holdsHistory(host, thread, sessionId, driverId))) return pointer;
+  }
+
+  const transcript = await loadTranscript(host, thread, currentMessageId);
+  if (transcript.length === 0) return '';
+  if (replay) return replayedHistory(replay, transcript, threadId, budgets);
+  const handoff = formatHistoryHandoff(transcript, {
+    threadId,
+    threadTitle: thread.title,
+    maxInputTokens: budgets.tail,
+  });
+  if (handoff === '') void rescueUnreplayableHistory(host, projectId, threadId, driverId);
+  return handoff;
+}
+
+/** Given once: afterwards the agent knows the thread and how to look into it. */
+export function takePrefilledHistoryPointer(
+  host: ChatEngine,
+  sessionId: string,
+  threadId: string,
+  threadTitle?: string,
+): string {
+  const prefilled = host.state.prefilledHistoryBoundaries.get(sessionId);
+  if (!prefilled || prefilled.delivered) return '';
+  prefilled.delivered = true;
+  return formatHistoryPointer(prefilled.summary, { threadId, threadTitle });
+}
+
+/** Nothing when the harness cannot tell, which is no proof that it has forgotten. */
+export async function probeNativeHistory(
+  host: ChatEngine,
+  driver: AgentDriver,
+  projectPath: string,
+  sessionId: string,
+): Promise<boolean | undefined> {
+  try {
+    return await driver.holdsNativeHistory?.(projectPath, sessionId);
+  } catch (error) {
+    host.log.dev('Native history probe failed:', error);
+    return undefined;
+  }
+}
+
+async function holdsHistory(host: ChatEngine, thread: Thread, sessionId: string, driverId: string): Promise<boolean> {
+  const { sessionNativeHistory } = host.state;
+  const record = host.sessionRegistry.get(sessionId);
+  const known = sessionNativeHistory.get(sessionId);
+  // A session that began without the conversation was told of it with its first turn.
+  if (known || (known === false && record?.lastTurnId === undefined)) return known;
+  try {
+    const accountId = record?.accountId ?? thread.sessionAccountId;
+    const { driver, projectPath } = await host.resolve(thread.projectId, driverId, thread.id, accountId);
+    if (driver.capabilities.nativeResume === false) return false;
+    const answer = await probeNativeHistory(host, driver, projectPath, sessionId);
+    if (answer === false) sessionNativeHistory.set(sessionId, false);
+    return answer ?? (await driver.loadMessages(projectPath, sessionId)).length > 0;
+  } catch {
+    return false;
+  }
+}
+
+/** The stored conversation without the prompt that is being sent, and without hand-offs that still wait for their turn. */
+async function loadTranscript(
+  host: ChatEngine,
+  thread: Thread,
+  currentMessageId: string | undefined,
+): Promise<AgentMessage[]> {
+  const [records, queued] = await Promise.all([
+    host.threadManager.loadMessageRecords(thread.projectId, thread.id),
+    queuedHandoffIds(host, thread),
+  ]);
+  const transcript = groupConversationTranscript(records.filter(({ id }) => !queued.has(id)));
+  const last = transcript.at(-1);
+  const isCurrent = last?.role === 'user' && (currentMessageId === undefined || last.id === currentMessageId);
+  return isCurrent ? transcript.slice(0, -1) : transcript;
+}
+
+async function queuedHandoffIds(host: ChatEngine, thread: Thread): Promise<ReadonlySet<string>> {
+  const workers = host.units['assignment-workers'];
+  if (!workers || !isCoordinatorThread(thread)) return new Set();
+  try {
+    const { items } = await workers.readCoordinatorHandoffQueue(thread.projectId, thread.id);
+    return new Set(items.map(({ id }) => id));
+  } catch (error) {
+    host.log.error('Coordinator handoff queue could not be excluded from history recap', {
+      projectId: thread.projectId,
+      threadId: thread.id,
+      error: errorText(error),
+    });
+    return new Set();
+  }
+}
+
+/** What happened while the thread ran elsewhere. */
+function replayedHistory(
+  replay: ParkedSessionReplay,
+  transcript: readonly AgentMessage[],
+  threadId: string,
+  { recap, tail }: RecapBudgets,
+): string {
+  if (replay.rendered && replay.rendered.budget >= recap) return replay.rendered.text;
+  const boundary = replay.boundary === null ? -1 : transcript.findIndex(({ id }) => id === replay.boundary);
+  if (replay.boundary !== null && boundary === -1) replay.repeat = false;
+  const missed = transcript.slice(boundary + 1);
+  const text = missed.length === 0 ? '' : formatHistoryHandoff(missed, { threadId, maxInputTokens: tail });
+  replay.rendered = { text, budget: recap };
+  return text;
+}
+
+/** Carries a conversation that a new session could not take over into a thread of its own. Never rejects. */
+export async function rescueUnreplayableHistory(
+  host: ChatEngine,
+  projectId: string,
+  threadId: string,
+  driverId: string,
+): Promise<void> {
+  try {
+    const thread = await host.threadManager.getThread(projectId, threadId);
+    if (!thread) return;
+    const title = `${thread.title || 'Untitled'} (recovered)`;
+    await host.threadManager.forkThread(projectId, threadId, title);
+    const message = `Prior context on "${thread.title || 'this thread'}" couldn't carry over to ${driverId}. Saved the full conversation to a new thread: "${title}".`;
+    new AppToasts(host.state.windows).broadcastAppToast({ type: 'info', message });
+  } catch (error) {
+    host.log.error('History rescue fork failed', { projectId, threadId, error: errorText(error) });
+  }
+}
+
+function errorText(error: unknown): string {
+  return error instanceof Error ? error.message : String(error);
+}

@@ -1,0 +1,211 @@
+import { mkdir, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { expect, test, vi } from 'vitest';
+import { DEFAULT_AGENT_BEHAVIOR_PROMPT } from '../../../../lib/agent-behavior.ts';
+import { getBehaviorPrompt } from './behavior-prompt.ts';
+import { formatAttachedImageDescriptions, parseBatchedDescriptorJson } from '../media/image-evidence.ts';
+import { ScriptedDriver } from '../scripted-driver.ts';
+import { composeBrainstormSystemPrompt, composeTurnSystemPrompt } from './system-prompt.ts';
+import { TEST_PROJECT, testEngine } from '../test-engine.ts';
+import { resolveThreadPath, resolveThreadPlan } from '../threads/thread-paths.ts';
+import { TokenUsageAttributionRecorder } from '../events/token-attribution.ts';
+import { deliverWorkPrompt, deriveUsageResetRetryAt } from './work-prompts.ts';
+
+const request = { projectId: TEST_PROJECT, threadId: 't', projectPath: '/home/maria/shop', mode: 'chat' as const };
+
+test("an agent gets the user's rules, an assistant its own, and a failure never costs a project thread its rules", async () => {
+  await using started = await testEngine([new ScriptedDriver()]);
+  const { engine } = started;
+  await started.createThread('t');
+  await engine.storage.saveTdlPrompt('work-ethics', 'Whisper.');
+  expect(await getBehaviorPrompt(engine, { ...request, scope: 'project-thread' })).toMatch(
+    /Scripted agent \(pi\).*Whisper\./s,
+  );
+  const assistant = await getBehaviorPrompt(engine, { ...request, scope: 'assistant' });
+  expect(assistant).toContain("one of the user's assistants");
+  expect(assistant).not.toContain('Whisper.');
+  expect(await getBehaviorPrompt(engine, { ...request, scope: 'inbox-chat' })).not.toContain('/home/maria/shop');
+  expect(
+    await getBehaviorPrompt(engine, { ...request, scope: 'inbox-chat', settings: { fileSystemMode: true } }),
+  ).toContain('/home/maria/shop');
+
+  engine.state.promptAssembler = { getAssembledPromptWithLayers: () => Promise.reject(new Error('No memory')) };
+  expect(await getBehaviorPrompt(engine, { ...request, scope: 'project-thread' })).toBe(DEFAULT_AGENT_BEHAVIOR_PROMPT);
+  expect(await getBehaviorPrompt(engine, { ...request, scope: 'inbox-chat' })).toBe('');
+});
+
+test('each kind of turn has its own order of layers', () => {
+  expect(composeTurnSystemPrompt({})).toBe('');
+  expect(composeTurnSystemPrompt({ assistantInstruction: 'B', behaviorPrompt: 'A', behaviorMode: 'assistant' })).toBe(
+    'A\n\nB',
+  );
+  expect(composeTurnSystemPrompt({ behaviorPrompt: 'A', behaviorMode: 'chat' })).toMatch(
+    /^A\n\n.*Mermaid.*Answer plainly/s,
+  );
+  const [without, withTools] = [undefined, 'Search the gateway.'].map((utilityInstructions) =>
+    composeTurnSystemPrompt({
+      utilityInstructions,
+      behaviorPrompt: DEFAULT_AGENT_BEHAVIOR_PROMPT,
+      behaviorMode: 'chat',
+    }),
+  );
+  expect(withTools).toMatch(/tdl_ask_secret.*tdl:browser.*tdl:cua-driver.*cite_report/s);
+  expect(without).not.toMatch(/tdl[:_]|cite_report|its process tool/);
+  const brainstorm = composeBrainstormSystemPrompt({
+    activeBrainstormTurn: true,
+    engineeringSpecPrompt: 'SPEC',
+    behaviorPrompt: 'B',
+  });
+  expect(brainstorm).toMatch(/^You interview the user.*\n\nB\n\n/s);
+  expect(brainstorm).not.toContain('SPEC');
+  expect(composeBrainstormSystemPrompt({ prdDiscussionPrompt: 'PRD', assignmentMode: true })).not.toContain(
+    'Divide the specified work',
+  );
+});
+
+test('an assistant answers in a voice of its own', async () => {
+  const driver = new ScriptedDriver();
+  await using started = await testEngine([driver]);
+  const { engine } = started;
+  await started.createThread('t');
+  engine.database.run(
+    "INSERT INTO projects (id, name, path, hidden, thread_limit, created_at, updated_at) VALUES ('assistant', 'Assistants', '', 1, 70, 0, 0)",
+  );
+  await engine.threadManager.createThread({
+    id: 'a',
+    projectId: 'assistant',
+    providerId: 'test',
+    title: 'New thread',
+    settings: { harnessId: 'pi' },
+  });
+  await engine.sendPrompt(TEST_PROJECT, 't', { harnessId: 'pi' }, 'Hi');
+  await engine.sendPrompt('assistant', 'a', { harnessId: 'pi' }, 'Hi');
+  expect(driver.prompts.map(({ systemPrompt }) => systemPrompt?.includes('Answer plainly'))).toEqual([true, false]);
+});
+
+test('news about moved folders goes in front of the words, and the stored message shows it', async () => {
+  await using started = await testEngine([new ScriptedDriver()]);
+  const { engine } = started;
+  await started.createThread('t');
+  const message = await engine.units['messages-write'].persistOutboundMessage(
+    TEST_PROJECT,
+    't',
+    'm',
+    'Hi',
+    'Hi',
+    [],
+    [],
+    [],
+  );
+  const sent: string[] = [];
+  const deliver = async (text: string) => void sent.push(text);
+  await deliverWorkPrompt(engine, TEST_PROJECT, 't', message, 'Hi', deliver);
+  engine.state.deliverWithWorkPathNotices = async (delivery) => {
+    await delivery.recordTransport(`Moved. ${delivery.text}`);
+    await delivery.deliver(`Moved. ${delivery.text}`);
+  };
+  await deliverWorkPrompt(engine, TEST_PROJECT, 't', message, 'Hi', deliver);
+  expect(sent).toEqual(['Hi', 'Moved. Hi']);
+  const [stored] = await engine.threadManager.loadMessageRecords(TEST_PROJECT, 't');
+  expect([stored?.parts, stored?.transportParts, stored?.transportOrigin]).toMatchObject([
+    [{ text: 'Hi' }],
+    [{ text: 'Moved. Hi' }],
+    'orchestrator',
+  ]);
+});
+
+test('a turn waits for the window that stopped it, not for the farthest one', async () => {
+  const hour = 3_600_000;
+  const now = Date.now();
+  const windows = [
+    [100, 2],
+    [100, 0.5],
+    [10, 72],
+    [100, -1],
+  ].map(([usedPercent = 0, hours = 0], id) => ({
+    id: String(id),
+    label: '',
+    usedPercent,
+    resetsAt: now + hours * hour,
+  }));
+  const driver = Object.assign(new ScriptedDriver(), { readAccountUsage: async () => ({ rateLimits: windows }) });
+  await using started = await testEngine([driver]);
+  const record = {
+    sessionId: 's',
+    projectId: TEST_PROJECT,
+    threadId: 't',
+    projectPath: '',
+    permissionLevel: 'auto_review' as const,
+    driverId: 'pi',
+  };
+  expect(await deriveUsageResetRetryAt(started.engine, record, driver)).toBe(now + hour / 2);
+  windows.splice(0, 2);
+  expect(await deriveUsageResetRetryAt(started.engine, record, driver)).toBe(now + 72 * hour);
+});
+
+test('a thread works in its own folder and keeps its plan when it gets another title', async () => {
+  await using started = await testEngine([new ScriptedDriver()]);
+  const { engine } = started;
+  const { root } = engine.storage;
+  await started.createThread('t');
+  await engine.threadManager.updateThread(TEST_PROJECT, 't', {
+    title: 'First words',
+    workingDirectory: 'packages/app',
+  });
+  expect(await resolveThreadPath(engine, TEST_PROJECT, 't')).toBe(join(root, 'packages/app'));
+  const folder = join(root, '.tdl/work/first-words/t');
+  await mkdir(folder, { recursive: true });
+  await writeFile(join(folder, 'plan.md'), '# Plan');
+  expect(await resolveThreadPlan(engine, root, 't')).toEqual({
+    plan: '# Plan',
+    planPath: join(folder, 'plan.md'),
+    progress: null,
+    progressPath: null,
+  });
+  await engine.threadManager.updateThread(TEST_PROJECT, 't', { title: 'Better words' });
+  expect((await resolveThreadPlan(engine, root, 't')).plan).toBe('# Plan');
+});
+
+test('image evidence is readable, and an unreadable description is refused', () => {
+  expect(formatAttachedImageDescriptions([])).toBe('');
+  const evidence = formatAttachedImageDescriptions([
+    { id: 'attached-image-1', source: `data:image/png;base64,${'A'.repeat(999)}`, description: 'A cat' },
+  ]);
+  expect(evidence).toContain('"source": "embedded image"');
+  expect(parseBatchedDescriptorJson('```json\n{"a":1}\n```')).toEqual({ a: 1 });
+  for (const reply of ['null', '7', 'A cat'])
+    expect(() => parseBatchedDescriptorJson(reply)).toThrow('could not be read as the batched image description');
+});
+
+test("estimates meet the provider's counts of the same turn", () => {
+  const dev = vi.fn();
+  const recorder = new TokenUsageAttributionRecorder({ dev }, true);
+  const totals = {
+    agent: null,
+    driverId: null,
+    harnessVersion: null,
+    providerId: null,
+    modelId: null,
+    reportedInputTokens: 5,
+    reportedTotalTokens: 9,
+  };
+  const episode = (totalEstimatedTokens: number) => ({
+    key: 'a',
+    mode: 'chat',
+    driverId: 'pi',
+    layers: [],
+    totalCharacters: 0,
+    totalEstimatedTokens,
+  });
+  recorder.recordPromptAttribution(episode(1));
+  recorder.recordPromptAttribution(episode(2));
+  recorder.recordTurnTotals({ ...totals, key: 'a' });
+  recorder.recordTurnTotals({ ...totals, key: 'a' });
+  expect(dev.mock.calls.slice(2).map(([, entry]) => entry)).toMatchObject([
+    { paired: true, estimatedPromptTokens: 2 },
+    { paired: false, mode: null },
+  ]);
+  const off = new TokenUsageAttributionRecorder({ dev }, false);
+  off.recordPromptAttribution(episode(1));
+  expect([off.pendingCount(), off.currentHarnessVersion()]).toEqual([0, null]);
+});

@@ -1,0 +1,70 @@
+import type { SessionRecord } from '../../../../lib/types/session.ts';
+import type { Thread } from '../../../../lib/types/thread.ts';
+import { mapInBatches } from '../../../../lib/async/work-queue.ts';
+import { legacyHarnessAccountId } from '../../../agents/harness-account-registry.ts';
+import type { ChatEngine } from '../chat-engine.ts';
+
+const THREADS_AT_A_TIME = 25;
+
+/** Removes an account with the sessions that run under it; its threads go on under another. False when there is none. */
+export async function removeHarnessAccount(host: ChatEngine, accountId: string): Promise<boolean> {
+  const { accountRegistry, accountDrivers } = host.state;
+  const accounts = (await accountRegistry?.list()) ?? [];
+  const account = accounts.find(({ id }) => id === accountId);
+  if (!accountRegistry || !account) return false;
+
+  const sessions = [...host.sessionRegistry.values()].filter((record) => record.accountId === accountId);
+  await Promise.all(
+    sessions.map((record) =>
+      endSession(host, record).catch((error: unknown) => {
+        host.log.error('A session of a removed account could not be ended:', { sessionId: record.sessionId }, error);
+      }),
+    ),
+  );
+
+  const heir =
+    accounts.find(({ id, harnessId }) => harnessId === account.harnessId && id !== accountId)?.id ??
+    legacyHarnessAccountId(account.harnessId);
+  const threads = (await host.threadManager.listAllThreads()).filter(
+    ({ settings, sessionAccountId }) => settings?.accountId === accountId || sessionAccountId === accountId,
+  );
+  await mapInBatches(threads, THREADS_AT_A_TIME, (thread) =>
+    moveThread(host, thread, accountId, heir).catch((error: unknown) => {
+      host.log.error('A thread could not leave a removed account:', { threadId: thread.id }, error);
+    }),
+  );
+
+  accountDrivers.get(accountId)?.dispose();
+  accountDrivers.delete(accountId);
+  return accountRegistry.remove(accountId);
+}
+
+async function endSession(host: ChatEngine, record: SessionRecord): Promise<void> {
+  const { sessionId, projectId, threadId, projectPath } = record;
+  const { units, state } = host;
+  const driver = units.turns.sessionDriver(sessionId);
+  if (driver && host.sessionStatuses.get(sessionId)?.state === 'working') {
+    state.userAbortedSessions.add(sessionId);
+    await driver
+      .abort(projectPath, sessionId)
+      .catch((error: unknown) =>
+        host.log.error('A session of a removed account could not be stopped:', { sessionId }, error),
+      );
+    units['turns-sessions'].handleSessionIdleSignal(sessionId);
+    await units['turns-sessions'].awaitSessionIdleFinalization(sessionId);
+  }
+  await units.utilities?.cleanupTurnUtilities(sessionId);
+  if (!record.ephemeral) await host.threadManager.clearSessionId(projectId, threadId);
+  units['turns-sessions'].retireSessionState(sessionId);
+}
+
+async function moveThread(
+  host: ChatEngine,
+  { projectId, id, settings, sessionAccountId }: Thread,
+  accountId: string,
+  heir: string,
+): Promise<void> {
+  if (sessionAccountId === accountId) await host.threadManager.clearSessionId(projectId, id);
+  if (settings?.accountId === accountId)
+    await host.threadManager.updateSettings(projectId, id, { ...settings, accountId: heir });
+}

@@ -1,0 +1,59 @@
+import { isReroruvCustomProviderId } from '../../../../lib/custom-provider-id.ts';
+import type { AccountUsageQuery, AccountUsageTelemetry } from '../../../../lib/types/account-usage.ts';
+import { validateEntityId } from '../../../../lib/validation.ts';
+import { findHarness } from '../../../agents/harness-catalog.ts';
+import { isHarnessAvailableAsync } from '../../../agents/harness-availability.ts';
+import { buildProcessEnvironmentAsync } from '../../../base/process-environment.ts';
+import type { ChatEngine } from '../chat-engine.ts';
+import { discoveryWorkingDirectory } from './provider-discovery.ts';
+
+/** One reading, or none. A quota belongs to an account, so any place that shows it may ask. */
+export async function refreshAccountUsage(
+  host: ChatEngine,
+  query: AccountUsageQuery,
+): Promise<AccountUsageTelemetry[]> {
+  const { state, units } = host;
+  const { harnessId, providerId = harnessId, vantleId } = query;
+  if (!harnessId || !providerId) return [];
+  // It becomes an argument of an outside program.
+  validateEntityId(providerId, 'Provider ID');
+  const account = await state.accountRegistry?.resolveForProvider(harnessId, providerId, query.accountId);
+  const accountEnvironment = account ? (state.accountRegistry?.environment(account) ?? {}) : {};
+  const accountId = account?.id ?? harnessId;
+  const environment = { ...(await buildProcessEnvironmentAsync()), ...accountEnvironment };
+  if (findHarness(harnessId) && !(await isHarnessAvailableAsync(harnessId, environment))) {
+    const remote = await state.vantleChat?.readAccountUsage({
+      ...(vantleId && { vantleId }),
+      harnessId,
+      providerId,
+      accountId,
+    });
+    return remote ? [remote] : [];
+  }
+  const driver = await units['providers-accounts'].driverForAccount(harnessId, account?.id).catch(() => undefined);
+  if (!driver) {
+    host.log.dev(`On-demand account usage refresh: unknown harness "${harnessId}"`);
+    return [];
+  }
+  const conversationSessionId = await conversationSession(host, query);
+  const reading = await units['providers-accounts'].readHarnessAccountUsage({
+    harnessId,
+    providerId,
+    driver,
+    accountEnvironment,
+    accountId: isReroruvCustomProviderId(providerId) ? providerId : accountId,
+    projectPath: await discoveryWorkingDirectory(host),
+    ...(conversationSessionId && { conversationSessionId }),
+  });
+  return reading ? [reading] : [];
+}
+
+/** A session never moves between harnesses. */
+async function conversationSession(
+  host: ChatEngine,
+  { projectId, threadId, harnessId }: AccountUsageQuery,
+): Promise<string | undefined> {
+  if (!projectId || !threadId) return undefined;
+  const thread = await host.threadManager.getThread(projectId, threadId).catch(() => undefined);
+  return (thread?.sessionHarnessId ?? thread?.settings?.harnessId) === harnessId ? thread?.sessionId : undefined;
+}

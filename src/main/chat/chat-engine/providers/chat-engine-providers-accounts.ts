@@ -1,0 +1,155 @@
+import { harnessFailureIssue, isUsageResetWaitIssue } from '../../../../lib/provider-issue.ts';
+import type { ProviderIssue } from '../../../../lib/provider-issue.ts';
+import type { AccountUsageTelemetry } from '../../../../lib/types/account-usage.ts';
+import type { AgentDriver } from '../../../../lib/types/driver.ts';
+import type { HarnessAccount } from '../../../../lib/types/harness.ts';
+import type { AuthoredWorkKind } from '../../../../lib/types/thread.ts';
+import { INBOX_PROJECT_ID } from '../../../../lib/types/thread.ts';
+import { validateBoundedString, validateEntityId } from '../../../../lib/validation.ts';
+import { removeHarnessAccount } from './account-removal.ts';
+import { readHarnessAccountUsage } from './account-usage-chain.ts';
+import type { AccountUsageTarget } from './account-usage-chain.ts';
+import { EngineUnit } from '../engine-unit.ts';
+
+export type { AccountUsageTarget } from './account-usage-chain.ts';
+
+/** Harnesses that can be pointed at credentials of the app's own. */
+const ISOLATED_HARNESSES: readonly string[] = ['opencode', 'codex', 'claude-code', 'pi', 'antigravity'];
+
+/** The drivers of accounts, and the failures of providers. */
+export class ChatEngineProvidersAccounts extends EngineUnit {
+  /** An account that is gone is replaced by the harness's default one. */
+  async driverForAccount(harnessId: string, accountId?: string): Promise<AgentDriver> {
+    if (harnessId === 'opencode') this.host.units['providers-catalog'].refreshOpenCodeHarness();
+    const account = await this.#resolveAccount(harnessId, accountId);
+    if (account?.containerKind === 'managed') return this.#managedDriver(account);
+    const driver = this.host.drivers.get(harnessId) ?? (await this.createAcpDriver(harnessId));
+    if (!driver) throw new Error(`Harness driver "${harnessId}" is not available.`);
+    return driver;
+  }
+
+  createAccountDriver(harnessId: string, environment: Record<string, string>): AgentDriver {
+    if (!ISOLATED_HARNESSES.includes(harnessId))
+      throw new Error(`${harnessId} does not support isolated account containers.`);
+    const driver = this.host.state.accountDriverFactory?.(harnessId, environment);
+    if (!driver) throw new Error(`Harness driver "${harnessId}" is not available.`);
+    return driver;
+  }
+
+  /** For a request that comes before the agents' drivers were made. */
+  async createAcpDriver(harnessId: string): Promise<AgentDriver | undefined> {
+    const { acpAgents, acpDriverFactory } = this.host.state;
+    if (!acpAgents?.isAcpAgentId(harnessId) || !acpDriverFactory) return undefined;
+    const agent = await acpAgents.findAcpAgent(harnessId);
+    if (!agent?.enabled) return undefined;
+    return (
+      this.host.drivers.get(harnessId) ?? this.host.units['providers-catalog'].startAcpDriver(agent, acpDriverFactory)
+    );
+  }
+
+  /** Starts the wait of a failed turn, or ends it. */
+  async handleProviderFailure(sessionId: string, issue: ProviderIssue, error?: string): Promise<void> {
+    const { units, state, sessionRegistry, threadManager } = this.host;
+    const connectivity = units['runtime-connectivity'];
+    const explained = connectivity.asConnectionWaitIssue(issue);
+    // The wait shows itself and comes back here with the issue it waits for.
+    if (explained !== issue) return connectivity.enterRetryWait(sessionId, explained, error || explained.message);
+
+    const retryScheduled = state.retryScheduler ? await connectivity.scheduleAutomaticRetry(sessionId, issue) : false;
+    const record = sessionRegistry.get(sessionId);
+    const pauses =
+      !retryScheduled &&
+      (issue.kind === 'network' || (issue.retryable && isUsageResetWaitIssue(issue))) &&
+      !(record && (await threadManager.wasStoppedByUser(record.projectId, record.threadId)));
+    if (pauses && record && !record.ephemeral) {
+      const thread = await threadManager.getThread(record.projectId, record.threadId);
+      if (thread && thread.status !== 'working-paused')
+        await threadManager.setStatus(thread.projectId, thread.id, 'working-paused', { read: false });
+    }
+    await units['turns-sessions'].onSessionError(sessionId, error, retryScheduled || pauses, issue.rawError);
+  }
+
+  /** For a turn that failed before its harness could say why. */
+  fallbackProviderIssue(harnessId: string, message: string, rawError?: string): ProviderIssue {
+    return {
+      ...harnessFailureIssue(message, harnessId, this.host.drivers.get(harnessId)?.name),
+      rawError: rawError?.trim() || message.trim(),
+    };
+  }
+
+  removeHarnessAccount(accountId: string): Promise<boolean> {
+    return removeHarnessAccount(this.host, accountId);
+  }
+
+  /** Never fails. */
+  async readHarnessAccountUsage(target: AccountUsageTarget): Promise<AccountUsageTelemetry | undefined> {
+    return readHarnessAccountUsage(this.host, target);
+  }
+
+  /** Nothing when the harness cannot tell. */
+  async getHarnessAuthStatus(projectId: string, harnessId: string, accountId?: string): Promise<boolean | undefined> {
+    validateEntityId(projectId, 'Project ID');
+    const { driver, projectPath } = await this.host.resolve(
+      projectId,
+      validateBoundedString(harnessId, 'Harness ID', 1, 256),
+      undefined,
+      accountId,
+    );
+    const status = await driver.getAuthStatus?.(projectPath);
+    return status && status.state === 'authenticated';
+  }
+
+  /** Whom to ask for a summary of a thread: the credentials in use come first, the thread's own last. */
+  async summaryAccountIds(
+    harnessId: string,
+    providerId: string,
+    modelId: string,
+    threadAccountId?: string,
+  ): Promise<string[]> {
+    const rows = (await this.host.state.accountRegistry?.list(harnessId).catch(() => [])) ?? [];
+    const ofProvider = rows.filter((row) => row.providerId === providerId);
+    const ids = providerId && modelId ? await this.#accountsAtWork(harnessId, providerId, modelId) : [];
+    ids.push(...ofProvider.filter(({ isDefault }) => isDefault).map(({ id }) => id));
+    ids.push(...ofProvider.toSorted((a, b) => b.updatedAt - a.updatedAt).map(({ id }) => id));
+    const own = rows.find(({ id }) => id === threadAccountId);
+    if (threadAccountId && (!own || own.providerId === providerId)) ids.push(threadAccountId);
+    return [...new Set(ids)];
+  }
+
+  async rememberAuthoredWorkKind(projectId: string, threadId: string, kind: AuthoredWorkKind): Promise<void> {
+    await this.host.threadManager
+      .recordAuthoredWorkKind(projectId, threadId, kind)
+      .catch((error: unknown) => this.host.log.dev('Authored-work kind persist failed:', error));
+  }
+
+  async #resolveAccount(harnessId: string, accountId: string | undefined): Promise<HarnessAccount | undefined> {
+    const accounts = this.host.state.accountRegistry;
+    try {
+      return await accounts?.resolve(harnessId, accountId);
+    } catch (error) {
+      if (accountId === undefined) throw error;
+      return accounts?.resolve(harnessId);
+    }
+  }
+
+  /** Waits for nothing, so two callers never make two drivers for one account. */
+  #managedDriver(account: HarnessAccount): AgentDriver {
+    const { accountDrivers, accountRegistry } = this.host.state;
+    const existing = accountDrivers.get(account.id);
+    if (existing) return existing;
+    const driver = this.createAccountDriver(account.harnessId, accountRegistry?.environment(account) ?? {});
+    this.host.attachDriver(driver);
+    accountDrivers.set(account.id, driver);
+    return driver;
+  }
+
+  async #accountsAtWork(harnessId: string, providerId: string, modelId: string): Promise<string[]> {
+    const ids: string[] = [];
+    for (const { projectId, threadId, driverId, accountId } of this.host.sessionRegistry.values()) {
+      if (driverId !== harnessId || !accountId || !threadId || projectId === INBOX_PROJECT_ID) continue;
+      const settings = (await this.host.threadManager.getThread(projectId, threadId))?.settings;
+      if (settings?.providerId === providerId && settings.modelId === modelId) ids.push(accountId);
+    }
+    return ids;
+  }
+}

@@ -1,0 +1,252 @@
+import { chmod, mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
+import type { AccountUsageReading } from '../../../../lib/types/account-usage.ts';
+import type { ProviderCatalog } from '../../../../lib/types/provider-catalog.ts';
+import { HarnessAccountRegistry } from '../../../agents/harness-account-registry.ts';
+import { AcpAgentStore } from '../../../providers/acp-agent-store.ts';
+import { CATALOG_DRIVER_BUDGET_MS } from '../engine-limits.ts';
+import { ScriptedDriver } from '../scripted-driver.ts';
+import { TEST_PROJECT, testEngine } from '../test-engine.ts';
+
+let programs: string;
+const path = process.env.PATH;
+
+beforeAll(async () => {
+  programs = await mkdtemp(join(tmpdir(), 'programs-'));
+  for (const name of ['codex', 'claude']) {
+    await writeFile(join(programs, name), '#!/bin/sh\n');
+    await chmod(join(programs, name), 0o755);
+  }
+  process.env.PATH = programs;
+});
+afterAll(() => {
+  process.env.PATH = path;
+  return rm(programs, { recursive: true });
+});
+afterEach(() => vi.useRealTimers());
+
+/** A harness whose list of models the test decides on. */
+function listing(id: string) {
+  const harness = {
+    models: ['one'],
+    failure: '',
+    delay: Promise.resolve(),
+    fingerprint: '',
+    listings: 0,
+    driver: Object.assign(new ScriptedDriver({ id }), {
+      async listProviders(): Promise<ProviderCatalog[]> {
+        harness.listings += 1;
+        const { models, failure } = harness;
+        await harness.delay;
+        if (failure) throw new Error(failure);
+        return [catalog(id, ...models)];
+      },
+      providerCatalogFingerprint: async () => harness.fingerprint || null,
+    }),
+  };
+  return harness;
+}
+
+function catalog(harnessId: string, ...models: string[]): ProviderCatalog {
+  return {
+    id: 'maker',
+    name: 'Maker',
+    harnessId,
+    models: models.map((id) => ({ id, providerId: 'maker', name: id, reasoning: false, toolcall: true })),
+  };
+}
+
+const shown = (catalogs: readonly ProviderCatalog[]) =>
+  catalogs.map(({ harnessId, models }) => `${harnessId}: ${models.map(({ id }) => id).join(' ')}`);
+
+async function start(...harnesses: ReturnType<typeof listing>[]) {
+  const started = await testEngine(harnesses.map(({ driver }) => driver));
+  return {
+    ...started,
+    catalogs: started.engine.units['providers-catalog'],
+    [Symbol.asyncDispose]: () => started[Symbol.asyncDispose](),
+  };
+}
+
+test('installed harnesses list their models once an hour, and the next start has them without asking', async () => {
+  const [codex, missing] = [listing('codex'), listing('cline')];
+  await using first = await start(codex, missing);
+  expect(await first.catalogs.listProviderSnapshot(TEST_PROJECT)).toEqual([]);
+  expect(shown(await first.catalogs.listProviders(TEST_PROJECT))).toEqual(['codex: one']);
+  await first.catalogs.listProviders('other');
+  expect([codex.listings, missing.listings]).toEqual([1, 0]);
+
+  await vi.waitFor(async () =>
+    expect(await first.engine.storage.read('provider-catalog.json')).toMatchObject({ schemaVersion: 4 }),
+  );
+  const again = listing('codex');
+  await using second = await start(again);
+  await second.engine.storage.write('provider-catalog.json', await first.engine.storage.read('provider-catalog.json'));
+  expect(shown(await second.catalogs.listProviderSnapshot(TEST_PROJECT))).toEqual(['codex: one']);
+  expect(again.listings).toBe(0);
+
+  const installedSince = listing('claude-code');
+  await using third = await start(listing('codex'), installedSince);
+  await third.engine.storage.write('provider-catalog.json', await first.engine.storage.read('provider-catalog.json'));
+  expect(shown(await third.catalogs.listProviders(TEST_PROJECT))).toEqual(['codex: one', 'claude-code: one']);
+
+  await second.engine.storage.write('provider-catalog.json', {
+    schemaVersion: 4,
+    discoveredAt: Date.now() - 3_600_000,
+    catalogs: [],
+  });
+  second.engine.state.sharedProviderCatalog = null;
+  await second.catalogs.listProviders(TEST_PROJECT);
+  expect(again.listings).toBe(1);
+});
+
+test('a slow harness keeps nobody waiting, and its models follow', async () => {
+  const [codex, claude] = [listing('codex'), listing('claude-code')];
+  const { promise, resolve } = Promise.withResolvers<void>();
+  claude.delay = promise;
+  await using engine = await start(claude, codex);
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const listed = engine.catalogs.listProviders(TEST_PROJECT);
+  await vi.waitFor(async () => {
+    await vi.advanceTimersByTimeAsync(CATALOG_DRIVER_BUDGET_MS);
+    expect(engine.engine.state.sharedProviderCatalog).not.toBeNull();
+  });
+  vi.useRealTimers();
+  expect(shown(await listed)).toEqual(['codex: one']);
+  resolve();
+  await vi.waitFor(() => expect(engine.events).toHaveLength(1));
+  expect(engine.events[0]).toMatchObject({ type: 'providerCatalog.updated', projectId: TEST_PROJECT });
+  expect(shown(await engine.catalogs.listProviderSnapshot(TEST_PROJECT))).toEqual(['claude-code: one', 'codex: one']);
+  expect(claude.listings).toBe(1);
+});
+
+test('a harness that fails to answer keeps the models it had', async () => {
+  const codex = listing('codex');
+  await using engine = await start(codex);
+  await engine.catalogs.listProviders(TEST_PROJECT);
+  codex.failure = 'Out of order';
+  expect(shown(await engine.catalogs.refreshProviderCatalog(TEST_PROJECT))).toEqual(['codex: one']);
+});
+
+test('what changed while harnesses were asked is not missed', async () => {
+  const codex = listing('codex');
+  await using engine = await start(codex);
+  await engine.catalogs.listProviders(TEST_PROJECT);
+  await engine.catalogs.listProviders('other');
+  const { promise, resolve } = Promise.withResolvers<void>();
+  codex.delay = promise;
+  const running = engine.catalogs.listProviders(TEST_PROJECT, true);
+  await vi.waitFor(() => expect(codex.listings).toBe(2));
+  codex.models = ['one', 'two'];
+  const changes = [
+    engine.catalogs.invalidateProviderCatalogs(),
+    engine.catalogs.invalidateProviderCatalogs(),
+    engine.catalogs.invalidateProviderCatalogs(),
+  ];
+  resolve();
+  expect(shown(await running)).toEqual(['codex: one']);
+  await Promise.all(changes);
+  expect(codex.listings).toBe(4);
+  const updates = engine.events.filter((event) => event.type === 'providerCatalog.updated');
+  expect(updates.map(({ projectId, catalogs }) => [projectId, ...shown(catalogs)])).toEqual([
+    [TEST_PROJECT, 'codex: one two'],
+    ['other', 'codex: one two'],
+    [TEST_PROJECT, 'codex: one two'],
+    ['other', 'codex: one two'],
+  ]);
+});
+
+test('models are listed anew when their sources changed since they were first seen', async () => {
+  const codex = listing('codex');
+  codex.fingerprint = 'a';
+  await using engine = await start(codex);
+  await engine.catalogs.listProviders(TEST_PROJECT);
+  await engine.catalogs.listProviders(TEST_PROJECT);
+  expect(codex.listings).toBe(1);
+  codex.fingerprint = 'b';
+  await engine.catalogs.listProviders(TEST_PROJECT);
+  await engine.catalogs.listProviders(TEST_PROJECT);
+  expect(codex.listings).toBe(2);
+});
+
+test("each account of the app's own has one driver, and its threads move on when it is removed", async () => {
+  const made: { harnessId: string; environment: Record<string, string>; driver: ScriptedDriver }[] = [];
+  const shared = new ScriptedDriver({ id: 'codex' });
+  await using started = await testEngine([shared], {
+    accountDriverFactory: (harnessId, environment) => {
+      const driver = new ScriptedDriver({ id: harnessId });
+      made.push({ harnessId, environment, driver });
+      return driver;
+    },
+  });
+  const { engine } = started;
+  const accounts = new HarnessAccountRegistry(engine.storage);
+  engine.state.accountRegistry = accounts;
+  const units = engine.units['providers-accounts'];
+  expect(await engine.units.turns.resolve(TEST_PROJECT, 'codex')).toMatchObject({ driver: shared });
+  const account = await accounts.create('codex', 'openai');
+  const [one, two] = await Promise.all([
+    units.driverForAccount('codex', account.id),
+    units.driverForAccount('codex', 'gone'),
+  ]);
+  expect([one, made.length]).toEqual([two, 1]);
+  expect(made[0]?.environment).toHaveProperty('CODEX_HOME');
+  await accounts.create('cline', 'cline');
+  await expect(units.driverForAccount('cline')).rejects.toThrow('cline does not support isolated account containers.');
+  await expect(units.driverForAccount('pi')).rejects.toThrow('Harness driver "pi" is not available.');
+
+  await started.createThread('t');
+  await engine.threadManager.updateSettings(TEST_PROJECT, 't', { harnessId: 'codex', accountId: account.id });
+  await engine.threadManager.setSessionId(TEST_PROJECT, 't', 's', 'codex', account.id);
+  expect(await units.removeHarnessAccount(account.id)).toBe(true);
+  const thread = await engine.threadManager.getThread(TEST_PROJECT, 't');
+  expect([thread?.settings?.accountId, thread?.sessionId, await units.driverForAccount('codex')]).toEqual([
+    'codex.default',
+    undefined,
+    shared,
+  ]);
+});
+
+test('an added agent keeps its driver until its settings change', async () => {
+  await using started = await testEngine([], { acpDriverFactory: ({ id }) => new ScriptedDriver({ id }) });
+  const { engine } = started;
+  const agents = new AcpAgentStore(engine.storage);
+  engine.state.acpAgents = agents;
+  await agents.save({ name: 'Mine', command: 'codex' });
+  const driverOf = () => engine.units['providers-accounts'].driverForAccount('acp-mine');
+  // Asked for before the first look at all agents.
+  const first = await driverOf();
+  await engine.units['providers-catalog'].refreshAcpHarnesses();
+  expect(await driverOf()).toBe(first);
+  await agents.save({ name: 'Mine', command: 'claude' });
+  await engine.units['providers-catalog'].refreshAcpHarnesses();
+  expect(await driverOf()).not.toBe(first);
+});
+
+test('a quota comes whole from the best source that has one', async () => {
+  const readAccountUsage = vi.fn(async (): Promise<AccountUsageReading> => ({
+    rateLimits: [],
+    credits: { balance: 3 },
+  }));
+  const driver = Object.assign(new ScriptedDriver({ id: 'codex' }), { readAccountUsage });
+  const outside = { rateLimits: [{ id: 'openusage:codex', label: 'Week', usedPercent: 40 }] };
+  await using started = await testEngine([driver], {
+    openUsage: { readProviderUsage: async (ids) => (ids[0] === 'codex' ? outside : undefined) },
+  });
+  const { units, state } = started.engine;
+  process.env.PATH = programs;
+  const ask = () => units['providers-catalog'].refreshAccountUsage({ harnessId: 'codex', providerId: 'openai' });
+  expect(await ask()).toEqual([
+    { harnessId: 'codex', providerId: 'openai', accountId: 'codex', credits: { balance: 3 }, ...outside },
+  ]);
+  state.openUsage = undefined;
+  expect(await ask()).toEqual([]);
+  readAccountUsage.mockResolvedValueOnce({ rateLimits: [], reauthenticationRequired: true });
+  expect(await ask()).toMatchObject([{ reauthenticationRequired: true }]);
+  expect(await units['providers-catalog'].refreshAccountUsage({})).toEqual([]);
+  await expect(
+    units['providers-catalog'].refreshAccountUsage({ harnessId: 'codex', providerId: '--help' }),
+  ).rejects.toThrow('Provider ID');
+});

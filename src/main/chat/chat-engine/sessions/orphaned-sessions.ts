@@ -1,0 +1,72 @@
+import type { AgentDriver } from '../../../../lib/types/driver.ts';
+import { stampAccount, stampHarnessId } from '../../../drivers/message-stamps.ts';
+import { mergeAgentMessages, restoreMirrorAccount, restoreMirrorThinkingLevel } from '../messages/chat-engine-message-merge.ts';
+import type { ChatEngine } from '../chat-engine.ts';
+
+/** What a thread left behind when it changed its harness or account. */
+export interface OrphanedSession {
+  projectId: string;
+  threadId: string;
+  projectPath: string;
+  previousHarnessId: string;
+  previousAccountId?: string | undefined;
+  previousSessionId: string;
+}
+
+/**
+ * Keeps what the session knew, then parks it for a change back, or deletes it where the harness cannot park. The change has
+ * happened already, so nothing here may fail it.
+ */
+export async function releaseOrphanedHarnessSession(host: ChatEngine, session: OrphanedSession): Promise<void> {
+  const { projectId, threadId, projectPath, previousHarnessId, previousAccountId, previousSessionId } = session;
+  const names = { projectId, threadId, previousHarnessId, previousSessionId };
+  host.units['turns-sessions'].retireSessionState(previousSessionId);
+  const driver = await host.units['providers-accounts']
+    .driverForAccount(previousHarnessId, previousAccountId)
+    .catch(() => undefined);
+  if (!driver) return;
+  try {
+    const messageCount = await syncTranscript(host, driver, session);
+    if (messageCount > 0)
+      host.log.info('Synced orphaned harness session transcript before release', { ...names, messageCount });
+  } catch (error) {
+    host.log.info('Orphaned harness session transcript sync skipped', { ...names, detail: messageOf(error) });
+  }
+  if (driver.parkThreadSession) {
+    try {
+      await driver.parkThreadSession(projectPath, threadId, previousSessionId);
+      return host.log.info('Parked orphaned harness session after harness switch', names);
+    } catch (error) {
+      host.log.info('Failed to park orphaned harness session after harness switch', {
+        ...names,
+        detail: messageOf(error),
+      });
+    }
+  }
+  if (!driver.deleteSession) return host.log.info('Orphaned harness session has no deletable native session', names);
+  try {
+    await driver.deleteSession(projectPath, previousSessionId);
+    host.log.info('Released orphaned harness session after harness switch', names);
+  } catch (error) {
+    host.log.info('Failed to release orphaned harness session after harness switch', {
+      ...names,
+      detail: messageOf(error),
+    });
+  }
+}
+
+async function syncTranscript(host: ChatEngine, driver: AgentDriver, session: OrphanedSession): Promise<number> {
+  const { projectId, threadId, projectPath, previousHarnessId, previousAccountId, previousSessionId } = session;
+  const account = await host.state.accountRegistry?.resolve(previousHarnessId, previousAccountId);
+  const reported = stampHarnessId(await driver.loadMessages(projectPath, previousSessionId), previousHarnessId);
+  if (reported.length === 0) return 0;
+  const stamped = account ? stampAccount(reported, account.id, account.label) : reported;
+  const stored = await host.threadManager.loadMessageRecords(projectId, threadId);
+  const merged = restoreMirrorAccount(restoreMirrorThinkingLevel(mergeAgentMessages(stored, stamped), stored), stored);
+  await host.threadManager.upsertMessages(projectId, threadId, merged, previousSessionId);
+  return reported.length;
+}
+
+function messageOf(error: unknown): string {
+  return error instanceof Error ? error.message : String(error);
+}

@@ -1,0 +1,92 @@
+import type { AgentDriver } from '../../../../lib/types/driver.ts';
+import type { SessionRecord } from '../../../../lib/types/session.ts';
+import type { ChatEngine } from '../chat-engine.ts';
+import { probeSessionLiveness } from './session-liveness.ts';
+
+/** Sessions that the engine itself keeps busy, outside a turn of their harness. */
+export function engineDrivenSessions({ state, pendingQuestions }: ChatEngine): Set<string> {
+  return new Set([
+    ...[...state.pendingPermissions.values()].map(({ request }) => request.sessionId),
+    ...[...pendingQuestions.values()].map(({ request }) => request.sessionId),
+    ...state.childSessionOwners.keys(),
+    ...state.completionWaiters.keys(),
+    ...state.activeCompactions,
+    ...state.planningSessions,
+    ...[...state.pendingImageDescriptorDecisions.values()].map(({ request }) => request.sessionId),
+  ]);
+}
+
+/** Sessions with anything in flight. */
+export function activeSessionCount(host: ChatEngine): number {
+  const active = engineDrivenSessions(host);
+  for (const [sessionId, { state }] of host.sessionStatuses)
+    if (state === 'working' || state === 'waiting') active.add(sessionId);
+  for (const record of host.sessionRegistry.values()) {
+    if (record.activeTurnId !== undefined || record.openUnboundedTools?.size) active.add(record.sessionId);
+  }
+  return active.size;
+}
+
+/** What an update must wait for. */
+export function workingSessionCount({ sessionStatuses }: ChatEngine): number {
+  return [...sessionStatuses.values()].filter(({ state }) => state === 'working').length;
+}
+
+/** A card of the session, or one of its thread, waits for a person. */
+export function sessionAwaitsUserInput(
+  { pendingQuestions, sessionRegistry, state }: ChatEngine,
+  sessionId: string,
+): boolean {
+  const threadId = sessionRegistry.get(sessionId)?.threadId;
+  return (
+    [...pendingQuestions.values()].some(
+      ({ request }) =>
+        request.sessionId === sessionId ||
+        (request.threadId === threadId && !sessionRegistry.get(request.sessionId)?.ephemeral),
+    ) ||
+    [...state.pendingPermissions.values(), ...state.pendingImageDescriptorDecisions.values()].some(
+      ({ request }) => request.sessionId === sessionId,
+    )
+  );
+}
+
+/** A tool that can write anywhere, or a sub-agent, is at work. */
+export function hasInFlightWork(host: ChatEngine, sessionId: string): boolean {
+  return (
+    (host.sessionRegistry.get(sessionId)?.openUnboundedTools?.size ?? 0) > 0 ||
+    [...host.state.childSessionOwners].some(
+      ([child, { parentSessionId }]) =>
+        parentSessionId === sessionId && host.sessionStatuses.get(child)?.state === 'working',
+    )
+  );
+}
+
+/**
+ * Ends the turns of sessions that no harness runs any more. One look is not enough: around a compaction or a retry a harness
+ * calls a live turn idle.
+ */
+export async function reconcileUnverifiedWork(host: ChatEngine): Promise<number> {
+  const driven = engineDrivenSessions(host);
+  const candidates = [...host.sessionStatuses].flatMap(
+    ([sessionId, { state }]): { record: SessionRecord; driver: AgentDriver }[] => {
+      const record = host.sessionRegistry.get(sessionId);
+      const driver = record && host.units.turns.sessionDriver(sessionId);
+      if (state !== 'working' || driven.has(sessionId) || !record || !driver?.isSessionBusy) return [];
+      return hasInFlightWork(host, sessionId) || sessionAwaitsUserInput(host, sessionId) ? [] : [{ record, driver }];
+    },
+  );
+  const answers = await Promise.all(
+    candidates.map(({ record, driver }) => probeSessionLiveness(driver, record, record.sessionId)),
+  );
+  const idle = candidates.filter((_candidate, index) => answers[index] === 'idle').map(({ record }) => record);
+  const ghosts = idle.filter(({ sessionId }) => host.state.ghostWorkingCandidates.has(sessionId));
+  host.state.ghostWorkingCandidates = new Set(
+    idle.filter((record) => !ghosts.includes(record)).map(({ sessionId }) => sessionId),
+  );
+  for (const { sessionId, projectId, threadId, driverId } of ghosts) {
+    host.log.info('Settling a session no harness is running', { sessionId, projectId, threadId, driverId });
+    host.state.incompleteTurnRecoveryAttempts.set(sessionId, 1);
+    host.handleDriverEvent(driverId, { type: 'session.idle', sessionId });
+  }
+  return ghosts.length;
+}

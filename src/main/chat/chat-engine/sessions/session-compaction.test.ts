@@ -1,0 +1,127 @@
+import { expect, test, vi } from 'vitest';
+import type { ThreadSettings } from '../../../../lib/types/thread.ts';
+import { answer, ScriptedDriver } from '../scripted-driver.ts';
+import { decideModelSwitchCompaction } from './session-compaction.ts';
+import { TEST_PROJECT, testEngine } from '../test-engine.ts';
+
+/** Compacts as harnesses do that answer when they have only begun. */
+class CompactingDriver extends ScriptedDriver {
+  readonly order: string[] = [];
+
+  constructor() {
+    super({ capabilities: { attachments: true, compaction: true } });
+  }
+
+  async holdsNativeHistory(_projectPath: string, sessionId: string): Promise<boolean> {
+    return (this.transcripts.get(sessionId)?.length ?? 0) > 0;
+  }
+
+  async compactSession(_projectPath: string, sessionId: string, { modelId }: ThreadSettings): Promise<void> {
+    this.order.push(`compact for ${modelId}`);
+    this.busySessions.add(sessionId);
+    this.emit({ type: 'session.status', sessionId, status: { state: 'working' } });
+    setTimeout(() => {
+      this.order.push('compacted');
+      this.busySessions.delete(sessionId);
+      this.emit({ type: 'message.completed', sessionId, messageId: 'summary', compaction: true });
+      this.emit({ type: 'session.idle', sessionId });
+    }, 50);
+  }
+}
+
+test('only a window that is known to be nearly full is compacted', () => {
+  expect(decideModelSwitchCompaction(200_000, 160_000).shouldCompact).toBe(true);
+  for (const [window, used] of [
+    [200_000, 159_999],
+    [0, 10],
+    [-1, 10],
+    [Number.NaN, 10],
+    [200_000, 0],
+    [undefined, 160_000],
+    [200_000, undefined],
+  ]) {
+    expect(decideModelSwitchCompaction(window, used).shouldCompact, `${window}, ${used}`).toBe(false);
+  }
+});
+
+test('a conversation that would fill the next model is compacted before the prompt, and only then', async () => {
+  const driver = new CompactingDriver();
+  const confirm = vi.fn(async () => {});
+  await using running = await testEngine([driver], { harnessManifest: { confirm } });
+  const { engine } = running;
+  await running.createThread('t');
+  const model = (id: string, contextWindow: number) => ({
+    id,
+    name: id,
+    providerId: 'p',
+    contextWindow,
+    reasoning: false,
+    toolcall: true,
+  });
+  engine.state.providerCache.set(TEST_PROJECT, [
+    { id: 'p', name: 'P', harnessId: 'pi', models: [model('large', 1_000_000), model('small', 100_000)] },
+  ]);
+  const say = async (modelId: string, thinkingLevel?: string) => {
+    driver.play((turn) => {
+      driver.order.push(`prompt for ${modelId}`);
+      answer('Fine.')(turn);
+    });
+    await engine.sendPrompt(
+      TEST_PROJECT,
+      't',
+      { harnessId: 'pi', providerId: 'p', modelId, ...(thinkingLevel && { thinkingLevel }) },
+      'Hello',
+    );
+    await expect.poll(async () => (await engine.threadManager.getThread(TEST_PROJECT, 't'))?.status).toBe('completed');
+  };
+  await say('large');
+  await engine.threadManager.setContextUsage(TEST_PROJECT, 't', {
+    harnessId: 'pi',
+    providerId: 'p',
+    costUsd: 0,
+    contextUsed: 90_000,
+    rateLimits: [],
+  });
+  await say('large', 'high');
+  await say('small');
+  expect(driver.order).toEqual([
+    'prompt for large',
+    'prompt for large',
+    'compact for small',
+    'compacted',
+    'prompt for small',
+  ]);
+  expect(engine.state.activeCompactions.size).toBe(0);
+  expect(confirm).toHaveBeenCalledExactlyOnceWith('pi', 'manualCompaction', true);
+
+  driver.order.length = 0;
+  await engine.units['turns-sessions'].compactSession(TEST_PROJECT, 't');
+  expect(driver.order).toEqual(['compact for small', 'compacted']);
+  expect((await engine.threadManager.getThread(TEST_PROJECT, 't'))?.status).toBe('completed');
+
+  driver.order.length = 0;
+  await engine.threadManager.setSessionId(TEST_PROJECT, 't', await driver.createSession(), 'pi');
+  await engine.threadManager.setContextUsage(TEST_PROJECT, 't', {
+    harnessId: 'pi',
+    providerId: 'p',
+    costUsd: 0,
+    contextUsed: 990_000,
+    rateLimits: [],
+  });
+  await say('large');
+  expect(driver.order, 'a new session has nothing to compact').toEqual(['prompt for large']);
+});
+
+test('a harness that cannot compact says so', async () => {
+  await using running = await testEngine([new ScriptedDriver()]);
+  const { engine } = running;
+  await running.createThread('t');
+  await expect(engine.units['turns-sessions'].compactSession(TEST_PROJECT, 't')).rejects.toThrow(
+    'No active session for this thread',
+  );
+  await engine.ensureSession(TEST_PROJECT, 't');
+  await expect(engine.units['turns-sessions'].compactSession(TEST_PROJECT, 't')).rejects.toThrow(
+    'Scripted agent does not support manual compaction',
+  );
+  expect(engine.state.activeCompactions.size).toBe(0);
+});

@@ -1,0 +1,178 @@
+import { isThreadBusyStatus } from '../../../../lib/workspace/thread-status.ts';
+import type { AgentDriver, ModelCandidate } from '../../../../lib/types/driver.ts';
+import type { ThreadSettings } from '../../../../lib/types/thread.ts';
+import { validateEntityId } from '../../../../lib/validation.ts';
+import { AppToasts } from '../../../system/app-toasts.ts';
+import type { ChatEngine } from '../chat-engine.ts';
+import { clearCompletionWaiter } from '../turns/completion-waiters.ts';
+import type { TurnRuntime } from '../threads/thread-session.ts';
+
+/** A model reads its whole context before it says a word of the summary. */
+const COMPACTION_SILENCE_MS = 600_000;
+const SWITCH_THRESHOLD = 0.8;
+const RECENT_MESSAGES = 100;
+
+export type CompactionDecision = { shouldCompact: false } | { shouldCompact: true; reason: string };
+
+/** Without both figures nobody can say whether the conversation fits the new model. */
+export function decideModelSwitchCompaction(contextWindow?: number, contextUsed?: number): CompactionDecision {
+  if (!isAmount(contextWindow) || !isAmount(contextUsed) || contextUsed < Math.round(contextWindow * SWITCH_THRESHOLD))
+    return { shouldCompact: false };
+  return {
+    shouldCompact: true,
+    reason: `native usage (${contextUsed} tokens) fills >=80% of the new model's ${contextWindow}-token window`,
+  };
+}
+
+function isAmount(value: number | undefined): value is number {
+  return value !== undefined && Number.isFinite(value) && value > 0;
+}
+
+/** The user asks for it. */
+export async function compactSession(host: ChatEngine, projectId: string, threadId: string): Promise<void> {
+  validateEntityId(projectId, 'Project ID');
+  validateEntityId(threadId, 'Thread ID');
+  const thread = await host.threadManager.getThread(projectId, threadId);
+  if (!thread?.sessionId) throw new Error('No active session for this thread');
+  const { sessionId, settings } = thread;
+  if (!settings) throw new Error('Select a model before compacting this thread');
+  const { harnessId = 'pi', providerId, accountId } = settings;
+  const account = await host.state.accountRegistry?.resolveForProvider(
+    harnessId,
+    providerId,
+    thread.sessionAccountId ?? accountId,
+  );
+  const { driver, projectPath } = await host.resolve(projectId, harnessId, threadId, account?.id);
+  if (!canCompact(driver)) throw new Error(`${driver.name} does not support manual compaction`);
+  // The summary, or why there is none, stands in the conversation like any other message.
+  const keep = () => host.units['turns-session-idle'].onSessionIdle(sessionId);
+  try {
+    await compact(host, driver, projectPath, sessionId, settings);
+  } catch (error) {
+    // A turn for whose sake it was refused has its own end.
+    if (!isThreadBusyStatus(thread.status) && !host.sessionRegistry.get(sessionId)?.activeTurnId) await keep();
+    throw error;
+  }
+  await keep();
+}
+
+/** Before a session goes on with a model whose window the conversation would fill. Never rejects: the turn then goes on without it. */
+export async function maybeAutoCompactOnModelSwitch(
+  host: ChatEngine,
+  projectId: string,
+  threadId: string,
+  sessionId: string,
+  { driver, projectPath }: Pick<TurnRuntime, 'driver' | 'projectPath'>,
+  settings: ThreadSettings,
+): Promise<void> {
+  const { state, units, sessionStatuses, log } = host;
+  const { providerId, modelId } = settings;
+  const status = sessionStatuses.get(sessionId)?.state;
+  if (!canCompact(driver) || state.activeCompactions.has(sessionId) || status === 'working' || status === 'waiting')
+    return;
+  const previous = await lastSessionModel(host, projectId, threadId, sessionId);
+  if (!previous || (previous.providerId === providerId && previous.modelId === modelId)) return;
+  const contextWindow = units.transcripts.modelContextWindow(projectId, providerId, modelId);
+  if (contextWindow === undefined) return;
+  const contextUsed = await units.transcripts.lastSessionContextUsed(
+    projectId,
+    threadId,
+    driver.id,
+    previous.providerId,
+  );
+  const decision = decideModelSwitchCompaction(contextWindow, contextUsed);
+  // What the thread said elsewhere is not in a session that has only begun.
+  if (!decision.shouldCompact || (await units.transcripts.probeNativeHistory(driver, projectPath, sessionId)) === false)
+    return;
+
+  const ids = { projectId, threadId, sessionId };
+  try {
+    await compact(host, driver, projectPath, sessionId, settings);
+    const message = `Auto-compacted the thread's context before switching to ${modelId}.`;
+    new AppToasts(state.windows).broadcastAppToast({ type: 'info', message });
+    log.dev('Auto-compacted native session on model switch', {
+      ...ids,
+      from: `${previous.providerId}/${previous.modelId}`,
+      to: `${providerId}/${modelId}`,
+      contextUsed,
+      contextWindow,
+      reason: decision.reason,
+    });
+  } catch (error) {
+    log.error('Auto-compaction on model switch failed (resuming without it):', {
+      ...ids,
+      error: error instanceof Error ? error.message : String(error),
+    });
+  }
+}
+
+/** The model of the session's last turn; after a restart the stored conversation tells it. */
+export async function lastSessionModel(
+  host: ChatEngine,
+  projectId: string,
+  threadId: string,
+  sessionId: string,
+): Promise<ModelCandidate | null> {
+  const { sessionModelIds } = host.state;
+  const { providerId, modelId } = sessionModelIds.get(sessionId) ?? {};
+  if (providerId && modelId) return { providerId, modelId };
+  const recent = await host.threadManager
+    .loadMessagePage(projectId, threadId, undefined, RECENT_MESSAGES)
+    .catch(() => undefined);
+  const answer = recent?.messages.findLast(
+    (message) => message.role === 'assistant' && message.providerId && message.modelId,
+  );
+  if (!answer?.providerId || !answer.modelId) return null;
+  const model = { providerId: answer.providerId, modelId: answer.modelId };
+  sessionModelIds.set(sessionId, model);
+  return model;
+}
+
+/** What a driver builds a context from when the conversation can no longer be summarised. Never rejects. */
+export async function publishCompactionFallback(
+  host: ChatEngine,
+  threadId: string,
+  sessionId: string,
+  { driver, projectPath }: Pick<TurnRuntime, 'driver' | 'projectPath'>,
+): Promise<void> {
+  if (!driver.publishCompactionContext) return;
+  try {
+    await driver.publishCompactionContext(
+      projectPath,
+      sessionId,
+      await host.units['thread-lifecycle'].resolveThreadPlan(projectPath, threadId),
+    );
+  } catch (error) {
+    host.log.dev('Compaction fallback context publish failed:', error);
+  }
+}
+
+type CompactingDriver = AgentDriver & Required<Pick<AgentDriver, 'compactSession'>>;
+
+function canCompact(driver: AgentDriver): driver is CompactingDriver {
+  return driver.capabilities.compaction === true && driver.compactSession !== undefined;
+}
+
+/** Drivers may answer as soon as their harness has begun, and the next prompt would cut it off. */
+async function compact(
+  host: ChatEngine,
+  driver: CompactingDriver,
+  projectPath: string,
+  sessionId: string,
+  settings: ThreadSettings,
+): Promise<void> {
+  const { activeCompactions } = host.state;
+  activeCompactions.add(sessionId);
+  const ended = host.units['turns-sessions'].waitForSessionCompletion(sessionId, COMPACTION_SILENCE_MS, 'Compaction');
+  ended.catch(() => {});
+  try {
+    await driver.compactSession(projectPath, sessionId, settings);
+    if (await driver.isSessionBusy?.(projectPath, sessionId)) await ended;
+    host.state.harnessManifest
+      ?.confirm(driver.id, 'manualCompaction', true)
+      .catch((error: unknown) => host.log.dev('What a harness can do could not be recorded:', error));
+  } finally {
+    clearCompletionWaiter(host, sessionId);
+    activeCompactions.delete(sessionId);
+  }
+}

@@ -1,0 +1,65 @@
+import type { ChatEngine } from '../chat-engine.ts';
+import { reportFailedSession } from './failed-session-reports.ts';
+import { probeSessionLiveness } from './session-liveness.ts';
+import { captureFailedTurnTranscript } from '../turns/turn-rereads.ts';
+import { recordTurnUsage } from '../events/usage-events.ts';
+
+const SESSION_FAILED = 'Harness session failed';
+
+export interface SessionFailure {
+  error?: string;
+  /** The raw text behind `error`. */
+  errorDetail?: string;
+  retryScheduled?: boolean;
+  /** A harness that still works, or may resume, ends its turn itself. */
+  deferToLiveDriver?: boolean;
+}
+
+/** Ends a turn that failed: its work is kept, its checkpoint closed, and the thread tells why. Never rejects. */
+export async function onSessionError(host: ChatEngine, sessionId: string, failure: SessionFailure = {}): Promise<void> {
+  const { error, errorDetail, retryScheduled = false, deferToLiveDriver = true } = failure;
+  const record = host.sessionRegistry.get(sessionId);
+  if (!record || record.ephemeral) return;
+  const { projectId, threadId, driverId } = record;
+  const { state, units, threadManager } = host;
+  if (deferToLiveDriver) {
+    const driver = units.turns.sessionDriver(sessionId);
+    const liveness = driver?.isSessionBusy ? await probeSessionLiveness(driver, record, sessionId) : 'idle';
+    if (liveness === 'busy') return;
+    if (liveness !== 'wedged' && units.turns.driverHoldsTurn(sessionId, driverId)) {
+      host.log.dev('Provider failure deferred: the driver still holds the turn', { sessionId, driverId, error });
+      return;
+    }
+  }
+
+  units.turns.releaseTurnStart(sessionId);
+  state.pendingMemoryDecisions.delete(sessionId);
+  state.incompleteTurnRecoveryAttempts.delete(sessionId);
+  units['capacity-continue'].clear(sessionId);
+  // Nobody hears their answers any more, and the next try asks anew.
+  units.questions.clearPendingQuestionsForSession(sessionId);
+  units.permissions.clearPendingPermissionsForSession(sessionId);
+  const userMessageId = record.activeTurnUserMessageId;
+  const messages = await captureFailedTurnTranscript(host, record, sessionId);
+  try {
+    const thread = await threadManager.getThread(projectId, threadId);
+    if (userMessageId) recordTurnUsage(host, record, thread, userMessageId, messages, error || SESSION_FAILED);
+    // The user's stop, or a newer session, has settled the thread.
+    const owned =
+      thread && (!thread.sessionId || thread.sessionId === sessionId) && !state.userAbortedSessions.has(sessionId);
+    const paused = retryScheduled || thread?.status === 'working-paused';
+    if (owned)
+      await threadManager.setStatus(projectId, threadId, paused ? 'working-paused' : 'failed', {
+        read: false,
+        error,
+        errorDetail,
+      });
+    const turnId = record.activeTurnId;
+    await units.transcripts.finishCheckpoint(sessionId, record, 'failed', error || SESSION_FAILED);
+    if (!paused) await reportFailedSession(host, record, turnId, error);
+  } catch (cause) {
+    host.log.error('session error recovery failed:', cause);
+  } finally {
+    await units.utilities?.cleanupTurnUtilities(sessionId);
+  }
+}

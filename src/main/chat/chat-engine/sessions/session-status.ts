@@ -1,0 +1,208 @@
+import { classifyProviderIssue, isUsageResetWaitIssue } from '../../../../lib/provider-issue.ts';
+import type { ProviderIssue } from '../../../../lib/provider-issue.ts';
+import type { SessionStatus } from '../../../../lib/types/session.ts';
+import type { Thread } from '../../../../lib/types/thread.ts';
+import { validateEntityId } from '../../../../lib/validation.ts';
+import type { ChatEngine } from '../chat-engine.ts';
+import type { RetryRecord } from '../engine-services.ts';
+import { forgetMessageNotes } from '../engine-state.ts';
+
+const PAUSED_WITHOUT_RETRY = 'This turn is paused. No automatic retry is scheduled.';
+
+export interface SessionMove {
+  moved: boolean;
+  harnessId: string;
+  hostPid: number | null;
+  nativeSessionId: string;
+  /** Why it was not moved. */
+  detail?: string;
+}
+
+export async function getSessionStatus(
+  host: ChatEngine,
+  projectId: string,
+  threadId: string,
+): Promise<SessionStatus | null> {
+  validateIds(projectId, threadId);
+  await host.threadCreation?.awaitReady(threadId);
+  const thread = await host.threadManager.getThread(projectId, threadId);
+  if (!thread) return null;
+  const { sessionId } = thread;
+  if (host.state.vantleChat?.remote(thread)) {
+    await host.state.vantleChat.restore(thread);
+    return sessionId ? (host.sessionStatuses.get(sessionId) ?? { state: 'idle' }) : null;
+  }
+  if (!sessionId) return thread.status === 'working-paused' ? restoredRetryWaitStatus(host, thread, threadId) : null;
+
+  const live = host.sessionStatuses.get(sessionId);
+  const retry = host.state.retryScheduler;
+  if (thread.status === 'completed' || thread.status === 'interrupted') {
+    if (live?.state === 'waiting' || live?.state === 'error') host.sessionStatuses.delete(sessionId);
+    if (retry?.getPendingRetry(sessionId)) retry.clear(sessionId);
+    retry?.resumed(sessionId);
+    return host.sessionStatuses.get(sessionId) ?? { state: 'idle' };
+  }
+  if (live?.state === 'waiting' || live?.state === 'error') return live;
+  const pending = retry?.getPendingRetry(sessionId);
+  if (pending) return { state: 'waiting', issue: retryIssue(pending) };
+  if (thread.status === 'working-paused') return restoredRetryWaitStatus(host, thread, threadId);
+  if (live?.state !== 'working') return live ?? null;
+  const heardAt = host.sessionRegistry.get(sessionId)?.lastWorkEventAt;
+  const heldMessageIds = [...host.units.messages.heldSteerMessageIds(threadId)];
+  return { ...live, ...(heardAt !== undefined && { heardAt }), ...(heldMessageIds.length > 0 && { heldMessageIds }) };
+}
+
+/** The paused card of a thread whose live state went with an earlier process. */
+export function restoredRetryWaitStatus(host: ChatEngine, thread: Thread, threadId: string): SessionStatus {
+  const row = host.database.get<{ error: string }>(
+    "SELECT error FROM agent_messages WHERE thread_id = ? AND TRIM(COALESCE(error, '')) <> '' ORDER BY created_at DESC LIMIT 1",
+    threadId,
+  );
+  const error = row?.error.trim() ?? '';
+  const kind = classifyProviderIssue(error);
+  const harnessId = thread.settings?.harnessId ?? thread.sessionHarnessId ?? 'unknown';
+  const issue: ProviderIssue =
+    error && isUsageResetWaitIssue({ kind })
+      ? { kind, message: error, rawError: error, harnessId, retryable: true }
+      : { kind: 'unknown', message: PAUSED_WITHOUT_RETRY, harnessId, retryable: true };
+  return { state: 'waiting', issue };
+}
+
+function retryIssue(record: RetryRecord): ProviderIssue {
+  return {
+    kind: record.issueKind,
+    message: record.issueMessage,
+    harnessId: record.harnessId,
+    retryable: true,
+    ...(record.retryAt !== undefined && { retryAt: record.resetAt ?? record.retryAt, autoResumeAt: record.retryAt }),
+    ...(record.rawError !== undefined && { rawError: record.rawError }),
+    ...(record.attempt !== undefined && { attempt: record.attempt }),
+  };
+}
+
+/** A new turn, or proof that the current one goes on: its next idle counts again. */
+export function markSessionWorking(host: ChatEngine, sessionId: string): void {
+  host.handledIdleSessions.delete(sessionId);
+  const record = host.sessionRegistry.get(sessionId);
+  if (record) record.lastWorkEventAt = Date.now();
+  host.units.lifecycle.startSessionWatchdog(sessionId);
+  if (host.sessionStatuses.get(sessionId)?.state !== 'working') setSessionStatus(host, sessionId, { state: 'working' });
+  restoreWorkingThread(host, sessionId);
+}
+
+/** A thread whose harness works shows that it works. */
+export function restoreWorkingThread(host: ChatEngine, sessionId: string): void {
+  host.units['thread-lifecycle']
+    .reconcileWorkingThreadStatus(sessionId)
+    .catch((error: unknown) => host.log.dev('Working thread status repair failed:', error));
+}
+
+export function publishWorkingNote(host: ChatEngine, sessionId: string, note: string): void {
+  setSessionStatus(host, sessionId, { state: 'working', note, ...workingSince(host, sessionId) });
+}
+
+/** Keeps the clock of a working trace running through changes of its text. */
+export function workingSince(host: ChatEngine, sessionId: string): Pick<SessionStatus, 'startedAt'> {
+  const status = host.sessionStatuses.get(sessionId);
+  return status?.state === 'working' && status.startedAt !== undefined ? { startedAt: status.startedAt } : {};
+}
+
+export function setSessionStatus(host: ChatEngine, sessionId: string, status: SessionStatus): void {
+  host.sessionStatuses.set(sessionId, status);
+  host.broadcast({ type: 'session.status', sessionId, status });
+}
+
+/** The user closed an error card; nothing runs again because of it. */
+export async function dismissSessionError(
+  host: ChatEngine,
+  projectId: string,
+  threadId: string,
+  sessionId?: string,
+): Promise<void> {
+  host.units.messages.touchUserActivity();
+  validateIds(projectId, threadId);
+  const thread = await host.threadManager.getThread(projectId, threadId);
+  const session = sessionId === undefined ? thread?.sessionId : validateEntityId(sessionId, 'Session ID');
+  if (session) {
+    if (host.sessionStatuses.get(session)?.state === 'error') host.sessionStatuses.delete(session);
+    forgetRetry(host, session);
+    host.units['turns-sessions'].clearSessionWatchdog(session);
+  }
+  if (thread?.status === 'failed') await host.threadManager.setStatus(projectId, threadId, 'completed', { read: true });
+  if (sessionId !== undefined) host.broadcast({ type: 'session.status', sessionId, status: { state: 'idle' } });
+}
+
+export function forgetRetry(host: ChatEngine, sessionId: string): void {
+  host.state.retryScheduler?.clear(sessionId);
+  host.state.updateRetryWakeWindow?.(sessionId, null);
+}
+
+/** Forgets everything kept for the session; its later events are no longer anybody's. */
+export function retireSessionState(host: ChatEngine, sessionId: string): void {
+  const { state, units } = host;
+  const threadId = host.sessionRegistry.get(sessionId)?.threadId;
+  if (threadId !== undefined) state.displayDeviceAttention?.forget(threadId);
+  host.sessionRegistry.delete(sessionId);
+  host.sessionStatuses.delete(sessionId);
+  host.handledIdleSessions.delete(sessionId);
+  forgetRetry(host, sessionId);
+  for (const kept of [
+    state.planningSessions,
+    state.preparedImplementationSessions,
+    state.userAbortedSessions,
+    state.activeCompactions,
+    state.workingStatusReconciledAt,
+    state.incompleteTurnRecoveryAttempts,
+    state.capacityContinues,
+    state.sessionNativeHistory,
+    state.parkedSessionReplay,
+    state.cancelledImageDescriptorSessions,
+    state.pendingMemoryDecisions,
+    state.taskReconcileTurns,
+    state.todoReconcileAttempts,
+    state.connectionRetryDelays,
+  ])
+    kept.delete(sessionId);
+  forgetMessageNotes(state, sessionId);
+  units.turns.forgetSession(sessionId);
+  units.permissions.dropSessionCreations(sessionId);
+  units['turns-sessions'].clearSessionWatchdog(sessionId);
+  units.questions.clearPendingQuestionsForSession(sessionId);
+  units.permissions.clearPendingPermissionsForSession(sessionId);
+  units['media-visual'].clearPendingImageDescriptorDecisionsForSession(sessionId);
+}
+
+/** Resumes a session in a harness process of its own, with its history. */
+export async function moveSessionToNewHost(
+  host: ChatEngine,
+  projectId: string,
+  threadId: string,
+): Promise<SessionMove> {
+  validateIds(projectId, threadId);
+  const thread = await host.threadManager.getThread(projectId, threadId);
+  if (!thread?.sessionId) throw new Error('No active session for this thread');
+  const { sessionId, settings } = thread;
+  const harnessId = settings?.harnessId ?? 'pi';
+  const account = await host.state.accountRegistry?.resolveForProvider(
+    harnessId,
+    settings?.providerId,
+    thread.sessionAccountId ?? settings?.accountId,
+  );
+  const { driver, projectPath } = await host.resolve(projectId, harnessId, threadId, account?.id);
+  const stays = (detail: string): SessionMove => ({
+    moved: false,
+    harnessId,
+    hostPid: null,
+    nativeSessionId: sessionId,
+    detail,
+  });
+  if (!driver.moveSessionToHost) return stays(`${driver.name} runs a session as one process and cannot move it.`);
+  if (host.state.activeCompactions.has(sessionId))
+    return stays('The session is compacting; move it once the checkpoint finishes.');
+  return { moved: true, harnessId, ...(await driver.moveSessionToHost(projectPath, sessionId)) };
+}
+
+function validateIds(projectId: string, threadId: string): void {
+  validateEntityId(projectId, 'Project ID');
+  validateEntityId(threadId, 'Thread ID');
+}

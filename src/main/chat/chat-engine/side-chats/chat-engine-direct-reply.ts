@@ -1,0 +1,115 @@
+import { randomUUID } from 'node:crypto';
+import { cutText } from '../../../../lib/text-bounds.ts';
+import type { AgentMessage, ReplyPart } from '../../../../lib/types/agent-message.ts';
+import type { DirectReply, ReplyTarget } from '../../../../lib/types/direct-reply.ts';
+import type { PromptAttachment } from '../../../../lib/types/driver.ts';
+import { assertRecord, validateBoundedString, validateEntityId } from '../../../../lib/validation.ts';
+import { validatePromptAttachments } from '../../../ipc/validation/prompt-attachments.ts';
+import { EngineUnit } from '../engine-unit.ts';
+
+const REPLY_EXCERPT_LIMIT = 500;
+const MAX_TEXT_LENGTH = 200_000;
+
+/** The user answers one message, which may have come from another thread. */
+export class ChatEngineDirectReply extends EngineUnit {
+  /** Delivers the words to the thread that spoke. Answers the message that shows them where the user wrote. */
+  async send(input: unknown): Promise<AgentMessage> {
+    const { fromProjectId, fromThreadId, target, text, attachments, userMessageId } = validateDirectReply(input);
+    if (text === '' && attachments.length === 0) throw new Error('A reply needs something to say.');
+    const thread = await this.host.threadManager.getThreadById(target.threadId);
+    if (thread?.projectId !== target.projectId) throw new Error('That conversation no longer exists.');
+    const { settings } = thread;
+    if (!settings) throw new Error('That conversation has no model yet, so it cannot take a message.');
+    const deliver = (id?: string) =>
+      this.host.sendPrompt(thread.projectId, thread.id, settings, text, attachments, undefined, id);
+
+    if (target.projectId === fromProjectId && target.threadId === fromThreadId) {
+      const delivered = await deliver(userMessageId);
+      const quoted = {
+        ...delivered,
+        parts: [replyPart(target, delivered.id, `direct-reply-${delivered.id}`), ...delivered.parts],
+      };
+      await this.host.threadManager.upsertMessages(fromProjectId, fromThreadId, [quoted]);
+      return quoted;
+    }
+    await this.#withoutReport(target.threadId, () => deliver());
+    const message = groupReply(target, text, attachments);
+    await this.host.threadManager.upsertMessages(fromProjectId, fromThreadId, [message]);
+    return message;
+  }
+
+  /** The user reads the answer there, so it is not brought back here. */
+  async #withoutReport(threadId: string, deliver: () => Promise<unknown>): Promise<void> {
+    const { delegations } = this.host.state;
+    delegations?.markDirectReply(threadId);
+    try {
+      await deliver();
+    } catch (error) {
+      delegations?.takeDirectReply(threadId);
+      throw error;
+    }
+  }
+}
+
+function groupReply(target: ReplyTarget, text: string, attachments: readonly PromptAttachment[]): AgentMessage {
+  const id = `direct-reply-${randomUUID()}`;
+  const now = Date.now();
+  return {
+    id,
+    role: 'user',
+    origin: 'user',
+    visibility: 'conversation',
+    createdAt: now,
+    completedAt: now,
+    parts: [
+      replyPart(target, id, id),
+      { id: `${id}-text`, messageID: id, type: 'text', text },
+      ...attachments.map(({ mime, url, filename }, index) => ({
+        id: `${id}-file-${index}`,
+        messageID: id,
+        type: 'file' as const,
+        mime,
+        url,
+        ...(filename !== undefined && { filename }),
+      })),
+    ],
+  };
+}
+
+function replyPart({ messageId, excerpt, ...speaker }: ReplyTarget, messageID: string, id: string): ReplyPart {
+  return {
+    type: 'reply',
+    id: `${id}-reply`,
+    messageID,
+    ...speaker,
+    repliedMessageId: messageId,
+    excerpt: cutText(excerpt, REPLY_EXCERPT_LIMIT),
+  };
+}
+
+function validateDirectReply(input: unknown): DirectReply {
+  const {
+    fromProjectId,
+    fromThreadId,
+    target: value,
+    text,
+    attachments = [],
+    userMessageId,
+  } = assertRecord(input, 'Reply');
+  const target = assertRecord(value, 'Reply target');
+  return {
+    fromProjectId: validateEntityId(fromProjectId, 'Project ID'),
+    fromThreadId: validateEntityId(fromThreadId, 'Thread ID'),
+    target: {
+      projectId: validateEntityId(target['projectId'], 'Project ID'),
+      threadId: validateEntityId(target['threadId'], 'Thread ID'),
+      title: validateBoundedString(target['title'], 'Title', 0, 1_000),
+      speakerName: validateBoundedString(target['speakerName'], 'Speaker', 0, 1_000),
+      messageId: validateBoundedString(target['messageId'], 'Message ID', 1, 256),
+      excerpt: validateBoundedString(target['excerpt'], 'Excerpt', 0, MAX_TEXT_LENGTH),
+    },
+    text: validateBoundedString(text, 'Text', 0, MAX_TEXT_LENGTH).trim(),
+    attachments: validatePromptAttachments(attachments),
+    ...(userMessageId !== undefined && { userMessageId: validateEntityId(userMessageId, 'User message ID') }),
+  };
+}

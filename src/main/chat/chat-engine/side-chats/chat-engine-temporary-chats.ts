@@ -1,0 +1,318 @@
+import { KeyedQueue } from '../../../../lib/async/keyed-queue.ts';
+import type { AgentMessage, MessageReference } from '../../../../lib/types/agent-message.ts';
+import type { AgentDriver, IsolatedSession, PromptAttachment } from '../../../../lib/types/driver.ts';
+import { ASSISTANT_SPACE_ID, GLOBAL_BROWSER_PROJECT_ID } from '../../../../lib/types/thread.ts';
+import type { Thread, ThreadSettings } from '../../../../lib/types/thread.ts';
+import { validateBoundedString, validateEntityId } from '../../../../lib/validation.ts';
+import { stampHarnessId } from '../../../drivers/message-stamps.ts';
+import { remapCopiedMessages } from '../../../engines/thread-manager-fork.ts';
+import { validateThreadSettings } from '../../../ipc/validation/thread-input.ts';
+import { deriveTitleFromText } from '../threads/auto-title.ts';
+import { presentableMessages } from '../messages/chat-engine-message-merge.ts';
+import { messagesAfterDeletion, validateMessageId } from '../threads/chat-engine-threads-delete.ts';
+import type { DeleteMode } from '../threads/chat-engine-threads-delete.ts';
+import { clearCompletionWaiter } from '../turns/completion-waiters.ts';
+import { forgetMessageNotes } from '../engine-state.ts';
+import { EngineUnit } from '../engine-unit.ts';
+import { setSessionStatus } from '../sessions/session-status.ts';
+import { displayedConversation, displayOf, recordOfWords, textOf } from './temporary-chat-display.ts';
+import { finishTemporaryTurn, startTemporaryTurn, TemporaryChatCancelledError } from './temporary-chat-turn.ts';
+import type { TemporaryPrompt } from './temporary-chat-turn.ts';
+import { applyObservedTimes } from '../turns/turn-rereads.ts';
+import { applyGenerationStamps } from '../turns/turn-stamps.ts';
+
+/** Since anybody last looked at it or said something in it. */
+const LIFETIME_MS = 60 * 60_000;
+
+/** A short conversation beside a thread, on a session of its own. It is in memory only. */
+export interface TemporaryChat {
+  id: string;
+  /** Only a chat is the user's to stop. */
+  kind: 'chat';
+  /** The thread beside which it stands. */
+  projectId: string;
+  threadId: string;
+  sessionId: string;
+  driverId: string;
+  accountId?: string | undefined;
+  projectPath: string;
+  isolated?: IsolatedSession;
+  expiresAt: number;
+  expiryTimer?: ReturnType<typeof setTimeout>;
+}
+
+/** Side chats: a quick question to an agent that leaves no trace in the thread. */
+export class ChatEngineTemporaryChats extends EngineUnit {
+  /** Two prompts never open two sessions for one side chat. */
+  readonly #starts = new KeyedQueue();
+
+  /** Resolves with the agent's answer once the turn is over. */
+  async sendTemporaryPrompt(prompt: TemporaryPrompt): Promise<AgentMessage> {
+    this.host.units.messages.touchUserActivity();
+    requireIds(prompt.projectId, prompt.threadId, prompt.chatId);
+    const settings = validateThreadSettings(prompt.settings);
+    if ((settings.vantleId ?? 'local') !== 'local')
+      throw new Error('A side chat works on this machine. Choose a model that runs here.');
+    if (!(await this.host.threadManager.getThread(prompt.projectId, prompt.threadId)))
+      throw new Error(`Thread not found: ${prompt.threadId}`);
+    return finishTemporaryTurn(
+      this.host,
+      await this.#starts.run(prompt.chatId, () => startTemporaryTurn(this.host, { ...prompt, settings })),
+    );
+  }
+
+  /** Before the prompt leaves the process: what the harness makes of it is never what the user sees. */
+  recordTemporaryDisplayMessage(
+    chatId: string,
+    sessionId: string,
+    messageId: string,
+    text: string,
+    attachments: readonly PromptAttachment[],
+    references: readonly MessageReference[],
+    transportText?: string,
+  ): void {
+    const { temporaryChatDisplayMessages: displays, outboundMessageIdsBySession: outbound } = this.host.state;
+    const earlier = displays.get(chatId)?.records.filter(({ message }) => message.id !== messageId) ?? [];
+    displays.set(chatId, {
+      records: [...earlier, recordOfWords({ messageId, text, attachments, references, transportText })],
+    });
+    outbound.set(sessionId, new Set([...(outbound.get(sessionId) ?? []), messageId]));
+  }
+
+  /** As the harness holds it. */
+  async loadTemporaryChatMessages(chatId: string): Promise<AgentMessage[]> {
+    validateChatId(chatId);
+    const chat = this.host.state.temporaryChats.get(chatId);
+    if (!chat) return [];
+    const { sessionId, projectPath, driverId, isolated } = chat;
+    const messages = structuredClone(await this.driverOf(chat).loadMessages(projectPath, sessionId, isolated));
+    applyObservedTimes(this.host, sessionId, messages);
+    applyGenerationStamps(this.host.state.generationClock, sessionId, messages);
+    return stampHarnessId(messages, driverId);
+  }
+
+  /** As the pages show it, oldest first. */
+  async loadTemporaryConversation(chatId: string): Promise<AgentMessage[]> {
+    const transcript = await this.loadTemporaryChatMessages(chatId);
+    return displayedConversation(transcript, this.host.state.temporaryChatDisplayMessages.get(chatId)?.records ?? []);
+  }
+
+  /** Answers what is left. The session still knows what was removed, so the next prompt opens another. */
+  async deleteTemporaryMessages(
+    projectId: string,
+    threadId: string,
+    chatId: string,
+    messageId: string,
+    mode: DeleteMode,
+  ): Promise<AgentMessage[]> {
+    requireIds(projectId, threadId, chatId);
+    validateMessageId(messageId);
+    const chat = this.host.state.temporaryChats.get(chatId);
+    if (!chat) throw new Error(`Temporary chat not found: ${chatId}`);
+    this.requireIdle(chat, projectId, threadId);
+    const kept = messagesAfterDeletion(await this.loadTemporaryConversation(chatId), messageId, mode);
+    await this.#replaceSession(chat, kept);
+    return presentableMessages(kept);
+  }
+
+  /** Another model, harness or account goes on with the conversation. */
+  async retireForRebind(chat: TemporaryChat): Promise<void> {
+    const messages = await this.loadTemporaryConversation(chat.id).catch((error: unknown) => {
+      this.host.log.dev('The conversation of a side chat could not be taken over:', error);
+      return [];
+    });
+    if (messages.length === 0) await this.destroyTemporaryChat(chat.id);
+    else await this.#replaceSession(chat, messages);
+  }
+
+  async #replaceSession({ id }: TemporaryChat, messages: readonly AgentMessage[]): Promise<void> {
+    const destroyed = this.destroyTemporaryChat(id);
+    this.host.state.temporaryChatDisplayMessages.set(id, displayOf(messages));
+    await destroyed;
+  }
+
+  /** The conversation stays open for the next message. */
+  async abortTemporaryChat(projectId: string, threadId: string, chatId: string): Promise<void> {
+    const { host } = this;
+    host.units.messages.touchUserActivity();
+    requireIds(projectId, threadId, chatId);
+    const chat = host.state.temporaryChats.get(chatId);
+    if (chat?.kind !== 'chat') return;
+    requireParent(chat, projectId, threadId);
+    const { sessionId, projectPath, isolated } = chat;
+    if (host.sessionStatuses.get(sessionId)?.state !== 'working') return;
+    host.state.userAbortedSessions.add(sessionId);
+    clearCompletionWaiter(host, sessionId)?.reject(new TemporaryChatCancelledError('Temporary chat stopped by user'));
+    try {
+      await this.driverOf(chat).abort(projectPath, sessionId, isolated);
+    } finally {
+      if (host.sessionStatuses.has(sessionId)) setSessionStatus(host, sessionId, { state: 'idle' });
+    }
+  }
+
+  /** Never rejects. Tabs of the browser show their answers themselves. */
+  async notifyTemporaryChatCompletion(
+    projectId: string,
+    threadId: string,
+    chatId: string,
+    kind: 'completed' | 'error',
+    detail?: string,
+  ): Promise<void> {
+    if (projectId === GLOBAL_BROWSER_PROJECT_ID) return;
+    try {
+      const thread = await this.host.threadManager.getThread(projectId, threadId);
+      if (thread) await this.host.state.notifyTemporaryChat?.(thread, chatId, kind, detail);
+    } catch (error) {
+      this.host.log.dev('Temporary chat notification dispatch failed:', error);
+    }
+  }
+
+  /** Makes a thread of the side chat. An attached one belongs to the thread beside which it stood. */
+  async promoteTemporaryChat(
+    projectId: string,
+    threadId: string,
+    chatId: string,
+    settings: ThreadSettings,
+    title?: string,
+    mode?: 'attached',
+  ): Promise<Thread> {
+    requireIds(projectId, threadId, chatId);
+    const chosen = validateThreadSettings(settings);
+    const givenTitle = title ? validateBoundedString(title, 'Thread title', 1, 240) : undefined;
+    const { state, threadManager } = this.host;
+    const chat = state.temporaryChats.get(chatId);
+    if (!chat) throw new Error('This side chat has expired   open a new one to continue the conversation');
+    if (chat.projectId !== projectId || chat.threadId !== threadId)
+      throw new Error('This side chat does not belong to the current thread');
+    const messages = (await this.loadTemporaryConversation(chatId)).filter(
+      ({ role }) => role === 'user' || role === 'assistant',
+    );
+    const [first] = messages;
+    if (!first) throw new Error('There is nothing to continue from in this side chat');
+    const parent = await threadManager.getThread(projectId, threadId);
+    const opening = messages.find(({ role }) => role === 'user') ?? first;
+    const created = await threadManager.createThread({
+      projectId,
+      providerId: parent?.providerId || 'pi',
+      settings: chosen,
+      workingDirectory: chat.projectPath,
+      title: givenTitle ?? (deriveTitleFromText(textOf(opening)) || 'Continued chat'),
+      titleSource: givenTitle ? 'manual' : 'auto',
+      ...(parent?.featureSlug && { featureSlug: parent.featureSlug }),
+      ...(mode === 'attached' && { coordinatorThreadId: threadId }),
+      ...(projectId === ASSISTANT_SPACE_ID && parent?.assistantId && ownershipOf(parent)),
+    });
+    await threadManager.saveMessages(projectId, created.id, remapCopiedMessages(messages));
+    await this.closeTemporaryChat(chatId);
+    const status = mode === 'attached' ? 'completed' : created.status;
+    return threadManager.setStatus(projectId, created.id, status, { read: true, notify: false, touchActivity: false });
+  }
+
+  /** Whoever looks at a side chat keeps it open. */
+  touchTemporaryChat(chatId: string): { active: false } | { active: true; expiresAt: number; sessionId: string } {
+    validateChatId(chatId);
+    const chat = this.host.state.temporaryChats.get(chatId);
+    if (!chat) return { active: false };
+    this.refreshTemporaryChatExpiry(chat);
+    return { active: true, expiresAt: chat.expiresAt, sessionId: chat.sessionId };
+  }
+
+  refreshTemporaryChatExpiry(chat: TemporaryChat): void {
+    clearTimeout(chat.expiryTimer);
+    if (this.host.state.temporaryChats.get(chat.id) !== chat) return;
+    chat.expiresAt = Date.now() + LIFETIME_MS;
+    chat.expiryTimer = setTimeout(() => {
+      if (this.#isWorking(chat)) return this.refreshTemporaryChatExpiry(chat);
+      this.closeTemporaryChat(chat.id).catch((error: unknown) =>
+        this.host.log.dev('An expired side chat could not be closed:', error),
+      );
+    }, LIFETIME_MS).unref();
+  }
+
+  async closeTemporaryChat(chatId: string): Promise<void> {
+    validateChatId(chatId);
+    await this.destroyTemporaryChat(chatId);
+    this.host.state.temporaryChatDisplayMessages.delete(chatId);
+  }
+
+  /** False when there was none. */
+  async destroyTemporaryChat(chatId: string): Promise<boolean> {
+    const { state, units, sessionRegistry, sessionStatuses, log } = this.host;
+    const chat = state.temporaryChats.get(chatId);
+    if (!chat) return false;
+    const { sessionId, projectPath, isolated } = chat;
+    state.temporaryChats.delete(chatId);
+    state.temporaryChatDisplayMessages.delete(chatId);
+    clearTimeout(chat.expiryTimer);
+    units.permissions.clearPendingPermissionsForSession(sessionId);
+    units.questions.clearPendingQuestionsForSession(sessionId);
+    clearCompletionWaiter(this.host, sessionId)?.reject(new TemporaryChatCancelledError('Temporary chat closed'));
+    const driver = units['turns-dispatch'].driverForRuntime(chat.driverId, chat.accountId);
+    sessionRegistry.delete(sessionId);
+    sessionStatuses.delete(sessionId);
+    state.sessionModelIds.delete(sessionId);
+    forgetMessageNotes(state, sessionId);
+    if (!driver) return true;
+    await driver
+      .abort(projectPath, sessionId, isolated)
+      .catch((error: unknown) => log.dev('Temporary chat abort was incomplete:', error));
+    if (isolated) driver.disposeIsolatedSession?.(isolated);
+    else
+      await driver
+        .deleteSession?.(projectPath, sessionId)
+        .catch((error: unknown) => log.dev('Temporary chat deletion was incomplete:', error));
+    return true;
+  }
+
+  temporaryChatForSession(sessionId: string): TemporaryChat | undefined {
+    return [...this.host.state.temporaryChats.values()].find((chat) => chat.sessionId === sessionId);
+  }
+
+  driverOf({ driverId, accountId }: TemporaryChat): AgentDriver {
+    const driver = this.host.units['turns-dispatch'].driverForRuntime(driverId, accountId);
+    if (!driver) throw new Error(`Unknown harness: ${driverId}`);
+    return driver;
+  }
+
+  requireIdle(chat: TemporaryChat, projectId: string, threadId: string): void {
+    requireParent(chat, projectId, threadId);
+    if (this.#isWorking(chat))
+      throw new Error('The agent is still working   wait for the turn to finish before editing.');
+  }
+
+  #isWorking({ sessionId }: TemporaryChat): boolean {
+    return this.host.state.completionWaiters.has(sessionId);
+  }
+}
+
+/** What goes on from an assistant's task stays with the assistant. */
+function ownershipOf({
+  assistantId,
+  assistantIconType,
+  assistantIcon,
+  scheduleOverride,
+  scheduled,
+}: Thread): Partial<Thread> {
+  return {
+    ...(assistantId && { assistantId }),
+    ...(assistantIconType && { assistantIconType }),
+    ...(assistantIcon && { assistantIcon }),
+    ...(scheduleOverride && { scheduleOverride }),
+    ...(scheduled !== undefined && { scheduled }),
+  };
+}
+
+function requireParent(chat: TemporaryChat, projectId: string, threadId: string): void {
+  if (chat.projectId !== projectId || chat.threadId !== threadId)
+    throw new Error('Temporary chat does not belong to this thread');
+}
+
+function requireIds(projectId: string, threadId: string, chatId: string): void {
+  validateEntityId(projectId, 'Project ID');
+  validateEntityId(threadId, 'Thread ID');
+  validateChatId(chatId);
+}
+
+function validateChatId(chatId: string): void {
+  validateEntityId(validateBoundedString(chatId, 'Temporary chat ID', 1, 256), 'Temporary chat ID');
+}

@@ -1,0 +1,210 @@
+import { messageId } from '../../../../lib/ids.ts';
+import type { AgentMessage, MessageReference } from '../../../../lib/types/agent-message.ts';
+import type { PromptAttachment } from '../../../../lib/types/driver.ts';
+import type { ThreadSettings } from '../../../../lib/types/thread.ts';
+import { clearCompletionWaiter } from '../turns/completion-waiters.ts';
+import type { ChatEngine } from '../chat-engine.ts';
+import type { TemporaryChat } from './chat-engine-temporary-chats.ts';
+import { promptContextText } from '../prompts/prompt-context.ts';
+import { setSessionStatus } from '../sessions/session-status.ts';
+import { chatFilesystemBoundaryInstruction, composeTurnSystemPrompt } from '../prompts/system-prompt.ts';
+import { resolveAccountId } from '../threads/thread-session.ts';
+import { isChat, turnAccess } from '../turns/turn-access.ts';
+import { recordEphemeralSessionUsage } from '../events/usage-events.ts';
+
+/** The user stopped the turn or closed the side chat, which is no failure. */
+export class TemporaryChatCancelledError extends Error {
+  override readonly name = 'TemporaryChatCancelledError';
+}
+
+export interface TemporaryPrompt {
+  projectId: string;
+  threadId: string;
+  chatId: string;
+  settings: ThreadSettings;
+  text: string;
+  attachments: readonly PromptAttachment[];
+  references: readonly MessageReference[];
+  /** What the side chat was opened on. */
+  initialContext?: string | undefined;
+  userMessageId?: string | undefined;
+  /** Shown in place of the text. */
+  displayText?: string | undefined;
+}
+
+/** A turn that has begun. */
+export interface TemporaryTurn {
+  chat: TemporaryChat;
+  ended: Promise<unknown>;
+}
+
+export async function startTemporaryTurn(host: ChatEngine, prompt: TemporaryPrompt): Promise<TemporaryTurn> {
+  const { projectId, threadId, chatId, settings, text, attachments, references } = prompt;
+  const { state, units } = host;
+  const known = state.temporaryChats.get(chatId);
+  if (known) units['temporary-chats'].requireIdle(known, projectId, threadId);
+  const chat = await continueOrOpen(host, prompt, known);
+  const { sessionId, driverId, projectPath, isolated } = chat;
+  const driver = units['temporary-chats'].driverOf(chat);
+
+  const userMessageId = prompt.userMessageId ?? messageId();
+  const isNew = chat !== known;
+  const historyRecap = state.temporaryChatDisplayMessages.get(chatId)?.pendingContext;
+  const behaviorPrompt = await units['turns-dispatch'].getBehaviorPrompt(
+    projectId,
+    threadId,
+    projectPath,
+    'chat',
+    settings,
+    'ephemeral',
+    userMessageId,
+  );
+  const systemPrompt = composeTurnSystemPrompt({
+    behaviorPrompt,
+    behaviorMode: 'chat',
+    ...(isChat(projectId) && { chatPrompt: chatFilesystemBoundaryInstruction(projectPath) }),
+  });
+  const context = promptContextText({
+    promptContext: isNew ? prompt.initialContext : undefined,
+    promptReferences: references,
+  });
+  const sent = [context, text].filter(Boolean).join('\n\n');
+
+  units['temporary-chats'].recordTemporaryDisplayMessage(
+    chatId,
+    sessionId,
+    userMessageId,
+    prompt.displayText ?? text,
+    attachments,
+    references,
+    sent,
+  );
+  host.handledIdleSessions.delete(sessionId);
+  state.userAbortedSessions.delete(sessionId);
+  state.sessionModelIds.set(sessionId, {
+    providerId: settings.providerId,
+    modelId: settings.modelId,
+    thinkingLevel: settings.thinkingLevel,
+  });
+  // A card may keep the turn waiting for as long as its user likes.
+  const ended = units['turns-sessions'].waitForSessionCompletion(sessionId, null, 'Side chat');
+  ended.catch(() => {});
+  units['lifecycle-boot'].registerSession(
+    sessionId,
+    projectId,
+    threadId,
+    projectPath,
+    settings.permissionLevel ?? 'auto_review',
+    driverId,
+    undefined,
+    true,
+  );
+  setSessionStatus(host, sessionId, { state: 'working', startedAt: Date.now() });
+  driver
+    .sendPrompt(
+      projectPath,
+      {
+        ...turnAccess(projectId, settings),
+        sessionId,
+        text: sent,
+        attachments: [...attachments],
+        userMessageId,
+        ...(systemPrompt && { systemPrompt }),
+        ...(historyRecap && { historyRecap }),
+      },
+      isolated,
+    )
+    .catch((error: unknown) => {
+      setSessionStatus(host, sessionId, { state: 'idle' });
+      clearCompletionWaiter(host, sessionId)?.reject(error instanceof Error ? error : new Error(String(error)));
+    });
+  return { chat, ended };
+}
+
+/** A session keeps its harness, account and model; another choice goes on in a new one. */
+async function continueOrOpen(
+  host: ChatEngine,
+  prompt: TemporaryPrompt,
+  known: TemporaryChat | undefined,
+): Promise<TemporaryChat> {
+  const { state, units } = host;
+  const { projectId, threadId, chatId, settings } = prompt;
+  const driverId = settings.harnessId ?? 'pi';
+  const accountId = await resolveAccountId(host, driverId, settings.providerId, settings.accountId);
+  const model = known && state.sessionModelIds.get(known.sessionId);
+  if (
+    known?.driverId === driverId &&
+    known.accountId === accountId &&
+    model?.providerId === settings.providerId &&
+    model?.modelId === settings.modelId
+  )
+    return known;
+  if (known) await units['temporary-chats'].retireForRebind(known);
+
+  const { driver, projectPath } = await host.resolve(projectId, driverId, threadId, accountId);
+  const title = 'Side chat';
+  const isolated = await driver.createIsolatedSession?.(projectPath, title);
+  const chat: TemporaryChat = {
+    id: chatId,
+    kind: 'chat',
+    projectId,
+    threadId,
+    driverId,
+    accountId,
+    projectPath,
+    expiresAt: 0,
+    sessionId: isolated?.sessionId ?? (await driver.createSession(projectPath, title)),
+    ...(isolated && { isolated }),
+  };
+  state.temporaryChats.set(chatId, chat);
+  units['lifecycle-boot'].registerSession(
+    chat.sessionId,
+    projectId,
+    threadId,
+    projectPath,
+    settings.permissionLevel ?? 'auto_review',
+    driverId,
+    undefined,
+    true,
+  );
+  const record = host.sessionRegistry.get(chat.sessionId);
+  if (record) record.accountId = accountId;
+  return chat;
+}
+
+/** The agent's answer. The thread beside which the chat stands shows nothing of it but a notice. */
+export async function finishTemporaryTurn(host: ChatEngine, { chat, ended }: TemporaryTurn): Promise<AgentMessage> {
+  const chats = host.units['temporary-chats'];
+  const { projectId, threadId, id, sessionId, projectPath, isolated } = chat;
+  try {
+    await ended;
+  } catch (error) {
+    if (!(error instanceof TemporaryChatCancelledError)) {
+      await chats.notifyTemporaryChatCompletion(
+        projectId,
+        threadId,
+        id,
+        'error',
+        error instanceof Error ? error.message : String(error),
+      );
+    }
+    throw error;
+  } finally {
+    // Nobody hears their answers any more.
+    host.units.questions.clearPendingQuestionsForSession(sessionId);
+    host.units.permissions.clearPendingPermissionsForSession(sessionId);
+    chats.refreshTemporaryChatExpiry(chat);
+    await recordEphemeralSessionUsage(host, {
+      projectId,
+      threadId,
+      sessionId,
+      projectPath,
+      driver: chats.driverOf(chat),
+      ...(isolated && { isolated }),
+    });
+  }
+  await chats.notifyTemporaryChatCompletion(projectId, threadId, id, 'completed');
+  const answer = (await chats.loadTemporaryConversation(id)).findLast(({ role }) => role === 'assistant');
+  if (!answer) throw new Error('The agent ended without an answer.');
+  return answer;
+}

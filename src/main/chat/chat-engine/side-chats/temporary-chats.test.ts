@@ -1,0 +1,188 @@
+import { expect, test, vi } from 'vitest';
+import type { AgentMessage } from '../../../../lib/types/agent-message.ts';
+import type { ThreadSettings } from '../../../../lib/types/thread.ts';
+import { answer, ScriptedDriver } from '../scripted-driver.ts';
+import { TEST_PROJECT, testEngine } from '../test-engine.ts';
+
+const SETTINGS: ThreadSettings = { harnessId: 'pi', providerId: 'p', modelId: 'm' };
+
+async function start() {
+  const driver = new ScriptedDriver();
+  const deleted: string[] = [];
+  Object.assign(driver, { deleteSession: async (_path: string, sessionId: string) => void deleted.push(sessionId) });
+  const notices: string[] = [];
+  const running = await testEngine([driver], {
+    notifyTemporaryChat: (thread, id, kind) => void notices.push(`${thread.id}/${id} ${kind}`),
+  });
+  await running.createThread('t');
+  const chats = running.engine.units['temporary-chats'];
+  const ask = (
+    text: string,
+    rest: { settings?: ThreadSettings; initialContext?: string; displayText?: string; userMessageId?: string } = {},
+  ) =>
+    running.engine.sendTemporaryPrompt({
+      projectId: TEST_PROJECT,
+      threadId: 't',
+      chatId: 'side',
+      settings: SETTINGS,
+      text,
+      attachments: [],
+      references: [],
+      ...rest,
+    });
+  return {
+    ...running,
+    driver,
+    deleted,
+    notices,
+    chats,
+    ask,
+    conversation: async () => words(await chats.loadTemporaryConversation('side')),
+  };
+}
+
+function words(messages: readonly AgentMessage[]): string[] {
+  return messages.map(
+    ({ role, parts }) => `${role}: ${parts.flatMap((part) => (part.type === 'text' ? [part.text] : [])).join('')}`,
+  );
+}
+
+test('a side chat answers beside its thread and shows what the user wrote, not what the harness got', async () => {
+  await using running = await start();
+  const { engine, driver, chats, ask, conversation, notices, announced } = running;
+  announced.length = 0;
+  driver.play(answer('It adds them.'), answer('Yes.'));
+  expect(
+    words([await ask('What does this do?', { initialContext: 'function sum()', displayText: 'Explain' })]),
+  ).toEqual(['assistant: It adds them.']);
+  expect(driver.prompts[0]?.text).toBe('function sum()\n\nWhat does this do?');
+  await ask('Always?', { initialContext: 'function sum()' });
+  expect(driver.prompts[1]?.text).toBe('Always?');
+  expect(driver.prompts[1]?.sessionId).toBe(driver.prompts[0]?.sessionId);
+  expect(await conversation()).toEqual([
+    'user: Explain',
+    'assistant: It adds them.',
+    'user: Always?',
+    'assistant: Yes.',
+  ]);
+  expect(notices).toEqual(['t/side completed', 't/side completed']);
+  expect(announced, 'the thread shows nothing of it').toEqual([]);
+  expect(await engine.threadManager.loadMessageRecords(TEST_PROJECT, 't')).toEqual([]);
+  expect(chats.touchTemporaryChat('side')).toMatchObject({ active: true, sessionId: driver.prompts[0]?.sessionId });
+  expect(chats.touchTemporaryChat('other')).toEqual({ active: false });
+});
+
+test('another model, and a shortened conversation, go on in a new session that is told what was said', async () => {
+  await using running = await start();
+  const { driver, chats, ask, conversation, deleted } = running;
+  driver.play(answer('One.'), answer('Two.'), answer('Three.'));
+  await ask('First?');
+  const [first] = driver.prompts;
+  await ask('Second?', { settings: { ...SETTINGS, modelId: 'other' }, userMessageId: 'second' });
+  expect(deleted).toEqual([first?.sessionId]);
+  expect(driver.prompts[1]?.historyRecap).toContain('One.');
+  expect(await conversation()).toEqual(['user: First?', 'assistant: One.', 'user: Second?', 'assistant: Two.']);
+
+  const kept = await chats.deleteTemporaryMessages(TEST_PROJECT, 't', 'side', 'second', 'down');
+  expect(words(kept)).toEqual(['user: First?', 'assistant: One.']);
+  expect(await conversation()).toEqual(['user: First?', 'assistant: One.']);
+  await ask('Third?', { settings: { ...SETTINGS, modelId: 'other' } });
+  expect(driver.prompts[2]?.historyRecap).toContain('One.');
+  expect(driver.prompts[2]?.historyRecap).not.toContain('Two.');
+  expect(await conversation()).toEqual(['user: First?', 'assistant: One.', 'user: Third?', 'assistant: Three.']);
+});
+
+test('a running answer can be stopped, and the side chat goes on', async () => {
+  await using running = await start();
+  const { engine, driver, chats, ask, conversation, notices } = running;
+  driver.play((turn) => {
+    turn.accept();
+    turn.say('Well');
+  });
+  const asked = ask('Long story?');
+  const stopped = expect(asked).rejects.toThrow('Temporary chat stopped by user');
+  await vi.waitFor(() => expect(engine.state.completionWaiters.size).toBe(1));
+  await expect(ask('And?')).rejects.toThrow('The agent is still working');
+  await expect(chats.abortTemporaryChat(TEST_PROJECT, 'elsewhere', 'side')).rejects.toThrow(
+    'does not belong to this thread',
+  );
+  await chats.abortTemporaryChat(TEST_PROJECT, 't', 'side');
+  await stopped;
+  expect(notices).toEqual([]);
+  driver.play((turn) => {
+    turn.accept();
+    turn.fail('Out of luck');
+    turn.idle();
+  });
+  await expect(ask('Short then?')).rejects.toThrow('Out of luck');
+  expect(notices).toEqual(['t/side error']);
+  expect(await conversation()).toEqual(['user: Long story?', 'assistant: Well', 'user: Short then?']);
+  await engine.dispose();
+  expect(engine.state.temporaryChats.size).toBe(0);
+});
+
+test("a question of a side chat is the side chat's alone, and goes with its turn", async () => {
+  await using running = await start();
+  const { engine, driver, chats, ask, announced, conversation } = running;
+  const questions = engine.units['questions-ask'];
+  const card = async (count = 1) => {
+    await vi.waitFor(async () => expect(await questions.listQuestions(TEST_PROJECT, 'side')).toHaveLength(count));
+    return (await questions.listQuestions(TEST_PROJECT, 'side'))[0]?.requestId ?? '';
+  };
+  vi.spyOn(driver, 'replyToQuestion').mockImplementationOnce(async (_path, sessionId) =>
+    driver.emit({ type: 'session.idle', sessionId }),
+  );
+  driver.play(
+    (turn) => {
+      turn.accept();
+      turn.complete(turn.say('Which one?'));
+      turn.ask('The first?');
+    },
+    (turn) => {
+      turn.accept();
+      turn.ask('And now?');
+    },
+  );
+  announced.length = 0;
+  const asked = ask('Look at it');
+  expect(await questions.listQuestions(TEST_PROJECT, 't')).toEqual([]);
+  await questions.answerQuestion(TEST_PROJECT, 't', await card(), [['Yes']]);
+  await asked;
+  expect(await conversation()).toEqual(['user: Look at it', 'assistant: Which one?', 'user: 1. The first?\n   - Yes']);
+  expect(await engine.threadManager.loadMessageRecords(TEST_PROJECT, 't')).toEqual([]);
+  expect(announced).toEqual([]);
+
+  const stopped = expect(ask('Again')).rejects.toThrow('stopped by user');
+  await card();
+  await chats.abortTemporaryChat(TEST_PROJECT, 't', 'side');
+  await stopped;
+  await card(0);
+});
+
+test('a side chat becomes a thread of its own', async () => {
+  await using running = await start();
+  const { engine, driver, chats, ask } = running;
+  driver.play(answer('Blue.'), answer('Red.'));
+  await ask('Which colour fits the ledger best?');
+  const thread = await chats.promoteTemporaryChat(TEST_PROJECT, 't', 'side', SETTINGS, undefined, 'attached');
+  expect(thread).toMatchObject({
+    title: 'Which colour fits the ledger best?',
+    titleSource: 'auto',
+    coordinatorThreadId: 't',
+    status: 'completed',
+    read: true,
+  });
+  expect(words(await engine.threadManager.loadMessageRecords(TEST_PROJECT, thread.id))).toEqual([
+    'user: Which colour fits the ledger best?',
+    'assistant: Blue.',
+  ]);
+  await expect(chats.promoteTemporaryChat(TEST_PROJECT, 't', 'side', SETTINGS)).rejects.toThrow(
+    'This side chat has expired',
+  );
+  await ask('And now?');
+  expect(await chats.promoteTemporaryChat(TEST_PROJECT, 't', 'side', SETTINGS, 'Colours')).toMatchObject({
+    title: 'Colours',
+    titleSource: 'manual',
+    status: 'created',
+  });
+});

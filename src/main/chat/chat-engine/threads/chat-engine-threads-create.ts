@@ -1,0 +1,43 @@
+import type { Thread, ThreadDispatchOrigin, ThreadSettings } from '../../../../lib/types/thread.ts';
+import { EngineUnit } from '../engine-unit.ts';
+
+export interface OrchestrationThreadInput {
+  projectId: string;
+  settings: ThreadSettings;
+  title: string;
+  assistantId?: string;
+  dispatchOrigin: ThreadDispatchOrigin;
+}
+
+/** Threads that agents open for work they hand on. */
+export class ChatEngineThreadsCreate extends EngineUnit {
+  async createOrchestrationThread({
+    projectId,
+    settings,
+    title,
+    assistantId,
+    dispatchOrigin,
+  }: OrchestrationThreadInput): Promise<Thread> {
+    const { threadManager, log, state } = this.host;
+    const { thread, finalize } = threadManager.prepareCreateThread(
+      {
+        projectId,
+        providerId: settings.providerId ?? '',
+        title,
+        titleSource: 'manual',
+        settings,
+        dispatchOrigin,
+        ...(assistantId && { assistantId }),
+      },
+      {
+        onEviction({ evictedId, failedIds, error }) {
+          if (failedIds.length > 0)
+            log.error('Orchestration thread eviction failed', { evictedId, failedIds: failedIds.join(','), error });
+        },
+      },
+    );
+    await finalize();
+    state.announceThread?.(thread);
+    return thread;
+  }
+}

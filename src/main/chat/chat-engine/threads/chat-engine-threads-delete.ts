@@ -1,0 +1,110 @@
+import type { AgentMessage } from '../../../../lib/types/agent-message.ts';
+import type { Thread } from '../../../../lib/types/thread.ts';
+import { validateBoundedString, validateEntityId } from '../../../../lib/validation.ts';
+import { presentableMessages } from '../messages/chat-engine-message-merge.ts';
+import { forgetMessageNotes } from '../engine-state.ts';
+import { EngineUnit } from '../engine-unit.ts';
+import { type EndingThread, tearDownThread } from './thread-teardown.ts';
+
+/**
+ * `down` removes the message and everything after it, `up` everything up to the end of its turn, `single` the message and
+ * the rest of its turn.
+ */
+export type DeleteMode = 'down' | 'single' | 'up';
+
+/** Removes history, and keeps the harness's session in step with what is left. */
+export class ChatEngineThreadsDelete extends EngineUnit {
+  /** Answers what is left, as the pages show it. */
+  async deleteMessages(
+    projectId: string,
+    threadId: string,
+    messageId: string,
+    mode: DeleteMode,
+  ): Promise<AgentMessage[]> {
+    validateEntityId(projectId, 'Project ID');
+    validateEntityId(threadId, 'Thread ID');
+    validateMessageId(messageId);
+    const thread = await this.host.threadManager.getThread(projectId, threadId);
+    if (!thread) throw new Error(`Thread not found: ${threadId}`);
+    const messages = await this.host.threadManager.loadMessageRecords(projectId, threadId);
+    const kept = messagesAfterDeletion(messages, messageId, mode);
+    await this.host.threadManager.saveMessages(projectId, threadId, kept);
+    if (thread.sessionId) await this.#trimSession(thread, thread.sessionId, kept);
+    return presentableMessages(kept);
+  }
+
+  /** Before the thread's rows are removed. Never rejects. */
+  tearDownThread(thread: EndingThread): Promise<void> {
+    return tearDownThread(this.host, thread);
+  }
+
+  /** One step of deleting a thread. None of them may keep the thread's rows from being removed. */
+  async bestEffort(step: string, work: () => Promise<unknown>): Promise<void> {
+    try {
+      await work();
+    } catch (error) {
+      this.host.log.dev(`Thread deletion could not ${step}:`, error);
+    }
+  }
+
+  /** The session forgets the same messages, or it is given up: the next prompt then replays the kept ones to a new one. */
+  async #trimSession(thread: Thread, sessionId: string, kept: AgentMessage[]): Promise<void> {
+    const { state, units, sessionRegistry, sessionStatuses, log } = this.host;
+    units['turns-steer'].clearHeldSteers(sessionId);
+    forgetMessageNotes(state, sessionId);
+
+    const record = sessionRegistry.get(sessionId);
+    const driverId = record?.driverId ?? thread.sessionHarnessId ?? thread.settings?.harnessId ?? 'pi';
+    const driver = units['turns-dispatch'].driverForRuntime(driverId, record?.accountId ?? thread.sessionAccountId);
+    const projectPath =
+      record?.projectPath ||
+      (await units['thread-lifecycle'].resolveThreadPath(thread.projectId, thread.id).catch(() => undefined));
+    if (projectPath && driver?.trimSessionHistory) {
+      const trimmed = await driver.trimSessionHistory(projectPath, sessionId, kept).catch((error: unknown) => {
+        log.dev('Native history trim failed; discarding the session instead:', error);
+        return false;
+      });
+      if (trimmed) return;
+    }
+
+    // A harness that still works would go on changing files for a conversation that is gone.
+    if (projectPath && sessionStatuses.get(sessionId)?.state === 'working') {
+      await driver
+        ?.abort(projectPath, sessionId)
+        .catch((error: unknown) => log.dev('Stopping a session before its deletion failed:', error));
+    }
+    sessionRegistry.delete(sessionId);
+    sessionStatuses.delete(sessionId);
+    state.planningSessions.delete(sessionId);
+    state.preparedImplementationSessions.delete(sessionId);
+    state.prefilledHistoryBoundaries.delete(sessionId);
+    await this.host.threadManager.clearSessionId(thread.projectId, thread.id);
+    if (!projectPath) return;
+    await driver?.deleteSession?.(projectPath, sessionId).catch((error: unknown) => {
+      log.dev('Stale session cleanup after message deletion failed:', error);
+    });
+  }
+}
+
+/** Some harnesses name their messages with a colon. */
+export function validateMessageId(value: string): void {
+  const id = validateBoundedString(value, 'Message ID', 1, 256);
+  validateEntityId(id.replaceAll(':', '-'), 'Message ID');
+}
+
+/** Working traces from the message on go too, whatever turn they belong to. */
+export function messagesAfterDeletion(
+  messages: readonly AgentMessage[],
+  messageId: string,
+  mode: DeleteMode,
+): AgentMessage[] {
+  const index = messages.findIndex(({ id }) => id === messageId);
+  const target = messages[index];
+  if (!target) return [...messages];
+  const nextPrompt = messages.findIndex(({ role }, at) => at > index && role === 'user');
+  const later = nextPrompt === -1 || mode === 'down' ? [] : messages.slice(nextPrompt);
+  const earlier = mode === 'up' ? [] : messages.slice(0, index);
+  return [...earlier, ...later].filter(
+    ({ visibility, createdAt }) => visibility !== 'working_trace' || createdAt < target.createdAt,
+  );
+}

@@ -1,0 +1,330 @@
+import { estimateTextTokens } from '../../../../lib/conversation/prompt-budget.ts';
+import { isAssistantSetupThread } from '../../../../lib/workspace/thread-roles.ts';
+import type { TurnCheckpointSummary } from '../../../../lib/types/checkpoint.ts';
+import type { AgentDriver, TitleAttempt } from '../../../../lib/types/driver.ts';
+import type { Thread, ThreadSettings } from '../../../../lib/types/thread.ts';
+import type {
+  HandedOffWork,
+  HandedOffWorker,
+  IdleCodexRelease,
+  ThreadTransferRelease,
+  TransferAdoption,
+  TransferPreflight,
+  TransferTarget,
+} from '../../../../lib/types/thread-transfer.ts';
+import type { UsageEvent } from '../../../../lib/types/usage.ts';
+import { validateEntityId } from '../../../../lib/validation.ts';
+import { shouldRequestModelTitle } from './auto-title.ts';
+import { resolveAuxiliaryRoute } from '../providers/auxiliary-route.ts';
+import type { AuxiliaryRoute } from '../providers/auxiliary-route.ts';
+import { EngineUnit } from '../engine-unit.ts';
+import { publishHandedOffWorkers } from '../workflows/handed-off-workers.ts';
+import { activeTurnChangeSummary } from '../changes/live-changes.ts';
+import { adoptTransferredThread, adoptTransferredWorkflow } from './thread-adoption.ts';
+import {
+  releaseIdleCodexThreadForTransfer,
+  releaseThreadForTransfer,
+  releaseWorkflowForTransfer,
+  resolveTransferTarget,
+} from './thread-release.ts';
+import { NO_COST } from '../events/usage-events.ts';
+
+/** One title run as the ledger tells of it. */
+export interface TitleRun {
+  attempts: readonly TitleAttempt[];
+  /** Tells an auxiliary run from the thread's own that follows it. */
+  idPrefix: '' | 'aux';
+  harnessId: string;
+  providerId?: string;
+  modelId?: string;
+  threadId: string;
+  parentTurnId: string;
+  inputTokens: number;
+  outputTokens: number;
+  success: boolean;
+  failure: string | null;
+}
+
+/** The titles threads get by themselves, and their way from one instance to another. */
+export class ChatEngineThreadsTitle extends EngineUnit {
+  /** Runs beside the thread's first turn. What the user named a thread stays; never fails for a title that could not be made. */
+  async autoTitleThread(
+    projectId: string,
+    threadId: string,
+    harnessId: string,
+    settings: ThreadSettings,
+    message: string,
+    parentTurnId: string,
+    parentSessionId?: string,
+    workingDirectory?: string,
+  ): Promise<void> {
+    const { log, threadManager } = this.host;
+    const ids = { projectId, threadId, harnessId };
+    try {
+      if (!isOpenToTitles(await threadManager.getThread(projectId, threadId))) return;
+      if (!shouldRequestModelTitle(message)) {
+        log.dev('Thread auto-title skipped: first message is already short enough', ids);
+        return;
+      }
+      log.dev('Thread auto-title generation started', ids);
+      const title = await this.generateTitleWithModel(
+        projectId,
+        threadId,
+        harnessId,
+        settings,
+        message,
+        parentTurnId,
+        parentSessionId,
+        workingDirectory,
+      );
+      if (!title) {
+        log.dev('Thread auto-title generation returned no usable title', ids);
+        return;
+      }
+      if (!isOpenToTitles(await threadManager.getThread(projectId, threadId))) return;
+      await threadManager.updateThread(projectId, threadId, { title, titleSource: 'auto' });
+      log.dev('Thread auto-title generation applied', ids);
+    } catch (error) {
+      log.dev('Thread auto-title generation failed; keeping the fallback title', { ...ids, error: errorText(error) });
+    }
+  }
+
+  /** The model assigned to such work goes first, the thread's own harness after it. */
+  async generateTitleWithModel(
+    projectId: string,
+    threadId: string,
+    harnessId: string,
+    settings: ThreadSettings,
+    message: string,
+    parentTurnId: string,
+    parentSessionId?: string,
+    workingDirectory?: string,
+  ): Promise<string | null> {
+    const route = await resolveAuxiliaryRoute(this.host, { harnessId, projectId, threadId, workingDirectory });
+    const auxiliaryTitle = route && (await this.generateTitleOnAuxiliaryRoute(route, message, threadId, parentTurnId));
+    if (auxiliaryTitle) return auxiliaryTitle;
+    const { driver, projectPath } = workingDirectory
+      ? {
+          driver: await this.host.units['providers-accounts'].driverForAccount(harnessId, settings.accountId),
+          projectPath: workingDirectory,
+        }
+      : await this.host.units.turns.resolve(projectId, harnessId, threadId, settings.accountId);
+    const { providerId, modelId } = settings;
+    return this.#runTitle(
+      driver,
+      message,
+      { idPrefix: '', harnessId, providerId, modelId, threadId, parentTurnId },
+      () =>
+        driver.generateTitle(projectPath, {
+          settings,
+          message,
+          ...(parentSessionId !== undefined && { parentSessionId }),
+        }),
+    );
+  }
+
+  async generateTitleOnAuxiliaryRoute(
+    route: AuxiliaryRoute,
+    message: string,
+    threadId: string,
+    parentTurnId: string,
+  ): Promise<string | null> {
+    const { driver, projectPath, settings, candidates, harnessId, providerId, modelId } = route;
+    try {
+      return await this.#runTitle(
+        driver,
+        message,
+        { idPrefix: 'aux', harnessId, providerId, modelId, threadId, parentTurnId },
+        () => driver.generateTitle(projectPath, { settings, message, candidates }),
+      );
+    } catch (error) {
+      this.host.log.dev('Auxiliary agent could not title the thread; using the thread model:', {
+        harnessId,
+        modelId,
+        error: errorText(error),
+      });
+      return null;
+    }
+  }
+
+  /** One row for each model that was tried; the ids are stable, so none is counted twice. */
+  recordTitleAttemptRows(run: TitleRun): void {
+    const { usageRepo } = this.host.state;
+    if (!usageRepo) return;
+    const id = ['title', run.parentTurnId, run.idPrefix].filter(Boolean).join(':');
+    const shared = {
+      threadId: run.threadId,
+      parentTurnId: run.parentTurnId,
+      feature: 'title',
+      harnessId: run.harnessId,
+      thinkingLevel: 'minimal',
+      utilityId: null,
+      toolFeeUsd: null,
+      createdAt: Date.now(),
+    } as const;
+    for (const attempt of run.attempts)
+      usageRepo.recordEvent({ ...shared, ...attemptFields(attempt), id: `${id}:${attempt.attempt}` });
+    if (run.attempts.length > 0) return;
+    usageRepo.recordEvent({
+      ...shared,
+      ...NO_COST,
+      id,
+      featureCallId: 'auto-title',
+      attempt: 1,
+      providerId: run.providerId ?? null,
+      modelId: run.modelId ?? null,
+      rawProviderUsage: {},
+      rawTotal: null,
+      totalSemantics: 'unavailable',
+      tokens: {
+        uncachedInput: run.inputTokens,
+        cachedInput: null,
+        cacheWrite: null,
+        output: run.outputTokens,
+        reasoning: null,
+      },
+      success: run.success,
+      retryCause: run.failure,
+      durationMs: 0,
+    });
+  }
+
+  /** What the thread's running turn has changed so far. */
+  async activeTurnChangeSummary(projectId: string, threadId: string): Promise<TurnCheckpointSummary | null> {
+    return activeTurnChangeSummary(
+      this.host,
+      validateEntityId(projectId, 'Project ID'),
+      validateEntityId(threadId, 'Thread ID'),
+    );
+  }
+
+  /** Which thread a transfer really moves, and who runs it. */
+  resolveTransferTarget(projectId: string, threadId: string): Promise<TransferTarget> {
+    return resolveTransferTarget(this.host, projectId, threadId);
+  }
+
+  releaseThreadForTransfer(projectId: string, threadId: string): Promise<ThreadTransferRelease> {
+    return releaseThreadForTransfer(this.host, projectId, threadId);
+  }
+
+  releaseWorkflowForTransfer(projectId: string, coordinatorThreadId: string): Promise<ThreadTransferRelease> {
+    return releaseWorkflowForTransfer(this.host, projectId, coordinatorThreadId);
+  }
+
+  releaseIdleCodexThreadForTransfer(projectId: string, threadId: string): Promise<IdleCodexRelease> {
+    return releaseIdleCodexThreadForTransfer(this.host, projectId, threadId);
+  }
+
+  adoptTransferredThread(projectId: string, threadId: string, released?: HandedOffWork): Promise<TransferAdoption> {
+    return adoptTransferredThread(this.host, projectId, threadId, released);
+  }
+
+  adoptTransferredWorkflow(projectId: string, coordinatorThreadId: string): Promise<TransferAdoption> {
+    return adoptTransferredWorkflow(this.host, projectId, coordinatorThreadId);
+  }
+
+  publishHandedOffWorkers(thread: Thread, released: readonly HandedOffWorker[]): Promise<void> {
+    return publishHandedOffWorkers(this.host, thread, released);
+  }
+
+  /** Answers how to take it away again; a later one stays. */
+  attachThreadTransferPreflight(preflight: TransferPreflight): () => void {
+    const { state } = this.host;
+    state.threadTransferPreflight = preflight;
+    return () => {
+      if (state.threadTransferPreflight === preflight) state.threadTransferPreflight = null;
+    };
+  }
+
+  async #runTitle(
+    driver: AgentDriver,
+    message: string,
+    run: Pick<TitleRun, 'idPrefix' | 'harnessId' | 'providerId' | 'modelId' | 'threadId' | 'parentTurnId'>,
+    generate: () => Promise<string | null>,
+  ): Promise<string | null> {
+    const earlierAttempts = driver.lastTitleAttempts;
+    let title: string | null = null;
+    let failure: string | null = null;
+    try {
+      title = await generate();
+      if (!title && run.idPrefix === 'aux') failure = 'No usable title produced';
+      return title;
+    } catch (error) {
+      failure = errorText(error);
+      throw error;
+    } finally {
+      const [inputTokens, outputTokens] = [estimateTextTokens(message), estimateTextTokens(title ?? '')];
+      this.host.state.memoryService?.recordAuxiliaryUsage('title', inputTokens, message.length, {
+        outputTokens,
+        costStatus: 'unavailable',
+      });
+      // A run that failed early leaves the attempts of the one before it.
+      const attempts = driver.lastTitleAttempts === earlierAttempts ? [] : (driver.lastTitleAttempts ?? []);
+      this.recordTitleAttemptRows({
+        ...run,
+        attempts,
+        inputTokens,
+        outputTokens,
+        success: Boolean(title) && failure === null,
+        failure,
+      });
+    }
+  }
+}
+
+function attemptFields({
+  attempt,
+  providerId,
+  modelId,
+  success,
+  fallbackReason,
+  usage,
+}: TitleAttempt): Pick<
+  UsageEvent,
+  | 'attempt'
+  | 'providerId'
+  | 'modelId'
+  | 'featureCallId'
+  | 'rawProviderUsage'
+  | 'tokens'
+  | 'rawTotal'
+  | 'totalSemantics'
+  | 'success'
+  | 'retryCause'
+  | 'durationMs'
+  | 'costStatus'
+  | 'costUsd'
+  | 'pricingProvenance'
+> {
+  const { tokens, cost, costProvenance, durationMs = 0 } = usage ?? {};
+  return {
+    attempt,
+    providerId,
+    modelId,
+    featureCallId: `auto-title:${providerId}:${modelId}`,
+    rawProviderUsage: { ...tokens },
+    tokens: {
+      uncachedInput: tokens?.input ?? null,
+      cachedInput: tokens?.cacheRead ?? null,
+      cacheWrite: tokens?.cacheWrite ?? null,
+      output: tokens?.output ?? null,
+      reasoning: tokens?.reasoning ?? null,
+    },
+    rawTotal: tokens?.total ?? null,
+    totalSemantics: tokens ? 'provider_defined' : 'unavailable',
+    success,
+    retryCause: fallbackReason,
+    durationMs,
+    ...(cost !== undefined && costProvenance
+      ? { costStatus: 'known', costUsd: cost, pricingProvenance: costProvenance }
+      : NO_COST),
+  };
+}
+
+function isOpenToTitles(thread: Thread | undefined): thread is Thread {
+  return thread !== undefined && thread.titleSource !== 'manual' && !isAssistantSetupThread(thread);
+}
+
+function errorText(error: unknown): string {
+  return error instanceof Error ? error.message : String(error);
+}

@@ -1,0 +1,140 @@
+import type { Thread } from '../../../../lib/types/thread.ts';
+import type { HandedOffWork, TransferAdoption } from '../../../../lib/types/thread-transfer.ts';
+import { validateEntityId } from '../../../../lib/validation.ts';
+import type { ChatEngine } from '../chat-engine.ts';
+import { publishHandedOffWorkers } from '../workflows/handed-off-workers.ts';
+import { errorText, findCoordinator, readGroup } from './thread-release.ts';
+
+/** Goes on with a thread that another instance has let go. */
+export async function adoptTransferredThread(
+  host: ChatEngine,
+  projectId: string,
+  threadId: string,
+  released: HandedOffWork = {},
+): Promise<TransferAdoption> {
+  const thread = await host.threadManager.getThread(
+    validateEntityId(projectId, 'Project ID'),
+    validateEntityId(threadId, 'Thread ID'),
+  );
+  if (!thread) return { ok: false, reason: 'The thread no longer exists.' };
+  const coordinatorThreadId = await findCoordinator(host, thread);
+  if (coordinatorThreadId !== undefined) return adoptTransferredWorkflow(host, projectId, coordinatorThreadId);
+  if (!thread.sessionId || !thread.settings) return { ok: false, reason: 'This thread has no resumable session.' };
+
+  const { pawnThreadIds = [] } = released;
+  const note = await continuationNote(host, thread, released);
+  await publishWorkers(host, thread, released);
+  const resumePawns = async (): Promise<void> => {
+    if (pawnThreadIds.length > 0)
+      await host.units['assignment-workers']?.resumeTransferredPawns?.(projectId, threadId, pawnThreadIds);
+    host.state.instances?.publishTurnActivity();
+  };
+  try {
+    // A decision that the user still owes comes before any further work; the answer then goes on with the thread.
+    if (!(await raiseQuestions(host, thread, released, note)) && !(await resumeThread(host, thread, note))) {
+      return { ok: false, reason: 'This thread cannot be resumed on this instance.' };
+    }
+    await resumePawns();
+    return { ok: true };
+  } catch (error) {
+    host.log.error('Transferred thread resume failed:', { projectId, threadId, error: errorText(error) });
+    return { ok: false, reason: `The transfer could not resume this run: ${errorText(error)}` };
+  }
+}
+
+export async function adoptTransferredWorkflow(
+  host: ChatEngine,
+  projectId: string,
+  coordinatorThreadId: string,
+): Promise<TransferAdoption> {
+  const coordinator = await host.threadManager.getThread(
+    validateEntityId(projectId, 'Project ID'),
+    validateEntityId(coordinatorThreadId, 'Coordinator Thread ID'),
+  );
+  if (!coordinator) return { ok: false, reason: 'The workflow no longer exists.' };
+  host.state.workflowOwnership?.claim(projectId, coordinatorThreadId);
+  try {
+    // Nothing starts while the workflow waits for its user.
+    await host.units['runtime-connectivity'].resumePendingWorkflow(
+      coordinator,
+      await readGroup(host, projectId, coordinatorThreadId),
+    );
+    host.state.instances?.publishTurnActivity();
+    return { ok: true };
+  } catch (error) {
+    host.log.error('Transferred workflow resume failed:', {
+      projectId,
+      threadId: coordinatorThreadId,
+      error: errorText(error),
+    });
+    return { ok: false, reason: `The transfer could not resume this workflow: ${errorText(error)}` };
+  }
+}
+
+/** Without the unit that moves workers none came along, and their cards end here. */
+async function continuationNote(
+  host: ChatEngine,
+  thread: Thread,
+  { workers = [], pawnThreadIds = [] }: HandedOffWork,
+): Promise<string> {
+  return (
+    host.units['assignment-workers']?.handedOffWorkersNote?.(workers, { pawnsResumed: pawnThreadIds.length > 0 }) ??
+    (await host.units['thread-lifecycle'].settleInterruptedSubagents(thread))
+  );
+}
+
+async function publishWorkers(
+  host: ChatEngine,
+  thread: Thread,
+  { workers = [], pawnThreadIds = [] }: HandedOffWork,
+): Promise<void> {
+  await publishHandedOffWorkers(host, thread, workers);
+  for (const pawnThreadId of pawnThreadIds) {
+    const pawn = await host.threadManager.getThread(thread.projectId, pawnThreadId);
+    if (pawn)
+      await publishHandedOffWorkers(
+        host,
+        pawn,
+        (await host.units['assignment-workers']?.runningWorkersOf?.(thread.projectId, pawnThreadId)) ?? [],
+      );
+  }
+}
+
+/** Whether a card now waits here. One that cannot be shown again is lost, not the thread. */
+async function raiseQuestions(
+  host: ChatEngine,
+  thread: Thread,
+  { questions = [] }: HandedOffWork,
+  note: string,
+): Promise<boolean> {
+  try {
+    return await host.units['questions-ask'].adoptTransferredQuestions(
+      thread,
+      questions.map(({ request }) => request),
+      note || undefined,
+    );
+  } catch (error) {
+    host.log.error('A transferred question card could not be re-raised:', {
+      projectId: thread.projectId,
+      threadId: thread.id,
+      error: errorText(error),
+    });
+    return false;
+  }
+}
+
+async function resumeThread(host: ChatEngine, thread: Thread, note: string): Promise<boolean> {
+  const { projectId, id, settings, achievementGoal } = thread;
+  if (
+    await host.units['thread-lifecycle'].resumeThreadFromPersistedSession(thread, {
+      force: true,
+      ...(note && { note }),
+    })
+  )
+    return true;
+  const { misc, spec } = host.units;
+  if (!misc || settings?.loopMode !== true) return false;
+  if (!achievementGoal?.trim() && (await spec?.getActiveSpec(projectId, id))?.status !== 'approved') return false;
+  await misc.continueLoop(projectId, id);
+  return true;
+}

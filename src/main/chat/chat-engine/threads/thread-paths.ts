@@ -1,0 +1,157 @@
+import { readFile, stat } from 'node:fs/promises';
+import { join, resolve } from 'node:path';
+import { featureArtifactDirectory, featureSlugFromTitle } from '../../../../lib/slug.ts';
+import type { AgentDriver, CompactionContext } from '../../../../lib/types/driver.ts';
+import { validateEntityId } from '../../../../lib/validation.ts';
+import { threadWorkspaceDirectory } from '../../../engines/thread-workspaces.ts';
+import type { ChatEngine } from '../chat-engine.ts';
+import { ensureSession, resolveAccountId } from './thread-session.ts';
+
+/** The folder a thread's harness works in. */
+export async function resolveThreadPath(host: ChatEngine, projectId: string, threadId: string): Promise<string> {
+  const projectPath = await host.units.turns.resolveProjectPath(projectId);
+  const thread = await host.threadManager.getThread(projectId, threadId);
+  if (!thread) throw new Error(`Thread not found: ${threadId}`);
+  const { boundScope, scopeBucketId, workingDirectory } = thread;
+  if (boundScope) {
+    const root = await host.scopeRoots?.resolveCompatibilityRoot(boundScope.projectId, boundScope.scopeBucketId);
+    if (!root)
+      throw new Error(`Scope ${boundScope.scopeBucketId} of project ${boundScope.projectId} has no usable checkout`);
+    return root;
+  }
+  const workspace = threadWorkspaceDirectory(thread);
+  if (workspace) {
+    await host.storage.ensureDirectory(workspace);
+    return host.storage.resolve(workspace);
+  }
+  const root = scopeBucketId ? await host.scopeRoots?.resolveCompatibilityRoot(projectId, scopeBucketId) : null;
+  return root ?? resolve(projectPath, workingDirectory.trim());
+}
+
+/** The plan a thread carries out, and how far it has come. */
+export async function resolveThreadPlan(
+  host: ChatEngine,
+  projectPath: string,
+  threadId: string,
+): Promise<CompactionContext> {
+  const row = host.database.get<{ feature_slug: string | null; title: string | null }>(
+    'SELECT feature_slug, title FROM threads WHERE id=?',
+    threadId,
+  );
+  const slug = row?.feature_slug;
+  const folder =
+    slug && featureSlugFromTitle(slug) === slug
+      ? join(projectPath, featureArtifactDirectory(slug))
+      : await threadWorkDirectory(host, projectPath, threadId, row?.title ?? '');
+  const [plan, progress] = await Promise.all(
+    ['plan.md', 'progress.md'].map((name) => readDocument(folder && join(folder, name))),
+  );
+  return {
+    plan: plan?.text ?? null,
+    progress: progress?.text ?? null,
+    planPath: plan?.path ?? null,
+    progressPath: progress?.path ?? null,
+  };
+}
+
+/** A thread's own folder of notes, once it holds a plan. It keeps its name when the thread gets another title. */
+export async function threadWorkDirectory(
+  host: ChatEngine,
+  projectPath: string,
+  threadId: string,
+  title: string,
+): Promise<string | undefined> {
+  const owner = host.database.get<{ project_id: string }>(
+    'SELECT project_id FROM threads WHERE id=?',
+    threadId,
+  )?.project_id;
+  const record = owner && `projects/${owner}/threads/${threadId}/work-folder`;
+  const kept = record ? (await host.storage.readRaw(record))?.trim() : undefined;
+  const slug = featureSlugFromTitle(kept || title);
+  const root = join(projectPath, '.tdl', 'work', slug);
+  for (const folder of [root, join(root, threadId)]) {
+    if (!(await isFile(join(folder, 'plan.md')))) continue;
+    if (record && !kept) await host.storage.writeRaw(record, slug);
+    return folder;
+  }
+  return undefined;
+}
+
+/** Brings a thread's harness up before its first prompt. False when there was nothing to warm. */
+export async function warmThreadSession(host: ChatEngine, projectId: string, threadId: string): Promise<boolean> {
+  validateEntityId(projectId, 'Project ID');
+  validateEntityId(threadId, 'Thread ID');
+  try {
+    const thread = await host.threadManager.getThread(projectId, threadId);
+    if (!thread) return false;
+    if (host.state.vantleChat?.remote(thread)) {
+      await ensureSession(host, projectId, threadId);
+      return true;
+    }
+    const { harnessId = 'pi', providerId, accountId } = thread.settings ?? {};
+    if (harnessId === 'opencode' && host.state.openCodeDriverIsV2) return false;
+    const { driver, projectPath } = await host.resolve(
+      projectId,
+      harnessId,
+      threadId,
+      await resolveAccountId(host, harnessId, providerId, accountId),
+    );
+    if (!driver.warmSession) return false;
+    await driver.warmSession(projectPath, await ensureSession(host, projectId, threadId, harnessId));
+    return true;
+  } catch (error) {
+    host.log.dev('Harness warm-up was skipped:', error);
+    return false;
+  }
+}
+
+/** The session that a harness kept for a thread which comes back to it. Worth it only while the harness knows the conversation. */
+export async function findParkedThreadSession(
+  host: ChatEngine,
+  driver: AgentDriver,
+  projectPath: string,
+  threadId: string,
+): Promise<{ sessionId: string; lastMessageId?: string } | undefined> {
+  try {
+    const parked = await driver.findThreadSession?.(projectPath, threadId);
+    if (!parked?.native) return undefined;
+    if ((await host.units.transcripts.probeNativeHistory(driver, projectPath, parked.sessionId)) === false)
+      return undefined;
+    const { sessionId, lastMessageId } = parked;
+    return { sessionId, ...(lastMessageId !== undefined && { lastMessageId }) };
+  } catch (error) {
+    host.log.dev('Parked harness session lookup failed:', error);
+    return undefined;
+  }
+}
+
+/** Closes the cards of a thread that has no session to stop. */
+export function releaseParkedThreadGates(host: ChatEngine, projectId: string, threadId: string): void {
+  for (const { request, answers } of host.pendingQuestions.values()) {
+    if (request.projectId !== projectId || request.threadId !== threadId) continue;
+    host.units.questions.finalizePendingQuestion(request.requestId, 'dismissed', answers ?? request.answers);
+  }
+  for (const card of host.state.pendingPermissions.values()) {
+    if (card.session.projectId !== projectId || card.session.threadId !== threadId) continue;
+    host.units.permissions.dropPendingPermission(card);
+    card.settleBrowserAction?.(false);
+    host.broadcast({
+      type: 'permission.replied',
+      sessionId: card.request.sessionId,
+      requestId: card.request.id,
+      reply: 'reject',
+    });
+  }
+}
+
+async function readDocument(path: string | undefined): Promise<{ path: string; text: string } | undefined> {
+  const text = path ? await readFile(path, 'utf8').catch(() => '') : '';
+  return path && text.trim() ? { path, text } : undefined;
+}
+
+function isFile(path: string): Promise<boolean> {
+  return stat(path).then(
+    (info) => info.isFile(),
+    () => false,
+  );
+}

@@ -1,0 +1,221 @@
+import { isOrchestrationChildThread, isWorkflowCoordinatorThread } from '../../../../lib/workspace/thread-roles.ts';
+import type { Thread } from '../../../../lib/types/thread.ts';
+import type { ChatEngine } from '../chat-engine.ts';
+import { sendContinuation } from '../turns/continuation-turn.ts';
+import type { RetryRecord } from '../engine-services.ts';
+import { surfaceThreadFailure } from '../waits/provider-waits.ts';
+import { forgetRetry } from '../sessions/session-status.ts';
+
+const SPEC_CONTRACT_CONTINUATION =
+  'Continue to implement the approved specification. It is the contract: go on with what is still open, and check what is done against it.';
+
+export interface ResumeOptions {
+  /** The run was stopped on purpose to go on here, so an old stop mark or a busy session does not count. */
+  force?: boolean;
+  /** Admits a thread that another thread's agent owns. */
+  allowAgentOwnedThread?: boolean;
+  /** Added to the prompt that continues the work. */
+  note?: string;
+}
+
+export interface FallbackResume {
+  projectId: string;
+  threadId: string;
+  /** The session on which the failed turn ran. */
+  sessionId: string;
+}
+
+/** Threads whose turn ended with the process that ran it, one after another. What was said before is kept in any case. */
+export async function resumeRecoveredThreads(host: ChatEngine, threads: readonly Thread[]): Promise<void> {
+  const { units, state, log } = host;
+  const resumes = (await host.storage.getConfig().catch(() => undefined))?.resumeWorkOnRestart !== false;
+  for (const thread of threads) {
+    const { projectId, id } = thread;
+    try {
+      if (state.vantleChat?.remote(thread)) {
+        await host.ensureSession(projectId, id);
+        continue;
+      }
+      await units['messages-write'].persistStreamedTurnWork(projectId, id, thread.sessionId ?? null);
+      const resumed = resumes && (await units['thread-lifecycle'].resumeThreadFromPersistedSession(thread));
+      if (!resumed) await units['thread-lifecycle'].settleInterruptedSubagents(thread);
+    } catch (error) {
+      log.error('Recovered thread resume failed (non-fatal):', {
+        projectId,
+        threadId: id,
+        error: error instanceof Error ? error.message : String(error),
+      });
+    }
+  }
+}
+
+/** True when the thread's session was asked to go on. */
+export async function resumeThreadFromPersistedSession(
+  host: ChatEngine,
+  thread: Thread,
+  { force = false, allowAgentOwnedThread = false, note }: ResumeOptions = {},
+): Promise<boolean> {
+  const { projectId, id, sessionId, settings, archived } = thread;
+  // A coordinator goes on with its whole workflow.
+  if (archived || isWorkflowCoordinatorThread(thread) || (!allowAgentOwnedThread && isOrchestrationChildThread(thread)))
+    return false;
+  if (!settings || !sessionId) return false;
+  if (!force && (await host.threadManager.wasStoppedByUser(projectId, id))) {
+    host.log.info('Recovered-thread resume suppressed: the user stopped this thread', { projectId, threadId: id });
+    return false;
+  }
+  const live = host.sessionStatuses.get(sessionId)?.state;
+  if (live === 'working' || live === 'waiting' || (!force && (await isHarnessBusy(host, thread, sessionId))))
+    return false;
+  const interruption = force ? '' : await host.units['thread-lifecycle'].settleInterruptedSubagents(thread);
+  await continueTurn(host, thread, [interruption, note]);
+  return true;
+}
+
+/** A harness server may have outlived the app and still be at work. */
+async function isHarnessBusy(
+  host: ChatEngine,
+  { projectId, id, sessionHarnessId }: Thread,
+  sessionId: string,
+): Promise<boolean> {
+  if (!sessionHarnessId) return false;
+  try {
+    const { driver, projectPath } = await host.resolve(projectId, sessionHarnessId, id);
+    return (await driver.isSessionBusy?.(projectPath, sessionId)) ?? false;
+  } catch (error) {
+    host.log.dev('Recovered-thread busy probe skipped:', { threadId: id }, error);
+    return false;
+  }
+}
+
+/** The notes count as part of the nudge, so a long request is cut for them. */
+async function continueTurn(
+  host: ChatEngine,
+  thread: Thread,
+  notes: readonly (string | undefined)[] = [],
+): Promise<void> {
+  const implementsSpec =
+    !thread.auditState && (await host.units.spec?.getActiveSpec(thread.projectId, thread.id))?.status === 'approved';
+  const nudge = [implementsSpec ? SPEC_CONTRACT_CONTINUATION : 'Continue', ...notes].filter(Boolean).join('\n\n');
+  await sendContinuation(host, thread, nudge, implementsSpec ? 'implement' : undefined);
+}
+
+/** Runs an assistant's task again on the model that its settings name by now. */
+export async function resumeAssistantFallback(
+  host: ChatEngine,
+  { projectId, threadId, sessionId }: FallbackResume,
+): Promise<'dispatched' | 'busy' | 'refused'> {
+  const thread = await host.threadManager.getThread(projectId, threadId);
+  if (!thread || thread.archived || !thread.settings || thread.sessionId !== sessionId) return 'refused';
+  const live = host.sessionStatuses.get(sessionId)?.state;
+  if (live === 'working') return 'busy';
+  if (await host.threadManager.wasStoppedByUser(projectId, threadId)) {
+    host.log.info('Assistant model fallback suppressed: the user stopped this thread', { projectId, threadId });
+    return 'refused';
+  }
+  forgetRetry(host, sessionId);
+  host.units['turns-sessions'].clearSessionWatchdog(sessionId);
+  if (live === 'error' || live === 'waiting') host.sessionStatuses.delete(sessionId);
+  const { harnessId, providerId, modelId } = thread.settings;
+  host.log.info('Assistant task resuming on its fallback model', {
+    projectId,
+    threadId,
+    harnessId,
+    providerId,
+    modelId,
+    previousHarnessId: thread.sessionHarnessId ?? null,
+  });
+  return (await host.units['thread-lifecycle'].resumeThreadFromPersistedSession(thread)) ? 'dispatched' : 'refused';
+}
+
+/** A wait is over. The same prompt as a retry by hand goes out, or the thread tells why it cannot go on. */
+export async function continueScheduledThread(
+  host: ChatEngine,
+  { sessionId, projectId, threadId, harnessId }: RetryRecord,
+): Promise<void> {
+  const { units, state, threadManager } = host;
+  await state.sessionIdleFinalizations.get(sessionId)?.catch(() => undefined);
+  const thread = await threadManager.getThread(projectId, threadId);
+  if (
+    !thread ||
+    thread.archived ||
+    thread.status !== 'working-paused' ||
+    !state.retryScheduler?.getPendingRetry(sessionId)
+  )
+    return;
+  const refuse = (message: string) =>
+    units['thread-lifecycle'].refuseScheduledResume(projectId, threadId, sessionId, harnessId, message);
+  if ((thread.settings?.harnessId ?? harnessId) !== harnessId) {
+    return refuse(
+      'The thread uses another agent now, so the paused turn cannot go on by itself. Send a message to continue.',
+    );
+  }
+  if (thread.sessionId !== sessionId)
+    return refuse('The session of the paused turn is gone, so it cannot go on by itself. Send a message to continue.');
+  if (units.turns.driverHoldsTurn(sessionId, harnessId))
+    throw new Error('The agent has not let go of the paused turn yet.');
+
+  state.updateRetryWakeWindow?.(sessionId, null);
+  const waiting = host.sessionStatuses.get(sessionId);
+  host.sessionStatuses.delete(sessionId);
+  try {
+    await continueTurn(host, thread);
+  } catch (error) {
+    // The wait goes on as it was shown.
+    if (
+      waiting &&
+      !host.sessionStatuses.has(sessionId) &&
+      (await threadManager.getThread(projectId, threadId))?.status === 'working-paused'
+    ) {
+      host.sessionStatuses.set(sessionId, waiting);
+    }
+    throw error;
+  }
+}
+
+/** Ends a wait that nothing can follow. */
+export async function refuseScheduledResume(
+  host: ChatEngine,
+  projectId: string,
+  threadId: string,
+  sessionId: string,
+  harnessId: string,
+  message: string,
+): Promise<void> {
+  forgetRetry(host, sessionId);
+  host.units['turns-sessions'].clearSessionWatchdog(sessionId);
+  host.log.info('Scheduled resume stopped: it can no longer continue its own session', {
+    projectId,
+    threadId,
+    sessionId,
+    harnessId,
+  });
+  await surfaceThreadFailure(host, projectId, threadId, sessionId, {
+    kind: 'unknown',
+    message,
+    harnessId,
+    retryable: false,
+  });
+  await host.threadManager.setStatus(projectId, threadId, 'failed', { read: false, error: message });
+}
+
+/** The run was stopped to hand it over, and then its harness would not let go of the session. */
+export async function resumeRunAfterRefusedHandOff(
+  host: ChatEngine,
+  thread: Thread,
+  reason: string,
+): Promise<{ released: false; reason: string }> {
+  try {
+    if (await host.units['thread-lifecycle'].resumeThreadFromPersistedSession(thread, { force: true })) {
+      host.state.instances?.publishTurnActivity();
+      return { released: false, reason: `${reason} The run continued on this instance.` };
+    }
+  } catch (error) {
+    host.log.error('A refused cross-instance hand-off could not resume its run:', {
+      projectId: thread.projectId,
+      threadId: thread.id,
+      error: error instanceof Error ? error.message : String(error),
+    });
+  }
+  return { released: false, reason: `${reason} The run was stopped and could not be handed over.` };
+}

@@ -1,0 +1,94 @@
+import type { AgentDriver } from '../../../../lib/types/driver.ts';
+import type { Thread } from '../../../../lib/types/thread.ts';
+import type { ChatEngine } from '../chat-engine.ts';
+
+/** What a thread's next turn runs with. */
+export interface TurnRuntime {
+  driver: AgentDriver;
+  driverId: string;
+  accountId?: string;
+  projectPath: string;
+}
+
+/** The thread's session with a harness; a thread that comes back to a harness finds its earlier session there. */
+export async function ensureSession(
+  host: ChatEngine,
+  projectId: string,
+  threadId: string,
+  driverId?: string,
+): Promise<string> {
+  const thread = await requireThread(host, projectId, threadId);
+  const harnessId = driverId ?? thread.settings?.harnessId ?? 'pi';
+  const accountId = await resolveAccountId(host, harnessId, thread.settings?.providerId, thread.settings?.accountId);
+  const { driver, projectPath } = await host.resolve(projectId, harnessId, threadId, accountId);
+  return bindSession(host, thread, { driver, driverId: harnessId, accountId, projectPath });
+}
+
+export async function resolveAccountId(
+  host: ChatEngine,
+  harnessId: string,
+  providerId?: string,
+  accountId?: string,
+): Promise<string | undefined> {
+  const account = await host.state.accountRegistry?.resolveForProvider(harnessId, providerId, accountId);
+  return account?.id ?? accountId;
+}
+
+/** Several callers of one moment, such as the warm-up and the first prompt, get the same session. */
+export function bindSession(host: ChatEngine, thread: Thread, runtime: TurnRuntime): Promise<string> {
+  return host.state.sessionBindings.run(`${thread.id}:${runtime.driverId}:${runtime.accountId ?? ''}`, () =>
+    bind(host, thread.projectId, thread.id, runtime),
+  );
+}
+
+async function bind(host: ChatEngine, projectId: string, threadId: string, runtime: TurnRuntime): Promise<string> {
+  const { driver, driverId, accountId, projectPath } = runtime;
+  const thread = await requireThread(host, projectId, threadId);
+  const sameHarness = (thread.sessionHarnessId ?? driverId) === driverId;
+  const sameAccount = accountId === undefined || (thread.sessionAccountId ?? accountId) === accountId;
+  const sameRuntime = sameHarness && sameAccount;
+  if (thread.sessionId && sameRuntime && (await canGoOn(host, thread, thread.sessionId, runtime)))
+    return thread.sessionId;
+
+  const parked = thread.sessionId
+    ? await host.units['thread-lifecycle'].findParkedThreadSession(driver, projectPath, threadId)
+    : undefined;
+  const sessionId = parked?.sessionId ?? (await driver.createSession(projectPath, thread.title));
+  await host.threadManager.setSessionId(projectId, threadId, sessionId, driverId, accountId);
+  if (parked) host.state.parkedSessionReplay.set(sessionId, { boundary: parked.lastMessageId ?? null, repeat: false });
+  // By this mark the driver finds the session again.
+  await driver.tagSessionThread?.(projectPath, sessionId, threadId);
+  if (!thread.sessionId) return sessionId;
+  // One that was left in another folder stays there for a move back.
+  if (sameRuntime) host.units['turns-sessions'].retireSessionState(thread.sessionId);
+  else {
+    void host.units['providers-harness'].releaseOrphanedHarnessSession(
+      projectId,
+      threadId,
+      projectPath,
+      thread.sessionHarnessId ?? driverId,
+      thread.sessionAccountId,
+      thread.sessionId,
+    );
+  }
+  return sessionId;
+}
+
+/** A session belongs to its folder, so a thread that was moved needs another, once the turn that runs there is over. */
+async function canGoOn(
+  host: ChatEngine,
+  { settings }: Thread,
+  sessionId: string,
+  { driver, projectPath }: TurnRuntime,
+): Promise<boolean> {
+  // On a Vantle its folder is the checkout there, wherever the thread lies here.
+  if (settings?.vantlePath) return true;
+  if (host.sessionRegistry.get(sessionId)?.activeTurnId) return true;
+  return (await driver.holdsSession?.(projectPath, sessionId)) ?? true;
+}
+
+async function requireThread(host: ChatEngine, projectId: string, threadId: string): Promise<Thread> {
+  const thread = await host.threadManager.getThread(projectId, threadId);
+  if (!thread) throw new Error(`Thread not found: ${threadId}`);
+  return thread;
+}

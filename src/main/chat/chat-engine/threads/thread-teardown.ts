@@ -1,0 +1,48 @@
+import type { Thread } from '../../../../lib/types/thread.ts';
+import type { ChatEngine } from '../chat-engine.ts';
+
+/** A thread that another instance has deleted is known by its names alone. */
+export type EndingThread = Pick<Thread, 'projectId' | 'id'> & Partial<Thread>;
+
+/** Ends all that a thread holds, before it is deleted. Never rejects: no thread stays because something of it could not be cleaned up. */
+export async function tearDownThread(host: ChatEngine, thread: EndingThread): Promise<void> {
+  const { state, units, sessionRegistry } = host;
+  const { projectId, id: threadId } = thread;
+  const attempt = (step: string, work: () => Promise<unknown>) => units['threads-delete'].bestEffort(step, work);
+
+  const sessions = [...sessionRegistry.values()]
+    .filter((record) => record.threadId === threadId && !record.ephemeral)
+    .map(({ sessionId, driverId, accountId, projectPath }) => ({ sessionId, driverId, accountId, projectPath }));
+  if (thread.sessionId && !sessions.some(({ sessionId }) => sessionId === thread.sessionId)) {
+    const driverId = thread.sessionHarnessId ?? thread.settings?.harnessId ?? 'pi';
+    sessions.push({ sessionId: thread.sessionId, driverId, accountId: thread.sessionAccountId, projectPath: '' });
+  }
+  await attempt('stop its workers', async () =>
+    units['assignment-workers']?.stopThreadChildSessions(projectId, threadId),
+  );
+  for (const { sessionId, driverId, accountId, ...known } of sessions) {
+    await attempt('stop the description of its images', () =>
+      units['media-visual'].abortImageDescriptorWork(sessionId, threadId),
+    );
+    units['turns-steer'].clearHeldSteers(sessionId);
+    // What the harness still says belongs to nobody, so the thread is not shown again.
+    units['turns-sessions'].retireSessionState(sessionId);
+    await attempt('release its session', async () => {
+      const projectPath = known.projectPath || (await units.turns.resolveTeardownPath(thread));
+      const driver = await units['providers-accounts'].driverForAccount(driverId, accountId);
+      await attempt('stop its turn', () => driver.abort(projectPath, sessionId));
+      await driver.deleteSession?.(projectPath, sessionId);
+    });
+    await attempt('clean up its utilities', async () => units.utilities?.cleanupTurnUtilities(sessionId));
+  }
+  for (const chat of state.temporaryChats.values()) {
+    if (chat.threadId === threadId)
+      await attempt('close a side chat', () => units['temporary-chats'].closeTemporaryChat(chat.id));
+  }
+  await attempt('stop its processes', () => units.processes.killThreadProcesses(projectId, threadId));
+  state.retryScheduler?.dropThread(threadId);
+  state.displayDeviceAttention?.forget(threadId);
+  state.chatAttachmentAllowlists.delete(threadId);
+  await attempt('forget its secrets', async () => state.agentSecrets?.deleteThreadSecrets(threadId));
+  await attempt('close its stream log', () => units['thread-lifecycle'].forgetThreadStream(projectId, threadId));
+}

@@ -1,0 +1,102 @@
+import { expect, test, vi } from 'vitest';
+import type { ScriptedDriverOptions } from '../scripted-driver.ts';
+import { ScriptedDriver } from '../scripted-driver.ts';
+import { TEST_PROJECT, testEngine } from '../test-engine.ts';
+
+const COLOUR = { prompt: 'Which colour?', options: ['Red', 'Blue'] };
+
+/** An agent in the middle of a turn that this process runs. */
+async function runningThread(options: ScriptedDriverOptions = {}) {
+  const driver = new ScriptedDriver(options);
+  const fixture = await testEngine([driver]);
+  const { engine, checkpoints } = fixture;
+  checkpoints.activeTurnOwnerPid = async (...thread: string[]) =>
+    (await checkpoints.getActive(TEST_PROJECT, thread[1] ?? '')) ? process.pid : null;
+  const { settings = {} } = await fixture.createThread('t');
+  driver.play(() => {});
+  await engine.sendPrompt(TEST_PROJECT, 't', settings, 'Paint the door').catch(() => undefined);
+  const { sessionId = '' } = (await engine.threadManager.getThread(TEST_PROJECT, 't')) ?? {};
+  return Object.assign(fixture, {
+    driver,
+    sessionId,
+    transfer: engine.units['threads-title'],
+    status: async () => (await engine.threadManager.getThread(TEST_PROJECT, 't'))?.status,
+  });
+}
+
+test('a run is let go with the question that waits, and the answer goes on with it elsewhere', async () => {
+  await using fixture = await runningThread({ answersAtEnd: true });
+  const { engine, driver, sessionId, transfer, checkpoints } = fixture;
+  driver.emit({ type: 'question.asked', sessionId, requestId: '1', questions: [COLOUR] });
+  driver.emit({
+    type: 'question.asked',
+    sessionId,
+    requestId: '2',
+    questions: [{ prompt: 'Your key?', secretRequest: true }],
+  });
+  await vi.waitFor(() => expect(engine.pendingQuestions.size).toBe(2));
+  expect(await transfer.resolveTransferTarget(TEST_PROJECT, 't')).toEqual({ rootThreadId: 't', ownerPid: process.pid });
+
+  const released = await transfer.releaseThreadForTransfer(TEST_PROJECT, 't');
+  expect(released).toMatchObject({
+    released: true,
+    questions: [{ request: { requestId: '1', questions: [COLOUR], answers: [[]] } }],
+  });
+  expect(released.questions).toHaveLength(1);
+  expect([engine.pendingQuestions.size, driver.busySessions.size, checkpoints.closed.length]).toEqual([0, 0, 1]);
+  expect(await engine.threadManager.wasStoppedByUser(TEST_PROJECT, 't')).toBe(false);
+  expect(await transfer.releaseThreadForTransfer(TEST_PROJECT, 't')).toEqual({
+    released: false,
+    reason: 'This instance is no longer running that thread.',
+  });
+
+  // As another instance would, from the answer it reads.
+  const prompts = driver.prompts.length;
+  expect(await transfer.adoptTransferredThread(TEST_PROJECT, 't', JSON.parse(JSON.stringify(released)))).toEqual({
+    ok: true,
+  });
+  expect([await fixture.status(), driver.prompts.length]).toEqual(['awaiting_approval', prompts]);
+  const [card] = await engine.units['questions-ask'].listQuestions(TEST_PROJECT, 't');
+  await engine.answerQuestion(TEST_PROJECT, 't', card?.requestId ?? '', [['Blue']]);
+  await vi.waitFor(() => expect(driver.prompts.at(-1)?.text).toContain('Blue'));
+});
+
+test('a Codex session that cannot be handed over keeps its run here', async () => {
+  await using fixture = await runningThread({ id: 'codex' });
+  const { driver, transfer } = fixture;
+  const probe = vi
+    .fn()
+    .mockResolvedValueOnce({ blocked: true, reason: 'A compaction is under way.' })
+    .mockResolvedValue({ blocked: false });
+  Object.assign(driver, {
+    canHandOffIdleSession: probe,
+    releaseIdleSessionForTransfer: async () => ({ owner: true, released: false }),
+  });
+  expect(await transfer.releaseThreadForTransfer(TEST_PROJECT, 't')).toEqual({
+    released: false,
+    reason: 'A compaction is under way.',
+  });
+  expect([driver.busySessions.size, driver.prompts.length]).toEqual([1, 1]);
+  expect(await transfer.releaseThreadForTransfer(TEST_PROJECT, 't')).toEqual({
+    released: false,
+    reason: 'The Codex writer is still held by this instance. The run continued on this instance.',
+  });
+  expect(driver.prompts).toHaveLength(2);
+});
+
+test('a turn that another instance runs is neither joined nor stopped here', async () => {
+  await using fixture = await runningThread();
+  const { engine, checkpoints, driver } = fixture;
+  checkpoints.activeTurnOwnerPid = async () => process.ppid;
+  engine.state.instances = {
+    hasOtherLiveInstance: () => true,
+    isRunOwnerAlive: () => true,
+    publishTurnActivity: () => {},
+    publishCheckpointUpdated: () => {},
+  };
+  await expect(engine.sendPrompt(TEST_PROJECT, 't', {}, 'And the wall')).rejects.toThrow(
+    'Move it to this window first',
+  );
+  await expect(engine.abort(TEST_PROJECT, 't')).rejects.toThrow('Move it to this window first');
+  expect([await fixture.status(), driver.prompts.length]).toEqual(['executing', 1]);
+});

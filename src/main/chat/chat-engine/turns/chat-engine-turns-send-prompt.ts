@@ -1,0 +1,423 @@
+import { KeyedQueue } from '../../../../lib/async/keyed-queue.ts';
+import { isThreadBusyStatus } from '../../../../lib/workspace/thread-status.ts';
+import type { AgentMessage, MessageReference, UserPresentation } from '../../../../lib/types/agent-message.ts';
+import type { PromptAttachment, TurnSendOptions } from '../../../../lib/types/driver.ts';
+import type { ProjectPromptReference } from '../../../../lib/types/prompt-reference.ts';
+import type { Thread, ThreadSettings } from '../../../../lib/types/thread.ts';
+import { validateBoundedString, validateEntityId } from '../../../../lib/validation.ts';
+import { unarchivedThreadSql } from '../../../database/repositories/history-repo.ts';
+import { validateThreadSettings } from '../../../ipc/validation/thread-input.ts';
+import { TurnDispatchTimer } from '../../turn-dispatch-timer.ts';
+import type { DispatchOrigin } from '../messages/chat-engine-messages-write.ts';
+import type { ChatEngine } from '../chat-engine.ts';
+import { EngineUnit } from '../engine-unit.ts';
+import { freeCodexSession, refuseForeignTurn } from './foreign-turns.ts';
+import { RunScopeGate } from './run-scope-gate.ts';
+import { turnAccess } from './turn-access.ts';
+import { prepareTurn, requireActiveThread, storeMessage, UNARCHIVE_FIRST } from './turn-preparation.ts';
+import type { DispatchRequest, PreparedTurn, SpecAction } from './turn-preparation.ts';
+import { bindVantlePiTurn, sendVantleTurn } from './vantle-turn-routing.ts';
+
+const MAX_PROMPT_LENGTH = 200_000;
+/** An earlier turn of the session has this long to be written down. */
+const EARLIER_TURN_WAIT_MS = 5_000;
+
+/** Makes a turn of a prompt. */
+export class ChatEngineTurnsSendPrompt extends EngineUnit {
+  readonly #scopeGate: RunScopeGate;
+  /** Two prompts for one thread never start two turns. */
+  readonly #threads = new KeyedQueue();
+
+  constructor(host: ChatEngine) {
+    super(host);
+    this.#scopeGate = new RunScopeGate(host.scopeRoots);
+  }
+
+  /** Resolves with the user's message once the harness has accepted the turn, or the running turn has taken the prompt in. */
+  async sendPrompt(
+    projectId: string,
+    threadId: string,
+    settings: ThreadSettings,
+    text: string,
+    attachments: readonly PromptAttachment[] = [],
+    specAction?: SpecAction,
+    userMessageId?: string,
+    promptContext?: string,
+    promptReferences: readonly MessageReference[] = [],
+    projectReferences: readonly ProjectPromptReference[] = [],
+    origin: DispatchOrigin = 'user',
+    presentation?: UserPresentation,
+    taskReferences: readonly string[] = [],
+    visiblePrompt = false,
+  ): Promise<AgentMessage> {
+    const request: DispatchRequest = {
+      projectId,
+      threadId,
+      settings,
+      text,
+      attachments,
+      specAction,
+      userMessageId,
+      promptContext,
+      promptReferences,
+      projectReferences,
+      origin,
+      presentation,
+      taskReferences,
+      visiblePrompt,
+    };
+    validateEntityId(projectId, 'Project ID');
+    validateEntityId(threadId, 'Thread ID');
+    await refuseForeignTurn(this.host, projectId, threadId);
+    try {
+      return await this.#dispatch(request);
+    } catch (error) {
+      await this.#settleFailedDispatch(projectId, threadId, error);
+      throw error;
+    }
+  }
+
+  /** Settles when no dispatch of the thread is under way: a steer must not meet a turn that is only starting. */
+  dispatchSettled(threadId: string): Promise<void> {
+    return this.#threads.settled(threadId);
+  }
+
+  /** A new turn of the thread is on its way to its harness; how it fares decides the thread's status. */
+  isStarting(threadId: string): boolean {
+    return this.#threads.has(threadId);
+  }
+
+  async #dispatch(request: DispatchRequest): Promise<AgentMessage> {
+    const { host } = this;
+    const { projectId, threadId, origin } = request;
+    const timer = new TurnDispatchTimer(projectId, threadId, host.log);
+    await host.threadCreation?.awaitReady(threadId);
+    timer.mark('threadReady');
+    await this.#assertUnarchived(projectId, threadId);
+    if (origin === 'user') {
+      host.units.messages.touchUserActivity();
+      // A turn that was stopped in its preparation has yet to see that.
+      if (this.isStarting(threadId) && (await host.threadManager.wasStoppedByUser(projectId, threadId)))
+        await this.dispatchSettled(threadId);
+      await host.threadManager.clearStoppedByUser(projectId, threadId);
+    }
+    request.settings = validateThreadSettings(request.settings);
+    validateBoundedString(request.text, 'Prompt', 0, MAX_PROMPT_LENGTH);
+    const { vantleId = 'local' } = request.settings;
+    // Run here, the turn would change the wrong files.
+    if (vantleId !== 'local' && !host.state.vantleChat)
+      throw new Error('This thread works on another machine, which cannot be reached from here yet.');
+    const thread = await requireActiveThread(host, projectId, threadId);
+    // A prompt that joins a running turn changes neither its model nor its status.
+    const isFirst = origin === 'user' && !this.isStarting(threadId) && !this.#runsTurn(thread);
+    if (isFirst) await this.#showWorking(thread, request.settings);
+    if (origin === 'internal')
+      request.attachments = await host.units['runtime-workflows'].relayAttachments(
+        projectId,
+        threadId,
+        request.attachments,
+      );
+
+    await this.#closeEarlierTurn(thread);
+    const message = await this.#threads.run(threadId, async () => {
+      const current = await requireActiveThread(host, projectId, threadId);
+      if (this.#runsTurn(current)) return undefined;
+      // The turn before may have given the thread its resting status meanwhile.
+      if (origin === 'user' && !(isFirst && isThreadBusyStatus(current.status)))
+        await this.#showWorking(current, request.settings);
+      return (await this.#sendToVantle(request, thread)) ?? this.#startTurn(request, thread, timer);
+    });
+    return message ?? this.#joinTurn(request);
+  }
+
+  /** Nobody may write into a conversation that the user put away. */
+  async #assertUnarchived(projectId: string, threadId: string): Promise<void> {
+    const { ok, rows } = await this.host.database.queryViaWorker(
+      `SELECT id FROM threads WHERE id = ? AND project_id = ? AND ${unarchivedThreadSql()}`,
+      [threadId, projectId],
+      1,
+    );
+    if (!ok || rows.length === 0) throw new Error(UNARCHIVE_FIRST);
+  }
+
+  /** At once: what follows may take seconds. */
+  async #showWorking({ projectId, id }: Thread, settings: ThreadSettings): Promise<void> {
+    await this.host.threadManager.updateSettings(projectId, id, settings);
+    await this.host.threadManager.setStatus(projectId, id, 'executing');
+  }
+
+  /** The end of a turn completes the thread's open checkpoint, whichever turn that belongs to. */
+  async #closeEarlierTurn(thread: Thread): Promise<void> {
+    const { units, sessionRegistry } = this.host;
+    const { sessionId } = thread;
+    if (!sessionId) return;
+    await sessionRegistry.get(sessionId)?.pendingReopen;
+    if (!sessionRegistry.get(sessionId)?.activeTurnId || this.#runsTurn(thread)) return;
+    await units['turns-sessions']
+      .awaitSessionIdleFinalizationWithin(sessionId, EARLIER_TURN_WAIT_MS)
+      .catch(() => false);
+    if (sessionRegistry.get(sessionId)?.activeTurnId && !this.#runsTurn(thread))
+      await units.questions.settleUnresumableQuestionTurn(sessionId);
+  }
+
+  #runsTurn({ sessionId }: Thread): boolean {
+    if (!sessionId) return false;
+    const record = this.host.sessionRegistry.get(sessionId);
+    if (!record?.activeTurnId || this.host.state.userAbortedSessions.has(sessionId)) return false;
+    return (
+      this.host.sessionStatuses.get(sessionId)?.state === 'working' ||
+      this.host.units.turns.driverHoldsTurn(sessionId, record.driverId)
+    );
+  }
+
+  /** Nothing when the turn is driven from here, be its agent on another machine or not. */
+  async #sendToVantle(request: DispatchRequest, thread: Thread): Promise<AgentMessage | undefined> {
+    const {
+      state: { vantleChat, vantlePiRuntime },
+      units,
+    } = this.host;
+    if (!vantleChat?.remote(thread, request.settings)) return undefined;
+    if (request.origin === 'user' && thread.sessionId)
+      units['turns-sessions'].publishWorkingNote(thread.sessionId, 'Sending to the Vantle…');
+    const vantlePath = await this.bindVantlePiTurn(thread, request.settings);
+    if (vantlePath === null || !vantlePiRuntime) return sendVantleTurn(this.host, vantleChat, request, thread);
+    request.settings = { ...request.settings, vantlePath };
+    request.remote = { driver: vantlePiRuntime.driver, projectPath: vantlePath };
+    return undefined;
+  }
+
+  /** The agent's folder on the thread's Vantle; null when the Vantle runs the turn by itself. */
+  bindVantlePiTurn(thread: Thread, settings: ThreadSettings): Promise<string | null> {
+    return bindVantlePiTurn(this.host, thread, settings);
+  }
+
+  /** One turn at a time: the running one takes the words in. */
+  async #joinTurn(request: DispatchRequest): Promise<AgentMessage> {
+    const { host } = this;
+    const {
+      projectId,
+      threadId,
+      text,
+      attachments,
+      userMessageId,
+      promptContext,
+      promptReferences,
+      projectReferences,
+      presentation,
+      taskReferences,
+    } = request;
+    if (request.origin === 'user') {
+      return host.steerPrompt(
+        projectId,
+        threadId,
+        text,
+        attachments,
+        userMessageId,
+        promptContext,
+        promptReferences,
+        projectReferences,
+        presentation,
+        taskReferences,
+      );
+    }
+    const { sessionId = '' } = await requireActiveThread(host, projectId, threadId);
+    const driver = host.units.turns.sessionDriver(sessionId);
+    if (!driver?.steerPrompt) {
+      await host.units['turns-sessions'].awaitSessionIdleFinalization(sessionId);
+      return this.#dispatch(request);
+    }
+    const message = await storeMessage(host, request);
+    const projectPath = host.sessionRegistry.get(sessionId)?.projectPath ?? '';
+    await host.units['turns-dispatch'].deliverWorkPrompt(projectId, threadId, message, text, async (delivered) => {
+      await driver.steerPrompt?.(projectPath, {
+        sessionId,
+        settings: request.settings,
+        text: delivered,
+        attachments: [...attachments],
+        userMessageId: message.id,
+      });
+    });
+    return message;
+  }
+
+  async #startTurn(request: DispatchRequest, thread: Thread, timer: TurnDispatchTimer): Promise<AgentMessage> {
+    const { host } = this;
+    const { projectId, threadId } = request;
+    const stoppedBefore = await host.threadManager.wasStoppedByUser(projectId, threadId);
+    await freeCodexSession(host, thread, request.settings);
+    const turn = await prepareTurn(host, request, thread, this.#scopeGate, timer);
+    try {
+      await requireActiveThread(host, projectId, threadId);
+      if (!stoppedBefore && (await host.threadManager.wasStoppedByUser(projectId, threadId)))
+        throw new Error('The turn was stopped before it started.');
+      this.#register(request, turn);
+      timer.mark('dispatchStart');
+      await this.#deliver(request, turn);
+    } catch (error) {
+      timer.mark('dispatchFailed');
+      timer.finish();
+      await this.#failTurn(request, turn, error);
+      throw error;
+    }
+    timer.mark('harnessAccepted');
+    timer.finish();
+    const { sessionId, driverId, message, startTitle } = turn;
+    const { agent } = turnAccess(projectId, request.settings);
+    if (agent) host.log.dev('Turn of a lean agent', { sessionId, driverId, agent });
+    // Only now does the harness know what it had missed.
+    if (!host.state.parkedSessionReplay.get(sessionId)?.repeat) host.state.parkedSessionReplay.delete(sessionId);
+    startTitle?.(sessionId);
+    return message;
+  }
+
+  /** From here on every event of the session belongs to this turn. */
+  #register(
+    request: DispatchRequest,
+    { sessionId, driver, driverId, projectPath, turnId, message, totalTokens }: PreparedTurn,
+  ): void {
+    const { host } = this;
+    const { projectId, threadId, settings, origin } = request;
+    const { state, units } = host;
+    host.sessionStatuses.set(sessionId, { state: 'idle' });
+    host.handledIdleSessions.delete(sessionId);
+    state.userAbortedSessions.delete(sessionId);
+    const outbound = state.outboundMessageIdsBySession.get(sessionId) ?? new Set();
+    state.outboundMessageIdsBySession.set(sessionId, outbound.add(message.id));
+    state.sessionModelIds.set(sessionId, {
+      providerId: settings.providerId,
+      modelId: settings.modelId,
+      thinkingLevel: settings.thinkingLevel,
+    });
+
+    units['lifecycle-boot'].registerSession(
+      sessionId,
+      projectId,
+      threadId,
+      projectPath,
+      settings.permissionLevel ?? 'auto_review',
+      driverId,
+      turnId,
+    );
+    const record = host.sessionRegistry.get(sessionId);
+    if (record) {
+      Object.assign(record, {
+        activeTurnUserMessageId: message.id,
+        activeTurnOrigin: origin,
+        activeTurnVantleId: settings.vantleId ?? 'local',
+        estimatedContextUsed: totalTokens,
+      });
+    }
+    if (origin === 'user' && units.memory) {
+      state.pendingMemoryDecisions.set(sessionId, {
+        userMessage: request.text,
+        settings,
+        references: request.promptReferences,
+      });
+    }
+    units.turns.beginTurn(sessionId, driver);
+    units['turns-sessions'].markSessionWorking(sessionId);
+  }
+
+  /**
+   * Some harnesses answer only when the turn is over, so the first sign of the turn counts as their yes. What goes wrong after
+   * that, its events have told.
+   */
+  async #deliver(request: DispatchRequest, turn: PreparedTurn): Promise<void> {
+    const { units } = this.host;
+    const started = units.turns.turnStarted(turn.sessionId);
+    const delivery = units['turns-dispatch'].deliverWorkPrompt(
+      request.projectId,
+      request.threadId,
+      turn.message,
+      turn.driverText,
+      (text) => turn.driver.sendPrompt(turn.projectPath, sendOptions(request, turn, text)),
+    );
+    const startedFirst = await Promise.race([delivery.then(() => false), started.then(() => true)]);
+    if (startedFirst) delivery.catch((error: unknown) => this.#endRejectedTurn(turn, error));
+  }
+
+  async #endRejectedTurn({ sessionId, turnId }: PreparedTurn, error: unknown): Promise<void> {
+    const { host } = this;
+    host.log.info('A harness refused a turn that it had begun', { sessionId, error: errorText(error) });
+    const sessions = host.units['turns-sessions'];
+    await sessions.awaitSessionIdleFinalizationWithin(sessionId, EARLIER_TURN_WAIT_MS).catch(() => false);
+    if (host.sessionRegistry.get(sessionId)?.activeTurnId === turnId)
+      await sessions.onSessionError(sessionId, errorText(error), false, errorDetail(error), false);
+  }
+
+  async #failTurn({ projectId, threadId }: DispatchRequest, turn: PreparedTurn, error: unknown): Promise<void> {
+    const { units, sessionRegistry, state, threadManager, checkpointManager, log } = this.host;
+    const { sessionId, turnId, driverId } = turn;
+    const text = errorText(error);
+    state.pendingMemoryDecisions.delete(sessionId);
+    await units.utilities?.cleanupTurnUtilities(sessionId);
+    const record = sessionRegistry.get(sessionId);
+    if (record?.activeTurnId === turnId) await units.transcripts.finishCheckpoint(sessionId, record, 'failed', text);
+    else
+      await checkpointManager
+        ?.markFailed(projectId, threadId, turnId, text)
+        .catch((cause: unknown) => log.error('turn checkpoint completion failed:', cause));
+    this.host.sessionStatuses.delete(sessionId);
+    state.sessionModelIds.delete(sessionId);
+    units['turns-sessions'].clearSessionWatchdog(sessionId);
+    // A harness that was stopped while it started refuses the turn; the thread shows the stop.
+    if (state.userAbortedSessions.has(sessionId) || (await threadManager.wasStoppedByUser(projectId, threadId))) return;
+    await threadManager.setStatus(projectId, threadId, 'failed', { error: text, errorDetail: errorDetail(error) });
+    const issue = units['providers-accounts'].fallbackProviderIssue(driverId, text, errorDetail(error));
+    units['thread-lifecycle'].broadcastThreadSessionError(projectId, threadId, sessionId, issue);
+  }
+
+  /** A thread must not go on working with no turn behind it. */
+  async #settleFailedDispatch(projectId: string, threadId: string, error: unknown): Promise<void> {
+    const { threadManager, units, log } = this.host;
+    try {
+      const thread = await threadManager.getThread(projectId, threadId);
+      if (!thread || !isThreadBusyStatus(thread.status) || this.#runsTurn(thread)) return;
+      const text = errorText(error);
+      log.info('A turn failed before its harness was dispatched', {
+        projectId,
+        threadId,
+        status: thread.status,
+        error: text,
+      });
+      const { sessionId = '' } = thread;
+      await units.utilities?.cleanupTurnUtilities(sessionId);
+      await threadManager.setStatus(projectId, threadId, 'failed', {
+        read: false,
+        error: text,
+        errorDetail: errorDetail(error),
+      });
+      const harnessId = thread.sessionHarnessId ?? thread.settings?.harnessId ?? 'pi';
+      const issue = units['providers-accounts'].fallbackProviderIssue(harnessId, text, errorDetail(error));
+      units['thread-lifecycle'].broadcastThreadSessionError(projectId, threadId, sessionId, issue);
+    } catch (cause) {
+      log.error('A failed turn could not be settled on its thread', { projectId, threadId, error: errorText(cause) });
+    }
+  }
+}
+
+function sendOptions(
+  { projectId, settings, attachments }: DispatchRequest,
+  turn: PreparedTurn,
+  text: string,
+): TurnSendOptions {
+  return {
+    ...turnAccess(projectId, settings),
+    sessionId: turn.sessionId,
+    text,
+    attachments: [...attachments],
+    readOnly: false,
+    ...(turn.systemPrompt && { systemPrompt: turn.systemPrompt }),
+    ...(turn.historyRecap && { historyRecap: turn.historyRecap }),
+    userMessageId: turn.message.id,
+  };
+}
+
+function errorText(error: unknown): string {
+  return error instanceof Error ? error.message : String(error);
+}
+
+/** What lies behind the sentence. */
+function errorDetail(error: unknown): string | undefined {
+  return error instanceof Error && error.cause !== undefined ? errorText(error.cause) : undefined;
+}

@@ -1,0 +1,132 @@
+import { expect, test, vi } from 'vitest';
+import { SteerDeliveryFailedError } from '../../../../lib/driver-errors.ts';
+import { ScriptedDriver } from '../scripted-driver.ts';
+import type { ScriptedTurn } from '../scripted-driver.ts';
+import { TEST_PROJECT, testEngine } from '../test-engine.ts';
+
+/** A thread whose agent works until the test lets it go. */
+async function working(driver = new ScriptedDriver({ holdsTurns: true })) {
+  const started = await testEngine([driver]);
+  const { engine } = started;
+  await started.createThread('t');
+  const { promise, resolve } = Promise.withResolvers<ScriptedTurn>();
+  driver.play((turn) => {
+    turn.accept();
+    resolve(turn);
+  });
+  await engine.sendPrompt(TEST_PROJECT, 't', { harnessId: 'pi' }, 'Build it.');
+  const turn = await promise;
+  return {
+    ...started,
+    driver,
+    turn,
+    steer: (text: string, id: string) => engine.steerPrompt(TEST_PROJECT, 't', text, [], id),
+    steers: () =>
+      started.events.flatMap((event) =>
+        'userMessageId' in event && event.type.startsWith('steer.') ? [`${event.type} ${event.userMessageId}`] : [],
+      ),
+    stored: async () => (await engine.threadManager.loadMessageRecords(TEST_PROJECT, 't')).map(({ id }) => id),
+    settled: () =>
+      vi.waitFor(async () =>
+        expect((await engine.threadManager.getThread(TEST_PROJECT, 't'))?.status).toBe('completed'),
+      ),
+    [Symbol.asyncDispose]: () => started[Symbol.asyncDispose](),
+  };
+}
+
+test('words join the running turn at once, also when they come as a second prompt', async () => {
+  await using thread = await working();
+  await thread.steer('And test it.', 'm1');
+  await thread.engine.sendPrompt(
+    TEST_PROJECT,
+    't',
+    { harnessId: 'pi' },
+    'Twice.',
+    [],
+    undefined,
+    'm2',
+    'The user looks at line 3.',
+  );
+  expect(thread.driver.steers.map(({ text, userMessageId }) => [text, userMessageId])).toEqual([
+    ['And test it.', 'm1'],
+    ['The user looks at line 3.\n\nUser message:\nTwice.', 'm2'],
+  ]);
+  expect([
+    thread.driver.prompts.length,
+    thread.checkpoints.all.length,
+    thread.checkpoints.all[0]?.sourceMessageId,
+    thread.steers(),
+  ]).toEqual([1, 1, 'm2', []]);
+  thread.turn.complete(thread.turn.say('Done.'));
+  thread.turn.idle();
+  await thread.settled();
+});
+
+test('while a tool runs words wait, can be taken back, and arrive in their order', async () => {
+  await using thread = await working();
+  const end = thread.turn.tool('bash', { command: 'make' });
+  for (const id of ['m1', 'm2', 'm3']) await thread.steer(`Words ${id}`, id);
+  expect(thread.driver.steers).toEqual([]);
+  expect(await thread.engine.getSessionStatus(TEST_PROJECT, 't')).toMatchObject({ heldMessageIds: ['m1', 'm2', 'm3'] });
+  await thread.engine.units['turns-steer'].discardSteer(TEST_PROJECT, 't', 'm2');
+  expect(await thread.stored()).not.toContain('m2');
+  end('made');
+  await vi.waitFor(() => expect(thread.steers()).toContain('steer.delivered m3'));
+  expect(thread.driver.steers.map(({ userMessageId }) => userMessageId)).toEqual(['m1', 'm3']);
+  await thread.engine.units['turns-steer'].discardSteer(TEST_PROJECT, 't', 'm1');
+  expect(thread.steers()).toEqual([
+    'steer.held m1',
+    'steer.held m2',
+    'steer.held m3',
+    'steer.discarded m2',
+    'steer.delivered m1',
+    'steer.delivered m3',
+  ]);
+  thread.turn.idle();
+});
+
+test('words that still wait when the turn ends open the next one', async () => {
+  await using thread = await working();
+  thread.turn.tool('bash');
+  await thread.steer('Then the next thing.', 'm1');
+  thread.turn.idle();
+  await vi.waitFor(() => expect(thread.steers()).toEqual(['steer.held m1', 'steer.delivered m1']));
+  expect(thread.driver.prompts.map(({ text }) => text)).toEqual(['Build it.', 'Then the next thing.']);
+  await thread.settled();
+  expect((await thread.stored()).filter((id) => id === 'm1')).toHaveLength(1);
+});
+
+test('words that open no turn do not hold up those behind them', async () => {
+  await using thread = await working();
+  thread.turn.tool('bash');
+  for (const id of ['m1', 'm2']) await thread.steer(`Words ${id}`, id);
+  const send = thread.driver.sendPrompt.bind(thread.driver);
+  thread.driver.sendPrompt = (path, options) =>
+    options.userMessageId === 'm1' ? Promise.reject(new Error('The agent is gone.')) : send(path, options);
+  thread.turn.idle();
+  await vi.waitFor(() => expect(thread.steers().slice(2)).toEqual(['steer.released m1', 'steer.delivered m2']));
+});
+
+test('a stop lets go of waiting words and keeps them in the conversation', async () => {
+  await using thread = await working();
+  thread.turn.tool('bash');
+  await thread.steer('Too late.', 'm1');
+  await thread.engine.abort(TEST_PROJECT, 't');
+  expect(thread.steers()).toEqual(['steer.held m1', 'steer.released m1']);
+  expect([await thread.stored(), thread.driver.prompts.length]).toEqual([expect.arrayContaining(['m1']), 1]);
+});
+
+test('words that meet the end of a turn become the next one, and a harness that is gone is told of', async () => {
+  await using thread = await working();
+  thread.turn.release();
+  await thread.steer('Just missed it.', 'm1');
+  expect(thread.driver.prompts.map(({ text }) => text)).toEqual(['Build it.', 'Just missed it.']);
+  await thread.settled();
+
+  await using other = await working();
+  other.driver.steerPrompt = async () => {
+    throw new SteerDeliveryFailedError('The agent stopped. Retry the turn to reconnect.');
+  };
+  await expect(other.steer('Hello?', 'm1')).rejects.toThrow('Retry the turn');
+  expect([other.driver.prompts.length, await other.stored()]).toEqual([1, expect.arrayContaining(['m1'])]);
+});

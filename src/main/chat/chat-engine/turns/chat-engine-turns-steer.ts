@@ -1,0 +1,253 @@
+import { SteerDeliveryFailedError } from '../../../../lib/driver-errors.ts';
+import { messageId } from '../../../../lib/ids.ts';
+import type { SteerEvent } from '../../../../lib/types/agent-event.ts';
+import type { AgentMessage, MessageReference, UserPresentation } from '../../../../lib/types/agent-message.ts';
+import type { AgentDriver, PromptAttachment } from '../../../../lib/types/driver.ts';
+import type { ProjectPromptReference } from '../../../../lib/types/prompt-reference.ts';
+import type { SessionRecord } from '../../../../lib/types/session.ts';
+import type { Thread, ThreadSettings } from '../../../../lib/types/thread.ts';
+import { validateBoundedString, validateEntityId } from '../../../../lib/validation.ts';
+import { hasOpenTool } from '../events/driver-event-parts.ts';
+import type { HeldSteer } from '../engine-state.ts';
+import { EngineUnit } from '../engine-unit.ts';
+import { promptContextText } from '../prompts/prompt-context.ts';
+
+const MAX_PROMPT_LENGTH = 200_000;
+
+/** Words on their way into a running turn. They are part of the conversation already. */
+interface Steer {
+  record: SessionRecord;
+  driver: AgentDriver;
+  settings: ThreadSettings;
+  message: AgentMessage;
+  /** With what the user pointed at in front of the words. */
+  driverText: string;
+  attachments: readonly PromptAttachment[];
+  /** The same words as a turn of their own. */
+  sendAsTurn(): Promise<AgentMessage>;
+}
+
+/** Words of the user that join a running turn. */
+export class ChatEngineTurnsSteer extends EngineUnit {
+  /** Resolves with the user's message, which may still be held back then. Without a running turn the words open one. */
+  async steerPrompt(
+    projectId: string,
+    threadId: string,
+    text: string,
+    attachments: readonly PromptAttachment[] = [],
+    userMessageId = messageId(),
+    promptContext?: string,
+    promptReferences: readonly MessageReference[] = [],
+    projectReferences: readonly ProjectPromptReference[] = [],
+    presentation?: UserPresentation,
+    taskReferences: readonly string[] = [],
+  ): Promise<AgentMessage> {
+    const { host } = this;
+    const { units } = host;
+    validateEntityId(projectId, 'Project ID');
+    validateEntityId(threadId, 'Thread ID');
+    validateBoundedString(text, 'Prompt', 0, MAX_PROMPT_LENGTH);
+    units.messages.touchUserActivity();
+    await host.threadCreation?.awaitReady(threadId);
+    await units['turns-send-prompt'].dispatchSettled(threadId);
+    const thread = await host.threadManager.getThread(projectId, threadId);
+    if (!thread) throw new Error(`Thread not found: ${threadId}`);
+    const settings = thread.settings ?? {};
+    const sendAsTurn = () =>
+      units['turns-send-prompt'].sendPrompt(
+        projectId,
+        threadId,
+        settings,
+        text,
+        attachments,
+        undefined,
+        userMessageId,
+        promptContext,
+        promptReferences,
+        projectReferences,
+        'user',
+        presentation,
+        taskReferences,
+      );
+    const record = this.#runningTurn(thread);
+    const driver = record && units.turns.sessionDriver(record.sessionId);
+    if (!record || !driver) return sendAsTurn();
+    if (!driver.steerPrompt) {
+      await units['turns-sessions'].awaitSessionIdleFinalization(record.sessionId);
+      return sendAsTurn();
+    }
+
+    const context = promptContextText({ promptContext, promptReferences, projectReferences });
+    const driverText = context ? `${context}\n\nUser message:\n${text}` : text;
+    const message = await units['messages-write'].persistOutboundMessage(
+      projectId,
+      threadId,
+      userMessageId,
+      text,
+      driverText,
+      attachments,
+      promptReferences,
+      projectReferences,
+      presentation,
+    );
+    const steer: Steer = { record, driver, settings, message, driverText, attachments, sendAsTurn };
+    const root = this.rootSessionIdForSteer(record.sessionId);
+    if (host.state.heldSteers.has(root) || hasOpenTool(host, root)) this.trackHeldSteer(root, this.#held(steer));
+    else await this.#deliver(steer);
+    return message;
+  }
+
+  /** What is held already goes first. */
+  trackHeldSteer(rootSessionId: string, steer: HeldSteer): void {
+    const earlier = this.host.state.heldSteers.get(rootSessionId);
+    this.host.state.heldSteers.set(rootSessionId, earlier ? { ...steer, earlier } : steer);
+    this.#announce('steer.held', rootSessionId, steer);
+  }
+
+  /** Nothing happens when none is held. Never rejects: the words stay in the conversation whatever becomes of them. */
+  async flushHeldSteers(sessionId: string, mode: 'mid-turn' | 'after-turn'): Promise<void> {
+    const root = this.rootSessionIdForSteer(sessionId);
+    const held = inOrder(this.host.state.heldSteers.get(root));
+    // A turn that opens now takes the later ones in, as any running turn does.
+    const due = mode === 'mid-turn' ? held : held.slice(0, 1);
+    this.#keep(root, held.slice(due.length));
+    for (const steer of due) {
+      try {
+        await (mode === 'mid-turn' ? steer.deliverMidTurn() : steer.deliverAfterTurn());
+        this.#announce('steer.delivered', root, steer);
+      } catch (error) {
+        this.host.log.error(
+          mode === 'mid-turn' ? 'Held steer delivery failed:' : 'Held steer after-turn delivery failed:',
+          error,
+        );
+        this.#announce('steer.released', root, steer);
+        // No turn opened that could take the later ones in.
+        if (mode === 'after-turn') return this.flushHeldSteers(root, mode);
+      }
+    }
+  }
+
+  /** Too late for a steer that the harness has. */
+  async discardSteer(projectId: string, threadId: string, userMessageId: string): Promise<void> {
+    validateEntityId(projectId, 'Project ID');
+    validateEntityId(threadId, 'Thread ID');
+    for (const [root, newest] of this.host.state.heldSteers) {
+      const held = inOrder(newest);
+      const steer = held.find(
+        (each) =>
+          each.projectId === projectId && each.conversationId === threadId && each.userMessageId === userMessageId,
+      );
+      if (!steer) continue;
+      this.#keep(
+        root,
+        held.filter((each) => each !== steer),
+      );
+      await steer.discard();
+      return this.#announce('steer.discarded', root, steer);
+    }
+  }
+
+  /** Its message stays in the conversation. */
+  clearHeldSteers(sessionId: string): void {
+    const root = this.rootSessionIdForSteer(sessionId);
+    const held = inOrder(this.host.state.heldSteers.get(root));
+    this.#keep(root, []);
+    for (const steer of held) this.#announce('steer.released', root, steer);
+  }
+
+  /** A sub-agent holds none of its own. */
+  rootSessionIdForSteer(sessionId: string): string {
+    return this.host.state.childSessionOwners.get(sessionId)?.parentSessionId ?? sessionId;
+  }
+
+  #runningTurn({ sessionId = '' }: Thread): SessionRecord | undefined {
+    const { sessionRegistry, sessionStatuses, state, units } = this.host;
+    const record = sessionRegistry.get(sessionId);
+    if (!record?.activeTurnId || state.userAbortedSessions.has(sessionId)) return undefined;
+    return sessionStatuses.get(sessionId)?.state === 'working' ||
+      units.turns.driverHoldsTurn(sessionId, record.driverId)
+      ? record
+      : undefined;
+  }
+
+  #held(steer: Steer): HeldSteer {
+    const {
+      record: { projectId, threadId },
+      message,
+    } = steer;
+    return {
+      projectId,
+      conversationId: threadId,
+      userMessageId: message.id,
+      deliverMidTurn: () => this.#deliver(steer),
+      deliverAfterTurn: async () => {
+        await steer.sendAsTurn();
+      },
+      discard: () => this.host.threadManager.deleteAppMessages(projectId, threadId, [message.id]),
+    };
+  }
+
+  async #deliver(steer: Steer): Promise<void> {
+    const { host } = this;
+    const {
+      record: { sessionId, projectId, threadId, projectPath },
+      driver,
+      settings,
+      message,
+      driverText,
+      attachments,
+    } = steer;
+    const outbound = host.state.outboundMessageIdsBySession.get(sessionId) ?? new Set();
+    host.state.outboundMessageIdsBySession.set(sessionId, outbound.add(message.id));
+    try {
+      await host.units['turns-dispatch'].deliverWorkPrompt(projectId, threadId, message, driverText, async (text) => {
+        await driver.steerPrompt?.(projectPath, {
+          sessionId,
+          settings,
+          text,
+          attachments: [...attachments],
+          userMessageId: message.id,
+        });
+      });
+    } catch (error) {
+      if (error instanceof SteerDeliveryFailedError || this.#holdsTurn(driver, sessionId)) throw error;
+      const reason = error instanceof Error ? error.message : String(error);
+      host.log.info('A steer landed on a settled turn and is delivered as a regular send', {
+        projectId,
+        threadId,
+        sessionId,
+        error: reason,
+      });
+      host.sessionStatuses.set(sessionId, { state: 'idle' });
+      host.units['turns-sessions'].handleSessionIdleSignal(sessionId);
+      await host.units['turns-sessions'].awaitSessionIdleFinalization(sessionId);
+      await steer.sendAsTurn();
+      return;
+    }
+    // What the turn changes from now on is shown with these words.
+    await host.checkpointManager
+      ?.rebindActiveSource(projectId, threadId, message.id)
+      .catch((error: unknown) => host.log.error('The changes of a turn could not follow the steer:', error));
+  }
+
+  #holdsTurn(driver: AgentDriver, sessionId: string): boolean {
+    if (driver.hasActiveTurn) return this.host.units.turns.driverHoldsTurn(sessionId, driver.id, driver);
+    const state = this.host.sessionStatuses.get(sessionId)?.state;
+    return state === 'working' || state === 'waiting';
+  }
+
+  #keep(root: string, held: readonly HeldSteer[]): void {
+    const newest = held.reduce<HeldSteer | undefined>((earlier, steer) => ({ ...steer, earlier }), undefined);
+    if (newest) this.host.state.heldSteers.set(root, newest);
+    else this.host.state.heldSteers.delete(root);
+  }
+
+  #announce(type: SteerEvent['type'], sessionId: string, { userMessageId }: HeldSteer): void {
+    this.host.broadcast({ type, sessionId, userMessageId });
+  }
+}
+
+/** Oldest first. */
+export function inOrder(newest: HeldSteer | undefined): HeldSteer[] {
+  return newest ? [...inOrder(newest.earlier), newest] : [];
+}

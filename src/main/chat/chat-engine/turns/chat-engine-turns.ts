@@ -1,0 +1,246 @@
+import type { AccountUsageTelemetry } from '../../../../lib/types/account-usage.ts';
+import type { AgentEvent } from '../../../../lib/types/agent-event.ts';
+import type { SubagentPart } from '../../../../lib/types/agent-message.ts';
+import type { AgentDriver, ModelCandidate } from '../../../../lib/types/driver.ts';
+import type { ProjectPromptReference } from '../../../../lib/types/prompt-reference.ts';
+import type { ProviderCatalog } from '../../../../lib/types/provider-catalog.ts';
+import type { SessionRecord } from '../../../../lib/types/session.ts';
+import { activateBankedReset } from '../providers/account-reset.ts';
+import type { ChatEngine } from '../chat-engine.ts';
+import { continuationRequestPrompt, pendingContinuationRequest } from '../prompts/continuation-request.ts';
+import type { ContinuationRequest } from '../prompts/continuation-request.ts';
+import { forgetOpenTools, isOver, keepStreamEvent } from '../events/driver-event-parts.ts';
+import { handleDriverEvent } from '../events/driver-events.ts';
+import { EngineUnit } from '../engine-unit.ts';
+import { reopenSettledTurnForLateClaim } from '../changes/late-claims.ts';
+import { IdleSignalParking } from './parked-idles.ts';
+import type { ParkedIdle } from './parked-idles.ts';
+import { validateProjectReferences } from '../prompts/project-references.ts';
+import { rootRecordOf } from '../sessions/session-registry.ts';
+import { StreamedDeltas } from '../events/streamed-deltas.ts';
+import type { EndingThread } from '../threads/thread-teardown.ts';
+import { resolveProjectPath, resolveTeardownPath } from '../changes/turn-paths.ts';
+import type { TurnSignals } from './turn-signals.ts';
+
+const CONTINUATION_PAGE = 40;
+
+export interface ResolvedDriver {
+  driver: AgentDriver;
+  /** Where the turn works. */
+  projectPath: string;
+}
+
+/** The driver and folder of a turn, and what drivers report. */
+export class ChatEngineTurns extends EngineUnit {
+  readonly #signals: TurnSignals;
+
+  constructor(host: ChatEngine) {
+    super(host);
+    this.#signals = {
+      parkedIdles: new IdleSignalParking(
+        {
+          driverHoldsTurn: ({ sessionId, driverId, sourceDriver }) =>
+            this.driverHoldsTurn(sessionId, driverId, sourceDriver),
+          harnessBusy: (sessionId, idle) => this.sessionStillBusy(sessionId, idle),
+          settle: ({ event, driverId, sourceDriver }) => {
+            this.#signals.settledIdles.add(event);
+            this.handleDriverEvent(driverId, event, sourceDriver);
+          },
+        },
+        host.log,
+      ),
+      settledIdles: new WeakSet(),
+      failures: new Map(),
+      seenTurns: new Map(),
+      turnStarts: new Map(),
+      emitters: new Map(),
+      streamedDeltas: new StreamedDeltas((record, event) => keepStreamEvent(host, record, event)),
+      reportedWaits: new WeakSet(),
+    };
+  }
+
+  handleDriverEvent(driverId: string, event: AgentEvent, driver?: AgentDriver): void {
+    handleDriverEvent(this.host, this.#signals, driverId, event, driver);
+  }
+
+  /** A new turn starts without the failure and the open calls of the one before it. */
+  beginTurn(sessionId: string, driver: AgentDriver): void {
+    this.#signals.failures.delete(sessionId);
+    forgetOpenTools(this.host, sessionId);
+    this.#signals.emitters.set(sessionId, driver);
+  }
+
+  /** Settles at the first sign of the session's new turn. */
+  turnStarted(sessionId: string): Promise<void> {
+    return new Promise((resolve) => this.#signals.turnStarts.set(sessionId, resolve));
+  }
+
+  /** Nobody waits any longer for a turn that is over. */
+  releaseTurnStart(sessionId: string): void {
+    this.#signals.turnStarts.get(sessionId)?.();
+    this.#signals.turnStarts.delete(sessionId);
+  }
+
+  /** Settles when the failure that the session's driver reported is shown on its thread. */
+  async failureSettled(sessionId: string): Promise<void> {
+    await this.#signals.failures.get(sessionId)?.settled;
+  }
+
+  forgetSession(sessionId: string): void {
+    this.#signals.parkedIdles.cancel(sessionId);
+    this.#signals.failures.delete(sessionId);
+    this.#signals.seenTurns.delete(sessionId);
+    this.releaseTurnStart(sessionId);
+    this.#signals.emitters.delete(sessionId);
+  }
+
+  /** The harness has said that the turn is over, and its driver still holds it. */
+  hasParkedIdle(sessionId: string): boolean {
+    return this.#signals.parkedIdles.has(sessionId);
+  }
+
+  /** At the end of the engine. */
+  cancelParkedIdles(): void {
+    this.#signals.parkedIdles.cancelAll();
+  }
+
+  async resolve(projectId: string, driverId: string, threadId?: string, accountId?: string): Promise<ResolvedDriver> {
+    const projectPath =
+      threadId === undefined
+        ? await this.resolveProjectPath(projectId)
+        : await this.host.units['thread-lifecycle'].resolveThreadPath(projectId, threadId);
+    const driver = await this.host.units['providers-accounts'].driverForAccount(driverId, accountId);
+    this.host.state.harnessIdle?.notePath(projectId, driverId, projectPath);
+    return { driver, projectPath };
+  }
+
+  resolveProjectPath(projectId: string): Promise<string> {
+    return resolveProjectPath(this.host, projectId);
+  }
+
+  resolveTeardownPath(thread: EndingThread): Promise<string> {
+    return resolveTeardownPath(this.host, thread);
+  }
+
+  validateProjectReferences(
+    projectId: string,
+    references: unknown,
+    scopeBucketId?: string,
+  ): Promise<ProjectPromptReference[]> {
+    return validateProjectReferences(this.host, projectId, references, scopeBucketId);
+  }
+
+  activateBankedReset(projectId: string, threadId: string): Promise<AccountUsageTelemetry | null> {
+    return activateBankedReset(this.host, projectId, threadId);
+  }
+
+  /** A model to ask a harness about its tools with. Known lists answer without starting it. */
+  async resolveDriverDefaultModel(
+    driverId: string,
+    projectPath: string,
+    projectId: string,
+    force = false,
+  ): Promise<Partial<ModelCandidate>> {
+    const { state, units, drivers } = this.host;
+    const known = force
+      ? []
+      : (state.sharedProviderCatalog?.catalogs ?? (await units['providers-catalog'].listProviderSnapshot(projectId)));
+    const usable = (catalogs: readonly ProviderCatalog[]) => catalogs.find(({ models }) => models.length > 0);
+    const catalog =
+      usable(known.filter(({ harnessId }) => harnessId === driverId)) ??
+      usable((await drivers.get(driverId)?.listProviders(projectPath)) ?? []);
+    return { providerId: catalog?.id, modelId: catalog?.models[0]?.id };
+  }
+
+  /** Every driver the engine holds. */
+  allDrivers(): AgentDriver[] {
+    return [...new Set([...this.host.drivers.values(), ...this.host.state.accountDrivers.values()])];
+  }
+
+  /** The driver that runs the session, which may be another than its harness and account name. */
+  sessionDriver(sessionId: string): AgentDriver | undefined {
+    const record = this.rootRecord(sessionId);
+    return (
+      this.#signals.emitters.get(sessionId) ??
+      (record && this.host.units['turns-dispatch'].driverForRuntime(record.driverId, record.accountId))
+    );
+  }
+
+  /** The record that answers for a session: its own, or that of the session that started it. */
+  rootRecord(sessionId: string): SessionRecord | undefined {
+    return rootRecordOf(this.host, sessionId);
+  }
+
+  /** Whether something can still resume the session's turn. */
+  driverHoldsTurn(sessionId: string, driverId: string, emitter?: AgentDriver): boolean {
+    try {
+      const driver = emitter ?? this.sessionDriver(sessionId) ?? this.host.drivers.get(driverId);
+      return driver?.hasActiveTurn?.(sessionId) ?? false;
+    } catch (error) {
+      this.host.log.dev('Driver active-turn probe failed:', error);
+      return false;
+    }
+  }
+
+  async sessionStillBusy(sessionId: string, { sourceDriver }: Pick<ParkedIdle, 'sourceDriver'>): Promise<boolean> {
+    const record = this.host.sessionRegistry.get(sessionId);
+    if (!record) return false;
+    const driver = sourceDriver ?? this.sessionDriver(sessionId);
+    return (await driver?.isSessionBusy?.(record.projectPath, sessionId).catch(() => false)) ?? false;
+  }
+
+  /** Tells the other instances when the set of threads that work here has changed; each of them reads the database for it. */
+  announceTurnActivityChange(): void {
+    const { sessionStatuses, sessionRegistry, state } = this.host;
+    const running = new Set<string>();
+    for (const [sessionId, status] of sessionStatuses) {
+      const record = status.state === 'working' ? sessionRegistry.get(sessionId) : undefined;
+      if (record && !record.ephemeral) running.add(`${record.projectId}:${record.threadId}`);
+    }
+    const signature = [...running].sort().join(',');
+    if (signature === state.localRunSignature) return;
+    state.localRunSignature = signature;
+    state.instances?.publishTurnActivity();
+  }
+
+  /** The end of a sub-agent whose card is stored already. */
+  async persistSettledSubagentCard(
+    { projectId, threadId }: Pick<SessionRecord, 'projectId' | 'threadId'>,
+    card: SubagentPart,
+  ): Promise<void> {
+    try {
+      const messages = await this.host.threadManager.loadMessageRecords(projectId, threadId);
+      const message = messages.find(({ parts }) => parts.some(({ id }) => id === card.id));
+      const stored = message?.parts.find(({ id }) => id === card.id);
+      if (!message || stored?.type !== 'subagent' || isOver(stored.activity.status)) return;
+      const settled: SubagentPart = { ...stored, activity: { ...stored.activity, ...card.activity } };
+      await this.host.threadManager.upsertMessages(projectId, threadId, [
+        { ...message, parts: message.parts.map((part) => (part === stored ? settled : part)) },
+      ]);
+    } catch (error) {
+      this.host.log.dev('Settled sub-agent card persistence failed:', { threadId }, error);
+    }
+  }
+
+  /** Never rejects. */
+  reopenSettledTurnForLateClaim(record: SessionRecord, paths: readonly string[], unbounded = false): Promise<void> {
+    return reopenSettledTurnForLateClaim(this.host, record, paths, unbounded);
+  }
+
+  /** The nudge with everything the user asked since the last answer: the session may not hold it any more. */
+  async continuationTurnRequest(projectId: string, threadId: string, nudge: string): Promise<ContinuationRequest> {
+    try {
+      const { messages } = await this.host.threadManager.loadMessagePage(
+        projectId,
+        threadId,
+        undefined,
+        CONTINUATION_PAGE,
+      );
+      const request = pendingContinuationRequest(messages);
+      if (request) return { ...request, text: continuationRequestPrompt(request, nudge) };
+    } catch (error) {
+      this.host.log.dev('Continuation request relay skipped:', { projectId, threadId }, error);
+    }
+    return { text: nudge, attachments: [] };
+  }
+}

@@ -1,0 +1,25 @@
+import type { Thread, ThreadSettings } from '../../../../lib/types/thread.ts';
+import type { ChatEngine } from '../chat-engine.ts';
+
+/** The turn of a thread belongs to the process that runs it: a second harness on its session would tear the conversation apart. */
+export async function refuseForeignTurn(
+  { checkpointManager, state }: ChatEngine,
+  projectId: string,
+  threadId: string,
+): Promise<void> {
+  const owner = (await checkpointManager?.activeTurnOwnerPid(projectId, threadId)) ?? null;
+  if (owner === null || owner === process.pid || !state.instances?.isRunOwnerAlive(owner)) return;
+  throw new Error('This thread is running in another window of Reroruv. Move it to this window first.');
+}
+
+/** A Codex session that is idle may still be loaded in another instance, which then lets go of it. */
+export async function freeCodexSession(
+  { state }: ChatEngine,
+  { projectId, id, sessionId }: Thread,
+  { harnessId }: ThreadSettings,
+): Promise<void> {
+  if (harnessId !== 'codex' || !sessionId) return;
+  const answer = await state.threadTransferPreflight?.(projectId, id);
+  if (answer?.ok === false)
+    throw new Error(answer.reason ?? 'Another window of Reroruv still holds this Codex session.');
+}

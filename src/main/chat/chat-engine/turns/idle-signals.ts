@@ -1,0 +1,84 @@
+import type { PendingQuestion } from '../../../../lib/types/pending-question.ts';
+import type { ChatEngine } from '../chat-engine.ts';
+import { INACTIVE_QUESTION_RESUME_WAIT_MS } from '../engine-limits.ts';
+
+/** Ends the session's turn, once: further signals wait for the next working mark or dispatch. */
+export function handleSessionIdleSignal(host: ChatEngine, sessionId: string): void {
+  if (host.handledIdleSessions.has(sessionId)) return;
+  host.handledIdleSessions.add(sessionId);
+  host.units.turns.releaseTurnStart(sessionId);
+  host.units.turns.announceTurnActivityChange();
+  const { sessionIdleFinalizations: running, sessionIdleFinalizationWaiters: waiters } = host.state;
+  const finalization = finalize(host, sessionId).finally(() => {
+    if (running.get(sessionId) === finalization) running.delete(sessionId);
+  });
+  running.set(sessionId, finalization);
+  finalization.then(
+    () => settleWaiters((waiter) => waiter.resolve()),
+    (error: unknown) => {
+      host.log.error('Delivery of a held steer failed:', { sessionId }, error);
+      settleWaiters((waiter) => waiter.reject(error));
+    },
+  );
+
+  function settleWaiters(settle: (waiter: IdleWaiter) => void): void {
+    const waiting = waiters.get(sessionId) ?? [];
+    waiters.delete(sessionId);
+    waiting.forEach(settle);
+  }
+}
+
+/** Somebody who waits for a finalisation that has not begun. */
+export interface IdleWaiter {
+  resolve(): void;
+  reject(error: unknown): void;
+}
+
+async function finalize(host: ChatEngine, sessionId: string): Promise<void> {
+  try {
+    await host.units['turns-session-idle'].onSessionIdle(sessionId);
+  } catch (error) {
+    host.log.error('Session idle finalization failed:', { sessionId }, error);
+  }
+  if (host.state.heldSteers.has(sessionId)) await host.units['turns-steer'].flushHeldSteers(sessionId, 'after-turn');
+}
+
+/** Also for a session that has not gone idle yet: a harness may exit a moment before anybody hears of it. */
+export function awaitSessionIdleFinalization(host: ChatEngine, sessionId: string): Promise<void> {
+  const running = host.state.sessionIdleFinalizations.get(sessionId);
+  if (running) return running;
+  if (host.handledIdleSessions.has(sessionId)) return Promise.resolve();
+  return new Promise((resolve, reject) => {
+    const waiters = host.state.sessionIdleFinalizationWaiters;
+    waiters.set(sessionId, [...(waiters.get(sessionId) ?? []), { resolve, reject }]);
+  });
+}
+
+export async function awaitSessionIdleFinalizationWithin(
+  host: ChatEngine,
+  sessionId: string,
+  timeoutMs: number,
+): Promise<boolean> {
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const limit = new Promise<false>((resolve) => {
+    timer = setTimeout(() => resolve(false), timeoutMs);
+  });
+  try {
+    return await Promise.race([awaitSessionIdleFinalization(host, sessionId).then(() => true), limit]);
+  } finally {
+    clearTimeout(timer);
+  }
+}
+
+/** Bounded: a harness that lives on without going idle must not keep the user's answer. */
+export async function awaitInactiveResumeIdleFinalization(
+  host: ChatEngine,
+  { request }: PendingQuestion,
+): Promise<void> {
+  const { sessionId, requestId } = request;
+  if (await awaitSessionIdleFinalizationWithin(host, sessionId, INACTIVE_QUESTION_RESUME_WAIT_MS)) return;
+  host.log.error('Session did not finalize while resuming a parked request   resuming anyway', {
+    sessionId,
+    requestId,
+  });
+}

@@ -1,0 +1,28 @@
+import type { AgentMessage } from '../../../../lib/types/agent-message.ts';
+
+/** A note about a compaction or a sub-agent in the place of a prompt. */
+export function isActivityOnly({ parts }: AgentMessage): boolean {
+  return (
+    parts.length > 0 &&
+    parts.every(({ type }) => type === 'compaction' || type === 'compaction-summary' || type === 'subagent')
+  );
+}
+
+/** Whether a user message began a turn of its own, and did not only urge on the one before it. */
+export function opensTurn(message: AgentMessage, heldSteerIds: ReadonlySet<string>): boolean {
+  return (
+    message.role === 'user' &&
+    message.origin !== 'orchestrator' &&
+    !isActivityOnly(message) &&
+    !heldSteerIds.has(message.id)
+  );
+}
+
+/** The text that answers the user; work on the way to it, and what a failed turn left, is none. */
+export function visibleAnswer({ role, visibility, error, parts }: AgentMessage): string {
+  if (role !== 'assistant' || error || (visibility && visibility !== 'conversation')) return '';
+  return parts
+    .flatMap((part) => (part.type === 'text' && part.phase !== 'commentary' ? [part.text] : []))
+    .join('\n')
+    .trim();
+}

@@ -1,0 +1,336 @@
+import { isUsageResetWaitIssue } from '../../../../lib/provider-issue.ts';
+import { isThreadBusyStatus } from '../../../../lib/workspace/thread-status.ts';
+import type { AgentMessage } from '../../../../lib/types/agent-message.ts';
+import type { SessionRecord } from '../../../../lib/types/session.ts';
+import type { Thread } from '../../../../lib/types/thread.ts';
+import type { ChatEngine } from '../chat-engine.ts';
+import { announceClosedTurn, turnAttribution } from '../changes/checkpoint-finish.ts';
+import { sendContinuation } from './continuation-turn.ts';
+import { diagramCorrection } from '../media/diagram-correction.ts';
+import type { MemoryInput } from '../engine-state.ts';
+import { surfaceThreadFailure } from '../waits/provider-waits.ts';
+import { clearTurnFields } from '../sessions/session-registry.ts';
+import { keepOneAnswer, openTasks, taskReconcileAnswerId, taskReconcilePrompt } from '../processes/task-reconcile.ts';
+import { visibleAnswer } from './turn-boundaries.ts';
+import { readTurnMessages, sinceMessage, storeTurnMessages } from './turn-rereads.ts';
+import { recordTurnUsage } from '../events/usage-events.ts';
+import { driveWorkflow } from '../workflows/workflow-turn-end.ts';
+
+const RECENT_MESSAGES = 40;
+
+/** The engine's own prompt that goes on with a turn. */
+interface FollowUp {
+  /** The failure it makes up for. */
+  owed?: string;
+  /** What the agent's task list still shows as open. */
+  tasks?: string[];
+  /** Asks for diagrams that can be drawn. */
+  correction?: string;
+}
+
+interface EndedTurn {
+  followUp?: FollowUp;
+  /** What the user was told. */
+  answer?: string | undefined;
+  /** Why it could not be settled as it should. */
+  failure?: string;
+}
+
+interface EndingTurn {
+  host: ChatEngine;
+  record: SessionRecord;
+  /** The message the turn answers; the record forgets it with its checkpoint. */
+  userMessageId?: string;
+  /** The turn, or its end, only put the task list in order: the answer up to this message stands. */
+  answeredBy?: string;
+  stopped: boolean;
+}
+
+/**
+ * Settles what a turn leaves behind: its transcript, checkpoint, usage and the status of its thread. The thread may belong to
+ * a newer turn by now; then only what the turn itself holds is released.
+ */
+export async function endTurn(host: ChatEngine, record: SessionRecord): Promise<void> {
+  const { sessionId } = record;
+  const { units, state } = host;
+  const gatewayId = units.utilities?.turnGatewayId(sessionId);
+  const memory = state.pendingMemoryDecisions.get(sessionId);
+  state.pendingMemoryDecisions.delete(sessionId);
+  // A failure on its way to the thread decides how the turn ended.
+  await units.turns.failureSettled(sessionId);
+  const turn: EndingTurn = {
+    host,
+    record,
+    userMessageId: record.activeTurnUserMessageId,
+    stopped: state.userAbortedSessions.has(sessionId),
+    answeredBy: taskReconcileAnswerId(host, units.turns.sessionDriver(sessionId), record, sessionId),
+  };
+  let ended: EndedTurn | undefined;
+  try {
+    const thread = await units['thread-lifecycle'].idleTurnThread(record, sessionId);
+    if (!thread) return;
+    // The service of the other machine has stored everything.
+    if (!record.activeTurnId && state.vantleChat?.remote(thread)) return;
+    if (!record.activeTurnId && !isThreadBusyStatus(thread.status)) {
+      // No turn has ended, but something may have been said after the last one.
+      await keepTranscript(turn);
+      return;
+    }
+    ended = await settleTurn(turn, thread);
+  } catch (error) {
+    host.log.error('The end of a turn could not be settled:', { sessionId }, error);
+    ended = { failure: error instanceof Error ? error.message : String(error) };
+  } finally {
+    await units.utilities
+      ?.cleanupTurnUtilities(sessionId, gatewayId)
+      .catch((error: unknown) => host.log.error('Turn utilities cleanup failed:', { sessionId }, error));
+  }
+  if (!ended) return;
+  const { followUp, answer, failure = followUp?.owed } = ended;
+  if (!followUp || !(await continueTurn(turn, followUp))) {
+    const thread = await restThread(turn, failure);
+    if (thread) await driveWorkflow(host, thread);
+  }
+  if (memory && answer) proposeMemory(turn, memory, answer);
+}
+
+/** Answers nothing when the thread's status is not the turn's to change. */
+async function settleTurn(turn: EndingTurn, thread: Thread): Promise<EndedTurn | undefined> {
+  const { host, record, stopped } = turn;
+  const { units, sessionStatuses } = host;
+  const { sessionId, driverId } = record;
+  const status = sessionStatuses.get(sessionId);
+  const failed = !stopped && (status?.state === 'waiting' || status?.state === 'error') && status.issue !== undefined;
+  if (failed || (!stopped && thread.status === 'working-paused')) {
+    // The failure may have been put off while the harness was still at work.
+    if (record.activeTurnId) {
+      await units['turns-sessions'].onSessionError(
+        sessionId,
+        status?.issue?.message,
+        status?.state !== 'error',
+        status?.issue?.rawError,
+        false,
+      );
+    }
+    recordUsage(turn, thread, await keepTranscript(turn));
+    return undefined;
+  }
+
+  const messages = await keepTranscript(turn);
+  const answer = messages.findLast(({ role }) => role === 'assistant');
+  if (!stopped && waitsOnUser(turn, messages)) {
+    // The answer goes on with the same turn, so its checkpoint stays open.
+    recordUsage(turn, thread, messages);
+    return undefined;
+  }
+  if (!stopped) {
+    await units['runtime-connectivity'].detectTextualUsageLimitWait(driverId, sessionId, record);
+    if (
+      sessionStatuses.get(sessionId)?.state === 'waiting' ||
+      (answer?.error && (await failByAnswer(turn, answer.error)))
+    ) {
+      recordUsage(turn, thread, messages);
+      return undefined;
+    }
+  }
+  if (turn.answeredBy) await keepOneAnswer(host, record, messages, turn.answeredBy);
+  const followUp = stopped ? undefined : chooseFollowUp(turn, messages);
+  await closeCheckpoint(turn);
+  recordUsage(turn, thread, messages);
+  return {
+    followUp: followUp ?? (await correctDiagrams(turn, messages)),
+    answer: stopped ? undefined : messages.map(visibleAnswer).findLast(Boolean),
+  };
+}
+
+/** A question that the user left open to write something new belongs to an earlier turn. */
+function waitsOnUser(
+  { host, record: { sessionId, threadId }, userMessageId }: EndingTurn,
+  messages: readonly AgentMessage[],
+): boolean {
+  const startedAt = messages.find(({ id }) => id === userMessageId)?.createdAt ?? 0;
+  const isOfSideChat = (id: string) => host.sessionRegistry.get(id)?.ephemeral === true;
+  return (
+    [...host.pendingQuestions.values()].some(
+      ({ request }) =>
+        request.threadId === threadId && request.createdAt >= startedAt && !isOfSideChat(request.sessionId),
+    ) || [...host.state.pendingPermissions.values()].some(({ request }) => request.sessionId === sessionId)
+  );
+}
+
+/** The only writer of a turn's transcript. Answers the turn's messages; without its harness the stream log stands in. */
+async function keepTranscript({ host, record, userMessageId }: EndingTurn): Promise<AgentMessage[]> {
+  const { projectId, threadId, sessionId } = record;
+  const capacity = host.units['capacity-continue'];
+  try {
+    const turn = await readTurnMessages(host, record, userMessageId);
+    if (turn) {
+      if (capacity.owed(sessionId)) capacity.stripCapacityContinueErrors(turn.messages);
+      return await storeTurnMessages(host, record, turn, host.state.planningSessions.has(sessionId));
+    }
+  } catch (error) {
+    host.log.dev('Turn transcript read failed:', { sessionId }, error);
+  }
+  await host.units['messages-write'].persistStreamedTurnWork(projectId, threadId, sessionId);
+  const { messages } = await host.threadManager.loadMessagePage(projectId, threadId, undefined, RECENT_MESSAGES);
+  return userMessageId
+    ? sinceMessage(messages, userMessageId)
+    : messages.slice(messages.findLastIndex(({ role }) => role === 'user') + 1);
+}
+
+/** A harness may tell of a failure in its answer alone. */
+async function failByAnswer({ host, record }: EndingTurn, error: string): Promise<boolean> {
+  const { sessionId, projectId, threadId, driverId } = record;
+  const { units } = host;
+  if (units['capacity-continue'].owed(sessionId)) return false;
+  const issue = units['runtime-connectivity'].asConnectionWaitIssue(
+    units['providers-accounts'].fallbackProviderIssue(driverId, error),
+  );
+  const waits = issue.kind === 'network' || isUsageResetWaitIssue(issue);
+  if (waits) units['runtime-connectivity'].enterRetryWait(sessionId, issue, error);
+  // Whether it will be retried decides how the thread rests.
+  const retried = waits || (await surfaceThreadFailure(host, projectId, threadId, sessionId, issue));
+  await units['turns-sessions'].onSessionError(sessionId, issue.message, retried, issue.rawError, false);
+  return true;
+}
+
+/** At most one. The user's own words, if any wait, come first. */
+function chooseFollowUp(
+  { host, record, userMessageId, answeredBy }: EndingTurn,
+  messages: readonly AgentMessage[],
+): FollowUp | undefined {
+  const { sessionId } = record;
+  const { state, units } = host;
+  const owed = units['capacity-continue'].owed(sessionId);
+  const answered = messages.some((message) => visibleAnswer(message) !== '');
+  if (answered && !owed) units['capacity-continue'].succeed(sessionId);
+  if (state.heldSteers.has(sessionId)) return undefined;
+  if (owed) return { owed };
+  const attempts = state.incompleteTurnRecoveryAttempts.get(sessionId) ?? 0;
+  const unfinished = userMessageId !== undefined && !answered && messages.some(({ role }) => role === 'assistant');
+  if (unfinished && attempts === 0 && !answeredBy && !state.planningSessions.has(sessionId)) return {};
+  const tasks = answered ? openTasks(host, units.turns.sessionDriver(sessionId), record, messages) : [];
+  return tasks.length > 0 ? { tasks } : undefined;
+}
+
+async function correctDiagrams(
+  { host, record, userMessageId, stopped }: EndingTurn,
+  messages: readonly AgentMessage[],
+): Promise<FollowUp | undefined> {
+  const { sessionId } = record;
+  const { heldSteers, planningSessions, userAbortedSessions } = host.state;
+  const isOver = () => stopped || heldSteers.has(sessionId) || userAbortedSessions.has(sessionId);
+  if (isOver() || planningSessions.has(sessionId)) return undefined;
+  const correction = await diagramCorrection(host, record, userMessageId, messages);
+  // The user may have stopped the agent or written to it meanwhile.
+  return correction === undefined || isOver() ? undefined : { correction };
+}
+
+async function closeCheckpoint({ host, record, stopped }: EndingTurn): Promise<void> {
+  const { sessionId, projectId, threadId, activeTurnId } = record;
+  if (!stopped) return host.units.transcripts.finishCheckpoint(sessionId, record, 'completed');
+  if (!activeTurnId) return;
+  const isStale = () => record.activeTurnId !== activeTurnId;
+  if (host.checkpointManager) {
+    const options = await turnAttribution(host, host.checkpointManager, record, isStale).catch((error: unknown) => {
+      host.log.error('What a stopped turn changed could not be told from the rest:', { sessionId }, error);
+      return undefined;
+    });
+    if (isStale()) return;
+    await host.checkpointManager.markActiveUserStopped(projectId, threadId, options);
+  }
+  if (isStale()) return;
+  clearTurnFields(record);
+  announceClosedTurn(host, record, activeTurnId);
+}
+
+function recordUsage(
+  { host, record, userMessageId, stopped }: EndingTurn,
+  thread: Thread,
+  messages: readonly AgentMessage[],
+): void {
+  const { issue } = host.sessionStatuses.get(record.sessionId) ?? {};
+  recordTurnUsage(host, record, thread, userMessageId, messages, stopped ? undefined : issue?.message);
+}
+
+/** The thread goes on as if the turn had never stopped. False when it could not. */
+async function continueTurn(turn: EndingTurn, { owed, tasks, correction }: FollowUp): Promise<boolean> {
+  const { host, record } = turn;
+  const { sessionId, projectId, threadId } = record;
+  const { units, state } = host;
+  const thread = await units['thread-lifecycle'].idleTurnThread(record, sessionId);
+  if (!thread?.settings || units['turns-send-prompt'].isStarting(threadId)) return false;
+  const attempted = tasks ? state.todoReconcileAttempts : state.incompleteTurnRecoveryAttempts;
+  if (!owed && !correction) attempted.set(sessionId, (attempted.get(sessionId) ?? 0) + 1);
+  if (tasks) state.taskReconcileTurns.add(sessionId);
+  try {
+    const prompt = tasks ? taskReconcilePrompt(tasks) : correction;
+    if (prompt)
+      await host.sendPrompt(
+        projectId,
+        threadId,
+        thread.settings,
+        prompt,
+        [],
+        undefined,
+        undefined,
+        undefined,
+        undefined,
+        undefined,
+        'internal',
+      );
+    else await sendContinuation(host, thread);
+    units['capacity-continue'].clearOwed(sessionId);
+    return true;
+  } catch (error) {
+    host.log.error('Continuing a turn failed:', { sessionId, projectId, threadId }, error);
+    state.taskReconcileTurns.delete(sessionId);
+    units['capacity-continue'].clearOwed(sessionId);
+    return false;
+  }
+}
+
+/** Last of all: whoever hears of the status reads the stored answer. Answers the thread when its turn ended well. */
+async function restThread({ host, record, stopped }: EndingTurn, failure?: string): Promise<Thread | undefined> {
+  const { sessionId, projectId, threadId } = record;
+  const thread = await host.units['thread-lifecycle'].idleTurnThread(record, sessionId);
+  if (!thread || host.units['turns-send-prompt'].isStarting(threadId)) return undefined;
+  if (stopped) {
+    await host.threadManager.setStatus(projectId, threadId, 'interrupted', { read: true });
+  } else if (failure !== undefined && !(await hasAnswer(host, projectId, threadId))) {
+    await host.threadManager.setStatus(projectId, threadId, 'failed', { read: false, error: failure });
+  } else {
+    return host.threadManager.setStatus(projectId, threadId, 'completed', { read: false });
+  }
+  return undefined;
+}
+
+function proposeMemory(
+  { host, record, userMessageId = '' }: EndingTurn,
+  { userMessage, settings, references }: MemoryInput,
+  answer: string,
+): void {
+  const { sessionId, projectId, threadId, projectPath } = record;
+  const driver = host.units.turns.sessionDriver(sessionId);
+  if (!driver) return;
+  void host.units.memory
+    ?.proposeMemoryFromCompletedTurn(
+      userMessage,
+      answer,
+      projectId,
+      threadId,
+      userMessageId,
+      driver,
+      projectPath,
+      settings,
+      references,
+    )
+    .catch((error: unknown) => host.log.error('Memory signal processing failed:', error));
+}
+
+async function hasAnswer(host: ChatEngine, projectId: string, threadId: string): Promise<boolean> {
+  const { messages } = await host.threadManager.loadMessagePage(projectId, threadId, undefined, RECENT_MESSAGES);
+  return messages
+    .slice(messages.findLastIndex(({ role }) => role === 'user') + 1)
+    .some((message) => visibleAnswer(message) !== '');
+}

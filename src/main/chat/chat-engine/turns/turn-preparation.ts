@@ -1,0 +1,372 @@
+import { messageId, uuidv7 } from '../../../../lib/ids.ts';
+import { composeBudgetedSend } from '../../../../lib/conversation/prompt-budget.ts';
+import { isAssistantSetupThread } from '../../../../lib/workspace/thread-roles.ts';
+import type { ThreadStatus } from '../../../../lib/workspace/thread-status.ts';
+import type { AgentMessage, MessageReference, UserPresentation } from '../../../../lib/types/agent-message.ts';
+import type { PromptAttachment } from '../../../../lib/types/driver.ts';
+import type { ProjectPromptReference } from '../../../../lib/types/prompt-reference.ts';
+import { DEFAULT_SCOPE_BUCKET_ID } from '../../../../lib/types/scope.ts';
+import { ASSISTANT_SPACE_ID } from '../../../../lib/types/thread.ts';
+import type { Thread, ThreadSettings } from '../../../../lib/types/thread.ts';
+import { RunBaseRecorder } from '../../../git/run-receipt-service.ts';
+import type { TurnDispatchTimer } from '../../turn-dispatch-timer.ts';
+import { deriveTitleFromText } from '../threads/auto-title.ts';
+import type { DispatchOrigin } from '../messages/chat-engine-messages-write.ts';
+import type { ExecutionScope, PromptMode } from './chat-engine-turns-dispatch.ts';
+import type { ResolvedDriver } from './chat-engine-turns.ts';
+import type { ChatEngine } from '../chat-engine.ts';
+import { promptContextText } from '../prompts/prompt-context.ts';
+import type { RunScopeGate } from './run-scope-gate.ts';
+import { artifactInstruction, chatFilesystemBoundaryInstruction, composeTurnSystemPrompt } from '../prompts/system-prompt.ts';
+import { bindSession, resolveAccountId } from '../threads/thread-session.ts';
+import type { TurnRuntime } from '../threads/thread-session.ts';
+import { isChat } from './turn-access.ts';
+import { inBackground } from './turn-signals.ts';
+
+export const UNARCHIVE_FIRST = 'Unarchive this thread and its project or assistant before continuing';
+const LABEL_LENGTH = 120;
+const BLIND_MODEL_NOTE =
+  'The user attached an image, and the selected model may not be able to see it. Say so if the answer depends on it, and do not guess what it shows.';
+
+export type SpecAction = 'implement';
+
+/** One prompt on its way to become a turn. */
+export interface DispatchRequest {
+  projectId: string;
+  threadId: string;
+  settings: ThreadSettings;
+  text: string;
+  attachments: readonly PromptAttachment[];
+  specAction?: SpecAction;
+  userMessageId?: string;
+  promptContext?: string;
+  promptReferences: readonly MessageReference[];
+  projectReferences: readonly ProjectPromptReference[];
+  origin: DispatchOrigin;
+  presentation?: UserPresentation;
+  taskReferences: readonly string[];
+  visiblePrompt: boolean;
+  /** For an agent that is driven from here and works on another machine. */
+  remote?: ResolvedDriver;
+}
+
+export interface PreparedTurn extends TurnRuntime {
+  sessionId: string;
+  /** The id of its checkpoint. */
+  turnId: string;
+  message: AgentMessage;
+  driverText: string;
+  systemPrompt: string;
+  historyRecap: string;
+  totalTokens: number;
+  /** Names a new thread by its first message. */
+  startTitle?: (sessionId: string) => void;
+}
+
+/** Stores the prompt and gathers all that its harness must know. No harness has seen the turn when this returns. */
+export async function prepareTurn(
+  host: ChatEngine,
+  request: DispatchRequest,
+  before: Thread,
+  gate: RunScopeGate,
+  timer: TurnDispatchTimer,
+): Promise<PreparedTurn> {
+  const { projectId, threadId, settings, origin } = request;
+  const { units, threadManager } = host;
+  const startTitle = await titleByFirstMessage(host, request, before);
+  if (origin === 'internal') await claimThread(host, projectId, threadId, before.status);
+  const message = await timer.step('storeMessage', () => storeMessage(host, request));
+
+  const thread = await requireActiveThread(host, projectId, threadId);
+  await gate.guard(thread, (parkReason) => threadManager.updateThread(projectId, threadId, { parkReason }));
+  const driverId = settings.harnessId ?? 'pi';
+  const accountId = await resolveAccountId(host, driverId, settings.providerId, settings.accountId);
+  const runtime = {
+    ...(request.remote ?? (await host.resolve(projectId, driverId, threadId, accountId))),
+    driverId,
+    accountId,
+  };
+  const sessionId = await timer.step('session', () => bindSession(host, thread, runtime));
+  bindRecord(host, request, runtime, sessionId);
+  await units['thread-lifecycle'].claimWorkflowOwnershipForThread(projectId, thread);
+  if (origin === 'user') forgetEarlierWaits(host, sessionId);
+  await timer.step('compaction', () =>
+    units['turns-sessions'].maybeAutoCompactOnModelSwitch(projectId, threadId, sessionId, runtime, settings),
+  );
+
+  const images = await timer.step('images', () => describeImages(host, request, runtime.projectPath, sessionId));
+
+  const checkpoint = timer.step('checkpoint', () =>
+    openCheckpoint(host, request, thread, runtime.projectPath, message),
+  );
+  const prompt = timer.step('prompt', () => composePrompt(host, request, thread, runtime, sessionId, message, images));
+  try {
+    const [turnId, composed] = await Promise.all([checkpoint, prompt]);
+    return { ...runtime, ...composed, sessionId, turnId, startTitle };
+  } catch (error) {
+    await closeUnusedCheckpoint(host, request, checkpoint, error);
+    throw error;
+  }
+}
+
+interface ImagesInWords {
+  evidence?: string;
+  note?: string;
+}
+
+async function composePrompt(
+  host: ChatEngine,
+  request: DispatchRequest,
+  thread: Thread,
+  runtime: TurnRuntime,
+  sessionId: string,
+  message: AgentMessage,
+  images: ImagesInWords,
+): Promise<Pick<PreparedTurn, 'message' | 'driverText' | 'systemPrompt' | 'historyRecap' | 'totalTokens'>> {
+  const { projectId, threadId, settings } = request;
+  const { units } = host;
+  const { scope, mode } = kindOfTurn(request);
+  const budget = units.transcripts.selectedModelInputBudget(
+    projectId,
+    settings.providerId,
+    settings.modelId,
+    settings.contextWindow,
+  );
+  const [behaviorPrompt, recapText] = await Promise.all([
+    units['turns-dispatch'].getBehaviorPrompt(
+      projectId,
+      threadId,
+      runtime.projectPath,
+      mode,
+      settings,
+      scope,
+      message.id,
+    ),
+    units.transcripts.buildHistoryRecap(projectId, threadId, runtime.driverId, budget, message.id),
+    units['turns-sessions'].publishCompactionFallback(threadId, sessionId, runtime),
+  ]);
+  const systemPrompt = composeTurnSystemPrompt({
+    behaviorPrompt,
+    behaviorMode: mode,
+    imageDescriptorNote: images.note,
+    chatPrompt: isChat(projectId)
+      ? chatFilesystemBoundaryInstruction(runtime.projectPath)
+      : await pictureInstruction(host, thread),
+  });
+  const sent = composeBudgetedSend({
+    userText: request.text,
+    systemPrompt,
+    hiddenText: [promptContextText(request), images.evidence].filter(Boolean).join('\n\n'),
+    recapText,
+    availableInputTokens: budget,
+  });
+  return {
+    message: await withTransportText(host, request, message, sent.driverText),
+    driverText: sent.driverText,
+    systemPrompt,
+    historyRecap: sent.recapText,
+    totalTokens: sent.totalTokens,
+  };
+}
+
+/** An unnamed thread is called by its first message until a model finds better words. */
+export async function titleByFirstMessage(
+  host: ChatEngine,
+  request: DispatchRequest,
+  thread: Thread,
+): Promise<PreparedTurn['startTitle']> {
+  const { projectId, threadId, origin, settings, text, userMessageId = messageId() } = request;
+  request.userMessageId = userMessageId;
+  if (
+    origin !== 'user' ||
+    thread.status !== 'created' ||
+    thread.titleSource === 'manual' ||
+    isAssistantSetupThread(thread)
+  )
+    return undefined;
+  const { messages } = await host.threadManager.loadMessagePage(projectId, threadId, undefined, 1);
+  if (messages.length > 0) return undefined;
+  const title = deriveTitleFromText(text);
+  if (title) await host.threadManager.updateThread(projectId, threadId, { title, titleSource: 'auto' });
+  if (settings.titleMode === 'deterministic') return undefined;
+  return (sessionId) =>
+    void host.units['threads-title']
+      .autoTitleThread(projectId, threadId, settings.harnessId ?? 'pi', settings, text, userMessageId, sessionId)
+      .catch((error: unknown) => host.log.dev('Automatic title failed:', { threadId }, error));
+}
+
+/** From here on the thread can no longer be archived; one that was a moment ago gets its status back. */
+async function claimThread(
+  host: ChatEngine,
+  projectId: string,
+  threadId: string,
+  earlier: ThreadStatus,
+): Promise<void> {
+  const claimed = await host.threadManager.setStatus(projectId, threadId, 'executing');
+  if (!claimed.archived) return;
+  await host.threadManager.setStatus(projectId, threadId, earlier);
+  throw new Error(UNARCHIVE_FIRST);
+}
+
+export function storeMessage(host: ChatEngine, request: DispatchRequest): Promise<AgentMessage> {
+  const {
+    projectId,
+    threadId,
+    text,
+    attachments,
+    userMessageId = messageId(),
+    promptReferences,
+    projectReferences,
+    presentation,
+    origin,
+    visiblePrompt,
+  } = request;
+  return host.units['messages-write'].persistOutboundMessage(
+    projectId,
+    threadId,
+    userMessageId,
+    text,
+    text,
+    attachments,
+    promptReferences,
+    projectReferences,
+    presentation,
+    origin,
+    visiblePrompt,
+  );
+}
+
+export async function requireActiveThread(host: ChatEngine, projectId: string, threadId: string): Promise<Thread> {
+  const thread = await host.threadManager.getThread(projectId, threadId);
+  if (!thread || thread.archived) throw new Error(UNARCHIVE_FIRST);
+  return thread;
+}
+
+/** The account belongs to the session before anybody looks for its driver. */
+function bindRecord(
+  host: ChatEngine,
+  { projectId, threadId, settings }: DispatchRequest,
+  runtime: TurnRuntime,
+  sessionId: string,
+): void {
+  const permissionLevel = settings.permissionLevel ?? 'auto_review';
+  host.units['lifecycle-boot'].registerSession(
+    sessionId,
+    projectId,
+    threadId,
+    runtime.projectPath,
+    permissionLevel,
+    runtime.driverId,
+  );
+  const record = host.sessionRegistry.get(sessionId);
+  if (record) record.accountId = runtime.accountId;
+}
+
+/** A prompt of the user's own starts afresh: no old wait wakes up into it, and every correction may be tried again. */
+function forgetEarlierWaits(host: ChatEngine, sessionId: string): void {
+  host.state.incompleteTurnRecoveryAttempts.delete(sessionId);
+  host.units['capacity-continue'].clear(sessionId);
+  host.state.retryScheduler?.clear(sessionId);
+  host.state.updateRetryWakeWindow?.(sessionId, null);
+}
+
+function kindOfTurn({ projectId, settings, specAction }: DispatchRequest): { scope: ExecutionScope; mode: PromptMode } {
+  if (projectId === ASSISTANT_SPACE_ID) return { mode: 'assistant', scope: 'assistant' };
+  const mode = specAction === 'implement' ? 'implement' : 'chat';
+  if (isChat(projectId)) return { mode, scope: settings.fileSystemMode ? 'file-system-chat' : 'inbox-chat' };
+  return { mode, scope: 'project-thread' };
+}
+
+async function pictureInstruction({ state, log }: ChatEngine, thread: Thread): Promise<string | undefined> {
+  if (thread.projectId === ASSISTANT_SPACE_ID || !state.generatedArtifactService) return undefined;
+  try {
+    return artifactInstruction(await state.generatedArtifactService.projectArtifactDirectory(thread));
+  } catch (error) {
+    log.dev('The folder for the pictures of a thread could not be fixed:', { threadId: thread.id }, error);
+    return undefined;
+  }
+}
+
+/** A model that sees no images gets words in their place. */
+async function describeImages(
+  host: ChatEngine,
+  { projectId, threadId, settings, attachments }: DispatchRequest,
+  projectPath: string,
+  sessionId: string,
+): Promise<ImagesInWords> {
+  if (
+    !attachments.some(({ mime }) => mime.startsWith('image/')) ||
+    !(await host.units['runtime-agents'].modelLacksVision(projectId, settings))
+  )
+    return {};
+  const evidence = await host.units['turns-dispatch'].describePromptAttachments(
+    attachments,
+    projectId,
+    threadId,
+    projectPath,
+    sessionId,
+  );
+  // Describing an image watches the session as if its turn had begun.
+  host.units['turns-sessions'].clearSessionWatchdog(sessionId);
+  return evidence ? { evidence } : { note: BLIND_MODEL_NOTE };
+}
+
+/** Not earlier than needed: until the session is registered with it, nobody else closes the checkpoint. */
+async function openCheckpoint(
+  host: ChatEngine,
+  request: DispatchRequest,
+  thread: Thread,
+  projectPath: string,
+  message: AgentMessage,
+): Promise<string> {
+  const { projectId, threadId } = request;
+  const checkpoints = host.checkpointManager;
+  // Files on another machine are not followed.
+  if (!checkpoints || request.remote) return uuidv7();
+  // The engine's own prompts belong to what the user asked last.
+  const last = message.visibility === 'hidden' ? await checkpoints.getLatestCompleted(projectId, threadId) : null;
+  const label = last?.label ?? request.text.trim().slice(0, LABEL_LENGTH);
+  const checkpoint = await checkpoints.beginTurn(
+    projectId,
+    threadId,
+    projectPath,
+    label,
+    !isChat(projectId),
+    last?.sourceMessageId ?? message.id,
+  );
+  const head = checkpoint.before.git?.head;
+  if (head && !thread.runBase) {
+    const scope = { projectId, scopeBucketId: thread.scopeBucketId ?? DEFAULT_SCOPE_BUCKET_ID };
+    inBackground(host, 'The commit that a run started from was not kept', () =>
+      new RunBaseRecorder(host.threadManager).record(projectId, threadId, head, scope),
+    );
+  }
+  return checkpoint.id;
+}
+
+/** The turn never began. */
+async function closeUnusedCheckpoint(
+  { checkpointManager, log }: ChatEngine,
+  { projectId, threadId }: DispatchRequest,
+  opening: Promise<string>,
+  cause: unknown,
+): Promise<void> {
+  const turnId = await opening.catch(() => undefined);
+  if (turnId === undefined) return;
+  await checkpointManager
+    ?.markFailed(projectId, threadId, turnId, cause instanceof Error ? cause.message : String(cause))
+    .catch((error: unknown) => log.error('turn checkpoint completion failed:', error));
+}
+
+async function withTransportText(
+  host: ChatEngine,
+  request: DispatchRequest,
+  message: AgentMessage,
+  driverText: string,
+): Promise<AgentMessage> {
+  const [first, ...rest] = message.transportParts ?? [];
+  if (driverText === request.text || first?.type !== 'text') return message;
+  const sent = { ...message, transportParts: [{ ...first, text: driverText }, ...rest] };
+  await host.threadManager.upsertMessages(request.projectId, request.threadId, [sent]);
+  return sent;
+}

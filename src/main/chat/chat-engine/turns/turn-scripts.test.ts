@@ -1,0 +1,568 @@
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import type { ThreadStatus } from '../../../../lib/workspace/thread-status.ts';
+import type { AgentMessage } from '../../../../lib/types/agent-message.ts';
+import type { Thread } from '../../../../lib/types/thread.ts';
+import type { UsageEvent } from '../../../../lib/types/usage.ts';
+import type { ChatEngine } from '../chat-engine.ts';
+import { answer, ScriptedDriver } from '../scripted-driver.ts';
+import type { ScriptedDriverOptions, TurnScript } from '../scripted-driver.ts';
+import { TEST_PROJECT, testEngine } from '../test-engine.ts';
+import type { TestEngine } from '../test-engine.ts';
+
+beforeEach(() => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date'] });
+});
+afterEach(() => {
+  vi.useRealTimers();
+});
+
+/** Lets the files and the database answer while the engine's own clock runs as fast as it can. */
+async function pass(ms: number, step = Math.max(50, ms / 200)): Promise<void> {
+  for (let passed = 0; passed < ms; passed += step) {
+    await vi.advanceTimersByTimeAsync(step);
+    for (let turn = 0; turn < 3; turn += 1) await new Promise(setImmediate);
+  }
+}
+
+/** The thread once it has the status and has kept it for a while. */
+async function rest({ engine }: TestEngine, threadId: string, status: ThreadStatus): Promise<Thread | undefined> {
+  const read = () => engine.threadManager.getThread(TEST_PROJECT, threadId);
+  for (let minutes = 0; minutes < 40 && (await read())?.status !== status; minutes += 1)
+    await pass(minutes < 5 ? 3_000 : 60_000);
+  await pass(5_000, 500);
+  return read();
+}
+
+function say(engine: ChatEngine, threadId: string, text: string): Promise<AgentMessage> {
+  return engine.sendPrompt(TEST_PROJECT, threadId, { harnessId: 'pi' }, text);
+}
+
+function wordsOf(messages: readonly AgentMessage[]): string {
+  return messages.flatMap(({ parts }) => parts.flatMap((part) => (part.type === 'text' ? [part.text] : []))).join('\n');
+}
+
+/** Nothing of the thread's turn is left that could still wait, fire or block the next one. */
+function expectAtRest({ engine, checkpoints }: TestEngine, threadId: string): void {
+  const { state } = engine;
+  expect(
+    [...engine.sessionRegistry.values()].filter((record) => record.threadId === threadId && record.activeTurnId),
+  ).toEqual([]);
+  expect(checkpoints.all.filter(({ status }) => status === 'active')).toEqual([]);
+  expect(checkpoints.closed.toSorted(), 'each turn is closed once').toEqual(
+    checkpoints.all.map(({ id }) => id).toSorted(),
+  );
+  expect([
+    state.sessionWatchdogs.size,
+    state.sessionIdleFinalizations.size,
+    state.completionWaiters.size,
+    state.heldSteers.size,
+  ]).toEqual([0, 0, 0, 0]);
+  expect([...engine.sessionStatuses.values()].filter(({ state: now }) => now === 'working')).toEqual([]);
+}
+
+interface Case {
+  name: string;
+  options?: ScriptedDriverOptions;
+  script: TurnScript;
+  status: ThreadStatus;
+  /** What the agent said and the thread must hold. */
+  words?: string[];
+  /** Further prompts the engine sends by itself. */
+  continuations?: number;
+}
+
+const CASES: Case[] = [
+  { name: 'a plain answer', script: answer('All is well.'), status: 'completed', words: ['All is well.'] },
+  {
+    name: 'idle twice',
+    status: 'completed',
+    words: ['Once.'],
+    script: (turn) => {
+      answer('Once.')(turn);
+      turn.idle();
+      turn.idle();
+    },
+  },
+  {
+    name: 'a late idle',
+    status: 'completed',
+    words: ['Slow to leave.'],
+    script: async (turn) => {
+      turn.accept();
+      turn.complete(turn.say('Slow to leave.'));
+      await turn.wait(90_000);
+      turn.idle();
+    },
+  },
+  {
+    name: 'an answer only when the turn is over',
+    options: { answersAtEnd: true },
+    status: 'completed',
+    words: ['Late yes.'],
+    script: async (turn) => {
+      turn.complete(turn.say('Late yes.'));
+      await turn.wait(1_000);
+      turn.idle();
+      await turn.wait(1_000);
+    },
+  },
+  {
+    name: 'an idle while the driver holds the turn',
+    options: { holdsTurns: true },
+    status: 'completed',
+    words: ['Before.', 'After.'],
+    script: async (turn) => {
+      turn.accept();
+      turn.say('Before.');
+      turn.emit({ type: 'session.idle', sessionId: turn.sessionId });
+      await turn.wait(3_000);
+      turn.complete(turn.say('After.'));
+      turn.idle();
+    },
+  },
+  {
+    name: 'an error after the end',
+    status: 'failed',
+    words: ['Good work.'],
+    script: (turn) => {
+      turn.accept();
+      turn.complete(turn.say('Good work.'));
+      turn.fail('Invalid tool schema');
+      turn.idle();
+    },
+  },
+  {
+    name: 'one failure told three times',
+    status: 'failed',
+    words: ['I tried.'],
+    script: (turn) => {
+      turn.accept();
+      turn.complete(turn.say('I tried.'), 'Invalid tool schema');
+      turn.fail('Invalid tool schema');
+      turn.fail('Invalid tool schema');
+      turn.idle();
+    },
+  },
+  {
+    name: 'a prompt that is refused',
+    status: 'failed',
+    script: () => {
+      throw new Error('The agent could not start.');
+    },
+  },
+  {
+    name: 'an error, an idle and then a refusal',
+    status: 'failed',
+    script: (turn) => {
+      turn.fail('Invalid tool schema');
+      turn.idle();
+      throw new Error('Invalid tool schema');
+    },
+  },
+  {
+    name: 'a model at capacity',
+    status: 'completed',
+    words: ['Here it is.'],
+    continuations: 1,
+    script: (turn) => {
+      turn.accept();
+      turn.fail('The model is at capacity.');
+      turn.idle();
+    },
+  },
+  {
+    name: 'a hundred thousand pieces',
+    status: 'completed',
+    words: ['word '.repeat(100_000)],
+    script: (turn) => {
+      turn.accept();
+      turn.complete(turn.stream(Array.from({ length: 100_000 }, () => 'word ')));
+      turn.idle();
+    },
+  },
+  {
+    name: 'a driver that never lets go of a turn that is over',
+    options: { holdsTurns: true },
+    status: 'completed',
+    words: ['Over.'],
+    script: (turn) => {
+      turn.accept();
+      turn.complete(turn.say('Over.'));
+      turn.harnessStops();
+      turn.emit({ type: 'session.idle', sessionId: turn.sessionId });
+    },
+  },
+  {
+    name: 'silence from the first moment',
+    status: 'working-paused',
+    script: () => new Promise(() => {}),
+  },
+  {
+    name: 'silence in the middle',
+    status: 'working-paused',
+    words: ['Let me see.'],
+    script: (turn) => {
+      turn.accept();
+      turn.say('Let me see.');
+    },
+  },
+  {
+    name: 'a harness that ends without a word',
+    status: 'completed',
+    words: ['That was it.'],
+    options: { holdsTurns: true },
+    script: (turn) => {
+      turn.accept();
+      turn.complete(turn.say('That was it.'));
+      turn.release();
+    },
+  },
+  {
+    name: 'a lost connection',
+    status: 'working-paused',
+    words: ['So far so good.'],
+    script: (turn) => {
+      turn.accept();
+      turn.say('So far so good.');
+      turn.fail('fetch failed: ECONNRESET');
+      turn.idle();
+    },
+  },
+  {
+    name: 'a usage limit',
+    status: 'working-paused',
+    words: ['Half of it.'],
+    script: (turn) => {
+      turn.accept();
+      turn.complete(turn.say('Half of it.'), 'Usage limit reached, resets in 2 hours');
+      turn.idle();
+    },
+  },
+  {
+    name: 'a usage limit told as an answer',
+    status: 'working-paused',
+    script: answer('You have hit your usage limit. It resets in 2 hours.'),
+  },
+  {
+    name: 'work without a last word',
+    status: 'completed',
+    continuations: 1,
+    words: ['Here it is.'],
+    script: (turn) => {
+      turn.accept();
+      turn.tool('bash', { command: 'make' })('ok');
+      turn.idle();
+    },
+  },
+  {
+    name: 'words that trail the end',
+    status: 'completed',
+    words: ['Done.', 'One more thing.'],
+    script: async (turn) => {
+      answer('Done.')(turn);
+      await turn.wait(500);
+      turn.say('One more thing.');
+      turn.idle();
+    },
+  },
+];
+
+describe('whatever a harness does, its turn ends once', { timeout: 30_000 }, () => {
+  test.for(CASES)('$name', async ({ options, script, status, words = [], continuations = 0 }) => {
+    const driver = new ScriptedDriver(options);
+    driver.play(script, answer('Here it is.'));
+    /** Whether each turn that spent something succeeded. */
+    const booked = new Map<string, boolean>();
+    const usageRepo = {
+      recordEvent: () => {},
+      recordReplacingEvent: ({ parentTurnId, success }: UsageEvent) => void booked.set(parentTurnId, success),
+    };
+    await using running = await testEngine([driver], { usageRepo });
+    const { engine, createThread, errors } = running;
+    await createThread('thread');
+    const sent = say(engine, 'thread', 'Do it').catch((error: unknown) => error);
+    const now = await rest(running, 'thread', status);
+    await sent;
+    expect({ status: now?.status, errors }).toEqual({ status, errors: [] });
+    expectAtRest(running, 'thread');
+    const stored = wordsOf(await engine.threadManager.loadMessageRecords(TEST_PROJECT, 'thread'));
+    for (const text of ['Do it', ...words]) expect(stored).toContain(text);
+    expect(driver.prompts).toHaveLength(1 + continuations);
+    if (words.length > 0)
+      expect([...booked.values()].at(-1), 'its spending is on the books').toBe(status === 'completed');
+  });
+});
+
+describe('what the user does meanwhile', () => {
+  test.for([
+    { name: 'a harness that says so', options: {} },
+    {
+      name: 'a harness that stops with an error',
+      options: {
+        onAbort: (turn) => {
+          turn.fail('Request aborted');
+          turn.idle();
+        },
+      },
+    },
+    { name: 'a harness that stops without a word', options: { onAbort: (turn) => turn.release() } },
+    {
+      name: 'a harness that streams on',
+      options: {
+        onAbort: (turn) => {
+          turn.say('Still here.');
+          turn.idle();
+        },
+      },
+    },
+  ] satisfies { name: string; options: ScriptedDriverOptions }[])('stops $name', async ({ options }) => {
+    const driver = new ScriptedDriver(options);
+    driver.play((turn) => {
+      turn.accept();
+      turn.say('Working on it.');
+    });
+    await using running = await testEngine([driver]);
+    const { engine, events, errors } = running;
+    const instances = {
+      hasOtherLiveInstance: () => false,
+      isRunOwnerAlive: () => false,
+      publishTurnActivity: vi.fn(),
+      publishCheckpointUpdated: vi.fn(),
+    };
+    engine.state.instances = instances;
+    await running.createThread('thread');
+    await say(engine, 'thread', 'Do it');
+    const stopped = engine.abort(TEST_PROJECT, 'thread');
+    const thread = await rest(running, 'thread', 'interrupted');
+    await stopped;
+    expect({ status: thread?.status, read: thread?.read, errors }).toEqual({
+      status: 'interrupted',
+      read: true,
+      errors: [],
+    });
+    expect(events.filter(({ type }) => type === 'session.error' || type === 'thread.error')).toEqual([]);
+    expectAtRest(running, 'thread');
+    expect(instances.publishCheckpointUpdated, 'the others show its card too').toHaveBeenCalledOnce();
+
+    await say(engine, 'thread', 'Go on');
+    expect((await rest(running, 'thread', 'completed'))?.status).toBe('completed');
+    expectAtRest(running, 'thread');
+  });
+
+  test('words reach a turn at once although the one before was stopped in the middle of a call', async () => {
+    const driver = new ScriptedDriver();
+    driver.play(
+      (turn) => {
+        turn.accept();
+        turn.tool('bash', { command: 'make' });
+      },
+      async (turn) => {
+        turn.accept();
+        await turn.wait(5_000);
+        answer('Done.')(turn);
+      },
+    );
+    await using running = await testEngine([driver]);
+    const { engine } = running;
+    await running.createThread('thread');
+    await say(engine, 'thread', 'Do it');
+    const stopped = engine.abort(TEST_PROJECT, 'thread');
+    await rest(running, 'thread', 'interrupted');
+    await stopped;
+    await say(engine, 'thread', 'Go on');
+    await say(engine, 'thread', 'Faster');
+    expect(driver.steers.map(({ text }) => text)).toEqual(['Faster']);
+    await rest(running, 'thread', 'completed');
+    expectAtRest(running, 'thread');
+  });
+
+  test('a turn that is stopped while it is prepared never reaches the harness, and the next one does', async () => {
+    const driver = new ScriptedDriver();
+    await using running = await testEngine([driver]);
+    const { engine } = running;
+    await running.createThread('thread');
+    let next: Promise<unknown> | undefined;
+    vi.spyOn(engine.units.transcripts, 'buildHistoryRecap').mockImplementationOnce(async () => {
+      await engine.abort(TEST_PROJECT, 'thread');
+      next = say(engine, 'thread', 'Do that');
+      for (const began = performance.now(); performance.now() - began < 300;) await new Promise(setImmediate);
+      return '';
+    });
+    const sent = say(engine, 'thread', 'Do it');
+    await expect(sent).rejects.toThrow('The turn was stopped before it started.');
+    const thread = await rest(running, 'thread', 'completed');
+    await next;
+    expect([thread?.status, driver.prompts.map(({ text }) => text)]).toEqual([
+      'completed',
+      [expect.stringContaining('Do that')],
+    ]);
+    expect(wordsOf(await engine.threadManager.loadMessageRecords(TEST_PROJECT, 'thread'))).toBe(
+      'Do it\nDo that\nDone.',
+    );
+    expectAtRest(running, 'thread');
+  });
+
+  test('the end of a failed turn that comes late does not end the next one', async () => {
+    const driver = new ScriptedDriver();
+    driver.play(
+      async (turn) => {
+        turn.accept();
+        turn.release();
+        turn.fail('Invalid tool schema');
+        await turn.wait(2_000);
+        turn.emit({ type: 'session.idle', sessionId: turn.sessionId });
+      },
+      async (turn) => {
+        turn.accept();
+        await turn.wait(5_000);
+        turn.complete(turn.say('Better now.'));
+        turn.idle();
+      },
+    );
+    await using running = await testEngine([driver]);
+    const { engine, announced } = running;
+    await running.createThread('thread');
+    await say(engine, 'thread', 'Do it');
+    await pass(1_000, 100);
+    expect(announced.at(-1)?.status).toBe('failed');
+    const sent = say(engine, 'thread', 'Again');
+    await pass(3_000, 100);
+    await sent;
+    expect(announced.at(-1)?.status, 'still at work after the late idle').toBe('executing');
+    await rest(running, 'thread', 'completed');
+    expect(wordsOf(await engine.threadManager.loadMessageRecords(TEST_PROJECT, 'thread'))).toContain('Better now.');
+    expectAtRest(running, 'thread');
+  });
+
+  test('a prompt that comes while the turn before is written down keeps the thread at work, with its own settings', async () => {
+    const driver = new ScriptedDriver();
+    await using running = await testEngine([driver]);
+    const { engine, announced } = running;
+    await running.createThread('thread');
+    const { transcripts } = engine.units;
+    const finish = transcripts.finishCheckpoint.bind(transcripts);
+    let next: Promise<unknown> | undefined;
+    vi.spyOn(transcripts, 'finishCheckpoint').mockImplementation(async (...args) => {
+      await finish(...args);
+      if (next) return;
+      next = engine.sendPrompt(TEST_PROJECT, 'thread', { harnessId: 'pi', modelId: 'other' }, 'And that');
+      while (!engine.units['turns-send-prompt'].isStarting('thread')) await new Promise(setImmediate);
+    });
+    const recap = vi
+      .spyOn(transcripts, 'buildHistoryRecap')
+      .mockResolvedValueOnce('')
+      .mockImplementation(async () => {
+        await new Promise((resolve) => {
+          setTimeout(resolve, 1_000);
+        });
+        return '';
+      });
+    await say(engine, 'thread', 'Do it');
+    const done = await rest(running, 'thread', 'completed');
+    await next;
+    expect([driver.prompts.length, recap.mock.calls.length, done?.settings?.modelId]).toEqual([2, 2, 'other']);
+    expect(
+      announced.filter(({ status }, index) => status === 'completed' && announced[index - 1]?.status !== 'completed'),
+    ).toHaveLength(1);
+    expectAtRest(running, 'thread');
+  });
+
+  test('a prompt that is refused closes what was opened for it, and the next one tells the harness what it still misses', async () => {
+    const driver = new ScriptedDriver();
+    driver.play(answer('All is well.'), () => {
+      throw new Error('The agent could not start.');
+    });
+    await using running = await testEngine([driver]);
+    const { engine } = running;
+    await running.createThread('thread');
+    const { sessionId } =
+      (await say(engine, 'thread', 'First words').then(() => rest(running, 'thread', 'completed'))) ?? {};
+    engine.state.parkedSessionReplay.set(sessionId ?? '', { boundary: null, repeat: false });
+    await expect(say(engine, 'thread', 'Again')).rejects.toThrow('The agent could not start.');
+    await expect(
+      engine.sendPrompt(TEST_PROJECT, 'thread', { harnessId: 'pi', contextWindow: 16_000 }, 'word '.repeat(30_000)),
+    ).rejects.toThrow();
+    expect((await rest(running, 'thread', 'failed'))?.status).toBe('failed');
+    expectAtRest(running, 'thread');
+    await say(engine, 'thread', 'Once more');
+    await rest(running, 'thread', 'completed');
+    expect(driver.prompts.map(({ historyRecap = '' }) => historyRecap.includes('First words'))).toEqual([
+      false,
+      true,
+      true,
+    ]);
+    expect(engine.state.parkedSessionReplay.size).toBe(0);
+  });
+
+  test('what a call writes after its turn was settled is put on the card of that turn', async () => {
+    const driver = new ScriptedDriver();
+    driver.play(async (turn) => {
+      turn.accept();
+      const write = turn.tool('write', { file_path: 'late.ts' });
+      answer('Done.')(turn);
+      await turn.wait(20_000);
+      write('ok');
+    });
+    await using running = await testEngine([driver]);
+    const { engine, checkpoints, errors } = running;
+    await running.createThread('thread');
+    await say(engine, 'thread', 'Do it');
+    await rest(running, 'thread', 'completed');
+    const completeTurn = vi.spyOn(checkpoints, 'completeTurn');
+    await pass(20_000);
+    expect(completeTurn).toHaveBeenCalledExactlyOnceWith(
+      TEST_PROJECT,
+      'thread',
+      'turn-1',
+      expect.anything(),
+      'completed',
+      undefined,
+      expect.objectContaining({ precisePaths: new Set(['late.ts']) }),
+    );
+    expect([checkpoints.all.map(({ status }) => status), errors]).toEqual([['completed'], []]);
+  });
+
+  test('more words join the running turn, and two prompts at once make one turn', async () => {
+    const driver = new ScriptedDriver();
+    driver.play(async (turn) => {
+      turn.accept();
+      const finish = turn.tool('bash', { command: 'make' });
+      await turn.wait(10_000);
+      finish('ok');
+      await turn.wait(5_000);
+      turn.complete(turn.say('Both done.'));
+      turn.idle();
+    });
+    await using running = await testEngine([driver]);
+    const { engine, checkpoints, errors } = running;
+    await running.createThread('thread');
+    const both = Promise.all([say(engine, 'thread', 'Do it'), say(engine, 'thread', 'And that')]);
+    const done = await rest(running, 'thread', 'completed');
+    await both;
+    expect([done?.status, errors]).toEqual(['completed', []]);
+    expect([driver.prompts.length, driver.steers.length, checkpoints.all.length]).toEqual([1, 1, 1]);
+    expectAtRest(running, 'thread');
+    const stored = wordsOf(await engine.threadManager.loadMessageRecords(TEST_PROJECT, 'thread'));
+    for (const text of ['Do it', 'And that', 'Both done.']) expect(stored).toContain(text);
+  });
+
+  test('a harness that dies with its question leaves a thread that can go on', async () => {
+    const driver = new ScriptedDriver();
+    driver.play((turn) => {
+      turn.accept();
+      turn.say('One thing first.');
+      turn.ask('Shall I?');
+      turn.idle();
+    });
+    await using running = await testEngine([driver]);
+    const { engine, checkpoints, errors } = running;
+    await running.createThread('thread');
+    await say(engine, 'thread', 'Do it');
+    const waiting = await rest(running, 'thread', 'awaiting_approval');
+    expect([waiting?.status, checkpoints.closed]).toEqual(['awaiting_approval', []]);
+
+    await say(engine, 'thread', 'Never mind');
+    const done = await rest(running, 'thread', 'completed');
+    expect([done?.status, checkpoints.closed.length, errors]).toEqual(['completed', 2, []]);
+  });
+});

@@ -1,0 +1,81 @@
+import { isThreadBusyStatus } from '../../../../lib/workspace/thread-status.ts';
+import { validateEntityId } from '../../../../lib/validation.ts';
+import type { ChatEngine } from '../chat-engine.ts';
+import { refuseForeignTurn } from './foreign-turns.ts';
+
+/** A harness that was told to stop has this long to say that it did. */
+const STOP_SETTLE_MS = 5_000;
+
+export interface StopOptions {
+  /** The turn goes on in another instance, so the user has not stopped it. */
+  reason?: 'transfer';
+}
+
+/** Stops the thread's running turn, its sub-agents and whatever it waits for. */
+export async function stopTurn(
+  host: ChatEngine,
+  projectId: string,
+  threadId: string,
+  options: StopOptions = {},
+): Promise<void> {
+  validateEntityId(projectId, 'Project ID');
+  validateEntityId(threadId, 'Thread ID');
+  const { units, state, threadManager } = host;
+  const thread = await threadManager.getThread(projectId, threadId);
+  if (!thread) return;
+  await refuseForeignTurn(host, projectId, threadId);
+  const { sessionId } = thread;
+  const byUser = options.reason !== 'transfer';
+  // Before the harness hears of it: its idle, and often an error, come while it stops.
+  if (sessionId) state.userAbortedSessions.add(sessionId);
+  // A card gives its thread back the status from before it, so the stop has the last word.
+  else await units['thread-lifecycle'].releaseParkedThreadGates(projectId, threadId);
+  if (byUser) {
+    units.messages.touchUserActivity();
+    await threadManager.markStoppedByUser(projectId, threadId);
+    if (
+      isThreadBusyStatus(thread.status) ||
+      thread.status === 'awaiting_approval' ||
+      thread.status === 'working-paused'
+    ) {
+      await threadManager.setStatus(projectId, threadId, 'interrupted', { read: true });
+    }
+  }
+  if (!sessionId) return;
+
+  units['turns-steer'].clearHeldSteers(sessionId);
+  units['capacity-continue'].clear(sessionId);
+  state.retryScheduler?.clear(sessionId);
+  state.updateRetryWakeWindow?.(sessionId, null);
+  units.questions.clearPendingQuestionsForSession(sessionId);
+  units.permissions.clearPendingPermissionsForSession(sessionId);
+  await units['media-visual'].abortImageDescriptorWork(sessionId, threadId);
+  await Promise.all([
+    units['assignment-workers']?.stopThreadChildSessions(projectId, threadId),
+    abortHarness(host, sessionId, options),
+  ]);
+  await settle(host, sessionId);
+}
+
+async function abortHarness(host: ChatEngine, sessionId: string, options: StopOptions): Promise<void> {
+  const record = host.sessionRegistry.get(sessionId);
+  const driver = host.units.turns.sessionDriver(sessionId);
+  if (!record || !driver) return;
+  try {
+    await driver.abort(record.projectPath, sessionId, undefined, options);
+  } catch (error) {
+    host.log.error('Stopping a harness session failed:', { sessionId }, error);
+  }
+}
+
+/** A harness that stops without a word must not keep the thread's turn open. */
+async function settle(host: ChatEngine, sessionId: string): Promise<void> {
+  const record = host.sessionRegistry.get(sessionId);
+  if (!record?.activeTurnId && host.sessionStatuses.get(sessionId)?.state !== 'working') {
+    host.sessionStatuses.delete(sessionId);
+    host.broadcast({ type: 'session.status', sessionId, status: { state: 'idle' } });
+    return;
+  }
+  if (await host.units['turns-sessions'].awaitSessionIdleFinalizationWithin(sessionId, STOP_SETTLE_MS)) return;
+  if (record) host.handleDriverEvent(record.driverId, { type: 'session.idle', sessionId });
+}

@@ -1,0 +1,106 @@
+import { expect, test, vi } from 'vitest';
+import type { AgentMessage } from '../../../../lib/types/agent-message.ts';
+import { ScriptedDriver } from '../scripted-driver.ts';
+import { TEST_PROJECT, testEngine } from '../test-engine.ts';
+import type { TestEngine } from '../test-engine.ts';
+
+const PREPARED = { root: '/srv/checkout', dataRoot: '/srv/data', sessionsRoot: '/srv/sessions', environment: {} };
+
+function reachVantle({ engine }: TestEngine) {
+  const sent = (id: string): AgentMessage => ({ id, role: 'user', createdAt: Date.now(), parts: [] });
+  const service = {
+    remote: () => true,
+    nameFor: () => 'Attic',
+    prepareForTurn: vi.fn(async (..._args: unknown[]) => PREPARED),
+    send: vi.fn(
+      async (_thread: unknown, _settings: unknown, _text: unknown, _files: unknown, id: string, _context: string) =>
+        sent(id),
+    ),
+  };
+  Object.assign(engine.state, { vantleChat: service });
+  return service;
+}
+
+test('a Vantle runs a whole turn by itself, and is told of everything the user pointed at', async () => {
+  const driver = new ScriptedDriver({ id: 'codex' });
+  await using running = await testEngine([driver]);
+  const { engine } = running;
+  const { send } = reachVantle(running);
+  await running.createThread('thread');
+  const settings = { harnessId: 'codex', vantleId: 'attic', vantlePath: '/srv/old' };
+  const message = await engine.sendPrompt(
+    TEST_PROJECT,
+    'thread',
+    settings,
+    'Mend the roof',
+    [],
+    undefined,
+    'm1',
+    'Be quick',
+    [
+      { label: 'Notes', text: 'It leaks', comment: 'There' },
+      { label: 'Plan', text: 'Nails' },
+    ],
+    [{ id: 'f', name: 'roof.md', path: 'docs/roof.md', kind: 'file' }],
+  );
+  expect(message.id).toBe('m1');
+  expect(send.mock.calls[0]?.slice(1)).toEqual([
+    expect.objectContaining(settings),
+    'Mend the roof',
+    [],
+    'm1',
+    'Be quick\n\nNotes:\nIt leaks\nUser comment: There\n\nPlan:\nNails\n\nWorkspace reference: docs/roof.md',
+  ]);
+  expect(send.mock.calls[0]?.[0]).toMatchObject({ title: 'Mend the roof', titleSource: 'auto' });
+  expect([
+    driver.prompts,
+    [...engine.sessionRegistry.values()].map(({ projectPath, driverId }) => [projectPath, driverId]),
+  ]).toEqual([[], [['/srv/old', 'codex']]]);
+
+  const fork = await engine.threadManager.forkThread(TEST_PROJECT, 'thread', 'Again');
+  await engine.sendPrompt(TEST_PROJECT, fork.id, settings, 'And the door');
+  expect(send.mock.calls[1]?.[5]).toContain('forked from the thread "Mend the roof"');
+  await expect(
+    engine.sendPrompt(TEST_PROJECT, 'thread', settings, 'x', [], undefined, undefined, 'x'.repeat(100_001)),
+  ).rejects.toThrow('Prompt context');
+});
+
+test('Pi is driven from here while it works in the checkout on the Vantle', async () => {
+  const driver = new ScriptedDriver();
+  await using running = await testEngine([driver]);
+  const { engine, events, errors } = running;
+  const { prepareForTurn, send } = reachVantle(running);
+  const there = Object.assign(new ScriptedDriver(), { adoptSessionPath: vi.fn(async () => {}) });
+  engine.attachDriver(there);
+  const prompts = vi.spyOn(there, 'sendPrompt');
+  const bind = vi.fn(async () => {});
+  engine.state.vantlePiRuntime = { driver: there, appliesTo: ({ harnessId }) => harnessId === 'pi', bind };
+  await running.createThread('thread');
+  there.transcripts.set('pi-session-1', []);
+  // A note that is overtaken at once is never sent.
+  prepareForTurn.mockImplementation(async () => {
+    await expect
+      .poll(() => events)
+      .toContainEqual(
+        expect.objectContaining({
+          type: 'session.status',
+          status: expect.objectContaining({ note: 'Preparing Attic…' }),
+        }),
+      );
+    return PREPARED;
+  });
+  await engine.sendPrompt(TEST_PROJECT, 'thread', { harnessId: 'pi', vantleId: 'attic' }, 'Mend the roof');
+  expect(prompts).toHaveBeenCalledExactlyOnceWith(
+    '/srv/checkout',
+    expect.objectContaining({ sessionId: 'pi-session-1' }),
+  );
+  expect(prepareForTurn.mock.calls[0]?.[2]).toMatchObject({ sessionId: 'pi-session-1', vantleLabel: 'Attic' });
+  expect(bind).toHaveBeenCalledExactlyOnceWith(
+    expect.objectContaining({ sessionId: 'pi-session-1', vantleId: 'attic', prepared: PREPARED }),
+  );
+  expect(there.adoptSessionPath).toHaveBeenCalledExactlyOnceWith('/srv/checkout', 'pi-session-1', 'New thread');
+  await expect
+    .poll(async () => (await engine.threadManager.getThread(TEST_PROJECT, 'thread'))?.status)
+    .toBe('completed');
+  expect([send.mock.calls, driver.prompts, errors]).toEqual([[], [], []]);
+});

@@ -1,0 +1,100 @@
+import { messageId } from '../../../../lib/ids.ts';
+import type { AgentMessage } from '../../../../lib/types/agent-message.ts';
+import type { Thread, ThreadSettings } from '../../../../lib/types/thread.ts';
+import { validateBoundedString } from '../../../../lib/validation.ts';
+import type { ForkOrigin } from '../../../engines/thread-manager-fork.ts';
+import type { ChatEngine } from '../chat-engine.ts';
+import type { RemoteTurns } from '../engine-services.ts';
+import { titleByFirstMessage } from './turn-preparation.ts';
+import type { DispatchRequest } from './turn-preparation.ts';
+
+/**
+ * Prepares a turn whose agent is driven from here while it works on the thread's Vantle. Answers its checkout there; null for a
+ * turn that the Vantle runs by itself.
+ */
+export async function bindVantlePiTurn(
+  host: ChatEngine,
+  thread: Thread,
+  settings: ThreadSettings,
+): Promise<string | null> {
+  const {
+    state: { vantlePiRuntime: runtime, vantleChat, accountRegistry },
+    units,
+    log,
+  } = host;
+  const { vantleId, harnessId = 'pi', providerId, accountId, permissionLevel = 'auto_review' } = settings;
+  if (!vantleChat || !runtime?.appliesTo(settings) || !vantleId) return null;
+  const { projectId, id: threadId } = thread;
+  const account = await accountRegistry?.resolveForProvider(harnessId, providerId, accountId);
+  const sessionId = await host.ensureSession(projectId, threadId, 'pi');
+  const startedAt = Date.now();
+  // Known before the Vantle is prepared, so that the thread shows how far that is.
+  host.registerSession(sessionId, projectId, threadId, thread.settings?.vantlePath ?? '', permissionLevel, 'pi');
+  const vantleLabel = vantleChat.nameFor(vantleId);
+  units['turns-sessions'].publishWorkingNote(sessionId, `Preparing ${vantleLabel}…`);
+  const prepared = await vantleChat.prepareForTurn(thread, settings, { sessionId, startedAt, account, vantleLabel });
+  await runtime.driver.adoptSessionPath(prepared.root, sessionId, thread.title);
+  host.registerSession(sessionId, projectId, threadId, prepared.root, permissionLevel, 'pi');
+  await runtime.bind({ sessionId, vantleId, prepared, config: () => host.storage.getConfig() });
+  await runtime.driver
+    .tagSessionThread?.(prepared.root, sessionId, threadId)
+    .catch((error: unknown) => log.dev('Vantle session thread tagging failed:', error));
+  return prepared.root;
+}
+
+/** Hands a whole turn to the thread's Vantle. Answers the user's message, which the service there stores. */
+export async function sendVantleTurn(
+  host: ChatEngine,
+  service: RemoteTurns,
+  request: DispatchRequest,
+  before: Thread,
+): Promise<AgentMessage> {
+  const { projectId, threadId, settings, text, attachments, userMessageId = messageId() } = request;
+  request.userMessageId = userMessageId;
+  const { harnessId = 'pi', vantlePath = '', permissionLevel = 'auto_review' } = settings;
+  await host.threadManager.updateSettings(projectId, threadId, settings);
+  const sessionId = await host.ensureSession(projectId, threadId);
+  host.registerSession(sessionId, projectId, threadId, vantlePath, permissionLevel, harnessId);
+  const context = await remoteContext(host, request);
+  const startTitle = await titleByFirstMessage(host, request, before);
+  const thread = (await host.threadManager.getThread(projectId, threadId)) ?? before;
+  const message = await service.send(thread, settings, text, [...attachments], userMessageId, context);
+  startTitle?.(sessionId);
+  return message;
+}
+
+/** What an agent there must know besides the user's words. */
+async function remoteContext(
+  host: ChatEngine,
+  { projectId, threadId, promptContext, promptReferences, projectReferences }: DispatchRequest,
+): Promise<string> {
+  const origin = await host.threadManager.readForkOrigin(projectId, threadId);
+  return [
+    origin && firstTurnForkNotice(host, threadId, origin),
+    promptContext && validateBoundedString(promptContext, 'Prompt context', 1, 100_000),
+    ...promptReferences.map(
+      ({ label, text, comment }) => `${label}:\n${text}${comment ? `\nUser comment: ${comment}` : ''}`,
+    ),
+    ...projectReferences.map(
+      ({ path }) => `Workspace reference: ${validateBoundedString(path, 'Reference path', 1, 4_096)}`,
+    ),
+  ]
+    .filter(Boolean)
+    .join('\n\n');
+}
+
+/** Only the app has the conversation that a fork was made from. */
+function firstTurnForkNotice(
+  { database }: ChatEngine,
+  threadId: string,
+  { parentThreadId, forkedAt }: ForkOrigin,
+): string {
+  const asked = database.get(
+    "SELECT 1 FROM agent_messages WHERE thread_id = ? AND role = 'user' AND created_at > ? LIMIT 1",
+    threadId,
+    forkedAt,
+  );
+  const parent = database.get<{ title: string }>('SELECT title FROM threads WHERE id = ?', parentThreadId);
+  if (asked || !parent) return '';
+  return `This conversation was forked from the thread "${parent.title}" (${parentThreadId}). What was said there is not shown to you here: ask the user for what you need of it.`;
+}

@@ -1,0 +1,41 @@
+import { unarchivedThreadSql } from '../../../database/repositories/history-repo.ts';
+import type { ChatEngine } from '../chat-engine.ts';
+import type { RetryRecord, RetryScheduler } from '../engine-services.ts';
+
+/** Gives the scheduler what it needs of the conversations. */
+export function attachRetryScheduler(host: ChatEngine, scheduler: RetryScheduler): void {
+  const { state } = host;
+  state.retryScheduler = scheduler;
+  state.stopRemoteRetryReconciliation?.();
+  state.stopRemoteRetryReconciliation =
+    state.eventBus?.onRemoteEvent?.(({ event }) => {
+      if (event.type === 'session.status') endRemoteWait(host, event.sessionId, event.status.state);
+    }) ?? null;
+  scheduler.attachNetworkTest(() => state.connectivity?.isOnline() ?? true);
+  scheduler.attachStoppedThreadTest((record) => isGoneOrStopped(host, record));
+  scheduler.attachContinue((record) => host.continueScheduledThread(record));
+}
+
+/** Another instance has the session at work again, or its harness went on by itself. */
+function endRemoteWait({ sessionStatuses, units, state }: ChatEngine, sessionId: string, remote: string): void {
+  if (remote !== 'working' && (remote !== 'idle' || units['turns-dispatch'].isAutomaticRetryWaitActive(sessionId)))
+    return;
+  const local = sessionStatuses.get(sessionId)?.state;
+  if (local === 'waiting' || local === 'error') sessionStatuses.delete(sessionId);
+  if (state.retryScheduler?.getPendingRetry(sessionId)) state.retryScheduler.clear(sessionId);
+  state.retryScheduler?.resumed(sessionId);
+}
+
+/** Throws when the database does not answer: a thread that could not be looked up is not gone. */
+async function isGoneOrStopped(
+  { database, threadManager }: ChatEngine,
+  { projectId, threadId }: RetryRecord,
+): Promise<boolean> {
+  const { ok, rows } = await database.queryViaWorker(
+    `SELECT id FROM threads WHERE id = ? AND project_id = ? AND ${unarchivedThreadSql()}`,
+    [threadId, projectId],
+    1,
+  );
+  if (!ok) throw new Error('The thread could not be looked up.');
+  return rows.length === 0 || threadManager.wasStoppedByUser(projectId, threadId);
+}

@@ -1,0 +1,239 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { AgentProviderIssueKind } from '../../../../lib/provider-issue.ts';
+import { RetrySchedulerService } from '../../../system/retry-scheduler-service.ts';
+import { answer, ScriptedDriver } from '../scripted-driver.ts';
+import type { TurnScript } from '../scripted-driver.ts';
+import { TEST_PROJECT, testEngine } from '../test-engine.ts';
+import type { TestEngine } from '../test-engine.ts';
+
+const MINUTE = 60_000;
+const SILENT = { dev: () => {}, info: () => {}, error: () => {} };
+const SETTINGS = { harnessId: 'pi' };
+
+beforeEach(
+  () => void vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date'] }),
+);
+afterEach(() => void vi.useRealTimers());
+
+async function pass(ms: number): Promise<void> {
+  for (let passed = 0; passed < ms; passed += Math.max(100, ms / 40)) {
+    await vi.advanceTimersByTimeAsync(Math.max(100, ms / 40));
+    for (let turn = 0; turn < 4; turn += 1) await new Promise(setImmediate);
+  }
+}
+
+async function start(driver: ScriptedDriver): Promise<TestEngine & { retries: RetrySchedulerService }> {
+  const running = await testEngine([driver]);
+  const retries = new RetrySchedulerService(running.engine.storage, { log: SILENT });
+  running.engine.units['runtime-connectivity'].attachRetryScheduler(retries);
+  await running.createThread('thread');
+  const end = running[Symbol.asyncDispose].bind(running);
+  return Object.assign(running, {
+    retries,
+    async [Symbol.asyncDispose]() {
+      retries.dispose();
+      vi.useRealTimers();
+      await retries.flush();
+      await end();
+    },
+  });
+}
+
+const fail =
+  (error: string): TurnScript =>
+  (turn) => {
+    turn.accept();
+    turn.fail(error);
+    turn.idle();
+  };
+const statusOf = async ({ engine }: TestEngine) =>
+  (await engine.threadManager.getThread(TEST_PROJECT, 'thread'))?.status;
+
+test.for<{ error: string; kind: AgentProviderIssueKind; after: number; shown: number }>([
+  { error: 'Usage limit reached. It resets in 2 hours.', kind: 'quota', after: 120.5, shown: 120 },
+  { error: 'Too many requests', kind: 'rate_limit', after: 60.5, shown: 60 },
+  { error: 'The service is overloaded', kind: 'provider_unavailable', after: 1, shown: 1 },
+  { error: 'socket hang up', kind: 'network', after: 0.05, shown: 0.05 },
+])('a turn that failed by "$error" waits and goes on by itself', async ({ error, kind, after, shown }) => {
+  const driver = new ScriptedDriver();
+  driver.play(fail(error), answer('Here it is.'));
+  await using running = await start(driver);
+  const { engine, retries } = running;
+  const invalidate = vi.fn();
+  engine.state.connectivity = {
+    isOnline: () => true,
+    isOffline: () => false,
+    wasOfflineWithin: () => false,
+    invalidate,
+  };
+  const begun = Date.now();
+  await engine.sendPrompt(TEST_PROJECT, 'thread', SETTINGS, 'Find the totals');
+  await pass(500);
+  const [record] = retries.listPending();
+  expect([await statusOf(running), record?.issueKind, invalidate.mock.calls.length]).toEqual([
+    'working-paused',
+    kind,
+    kind === 'network' ? 1 : 0,
+  ]);
+  const minutes = (time = 0) => Math.round(((time - begun) / MINUTE) * 100) / 100;
+  const { issue } = (await engine.getSessionStatus(TEST_PROJECT, 'thread')) ?? {};
+  expect(
+    [minutes(issue?.retryAt), minutes(issue?.autoResumeAt), minutes(record?.retryAt)].map(
+      (time) => Math.round(time * 20) / 20,
+    ),
+  ).toEqual([shown, after, after]);
+
+  await pass(after * MINUTE);
+  for (let looks = 0; looks < 50 && (await statusOf(running)) !== 'completed'; looks += 1) await pass(1_000);
+  expect([await statusOf(running), retries.listPending().length, driver.prompts.length]).toEqual(['completed', 0, 2]);
+  expect(driver.prompts[1]?.text).toContain('Find the totals');
+});
+
+test('a connection that stays away is tried less and less, and as soon as ever after some progress', async () => {
+  const driver = new ScriptedDriver();
+  const lost = fail('socket hang up');
+  driver.play(lost, lost, lost, (turn) => {
+    turn.accept();
+    turn.stream(['Back', ' again']);
+    turn.fail('socket hang up');
+    turn.idle();
+  });
+  await using running = await start(driver);
+  const { retries } = running;
+  const delays: number[] = [];
+  const track = retries.track.bind(retries);
+  vi.spyOn(retries, 'track').mockImplementation((record) => {
+    delays.push((record.retryAt ?? 0) - Date.now());
+    return track(record);
+  });
+  await running.engine.sendPrompt(TEST_PROJECT, 'thread', SETTINGS, 'Go');
+  for (let looks = 0; looks < 100 && delays.length < 4; looks += 1) await pass(2_000);
+  expect(delays).toEqual([3_000, 6_000, 12_000, 3_000]);
+});
+
+test('an agent that says nothing is left alone for half an hour, then stopped and asked again', async () => {
+  const driver = new ScriptedDriver();
+  driver.play((turn) => turn.accept(), answer('Here it is.'));
+  await using running = await start(driver);
+  const abort = vi.spyOn(driver, 'abort');
+  const begun = Date.now();
+  await running.engine.sendPrompt(TEST_PROJECT, 'thread', SETTINGS, 'Go');
+  await pass(29 * MINUTE);
+  expect(await running.engine.getSessionStatus(TEST_PROJECT, 'thread')).toMatchObject({
+    state: 'working',
+    heardAt: expect.closeTo(begun, -3),
+  });
+  expect(abort).not.toHaveBeenCalled();
+
+  await pass(6 * MINUTE);
+  for (let looks = 0; looks < 50 && (await statusOf(running)) !== 'completed'; looks += 1) await pass(1_000);
+  expect([await statusOf(running), abort.mock.calls.length, driver.prompts.length]).toEqual(['completed', 1, 2]);
+  expect(JSON.stringify(running.events)).toMatch(/produced no output for 3\d minutes/);
+});
+
+test('a capacity refusal that nothing could make up for is shown as the failure it is', async () => {
+  const driver = new ScriptedDriver();
+  driver.play(fail('The model is at capacity.'), () => {
+    throw new Error('The agent could not start.');
+  });
+  await using running = await start(driver);
+  await running.engine.sendPrompt(TEST_PROJECT, 'thread', SETTINGS, 'Go');
+  for (let looks = 0; looks < 50 && (await statusOf(running)) !== 'failed'; looks += 1) await pass(500);
+  await pass(2_000);
+  expect([await statusOf(running), driver.prompts.length]).toEqual(['failed', 2]);
+});
+
+test('a wait whose thread was stopped, or moved on, is not followed by a turn', async () => {
+  const driver = new ScriptedDriver();
+  driver.play(fail('socket hang up'), fail('socket hang up'));
+  await using running = await start(driver);
+  const { engine, retries } = running;
+  await engine.sendPrompt(TEST_PROJECT, 'thread', SETTINGS, 'Go');
+  await pass(500);
+  await engine.abort(TEST_PROJECT, 'thread');
+  await pass(MINUTE);
+  expect([await statusOf(running), retries.listPending(), driver.prompts.length]).toEqual(['interrupted', [], 1]);
+
+  await engine.sendPrompt(TEST_PROJECT, 'thread', SETTINGS, 'Go again');
+  await pass(500);
+  await engine.threadManager.updateSettings(TEST_PROJECT, 'thread', { harnessId: 'codex' });
+  await pass(MINUTE);
+  const thread = await engine.threadManager.getThread(TEST_PROJECT, 'thread');
+  expect([thread?.status, retries.listPending(), driver.prompts.length]).toEqual(['failed', [], 2]);
+  expect(thread?.lastError).toContain('uses another agent now');
+});
+
+test('at launch a thread whose turn had ended on a limit shows that it waits; an older limit counts for nothing', async () => {
+  await using running = await start(new ScriptedDriver());
+  const { engine, retries, createThread } = running;
+  const { threadManager } = engine;
+  const said = (id: string, role: 'user' | 'assistant', createdAt: number, error?: string) => ({
+    id,
+    role,
+    createdAt,
+    parts: [],
+    ...(error && { error }),
+  });
+  const limit = 'Usage limit reached';
+  for (const [id, messages] of Object.entries({
+    limited: [said('l1', 'user', 1), said('l2', 'assistant', 2, limit)],
+    older: [said('o1', 'assistant', 1, limit), said('o2', 'user', 2)],
+    billed: [said('b1', 'user', 1), said('b2', 'assistant', 2, 'Your credit is used up')],
+  })) {
+    await createThread(id);
+    await threadManager.upsertMessages(TEST_PROJECT, id, messages);
+    await threadManager.setSessionId(TEST_PROJECT, id, `${id}-session`, 'pi');
+    await threadManager.setStatus(TEST_PROJECT, id, 'executing');
+  }
+  await engine.units['thread-lifecycle'].repairPendingRetryThreadStatuses();
+  const statuses = Object.fromEntries((await threadManager.listAllThreads()).map(({ id, status }) => [id, status]));
+  expect(statuses).toEqual({ thread: 'created', limited: 'working-paused', older: 'executing', billed: 'executing' });
+  expect(retries.listPending()).toMatchObject([
+    { threadId: 'limited', issueKind: 'quota', retryAt: Date.now() + 60 * MINUTE },
+  ]);
+});
+
+test('after a restart only threads that may go on do, and their agents hear of the sub-agents that were lost', async () => {
+  const driver = new ScriptedDriver();
+  await using running = await start(driver);
+  const { engine, createThread, events } = running;
+  const { threadManager, database } = engine;
+  const card = (id: string, pawn?: boolean) => ({
+    id,
+    messageID: 'cards',
+    type: 'subagent' as const,
+    activity: { status: 'running' as const, agent: 'helper', description: `Helper ${id}`, agentId: id, pawn },
+  });
+  // As long as a prompt may be; what the agent is told besides must fit too.
+  const LONG_REQUEST = `Count the files ${'.'.repeat(199_900)}`;
+  const ids = ['plain', 'archived', 'coordinator', 'worker', 'stopped', 'sessionless'];
+  for (const id of ids) {
+    await createThread(id);
+    await threadManager.upsertMessages(TEST_PROJECT, id, [
+      {
+        id: `${id}-ask`,
+        role: 'user',
+        createdAt: 1,
+        parts: [{ id: `${id}-t`, messageID: `${id}-ask`, type: 'text', text: LONG_REQUEST }],
+      },
+    ]);
+    if (id !== 'sessionless') await threadManager.setSessionId(TEST_PROJECT, id, await driver.createSession(), 'pi');
+    await threadManager.setStatus(TEST_PROJECT, id, 'interrupted');
+  }
+  await threadManager.upsertMessages(TEST_PROJECT, 'plain', [
+    { id: 'cards', role: 'assistant', createdAt: 2, parts: [card('one'), card('two', true)] },
+  ]);
+  database.run("UPDATE threads SET archived = 1 WHERE id = 'archived'");
+  database.run("UPDATE threads SET assignment_role = id WHERE id IN ('coordinator', 'worker')");
+  await threadManager.markStoppedByUser(TEST_PROJECT, 'stopped');
+  const threads = await Promise.all(ids.map((id) => threadManager.getThread(TEST_PROJECT, id)));
+  await engine.resumeRecoveredThreads(threads.filter((thread) => thread !== undefined));
+
+  expect(driver.prompts).toHaveLength(1);
+  expect(driver.prompts[0]?.text).toMatch(/Count the files[^]*a sub-agent was running[^]*Helper one \(one\)/);
+  const [, cards] = await threadManager.loadMessageRecords(TEST_PROJECT, 'plain');
+  expect(cards?.parts.map((part) => part.type === 'subagent' && part.activity.status)).toEqual(['error', 'running']);
+  expect(events).toContainEqual(
+    expect.objectContaining({ type: 'message.part.updated', part: expect.objectContaining({ id: 'one' }) }),
+  );
+});

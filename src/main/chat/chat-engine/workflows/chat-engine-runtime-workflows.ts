@@ -1,0 +1,52 @@
+import { access, constants } from 'node:fs/promises';
+import type { EngineEvent } from '../../../../lib/types/agent-event.ts';
+import type { PromptAttachment } from '../../../../lib/types/driver.ts';
+import type { Thread } from '../../../../lib/types/thread.ts';
+import { attachmentLabel, attachmentTarget, isRemoteAttachment } from '../../../drivers/attachment-reference.ts';
+import { isStreamEvent } from '../messages/chat-engine-turns-stream.ts';
+import { EngineUnit } from '../engine-unit.ts';
+import { claimWorkflowForDrive, ownsWorkflow } from './workflow-drive.ts';
+
+/** What reaches the windows, what one turn hands to the next, and which process drives a workflow. */
+export class ChatEngineRuntimeWorkflows extends EngineUnit {
+  /** Never waits. A page sees what led to an event before the event itself. */
+  broadcast(event: EngineEvent): void {
+    const { turns, 'turns-stream': stream } = this.host.units;
+    if (event.type === 'session.status') turns.announceTurnActivityChange();
+    if (isStreamEvent(event)) return stream.queueStreamBroadcast(event);
+    stream.flushStreamBroadcasts();
+    stream.deliver(event);
+  }
+
+  /** The files of an earlier prompt that still exist: a missing one would fail the whole turn that goes on with it. */
+  async relayAttachments(
+    projectId: string,
+    threadId: string,
+    attachments: readonly PromptAttachment[],
+  ): Promise<PromptAttachment[]> {
+    const readable = await Promise.all(attachments.map(isReadableAttachment));
+    const dropped = attachments.filter((_, index) => !readable[index]).map(attachmentLabel);
+    if (dropped.length > 0)
+      this.host.log.info('Dropped missing files from a continuation relay', { projectId, threadId, dropped });
+    return attachments.filter((_, index) => readable[index]);
+  }
+
+  /** Asked before anything of a workflow goes on by itself. `reason` names the kind of resume. */
+  claimWorkflowForDrive(thread: Thread, reason: string, threads?: readonly Thread[]): Promise<boolean> {
+    return claimWorkflowForDrive(this.host, thread, reason, threads);
+  }
+
+  ownsWorkflow(projectId: string, coordinatorThreadId: string, group: readonly Thread[]): Promise<boolean> {
+    return ownsWorkflow(this.host, projectId, coordinatorThreadId, group);
+  }
+}
+
+async function isReadableAttachment(attachment: PromptAttachment): Promise<boolean> {
+  if (isRemoteAttachment(attachment) || attachment.url.startsWith('data:')) return true;
+  return attachmentTarget(attachment)
+    .then((path) => access(path, constants.R_OK))
+    .then(
+      () => true,
+      () => false,
+    );
+}

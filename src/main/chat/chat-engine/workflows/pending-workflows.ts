@@ -1,0 +1,61 @@
+import type { Thread } from '../../../../lib/types/thread.ts';
+import type { ChatEngine } from '../chat-engine.ts';
+import { claimWorkflowForDrive } from './workflow-drive.ts';
+
+const REASON = 'pending workflows';
+
+/** Workflows that the end of the app cut short: Assignments, their audits and loops. Never fails. */
+export async function resumePendingWork(host: ChatEngine): Promise<void> {
+  try {
+    if ((await host.storage.getConfig()).resumeWorkOnRestart === false) return;
+    for (const thread of await host.threadManager.listAllThreads()) await resumePendingWorkflow(host, thread);
+  } catch (error) {
+    host.log.error('Achievement recovery failed:', error);
+  }
+}
+
+/** True when the workflow that the thread drives goes on. */
+export async function resumePendingWorkflow(
+  host: ChatEngine,
+  thread: Thread,
+  threads?: readonly Thread[],
+): Promise<boolean> {
+  const { assignment, audit, 'assignment-workers': workers } = host.units;
+  // Without a record of who drives what, only an instance that is alone begins.
+  const mayDrive = () => claimWorkflowForDrive(host, thread, REASON, threads);
+  const active = await assignment?.getActive(thread.projectId, thread.id);
+  if (assignment && active) {
+    switch (active.status) {
+      case 'draft':
+        return false;
+      case 'approved':
+      case 'running':
+      case 'attention':
+        if (!(await mayDrive())) return false;
+        await workers?.reconcileUnavailableAssignmentWorkers(active);
+        await assignment.resumeAssignmentAttentionInternal(thread.projectId, thread.id);
+        return true;
+      case 'completed':
+        if (active.auditCycle?.status !== 'running' || !audit) break;
+        if (!(await mayDrive())) return false;
+        void audit.resumeInterruptedAssignmentAudit(active, thread.settings);
+        return true;
+    }
+  }
+  return resumeLoop(host, thread, mayDrive);
+}
+
+async function resumeLoop(host: ChatEngine, thread: Thread, mayDrive: () => Promise<boolean>): Promise<boolean> {
+  const { misc, spec } = host.units;
+  const { projectId, id, settings, achievementGoal, auditState, loopIteration = 0, status, engineering } = thread;
+  if (!misc || settings?.loopMode !== true) return false;
+  const followsGoal = Boolean(achievementGoal?.trim());
+  // A loop that implements a specification goes on with the lifecycle that wrote it.
+  if (!followsGoal && (engineering || (await spec?.getActiveSpec(projectId, id))?.status !== 'approved')) return false;
+  if (!auditState && loopIteration === 0 && status !== 'completed') return false;
+  if (!(await mayDrive())) return false;
+  // The audit ended with the process that ran it.
+  if (auditState === 'running') await host.threadManager.setAuditState(projectId, id, 'offered');
+  void misc.continueLoop(projectId, id);
+  return true;
+}

@@ -1,0 +1,81 @@
+import type { Thread, ThreadSettings } from '../../../../lib/types/thread.ts';
+import { AppToasts } from '../../../system/app-toasts.ts';
+import type { ChatEngine } from '../chat-engine.ts';
+import { MAX_ASSIGNMENT_CONTINUATION_STALLS } from '../engine-limits.ts';
+import type { ActiveAssignment, OptionalUnits } from '../units.ts';
+
+/** When a turn has ended on a thread that drives a workflow, the workflow goes on. Never rejects. */
+export async function driveWorkflow(host: ChatEngine, { projectId, id: threadId, settings }: Thread): Promise<void> {
+  const { assignment, misc } = host.units;
+  if (settings?.loopMode) void misc?.continueLoop(projectId, threadId);
+  if (!assignment) return;
+  const attempt = async (failure: string, work: () => Promise<unknown>): Promise<void> => {
+    await work().catch((error: unknown) =>
+      host.log.error(failure, { projectId, threadId, error: error instanceof Error ? error.message : String(error) }),
+    );
+  };
+  await attempt('Assignment continuation failed', async () => {
+    const active = await assignment.getActive(projectId, threadId);
+    if (settings && active && ['approved', 'running', 'attention'].includes(active.status)) {
+      await continueAssignment(host, assignment, active, { projectId, threadId, settings });
+    }
+  });
+  await attempt('Queued coordinator handoff dispatch failed', () =>
+    assignment.drainCoordinatorHandoffQueue(projectId, threadId),
+  );
+}
+
+interface Coordinator {
+  projectId: string;
+  threadId: string;
+  settings: ThreadSettings;
+}
+
+/** A coordinator that stops although something waits for it is asked again, and in the end the user is. */
+async function continueAssignment(
+  host: ChatEngine,
+  assignment: NonNullable<OptionalUnits['assignment']>,
+  active: ActiveAssignment,
+  { projectId, threadId, settings }: Coordinator,
+): Promise<void> {
+  const {
+    state: { assignmentContinuationStalls: stalls, windows },
+    log,
+    threadManager,
+    units,
+  } = host;
+  const ids = { assignmentId: active.id, threadId };
+  await units['assignment-run']?.ensureAssignmentApi();
+  if (await assignment.drainCoordinatorHandoffQueue(projectId, threadId))
+    return log.info('Assignment coordinator woken by a queued handoff', ids);
+
+  const prompt = assignment.coordinatorResumePrompt(active);
+  const isSent = await assignment.sendAssignmentCoordinatorPrompt(active, settings, prompt);
+  const stalled = (stalls.get(active.id) ?? 0) + 1;
+  stalls.delete(active.id);
+  if (isSent) return;
+  if (!assignment.assignmentHasActionableTask(active))
+    return log.info('Assignment continuation skipped because no task needs the coordinator', ids);
+  const toasts = new AppToasts(windows);
+  const noticeId = assignment.assignmentStallNoticeId(active.id);
+  if (assignment.assignmentQueuedBehindRunningWorkers(active)) {
+    toasts.dismissAppToast(noticeId);
+    return log.info('Assignment continuation is waiting on running workers', ids);
+  }
+  if (stalled > MAX_ASSIGNMENT_CONTINUATION_STALLS) {
+    log.error('Assignment coordinator stalled without making progress', {
+      ...ids,
+      consecutiveNoOpContinuations: stalled,
+    });
+    await threadManager.setStatus(projectId, threadId, 'interrupted', { read: false });
+    const message =
+      'The Sr. Engineer ended its turn without resolving the Assignment tasks. Resume coordination to continue.';
+    return toasts.broadcastAppToast({ id: noticeId, type: 'info', message });
+  }
+  stalls.set(active.id, stalled);
+  await assignment.sendAssignmentCoordinatorPrompt(active, settings, prompt, undefined, true);
+  log.info('Forced Assignment coordinator continuation after a no-op turn', {
+    ...ids,
+    consecutiveNoOpContinuations: stalled,
+  });
+}

@@ -1,0 +1,203 @@
+import { existsSync, lstatSync, rmSync } from 'node:fs';
+import { readdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import { generateId } from '../../lib/ids.ts';
+import type { TurnCheckpoint } from '../../lib/types/checkpoint.ts';
+import type { Row } from '../../lib/types/database.ts';
+import { WorkSlices } from '../git/project-listing.ts';
+import { atomicWrite } from '../base/config-files.ts';
+import { cutToChanges } from './checkpoint-record.ts';
+import type { CheckpointStore } from './checkpoint-store.ts';
+import { assertId } from './checkpoint-summary.ts';
+import { evidenceOfChanges } from './transcript-evidence.ts';
+import { readTranscript, referenceTo } from './turn-completion.ts';
+import { RETRY_CONTINUATION_WINDOW_MS } from './turn-lifecycle.ts';
+
+const HISTORICAL_MAP_MIN_ROW_BYTES = 65_536;
+/** A stopped turn can't be continued without its maps. */
+const HISTORICAL_MAP_KEEP_RECENT_MS = RETRY_CONTINUATION_WINDOW_MS;
+const HISTORICAL_MAP_BATCH = 25;
+const PROVENANCE_RECHECK_MS = 6 * 3_600_000;
+const PROVENANCE_MAX_CHECKPOINTS = 25;
+const BLOB_PRUNE_WINDOW = 20;
+/** Longer than a turn takes to be entered in the ledger. */
+const OPENING_GRACE_MS = 3_600_000;
+const BLOB_PRUNE_WINDOW_ROWS = 4_000_000;
+
+/** Cuts the file maps of old records to their changes, the largest first. Answers how many it rewrote. */
+export async function trimHistoricalCheckpointMaps(store: CheckpointStore): Promise<number> {
+  const rows = await listed(store, 'Historical checkpoint maps could not be listed (non-fatal):', () =>
+    store.queryRowsStrict(
+      `SELECT turn_id, project_id, thread_id FROM turn_checkpoints WHERE length(data) > ? AND created_at < ? AND json_extract(data, '$.status') <> 'active'
+     ORDER BY length(data) DESC`,
+      [HISTORICAL_MAP_MIN_ROW_BYTES, Date.now() - HISTORICAL_MAP_KEEP_RECENT_MS],
+      HISTORICAL_MAP_BATCH,
+    ),
+  );
+  return rewriteEach(store, rows, 'Historical checkpoint map could not be trimmed (non-fatal):', async (record) => {
+    if (record.status === 'active') return undefined;
+    const trimmed = cutToChanges(record);
+    return Object.keys(trimmed.before.files).length < Object.keys(record.before.files).length ? trimmed : undefined;
+  });
+}
+
+/** Looks once more for the tool calls behind changes that have none: some are stored after their turn was settled. */
+export async function backfillChangeProvenance(store: CheckpointStore): Promise<number> {
+  const rows = await listed(store, 'Change provenance could not be listed (non-fatal):', () =>
+    store.queryRows(
+      `SELECT turn_id, project_id, thread_id FROM turn_checkpoints
+     WHERE json_extract(data, '$.status') = 'completed' AND json_array_length(data, '$.changes') > 0
+       AND json_array_length(data, '$.changes') > (SELECT count(*) FROM json_each(data, '$.changeSourceRefs') entry WHERE json_array_length(entry.value) > 0)
+       AND coalesce(json_extract(data, '$.provenanceCheckedAt'), 0) < ?
+     ORDER BY created_at DESC`,
+      [Date.now() - PROVENANCE_RECHECK_MS],
+      PROVENANCE_MAX_CHECKPOINTS,
+      { lane: 'background' },
+    ),
+  );
+  return rewriteEach(store, rows, 'Change provenance could not be filled in (non-fatal):', async (record) => {
+    const { status, changes, before, completedAt, changeSourceRefs = {}, toolSources = {} } = record;
+    const missing = changes.filter(
+      ({ path }) => !(Object.hasOwn(changeSourceRefs, path) && changeSourceRefs[path]?.length),
+    );
+    if (status !== 'completed' || missing.length === 0) return undefined;
+    const transcript = await readTranscript(store, record.threadId, before.createdAt, completedAt ?? before.createdAt);
+    const evidence = evidenceOfChanges(before.projectRoot, transcript, new Set(changes.map(({ path }) => path)));
+    const found = missing.flatMap(({ path }) => {
+      const sources = evidence.get(path);
+      return sources ? [[path, sources] as const] : [];
+    });
+    return {
+      ...record,
+      provenanceCheckedAt: Date.now(),
+      changeSourceRefs: {
+        ...changeSourceRefs,
+        ...Object.fromEntries(found.map(([path, sources]) => [path, sources.map(referenceTo)])),
+      },
+      toolSources: {
+        ...toolSources,
+        ...Object.fromEntries(found.flatMap(([, sources]) => sources).map((source) => [source.toolPartId, source])),
+      },
+    };
+  });
+}
+
+async function listed(store: CheckpointStore, complaint: string, read: () => Promise<Row[]>): Promise<Row[]> {
+  try {
+    return await read();
+  } catch (error) {
+    store.log.info(complaint, error);
+    return [];
+  }
+}
+
+/** Reads every record afresh and writes what the change makes of it. One that fails is left as it is. */
+async function rewriteEach(
+  store: CheckpointStore,
+  rows: readonly Row[],
+  complaint: string,
+  change: (record: TurnCheckpoint) => Promise<TurnCheckpoint | undefined>,
+): Promise<number> {
+  let rewritten = 0;
+  for (const { turn_id: turnId, project_id: projectId, thread_id: threadId } of rows) {
+    if (typeof turnId !== 'string' || typeof projectId !== 'string' || typeof threadId !== 'string') continue;
+    try {
+      const record = await store.get(projectId, threadId, turnId);
+      const changed = record && (await change(record));
+      if (!changed) continue;
+      await store.writeCheckpoint(changed);
+      rewritten += 1;
+      await nextTurn();
+    } catch (error) {
+      store.log.info(complaint, turnId, error instanceof Error ? error.message : String(error));
+    }
+  }
+  return rewritten;
+}
+
+/** Deletes the contents that no checkpoint of the project names any more. Answers how many. */
+export function pruneUnusedBlobs(store: CheckpointStore, projectId: string): Promise<number> {
+  assertId(projectId);
+  return store.withBlobLock(projectId, async () => {
+    const blobs = store.blobs(projectId);
+    const startedAt = Date.now();
+    const folder = blobs.directoryPath();
+    if (!existsSync(folder)) return 0;
+    // First of all: whoever captures files from here on stores them again.
+    await atomicWrite(blobs.revisionPath(), generateId());
+    const names = await readdir(folder);
+    store.openings.dropPrepared(projectId);
+    await removeLeftOpenings(store, projectId, startedAt);
+    const used = names.length === 0 ? undefined : await referencedHashes(store, projectId);
+    if (!used) return 0;
+    const slices = new WorkSlices();
+    let deleted = 0;
+    for (const name of names) {
+      if (slices.isOver()) await slices.pause();
+      if (!used.has(name) && deleteOld(join(folder, name), startedAt)) deleted += 1;
+    }
+    return deleted;
+  });
+}
+
+/** Of turns that ended without anybody's doing. */
+async function removeLeftOpenings(store: CheckpointStore, projectId: string, startedAt: number): Promise<void> {
+  const running = new Set(
+    (await store.queryRows('SELECT turn_id FROM active_turns WHERE project_id = ?', [projectId], 0)).map(
+      (row) => row['turn_id'],
+    ),
+  );
+  for (const { turnId, writtenAt } of store.openings.list(projectId)) {
+    if (!running.has(turnId) && writtenAt < startedAt - OPENING_GRACE_MS) store.openings.remove(projectId, turnId);
+  }
+}
+
+/** Leaves what another process has stored or used since: its checkpoint may come any moment. */
+function deleteOld(path: string, startedAt: number): boolean {
+  const status = lstatSync(path, { throwIfNoEntry: false });
+  if (!status?.isFile() || status.mtimeMs >= startedAt) return false;
+  rmSync(path, { force: true });
+  return true;
+}
+
+/** Nothing unless every record could be read: a blob that is still needed must not go. */
+async function referencedHashes(store: CheckpointStore, projectId: string): Promise<Set<string> | undefined> {
+  const hashes = new Set<string>();
+  for (const { turnId } of store.openings.list(projectId)) {
+    for (const { hash } of Object.values(store.openings.read(projectId, turnId) ?? {})) hashes.add(hash);
+  }
+  const select = (
+    value: string,
+    path: string,
+  ) => `SELECT json_extract(entry.value, '${value}') AS hash FROM turn_checkpoints r, json_each(r.data, '${path}') entry
+    WHERE r.project_id = ?1 AND r.rowid > ?2 AND r.rowid <= ?3`;
+  const references = [
+    select('$.hash', '$.before.files'),
+    select('$.hash', '$.after.files'),
+    select('$.before.hash', '$.changes'),
+    select('$.after.hash', '$.changes'),
+  ].join(' UNION ');
+  try {
+    for (let cursor = 0; ;) {
+      const ids = await store.queryRowsStrict(
+        'SELECT rowid AS id FROM turn_checkpoints WHERE project_id = ? AND rowid > ? ORDER BY rowid',
+        [projectId, cursor],
+        BLOB_PRUNE_WINDOW,
+      );
+      const end = Number(ids.at(-1)?.['id'] ?? cursor);
+      if (end === cursor) return hashes;
+      for (const { hash } of await store.queryRowsStrict(
+        references,
+        [projectId, cursor, end],
+        BLOB_PRUNE_WINDOW_ROWS,
+        true,
+      ))
+        hashes.add(String(hash));
+      cursor = end;
+    }
+  } catch (error) {
+    store.log.info('Checkpoint contents could not be cleaned up now (non-fatal):', error);
+    return undefined;
+  }
+}

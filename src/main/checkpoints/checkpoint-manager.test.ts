@@ -1,0 +1,504 @@
+import { execFileSync } from 'node:child_process';
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  realpathSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import type { ToolSource, TurnCheckpoint } from '../../lib/types/checkpoint.ts';
+import type { CompleteTurnOptions } from '../chat/chat-engine/engine-services.ts';
+import { Database } from '../database/database.ts';
+import { testDatabase } from '../database/test-database.ts';
+import { CheckpointManager } from './checkpoint-manager.ts';
+
+const SILENT = { dev: () => {}, info: () => {}, error: () => {} };
+
+let root: string;
+let project: string;
+let database: Database & Disposable;
+let manager: CheckpointManager;
+
+beforeEach(async () => {
+  root = realpathSync(mkdtempSync(join(tmpdir(), 'turns-')));
+  vi.stubEnv('RERORUV_CONFIG_ROOT', join(root, 'config'));
+  project = join(root, 'project');
+  mkdirSync(project);
+  database = await testDatabase();
+  manager = new CheckpointManager(database, SILENT);
+});
+afterEach(() => {
+  database[Symbol.dispose]();
+  vi.unstubAllEnvs();
+  rmSync(root, { recursive: true, force: true });
+});
+
+/** What the process knew is forgotten. */
+function restart(): void {
+  manager = new CheckpointManager(database, SILENT);
+}
+
+function write(files: Record<string, string>): void {
+  for (const [path, content] of Object.entries(files)) {
+    mkdirSync(dirname(join(project, path)), { recursive: true });
+    writeFileSync(join(project, path), content);
+  }
+}
+const read = (path: string) => readFileSync(join(project, path), 'utf8');
+const remove = (path: string) => rmSync(join(project, path), { recursive: true });
+const git = (...args: string[]) => execFileSync('git', args, { cwd: project, stdio: 'ignore' });
+const changesOf = ({ changes }: TurnCheckpoint) => changes.map(({ kind, path }) => `${kind} ${path}`);
+
+const begin = (thread = 't', prompt?: string) => manager.beginTurn('p', thread, project, 'Do it', true, prompt);
+const end = (turn: TurnCheckpoint, options: CompleteTurnOptions = {}) =>
+  manager.completeTurn('p', turn.threadId, turn.id, project, 'completed', undefined, options);
+
+async function turn(work: () => void): Promise<TurnCheckpoint> {
+  const running = await begin();
+  work();
+  return end(running);
+}
+
+const source = (tool: string): ToolSource => ({
+  tool,
+  toolPartId: `part-${tool}`,
+  messageId: 'm',
+  callId: 'c',
+  status: 'completed',
+  verification: 'tool-target-and-content',
+});
+
+describe.each([
+  ['in a repository', true],
+  ['in a plain folder', false],
+])('%s', (_name, inRepository) => {
+  beforeEach(() => {
+    if (inRepository) git('init', '-q');
+  });
+
+  test('a turn lists exactly what it did, and undo and redo move exactly that', async () => {
+    write({
+      'edited.txt': 'one\ntwo\n',
+      'deleted.bin': 'a\0b',
+      'old/name.txt': 'moved',
+      'run.sh': 'x',
+      'same.txt': 'same',
+      'node_modules/dep/index.js': 'old',
+    });
+    const done = await turn(() => {
+      write({
+        'edited.txt': 'one\n2\nthree\n',
+        'new/file.txt': 'new\n',
+        'node_modules/dep/index.js': 'new',
+        'same.txt': 'same',
+      });
+      remove('deleted.bin');
+      renameSync(join(project, 'old'), join(project, 'lib'));
+      chmodSync(join(project, 'run.sh'), 0o755);
+      symlinkSync('same.txt', join(project, 'link'));
+    });
+    expect(changesOf(done)).toEqual([
+      'deleted deleted.bin',
+      'modified edited.txt',
+      'created lib/name.txt',
+      'created new/file.txt',
+      'deleted old/name.txt',
+    ]);
+    expect(done.lineStats).toMatchObject({
+      'edited.txt': { additions: 2, deletions: 1 },
+      'new/file.txt': { additions: 1, deletions: 0 },
+    });
+    expect(done.breakdown).toMatchObject({ totalFiles: 5, additions: 4, deletions: 2 });
+
+    write({ 'later.txt': 'mine' });
+    const undone = await manager.rollback('p', 't', done.id);
+    expect([undone.status, undone.rolledBackPaths?.length]).toEqual(['rolled_back', 5]);
+    expect([read('edited.txt'), read('deleted.bin'), read('old/name.txt'), read('later.txt')]).toEqual([
+      'one\ntwo\n',
+      'a\0b',
+      'moved',
+      'mine',
+    ]);
+    expect(['lib/name.txt', 'new/file.txt'].map((path) => existsSync(join(project, path)))).toEqual([false, false]);
+    expect((await manager.rollback('p', 't', done.id)).rolledBackAt).toBe(undone.rolledBackAt);
+
+    const redone = await manager.redoPaths('p', 't', done.id, ['edited.txt', 'deleted.bin']);
+    expect([redone.status, read('edited.txt'), existsSync(join(project, 'deleted.bin'))]).toEqual([
+      'rolled_back',
+      'one\n2\nthree\n',
+      false,
+    ]);
+    expect((await manager.redoPaths('p', 't', done.id, redone.rolledBackPaths ?? [])).status).toBe('completed');
+    expect(read('lib/name.txt')).toBe('moved');
+    await expect(manager.redoPaths('p', 't', done.id, ['edited.txt'])).rejects.toThrow(
+      'Path has not been undone: edited.txt',
+    );
+  });
+
+  test('a file that changed since is left alone, whatever it has become', async () => {
+    write({ 'a.txt': 'a', 'b.txt': 'b', 'gone.txt': 'gone', 'link.txt': 'l' });
+    const done = await turn(() => {
+      write({ 'a.txt': 'A', 'b.txt': 'B', 'fresh.txt': 'fresh', 'link.txt': 'L' });
+      remove('gone.txt');
+    });
+    const refuse = async (path: string) => {
+      await expect(manager.rollback('p', 't', done.id)).rejects.toThrow(
+        `Refusing to restore ${path}: it changed after this checkpoint was captured`,
+      );
+      expect(read('a.txt')).toBe('A');
+    };
+    write({ 'b.txt': 'edited by hand' });
+    await refuse('b.txt');
+    write({ 'b.txt': 'B', 'gone.txt': 'x'.repeat(17 * 1024 * 1024) });
+    await refuse('gone.txt');
+    remove('gone.txt');
+    symlinkSync('a.txt', join(project, 'gone.txt'));
+    await refuse('gone.txt');
+    remove('gone.txt');
+    remove('link.txt');
+    symlinkSync('a.txt', join(project, 'link.txt'));
+    await refuse('link.txt');
+    await manager.rollbackPaths('p', 't', done.id, ['a.txt', 'gone.txt', 'fresh.txt']);
+    write({ 'a.txt': 'mine' });
+    await expect(manager.redoPaths('p', 't', done.id, ['a.txt'])).rejects.toThrow(
+      'Refusing to redo a.txt: it changed after it was undone',
+    );
+    await expect(manager.rollbackPaths('p', 't', done.id, ['other.txt'])).rejects.toThrow(
+      'Path is not part of this checkpoint: other.txt',
+    );
+    expect([read('a.txt'), read('gone.txt')]).toEqual(['mine', 'gone']);
+  });
+
+  test('a file too large to keep is named, but never removed or overwritten', async () => {
+    const large = 'x'.repeat(17 * 1024 * 1024);
+    write({ 'shrinks.bin': large, 'grows.bin': 'small', 'stays.bin': large });
+    const done = await turn(() => write({ 'shrinks.bin': 'small', 'grows.bin': large }));
+    expect(changesOf(done)).toEqual(['modified grows.bin', 'modified shrinks.bin']);
+    expect(done.after?.skippedFiles).toEqual(['grows.bin', 'stays.bin']);
+    await expect(manager.rollback('p', 't', done.id)).rejects.toThrow('it was too large to be recorded');
+    expect(read('shrinks.bin')).toBe('small');
+  });
+
+  test('a prompt that is sent again goes on with its stopped attempt', async () => {
+    write({ 'a.txt': 'a', 'b.txt': 'b', 'user.txt': 'u' });
+    const first = await begin('t', 'prompt');
+    write({ 'a.txt': 'A', 'new.txt': 'n' });
+    const stopped = await manager.markActiveUserStopped('p', 't');
+    expect(stopped).toMatchObject({ id: first.id, status: 'interrupted', stopReason: 'user-stop' });
+    write({ 'user.txt': 'edited between the attempts' });
+    const second = await begin('t', 'prompt');
+    expect(second.id).toBe(first.id);
+    write({ 'b.txt': 'B' });
+    const done = await end(second);
+    expect(changesOf(done)).toEqual(['modified a.txt', 'modified b.txt', 'created new.txt']);
+    expect(done).not.toHaveProperty('stopReason');
+    await manager.rollback('p', 't', done.id);
+    expect([read('a.txt'), read('b.txt'), read('user.txt'), existsSync(join(project, 'new.txt'))]).toEqual([
+      'a',
+      'b',
+      'edited between the attempts',
+      false,
+    ]);
+    expect((await begin('t', 'prompt')).id).not.toBe(first.id);
+  });
+
+  test.each([
+    ['with its files still in memory', false],
+    ['after a restart', true],
+  ])('a settled turn takes up what is reported late, %s', async (_case, hasRestarted) => {
+    write({ 'a.txt': 'a', 'late.txt': 'l', 'user.txt': 'u' });
+    const settled = await turn(() => write({ 'a.txt': 'A' }));
+    write({ 'late.txt': 'written late', 'user.txt': 'edited after the turn' });
+    if (hasRestarted) restart();
+    const reopened = await manager.reopenTurn('p', 't', 60_000);
+    expect(reopened?.id).toBe(settled.id);
+    if (!hasRestarted)
+      expect(await manager.changedPathsSince('p', project, settled.before)).toEqual(['a.txt', 'late.txt', 'user.txt']);
+    write({ 'c.txt': 'c' });
+    const done = await end(settled, {
+      changeSources: new Map([['late.txt', [source('Edit')]]]),
+      precisePaths: new Set(['late.txt']),
+    });
+    expect(changesOf(done)).toEqual([
+      'modified a.txt',
+      'created c.txt',
+      ...(hasRestarted ? [] : ['modified late.txt']),
+    ]);
+    await manager.rollback('p', 't', done.id);
+    expect([read('a.txt'), read('user.txt')]).toEqual(['a', 'edited after the turn']);
+  });
+});
+
+describe('git decides which files belong to a project', () => {
+  beforeEach(() => {
+    git('init', '-q');
+    write({
+      '.gitignore': '.env\n/cache/\n*.log\n',
+      '.env': 'SECRET=1',
+      'cache/data': 'kept',
+      'x.log': 'log',
+      'a.txt': 'a',
+    });
+    mkdirSync(join(project, 'inner'));
+    execFileSync('git', ['init', '-q'], { cwd: join(project, 'inner') });
+    write({ 'inner/file': 'of another repository' });
+  });
+  const untouched = () =>
+    expect([read('.env'), read('cache/data'), read('x.log'), read('inner/file')]).toEqual([
+      'SECRET=1',
+      'kept',
+      'log',
+      'of another repository',
+    ]);
+
+  test.each<[string, () => void, string[]]>([
+    ['ignores less', () => write({ '.gitignore': '' }), ['modified .gitignore']],
+    ['ignores more', () => write({ '.gitignore': '*\n', 'a.txt': 'A' }), ['modified .gitignore', 'modified a.txt']],
+    ['is no repository any more', () => remove('.git'), []],
+    ['holds no other repository any more', () => remove('inner/.git'), []],
+  ])('a turn after which the folder %s', async (_name, work, changes) => {
+    const done = await turn(() => {
+      work();
+      write({ 'new.txt': 'new', 'cache/more': 'ignored' });
+    });
+    const isHidden = changes.length === 2;
+    expect(changesOf(done)).toEqual([...changes, ...(isHidden ? [] : ['created new.txt'])]);
+    if (changes.length > 0 || !isHidden) await manager.rollback('p', 't', done.id);
+    untouched();
+    expect(read('a.txt')).toBe('a');
+  });
+
+  test('a turn that makes a folder a repository', async () => {
+    remove('.git');
+    const done = await turn(() => {
+      git('init', '-q');
+      write({ '.env': 'SECRET=2' });
+    });
+    expect(changesOf(done)).toEqual(['modified .env']);
+    await manager.rollback('p', 't', done.id);
+    untouched();
+  });
+
+  test('an ignored project in the repository around it is walked', async () => {
+    write({ '.gitignore': '*\n', 'nested/a.txt': 'a' });
+    project = join(project, 'nested');
+    expect(changesOf(await turn(() => write({ 'a.txt': 'A' })))).toEqual(['modified a.txt']);
+  });
+});
+
+describe('others work in the folder at the same time', () => {
+  test('each of two threads has what it can prove', async () => {
+    write({ 'one.txt': '1', 'two.txt': '2', 'both.txt': 'b', 'user.txt': 'u' });
+    const [one, two] = [await begin('one'), await begin('two')];
+    write({ 'one.txt': 'ONE', 'two.txt': 'TWO', 'both.txt': 'B', 'user.txt': 'U', 'unclear.txt': '?' });
+    const options = (own: string, other: string): CompleteTurnOptions => ({
+      contestedDiff: true,
+      changeSources: new Map([
+        [own, [source('Edit')]],
+        ['both.txt', [source('Bash')]],
+      ]),
+      precisePaths: new Set([own]),
+      foreignPrecisePaths: new Map([[other, 1]]),
+      excludedPaths: new Set(['user.txt']),
+    });
+    expect(changesOf(await end(one, options('one.txt', 'two.txt')))).toEqual(['modified both.txt', 'modified one.txt']);
+    const second = await end(two, options('two.txt', 'one.txt'));
+    // The first thread has proven its claim by now.
+    expect(changesOf(second)).toEqual(['modified two.txt']);
+    await manager.rollback('p', 'two', second.id);
+    expect([read('one.txt'), read('two.txt'), read('both.txt'), read('user.txt')]).toEqual(['ONE', '2', 'B', 'U']);
+  });
+
+  test('a stopped turn takes nothing of the other thread with it', async () => {
+    write({ 'one.txt': '1', 'two.txt': '2' });
+    await begin('one');
+    await begin('two');
+    database.run('PRAGMA foreign_keys = OFF');
+    database.run(
+      "INSERT INTO agent_messages (id, thread_id, role, parts, created_at) VALUES ('m', 'one', 'assistant', ?, ?)",
+      JSON.stringify([
+        {
+          type: 'tool',
+          id: 'part',
+          messageID: 'm',
+          callID: 'c',
+          tool: 'Write',
+          state: { status: 'completed', input: { file_path: join(project, 'one.txt') } },
+        },
+      ]),
+      Date.now() + 1,
+    );
+    write({ 'one.txt': 'ONE', 'two.txt': 'TWO' });
+    const stopped = await manager.markActiveUserStopped('p', 'one');
+    expect(stopped && changesOf(stopped)).toEqual(['modified one.txt']);
+    expect(stopped?.changeSourceRefs?.['one.txt']).toMatchObject([{ toolPartId: 'part' }]);
+  });
+
+  test('what the user undoes meanwhile is no work of the running turn', async () => {
+    write({ 'a.txt': 'a', 'b.txt': 'b' });
+    const earlier = await turn(() => write({ 'a.txt': 'A', 'n.txt': 'n' }));
+    const running = await begin('other');
+    await manager.rollback('p', 't', earlier.id);
+    write({ 'b.txt': 'B' });
+    expect(changesOf(await end(running))).toEqual(['modified b.txt']);
+  });
+});
+
+test('after a crash, a turn keeps its own changes and none that were made later', async () => {
+  write({ 'a.txt': 'a', 'b.txt': 'b' });
+  const running = await begin();
+  write({ 'a.txt': 'A' });
+  const crashedAt = Date.now();
+  // Another process had run it, and was last seen long before the user went on.
+  database.run('UPDATE active_turns SET owner_pid = 999999');
+  database.run(
+    "INSERT INTO maintenance_meta (key, value) VALUES ('turns-alive:999999', ?)",
+    String(crashedAt - 20_000),
+  );
+  restart();
+  vi.useFakeTimers({ toFake: ['Date'], now: crashedAt + 3_600_000 });
+  write({ 'b.txt': 'B' });
+  execFileSync('touch', ['-d', '+1 hour', join(project, 'b.txt')]);
+  const stopped = await manager.markActiveInterrupted('p', 't');
+  vi.useRealTimers();
+  expect(stopped).toMatchObject({
+    id: running.id,
+    status: 'interrupted',
+    stopReason: 'crash',
+    failure: 'Reroruv stopped before the harness reported completion.',
+  });
+  expect(stopped && changesOf(stopped)).toEqual(['modified a.txt']);
+  expect(await manager.activeTurnThreadIds('p')).toEqual(new Set());
+});
+
+test('a turn ends even when its folder is gone, and nobody ends a newer one for it', async () => {
+  const first = await begin();
+  const second = await begin();
+  await manager.markFailed('p', 't', first.id, 'Refused');
+  expect((await manager.getActive('p', 't'))?.id).toBe(second.id);
+  expect(await manager.activeTurnOwnerPid('p', 't')).toBe(process.pid);
+  remove('.');
+  const stopped = await manager.markActiveUserStopped('p', 't');
+  expect(stopped?.failure).toContain('Change capture failed:');
+  expect([stopped?.status, await manager.getActive('p', 't'), await manager.activeTurnOwnerPid('p', 't')]).toEqual([
+    'interrupted',
+    null,
+    null,
+  ]);
+  await expect(manager.beginTurn('../p', 't', project, '', false)).rejects.toThrow(
+    'Unsafe checkpoint identifier: ../p',
+  );
+});
+
+test('turns that nothing can end are closed once they are old', async () => {
+  const ages: Record<string, number> = { old: 7_200_000, owned: 7_200_000, young: 1000 };
+  for (const [thread, age] of Object.entries(ages)) {
+    const { id, createdAt } = await begin(thread);
+    database.run(
+      `UPDATE turn_checkpoints SET created_at = ?, data = json_set(data, '$.createdAt', ?) WHERE turn_id = ?`,
+      createdAt - age,
+      createdAt - age,
+      id,
+    );
+  }
+  database.run("UPDATE active_turns SET owner_pid = 111 WHERE thread_id <> 'owned'");
+  expect(await manager.settleAbandonedActiveCheckpoints({ isOwnerAlive: () => false })).toBe(1);
+  const [settled] = await manager.list('p', 'old');
+  expect(settled).toMatchObject({ status: 'interrupted', stopReason: 'crash', completedAt: settled?.createdAt });
+  expect(await manager.settleOrphanedThreadCheckpoints('p', 'owned')).toBe(0);
+  database.run('DELETE FROM active_turns');
+  expect([
+    await manager.settleOrphanedThreadCheckpoints('p', 'owned'),
+    await manager.settleOrphanedThreadCheckpoints('p', 'young'),
+  ]).toEqual([1, 0]);
+});
+
+test('contents go with the last checkpoint that needs them', async () => {
+  write({ 'a.txt': 'a', 'b.txt': 'b' });
+  const first = await turn(() => write({ 'a.txt': 'A' }));
+  const blobs = () => readdirSync(join(root, 'config/projects/p/blobs')).length;
+  expect(blobs()).toBe(3);
+  expect(await manager.pruneUnusedBlobs('p')).toBe(1);
+  await manager.rollback('p', 't', first.id);
+  expect(read('a.txt')).toBe('a');
+  database.run('DELETE FROM turn_checkpoints');
+  restart();
+  expect(await manager.pruneUnusedBlobs('p')).toBe(2);
+  // What the tracker knew as stored is stored again.
+  const next = await turn(() => write({ 'b.txt': 'B' }));
+  await manager.rollback('p', 't', next.id);
+  expect([blobs() > 0, read('b.txt')]).toEqual([true, 'b']);
+});
+
+test('summaries and differences tell what a card shows', async () => {
+  write({ 'a.txt': 'one\ntwo\n', bin: 'a\0' });
+  const done = await turn(() => write({ 'a.txt': 'one\n2\n', bin: 'b\0' }));
+  const running = await begin();
+  write({ 'live.txt': 'now\n' });
+  const [active, finished] = await manager.listSummaries('p', 't');
+  expect([active?.status, active?.changes]).toEqual(['active', []]);
+  expect(finished).toMatchObject({
+    id: done.id,
+    label: 'Do it',
+    changes: [
+      { path: 'a.txt', additions: 1, deletions: 1, sources: [] },
+      { path: 'bin', binary: true, beforeSize: 2 },
+    ],
+  });
+  expect(await manager.latestSummary('p', 't')).toEqual(finished);
+  expect(await manager.listSummaries('p', 't', 0)).toHaveLength(1);
+  expect(await manager.getFileDiff('p', 't', done.id, 'a.txt')).toEqual({
+    path: 'a.txt',
+    kind: 'modified',
+    binary: false,
+    truncated: false,
+    before: 'one\ntwo\n',
+    after: 'one\n2\n',
+    beforeStartLine: 1,
+    afterStartLine: 1,
+  });
+  expect(await manager.getFileDiff('p', 't', done.id, 'bin')).toMatchObject({ binary: true });
+  expect(await manager.getFileDiff('p', 't', running.id, 'live.txt')).toMatchObject({
+    kind: 'created',
+    after: 'now\n',
+  });
+  await expect(manager.getLiveFileDiff('p', 't', running.id, '../config')).rejects.toThrow(
+    "Path is outside this checkpoint's project: ../config",
+  );
+  await expect(manager.getFileDiff('p', 't', done.id, 'other')).rejects.toThrow('Turn checkpoint is no longer active');
+});
+
+test('beside a database in a file, the work is done on another thread', async () => {
+  const stored = new Database(join(root, 'config/reroruv.db'), { logger: SILENT });
+  await stored.init();
+  manager = new CheckpointManager(stored, SILENT);
+  write({ 'a.txt': 'a', 'b.txt': 'b' });
+  const before = await manager.fingerprint('p', project);
+  const running = await begin();
+  expect(running.before.files).toEqual({});
+  expect(Object.keys((await manager.getActive('p', 't'))?.before.files ?? {})).toEqual(['a.txt', 'b.txt']);
+  expect(Object.keys((await manager.getActive('p', 't', ['b.txt', 'c']))?.before.files ?? {})).toEqual(['b.txt']);
+  write({ 'a.txt': 'A', 'c.txt': 'c' });
+  remove('b.txt');
+  const after = await manager.fingerprint('p', project);
+  expect(manager.diffFingerprints('p', before, after)).toEqual(['a.txt', 'b.txt', 'c.txt']);
+  expect(manager.diffFingerprints('p', after, await manager.fingerprint('p', project))).toEqual([]);
+  const done = await end(running, { precisePaths: new Set(['a.txt']) });
+  expect(await manager.listSummaries('p', 't')).toMatchObject([
+    { id: done.id, changes: [{ path: 'a.txt' }, { path: 'b.txt' }, { path: 'c.txt' }] },
+  ]);
+  await manager.rollback('p', 't', done.id);
+  expect([read('a.txt'), read('b.txt')]).toEqual(['a', 'b']);
+  await expect(manager.rollback('p', 't', 'other')).rejects.toThrow('Turn checkpoint not found: other');
+  await manager.dispose();
+  await stored.close();
+});

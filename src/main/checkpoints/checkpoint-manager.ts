@@ -1,0 +1,256 @@
+import { SingleFlight } from '../../lib/async/single-flight.ts';
+import type {
+  CheckpointFileDiff,
+  CheckpointSnapshot,
+  CheckpointStopReason,
+  ToolSource,
+  TurnCheckpoint,
+  TurnCheckpointSummary,
+} from '../../lib/types/checkpoint.ts';
+import type { StatementExecutor } from '../../lib/types/database.ts';
+import type { ProjectFingerprint } from '../../lib/types/session.ts';
+import type {
+  CompleteTurnOptions,
+  LiveForeignClaims,
+  TurnCheckpoints,
+} from '../chat/chat-engine/engine-services.ts';
+import { Logger } from '../base/logger.ts';
+import type { Log } from '../base/logger.ts';
+import { CheckpointConnection } from './checkpoint-connection.ts';
+import { performOperation } from './checkpoint-operations.ts';
+import type { AnswerOf, ArgumentsOf, CheckpointOperation } from './checkpoint-operations.ts';
+import { CheckpointStore } from './checkpoint-store.ts';
+import type { CheckpointDatabase } from './checkpoint-store.ts';
+import { CheckpointThread } from './checkpoint-thread.ts';
+import { ScanHistory } from './scan-history.ts';
+import { latestSummary, listSummaries } from './summary-reads.ts';
+import { foreignClaimedPathsForLive } from './turn-completion.ts';
+import type { ForeignClaims } from './turn-completion.ts';
+import { settleAbandonedActiveCheckpoints } from './turn-lifecycle.ts';
+import type { SettleOptions } from './turn-lifecycle.ts';
+
+const BLOB_PRUNE_COALESCE_MS = 60_000;
+
+/**
+ * The file state around every turn of every project. What grows with a project happens on a thread of its own; only with a
+ * database in memory, which has no other connection, everything happens here.
+ */
+export class CheckpointManager implements TurnCheckpoints {
+  readonly #store: CheckpointStore;
+  readonly #thread: CheckpointThread | undefined;
+  readonly #prunes = new SingleFlight<number>();
+  readonly #prunedAt = new Map<string, number>();
+  readonly #scans = new ScanHistory();
+
+  constructor(
+    database: CheckpointDatabase & StatementExecutor & { filePath(): string | undefined },
+    log: Log = Logger,
+  ) {
+    const path = database.filePath();
+    this.#store = new CheckpointStore(path === undefined ? new CheckpointConnection(database) : database, log);
+    this.#thread = path === undefined ? undefined : new CheckpointThread(path, log);
+  }
+
+  /** Once no turn begins any more. */
+  async dispose(): Promise<void> {
+    await this.#thread?.dispose();
+  }
+
+  async #run<K extends CheckpointOperation>(operation: K, ...args: ArgumentsOf<K>): Promise<AnswerOf<K>> {
+    // The other end answers what the operation does.
+    return (await (this.#thread?.run({ operation, args }) ??
+      performOperation(this.#store, { operation, args }))) as AnswerOf<K>;
+  }
+
+  // The life of a turn. The records hold the files of their changes, not of the whole project.
+
+  beginTurn(
+    projectId: string,
+    threadId: string,
+    projectPath: string,
+    label: string,
+    includeGitMetadata: boolean,
+    sourceMessageId?: string,
+  ): Promise<TurnCheckpoint> {
+    return this.#run('beginTurn', {
+      projectId,
+      threadId,
+      projectPath,
+      label,
+      includeGitMetadata,
+      ...(sourceMessageId !== undefined && { sourceMessageId }),
+    });
+  }
+
+  completeTurn(
+    projectId: string,
+    threadId: string,
+    turnId: string,
+    projectPath: string,
+    status: 'completed' | 'failed' | 'interrupted',
+    failure?: string,
+    options?: CompleteTurnOptions,
+    stopReason?: CheckpointStopReason,
+  ): Promise<TurnCheckpoint> {
+    return this.#run('completeTurn', {
+      projectId,
+      threadId,
+      turnId,
+      projectPath,
+      status,
+      failure,
+      options,
+      stopReason,
+    });
+  }
+
+  markFailed(projectId: string, threadId: string, turnId: string, failure: string): Promise<TurnCheckpoint> {
+    return this.#run('markFailed', projectId, threadId, turnId, failure);
+  }
+
+  markActiveInterrupted(projectId: string, threadId: string): Promise<TurnCheckpoint | null> {
+    return this.#run('markActive', projectId, threadId, 'crash');
+  }
+
+  /** With what tells the turn's changes from others, when the caller knows it. */
+  markActiveUserStopped(
+    projectId: string,
+    threadId: string,
+    options?: CompleteTurnOptions,
+  ): Promise<TurnCheckpoint | null> {
+    return this.#run('markActive', projectId, threadId, 'user-stop', options);
+  }
+
+  markActiveStopped(projectId: string, threadId: string): Promise<TurnCheckpoint | null> {
+    return this.#run('markActive', projectId, threadId, 'app-closed');
+  }
+
+  markActiveCompleted(projectId: string, threadId: string): Promise<TurnCheckpoint | null> {
+    return this.#run('markActive', projectId, threadId, 'completed');
+  }
+
+  reopenTurn(projectId: string, threadId: string, maxAgeMs: number): Promise<TurnCheckpoint | null> {
+    return this.#run('reopenTurn', projectId, threadId, maxAgeMs);
+  }
+
+  rebindActiveSource(projectId: string, threadId: string, sourceMessageId: string): Promise<void> {
+    return this.#run('rebindActiveSource', projectId, threadId, sourceMessageId);
+  }
+
+  /** Closes old turns whose process is gone; every other process counts as gone unless it is named alive. */
+  settleAbandonedActiveCheckpoints(options?: SettleOptions): Promise<number> {
+    return settleAbandonedActiveCheckpoints(this.#store, options);
+  }
+
+  settleOrphanedThreadCheckpoints(projectId: string, threadId: string): Promise<number> {
+    return this.#run('settleOrphanedThreadCheckpoints', projectId, threadId);
+  }
+
+  // Undo, redo and what pages show
+
+  rollback(projectId: string, threadId: string, turnId: string): Promise<TurnCheckpoint> {
+    return this.#run('rollback', projectId, threadId, turnId);
+  }
+
+  rollbackPaths(
+    projectId: string,
+    threadId: string,
+    turnId: string,
+    paths: readonly string[],
+  ): Promise<TurnCheckpoint> {
+    return this.#run('rollbackPaths', projectId, threadId, turnId, paths);
+  }
+
+  redoPaths(projectId: string, threadId: string, turnId: string, paths: readonly string[]): Promise<TurnCheckpoint> {
+    return this.#run('redoPaths', projectId, threadId, turnId, paths);
+  }
+
+  getFileDiff(projectId: string, threadId: string, turnId: string, path: string): Promise<CheckpointFileDiff> {
+    return this.#run('getFileDiff', projectId, threadId, turnId, path);
+  }
+
+  getLiveFileDiff(projectId: string, threadId: string, turnId: string, path: string): Promise<CheckpointFileDiff> {
+    return this.#run('getLiveFileDiff', projectId, threadId, turnId, path);
+  }
+
+  listSummaries(projectId: string, threadId: string, limit?: number): Promise<TurnCheckpointSummary[]> {
+    return listSummaries(this.#store, projectId, threadId, limit);
+  }
+
+  latestSummary(projectId: string, threadId: string): Promise<TurnCheckpointSummary | null> {
+    return latestSummary(this.#store, projectId, threadId);
+  }
+
+  // Reads of the chat engine
+
+  /** With the files of the given paths as the turn found them, or with every file of the project. */
+  getActive(projectId: string, threadId: string, paths?: readonly string[]): Promise<TurnCheckpoint | null> {
+    return this.#run('getActive', projectId, threadId, paths);
+  }
+
+  getLatestCompleted(projectId: string, threadId: string): Promise<TurnCheckpoint | null> {
+    return this.#run('getLatestCompleted', projectId, threadId);
+  }
+
+  list(projectId: string, threadId: string): Promise<TurnCheckpoint[]> {
+    return this.#run('list', projectId, threadId);
+  }
+
+  activeTurnOwnerPid(projectId: string, threadId: string): Promise<number | null> {
+    return this.#store.activeTurnOwnerPid(projectId, threadId);
+  }
+
+  activeTurnThreadIds(projectId: string): Promise<ReadonlySet<string>> {
+    return this.#store.activeTurnThreadIds(projectId);
+  }
+
+  /** Which paths others hold while a turn runs. */
+  foreignClaimedPathsForLive(
+    record: TurnCheckpoint,
+    live: LiveForeignClaims,
+    ownThreadIds?: ReadonlySet<string>,
+  ): Promise<ForeignClaims> {
+    return foreignClaimedPathsForLive(this.#store, record, live, ownThreadIds);
+  }
+
+  transcriptWriteEvidence(
+    projectId: string,
+    threadId: string,
+    projectPath: string,
+  ): Promise<ReadonlyMap<string, readonly ToolSource[]>> {
+    return this.#run('runningTurnEvidence', projectId, threadId, projectPath);
+  }
+
+  changedPathsSince(projectId: string, projectPath: string, before: CheckpointSnapshot): Promise<string[]> {
+    return this.#run('changedPathsSince', projectId, projectPath, before);
+  }
+
+  async fingerprint(
+    projectId: string,
+    projectPath: string,
+    options?: { reuseRecent?: boolean },
+  ): Promise<ProjectFingerprint> {
+    return this.#scans.add(await this.#run('scanProject', projectId, projectPath, options));
+  }
+
+  diffFingerprints(_projectId: string, before: ProjectFingerprint, after: ProjectFingerprint): string[] {
+    return this.#scans.diff(before, after);
+  }
+
+  // Upkeep
+
+  /** Asked for whenever checkpoints go; a project is looked through once a minute at most. */
+  pruneUnusedBlobs(projectId: string): Promise<number> {
+    if (Date.now() - (this.#prunedAt.get(projectId) ?? -Infinity) < BLOB_PRUNE_COALESCE_MS) return Promise.resolve(0);
+    return this.#prunes.run(projectId, async () => {
+      const deleted = await this.#run('pruneUnusedBlobs', projectId);
+      this.#prunedAt.set(projectId, Date.now());
+      return deleted;
+    });
+  }
+
+  /** Once per start, behind the first window. Answers how many records shrank, which leaves free pages in the database. */
+  maintainOnLaunch(): Promise<number> {
+    return this.#run('maintainOnLaunch');
+  }
+}

@@ -1,0 +1,212 @@
+import { resolve } from 'node:path';
+import type {
+  CheckpointChange,
+  CheckpointFile,
+  CheckpointFileDiff,
+  CheckpointSnapshot,
+  TurnCheckpoint,
+} from '../../lib/types/checkpoint.ts';
+import { describeContent, isBinary } from '../git/file-capture.ts';
+import { isInside } from '../base/contained-path.ts';
+import type { CheckpointStore } from './checkpoint-store.ts';
+import { assertId, comparePaths, fileAt } from './checkpoint-summary.ts';
+import { decodeDiffWindow } from './diff-window.ts';
+
+const MAX_DIFF_WINDOW_BYTES = 262_144;
+const DIFF_WINDOW_CONTEXT_BYTES = 8_192;
+
+type Side = 'before' | 'after';
+
+export async function rollback(
+  store: CheckpointStore,
+  projectId: string,
+  threadId: string,
+  turnId: string,
+): Promise<TurnCheckpoint> {
+  const record = await requireRecord(store, projectId, threadId, turnId);
+  if (record.status === 'rolled_back' || record.changes.length === 0) return record;
+  return rollbackPaths(
+    store,
+    projectId,
+    threadId,
+    turnId,
+    record.changes.map(({ path }) => path),
+  );
+}
+
+export async function rollbackPaths(
+  store: CheckpointStore,
+  projectId: string,
+  threadId: string,
+  turnId: string,
+  paths: readonly string[],
+): Promise<TurnCheckpoint> {
+  return store.withBlobLock(projectId, async () => {
+    const record = await requireRecord(store, projectId, threadId, turnId);
+    if (!record.after) throw new Error('Checkpoint has no completed after-state');
+    const changes = selectedChanges(record, paths, 'Select at least one checkpoint path to restore').filter(
+      ({ path }) => !record.rolledBackPaths?.includes(path),
+    );
+    if (changes.length === 0) return record;
+    return restore(store, record, changes, 'before', (restored) => {
+      const undone = new Set([...(record.rolledBackPaths ?? []), ...restored]);
+      const isWhole = record.changes.every(({ path }) => undone.has(path));
+      return {
+        ...record,
+        rolledBackPaths: [...undone].toSorted(comparePaths),
+        rolledBackAt: Date.now(),
+        ...(isWhole && { status: 'rolled_back' }),
+      };
+    });
+  });
+}
+
+export async function redoPaths(
+  store: CheckpointStore,
+  projectId: string,
+  threadId: string,
+  turnId: string,
+  paths: readonly string[],
+): Promise<TurnCheckpoint> {
+  return store.withBlobLock(projectId, async () => {
+    const record = await requireRecord(store, projectId, threadId, turnId);
+    if (!record.after) throw new Error('Checkpoint has no completed after-state');
+    const changes = selectedChanges(record, paths, 'Select at least one checkpoint path to redo');
+    const undone = record.rolledBackPaths ?? [];
+    const never = changes.find(({ path }) => !undone.includes(path));
+    if (never) throw new Error(`Path has not been undone: ${never.path}`);
+    return restore(store, record, changes, 'after', (restored) => {
+      const rolledBackPaths = undone.filter((path) => !restored.has(path));
+      return { ...record, rolledBackPaths, status: rolledBackPaths.length === 0 ? 'completed' : 'rolled_back' };
+    });
+  });
+}
+
+async function requireRecord(
+  store: CheckpointStore,
+  projectId: string,
+  threadId: string,
+  turnId: string,
+): Promise<TurnCheckpoint> {
+  assertId(projectId);
+  assertId(threadId);
+  return store.require(projectId, threadId, turnId);
+}
+
+function selectedChanges({ changes }: TurnCheckpoint, paths: readonly string[], complaint: string): CheckpointChange[] {
+  if (paths.length === 0) throw new Error(complaint);
+  const byPath = new Map(changes.map((change) => [change.path, change]));
+  return [...new Set(paths)].map((path) => {
+    const change = byPath.get(path);
+    if (!change) throw new Error(`Path is not part of this checkpoint: ${path}`);
+    return change;
+  });
+}
+
+/** Brings the changed files to one side of the turn, unless one of them is not as the other side left it. */
+async function restore(
+  store: CheckpointStore,
+  record: TurnCheckpoint,
+  changes: readonly CheckpointChange[],
+  side: Side,
+  update: (restored: ReadonlySet<string>) => TurnCheckpoint,
+): Promise<TurnCheckpoint> {
+  const {
+    projectId,
+    before: { projectRoot },
+  } = record;
+  const tracker = store.tracker(projectId);
+  const [verb, complaint] =
+    side === 'before'
+      ? ['restore', 'it changed after this checkpoint was captured']
+      : ['redo', 'it changed after it was undone'];
+  const present: Record<string, CheckpointFile> = Object.create(null);
+  const wanted: Record<string, CheckpointFile> = Object.create(null);
+  for (const change of changes) {
+    const { path } = change;
+    const [expected, target] = side === 'before' ? [change.after, change.before] : [change.before, change.after];
+    if (change.kind === 'modified' && !(expected && target))
+      throw new Error(`Refusing to ${verb} ${path}: it was too large to be recorded`);
+    const content = await tracker.readPath(projectRoot, path);
+    const now = typeof content === 'string' ? content : describeContent(content);
+    if (typeof now === 'string' ? now === 'other' || expected : now.hash !== expected?.hash)
+      throw new Error(`Refusing to ${verb} ${path}: ${complaint}`);
+    if (typeof now === 'object') present[path] = { path, ...now };
+    if (target) wanted[path] = target;
+  }
+
+  const at = (files: Record<string, CheckpointFile>): CheckpointSnapshot => ({
+    id: record.id,
+    projectRoot,
+    createdAt: Date.now(),
+    files,
+  });
+  const restored = new Set<string>();
+  const note = (path: string) => {
+    restored.add(path);
+    store.userRestores.note(projectRoot, path, wanted[path]);
+  };
+  try {
+    if (side === 'before') await tracker.restoreBefore(at(wanted), at(present), undefined, note);
+    else await tracker.restoreAfter(at(present), at(wanted), undefined, note);
+  } catch (error) {
+    // What was put back before the failure must not count as a change of the user's.
+    if (restored.size > 0) await store.save(update(restored));
+    throw error;
+  }
+  const updated = update(new Set(changes.map(({ path }) => path)));
+  await store.save(updated);
+  return updated;
+}
+
+export async function getFileDiff(
+  store: CheckpointStore,
+  projectId: string,
+  threadId: string,
+  turnId: string,
+  path: string,
+): Promise<CheckpointFileDiff> {
+  const record = await requireRecord(store, projectId, threadId, turnId);
+  const change = record.changes.find((entry) => entry.path === path);
+  if (!change) return getLiveFileDiff(store, projectId, threadId, turnId, path);
+  const { kind, before, after } = change;
+  if ((before ?? after)?.binary) return { path, kind, binary: true, truncated: false };
+  const tracker = store.tracker(projectId);
+  const [earlier, later] = await Promise.all([before, after].map(async (file) => file && tracker.readBlob(file.hash)));
+  if ((before && !earlier) || (after && !later))
+    return { path, kind, binary: false, truncated: false, contentUnavailable: true };
+  return {
+    path,
+    kind,
+    binary: false,
+    ...decodeDiffWindow(earlier, later, MAX_DIFF_WINDOW_BYTES, DIFF_WINDOW_CONTEXT_BYTES),
+  };
+}
+
+/** A file of the turn in flight, from how the turn found it to how it is now. */
+export async function getLiveFileDiff(
+  store: CheckpointStore,
+  projectId: string,
+  threadId: string,
+  turnId: string,
+  path: string,
+): Promise<CheckpointFileDiff> {
+  const record = await requireRecord(store, projectId, threadId, turnId);
+  if (record.status !== 'active') throw new Error(`Turn checkpoint is no longer active: ${turnId}`);
+  const root = resolve(record.before.projectRoot);
+  if (!isInside(root, resolve(root, path))) throw new Error(`Path is outside this checkpoint's project: ${path}`);
+  const before = fileAt(record.before, path);
+  const tracker = store.tracker(projectId);
+  const earlier = before && (await tracker.readBlob(before.hash));
+  const content = await tracker.readPath(root, path);
+  const later = typeof content === 'string' ? undefined : content;
+  const kind = before ? (later ? 'modified' : 'deleted') : 'created';
+  if (before && !earlier) return { path, kind, binary: false, truncated: false, contentUnavailable: true };
+  if (later && isBinary(later)) return { path, kind, binary: true, truncated: false };
+  return {
+    path,
+    kind,
+    binary: false,
+    ...decodeDiffWindow(earlier, later, MAX_DIFF_WINDOW_BYTES, DIFF_WINDOW_CONTEXT_BYTES),
+  };
+}

@@ -1,0 +1,297 @@
+import { KeyedQueue } from '../../lib/async/keyed-queue.ts';
+import type {
+  Row,
+  SqlValue,
+  Statement,
+  WorkerQueryResult,
+  WorkerReadOptions,
+  WorkerWriteResult,
+} from '../../lib/types/database.ts';
+import type { TurnCheckpoint } from '../../lib/types/checkpoint.ts';
+import type { CheckpointSummariesResult } from '../database/database-reads.ts';
+import { ChangeTrackingService } from '../git/change-tracking-service.ts';
+import { FileScanPool } from '../git/file-scan-pool.ts';
+import type { CheckpointLimits } from '../git/change-tracking-service.ts';
+import { Logger } from '../base/logger.ts';
+import type { Log } from '../base/logger.ts';
+import { StorageCheckpointBlobStore } from './checkpoint-blob-store.ts';
+import { compactCheckpoint, withoutOpeningFiles } from './checkpoint-record.ts';
+import { assertId, parseCheckpoint } from './checkpoint-summary.ts';
+import { KnownFilesCache } from './known-files.ts';
+import { OpeningFiles } from './opening-files.ts';
+import type { SentScan } from './scan-history.ts';
+import { SettledTurns } from './settled-turns.ts';
+import { TurnPulse } from './turn-pulse.ts';
+import { UserRestores } from './user-restores.ts';
+
+export interface CheckpointDatabase {
+  get<T extends object = Row>(sql: string, ...params: SqlValue[]): T | undefined;
+  all<T extends object = Row>(sql: string, ...params: SqlValue[]): T[];
+  queryViaWorker<T extends object = Row>(
+    sql: string,
+    params?: SqlValue[],
+    maxRows?: number,
+    options?: WorkerReadOptions,
+  ): Promise<WorkerQueryResult<T>>;
+  queryCheckpointSummariesViaWorker(
+    sql: string,
+    params: SqlValue[],
+    maxRows: number,
+  ): Promise<CheckpointSummariesResult>;
+  executeViaWorker(sql: string, params?: SqlValue[]): Promise<WorkerWriteResult>;
+  transactionViaWorker(statements: Statement[]): Promise<WorkerWriteResult>;
+}
+
+export interface LedgerRow {
+  turn_id: string | null;
+  owner_pid: number | null;
+}
+
+/** A project is captured whole around every turn, so the bounds only keep out folders that are no project. */
+const PROJECT_LIMITS: Partial<CheckpointLimits> = { maxFiles: 250_000, maxTotalBytes: 2 * 1024 ** 3 };
+
+const MAX_CAPTURES = 3;
+/** The most records one look for turns that never ended reads. */
+export const ABANDONED_CHECKPOINT_SCAN_LIMIT = 500;
+
+/** The stored records of turns, the ledger of those that run, and what captures the files of each project. */
+export class CheckpointStore {
+  readonly settled = new SettledTurns();
+  readonly sentScans = new Map<string, SentScan>();
+  readonly knownFiles = new KnownFilesCache();
+  readonly openings = new OpeningFiles();
+  readonly userRestores = new UserRestores();
+  readonly pulse = new TurnPulse((sql, params) => this.writeRow(sql, params));
+  readonly log: Log;
+  readonly #database: CheckpointDatabase;
+  readonly #trackers = new Map<string, ChangeTrackingService>();
+  readonly #pool = new FileScanPool();
+  readonly #blobLocks = new KeyedQueue();
+
+  constructor(database: CheckpointDatabase, log: Log = Logger) {
+    this.#database = database;
+    this.log = log;
+  }
+
+  tracker(projectId: string): ChangeTrackingService {
+    const known = this.#trackers.get(projectId);
+    if (known) return known;
+    const tracker = new ChangeTrackingService(this.blobs(projectId), {
+      limits: PROJECT_LIMITS,
+      pool: this.#pool,
+      known: this.knownFiles.load(projectId),
+    });
+    this.#trackers.set(projectId, tracker);
+    return tracker;
+  }
+
+  blobs(projectId: string): StorageCheckpointBlobStore {
+    return new StorageCheckpointBlobStore(projectId, this.#pool);
+  }
+
+  /** Keeps a prune from deleting what a snapshot has just stored. */
+  withBlobLock<T>(projectId: string, operation: () => Promise<T>): Promise<T> {
+    return this.#blobLocks.run(projectId, operation);
+  }
+
+  async queryRows<T extends object = Row>(
+    sql: string,
+    params: SqlValue[],
+    maxRows: number,
+    { lane }: Pick<WorkerReadOptions, 'lane'> = {},
+  ): Promise<T[]> {
+    const result = await this.#database.queryViaWorker<T>(sql, params, maxRows, { lane: lane ?? 'interactive' });
+    if (!result.ok) throw new Error(result.error ?? 'checkpoint read failed');
+    return result.rows;
+  }
+
+  /** A read for maintenance, which rather fails than burdens the main thread; with `complete` also than answer a part. */
+  async queryRowsStrict(sql: string, params: SqlValue[], maxRows: number, complete = false): Promise<Row[]> {
+    const result = await this.#database.queryViaWorker(sql, params, maxRows, {
+      lane: 'background',
+      allowPrimaryFallback: false,
+    });
+    if (!result.ok || (complete && result.truncated)) throw new Error(result.error ?? 'checkpoint read failed');
+    return result.rows;
+  }
+
+  summaries(sql: string, params: SqlValue[], maxRows: number): Promise<CheckpointSummariesResult> {
+    return this.#database.queryCheckpointSummariesViaWorker(sql, params, maxRows);
+  }
+
+  async writeRow(sql: string, params: SqlValue[]): Promise<void> {
+    const result = await this.#database.executeViaWorker(sql, params);
+    if (!result.ok) throw new Error(result.error);
+  }
+
+  async get(projectId: string, threadId: string, turnId: string): Promise<TurnCheckpoint | null> {
+    const row = this.#database.get<{ data: string }>(
+      'SELECT data FROM turn_checkpoints WHERE turn_id = ? AND project_id = ? AND thread_id = ?',
+      turnId,
+      projectId,
+      threadId,
+    );
+    return row ? this.#withOpeningFiles(parseCheckpoint(row.data)) : null;
+  }
+
+  /** When they are lost, the record keeps saying that they are elsewhere. */
+  #withOpeningFiles(record: TurnCheckpoint): TurnCheckpoint {
+    const { filesKeptApart, ...before } = record.before;
+    const files =
+      record.status === 'active' && filesKeptApart ? this.openings.read(record.projectId, record.id) : undefined;
+    return files ? { ...record, before: { ...before, files } } : record;
+  }
+
+  async require(projectId: string, threadId: string, turnId: string): Promise<TurnCheckpoint> {
+    const record = await this.get(projectId, threadId, turnId);
+    if (!record) throw new Error(`Turn checkpoint not found: ${turnId}`);
+    return record;
+  }
+
+  async list(projectId: string, threadId: string): Promise<TurnCheckpoint[]> {
+    return this.#database
+      .all<{ data: string }>(
+        'SELECT data FROM turn_checkpoints WHERE project_id = ? AND thread_id = ? ORDER BY created_at DESC',
+        projectId,
+        threadId,
+      )
+      .map(({ data }) => parseCheckpoint(data));
+  }
+
+  save(record: TurnCheckpoint): Promise<void> {
+    return this.writeCheckpoint(record.status === 'active' ? withoutOpeningFiles(record) : compactCheckpoint(record));
+  }
+
+  /** Stores the record as it is. */
+  async writeCheckpoint(record: TurnCheckpoint): Promise<void> {
+    await this.#write([upsertOf(record)]);
+  }
+
+  /** Stores a turn that runs, together with its place in the ledger. */
+  async saveRunning(record: TurnCheckpoint): Promise<void> {
+    const { projectId, threadId, id } = record;
+    this.openings.write(projectId, id, record.before.files);
+    await this.#write([
+      upsertOf(withoutOpeningFiles(record)),
+      {
+        sql: 'INSERT OR REPLACE INTO active_turns (project_id, thread_id, turn_id, owner_pid) VALUES (?, ?, ?, ?)',
+        params: [projectId, threadId, id, process.pid],
+      },
+    ]);
+    this.pulse.begin(id);
+  }
+
+  /** Stores a turn that is over, as it is. */
+  async saveEnded(record: TurnCheckpoint): Promise<void> {
+    await this.#write([upsertOf(record), releaseOf(record)]);
+    this.#forgetRunning(record);
+  }
+
+  async releaseTurn(record: TurnCheckpoint): Promise<void> {
+    await this.#write([releaseOf(record)]);
+    this.#forgetRunning(record);
+  }
+
+  #forgetRunning({ projectId, id }: TurnCheckpoint): void {
+    this.pulse.end(id);
+    this.openings.remove(projectId, id);
+  }
+
+  /**
+   * Makes and stores a record with a fresh snapshot. Another process may prune the project's blobs meanwhile, and with them
+   * some that no stored record named yet: the files are captured once more then.
+   */
+  async saveCaptured(
+    projectId: string,
+    capture: () => Promise<TurnCheckpoint>,
+    save: (record: TurnCheckpoint) => Promise<void>,
+  ): Promise<TurnCheckpoint> {
+    for (let attempt = 1; ; attempt += 1) {
+      const record = await capture();
+      await save(record);
+      if (attempt === MAX_CAPTURES || !(await this.tracker(projectId).mayMissBlobs())) return record;
+    }
+  }
+
+  async #write(statements: Statement[]): Promise<void> {
+    const result = await this.#database.transactionViaWorker(statements);
+    if (!result.ok) throw new Error(result.error);
+  }
+
+  /** The turn in flight of a thread, and the process that runs it. */
+  ledgerRow(projectId: string, threadId: string): LedgerRow | undefined {
+    return this.#database.get<LedgerRow & Row>(
+      'SELECT turn_id, owner_pid FROM active_turns WHERE project_id = ? AND thread_id = ?',
+      projectId,
+      threadId,
+    );
+  }
+
+  /** When the process that ran a turn was last seen alive; nothing for a turn of this process. */
+  async lastSeenRunning({ projectId, threadId, id }: TurnCheckpoint): Promise<number | undefined> {
+    const owner = usablePid(this.ledgerRow(projectId, threadId)?.owner_pid);
+    if (this.pulse.owns(id) || owner === null) return undefined;
+    const [row] = await this.queryRows<{ value: string }>(
+      'SELECT value FROM maintenance_meta WHERE key = ?',
+      [TurnPulse.keyOf(owner)],
+      1,
+    );
+    return row && Number(row.value);
+  }
+
+  async getActive(projectId: string, threadId: string): Promise<TurnCheckpoint | null> {
+    assertId(projectId);
+    assertId(threadId);
+    const turnId = this.ledgerRow(projectId, threadId)?.turn_id;
+    const record = turnId ? await this.get(projectId, threadId, turnId) : null;
+    return record?.status === 'active' ? record : null;
+  }
+
+  async getLatestCompleted(projectId: string, threadId: string): Promise<TurnCheckpoint | null> {
+    assertId(projectId);
+    assertId(threadId);
+    const row = this.#database.get<{ data: string }>(
+      `SELECT data FROM turn_checkpoints WHERE project_id = ? AND thread_id = ? AND json_extract(data, '$.status') <> 'active'
+       ORDER BY created_at DESC LIMIT 1`,
+      projectId,
+      threadId,
+    );
+    return row ? parseCheckpoint(row.data) : null;
+  }
+
+  async activeTurnOwnerPid(projectId: string, threadId: string): Promise<number | null> {
+    assertId(projectId);
+    assertId(threadId);
+    return usablePid(this.ledgerRow(projectId, threadId)?.owner_pid);
+  }
+
+  async activeTurnThreadIds(projectId: string): Promise<ReadonlySet<string>> {
+    const rows = await this.queryRows<{ thread_id: string }>(
+      'SELECT thread_id FROM active_turns WHERE project_id = ?',
+      [projectId],
+      0,
+    );
+    return new Set(rows.map((row) => row.thread_id));
+  }
+}
+
+function upsertOf(record: TurnCheckpoint): Statement {
+  return {
+    sql: `INSERT INTO turn_checkpoints (turn_id, project_id, thread_id, created_at, data) VALUES (?, ?, ?, ?, ?)
+      ON CONFLICT(turn_id) DO UPDATE SET project_id = excluded.project_id, thread_id = excluded.thread_id, created_at = excluded.created_at, data = excluded.data`,
+    params: [record.id, record.projectId, record.threadId, record.createdAt, JSON.stringify(record)],
+  };
+}
+
+/** Only of this turn: the thread may run a newer one by now. */
+function releaseOf({ projectId, threadId, id }: TurnCheckpoint): Statement {
+  return {
+    sql: 'DELETE FROM active_turns WHERE project_id = ? AND thread_id = ? AND turn_id = ?',
+    params: [projectId, threadId, id],
+  };
+}
+
+/** Rows of early versions name no owner. */
+export function usablePid(value: unknown): number | null {
+  return typeof value === 'number' && Number.isInteger(value) && value > 0 ? value : null;
+}

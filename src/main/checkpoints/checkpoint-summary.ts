@@ -1,0 +1,203 @@
+import type { Row } from '../../lib/types/database.ts';
+import type {
+  CheckpointChange,
+  CheckpointChangeSummary,
+  CheckpointFile,
+  CheckpointSnapshot,
+  ToolSource,
+  TurnCheckpoint,
+  TurnCheckpointSummary,
+} from '../../lib/types/checkpoint.ts';
+
+// The database worker loads this module too: it reads records in memory and touches neither the disk nor the database.
+
+export const CHECKPOINT_ROOT_MISMATCH = 'Cannot compare checkpoints from different project roots';
+
+const MAX_FAILURE_LENGTH = 600;
+
+/** Ids become folder names. */
+export function assertId(value: string): void {
+  if (!/^[A-Za-z0-9_-]+$/.test(value)) throw new Error(`Unsafe checkpoint identifier: ${value}`);
+}
+
+export function boundCheckpointFailure(text: string): string {
+  const trimmed = text.trim();
+  return trimmed.length <= MAX_FAILURE_LENGTH ? trimmed : `${trimmed.slice(0, MAX_FAILURE_LENGTH).trimEnd()}…`;
+}
+
+/** The changes that lead from one snapshot to the other, by path. */
+export function diffCheckpointFiles(before: CheckpointSnapshot, after: CheckpointSnapshot): CheckpointChange[] {
+  if (before.projectRoot !== after.projectRoot) throw new Error(CHECKPOINT_ROOT_MISMATCH);
+  const existed = uncoveredTest(before);
+  const tooLargeBefore = new Set(before.skippedFiles);
+  const tooLargeAfter = new Set(after.skippedFiles);
+  const changes: CheckpointChange[] = [];
+  if (before.files === after.files) return [];
+  for (const path in before.files) {
+    const file = fileAt(before, path);
+    const now = fileAt(after, path);
+    // Most files of a large project are the very same.
+    if (!file || now === file) continue;
+    if (!now) changes.push({ path, kind: tooLargeAfter.has(path) ? 'modified' : 'deleted', before: file });
+    else if (now.hash !== file.hash) changes.push({ path, kind: 'modified', before: file, after: now });
+  }
+  for (const path in after.files) {
+    const file = fileAt(after, path);
+    if (file && !fileAt(before, path) && !existed(path))
+      changes.push({ path, kind: tooLargeBefore.has(path) ? 'modified' : 'created', after: file });
+  }
+  return changes.toSorted((left, right) => comparePaths(left.path, right.path));
+}
+
+/** Tells of a path whether it may have existed although the snapshot says nothing of it. */
+export function uncoveredTest({
+  uncoveredPaths = [],
+}: Pick<CheckpointSnapshot, 'uncoveredPaths'>): (path: string) => boolean {
+  const uncovered = new Set(uncoveredPaths);
+  if (uncovered.size === 0) return () => false;
+  return (path) => {
+    if (uncovered.has(path)) return true;
+    for (let end = path.indexOf('/'); end !== -1; end = path.indexOf('/', end + 1)) {
+      if (uncovered.has(path.slice(0, end + 1))) return true;
+    }
+    return false;
+  };
+}
+
+/** A file of a snapshot. Paths such as `constructor` are names like any other. */
+export function fileAt(
+  snapshot: Pick<CheckpointSnapshot, 'files'> | undefined,
+  path: string,
+): CheckpointFile | undefined {
+  return snapshot && Object.hasOwn(snapshot.files, path) ? snapshot.files[path] : undefined;
+}
+
+export function comparePaths(left: string, right: string): number {
+  return left < right ? -1 : left > right ? 1 : 0;
+}
+
+/** Heals a stored record for reading. */
+export function repairCheckpointChanges(record: TurnCheckpoint): TurnCheckpoint {
+  const healed = withoutTranscriptFailure(record);
+  if (healed.changes.length > 0 || !healed.after || healed.changeFilterApplied) return healed;
+  const changes = diffCheckpointFiles(healed.before, healed.after);
+  return changes.length > 0 ? { ...healed, changes } : healed;
+}
+
+/** Early records kept a whole agent transcript as their failure. */
+function withoutTranscriptFailure(record: TurnCheckpoint): TurnCheckpoint {
+  if (record.failure === undefined || record.failure.length <= MAX_FAILURE_LENGTH + 1) return record;
+  const { failure: _, ...rest } = record;
+  return rest;
+}
+
+export function parseCheckpoint(data: string): TurnCheckpoint {
+  return repairCheckpointChanges(JSON.parse(data) as TurnCheckpoint);
+}
+
+export function toTurnCheckpointSummary(record: TurnCheckpoint): TurnCheckpointSummary {
+  const { sourceMessageId, breakdown, stopReason, completedAt, rolledBackAt, rolledBackPaths, failure, before, after } =
+    record;
+  const skippedFiles = after?.skippedFiles;
+  return {
+    id: record.id,
+    projectId: record.projectId,
+    threadId: record.threadId,
+    ...(sourceMessageId !== undefined && { sourceMessageId }),
+    ...(breakdown && { breakdown }),
+    label: record.label,
+    status: record.status,
+    changes: record.changes.map((change) => summarizeChange(record, change)),
+    ...(stopReason && { stopReason }),
+    createdAt: record.createdAt,
+    ...(completedAt !== undefined && { completedAt }),
+    ...(rolledBackAt !== undefined && { rolledBackAt }),
+    ...(rolledBackPaths && { rolledBackPaths }),
+    ...(failure !== undefined && { failure }),
+    ...(skippedFiles && skippedFiles.length > 0 && { skippedFiles }),
+    ...(before.git && { gitHead: before.git.head }),
+  };
+}
+
+function summarizeChange(
+  record: TurnCheckpoint,
+  { path, kind, before, after }: CheckpointChange,
+): CheckpointChangeSummary {
+  const sources = sourcesOfPath(record, path);
+  const stats = ownValue(record.lineStats, path);
+  return {
+    path,
+    ...(sources && { sources }),
+    ...(before && { beforeHash: before.hash }),
+    ...(after && { afterHash: after.hash }),
+    kind,
+    binary: after?.binary ?? before?.binary ?? false,
+    ...(before && { beforeSize: before.size }),
+    ...(after && { afterSize: after.size }),
+    ...(stats &&
+      ('truncated' in stats
+        ? { lineCountsTruncated: true as const }
+        : { additions: stats.additions, deletions: stats.deletions })),
+  };
+}
+
+/** The tool calls that prove a change; absent when the record was made without them. */
+export function sourcesOfPath(
+  { changeSourceRefs, toolSources }: TurnCheckpoint,
+  path: string,
+): ToolSource[] | undefined {
+  return ownValue(changeSourceRefs, path)?.flatMap(({ toolPartId, verification, window }) => {
+    const source = ownValue(toolSources, toolPartId);
+    if (!source) return [];
+    const { window: _, ...rest } = source;
+    return [{ ...rest, verification, ...(window && { window }) }];
+  });
+}
+
+function ownValue<T>(record: Record<string, T> | undefined, key: string): T | undefined {
+  return record && Object.hasOwn(record, key) ? record[key] : undefined;
+}
+
+export interface CheckpointSummaries {
+  summaries: TurnCheckpointSummary[];
+  /** The turns whose rows could not be read. */
+  failed: string[];
+}
+
+/** Summarizes rows with `turn_id` and `data`. A damaged row costs only itself. */
+export function summarizeCheckpointRows(rows: readonly Row[]): CheckpointSummaries {
+  const summaries: TurnCheckpointSummary[] = [];
+  const failed: string[] = [];
+  for (const { turn_id: turnId, data } of rows) {
+    try {
+      summaries.push(toTurnCheckpointSummary(parseCheckpoint(String(data))));
+    } catch {
+      failed.push(typeof turnId === 'string' ? turnId : 'unknown');
+    }
+  }
+  return { summaries: foldRetriedAttempts(summaries), failed };
+}
+
+/**
+ * A retried prompt has one card, that of the attempt which finished. Attempts of old records stood on baselines of their
+ * own, so the card takes over what the stopped ones before it changed.
+ */
+export function foldRetriedAttempts(summaries: TurnCheckpointSummary[]): TurnCheckpointSummary[] {
+  const owners = new Map<string, TurnCheckpointSummary>();
+  for (const summary of summaries) {
+    const { sourceMessageId, status, createdAt } = summary;
+    if (sourceMessageId === undefined || status !== 'completed') continue;
+    const owner = owners.get(sourceMessageId);
+    if (!owner || createdAt > owner.createdAt) owners.set(sourceMessageId, summary);
+  }
+  for (const attempt of summaries) {
+    const { sourceMessageId, status, completedAt } = attempt;
+    if (sourceMessageId === undefined || completedAt === undefined || (status !== 'failed' && status !== 'interrupted'))
+      continue;
+    const owner = owners.get(sourceMessageId);
+    if (!owner || owner.createdAt < completedAt) continue;
+    const listed = new Set(owner.changes.map(({ path }) => path));
+    owner.changes.push(...attempt.changes.filter(({ path }) => !listed.has(path)));
+  }
+  return summaries;
+}

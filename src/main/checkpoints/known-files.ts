@@ -1,0 +1,83 @@
+import { readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { deserialize, serialize } from 'node:v8';
+import type { KnownFiles } from '../git/change-tracking-service.ts';
+import { isRecord } from '../../lib/validation.ts';
+import { getProjectPath } from '../base/config-files.ts';
+
+/** A smaller project is read again faster than it matters. */
+const MANY_FILES = 2_000;
+const SAVE_DELAY_MS = 10_000;
+
+/** Lets the first turn after a start go without reading every file of a large project again. */
+export class KnownFilesCache {
+  readonly #pending = new Map<string, { timer: NodeJS.Timeout; save: () => void }>();
+
+  load(projectId: string): KnownFiles | undefined {
+    try {
+      const stored: unknown = deserialize(readFileSync(pathOf(projectId)));
+      if (!isRecord(stored)) return undefined;
+      const { root, revision, paths, contents, statuses } = stored;
+      if (
+        typeof root !== 'string' ||
+        typeof revision !== 'string' ||
+        typeof paths !== 'string' ||
+        typeof contents !== 'string' ||
+        !(statuses instanceof Float64Array)
+      )
+        return undefined;
+      const names = paths.split('\0');
+      const known = contents.split('\0').map((content, index) =>
+        content === ''
+          ? undefined
+          : {
+              path: names[index] ?? '',
+              hash: content.slice(0, 64),
+              size: Number(content.slice(65)),
+              binary: content[64] === '*',
+            },
+      );
+      return { root, revision, paths: names, statuses, known };
+    } catch {
+      return undefined;
+    }
+  }
+
+  /** In a while: another turn may follow at once. */
+  saveSoon(projectId: string, read: () => KnownFiles | undefined): void {
+    clearTimeout(this.#pending.get(projectId)?.timer);
+    const save = () => {
+      this.#pending.delete(projectId);
+      const known = read();
+      if (known && known.paths.length >= MANY_FILES) write(pathOf(projectId), known);
+    };
+    this.#pending.set(projectId, { save, timer: setTimeout(save, SAVE_DELAY_MS).unref() });
+  }
+
+  flush(): void {
+    for (const { timer, save } of this.#pending.values()) {
+      clearTimeout(timer);
+      save();
+    }
+  }
+}
+
+function pathOf(projectId: string): string {
+  return join(getProjectPath(projectId), 'known-files');
+}
+
+function write(path: string, { root, revision, paths, statuses, known }: KnownFiles): void {
+  const temporary = `${path}.${process.pid}.tmp`;
+  // Never makes the folder: the project may have been deleted meanwhile.
+  try {
+    const contents = known.map((file) => (file ? `${file.hash}${file.binary ? '*' : ' '}${file.size}` : '')).join('\0');
+    writeFileSync(
+      temporary,
+      serialize({ root, revision, paths: paths.join('\0'), contents, statuses: Float64Array.from(statuses) }),
+      { mode: 0o600 },
+    );
+    renameSync(temporary, path);
+  } catch {
+    // Without it the next start reads the files again.
+  }
+}

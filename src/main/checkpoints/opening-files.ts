@@ -1,0 +1,128 @@
+import {
+  existsSync,
+  linkSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
+import { join } from 'node:path';
+import type { CheckpointFile } from '../../lib/types/checkpoint.ts';
+import { getProjectPath, isMissing } from '../base/config-files.ts';
+
+type Files = Record<string, CheckpointFile>;
+
+/** No turn's id has a dot. */
+const PREPARED = 'next.turn';
+const MANY_FILES = 2_000;
+
+/**
+ * All files of a project as a running turn found them, beside the database: as part of the turn's record they would make
+ * every read of it slow. Gone when the turn ends.
+ */
+export class OpeningFiles {
+  /** What this process wrote, which saves reading it again. */
+  readonly #written = new Map<string, Files>();
+
+  write(projectId: string, turnId: string, files: Files): void {
+    const path = pathOf(projectId, turnId);
+    const same = this.#written.entries().find(([other, written]) => written === files && other !== path)?.[0];
+    if (same === undefined || !linked(same, path)) {
+      const temporary = `${path}.tmp`;
+      mkdirSync(join(path, '..'), { recursive: true });
+      writeFileSync(temporary, encode(files), { mode: 0o600 });
+      renameSync(temporary, path);
+    }
+    this.#written.set(path, files);
+  }
+
+  /** Writes ahead what the next turn most likely finds: its start then only has to give it a name. */
+  prepare(projectId: string, files: Files): void {
+    // The project may have been deleted meanwhile.
+    if (Object.keys(files).length < MANY_FILES || !existsSync(folderOf(projectId))) return;
+    try {
+      this.write(projectId, PREPARED, files);
+    } catch {
+      // The next turn writes them itself, and tells why when it can't.
+    }
+  }
+
+  /** No checkpoint needs these. */
+  dropPrepared(projectId: string): void {
+    this.remove(projectId, PREPARED);
+  }
+
+  read(projectId: string, turnId: string): Files | undefined {
+    const path = pathOf(projectId, turnId);
+    const written = this.#written.get(path);
+    if (written) return written;
+    try {
+      return decode(readFileSync(path, 'utf8'));
+    } catch (error) {
+      if (isMissing(error)) return undefined;
+      throw error;
+    }
+  }
+
+  remove(projectId: string, turnId: string): void {
+    const path = pathOf(projectId, turnId);
+    this.#written.delete(path);
+    rmSync(path, { force: true });
+  }
+
+  /** The turns of a project that have such a file, with the time it was written. */
+  list(projectId: string): { turnId: string; writtenAt: number }[] {
+    const folder = folderOf(projectId);
+    try {
+      return readdirSync(folder).map((turnId) => ({
+        turnId,
+        writtenAt: statSync(join(folder, turnId), { throwIfNoEntry: false })?.mtimeMs ?? 0,
+      }));
+    } catch (error) {
+      if (isMissing(error)) return [];
+      throw error;
+    }
+  }
+}
+
+function folderOf(projectId: string): string {
+  return join(getProjectPath(projectId), 'running-turns');
+}
+
+function pathOf(projectId: string, turnId: string): string {
+  return join(folderOf(projectId), turnId);
+}
+
+function linked(existing: string, path: string): boolean {
+  try {
+    rmSync(path, { force: true });
+    linkSync(existing, path);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+/** For each file its hash, a sign for binary content, its size and its path. */
+function encode(files: Files): string {
+  let text = '';
+  for (const path in files) {
+    const file = files[path];
+    if (file) text += `${file.hash}${file.binary ? '*' : ' '}${file.size} ${path}\0`;
+  }
+  return text;
+}
+
+function decode(text: string): Files {
+  const files: Files = Object.create(null);
+  for (const line of text.split('\0')) {
+    const end = line.indexOf(' ', 65);
+    const path = line.slice(end + 1);
+    if (line !== '')
+      files[path] = { path, hash: line.slice(0, 64), size: Number(line.slice(65, end)), binary: line[64] === '*' };
+  }
+  return files;
+}

@@ -1,0 +1,47 @@
+import type { CheckpointSnapshot } from '../../lib/types/checkpoint.ts';
+
+export interface SettledTurn {
+  turnId: string;
+  /** All files, where the stored record keeps only the changed ones. */
+  before: CheckpointSnapshot;
+  after: CheckpointSnapshot;
+  /** Changed between its end and its reopening, by whomever. */
+  doubtfulPaths?: ReadonlySet<string>;
+}
+
+/** Longer than any agent takes to report what its turn did late. */
+const KEEP_MS = 15 * 60_000;
+
+/** The whole file maps of every thread's last turn, kept for as long as the turn may be reopened. */
+export class SettledTurns {
+  readonly #turns = new Map<string, SettledTurn & { timer: NodeJS.Timeout }>();
+
+  keep(threadId: string, turn: SettledTurn): void {
+    this.forget(threadId);
+    const timer = setTimeout(() => this.#turns.delete(threadId), KEEP_MS).unref();
+    this.#turns.set(threadId, { ...turn, timer });
+  }
+
+  forget(threadId: string): void {
+    clearTimeout(this.#turns.get(threadId)?.timer);
+    this.#turns.delete(threadId);
+  }
+
+  of(threadId: string, turnId: string): SettledTurn | undefined {
+    const turn = this.#turns.get(threadId);
+    return turn?.turnId === turnId ? turn : undefined;
+  }
+
+  /** The turn runs again: what is known of it is needed until it ends. */
+  reopen(threadId: string, doubtfulPaths: ReadonlySet<string>): void {
+    const turn = this.#turns.get(threadId);
+    if (!turn) return;
+    clearTimeout(turn.timer);
+    turn.doubtfulPaths = doubtfulPaths;
+  }
+
+  /** The whole of an opening snapshot that may have been cut to its changes. */
+  opening(snapshotId: string): CheckpointSnapshot | undefined {
+    return this.#turns.values().find(({ before }) => before.id === snapshotId)?.before;
+  }
+}

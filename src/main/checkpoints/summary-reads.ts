@@ -1,0 +1,88 @@
+import type { TurnCheckpointSummary } from '../../lib/types/checkpoint.ts';
+import type { SqlValue } from '../../lib/types/database.ts';
+import type { CheckpointStore } from './checkpoint-store.ts';
+import { assertId, summarizeCheckpointRows } from './checkpoint-summary.ts';
+
+/** More turns than a page shows at once. */
+const CHECKPOINT_LIST_DEFAULT_ROWS = 200;
+const CHECKPOINT_LIST_MAX_ROWS = 1_000;
+const FOLDED_ATTEMPT_MAX_ROWS = 20;
+
+/** Without the file maps, which make a row large and only heal one that lists no changes. */
+const SUMMARY_ROW = `SELECT turn_id, CASE
+    WHEN json_extract(data, '$.status') = 'active' OR json_extract(data, '$.changeFilterApplied') = 1 OR json_array_length(data, '$.changes') > 0
+    THEN json_replace(data, '$.before.files', json('{}'), '$.after.files', json('{}'), '$.before.uncoveredPaths', json('[]'))
+    ELSE data END AS data
+  FROM turn_checkpoints WHERE project_id = ? AND thread_id = ?`;
+
+/** The summaries of a thread's newest turns, newest first. */
+export async function listSummaries(
+  store: CheckpointStore,
+  projectId: string,
+  threadId: string,
+  limit?: number,
+): Promise<TurnCheckpointSummary[]> {
+  assertId(projectId);
+  assertId(threadId);
+  const wanted = limit !== undefined && Number.isFinite(limit) ? Math.trunc(limit) : CHECKPOINT_LIST_DEFAULT_ROWS;
+  const window = Math.min(Math.max(wanted, 1), CHECKPOINT_LIST_MAX_ROWS);
+  return readSummaries(store, `${SUMMARY_ROW} ORDER BY created_at DESC`, [projectId, threadId], window);
+}
+
+/** The newest finished turn, for those who only need what it changed. */
+export async function latestSummary(
+  store: CheckpointStore,
+  projectId: string,
+  threadId: string,
+): Promise<TurnCheckpointSummary | null> {
+  assertId(projectId);
+  assertId(threadId);
+  const summaries = await readSummaries(
+    store,
+    `${SUMMARY_ROW} AND json_extract(data, '$.status') <> 'active' ORDER BY created_at DESC`,
+    [projectId, threadId],
+    1,
+  );
+  return (await foldStoppedAttempts(store, projectId, threadId, summaries))[0] ?? null;
+}
+
+/** Extends the newest summary by what stopped attempts of the same prompt changed, as its card does. */
+export async function foldStoppedAttempts(
+  store: CheckpointStore,
+  projectId: string,
+  threadId: string,
+  summaries: TurnCheckpointSummary[],
+): Promise<TurnCheckpointSummary[]> {
+  const prompt = summaries.find(
+    ({ status, sourceMessageId }) => status === 'completed' && sourceMessageId !== undefined,
+  )?.sourceMessageId;
+  if (prompt === undefined) return summaries;
+  const attempts = await readSummaries(
+    store,
+    `${SUMMARY_ROW} AND json_extract(data, '$.sourceMessageId') = ? AND json_extract(data, '$.status') IN ('failed', 'interrupted', 'completed')
+      ORDER BY created_at DESC`,
+    [projectId, threadId, prompt],
+    FOLDED_ATTEMPT_MAX_ROWS,
+  ).catch(() => []);
+  const folded = attempts.find(({ id }) => id === summaries[0]?.id);
+  return folded ? [folded, ...summaries.slice(1)] : summaries;
+}
+
+/** On the database worker, or here when there is none. */
+async function readSummaries(
+  store: CheckpointStore,
+  sql: string,
+  params: SqlValue[],
+  maxRows: number,
+): Promise<TurnCheckpointSummary[]> {
+  const read = await store.summaries(sql, params, maxRows);
+  const { summaries, failed } = read.ok ? read : summarizeCheckpointRows(await store.queryRows(sql, params, maxRows));
+  if (failed.length > 0) {
+    store.log.error('Turn checkpoints that could not be decoded were left out of the list', {
+      projectId: params[0],
+      threadId: params[1],
+      turnIds: failed,
+    });
+  }
+  return summaries;
+}

@@ -1,0 +1,76 @@
+import type { ToolSource } from '../../lib/types/checkpoint.ts';
+import type { Row } from '../../lib/types/database.ts';
+import { isRecord } from '../../lib/validation.ts';
+import { changedPathsFromTool, fileChangeSource } from './write-targets.ts';
+import type { ReadToolPart } from './write-targets.ts';
+
+export const MAX_SOURCES_PER_PATH = 4;
+/** Every path of the evidence is compared with every change. */
+const EVIDENCE_SUFFIX_MAX_CANDIDATES = 2_000;
+
+/** A stored part that is a tool call which has ended. Rows of early versions or of a cut write may hold anything. */
+export function toolPart(value: unknown): ReadToolPart | undefined {
+  if (!isRecord(value) || value['type'] !== 'tool') return undefined;
+  const { id, messageID, callID, tool, state } = value;
+  if (typeof id !== 'string' || typeof messageID !== 'string' || typeof tool !== 'string' || !isRecord(state))
+    return undefined;
+  const { status, input } = state;
+  if ((status !== 'completed' && status !== 'error') || !isRecord(input)) return undefined;
+  return { id, messageID, callID: typeof callID === 'string' ? callID : id, tool, state: { status, input } };
+}
+
+/** The paths that the tool calls of stored messages wrote, with the calls that prove it. */
+export function transcriptWriteEvidence(projectPath: string, rows: readonly Row[]): Map<string, ToolSource[]> {
+  const evidence = new Map<string, ToolSource[]>();
+  for (const value of rows.flatMap(({ parts }) => parseParts(parts))) {
+    const part = toolPart(value);
+    const source = part && fileChangeSource(part);
+    if (!source) continue;
+    for (const path of changedPathsFromTool(projectPath, part)) {
+      const sources = evidence.get(path) ?? [];
+      if (sources.some(({ toolPartId }) => toolPartId === source.toolPartId)) continue;
+      evidence.set(path, [...sources, source].slice(-MAX_SOURCES_PER_PATH));
+    }
+  }
+  return evidence;
+}
+
+function parseParts(parts: unknown): unknown[] {
+  try {
+    const value: unknown = JSON.parse(String(parts));
+    return Array.isArray(value) ? value : [];
+  } catch {
+    return [];
+  }
+}
+
+/**
+ * Which changed file each path of the evidence stands for. A command that ran in a folder below the project may have been
+ * read as if it ran in the project itself; it counts when only one change fits.
+ */
+export function alignEvidencePaths(evidencePaths: Iterable<string>, changes: ReadonlySet<string>): Map<string, string> {
+  const aligned = new Map<string, string>();
+  if (changes.size > EVIDENCE_SUFFIX_MAX_CANDIDATES) return aligned;
+  for (const path of new Set(evidencePaths)) {
+    if (path === '' || path.includes('\0')) continue;
+    const [target, ...others] = changes.has(path)
+      ? [path]
+      : [...changes].filter((change) => change.endsWith(`/${path}`));
+    if (target !== undefined && others.length === 0) aligned.set(path, target);
+  }
+  return aligned;
+}
+
+/** The evidence of each changed file. */
+export function evidenceOfChanges(
+  projectPath: string,
+  rows: readonly Row[],
+  changes: ReadonlySet<string>,
+): Map<string, ToolSource[]> {
+  const evidence = transcriptWriteEvidence(projectPath, rows);
+  const folded = new Map<string, ToolSource[]>();
+  for (const [path, target] of alignEvidencePaths(evidence.keys(), changes)) {
+    folded.set(target, [...(folded.get(target) ?? []), ...(evidence.get(path) ?? [])]);
+  }
+  return folded;
+}

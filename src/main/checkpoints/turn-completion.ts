@@ -1,0 +1,451 @@
+import { lstatSync } from 'node:fs';
+import { join } from 'node:path';
+import { normalizedToolName } from '../../lib/conversation/tool-names.ts';
+import type {
+  ChangeSourceRef,
+  CheckpointChange,
+  CheckpointSnapshot,
+  CheckpointStopReason,
+  ToolSource,
+  TurnCheckpoint,
+} from '../../lib/types/checkpoint.ts';
+import type { Row } from '../../lib/types/database.ts';
+import { withoutAbsent } from '../../lib/without-absent.ts';
+import type { CompleteTurnOptions, LiveForeignClaims } from '../chat/chat-engine/engine-services.ts';
+import { isExcludedRelativePath } from '../git/change-tracking-service.ts';
+import { breakdownOf } from './change-breakdown.ts';
+import { baselineOf, cutToChanges } from './checkpoint-record.ts';
+import { ABANDONED_CHECKPOINT_SCAN_LIMIT } from './checkpoint-store.ts';
+import type { CheckpointStore } from './checkpoint-store.ts';
+import {
+  assertId,
+  boundCheckpointFailure,
+  comparePaths,
+  fileAt,
+  parseCheckpoint,
+  sourcesOfPath,
+  uncoveredTest,
+} from './checkpoint-summary.ts';
+import { calculateLineStats, captureWarning } from './line-stats.ts';
+import { evidenceOfChanges, MAX_SOURCES_PER_PATH, transcriptWriteEvidence } from './transcript-evidence.ts';
+import { UNBOUNDED_MUTATING_TOOLS } from './write-targets.ts';
+
+const FOREIGN_CHECKPOINT_SCAN_LIMIT = 20_000;
+/** A turn of another thread that never ended may still have written this long after it began. */
+const ORPHANED_TURN_GRACE_MS = 1_800_000;
+/** No turn runs longer, so older records need not be read for the time they ended. */
+const LONGEST_TURN_MS = 7 * 86_400_000;
+/** The process that ran a turn notes its life only now and then, and its agents may outlive it for a moment. */
+const LAST_WORK_MS = 30_000;
+const MAX_TRANSCRIPT_ROWS = 240;
+
+export interface CompleteTurnRequest {
+  projectId: string;
+  threadId: string;
+  turnId: string;
+  projectPath: string;
+  status: 'completed' | 'failed' | 'interrupted';
+  failure: string | undefined;
+  options: CompleteTurnOptions | undefined;
+  stopReason: CheckpointStopReason | undefined;
+}
+
+/** What other threads hold in the project during a turn. Each path with its time. */
+export interface ForeignClaims {
+  /** Proven to be theirs. */
+  claimed: Map<string, number>;
+  /** They saw these move during a shell command. */
+  window: Map<string, number>;
+  /** On a finished card of theirs, without proof. */
+  borrowed: Map<string, number>;
+}
+
+export function completeTurn(store: CheckpointStore, request: CompleteTurnRequest): Promise<TurnCheckpoint> {
+  const { projectId, threadId, turnId } = request;
+  assertId(projectId);
+  assertId(threadId);
+  const ended = store.withBlobLock(projectId, async () => {
+    const running = await store.require(projectId, threadId, turnId);
+    const record = await store.saveCaptured(
+      projectId,
+      () => finish(store, running, request),
+      (ended) => store.saveEnded(ended),
+    );
+    store.knownFiles.saveSoon(projectId, () => store.tracker(projectId).knownFiles());
+    if ((await store.activeTurnThreadIds(projectId)).size === 0) store.userRestores.forget(record.before.projectRoot);
+    return record;
+  });
+  // Behind whoever waits for the end of the turn.
+  const prepare = () => {
+    const state = store.settled.of(threadId, turnId)?.after;
+    if (state) store.openings.prepare(projectId, state.files);
+  };
+  ended.then(
+    () => setTimeout(prepare).unref(),
+    () => undefined,
+  );
+  return ended;
+}
+
+async function finish(
+  store: CheckpointStore,
+  running: TurnCheckpoint,
+  request: CompleteTurnRequest,
+): Promise<TurnCheckpoint> {
+  const { projectId, projectPath, status, failure, stopReason } = request;
+  const tracker = store.tracker(projectId);
+  const { git, filesKeptApart: isLost } = running.before;
+  const after = await tracker.snapshot(projectPath, {
+    includeGitMetadata: git !== undefined,
+    ...(!isLost && { since: running.before }),
+  });
+  // Without the files it found, only what the turn was credited with before can be told from the rest.
+  const before = isLost ? baselineOf(running, after) : store.userRestores.applyTo(running.before);
+  const difference = tracker.calculateChanges(before, after).filter(({ path }) => !isExcludedRelativePath(path));
+  const options = request.options ?? (await storedAttribution(store, running, difference));
+  const evidence = new TurnEvidence(running, options);
+  const attribution = await attributionOf(store, running, options);
+  const doubtful = store.settled.of(running.threadId, running.id)?.doubtfulPaths;
+  const kept = difference.filter(
+    ({ path }) => keepChange(path, evidence, attribution) && (!doubtful?.has(path) || evidence.claims(path)),
+  );
+  if (attribution.contested) kept.push(...(await provenChanges(store, before, difference, evidence, request)));
+  const undone = stillUndone(running, difference);
+  const changes = [...kept, ...undone].toSorted((left, right) => comparePaths(left.path, right.path));
+  const { stats: lineStats, unavailablePaths } = await calculateLineStats(tracker, changes);
+  const warning = captureWarning([
+    ...unavailablePaths,
+    ...(after.unavailableFiles?.filter((path) => changes.some((change) => change.path === path)) ?? []),
+  ]);
+  const text = [failure, warning].filter(Boolean).join(' ');
+
+  const { id, threadId, sourceMessageId, label, createdAt, rolledBackAt } = running;
+  const record: TurnCheckpoint = withoutAbsent({
+    id,
+    projectId,
+    threadId,
+    sourceMessageId,
+    label,
+    status,
+    before,
+    after,
+    changes,
+    ...provenanceOf(changes, evidence),
+    lineStats,
+    breakdown: breakdownOf(changes, lineStats),
+    changeFilterApplied: true,
+    createdAt,
+    completedAt: Date.now(),
+    stopReason,
+    failure: text === '' ? undefined : boundCheckpointFailure(text),
+    ...(undone.length > 0 && { rolledBackAt, rolledBackPaths: undone.map(({ path }) => path) }),
+  });
+  store.settled.keep(threadId, { turnId: id, before, after });
+  // When others are credited with everything, the record still keeps what it would take to find the turn's own again.
+  return cutToChanges(record, changes.length > 0 ? changes : difference);
+}
+
+/** For a turn whose end nobody saw: what its stored conversation and the records of other threads tell. */
+async function storedAttribution(
+  store: CheckpointStore,
+  running: TurnCheckpoint,
+  difference: readonly CheckpointChange[],
+): Promise<CompleteTurnOptions> {
+  const { projectId, threadId, before } = running;
+  const [family, runningThreads, transcript, lastSeen] = await Promise.all([
+    store.queryRows<{ id: string }>(
+      `WITH RECURSIVE family (id) AS (VALUES (?) UNION SELECT threads.id FROM threads JOIN family ON threads.coordinator_thread_id = family.id) SELECT id FROM family`,
+      [threadId],
+      0,
+    ),
+    store.activeTurnThreadIds(projectId),
+    readTranscript(store, threadId, before.createdAt),
+    store.lastSeenRunning(running),
+  ]);
+  const ownThreadIds = new Set(family.map(({ id }) => id));
+  const changeSources = evidenceOfChanges(before.projectRoot, transcript, new Set(difference.map(({ path }) => path)));
+  const later =
+    lastSeen === undefined
+      ? []
+      : difference.filter(
+          ({ path }) => !changeSources.has(path) && changedAfter(join(before.projectRoot, path), lastSeen),
+        );
+  return {
+    changeSources,
+    ownThreadIds,
+    contestedDiff: [...runningThreads].some((id) => !ownThreadIds.has(id)),
+    precisePaths: new Set(
+      [...changeSources].filter(([, sources]) => sources.some(isPreciseSource)).map(([path]) => path),
+    ),
+    excludedPaths: new Set(later.map(({ path }) => path)),
+  };
+}
+
+function changedAfter(path: string, time: number): boolean {
+  const status = lstatSync(path, { throwIfNoEntry: false });
+  return status !== undefined && Math.max(status.mtimeMs, status.ctimeMs) > time + LAST_WORK_MS;
+}
+
+/** The input of such a tool names the files it writes; a command may have written others. */
+function isPreciseSource({ tool }: ToolSource): boolean {
+  return !UNBOUNDED_MUTATING_TOOLS.has(normalizedToolName(tool));
+}
+
+/** What the user undid before the turn was opened again can be redone after it, too. */
+function stillUndone(
+  { changes, rolledBackPaths = [] }: TurnCheckpoint,
+  difference: readonly CheckpointChange[],
+): CheckpointChange[] {
+  return changes.filter(
+    ({ path }) => rolledBackPaths.includes(path) && !difference.some((change) => change.path === path),
+  );
+}
+
+/** What proves that the turn itself wrote a path. */
+class TurnEvidence {
+  readonly excluded: ReadonlySet<string>;
+  readonly #running: TurnCheckpoint;
+  readonly #options: CompleteTurnOptions;
+  readonly #recorded: ReadonlySet<string>;
+
+  constructor(running: TurnCheckpoint, options: CompleteTurnOptions) {
+    this.#running = running;
+    this.#options = options;
+    this.excluded = options.excludedPaths ?? new Set();
+    // A continued or reopened turn was credited with these before.
+    this.#recorded = new Set(running.changes.map(({ path }) => path));
+  }
+
+  sourcesOf(path: string): ToolSource[] {
+    const sources = new Map(
+      [...(sourcesOfPath(this.#running, path) ?? []), ...(this.#options.changeSources?.get(path) ?? [])].map(
+        (source) => [source.toolPartId, source],
+      ),
+    );
+    return [...sources.values()].slice(-MAX_SOURCES_PER_PATH);
+  }
+
+  isPrecise(path: string): boolean {
+    return (
+      this.#options.precisePaths?.has(path) === true ||
+      (sourcesOfPath(this.#running, path)?.some(isPreciseSource) ?? false)
+    );
+  }
+
+  claims(path: string): boolean {
+    return this.#recorded.has(path) || this.proves(path);
+  }
+
+  proves(path: string): boolean {
+    return this.#options.evidencedPaths?.has(path) === true || this.isPrecise(path) || this.sourcesOf(path).length > 0;
+  }
+
+  provenPaths(): Set<string> {
+    const { changeSources, evidencedPaths, precisePaths } = this.#options;
+    return new Set(
+      [...(changeSources?.keys() ?? []), ...(evidencedPaths ?? []), ...(precisePaths ?? [])].filter((path) =>
+        this.proves(path),
+      ),
+    );
+  }
+}
+
+interface Attribution {
+  /** Others worked in the folder at the same time. */
+  contested: boolean;
+  foreign: ForeignClaims;
+}
+
+async function attributionOf(
+  store: CheckpointStore,
+  running: TurnCheckpoint,
+  options: CompleteTurnOptions,
+): Promise<Attribution> {
+  const { projectId, threadId, before } = running;
+  const foreign = await foreignClaimedPaths(store, running, options);
+  const contested =
+    options.contestedDiff === true ||
+    (await overlappingForeignThreadIds(store, projectId, threadId, before.createdAt, Date.now(), options.ownThreadIds))
+      .length > 0;
+  return { contested, foreign };
+}
+
+function keepChange(path: string, evidence: TurnEvidence, { contested, foreign }: Attribution): boolean {
+  if (evidence.excluded.has(path)) return false;
+  if (contested && !evidence.claims(path)) return false;
+  if (foreign.claimed.has(path) && !evidence.isPrecise(path)) return false;
+  return evidence.claims(path) || !(foreign.window.has(path) || foreign.borrowed.has(path));
+}
+
+/** Files the turn wrote although the comparison of the whole folder leaves them out, such as ignored ones. */
+async function provenChanges(
+  store: CheckpointStore,
+  before: CheckpointSnapshot,
+  difference: readonly CheckpointChange[],
+  evidence: TurnEvidence,
+  { projectId, projectPath }: CompleteTurnRequest,
+): Promise<CheckpointChange[]> {
+  const compared = new Set(difference.map(({ path }) => path));
+  const existed = uncoveredTest(before);
+  const changes: CheckpointChange[] = [];
+  for (const path of evidence.provenPaths()) {
+    const earlier = fileAt(before, path);
+    if (
+      compared.has(path) ||
+      evidence.excluded.has(path) ||
+      (!earlier && (existed(path) || before.skippedFiles?.includes(path)))
+    )
+      continue;
+    const now = await store
+      .tracker(projectId)
+      .capturePath(projectPath, path)
+      .catch(() => undefined);
+    if (now && now.hash !== earlier?.hash)
+      changes.push({ path, kind: earlier ? 'modified' : 'created', ...(earlier && { before: earlier }), after: now });
+  }
+  return changes;
+}
+
+function provenanceOf(
+  changes: readonly CheckpointChange[],
+  evidence: TurnEvidence,
+): Pick<TurnCheckpoint, 'toolSources' | 'changeSourceRefs'> {
+  const sources = changes.map(({ path }) => [path, evidence.sourcesOf(path)] as const);
+  return {
+    toolSources: Object.fromEntries(sources.flatMap(([, list]) => list).map((source) => [source.toolPartId, source])),
+    changeSourceRefs: Object.fromEntries(sources.map(([path, list]) => [path, list.map(referenceTo)])),
+  };
+}
+
+export function referenceTo({ toolPartId, verification, window }: ToolSource): ChangeSourceRef {
+  return { toolPartId, verification, ...(window && { window }) };
+}
+
+type ForeignOptions = Pick<CompleteTurnOptions, 'foreignPrecisePaths' | 'foreignWindowPaths' | 'ownThreadIds'>;
+
+export async function foreignClaimedPaths(
+  store: CheckpointStore,
+  { projectId, threadId, before }: TurnCheckpoint,
+  { foreignPrecisePaths, foreignWindowPaths, ownThreadIds }: ForeignOptions = {},
+): Promise<ForeignClaims> {
+  const claimed = new Map(foreignPrecisePaths);
+  const borrowed = new Map<string, number>();
+  const finishedMeanwhile = `r.project_id = ? AND r.thread_id <> ? AND r.created_at >= ?
+    AND json_extract(r.data, '$.status') IN ('completed', 'failed', 'interrupted') AND json_extract(r.data, '$.completedAt') >= ?`;
+  const params = [projectId, threadId, before.createdAt - LONGEST_TURN_MS, before.createdAt];
+  const read = (columns: string, from: string, condition = '') =>
+    store.queryRows(
+      `SELECT r.thread_id, json_extract(r.data, '$.completedAt') AS completed_at, ${columns} FROM turn_checkpoints r, ${from} WHERE ${finishedMeanwhile} ${condition}`,
+      params,
+      FOREIGN_CHECKPOINT_SCAN_LIMIT,
+    );
+  const proven = await read(
+    'entry.key AS path, json_array_length(entry.value) AS sources',
+    "json_each(r.data, '$.changeSourceRefs') entry",
+  );
+  const older = await read(
+    "json_extract(entry.value, '$.path') AS path, 0 AS sources",
+    "json_each(r.data, '$.changes') entry",
+    "AND json_type(r.data, '$.changeSourceRefs') IS NULL",
+  );
+  for (const { thread_id: thread, completed_at: completedAt, path, sources } of [...proven, ...older]) {
+    if (typeof path !== 'string' || ownThreadIds?.has(String(thread))) continue;
+    const at = typeof completedAt === 'number' ? completedAt : before.createdAt;
+    if (Number(sources) > 0) claimed.set(path, at);
+    else if (!claimed.has(path)) borrowed.set(path, at);
+  }
+  return { claimed, window: new Map(foreignWindowPaths), borrowed };
+}
+
+/** The same of a turn that still runs. */
+export function foreignClaimedPathsForLive(
+  store: CheckpointStore,
+  record: TurnCheckpoint,
+  { claimed, window }: LiveForeignClaims,
+  ownThreadIds?: ReadonlySet<string>,
+): Promise<ForeignClaims> {
+  return foreignClaimedPaths(store, record, {
+    foreignPrecisePaths: claimed,
+    foreignWindowPaths: window,
+    ...(ownThreadIds && { ownThreadIds }),
+  });
+}
+
+/** Threads whose turn began about then and never ended: a session that died leaves its files, but no ledger row. */
+export async function overlappingForeignThreadIds(
+  store: CheckpointStore,
+  projectId: string,
+  threadId: string,
+  startedAt: number,
+  endedAt: number,
+  ownThreadIds?: ReadonlySet<string>,
+): Promise<string[]> {
+  const rows = await store.queryRows(
+    `SELECT thread_id FROM turn_checkpoints WHERE project_id = ? AND thread_id <> ? AND created_at BETWEEN ? AND ?
+       AND json_extract(data, '$.completedAt') IS NULL`,
+    [projectId, threadId, startedAt - ORPHANED_TURN_GRACE_MS, endedAt],
+    ABANDONED_CHECKPOINT_SCAN_LIMIT,
+  );
+  return [
+    ...new Set(rows.flatMap(({ thread_id: id }) => (typeof id === 'string' && !ownThreadIds?.has(id) ? [id] : []))),
+  ];
+}
+
+async function runningOpening(
+  store: CheckpointStore,
+  projectId: string,
+  snapshotId: string,
+): Promise<CheckpointSnapshot | undefined> {
+  const [row] = await store.queryRows<{ data: string }>(
+    `SELECT data FROM turn_checkpoints WHERE turn_id IN (SELECT turn_id FROM active_turns WHERE project_id = ?) AND json_extract(data, '$.before.id') = ?`,
+    [projectId, snapshotId],
+    1,
+  );
+  return row && parseCheckpoint(row.data).before;
+}
+
+/** For changes that are reported after their turn ended: what the folder has changed since the turn began. */
+export function changedPathsSince(
+  store: CheckpointStore,
+  projectId: string,
+  projectPath: string,
+  before: CheckpointSnapshot,
+): Promise<string[]> {
+  assertId(projectId);
+  return store.withBlobLock(projectId, async () => {
+    const opening = store.settled.opening(before.id) ?? (await runningOpening(store, projectId, before.id)) ?? before;
+    const tracker = store.tracker(projectId);
+    const now = await tracker.snapshot(projectPath, { includeGitMetadata: opening.git !== undefined, since: opening });
+    return tracker
+      .calculateChanges(opening, now)
+      .map(({ path }) => path)
+      .filter((path) => !isExcludedRelativePath(path));
+  });
+}
+
+/** What the stored conversation proves the running turn wrote. */
+export async function runningTurnEvidence(
+  store: CheckpointStore,
+  projectId: string,
+  threadId: string,
+  projectPath: string,
+): Promise<ReadonlyMap<string, readonly ToolSource[]>> {
+  const record = await store.getActive(projectId, threadId);
+  return record
+    ? transcriptWriteEvidence(projectPath, await readTranscript(store, threadId, record.before.createdAt))
+    : new Map();
+}
+
+/** The newest answers of a stretch of a conversation, newest first. */
+export function readTranscript(
+  store: Pick<CheckpointStore, 'queryRows'>,
+  threadId: string,
+  from: number,
+  to = Number.MAX_SAFE_INTEGER,
+): Promise<Row[]> {
+  return store.queryRows(
+    `SELECT parts FROM agent_messages WHERE thread_id = ? AND role = 'assistant' AND created_at BETWEEN ? AND ? ORDER BY created_at DESC, id DESC`,
+    [threadId, from, to],
+    MAX_TRANSCRIPT_ROWS,
+  );
+}

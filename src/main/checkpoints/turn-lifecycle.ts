@@ -1,0 +1,344 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import { generateId } from '../../lib/ids.ts';
+import {
+  APP_CLOSED_TURN_MESSAGE,
+  type CheckpointSnapshot,
+  type CheckpointStatus,
+  type CheckpointStopReason,
+  CRASHED_TURN_MESSAGE,
+  type TurnCheckpoint,
+} from '../../lib/types/checkpoint.ts';
+import type { Row } from '../../lib/types/database.ts';
+import { withoutAbsent } from '../../lib/without-absent.ts';
+import type { CheckpointStore } from './checkpoint-store.ts';
+import type { CompleteTurnOptions } from '../chat/chat-engine/engine-services.ts';
+import { ABANDONED_CHECKPOINT_SCAN_LIMIT, usablePid } from './checkpoint-store.ts';
+import { baselineOf, cutToChanges } from './checkpoint-record.ts';
+import { assertId, boundCheckpointFailure, diffCheckpointFiles, parseCheckpoint } from './checkpoint-summary.ts';
+import { completeTurn } from './turn-completion.ts';
+
+/** How long a stopped attempt can still be continued by sending its prompt again. */
+export const RETRY_CONTINUATION_WINDOW_MS = 86_400_000;
+/** Longer than a turn takes to start. */
+const ABANDONED_CHECKPOINT_MIN_AGE_MS = 3_600_000;
+const ABANDONED_CHECKPOINT_SETTLE_LIMIT = 200;
+const ORPHANED_CHECKPOINT_MIN_AGE_MS = 600_000;
+const ORPHANED_CHECKPOINT_SETTLE_LIMIT = 50;
+
+const USER_STOPPED_TURN_MESSAGE = 'You stopped this turn.';
+const ABANDONED_CHECKPOINT_MESSAGE = 'This turn never finished, because the Reroruv that ran it is gone.';
+const ORPHANED_CHECKPOINT_MESSAGE = 'Reroruv stopped following this turn before it finished.';
+
+export interface BeginTurnRequest {
+  projectId: string;
+  threadId: string;
+  projectPath: string;
+  label: string;
+  includeGitMetadata: boolean;
+  sourceMessageId?: string;
+}
+
+/** A prompt that is sent again goes on with the record of its stopped attempt. */
+export async function beginTurn(store: CheckpointStore, request: BeginTurnRequest): Promise<TurnCheckpoint> {
+  const { projectId, threadId, projectPath, label, includeGitMetadata, sourceMessageId } = request;
+  assertId(projectId);
+  assertId(threadId);
+  return store.withBlobLock(projectId, async () => {
+    const stopped =
+      sourceMessageId === undefined ? null : await resumableTurn(store, projectId, threadId, sourceMessageId);
+    return store.saveCaptured(
+      projectId,
+      async () => {
+        const before = await store.tracker(projectId).snapshot(projectPath, { includeGitMetadata });
+        if (stopped && stopped.before.projectRoot === before.projectRoot)
+          return continueAttempt(stopped, before, label);
+        return {
+          id: generateId(),
+          projectId,
+          threadId,
+          ...(sourceMessageId !== undefined && { sourceMessageId }),
+          label,
+          status: 'active',
+          before,
+          changes: [],
+          createdAt: Date.now(),
+        };
+      },
+      (record) => store.saveRunning(record),
+    );
+  });
+}
+
+async function resumableTurn(
+  store: CheckpointStore,
+  projectId: string,
+  threadId: string,
+  sourceMessageId: string,
+): Promise<TurnCheckpoint | null> {
+  const [row] = await store.queryRows<{ data: string }>(
+    `SELECT data FROM turn_checkpoints WHERE project_id = ? AND thread_id = ? AND json_extract(data, '$.sourceMessageId') = ?
+     ORDER BY created_at DESC`,
+    [projectId, threadId, sourceMessageId],
+    1,
+  );
+  try {
+    const record = row ? parseCheckpoint(row.data) : null;
+    const isStopped = record?.status === 'failed' || record?.status === 'interrupted';
+    return isStopped && (record.completedAt ?? 0) >= Date.now() - RETRY_CONTINUATION_WINDOW_MS ? record : null;
+  } catch {
+    return null;
+  }
+}
+
+function continueAttempt(stopped: TurnCheckpoint, now: CheckpointSnapshot, label: string): TurnCheckpoint {
+  const {
+    id,
+    projectId,
+    threadId,
+    sourceMessageId,
+    changes,
+    toolSources,
+    changeSourceRefs,
+    changeFilterApplied,
+    createdAt,
+  } = stopped;
+  return withoutAbsent({
+    id,
+    projectId,
+    threadId,
+    sourceMessageId,
+    label,
+    status: 'active',
+    before: baselineOf(stopped, now),
+    changes,
+    toolSources,
+    changeSourceRefs,
+    changeFilterApplied,
+    createdAt,
+  });
+}
+
+/** A steered turn's card belongs to the message that last extended it. */
+export async function rebindActiveSource(
+  store: CheckpointStore,
+  projectId: string,
+  threadId: string,
+  sourceMessageId: string,
+): Promise<void> {
+  assertId(sourceMessageId);
+  const record = await store.getActive(projectId, threadId);
+  if (record && record.sourceMessageId !== sourceMessageId) await store.save({ ...record, sourceMessageId });
+}
+
+/** Opens a settled turn again for what an agent reports late. */
+export function reopenTurn(
+  store: CheckpointStore,
+  projectId: string,
+  threadId: string,
+  maxAgeMs: number,
+): Promise<TurnCheckpoint | null> {
+  assertId(projectId);
+  assertId(threadId);
+  return store.withBlobLock(projectId, async () => {
+    const [row] = await store.queryRows<{ data: string }>(
+      `SELECT data FROM turn_checkpoints WHERE project_id = ? AND thread_id = ? AND json_extract(data, '$.status') IN ('completed', 'failed')
+         AND json_extract(data, '$.completedAt') >= ?
+       ORDER BY json_extract(data, '$.completedAt') DESC`,
+      [projectId, threadId, Date.now() - maxAgeMs],
+      1,
+    );
+    if (!row) return null;
+    const settled = parseCheckpoint(row.data);
+    return store.saveCaptured(
+      projectId,
+      () => reopened(store, settled),
+      (record) => store.saveRunning(record),
+    );
+  });
+}
+
+async function reopened(store: CheckpointStore, settled: TurnCheckpoint): Promise<TurnCheckpoint> {
+  const { completedAt: _, ...rest } = settled;
+  const { projectRoot, git } = settled.before;
+  const kept = store.settled.of(settled.threadId, settled.id);
+  const now = await store
+    .tracker(settled.projectId)
+    .snapshot(projectRoot, { includeGitMetadata: git !== undefined, ...(kept && { since: kept.after }) });
+  if (!kept) return { ...rest, status: 'active', before: baselineOf(settled, now) };
+  // What changed since the turn was settled may be its late work or somebody else's: only proof decides.
+  store.settled.reopen(settled.threadId, new Set(diffCheckpointFiles(kept.after, now).map(({ path }) => path)));
+  return { ...rest, status: 'active', before: kept.before };
+}
+
+type Mark = 'crash' | 'user-stop' | 'app-closed' | 'completed';
+
+const MARKS: Record<
+  Mark,
+  { status: 'interrupted' | 'completed'; failure?: string; stopReason?: CheckpointStopReason; fallback: string }
+> = {
+  crash: {
+    status: 'interrupted',
+    failure: CRASHED_TURN_MESSAGE,
+    stopReason: 'crash',
+    fallback: `${CRASHED_TURN_MESSAGE} Change capture failed:`,
+  },
+  'user-stop': {
+    status: 'interrupted',
+    failure: USER_STOPPED_TURN_MESSAGE,
+    stopReason: 'user-stop',
+    fallback: `${USER_STOPPED_TURN_MESSAGE} Change capture failed:`,
+  },
+  'app-closed': {
+    status: 'interrupted',
+    failure: APP_CLOSED_TURN_MESSAGE,
+    stopReason: 'app-closed',
+    fallback: `${APP_CLOSED_TURN_MESSAGE} Change capture failed:`,
+  },
+  completed: { status: 'completed', fallback: 'Change capture failed while finalizing a completed turn:' },
+};
+
+/** Ends the turn a thread runs, for whoever knows that its harness never will. */
+export async function markActive(
+  store: CheckpointStore,
+  projectId: string,
+  threadId: string,
+  mark: Mark,
+  options?: CompleteTurnOptions,
+): Promise<TurnCheckpoint | null> {
+  assertId(projectId);
+  assertId(threadId);
+  const turnId = store.ledgerRow(projectId, threadId)?.turn_id;
+  const record = turnId ? await store.get(projectId, threadId, turnId) : null;
+  if (!record) return null;
+  if (record.status !== 'active') {
+    // Nobody else would clear the row, and the thread would seem to work for good.
+    if (mark === 'user-stop') await store.releaseTurn(record);
+    return record;
+  }
+  const { status, failure, stopReason, fallback } = MARKS[mark];
+  try {
+    return await completeTurn(store, {
+      projectId,
+      threadId,
+      turnId: record.id,
+      projectPath: record.before.projectRoot,
+      status,
+      failure,
+      options,
+      stopReason,
+    });
+  } catch (error) {
+    const text = boundCheckpointFailure(`${fallback} ${error instanceof Error ? error.message : String(error)}`);
+    const settled: TurnCheckpoint = { ...record, status, failure: text, ...(stopReason && { stopReason }) };
+    await store.saveEnded(cutToChanges(settled));
+    return settled;
+  }
+}
+
+export async function markFailed(
+  store: CheckpointStore,
+  projectId: string,
+  threadId: string,
+  turnId: string,
+  failure: string,
+): Promise<TurnCheckpoint> {
+  assertId(projectId);
+  assertId(threadId);
+  const record = await store.require(projectId, threadId, turnId);
+  const failed: TurnCheckpoint = {
+    ...record,
+    status: 'failed',
+    failure: boundCheckpointFailure(failure),
+    completedAt: record.completedAt ?? Date.now(),
+  };
+  await store.saveEnded(record.status === 'active' ? cutToChanges(failed) : failed);
+  return failed;
+}
+
+export interface SettleOptions {
+  minAgeMs?: number;
+  maxRows?: number;
+  /** Whether the instance with this process id is alive. */
+  isOwnerAlive?: (pid: number) => boolean;
+}
+
+/** Closes records whose process is gone. Nothing is captured: the folder has moved on since. */
+export async function settleAbandonedActiveCheckpoints(
+  store: CheckpointStore,
+  {
+    minAgeMs = ABANDONED_CHECKPOINT_MIN_AGE_MS,
+    maxRows = ABANDONED_CHECKPOINT_SETTLE_LIMIT,
+    isOwnerAlive,
+  }: SettleOptions = {},
+): Promise<number> {
+  const rows = await store.queryRows(
+    `SELECT turn_id, (SELECT owner_pid FROM active_turns WHERE active_turns.turn_id = turn_checkpoints.turn_id) AS owner_pid
+     FROM turn_checkpoints WHERE created_at <= ? AND json_extract(data, '$.status') = 'active' ORDER BY created_at`,
+    [Date.now() - minAgeMs],
+    ABANDONED_CHECKPOINT_SCAN_LIMIT,
+  );
+  const isRunning = (pid: number | null) => pid !== null && (pid === process.pid || isOwnerAlive?.(pid) === true);
+  const abandoned = rows.filter((row) => !isRunning(usablePid(row.owner_pid)));
+  return settleRows(
+    store,
+    abandoned,
+    maxRows,
+    'crash',
+    ABANDONED_CHECKPOINT_MESSAGE,
+    'Abandoned checkpoint settlement failed (non-fatal):',
+  );
+}
+
+/** Closes a thread's running records that no ledger row names: no event can end them any more. */
+export async function settleOrphanedThreadCheckpoints(
+  store: CheckpointStore,
+  projectId: string,
+  threadId: string,
+): Promise<number> {
+  assertId(projectId);
+  assertId(threadId);
+  const rows = await store.queryRows(
+    `SELECT turn_id FROM turn_checkpoints WHERE project_id = ? AND thread_id = ? AND created_at <= ? AND json_extract(data, '$.status') = 'active'
+       AND NOT EXISTS (SELECT 1 FROM active_turns WHERE active_turns.turn_id = turn_checkpoints.turn_id)
+     ORDER BY created_at`,
+    [projectId, threadId, Date.now() - ORPHANED_CHECKPOINT_MIN_AGE_MS],
+    ORPHANED_CHECKPOINT_SETTLE_LIMIT,
+  );
+  return settleRows(
+    store,
+    rows,
+    rows.length,
+    'app-closed',
+    ORPHANED_CHECKPOINT_MESSAGE,
+    'Orphaned checkpoint settlement failed (non-fatal):',
+  );
+}
+
+async function settleRows(
+  store: CheckpointStore,
+  rows: readonly Row[],
+  limit: number,
+  stopReason: CheckpointStopReason,
+  failure: string,
+  complaint: string,
+): Promise<number> {
+  const status: CheckpointStatus = 'interrupted';
+  let settled = 0;
+  for (const { turn_id: turnId } of rows) {
+    if (settled >= limit) break;
+    if (typeof turnId !== 'string') continue;
+    try {
+      // A process that ends the turn meanwhile has the last word.
+      await store.writeRow(
+        `UPDATE turn_checkpoints SET data = json_set(data, '$.status', ?, '$.completedAt', json_extract(data, '$.createdAt'), '$.stopReason', ?, '$.failure', ?)
+         WHERE turn_id = ? AND json_extract(data, '$.status') = 'active'`,
+        [status, stopReason, failure, turnId],
+      );
+      settled += 1;
+      await nextTurn();
+    } catch (error) {
+      store.log.error(complaint, error);
+    }
+  }
+  return settled;
+}

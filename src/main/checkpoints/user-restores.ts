@@ -1,0 +1,33 @@
+import type { CheckpointFile, CheckpointSnapshot } from '../../lib/types/checkpoint.ts';
+
+interface Restore {
+  at: number;
+  /** Absent for a file that was removed. */
+  file: CheckpointFile | undefined;
+}
+
+/** Files that the user put back or removed by an undo or a redo: no turn that ran meanwhile did that. */
+export class UserRestores {
+  readonly #restores = new Map<string, Map<string, Restore>>();
+
+  note(projectRoot: string, path: string, file: CheckpointFile | undefined): void {
+    const paths = this.#restores.get(projectRoot) ?? new Map<string, Restore>();
+    this.#restores.set(projectRoot, paths.set(path, { at: Date.now(), file }));
+  }
+
+  /** The baseline of a turn, with what was restored while it ran. */
+  applyTo(before: CheckpointSnapshot): CheckpointSnapshot {
+    const later = [...(this.#restores.get(before.projectRoot) ?? [])].filter(([, { at }]) => at >= before.createdAt);
+    if (later.length === 0) return before;
+    const files = { ...before.files };
+    for (const [path, { file }] of later) {
+      if (file) files[path] = file;
+      else delete files[path];
+    }
+    return { ...before, files };
+  }
+
+  forget(projectRoot: string): void {
+    this.#restores.delete(projectRoot);
+  }
+}

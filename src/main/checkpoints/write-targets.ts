@@ -1,0 +1,202 @@
+import { createHash } from 'node:crypto';
+import { isAbsolute, normalize, relative, resolve, sep } from 'node:path';
+import type { ToolPart } from '../../lib/types/agent-message.ts';
+import type { ToolSource } from '../../lib/types/checkpoint.ts';
+import { normalizedToolName } from '../../lib/conversation/tool-names.ts';
+import { isRecord } from '../../lib/validation.ts';
+import { patchPaths } from './patch-paths.ts';
+import { shellWrites } from './shell-write-paths.ts';
+
+/** What is read of a tool call. */
+export type ReadToolPart = Pick<ToolPart, 'id' | 'messageID' | 'callID' | 'tool'> & {
+  state: Pick<ToolPart['state'], 'status' | 'input'>;
+};
+
+/** Tools that run commands: only the command tells what they write, and not all of it. */
+export const UNBOUNDED_MUTATING_TOOLS: ReadonlySet<string> = new Set([
+  'bash',
+  'sh',
+  'zsh',
+  'shell',
+  'localshell',
+  'shellcommand',
+  'shellexec',
+  'exec',
+  'execcommand',
+  'execute',
+  'executecommand',
+  'executebash',
+  'runcommand',
+  'runshellcommand',
+  'runterminalcmd',
+  'runterminalcommand',
+  'runinterminal',
+  'commandexecution',
+  'terminal',
+  'unifiedexec',
+  'powershell',
+]);
+/** Tools whose input names the files they change. */
+const MUTATING_FILE_TOOLS: ReadonlySet<string> = new Set([
+  'write',
+  'writefile',
+  'writetofile',
+  'create',
+  'createfile',
+  'newfile',
+  'addfile',
+  'edit',
+  'editfile',
+  'multiedit',
+  'update',
+  'updatefile',
+  'appendfile',
+  'insert',
+  'replace',
+  'replaceinfile',
+  'searchreplace',
+  'strreplace',
+  'strreplacefile',
+  'strreplaceeditor',
+  'strreplacebasededittool',
+  'notebookedit',
+  'fswrite',
+  'filechange',
+  'applypatch',
+  'applydiff',
+  'patch',
+  'delete',
+  'deletefile',
+  'removefile',
+  'move',
+  'movefile',
+  'rename',
+  'renamefile',
+]);
+const MUTATING_FILE_PATH_KEYS: ReadonlySet<string> = new Set([
+  'path',
+  'filepath',
+  'absolutepath',
+  'relativepath',
+  'targetfile',
+  'targetpath',
+  'notebookpath',
+  'filename',
+  'file',
+  'oldpath',
+  'newpath',
+  'movepath',
+  'sourcepath',
+  'source',
+  'destinationpath',
+  'destination',
+]);
+const PATCH_KEYS = ['patch', 'patchText', 'diff', 'input'];
+const SHELL_COMMAND_INPUT_KEYS = ['command', 'cmd', 'commandLine', 'script'];
+const SHELL_WORKING_DIRECTORY_INPUT_KEYS = [
+  'workdir',
+  'cwd',
+  'working_directory',
+  'workingDirectory',
+  'directory',
+  'dir',
+];
+const MAX_STORED_COMMAND = 4_096;
+
+/** The path in the project with `/`, by its text alone; nothing for the project itself and all outside it. */
+export function projectRelativePath(projectPath: string, candidate: string): string | undefined {
+  const text = candidate.trim();
+  if (text === '' || text.includes('\0')) return undefined;
+  const path = relative(normalize(projectPath), isAbsolute(text) ? normalize(text) : resolve(projectPath, text))
+    .split(sep)
+    .join('/');
+  return path === '' || path === '..' || path.startsWith('../') || isAbsolute(path) ? undefined : path;
+}
+
+/** The project's files that a call's input names as written. Evidence for a change that is seen, never a change by itself. */
+export function toolWriteTargets(projectPath: string, { tool, state: { input } }: ReadToolPart): string[] {
+  const name = normalizedToolName(tool);
+  const candidates = UNBOUNDED_MUTATING_TOOLS.has(name)
+    ? commandTargets(projectPath, input)
+    : MUTATING_FILE_TOOLS.has(name)
+      ? namedTargets(input)
+      : [];
+  return [...new Set(candidates.flatMap((candidate) => projectRelativePath(projectPath, candidate) ?? []))];
+}
+
+export function changedPathsFromTool(projectPath: string, part: ReadToolPart): string[] {
+  return isSettled(part) ? toolWriteTargets(projectPath, part) : [];
+}
+
+/** The record of a call that may have written; nothing while it still runs. */
+export function fileChangeSource(part: ReadToolPart): ToolSource | undefined {
+  const {
+    id,
+    messageID,
+    callID,
+    tool,
+    state: { status, input },
+  } = part;
+  if (status !== 'completed' && status !== 'error') return undefined;
+  const command = UNBOUNDED_MUTATING_TOOLS.has(normalizedToolName(tool)) ? shellCommand(input) : undefined;
+  return {
+    tool,
+    toolPartId: id,
+    messageId: messageID,
+    callId: callID,
+    status,
+    ...(command !== undefined && {
+      command: command.slice(0, MAX_STORED_COMMAND),
+      commandTruncated: command.length > MAX_STORED_COMMAND,
+      commandHash: createHash('sha256').update(command).digest('hex'),
+    }),
+    verification: 'tool-target-and-content',
+  };
+}
+
+function isSettled({ state: { status } }: ReadToolPart): boolean {
+  return status === 'completed' || status === 'error';
+}
+
+function commandTargets(projectPath: string, input: Readonly<Record<string, unknown>>): string[] {
+  const command = shellCommand(input);
+  if (command === undefined) return [];
+  const folder = SHELL_WORKING_DIRECTORY_INPUT_KEYS.map((key) => input[key]).find((value) => typeof value === 'string');
+  const place = folder === undefined ? undefined : projectRelativePath(projectPath, folder);
+  return shellWrites(command, resolve(projectPath, place ?? ''));
+}
+
+/** Some harnesses give the words of a command instead of its line. */
+function shellCommand(input: Readonly<Record<string, unknown>>): string | undefined {
+  for (const key of SHELL_COMMAND_INPUT_KEYS) {
+    const value = input[key];
+    if (typeof value === 'string') return value;
+    if (Array.isArray(value) && value.every((word) => typeof word === 'string')) {
+      return value
+        .map((word) => (/^[\w./=:@%+,-]+$/.test(word) ? word : `'${word.replaceAll("'", String.raw`'\''`)}'`))
+        .join(' ');
+    }
+  }
+  return undefined;
+}
+
+function namedTargets(input: Readonly<Record<string, unknown>>): string[] {
+  // One editor tool also shows files.
+  if (input['command'] === 'view') return [];
+  const { changes } = input;
+  const listed = Array.isArray(changes) ? changes.filter(isRecord) : [];
+  return [
+    ...pathFields(input),
+    ...listed.flatMap(pathFields),
+    ...(isRecord(changes) ? Object.keys(changes) : []),
+    ...PATCH_KEYS.map((key) => input[key])
+      .filter((value) => typeof value === 'string')
+      .flatMap(patchPaths),
+  ];
+}
+
+function pathFields(record: Readonly<Record<string, unknown>>): string[] {
+  return Object.entries(record).flatMap(([key, value]) =>
+    typeof value === 'string' && MUTATING_FILE_PATH_KEYS.has(normalizedToolName(key)) ? [value] : [],
+  );
+}

@@ -1,0 +1,95 @@
+import type { JsonRpcId, JsonRpcPeer } from '../../../lib/formats/json-rpc-peer.ts';
+import type { AgentQuestion, CompactionPart } from '../../../lib/types/agent-message.ts';
+import type { UnknownRecord } from '../../../lib/validation.ts';
+import type { CliSessionRecord } from '../cli-session.ts';
+import type { CodexUsage } from './codex-usage.ts';
+import type { HarnessProcess } from '../harness-process.ts';
+
+/** One `codex app-server` process. */
+export interface AppServerHost {
+  readonly child: HarnessProcess;
+  readonly peer: JsonRpcPeer;
+  /** The custom providers it was started with. */
+  readonly providers: string;
+  /** The end of what it complained about. */
+  stderrBuffer: string;
+  /** It was stopped or has failed, and is never used again. */
+  stopped: boolean;
+  /** Turns whose conversation it is loading. */
+  startingTurns: number;
+  /** OpenAI refused the credential it began with, and it will not look for a newer one. */
+  signInRefused?: boolean;
+  /** The files that open items would change, by thread and item: their approvals do not name them. */
+  readonly changedFiles: Map<string, string[]>;
+  /** The conversations it holds, by native thread id. */
+  readonly threads: Map<string, LoadedThread>;
+}
+
+export interface LoadedThread {
+  /** Stands for the provider, tools and limits it was loaded with; empty when no turn wanted it. */
+  setup: string;
+  model?: string;
+}
+
+/** A turn that runs on an app server; a session has one at most. */
+export interface ActiveAppServerTurn {
+  readonly host: AppServerHost;
+  readonly session: CliSessionRecord;
+  readonly nativeThreadId: string;
+  /** Known once Codex works on the turn, which is when it can be steered and stopped. */
+  turnId?: string;
+  /** Resolves then, or when that will not happen. */
+  readonly begun: PromiseWithResolvers<void>;
+  /** How many messages the session held before. */
+  readonly messageOffset: number;
+  /** Figures without a message to land on. */
+  pendingUsage?: CodexUsage;
+  /** The conversation's running total, by which a reading that comes twice is told. */
+  countedTotal?: number;
+  /** Codex waits to try a request again. */
+  isWaiting?: boolean;
+  /** Running turns of agents it started: native thread to turn id. */
+  readonly children: Map<string, string>;
+  /** Somebody stopped it. */
+  interrupted?: boolean;
+  /** Codex has reported the end; the driver has not settled the turn yet. */
+  completionReceived: boolean;
+  finished: boolean;
+  /** Resolves once everybody has been told of the end. */
+  settled?: Promise<void>;
+}
+
+/** The session that last used a native thread on this driver. */
+export interface ThreadSessionBinding {
+  projectPath: string;
+  sessionId: string;
+}
+
+export interface CompactionWaiter {
+  host: AppServerHost;
+  session: CliSessionRecord;
+  /** The compaction as the conversation shows it. */
+  basePart: CompactionPart;
+  resolve(): void;
+  reject(error: Error): void;
+  timer: NodeJS.Timeout;
+}
+
+export interface ContextUsageWaiter {
+  host: AppServerHost;
+  resolve(usage: CodexUsage | undefined): void;
+  timer: NodeJS.Timeout;
+}
+
+/** Something Codex waits for the user to decide. */
+export interface CodexServerRequest {
+  /** As Codex sent it; for a question in a message, the item's id. */
+  id: JsonRpcId;
+  host: AppServerHost;
+  sessionId: string;
+  method: string;
+  params: UnknownRecord;
+  questions?: AgentQuestion[];
+  /** Answers Codex; a question in a message has no such answer. */
+  respond?(result: unknown): void;
+}

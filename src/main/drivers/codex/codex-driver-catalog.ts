@@ -1,0 +1,138 @@
+import { SingleFlight } from '../../../lib/async/single-flight.ts';
+import { tomlValue } from '../../../lib/formats/toml-value.ts';
+import type { BaseUrlProvider } from '../../../lib/types/harness.ts';
+import type { CatalogModel, ProviderCatalog } from '../../../lib/types/provider-catalog.ts';
+import { withoutAbsent } from '../../../lib/without-absent.ts';
+import {
+  type CodexWindowCatalog,
+  emptyCodexWindowCatalog,
+  fallbackCodexModels,
+  parseCodexWindowCatalog,
+  THINKING_PRESETS,
+} from './codex-models.ts';
+import { runHarnessCommand } from '../harness-runtime.ts';
+import type { CodexBaseHost } from './codex-base-host.ts';
+import type { CodexDriver } from './codex-driver.ts';
+
+const WINDOW_CATALOG_LIFETIME_MS = 5 * 60_000;
+const WINDOW_READ_TIMEOUT_MS = 20_000;
+const WINDOW_READ_MAX_BYTES = 8 * 1024 * 1024;
+
+/** What a launch needs to know the user's own providers. */
+export interface CodexProviderOverlay {
+  env: Record<string, string>;
+  args: string[];
+}
+
+/** The providers and models a thread can choose. */
+export class CodexDriverCatalog {
+  readonly #driver: CodexDriver;
+  readonly #base: CodexBaseHost;
+  readonly #reads = new SingleFlight<CodexWindowCatalog>();
+
+  constructor(driver: CodexDriver, base: CodexBaseHost) {
+    this.#driver = driver;
+    this.#base = base;
+  }
+
+  async listProviders(projectPath: string): Promise<ProviderCatalog[]> {
+    const windows = await this.codexWindowCatalog(projectPath);
+    const custom = (await this.#driver.baseUrlProviders?.listEnabled(this.#base.id)) ?? [];
+    return [
+      {
+        id: 'openai',
+        name: 'OpenAI',
+        harnessId: this.#base.id,
+        models: await this.#openAiModels(projectPath, windows),
+      },
+      ...custom.map((provider) => customCatalog(provider, this.#base.id)),
+    ];
+  }
+
+  /** Never fails; without an answer from Codex it is empty. */
+  async codexWindowCatalog(projectPath: string, force = false): Promise<CodexWindowCatalog> {
+    const { codexWindowsByHome } = this.#driver;
+    const home = this.#driver.codexHomeKey();
+    const known = codexWindowsByHome.get(home);
+    if (!force && known && Date.now() - known.readAt < WINDOW_CATALOG_LIFETIME_MS) return known.catalog;
+    return this.#reads.run(home, async () => {
+      try {
+        const catalog = await this.readCodexWindowCatalog(projectPath);
+        codexWindowsByHome.set(home, { catalog, readAt: Date.now() });
+        return catalog;
+      } catch (error) {
+        this.#base.log.info('Codex context window catalog unavailable', error instanceof Error ? error.message : error);
+        return emptyCodexWindowCatalog();
+      }
+    });
+  }
+
+  async readCodexWindowCatalog(projectPath: string): Promise<CodexWindowCatalog> {
+    const { stdout } = await runHarnessCommand('codex', ['debug', 'models'], {
+      cwd: projectPath,
+      env: await this.#driver.processEnvironment(),
+      timeoutMs: WINDOW_READ_TIMEOUT_MS,
+      maxOutputBytes: WINDOW_READ_MAX_BYTES,
+    });
+    return parseCodexWindowCatalog(JSON.parse(stdout));
+  }
+
+  /** Keys travel in the environment, never on the command line. */
+  async customProviderOverlay(): Promise<CodexProviderOverlay> {
+    const { baseUrlProviders, secretVault } = this.#driver;
+    const overlay: CodexProviderOverlay = { env: {}, args: [] };
+    if (!baseUrlProviders || !secretVault) return overlay;
+    for (const { id, name, baseURL, headers, apiKeyRef, apiKeyEnvVar } of await baseUrlProviders.listEnabled(
+      this.#base.id,
+    )) {
+      // Codex would take it for a path of keys, and refuse to start for anybody.
+      if (id.includes('.')) continue;
+      const key = apiKeyRef && apiKeyEnvVar ? await secretVault.resolve(apiKeyRef) : undefined;
+      if (key && apiKeyEnvVar) overlay.env[apiKeyEnvVar] = key;
+      const settings = withoutAbsent({
+        name,
+        base_url: baseURL,
+        // The only interface that Codex still speaks; with another name it refuses to start.
+        wire_api: 'responses',
+        env_key: key ? apiKeyEnvVar : undefined,
+        http_headers: headers && Object.keys(headers).length > 0 ? headers : undefined,
+      });
+      for (const [field, value] of Object.entries(settings))
+        if (value !== undefined) overlay.args.push('-c', `model_providers.${id}.${field}=${tomlValue(value)}`);
+    }
+    return overlay;
+  }
+
+  async #openAiModels(projectPath: string, windows: CodexWindowCatalog): Promise<CatalogModel[]> {
+    try {
+      const models = await this.#driver.units.capabilities.discoverModels(projectPath);
+      if (models.length > 0) return models;
+    } catch (error) {
+      this.#base.log.info(
+        'Codex model discovery fell back to the bundled catalog',
+        error instanceof Error ? error.message : error,
+      );
+    }
+    return fallbackCodexModels(windows);
+  }
+}
+
+function customCatalog({ id, name, models }: BaseUrlProvider, harnessId: string): ProviderCatalog {
+  return {
+    id,
+    name,
+    harnessId,
+    models: models.map((model) =>
+      withoutAbsent({
+        id: `${id}/${model.id}`,
+        providerId: id,
+        name: model.name || model.id,
+        reasoning: model.reasoning === true,
+        thinkingPresets: model.reasoning === true ? [...THINKING_PRESETS] : undefined,
+        attachment: model.vision !== false,
+        toolcall: true,
+        contextWindow: model.contextWindow || undefined,
+      }),
+    ),
+  };
+}

@@ -1,0 +1,138 @@
+import { once } from 'node:events';
+import { type IncomingMessage, request } from 'node:http';
+import { json } from 'node:stream/consumers';
+import { tomlValue } from '../../../lib/formats/toml-value.ts';
+import type {
+  UtilityGatewayEndpoint,
+  UtilityRuntimeOverlay,
+  UtilityRuntimeRequest,
+} from '../../../lib/types/utility.ts';
+import { freeUtilityKey, utilityKey } from '../../../lib/utility-key.ts';
+import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
+import { listOf, recordOf, textOf } from '../../../lib/wire-readers.ts';
+import type { ActiveAppServerTurn } from './codex-app-server.ts';
+import type { CodexDriver } from './codex-driver.ts';
+
+const GATEWAY_CALL_TIMEOUT_MS = 120_000;
+/** They wait for the user, who may answer long after the turn. */
+export const USER_FACING_TOOLS: ReadonlySet<string> = new Set(['tdl_ask_secret', 'tdl_util_suggest']);
+const CALL_FAILED = 'Utility tool call failed';
+
+/** One tool server as Codex's configuration has it. */
+export type CodexToolServer = { command: string; args?: string[]; env?: Record<string, string> } | { url: string };
+
+export interface CodexToolOutput {
+  success: boolean;
+  contentItems: ({ type: 'inputText'; text: string } | { type: 'inputImage'; imageUrl: string })[];
+}
+
+/** The app's own tools and the user's tool servers. */
+export class CodexDriverTools {
+  readonly #driver: CodexDriver;
+
+  constructor(driver: CodexDriver) {
+    this.#driver = driver;
+  }
+
+  async publishUtilityGatewayEndpoint(
+    _projectPath: string,
+    sessionId: string,
+    endpoint: UtilityGatewayEndpoint | null,
+  ): Promise<void> {
+    if (endpoint) this.#driver.utilityEndpoints.set(sessionId, endpoint);
+    else this.#driver.utilityEndpoints.delete(sessionId);
+  }
+
+  /** Never fails: the model reads what went wrong. */
+  async callUtilityTool(active: ActiveAppServerTurn, params: UnknownRecord): Promise<CodexToolOutput> {
+    try {
+      const tool = this.#driver.gatewayTools.find(({ name }) => name === params['tool']);
+      const endpoint = this.#driver.utilityEndpoints.get(active.session.id);
+      const isGranted = tool && endpoint && !active.finished && (endpoint.toolNames?.includes(tool.name) ?? true);
+      if (!isGranted) throw new Error('The utility tool is not active for this turn');
+      const timeoutMs = USER_FACING_TOOLS.has(tool.name) ? endpoint.timeoutMs : GATEWAY_CALL_TIMEOUT_MS;
+      const { isOk, body } = await post(
+        `${endpoint.url}${tool.route}`,
+        endpoint.token,
+        recordOf(params, 'arguments') ?? {},
+        timeoutMs,
+      );
+      if (!isOk) throw new Error((isRecord(body) && textOf(body, 'error')) || CALL_FAILED);
+      return toolOutput(body);
+    } catch (error) {
+      return {
+        success: false,
+        contentItems: [{ type: 'inputText', text: (error instanceof Error && error.message) || CALL_FAILED }],
+      };
+    }
+  }
+
+  async prepareUtilityRuntime({ sessionId, resolvedUtilities }: UtilityRuntimeRequest): Promise<UtilityRuntimeOverlay> {
+    const servers = new Map<string, CodexToolServer>();
+    for (const { utility, binding } of resolvedUtilities) {
+      if (utility.kind !== 'mcp') continue;
+      const { transport, command, args, environment, url } = utility.config;
+      const key = freeUtilityKey(utilityKey(binding.transportName ?? utility.name), servers, '_');
+      if (transport === 'stdio') {
+        if (!command) throw new TypeError(`Codex MCP utility "${utility.name}" requires a command`);
+        const hasEnvironment = environment && Object.keys(environment).length > 0;
+        servers.set(key, {
+          command,
+          ...(args?.length && { args: [...args] }),
+          ...(hasEnvironment && { env: { ...environment } }),
+        });
+      } else {
+        if (!url) throw new TypeError(`Codex MCP utility "${utility.name}" requires a URL`);
+        servers.set(key, { url });
+      }
+    }
+    this.#driver.utilityServers.set(sessionId, Object.fromEntries(servers));
+    if (servers.size === 0) return {};
+    return {
+      args: [...servers].flatMap(([key, server]) =>
+        Object.entries(server).flatMap(([field, value]) => ['-c', `mcp_servers.${key}.${field}=${tomlValue(value)}`]),
+      ),
+    };
+  }
+}
+
+/** No `fetch`, which gives up after five minutes: the user may take longer to answer. */
+async function post(
+  url: string,
+  token: string,
+  input: UnknownRecord,
+  timeoutMs: number | undefined,
+): Promise<{ isOk: boolean; body: unknown }> {
+  const signal = timeoutMs === undefined ? undefined : AbortSignal.timeout(timeoutMs);
+  const sent = request(url, {
+    method: 'POST',
+    headers: { authorization: `Bearer ${token}`, 'content-type': 'application/json' },
+    signal,
+  });
+  sent.end(JSON.stringify(input));
+  try {
+    const [response] = (await once(sent, 'response')) as [IncomingMessage];
+    const { statusCode = 0 } = response;
+    return { isOk: statusCode >= 200 && statusCode < 300, body: await json(response) };
+  } catch (error) {
+    throw signal?.aborted ? signal.reason : error;
+  }
+}
+
+function toolOutput(body: unknown): CodexToolOutput {
+  const answer = isRecord(body) ? body : {};
+  const content = listOf(answer, 'content');
+  return {
+    success: answer['isError'] !== true,
+    contentItems: content ? content.map(contentItem) : [{ type: 'inputText', text: JSON.stringify(body) }],
+  };
+}
+
+function contentItem(entry: unknown): CodexToolOutput['contentItems'][number] {
+  const item = isRecord(entry) ? entry : {};
+  const data = textOf(item, 'data');
+  if (item['type'] === 'image' && data !== undefined) {
+    return { type: 'inputImage', imageUrl: `data:${textOf(item, 'mimeType') ?? 'image/png'};base64,${data}` };
+  }
+  return { type: 'inputText', text: textOf(item, 'text') ?? JSON.stringify(entry) };
+}

@@ -1,0 +1,133 @@
+import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
+import { listOf, recordOf, textOf } from '../../../lib/wire-readers.ts';
+import { normalizeAppServerItem } from './codex-prompts.ts';
+import { parseItem } from './codex-stream-fold.ts';
+import type { ActiveAppServerTurn, AppServerHost } from './codex-app-server.ts';
+import type { CodexBaseHost } from './codex-base-host.ts';
+import type { CodexDriver } from './codex-driver.ts';
+import { messageOf } from './codex-driver-runtime.ts';
+import { turnMessages } from './codex-turn-messages.ts';
+
+/** Which turns run on app servers, and how they are stopped. */
+export class CodexDriverTurns {
+  readonly #driver: CodexDriver;
+  readonly #base: CodexBaseHost;
+
+  constructor(driver: CodexDriver, base: CodexBaseHost) {
+    this.#driver = driver;
+    this.#base = base;
+  }
+
+  hasActiveTurn(sessionId: string): boolean {
+    const active = this.#driver.activeTurns.get(sessionId);
+    return active !== undefined && !active.finished && !active.completionReceived;
+  }
+
+  async abort(projectPath: string, sessionId: string): Promise<void> {
+    await this.#base.requireSession(projectPath, sessionId);
+    const active = this.#driver.activeTurns.get(sessionId);
+    if (active?.turnId === undefined) return;
+    const { runtime } = this.#driver.units;
+    active.interrupted = true;
+    try {
+      await runtime.appServerRequest(active.host, 'turn/interrupt', {
+        threadId: active.nativeThreadId,
+        turnId: active.turnId,
+      });
+    } catch (error) {
+      // It may have ended by itself meanwhile.
+      if (active.finished || active.completionReceived) return;
+      await runtime.finishAppServerTurn(active, messageOf(error, 'Codex turn could not be interrupted'));
+      throw error;
+    }
+    await this.#stopChildren(active);
+    await this.#stopCommands(active).catch((error: unknown) =>
+      this.#base.log.dev('Codex commands of a stopped turn could not be ended:', error),
+    );
+    await runtime.finishAppServerTurn(active);
+  }
+
+  /** The turn that a message of a server belongs to: each server knows its own turns only. */
+  activeTurnForNotification(params: UnknownRecord, host: AppServerHost): ActiveAppServerTurn | undefined {
+    const turn = recordOf(params, 'turn') ?? {};
+    const threadId = textOf(params, 'threadId', 'thread_id') ?? textOf(turn, 'threadId', 'thread_id');
+    const turnId = textOf(params, 'turnId', 'turn_id') ?? textOf(turn, 'id');
+    const own = [...this.#driver.activeTurns.values()].filter((active) => active.host === host);
+    const named = turnId === undefined ? undefined : own.find((active) => active.turnId === turnId);
+    if (named) return named;
+    if (threadId !== undefined) return own.find(({ nativeThreadId }) => nativeThreadId === threadId);
+    return own.length === 1 ? own[0] : undefined;
+  }
+
+  /** An agent that a turn started asks on the turn's behalf. */
+  activeTurnForRequest(params: UnknownRecord, host: AppServerHost): ActiveAppServerTurn | undefined {
+    const threadId = textOf(params, 'threadId') ?? '';
+    return (
+      this.activeTurnForNotification(params, host) ??
+      [...this.#driver.activeTurns.values()].find((active) => active.host === host && active.children.has(threadId))
+    );
+  }
+
+  /** Keeps account of the agents that turns start: their own work is not part of the conversation. */
+  noteChildTurn(host: AppServerHost, method: string, params: UnknownRecord): void {
+    const turn = recordOf(params, 'turn') ?? {};
+    const [threadId, turnId] = [textOf(params, 'threadId'), textOf(turn, 'id')];
+    if (threadId === undefined || turnId === undefined) return;
+    const own = [...this.#driver.activeTurns.values()].filter((active) => active.host === host);
+    if (method === 'turn/started')
+      own.find((active) => active.turnId === turn['rootTurnId'])?.children.set(threadId, turnId);
+    if (method === 'turn/completed') for (const active of own) active.children.delete(threadId);
+  }
+
+  /** Codex also compacts a conversation while no turn of it is known here. */
+  reportBetweenTurnCompaction(method: string, params: UnknownRecord): void {
+    if (method !== 'item/started' && method !== 'item/completed') return;
+    const threadId = textOf(params, 'threadId', 'thread_id');
+    const binding = threadId === undefined ? undefined : this.#driver.threadSessionsByNativeId.get(threadId);
+    const item = normalizeAppServerItem(params['item']);
+    if (!binding || item?.['type'] !== 'contextCompaction') return;
+    this.#reportCompaction(binding.projectPath, binding.sessionId, item, method === 'item/completed').catch(
+      (error: unknown) => this.#base.log.dev('Codex between-turn compaction report failed:', error),
+    );
+  }
+
+  /** They would go on without the agent that wanted their work. */
+  async #stopChildren({ host, children }: ActiveAppServerTurn): Promise<void> {
+    const { runtime } = this.#driver.units;
+    await Promise.all(
+      [...children].map(([threadId, turnId]) =>
+        runtime
+          .appServerRequest(host, 'turn/interrupt', { threadId, turnId })
+          .catch((error: unknown) => this.#base.log.dev('Codex agent of a stopped turn could not be stopped:', error)),
+      ),
+    );
+  }
+
+  /** Codex lets commands outlive their turn, as it must for a server the agent started earlier. */
+  async #stopCommands(active: ActiveAppServerTurn): Promise<void> {
+    const { host, nativeThreadId: threadId, session } = active;
+    const { runtime } = this.#driver.units;
+    const ofTurn = new Set(turnMessages(active).map(({ id }) => id));
+    const answer = await runtime.appServerRequest(host, 'thread/backgroundTerminals/list', { threadId });
+    const running = (listOf(answer, 'data') ?? [])
+      .filter(isRecord)
+      .filter((terminal) => ofTurn.has(`${session.id}:${textOf(terminal, 'itemId') ?? ''}`));
+    await Promise.all(
+      running.map(({ processId }) =>
+        runtime.appServerRequest(host, 'thread/backgroundTerminals/terminate', { threadId, processId }),
+      ),
+    );
+  }
+
+  async #reportCompaction(
+    projectPath: string,
+    sessionId: string,
+    item: UnknownRecord,
+    completed: boolean,
+  ): Promise<void> {
+    const session = await this.#base.requireSession(projectPath, sessionId);
+    const result = parseItem(item, completed, sessionId);
+    if (result) this.#driver.units.driver.applyToSession(session, result);
+    await this.#base.persistSession(session);
+  }
+}

@@ -1,0 +1,479 @@
+import { join } from 'node:path';
+import { homedir } from 'node:os';
+import { isUnrestrictedLevel } from '../../../lib/permission-level.ts';
+import { tomlValue } from '../../../lib/formats/toml-value.ts';
+import type { AccountUsageReading } from '../../../lib/types/account-usage.ts';
+import type { AgentEvent, QuestionRequest } from '../../../lib/types/agent-event.ts';
+import type { AgentMessage } from '../../../lib/types/agent-message.ts';
+import type {
+  CliParseResult,
+  CliTurnCommand,
+  ModelCandidate,
+  ModelContext,
+  TitleRequest,
+  TurnSendOptions,
+} from '../../../lib/types/driver.ts';
+import type { BaseUrlProvider, HarnessAuthStatus } from '../../../lib/types/harness.ts';
+import type { PermissionReply } from '../../../lib/types/permission.ts';
+import type { ProviderCatalog } from '../../../lib/types/provider-catalog.ts';
+import type { ThreadSettings } from '../../../lib/types/thread.ts';
+import type {
+  UtilityGatewayEndpoint,
+  UtilityRuntimeOverlay,
+  UtilityRuntimeRequest,
+} from '../../../lib/types/utility.ts';
+import type { CliParseContext } from '../cli-line-reader.ts';
+import { type CliSessionRecord, type EstimateModelCost, hashProjectPath } from '../cli-session.ts';
+import { CODEX_HARNESS_ID } from './codex-errors.ts';
+import type { CodexWindowCatalog } from './codex-models.ts';
+import {
+  CODEX_AUTO_REVIEW_APPROVAL_INSTRUCTION,
+  codexAuxiliaryConfig,
+  type CodexDynamicTool,
+  codexSandboxConfigArgs,
+  localAttachmentPath,
+  sandboxFor,
+} from './codex-prompts.ts';
+import { CODEX_COMPACT_LINE_SHARE, customProviderId, nativeModelId, serviceTierFor } from './codex-settings.ts';
+import { CODEX_TOOL_OUTPUT_TOKEN_LIMIT, parseCodexJsonLine } from './codex-stream-fold.ts';
+import { runHarnessCommand } from '../harness-runtime.ts';
+import { type DriverStorage, PersistentCliDriver, type TurnStart } from '../persistent-cli.ts';
+import { buildProcessEnvironmentAsync } from '../../base/process-environment.ts';
+import { composePrompt, prependHistoryRecap, resolveFastModelId } from '../prompt-text.ts';
+import type {
+  ActiveAppServerTurn,
+  AppServerHost,
+  CodexServerRequest,
+  CompactionWaiter,
+  ContextUsageWaiter,
+  ThreadSessionBinding,
+} from './codex-app-server.ts';
+import type { CodexBaseHost } from './codex-base-host.ts';
+import type { CodexToolServer } from './codex-driver-tools.ts';
+import { buildCodexDriverUnits, type CodexDriverUnits } from './codex-driver-units.ts';
+import { CodexTurnStarter } from './codex-turn-start.ts';
+
+const VERSION_TIMEOUT_MS = 10_000;
+const DEFAULT_QUESTION_CAP = 4;
+/** Linux takes no longer argument, its end included. */
+const MAX_ARGUMENT_BYTES = 131_071;
+
+export interface CodexStorage extends DriverStorage {
+  /** The app's settings; a driver of its own may go without. */
+  getConfig?(): Promise<{ agentQuestionCap: number }>;
+}
+
+export interface CodexProviders {
+  listEnabled(harnessId: string): readonly BaseUrlProvider[] | Promise<readonly BaseUrlProvider[]>;
+}
+
+export interface CodexSecrets {
+  resolve(reference: string): Promise<string | null | undefined>;
+}
+
+/** A tool of the app that Codex can call; its calls go to the route of the turn's gateway. */
+export interface CodexGatewayTool extends CodexDynamicTool {
+  route: string;
+}
+
+export interface CodexDriverOptions {
+  estimateCost?: EstimateModelCost;
+  gatewayTools?: readonly CodexGatewayTool[];
+}
+
+/**
+ * Codex. Conversations run on one app server for each project, which all its sessions share; small jobs run as processes of
+ * their own.
+ */
+export class CodexDriver extends PersistentCliDriver {
+  protected readonly program = 'codex';
+  readonly baseUrlProviders: CodexProviders | undefined;
+  readonly secretVault: CodexSecrets | undefined;
+  readonly accountEnvironment: Readonly<Record<string, string>>;
+  readonly gatewayTools: readonly CodexGatewayTool[];
+
+  // Shared by the units; each table belongs to one of them.
+  readonly activeTurns = new Map<string, ActiveAppServerTurn>();
+  readonly hostsByProjectPath = new Map<string, AppServerHost>();
+  readonly hostsStartingByProjectPath = new Map<string, Promise<AppServerHost>>();
+  readonly appServerHosts = new Set<AppServerHost>();
+  appServerGeneration = 0;
+  readonly appServerRecoveriesBySessionId = new Map<string, number>();
+  readonly threadSessionsByNativeId = new Map<string, ThreadSessionBinding>();
+  readonly compactionsByThreadId = new Map<string, CompactionWaiter>();
+  readonly contextUsageByThreadId = new Map<string, ContextUsageWaiter>();
+  readonly serverRequests = new Map<string, CodexServerRequest>();
+  readonly utilityEndpoints = new Map<string, UtilityGatewayEndpoint>();
+  /** The tool servers of a session's turn. */
+  readonly utilityServers = new Map<string, Record<string, CodexToolServer>>();
+  readonly codexWindowsByHome = new Map<string, { catalog: CodexWindowCatalog; readAt: number }>();
+  computerUseLogged: boolean | undefined;
+
+  readonly base: CodexBaseHost;
+  readonly units: CodexDriverUnits;
+  readonly #turnStarter: CodexTurnStarter;
+
+  constructor(
+    storage: CodexStorage,
+    baseUrlProviders?: CodexProviders,
+    secretVault?: CodexSecrets,
+    environment: Readonly<Record<string, string>> = {},
+    { estimateCost, gatewayTools = [] }: CodexDriverOptions = {},
+  ) {
+    super({
+      id: CODEX_HARNESS_ID,
+      name: 'Codex',
+      storage,
+      ...(estimateCost && { estimateCost }),
+      capabilities: { attachments: true, nativeResume: true, compaction: true, interactivePermissions: true },
+    });
+    this.baseUrlProviders = baseUrlProviders;
+    this.secretVault = secretVault;
+    this.accountEnvironment = environment;
+    this.gatewayTools = gatewayTools;
+    this.questionCap = async () => (await storage.getConfig?.())?.agentQuestionCap ?? DEFAULT_QUESTION_CAP;
+    this.base = this.buildBaseHost();
+    this.units = buildCodexDriverUnits(this, this.base);
+    this.#turnStarter = new CodexTurnStarter(this, this.base);
+  }
+
+  /** How many questions the user wants at once. */
+  readonly questionCap: () => Promise<number>;
+
+  // Readiness and environment
+
+  override async ensureReady(projectPath: string): Promise<void> {
+    await super.ensureReady(projectPath);
+    await this.ensureCliReady();
+  }
+
+  async ensureCliReady(): Promise<void> {
+    try {
+      await runHarnessCommand(this.program, ['--version'], {
+        env: await this.processEnvironment(),
+        timeoutMs: VERSION_TIMEOUT_MS,
+      });
+    } catch (error) {
+      throw new Error(`Codex CLI is unavailable: ${(error instanceof Error && error.message) || 'unknown error'}`, {
+        cause: error,
+      });
+    }
+    this.units.panels.refreshComputerUse(this.codexHomeKey()).catch(() => undefined);
+  }
+
+  /** The environment of every Codex process of the account. */
+  processEnvironment(): Promise<Record<string, string>> {
+    return buildProcessEnvironmentAsync({ base: { ...process.env, ...this.accountEnvironment } });
+  }
+
+  /** Equal for drivers that use the same credentials. */
+  codexHomeKey(): string {
+    const { CODEX_HOME, HOME } = { ...process.env, ...this.accountEnvironment };
+    return CODEX_HOME?.trim() || join(HOME || homedir(), '.codex');
+  }
+
+  /** Without its provider the prompt would go to OpenAI, under the user's own account. */
+  async requireCustomProvider(providerId: string): Promise<void> {
+    if (this.baseUrlProviders && !(await this.isCustomProvider(providerId))) {
+      throw new Error(
+        `The provider "${providerId}" is not available for ${this.name}. Enable it in the settings or choose another one.`,
+      );
+    }
+  }
+
+  async isCustomProvider(providerId: string | undefined): Promise<boolean> {
+    return ((await this.baseUrlProviders?.listEnabled(this.id)) ?? []).some(({ id }) => id === providerId);
+  }
+
+  // Turns
+
+  /** A small job has a process of its own, whose end is the job's. */
+  protected override startTurn(projectPath: string, options: TurnSendOptions, start: TurnStart): Promise<void> {
+    const isSmallJob = options.minimalContext === true || this.isTitleSession(options.sessionId);
+    return isSmallJob
+      ? super.startTurn(projectPath, options, start)
+      : this.#turnStarter.start(projectPath, options, start);
+  }
+
+  protected async buildTurnCommand(
+    projectPath: string,
+    session: CliSessionRecord,
+    options: TurnSendOptions,
+  ): Promise<CliTurnCommand> {
+    const { settings, readOnly = false, minimalContext } = options;
+    const { units } = this;
+    const permissionLevel = settings.permissionLevel ?? 'auto_review';
+    const native = session.nativeSessionId;
+    const sandbox = sandboxFor(readOnly, permissionLevel);
+    const tier = serviceTierFor(settings);
+    const window = units.prompting.codexContextWindowOverride(settings);
+    const custom = customProviderId(settings);
+    if (custom !== undefined) await this.requireCustomProvider(custom);
+    const overlay = await units.catalog.customProviderOverlay();
+    const auxiliary = minimalContext ? await codexAuxiliaryConfig(projectPath) : {};
+    const { images, prompt } = await this.#oneShotPrompt(options);
+    const args = [
+      ...(isUnrestrictedLevel(permissionLevel) && !readOnly ? ['--dangerously-bypass-approvals-and-sandbox'] : []),
+      'exec',
+      ...(native ? ['resume', native] : []),
+      '--json',
+      ...(native ? ['-c', `sandbox_mode=${tomlValue(sandbox)}`] : ['--sandbox', sandbox]),
+      ...(await codexSandboxConfigArgs(projectPath, readOnly, permissionLevel)),
+      ...(settings.modelId ? ['--model', nativeModelId(settings)] : []),
+      ...(custom === undefined ? [] : ['-c', `model_provider=${tomlValue(custom)}`]),
+      '-c',
+      `service_tier=${tier}`,
+      '-c',
+      `features.fast_mode=${tier !== 'default'}`,
+      ...(window === undefined
+        ? []
+        : [
+            '-c',
+            `model_context_window=${window}`,
+            '-c',
+            `model_auto_compact_token_limit=${Math.floor(window * CODEX_COMPACT_LINE_SHARE)}`,
+          ]),
+      ...overlay.args,
+      ...(await units.panels.computerUseConfigArgs()),
+      '-c',
+      `tool_output_token_limit=${CODEX_TOOL_OUTPUT_TOKEN_LIMIT}`,
+      ...Object.entries(auxiliary).flatMap(([key, value]) => ['-c', `${key}=${JSON.stringify(value)}`]),
+      // Projects need no repository, and a small job leaves no conversation behind.
+      '--skip-git-repo-check',
+      ...(minimalContext && !native ? ['--ephemeral'] : []),
+      ...images.flatMap((path) => ['--image', path]),
+    ];
+    const isTooLong = Buffer.byteLength(prompt) >= MAX_ARGUMENT_BYTES;
+    const provenanceModelId = resolveFastModelId(settings.modelId, tier === 'fast' ? 'fast' : 'normal');
+    return {
+      command: this.program,
+      // Behind the dashes no prompt is taken for an option, a command or one more image.
+      args: [...args, '--', isTooLong ? '-' : prompt],
+      ...(isTooLong && { input: prompt }),
+      env: { ...(await this.processEnvironment()), ...overlay.env },
+      ...(provenanceModelId && { provenanceModelId }),
+    };
+  }
+
+  protected parseJsonLine(value: unknown, context: CliParseContext): CliParseResult | undefined {
+    const { prompting, usage } = this.units;
+    // Nobody looks at the quota beside a small job, and its conversation is not kept.
+    if (this.isTitleSession(context.sessionId)) {
+      const { projectPath: _, ...rest } = context;
+      return parseCodexJsonLine(value, rest, {
+        refreshContextUsage: async () => {},
+        refreshRateLimits: async () => {},
+      });
+    }
+    return parseCodexJsonLine(value, context, {
+      refreshContextUsage: (...figures) => prompting.refreshContextUsage(...figures),
+      refreshRateLimits: (...figures) => usage.refreshRateLimits(...figures),
+    });
+  }
+
+  /** Codex asks with requests of its own; its tool calls are no second question. */
+  protected override normalizeInteractionEvents(_sessionId: string, events: readonly AgentEvent[]): AgentEvent[] {
+    return [...events];
+  }
+
+  override async steerPrompt(projectPath: string, options: TurnSendOptions): Promise<void> {
+    if (this.activeSessionIds().includes(options.sessionId)) return super.steerPrompt(projectPath, options);
+    return this.units.prompting.steerPrompt(projectPath, options);
+  }
+
+  hasActiveTurn(sessionId: string): boolean {
+    return this.units.turns.hasActiveTurn(sessionId);
+  }
+
+  override async abort(projectPath: string, sessionId: string): Promise<void> {
+    await super.abort(projectPath, sessionId);
+    await this.units.turns.abort(projectPath, sessionId);
+  }
+
+  override async isSessionBusy(projectPath: string, sessionId: string): Promise<boolean> {
+    return (
+      (await super.isSessionBusy(projectPath, sessionId)) || this.units.sessions.isSessionBusy(projectPath, sessionId)
+    );
+  }
+
+  compactSession(projectPath: string, sessionId: string, settings: ThreadSettings): Promise<void> {
+    return this.units.sessions.compactSession(projectPath, sessionId, settings);
+  }
+
+  // Cards
+
+  override replyPermission(
+    projectPath: string,
+    requestId: string,
+    reply: PermissionReply,
+    message?: string,
+    sessionId?: string,
+  ): Promise<void> {
+    return this.units.approvals.replyPermission(projectPath, requestId, reply, message, sessionId);
+  }
+
+  override replyToQuestion(
+    projectPath: string,
+    sessionId: string,
+    requestId: string,
+    answers: string[][],
+  ): Promise<void> {
+    return this.units.questions.replyToQuestion(projectPath, sessionId, requestId, answers);
+  }
+
+  override rejectQuestion(projectPath: string, sessionId: string, requestId: string): Promise<void> {
+    return this.units.questions.rejectQuestion(projectPath, sessionId, requestId);
+  }
+
+  override async listPendingQuestions(projectPath: string): Promise<QuestionRequest[]> {
+    const projectPathHash = hashProjectPath(projectPath);
+    return this.units.questions.listPendingQuestions(
+      (sessionId) => this.sessionCache.get(sessionId)?.projectPathHash === projectPathHash,
+    );
+  }
+
+  // Utilities
+
+  publishUtilityGatewayEndpoint(
+    projectPath: string,
+    sessionId: string,
+    endpoint: UtilityGatewayEndpoint | null,
+  ): Promise<void> {
+    return this.units.tools.publishUtilityGatewayEndpoint(projectPath, sessionId, endpoint);
+  }
+
+  override prepareUtilityRuntime(request: UtilityRuntimeRequest): Promise<UtilityRuntimeOverlay> {
+    return this.units.tools.prepareUtilityRuntime(request);
+  }
+
+  // Account and models
+
+  listProviders(projectPath: string): Promise<ProviderCatalog[]> {
+    return this.units.catalog.listProviders(projectPath);
+  }
+
+  modelContext(projectPath: string, modelId: string): Promise<ModelContext | null> {
+    return this.units.prompting.modelContext(projectPath, modelId);
+  }
+
+  getAuthStatus(projectPath: string): Promise<HarnessAuthStatus> {
+    return this.units.usage.getAuthStatus(projectPath);
+  }
+
+  readAccountUsage(projectPath: string): Promise<AccountUsageReading | null> {
+    return this.units.usage.readAccountUsage(projectPath);
+  }
+
+  activateBankedReset(projectPath: string): Promise<AccountUsageReading> {
+    return this.units.usage.activateBankedReset(projectPath);
+  }
+
+  override generateTitle(projectPath: string, request: TitleRequest): Promise<string | null> {
+    return this.units.usage.generateTitle(projectPath, request);
+  }
+
+  /** A small job must not leave the thread's provider for another. */
+  async smallModels(projectPath: string, settings: ThreadSettings): Promise<ModelCandidate[]> {
+    return customProviderId(settings) === undefined ? this.units.title.cheapestCandidate(projectPath) : [];
+  }
+
+  protected override cheapCandidateModels(projectPath: string, settings: ThreadSettings): Promise<ModelCandidate[]> {
+    return this.smallModels(projectPath, settings);
+  }
+
+  // Sessions
+
+  async holdsNativeHistory(projectPath: string, sessionId: string): Promise<boolean> {
+    return (await this.nativeSessionId(projectPath, sessionId)) !== undefined;
+  }
+
+  override deleteSession(projectPath: string, sessionId: string): Promise<void> {
+    return this.units.sessions.deleteSession(projectPath, sessionId);
+  }
+
+  override loadMessages(projectPath: string, sessionId: string): Promise<AgentMessage[]> {
+    return this.units.messages.loadMessages(projectPath, sessionId);
+  }
+
+  override loadMessagesSince(projectPath: string, sessionId: string, messageId: string): Promise<AgentMessage[]> {
+    return this.units.messages.loadMessagesSince(projectPath, sessionId, messageId);
+  }
+
+  canHandOffIdleSession(projectPath: string, sessionId: string): Promise<{ blocked: boolean; reason?: string }> {
+    return this.units.sessions.canHandOffIdleSession(projectPath, sessionId);
+  }
+
+  releaseIdleSessionForTransfer(
+    projectPath: string,
+    sessionId: string,
+  ): Promise<{ owner: boolean; released: boolean; reason?: string }> {
+    return this.units.sessions.releaseIdleSessionForTransfer(projectPath, sessionId);
+  }
+
+  // Teardown
+
+  override releaseProjectResources(projectPath: string): void {
+    if (this.units.runtime.stopResidentHostForPathIfIdle(projectPath)) super.releaseProjectResources(projectPath);
+  }
+
+  override restartRuntime(): Promise<void> {
+    return this.units.runtime.restartRuntime();
+  }
+
+  prepareForProcessCleanup(): void {
+    this.units.runtime.prepareForProcessCleanup();
+  }
+
+  override dispose(): void {
+    this.units.runtime.dispose();
+  }
+
+  /** Through it the units reach what the driver inherits. */
+  buildBaseHost(): CodexBaseHost {
+    const { id, name, capabilities, storage, log, sessionCache } = this;
+    return {
+      id,
+      name,
+      capabilities,
+      storage,
+      log,
+      sessionCache,
+      appendUserMessage: (session, options) => this.appendUserMessage(session, options),
+      applyEventToSession: (session, event) => this.applyEventToSession(session, event),
+      emit: (event) => this.emit(event),
+      generateTitleWithCandidates: (projectPath, options, candidates) =>
+        this.generateTitleWithCandidates(projectPath, options, candidates),
+      mergeMessages: (session, messages) => this.mergeMessages(session, messages),
+      nativeSessionId: (projectPath, sessionId) => this.nativeSessionId(projectPath, sessionId),
+      observeHarnessProcess: (sessionId, child, command, cwd) =>
+        this.observeHarnessProcess(sessionId, child, command, cwd),
+      persistSession: (session) => this.persistSession(session),
+      requireSession: (projectPath, sessionId) => this.requireSession(projectPath, sessionId),
+      sendPrompt: (projectPath, options) => this.sendPrompt(projectPath, options),
+      steerPrompt: (projectPath, options) => this.steerPrompt(projectPath, options),
+      setTurnProvenance: (...provenance) => this.setTurnProvenance(...provenance),
+      utilityRuntime: (sessionId) => this.utilityRuntime(sessionId),
+      resolveRuntimePlaceholders: (value, runtime) => this.resolveRuntimePlaceholders(value, runtime),
+      superDeleteSession: (projectPath, sessionId) => super.deleteSession(projectPath, sessionId),
+      superDispose: () => super.dispose(),
+      superLoadMessages: (projectPath, sessionId) => super.loadMessages(projectPath, sessionId),
+      superLoadMessagesSince: (projectPath, sessionId, messageId) =>
+        super.loadMessagesSince(projectPath, sessionId, messageId),
+      superReleaseProjectResources: (projectPath) => super.releaseProjectResources(projectPath),
+      superRestartRuntime: () => super.restartRuntime(),
+    };
+  }
+
+  async #oneShotPrompt(options: TurnSendOptions): Promise<{ images: string[]; prompt: string }> {
+    const { attachments, sessionId, systemPrompt, text, historyRecap, settings } = options;
+    const { driver } = this.units;
+    const { texts, images } = await driver.sortAttachments(attachments, sessionId);
+    const pieces = [
+      ...texts,
+      composePrompt(systemPrompt, prependHistoryRecap(text, historyRecap)),
+      settings.permissionLevel === 'auto_review' ? CODEX_AUTO_REVIEW_APPROVAL_INSTRUCTION : '',
+    ];
+    const paths = images.map(async (image) => localAttachmentPath(await driver.localAttachment(image, sessionId)));
+    return { images: await Promise.all(paths), prompt: pieces.filter(Boolean).join('\n\n') };
+  }
+}

@@ -1,0 +1,204 @@
+import type { AgentEvent } from '../../../lib/types/agent-event.ts';
+import type { UnknownRecord } from '../../../lib/validation.ts';
+import { listOf, recordOf, textOf } from '../../../lib/wire-readers.ts';
+import {
+  codexFailureIssue,
+  codexFailureText,
+  codexRetryIssue,
+  isCodexRetryRecoveryActivity,
+} from './codex-errors.ts';
+import { normalizeAppServerItem } from './codex-prompts.ts';
+import { finalAnswerEvents, parseItem, usageFigures } from './codex-stream-fold.ts';
+import { mapCodexTotalUsage, mapCodexUsage, sumOfUsage } from './codex-usage.ts';
+import type { ActiveAppServerTurn, AppServerHost } from './codex-app-server.ts';
+import type { CodexBaseHost } from './codex-base-host.ts';
+import type { CodexDriver } from './codex-driver.ts';
+import { turnMessages } from './codex-turn-messages.ts';
+
+/** The part of an item that a piece of text belongs to, and its field. */
+const DELTAS: Readonly<Record<string, readonly [kind: string, field: string]>> = {
+  'item/agentMessage/delta': ['text', 'text'],
+  'item/reasoning/textDelta': ['reasoning', 'text'],
+  'item/reasoning/summaryTextDelta': ['reasoning', 'summary'],
+};
+
+/** What an app server reports, turned into the events of the turn it belongs to. */
+export class CodexNotifications {
+  readonly #driver: CodexDriver;
+  readonly #base: CodexBaseHost;
+
+  constructor(driver: CodexDriver, base: CodexBaseHost) {
+    this.#driver = driver;
+    this.#base = base;
+  }
+
+  handle(host: AppServerHost, method: string, params: UnknownRecord): void {
+    const { units } = this.#driver;
+    if (method === 'serverRequest/resolved') {
+      units.questions.noteResolved(host, params['requestId']);
+      return;
+    }
+    units.questions.noteFileChange(host, method, params);
+    if (this.#settleWaiters(host, method, params)) return;
+    const active = units.turns.activeTurnForNotification(params, host);
+    if (!active) {
+      units.turns.noteChildTurn(host, method, params);
+      units.turns.reportBetweenTurnCompaction(method, params);
+      return;
+    }
+    if (active.isWaiting && isCodexRetryRecoveryActivity(method)) {
+      active.isWaiting = false;
+      this.#emit(active, { type: 'session.status', sessionId: active.session.id, status: { state: 'working' } });
+    }
+    this.#handleTurn(active, method, params);
+  }
+
+  #handleTurn(active: ActiveAppServerTurn, method: string, params: UnknownRecord): void {
+    const delta = DELTAS[method];
+    if (delta) {
+      this.#emitDelta(active, params, ...delta);
+      return;
+    }
+    switch (method) {
+      case 'turn/started': {
+        const turnId = textOf(recordOf(params, 'turn') ?? {}, 'id');
+        if (turnId !== undefined) active.turnId ??= turnId;
+        active.begun.resolve();
+        return;
+      }
+      case 'item/started':
+      case 'item/completed':
+        this.#takeItem(active, params['item'], method === 'item/completed');
+        return;
+      case 'item/reasoning/summaryPartAdded':
+        this.#separateSummary(active, params);
+        return;
+      case 'turn/plan/updated':
+        // The plan is one list that changes, and no item of its own.
+        this.#takeItem(
+          active,
+          { type: 'todoList', id: `${active.turnId ?? 'turn'}-plan`, plan: listOf(params, 'plan') ?? [] },
+          true,
+        );
+        return;
+      case 'thread/tokenUsage/updated':
+        this.#takeUsage(active, params);
+        return;
+      case 'error':
+        if (params['willRetry'] === true) this.#reportRetry(active, recordOf(params, 'error') ?? {});
+        return;
+      case 'turn/completed':
+        this.#complete(active, recordOf(params, 'turn') ?? {});
+        return;
+      default:
+    }
+  }
+
+  /** What somebody waits for outside of a turn. */
+  #settleWaiters(host: AppServerHost, method: string, params: UnknownRecord): boolean {
+    const { contextUsageByThreadId, compactionsByThreadId, units } = this.#driver;
+    const threadId = textOf(params, 'threadId', 'thread_id');
+    if (threadId === undefined) return false;
+    const usage = contextUsageByThreadId.get(threadId);
+    if (method === 'thread/tokenUsage/updated' && usage?.host === host) {
+      clearTimeout(usage.timer);
+      contextUsageByThreadId.delete(threadId);
+      usage.resolve(mapCodexUsage(params));
+    }
+    const compaction = compactionsByThreadId.get(threadId);
+    // Codex runs a compaction as a turn: only after its end does it take the next one.
+    if (compaction?.host !== host) return false;
+    const item = recordOf(params, 'item');
+    if (method === 'item/completed' && item?.['type'] === 'contextCompaction')
+      units.sessions.takeCompactionSummary(compaction, item);
+    if (method === 'turn/completed')
+      units.sessions.settleCompaction(threadId, compaction, failureOf(recordOf(params, 'turn') ?? {})?.text);
+    return true;
+  }
+
+  #takeItem(active: ActiveAppServerTurn, value: unknown, completed: boolean): void {
+    const { units } = this.#driver;
+    const item = normalizeAppServerItem(value);
+    // The app itself put the user's words into the transcript.
+    if (!item || item['type'] === 'user_message' || units.questions.captureAsyncQuestion(active, item)) return;
+    const result = parseItem(item, completed, active.session.id);
+    if (!result) return;
+    units.driver.applyCodexResult(active, result);
+    this.#landUsage(active);
+  }
+
+  #emitDelta(active: ActiveAppServerTurn, params: UnknownRecord, kind: string, field: string): void {
+    const [itemId, delta] = [textOf(params, 'itemId'), textOf(params, 'delta')];
+    if (!itemId || !delta) return;
+    const messageId = `${active.session.id}:${itemId}`;
+    this.#emit(active, {
+      type: 'message.part.delta',
+      sessionId: active.session.id,
+      messageId,
+      partId: `${messageId}:${kind}`,
+      field,
+      delta,
+    });
+  }
+
+  /** A finished summary has an empty line between its parts. */
+  #separateSummary(active: ActiveAppServerTurn, params: UnknownRecord): void {
+    if (params['summaryIndex'] !== 0) this.#emitDelta(active, { ...params, delta: '\n\n' }, 'reasoning', 'summary');
+  }
+
+  /** Each reading is of one request, and belongs to the last thing that the request brought. */
+  #takeUsage(active: ActiveAppServerTurn, params: UnknownRecord): void {
+    const usage = mapCodexUsage(params);
+    const total = mapCodexTotalUsage(params)?.total;
+    if (!usage || (total !== undefined && total === active.countedTotal)) return;
+    if (total !== undefined) active.countedTotal = total;
+    active.pendingUsage = sumOfUsage(active.pendingUsage, usage);
+    this.#landUsage(active);
+  }
+
+  #landUsage(active: ActiveAppServerTurn): void {
+    const { pendingUsage, session } = active;
+    const message = turnMessages(active).findLast(({ role }) => role === 'assistant');
+    if (!pendingUsage || !message) return;
+    delete active.pendingUsage;
+    const { tokens: aggregateTokens, normalizedUsage } = message;
+    const earlier = { ...(aggregateTokens && { aggregateTokens }), ...(normalizedUsage && { normalizedUsage }) };
+    this.#emit(active, {
+      type: 'usage.updated',
+      sessionId: session.id,
+      messageId: message.id,
+      ...usageFigures(sumOfUsage(earlier, pendingUsage)),
+    });
+  }
+
+  #reportRetry(active: ActiveAppServerTurn, error: UnknownRecord): void {
+    active.isWaiting = true;
+    const issue = codexRetryIssue(error, codexFailureText(error));
+    this.#emit(active, { type: 'session.status', sessionId: active.session.id, status: { state: 'waiting', issue } });
+  }
+
+  #complete(active: ActiveAppServerTurn, turn: UnknownRecord): void {
+    // The end of an interrupted turn can come when the next one is already under way.
+    if (active.completionReceived || textOf(turn, 'id') !== active.turnId) return;
+    active.completionReceived = true;
+    active.interrupted ||= turn['status'] === 'interrupted';
+    const { units } = this.#driver;
+    const final = finalAnswerEvents(turnMessages(active), active.session.id);
+    if (final) units.driver.applyCodexResult(active, { events: final.events });
+    const failure = failureOf(turn);
+    units.runtime
+      .completeAppServerTurn(active, failure?.text, failure && codexFailureIssue(failure.error, failure.text))
+      .catch((error: unknown) => this.#base.log.error('Codex turn could not be closed cleanly:', error));
+  }
+
+  #emit(active: ActiveAppServerTurn, event: AgentEvent): void {
+    this.#base.applyEventToSession(active.session, event);
+    this.#base.emit(event);
+  }
+}
+
+function failureOf(turn: UnknownRecord): { error: UnknownRecord; text: string } | undefined {
+  if (turn['status'] !== 'failed') return undefined;
+  const error = recordOf(turn, 'error') ?? {};
+  return { error, text: codexFailureText(error) };
+}

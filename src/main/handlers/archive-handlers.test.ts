@@ -1,0 +1,77 @@
+import { expect, it, vi } from 'vitest';
+import type { IpcEvent } from '../../shell/index.ts';
+import { testDatabase } from '../database/test-database.ts';
+import { ArchiveChanges } from '../system/archive-changes.ts';
+import type { TrustedIpcMain } from '../ipc/trusted-ipc-main.ts';
+import { registerArchiveHandlers } from './archive-handlers.ts';
+
+it('archives and restores what is at rest, the parent first', async () => {
+  using database = await testDatabase();
+  for (const id of ['p', 'inbox'])
+    database.run(
+      'INSERT INTO projects (id, name, path, thread_limit, created_at, updated_at) VALUES (?, ?, ?, 9, 0, 0)',
+      id,
+      id,
+      `/${id}`,
+    );
+  const thread = (id: string, project: string, status: string, coordinator: string | null = null) =>
+    database.run(
+      "INSERT INTO threads (id, project_id, provider_id, title, status, coordinator_thread_id, created_at, updated_at, last_activity) VALUES (?, ?, '', ?, ?, ?, 1, 1, 1)",
+      id,
+      project,
+      `Title ${id}`,
+      status,
+      coordinator,
+    );
+  thread('boss', 'p', 'completed');
+  thread('worker', 'p', 'working-paused', 'boss');
+  thread('chat', 'inbox', 'completed');
+
+  const handlers = new Map<string, (event: IpcEvent, ...args: unknown[]) => Promise<unknown>>();
+  const ipc: Pick<TrustedIpcMain, 'handle'> = {
+    handle: (channel, handler) =>
+      void handlers.set(channel, async (...args) => Reflect.apply(handler, undefined, args)),
+  };
+  const archiveChanges = new ArchiveChanges();
+  const heard = vi.fn<(change: unknown) => void>();
+  archiveChanges.subscribe(heard);
+  const disposeProject = vi.fn<(projectId: string) => void>();
+  // A database in memory has no worker to ask.
+  const queryViaWorker: typeof database.queryViaWorker = (sql, params, maxRows) =>
+    database.queryViaWorker(sql, params, maxRows);
+  registerArchiveHandlers({
+    ipc,
+    windows: { all: () => [] },
+    projectFilesService: { disposeProject },
+    archiveChanges,
+    database: { queryViaWorker, transactionViaWorker: (statements) => database.transactionViaWorker(statements) },
+  });
+  const invoke = (channel: string, ...args: unknown[]) => handlers.get(channel)!({} as IpcEvent, ...args);
+
+  await expect(invoke('archive:set', 'thread', 'boss', true)).rejects.toThrow(
+    'Stop active work before archiving this item',
+  );
+  await expect(invoke('archive:set', 'project', 'p', true)).rejects.toThrow('Stop active work');
+  database.run("UPDATE threads SET status = 'interrupted' WHERE id = 'worker'");
+  await invoke('archive:set', 'thread', 'boss', true);
+  await invoke('archive:set', 'thread', 'worker', true);
+  await invoke('archive:set', 'thread', 'chat', true);
+  await expect(invoke('archive:set', 'thread', 'worker', false)).rejects.toThrow(
+    'Restore the parent project or assistant first',
+  );
+  await invoke('archive:set', 'thread', 'boss', false);
+  await invoke('archive:set', 'thread', 'worker', false);
+  await invoke('archive:set', 'project', 'p', true);
+  expect([disposeProject.mock.calls, heard.mock.lastCall]).toEqual([
+    [['p']],
+    [{ kind: 'project', id: 'p', archived: true }],
+  ]);
+  expect(await invoke('archive:list', 'chats', -5)).toMatchObject([
+    { kind: 'thread', id: 'chat', name: 'Title chat', projectId: 'inbox', ownerName: 'inbox' },
+  ]);
+  expect([await invoke('archive:list', 'threads'), await invoke('archive:list', 'chats', 1)]).toEqual([[], []]);
+  await expect(invoke('archive:set', 'project', 'inbox', true)).rejects.toThrow(
+    'This workspace container cannot be archived',
+  );
+  await expect(invoke('archive:set', 'thread', 'gone', true)).rejects.toThrow('This item no longer exists');
+});

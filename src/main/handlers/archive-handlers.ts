@@ -1,0 +1,135 @@
+import {
+  ARCHIVE_KINDS,
+  ARCHIVE_TABS,
+  type ArchivedItem,
+  type ArchiveKind,
+  type ArchiveTab,
+} from '../../lib/types/archive.ts';
+import type {
+  SqlValue,
+  Statement,
+  WorkerQueryResult,
+  WorkerReadOptions,
+  WorkerWriteResult,
+} from '../../lib/types/database.ts';
+import { HIDDEN_CONTAINER_PROJECT_IDS, INBOX_PROJECT_ID } from '../../lib/types/thread.ts';
+import { assertEnum, validateEntityId } from '../../lib/validation.ts';
+import type { Windows } from '../../shell/index.ts';
+import type { ArchiveChanges } from '../system/archive-changes.ts';
+import { sendToRenderer } from '../ipc/renderer-delivery.ts';
+import type { TrustedIpcMain } from '../ipc/trusted-ipc-main.ts';
+
+interface ArchiveHandlerContext {
+  ipc: Pick<TrustedIpcMain, 'handle'>;
+  windows: Pick<Windows, 'all'>;
+  database: {
+    queryViaWorker<T extends object>(
+      sql: string,
+      params: SqlValue[],
+      maxRows: number,
+      options?: WorkerReadOptions,
+    ): Promise<WorkerQueryResult<T>>;
+    transactionViaWorker(statements: Statement[]): Promise<WorkerWriteResult>;
+  };
+  projectFilesService: { disposeProject(projectId: string): void };
+  archiveChanges: ArchiveChanges;
+  assistantScheduler?: { refreshSchedule(): void | Promise<void> } | undefined;
+}
+
+const PAGE_ROWS = 51;
+const TABLES: Record<ArchiveKind, string> = { project: 'projects', thread: 'threads', assistant: 'assistants' };
+
+const ARCHIVED_THREADS = `SELECT 'thread' AS kind, thread.id AS id, thread.title AS name, thread.project_id AS projectId,
+  COALESCE(assistant.name, project.name) AS ownerName, COALESCE(archive.archived_at, thread.updated_at) AS archivedAt
+  FROM threads AS thread LEFT JOIN archives AS archive ON archive.kind = 'thread' AND archive.entity_id = thread.id
+  LEFT JOIN projects AS project ON project.id = thread.project_id LEFT JOIN assistants AS assistant ON assistant.id = thread.assistant_id
+  WHERE (thread.archived = 1 OR archive.entity_id IS NOT NULL)`;
+
+const archivedEntities = (
+  kind: 'project' | 'assistant',
+): string => `SELECT archive.kind AS kind, entity.id AS id, entity.name AS name, NULL AS projectId, NULL AS ownerName,
+  archive.archived_at AS archivedAt FROM archives AS archive JOIN ${TABLES[kind]} AS entity ON entity.id = archive.entity_id WHERE archive.kind = '${kind}'`;
+
+const LISTS: Record<ArchiveTab, string> = {
+  projects: archivedEntities('project'),
+  assistants: archivedEntities('assistant'),
+  threads: `${ARCHIVED_THREADS} AND thread.project_id <> '${INBOX_PROJECT_ID}'`,
+  chats: `${ARCHIVED_THREADS} AND thread.project_id = '${INBOX_PROJECT_ID}'`,
+};
+
+/** The threads that an archived item takes along. */
+const MEMBERS: Record<ArchiveKind, string> = {
+  project: 'project_id = ?1',
+  assistant: 'assistant_id = ?1',
+  thread: '(id = ?1 OR assistant_task_id = ?1 OR coordinator_thread_id = ?1)',
+};
+
+const ARCHIVED_PARENT = `SELECT 1 FROM threads AS thread JOIN archives AS archive ON
+    (archive.kind = 'project' AND archive.entity_id = thread.project_id) OR (archive.kind = 'assistant' AND archive.entity_id = thread.assistant_id)
+    OR (archive.kind = 'thread' AND archive.entity_id IN (thread.assistant_task_id, thread.coordinator_thread_id))
+  WHERE thread.id = ?`;
+
+/** What the user put away, and may bring back. */
+export function registerArchiveHandlers({
+  ipc,
+  windows,
+  database,
+  projectFilesService,
+  archiveChanges,
+  ...context
+}: ArchiveHandlerContext): void {
+  const finds = async (sql: string, id: string, failure: string): Promise<boolean> => {
+    const { ok, rows } = await database.queryViaWorker(sql, [id], 1);
+    if (!ok) throw new Error(failure);
+    return rows.length > 0;
+  };
+
+  ipc.handle('archive:list', async (_event, value, position) => {
+    const tab = ARCHIVE_TABS.find((each) => each === value);
+    if (tab === undefined) throw new TypeError('Invalid archive tab');
+    const offset = Number.isSafeInteger(position) && Number(position) >= 0 ? Number(position) : 0;
+    const { ok, rows } = await database.queryViaWorker<Omit<ArchivedItem, 'ownerName'> & { ownerName: string | null }>(
+      `${LISTS[tab]} ORDER BY archivedAt DESC, id LIMIT ${PAGE_ROWS} OFFSET ?`,
+      [offset],
+      PAGE_ROWS,
+      { allowPrimaryFallback: false },
+    );
+    if (!ok) throw new Error('Could not load archives');
+    return rows.map(({ ownerName, ...item }): ArchivedItem => ({ ...item, ...(ownerName !== null && { ownerName }) }));
+  });
+
+  ipc.handle('archive:set', async (_event, ...args) => {
+    const kind = assertEnum(args[0], ARCHIVE_KINDS, 'Archive kind');
+    const id = validateEntityId(args[1], 'Archive ID');
+    const archived = args[2];
+    if (typeof archived !== 'boolean') throw new TypeError('Archived must be a boolean');
+    if (!(await finds(`SELECT 1 FROM ${TABLES[kind]} WHERE id = ?`, id, 'Could not check the item')))
+      throw new Error('This item no longer exists');
+    if (kind === 'project' && HIDDEN_CONTAINER_PROJECT_IDS.some((container) => container === id))
+      throw new Error('This workspace container cannot be archived');
+    if (archived) {
+      const running = `SELECT 1 FROM threads WHERE ${MEMBERS[kind]} AND status IN ('planning', 'executing', 'working-paused')`;
+      if (await finds(running, id, 'Could not check active work'))
+        throw new Error('Stop active work before archiving this item');
+    } else if (kind === 'thread' && (await finds(ARCHIVED_PARENT, id, 'Could not check the parent archive'))) {
+      throw new Error('Restore the parent project or assistant first');
+    }
+
+    const { ok } = await database.transactionViaWorker([
+      archived
+        ? {
+            sql: 'INSERT INTO archives (kind, entity_id, archived_at) VALUES (?, ?, ?) ON CONFLICT (kind, entity_id) DO NOTHING',
+            params: [kind, id, Date.now()],
+          }
+        : { sql: 'DELETE FROM archives WHERE kind = ? AND entity_id = ?', params: [kind, id] },
+      ...(kind === 'thread'
+        ? [{ sql: 'UPDATE threads SET archived = ? WHERE id = ?', params: [Number(archived), id] }]
+        : []),
+    ]);
+    if (!ok) throw new Error('Could not update the archive');
+    if (kind === 'project' && archived) projectFilesService.disposeProject(id);
+    await archiveChanges.emit({ kind, id, archived });
+    await context.assistantScheduler?.refreshSchedule();
+    for (const { contents } of windows.all()) sendToRenderer(contents, 'archive:changed', kind, id, archived);
+  });
+}

@@ -1,0 +1,59 @@
+import { mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, test, vi } from 'vitest';
+import type { TurnCheckpointSummary } from '../../lib/types/checkpoint.ts';
+import { testDatabase } from '../database/test-database.ts';
+import { CheckpointManager } from '../checkpoints/checkpoint-manager.ts';
+import type { CheckpointHandlerContext } from './checkpoint-handlers.ts';
+import { registerCheckpointHandlers } from './checkpoint-handlers.ts';
+
+test('a page lists the changes of turns, looks at them, undoes and redoes them', async () => {
+  const root = realpathSync(mkdtempSync(join(tmpdir(), 'channels-')));
+  vi.stubEnv('RERORUV_CONFIG_ROOT', join(root, 'config'));
+  const log = { dev: () => {}, info: () => {}, error: () => {} };
+  using database = await testDatabase();
+  const checkpointManager = new CheckpointManager(database, log);
+  const handlers = new Map<string, (...args: unknown[]) => unknown>();
+  const ipc: CheckpointHandlerContext['ipc'] = {
+    handle: (channel, handler) =>
+      void handlers.set(channel, (...args) => Reflect.apply(handler, undefined, [{}, ...args])),
+  };
+  const active = { id: 'running', status: 'active' } as TurnCheckpointSummary;
+  registerCheckpointHandlers({
+    ipc,
+    log,
+    checkpointManager,
+    activeTurns: { activeTurnChangeSummary: async (_project, thread) => (thread === 't' ? active : null) },
+  });
+  const ask = async (channel: string, ...args: unknown[]) => handlers.get(`checkpoint:${channel}`)?.('p', 't', ...args);
+  try {
+    const file = join(root, 'project/a.txt');
+    mkdirSync(join(root, 'project'));
+    writeFileSync(file, 'one\n');
+    const { id } = await checkpointManager.beginTurn('p', 't', join(root, 'project'), 'Change it', false, 'prompt');
+    writeFileSync(file, 'two\n');
+    await checkpointManager.completeTurn('p', 't', id, join(root, 'project'), 'completed');
+
+    const [summary] = (await ask('list', 'all')) as TurnCheckpointSummary[];
+    expect(summary).toMatchObject({
+      id,
+      label: 'Change it',
+      sourceMessageId: 'prompt',
+      changes: [{ path: 'a.txt', kind: 'modified', additions: 1, deletions: 1 }],
+    });
+    expect([await ask('latestSummary'), await ask('activeSummary')]).toEqual([summary, active]);
+    expect(await ask('diff', id, 'a.txt')).toMatchObject({ before: 'one\n', after: 'two\n' });
+    await expect(ask('liveDiff', id, 'a.txt')).rejects.toThrow('Turn checkpoint is no longer active');
+
+    expect(await ask('rollback', id)).toMatchObject([{ status: 'rolled_back', rolledBackPaths: ['a.txt'] }]);
+    expect(readFileSync(file, 'utf8')).toBe('one\n');
+    expect(await ask('redoPaths', id, ['a.txt'])).toMatchObject([{ status: 'completed' }]);
+    await expect(ask('rollbackPaths', id, [])).rejects.toThrow('Select at least one checkpoint path to restore');
+    await expect(ask('rollbackPaths', '../x', ['a.txt'])).rejects.toThrow('Checkpoint ID');
+    expect(readFileSync(file, 'utf8')).toBe('two\n');
+  } finally {
+    vi.unstubAllEnvs();
+    rmSync(root, { recursive: true, force: true });
+  }
+});

@@ -1,0 +1,48 @@
+import { AGENT_ROLES, type AppConfig } from '../../lib/types/app-config.ts';
+import { applySettings, type SettingsFollowers } from './apply-settings.ts';
+import { sendToRenderer } from '../ipc/renderer-delivery.ts';
+import type { TrustedIpcMain } from '../ipc/trusted-ipc-main.ts';
+import { validateAppConfigPatch } from '../ipc/validation/app-config-patch.ts';
+import { validateAgentModelSelection } from '../ipc/validation/settings.ts';
+
+interface ConfigHandlerContext {
+  ipc: Pick<TrustedIpcMain, 'handle'>;
+  storage: {
+    getConfig(): Promise<AppConfig>;
+    /** Reads, changes and stores as one step, so that two changes at once both count. */
+    updateConfig(change: (config: AppConfig) => AppConfig): Promise<AppConfig>;
+    saveTdlPrompt(promptId: string, template: string): Promise<unknown>;
+  };
+  /** Who must hear of a change. */
+  settingsFollowers: SettingsFollowers;
+}
+
+/** The settings, as pages read and change them. */
+export function registerConfigHandlers({ ipc, storage, settingsFollowers }: ConfigHandlerContext): void {
+  ipc.handle('config:get', () => storage.getConfig());
+
+  ipc.handle('config:update', async (_event, value) => {
+    const patch = validateAppConfigPatch(value);
+    const { agentBehaviorPrompt, ...stored } = patch;
+    if (agentBehaviorPrompt) await storage.saveTdlPrompt('work-ethics', agentBehaviorPrompt);
+    const config = await storage.updateConfig((current) => ({ ...current, ...stored }));
+    try {
+      await applySettings(settingsFollowers, config, patch);
+    } finally {
+      for (const window of settingsFollowers.windows.all()) sendToRenderer(window.contents, 'config:changed', config);
+    }
+    return config;
+  });
+
+  ipc.handle('config:syncAgentRole', async (_event, value, selection) => {
+    const role = AGENT_ROLES.find((candidate) => candidate === value);
+    if (role === undefined) throw new TypeError('Invalid agent role');
+    const model = validateAgentModelSelection(selection, `${role} thread model`);
+    const config = await storage.getConfig();
+    if (!config.agentDefaults.syncFromThreadChanges) return config;
+    return storage.updateConfig((current) => ({
+      ...current,
+      agentDefaults: { ...current.agentDefaults, [role]: model },
+    }));
+  });
+}

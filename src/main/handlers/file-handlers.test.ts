@@ -1,0 +1,152 @@
+import { execFileSync } from 'node:child_process';
+import { createHash } from 'node:crypto';
+import { mkdir, mkdtemp, readFile, realpath, rm, symlink, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { Project } from '../../lib/types/project.ts';
+import { ProjectFilesService } from '../editor/project-files-service.ts';
+import { runBackgroundJob } from '../system/background-jobs.ts';
+import { Logger } from '../base/logger.ts';
+import { PrivilegedIpcValidator } from '../ipc/privileged-ipc-validator.ts';
+import { LocalDownloadNames, registerFileHandlers } from './file-handlers.ts';
+import type { FileHandlerContext } from './file-handlers.ts';
+
+let home: string;
+let saveTo: string | null;
+let files: ProjectFilesService;
+let invoke: (channel: string, ...args: unknown[]) => Promise<unknown>;
+const validator = new PrivilegedIpcValidator();
+const localDownloads = new LocalDownloadNames();
+const scope = { kind: 'chat', projectId: 'inbox', threadId: 't' };
+
+beforeEach(async () => {
+  vi.spyOn(Logger, 'error').mockImplementation(() => undefined);
+  home = await realpath(await mkdtemp(join(tmpdir(), 'file-handlers-')));
+  await mkdir(join(home, 'app'));
+  await writeFile(join(home, 'app/a b.txt'), 'text');
+  const project = { id: 'p', path: join(home, 'app'), source: 'local' } as Project;
+  files = new ProjectFilesService({
+    projects: { getProject: async (id) => (id === 'p' ? project : undefined), listProjects: () => [project] },
+    backgroundIo: () => Promise.reject(new Error('nothing is listed here')),
+  });
+  const handlers = new Map<string, (...args: unknown[]) => unknown>();
+  registerFileHandlers({
+    ipc: {
+      handle: (name: string, handler: (...args: unknown[]) => unknown) => void handlers.set(name, handler),
+    } as unknown as FileHandlerContext['ipc'],
+    shell: {
+      windows: { all: () => [], focused: () => null },
+      dialogs: { showSave: async () => saveTo },
+    } as unknown as FileHandlerContext['shell'],
+    privilegedIpc: validator,
+    projectFilesService: files,
+    attachmentStorageDirectory: async () => join(home, 'attachments'),
+    localDownloads,
+    revealInFileManager: () => Promise.reject(new Error('no desktop')),
+    backgroundIo: runBackgroundJob as FileHandlerContext['backgroundIo'],
+  });
+  invoke = async (channel, ...args) => handlers.get(channel)?.({}, ...args);
+});
+afterEach(async () => {
+  vi.restoreAllMocks();
+  await rm(home, { recursive: true });
+});
+
+test('a file is read only after somebody chose it', async () => {
+  const path = join(home, 'app/a b.txt');
+  expect(await invoke('file:read', path)).toBeNull();
+  await expect(invoke('file:writeText', path, 'x', 'a'.repeat(64))).rejects.toThrow('outside the approved project');
+  await validator.registerUserSelectedFile(path);
+  expect(await invoke('file:read', path)).toEqual(new Uint8Array(Buffer.from('text')));
+  expect(await invoke('file:readAsDataUrl', path)).toBe(`data:text/plain;base64,${btoa('text')}`);
+  const { revision } = await files.readAbsoluteText(path);
+  expect(await invoke('file:writeText', path, 'new', revision)).toMatchObject({ content: 'new' });
+  await expect(invoke('file:writeText', path, 'x', revision.toUpperCase())).rejects.toThrow(
+    'File revision must be a SHA-256 digest',
+  );
+
+  await validator.registerUserSelectedRoot(join(home, 'app'));
+  await writeFile(join(home, 'secret.txt'), 'secret');
+  await symlink('../secret.txt', join(home, 'app/way-out.txt'));
+  await symlink('..', join(home, 'app/away'));
+  for (const outside of ['way-out.txt', 'away/secret.txt', '../secret.txt'].map((name) => join(home, 'app', name))) {
+    for (const channel of ['file:read', 'file:readText', 'file:readAsDataUrl'])
+      expect(await invoke(channel, outside), channel).toBeNull();
+    await expect(
+      invoke('file:writeText', outside, 'x', createHash('sha256').update('secret').digest('hex')),
+    ).rejects.toThrow('outside the approved project');
+  }
+});
+
+test('a pipe is no file, and nobody waits for what comes out of it', async () => {
+  const pipe = join(home, 'app/picture.png');
+  execFileSync('mkfifo', [pipe]);
+  await validator.registerUserSelectedRoot(join(home, 'app'));
+  for (const channel of ['file:read', 'file:readText', 'file:readAsDataUrl'])
+    expect(await invoke(channel, pipe), channel).toBeNull();
+});
+
+test('a document is shown as markup, and what is missing is no news for the log', async () => {
+  await validator.registerUserSelectedRoot(join(home, 'app'));
+  const table = join(home, 'app/a.CSV');
+  await writeFile(table, 'x,<y>');
+  expect(await invoke('file:readDocumentPreview', table)).toContain('<th>x</th><th>&lt;y&gt;</th>');
+  for (const other of ['app/a b.txt', 'app/gone.csv'])
+    expect(await invoke('file:readDocumentPreview', join(home, other))).toBeNull();
+  expect(Logger.error).not.toHaveBeenCalled();
+  expect(await invoke('file:readDocumentPreview', '/etc/x.csv')).toBeNull();
+});
+
+test('what the desktop cannot show is no failure', async () => {
+  for (const path of [join(home, 'app/a b.txt'), join(home, 'gone'), 'app'])
+    expect(await invoke('shell:revealExternalPath', path)).toBe(false);
+  expect(Logger.error).toHaveBeenCalledOnce();
+});
+
+test('a composer writes its own pasted text again and no other file', async () => {
+  const path = String(await invoke('attachment:saveText', scope, ' one '));
+  expect(await invoke('attachment:saveText', scope, 'two', path)).toBe(path);
+  expect(await readFile(path, 'utf8')).toBe('two');
+  expect(await invoke('file:read', path)).not.toBeNull();
+  for (const other of [
+    join(home, 'app/a b.txt'),
+    join(home, 'attachments/notes.txt'),
+    join(home, 'attachments/../app/pasted-1.txt'),
+  ]) {
+    await expect(invoke('attachment:saveText', scope, 'x', other)).rejects.toThrow('outside this composer');
+  }
+  await expect(invoke('attachment:saveText', scope, ' \n')).rejects.toThrow(
+    'Text attachment must be a non-empty string',
+  );
+});
+
+test('a served file is copied to where the user wants it', async () => {
+  saveTo = join(home, 'copy.txt');
+  expect(await invoke('dialog:saveCopy', { url: 'appfile://project/p/a%20b.txt', suggestedName: 'a b.txt' })).toBe(
+    saveTo,
+  );
+  expect(await readFile(saveTo, 'utf8')).toBe('text');
+  files.remoteFileReader = async () => ({ size: 6, read: async (offset) => Buffer.from(offset < 4 ? 'ab' : '') });
+  await expect(invoke('dialog:saveCopy', { url: 'appfile://thread/p/t/x', suggestedName: 'x' })).rejects.toThrow(
+    'The file changed while it was being copied.',
+  );
+  for (const url of ['appfile://other/p/a', 'appfile://project/p', 'appfile://project/p/%ff']) {
+    await expect(invoke('dialog:saveCopy', { url, suggestedName: 'x' })).rejects.toThrow(
+      'This file is not available to save.',
+    );
+  }
+  await expect(
+    invoke('dialog:saveCopy', { url: 'appfile://project/p/..%2Fsecret', suggestedName: 'x' }),
+  ).rejects.toThrow('not available in the sidebar');
+});
+
+test('a download of a page has the name the page gave it', async () => {
+  await invoke('download:nameLocalBlob', 'blob:x', 'chart.png');
+  expect(localDownloads.get('blob:x')).toBe('chart.png');
+  await invoke('download:nameLocalBlob', 'blob:x', null);
+  expect(localDownloads.get('blob:x')).toBeUndefined();
+  await expect(invoke('download:nameLocalBlob', 'blob:x', 'a/b')).rejects.toThrow(
+    'Choose a plain file name without a path.',
+  );
+});

@@ -1,0 +1,312 @@
+import { lstat } from 'node:fs/promises';
+import { basename, dirname } from 'node:path';
+import type { AppConfig } from '../../lib/types/app-config.ts';
+import type { IdeAction } from '../../lib/types/ide.ts';
+import type { FileTransferMode } from '../../lib/types/project-file.ts';
+import { requireString, validateEntityId, validateStringList } from '../../lib/validation.ts';
+import { mapConcurrent, mapInBatches } from '../../lib/async/work-queue.ts';
+import type { PageContents, Shell } from '../../shell/index.ts';
+import { dialogParent } from '../editor/dialog-parent.ts';
+import type { IdeService } from '../editor/ide-service.ts';
+import { externalCitationPathExists } from '../editor/project-files/citation-paths.ts';
+import type { ProjectFilesService } from '../editor/project-files-service.ts';
+import { Logger } from '../base/logger.ts';
+import { replaceFile } from '../base/replace-file.ts';
+import type { PrivilegedIpcValidator } from '../ipc/privileged-ipc-validator.ts';
+import type { TrustedIpcMain } from '../ipc/trusted-ipc-main.ts';
+import { validateIdeRequest } from '../ipc/validation/ide-request.ts';
+
+export interface ProjectFileHandlerContext {
+  ipc: Pick<TrustedIpcMain, 'handle' | 'on'>;
+  shell: Pick<Shell, 'dialogs' | 'windows'>;
+  storage: { getConfig(): Promise<AppConfig> };
+  privilegedIpc: Pick<PrivilegedIpcValidator, 'resolveScopedPath'>;
+  projectFilesService: ProjectFilesService;
+  moveToTrash(path: string): Promise<void>;
+  /** Opens a file in the editor of this id, or with the desktop's own choice. */
+  openInEditor(editorId: string, path: string): Promise<void>;
+  /** A person's own save is never counted as an agent's change. */
+  recordUserFileSave(projectId: string, relativePath: string): void;
+  /** Without it no files are put on the clipboard. */
+  writeFilePathsToClipboard?: (paths: readonly string[], text: string) => Promise<void>;
+  /** Serves a folder to the app's browser, at an address that ends in `/`. */
+  directoryPreviewService?: { open(directory: string): Promise<{ url: string }> };
+  /** Without it editors have no language servers. */
+  ideService?: Pick<IdeService, 'attachRenderer' | 'request'>;
+}
+
+type Tree = [projectId: string, scopeBucketId: string | undefined, threadId: string | undefined];
+
+const REVISION = /^[0-9a-f]{64}$/;
+const HTML_FILE = /\.x?html?$/i;
+const CLIPBOARD_BATCH = 8;
+/** They concern no project. */
+const ROOTLESS_IDE_ACTIONS: ReadonlySet<IdeAction> = new Set(['inventory', 'install', 'check', 'close', 'cancel']);
+
+/** The file tree of a project, of a scope's checkout or of a thread's workspace, and the editor in it. */
+export function registerProjectFileHandlers(context: ProjectFileHandlerContext): void {
+  const { ipc, projectFilesService: files } = context;
+
+  ipc.handle('projectFiles:list', (_event, project, directory, ...where) => {
+    const [projectId, ...tree] = treeOf(project, ...where);
+    return files.listDirectory(projectId, requireString(directory, 'Project directory', true), ...tree);
+  });
+  ipc.handle('projectFiles:search', (_event, project, query, category, ...where) => {
+    if (category !== 'all' && category !== 'rules')
+      throw new TypeError('Project file search category must be all or rules');
+    const [projectId, ...tree] = treeOf(project, ...where);
+    return files.searchFiles(projectId, requireString(query, 'Project file search query', true), category, ...tree);
+  });
+  ipc.handle('projectFiles:getInfo', (_event, project, path, ...where) => {
+    const [projectId, ...tree] = treeOf(project, ...where);
+    return files.getInfo(projectId, filePath(path), ...tree);
+  });
+  ipc.handle('projectFiles:measure', (_event, project, path, ...where) => {
+    const [projectId, ...tree] = treeOf(project, ...where);
+    return files.measure(projectId, requireString(path, 'Project file path', true), ...tree);
+  });
+  ipc.handle('projectFiles:resolveCitations', (_event, project, candidates, ...where) => {
+    const [projectId, ...tree] = treeOf(project, ...where);
+    return files.resolveCitationPaths(projectId, validateStringList(candidates, 'Cited paths'), ...tree);
+  });
+  ipc.handle('projectFiles:citationsExist', async (_event, _project, paths) => {
+    const cited = [...new Set(validateStringList(paths, 'Cited paths'))];
+    return Object.fromEntries(
+      await mapConcurrent(
+        cited,
+        CLIPBOARD_BATCH,
+        async (path) => [path, await externalCitationPathExists(path)] as const,
+      ),
+    );
+  });
+
+  registerEditing(context);
+  registerTransfers(context);
+  registerOutlets(context);
+  registerDirectoryPreview(context);
+  registerLanguageServers(context);
+}
+
+function registerEditing({
+  ipc,
+  shell,
+  projectFilesService: files,
+  moveToTrash,
+  recordUserFileSave,
+}: ProjectFileHandlerContext): void {
+  ipc.handle('projectFiles:read', async (_event, project, path, ...where) => {
+    try {
+      const [projectId, ...tree] = treeOf(project, ...where);
+      return await files.readText(projectId, filePath(path), ...tree);
+    } catch {
+      return null;
+    }
+  });
+  ipc.handle('projectFiles:save', async (_event, project, path, content, revision, ...where) => {
+    if (!REVISION.test(requireString(revision, 'Project file revision')))
+      throw new TypeError('Project file revision must be a SHA-256 digest');
+    const [projectId, ...tree] = treeOf(project, ...where);
+    const relativePath = filePath(path);
+    const saved = await files.writeText(
+      projectId,
+      relativePath,
+      requireString(content, 'Project file content', true),
+      String(revision),
+      ...tree,
+    );
+    recordUserFileSave(projectId, relativePath);
+    return saved;
+  });
+  ipc.handle('projectFiles:saveAs', async (_event, project, path, ...where) => {
+    const [projectId, ...tree] = treeOf(project, ...where);
+    const { content } = await files.readText(projectId, filePath(path), ...tree);
+    const destination = await shell.dialogs.showSave({
+      title: 'Save file as',
+      defaultPath: basename(filePath(path)),
+      filters: [{ name: 'All Files', extensions: ['*'] }],
+      ...dialogParent(shell.windows),
+    });
+    if (!destination) return null;
+    await replaceFile(destination, content);
+    return destination;
+  });
+
+  for (const [channel, create] of [
+    ['projectFiles:createFile', 'createFile'],
+    ['projectFiles:createDirectory', 'createDirectory'],
+  ] as const) {
+    ipc.handle(channel, (_event, project, directory, name, ...where) => {
+      const [projectId, ...tree] = treeOf(project, ...where);
+      return files[create](
+        projectId,
+        requireString(directory, 'Project directory', true),
+        requireString(name, 'File name', true),
+        ...tree,
+      );
+    });
+  }
+  ipc.handle('projectFiles:rename', (_event, project, path, name, ...where) => {
+    const [projectId, ...tree] = treeOf(project, ...where);
+    return files.renameEntry(projectId, filePath(path), requireString(name, 'File name', true), ...tree);
+  });
+  ipc.handle('projectFiles:delete', async (_event, project, path, ...where) => {
+    const [projectId, ...tree] = treeOf(project, ...where);
+    await moveToTrash(await files.resolveForTrash(projectId, filePath(path), ...tree));
+    files.invalidateProject(projectId, tree[0]);
+  });
+}
+
+function registerTransfers({ ipc, privilegedIpc, projectFilesService: files }: ProjectFileHandlerContext): void {
+  const offerDragged = async (
+    page: PageContents,
+    project: unknown,
+    paths: unknown,
+    ...where: unknown[]
+  ): Promise<void> => {
+    const [projectId, ...tree] = treeOf(project, ...where);
+    const dragged = await files.resolveForDrag(projectId, validateStringList(paths, 'Dragged paths'), ...tree);
+    if (dragged.length === 0) throw new Error('No files are available to drag');
+    await page.offerFiles(dragged);
+  };
+  ipc.on(
+    'projectFiles:startDrag',
+    ({ sender }, ...args) =>
+      void offerDragged(sender, ...args).catch((error: unknown) =>
+        Logger.error('Could not start native file drag', error),
+      ),
+  );
+  ipc.handle(
+    'projectFiles:paste',
+    (_event, fromProject, fromPath, toProject, toDirectory, mode, fromScope, toScope, fromThread, toThread) => {
+      const transferMode = transferModeOf(mode);
+      const [sourceId, sourceScope, sourceThread] = treeOf(fromProject, fromScope, fromThread);
+      const [destinationId, destinationScope, destinationThread] = treeOf(toProject, toScope, toThread);
+      return files.pasteEntry(
+        sourceId,
+        requireString(fromPath, 'Source file path'),
+        destinationId,
+        requireString(toDirectory, 'Destination directory', true),
+        transferMode,
+        sourceScope,
+        destinationScope,
+        sourceThread,
+        destinationThread,
+      );
+    },
+  );
+
+  /** A page may bring in what the person chose or a project holds, and nothing else of the computer. */
+  const admitted = (paths: unknown): Promise<string[]> =>
+    mapConcurrent(validateStringList(paths, 'Source paths'), CLIPBOARD_BATCH, async (path) => {
+      const canonical = await privilegedIpc.resolveScopedPath(path);
+      // A link is refused by whoever would copy it, with the reason.
+      return (await lstat(path)).isSymbolicLink() ? path : canonical;
+    });
+  ipc.handle('projectFiles:importPaths', async (_event, project, sources, directory, ...where) => {
+    const [projectId, ...tree] = treeOf(project, ...where);
+    return files.importPaths(
+      projectId,
+      await admitted(sources),
+      requireString(directory, 'Destination directory', true),
+      ...tree,
+    );
+  });
+  ipc.handle('projectFiles:dropPaths', async (_event, project, sources, directory, ...where) => {
+    const [projectId, ...tree] = treeOf(project, ...where);
+    return files.dropPaths(
+      projectId,
+      await admitted(sources),
+      requireString(directory, 'Destination directory', true),
+      ...tree,
+    );
+  });
+}
+
+/** Ways out of the app: other editors and the clipboard. */
+function registerOutlets({
+  ipc,
+  storage,
+  projectFilesService: files,
+  openInEditor,
+  writeFilePathsToClipboard,
+}: ProjectFileHandlerContext): void {
+  ipc.handle('projectFiles:openInEditor', async (_event, project, path, ...where) => {
+    const [projectId, ...tree] = treeOf(project, ...where);
+    const { preferredEditor } = await storage.getConfig();
+    await openInEditor(preferredEditor, await files.resolveForExternalEditor(projectId, filePath(path), ...tree));
+  });
+  if (!writeFilePathsToClipboard) return;
+  ipc.handle('projectFiles:copyToClipboard', async (_event, project, paths, text, ...where) => {
+    const [projectId, ...tree] = treeOf(project, ...where);
+    const found = await mapInBatches(validateStringList(paths, 'Project file paths'), CLIPBOARD_BATCH, (path) =>
+      files.getInfo(projectId, path, ...tree).then(
+        (info) => info.absolutePath,
+        () => undefined,
+      ),
+    );
+    await writeFilePathsToClipboard(
+      found.filter((path) => path !== undefined),
+      requireString(text, 'Clipboard text', true),
+    );
+  });
+}
+
+function registerDirectoryPreview({
+  ipc,
+  projectFilesService: files,
+  directoryPreviewService,
+}: ProjectFileHandlerContext): void {
+  ipc.handle('directoryPreview:open', async (_event, project, value, ...where) => {
+    if (!directoryPreviewService) throw new Error('Directory preview is unavailable');
+    const [projectId, ...tree] = treeOf(project, ...where);
+    const path = requireString(value, 'Preview path', true);
+    if (path === '')
+      return {
+        url: (await directoryPreviewService.open(await files.resolveMountRoot(projectId, ...tree))).url,
+        directory: '',
+        entryFile: null,
+      };
+    const { absolutePath, kind, name } = await files.getInfo(projectId, path, ...tree);
+    if (kind === 'directory')
+      return { url: (await directoryPreviewService.open(absolutePath)).url, directory: path, entryFile: null };
+    if (!HTML_FILE.test(name)) throw new Error('Only a directory or an HTML file can be opened in the browser');
+    const { url } = await directoryPreviewService.open(dirname(absolutePath));
+    return {
+      url: url + encodeURIComponent(name),
+      directory: path.slice(0, Math.max(0, path.lastIndexOf('/'))),
+      entryFile: name,
+    };
+  });
+}
+
+function registerLanguageServers({
+  ipc,
+  storage,
+  projectFilesService: files,
+  ideService,
+}: ProjectFileHandlerContext): void {
+  if (!ideService) return;
+  ipc.handle('projectFiles:ide', async (event, project, value, ...where) => {
+    ideService.attachRenderer(event.sender);
+    const request = validateIdeRequest(value);
+    const root = ROOTLESS_IDE_ACTIONS.has(request.action) ? '' : await files.ideRoot(...treeOf(project, ...where));
+    return ideService.request(root, request, (await storage.getConfig()).ideLanguageServers);
+  });
+}
+
+function treeOf(projectId: unknown, scopeBucketId?: unknown, threadId?: unknown): Tree {
+  return [
+    validateEntityId(projectId, 'Project ID'),
+    scopeBucketId == null ? undefined : validateEntityId(scopeBucketId, 'Scope bucket ID'),
+    threadId == null ? undefined : validateEntityId(threadId, 'Thread ID'),
+  ];
+}
+
+function filePath(value: unknown): string {
+  return requireString(value, 'Project file path');
+}
+
+function transferModeOf(value: unknown): FileTransferMode {
+  if (value !== 'copy' && value !== 'move') throw new TypeError('Project file transfer mode must be copy or move');
+  return value;
+}

@@ -1,0 +1,49 @@
+import type { TdlCleanupState } from '../../lib/types/tdl-cleanup.ts';
+import { isRecord, requireString, validateEntityId } from '../../lib/validation.ts';
+import type { Mount } from '../tdl-cleanup/cleanup-targets.ts';
+import type { TdlCleanupService } from '../tdl-cleanup/tdl-cleanup-service.ts';
+import type { TrustedIpcMain } from '../ipc/trusted-ipc-main.ts';
+
+interface TdlCleanupHandlerContext {
+  ipc: Pick<TrustedIpcMain, 'handle'>;
+  tdlCleanup?: Pick<TdlCleanupService, 'state' | 'runManually' | 'cancel' | 'toggleExclusion'>;
+}
+
+const MAX_EXCLUSION_PATH_LENGTH = 4_096;
+const NOTHING_RAN: TdlCleanupState = {
+  retentionDays: 0,
+  nextRunAt: null,
+  running: false,
+  lastRun: null,
+  exclusions: [],
+};
+
+/** The clean-up of scratch folders, as the settings and the file tree show it. */
+export function registerTdlCleanupHandlers({ ipc, tdlCleanup }: TdlCleanupHandlerContext): void {
+  const service = () => {
+    if (!tdlCleanup) throw new Error('TDL Cleanup is not available');
+    return tdlCleanup;
+  };
+  ipc.handle('tdlCleanup:state', () => tdlCleanup?.state() ?? NOTHING_RAN);
+  ipc.handle('tdlCleanup:run', () => service().runManually());
+  ipc.handle('tdlCleanup:cancel', (_event, runId) => service().cancel(validateEntityId(runId, 'Cleanup run ID')));
+  ipc.handle('tdlCleanup:toggleExclusion', (_event, input) => {
+    const { mount, path } = validateExclusionInput(input);
+    return service().toggleExclusion(mount, path);
+  });
+}
+
+function validateExclusionInput(value: unknown): { mount: Mount; path: string } {
+  if (!isRecord(value)) throw new TypeError('Exclusion input must be an object');
+  const { threadId } = value;
+  return {
+    mount: {
+      projectId: validateEntityId(value.projectId, 'Project ID'),
+      scopeBucketId: validateEntityId(value.scopeBucketId, 'Scope bucket ID'),
+      ...(threadId !== undefined &&
+        threadId !== null &&
+        threadId !== '' && { threadId: validateEntityId(threadId, 'Thread ID') }),
+    },
+    path: requireString(value.path, 'Exclusion path').slice(0, MAX_EXCLUSION_PATH_LENGTH),
+  };
+}

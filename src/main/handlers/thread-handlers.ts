@@ -1,0 +1,389 @@
+import { join } from 'node:path';
+import type { Project } from '../../lib/types/project.ts';
+import type { CreateThreadInput, Thread } from '../../lib/types/thread.ts';
+import { THREAD_FAMILIES } from '../../lib/types/thread-search.ts';
+import type { ThreadFamily, ThreadSearchHit, ThreadSearchOptions } from '../../lib/types/thread-search.ts';
+import {
+  assertRecord,
+  isRecord,
+  requireString,
+  requireVersion,
+  validateBoolean,
+  validateBoundedInteger,
+  validateBoundedString,
+  validateEntityId,
+  validateSortOrder,
+  validateStringList,
+} from '../../lib/validation.ts';
+import { parseThreadContextUsage } from '../database/thread-row.ts';
+import type { ThreadCreationCoordinator } from '../engines/thread-creation-coordinator.ts';
+import type { ThreadEviction } from '../engines/thread-creation-service.ts';
+import type { ThreadDeletionCoordinator } from '../engines/thread-deletion-coordinator.ts';
+import { ScopeSwapRefusal } from '../engines/thread-scope-binding-service.ts';
+import type { Log } from '../base/logger.ts';
+import type { ThreadBroadcast } from '../system/thread-broadcast.ts';
+import { sendToRenderer } from '../ipc/renderer-delivery.ts';
+import { optional, threadIds } from '../ipc/validation/fields.ts';
+import {
+  validateCreateThreadInput,
+  validateThreadSettings,
+  validateThreadStatus,
+  validateThreadUpdateInput,
+} from '../ipc/validation/thread-input.ts';
+import type { ThreadReadContext } from './thread-hydration-handlers.ts';
+
+/** Ranks threads by meaning too. */
+interface ThreadIntentSearch {
+  /** Answers what is found at once; the listener hears once the ranking by meaning is merged in. */
+  searchWithDeferredIntent(
+    query: string,
+    options: ThreadSearchOptions,
+    onReady: (results: ThreadSearchHit[]) => void,
+  ): Promise<ThreadSearchHit[]>;
+}
+
+interface ThreadHandlerContext extends ThreadReadContext {
+  projectManager: { getProject(projectId: string): Promise<Project | null | undefined> };
+  threadCreation: ThreadCreationCoordinator;
+  threadDeletion: ThreadDeletionCoordinator;
+  threadBroadcast: ThreadBroadcast;
+  repositoryService?: { getCurrentBranch(path: string): Promise<string | null | undefined> };
+  database: {
+    exportTranscriptViaWorker(
+      threadId: string,
+      includeTrace: boolean,
+      path: string,
+    ): Promise<{ ok: boolean; path?: string; error?: string }>;
+  };
+  log: Log;
+  /** The folder for a thread's exports and other by-products. */
+  threadScratchDirectory?: (
+    project: Project | undefined,
+    thread: { projectId: string; threadId: string; assistantId?: string },
+  ) => string;
+  cancelThreadFollowUps?: (threadId: string) => void;
+  /** Without it every search goes by words alone. */
+  threadSearch?: ThreadIntentSearch;
+  /** The specification a thread has under review. */
+  specWorkflows?: {
+    getWorkflowState(
+      projectId: string,
+      threadId: string,
+    ): Promise<{ activeSpecId?: string; activeVersion?: number } | null | undefined>;
+  };
+}
+
+const MAX_DRAFT_LENGTH = 2_000_000;
+const MAX_REQUEST_ID = 2_147_483_647;
+
+export function registerThreadHandlers(context: ThreadHandlerContext): void {
+  registerLifeHandlers(context);
+  registerChangeHandlers(context);
+  registerOrderHandlers(context);
+  registerForkHandlers(context);
+  registerSearchHandlers(context);
+}
+
+function registerLifeHandlers(context: ThreadHandlerContext): void {
+  const { ipc, threadManager, threadDeletion, threadBroadcast, cancelThreadFollowUps } = context;
+
+  ipc.handle('thread:create', (_event, value) => createThread(context, validateCreateThreadInput(value)));
+
+  // Answers before the work starts; windows hear how it went.
+  ipc.handle('thread:delete', (_event, ...args) => {
+    const [projectId, threadId] = threadIds(...args);
+    cancelThreadFollowUps?.(threadId);
+    threadDeletion.begin(
+      projectId,
+      threadId,
+      () => threadManager.deleteThread(projectId, threadId),
+      async () => {
+        const gone = { projectId, id: threadId };
+        const thread = await threadManager.getThreadViaWorker(projectId, threadId);
+        if (thread) {
+          threadBroadcast.broadcastThreadUpdate(thread);
+          threadBroadcast.broadcastOperationError('The thread cleanup failed. The thread has been restored.', gone);
+        } else {
+          threadBroadcast.broadcastOperationError(
+            'The thread was deleted, but some background cleanup did not finish.',
+            gone,
+          );
+          threadBroadcast.broadcastThreadDeleted(gone);
+        }
+      },
+    );
+  });
+}
+
+/** The page gets the complete thread at once; its row follows, and whoever reads the thread waits for it. */
+async function createThread(context: ThreadHandlerContext, input: CreateThreadInput): Promise<Thread> {
+  const { threadManager, threadCreation, threadBroadcast, threadBranches, projectManager, log } = context;
+  if (input.id !== undefined) {
+    const known = await existingThread(context, input.id, input.projectId);
+    if (known) return known;
+  }
+  const { thread, finalize } = threadManager.prepareCreateThread(input, {
+    onEviction: (outcome) => logEviction(log, thread.id, outcome),
+  });
+  threadCreation.reserve(thread.id);
+  try {
+    if (!(await projectManager.getProject(thread.projectId))) throw new Error(`Project not found: ${thread.projectId}`);
+  } catch (error) {
+    threadCreation.abandon(thread.id);
+    throw error;
+  }
+  threadCreation.begin(
+    thread.id,
+    async () => {
+      await finalize();
+      threadBroadcast.broadcastThreadUpdate(thread);
+    },
+    () => {
+      threadBroadcast.broadcastThreadDeleted(thread);
+      threadBroadcast.broadcastOperationError('The new thread could not be saved and was removed.', thread);
+    },
+  );
+  threadCreation.beginDetached(thread.id, async (aborted) => {
+    if (!aborted) threadBranches.settle(thread);
+  });
+  return thread;
+}
+
+/** A repeated request answers the thread it made; an id never takes over another project's thread. */
+async function existingThread(
+  { threadManager, threadCreation }: ThreadHandlerContext,
+  threadId: string,
+  projectId: string,
+): Promise<Thread | undefined> {
+  if (threadCreation.isPending(threadId)) await threadCreation.awaitReady(threadId);
+  const thread = await threadManager.getThreadById(threadId);
+  if (thread && thread.projectId !== projectId) throw new Error('Thread ID is already in use');
+  return thread;
+}
+
+function logEviction(log: Log, threadId: string, { evictedId, failedIds, error }: ThreadEviction): void {
+  if (failedIds.length === 0) return;
+  log.error(
+    evictedId ? 'Thread capacity eviction skipped a thread it could not delete' : 'Thread capacity eviction failed',
+    {
+      threadId,
+      evictedId,
+      failedIds: failedIds.join(','),
+      error: error instanceof Error ? error.message : String(error),
+    },
+  );
+}
+
+function registerChangeHandlers(context: ThreadHandlerContext): void {
+  const { ipc, threadManager, threadBroadcast, threadBranches, waitForThreadReady, specWorkflows } = context;
+
+  ipc.handle('thread:update', async (_event, projectId, threadId, value) => {
+    const ids = await waitForThreadReady(projectId, threadId);
+    return threadManager.updateThread(ids.projectId, ids.threadId, validateThreadUpdateInput(value));
+  });
+
+  ipc.handle('thread:moveScope', async (_event, projectId, threadId, scope) => {
+    const scopeBucketId = validateEntityId(scope, 'Scope bucket ID');
+    const ids = await waitForThreadReady(projectId, threadId);
+    try {
+      const thread = await threadManager.updateThread(ids.projectId, ids.threadId, { scopeBucketId });
+      threadBranches.settle(thread);
+      return { ok: true as const, thread };
+    } catch (error) {
+      if (error instanceof ScopeSwapRefusal) return { ok: false as const, refusal: error.message };
+      throw error;
+    }
+  });
+
+  ipc.handle('thread:updateSettings', async (_event, projectId, threadId, value) => {
+    const settings = validateThreadSettings(value);
+    const ids = await waitForThreadReady(projectId, threadId);
+    return threadManager.updateSettings(ids.projectId, ids.threadId, settings);
+  });
+
+  ipc.handle('thread:setIndependentAudit', async (_event, projectId, threadId, enabled) => {
+    if (typeof enabled !== 'boolean') throw new Error('Independent audit toggle must be a boolean');
+    const ids = await waitForThreadReady(projectId, threadId);
+    return threadManager.setIndependentAudit(ids.projectId, ids.threadId, enabled);
+  });
+
+  ipc.handle('thread:setDraftState', async (_event, projectId, threadId, drafting, draftJson) => {
+    const isDrafting = validateBoolean(drafting, 'Drafting');
+    if (typeof draftJson !== 'string' && draftJson !== null) throw new TypeError('Draft JSON must be a string or null');
+    if (draftJson && draftJson.length > MAX_DRAFT_LENGTH)
+      throw new TypeError('Draft JSON exceeds the persistence limit');
+    const ids = await waitForThreadReady(projectId, threadId);
+    await threadManager.setDraftState(ids.projectId, ids.threadId, isDrafting, draftJson || null);
+  });
+
+  // Nothing follows what a person does between two stored drafts.
+  ipc.handle('thread:draftActivity', (_event, projectId, threadId) => void threadIds(projectId, threadId));
+
+  const marks = { 'thread:markRead': 'markRead', 'thread:markUnread': 'markUnread' } as const;
+  for (const channel of ['thread:markRead', 'thread:markUnread'] as const) {
+    ipc.handle(channel, async (_event, ...args) => {
+      const { projectId, threadId } = await waitForThreadReady(...args);
+      const thread = await threadManager[marks[channel]](projectId, threadId);
+      // The user did it by hand: that is no news.
+      if (thread) threadBroadcast.broadcastThreadUpdate(thread, { notify: false });
+      return thread ?? null;
+    });
+  }
+
+  ipc.handle('thread:setPinned', async (_event, projectId, threadId, pinned) => {
+    const ids = await waitForThreadReady(projectId, threadId);
+    return threadManager.setPinned(ids.projectId, ids.threadId, validateBoolean(pinned, 'Pinned'));
+  });
+
+  ipc.handle('thread:setBookmarked', async (_event, projectId, threadId, bookmarked) => {
+    const ids = await waitForThreadReady(projectId, threadId);
+    return threadManager.setBookmarked(ids.projectId, ids.threadId, validateBoolean(bookmarked, 'Bookmarked'));
+  });
+
+  ipc.handle('thread:setStatus', async (_event, projectId, threadId, value) => {
+    const status = validateThreadStatus(value);
+    const ids = await waitForThreadReady(projectId, threadId);
+    return threadManager.setStatus(ids.projectId, ids.threadId, status, { notify: false });
+  });
+
+  ipc.handle('thread:setContextUsage', async (_event, projectId, threadId, value) => {
+    const usage = parseThreadContextUsage(value);
+    if (!usage) throw new TypeError('Context usage must name a harness, a provider and a cost');
+    const ids = await waitForThreadReady(projectId, threadId);
+    return threadManager.setContextUsage(ids.projectId, ids.threadId, usage);
+  });
+
+  ipc.handle('thread:dismissSpecReview', async (_event, projectId, threadId, spec, specVersion) => {
+    const ids = threadIds(projectId, threadId);
+    const specId = validateEntityId(spec, 'Specification ID');
+    const version = requireVersion(specVersion);
+    const state = await specWorkflows?.getWorkflowState(...ids);
+    if (state?.activeSpecId !== specId || state.activeVersion !== version)
+      throw new Error('Only the active specification can be dismissed');
+    return threadManager.dismissSpecReview(...ids, specId, version);
+  });
+}
+
+function registerOrderHandlers({ ipc, threadManager: { ordering } }: ThreadHandlerContext): void {
+  const orderedIds = (value: unknown) =>
+    validateStringList(value, 'Thread IDs').map((id) => validateEntityId(id, 'Thread ID'));
+
+  ipc.handle('thread:reorder', (_event, projectId, ids) =>
+    ordering.reorder(validateEntityId(projectId, 'Project ID'), orderedIds(ids)),
+  );
+  ipc.handle('thread:setSortOrder', (_event, projectId, threadId, sortOrder) =>
+    ordering.setSortOrder(...threadIds(projectId, threadId), validateSortOrder(sortOrder)),
+  );
+  ipc.handle('thread:reorderPinned', (_event, projectId, ids) =>
+    ordering.reorderPinned(validateEntityId(projectId, 'Project ID'), orderedIds(ids)),
+  );
+  ipc.handle('thread:reorderPinnedGlobal', (_event, ids) => ordering.reorderPinnedGlobal(orderedIds(ids)));
+  ipc.handle('thread:reorderScope', (_event, projectId, scope, ids) =>
+    ordering.reorderScope(
+      validateEntityId(projectId, 'Project ID'),
+      validateEntityId(scope, 'Scope bucket ID'),
+      orderedIds(ids),
+    ),
+  );
+}
+
+function registerForkHandlers({
+  ipc,
+  threadManager,
+  repositoryService,
+  projectManager,
+  database,
+  threadScratchDirectory,
+}: ThreadHandlerContext): void {
+  ipc.handle('thread:fork', async (_event, projectId, threadId, title, checkpoint, message, target) => {
+    const fork = await threadManager.forkThread(
+      ...threadIds(projectId, threadId),
+      validateBoundedString(title, 'Fork title', 1, 240),
+      given(checkpoint, (value) =>
+        validateEntityId(validateBoundedString(value, 'Checkpoint ID', 1, 256), 'Checkpoint ID'),
+      ),
+      given(message, (value) => validateBoundedString(value, 'Message ID', 1, 256)),
+      given(target, (value) => validateEntityId(value, 'Target project ID')),
+    );
+    const branch = fork.workingDirectory ? await repositoryService?.getCurrentBranch(fork.workingDirectory) : undefined;
+    return branch ? threadManager.setBranch(fork.projectId, fork.id, branch) : fork;
+  });
+
+  ipc.handle('thread:forkOrigin', async (_event, projectId, threadId) => {
+    const origin = await threadManager.readForkOrigin(...threadIds(projectId, threadId));
+    const parent = origin && (await threadManager.getThreadById(origin.parentThreadId));
+    return parent ? { parentProjectId: parent.projectId, parentThreadId: parent.id, parentTitle: parent.title } : null;
+  });
+
+  ipc.handle('thread:exportTranscript', async (_event, projectId, threadId, options) => {
+    const ids = threadIds(projectId, threadId);
+    const thread = await threadManager.getThread(...ids);
+    if (!thread) throw new Error('Thread not found');
+    const includeTrace = isRecord(options) && validateBoolean(options.includeTrace, 'Include working trace');
+    if (!threadScratchDirectory) throw new Error('Transcripts cannot be exported yet');
+    const project = (await projectManager.getProject(thread.projectId)) ?? undefined;
+    const folder = threadScratchDirectory(project, {
+      projectId: thread.projectId,
+      threadId: thread.id,
+      assistantId: thread.assistantId,
+    });
+    const written = await database.exportTranscriptViaWorker(
+      thread.id,
+      includeTrace,
+      join(folder, 'transcripts', transcriptFileName(thread.title)),
+    );
+    if (!written.ok || !written.path) throw new Error(written.error ?? 'The transcript could not be exported');
+    return {
+      path: written.path,
+      location: project?.source === 'local' && project.path ? ('project' as const) : ('chat' as const),
+    };
+  });
+}
+
+export function transcriptFileName(title: string, now = new Date()): string {
+  const slug =
+    title
+      .trim()
+      .toLowerCase()
+      .replace(/[^a-z0-9]+/g, '-')
+      .replace(/^-|-$/g, '')
+      .slice(0, 48) || 'conversation';
+  return `transcript-${slug}-${now.toISOString().replace(/[:.]/g, '-').slice(0, 19)}.md`;
+}
+
+function registerSearchHandlers({ ipc, threadManager, threadSearch }: ThreadHandlerContext): void {
+  ipc.handle('threads:search', (event, value, given) => {
+    const query = requireString(value, 'Search query');
+    const { semantic, requestId = 0, ...options } = searchOptions(given);
+    if (!semantic || !threadSearch) return threadManager.searchThreads(query, options);
+    return threadSearch.searchWithDeferredIntent(query, options, (results) => {
+      sendToRenderer(event.sender, 'threads:searchIntent', { query, requestId, results });
+    });
+  });
+}
+
+function searchOptions(value: unknown): ThreadSearchOptions & { semantic?: boolean; requestId?: number } {
+  if (value === undefined) return {};
+  const options = assertRecord(value, 'Search options');
+  return {
+    ...optional(options, 'projectId', (id) => validateEntityId(id, 'Project ID')),
+    ...optional(options, 'limit', (limit) => validateBoundedInteger(limit, 'Search limit', 1, 100)),
+    ...optional(options, 'family', searchFamily),
+    ...optional(options, 'assistantId', (id) => validateEntityId(id, 'Assistant ID')),
+    ...optional(options, 'semantic', (flag) => {
+      if (typeof flag !== 'boolean') throw new TypeError('Search semantic flag must be a boolean');
+      return flag;
+    }),
+    ...optional(options, 'requestId', (id) => validateBoundedInteger(id, 'Search request id', 0, MAX_REQUEST_ID)),
+  };
+}
+
+function searchFamily(value: unknown): ThreadFamily {
+  const family = THREAD_FAMILIES.find((candidate) => candidate === value);
+  if (!family) throw new TypeError('Search family must be projects, chats, or assistant');
+  return family;
+}
+
+function given<T>(value: unknown, check: (value: unknown) => T): T | undefined {
+  return value === undefined || value === null ? undefined : check(value);
+}

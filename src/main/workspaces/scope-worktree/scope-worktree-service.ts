@@ -1,0 +1,265 @@
+import { KeyedQueue } from '../../../lib/async/keyed-queue.ts';
+import type {
+  EnvironmentMode,
+  ScopeTarget,
+  ScopeWorktreeHealth,
+  SetupCommandSpec,
+  WorktreeRegistration,
+  WorktreeScopeRoot,
+} from '../../../lib/types/scope.ts';
+import type {
+  AdoptableWorktreeInfo,
+  ScopeLifecycleAction,
+  ScopeLifecyclePreflight,
+  ScopeLifecycleSnapshot,
+  ScopeMergeMode,
+  ScopeMergeOutcome,
+  ScopeMergePreflight,
+  ScopeWorktreeAdoptInput,
+  ScopeWorktreeCreateInput,
+  WorktreeProgress,
+  WorktreeSourceInfo,
+} from '../../../lib/types/scope-worktree.ts';
+import type { ScopeManager } from '../../engines/scope-manager.ts';
+import { mendInterruptedWork, withNote } from './interrupted-work.ts';
+import { adoptWorktree, detectAdoptable } from './worktree-adoption.ts';
+import { createManagedWorktree } from './worktree-creation.ts';
+import { listWorktrees, readCurrentCheckout } from './worktree-git.ts';
+import { ScopeWorktreeHealthInspector } from './worktree-health-inspector.ts';
+import { managedWorktrees, requireGitProject, requireLocalProject, requireManaged } from './worktree-host.ts';
+import type { WorktreeHost, WorktreeProjects } from './worktree-host.ts';
+import { WorktreeLifecycle } from './worktree-lifecycle.ts';
+import type { ActiveProcesses } from './worktree-lifecycle.ts';
+import { readDirtyFiles } from './worktree-measure.ts';
+import { WorktreeMerge } from './worktree-merge.ts';
+import type { ScopeThreads } from './worktree-merge.ts';
+import { propagateEnvironment, remainingSetup, runEnvironmentAndSetup } from './worktree-setup.ts';
+
+export interface ScopeWorktreeOptions {
+  activeProcesses?: ActiveProcesses;
+  /** Without it no thread is counted, moved or deleted. */
+  scopeThreads?: ScopeThreads;
+  watchProcess?: WorktreeHost['watchProcess'];
+  /** After each change that the service makes to a board. */
+  onBoardChanged?: (target: ScopeTarget) => void;
+}
+
+/**
+ * Gives scopes git worktrees of their own, beside the user's checkout, and takes them away again. What changes or measures
+ * a project's worktrees runs one after the other.
+ */
+export class ScopeWorktreeService {
+  readonly #host: WorktreeHost;
+  readonly #queue = new KeyedQueue();
+  readonly #inspector: ScopeWorktreeHealthInspector;
+  readonly #lifecycle: WorktreeLifecycle;
+  readonly #merge: WorktreeMerge;
+
+  constructor(
+    scopes: ScopeManager,
+    projects: WorktreeProjects,
+    { activeProcesses, scopeThreads, watchProcess, onBoardChanged }: ScopeWorktreeOptions = {},
+  ) {
+    const changed = <Result>(projectId: string, scopeBucketId: string, result: Result): Result => {
+      onBoardChanged?.({ projectId, scopeBucketId });
+      return result;
+    };
+    this.#host = {
+      projects,
+      ...(watchProcess && { watchProcess }),
+      scopes: {
+        getBoard: (projectId) => scopes.getBoard(projectId),
+        getBoardSnapshot: (projectId) => scopes.getBoardSnapshot(projectId),
+        attachManagedRoot: (projectId, bucketId, root) =>
+          changed(projectId, bucketId, scopes.attachManagedRoot(projectId, bucketId, root)),
+        detachManagedRoot: (projectId, bucketId) =>
+          changed(projectId, bucketId, scopes.detachManagedRoot(projectId, bucketId)),
+        deleteBucket: (projectId, bucketId) => changed(projectId, bucketId, scopes.deleteBucket(projectId, bucketId)),
+      },
+    };
+    this.#inspector = new ScopeWorktreeHealthInspector(this.#host);
+    this.#lifecycle = new WorktreeLifecycle(this.#host, activeProcesses);
+    this.#merge = new WorktreeMerge(this.#host, {
+      health: (target) => this.health(target),
+      hasActiveProcesses: (target) => this.#lifecycle.hasActiveProcesses(target),
+      scopeThreads,
+    });
+  }
+
+  /** Mends what earlier runs of the app left half done. Never rejects. */
+  async recover(projectIds: readonly string[]): Promise<void> {
+    await Promise.all(
+      projectIds.map(async (projectId) => {
+        const waitMs = await this.enqueue(projectId, () => mendInterruptedWork(this.#host, projectId));
+        if (waitMs !== undefined) setTimeout(() => void this.recover([projectId]), waitMs).unref();
+      }),
+    );
+  }
+
+  createManagedWorktree(
+    target: ScopeTarget,
+    input: ScopeWorktreeCreateInput,
+    progress?: WorktreeProgress,
+  ): Promise<WorktreeScopeRoot> {
+    return this.enqueue(target.projectId, () =>
+      announcingFailure(progress, () => createManagedWorktree(this.#host, target, input, progress)),
+    );
+  }
+
+  async sourceInfo(projectId: string): Promise<WorktreeSourceInfo> {
+    const { path } = await requireGitProject(this.#host, projectId);
+    const { branch, commit } = await readCurrentCheckout(path);
+    return { currentBranch: branch, headCommit: commit, dirtyFiles: await readDirtyFiles(path) };
+  }
+
+  detectAdoptable(projectId: string, sourcePath: string): Promise<AdoptableWorktreeInfo> {
+    return detectAdoptable(this.#host, projectId, sourcePath);
+  }
+
+  adoptWorktree(
+    target: ScopeTarget,
+    input: ScopeWorktreeAdoptInput,
+    progress?: WorktreeProgress,
+  ): Promise<WorktreeScopeRoot> {
+    return this.enqueue(target.projectId, () =>
+      announcingFailure(progress, () => adoptWorktree(this.#host, target, input, progress)),
+    );
+  }
+
+  /** Goes on with the command that stopped the last run, and finishes the list. Answers the descriptor as it was before. */
+  runSetupFromFailure(
+    target: ScopeTarget,
+    { runSetup }: { runSetup: boolean },
+    progress?: WorktreeProgress,
+  ): Promise<WorktreeScopeRoot> {
+    return this.enqueue(target.projectId, () =>
+      announcingFailure(progress, async () => {
+        const { projectId } = target;
+        const { descriptor, path } = requireManaged(this.#host, target);
+        const project = await requireLocalProject(this.#host, projectId);
+        const { commands, startIndex } = remainingSetup(descriptor.setup);
+        if (!runSetup || (commands.length > 0 && startIndex === commands.length)) {
+          await this.propagateEnvironment(projectId, path, descriptor.environmentMode, progress);
+        } else {
+          await withNote(this.#host, project, { kind: 'setup', directoryName: descriptor.directoryName }, () =>
+            commands.length > 0
+              ? this.runEnvironmentAndSetup(projectId, path, descriptor, commands, progress, { startIndex })
+              : this.runEnvironmentAndSetup(
+                  projectId,
+                  path,
+                  descriptor,
+                  this.#host.scopes.getBoard(projectId).worktreeDefaults.setupCommands,
+                  progress,
+                ),
+          );
+        }
+        progress?.({ stage: 'done' });
+        return descriptor;
+      }),
+    );
+  }
+
+  propagateEnvironment(
+    projectId: string,
+    worktreePath: string,
+    mode: EnvironmentMode,
+    progress?: WorktreeProgress,
+  ): Promise<void> {
+    return propagateEnvironment(this.#host.projects, projectId, worktreePath, mode, progress);
+  }
+
+  runEnvironmentAndSetup(
+    projectId: string,
+    worktreePath: string,
+    descriptor: WorktreeScopeRoot,
+    commands: readonly SetupCommandSpec[],
+    progress?: WorktreeProgress,
+    resume?: { startIndex: number },
+  ): Promise<void> {
+    return runEnvironmentAndSetup(this.#host, projectId, worktreePath, descriptor, commands, progress, resume);
+  }
+
+  listWorktrees(repoPath: string): Promise<WorktreeRegistration[]> {
+    return listWorktrees(repoPath);
+  }
+
+  health(target: ScopeTarget): Promise<ScopeWorktreeHealth> {
+    return this.#inspector.health(target);
+  }
+
+  /** Answers the health afterwards. */
+  repair(target: ScopeTarget): Promise<ScopeWorktreeHealth> {
+    return this.enqueue(target.projectId, () => this.#inspector.repair(target));
+  }
+
+  /** What removing the scope's checkout would discard. */
+  lifecycleSnapshot(target: ScopeTarget): Promise<ScopeLifecycleSnapshot> {
+    return this.enqueue(target.projectId, () => this.#lifecycle.snapshot(target));
+  }
+
+  /** The same, with the token that confirms the action once. For all worktrees of a project, name its Default scope. */
+  preflight(action: ScopeLifecycleAction, target: ScopeTarget): Promise<ScopeLifecyclePreflight> {
+    return this.enqueue(target.projectId, () => this.#lifecycle.preflight(action, target));
+  }
+
+  confirmDetach(target: ScopeTarget, token: string, force = false): Promise<void> {
+    return this.enqueue(target.projectId, () => this.#lifecycle.detach(target, token, force));
+  }
+
+  confirmRemoveWorktree(target: ScopeTarget, token: string, force = false): Promise<void> {
+    return this.enqueue(target.projectId, () => this.#lifecycle.removeWorktree(target, token, force));
+  }
+
+  /** `settleThreads` runs once the checkout is gone, before the scope leaves the board. */
+  confirmDeleteScope(
+    target: ScopeTarget,
+    token: string,
+    deleteBranch: boolean,
+    settleThreads?: () => Promise<void>,
+  ): Promise<void> {
+    return this.enqueue(target.projectId, () =>
+      this.#lifecycle.deleteScope(target, token, deleteBranch, settleThreads),
+    );
+  }
+
+  confirmDeleteBranch(target: ScopeTarget, token: string): Promise<void> {
+    return this.enqueue(target.projectId, () => this.#lifecycle.deleteBranch(target, token));
+  }
+
+  /** The scopes stay on the board with their worktrees until `detachAll`. */
+  confirmDeleteProjectWorktrees(projectId: string, token: string): Promise<void> {
+    return this.enqueue(projectId, () => this.#lifecycle.deleteProjectWorktrees(projectId, token));
+  }
+
+  /** Lets every scope of a project work in the project's folder. Touches no file. */
+  detachAll(projectId: string): void {
+    for (const { bucket } of managedWorktrees(this.#host, projectId))
+      this.#host.scopes.detachManagedRoot(projectId, bucket.id);
+  }
+
+  mergePreflight(target: ScopeTarget, mergeTarget: ScopeTarget, mode: ScopeMergeMode): Promise<ScopeMergePreflight> {
+    return this.enqueue(target.projectId, () => this.#merge.preflight(target, mergeTarget, mode));
+  }
+
+  confirmMerge(
+    target: ScopeTarget,
+    mergeTarget: ScopeTarget,
+    mode: ScopeMergeMode,
+    token: string,
+  ): Promise<ScopeMergeOutcome> {
+    return this.enqueue(target.projectId, () => this.#merge.merge(target, mergeTarget, mode, token));
+  }
+
+  enqueue<T>(projectId: string, operation: () => Promise<T>): Promise<T> {
+    return this.#queue.run(projectId, operation);
+  }
+}
+
+async function announcingFailure<T>(progress: WorktreeProgress | undefined, work: () => Promise<T>): Promise<T> {
+  try {
+    return await work();
+  } catch (error) {
+    progress?.({ stage: 'failed' });
+    throw error;
+  }
+}

@@ -1,0 +1,78 @@
+import type { Project } from '../../../lib/types/project.ts';
+import { DEFAULT_SCOPE_BUCKET_ID, isManagedScopeRoot } from '../../../lib/types/scope.ts';
+import type { ScopeBucket, ScopeTarget, WorktreeScopeRoot } from '../../../lib/types/scope.ts';
+import type { ScopeManager } from '../../engines/scope-manager.ts';
+import { getScopeRootPath } from '../../base/config-files.ts';
+import { isGitRepository } from './worktree-git.ts';
+
+export type WorktreeBoards = Pick<
+  ScopeManager,
+  'getBoard' | 'getBoardSnapshot' | 'attachManagedRoot' | 'detachManagedRoot' | 'deleteBucket'
+>;
+
+export interface WorktreeProjects {
+  getProject(projectId: string): Promise<Project | null | undefined>;
+}
+
+/** What every worktree operation works on. */
+export interface WorktreeHost {
+  scopes: WorktreeBoards;
+  projects: WorktreeProjects;
+  /** Setup commands may run for long: whoever is told ends them with the app, or after its crash. */
+  watchProcess?: (pid: number, command: string, cwd: string) => void;
+}
+
+export interface ManagedWorktree {
+  bucket: ScopeBucket;
+  descriptor: WorktreeScopeRoot;
+  path: string;
+}
+
+export async function requireLocalProject(
+  { projects }: WorktreeHost,
+  projectId: string,
+): Promise<{ id: string; path: string }> {
+  const path = await localProjectPath(projects, projectId);
+  if (path === undefined) throw new Error('Managed worktrees require a local project repository');
+  return { id: projectId, path };
+}
+
+export async function requireGitProject(host: WorktreeHost, projectId: string): Promise<{ id: string; path: string }> {
+  const project = await requireLocalProject(host, projectId);
+  if (!(await isGitRepository(project.path))) throw new Error(`${project.path} is not a Git repository`);
+  return project;
+}
+
+export async function localProjectPath(projects: WorktreeProjects, projectId: string): Promise<string | undefined> {
+  const project = await projects.getProject(projectId);
+  return project?.source === 'local' && project.path ? project.path : undefined;
+}
+
+export function managedWorktrees({ scopes }: Pick<WorktreeHost, 'scopes'>, projectId: string): ManagedWorktree[] {
+  return scopes.getBoard(projectId).buckets.flatMap((bucket) => {
+    const { root } = bucket;
+    return isManagedScopeRoot(root)
+      ? [{ bucket, descriptor: root, path: getScopeRootPath(projectId, root.directoryName) }]
+      : [];
+  });
+}
+
+export function requireManaged(
+  host: Pick<WorktreeHost, 'scopes'>,
+  { projectId, scopeBucketId }: ScopeTarget,
+): ManagedWorktree {
+  const worktree = managedWorktrees(host, projectId).find(({ bucket }) => bucket.id === scopeBucketId);
+  if (!worktree) throw new Error('This scope has no managed worktree');
+  return worktree;
+}
+
+/** Checked before git does anything: a checkout that no scope can take would be left without an owner. */
+export function requireFreeScope(
+  { scopes }: Pick<WorktreeHost, 'scopes'>,
+  { projectId, scopeBucketId }: ScopeTarget,
+): void {
+  if (scopeBucketId === DEFAULT_SCOPE_BUCKET_ID) throw new Error('The Default scope cannot become a managed worktree');
+  const bucket = scopes.getBoard(projectId).buckets.find(({ id }) => id === scopeBucketId);
+  if (!bucket) throw new Error(`Unknown scope bucket: ${scopeBucketId}`);
+  if (isManagedScopeRoot(bucket.root)) throw new Error('Choose a scope that does not already own a worktree');
+}

@@ -1,0 +1,256 @@
+import { randomBytes } from 'node:crypto';
+import { DEFAULT_SCOPE_BUCKET_ID } from '../../../lib/types/scope.ts';
+import type { ScopeTarget, WorktreeRegistration } from '../../../lib/types/scope.ts';
+import type {
+  ScopeLifecycleAction,
+  ScopeLifecyclePreflight,
+  ScopeLifecycleSnapshot,
+} from '../../../lib/types/scope-worktree.ts';
+import { Logger } from '../../base/logger.ts';
+import { listWorktrees, messageOf, refOf, runGitChecked } from './worktree-git.ts';
+import { localProjectPath, managedWorktrees, requireManaged } from './worktree-host.ts';
+import type { ManagedWorktree, WorktreeHost } from './worktree-host.ts';
+import { holdsMore, measureWork } from './worktree-measure.ts';
+import type { WorkMeasurement } from './worktree-measure.ts';
+import { removeWorktreeCheckout } from './worktree-removal.ts';
+
+export interface ActiveProcesses {
+  hasActiveProcessesFor(projectId: string, scopeBucketId: string): boolean | Promise<boolean>;
+}
+
+export const STALE_TOKEN = 'Confirmation token is stale; run preflight again';
+const TOKEN_LIFETIME_MS = 600_000;
+const REPOSITORY_REQUIRED = 'The project’s local repository is required to remove its managed worktree checkout';
+
+/** What was measured for tokens that the user may still confirm. Each counts once. */
+export class Confirmations<Measured> {
+  readonly #records = new Map<string, { measured: Measured; createdAt: number }>();
+
+  mint(measured: Measured): { confirmationId: string; createdAt: number } {
+    const createdAt = Date.now();
+    for (const [token, record] of this.#records) if (isExpired(record)) this.#records.delete(token);
+    const confirmationId = randomBytes(16).toString('hex');
+    this.#records.set(confirmationId, { measured, createdAt });
+    return { confirmationId, createdAt };
+  }
+
+  /** Nothing for a token that was used, has expired or never was. */
+  take(token: string): Measured | undefined {
+    const record = this.#records.get(token);
+    this.#records.delete(token);
+    return record && !isExpired(record) ? record.measured : undefined;
+  }
+}
+
+interface ScopeMeasurement extends WorkMeasurement {
+  isBusy: boolean;
+}
+
+interface LifecycleRecord {
+  action: ScopeLifecycleAction;
+  target: ScopeTarget;
+  /** By scope. */
+  work: ReadonlyMap<string, ScopeMeasurement>;
+}
+
+/** Everything that can destroy work in a managed checkout: measured first, then confirmed with the token of that measurement. */
+export class WorktreeLifecycle {
+  readonly #host: WorktreeHost;
+  readonly #activeProcesses: ActiveProcesses | undefined;
+  readonly #preflights = new Confirmations<LifecycleRecord>();
+
+  constructor(host: WorktreeHost, activeProcesses?: ActiveProcesses) {
+    this.#host = host;
+    this.#activeProcesses = activeProcesses;
+  }
+
+  async snapshot(target: ScopeTarget): Promise<ScopeLifecycleSnapshot> {
+    return (await this.#measure(target, [requireManaged(this.#host, target)])).snapshot;
+  }
+
+  async preflight(action: ScopeLifecycleAction, target: ScopeTarget): Promise<ScopeLifecyclePreflight> {
+    const isForProject = action === 'delete-project-worktrees';
+    if (isForProject && target.scopeBucketId !== DEFAULT_SCOPE_BUCKET_ID)
+      throw new Error('All worktrees of a project are removed from its Default scope');
+    const worktrees = isForProject
+      ? managedWorktrees(this.#host, target.projectId)
+      : [requireManaged(this.#host, target)];
+    const { snapshot, work } = await this.#measure(target, worktrees);
+    return { action, ...target, ...snapshot, ...this.#preflights.mint({ action, target, work }) };
+  }
+
+  /** The scope works in the project's folder again and keeps its threads; the branch stays. */
+  async detach(target: ScopeTarget, token: string, force = false): Promise<void> {
+    const confirmed = this.#take(token, target, 'detach');
+    const worktree = requireManaged(this.#host, target);
+    if (!force && hasWork(confirmed.get(target.scopeBucketId))) {
+      throw new Error('Cannot detach a worktree with uncommitted or unpushed work; confirm the forced detach first');
+    }
+    const repoPath = await this.#requireRepository(target.projectId);
+    await this.#assertNothingNew(target.projectId, worktree, repoPath, confirmed);
+    await removeWorktreeCheckout(repoPath, worktree.path, force);
+    this.#host.scopes.detachManagedRoot(target.projectId, target.scopeBucketId);
+  }
+
+  async removeWorktree(target: ScopeTarget, token: string, force = false): Promise<void> {
+    const confirmed = this.#take(token, target, 'remove-worktree');
+    const worktree = requireManaged(this.#host, target);
+    const repoPath = await localProjectPath(this.#host.projects, target.projectId);
+    const now = await this.#measureScope(target.projectId, worktree, repoPath);
+    if (!force && hasWork(now))
+      throw new Error(
+        'Refusing to remove a worktree with dirty or unpushed work; force removal requires a separate confirmation',
+      );
+    if (repoPath === undefined) throw new Error(REPOSITORY_REQUIRED);
+    assertConfirmed(now, confirmed.get(target.scopeBucketId));
+    await removeWorktreeCheckout(repoPath, worktree.path, force);
+    this.#host.scopes.deleteBucket(target.projectId, target.scopeBucketId);
+  }
+
+  /** `settleThreads` runs when the checkout is gone and the scope is not, so that a failed removal costs no conversation. */
+  async deleteScope(
+    target: ScopeTarget,
+    token: string,
+    deleteBranch: boolean,
+    settleThreads?: () => Promise<void>,
+  ): Promise<void> {
+    const confirmed = this.#take(token, target, 'delete-scope');
+    const worktree = requireManaged(this.#host, target);
+    const repoPath = await this.#requireRepository(target.projectId);
+    await this.#assertNothingNew(target.projectId, worktree, repoPath, confirmed);
+    await removeWorktreeCheckout(repoPath, worktree.path, true);
+    await settleThreads?.();
+    if (deleteBranch) {
+      await deleteBranchOf(repoPath, worktree.descriptor.branch).catch((error: unknown) =>
+        Logger.error(`Branch removal during scope deletion failed: ${messageOf(error)}`),
+      );
+    }
+    this.#host.scopes.deleteBucket(target.projectId, target.scopeBucketId);
+  }
+
+  async deleteBranch(target: ScopeTarget, token: string): Promise<void> {
+    const confirmed = this.#take(token, target, 'delete-branch');
+    const worktree = requireManaged(this.#host, target);
+    const repoPath = await localProjectPath(this.#host.projects, target.projectId);
+    if (repoPath === undefined) throw new Error('Project not found');
+    await this.#assertNothingNew(target.projectId, worktree, repoPath, confirmed);
+    await removeWorktreeCheckout(repoPath, worktree.path, false).catch((cause: unknown) => {
+      throw new Error(
+        `Branch deletion needs its worktree removed first, and that checkout could not be removed. (${messageOf(cause)})`,
+        { cause },
+      );
+    });
+    await deleteBranchOf(repoPath, worktree.descriptor.branch).catch((cause: unknown) => {
+      throw new Error(
+        'Branch could not be deleted because it is still checked out in a worktree with uncommitted changes. ' +
+          `Remove that worktree first. (${messageOf(cause)})`,
+        { cause },
+      );
+    });
+    this.#host.scopes.deleteBucket(target.projectId, target.scopeBucketId);
+  }
+
+  /** Leaves the board as it is; the caller detaches the scopes. */
+  async deleteProjectWorktrees(projectId: string, token: string): Promise<void> {
+    const confirmed = this.#take(
+      token,
+      { projectId, scopeBucketId: DEFAULT_SCOPE_BUCKET_ID },
+      'delete-project-worktrees',
+    );
+    const worktrees = managedWorktrees(this.#host, projectId);
+    if (worktrees.length === 0) return;
+    const repoPath = await localProjectPath(this.#host.projects, projectId);
+    if (repoPath === undefined) throw new Error(`${REPOSITORY_REQUIRED}s`);
+    for (const worktree of worktrees) await this.#assertNothingNew(projectId, worktree, repoPath, confirmed);
+    for (const { path } of worktrees) await removeWorktreeCheckout(repoPath, path, true);
+  }
+
+  hasActiveProcesses({ projectId, scopeBucketId }: ScopeTarget): boolean | Promise<boolean> {
+    return this.#activeProcesses?.hasActiveProcessesFor(projectId, scopeBucketId) ?? false;
+  }
+
+  /** Of one worktree, or of all that a project has. */
+  async #measure(
+    { projectId }: ScopeTarget,
+    worktrees: readonly ManagedWorktree[],
+  ): Promise<{ snapshot: ScopeLifecycleSnapshot; work: Map<string, ScopeMeasurement> }> {
+    const repoPath = await localProjectPath(this.#host.projects, projectId);
+    const registrations = repoPath === undefined ? [] : await listWorktrees(repoPath).catch(() => []);
+    const work = new Map<string, ScopeMeasurement>();
+    const snapshot: ScopeLifecycleSnapshot = {
+      dirtyFiles: [],
+      unpushedCommits: 0,
+      branchOwnedByWorktree: worktrees.length > 0,
+      hasActiveProcesses: false,
+    };
+    for (const worktree of worktrees) {
+      const { bucket } = worktree;
+      const measured = await this.#measureScope(projectId, worktree, repoPath);
+      work.set(bucket.id, measured);
+      snapshot.dirtyFiles.push(
+        ...measured.dirtyFiles.map((file) => (worktrees.length > 1 ? `${bucket.name}: ${file}` : file)),
+      );
+      snapshot.unpushedCommits += measured.unpushedCommits;
+      snapshot.branchOwnedByWorktree &&= isRegistered(registrations, worktree);
+      snapshot.hasActiveProcesses ||= measured.isBusy;
+    }
+    return { snapshot, work };
+  }
+
+  async #measureScope(
+    projectId: string,
+    { bucket, descriptor, path }: ManagedWorktree,
+    repoPath: string | undefined,
+  ): Promise<ScopeMeasurement> {
+    const work = await measureWork(path, descriptor.branch, repoPath);
+    return { ...work, isBusy: await this.hasActiveProcesses({ projectId, scopeBucketId: bucket.id }) };
+  }
+
+  #take(token: string, target: ScopeTarget, action: ScopeLifecycleAction): LifecycleRecord['work'] {
+    const record = this.#preflights.take(token);
+    if (!record) throw new Error(STALE_TOKEN);
+    if (record.action !== action) throw new Error(`Confirmation token was for ${record.action}, not ${action}`);
+    if (!isSameScope(record.target, target)) throw new Error('Confirmation token does not match the target scope');
+    return record.work;
+  }
+
+  async #requireRepository(projectId: string): Promise<string> {
+    const repoPath = await localProjectPath(this.#host.projects, projectId);
+    if (repoPath === undefined) throw new Error(REPOSITORY_REQUIRED);
+    return repoPath;
+  }
+
+  /** The user agreed to lose what was there then, not what came since or is being made now. */
+  async #assertNothingNew(
+    projectId: string,
+    worktree: ManagedWorktree,
+    repoPath: string,
+    confirmed: LifecycleRecord['work'],
+  ): Promise<void> {
+    assertConfirmed(await this.#measureScope(projectId, worktree, repoPath), confirmed.get(worktree.bucket.id));
+  }
+}
+
+export function isSameScope(one: ScopeTarget, other: ScopeTarget): boolean {
+  return one.projectId === other.projectId && one.scopeBucketId === other.scopeBucketId;
+}
+
+export async function deleteBranchOf(repoPath: string, branch: string): Promise<void> {
+  await runGitChecked(['branch', '-D', branch], { cwd: repoPath });
+}
+
+function isExpired({ createdAt }: { createdAt: number }): boolean {
+  return Date.now() - createdAt > TOKEN_LIFETIME_MS;
+}
+
+function hasWork(work: WorkMeasurement | undefined): boolean {
+  return !work || work.dirtyFiles.length > 0 || work.unpushedCommits > 0;
+}
+
+function assertConfirmed(now: ScopeMeasurement, confirmed: ScopeMeasurement | undefined): void {
+  if (!confirmed || holdsMore(now, confirmed) || (now.isBusy && !confirmed.isBusy)) throw new Error(STALE_TOKEN);
+}
+
+function isRegistered(registrations: readonly WorktreeRegistration[], { descriptor, path }: ManagedWorktree): boolean {
+  return registrations.some((entry) => entry.path === path && entry.head === refOf(descriptor.branch));
+}

@@ -1,0 +1,120 @@
+import { lstat } from 'node:fs/promises';
+import { join } from 'node:path';
+import { pathIsAccessible } from '../../base/config-files.ts';
+import { messageOf, readCommit, refOf, runGit } from './worktree-git.ts';
+
+const MAX_DIRTY_FILES = 200;
+
+/** Keeps git from taking a repository around a broken checkout for its own. */
+export const CHECKOUT_OF_ITS_OWN = ['--git-dir=.git', '--work-tree=.'] as const;
+
+interface StatusEntry {
+  code: string;
+  path: string;
+}
+
+/** What is nowhere but in a checkout. */
+export interface WorkMeasurement {
+  /** At most 200. What could not be checked is named here too: it must never look like nothing. */
+  dirtyFiles: string[];
+  unpushedCommits: number;
+  /** The state of every changed file, to tell whether more has changed since. */
+  stamps: ReadonlyMap<string, string>;
+}
+
+export async function readDirtyFiles(folder: string): Promise<string[]> {
+  try {
+    return dirtyFilesOf(await readStatus(folder, []));
+  } catch (error) {
+    return [unreadable(error)];
+  }
+}
+
+export async function measureWork(
+  worktreePath: string,
+  branch: string,
+  repoPath: string | undefined,
+): Promise<WorkMeasurement> {
+  const isThere = repoPath !== undefined && (await pathIsAccessible(worktreePath));
+  const [{ dirtyFiles, stamps }, unpushed] = await Promise.all([
+    isThere ? measureCheckout(worktreePath) : { dirtyFiles: [], stamps: new Map<string, string>() },
+    countUnpushedCommits(repoPath ?? worktreePath, branch).catch((error: unknown) => messageOf(error)),
+  ]);
+  if (typeof unpushed === 'number') return { dirtyFiles, unpushedCommits: unpushed, stamps };
+  const problem = isThere ? [`commits that are not pushed could not be counted (${unpushed})`] : [];
+  return { dirtyFiles: [...dirtyFiles, ...problem], unpushedCommits: 0, stamps };
+}
+
+/** Whether something is there now that the earlier measurement did not show. */
+export function holdsMore(now: WorkMeasurement, earlier: WorkMeasurement): boolean {
+  return now.unpushedCommits > earlier.unpushedCommits || holdsMoreChanges(now, earlier);
+}
+
+export function holdsMoreChanges(now: WorkMeasurement, earlier: WorkMeasurement): boolean {
+  return [...now.stamps].some(([path, stamp]) => earlier.stamps.get(path) !== stamp);
+}
+
+async function measureCheckout(worktreePath: string): Promise<Pick<WorkMeasurement, 'dirtyFiles' | 'stamps'>> {
+  try {
+    // The short form names a new folder once, whatever is added to it.
+    const [shown, every, loose] = await Promise.all([
+      readStatus(worktreePath, CHECKOUT_OF_ITS_OWN),
+      readStatus(worktreePath, CHECKOUT_OF_ITS_OWN, '--untracked-files=all'),
+      runGit([...CHECKOUT_OF_ITS_OWN, 'rev-list', '--count', 'HEAD', '--not', '--branches', '--remotes', '--tags'], {
+        cwd: worktreePath,
+      }),
+    ]);
+    const dirtyFiles = dirtyFilesOf(shown);
+    const stamps = new Map<string, string>(
+      await Promise.all(
+        every.map(async ({ code, path }) => {
+          const file = await lstat(join(worktreePath, path)).catch(() => undefined);
+          return [path, `${code} ${file?.size} ${file?.mtimeMs}`] as const;
+        }),
+      ),
+    );
+    if (loose.trim() !== '0') {
+      dirtyFiles.push(`commits on no branch: ${loose.trim()}`);
+      stamps.set('HEAD', loose.trim());
+    }
+    return { dirtyFiles, stamps };
+  } catch (error) {
+    return { dirtyFiles: [unreadable(error)], stamps: new Map([['', 'unreadable']]) };
+  }
+}
+
+async function countUnpushedCommits(repoPath: string, branch: string): Promise<number> {
+  const options = { cwd: repoPath };
+  // A branch that is gone has nothing to lose; one that can't be counted may have.
+  if (
+    (await readCommit(repoPath, refOf(branch))) === undefined &&
+    (await runGit(['for-each-ref', refOf(branch)], options)) === ''
+  )
+    return 0;
+  const count = Number((await runGit(['rev-list', '--count', refOf(branch), '--not', '--remotes'], options)).trim());
+  return Number.isSafeInteger(count) && count > 0 ? count : 0;
+}
+
+function dirtyFilesOf(entries: readonly StatusEntry[]): string[] {
+  return entries.slice(0, MAX_DIRTY_FILES).map(({ code, path }) => (code === '??' ? `untracked: ${path}` : path));
+}
+
+function unreadable(error: unknown): string {
+  return `uncommitted work could not be checked (${messageOf(error)})`;
+}
+
+async function readStatus(folder: string, repository: readonly string[], ...options: string[]): Promise<StatusEntry[]> {
+  const fields = (await runGit([...repository, 'status', '--porcelain', '-z', ...options], { cwd: folder })).split(
+    '\0',
+  );
+  const entries: StatusEntry[] = [];
+  for (let at = 0; at < fields.length; at += 1) {
+    const field = fields[at];
+    if (!field) continue;
+    const code = field.slice(0, 2);
+    entries.push({ code, path: field.slice(3) });
+    // The path it had before follows.
+    if (/[RC]/.test(code)) at += 1;
+  }
+  return entries;
+}

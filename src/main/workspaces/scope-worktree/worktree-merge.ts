@@ -1,0 +1,190 @@
+import { ScopeRootUnavailableError } from '../../../lib/workspace/scope-worktree-health.ts';
+import { isManagedScopeRoot } from '../../../lib/types/scope.ts';
+import type { ScopeTarget, ScopeWorktreeHealth, WorktreeScopeRoot } from '../../../lib/types/scope.ts';
+import type { ScopeMergeMode, ScopeMergeOutcome, ScopeMergePreflight } from '../../../lib/types/scope-worktree.ts';
+import { getScopeRootPath } from '../../base/config-files.ts';
+import { LONG_GIT_TIMEOUT_MS, messageOf, refOf, runGit, runGitChecked } from './worktree-git.ts';
+import { localProjectPath, requireManaged } from './worktree-host.ts';
+import type { WorktreeHost } from './worktree-host.ts';
+import { Confirmations, deleteBranchOf, isSameScope, STALE_TOKEN } from './worktree-lifecycle.ts';
+import { holdsMoreChanges, measureWork } from './worktree-measure.ts';
+import type { WorkMeasurement } from './worktree-measure.ts';
+import { removeWorktreeCheckout } from './worktree-removal.ts';
+
+/** What becomes of a scope's threads. */
+export interface ScopeThreads {
+  countThreadsInScope(projectId: string, scopeBucketId: string): Promise<number>;
+  deleteThreadsInScope(projectId: string, scopeBucketId: string): Promise<unknown>;
+  moveThreadsOutOfScope(projectId: string, scopeBucketId: string): Promise<unknown>;
+}
+
+export interface WorktreeMergeOptions {
+  health(target: ScopeTarget): Promise<ScopeWorktreeHealth>;
+  hasActiveProcesses(target: ScopeTarget): boolean | Promise<boolean>;
+  scopeThreads?: ScopeThreads;
+}
+
+interface MergeRecord {
+  target: ScopeTarget;
+  mergeTarget: ScopeTarget;
+  mode: ScopeMergeMode;
+  descriptor: WorktreeScopeRoot;
+  sourcePath: string;
+  work: WorkMeasurement;
+  hasActiveProcesses: boolean;
+}
+
+/** Brings the work of one scope into the checkout of another, and may remove the first one then. */
+export class WorktreeMerge {
+  readonly #host: WorktreeHost;
+  readonly #options: WorktreeMergeOptions;
+  readonly #preflights = new Confirmations<MergeRecord>();
+
+  constructor(host: WorktreeHost, options: WorktreeMergeOptions) {
+    this.#host = host;
+    this.#options = options;
+  }
+
+  async preflight(target: ScopeTarget, mergeTarget: ScopeTarget, mode: ScopeMergeMode): Promise<ScopeMergePreflight> {
+    const { descriptor, path: sourcePath } = requireManaged(this.#host, target);
+    assertDistinctMergeTarget(target, mergeTarget);
+    await this.#requireHealthy(target);
+    const repoPath = await localProjectPath(this.#host.projects, target.projectId);
+    const { branch: targetBranch } = await resolveMergeTargetRoot(this.#host, mergeTarget, repoPath);
+    const work = await measureWork(sourcePath, descriptor.branch, repoPath);
+    const hasActiveProcesses = await this.#options.hasActiveProcesses(target);
+    return {
+      sourceProjectId: target.projectId,
+      sourceScopeBucketId: target.scopeBucketId,
+      mergeTargetScopeBucketId: mergeTarget.scopeBucketId,
+      sourceBranch: descriptor.branch,
+      targetBranch,
+      mode,
+      dirtyFiles: work.dirtyFiles,
+      unpushedCommits: work.unpushedCommits,
+      hasActiveProcesses,
+      threadCount: (await this.#options.scopeThreads?.countThreadsInScope(target.projectId, target.scopeBucketId)) ?? 0,
+      ...this.#preflights.mint({ target, mergeTarget, mode, descriptor, sourcePath, work, hasActiveProcesses }),
+    };
+  }
+
+  async merge(
+    target: ScopeTarget,
+    mergeTarget: ScopeTarget,
+    mode: ScopeMergeMode,
+    token: string,
+  ): Promise<ScopeMergeOutcome> {
+    const confirmed = this.#take(token, target, mergeTarget, mode);
+    const {
+      descriptor: { branch },
+      sourcePath,
+    } = confirmed;
+    const repoPath = (await localProjectPath(this.#host.projects, target.projectId)) ?? sourcePath;
+    const into = await resolveMergeTargetRoot(this.#host, mergeTarget, repoPath);
+    await this.#requireHealthy(target);
+    if (into.isManaged) {
+      const { category } = await this.#options.health(mergeTarget);
+      if (category !== 'healthy')
+        throw new Error(`The merge target worktree is not healthy (${category}); fix it before merging`);
+    }
+    // Uncommitted work is not merged, and is lost with the checkout.
+    if (mode !== 'merge-keep') {
+      const isNewlyBusy = !confirmed.hasActiveProcesses && (await this.#options.hasActiveProcesses(target));
+      if (isNewlyBusy || holdsMoreChanges(await measureWork(sourcePath, branch, repoPath), confirmed.work))
+        throw new Error(STALE_TOKEN);
+    }
+
+    const conflicted = await mergeBranch(into.path, branch);
+    if (conflicted.length > 0) return { merged: false, conflicted };
+    if (mode !== 'merge-keep') await this.#removeSource(confirmed, repoPath, into.path);
+    return { merged: true, conflicted: [] };
+  }
+
+  async #removeSource(
+    { target, mode, descriptor: { branch }, sourcePath, work }: MergeRecord,
+    repoPath: string,
+    mergedInto: string,
+  ): Promise<void> {
+    const { projectId, scopeBucketId } = target;
+    // Somebody may have gone on working while the merge ran.
+    const isMerged = await runGit(['merge-base', '--is-ancestor', refOf(branch), 'HEAD'], { cwd: mergedInto }).then(
+      () => true,
+      () => false,
+    );
+    if (!isMerged || holdsMoreChanges(await measureWork(sourcePath, branch, repoPath), work)) {
+      throw new Error(`The merge is done, but there is newer work on ${branch}, so its scope was kept`);
+    }
+    // A thread at work refuses to move, and must then still have its folder.
+    if (mode === 'merge-move-to-default')
+      await this.#options.scopeThreads?.moveThreadsOutOfScope(projectId, scopeBucketId);
+    await removeWorktreeCheckout(repoPath, sourcePath, true);
+    if (mode === 'merge-delete') await this.#options.scopeThreads?.deleteThreadsInScope(projectId, scopeBucketId);
+    await deleteBranchOf(repoPath, branch).catch((cause: unknown) => {
+      throw new Error(`${branch} could not be deleted after the merge: ${messageOf(cause)}`, { cause });
+    });
+    this.#host.scopes.deleteBucket(projectId, scopeBucketId);
+  }
+
+  #take(token: string, target: ScopeTarget, mergeTarget: ScopeTarget, mode: ScopeMergeMode): MergeRecord {
+    const record = this.#preflights.take(token);
+    if (!record) throw new Error(STALE_TOKEN);
+    if (!isSameScope(record.target, target) || !isSameScope(record.mergeTarget, mergeTarget) || record.mode !== mode) {
+      throw new Error('Confirmation token does not match the requested merge');
+    }
+    return record;
+  }
+
+  async #requireHealthy(target: ScopeTarget): Promise<void> {
+    const health = await this.#options.health(target);
+    if (health.category !== 'healthy') throw new ScopeRootUnavailableError(health);
+  }
+}
+
+function assertDistinctMergeTarget(target: ScopeTarget, mergeTarget: ScopeTarget): void {
+  if (target.projectId !== mergeTarget.projectId)
+    throw new Error('A scope can only be merged into a scope of its own project');
+  if (target.scopeBucketId === mergeTarget.scopeBucketId) throw new Error('A scope cannot be merged into itself');
+}
+
+async function resolveMergeTargetRoot(
+  { scopes }: WorktreeHost,
+  { projectId, scopeBucketId }: ScopeTarget,
+  repoPath: string | undefined,
+): Promise<{ path: string; branch: string; isManaged: boolean }> {
+  const root = scopes.getBoard(projectId).buckets.find(({ id }) => id === scopeBucketId)?.root;
+  if (!root) throw new Error(`Merge target scope not found: ${scopeBucketId}`);
+  const isManaged = isManagedScopeRoot(root);
+  const path = isManaged ? getScopeRootPath(projectId, root.directoryName) : repoPath;
+  if (path === undefined) throw new Error('The merge target requires a local project repository');
+  const current = (await runGit(['rev-parse', '--abbrev-ref', 'HEAD'], { cwd: path }).catch(() => '')).trim();
+  return { path, isManaged, branch: current && current !== 'HEAD' ? current : isManaged ? root.branch : 'HEAD' };
+}
+
+/** Answers the files in conflict; the merge then waits in the folder for somebody to resolve them. */
+async function mergeBranch(folder: string, branch: string): Promise<string[]> {
+  if (await isMerging(folder))
+    throw new Error(
+      'The merge into the target scope could not start: another merge is in progress there. Finish or abort it first.',
+    );
+  try {
+    await runGitChecked(['merge', '--no-edit', branch], { cwd: folder, timeoutMs: LONG_GIT_TIMEOUT_MS });
+    return [];
+  } catch (cause) {
+    const conflicted = await unmergedFiles(folder);
+    if (conflicted.length > 0) return conflicted;
+    // A hook may have refused a merge that was all but done.
+    if (await isMerging(folder)) await runGit(['merge', '--abort'], { cwd: folder });
+    throw new Error(`The merge into the target scope could not start: ${messageOf(cause)}`, { cause });
+  }
+}
+
+function isMerging(folder: string): Promise<boolean> {
+  return runGit(['rev-parse', '--verify', '--quiet', 'MERGE_HEAD'], { cwd: folder }).then(
+    () => true,
+    () => false,
+  );
+}
+
+async function unmergedFiles(folder: string): Promise<string[]> {
+  return (await runGit(['diff', '--name-only', '--diff-filter=U', '-z'], { cwd: folder })).split('\0').filter(Boolean);
+}

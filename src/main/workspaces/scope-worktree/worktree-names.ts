@@ -1,0 +1,74 @@
+import { lstat } from 'node:fs/promises';
+import { slugOf } from '../../../lib/slug.ts';
+import type { WorktreeProgress } from '../../../lib/types/scope-worktree.ts';
+import { errorCode, getScopeRootPath } from '../../base/config-files.ts';
+import { isNamePending } from './interrupted-work.ts';
+import { listWorktrees, refOf } from './worktree-git.ts';
+import { managedWorktrees } from './worktree-host.ts';
+import type { WorktreeHost } from './worktree-host.ts';
+
+export const WORKTREE_BRANCH_PREFIX = 'tdl/';
+/** As long as the folder's name may be. */
+const MAX_NAME_LENGTH = 128;
+
+export interface WorktreeNames {
+  directoryName: string;
+  branch: string;
+  path: string;
+}
+
+export async function deriveNames(
+  host: WorktreeHost,
+  projectId: string,
+  repoPath: string,
+  title: string,
+  progress?: WorktreeProgress,
+  prefix: string = WORKTREE_BRANCH_PREFIX,
+): Promise<WorktreeNames> {
+  progress?.({ stage: 'naming' });
+  const directoryName = await freeDirectoryName(host, projectId, repoPath, slugOf(title) || 'scope', prefix);
+  return { directoryName, branch: prefix + directoryName, path: getScopeRootPath(projectId, directoryName) };
+}
+
+export function deriveDirectoryNameForBranch(
+  host: WorktreeHost,
+  projectId: string,
+  repoPath: string,
+  branch: string,
+): Promise<string> {
+  const own = branch.startsWith(WORKTREE_BRANCH_PREFIX) ? branch.slice(WORKTREE_BRANCH_PREFIX.length) : branch;
+  return freeDirectoryName(host, projectId, repoPath, slugOf(own) || 'adopted');
+}
+
+/** The name itself, or with -2, -3 and so on. A folder that exists is never free: its files may be somebody's work. */
+async function freeDirectoryName(
+  host: WorktreeHost,
+  projectId: string,
+  repoPath: string,
+  base: string,
+  branchPrefix?: string,
+): Promise<string> {
+  const owned = new Set(managedWorktrees(host, projectId).map(({ descriptor }) => descriptor.directoryName));
+  const worktrees = await listWorktrees(repoPath);
+  const isRegistered = (name: string, path: string): boolean =>
+    worktrees.some(
+      (entry) => entry.path === path || (branchPrefix !== undefined && entry.head === refOf(branchPrefix + name)),
+    );
+  for (let count = 1; ; count += 1) {
+    const suffix = count === 1 ? '' : `-${count}`;
+    const name = base.slice(0, MAX_NAME_LENGTH - suffix.length) + suffix;
+    const path = getScopeRootPath(projectId, name);
+    if (owned.has(name) || isRegistered(name, path)) continue;
+    if (!(await exists(path)) && !(await isNamePending(projectId, name))) return name;
+  }
+}
+
+function exists(path: string): Promise<boolean> {
+  return lstat(path).then(
+    () => true,
+    (error: unknown) => {
+      if (errorCode(error) === 'ENOENT') return false;
+      throw error;
+    },
+  );
+}

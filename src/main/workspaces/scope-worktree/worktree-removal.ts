@@ -1,0 +1,74 @@
+import { rename, rm } from 'node:fs/promises';
+import { join, resolve } from 'node:path';
+import { pathIsAccessible } from '../../base/config-files.ts';
+import { Logger } from '../../base/logger.ts';
+import { temporaryPathBeside } from './temporary-paths.ts';
+import { listWorktrees, LONG_GIT_TIMEOUT_MS, messageOf, runGit } from './worktree-git.ts';
+import { CHECKOUT_OF_ITS_OWN } from './worktree-measure.ts';
+
+/**
+ * Removes a checkout with its registration; unforced, only one that holds nothing git would miss. The folder is set aside
+ * first, so that it is never found half erased: it is there, or it is gone.
+ */
+export async function removeWorktreeCheckout(repoPath: string, worktreePath: string, force: boolean): Promise<void> {
+  if (resolve(repoPath) === resolve(worktreePath))
+    throw new Error('Refusing to remove the project root as a managed worktree checkout');
+  if (await pathIsAccessible(worktreePath)) {
+    if (!force && !(await isDisposable(repoPath, worktreePath))) {
+      throw new Error(
+        `The checkout at ${worktreePath} could not be removed because it still holds uncommitted or untracked work`,
+      );
+    }
+    await erase(worktreePath);
+  }
+  await dropRegistration(repoPath, worktreePath);
+}
+
+/** As git itself judges it. What can't be read is never disposable. */
+async function isDisposable(repoPath: string, worktreePath: string): Promise<boolean> {
+  try {
+    const status = await runGit([...CHECKOUT_OF_ITS_OWN, 'status', '--porcelain', '-z', '--ignore-submodules=none'], {
+      cwd: worktreePath,
+    });
+    const gitFolder = (await runGit(['rev-parse', '--absolute-git-dir'], { cwd: worktreePath })).trim();
+    const registration = (await listWorktrees(repoPath)).find(({ path }) => path === worktreePath);
+    // Submodules keep their commits in the folder that goes with the registration.
+    return status === '' && registration?.locked !== true && !(await pathIsAccessible(join(gitFolder, 'modules')));
+  } catch (error) {
+    Logger.info('A checkout could not be read before its removal:', error);
+    return false;
+  }
+}
+
+async function erase(path: string): Promise<void> {
+  const failures: string[] = [];
+  const note = (error: unknown): void => void failures.push(messageOf(error));
+  const aside = temporaryPathBeside(path);
+  const isAside = await rename(path, aside).then(
+    () => true,
+    (error: unknown) => {
+      note(error);
+      return false;
+    },
+  );
+  const place = isAside ? aside : path;
+  await rm(place, { recursive: true, force: true, maxRetries: 3 }).catch(note);
+  if (!(await pathIsAccessible(place))) return;
+  if (isAside) await rename(aside, path).catch(note);
+  throw new Error(
+    `The checkout at ${path} could not be removed, so the scope was left attached to it. Close anything using that directory, ` +
+      `delete it by hand, then retry.${failures.length > 0 ? ` (${failures.join('; ')})` : ''}`,
+  );
+}
+
+/** Makes git forget a checkout whose folder is gone, and no other: the user's own may lie on a disk that is not there now. */
+export async function dropRegistration(repoPath: string, worktreePath: string): Promise<void> {
+  const options = { cwd: repoPath, timeoutMs: LONG_GIT_TIMEOUT_MS };
+  try {
+    if (!(await listWorktrees(repoPath)).some(({ path }) => path === worktreePath)) return;
+    // Twice for a locked one.
+    await runGit(['worktree', 'remove', '--force', '--force', worktreePath], options);
+  } catch (error) {
+    Logger.error('The registration of a removed checkout could not be dropped:', error);
+  }
+}
