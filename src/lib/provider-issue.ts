@@ -1,3 +1,4 @@
+import { errorText } from './error-text.ts';
 import { cutText } from './text-bounds.ts';
 import { historyMirrorFailureMessage } from './conversation/transcript.ts';
 import { isRecord } from './validation.ts';
@@ -161,7 +162,7 @@ function statedReason(text: string): string {
 
 /** The issue of a failure that comes as a bare error. */
 export function harnessFailureIssue(error: unknown, harnessId: string, harnessName = harnessId): ProviderIssue {
-  const raw = error instanceof Error ? error.message : String(error);
+  const raw = errorText(error);
   const kind = classifyProviderIssue(raw);
   const { message, rawError } = presentProviderError(raw);
   const retryAt = kind === 'quota' || kind === 'rate_limit' ? parseUsageResetAt(raw) : undefined;
@@ -181,7 +182,7 @@ export function harnessFailureIssue(error: unknown, harnessId: string, harnessNa
  * it is of no kind that is retried by itself.
  */
 export function historyMirrorIssue(error: unknown, harnessId: string): ProviderIssue {
-  const raw = error instanceof Error ? error.message : String(error);
+  const raw = errorText(error);
   return { kind: 'unknown', message: historyMirrorFailureMessage(raw), rawError: raw, harnessId, retryable: true };
 }
 

@@ -1,6 +1,7 @@
 import { CSPProvider } from '@base-ui/react/csp-provider';
 import { StrictMode } from 'react';
 import { createRoot } from 'react-dom/client';
+import { errorText } from '../lib/error-text.ts';
 import type { PageApi } from '../lib/ipc/page-api.ts';
 import { App } from './app.tsx';
 import { followAlerts } from './state/alerts.ts';
@@ -35,7 +36,7 @@ void workspace.load().then(() => warmUp(api));
 const root = document.getElementById('root');
 if (!root) throw new Error('The page has no place to draw in.');
 createRoot(root, {
-  onCaughtError: (error) => log(error instanceof Error ? error.message : String(error), error),
+  onCaughtError: (error) => log(errorText(error), error),
 }).render(
   <StrictMode>
     <CSPProvider disableStyleElements>

@@ -1,3 +1,4 @@
+import { errorText } from '../lib/error-text.ts';
 import { matchesChord, type KeyChord, type KeyInput } from '../lib/key-chords.ts';
 import { decode, encode } from '../lib/wire.ts';
 import { AnsweredDialogs } from './answered-dialogs.ts';
@@ -371,7 +372,7 @@ export class FakePageContents extends PageBase implements PageContents {
     try {
       return clone([await this.#ipc.invoke(channel, this.#event(), clone(args))])[0];
     } catch (error) {
-      throw new Error(error instanceof Error ? error.message : String(error), { cause: error });
+      throw new Error(errorText(error), { cause: error });
     }
   }
 

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { basename, dirname, isAbsolute } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { errorText } from '../lib/error-text.ts';
 import type { FileFilter, OpenDialogOptions, SaveDialogOptions } from './dialogs.ts';
 
 const PORTAL = {
@@ -57,7 +58,7 @@ export async function chooseFile(
         body: [parent === undefined ? '' : `x11:${parent.toString(16)}`, options.title, details],
       });
     } catch (error) {
-      throw new PortalMissingError(error instanceof Error ? error.message : String(error));
+      throw new PortalMissingError(errorText(error));
     }
     return await answer.promise;
   }

@@ -1,5 +1,11 @@
 import type { AgentMessage, AgentPart, PartTime } from '../types/agent-message.ts';
-import type { CostStatus, NormalizedUsage, PricingProvenance, TotalSemantics, UsageCategories } from '../types/usage.ts';
+import type {
+  CostStatus,
+  NormalizedUsage,
+  PricingProvenance,
+  TotalSemantics,
+  UsageCategories,
+} from '../types/usage.ts';
 
 export interface CostAccounting {
   costStatus: CostStatus;

@@ -1,3 +1,4 @@
+import { errorText } from '../error-text.ts';
 import { isRecord } from '../validation.ts';
 
 export const JSON_RPC_METHOD_NOT_FOUND = -32601;
@@ -145,5 +146,5 @@ function isId(value: unknown): value is JsonRpcId {
 function errorAnswer(error: unknown): Record<string, unknown> {
   if (error instanceof JsonRpcError)
     return { code: error.code, message: error.message, ...(error.data !== undefined && { data: error.data }) };
-  return { code: JSON_RPC_INTERNAL_ERROR, message: error instanceof Error ? error.message : String(error) };
+  return { code: JSON_RPC_INTERNAL_ERROR, message: errorText(error) };
 }

@@ -1,3 +1,4 @@
+import { errorText } from '../error-text.ts';
 import { escapeHtml } from '../formats/html.ts';
 import { isElement, parseXml, type XmlElement } from '../formats/xml.ts';
 
@@ -58,7 +59,7 @@ function parse(text: string): XmlElement {
   try {
     return parseXml(text);
   } catch (error) {
-    throw new TypeError(`Invalid SVG: ${error instanceof Error ? error.message : String(error)}`, { cause: error });
+    throw new TypeError(`Invalid SVG: ${errorText(error)}`, { cause: error });
   }
 }
 

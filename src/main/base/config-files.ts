@@ -4,6 +4,7 @@ import { homedir } from 'node:os';
 import { basename, dirname, isAbsolute, join, posix, relative, resolve, sep, win32 } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { APP_SLUG, ORG_SLUG } from '../../lib/brand.ts';
+import { errorText } from '../../lib/error-text.ts';
 import { generateId } from '../../lib/ids.ts';
 import { INSTALL_MARKER } from './config-layout.ts';
 
@@ -107,7 +108,7 @@ export class CorruptFileError extends Error {
   readonly path: string;
 
   constructor(path: string, cause: unknown) {
-    super(`Corrupt JSON file "${path}": ${cause instanceof Error ? cause.message : String(cause)}`, { cause });
+    super(`Corrupt JSON file "${path}": ${errorText(cause)}`, { cause });
     this.path = path;
   }
 }

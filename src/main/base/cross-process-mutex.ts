@@ -2,6 +2,7 @@ import { mkdirSync } from 'node:fs';
 import { lstat, mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { errorText } from '../../lib/error-text.ts';
 import { isRecord } from '../../lib/validation.ts';
 import { errorCode, generateId, getConfigRoot } from './config-files.ts';
 import { LOCKS_FOLDER } from './config-layout.ts';
@@ -50,7 +51,7 @@ export class CrossProcessMutex {
       if (attempt.state === 'taken') return this.own();
       if (attempt.state === 'failed' && failure === undefined) {
         failure = attempt.error;
-        this.log.error('Cross-process lock could not be created', { path: this.path, error: messageOf(failure) });
+        this.log.error('Cross-process lock could not be created', { path: this.path, error: errorText(failure) });
       }
       const owner = await this.readOwner(this.path);
       if (isStale(owner)) {
@@ -132,8 +133,4 @@ function isStale(ownerText: string | undefined): boolean {
   } catch {
     return false;
   }
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }

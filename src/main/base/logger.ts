@@ -1,6 +1,7 @@
 import { appendFile, mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import { errorText } from '../../lib/error-text.ts';
 import { redact } from '../../lib/redaction.ts';
 import { formatLogArguments } from './log-format.ts';
 import { DEBUG_LOG_FILE, ERROR_LOG_FILE, logDayName, MAIN_LOG_FILE } from './log-paths.ts';
@@ -171,10 +172,7 @@ export class Logger {
     } catch (error) {
       // The folder may have been deleted: the next append creates it again.
       Logger.createdDirectories.delete(sinks.directory);
-      Logger.print(
-        process.stderr,
-        `[error] durable log write failed: ${error instanceof Error ? error.message : String(error)}\n`,
-      );
+      Logger.print(process.stderr, `[error] durable log write failed: ${errorText(error)}\n`);
     }
   }
 

@@ -1,3 +1,4 @@
+import { errorText } from '../../lib/error-text.ts';
 import { SETTLED_THREAD_STATUSES, type ThreadStatus } from '../../lib/workspace/thread-status.ts';
 import type { SqlValue, WorkerQueryResult } from '../../lib/types/database.ts';
 import type { SetStatusOptions } from '../engines/thread-status-service.ts';
@@ -78,7 +79,7 @@ export async function settleAbandonedCoordinatorChildren({
     } catch (error) {
       Logger.dev('Abandoned orchestration child could not be settled:', {
         threadId,
-        error: error instanceof Error ? error.message : String(error),
+        error: errorText(error),
       });
     }
   }

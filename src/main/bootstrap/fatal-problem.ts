@@ -1,6 +1,7 @@
 import { mkdir, rename } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { APP_NAME } from '../../lib/brand.ts';
+import { errorText } from '../../lib/error-text.ts';
 import { formatDateTime } from '../../lib/formats/date-format.ts';
 import { BrowserMissingError } from '../../shell/index.ts';
 import type { Database } from '../database/database.ts';
@@ -34,7 +35,7 @@ export interface FatalProblem {
 }
 
 export function describeFatalProblem(error: unknown): FatalProblem {
-  const text = error instanceof Error ? error.message : String(error);
+  const text = errorText(error);
   if (error instanceof BrowserMissingError)
     return { message: `${APP_NAME} could not open its window.`, detail: text, noUpdateHelps: true };
   const cause = error instanceof Error && error.cause ? error.cause : error;

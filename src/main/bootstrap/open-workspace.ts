@@ -1,5 +1,6 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { APP_NAME } from '../../lib/brand.ts';
+import { errorText } from '../../lib/error-text.ts';
 import { createExternal } from '../../shell/external.ts';
 import { hasDisplay } from '../../shell/display.ts';
 import type { AppWindow, Shell } from '../../shell/index.ts';
@@ -153,7 +154,7 @@ async function openDataStores(services: Services): Promise<{ error: unknown } | 
     bootDataGate.publish(true);
     return undefined;
   } catch (error) {
-    bootDataGate.close(error instanceof Error ? error.message : String(error));
+    bootDataGate.close(errorText(error));
     return { error };
   }
 }

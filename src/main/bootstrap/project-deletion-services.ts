@@ -1,3 +1,4 @@
+import { errorText } from '../../lib/error-text.ts';
 import type { ProjectDeletionProgress } from '../../lib/types/project.ts';
 import type { Shell } from '../../shell/index.ts';
 import type { Database } from '../database/database.ts';
@@ -56,7 +57,7 @@ export function createProjectDeletion({
       await deleteProjectCascade(services, job, report);
       report({ projectId, status: 'done' });
     } catch (error) {
-      report({ projectId, status: 'failed', error: error instanceof Error ? error.message : String(error) });
+      report({ projectId, status: 'failed', error: errorText(error) });
       throw error;
     }
   });

@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { errorText } from '../../lib/error-text.ts';
 import type { External } from '../../shell/external.ts';
 import type { Ipc, Shell } from '../../shell/index.ts';
 import type { SessionBus } from '../../shell/session-bus.ts';
@@ -400,7 +401,7 @@ export function createServices({
         Logger.error('An address could not be opened', error);
         new AppToasts(shell.windows).broadcastAppToast({
           type: 'error',
-          message: error instanceof Error ? error.message : String(error),
+          message: errorText(error),
         });
       }
     },

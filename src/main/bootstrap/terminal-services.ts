@@ -1,4 +1,5 @@
 import { createRequire } from 'node:module';
+import { errorText } from '../../lib/error-text.ts';
 import type { ChatEngine } from '../chat/chat-engine/chat-engine.ts';
 import type { TrustedIpcMain } from '../ipc/trusted-ipc-main.ts';
 import { Logger } from '../base/logger.ts';
@@ -20,7 +21,7 @@ export function startTerminals({ ipc, chatEngine, pipeline, ...options }: Termin
     ({ spawn } = loadPty());
   } catch (error) {
     Logger.error('Terminals are unavailable:', error);
-    registerUnavailablePtyHandlers(ipc, error instanceof Error ? error.message : String(error));
+    registerUnavailablePtyHandlers(ipc, errorText(error));
     return null;
   }
   const terminals = new PtyService({

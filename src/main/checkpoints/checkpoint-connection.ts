@@ -1,3 +1,4 @@
+import { errorText } from '../../lib/error-text.ts';
 import type {
   Row,
   SqlValue,
@@ -7,7 +8,6 @@ import type {
   WorkerWriteResult,
 } from '../../lib/types/database.ts';
 import { readBounded } from '../database/bounded-query.ts';
-import { errorText } from '../database/database-connection.ts';
 import type { CheckpointSummariesResult } from '../database/database-reads.ts';
 import type { CheckpointDatabase } from './checkpoint-store.ts';
 import { summarizeCheckpointRows } from './checkpoint-summary.ts';

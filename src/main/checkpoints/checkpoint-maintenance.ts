@@ -2,6 +2,7 @@ import { existsSync, lstatSync, rmSync } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import { errorText } from '../../lib/error-text.ts';
 import { generateId } from '../../lib/ids.ts';
 import type { TurnCheckpoint } from '../../lib/types/checkpoint.ts';
 import type { Row } from '../../lib/types/database.ts';
@@ -110,7 +111,7 @@ async function rewriteEach(
       rewritten += 1;
       await nextTurn();
     } catch (error) {
-      store.log.info(complaint, turnId, error instanceof Error ? error.message : String(error));
+      store.log.info(complaint, turnId, errorText(error));
     }
   }
   return rewritten;

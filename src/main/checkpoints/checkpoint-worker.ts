@@ -1,6 +1,7 @@
 import type { DatabaseSync } from 'node:sqlite';
 import { parentPort, workerData } from 'node:worker_threads';
-import { errorText, executorOver, openDatabaseFile } from '../database/database-connection.ts';
+import { errorText } from '../../lib/error-text.ts';
+import { executorOver, openDatabaseFile } from '../database/database-connection.ts';
 import type { Log } from '../base/logger.ts';
 import { CheckpointConnection } from './checkpoint-connection.ts';
 import { performOperation } from './checkpoint-operations.ts';

@@ -1,4 +1,5 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import { errorText } from '../../lib/error-text.ts';
 import { generateId } from '../../lib/ids.ts';
 import {
   APP_CLOSED_TURN_MESSAGE,
@@ -228,7 +229,7 @@ export async function markActive(
       stopReason,
     });
   } catch (error) {
-    const text = boundCheckpointFailure(`${fallback} ${error instanceof Error ? error.message : String(error)}`);
+    const text = boundCheckpointFailure(`${fallback} ${errorText(error)}`);
     const settled: TurnCheckpoint = { ...record, status, failure: text, ...(stopReason && { stopReason }) };
     await store.saveEnded(cutToChanges(settled));
     return settled;

@@ -1,7 +1,7 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import { errorText } from '../../lib/error-text.ts';
 import type { SqlValue, WorkerQueryResult, WorkerWriteResult } from '../../lib/types/database.ts';
 import type { Log } from '../base/logger.ts';
-import { errorText } from './database-connection.ts';
 import { RECONCILE_THREAD_CONTEXT_USAGE_SQL } from './thread-context-usage-sql.ts';
 
 const CONTEXT_COST_REPAIR_BATCH = 100;

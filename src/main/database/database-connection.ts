@@ -1,6 +1,7 @@
 import { closeSync, mkdirSync, openSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { DatabaseSync, type StatementSync } from 'node:sqlite';
+import { errorText } from '../../lib/error-text.ts';
 import type { PreparedStatement, Row, SqlValue, StatementExecutor } from '../../lib/types/database.ts';
 import { errorCode } from '../base/config-files.ts';
 import type { Log } from '../base/logger.ts';
@@ -12,10 +13,6 @@ declare module 'node:sqlite' {
 }
 
 export const MEMORY_PATH = ':memory:';
-
-export function errorText(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
-}
 
 /** A new file keeps the vacuum mode it has when its first page is written, so `auto_vacuum` stands first. */
 const WRITER_PRAGMAS = `

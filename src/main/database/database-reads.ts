@@ -1,4 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises';
+import { errorText } from '../../lib/error-text.ts';
 import type { AgentMessage, ProviderDeltaOutcome, UserMessageSummary } from '../../lib/types/agent-message.ts';
 import type {
   Row,
@@ -13,7 +14,7 @@ import { mapMessageRows, mapUserMessageRows } from './agent-message-row.ts';
 import type { DamagedRowReport } from './agent-message-row.ts';
 import { readBounded } from './bounded-query.ts';
 import type { BoundedRows } from './bounded-query.ts';
-import { errorText, MEMORY_PATH } from './database-connection.ts';
+import { MEMORY_PATH } from './database-connection.ts';
 import { workerStartData } from './database-maintenance.ts';
 import { runProviderDeltaSync } from './provider-delta-sync.ts';
 import { DamagedDatabaseError } from './sqlite-errors.ts';

@@ -1,5 +1,5 @@
 import { parentPort, workerData } from 'node:worker_threads';
-import { errorText } from './database-connection.ts';
+import { errorText } from '../../lib/error-text.ts';
 import { removeOldBackups, takeDueTask } from './periodic-maintenance.ts';
 import type { RequestMessage, WorkerMessage, WorkerRequest, WorkerStartData } from './worker-protocol.ts';
 import { WorkerServer } from './worker-server.ts';

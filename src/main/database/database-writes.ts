@@ -1,3 +1,4 @@
+import { errorText } from '../../lib/error-text.ts';
 import type {
   HistoryAppendResult,
   SqlValue,
@@ -7,7 +8,6 @@ import type {
   WorkerWriteResult,
 } from '../../lib/types/database.ts';
 import type { Log } from '../base/logger.ts';
-import { errorText } from './database-connection.ts';
 import { runHistoryAppend } from './repositories/history-repo.ts';
 import type { HistoryAppend } from './repositories/history-repo.ts';
 import type { DatabaseWorker } from './worker-client.ts';

@@ -1,5 +1,6 @@
 import { existsSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { errorText } from '../../lib/error-text.ts';
 import type { AgentMessage, ProviderDeltaOutcome, UserMessageSummary } from '../../lib/types/agent-message.ts';
 import type {
   HistoryAppendResult,
@@ -17,7 +18,7 @@ import { getConfigRoot } from '../base/config-files.ts';
 import { Logger } from '../base/logger.ts';
 import type { Log } from '../base/logger.ts';
 import { reconcileLegacyContextUsageCosts } from './context-cost-repair.ts';
-import { DatabaseConnection, errorText, MEMORY_PATH } from './database-connection.ts';
+import { DatabaseConnection, MEMORY_PATH } from './database-connection.ts';
 import { DatabaseMaintenance } from './database-maintenance.ts';
 import type { RestoreResult, SizeTelemetry } from './database-maintenance.ts';
 import { DatabaseAsyncReads, DatabaseQueries } from './database-reads.ts';

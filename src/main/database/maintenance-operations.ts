@@ -3,7 +3,8 @@ import { dirname } from 'node:path';
 import { backup, DatabaseSync } from 'node:sqlite';
 import { pathToFileURL } from 'node:url';
 import { APP_NAME } from '../../lib/brand.ts';
-import { errorText, executorOver, openDatabaseFile } from './database-connection.ts';
+import { errorText } from '../../lib/error-text.ts';
+import { executorOver, openDatabaseFile } from './database-connection.ts';
 import { isDamage, isDatabaseBusy, isDiskFull } from './sqlite-errors.ts';
 import type { FtsAction, SizeFigures, WorkerKind, WorkerOutcome } from './worker-protocol.ts';
 

@@ -1,5 +1,5 @@
+import { errorText } from '../../lib/error-text.ts';
 import type { Log } from '../base/logger.ts';
-import { errorText } from './database-connection.ts';
 import type { DatabaseWorker } from './worker-client.ts';
 
 const READY_KEY = 'agent_message_search_ready';

@@ -1,9 +1,9 @@
 import { Worker } from 'node:worker_threads';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { errorText } from '../../lib/error-text.ts';
 import type { AgentMessage } from '../../lib/types/agent-message.ts';
 import type { SqlValue, Statement } from '../../lib/types/database.ts';
 import { entryUrl } from '../entry-url.ts';
-import { errorText } from './database-connection.ts';
 import type { Log } from '../base/logger.ts';
 import type { HistoryAppend } from './repositories/history-repo.ts';
 import { shortSql } from './slow-statements.ts';

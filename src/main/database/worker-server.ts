@@ -1,9 +1,10 @@
 import type { DatabaseSync } from 'node:sqlite';
+import { errorText } from '../../lib/error-text.ts';
 import { summarizeCheckpointRows } from '../checkpoints/checkpoint-summary.ts';
 import { mapMessageRows, mapUserMessageRows } from './agent-message-row.ts';
 import type { DamagedRowReport } from './agent-message-row.ts';
 import { boundedRows } from './bounded-query.ts';
-import { errorText, executorOver, openDatabaseFile } from './database-connection.ts';
+import { executorOver, openDatabaseFile } from './database-connection.ts';
 import {
   backupTo,
   checkpoint,

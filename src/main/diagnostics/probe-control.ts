@@ -2,6 +2,7 @@ import { type FSWatcher, mkdirSync, watch } from 'node:fs';
 import { readdir, readFile, rename, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
+import { errorText } from '../../lib/error-text.ts';
 import type { Thread, ThreadSettings } from '../../lib/types/thread.ts';
 import { isRecord, SAFE_ENTITY_ID } from '../../lib/validation.ts';
 import { atomicWrite } from '../base/config-files.ts';
@@ -158,7 +159,7 @@ export async function run(host: ProbeControlHost, request: ProbeRequest, directo
     const result = await perform(host, request);
     response = { id, action, ok: true, ...(result !== undefined && { result }) };
   } catch (error) {
-    response = { id, action, ok: false, error: error instanceof Error ? error.message : String(error) };
+    response = { id, action, ok: false, error: errorText(error) };
     Logger.error('Probe control request failed:', { action }, error);
   }
   await atomicWrite(join(directory, `${RESPONSE_PREFIX}${id}.json`), JSON.stringify(response)).catch((error: unknown) =>

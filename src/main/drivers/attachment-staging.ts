@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto';
 import { mkdir } from 'node:fs/promises';
 import { extname, join } from 'node:path';
 import { pathToFileURL } from 'node:url';
+import { errorText } from '../../lib/error-text.ts';
 import { parseDataUrl, sniffImageMagic } from '../../lib/formats/image-bytes.ts';
 import type { PromptAttachment } from '../../lib/types/driver.ts';
 import { fetchBounded } from '../base/fetch-bounded.ts';
@@ -66,7 +67,7 @@ export async function materializeRemoteAttachment(
     timeoutMs: REMOTE_FETCH_TIMEOUT_MS,
     wholeOnly: true,
   }).catch((error: unknown) => {
-    const reason = error instanceof Error ? error.message : String(error);
+    const reason = errorText(error);
     throw new ImageSourceError(
       `Image source could not be downloaded: ${url} (${reason}). Pass a local image file path instead.`,
       { cause: error },

@@ -1,6 +1,7 @@
 import { mkdir, readFile, stat } from 'node:fs/promises';
 import { findPackageJSON } from 'node:module';
 import { dirname, join, win32 } from 'node:path';
+import { errorText } from '../../lib/error-text.ts';
 import { isRecord } from '../../lib/validation.ts';
 import type { HarnessExecutionTarget } from '../../lib/types/harness.ts';
 import { runProgram } from '../base/run-program.ts';
@@ -240,7 +241,7 @@ export async function probeHarnessRuntime(
     if (code === 0) return { ok: true, stdout, stderr };
     return { ok: false, reason: firstLine(stderr, stdout) || describeHarnessExit('Harness probe', code, signal) };
   } catch (error) {
-    return { ok: false, reason: error instanceof Error ? error.message : String(error) };
+    return { ok: false, reason: errorText(error) };
   }
 }
 

@@ -1,4 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises';
+import { errorText } from '../../lib/error-text.ts';
 import {
   classifyProviderIssue,
   isUsageResetWaitIssue,
@@ -107,7 +108,7 @@ export async function runOneShotWithCandidates<T>(
     try {
       prompt = preparePrompt?.(candidate) ?? promptText;
     } catch (error) {
-      record(messageOf(error));
+      record(errorText(error));
       continue;
     }
 
@@ -142,10 +143,10 @@ export async function runOneShotWithCandidates<T>(
       record('No usable response produced', response);
     } catch (error) {
       const issue = error instanceof TitleTurnProviderIssueError ? error.issue : undefined;
-      retire(issue?.message ?? messageOf(error), issue);
+      retire(issue?.message ?? errorText(error), issue);
       rememberQuotaBlock(host, key, issue);
       log.dev(`${label} unavailable:`, error);
-      record(messageOf(error));
+      record(errorText(error));
     }
   }
   return { value: null, authFailed, attempts };
@@ -339,8 +340,4 @@ function summaryOf(message: string): string {
 function statusIn(message: string): number | undefined {
   const status = /\b(?:status(?: code)?|http|error|code)\D{0,3}([45]\d\d)\b|\((4\d\d|5\d\d)\)/i.exec(message);
   return status ? Number(status[1] ?? status[2]) : undefined;
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }

@@ -4,6 +4,7 @@ import { createServer } from 'node:http';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { pipeline } from 'node:stream/promises';
 import { parentPort, workerData } from 'node:worker_threads';
+import { errorText } from '../../lib/error-text.ts';
 import { rangeAnswer } from '../../lib/preview-range.ts';
 import type { MediaGrant, MediaServerMessage, MediaServerRequest } from './media-server.ts';
 
@@ -43,7 +44,7 @@ async function answer(request: IncomingMessage, response: ServerResponse): Promi
   } catch (error) {
     if (response.headersSent) response.destroy();
     else refuse(response, 404, 'Not found');
-    post({ type: 'failed', message: error instanceof Error ? error.message : String(error) });
+    post({ type: 'failed', message: errorText(error) });
   }
 }
 

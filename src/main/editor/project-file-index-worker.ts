@@ -1,5 +1,6 @@
 import { parentPort } from 'node:worker_threads';
 import { withTimeout } from '../../lib/async/timing.ts';
+import { errorText } from '../../lib/error-text.ts';
 import { ProjectFileIndex } from './project-file-index.ts';
 import type { IndexAnswer, IndexRequest } from './project-file-index-service.ts';
 
@@ -11,7 +12,7 @@ const index = new ProjectFileIndex((changed, directories) => post({ changed, dir
 parentPort?.on('message', ({ id, request }: { id: number; request: IndexRequest }) => {
   serve(request).then(
     (entries) => post({ id, ...(entries && { entries }) }),
-    (error: unknown) => post({ id, error: error instanceof Error ? error.message : String(error) }),
+    (error: unknown) => post({ id, error: errorText(error) }),
   );
 });
 

@@ -1,4 +1,5 @@
 import { SingleFlight } from '../../lib/async/single-flight.ts';
+import { errorText } from '../../lib/error-text.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import type { Log } from '../base/logger.ts';
 
@@ -37,7 +38,7 @@ export class ThreadBranchSettler {
     } catch (error) {
       this.#deps.log.error('Thread branch settle failed', {
         threadId: thread.id,
-        error: error instanceof Error ? error.message : String(error),
+        error: errorText(error),
       });
     }
   }

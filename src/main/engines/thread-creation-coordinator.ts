@@ -1,4 +1,5 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import { errorText } from '../../lib/error-text.ts';
 import type { Log } from '../base/logger.ts';
 
 interface Reservation {
@@ -104,7 +105,7 @@ export class ThreadCreationCoordinator {
   }
 
   #report(message: string, threadId: string, error: unknown, onError?: ErrorListener): void {
-    this.#log.error(message, { threadId, error: error instanceof Error ? error.message : String(error) });
+    this.#log.error(message, { threadId, error: errorText(error) });
     try {
       onError?.(error);
     } catch (listenerError) {

@@ -1,4 +1,5 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import { errorText } from '../../lib/error-text.ts';
 import type { Log } from '../base/logger.ts';
 
 /** Keeps one deletion per thread in flight; those of different threads run side by side. */
@@ -40,16 +41,16 @@ export class ThreadDeletionCoordinator {
       await nextTurn();
       await work();
     } catch (error) {
-      this.#log.error('Thread deletion failed', { projectId, threadId, error: textOf(error) });
+      this.#log.error('Thread deletion failed', { projectId, threadId, error: errorText(error) });
       try {
         await onError?.(error);
       } catch (listenerError) {
-        this.#log.error('Thread deletion could not be reported', { projectId, threadId, error: textOf(listenerError) });
+        this.#log.error('Thread deletion could not be reported', {
+          projectId,
+          threadId,
+          error: errorText(listenerError),
+        });
       }
     }
   }
-}
-
-function textOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }

@@ -1,3 +1,4 @@
+import { errorText } from '../../lib/error-text.ts';
 import { settingsAfterLeaving } from '../../lib/workspace/former-directories.ts';
 import { isAssistantSetupThread, isOrchestrationChildThread } from '../../lib/workspace/thread-roles.ts';
 import { isThreadBusyStatus } from '../../lib/workspace/thread-status.ts';
@@ -112,7 +113,7 @@ export class ThreadManager {
     this.#agentMessages = new AgentMessageRepo(database, (messageId, error) => {
       log.error('A stored message cannot be read and is left out', {
         messageId,
-        error: error instanceof Error ? error.message : String(error),
+        error: errorText(error),
       });
     });
     this.transcripts = new ThreadTranscriptStore(database, this.#agentMessages);

@@ -1,3 +1,4 @@
+import { errorText } from '../../lib/error-text.ts';
 import { isThreadBusyStatus } from '../../lib/workspace/thread-status.ts';
 import type { AgentMessage, ProviderDeltaOutcome } from '../../lib/types/agent-message.ts';
 import { GLOBAL_BROWSER_PROJECT_ID } from '../../lib/types/thread.ts';
@@ -85,7 +86,7 @@ export class ThreadMessages {
         if (this.#recoveries.get(thread.id)?.task === task) this.#recoveries.delete(thread.id);
         this.#deps.log.error('Browser transcript recovery failed', {
           threadId: thread.id,
-          error: error instanceof Error ? error.message : String(error),
+          error: errorText(error),
         });
       });
     this.#recoveries.delete(thread.id);

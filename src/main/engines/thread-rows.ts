@@ -1,4 +1,5 @@
 import { KeyedQueue } from '../../lib/async/keyed-queue.ts';
+import { errorText } from '../../lib/error-text.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { withoutAbsent } from '../../lib/without-absent.ts';
 import type { ThreadRepo } from '../database/repositories/thread-repo.ts';
@@ -91,7 +92,7 @@ export class ThreadRows {
       this.#log.dev('Coordinator activity announce failed', {
         threadId,
         coordinatorId,
-        error: error instanceof Error ? error.message : String(error),
+        error: errorText(error),
       });
     }
   }

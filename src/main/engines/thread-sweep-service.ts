@@ -1,6 +1,7 @@
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import { errorText } from '../../lib/error-text.ts';
 import { isAssistantSetupThread, isOrchestrationChildThread } from '../../lib/workspace/thread-roles.ts';
 import type { SqlValue, Statement, WorkerWriteResult } from '../../lib/types/database.ts';
 import type { Project } from '../../lib/types/project.ts';
@@ -143,7 +144,7 @@ export class ThreadSweepService {
         log.dev(failure, {
           projectId,
           threadId: order.at(-1)?.id,
-          error: error instanceof Error ? error.message : String(error),
+          error: errorText(error),
         });
       }
     };

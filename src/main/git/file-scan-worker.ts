@@ -1,4 +1,5 @@
 import { parentPort } from 'node:worker_threads';
+import { errorText } from '../../lib/error-text.ts';
 import { keepBlob } from '../checkpoints/checkpoint-blob-store.ts';
 import { captureFiles } from './file-capture.ts';
 import type { FileScanRequest } from './file-scan-pool.ts';
@@ -31,6 +32,6 @@ parentPort?.on('message', (request: FileScanRequest) => {
       });
     }
   } catch (error) {
-    parentPort?.postMessage({ error: error instanceof Error ? error.message : String(error) });
+    parentPort?.postMessage({ error: errorText(error) });
   }
 });

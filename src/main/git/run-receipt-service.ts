@@ -1,3 +1,4 @@
+import { errorText } from '../../lib/error-text.ts';
 import type { ReceiptCheck, ReceiptCommit, ReceiptFile, RunReceipt } from '../../lib/types/run-receipt.ts';
 import { DEFAULT_SCOPE_BUCKET_ID, type ScopeBoard } from '../../lib/types/scope.ts';
 import type { Thread, ThreadRunBase } from '../../lib/types/thread.ts';
@@ -172,7 +173,7 @@ export class RunReceiptService {
         ...facts,
         state: 'unavailable',
         checks: ran,
-        reason: error instanceof Error ? error.message : String(error),
+        reason: errorText(error),
       });
     }
   }

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { constants } from 'node:fs';
 import { copyFile, lstat, mkdir, open } from 'node:fs/promises';
 import { basename, dirname, extname, isAbsolute, join, resolve } from 'node:path';
+import { errorText } from '../../lib/error-text.ts';
 import type { AttachmentScope } from '../../lib/ipc/page-api.ts';
 import { mimeTypeForPath } from '../../lib/formats/mime-types.ts';
 import { requireString, SAFE_ENTITY_ID } from '../../lib/validation.ts';
@@ -90,7 +91,7 @@ export function registerFileHandlers(context: FileHandlerContext): void {
       async (file) =>
         `data:${mimeTypeForPath(file).split(';')[0]};base64,${(await readPlainFile(file)).toString('base64')}`,
       // Pictures of a conversation may come from anywhere; most of them are simply not shown.
-      (refusal, error) => Logger.info(refusal, error instanceof Error ? error.message : String(error)),
+      (refusal, error) => Logger.info(refusal, errorText(error)),
     ),
   );
   ipc.handle('file:readDocumentPreview', (_event, path) =>

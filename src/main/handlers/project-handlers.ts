@@ -16,12 +16,7 @@ import type { ProjectManager } from '../engines/project-manager.ts';
 import type { RepositoryService } from '../git/repository-service.ts';
 import { Logger } from '../base/logger.ts';
 import type { OpenWithService } from '../workspaces/open-with-service.ts';
-import {
-  cloneRoots,
-  MANAGED_CLONES_FOLDER,
-  prepareClone,
-  validateGitCloneInput,
-} from '../workspaces/project-clone.ts';
+import { cloneRoots, MANAGED_CLONES_FOLDER, prepareClone, validateGitCloneInput } from '../workspaces/project-clone.ts';
 import type { ProjectDeletionQueue } from '../workspaces/project-deletion-queue.ts';
 import type { PrivilegedIpcValidator } from '../ipc/privileged-ipc-validator.ts';
 import { sendToRenderer } from '../ipc/renderer-delivery.ts';

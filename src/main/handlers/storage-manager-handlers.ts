@@ -1,9 +1,6 @@
 import { STORAGE_AREA_IDS } from '../../lib/types/storage-area.ts';
 import { assertEnum } from '../../lib/validation.ts';
-import type {
-  StorageManagerDependencies,
-  StorageManagerService,
-} from '../storage-manager/storage-manager-service.ts';
+import type { StorageManagerDependencies, StorageManagerService } from '../storage-manager/storage-manager-service.ts';
 import type { TrustedIpcMain } from '../ipc/trusted-ipc-main.ts';
 
 interface StorageManagerHandlerContext extends StorageManagerDependencies {

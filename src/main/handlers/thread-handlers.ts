@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { errorText } from '../../lib/error-text.ts';
 import type { Project } from '../../lib/types/project.ts';
 import type { CreateThreadInput, Thread } from '../../lib/types/thread.ts';
 import { THREAD_FAMILIES } from '../../lib/types/thread-search.ts';
@@ -169,7 +170,7 @@ function logEviction(log: Log, threadId: string, { evictedId, failedIds, error }
       threadId,
       evictedId,
       failedIds: failedIds.join(','),
-      error: error instanceof Error ? error.message : String(error),
+      error: errorText(error),
     },
   );
 }

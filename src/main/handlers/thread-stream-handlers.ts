@@ -1,9 +1,4 @@
-import {
-  assertRecord,
-  validateBoolean,
-  validateBoundedInteger,
-  validateBoundedString,
-} from '../../lib/validation.ts';
+import { assertRecord, validateBoolean, validateBoundedInteger, validateBoundedString } from '../../lib/validation.ts';
 import type { TurnStreamParts, TurnStreamQuery } from '../chat/chat-engine/events/working-trace.ts';
 import type { HandlerFunctions } from './handler-context.ts';
 import type { TrustedIpcMain } from '../ipc/trusted-ipc-main.ts';

@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process';
 import { mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { APP_NAME } from '../../lib/brand.ts';
+import { errorText } from '../../lib/error-text.ts';
 import type { Dialogs } from '../../shell/index.ts';
 import { type Log, Logger } from '../base/logger.ts';
 import { processExists } from '../base/process-exists.ts';
@@ -143,7 +144,7 @@ export class ExtraInstances {
 
   #failed(slot: number | undefined, error: unknown): NewInstanceResult {
     if (slot !== undefined) rmSync(pidFile(this.#with.root, slot), { force: true });
-    return { ok: false, reason: 'spawn', detail: error instanceof Error ? error.message : String(error) };
+    return { ok: false, reason: 'spawn', detail: errorText(error) };
   }
 }
 

@@ -1,3 +1,4 @@
+import { errorText } from '../../lib/error-text.ts';
 import type { AppEvents, EventChannel } from '../../lib/ipc/events.ts';
 import type { PageContents } from '../../shell/index.ts';
 import { Logger } from '../base/logger.ts';
@@ -22,7 +23,7 @@ export function sendToRenderer<Name extends EventChannel>(
     target.send(channel, ...args);
     return true;
   } catch (error) {
-    const message = error instanceof Error ? error.message : String(error);
+    const message = errorText(error);
     if (!LIFECYCLE_ERROR.test(message.toLowerCase()))
       Logger.error('Renderer IPC delivery failed', { channel, error: message });
     return false;

@@ -1,5 +1,6 @@
 import { dirname, join } from 'node:path';
 import { APP_NAME } from '../../lib/brand.ts';
+import { errorText } from '../../lib/error-text.ts';
 import type {
   NotificationPermission as PermissionAnswer,
   NotificationTestResult,
@@ -169,7 +170,7 @@ export class NotificationPermission {
   }
 
   #describeRefusal(error: unknown): string {
-    if (!this.#isMac) return error instanceof Error ? error.message : String(error);
+    if (!this.#isMac) return errorText(error);
     if (!this.#mismatch) return 'macOS blocked the test notification.';
     const { signatureIdentifier, bundleIdentifier } = this.#mismatch;
     return `This build cannot deliver system notifications: it is signed as "${signatureIdentifier}" instead of its bundle identifier "${bundleIdentifier}", so macOS refuses every request. Update ${APP_NAME} to a build with the corrected packaging.`;
@@ -181,9 +182,7 @@ function isStatus(value: unknown): value is Status {
 }
 
 function isRefusal(error: unknown): boolean {
-  return /UNErrorDomain.*\b1\b|UNErrorNotAllowed|notifications are not allowed/i.test(
-    error instanceof Error ? error.message : String(error),
-  );
+  return /UNErrorDomain.*\b1\b|UNErrorNotAllowed|notifications are not allowed/i.test(errorText(error));
 }
 
 async function readMacIdentity(): Promise<AppIdentity | undefined> {

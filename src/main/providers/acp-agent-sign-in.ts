@@ -1,3 +1,4 @@
+import { errorText } from '../../lib/error-text.ts';
 import type { AcpAuthMethod, AcpAuthStatus } from '../../lib/types/acp-agent.ts';
 import type { AcpAgent } from '../../lib/types/harness.ts';
 import { withTimeout } from '../../lib/async/timing.ts';
@@ -70,7 +71,7 @@ async function readStatus(transport: AcpTransport): Promise<AcpAuthStatus> {
     await withTimeout(opened(), STATUS_TIMEOUT_MS, 'The agent did not answer in time.');
     return { state: 'authenticated', accounts: [], methods };
   } catch (error) {
-    const detail = error instanceof Error ? error.message : String(error);
+    const detail = errorText(error);
     const needsSignIn = error instanceof AcpError && (error.code === ACP_AUTH_REQUIRED || SIGN_IN_WORDS.test(detail));
     return { state: needsSignIn ? 'unauthenticated' : 'error', accounts: [], detail, methods };
   }

@@ -3,6 +3,7 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { stripVTControlCharacters } from 'node:util';
 import { isReroruvCustomProviderId } from '../../lib/custom-provider-id.ts';
+import { errorText } from '../../lib/error-text.ts';
 import { removeJsonMember } from '../../lib/formats/json-edit.ts';
 import type { HarnessAuthEntry, HarnessAuthStatus } from '../../lib/types/harness.ts';
 import { isRecord } from '../../lib/validation.ts';
@@ -80,7 +81,7 @@ export async function readAntigravityStatus(environment: Environment = {}): Prom
     const { stdout, stderr } = await runHarnessCommand('agy', ['models'], { env, ...STATUS_LIMITS });
     return parseAntigravityStatus(stdout.trim() || stderr, true);
   } catch (error) {
-    return parseAntigravityStatus(error instanceof Error ? error.message : String(error), false);
+    return parseAntigravityStatus(errorText(error), false);
   }
 }
 

@@ -3,6 +3,7 @@ import { homedir } from 'node:os';
 import { stripVTControlCharacters } from 'node:util';
 import { isReroruvCustomProviderId } from '../../lib/custom-provider-id.ts';
 import { KeyedQueue } from '../../lib/async/keyed-queue.ts';
+import { errorText } from '../../lib/error-text.ts';
 import type { AcpAuthStatus } from '../../lib/types/acp-agent.ts';
 import type { AcpAgent, HarnessAuthStatus, TerminalHandoff } from '../../lib/types/harness.ts';
 import type {
@@ -246,7 +247,7 @@ export class ProviderAccountOrchestrator {
       this.#options.broadcast({
         loginId,
         kind: 'failed',
-        error: error instanceof Error ? error.message : String(error),
+        error: errorText(error),
       });
     } finally {
       this.#logins.delete(loginId);
@@ -352,7 +353,7 @@ export class ProviderAccountOrchestrator {
       const output = await runHarnessCommand(command, args, { env, ...STATUS_LIMITS, ...(cwd && { cwd }) });
       return { succeeded: true, ...output };
     } catch (error) {
-      const message = error instanceof Error ? error.message : String(error);
+      const message = errorText(error);
       if (!(error instanceof HarnessCommandError)) return { succeeded: false, stdout: '', stderr: '', error: message };
       const { stdout, stderr, exitCode } = error;
       return { succeeded: false, stdout, stderr, error: message, ...(exitCode !== undefined && { exitCode }) };

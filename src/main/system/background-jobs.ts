@@ -1,4 +1,5 @@
 import { rm } from 'node:fs/promises';
+import { errorText } from '../../lib/error-text.ts';
 import { listDirectory } from '../editor/project-files/directory-listing.ts';
 import type { BackgroundRequest, BackgroundValue, RemovedTrees } from './background-io.ts';
 
@@ -54,7 +55,7 @@ async function removeTrees(paths: string[], force: boolean): Promise<RemovedTree
       await rm(path, { recursive: true, force, maxRetries: 3, retryDelay: 200 });
       result.removed.push(path);
     } catch (error) {
-      result.failed.push({ path, error: error instanceof Error ? error.message : String(error) });
+      result.failed.push({ path, error: errorText(error) });
     }
   }
   return result;

@@ -1,3 +1,4 @@
+import { errorText } from '../../lib/error-text.ts';
 import { PROVIDER_ISSUE_KINDS, TRANSIENT_PROVIDER_RETRY_MS } from '../../lib/provider-issue.ts';
 import type { AgentProviderIssueKind } from '../../lib/provider-issue.ts';
 import { isRecord } from '../../lib/validation.ts';
@@ -98,7 +99,7 @@ export class RetrySchedulerService implements RetryScheduler {
         return false;
       }
     } catch (error) {
-      this.#log.error('Auto-retry veto probe failed; record not tracked', messageOf(error));
+      this.#log.error('Auto-retry veto probe failed; record not tracked', errorText(error));
       return false;
     }
     const owned = { ...record, ownerPid: process.pid };
@@ -373,8 +374,4 @@ function namesOf({
   sessionId,
 }: RetryRecord): Pick<RetryRecord, 'projectId' | 'threadId' | 'sessionId'> {
   return { projectId, threadId, sessionId };
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }

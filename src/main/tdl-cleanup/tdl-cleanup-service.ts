@@ -1,3 +1,4 @@
+import { errorText } from '../../lib/error-text.ts';
 import { ASSISTANT_SPACE_ID, GLOBAL_BROWSER_PROJECT_ID, INBOX_PROJECT_ID } from '../../lib/types/project.ts';
 import type { AppConfig, TdlCleanupCategory } from '../../lib/types/app-config.ts';
 import type { Row, SqlValue, WorkerQueryResult } from '../../lib/types/database.ts';
@@ -229,7 +230,7 @@ export class TdlCleanupService {
     try {
       await this.#sweep(run);
     } catch (error) {
-      failure = error instanceof Error ? error.message : String(error);
+      failure = errorText(error);
       this.#log.error('TDL Cleanup run failed', error);
     }
     run.outcome = run.isCancelled ? 'cancelled' : failure === undefined ? 'completed' : 'failed';

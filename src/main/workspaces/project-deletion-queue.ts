@@ -1,4 +1,5 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import { errorText } from '../../lib/error-text.ts';
 import type { Log } from '../base/logger.ts';
 import { Logger } from '../base/logger.ts';
 
@@ -40,7 +41,7 @@ export class ProjectDeletionQueue {
     this.#tail = settled.catch((error: unknown) => {
       this.#log.error('Project deletion queue job failed', {
         projectId: job.projectId,
-        error: error instanceof Error ? error.message : String(error),
+        error: errorText(error),
       });
     });
     return settled;

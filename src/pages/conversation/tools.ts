@@ -1,5 +1,11 @@
 import { toolActionLabel, toolInWords, toolTitleRestatesInput } from '../../lib/conversation/tool-call-labels.ts';
-import { bareToolName, isQuestionToolName, isTodoToolName, toolKindOf, type ToolKind } from '../../lib/conversation/tool-names.ts';
+import {
+  bareToolName,
+  isQuestionToolName,
+  isTodoToolName,
+  toolKindOf,
+  type ToolKind,
+} from '../../lib/conversation/tool-names.ts';
 import type { ToolPart } from '../../lib/types/agent-message.ts';
 import { isRecord } from '../../lib/validation.ts';
 

@@ -1,5 +1,6 @@
 import { File, Folder } from 'lucide-react';
 import { type FormEvent, type KeyboardEvent, useCallback, useEffect, useState } from 'react';
+import { errorText } from '../../lib/error-text.ts';
 import type { FileQuestion, FolderEntry, FolderListing } from '../../lib/shell-dialog.ts';
 import { moveThroughItems } from '../ui/use-arrow-keys.ts';
 
@@ -22,7 +23,7 @@ export function FileChooser({ question }: { question: FileQuestion }) {
           setChosen([]);
           setProblem('');
         },
-        (error: unknown) => setProblem(error instanceof Error ? error.message : String(error)),
+        (error: unknown) => setProblem(errorText(error)),
       ),
     [],
   );

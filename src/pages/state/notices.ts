@@ -1,3 +1,4 @@
+import { errorText } from '../../lib/error-text.ts';
 import { Store } from './store.ts';
 
 export interface Notice {
@@ -62,6 +63,6 @@ export class Notices {
 }
 
 export function sentenceOf(error: unknown): string {
-  const text = error instanceof Error ? error.message : String(error);
+  const text = errorText(error);
   return text.trim() || 'Something went wrong, and no reason was given.';
 }

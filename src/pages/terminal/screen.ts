@@ -1,6 +1,7 @@
 import { FitAddon } from '@xterm/addon-fit';
 import { Terminal, type IBufferLine, type ILink } from '@xterm/xterm';
 import '@xterm/xterm/css/xterm.css';
+import { errorText } from '../../lib/error-text.ts';
 import type { PageApi } from '../../lib/ipc/page-api.ts';
 import type { TerminalScreen, TerminalSize } from '../state/terminals.ts';
 
@@ -50,9 +51,7 @@ export class XtermScreen implements TerminalScreen {
     terminal.onResize(({ cols, rows }) => api.send('pty:resize', id, cols, rows));
     requestAnimationFrame(() => {
       this.fit();
-      start({ cols: terminal.cols, rows: terminal.rows }).catch((error: unknown) =>
-        terminal.write(error instanceof Error ? error.message : String(error)),
-      );
+      start({ cols: terminal.cols, rows: terminal.rows }).catch((error: unknown) => terminal.write(errorText(error)));
     });
   }
 

@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { extname } from 'node:path';
 import { FILE_ORIGIN, toAppFileAddress } from '../../lib/app-file-address.ts';
+import { errorText } from '../../lib/error-text.ts';
 import type { DevToolsSession } from './devtools-connection.ts';
 import type { Header, PausedRequest } from './devtools-protocol.ts';
 import type { LoopbackServer } from './loopback-server.ts';
@@ -104,7 +105,7 @@ export class PageServer {
         body,
       );
     } catch (error) {
-      page?.failed(error instanceof Error ? error.message : String(error), url);
+      page?.failed(errorText(error), url);
       await fulfil(root, requestId, 404, { 'content-type': 'text/plain' });
     }
   }

@@ -1,3 +1,4 @@
+import { errorText } from '../../lib/error-text.ts';
 import type { FromPage } from '../../lib/wire.ts';
 import type { IpcRegistry } from '../ipc-registry.ts';
 import { Navigation } from '../navigation.ts';
@@ -283,7 +284,7 @@ export class ChromiumPage extends PageBase implements PageContents {
     try {
       channel.post({ kind: 'result', id, value: await this.#services.ipc.invoke(name, this.#event(), args) });
     } catch (error) {
-      channel.post({ kind: 'failure', id, message: error instanceof Error ? error.message : String(error) });
+      channel.post({ kind: 'failure', id, message: errorText(error) });
     }
   }
 

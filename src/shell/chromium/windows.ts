@@ -1,5 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import { setTimeout as delay } from 'node:timers/promises';
+import { errorText } from '../../lib/error-text.ts';
 import type { WindowList } from '../shell-app.ts';
 import { Signal } from '../signal.ts';
 import type { AppWindow, Bounds, WindowOptions, Windows } from '../windows.ts';
@@ -115,7 +116,7 @@ export class ChromiumWindows implements Windows, WindowList, WindowOwner {
       this.#topFrames.get(page.targetId)?.resolve(window.contents);
     } catch (error) {
       // With a lost browser the window is opened again in the next one.
-      if (browser === this.#browser) window.contents.failed(error instanceof Error ? error.message : String(error));
+      if (browser === this.#browser) window.contents.failed(errorText(error));
     }
   }
 

@@ -1,3 +1,4 @@
+import { errorText } from '../../../lib/error-text.ts';
 import { JsonRpcError, JsonRpcPeer } from '../../../lib/formats/json-rpc-peer.ts';
 import { LineReader } from '../../../lib/formats/line-reader.ts';
 import { redact } from '../../../lib/redaction.ts';
@@ -73,7 +74,7 @@ export class AcpClient {
       try {
         for (const line of reader.push(chunk)) this.#peer.receive(parseLine(line));
       } catch (error) {
-        this.#diagnostics = error instanceof Error ? error.message : String(error);
+        this.#diagnostics = errorText(error);
         this.#kill();
       }
     });

@@ -1,12 +1,7 @@
 import type { AgentEvent } from '../../../lib/types/agent-event.ts';
 import type { UnknownRecord } from '../../../lib/validation.ts';
 import { listOf, recordOf, textOf } from '../../../lib/wire-readers.ts';
-import {
-  codexFailureIssue,
-  codexFailureText,
-  codexRetryIssue,
-  isCodexRetryRecoveryActivity,
-} from './codex-errors.ts';
+import { codexFailureIssue, codexFailureText, codexRetryIssue, isCodexRetryRecoveryActivity } from './codex-errors.ts';
 import { normalizeAppServerItem } from './codex-prompts.ts';
 import { finalAnswerEvents, parseItem, usageFigures } from './codex-stream-fold.ts';
 import { mapCodexTotalUsage, mapCodexUsage, sumOfUsage } from './codex-usage.ts';

@@ -1,5 +1,6 @@
 import { mkdir, realpath } from 'node:fs/promises';
 import { dirname, isAbsolute } from 'node:path';
+import { errorText } from '../../../lib/error-text.ts';
 import type { ScopeTarget, WorktreeRegistration, WorktreeScopeRoot } from '../../../lib/types/scope.ts';
 import type {
   AdoptableWorktreeInfo,
@@ -13,7 +14,6 @@ import {
   branchNameOf,
   listWorktrees,
   LONG_GIT_TIMEOUT_MS,
-  messageOf,
   readCurrentCheckout,
   refOf,
   resolveRepositoryRoot,
@@ -45,7 +45,7 @@ export async function detectAdoptable(
   try {
     worktrees = await listWorktrees(repoPath);
   } catch (cause) {
-    throw new Error(`Git worktree discovery failed: ${messageOf(cause)}`, { cause });
+    throw new Error(`Git worktree discovery failed: ${errorText(cause)}`, { cause });
   }
   const found = worktrees.find((entry) => entry.path === path);
   if (!found) {

@@ -129,7 +129,3 @@ export async function deleteUnusedBranch(repoPath: string, branch: string, commi
     return;
   await runGit(['update-ref', '-d', refOf(branch), commit], { cwd: repoPath });
 }
-
-export function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
-}

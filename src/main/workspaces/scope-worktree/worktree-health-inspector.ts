@@ -1,11 +1,12 @@
 import { copyFile, lstat, mkdir, rm, rmdir } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import { errorText } from '../../../lib/error-text.ts';
 import { isManagedScopeRoot } from '../../../lib/types/scope.ts';
 import type { ScopeTarget, ScopeWorktreeHealth } from '../../../lib/types/scope.ts';
 import { pathIsAccessible } from '../../base/config-files.ts';
 import { ScopeRootResolver } from '../scope-root-resolver.ts';
 import { temporaryPathBeside } from './temporary-paths.ts';
-import { listWorktrees, LONG_GIT_TIMEOUT_MS, messageOf, readCommit, refOf, runGitChecked } from './worktree-git.ts';
+import { listWorktrees, LONG_GIT_TIMEOUT_MS, readCommit, refOf, runGitChecked } from './worktree-git.ts';
 import { requireLocalProject, requireManaged } from './worktree-host.ts';
 import type { WorktreeHost } from './worktree-host.ts';
 import { dropRegistration } from './worktree-removal.ts';
@@ -77,7 +78,7 @@ export async function restoreCheckout(repoPath: string, expectedPath: string, br
     await runGitChecked(['worktree', 'add', place, branch], options);
     await runGitChecked(['worktree', 'move', place, expectedPath], options);
   }).catch((cause: unknown) => {
-    throw new Error(`The checkout could not be restored from ${branch}: ${messageOf(cause)}`, { cause });
+    throw new Error(`The checkout could not be restored from ${branch}: ${errorText(cause)}`, { cause });
   });
 }
 

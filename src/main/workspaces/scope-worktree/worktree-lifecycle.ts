@@ -1,4 +1,5 @@
 import { randomBytes } from 'node:crypto';
+import { errorText } from '../../../lib/error-text.ts';
 import { DEFAULT_SCOPE_BUCKET_ID } from '../../../lib/types/scope.ts';
 import type { ScopeTarget, WorktreeRegistration } from '../../../lib/types/scope.ts';
 import type {
@@ -7,7 +8,7 @@ import type {
   ScopeLifecycleSnapshot,
 } from '../../../lib/types/scope-worktree.ts';
 import { Logger } from '../../base/logger.ts';
-import { listWorktrees, messageOf, refOf, runGitChecked } from './worktree-git.ts';
+import { listWorktrees, refOf, runGitChecked } from './worktree-git.ts';
 import { localProjectPath, managedWorktrees, requireManaged } from './worktree-host.ts';
 import type { ManagedWorktree, WorktreeHost } from './worktree-host.ts';
 import { holdsMore, measureWork } from './worktree-measure.ts';
@@ -122,7 +123,7 @@ export class WorktreeLifecycle {
     await settleThreads?.();
     if (deleteBranch) {
       await deleteBranchOf(repoPath, worktree.descriptor.branch).catch((error: unknown) =>
-        Logger.error(`Branch removal during scope deletion failed: ${messageOf(error)}`),
+        Logger.error(`Branch removal during scope deletion failed: ${errorText(error)}`),
       );
     }
     this.#host.scopes.deleteBucket(target.projectId, target.scopeBucketId);
@@ -136,14 +137,14 @@ export class WorktreeLifecycle {
     await this.#assertNothingNew(target.projectId, worktree, repoPath, confirmed);
     await removeWorktreeCheckout(repoPath, worktree.path, false).catch((cause: unknown) => {
       throw new Error(
-        `Branch deletion needs its worktree removed first, and that checkout could not be removed. (${messageOf(cause)})`,
+        `Branch deletion needs its worktree removed first, and that checkout could not be removed. (${errorText(cause)})`,
         { cause },
       );
     });
     await deleteBranchOf(repoPath, worktree.descriptor.branch).catch((cause: unknown) => {
       throw new Error(
         'Branch could not be deleted because it is still checked out in a worktree with uncommitted changes. ' +
-          `Remove that worktree first. (${messageOf(cause)})`,
+          `Remove that worktree first. (${errorText(cause)})`,
         { cause },
       );
     });

@@ -1,7 +1,8 @@
 import { lstat } from 'node:fs/promises';
 import { join } from 'node:path';
+import { errorText } from '../../../lib/error-text.ts';
 import { pathIsAccessible } from '../../base/config-files.ts';
-import { messageOf, readCommit, refOf, runGit } from './worktree-git.ts';
+import { readCommit, refOf, runGit } from './worktree-git.ts';
 
 const MAX_DIRTY_FILES = 200;
 
@@ -38,7 +39,7 @@ export async function measureWork(
   const isThere = repoPath !== undefined && (await pathIsAccessible(worktreePath));
   const [{ dirtyFiles, stamps }, unpushed] = await Promise.all([
     isThere ? measureCheckout(worktreePath) : { dirtyFiles: [], stamps: new Map<string, string>() },
-    countUnpushedCommits(repoPath ?? worktreePath, branch).catch((error: unknown) => messageOf(error)),
+    countUnpushedCommits(repoPath ?? worktreePath, branch).catch((error: unknown) => errorText(error)),
   ]);
   if (typeof unpushed === 'number') return { dirtyFiles, unpushedCommits: unpushed, stamps };
   const problem = isThere ? [`commits that are not pushed could not be counted (${unpushed})`] : [];
@@ -100,7 +101,7 @@ function dirtyFilesOf(entries: readonly StatusEntry[]): string[] {
 }
 
 function unreadable(error: unknown): string {
-  return `uncommitted work could not be checked (${messageOf(error)})`;
+  return `uncommitted work could not be checked (${errorText(error)})`;
 }
 
 async function readStatus(folder: string, repository: readonly string[], ...options: string[]): Promise<StatusEntry[]> {

@@ -1,9 +1,10 @@
+import { errorText } from '../../../lib/error-text.ts';
 import { ScopeRootUnavailableError } from '../../../lib/workspace/scope-worktree-health.ts';
 import { isManagedScopeRoot } from '../../../lib/types/scope.ts';
 import type { ScopeTarget, ScopeWorktreeHealth, WorktreeScopeRoot } from '../../../lib/types/scope.ts';
 import type { ScopeMergeMode, ScopeMergeOutcome, ScopeMergePreflight } from '../../../lib/types/scope-worktree.ts';
 import { getScopeRootPath } from '../../base/config-files.ts';
-import { LONG_GIT_TIMEOUT_MS, messageOf, refOf, runGit, runGitChecked } from './worktree-git.ts';
+import { LONG_GIT_TIMEOUT_MS, refOf, runGit, runGitChecked } from './worktree-git.ts';
 import { localProjectPath, requireManaged } from './worktree-host.ts';
 import type { WorktreeHost } from './worktree-host.ts';
 import { Confirmations, deleteBranchOf, isSameScope, STALE_TOKEN } from './worktree-lifecycle.ts';
@@ -120,7 +121,7 @@ export class WorktreeMerge {
     await removeWorktreeCheckout(repoPath, sourcePath, true);
     if (mode === 'merge-delete') await this.#options.scopeThreads?.deleteThreadsInScope(projectId, scopeBucketId);
     await deleteBranchOf(repoPath, branch).catch((cause: unknown) => {
-      throw new Error(`${branch} could not be deleted after the merge: ${messageOf(cause)}`, { cause });
+      throw new Error(`${branch} could not be deleted after the merge: ${errorText(cause)}`, { cause });
     });
     this.#host.scopes.deleteBucket(projectId, scopeBucketId);
   }
@@ -174,7 +175,7 @@ async function mergeBranch(folder: string, branch: string): Promise<string[]> {
     if (conflicted.length > 0) return conflicted;
     // A hook may have refused a merge that was all but done.
     if (await isMerging(folder)) await runGit(['merge', '--abort'], { cwd: folder });
-    throw new Error(`The merge into the target scope could not start: ${messageOf(cause)}`, { cause });
+    throw new Error(`The merge into the target scope could not start: ${errorText(cause)}`, { cause });
   }
 }
 

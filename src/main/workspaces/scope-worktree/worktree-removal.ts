@@ -1,9 +1,10 @@
 import { rename, rm } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
+import { errorText } from '../../../lib/error-text.ts';
 import { pathIsAccessible } from '../../base/config-files.ts';
 import { Logger } from '../../base/logger.ts';
 import { temporaryPathBeside } from './temporary-paths.ts';
-import { listWorktrees, LONG_GIT_TIMEOUT_MS, messageOf, runGit } from './worktree-git.ts';
+import { listWorktrees, LONG_GIT_TIMEOUT_MS, runGit } from './worktree-git.ts';
 import { CHECKOUT_OF_ITS_OWN } from './worktree-measure.ts';
 
 /**
@@ -42,7 +43,7 @@ async function isDisposable(repoPath: string, worktreePath: string): Promise<boo
 
 async function erase(path: string): Promise<void> {
   const failures: string[] = [];
-  const note = (error: unknown): void => void failures.push(messageOf(error));
+  const note = (error: unknown): void => void failures.push(errorText(error));
   const aside = temporaryPathBeside(path);
   const isAside = await rename(path, aside).then(
     () => true,

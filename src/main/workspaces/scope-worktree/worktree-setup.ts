@@ -1,6 +1,7 @@
 import { constants } from 'node:fs';
 import { access, readdir, readFile, stat, symlink } from 'node:fs/promises';
 import { isAbsolute, join } from 'node:path';
+import { errorText } from '../../../lib/error-text.ts';
 import type {
   EnvironmentMode,
   ScopeSetupStatus,
@@ -13,7 +14,7 @@ import { resolveExecutablePathAsync } from '../../base/executable-path.ts';
 import { errorCode } from '../../base/config-files.ts';
 import { replaceFile } from '../../base/replace-file.ts';
 import { runExecutable } from './run-executable.ts';
-import { messageOf, runGit } from './worktree-git.ts';
+import { runGit } from './worktree-git.ts';
 import { localProjectPath, managedWorktrees } from './worktree-host.ts';
 import type { WorktreeBoards, WorktreeHost, WorktreeProjects } from './worktree-host.ts';
 
@@ -31,7 +32,7 @@ export async function discoverEnvironmentFiles(repoPath: string): Promise<string
   try {
     tracked = new Set((await runGit(['ls-files', '-z', '--', ...candidates], { cwd: repoPath })).split('\0'));
   } catch (cause) {
-    throw new Error(`Environment discovery failed: ${messageOf(cause)}`, { cause });
+    throw new Error(`Environment discovery failed: ${errorText(cause)}`, { cause });
   }
   return candidates.filter((name) => !tracked.has(name)).sort();
 }

@@ -1,4 +1,5 @@
 import { isAbsolute, normalize, resolve } from 'node:path';
+import { errorText } from '../../../../lib/error-text.ts';
 import { ASSISTANT_SPACE_ID, GLOBAL_BROWSER_PROJECT_ID, INBOX_PROJECT_ID } from '../../../../lib/types/thread.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import type { EndingThread } from '../threads/thread-teardown.ts';
@@ -25,7 +26,7 @@ export async function resolveTeardownPath(host: ChatEngine, thread: EndingThread
   try {
     return await host.units['thread-lifecycle'].resolveThreadPath(thread.projectId, thread.id);
   } catch (error) {
-    const reason = error instanceof Error ? error.message : String(error);
+    const reason = errorText(error);
     host.log.dev('Thread teardown fell back to the persisted directory', {
       threadId: thread.id,
       scopeBucketId: thread.scopeBucketId,

@@ -1,4 +1,5 @@
 import { mergeParts } from '../../../../lib/conversation/agent-part-merge.ts';
+import { errorText } from '../../../../lib/error-text.ts';
 import type { AgentMessage } from '../../../../lib/types/agent-message.ts';
 import type { Thread } from '../../../../lib/types/thread.ts';
 import { withoutAbsent } from '../../../../lib/without-absent.ts';
@@ -47,7 +48,7 @@ export async function persistStreamedTurnWork(
     host.log.error('Recovering streamed turn work failed', {
       projectId,
       threadId,
-      error: error instanceof Error ? error.message : String(error),
+      error: errorText(error),
     });
   }
 }

@@ -1,4 +1,5 @@
 import { parentPort, workerData } from 'node:worker_threads';
+import { errorText } from '../../../../lib/error-text.ts';
 import type { DiagramFailure } from './diagram-validation.ts';
 
 const MAX_DETAIL = 1_000;
@@ -16,7 +17,7 @@ async function validate(sources: readonly unknown[]): Promise<DiagramFailure[]> 
     } catch (error) {
       failures.push({
         block: index + 1,
-        detail: (error instanceof Error ? error.message : String(error)).slice(0, MAX_DETAIL),
+        detail: errorText(error).slice(0, MAX_DETAIL),
       });
     }
   }

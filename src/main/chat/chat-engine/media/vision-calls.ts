@@ -1,3 +1,4 @@
+import { errorText } from '../../../../lib/error-text.ts';
 import type { AgentMessage } from '../../../../lib/types/agent-message.ts';
 import type { IsolatedSession } from '../../../../lib/types/driver.ts';
 import type { ThreadModelSelection } from '../../../../lib/types/thread.ts';
@@ -147,7 +148,7 @@ async function ask(
     if (answer?.error) throw new Error(answer.error);
     return answer ? textOf(answer).trim() : '';
   } catch (error) {
-    failure = error instanceof Error ? error.message : String(error);
+    failure = errorText(error);
     throw error;
   } finally {
     clearCompletionWaiter(host, sessionId);

@@ -1,6 +1,11 @@
 import { capPartPayload } from '../../../../lib/conversation/agent-part-bounds.ts';
 import type { AgentEvent, PartDeltaEvent, PartUpdatedEvent } from '../../../../lib/types/agent-event.ts';
-import type { AgentMessage, AgentPart, MessageReference, UserPresentation } from '../../../../lib/types/agent-message.ts';
+import type {
+  AgentMessage,
+  AgentPart,
+  MessageReference,
+  UserPresentation,
+} from '../../../../lib/types/agent-message.ts';
 import type { PromptAttachment } from '../../../../lib/types/driver.ts';
 import type { ProjectPromptReference } from '../../../../lib/types/prompt-reference.ts';
 import type { SessionRecord } from '../../../../lib/types/session.ts';

@@ -1,3 +1,4 @@
+import { errorText } from '../../../../lib/error-text.ts';
 import type { CheapModelRequest, ModelCandidate } from '../../../../lib/types/driver.ts';
 import type { ThreadSettings } from '../../../../lib/types/thread.ts';
 import { resolveAuxiliaryRoute } from '../providers/auxiliary-route.ts';
@@ -65,7 +66,7 @@ export async function summarizeSearchThread(host: ChatEngine, request: SearchSum
       failure = attempts.at(-1)?.failure ?? failure;
     } catch (error) {
       signal.throwIfAborted();
-      failure = error instanceof Error ? error.message : String(error);
+      failure = errorText(error);
     }
     host.log.dev('Search summary account could not answer; trying the next one', { harnessId, accountId, failure });
   }

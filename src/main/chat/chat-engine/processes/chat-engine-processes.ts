@@ -1,3 +1,4 @@
+import { errorText } from '../../../../lib/error-text.ts';
 import type { SessionRecord } from '../../../../lib/types/session.ts';
 import type { TaskManagerSnapshot, ThreadProcess } from '../../../../lib/types/task-manager.ts';
 import { validateEntityId } from '../../../../lib/validation.ts';
@@ -48,7 +49,7 @@ export class ChatEngineProcesses extends EngineUnit {
     } catch (error) {
       const own = await this.listProcesses(projectId, threadId).catch(() => []);
       const pids = own.map((each) => each.pid).join(', ') || 'none';
-      const reason = error instanceof Error ? error.message : String(error);
+      const reason = errorText(error);
       throw new Error(
         `${reason}. This thread can stop these pids: ${pids}. A process started outside this thread is never stopped by the app.`,
         { cause: error },

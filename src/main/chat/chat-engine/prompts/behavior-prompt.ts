@@ -6,6 +6,7 @@ import {
   SPEC_BRAINSTORM_SYSTEM_PROMPT,
   SPEC_IMPLEMENT_SYSTEM_PROMPT,
 } from '../../../../lib/agent-behavior.ts';
+import { errorText } from '../../../../lib/error-text.ts';
 import type { AgentDriver } from '../../../../lib/types/driver.ts';
 import type { ThreadSettings } from '../../../../lib/types/thread.ts';
 import { PromptAssembler } from '../../prompt-assembler/prompt-assembler.ts';
@@ -69,7 +70,7 @@ export async function getBehaviorPrompt(host: ChatEngine, request: BehaviorPromp
     );
     return prompt;
   } catch (error) {
-    const reason = error instanceof Error ? error.message : String(error);
+    const reason = errorText(error);
     host.log.error('Behavior prompt assembly failed', {
       projectId,
       threadId,

@@ -1,4 +1,9 @@
-import type { AgentMessage, AgentPart, MessageReference, ProjectReference } from '../../../../lib/types/agent-message.ts';
+import type {
+  AgentMessage,
+  AgentPart,
+  MessageReference,
+  ProjectReference,
+} from '../../../../lib/types/agent-message.ts';
 import type { PromptAttachment } from '../../../../lib/types/driver.ts';
 import { cutText } from '../../../../lib/text-bounds.ts';
 import { isActivityOnly, visibleAnswer } from '../turns/turn-boundaries.ts';

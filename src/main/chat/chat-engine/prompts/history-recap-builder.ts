@@ -5,6 +5,7 @@ import {
   handoffTailTokenBudget,
 } from '../../../../lib/conversation/history-recap.ts';
 import { recapTokenBudget } from '../../../../lib/conversation/prompt-budget.ts';
+import { errorText } from '../../../../lib/error-text.ts';
 import { isCoordinatorThread } from '../../../../lib/workspace/thread-roles.ts';
 import type { AgentMessage } from '../../../../lib/types/agent-message.ts';
 import type { AgentDriver } from '../../../../lib/types/driver.ts';
@@ -171,8 +172,4 @@ export async function rescueUnreplayableHistory(
   } catch (error) {
     host.log.error('History rescue fork failed', { projectId, threadId, error: errorText(error) });
   }
-}
-
-function errorText(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }

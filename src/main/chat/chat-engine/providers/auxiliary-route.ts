@@ -1,3 +1,4 @@
+import { errorText } from '../../../../lib/error-text.ts';
 import type { AgentDriver, ModelCandidate } from '../../../../lib/types/driver.ts';
 import type { ThreadSettings } from '../../../../lib/types/thread.ts';
 import type { ChatEngine } from '../chat-engine.ts';
@@ -66,7 +67,7 @@ export async function resolveAuxiliaryRoute(
       harnessId,
       providerId,
       modelId,
-      error: error instanceof Error ? error.message : String(error),
+      error: errorText(error),
     });
     return undefined;
   }

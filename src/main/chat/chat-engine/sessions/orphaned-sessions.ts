@@ -1,6 +1,11 @@
+import { errorText } from '../../../../lib/error-text.ts';
 import type { AgentDriver } from '../../../../lib/types/driver.ts';
 import { stampAccount, stampHarnessId } from '../../../drivers/message-stamps.ts';
-import { mergeAgentMessages, restoreMirrorAccount, restoreMirrorThinkingLevel } from '../messages/chat-engine-message-merge.ts';
+import {
+  mergeAgentMessages,
+  restoreMirrorAccount,
+  restoreMirrorThinkingLevel,
+} from '../messages/chat-engine-message-merge.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 
 /** What a thread left behind when it changed its harness or account. */
@@ -30,7 +35,7 @@ export async function releaseOrphanedHarnessSession(host: ChatEngine, session: O
     if (messageCount > 0)
       host.log.info('Synced orphaned harness session transcript before release', { ...names, messageCount });
   } catch (error) {
-    host.log.info('Orphaned harness session transcript sync skipped', { ...names, detail: messageOf(error) });
+    host.log.info('Orphaned harness session transcript sync skipped', { ...names, detail: errorText(error) });
   }
   if (driver.parkThreadSession) {
     try {
@@ -39,7 +44,7 @@ export async function releaseOrphanedHarnessSession(host: ChatEngine, session: O
     } catch (error) {
       host.log.info('Failed to park orphaned harness session after harness switch', {
         ...names,
-        detail: messageOf(error),
+        detail: errorText(error),
       });
     }
   }
@@ -50,7 +55,7 @@ export async function releaseOrphanedHarnessSession(host: ChatEngine, session: O
   } catch (error) {
     host.log.info('Failed to release orphaned harness session after harness switch', {
       ...names,
-      detail: messageOf(error),
+      detail: errorText(error),
     });
   }
 }
@@ -65,8 +70,4 @@ async function syncTranscript(host: ChatEngine, driver: AgentDriver, session: Or
   const merged = restoreMirrorAccount(restoreMirrorThinkingLevel(mergeAgentMessages(stored, stamped), stored), stored);
   await host.threadManager.upsertMessages(projectId, threadId, merged, previousSessionId);
   return reported.length;
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }

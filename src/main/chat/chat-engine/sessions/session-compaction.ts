@@ -1,3 +1,4 @@
+import { errorText } from '../../../../lib/error-text.ts';
 import { isThreadBusyStatus } from '../../../../lib/workspace/thread-status.ts';
 import type { AgentDriver, ModelCandidate } from '../../../../lib/types/driver.ts';
 import type { ThreadSettings } from '../../../../lib/types/thread.ts';
@@ -101,7 +102,7 @@ export async function maybeAutoCompactOnModelSwitch(
   } catch (error) {
     log.error('Auto-compaction on model switch failed (resuming without it):', {
       ...ids,
-      error: error instanceof Error ? error.message : String(error),
+      error: errorText(error),
     });
   }
 }

@@ -1,3 +1,4 @@
+import { errorText } from '../../../../lib/error-text.ts';
 import { messageId } from '../../../../lib/ids.ts';
 import type { AgentMessage, MessageReference } from '../../../../lib/types/agent-message.ts';
 import type { PromptAttachment } from '../../../../lib/types/driver.ts';
@@ -180,13 +181,7 @@ export async function finishTemporaryTurn(host: ChatEngine, { chat, ended }: Tem
     await ended;
   } catch (error) {
     if (!(error instanceof TemporaryChatCancelledError)) {
-      await chats.notifyTemporaryChatCompletion(
-        projectId,
-        threadId,
-        id,
-        'error',
-        error instanceof Error ? error.message : String(error),
-      );
+      await chats.notifyTemporaryChatCompletion(projectId, threadId, id, 'error', errorText(error));
     }
     throw error;
   } finally {

@@ -1,4 +1,5 @@
 import { estimateTextTokens } from '../../../../lib/conversation/prompt-budget.ts';
+import { errorText } from '../../../../lib/error-text.ts';
 import { isAssistantSetupThread } from '../../../../lib/workspace/thread-roles.ts';
 import type { TurnCheckpointSummary } from '../../../../lib/types/checkpoint.ts';
 import type { AgentDriver, TitleAttempt } from '../../../../lib/types/driver.ts';
@@ -323,8 +324,4 @@ function attemptFields({
 
 function isOpenToTitles(thread: Thread | undefined): thread is Thread {
   return thread !== undefined && thread.titleSource !== 'manual' && !isAssistantSetupThread(thread);
-}
-
-function errorText(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }

@@ -1,9 +1,10 @@
+import { errorText } from '../../../../lib/error-text.ts';
 import type { Thread } from '../../../../lib/types/thread.ts';
 import type { HandedOffWork, TransferAdoption } from '../../../../lib/types/thread-transfer.ts';
 import { validateEntityId } from '../../../../lib/validation.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { publishHandedOffWorkers } from '../workflows/handed-off-workers.ts';
-import { errorText, findCoordinator, readGroup } from './thread-release.ts';
+import { findCoordinator, readGroup } from './thread-release.ts';
 
 /** Goes on with a thread that another instance has let go. */
 export async function adoptTransferredThread(

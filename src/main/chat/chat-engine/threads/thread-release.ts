@@ -1,4 +1,5 @@
 import { setTimeout as pause } from 'node:timers/promises';
+import { errorText } from '../../../../lib/error-text.ts';
 import type { AgentDriver } from '../../../../lib/types/driver.ts';
 import type { Thread } from '../../../../lib/types/thread.ts';
 import type {
@@ -266,8 +267,4 @@ export function sessionRuntime(
 
 function refusal(reason?: string): ThreadTransferRelease {
   return { released: false, ...(reason !== undefined && { reason }) };
-}
-
-export function errorText(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }

@@ -1,3 +1,4 @@
+import { errorText } from '../../../../lib/error-text.ts';
 import { isOrchestrationChildThread, isWorkflowCoordinatorThread } from '../../../../lib/workspace/thread-roles.ts';
 import type { Thread } from '../../../../lib/types/thread.ts';
 import type { ChatEngine } from '../chat-engine.ts';
@@ -43,7 +44,7 @@ export async function resumeRecoveredThreads(host: ChatEngine, threads: readonly
       log.error('Recovered thread resume failed (non-fatal):', {
         projectId,
         threadId: id,
-        error: error instanceof Error ? error.message : String(error),
+        error: errorText(error),
       });
     }
   }
@@ -214,7 +215,7 @@ export async function resumeRunAfterRefusedHandOff(
     host.log.error('A refused cross-instance hand-off could not resume its run:', {
       projectId: thread.projectId,
       threadId: thread.id,
-      error: error instanceof Error ? error.message : String(error),
+      error: errorText(error),
     });
   }
   return { released: false, reason: `${reason} The run was stopped and could not be handed over.` };

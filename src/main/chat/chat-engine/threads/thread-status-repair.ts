@@ -1,3 +1,4 @@
+import { errorText } from '../../../../lib/error-text.ts';
 import {
   classifyProviderIssue,
   isUsageResetWaitIssue,
@@ -163,7 +164,7 @@ export async function idleTurnThread(
       projectId,
       threadId,
       sessionId,
-      error: error instanceof Error ? error.message : String(error),
+      error: errorText(error),
     });
     return undefined;
   }

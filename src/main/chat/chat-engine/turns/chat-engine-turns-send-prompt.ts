@@ -1,4 +1,5 @@
 import { KeyedQueue } from '../../../../lib/async/keyed-queue.ts';
+import { errorText } from '../../../../lib/error-text.ts';
 import { isThreadBusyStatus } from '../../../../lib/workspace/thread-status.ts';
 import type { AgentMessage, MessageReference, UserPresentation } from '../../../../lib/types/agent-message.ts';
 import type { PromptAttachment, TurnSendOptions } from '../../../../lib/types/driver.ts';
@@ -411,10 +412,6 @@ function sendOptions(
     ...(turn.historyRecap && { historyRecap: turn.historyRecap }),
     userMessageId: turn.message.id,
   };
-}
-
-function errorText(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }
 
 /** What lies behind the sentence. */

@@ -1,4 +1,5 @@
 import { SteerDeliveryFailedError } from '../../../../lib/driver-errors.ts';
+import { errorText } from '../../../../lib/error-text.ts';
 import { messageId } from '../../../../lib/ids.ts';
 import type { SteerEvent } from '../../../../lib/types/agent-event.ts';
 import type { AgentMessage, MessageReference, UserPresentation } from '../../../../lib/types/agent-message.ts';
@@ -211,7 +212,7 @@ export class ChatEngineTurnsSteer extends EngineUnit {
       });
     } catch (error) {
       if (error instanceof SteerDeliveryFailedError || this.#holdsTurn(driver, sessionId)) throw error;
-      const reason = error instanceof Error ? error.message : String(error);
+      const reason = errorText(error);
       host.log.info('A steer landed on a settled turn and is delivered as a regular send', {
         projectId,
         threadId,

@@ -1,3 +1,4 @@
+import { errorText } from '../../../../lib/error-text.ts';
 import { isUsageResetWaitIssue } from '../../../../lib/provider-issue.ts';
 import { isThreadBusyStatus } from '../../../../lib/workspace/thread-status.ts';
 import type { AgentMessage } from '../../../../lib/types/agent-message.ts';
@@ -79,7 +80,7 @@ export async function endTurn(host: ChatEngine, record: SessionRecord): Promise<
     ended = await settleTurn(turn, thread);
   } catch (error) {
     host.log.error('The end of a turn could not be settled:', { sessionId }, error);
-    ended = { failure: error instanceof Error ? error.message : String(error) };
+    ended = { failure: errorText(error) };
   } finally {
     await units.utilities
       ?.cleanupTurnUtilities(sessionId, gatewayId)

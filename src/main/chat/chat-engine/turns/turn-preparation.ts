@@ -1,3 +1,4 @@
+import { errorText } from '../../../../lib/error-text.ts';
 import { messageId, uuidv7 } from '../../../../lib/ids.ts';
 import { composeBudgetedSend } from '../../../../lib/conversation/prompt-budget.ts';
 import { isAssistantSetupThread } from '../../../../lib/workspace/thread-roles.ts';
@@ -17,7 +18,11 @@ import type { ResolvedDriver } from './chat-engine-turns.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { promptContextText } from '../prompts/prompt-context.ts';
 import type { RunScopeGate } from './run-scope-gate.ts';
-import { artifactInstruction, chatFilesystemBoundaryInstruction, composeTurnSystemPrompt } from '../prompts/system-prompt.ts';
+import {
+  artifactInstruction,
+  chatFilesystemBoundaryInstruction,
+  composeTurnSystemPrompt,
+} from '../prompts/system-prompt.ts';
 import { bindSession, resolveAccountId } from '../threads/thread-session.ts';
 import type { TurnRuntime } from '../threads/thread-session.ts';
 import { isChat } from './turn-access.ts';
@@ -354,7 +359,7 @@ async function closeUnusedCheckpoint(
   const turnId = await opening.catch(() => undefined);
   if (turnId === undefined) return;
   await checkpointManager
-    ?.markFailed(projectId, threadId, turnId, cause instanceof Error ? cause.message : String(cause))
+    ?.markFailed(projectId, threadId, turnId, errorText(cause))
     .catch((error: unknown) => log.error('turn checkpoint completion failed:', error));
 }
 

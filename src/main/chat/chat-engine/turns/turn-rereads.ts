@@ -1,3 +1,4 @@
+import { errorText } from '../../../../lib/error-text.ts';
 import type { AgentMessage, PartTime } from '../../../../lib/types/agent-message.ts';
 import type { AgentDriver } from '../../../../lib/types/driver.ts';
 import type { SessionRecord } from '../../../../lib/types/session.ts';
@@ -160,7 +161,7 @@ export async function captureFailedTurnTranscript(
       projectId,
       threadId,
       sessionId,
-      error: error instanceof Error ? error.message : String(error),
+      error: errorText(error),
     });
     return [];
   }

@@ -1,3 +1,4 @@
+import { errorText } from '../../../../lib/error-text.ts';
 import type { Thread, ThreadSettings } from '../../../../lib/types/thread.ts';
 import { AppToasts } from '../../../system/app-toasts.ts';
 import type { ChatEngine } from '../chat-engine.ts';
@@ -10,9 +11,7 @@ export async function driveWorkflow(host: ChatEngine, { projectId, id: threadId,
   if (settings?.loopMode) void misc?.continueLoop(projectId, threadId);
   if (!assignment) return;
   const attempt = async (failure: string, work: () => Promise<unknown>): Promise<void> => {
-    await work().catch((error: unknown) =>
-      host.log.error(failure, { projectId, threadId, error: error instanceof Error ? error.message : String(error) }),
-    );
+    await work().catch((error: unknown) => host.log.error(failure, { projectId, threadId, error: errorText(error) }));
   };
   await attempt('Assignment continuation failed', async () => {
     const active = await assignment.getActive(projectId, threadId);
