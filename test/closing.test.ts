@@ -6,7 +6,7 @@ import type { PageApi } from '../src/lib/ipc/page-api.ts';
 import { TestPanel, TestSessionBus } from '../src/shell/test-session-bus.ts';
 import { openWindow, RunningApp, TestHome } from './running-app.ts';
 import { ModelServer } from './support/model-server.ts';
-import { choose, say } from './support/person.ts';
+import { choose, confirmClosing, say } from './support/person.ts';
 
 declare const api: PageApi;
 
@@ -115,9 +115,7 @@ test('with an icon in the panel the app goes on without its window, which comes 
   await closeWindow(app.page);
   const question = app.page.getByRole('alertdialog');
   await question.getByText('Agents go on with their work.').waitFor();
-  const closed = app.page.waitForEvent('close');
-  await question.getByRole('button', { name: 'Close it' }).click();
-  await closed;
+  await confirmClosing(app.page);
   expect(app.process.exitCode).toBeNull();
   expect(existsSync(join(home.configRoot, 'background/notice-shown'))).toBe(true);
 
@@ -144,9 +142,7 @@ test('an app without a window quits from the panel, and by a signal', async () =
     await using app = await RunningApp.start(home, { environment: { DBUS_SESSION_BUS_ADDRESS: desktop.address } });
     await expect.poll(() => panel.icons.length, PATIENT).toBe(icons + 1);
     await closeWindow(app.page);
-    const closed = app.page.waitForEvent('close');
-    await app.page.getByRole('alertdialog').getByRole('button', { name: 'Close it' }).click();
-    await closed;
+    await confirmClosing(app.page);
     await quit(app);
     await expectCleanEnd(home, app);
   }

@@ -3,7 +3,7 @@ import type { PageApi } from '../src/lib/ipc/page-api.ts';
 import { TestPanel, TestSessionBus } from '../src/shell/test-session-bus.ts';
 import { openWindow, RunningApp, TestHome } from './running-app.ts';
 import { ModelServer } from './support/model-server.ts';
-import { choose, say } from './support/person.ts';
+import { choose, confirmClosing, say } from './support/person.ts';
 
 declare const api: PageApi;
 
@@ -49,9 +49,7 @@ test('an agent that ends behind a closed window tells so on the desktop, and a c
   await say(page, 'Round the totals');
   await page.getByText('The totals').waitFor();
   await page.close({ runBeforeUnload: true });
-  const closed = page.waitForEvent('close');
-  await page.getByRole('alertdialog').getByRole('button', { name: 'Close it' }).click();
-  await closed;
+  await confirmClosing(page);
 
   await expect.poll(() => shown.findIndex(([title]) => title === 'ledger-api Done')).toBeGreaterThan(0);
   emit.ActionInvoked?.(shown.findIndex(([title]) => title === 'ledger-api Done') + 1, 'default');

@@ -12,3 +12,10 @@ export async function say(page: Page, text: string): Promise<void> {
 }
 
 export const conversationIn = (page: Page): Locator => page.getByRole('region', { name: 'Conversation' });
+
+/** Answers the question on closing. The page may be gone before the click is confirmed. */
+export async function confirmClosing(page: Page): Promise<void> {
+  const button = page.getByRole('alertdialog').getByRole('button', { name: 'Close it' });
+  await button.waitFor();
+  await Promise.all([page.waitForEvent('close'), button.click().catch(() => undefined)]);
+}

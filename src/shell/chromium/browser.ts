@@ -43,6 +43,8 @@ export class Browser {
     writePreferences(options.profile);
     this.#child = spawn(options.program, commandLine(options), {
       stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
+      // On a desktop without a session bus the browser would start one of its own.
+      env: { DBUS_SESSION_BUS_ADDRESS: 'disabled:', ...process.env },
       // Ctrl+C in a terminal reaches the whole group; the windows must stay until the program has saved.
       detached: true,
     });
