@@ -7,7 +7,7 @@ import { SettingsPickers } from '../composer/turn-pickers.tsx';
 import { TurnView } from '../conversation/turn-view.tsx';
 import { makeTurnReader } from '../conversation/turns.ts';
 import type { OpenThread } from '../state/open-thread.ts';
-import type { SideChat } from '../state/side-chat.ts';
+import type { SideChat } from './side-chat.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Menu } from '../ui/menu.tsx';

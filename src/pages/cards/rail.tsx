@@ -10,7 +10,7 @@ import { wait } from '../ui/times.ts';
 import { moveThroughItems } from '../ui/use-arrow-keys.ts';
 import { useNow } from '../ui/use-now.ts';
 import { Card } from './card.tsx';
-import { Unread } from './unread.tsx';
+import { Unread } from '../notifications/unread.tsx';
 
 export function RailHead() {
   const { navigation } = useWorkspace();

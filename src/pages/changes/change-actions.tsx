@@ -1,7 +1,7 @@
 import { ExternalLink, Redo2, Undo2 } from 'lucide-react';
 import type { ReactNode } from 'react';
 import type { TurnCheckpointSummary } from '../../lib/types/checkpoint.ts';
-import { isUndone, type Changes } from '../state/changes.ts';
+import { isUndone, type Changes } from './changes.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { isRunning, isWhollyUndone } from './change-names.ts';

@@ -1,5 +1,5 @@
 import type { CheckpointChangeKind, TurnCheckpointSummary } from '../../lib/types/checkpoint.ts';
-import { isUndone } from '../state/changes.ts';
+import { isUndone } from './changes.ts';
 import { count } from '../ui/count.ts';
 
 export const KIND_LETTERS: Record<CheckpointChangeKind, { letter: string; label: string }> = {

@@ -1,7 +1,7 @@
 import { memo, useRef } from 'react';
 import { Virtualizer } from 'virtua';
 import type { CheckpointChangeSummary, TurnCheckpointSummary } from '../../lib/types/checkpoint.ts';
-import { isUndone, type Changes } from '../state/changes.ts';
+import { isUndone, type Changes } from './changes.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Delta } from '../ui/delta.tsx';
 import { ContextMenu, type MenuEntry } from '../ui/menu.tsx';

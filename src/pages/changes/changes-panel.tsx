@@ -1,6 +1,6 @@
 import type { TurnCheckpointSummary } from '../../lib/types/checkpoint.ts';
 import type { Thread } from '../../lib/types/thread.ts';
-import { totalOf, type Changes } from '../state/changes.ts';
+import { totalOf, type Changes } from './changes.ts';
 import { useStore } from '../state/store.ts';
 import { Delta } from '../ui/delta.tsx';
 import { Pick } from '../ui/pick.tsx';

@@ -1,6 +1,6 @@
 import { ArrowLeft } from 'lucide-react';
 import type { DiffLayout } from '../diff/diff-view.tsx';
-import { totalOf, type Changes } from '../state/changes.ts';
+import { totalOf, type Changes } from './changes.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Delta } from '../ui/delta.tsx';

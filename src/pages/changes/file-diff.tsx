@@ -1,6 +1,6 @@
 import type { CheckpointFileDiff, TurnCheckpointSummary } from '../../lib/types/checkpoint.ts';
 import { DiffView, type DiffLayout } from '../diff/diff-view.tsx';
-import type { Changes } from '../state/changes.ts';
+import type { Changes } from './changes.ts';
 import { StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
 import { isRunning, languageOf } from './change-names.ts';

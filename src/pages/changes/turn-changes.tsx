@@ -1,7 +1,7 @@
 import { ChevronRight } from 'lucide-react';
 import { memo, useState } from 'react';
 import type { TurnCheckpointSummary } from '../../lib/types/checkpoint.ts';
-import { totalOf, type Changes } from '../state/changes.ts';
+import { totalOf, type Changes } from './changes.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Delta } from '../ui/delta.tsx';
 import { UndoTurn } from './change-actions.tsx';

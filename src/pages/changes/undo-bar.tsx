@@ -1,5 +1,5 @@
 import { Undo2 } from 'lucide-react';
-import type { Changes } from '../state/changes.ts';
+import type { Changes } from './changes.ts';
 import { useStore } from '../state/store.ts';
 import { count } from '../ui/count.ts';
 import { atTime } from '../ui/times.ts';

@@ -1,5 +1,5 @@
 import type { TurnCheckpointSummary } from '../../lib/types/checkpoint.ts';
-import type { Changes } from '../state/changes.ts';
+import type { Changes } from './changes.ts';
 import { useStore } from '../state/store.ts';
 
 export interface ShownChanges {

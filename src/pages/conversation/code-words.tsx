@@ -1,6 +1,6 @@
 import { useEffect, useState, type ReactNode } from 'react';
 import { useOpenFolder } from '../files/use-open-folder.ts';
-import { fileNameIn } from '../state/cited-files.ts';
+import { fileNameIn } from '../files/cited-files.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { localPath } from './picture-address.ts';
 import { within } from './tools.ts';

@@ -2,7 +2,7 @@ import { CornerUpLeft, Ellipsis, FileDiff } from 'lucide-react';
 import { isThreadBusyStatus } from '../../lib/workspace/thread-status.ts';
 import { INBOX_PROJECT_ID, type Thread } from '../../lib/types/thread.ts';
 import { ScopeOfThread } from '../scopes/scope-of-thread.tsx';
-import type { Changes } from '../state/changes.ts';
+import type { Changes } from '../changes/changes.ts';
 import { useSelected, useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { RenameField, threadEntries } from '../threads/thread-item.tsx';

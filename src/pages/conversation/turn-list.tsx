@@ -8,7 +8,7 @@ import { changesByTurn } from '../changes/changes-of-turns.ts';
 import { Card } from '../cards/card.tsx';
 import type { WaitingCard } from '../state/cards.ts';
 import type { Conversation } from '../state/conversation.ts';
-import type { Changes } from '../state/changes.ts';
+import type { Changes } from '../changes/changes.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { StretchView } from './turn-view.tsx';

@@ -2,7 +2,7 @@ import { memo, useMemo, type ReactNode } from 'react';
 import type { AgentTaskItem } from '../../lib/conversation/agent-task-list.ts';
 import type { TurnCheckpointSummary } from '../../lib/types/checkpoint.ts';
 import { TurnChanges } from '../changes/turn-changes.tsx';
-import type { Changes } from '../state/changes.ts';
+import type { Changes } from '../changes/changes.ts';
 import { Mark } from '../ui/mark.tsx';
 import { atTime } from '../ui/times.ts';
 import { AgentRow } from './agent-row.tsx';

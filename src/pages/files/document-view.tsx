@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import { restOf } from '../state/file-place.ts';
-import type { WorkFolder } from '../state/work-folder.ts';
+import type { WorkFolder } from './work-folder.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { StateLine, WorkingLine } from '../ui/state-line.tsx';
 

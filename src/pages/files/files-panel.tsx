@@ -1,6 +1,6 @@
 import { ArrowLeft } from 'lucide-react';
 import { useStore } from '../state/store.ts';
-import type { WorkFolder } from '../state/work-folder.ts';
+import type { WorkFolder } from './work-folder.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { FileView } from './file-view.tsx';
 import { FindFile } from './find-file.tsx';

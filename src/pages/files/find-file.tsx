@@ -1,9 +1,9 @@
 import { Search } from 'lucide-react';
 import { useState, type KeyboardEvent } from 'react';
 import type { ProjectFileEntry } from '../../lib/types/project-file.ts';
-import { folderAbove } from '../state/file-tree.ts';
+import { folderAbove } from './file-tree.ts';
 import { restOf } from '../state/file-place.ts';
-import type { WorkFolder } from '../state/work-folder.ts';
+import type { WorkFolder } from './work-folder.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { useAnswer } from '../ui/use-answer.ts';
 

@@ -5,7 +5,7 @@ import { Compartment, EditorState, Text } from '@codemirror/state';
 import { keymap } from '@codemirror/view';
 import { basicSetup, EditorView } from 'codemirror';
 import { useEffect, useEffectEvent, useRef } from 'react';
-import type { EditedFile, EditedFiles } from '../state/edited-files.ts';
+import type { EditedFile, EditedFiles } from './edited-files.ts';
 import { editorLook } from './editor-look.ts';
 import { findBar } from './find-bar.tsx';
 

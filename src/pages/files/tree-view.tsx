@@ -12,10 +12,10 @@ import {
 import { Virtualizer, type VirtualizerHandle } from 'virtua';
 import type { ProjectFileEntry } from '../../lib/types/project-file.ts';
 import { restOf } from '../state/file-place.ts';
-import { folderAbove } from '../state/file-tree.ts';
+import { folderAbove } from './file-tree.ts';
 import { chordOf } from '../state/shortcuts.ts';
 import { useSelected, useStore } from '../state/store.ts';
-import type { WorkFolder } from '../state/work-folder.ts';
+import type { WorkFolder } from './work-folder.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { RenameField } from '../threads/thread-item.tsx';
 import { ContextMenu } from '../ui/menu.tsx';

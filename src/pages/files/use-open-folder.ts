@@ -1,5 +1,5 @@
 import { useOpenThread } from '../conversation/use-open-thread.ts';
-import type { WorkFolder } from '../state/work-folder.ts';
+import type { WorkFolder } from './work-folder.ts';
 import { useWorkspace } from '../state/workspace.ts';
 
 /** The folder in which the open thread works. */

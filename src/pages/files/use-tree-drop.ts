@@ -1,7 +1,7 @@
 import { useState, type DragEvent } from 'react';
 import type { ProjectFileEntry } from '../../lib/types/project-file.ts';
-import { folderAbove } from '../state/file-tree.ts';
-import type { WorkFolder } from '../state/work-folder.ts';
+import { folderAbove } from './file-tree.ts';
+import type { WorkFolder } from './work-folder.ts';
 
 /** Names an entry of the tree while it is dragged through the window. */
 export const DRAGGED_PATH = 'application/x-reroruv-path';

@@ -1,6 +1,6 @@
 import { useState } from 'react';
-import { shortPath } from '../settings/harness-facts.ts';
-import { pathBelow } from '../state/clone.ts';
+import { shortPath } from '../harnesses/harness-facts.ts';
+import { pathBelow } from './clone.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { FormDialog } from '../ui/form-dialog.tsx';

@@ -3,7 +3,7 @@ import { Palette, Trash2 } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import type { StickyNoteSummary } from '../../lib/types/note.ts';
 import { chordOf } from '../state/shortcuts.ts';
-import { UNNAMED } from '../state/sticky-notes.ts';
+import { UNNAMED } from './sticky-notes.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { KeptText } from '../ui/kept-text.tsx';

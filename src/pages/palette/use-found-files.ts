@@ -1,6 +1,6 @@
 import { useOpenFolder } from '../files/use-open-folder.ts';
 import { restOf } from '../state/file-place.ts';
-import { folderAbove } from '../state/file-tree.ts';
+import { folderAbove } from '../files/file-tree.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { useAnswer } from '../ui/use-answer.ts';
 import type { Hit } from './chooser.tsx';

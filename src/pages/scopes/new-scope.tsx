@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import type { ScopeBucket } from '../../lib/types/scope.ts';
 import type { AdoptableWorktreeInfo } from '../../lib/types/scope-worktree.ts';
-import type { NewWorktree } from '../state/scopes.ts';
+import type { NewWorktree } from './scopes.ts';
 import { useSelected } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Choices } from '../ui/choices.tsx';

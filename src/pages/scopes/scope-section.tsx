@@ -8,8 +8,8 @@ import {
   type ScopeSlice,
 } from '../../lib/types/scope.ts';
 import type { Project } from '../../lib/types/project.ts';
-import { sliceOf } from '../state/scope-slices.ts';
-import { keyOf } from '../state/scopes.ts';
+import { sliceOf } from './scope-slices.ts';
+import { keyOf } from './scopes.ts';
 import { useSelected, useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { RenameField, ThreadItem } from '../threads/thread-item.tsx';

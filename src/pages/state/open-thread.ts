@@ -1,5 +1,5 @@
 import type { PageApi } from '../../lib/ipc/page-api.ts';
-import { Changes } from './changes.ts';
+import { Changes } from '../changes/changes.ts';
 import { Conversation } from './conversation.ts';
 import type { Notices } from './notices.ts';
 import type { Threads } from './threads.ts';

@@ -6,7 +6,7 @@ import { DEFAULT_SCOPE_BUCKET_ID } from '../../lib/types/scope.ts';
 import { INBOX_PROJECT_ID, type CreateThreadInput, type Thread, type ThreadSettings } from '../../lib/types/thread.ts';
 import type { Notices } from './notices.ts';
 import { saysTheSame } from './says-the-same.ts';
-import { sliceOf } from './scope-slices.ts';
+import { sliceOf } from '../scopes/scope-slices.ts';
 import { Store } from './store.ts';
 
 /** A thread has a place in its project's list and another one in its scope. */

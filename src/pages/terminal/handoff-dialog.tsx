@@ -1,6 +1,6 @@
 import { Dialog } from '@base-ui/react/dialog';
 import { lazy, Suspense, useState } from 'react';
-import type { RunningHandoff } from '../state/terminals.ts';
+import type { RunningHandoff } from './terminals.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Mark } from '../ui/mark.tsx';

@@ -3,7 +3,7 @@ import { Terminal, type IBufferLine, type ILink } from '@xterm/xterm';
 import '@xterm/xterm/css/xterm.css';
 import { errorText } from '../../lib/error-text.ts';
 import type { PageApi } from '../../lib/ipc/page-api.ts';
-import type { TerminalScreen, TerminalSize } from '../state/terminals.ts';
+import type { TerminalScreen, TerminalSize } from './terminals.ts';
 
 /** What programs can ask for by name. */
 const HUES = ['Black', 'Red', 'Green', 'Yellow', 'Blue', 'Magenta', 'Cyan', 'White'];

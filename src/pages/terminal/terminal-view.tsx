@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useRef } from 'react';
-import type { TerminalSize } from '../state/terminals.ts';
+import type { TerminalSize } from './terminals.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { XtermScreen } from './screen.ts';
 

@@ -6,7 +6,7 @@ import { DEFAULT_SCOPE_BUCKET_ID } from '../../lib/types/scope.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { failureInWords } from '../../lib/failure-words.ts';
 import { highlight } from '../palette/matching.tsx';
-import { sliceOf } from '../state/scope-slices.ts';
+import { sliceOf } from '../scopes/scope-slices.ts';
 import { chordOf, showKeys } from '../state/shortcuts.ts';
 import { useSelected } from '../state/store.ts';
 import type { ThreadHit } from '../state/thread-search.ts';

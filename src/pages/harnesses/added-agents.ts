@@ -1,7 +1,7 @@
 import type { PageApi } from '../../lib/ipc/page-api.ts';
 import type { AcpAgentInput, AcpAgentSettings, AcpAuthStatus } from '../../lib/types/acp-agent.ts';
-import type { Notices } from './notices.ts';
-import { Store } from './store.ts';
+import type { Notices } from '../state/notices.ts';
+import { Store } from '../state/store.ts';
 
 /** The agents that the person added. */
 export class AddedAgents {

@@ -5,7 +5,7 @@ import { useSelected } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Mark } from '../ui/mark.tsx';
 import { Tick } from '../ui/tick.tsx';
-import { Setting } from './setting.tsx';
+import { Setting } from '../settings/setting.tsx';
 
 /** Systems that have a page of their own for the notices of apps. */
 const WITH_SYSTEM_PAGE = ['darwin', 'win32'];

@@ -2,8 +2,8 @@ import type { PageApi } from '../../lib/ipc/page-api.ts';
 import type { HarnessAccount, TerminalHandoff } from '../../lib/types/harness.ts';
 import type { LoginOptions } from '../../lib/types/provider-account.ts';
 import type { ThreadSettings } from '../../lib/types/thread.ts';
-import type { Notices } from './notices.ts';
-import { Store } from './store.ts';
+import type { Notices } from '../state/notices.ts';
+import { Store } from '../state/store.ts';
 
 /** Lets the person follow a command; answers its exit code. */
 export type RunInTerminal = (handoff: TerminalHandoff) => Promise<number>;

@@ -1,8 +1,8 @@
 import type { PageApi } from '../../lib/ipc/page-api.ts';
-import type { Notices } from './notices.ts';
+import type { Notices } from '../state/notices.ts';
 import { SideChat } from './side-chat.ts';
-import { Store } from './store.ts';
-import type { Threads } from './threads.ts';
+import { Store } from '../state/store.ts';
+import type { Threads } from '../state/threads.ts';
 
 /** One side chat a thread, kept while the reader looks at other threads. */
 export class SideChats {

@@ -1,5 +1,5 @@
 import type { NotificationPayload, NotificationSound } from '../../lib/types/notification.ts';
-import type { Workspace } from './workspace.ts';
+import type { Workspace } from '../state/workspace.ts';
 
 /** A burst of news makes one sound. */
 const SOUND_INTERVAL_MS = 2_500;

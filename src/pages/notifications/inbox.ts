@@ -1,7 +1,7 @@
 import type { PageApi } from '../../lib/ipc/page-api.ts';
 import type { InboxNotification } from '../../lib/types/notification.ts';
-import type { Notices } from './notices.ts';
-import { Store } from './store.ts';
+import type { Notices } from '../state/notices.ts';
+import { Store } from '../state/store.ts';
 
 /** News of agents that nobody has dealt with, kept by the app across its starts. */
 export class Inbox {

@@ -1,8 +1,8 @@
 import { pickRandomColor } from '../../lib/workspace/project-colors.ts';
 import type { PageApi } from '../../lib/ipc/page-api.ts';
 import type { StickyNoteAppearance, StickyNoteSummary } from '../../lib/types/note.ts';
-import type { Notices } from './notices.ts';
-import { Store } from './store.ts';
+import type { Notices } from '../state/notices.ts';
+import { Store } from '../state/store.ts';
 
 /** What a note is called until somebody names it. */
 export const UNNAMED = 'New note';

@@ -1,5 +1,5 @@
 import type { PageApi } from '../../lib/ipc/page-api.ts';
-import { keyOfPlace, restOf, type FilePlace } from './file-place.ts';
+import { keyOfPlace, restOf, type FilePlace } from '../state/file-place.ts';
 
 const GATHER_MS = 40;
 const MOST_AT_ONCE = 200;

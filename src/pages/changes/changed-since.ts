@@ -1,6 +1,6 @@
 import type { PageApi } from '../../lib/ipc/page-api.ts';
 import type { CheckpointChangeSummary } from '../../lib/types/checkpoint.ts';
-import { restOf, type FilePlace } from './file-place.ts';
+import { restOf, type FilePlace } from '../state/file-place.ts';
 
 const AT_ONCE = 16;
 

@@ -1,9 +1,9 @@
 import type { PageApi } from '../../lib/ipc/page-api.ts';
 import type { FileTransferMode, ProjectFileEntry } from '../../lib/types/project-file.ts';
 import type { EditedFiles } from './edited-files.ts';
-import { restOf, type FilePlace } from './file-place.ts';
-import type { Notices } from './notices.ts';
-import { Store } from './store.ts';
+import { restOf, type FilePlace } from '../state/file-place.ts';
+import type { Notices } from '../state/notices.ts';
+import { Store } from '../state/store.ts';
 
 export interface CopiedEntry {
   place: FilePlace;

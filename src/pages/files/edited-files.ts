@@ -3,9 +3,9 @@ import type { PageApi } from '../../lib/ipc/page-api.ts';
 import { KeyedQueue } from '../../lib/async/keyed-queue.ts';
 import { isWithinDirectory } from '../../lib/path-text.ts';
 import type { ProjectTextFile } from '../../lib/types/project-file.ts';
-import { restOf, type FilePlace } from './file-place.ts';
-import type { Notices } from './notices.ts';
-import { Store } from './store.ts';
+import { restOf, type FilePlace } from '../state/file-place.ts';
+import type { Notices } from '../state/notices.ts';
+import { Store } from '../state/store.ts';
 
 export interface EditedFile {
   /** As it was read or saved last; null for what is no text. */

@@ -4,9 +4,9 @@ import type { HarnessBehaviors, HarnessDetectionRow, TerminalHandoff } from '../
 import type { LoginOptions } from '../../lib/types/provider-account.ts';
 import { AddedAgents } from './added-agents.ts';
 import { HarnessAccounts, type RunInTerminal } from './harness-accounts.ts';
-import type { Notices } from './notices.ts';
-import { Store } from './store.ts';
-import type { UnseenRun } from './terminals.ts';
+import type { Notices } from '../state/notices.ts';
+import { Store } from '../state/store.ts';
+import type { UnseenRun } from '../terminal/terminals.ts';
 
 /** The coding agents of this machine. */
 export class Harnesses {

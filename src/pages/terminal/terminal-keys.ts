@@ -1,4 +1,4 @@
-import type { Workspace } from './workspace.ts';
+import type { Workspace } from '../state/workspace.ts';
 
 /** Some chords mean another thing in a terminal, so the app is told when one has the focus. */
 export function followTerminalKeys(workspace: Workspace): void {

@@ -3,10 +3,10 @@ import type { PageApi } from '../../lib/ipc/page-api.ts';
 import type { EngineEvent } from '../../lib/types/agent-event.ts';
 import type { AgentMessage } from '../../lib/types/agent-message.ts';
 import type { Thread, ThreadSettings } from '../../lib/types/thread.ts';
-import { isEngineEvent, readPermissions, readQuestionCards, type WaitingCard } from './cards.ts';
-import { mergeMessages, withDelta, withPart, type LiveMessages, type Messages } from './live-messages.ts';
-import type { Notices } from './notices.ts';
-import { Store } from './store.ts';
+import { isEngineEvent, readPermissions, readQuestionCards, type WaitingCard } from '../state/cards.ts';
+import { mergeMessages, withDelta, withPart, type LiveMessages, type Messages } from '../state/live-messages.ts';
+import type { Notices } from '../state/notices.ts';
+import { Store } from '../state/store.ts';
 
 const LOOK_MS = 150;
 const LOOK_AGAIN_MS = 1_000;

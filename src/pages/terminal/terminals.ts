@@ -2,8 +2,8 @@ import type { PageApi } from '../../lib/ipc/page-api.ts';
 import type { TerminalHandoff } from '../../lib/types/harness.ts';
 import type { TerminalStart } from '../../lib/types/terminal.ts';
 import type { Thread } from '../../lib/types/thread.ts';
-import { placeOfThread } from './file-place.ts';
-import { Store } from './store.ts';
+import { placeOfThread } from '../state/file-place.ts';
+import { Store } from '../state/store.ts';
 
 export interface TerminalCommand {
   name: string;

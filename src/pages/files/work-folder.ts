@@ -1,10 +1,10 @@
 import type { PageApi } from '../../lib/ipc/page-api.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { EditedFiles } from './edited-files.ts';
-import { keyOfPlace, placeOfThread, type FilePlace } from './file-place.ts';
+import { keyOfPlace, placeOfThread, type FilePlace } from '../state/file-place.ts';
 import { FileTree, type CopiedEntry } from './file-tree.ts';
-import type { Notices } from './notices.ts';
-import { Store } from './store.ts';
+import type { Notices } from '../state/notices.ts';
+import { Store } from '../state/store.ts';
 
 /** Threads of one scope see the same files, and the same unsaved ones. */
 export interface WorkFolder {

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { PageApi } from '../../lib/ipc/page-api.ts';
-import { Notices } from './notices.ts';
+import { Notices } from '../state/notices.ts';
 import { Scopes } from './scopes.ts';
 
 test('a repository without a current branch is still one', async () => {

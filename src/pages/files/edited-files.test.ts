@@ -2,7 +2,7 @@ import { EditorState } from '@codemirror/state';
 import { expect, test } from 'vitest';
 import type { PageApi } from '../../lib/ipc/page-api.ts';
 import { EditedFiles } from './edited-files.ts';
-import { Notices } from './notices.ts';
+import { Notices } from '../state/notices.ts';
 
 /** One file on a slow disk. */
 function openFile() {

@@ -2,12 +2,12 @@ import type { PageApi } from '../../lib/ipc/page-api.ts';
 import { isThreadBusyStatus } from '../../lib/workspace/thread-status.ts';
 import type { CheckpointFileDiff, TurnCheckpointSummary } from '../../lib/types/checkpoint.ts';
 import type { Thread } from '../../lib/types/thread.ts';
-import { isEngineEvent } from './cards.ts';
+import { isEngineEvent } from '../state/cards.ts';
 import { changedSince } from './changed-since.ts';
-import { placeOfThread } from './file-place.ts';
-import type { Notices } from './notices.ts';
+import { placeOfThread } from '../state/file-place.ts';
+import type { Notices } from '../state/notices.ts';
 import { readRunningTurn } from './running-changes.ts';
-import { Store } from './store.ts';
+import { Store } from '../state/store.ts';
 
 export interface ChosenChange {
   /** The newest turn while nothing else is chosen. */

@@ -14,8 +14,8 @@ import type {
   WorktreeSourceInfo,
 } from '../../lib/types/scope-worktree.ts';
 import type { Thread } from '../../lib/types/thread.ts';
-import { sentenceOf, type Notices } from './notices.ts';
-import { Store } from './store.ts';
+import { sentenceOf, type Notices } from '../state/notices.ts';
+import { Store } from '../state/store.ts';
 
 const SOURCE_MS = 15_000;
 /** A work tree can then only start from a branch that is named. */

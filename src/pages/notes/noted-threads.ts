@@ -1,5 +1,5 @@
 import type { PageApi } from '../../lib/ipc/page-api.ts';
-import { Store } from './store.ts';
+import { Store } from '../state/store.ts';
 
 /** Which threads the reader has written a note on. */
 export class NotedThreads {

@@ -1,5 +1,5 @@
 import { deriveRepoNameFromUrl } from '../../lib/workspace/repo-name.ts';
-import type { Workspace } from './workspace.ts';
+import type { Workspace } from '../state/workspace.ts';
 
 /** Clones below the chosen folder, or among the app's own, where git can ask its questions; then opens the project. Answers whether it began. */
 export async function cloneRepository(workspace: Workspace, url: string, folder: string | null): Promise<boolean> {
