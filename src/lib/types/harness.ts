@@ -1,5 +1,3 @@
-import type { ThinkingPreset } from './provider-catalog.ts';
-
 export type HarnessBehavior = 'loadsAgentsMd' | 'manualCompaction' | 'multipleAccounts';
 
 export type HarnessBehaviors = Record<HarnessBehavior, boolean>;
@@ -69,35 +67,6 @@ export interface AcpAgent {
   enabled: boolean;
   createdAt: number;
   updatedAt: number;
-}
-
-/** An endpoint that the user added to a harness, with the models it serves. */
-export interface BaseUrlProvider {
-  id: string;
-  name: string;
-  harnessId: string;
-  enabled: boolean;
-  baseURL: string;
-  headers?: Record<string, string>;
-  /** Names the key in the vault. */
-  apiKeyRef?: string;
-  /** Carries the key into the harness's process. */
-  apiKeyEnvVar?: string;
-  /** Where the endpoint tells what is left of the account, and in which format. */
-  usagePath?: string;
-  usageFormat?: string;
-  models: BaseUrlProviderModel[];
-}
-
-export interface BaseUrlProviderModel {
-  id: string;
-  name?: string;
-  reasoning?: boolean;
-  thinkingPresets?: ThinkingPreset[];
-  /** Only an explicit false marks a text-only model. */
-  vision?: boolean;
-  /** In tokens. */
-  contextWindow?: number;
 }
 
 export type InstallMethod = 'npm' | 'brew' | 'winget' | 'native' | 'bundled';

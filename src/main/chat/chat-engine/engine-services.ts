@@ -10,7 +10,8 @@ import type {
   TurnCheckpoint,
 } from '../../../lib/types/checkpoint.ts';
 import type { AgentDriver, ProcessObserver, PromptAttachment } from '../../../lib/types/driver.ts';
-import type { AcpAgent, BaseUrlProvider, HarnessAccount } from '../../../lib/types/harness.ts';
+import type { BaseUrlProvider } from '../../../lib/types/base-url-provider.ts';
+import type { AcpAgent, HarnessAccount } from '../../../lib/types/harness.ts';
 import type { Project } from '../../../lib/types/project.ts';
 import type { ProjectPromptReference } from '../../../lib/types/prompt-reference.ts';
 import type { ProviderCatalog } from '../../../lib/types/provider-catalog.ts';

@@ -11,7 +11,8 @@ import type {
   ModelCandidate,
   TurnSendOptions,
 } from '../../../lib/types/driver.ts';
-import type { BaseUrlProvider, HarnessAuthStatus } from '../../../lib/types/harness.ts';
+import type { BaseUrlProvider } from '../../../lib/types/base-url-provider.ts';
+import type { HarnessAuthStatus } from '../../../lib/types/harness.ts';
 import type { PermissionReply } from '../../../lib/types/permission.ts';
 import type { ProviderCatalog } from '../../../lib/types/provider-catalog.ts';
 import type { ThreadSettings } from '../../../lib/types/thread.ts';
