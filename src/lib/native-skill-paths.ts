@@ -3,7 +3,10 @@
 /** Every agent reads it. */
 export const SHARED_GLOBAL_SKILL_PATH = '~/.agents/skills';
 
-const HARNESS_GLOBAL_SKILL_PATHS: ReadonlyMap<string, string> = new Map([
+/** Relative to a project's folder. */
+export const SHARED_PROJECT_SKILL_PATH = '.agents/skills';
+
+export const HARNESS_GLOBAL_SKILL_PATHS: ReadonlyMap<string, string> = new Map([
   ['opencode', '~/.config/opencode/skills'],
   ['codex', '~/.codex/skills'],
   ['claude-code', '~/.claude/skills'],

@@ -1,0 +1,68 @@
+const FALLBACK_DESCRIPTION = 'Describe when an agent should use this skill.';
+const BLOCK = /^---[ \t]*\r?\n([\s\S]*?)\r?\n---[ \t]*(?:\r?\n|$)/;
+
+interface Field {
+  key: string;
+  /** Without its quotes. */
+  value: string;
+  /** The value stands in the indented lines below. */
+  isBlock: boolean;
+}
+
+export interface SkillInstallInput {
+  markdown: string;
+  /** The folder that will hold the copy. */
+  name: string;
+  description?: string;
+  fallbackDescription?: string;
+}
+
+/** The name that a skill document declares. */
+export function skillFrontmatterName(markdown: string): string | null {
+  const lines = BLOCK.exec(markdown)?.[1]?.split(/\r?\n/) ?? [];
+  const name = lines.map(fieldOf).find((field) => field?.key === 'name')?.value;
+  return name && !/^[|>]/.test(name) ? name : null;
+}
+
+/** What an agent reads of a skill document: the text below its front matter. */
+export function skillBody(markdown: string): string {
+  return markdown.replace(BLOCK, '').trim();
+}
+
+/** The document with its folder's name, which harnesses insist on, and with a description. All else stays. */
+export function skillInstallDocument({ markdown, name, description, fallbackDescription }: SkillInstallInput): string {
+  const body = markdown.trimEnd();
+  const nameLine = `name: ${scalar(name)}`;
+  const descriptionLine = `description: ${scalar(description?.trim() || fallbackDescription || FALLBACK_DESCRIPTION)}`;
+  const block = BLOCK.exec(body);
+  if (!block) return ['---', nameLine, descriptionLine, '---', '', body].join('\n');
+
+  const seen = new Set<string>();
+  const lines = (block[1] ?? '').split(/\r?\n/).map((line) => {
+    const field = fieldOf(line);
+    if (!field) return line;
+    seen.add(field.key);
+    if (field.key === 'name' && field.value !== name) return nameLine;
+    return field.key === 'description' && !field.isBlock && field.value === '' ? descriptionLine : line;
+  });
+  if (!seen.has('name')) lines.unshift(nameLine);
+  if (!seen.has('description')) lines.push(descriptionLine);
+  return ['---', ...lines, '---', body.slice(block[0].length)].join('\n');
+}
+
+function fieldOf(line: string): Field | undefined {
+  const colon = line.indexOf(':');
+  if (colon < 1 || /^\s/.test(line)) return undefined;
+  const raw = line.slice(colon + 1).trim();
+  return {
+    key: line.slice(0, colon).trim().toLowerCase(),
+    value: /^(["'])(.*)\1$/.exec(raw)?.[2]?.trim() ?? raw,
+    isBlock: /^[|>]/.test(raw),
+  };
+}
+
+/** A JSON string is the same string to YAML. */
+function scalar(value: string): string {
+  const line = value.replace(/\s+/g, ' ').trim();
+  return /^[A-Za-z0-9][A-Za-z0-9 ,._/()-]*$/.test(line) ? line : JSON.stringify(line);
+}

@@ -1,0 +1,73 @@
+export const MCP_FILE_FORMATS = ['mcpServers', 'opencode', 'codex-toml'] as const;
+export type McpFileFormat = (typeof MCP_FILE_FORMATS)[number];
+
+export interface SkillCapabilitySource {
+  kind: 'skill';
+  /** The skill's folder. */
+  path: string;
+}
+
+export interface McpCapabilitySource {
+  kind: 'mcp';
+  configPath: string;
+  format: McpFileFormat;
+  serverName: string;
+}
+
+/** Where an entry lives: the only handle that a page gives back to edit, move or delete it. */
+export type CapabilitySource = SkillCapabilitySource | McpCapabilitySource | { kind: 'registry'; utilityId: string };
+
+/** One skill or MCP server of a harness, of the shared skill folders (`global`) or of the registry (`application`). */
+export interface CapabilityEntry {
+  id: string;
+  name: string;
+  kind: 'skill' | 'mcp';
+  origin: 'harness' | 'global' | 'application';
+  enabled: boolean;
+  description?: string;
+  searchKeywords?: string;
+  /** A skill's folder; a server's transport and target. */
+  detail?: string;
+  source: CapabilitySource;
+  harnessId?: string;
+  projectId?: string;
+}
+
+export interface CapabilityLists {
+  mcp: CapabilityEntry[];
+  skill: CapabilityEntry[];
+}
+
+export interface SkillDocument {
+  name: string;
+  description: string;
+  /** The whole `SKILL.md`. */
+  instructions: string;
+  path: string;
+}
+
+export interface SkillRelocation {
+  /** `*` stands for the shared folder. */
+  harnessIds: string[];
+  instructions: string;
+  projectId?: string;
+}
+
+/** How a harness reaches a server of its own configuration file. */
+export interface McpServerContent {
+  transport: 'stdio' | 'http' | 'sse';
+  command?: string;
+  args?: string[];
+  url?: string;
+  environment?: Record<string, string>;
+  headers?: Record<string, string>;
+  enabled: boolean;
+}
+
+export interface McpServerEntry extends McpServerContent {
+  name: string;
+}
+
+export interface McpServerDocument extends McpServerEntry {
+  configPath: string;
+}

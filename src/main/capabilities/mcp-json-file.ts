@@ -1,0 +1,106 @@
+import { applyEdits, modify, parse, type ParseError } from 'jsonc-parser';
+import { parseJson } from '../../lib/formats/parse-json.ts';
+import type { McpFileFormat, McpServerContent, McpServerEntry } from '../../lib/types/capability.ts';
+import { isRecord, type UnknownRecord } from '../../lib/validation.ts';
+import { recordOf, textOf } from '../../lib/wire-readers.ts';
+
+export type McpJsonFormat = Exclude<McpFileFormat, 'codex-toml'>;
+
+const CONTAINERS: Record<McpJsonFormat, string> = { mcpServers: 'mcpServers', opencode: 'mcp' };
+const CONNECTION_KEYS = ['command', 'args', 'env', 'environment', 'url', 'serverUrl', 'type', 'headers'];
+
+/** Only OpenCode reads comments and trailing commas. */
+export function parseMcpDocument(format: McpJsonFormat, raw: string): unknown {
+  if (format !== 'opencode') return parseJson(raw);
+  const errors: ParseError[] = [];
+  const value: unknown = parse(raw, errors, { allowTrailingComma: true });
+  return errors.length === 0 ? value : undefined;
+}
+
+export function parseMcpServersJson(value: unknown): McpServerEntry[] {
+  const servers = isRecord(value) ? (value['mcpServers'] ?? value['mcp']) : undefined;
+  if (!isRecord(servers)) return [];
+  return Object.entries(servers)
+    .map(([name, entry]) => readServer(name, isRecord(entry) ? entry : {}))
+    .filter(({ transport, command, args }) => transport !== 'stdio' || command || args?.length);
+}
+
+/** Changes the one entry in the text; the rest of the file stays as its owner wrote it. */
+export function rewriteJsonMcpEntry(
+  format: McpJsonFormat,
+  serverName: string,
+  raw: string,
+  content: McpServerContent,
+): string | null {
+  const servers = serversOf(format, raw);
+  if (!servers || !(content.transport === 'stdio' ? content.command : content.url)) return null;
+  const existing = recordOf(servers, serverName) ?? {};
+  const others = Object.entries(existing).filter(([key]) => !CONNECTION_KEYS.includes(key));
+  const entry = {
+    ...(format === 'opencode' ? openCodeFields(content) : commonFields(content, existing)),
+    ...Object.fromEntries(others),
+    enabled: format === 'opencode' || !content.enabled ? content.enabled : undefined,
+  };
+  return edit(raw, [CONTAINERS[format], serverName], entry);
+}
+
+export function removeJsonMcpEntry(format: McpJsonFormat, serverName: string, raw: string): string | null {
+  const isListed = Object.hasOwn(serversOf(format, raw) ?? {}, serverName);
+  return isListed ? edit(raw, [CONTAINERS[format], serverName], undefined) : null;
+}
+
+function edit(raw: string, path: string[], value: unknown): string {
+  return applyEdits(raw, modify(raw, path, value, { formattingOptions: { insertSpaces: true, tabSize: 2 } }));
+}
+
+function serversOf(format: McpJsonFormat, raw: string): UnknownRecord | undefined {
+  const document = parseMcpDocument(format, raw);
+  return isRecord(document) ? recordOf(document, CONTAINERS[format]) : undefined;
+}
+
+function readServer(name: string, entry: UnknownRecord): McpServerEntry {
+  const enabled = entry['enabled'] !== false;
+  const { type } = entry;
+  const url = textOf(entry, 'url', 'serverUrl');
+  if (type === 'http' || type === 'sse' || url !== undefined) {
+    const transport = type === 'sse' ? 'sse' : 'http';
+    return { name, transport, url: url ?? '', headers: stringMap(entry['headers']), enabled };
+  }
+  // OpenCode writes the program and its arguments as one list.
+  const [command = '', ...leading] = textList(entry['command']);
+  const args = [...leading, ...textList(entry['args'])];
+  const environment = stringMap(recordOf(entry, 'env', 'environment'));
+  return { name, transport: 'stdio', command, args, environment, enabled };
+}
+
+function openCodeFields({ transport, command, args = [], url, environment, headers }: McpServerContent): UnknownRecord {
+  return transport === 'stdio'
+    ? { type: 'local', command: [command, ...args], environment: filled(environment) }
+    : { type: 'remote', url, headers: filled(headers) };
+}
+
+/** A harness's own words for the address and the transport stay: it may know no others. */
+function commonFields(content: McpServerContent, existing: UnknownRecord): UnknownRecord {
+  const { transport, command, args, url, environment, headers } = content;
+  const keptType = readServer('', existing).transport === transport ? existing['type'] : undefined;
+  if (transport === 'stdio') return { type: keptType, command, args: filled(args), env: filled(environment) };
+  if ('serverUrl' in existing && !('url' in existing))
+    return { type: keptType, serverUrl: url, headers: filled(headers) };
+  return { type: keptType === undefined || keptType === 'stdio' ? transport : keptType, url, headers: filled(headers) };
+}
+
+function filled<T extends object>(value: T | undefined): T | undefined {
+  return value && Object.keys(value).length > 0 ? value : undefined;
+}
+
+function textList(value: unknown): string[] {
+  if (Array.isArray(value)) return value.map(String);
+  return typeof value === 'string' ? [value] : [];
+}
+
+function stringMap(value: unknown): Record<string, string> {
+  const entries = isRecord(value) ? Object.entries(value) : [];
+  return Object.fromEntries(
+    entries.map(([key, each]) => [key, typeof each === 'string' ? each : JSON.stringify(each)]),
+  );
+}
