@@ -24,4 +24,9 @@ export interface Ipc {
   removeHandler(channel: string): void;
   /** Messages that a page sends without waiting for an answer. */
   on(channel: string, listener: (event: IpcEvent, ...args: unknown[]) => void): Unsubscribe;
+  /**
+   * A message for a channel that nobody serves waits until somebody does, or until `prepare` has settled.
+   * What that rejects with is the failure of the page's invoke.
+   */
+  whenUnserved(prepare: (channel: string) => Promise<void>): void;
 }

@@ -2,6 +2,7 @@ import { BUSY_THREAD_STATUSES, SETTLED_THREAD_STATUSES } from '../../lib/workspa
 import type { Database } from '../database/database.ts';
 import { ThreadRepo } from '../database/repositories/thread-repo.ts';
 import { Logger } from '../base/logger.ts';
+import type { WorkSchedulers } from '../core/work-schedulers.ts';
 import type { BootstrapState } from './boot-state.ts';
 
 const RETRY_HORIZON_MS = 6 * 3_600_000;
@@ -16,19 +17,6 @@ export type ResidencyReason =
   | 'schedule-armed'
   | 'heartbeat-armed'
   | 'unreadable';
-
-/** What starts work by itself, as far as the app's life in the background depends on it. */
-export interface WorkSchedulers {
-  retryScheduler: { hasPendingRetryBefore(deadline: number): boolean } | null;
-  assistantScheduler: {
-    listMissedRuns(): unknown[];
-    nextDueAt(now: number): number | null;
-    hasTaskOnTheClock(): boolean;
-  } | null;
-  heartbeatScheduler: { hasHeartbeatOnTheClock(): boolean } | null;
-  followUpService: { nextDueAt(): number | null } | null;
-  handoffBus: { hasPendingHandoff(): boolean } | null;
-}
 
 type WorkState = WorkSchedulers &
   Pick<BootstrapState, 'quitForUpdate'> & { backgroundLifecycle: { readonly wakeLeadMs: number } | null };

@@ -1,7 +1,7 @@
 import type { AppWindow } from '../../shell/index.ts';
+import type { WorkSchedulers } from '../core/work-schedulers.ts';
 import type { PowerWakeService } from '../system/power-wake-service.ts';
 import type { BackgroundLifecycleService } from './background-lifecycle-service.ts';
-import type { WorkSchedulers } from './background-work.ts';
 import type { CleanShutdownStore } from './clean-shutdown-store.ts';
 
 /**

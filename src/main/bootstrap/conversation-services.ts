@@ -39,6 +39,7 @@ interface ConversationOptions {
   scopeRoots: ThreadScopeRootProvider;
   usage: UsageServices['engine'];
   resourcePressure: ResourcePressureSampler;
+  featuresInstalled: Promise<void>;
   pipeline: ShutdownPipeline;
 }
 
@@ -59,6 +60,7 @@ export function createChatEngine(options: ConversationOptions): ChatEngine {
     scopeRoots,
     usage,
     resourcePressure,
+    featuresInstalled,
     pipeline,
   } = options;
   const { estimateModelCost: estimateCost } = usage;
@@ -69,7 +71,8 @@ export function createChatEngine(options: ConversationOptions): ChatEngine {
     threadCreation,
     checkpointManager,
     scopeRoots,
-    newTurnHold: () => deviceHoldForNewTurn(resourcePressure),
+    // A turn begun earlier would go without the tools and units that features bring.
+    newTurnHold: () => featuresInstalled.then(() => deviceHoldForNewTurn(resourcePressure)),
     drivers: [
       new ClaudeCodeDriver(storage, undefined, undefined, {}, estimateCost),
       new CodexDriver(storage, undefined, undefined, {}, { estimateCost }),

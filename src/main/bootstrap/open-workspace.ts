@@ -12,8 +12,9 @@ import { bootDataGate } from './boot-gate.ts';
 import { createBootstrapState } from './boot-state.ts';
 import { createDesktopLife } from './desktop-life.ts';
 import { describeDamageAtWork, describeStoreFailure } from './fatal-problem.ts';
+import { FeatureHost } from './feature-host.ts';
+import { installFeatures } from './features.ts';
 import { PostPaintBoot } from './post-paint-boot.ts';
-import { startNotifications } from './notification-services.ts';
 import { startPowerServices } from './power-services.ts';
 import { createServices, type Services } from './services.ts';
 import { ShutdownPipeline } from './shutdown.ts';
@@ -41,7 +42,9 @@ export async function openWorkspace({ shell, browser, root, programRoot, openWit
   const sessionBus = new SessionBus();
   const external = createExternal({ sessionBus });
   const boot = new PostPaintBoot({ state, windows: shell.windows });
-  const services = createServices({ shell, external, sessionBus, root, state, pipeline, openWith, boot });
+  const features = new FeatureHost(shell.ipc);
+  pipeline.add('before', 'features', () => features.close());
+  const services = createServices({ shell, external, sessionBus, root, state, pipeline, openWith, boot, features });
   const splash = new Splash(shell);
   const { mainWindow, quit, recover, recovered } = createDesktopLife({
     shell,
@@ -73,6 +76,7 @@ export async function openWorkspace({ shell, browser, root, programRoot, openWit
     openDataStores(services),
   ]);
   if (storeFailure) {
+    features.close();
     await recover(storeFailure.error, await describeStoreFailure(storeFailure.error, services));
     return;
   }
@@ -98,9 +102,11 @@ export async function openWorkspace({ shell, browser, root, programRoot, openWit
   startupTelemetry.mark('window:revealed');
   boot.add('services', 'background life', () => state.backgroundLifecycle?.start());
   boot.add('services', 'power', () => startPowerServices({ state, services, sessionBus, pipeline }));
-  boot.add('services', 'notifications', () =>
-    startNotifications({ shell, external, sessionBus, services, mainWindow, pipeline }),
+  const core = services.createCore(mainWindow);
+  await boot.attempt('features', () =>
+    installFeatures(core, (name, module, install) => boot.attempt(name, async () => install(await module))),
   );
+  features.close();
   await boot.run(recovered);
   reportWhenComplete();
 }

@@ -1,15 +1,9 @@
 import type { Windows } from '../../shell/index.ts';
 import { sendToRenderer } from '../ipc/renderer-delivery.ts';
 import { Logger } from '../base/logger.ts';
+import { START_PHASES, type StartPhase } from '../core/core.ts';
 import type { BootstrapState } from './boot-state.ts';
 import { startupTelemetry, trackStartupStep } from './startup-telemetry.ts';
-
-/**
- * In this order; the steps of one phase run side by side. `foundations` is what the services ask as they start, `services`
- * is what the user can see is missing, and `upkeep` is nobody waiting for.
- */
-const PHASES = ['foundations', 'services', 'upkeep'] as const;
-type BootPhase = (typeof PHASES)[number];
 
 interface BootStep {
   name: string;
@@ -24,7 +18,7 @@ interface PostPaintBootOptions {
 /** What starts behind the first picture. Each service adds its step where it is created. */
 export class PostPaintBoot {
   readonly #options: PostPaintBootOptions;
-  readonly #steps = new Map<BootPhase, BootStep[]>(PHASES.map((phase) => [phase, []]));
+  readonly #steps = new Map<StartPhase, BootStep[]>(START_PHASES.map((phase) => [phase, []]));
   readonly #ready = Promise.withResolvers<void>();
 
   constructor(options: PostPaintBootOptions) {
@@ -36,8 +30,11 @@ export class PostPaintBoot {
     return this.#ready.promise;
   }
 
-  add(phase: BootPhase, name: string, run: () => unknown): void {
-    this.#steps.get(phase)?.push({ name, run });
+  /** A step whose phase has begun already runs at once. */
+  add(phase: StartPhase, name: string, run: () => unknown): void {
+    const waiting = this.#steps.get(phase);
+    if (waiting) waiting.push({ name, run });
+    else void this.attempt(name, run);
   }
 
   /** What fails costs its own feature. Waits while a lost page is mended, but not for the upkeep. */
@@ -53,23 +50,24 @@ export class PostPaintBoot {
     void this.#runPhase('upkeep', recovered);
   }
 
-  async #runPhase(phase: BootPhase, recovered: () => Promise<unknown>): Promise<void> {
+  /** Runs one step now. Undefined when it failed, or when the app is on its way out. */
+  async attempt<T>(name: string, run: () => T | Promise<T>): Promise<T | undefined> {
     const { state } = this.#options;
+    if (state.quitCleanupStarted) return undefined;
+    try {
+      return await trackStartupStep(`boot:${name}`, async () => run());
+    } catch (error) {
+      state.startupServicesFailed = true;
+      Logger.error('Post-paint service boot failed; app continues with degraded features', { service: name }, error);
+      return undefined;
+    }
+  }
+
+  async #runPhase(phase: StartPhase, recovered: () => Promise<unknown>): Promise<void> {
     await recovered();
-    if (state.quitCleanupStarted || state.startupRecovery) return;
-    await Promise.all(
-      (this.#steps.get(phase) ?? []).map(async ({ name, run }) => {
-        try {
-          await trackStartupStep(`boot:${name}`, async () => run());
-        } catch (error) {
-          state.startupServicesFailed = true;
-          Logger.error(
-            'Post-paint service boot failed; app continues with degraded features',
-            { service: name },
-            error,
-          );
-        }
-      }),
-    );
+    if (this.#options.state.startupRecovery) return;
+    const steps = this.#steps.get(phase) ?? [];
+    this.#steps.delete(phase);
+    await Promise.all(steps.map(({ name, run }) => this.attempt(name, run)));
   }
 }

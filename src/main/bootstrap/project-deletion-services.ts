@@ -1,6 +1,7 @@
 import { errorText } from '../../lib/error-text.ts';
 import type { ProjectDeletionProgress } from '../../lib/types/project.ts';
 import type { Shell } from '../../shell/index.ts';
+import type { CoreHooks } from '../core/hooks.ts';
 import type { Database } from '../database/database.ts';
 import type { ProjectFilesService } from '../editor/project-files-service.ts';
 import type { ProjectManager } from '../engines/project-manager.ts';
@@ -22,6 +23,8 @@ interface ProjectDeletionOptions {
   projectFilesService: ProjectFilesService;
   scopeManager: ScopeManager;
   threadManager: ThreadManager;
+  hooks: CoreHooks;
+  featuresInstalled: Promise<void>;
   pipeline: ShutdownPipeline;
 }
 
@@ -35,6 +38,8 @@ export function createProjectDeletion({
   projectFilesService,
   scopeManager,
   threadManager,
+  hooks,
+  featuresInstalled,
   pipeline,
 }: ProjectDeletionOptions): { projectDeletion: ProjectDeletionQueue; reclaimer: DatabaseSpaceReclaimer } {
   const reclaimer = new DatabaseSpaceReclaimer({
@@ -48,6 +53,8 @@ export function createProjectDeletion({
     projectFilesService,
     scopeManager,
     threadManager,
+    onDeleting: (projectId: string) => featuresInstalled.then(() => hooks.projectDeleting.run(projectId)),
+    onDeleted: (projectId: string) => hooks.projectDeleted.run(projectId),
     onFreedSpace: () => reclaimer.noteFreedSpace(),
   };
   const projectDeletion = new ProjectDeletionQueue(async (job) => {

@@ -5,21 +5,24 @@ import type { ChatEngine } from '../chat/chat-engine/chat-engine.ts';
 import { SecretsService } from '../secrets/secrets-service.ts';
 import { isUnpackagedLaunch } from '../base/config-files.ts';
 import { AgentSecretService } from '../utilities/agent-secret-service.ts';
+import type { PostPaintBoot } from './post-paint-boot.ts';
 
 interface SecretServiceOptions {
   sessionBus: SessionBus;
   chatEngine: Pick<ChatEngine, 'storage' | 'state'>;
   version: string;
   instances: { hasOtherLiveInstance(): boolean };
+  boot: PostPaintBoot;
 }
 
 /** What agents and users keep secret, encrypted with a key that the desktop's keyring holds. */
-export async function startSecretServices({
+export function createSecretServices({
   sessionBus,
   chatEngine: { storage, state },
   version,
   instances,
-}: SecretServiceOptions): Promise<SecretsService> {
+  boot,
+}: SecretServiceOptions): { vault: SecretsService; agentSecrets: AgentSecretService } {
   const vault = new SecretsService(storage, {
     safeStorage: createKeyring(sessionBus, { application: APP_SLUG, label: APP_NAME }),
     writer: { app: APP_NAME, version, build: isUnpackagedLaunch() ? 'dev' : 'production', platform: process.platform },
@@ -27,7 +30,9 @@ export async function startSecretServices({
   const agentSecrets = new AgentSecretService(storage, vault);
   state.secretVault = vault;
   state.agentSecrets = agentSecrets;
-  // Turns of another instance may still read theirs.
-  if (!instances.hasOtherLiveInstance()) await agentSecrets.purgeAllSecretFiles();
-  return vault;
+  boot.add('foundations', 'secrets', async () => {
+    // Turns of another instance may still read theirs.
+    if (!instances.hasOtherLiveInstance()) await agentSecrets.purgeAllSecretFiles();
+  });
+  return { vault, agentSecrets };
 }

@@ -1,10 +1,15 @@
 import { join } from 'node:path';
+import { APP_NAME, APP_SLUG } from '../../lib/brand.ts';
 import { errorText } from '../../lib/error-text.ts';
+import { createBadge } from '../../shell/badge.ts';
 import type { External } from '../../shell/external.ts';
 import type { Ipc, Shell } from '../../shell/index.ts';
+import { createNotifications } from '../../shell/notifications.ts';
 import type { SessionBus } from '../../shell/session-bus.ts';
 import type { ChatEngine } from '../chat/chat-engine/chat-engine.ts';
 import { threadScratchDirectory } from '../engines/thread-workspaces.ts';
+import type { Core } from '../core/core.ts';
+import { CoreHooks } from '../core/hooks.ts';
 import { Database } from '../database/database.ts';
 import { DirectoryPreviewService } from '../design/directory-preview-service.ts';
 import { EditorService } from '../editor/editor-service.ts';
@@ -18,7 +23,7 @@ import { ThreadDeletionCoordinator } from '../engines/thread-deletion-coordinato
 import { ThreadManager } from '../engines/thread-manager.ts';
 import { RepositoryService } from '../git/repository-service.ts';
 import { appRendererNavigationTargets } from '../ipc/app-documents.ts';
-import { createHandlerFunctions } from '../handlers/handler-context.ts';
+import { createHandlerFunctions } from '../core/handler-context.ts';
 import { LocalDownloadNames } from '../handlers/file-handlers.ts';
 import { registerHarnessHandlers } from '../handlers/harness-handlers.ts';
 import { registerLocalUsageHandlers } from '../handlers/local-usage-handlers.ts';
@@ -26,10 +31,10 @@ import { registerResourceGateHandlers } from '../handlers/resource-gate-handlers
 import { createPathScopes } from '../handlers/path-scopes.ts';
 import { PrivilegedIpcValidator } from '../ipc/privileged-ipc-validator.ts';
 import { registerIpcHandlers } from '../handlers/register-ipc-handlers.ts';
+import { sendToRenderer } from '../ipc/renderer-delivery.ts';
 import { TrustedIpcMain } from '../ipc/trusted-ipc-main.ts';
 import { ModelPrices } from '../pricing/model-price.ts';
 import { upgradePricing } from '../pricing/usage-cost.ts';
-import type { SecretsService } from '../secrets/secrets-service.ts';
 import { getScopeRootPath, isUnpackagedLaunch } from '../base/config-files.ts';
 import { CheckpointManager } from '../checkpoints/checkpoint-manager.ts';
 import { StorageEngine } from '../storage/storage-engine.ts';
@@ -38,7 +43,6 @@ import { createBackgroundIo } from '../system/background-io.ts';
 import type { ConnectivityService } from '../system/connectivity-service.ts';
 import type { InstanceRegistry } from '../instances/instance-registry.ts';
 import { Logger } from '../base/logger.ts';
-import type { PtyService } from '../terminals/pty-service.ts';
 import { terminateQuitWorkers } from '../base/quit-workers.ts';
 import { ResourcePressureSampler } from '../system/resource-pressure.ts';
 import { ThreadBroadcast } from '../system/thread-broadcast.ts';
@@ -50,6 +54,7 @@ import { createAgentProcesses } from './agent-processes.ts';
 import { ConversationRecovery } from './conversation-recovery.ts';
 import { createChatEngine } from './conversation-services.ts';
 import { createDataCare } from './data-care-services.ts';
+import type { FeatureHost } from './feature-host.ts';
 import { createFileServices, startFilePreviews } from './file-services.ts';
 import { createHarnessStores, registerHarnessServices } from './harness-services.ts';
 import { createInstanceRegistry, createInstanceServices } from './instance-services.ts';
@@ -59,10 +64,9 @@ import { createProjectDeletion } from './project-deletion-services.ts';
 import { createRecordServices } from './record-services.ts';
 import type { PostPaintBoot } from './post-paint-boot.ts';
 import { createScopeServices } from './scope-services.ts';
-import { startSecretServices } from './secret-services.ts';
+import { createSecretServices } from './secret-services.ts';
 import type { ShutdownPipeline } from './shutdown.ts';
 import { startupTelemetry, trackStartupStep } from './startup-telemetry.ts';
-import { startTerminals } from './terminal-services.ts';
 import { createUsageServices } from './usage-services.ts';
 
 interface ServiceOptions {
@@ -74,9 +78,12 @@ interface ServiceOptions {
   pipeline: ShutdownPipeline;
   openWith: OpenWithService;
   boot: PostPaintBoot;
+  features: FeatureHost;
 }
 
 export interface Services {
+  /** Behind the first picture: the vault asks the desktop's keyring as it is made. */
+  createCore(mainWindow: Pick<Core, 'revealAndSend'>): Core;
   databasePath: string;
   database: Database;
   storage: StorageEngine;
@@ -105,7 +112,9 @@ export function createServices({
   pipeline,
   openWith,
   boot,
+  features,
 }: ServiceOptions): Services {
+  const hooks = new CoreHooks();
   const storage = new StorageEngine({ root, trackStep: trackStartupStep });
   const databasePath = join(root, 'reroruv.db');
   const prices = new ModelPrices();
@@ -123,25 +132,26 @@ export function createServices({
     windows: shell.windows,
     publishThreadChanged: (...change) => instances.publishThreadChanged(...change),
   });
-  const { scopeRoots, scopeWorktrees, scopeConfirmations, worktreeHealth } = createScopeServices({
-    windows: shell.windows,
-    projectManager,
-    scopeManager,
-    later: {
-      get threadManager() {
-        return threadManager;
+  const { scopeRoots, scopeWorktrees, scopeConfirmations, scopeTool, workerScopes, worktreeHealth } =
+    createScopeServices({
+      windows: shell.windows,
+      projectManager,
+      scopeManager,
+      later: {
+        get threadManager() {
+          return threadManager;
+        },
+        get projectFilesService() {
+          return projectFilesService;
+        },
+        get chatEngine() {
+          return chatEngine;
+        },
+        get agentProcesses() {
+          return agentProcesses;
+        },
       },
-      get projectFilesService() {
-        return projectFilesService;
-      },
-      get chatEngine() {
-        return chatEngine;
-      },
-      get agentProcesses() {
-        return agentProcesses;
-      },
-    },
-  });
+    });
   const threadManager = new ThreadManager(database, {
     configRoot: root,
     storage,
@@ -156,6 +166,8 @@ export function createServices({
           .pruneUnusedBlobs(projectId)
           .catch((error: unknown) => Logger.error('The contents of deleted turns could not be removed', error));
       }
+      await features.installed;
+      for (const { projectId, id } of threads) await hooks.threadDeleted.run(projectId, id);
     },
   });
   threadManager.transcripts.setTranscriptChangeListener((projectId, threadId) => {
@@ -200,8 +212,10 @@ export function createServices({
     harnessStores,
     usage: usage.engine,
     resourcePressure,
+    featuresInstalled: features.installed,
     pipeline,
   });
+  chatEngine.sessionRetired.add((sessionId) => hooks.sessionRetired.run(sessionId));
 
   const instanceServices = createInstanceServices({
     root,
@@ -253,6 +267,8 @@ export function createServices({
     projectFilesService,
     scopeManager,
     threadManager,
+    hooks,
+    featuresInstalled: features.installed,
     pipeline,
   });
   startFilePreviews({ shell, pipeline, configRoot: root, projectFilesService, openWith, validator });
@@ -272,8 +288,7 @@ export function createServices({
   registerLocalUsageHandlers({ ipc: gatedIpc, usageRepo: usage.usageRepo, database, log: Logger });
   registerResourceGateHandlers({ ipc: gatedIpc, threadManager, resourcePressure });
   ipc.handle('app:awaitFeatures', () => boot.ready);
-  let vault: SecretsService | undefined;
-  let terminals: PtyService | null = null;
+  let vault: Core['vault'] | undefined;
   const { tdlCleanup } = createDataCare({
     shell,
     external,
@@ -297,6 +312,13 @@ export function createServices({
     openDefault: (target) => external.open(target),
     resources: join(shell.app.paths.app, 'resources'),
   });
+  const handlerFunctions = createHandlerFunctions({
+    projectManager,
+    threadManager,
+    threadCreation,
+    scopeRoots,
+    threadAttachmentDirectory: (project, scope) => join(threadScratchDirectory(project, scope), 'attachments'),
+  });
   registerIpcHandlers({
     ipc: gatedIpc,
     shell,
@@ -311,6 +333,7 @@ export function createServices({
       chatEngine,
       retryScheduler: recovery.retryScheduler,
       tdlCleanup,
+      features: hooks.settingsChanged,
       get backgroundLifecycle() {
         return state.backgroundLifecycle ?? undefined;
       },
@@ -350,18 +373,9 @@ export function createServices({
       setBranch: (...change) => threadManager.setBranch(...change),
     }),
     ...createRecordServices({ database, storage }),
-    ...createHandlerFunctions({
-      projectManager,
-      threadManager,
-      threadCreation,
-      scopeRoots,
-      threadAttachmentDirectory: (project, scope) => join(threadScratchDirectory(project, scope), 'attachments'),
-    }),
+    ...handlerFunctions,
   });
 
-  boot.add('foundations', 'secrets', async () => {
-    vault = await startSecretServices({ sessionBus, chatEngine, version: shell.app.version, instances });
-  });
   addLateServices(boot, {
     root,
     pipeline,
@@ -383,7 +397,73 @@ export function createServices({
     reclaimer,
   });
 
+  const toasts = new AppToasts(shell.windows);
+  const openExternal = async (url: string): Promise<void> => {
+    try {
+      await external.open(validator.validateExternalUrl(url));
+    } catch (error) {
+      Logger.error('An address could not be opened', error);
+      toasts.broadcastAppToast({ type: 'error', message: errorText(error) });
+    }
+  };
+
   return {
+    createCore(mainWindow) {
+      const secrets = createSecretServices({ sessionBus, chatEngine, version: shell.app.version, instances, boot });
+      vault = secrets.vault;
+      const badge = createBadge(sessionBus, { desktopEntry: APP_SLUG });
+      return {
+        ...handlerFunctions,
+        shell,
+        external,
+        sessionBus,
+        mainWindow: () => state.mainWindow,
+        desktopNotifications: createNotifications(sessionBus, { appName: APP_NAME, desktopEntry: APP_SLUG }),
+        setBadge: (count) => badge.set(count),
+        toasts,
+        openExternal,
+        revealAndSend: mainWindow.revealAndSend.bind(mainWindow),
+        ipc: gatedIpc,
+        privilegedIpc: validator,
+        broadcast(channel, ...args) {
+          for (const { contents } of shell.windows.all()) sendToRenderer(contents, channel, ...args);
+        },
+        configRoot: root,
+        storage,
+        database,
+        backgroundIo,
+        ...secrets,
+        projectManager,
+        projectFilesService,
+        threadManager,
+        threadCreation,
+        threadBroadcast,
+        checkpointManager,
+        repositoryService,
+        scopeManager,
+        scopeRoots,
+        scopeWorktrees,
+        scopeTool,
+        workerScopes,
+        worktreeHealth,
+        chatEngine,
+        agentProcesses,
+        accountRegistry: harnessStores.accountRegistry,
+        acpAgents: harnessStores.acpAgents,
+        harnessManifest: harnessStores.harnessManifest,
+        providerConnection,
+        prices,
+        usageRepo: usage.usageRepo,
+        instances,
+        connectivity: recovery.connectivity,
+        resourcePressure,
+        schedulers: state,
+        hooks,
+        onStart: (...step) => boot.add(...step),
+        onQuit: (...step) => pipeline.add(...step),
+        atFirstUse: (...feature) => features.atFirstUse(...feature),
+      };
+    },
     databasePath,
     database,
     storage,
@@ -394,35 +474,15 @@ export function createServices({
     openWith,
     instances,
     isTrustedNavigation: (url) => validator.isTrustedNavigation(url),
-    async openExternal(url) {
-      try {
-        await external.open(validator.validateExternalUrl(url));
-      } catch (error) {
-        Logger.error('An address could not be opened', error);
-        new AppToasts(shell.windows).broadcastAppToast({
-          type: 'error',
-          message: errorText(error),
-        });
-      }
-    },
+    openExternal,
     activeProjects: () => getActiveThreadProjects(database),
-    releaseWindowServices: () => void terminals?.releaseWindow(),
+    releaseWindowServices: () => void hooks.windowReleased.run(),
     async openDataStores() {
       instances.start();
-      const opened = Promise.all([
+      await Promise.all([
         storage.initialize().then(() => startupTelemetry.mark('storage:ready')),
         trackStartupStep('database:init', () => database.init()).then(() => startupTelemetry.mark('database:ready')),
       ]);
-      // Their program code is loaded while the database opens.
-      terminals = startTerminals({
-        ipc: gatedIpc,
-        chatEngine,
-        pipeline,
-        projects: projectManager,
-        scopeRoots,
-        acpAgents: harnessStores.acpAgents,
-      });
-      await opened;
       await projectManager.ensureInboxProject();
       recovery.noteWorkLeftBehind();
     },

@@ -1,8 +1,5 @@
 import { Logger } from '../base/logger.ts';
-
-/** In this order; the steps of one phase run side by side. */
-const PHASES = ['before', 'sessions', 'services', 'workers', 'storage'] as const;
-type ShutdownPhase = (typeof PHASES)[number];
+import { QUIT_PHASES, type QuitPhase } from '../core/core.ts';
 
 interface ShutdownStep {
   name: string;
@@ -11,15 +8,15 @@ interface ShutdownStep {
 
 /** What the services do when the app quits. Each service adds its step where it is created. */
 export class ShutdownPipeline {
-  readonly #steps = new Map<ShutdownPhase, ShutdownStep[]>(PHASES.map((phase) => [phase, []]));
+  readonly #steps = new Map<QuitPhase, ShutdownStep[]>(QUIT_PHASES.map((phase) => [phase, []]));
 
-  add(phase: ShutdownPhase, name: string, run: () => unknown): void {
+  add(phase: QuitPhase, name: string, run: () => unknown): void {
     this.#steps.get(phase)?.push({ name, run });
   }
 
   /** A step that fails is logged and holds up nothing; the quit failsafe bounds the whole. */
   async run(): Promise<void> {
-    for (const phase of PHASES) {
+    for (const phase of QUIT_PHASES) {
       await Promise.all(
         (this.#steps.get(phase) ?? []).map(async ({ name, run }) => {
           try {

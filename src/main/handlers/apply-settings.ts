@@ -4,6 +4,7 @@ import type { Windows } from '../../shell/index.ts';
 /** Who follows the settings. A service that this process does not run is absent and left out. */
 export interface SettingsFollowers {
   windows: Pick<Windows, 'all' | 'focused'>;
+  features?: { run(config: AppConfig, patch: Partial<AppConfig>): Promise<void> };
   chatEngine?: { refreshSensitiveFilePermissions(): void | Promise<void> };
   usageAnalytics?: { setConsent(allowed: boolean): void };
   prototypePreviewService?: { setCdnPolicy(policy: { allowExternalCdn: boolean; userOrigins: string[] }): void };
@@ -55,6 +56,7 @@ export async function applySettings(
       patch.sound.cleanupUnload,
       patch.sound.ttsUnload,
     );
+  await followers.features?.run(config, patch);
 }
 
 function zoom(windows: SettingsFollowers['windows'], factor: number): void {

@@ -3,7 +3,7 @@ import type { Project } from '../../lib/types/project.ts';
 import type { ScopeBoard } from '../../lib/types/scope.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { Logger } from '../base/logger.ts';
-import { createHandlerFunctions } from './handler-context.ts';
+import { createHandlerFunctions } from '../core/handler-context.ts';
 import { createPathScopes, grantOpenedPaths } from './path-scopes.ts';
 
 afterEach(() => vi.restoreAllMocks());

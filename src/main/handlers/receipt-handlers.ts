@@ -9,7 +9,7 @@ import {
   type RunBaseStore,
   RunReceiptService,
 } from '../git/run-receipt-service.ts';
-import type { HandlerFunctions } from './handler-context.ts';
+import type { HandlerFunctions } from '../core/handler-context.ts';
 import type { TrustedIpcMain } from '../ipc/trusted-ipc-main.ts';
 
 interface ReceiptHandlerContext {

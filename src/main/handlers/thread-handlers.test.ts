@@ -10,7 +10,7 @@ import { ThreadCreationCoordinator } from '../engines/thread-creation-coordinato
 import { ThreadDeletionCoordinator } from '../engines/thread-deletion-coordinator.ts';
 import { ThreadManager } from '../engines/thread-manager.ts';
 import { ThreadBroadcast } from '../system/thread-broadcast.ts';
-import { createHandlerFunctions } from './handler-context.ts';
+import { createHandlerFunctions } from '../core/handler-context.ts';
 import { registerThreadHandlers, transcriptFileName } from './thread-handlers.ts';
 import { registerThreadHydrationHandlers } from './thread-hydration-handlers.ts';
 

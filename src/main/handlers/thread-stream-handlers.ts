@@ -1,6 +1,6 @@
 import { assertRecord, validateBoolean, validateBoundedInteger, validateBoundedString } from '../../lib/validation.ts';
 import type { TurnStreamParts, TurnStreamQuery } from '../chat/chat-engine/events/working-trace.ts';
-import type { HandlerFunctions } from './handler-context.ts';
+import type { HandlerFunctions } from '../core/handler-context.ts';
 import type { TrustedIpcMain } from '../ipc/trusted-ipc-main.ts';
 import { optional } from '../ipc/validation/fields.ts';
 

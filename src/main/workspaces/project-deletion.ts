@@ -33,6 +33,9 @@ export interface ProjectDeletionServices {
   };
   designService?: () => { forgetProject(projectId: string): void | Promise<void> } | undefined;
   projectFilesService?: { disposeProject(projectId: string): void };
+  /** Before the threads go. */
+  onDeleting?: (projectId: string) => Promise<void>;
+  onDeleted?: (projectId: string) => Promise<void>;
   onFreedSpace?: () => void;
   log?: Log;
 }
@@ -79,6 +82,7 @@ export async function deleteProjectCascade(
 
   enter('browsers');
   await forgetBrowser(services, projectId, log);
+  await services.onDeleting?.(projectId);
 
   enter('threads');
   const { swept, unresolved } = await services.threadManager.deleteAllThreadsInProject(projectId, (done, total) =>
@@ -92,6 +96,7 @@ export async function deleteProjectCascade(
   enter('cleanup');
   services.scopeManager.forgetProject(projectId);
   await services.designService?.()?.forgetProject(projectId);
+  await services.onDeleted?.(projectId);
   services.projectFilesService?.disposeProject(projectId);
   await purgeTrees(services.backgroundIo, [join(services.configRoot, 'projects', projectId)], true, log);
   services.onFreedSpace?.();

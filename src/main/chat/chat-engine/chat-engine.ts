@@ -6,6 +6,7 @@ import type { SessionRecord, SessionStatus } from '../../../lib/types/session.ts
 import type { Database } from '../../database/database.ts';
 import type { ThreadManager } from '../../engines/thread-manager.ts';
 import type { StorageEngine } from '../../storage/storage-engine.ts';
+import { Hook } from '../../base/hook.ts';
 import { Logger } from '../../base/logger.ts';
 import type { Log } from '../../base/logger.ts';
 import type { ChatEngineLifecycleBoot } from './lifecycle/chat-engine-lifecycle-boot.ts';
@@ -31,7 +32,7 @@ import { ensureSession } from './threads/thread-session.ts';
 import { stopTurn } from './turns/turn-stop.ts';
 import type { StopOptions } from './turns/turn-stop.ts';
 import { buildChatEngineUnits } from './units.ts';
-import type { ChatEngineUnits } from './units.ts';
+import type { ChatEngineUnits, OptionalUnits } from './units.ts';
 
 export interface ChatEngineOptions {
   storage: StorageEngine;
@@ -72,6 +73,7 @@ export class ChatEngine {
   readonly pendingQuestions = new Map<string, PendingQuestion>();
   readonly state: EngineState;
   readonly units: ChatEngineUnits;
+  readonly sessionRetired = new Hook<[sessionId: string]>('session retired');
   readonly #newTurnHold: ChatEngineOptions['newTurnHold'];
 
   constructor(options: ChatEngineOptions) {
@@ -89,6 +91,11 @@ export class ChatEngine {
       this.drivers.set(driver.id, driver);
       this.attachDriver(driver);
     }
+  }
+
+  /** A feature's own units; one that is there already, such as a stand-in until their code is loaded, is replaced. */
+  addUnits(units: OptionalUnits): void {
+    Object.assign(this.units, units);
   }
 
   /** Every driver goes through here before its first use. */

@@ -170,6 +170,7 @@ export function retireSessionState(host: ChatEngine, sessionId: string): void {
   units.questions.clearPendingQuestionsForSession(sessionId);
   units.permissions.clearPendingPermissionsForSession(sessionId);
   units['media-visual'].clearPendingImageDescriptorDecisionsForSession(sessionId);
+  void host.sessionRetired.run(sessionId);
 }
 
 /** Resumes a session in a harness process of its own, with its history. */

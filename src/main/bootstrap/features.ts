@@ -1,0 +1,18 @@
+import type { Core } from '../core/core.ts';
+
+/** Answers what the feature's `install…` answers, or undefined when it failed: that costs no other feature. */
+export type Install = <Module, Feature>(
+  name: string,
+  module: Promise<Module>,
+  install: (module: Module) => Feature | Promise<Feature>,
+) => Promise<Feature | undefined>;
+
+/**
+ * Every feature of the main process, one line each, installed in this order behind the first picture. What a feature
+ * needs of an earlier one is handed to it here: `const git = await install(…)`, then `it.installGitHub(core, git)`.
+ * An `install…` only wires; slow work belongs in `core.onStart`, much code in `core.atFirstUse`.
+ */
+export async function installFeatures(core: Core, install: Install): Promise<void> {
+  await install('terminals', import('../terminals/install.ts'), (it) => it.installTerminals(core));
+  await install('notifications', import('../notifications/install.ts'), (it) => it.installNotifications(core));
+}

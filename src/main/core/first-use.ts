@@ -1,0 +1,52 @@
+import { Logger } from '../base/logger.ts';
+
+type AsyncMethod<Unit> = {
+  [Name in keyof Unit]: Unit[Name] extends (...args: never[]) => Promise<unknown> ? Name : never;
+}[keyof Unit];
+
+/** The large part of a feature, whose code is loaded when somebody first needs it. */
+export class FirstUse<Feature> {
+  readonly #name: string;
+  readonly #load: () => Promise<Feature>;
+  #loading: Promise<Feature> | undefined;
+  #loaded: Feature | undefined;
+
+  constructor(name: string, load: () => Promise<Feature>) {
+    this.#name = name;
+    this.#load = load;
+  }
+
+  /** Undefined until it was used: for hooks and questions that need not wake it. */
+  get loaded(): Feature | undefined {
+    return this.#loaded;
+  }
+
+  /** Loads once. A failure stays, since half of the feature's channels may be served already. */
+  get(): Promise<Feature> {
+    return (this.#loading ??= this.#load().then(
+      (feature) => (this.#loaded = feature),
+      (error: unknown) => {
+        Logger.error('A feature could not be loaded', { feature: this.#name }, error);
+        throw error;
+      },
+    ));
+  }
+
+  /**
+   * Asynchronous methods of one of the feature's objects, each of which loads the feature and goes on there:
+   * `chatEngine.addUnits({ spec: planning.standIn((it) => it.spec, ['getActiveSpec']) })`.
+   * Spread it beside methods that answer from `loaded`.
+   */
+  standIn<Unit, Name extends AsyncMethod<Unit>>(
+    pick: (feature: Feature) => Unit,
+    methods: readonly Name[],
+  ): Pick<Unit, Name>;
+  standIn(
+    pick: (feature: Feature) => Record<string, (...args: unknown[]) => unknown>,
+    methods: readonly string[],
+  ): object {
+    return Object.fromEntries(
+      methods.map((name) => [name, async (...args: unknown[]) => pick(await this.get())[name]?.(...args)]),
+    );
+  }
+}

@@ -1,0 +1,18 @@
+import type { AppConfig } from '../../lib/types/app-config.ts';
+import { Hook } from '../base/hook.ts';
+
+/** What features follow. Whoever raises one waits for its listeners. */
+export class CoreHooks {
+  /** The settings are stored; `patch` tells which of them changed. */
+  readonly settingsChanged = new Hook<[config: AppConfig, patch: Partial<AppConfig>]>('settings changed');
+  /** Its agents are ended and its rows are gone. */
+  readonly threadDeleted = new Hook<[projectId: string, threadId: string]>('thread deleted');
+  /** Before the project's threads and its row go: the time to end what still runs for it. */
+  readonly projectDeleting = new Hook<[projectId: string]>('project being deleted');
+  /** Its row is gone; its folder below the configuration root goes next. */
+  readonly projectDeleted = new Hook<[projectId: string]>('project deleted');
+  /** The engine has forgotten the session. Not waited for. */
+  readonly sessionRetired = new Hook<[sessionId: string]>('session retired');
+  /** The app goes on without a window: the time to end what only the window showed. Not waited for. */
+  readonly windowReleased = new Hook('window released');
+}

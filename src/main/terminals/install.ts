@@ -1,0 +1,38 @@
+import { createRequire } from 'node:module';
+import { errorText } from '../../lib/error-text.ts';
+import { Logger } from '../base/logger.ts';
+import type { Core } from '../core/core.ts';
+import { PtyService } from './pty-service.ts';
+import type { SpawnPty } from './pty-session.ts';
+import { registerUnavailablePtyHandlers } from './unavailable-pty.ts';
+
+/** Shells and commands in the dock. Undefined where this machine can't load what terminals need. */
+export function installTerminals(core: Core): PtyService | undefined {
+  const { ipc, chatEngine } = core;
+  let spawn: SpawnPty;
+  try {
+    ({ spawn } = loadPty());
+  } catch (error) {
+    Logger.error('Terminals are unavailable:', error);
+    registerUnavailablePtyHandlers(ipc, errorText(error));
+    return undefined;
+  }
+  const terminals = new PtyService({
+    spawn,
+    projects: core.projectManager,
+    scopeRoots: core.scopeRoots,
+    acpAgents: core.acpAgents,
+    trackProcess: (...process) => chatEngine.trackPtyProcess(...process),
+    recordUserInput: (...input) => chatEngine.recordUserTerminalInput(...input),
+  });
+  chatEngine.units.processes.setPtyStopAnnouncer((pid) => terminals.announceStop(pid));
+  terminals.register(ipc);
+  core.hooks.windowReleased.add(() => terminals.releaseWindow());
+  core.onQuit('sessions', 'terminals', () => terminals.destroyAll());
+  return terminals;
+}
+
+/** Compiled for one system and processor: loading it can fail on a machine of another kind. */
+function loadPty(): typeof import('@lydell/node-pty') {
+  return createRequire(import.meta.url)('@lydell/node-pty');
+}
