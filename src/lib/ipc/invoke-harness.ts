@@ -1,4 +1,15 @@
 import type { AcpAgentInput, AcpAgentSettings, AcpAuthStatus } from '../types/acp-agent.ts';
+import type {
+  BaseUrlProvider,
+  BaseUrlProviderInput,
+  BaseUrlProviderPatch,
+  CustomProviderUsage,
+  CustomProviderUsageOutcome,
+  DiscoveredModel,
+  FetchModelsRequest,
+  ProviderClipboardRequest,
+  UsagePreviewRequest,
+} from '../types/base-url-provider.ts';
 import type { HarnessInstallInfo, HarnessUpdateStatus } from '../types/harness-install.ts';
 import type { HarnessAccount, HarnessBehaviors, HarnessDetectionRow, TerminalHandoff } from '../types/harness.ts';
 import type { LoginOptions, OfferedProvider, ProviderAuthStatus } from '../types/provider-account.ts';
@@ -10,14 +21,14 @@ export const invokeHarnessContract = {
   'acpAgents:remove': channel<(id: string) => AcpAgentSettings>(),
   'acpAgents:authStatus': channel<(id: string, projectPath?: string) => AcpAuthStatus>(),
   'acpAgents:authenticate': channel<(id: string, methodId: string, projectPath?: string) => AcpAuthStatus>(),
-  'baseUrlProviders:list': channel<() => unknown>(),
-  'baseUrlProviders:create': channel(),
-  'baseUrlProviders:update': channel<(harnessId: string, id: string, patch: unknown) => unknown>(),
+  'baseUrlProviders:list': channel<() => BaseUrlProvider[]>(),
+  'baseUrlProviders:create': channel<(request: BaseUrlProviderInput) => BaseUrlProvider>(),
+  'baseUrlProviders:update': channel<(harnessId: string, id: string, patch: BaseUrlProviderPatch) => BaseUrlProvider>(),
   'baseUrlProviders:delete': channel<(harnessId: string, id: string) => boolean>(),
-  'baseUrlProviders:copyProviderToClipboard': channel(),
-  'baseUrlProviders:fetchModels': channel<(request: unknown) => unknown>(),
-  'baseUrlProviders:fetchUsage': channel<(harnessId: string, id: string) => unknown>(),
-  'baseUrlProviders:previewUsage': channel<(request: unknown) => unknown>(),
+  'baseUrlProviders:copyProviderToClipboard': channel<(request: ProviderClipboardRequest) => void>(),
+  'baseUrlProviders:fetchModels': channel<(request: FetchModelsRequest) => DiscoveredModel[]>(),
+  'baseUrlProviders:fetchUsage': channel<(harnessId: string, id: string) => CustomProviderUsage | null>(),
+  'baseUrlProviders:previewUsage': channel<(request: UsagePreviewRequest) => CustomProviderUsageOutcome>(),
   'harnessAutoUpdate:list': channel<() => Record<string, boolean>>(),
   'harnessAutoUpdate:set': channel<(options: { harnessId: string; value: boolean }) => void>(),
   'harnessInstall:getInfo': channel<(harnessId: string) => HarnessInstallInfo>(),

@@ -1,5 +1,6 @@
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { epochMs } from '../../lib/formats/epoch-time.ts';
 import type { AccountUsageReading, RateLimitWindow } from '../../lib/types/account-usage.ts';
 import { isRecord } from '../../lib/validation.ts';
 import type { UnknownRecord } from '../../lib/validation.ts';
@@ -159,13 +160,6 @@ function percent(used: number | undefined, limit: number | undefined): number | 
 
 function finite(value: unknown): number | undefined {
   return typeof value === 'number' && Number.isFinite(value) ? value : undefined;
-}
-
-/** From an ISO date, or a number of seconds or milliseconds. */
-function epochMs(value: unknown): number | undefined {
-  if (typeof value === 'string') return finite(Date.parse(value));
-  const time = finite(value);
-  return time !== undefined && time < 100_000_000_000 ? time * 1_000 : time;
 }
 
 function titleCase(id: string): string {

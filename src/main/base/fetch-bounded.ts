@@ -16,6 +16,7 @@ export interface BoundedResponse {
   /** Where the redirects ended. */
   url: string;
   status: number;
+  statusText: string;
   headers: Headers;
   body: Buffer;
   /** The body goes on. */
@@ -31,11 +32,15 @@ export async function fetchBounded(url: string, options: FetchBoundedOptions): P
   } catch (error) {
     if (timeout.aborted && options.signal?.aborted !== true)
       throw new Error(`There was no answer within ${options.timeoutMs / 1_000} seconds`, { cause: error });
-    // What went wrong stands only in the cause of a failed fetch.
-    if (error instanceof TypeError && error.cause instanceof Error && error.cause.message !== '')
-      throw new Error(error.cause.message, { cause: error });
-    throw error;
+    throw explainFetchFailure(error);
   }
+}
+
+/** What went wrong stands only in the cause of a failed fetch. */
+export function explainFetchFailure(error: unknown): unknown {
+  return error instanceof TypeError && error.cause instanceof Error && error.cause.message !== ''
+    ? new Error(error.cause.message, { cause: error })
+    : error;
 }
 
 async function follow(start: URL, options: FetchBoundedOptions, signal: AbortSignal): Promise<BoundedResponse> {
@@ -53,6 +58,7 @@ async function follow(start: URL, options: FetchBoundedOptions, signal: AbortSig
       return {
         url: address.href,
         status: response.status,
+        statusText: response.statusText,
         headers: response.headers,
         ...(await readBody(response, options)),
       };

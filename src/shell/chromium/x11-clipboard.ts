@@ -48,6 +48,10 @@ export class X11Clipboard implements Clipboard {
     client.SetSelectionOwner(window, selection);
   }
 
+  writeText(text: string): Promise<void> {
+    return this.writeFiles([], text);
+  }
+
   async readImage(): Promise<Uint8Array | undefined> {
     this.#offer ??= this.#connect();
     const offer = await this.#offer;

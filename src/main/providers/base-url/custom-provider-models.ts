@@ -1,0 +1,44 @@
+import { isDeepStrictEqual } from 'node:util';
+import { mapConcurrent } from '../../../lib/async/work-queue.ts';
+import { isProviderModelId } from '../../../lib/base-url-provider-rules.ts';
+import type { BaseUrlProvider } from '../../../lib/types/base-url-provider.ts';
+import type { SecretsService } from '../../secrets/secrets-service.ts';
+import type { BaseUrlProviderService } from './base-url-provider-service.ts';
+import type { ModelDiscovery } from './model-discovery.ts';
+
+const PROVIDERS_AT_A_TIME = 4;
+
+interface RefreshServices {
+  providers: BaseUrlProviderService;
+  vault: Pick<SecretsService, 'resolve'>;
+  discovery: ModelDiscovery;
+}
+
+/** Asks every enabled provider which models it serves now; answers how many lists changed. */
+export async function refreshCustomProviderModels(services: RefreshServices): Promise<number> {
+  const enabled = (await services.providers.listProviders()).filter((provider) => provider.enabled);
+  const changes = await mapConcurrent(enabled, PROVIDERS_AT_A_TIME, (provider) =>
+    refreshOne(services, provider).catch(() => false),
+  );
+  return changes.filter(Boolean).length;
+}
+
+/** Each record is asked for itself, since one id may mean different endpoints under two harnesses. */
+async function refreshOne({ providers, vault, discovery }: RefreshServices, provider: BaseUrlProvider) {
+  const { id, harnessId, baseURL, apiKeyRef, headers, modelsPath } = provider;
+  const apiKey = apiKeyRef ? await vault.resolve(apiKeyRef) : await providers.readNativeApiKey(harnessId, id);
+  const found = await discovery.discoverBaseUrlModels(baseURL, { apiKey, headers, modelsPath, force: true });
+  const stored = (await providers.getProvider(harnessId, id))?.models ?? [];
+  // What the user has set for a model stays.
+  const models = found
+    .filter((model) => isProviderModelId(model.id))
+    .map((model) => ({
+      ...model,
+      name: model.name.slice(0, 256),
+      reasoning: true,
+      ...stored.find((known) => known.id === model.id),
+    }));
+  if (models.length === 0 || isDeepStrictEqual(models, stored)) return false;
+  await providers.updateProvider(harnessId, id, { models });
+  return true;
+}

@@ -1,0 +1,90 @@
+import { MAX_PROVIDER_MODELS } from '../../../lib/base-url-provider-rules.ts';
+import { errorText } from '../../../lib/error-text.ts';
+import { parseJson } from '../../../lib/formats/parse-json.ts';
+import { llamaCppAddressableModelId } from '../../../lib/llama-cpp.ts';
+import type { DiscoveredModel } from '../../../lib/types/base-url-provider.ts';
+import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
+import { listOf, recordOf, textOf } from '../../../lib/wire-readers.ts';
+import {
+  type EndpointAccess,
+  EndpointTimeoutError,
+  getEndpoint,
+  isSuccess,
+  resolveRoute,
+  statusLine,
+} from './endpoint.ts';
+
+const LIST_LIFETIME_MS = 24 * 60 * 60_000;
+const TIMEOUT_MS = 15_000;
+const MAX_LIST_BYTES = 16 * 1_048_576;
+
+export interface DiscoveryOptions extends EndpointAccess {
+  modelsPath?: string | undefined;
+  /** Asks although the list is known. */
+  force?: boolean | undefined;
+}
+
+/** Reads which models an endpoint serves, and remembers that for a day. */
+export class ModelDiscovery {
+  readonly #lists = new Map<string, { fetchedAt: number; models: DiscoveredModel[] }>();
+  readonly #timeoutMs: number;
+
+  constructor(timeoutMs = TIMEOUT_MS) {
+    this.#timeoutMs = timeoutMs;
+  }
+
+  async discoverBaseUrlModels(baseURL: string, options: DiscoveryOptions = {}): Promise<DiscoveredModel[]> {
+    const { apiKey, headers, modelsPath, force } = options;
+    const url = resolveModelsUrl(baseURL, modelsPath);
+    const key = JSON.stringify([url, apiKey, headers]);
+    const known = this.#lists.get(key);
+    if (!force && known && Date.now() - known.fetchedAt < LIST_LIFETIME_MS) return known.models;
+    const models = parseModelsResponse(await this.#fetch(url, options));
+    this.#lists.set(key, { fetchedAt: Date.now(), models });
+    return models;
+  }
+
+  async #fetch(url: string, { apiKey, headers }: EndpointAccess): Promise<unknown> {
+    const request = { apiKey, headers, maxBytes: MAX_LIST_BYTES, timeoutMs: this.#timeoutMs };
+    const response = await getEndpoint(url, request).catch((cause: unknown) => {
+      if (cause instanceof EndpointTimeoutError) throw cause;
+      throw new Error(`${url} could not be reached: ${errorText(cause)}`, { cause });
+    });
+    if (!isSuccess(response)) throw new Error(`Model discovery failed: ${statusLine(response)}`);
+    const body = response.truncated ? undefined : parseJson(response.body.toString('utf8'));
+    if (body === undefined) throw new Error(`${url} did not answer with a list of models.`);
+    return body;
+  }
+}
+
+function resolveModelsUrl(baseURL: string, modelsPath: string | undefined): string {
+  if (modelsPath?.trim()) return resolveRoute(baseURL, modelsPath.trim());
+  const url = new URL(resolveRoute(baseURL, ''));
+  url.pathname = `${url.pathname.replace(/\/+$/, '')}/models`;
+  return url.href;
+}
+
+export function parseModelsResponse(body: unknown): DiscoveredModel[] {
+  const models = new Map<string, DiscoveredModel>();
+  for (const entry of extractModelList(body).filter(isRecord)) {
+    if (models.size === MAX_PROVIDER_MODELS) break;
+    const id = llamaCppAddressableModelId(textOf(entry, 'id') ?? '');
+    if (id === '' || models.has(id)) continue;
+    const name = llamaCppAddressableModelId(textOf(entry, 'name', 'display_name') ?? '') || id;
+    const window = entry['context_length'] ?? entry['context_window'] ?? entry['contextWindow'] ?? ctxFromMeta(entry);
+    const isWindow = typeof window === 'number' && Number.isSafeInteger(window) && window > 0;
+    models.set(id, { id, name, ...(isWindow && { contextWindow: window }) });
+  }
+  return [...models.values()];
+}
+
+function extractModelList(body: unknown): readonly unknown[] {
+  if (Array.isArray(body)) return body;
+  return (isRecord(body) && listOf(body, 'data', 'models')) || [];
+}
+
+/** As llama.cpp and vLLM tell it. */
+function ctxFromMeta(entry: UnknownRecord): unknown {
+  const meta = recordOf(entry, 'meta', 'metadata') ?? {};
+  return meta['n_ctx'] ?? meta['context_length'] ?? meta['n_ctx_train'] ?? entry['max_model_len'];
+}
