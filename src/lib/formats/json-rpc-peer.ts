@@ -30,6 +30,8 @@ export interface JsonRpcPeerOptions {
   /** What it answers, or throws, is the answer; a promise may take as long as it likes. Absent, every request is refused. */
   onRequest?(method: string, params: unknown, id: JsonRpcId): unknown;
   onNotification?(method: string, params: unknown): void;
+  /** A request's time is up. It still waits, so `fail` decides what it fails with. */
+  onTimeout?(id: number, method: string, timeoutMs: number): void;
   /** False for a peer that wants messages without the `jsonrpc` member. */
   versioned?: boolean;
 }
@@ -66,6 +68,7 @@ export class JsonRpcPeer {
         timeoutMs === undefined
           ? undefined
           : setTimeout(() => {
+              this.#options.onTimeout?.(id, method, timeoutMs);
               this.#pending.delete(id);
               reject(new Error(`${this.#options.name} ${method} request timed out`));
             }, timeoutMs);

@@ -26,8 +26,10 @@ export interface McpOAuthConfig {
   authorizedAt?: number;
 }
 
+export const MCP_TRANSPORTS = ['stdio', 'http', 'sse'] as const;
+
 export interface McpUtilityConfig {
-  transport: 'stdio' | 'http' | 'sse';
+  transport: (typeof MCP_TRANSPORTS)[number];
   command?: string;
   args?: string[];
   url?: string;
@@ -42,9 +44,19 @@ export interface SkillUtilityConfig {
   supportingFiles?: string[];
 }
 
+export const WEB_PROVIDERS = ['exa', 'firecrawl', 'brave', 'custom'] as const;
+export type WebProvider = (typeof WEB_PROVIDERS)[number];
+
+/** Where a provider's key stands among the utility's credentials. */
+export const WEB_PROVIDER_KEY_VARIABLES = {
+  exa: 'EXA_API_KEY',
+  firecrawl: 'FIRECRAWL_API_KEY',
+  brave: 'BRAVE_API_KEY',
+} as const;
+
 export interface WebUtilityConfig {
   /** Absent means the endpoint of the user's own. */
-  provider?: string;
+  provider?: WebProvider;
   endpoint?: string;
   headers?: Record<string, string>;
 }
@@ -75,42 +87,115 @@ export interface UtilityCredential {
   environmentVariable?: string;
 }
 
+export const BINDING_STRATEGIES = ['skill', 'mcp', 'native', 'environment', 'provider'] as const;
+
 /** How one harness reaches a utility. */
 export interface HarnessBinding {
   /** `*` stands for every harness. */
   harnessId: string;
-  strategy: 'skill' | 'mcp' | 'native' | 'environment' | 'provider';
+  strategy: (typeof BINDING_STRATEGIES)[number];
   nativeCapability?: string;
   /** The name the harness knows the utility under. */
   transportName?: string;
   options?: Record<string, unknown>;
 }
 
-interface UtilityRecord {
+export type UtilityActivation = 'on_demand' | 'always';
+
+/** A kind with the configuration that belongs to it. */
+export type KindAndConfig =
+  | { kind: 'mcp'; config: McpUtilityConfig }
+  | { kind: 'skill'; config: SkillUtilityConfig }
+  | { kind: 'web_search' | 'web_fetch'; config: WebUtilityConfig }
+  | { kind: 'computer_use'; config: ComputerUseUtilityConfig }
+  | { kind: 'provider'; config: ProviderUtilityConfig }
+  | { kind: 'image_descriptor'; config: ImageDescriptorUtilityConfig };
+
+interface UtilitySettings {
   name: string;
   description: string;
   enabled: boolean;
-  activation: 'on_demand' | 'always';
+  activation: UtilityActivation;
   scope: UtilityScope;
   credentials: UtilityCredential[];
   harnessBindings: HarnessBinding[];
+}
+
+/** A utility before the registry holds it, with every default filled in. */
+export type UtilityDefinition = UtilitySettings & KindAndConfig;
+
+/** A definition as somebody writes it. */
+export type UtilityInput = Pick<UtilitySettings, 'name' | 'description'> & Partial<UtilitySettings> & KindAndConfig;
+
+export type UtilityPatch = Partial<UtilitySettings & { config: KindAndConfig['config'] }>;
+
+/** A tool, skill or service that agents of every harness can use. */
+export type Utility = UtilityDefinition & {
   id: string;
   /** Seeded by the app itself. */
   appOwned: boolean;
   createdAt: number;
   updatedAt: number;
+};
+
+export type McpUtility = Extract<Utility, { kind: 'mcp' }>;
+
+export interface UtilitySearchOptions {
+  query?: string;
+  enabled?: boolean;
+  kinds?: readonly UtilityKind[];
+  /** Matched exactly: a project's scope finds no global utility. */
+  scope?: UtilityScope;
 }
 
-/** A tool, skill or service that agents of every harness can use. */
-export type Utility = UtilityRecord &
-  (
-    | { kind: 'mcp'; config: McpUtilityConfig }
-    | { kind: 'skill'; config: SkillUtilityConfig }
-    | { kind: 'web_search' | 'web_fetch'; config: WebUtilityConfig }
-    | { kind: 'computer_use'; config: ComputerUseUtilityConfig }
-    | { kind: 'provider'; config: ProviderUtilityConfig }
-    | { kind: 'image_descriptor'; config: ImageDescriptorUtilityConfig }
-  );
+/** A credential on its way to the vault. */
+export interface UtilityCredentialInput extends Omit<UtilityCredential, 'secretRef'> {
+  value: string;
+}
+
+export interface UtilityBundle {
+  name: string;
+  utilities: { definition: UtilityInput; credentials?: UtilityCredentialInput[] }[];
+}
+
+export interface McpToolDescriptor {
+  name: string;
+  description?: string;
+  inputSchema?: Record<string, unknown>;
+}
+
+/** For a server that registers no clients by itself. */
+export interface McpOAuthAuthorizeRequest {
+  clientId?: string;
+  clientSecret?: string;
+  scope?: string;
+}
+
+export interface McpOAuthStatus {
+  utilityId: string;
+  enabled: boolean;
+  state: 'authorizing' | 'not_connected' | 'error' | 'connected' | 'expired';
+  /** The server is known to want a sign-in. */
+  required: boolean;
+  issuer?: string;
+  clientId?: string;
+  confidentialClient: boolean;
+  scope?: string;
+  resource?: string;
+  expiresAt?: number;
+  /** Who signed in; unverified, for display only. */
+  accountLabel?: string;
+  authorizedAt?: number;
+  error?: string;
+  secureStorageAvailable: boolean;
+}
+
+export type McpOAuthEvent = { utilityId: string } & (
+  | { kind: 'authorize'; authUrl: string }
+  | { kind: 'progress'; message: string }
+  | { kind: 'complete'; status: McpOAuthStatus }
+  | { kind: 'failed'; error: string }
+);
 
 /** A utility with the binding chosen for the turn's harness. */
 export interface ResolvedUtility {

@@ -200,7 +200,7 @@ export async function prepareHarnessInvocation(
 
 /** A batch file would read its arguments as script text, so its PowerShell companion is started instead. */
 export async function prepareNativeInvocation(
-  runtime: HarnessRuntime,
+  runtime: Pick<HarnessRuntime, 'command' | 'executable'>,
   args: readonly string[],
   environment: Record<string, string>,
   platform: NodeJS.Platform = process.platform,

@@ -1,10 +1,9 @@
+import { APP_SCOPE_UTILITY_ID } from '../../lib/app-utility-ids.ts';
 import { ENVIRONMENT_MODES } from '../../lib/types/scope.ts';
 import type { EnvironmentMode, SetupCommandSpec } from '../../lib/types/scope.ts';
 import { SCOPE_MERGE_MODES } from '../../lib/types/scope-worktree.ts';
 import type { ScopeMergeMode } from '../../lib/types/scope-worktree.ts';
 import { isRecord } from '../../lib/validation.ts';
-
-export const APP_SCOPE_UTILITY_ID = 'tdl:scope';
 
 export const DESTRUCTIVE_SCOPE_ACTIONS = ['detach_worktree', 'delete_scope', 'merge_into_project'] as const;
 export type DestructiveScopeAction = (typeof DESTRUCTIVE_SCOPE_ACTIONS)[number];

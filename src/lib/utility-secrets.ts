@@ -1,0 +1,27 @@
+/** How the configuration of a utility refers to secrets, which it never holds. */
+
+/**
+ * Names that mark their value as a secret; `MAX_TOKENS` and `TOKEN_FILE` do not. Stored utilities are checked against
+ * it on every read, so a wider pattern makes registries unreadable.
+ */
+export const SENSITIVE_CONFIG_KEY =
+  /(?:(?:api|access|private|secret)[_-]?key|secret|token|password|passwd|passphrase|authorization|cookie)$/i;
+
+const REFERENCE = /\{env:([A-Za-z_][A-Za-z0-9_]*)\}/g;
+
+/** The NAME of every `{env:NAME}` in a text. */
+export function environmentReferences(text: string): string[] {
+  return Array.from(text.matchAll(REFERENCE), ([, name = '']) => name);
+}
+
+export function resolveEnvironmentReferences(
+  values: Readonly<Record<string, string>>,
+  environment: Readonly<Record<string, string>>,
+): Record<string, string> {
+  const valueOf = (_: string, name: string): string => {
+    const value = Object.hasOwn(environment, name) ? environment[name] : undefined;
+    if (value === undefined) throw new Error(`Credential environment is unavailable: ${name}`);
+    return value;
+  };
+  return Object.fromEntries(Object.entries(values).map(([key, text]) => [key, text.replace(REFERENCE, valueOf)]));
+}

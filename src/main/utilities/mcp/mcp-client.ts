@@ -1,0 +1,100 @@
+import { APP_SLUG } from '../../../lib/brand.ts';
+import type { McpToolDescriptor } from '../../../lib/types/utility.ts';
+import { isRecord } from '../../../lib/validation.ts';
+import { listOf, recordOf, textOf } from '../../../lib/wire-readers.ts';
+import { appServiceRegistry } from '../../system/app-service-registry.ts';
+
+/** What one request may take. */
+export const MCP_TIMEOUT_MS = 60_000;
+
+const INITIALIZE_PARAMS = {
+  protocolVersion: '2025-03-26',
+  capabilities: {},
+  clientInfo: { name: `${APP_SLUG}-utility-gateway`, version: '1' },
+};
+
+/** Who a server works for; the task view shows it. */
+export interface McpClientOwner {
+  name?: string;
+  scope?: 'app' | 'project' | 'thread';
+  projectId?: string | null;
+  threadId?: string | null;
+}
+
+export interface McpServerInfo {
+  name?: string;
+  version?: string;
+}
+
+/** A connection to an MCP server. One that is no longer `usable` is never revived: its holder closes it and connects anew. */
+export interface McpClient {
+  readonly usable: boolean;
+  listTools(): Promise<McpToolDescriptor[]>;
+  /** The server's result as it came, error flag included. */
+  callTool(name: string, input: Record<string, unknown>): Promise<unknown>;
+  close(): Promise<void>;
+}
+
+/** The protocol, whatever carries its messages. */
+export abstract class BaseMcpClient implements McpClient {
+  serverInfo: McpServerInfo = {};
+  #serviceId: string | undefined;
+
+  abstract readonly usable: boolean;
+  abstract request(method: string, params: unknown, budgetMs?: number): Promise<unknown>;
+  abstract notify(method: string, params: unknown): void | Promise<void>;
+  abstract close(): Promise<void>;
+
+  async listTools(): Promise<McpToolDescriptor[]> {
+    const result = await this.request('tools/list', {});
+    const tools = (isRecord(result) && listOf(result, 'tools')) || [];
+    return tools.filter(isRecord).flatMap(({ name, description, inputSchema }) => {
+      if (typeof name !== 'string') return [];
+      return {
+        name,
+        ...(typeof description === 'string' && { description }),
+        ...(isRecord(inputSchema) && { inputSchema }),
+      };
+    });
+  }
+
+  callTool(name: string, input: Record<string, unknown>): Promise<unknown> {
+    return this.request('tools/call', { name, arguments: input });
+  }
+
+  /** Nobody else holds a connection whose handshake fails, so it is closed here. */
+  protected async handshake(budgetMs: number): Promise<void> {
+    try {
+      const result = await this.request('initialize', INITIALIZE_PARAMS, budgetMs);
+      const info = (isRecord(result) && recordOf(result, 'serverInfo')) || {};
+      this.serverInfo = { name: textOf(info, 'name'), version: textOf(info, 'version') };
+      await this.notify('notifications/initialized', {});
+    } catch (error) {
+      void this.close();
+      throw error;
+    }
+  }
+
+  /** Lists the server among the app's services, where it can be stopped. */
+  protected announce(
+    owner: McpClientOwner,
+    fallbackLabel: string,
+    facts: { detail: string; pid?: number; url?: string },
+  ): void {
+    if (!this.usable) return;
+    this.#serviceId = appServiceRegistry.register({
+      kind: 'mcp',
+      name: `MCP server: ${owner.name?.trim() || this.serverInfo.name?.trim() || fallbackLabel}`,
+      scope: owner.scope === 'thread' ? 'thread' : 'app',
+      projectId: owner.projectId ?? undefined,
+      threadId: owner.threadId ?? undefined,
+      ...facts,
+      stop: () => this.close(),
+    });
+  }
+
+  protected withdraw(): void {
+    if (this.#serviceId !== undefined) appServiceRegistry.unregister(this.#serviceId);
+    this.#serviceId = undefined;
+  }
+}
