@@ -1,57 +1,44 @@
-import { ChangesWide } from './changes/changes-wide.tsx';
+import type { ReactNode } from 'react';
 import { ConversationHead } from './conversation/conversation-head.tsx';
 import { ConversationView } from './conversation/conversation-view.tsx';
-import { Dock, DockHead } from './dock/dock.tsx';
-import { FilesWide } from './files/files-panel.tsx';
-import { useOpenFolder } from './files/use-open-folder.ts';
-import { CloneDialog } from './first-start/clone-dialog.tsx';
+import { Dock, DockHead, useDock } from './dock/dock.tsx';
 import { FirstStart } from './first-start/first-start.tsx';
-import { NewProjectDialog } from './first-start/new-project-dialog.tsx';
 import { Palette } from './palette/palette.tsx';
-import { AgentConfirmation } from './scopes/agent-confirmation.tsx';
-import type { OpenThread } from './state/open-thread.ts';
+import type { Sheet } from './state/navigation.ts';
 import { useSelected, useStore } from './state/store.ts';
 import { hasChats } from './state/threads.ts';
 import { useWorkspace } from './state/workspace.ts';
-import { HandoffDialog } from './terminal/handoff-dialog.tsx';
 import { ThreadList, ThreadsHead } from './threads/thread-list.tsx';
 import { CloseQuestion } from './ui/close-question.tsx';
 import { Confirm } from './ui/dialog.tsx';
 import { later } from './ui/later.tsx';
 import { NoticeList } from './ui/notice-list.tsx';
 import { Ready } from './ui/ready.tsx';
+import { Slot } from './ui/slot.tsx';
 import { StateLine, WorkingLine } from './ui/state-line.tsx';
 import { useFolderDrop } from './ui/use-folder-drop.ts';
 import { useShortcuts } from './ui/use-shortcuts.ts';
 import { Rail, RailHead } from './cards/rail.tsx';
 
-const ScopesView = later(async () => (await import('./scopes/scopes-view.tsx')).ScopesView);
-const SettingsView = later(async () => (await import('./settings/settings-view.tsx')).SettingsView);
+const ProjectPage = later(async () => (await import('./project/project-page.tsx')).ProjectPage);
+const SettingsView = later(async () => (await import('./settings/settings-view.tsx')).SettingsView, { ahead: true });
 
 export function App() {
   const workspace = useWorkspace();
-  const place = useStore(workspace.navigation.place);
   const asked = useStore(workspace.asked);
-  const isOpen = useSelected(workspace.open, (open) => open !== null);
+  const palette = useSelected(workspace.navigation.place, (place) => place.palette);
+  const sheet = useSheet();
   useShortcuts(workspace);
   useFolderDrop(workspace);
   return (
     <div className="window">
-      <div
-        className="app"
-        data-sheet={place.sheet?.kind}
-        data-dock={place.rail ? 'rail' : place.dock && isOpen ? 'open' : 'none'}
-        data-called={place.rail || place.dockCalled || undefined}
-      >
-        <Content />
-        {place.palette && <Palette />}
-      </div>
+      <Columns sheet={sheet}>
+        <Content sheet={sheet} />
+        {palette && <Palette />}
+      </Columns>
       <NoticeList />
       <CloseQuestion />
-      <AgentConfirmation />
-      <CloneDialog />
-      <NewProjectDialog />
-      <HandoffDialog />
+      <Slot name="Overlay" props={{}} />
       {asked && (
         <Confirm
           title={asked.title}
@@ -68,14 +55,53 @@ export function App() {
   );
 }
 
-function Content() {
+/** Follows the open thread by itself, so that its children are not drawn again with it. */
+function Columns({ sheet, children }: { sheet: ShownSheet | undefined; children: ReactNode }) {
+  const { rail, dockCalled } = useStore(useWorkspace().navigation.place);
+  const dock = useDock();
+  return (
+    <div
+      className="app"
+      data-sheet={sheet?.kind}
+      data-folded={sheet?.folds || undefined}
+      data-wide={(!sheet && !rail && dock?.tab.wide) || undefined}
+      data-dock={rail ? 'rail' : dock ? 'open' : 'none'}
+      data-called={rail || dockCalled || undefined}
+    >
+      {children}
+    </div>
+  );
+}
+
+interface ShownSheet {
+  kind: Sheet['kind'];
+  /** The left column shows only its marks. */
+  folds: boolean;
+  content: ReactNode;
+}
+
+/** What stands in the conversation's place, unless what it is about has gone. */
+function useSheet(): ShownSheet | undefined {
+  const workspace = useWorkspace();
+  const sheet = useSelected(workspace.navigation.place, (place) => place.sheet);
+  const projects = useStore(workspace.projects.list);
+  if (!sheet) return undefined;
+  const { kind, subject } = sheet;
+  if (kind === 'settings') return { kind, folds: false, content: <SettingsView page={sheet.page} subject={subject} /> };
+  if (kind === 'project') {
+    const project = projects?.find(({ id }) => id === sheet.projectId);
+    const content = project && <ProjectPage key={project.id} project={project} tab={sheet.tab} subject={subject} />;
+    return content && { kind, folds: true, content };
+  }
+  const page = workspace.features.pages.find(({ id, when }) => id === sheet.page && (when?.(workspace) ?? true));
+  return page && { kind, folds: !page.keepsThreads, content: <page.Page key={page.id} subject={subject} /> };
+}
+
+function Content({ sheet }: { sheet: ShownSheet | undefined }) {
   const workspace = useWorkspace();
   const loading = useStore(workspace.loading);
-  const { sheet } = useStore(workspace.navigation.place);
   const noProjects = useSelected(workspace.projects.list, (list) => !list?.length);
   const chats = useSelected(workspace.threads.all, hasChats);
-  const open = useStore(workspace.open);
-  const folder = useOpenFolder();
 
   if (loading.state === 'loading')
     return (
@@ -99,7 +125,15 @@ function Content() {
       </main>
     );
   }
-  if (sheet?.kind === 'settings') return <SettingsView page={sheet.page} setting={sheet.setting} />;
+  if (sheet?.kind === 'settings') return sheet.content;
+  if (sheet)
+    return (
+      <>
+        <ThreadsHead />
+        <ThreadList />
+        {sheet.content}
+      </>
+    );
   if (noProjects && !chats)
     return (
       <>
@@ -107,47 +141,19 @@ function Content() {
         <Ready mounted={0} />
       </>
     );
-  if (sheet?.kind === 'changes' && open)
-    return (
-      <>
-        <ThreadsHead />
-        <ThreadList />
-        <ChangesWide changes={open.changes} title={workspace.openThread()?.title ?? ''} />
-      </>
-    );
-  if (sheet?.kind === 'files' && folder)
-    return (
-      <>
-        <ThreadsHead />
-        <ThreadList />
-        <FilesWide folder={folder} title={workspace.openThread()?.title ?? ''} />
-      </>
-    );
-  const scopesOf = sheet?.kind === 'scopes' && workspace.projects.get(sheet.projectId);
-  if (scopesOf)
-    return (
-      <>
-        <ThreadsHead />
-        <ThreadList />
-        <ScopesView project={scopesOf} />
-      </>
-    );
-  return <Work open={open} />;
+  return <Work />;
 }
 
-function Work({ open }: { open: OpenThread | null }) {
-  const { rail, dock } = useStore(useWorkspace().navigation.place);
-  const beside = !rail && open && dock;
+function Work() {
+  const rail = useSelected(useWorkspace().navigation.place, (place) => place.rail);
   return (
     <>
       <ThreadsHead />
       <ConversationHead />
-      {rail && <RailHead />}
-      {beside && <DockHead open={open} tab={beside} />}
+      {rail ? <RailHead /> : <DockHead />}
       <ThreadList />
       <ConversationView />
-      {rail && <Rail />}
-      {beside && <Dock open={open} tab={beside} />}
+      {rail ? <Rail /> : <Dock />}
     </>
   );
 }

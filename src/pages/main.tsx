@@ -1,17 +1,17 @@
+// First, so that the styles of features refine these.
+import './styles/index.css';
 import { CSPProvider } from '@base-ui/react/csp-provider';
 import { StrictMode } from 'react';
 import { createRoot } from 'react-dom/client';
 import { errorText } from '../lib/error-text.ts';
 import type { PageApi } from '../lib/ipc/page-api.ts';
 import { App } from './app.tsx';
-import { followAlerts } from './notifications/alerts.ts';
+import { FEATURES } from './features.ts';
 import { followCloseKey } from './state/close-key.ts';
 import { followOpenedPaths } from './state/opened-paths.ts';
-import { followTerminalKeys } from './terminal/terminal-keys.ts';
 import { Workspace, WorkspaceProvider } from './state/workspace.ts';
 import { FaultGuard } from './ui/fault-guard.tsx';
 import { warmUp } from './warm-up.ts';
-import './styles/index.css';
 
 declare const api: PageApi;
 
@@ -26,10 +26,9 @@ addEventListener(
   { capture: true, passive: true },
 );
 
-const workspace = new Workspace(api);
-followAlerts(workspace);
+const workspace = new Workspace(api, FEATURES);
+for (const feature of FEATURES) feature.start?.(workspace);
 followCloseKey(workspace);
-followTerminalKeys(workspace);
 followOpenedPaths(workspace);
 void workspace.load().then(() => warmUp(api));
 

@@ -1,7 +1,5 @@
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { SETTINGS_PAGES } from '../../src/pages/state/navigation.ts';
-import { SETTINGS_INDEX } from '../../src/pages/state/settings-index.ts';
 import { PageHost } from './open-pages.ts';
 import { callsOf, threads } from './steps.ts';
 
@@ -81,10 +79,17 @@ test('an online account is signed in and out', async () => {
 
 test('every setting that can be looked for stands on its page, and gets the focus', async () => {
   const page = await host.open({ scenario: 'busy' });
-  for (const { id, name } of SETTINGS_PAGES) {
+  await page.keyboard.press('Control+k');
+  const hits = page.getByRole('option').filter({ has: page.locator('.where', { hasText: /^Settings, / }) });
+  await hits.first().waitFor();
+  const names = await hits.locator('.cut').allTextContents();
+  const pages = (await hits.locator('.where').allTextContents()).map((where) => where.replace('Settings, ', ''));
+  await page.keyboard.press('Escape');
+  expect(names.length).toBeGreaterThan(25);
+  for (const name of new Set(pages)) {
     await openSettings(page, name);
-    for (const setting of SETTINGS_INDEX.filter((each) => each.page === id))
-      await page.getByRole('main').getByText(setting.name, { exact: true }).first().waitFor();
+    for (const setting of names.filter((_, index) => pages[index] === name))
+      await page.getByRole('main').getByText(setting, { exact: true }).first().waitFor();
   }
   await page.getByRole('textbox', { name: 'Search settings' }).fill('dark mode');
   await page.keyboard.press('Enter');

@@ -1,22 +1,43 @@
 import { Ellipsis } from 'lucide-react';
-import { useMemo, useState } from 'react';
-import type { Thread } from '../../lib/types/thread.ts';
+import { useEffect, useMemo, useState } from 'react';
 import { Card } from '../cards/card.tsx';
 import { MessageField } from '../composer/message-field.tsx';
 import { SettingsPickers } from '../composer/turn-pickers.tsx';
 import { TurnView } from '../conversation/turn-view.tsx';
 import { makeTurnReader } from '../conversation/turns.ts';
-import type { OpenThread } from '../state/open-thread.ts';
 import type { SideChat } from './side-chat.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Menu } from '../ui/menu.tsx';
 import { StateLine } from '../ui/state-line.tsx';
 import { useFollowedEnd } from './use-followed-end.ts';
+import type { DockProps } from '../feature.ts';
+import { inboxOf } from '../notifications/inbox.ts';
+import { sideChatsOf } from './side-chats.ts';
+import './aside.css';
 
 /** A quick question in the dock, while the thread goes on. */
-export function SideChatPanel({ thread, open, chat }: { thread: Thread; open: OpenThread; chat: SideChat }) {
-  const { threads, navigation, sideChats } = useWorkspace();
+export function AsidePanel({ thread, open }: DockProps) {
+  const workspace = useWorkspace();
+  const sideChats = sideChatsOf(workspace);
+  const chat = useStore(sideChats.all).get(thread.id);
+  useEffect(() => sideChats.open(thread.id), [sideChats, thread.id]);
+  // Whoever looks at a side chat has read its answers.
+  useEffect(() => {
+    if (!chat) return;
+    const inbox = inboxOf(workspace);
+    void inbox.dismissSideChat(chat.id);
+    return workspace.api.on('notification:show', (news) => {
+      if (news.temporaryChatId === chat.id) void inbox.dismissSideChat(chat.id);
+    });
+  }, [workspace, chat]);
+  return chat ? <SideChatPanel key={chat.id} thread={thread} open={open} chat={chat} /> : null;
+}
+
+function SideChatPanel({ thread, open, chat }: DockProps & { chat: SideChat }) {
+  const workspace = useWorkspace();
+  const { threads, navigation } = workspace;
+  const sideChats = sideChatsOf(workspace);
   const messages = useStore(chat.messages);
   const busy = useStore(chat.busy);
   const cards = useStore(chat.cards);

@@ -3,6 +3,9 @@ import type { Notices } from '../state/notices.ts';
 import { SideChat } from './side-chat.ts';
 import { Store } from '../state/store.ts';
 import type { Threads } from '../state/threads.ts';
+import { perWorkspace } from '../state/per-workspace.ts';
+
+export const sideChatsOf = perWorkspace(({ api, notices, threads }) => new SideChats(api, notices, threads));
 
 /** One side chat a thread, kept while the reader looks at other threads. */
 export class SideChats {

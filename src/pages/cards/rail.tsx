@@ -10,7 +10,7 @@ import { wait } from '../ui/times.ts';
 import { moveThroughItems } from '../ui/use-arrow-keys.ts';
 import { useNow } from '../ui/use-now.ts';
 import { Card } from './card.tsx';
-import { Unread } from '../notifications/unread.tsx';
+import { Slot } from '../ui/slot.tsx';
 
 export function RailHead() {
   const { navigation } = useWorkspace();
@@ -62,7 +62,7 @@ export function Rail() {
         {waiting.map((thread) => (
           <Call key={thread.id} thread={thread} open={thread.id === openId} />
         ))}
-        <Unread latest={latest} />
+        <Slot name="RailSection" props={{}} />
         {groups.map((group) => (
           <section key={group.title} aria-label={group.title}>
             <h2>{group.title}</h2>

@@ -1,4 +1,3 @@
-import { ArrowLeft } from 'lucide-react';
 import type { DiffLayout } from '../diff/diff-view.tsx';
 import { totalOf, type Changes } from './changes.ts';
 import { useStore } from '../state/store.ts';
@@ -15,6 +14,8 @@ import { ChangedFiles } from './changed-files.tsx';
 import { FileDiff } from './file-diff.tsx';
 import { UndoBar } from './undo-bar.tsx';
 import { useChanges, type ShownChanges } from './use-changes.ts';
+import { Frame, Page } from '../ui/frame.tsx';
+import { useOpenThread } from '../conversation/use-open-thread.ts';
 
 const LAYOUTS: Choice<DiffLayout>[] = [
   { value: 'split', label: 'Side by side' },
@@ -22,59 +23,56 @@ const LAYOUTS: Choice<DiffLayout>[] = [
 ];
 
 /** The changes with room to read them: all turns and files at the left, a file's text before and after beside them. */
-export function ChangesWide({ changes, title }: { changes: Changes; title: string }) {
-  const { navigation } = useWorkspace();
+export function ChangesPage() {
+  const changes = useStore(useWorkspace().open)?.changes;
+  return (
+    <Page title={useOpenThread()?.title ?? ''} back>
+      {changes && <ChangesWide changes={changes} />}
+    </Page>
+  );
+}
+
+function ChangesWide({ changes }: { changes: Changes }) {
   const [layout, setLayout] = useKept('diff-layout', ['split', 'unified'], 'split');
   const shown = useChanges(changes);
   const { turn, path } = shown;
   return (
-    <>
-      <header className="bar head-wide">
-        <button type="button" className="quiet back" autoFocus onClick={() => navigation.back()}>
-          <ArrowLeft className="i" />
-          <span className="cut">{title}</span>
-        </button>
-        <kbd>Esc</kbd>
-        <span className="push" />
-        {turn && <UndoTurn changes={changes} turn={turn} worded />}
-        <Segments label="Layout" choices={LAYOUTS} value={layout} onChange={setLayout} />
-      </header>
-      <main className="review">
-        <Pane changes={changes} shown={shown} />
-        <div className="sheet">
-          {turn && path !== undefined && (
-            <>
-              <div className="sum path">
-                <b>{nameOf(path)}</b>
-                <span className="where fact">{folderOf(path)}</span>
-                <FileDelta turn={turn} path={path} />
-                <span className="push" />
-                <span className="fact">
-                  {turn.changes.findIndex((change) => change.path === path) + 1} of {turn.changes.length}
-                </span>
-                <UndoFile changes={changes} turn={turn} path={path} worded />
-                <OpenInEditor path={path} worded />
-              </div>
-              <FileDiff changes={changes} turn={turn} path={path} layout={layout} />
-            </>
-          )}
-          <UndoBar changes={changes} />
-        </div>
-      </main>
-    </>
+    <Frame
+      actions={
+        <>
+          {turn && <UndoTurn changes={changes} turn={turn} worded />}
+          <Segments label="Layout" choices={LAYOUTS} value={layout} onChange={setLayout} />
+        </>
+      }
+      pane={<Pane changes={changes} shown={shown} />}
+      paneLabel="Turns and files"
+    >
+      {turn && path !== undefined && (
+        <>
+          <div className="sum path">
+            <b>{nameOf(path)}</b>
+            <span className="where fact">{folderOf(path)}</span>
+            <FileDelta turn={turn} path={path} />
+            <span className="push" />
+            <span className="fact">
+              {turn.changes.findIndex((change) => change.path === path) + 1} of {turn.changes.length}
+            </span>
+            <UndoFile changes={changes} turn={turn} path={path} worded />
+            <OpenInEditor path={path} worded />
+          </div>
+          <FileDiff changes={changes} turn={turn} path={path} layout={layout} />
+        </>
+      )}
+      <UndoBar changes={changes} />
+    </Frame>
   );
 }
 
 function Pane({ changes, shown: { turns, turn, path } }: { changes: Changes; shown: ShownChanges }) {
   const all = useStore(changes.turns);
-  if (!turn)
-    return (
-      <aside className="pane">
-        {all && <StateLine mark="todo">No turn of this thread has changed a file yet.</StateLine>}
-      </aside>
-    );
+  if (!turn) return all && <StateLine mark="todo">No turn of this thread has changed a file yet.</StateLine>;
   return (
-    <aside className="pane" aria-label="Turns and files">
+    <>
       <h2>Turns</h2>
       <div className="scroll turns" onKeyDown={moveThroughItems}>
         {turns?.toReversed().map((each) => (
@@ -99,7 +97,7 @@ function Pane({ changes, shown: { turns, turn, path } }: { changes: Changes; sho
         <Delta {...totalOf(turn.changes)} />
       </h2>
       <ChangedFiles key={turn.id} changes={changes} turn={turn} path={path} grouped />
-    </aside>
+    </>
   );
 }
 

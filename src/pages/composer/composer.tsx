@@ -1,5 +1,5 @@
 import { Paperclip } from 'lucide-react';
-import { memo, useEffect, useRef, useState, type ClipboardEvent, type DragEvent } from 'react';
+import { memo, useEffect, useImperativeHandle, useRef, useState, type ClipboardEvent, type DragEvent } from 'react';
 import { isThreadBusyStatus } from '../../lib/workspace/thread-status.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { DRAGGED_PATH } from '../files/use-tree-drop.ts';
@@ -12,8 +12,17 @@ import { AttachedFiles } from './attached-files.tsx';
 import { draftFile, draggedMedia, isLongText, scopeOf } from './attachments.ts';
 import { MessageField } from './message-field.tsx';
 import { TurnPickers } from './turn-pickers.tsx';
+import { Slot } from '../ui/slot.tsx';
 
 const ACTIVITY_MS = 5_000;
+
+/** What commands do with the composer. */
+export interface ComposerHandle {
+  focus(): void;
+  attach(): void;
+  /** The button of one of its picks, by its label. */
+  picker(label: string): HTMLElement | undefined;
+}
 
 /** Not drawn again while an answer streams. */
 export const Composer = memo(function Composer({ thread }: { thread: Thread }) {
@@ -73,6 +82,18 @@ export const Composer = memo(function Composer({ thread }: { thread: Thread }) {
       addFiles((await api.invoke('dialog:pickFiles', scopeOf(thread))).map((path) => draftFile(path))),
     );
 
+  const form = useRef<HTMLFormElement>(null);
+  useImperativeHandle(workspace.composer, () => ({
+    focus: () => form.current?.querySelector('textarea')?.focus(),
+    attach: () => {
+      if (!locked) pick();
+    },
+    picker: (label) =>
+      [...(form.current?.querySelectorAll<HTMLElement>('[role="combobox"]') ?? [])].find(
+        ({ ariaLabel }) => ariaLabel === label,
+      ),
+  }));
+
   const send = () => {
     if (!locked) void outbox.send(thread);
   };
@@ -113,6 +134,7 @@ export const Composer = memo(function Composer({ thread }: { thread: Thread }) {
 
   return (
     <form
+      ref={form}
       className="composer"
       onSubmit={(event) => {
         event.preventDefault();
@@ -187,7 +209,6 @@ export const Composer = memo(function Composer({ thread }: { thread: Thread }) {
           <button
             type="button"
             className="icon"
-            data-attach
             aria-label="Attach"
             title={`Attach files  ${keys('attach-files')}`}
             disabled={locked}
@@ -196,7 +217,9 @@ export const Composer = memo(function Composer({ thread }: { thread: Thread }) {
             <Paperclip className="i" />
           </button>
           <TurnPickers thread={thread} />
+          <Slot name="ComposerPick" props={{ thread }} />
           <span className="send">
+            <Slot name="ComposerButton" props={{ thread }} />
             {busy && !isEmpty(draft) && !isNext && (
               <button
                 type="button"

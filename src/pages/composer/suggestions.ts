@@ -34,7 +34,8 @@ export function calledWord(text: string, cursor: number): CalledWord | null {
 }
 
 export function useSuggestions(thread: Thread, called: CalledWord | null): Suggestion[] {
-  const { api, threads } = useWorkspace();
+  const workspace = useWorkspace();
+  const { api, features, threads } = workspace;
   const key = called ? `${thread.id} ${called.sign}${called.query}` : '';
   const [settled, setSettled] = useState('');
   useEffect(() => {
@@ -91,7 +92,11 @@ export function useSuggestions(thread: Thread, called: CalledWord | null): Sugge
         reference: { kind: 'thread', word, threadId: id, projectId, title },
       };
     });
-    return [...paths.slice(0, MOST - conversations.length), ...conversations];
+    const added = await Promise.all(
+      features.all.map(async ({ mentions }) => (await mentions?.(workspace, thread, query).catch(() => [])) ?? []),
+    );
+    const others = [...added.flat().slice(0, 3), ...conversations];
+    return [...paths.slice(0, MOST - others.length), ...others];
   });
   return called ? (answer?.value ?? []) : [];
 }

@@ -7,7 +7,6 @@ import { isEmpty, type Draft } from '../state/drafts.ts';
 import { useSelected } from '../state/store.ts';
 import { useWorkspace, type Workspace } from '../state/workspace.ts';
 import { Menu, type MenuEntry } from '../ui/menu.tsx';
-import { runShortcut } from '../ui/use-shortcuts.ts';
 import type { Ask, Turn } from './turns.ts';
 
 /** As much of an answer as stands above a reply to it. */
@@ -47,7 +46,7 @@ function entriesOf(workspace: Workspace, turn: AskedTurn, busy: boolean): MenuEn
   const said = turn.items.flatMap((item) => (item.kind === 'text' ? [item.text] : []));
   const answer = said.join('\n\n');
   const copy = (words: string) => void navigator.clipboard.writeText(words);
-  const toComposer = () => runShortcut(workspace, 'write-message');
+  const toComposer = () => workspace.composer.current?.focus();
   const write = (draft: Draft) => {
     drafts.change(thread, draft);
     // The entry of the menu takes the focus once it has been pressed.

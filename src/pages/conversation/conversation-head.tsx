@@ -1,7 +1,6 @@
 import { CornerUpLeft, Ellipsis, FileDiff } from 'lucide-react';
 import { isThreadBusyStatus } from '../../lib/workspace/thread-status.ts';
-import { INBOX_PROJECT_ID, type Thread } from '../../lib/types/thread.ts';
-import { ScopeOfThread } from '../scopes/scope-of-thread.tsx';
+import type { Thread } from '../../lib/types/thread.ts';
 import type { Changes } from '../changes/changes.ts';
 import { useSelected, useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
@@ -12,6 +11,7 @@ import { useAnswer } from '../ui/use-answer.ts';
 import { useKeys } from '../ui/use-keys.ts';
 import { RestingFigures } from './figures.tsx';
 import { useOpenThread } from './use-open-thread.ts';
+import { Slot } from '../ui/slot.tsx';
 
 export function ConversationHead() {
   const workspace = useWorkspace();
@@ -43,7 +43,7 @@ export function ConversationHead() {
         <h1 className="cut" title={thread.title} onDoubleClick={rename}>
           {thread.title}
         </h1>
-        {thread.projectId === INBOX_PROJECT_ID ? null : <ScopeOfThread thread={thread} />}
+        <Slot name="ThreadHead" props={{ thread }} />
         <WayBack thread={thread} />
         <span className="push" />
         {isAtRest && conversation && <RestingFigures thread={thread} conversation={conversation} />}

@@ -14,6 +14,8 @@ import { useWorkspace } from '../state/workspace.ts';
 import { StretchView } from './turn-view.tsx';
 import type { Stretch, Turn } from './turns.ts';
 import { useJumps } from './use-jumps.ts';
+import { Slot } from '../ui/slot.tsx';
+import { isAtWork } from '../state/threads.ts';
 
 /** This close to the end counts as reading along. */
 const NEAR_END = 24;
@@ -170,6 +172,17 @@ export function TurnList({
   const unseen = newest && leftAt !== null ? firstUnseen(newest, leftAt) : undefined;
   const busy = isThreadBusyStatus(thread.status);
   const last = rows.length - 1;
+  const end = useMemo(
+    () => (
+      <>
+        <Slot name="Offers" props={{ thread }} />
+        {cards.map((card, at) => (
+          <Card key={card.id} card={card} thread={thread} focus={at === 0} />
+        ))}
+      </>
+    ),
+    [cards, thread],
+  );
   return (
     <>
       <div
@@ -201,6 +214,7 @@ export function TurnList({
               stretch={stretch}
               ask={turn.ask}
               opened={opens ? turn : undefined}
+              ended={ends && turn.items.length > 0 && !(isAtWork(thread) && turn === current) ? turn : undefined}
               goesOn={!ends}
               first={index === 0}
               folder={directoryAt(thread, turn.ask?.message.createdAt ?? turn.items[0]?.time ?? Infinity)}
@@ -210,20 +224,13 @@ export function TurnList({
               asked={turn === current ? asked : undefined}
               leftAt={stretch === unseen ? leftAt : null}
             >
-              {!hasNewer &&
-                index === last &&
-                cards.length > 0 &&
-                cards.map((card, at) => <Card key={card.id} card={card} thread={thread} focus={at === 0} />)}
+              {!hasNewer && index === last && end}
             </StretchView>
           )}
         </Virtualizer>
         {!turns.length && (
           <div>
-            <div className="col">
-              {cards.map((card, at) => (
-                <Card key={card.id} card={card} thread={thread} focus={at === 0} />
-              ))}
-            </div>
+            <div className="col">{end}</div>
           </div>
         )}
       </div>

@@ -13,6 +13,8 @@ import { Markdown } from './markdown.tsx';
 import { Picture } from './picture.tsx';
 import { DidRow, LookedRow, ThoughtRow, ToolRow } from './tool-row.tsx';
 import { asRead, type Ask, type Stretch, type Turn, type TurnItem } from './turns.ts';
+import { Slot } from '../ui/slot.tsx';
+import { useWorkspace } from '../state/workspace.ts';
 
 interface Props {
   stretch: Stretch;
@@ -20,6 +22,8 @@ interface Props {
   ask: Ask | undefined;
   /** The turn that begins here, with its question. */
   opened: Turn | undefined;
+  /** The turn whose answer has ended here. */
+  ended?: Turn | undefined;
   /** The answer goes on in the next stretch. */
   goesOn: boolean;
   /** Nothing stands above it. */
@@ -45,6 +49,7 @@ export const StretchView = memo(function StretchView({
   stretch,
   ask,
   opened,
+  ended,
   goesOn,
   first,
   folder,
@@ -86,6 +91,11 @@ export const StretchView = memo(function StretchView({
             last={running && !goesOn && index === items.length - 1}
           />,
         ])}
+        {ended && (
+          <div className="answer-actions">
+            <Slot name="AnswerActions" props={{ turn: ended }} />
+          </div>
+        )}
         {changes && changed && <TurnChanges changes={changes} turn={changed} />}
         {children}
       </div>
@@ -174,13 +184,16 @@ const Item = memo(function Item({
   running: boolean;
   last: boolean;
 }) {
+  const { toolRows } = useWorkspace().features;
   switch (item.kind) {
     case 'text':
       return <Markdown text={item.text} streaming={last} />;
     case 'thought':
       return <ThoughtRow part={item.part} running={last && !item.part.time?.end} />;
-    case 'tool':
-      return <ToolRow part={item.part} folder={folder} running={running} />;
+    case 'tool': {
+      const Row = toolRows.find(({ takes }) => takes(item.part))?.Row ?? ToolRow;
+      return <Row part={item.part} folder={folder} running={running} />;
+    }
     case 'looked':
       return <LookedRow parts={item.parts} folder={folder} running={running} />;
     case 'agent':

@@ -1,69 +1,82 @@
-import { Maximize2, X } from 'lucide-react';
-import { useEffect, type KeyboardEvent, type ReactNode } from 'react';
-import { INBOX_PROJECT_ID, type Thread } from '../../lib/types/thread.ts';
-import { SideChatPanel } from '../aside/side-chat-panel.tsx';
-import { ChangesPanel } from '../changes/changes-panel.tsx';
+import { ChevronDown, Maximize2, X } from 'lucide-react';
 import { useOpenThread } from '../conversation/use-open-thread.ts';
-import { FilesPanel } from '../files/files-panel.tsx';
-import { useOpenFolder } from '../files/use-open-folder.ts';
-import { keyOfPlace } from '../state/file-place.ts';
-import { NotesPanel } from '../notes/notes-panel.tsx';
-import type { DockTab } from '../state/navigation.ts';
-import type { OpenThread } from '../state/open-thread.ts';
-import { useStore } from '../state/store.ts';
+import type { DockProps, DockTab } from '../feature.ts';
+import { FIFTH_SEAT, hasOwnSeat } from '../state/places.ts';
+import { useSelected, useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
-import { TasksPanel } from '../tasks/tasks-panel.tsx';
-import { TerminalPanel } from '../terminal/terminal-panel.tsx';
-import { StateLine } from '../ui/state-line.tsx';
+import { Menu, type MenuEntry } from '../ui/menu.tsx';
+import { Tabs } from '../ui/tabs.tsx';
 import { useKeys } from '../ui/use-keys.ts';
 
-const TABS: { id: DockTab; name: string; fact?: (open: OpenThread) => ReactNode }[] = [
-  { id: 'changes', name: 'Changes', fact: (open) => <ChangedCount open={open} /> },
-  { id: 'files', name: 'Files' },
-  { id: 'terminal', name: 'Terminal' },
-  { id: 'tasks', name: 'Tasks' },
-  { id: 'aside', name: 'Ask' },
-  { id: 'note', name: 'Notes' },
-];
+interface ShownDock extends DockProps {
+  tab: DockTab;
+  /** All that the thread has. */
+  tabs: readonly DockTab[];
+}
 
-/** What the open thread has to show beside its conversation. */
-export function DockHead({ open, tab }: { open: OpenThread; tab: DockTab }) {
-  const { navigation } = useWorkspace();
+/** What the open thread shows beside its conversation. A tab that it doesn't have gives way to the first. */
+export function useDock(): ShownDock | undefined {
+  const workspace = useWorkspace();
+  const wanted = useSelected(workspace.navigation.place, (place) => place.dock);
+  const open = useStore(workspace.open);
+  const thread = useOpenThread();
+  if (!wanted || !thread || open?.threadId !== thread.id) return undefined;
+  const tabs = workspace.features.dockTabs.filter(({ when }) => when?.(thread, workspace) ?? true);
+  const tab = tabs.find(({ id }) => id === wanted) ?? tabs[0];
+  return tab && { tab, tabs, thread, open };
+}
+
+export function DockHead() {
+  const dock = useDock();
+  return dock && <Seats {...dock} />;
+}
+
+function Seats({ tab, tabs, thread, open }: ShownDock) {
+  const workspace = useWorkspace();
+  const { navigation } = workspace;
   const keys = useKeys();
-  const move = (event: KeyboardEvent<HTMLElement>) => {
-    const step = { ArrowRight: 1, ArrowLeft: -1 }[event.key];
-    const next = step && TABS[(TABS.findIndex((each) => each.id === tab) + step + TABS.length) % TABS.length];
-    if (!next) return;
-    event.preventDefault();
-    navigation.openDock(next.id);
-    document.getElementById(`tab-${next.id}`)?.focus();
-  };
+  const chosen = useSelected(navigation.place, (place) => place.fifth);
+  const others = tabs.filter(({ id }) => !hasOwnSeat(id));
+  const fifth = others.find((each) => each === tab) ?? others.find(({ id }) => id === chosen) ?? others[0];
+  const seated = tabs.filter((each) => hasOwnSeat(each.id) || each === fifth);
+  const entries = FIFTH_SEAT.map((ids) => others.filter((other) => ids.some((id) => id === other.id)))
+    .filter((group) => group.length > 0)
+    .flatMap((group, groupIndex) =>
+      group.map(({ id, name, command }, index): MenuEntry => ({
+        label: name,
+        checked: id === fifth?.id,
+        apart: groupIndex > 0 && index === 0,
+        keys: command ? keys(command) : '',
+        run: () => navigation.openDock(id),
+      })),
+    );
   return (
     <header className="bar head-dock">
-      <div className="tabs" role="tablist" aria-label="Beside the conversation" onKeyDown={move}>
-        {TABS.map(({ id, name, fact }) => (
-          <button
-            key={id}
-            id={`tab-${id}`}
-            type="button"
-            role="tab"
-            aria-selected={id === tab}
-            aria-controls="dock"
-            tabIndex={id === tab ? 0 : -1}
-            onClick={() => navigation.openDock(id)}
-          >
-            {name} {fact?.(open)}
-          </button>
-        ))}
-      </div>
+      <Tabs
+        label="Beside the conversation"
+        controls="dock"
+        tabs={seated.map(({ id, name, Fact }) => ({ id, name, fact: Fact && <Fact thread={thread} open={open} /> }))}
+        value={tab.id}
+        onChange={(id) => navigation.openDock(id)}
+      />
+      {others.length > 1 && (
+        <Menu
+          entries={entries}
+          trigger={
+            <button type="button" className="icon small" aria-label="More tabs" title="More tabs">
+              <ChevronDown className="i" />
+            </button>
+          }
+        />
+      )}
       <span className="push" />
-      {(tab === 'changes' || tab === 'files') && (
+      {tab.grow && (
         <button
           type="button"
           className="icon"
           aria-label="Wide view"
-          title={tab === 'changes' ? `Wide view  ${keys('wide-changes')}` : 'Wide view'}
-          onClick={() => navigation.openSheet({ kind: tab })}
+          title={tab.command ? `Wide view  ${keys(tab.command)}` : 'Wide view'}
+          onClick={() => tab.grow?.(workspace, thread)}
         >
           <Maximize2 className="i" />
         </button>
@@ -81,45 +94,13 @@ export function DockHead({ open, tab }: { open: OpenThread; tab: DockTab }) {
   );
 }
 
-export function Dock({ open, tab }: { open: OpenThread; tab: DockTab }) {
-  const folder = useOpenFolder();
-  const thread = useOpenThread();
+export function Dock() {
+  const dock = useDock();
+  if (!dock) return null;
+  const { tab, thread, open } = dock;
   return (
-    <aside id="dock" className="dock" role="tabpanel" aria-labelledby={`tab-${tab}`}>
-      {tab === 'changes' && thread && <ChangesPanel key={open.threadId} changes={open.changes} thread={thread} />}
-      {tab === 'files' && folder && <FilesPanel key={keyOfPlace(folder.place)} folder={folder} />}
-      {tab === 'terminal' &&
-        thread &&
-        (thread.projectId === INBOX_PROJECT_ID ? (
-          <div className="dock-state">
-            <StateLine mark="todo">Terminals open in a project. This chat has none.</StateLine>
-          </div>
-        ) : (
-          <TerminalPanel key={thread.id} thread={thread} />
-        ))}
-      {tab === 'aside' && thread && <Aside thread={thread} open={open} />}
-      {tab === 'note' && thread && <NotesPanel key={thread.id} thread={thread} />}
-      {tab === 'tasks' && <TasksPanel threadId={open.threadId} />}
+    <aside id="dock" className="dock" role="tabpanel" aria-label={tab.name}>
+      <tab.Panel key={tab.id} thread={thread} open={open} />
     </aside>
   );
-}
-
-function Aside({ thread, open }: { thread: Thread; open: OpenThread }) {
-  const { api, inbox, sideChats } = useWorkspace();
-  const chat = useStore(sideChats.all).get(thread.id);
-  useEffect(() => sideChats.open(thread.id), [sideChats, thread.id]);
-  // Whoever looks at a side chat has read its answers.
-  useEffect(() => {
-    if (!chat) return;
-    void inbox.dismissSideChat(chat.id);
-    return api.on('notification:show', (news) => {
-      if (news.temporaryChatId === chat.id) void inbox.dismissSideChat(chat.id);
-    });
-  }, [api, inbox, chat]);
-  return chat ? <SideChatPanel key={chat.id} thread={thread} open={open} chat={chat} /> : null;
-}
-
-function ChangedCount({ open }: { open: OpenThread }) {
-  const files = useStore(open.changes.turns)?.[0]?.changes.length;
-  return files ? <span className="fact">{files}</span> : null;
 }

@@ -1,49 +1,55 @@
-import { ArrowLeft } from 'lucide-react';
+import { useOpenThread } from '../conversation/use-open-thread.ts';
+import { keyOfPlace } from '../state/file-place.ts';
 import { useStore } from '../state/store.ts';
-import type { WorkFolder } from './work-folder.ts';
-import { useWorkspace } from '../state/workspace.ts';
+import { Frame, Page } from '../ui/frame.tsx';
 import { FileView } from './file-view.tsx';
 import { FindFile } from './find-file.tsx';
 import { TreeView } from './tree-view.tsx';
+import { useOpenFolder } from './use-open-folder.ts';
+import type { WorkFolder } from './work-folder.ts';
+import './files.css';
 
 /** The files of the folder the thread works in: the tree above, the chosen file below. */
-export function FilesPanel({ folder }: { folder: WorkFolder }) {
+export function FilesPanel() {
+  const folder = useOpenFolder();
+  return folder && <Stacked key={keyOfPlace(folder.place)} folder={folder} />;
+}
+
+/** The same side by side, with room to write. */
+export function FilesWide() {
+  const folder = useOpenFolder();
+  return (
+    <Page title={useOpenThread()?.title ?? ''} back>
+      {folder && <SideBySide folder={folder} />}
+    </Page>
+  );
+}
+
+function Stacked({ folder }: { folder: WorkFolder }) {
   const shown = useStore(folder.files.shown);
   return (
     <>
-      <div className={shown === null ? 'files-pane' : 'files-pane halved'}>
-        <FindFile folder={folder}>
-          <TreeView folder={folder} />
-        </FindFile>
-      </div>
+      <Tree folder={folder} halved={shown !== null} />
       {shown !== null && <FileView folder={folder} path={shown} />}
     </>
   );
 }
 
-/** The same side by side, with room to write. */
-export function FilesWide({ folder, title }: { folder: WorkFolder; title: string }) {
-  const { navigation } = useWorkspace();
+function SideBySide({ folder }: { folder: WorkFolder }) {
   const shown = useStore(folder.files.shown);
   return (
-    <>
-      <header className="bar head-wide">
-        <button type="button" className="quiet back" onClick={() => navigation.back()}>
-          <ArrowLeft className="i" />
-          <span className="cut">{title}</span>
-        </button>
-        <kbd>Esc</kbd>
-      </header>
-      <main className="review">
-        <aside className="pane" aria-label="Files">
-          <div className="files-pane">
-            <FindFile folder={folder}>
-              <TreeView folder={folder} />
-            </FindFile>
-          </div>
-        </aside>
-        <div className="sheet">{shown !== null && <FileView folder={folder} path={shown} />}</div>
-      </main>
-    </>
+    <Frame pane={<Tree folder={folder} />} paneLabel="Files">
+      {shown !== null && <FileView folder={folder} path={shown} />}
+    </Frame>
+  );
+}
+
+function Tree({ folder, halved = false }: { folder: WorkFolder; halved?: boolean }) {
+  return (
+    <div className={halved ? 'files-pane halved' : 'files-pane'}>
+      <FindFile folder={folder}>
+        <TreeView folder={folder} />
+      </FindFile>
+    </div>
   );
 }

@@ -18,7 +18,7 @@ export type Naming = { kind: 'rename'; path: string } | { kind: 'file' | 'direct
 /** What can be done with an entry of the tree; without one, with the folder that the tree shows. */
 export function useEntryActions({ place, tree, files }: WorkFolder, ask: (naming: Naming) => void) {
   const workspace = useWorkspace();
-  const { api, folders, navigation, notices, terminals } = workspace;
+  const { api, features, folders, notices } = workspace;
   const copied = useStore(folders.copied);
   const cleanupEntry = useCleanupEntry(place);
   const [editors, setEditors] = useState<readonly DetectedEditor[]>([]);
@@ -58,12 +58,6 @@ export function useEntryActions({ place, tree, files }: WorkFolder, ask: (naming
       return tree.import(theirs, folderFor(entry));
     if (copied && (await tree.paste(copied, folderFor(entry))) && copied.mode === 'move') folders.copied.set(null);
   };
-  const openTerminal = ({ path }: ProjectFileEntry) => {
-    const thread = workspace.openThread();
-    if (!thread) return;
-    navigation.openDock('terminal');
-    terminals.open(thread.id, { directory: path });
-  };
   const openWith = ({ path }: ProjectFileEntry, editor: DetectedEditor) =>
     void notices.attempt(() =>
       api.invoke('projectFiles:openInEditorWith', place.projectId, path, editor.id, place.scopeBucketId),
@@ -73,9 +67,10 @@ export function useEntryActions({ place, tree, files }: WorkFolder, ask: (naming
     // Threads with a folder of their own have no project that other programs could open.
     const ofProject = place.threadId === undefined;
     const inBrowser = { label: 'Open in the browser', run: () => void openInBrowser(workspace, place, entry.path) };
-    if (entry.kind === 'directory')
-      return [...(ofProject ? [{ label: 'Open a terminal here', run: () => openTerminal(entry) }] : []), inBrowser];
+    const added = features.all.flatMap(({ fileMenu }) => fileMenu?.(workspace, place, entry) ?? []);
+    if (entry.kind === 'directory') return [...added, inBrowser];
     return [
+      ...added,
       ...(isWebPage(entry.path) ? [inBrowser] : []),
       { label: 'Open in editor', run: () => void workspace.openInEditor(entry.path) },
       ...(ofProject && editors.length

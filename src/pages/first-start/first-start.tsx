@@ -1,8 +1,6 @@
 import { RefreshCw, Settings } from 'lucide-react';
 import { APP_NAME } from '../../lib/brand.ts';
 import type { HarnessDetectionRow } from '../../lib/types/harness.ts';
-import type { ShortcutId } from '../state/shortcuts.ts';
-import { titleOf } from '../state/shortcuts.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { HarnessAction } from '../harnesses/harness-action.tsx';
@@ -11,7 +9,11 @@ import { Mark } from '../ui/mark.tsx';
 import { WorkingLine } from '../ui/state-line.tsx';
 import { useKeys } from '../ui/use-keys.ts';
 
-const HINTS: ShortcutId[] = ['palette', 'next-waiting', 'new-thread'];
+const HINTS = {
+  palette: 'Search and every command',
+  'next-waiting': 'The next thread that needs you',
+  'new-thread': 'A new thread',
+};
 
 export function FirstStart() {
   const workspace = useWorkspace();
@@ -54,10 +56,10 @@ export function FirstStart() {
           </div>
           <p className="fact">Or drop a folder anywhere in this window.</p>
           <dl className="keys">
-            {HINTS.map((id) => (
+            {Object.entries(HINTS).map(([id, what]) => (
               <div key={id}>
                 <dt>{keys(id)}</dt>
-                <dd>{titleOf(id)}</dd>
+                <dd>{what}</dd>
               </div>
             ))}
           </dl>

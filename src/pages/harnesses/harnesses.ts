@@ -6,7 +6,7 @@ import { AddedAgents } from './added-agents.ts';
 import { HarnessAccounts, type RunInTerminal } from './harness-accounts.ts';
 import type { Notices } from '../state/notices.ts';
 import { Store } from '../state/store.ts';
-import type { UnseenRun } from '../terminal/terminals.ts';
+import type { UnseenRun } from '../feature.ts';
 
 /** The coding agents of this machine. */
 export class Harnesses {

@@ -4,6 +4,7 @@ import { KeptText } from '../ui/kept-text.tsx';
 import { WorkingLine } from '../ui/state-line.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
 import { ThreadPlan } from './thread-plan.tsx';
+import './notes.css';
 
 /** What the person writes beside a thread: a note that no agent reads, and a plan with its checklist. */
 export function NotesPanel({ thread }: { thread: Thread }) {

@@ -3,6 +3,7 @@ import type { PageApi } from '../../lib/ipc/page-api.ts';
 import type { StickyNoteAppearance, StickyNoteSummary } from '../../lib/types/note.ts';
 import type { Notices } from '../state/notices.ts';
 import { Store } from '../state/store.ts';
+import { perWorkspace } from '../state/per-workspace.ts';
 
 /** What a note is called until somebody names it. */
 export const UNNAMED = 'New note';
@@ -69,3 +70,5 @@ export class StickyNotes {
     });
   }
 }
+
+export const stickyNotesOf = perWorkspace(({ api, notices }) => new StickyNotes(api, notices));

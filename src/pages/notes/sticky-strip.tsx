@@ -3,7 +3,7 @@ import { Palette, Trash2 } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import type { StickyNoteSummary } from '../../lib/types/note.ts';
 import { chordOf } from '../state/shortcuts.ts';
-import { UNNAMED } from './sticky-notes.ts';
+import { stickyNotesOf, UNNAMED } from './sticky-notes.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { KeptText } from '../ui/kept-text.tsx';
@@ -11,10 +11,11 @@ import { LookFields } from '../ui/look-fields.tsx';
 import { LookMark } from '../ui/look-mark.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
 import { putBeside, useLineOrder } from '../ui/use-line-order.ts';
+import './notes.css';
 
 /** The notes that belong to no thread, in the order somebody gave them. */
 export function StickyStrip() {
-  const { stickyNotes } = useWorkspace();
+  const stickyNotes = stickyNotesOf(useWorkspace());
   const notes = useStore(stickyNotes.list);
   const order = useLineOrder(
     '[data-line]',
@@ -36,12 +37,9 @@ export function StickyStrip() {
 }
 
 function Sticky({ note }: { note: StickyNoteSummary }) {
-  const {
-    stickyNotes,
-    api: {
-      windowInfo: { platform },
-    },
-  } = useWorkspace();
+  const workspace = useWorkspace();
+  const stickyNotes = stickyNotesOf(workspace);
+  const { platform } = workspace.api.windowInfo;
   const open = useStore(stickyNotes.openId) === note.id;
   const step = (by: 1 | -1) => {
     const notes = stickyNotes.list.get();
@@ -85,7 +83,8 @@ function Sticky({ note }: { note: StickyNoteSummary }) {
 
 function OpenNote({ note }: { note: StickyNoteSummary }) {
   const workspace = useWorkspace();
-  const { api, stickyNotes, asked } = workspace;
+  const { api, asked } = workspace;
+  const stickyNotes = stickyNotesOf(workspace);
   const [looking, setLooking] = useState(false);
   const [isNew] = useState(note.title === UNNAMED);
   const answer = useAnswer(note.id, () => api.invoke('note:getSticky', note.id));

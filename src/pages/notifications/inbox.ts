@@ -2,6 +2,9 @@ import type { PageApi } from '../../lib/ipc/page-api.ts';
 import type { InboxNotification } from '../../lib/types/notification.ts';
 import type { Notices } from '../state/notices.ts';
 import { Store } from '../state/store.ts';
+import { perWorkspace } from '../state/per-workspace.ts';
+
+export const inboxOf = perWorkspace(({ api, notices }) => new Inbox(api, notices));
 
 /** News of agents that nobody has dealt with, kept by the app across its starts. */
 export class Inbox {
@@ -14,10 +17,12 @@ export class Inbox {
   constructor(api: PageApi, notices: Notices) {
     this.#api = api;
     this.#notices = notices;
-    api.on('thread:deleted', ({ projectId, id }) => {
-      this.#keep(this.#entries.filter(({ threadId }) => threadId !== id));
-      api.invoke('notification:dismissInboxForThread', projectId, id).catch(() => undefined);
-    });
+  }
+
+  /** The news of a thread that was deleted. */
+  forget({ projectId, id }: { projectId: string; id: string }): void {
+    this.#keep(this.#entries.filter(({ threadId }) => threadId !== id));
+    this.#api.invoke('notification:dismissInboxForThread', projectId, id).catch(() => undefined);
   }
 
   /** Without an answer the lists still show which threads are unread. */

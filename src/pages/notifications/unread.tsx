@@ -1,7 +1,6 @@
 import { X } from 'lucide-react';
 import { useEffect, type ReactNode } from 'react';
 import type { InboxNotification } from '../../lib/types/notification.ts';
-import type { Thread } from '../../lib/types/thread.ts';
 import { failureInWords } from '../../lib/failure-words.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
@@ -9,18 +8,24 @@ import { ThreadItem } from '../threads/thread-item.tsx';
 import { Mark } from '../ui/mark.tsx';
 import { moment } from '../ui/times.ts';
 import { useNow } from '../ui/use-now.ts';
+import { sideChatsOf } from '../aside/side-chats.ts';
+import { inboxOf } from './inbox.ts';
 
 const TITLE = 'Ended, not read yet';
 
 /** Threads that ended unseen, and the news that no line of a thread tells: of side chats, and of threads too old for the lists. */
-export function Unread({ latest }: { latest: readonly Thread[] }) {
-  const { api, inbox, threads, sideChats } = useWorkspace();
-  const chats = useStore(sideChats.all);
+export function Unread() {
+  const workspace = useWorkspace();
+  const { api, threads } = workspace;
+  const inbox = inboxOf(workspace);
+  const chats = useStore(sideChatsOf(workspace).all);
   useEffect(() => {
     void inbox.load();
     return api.on('notification:show', () => void inbox.load());
   }, [api, inbox]);
-  const ended = latest.filter((thread) => !thread.read && ['completed', 'failed', 'spec'].includes(thread.status));
+  const ended = [...useStore(threads.all).values()]
+    .filter((thread) => !thread.read && ['completed', 'failed', 'spec'].includes(thread.status))
+    .sort((a, b) => b.lastActivity - a.lastActivity);
   // A side chat that was closed has nothing left to show.
   const news = useStore(inbox.news).filter(({ threadId, temporaryChatId }) =>
     temporaryChatId ? chats.get(threadId)?.id === temporaryChatId : !threads.get(threadId),

@@ -1,18 +1,18 @@
 import { useEffect, useMemo, useState } from 'react';
 import { INBOX_PROJECT_ID } from '../../lib/types/thread.ts';
+import type { Command } from '../feature.ts';
 import { prepareSearch, searchThreads, type ThreadHit } from '../state/thread-search.ts';
 import { useStore } from '../state/store.ts';
-import { useWorkspace } from '../state/workspace.ts';
+import { useWorkspace, type Workspace } from '../state/workspace.ts';
 import { faceOf } from '../threads/thread-face.ts';
 import { useKeys } from '../ui/use-keys.ts';
 import { useNow } from '../ui/use-now.ts';
 import { Chooser, type Hit } from './chooser.tsx';
-import { commandsFor } from './commands.ts';
-import { useFoundFiles } from './use-found-files.ts';
 import { rankOf } from './matching.tsx';
 
 const MOST_COMMANDS = 8;
 const MOST_THREADS = 8;
+const NOTHING: readonly Hit[] = [];
 
 /** One field that reaches every command, every thread and every file. */
 export function Palette() {
@@ -39,7 +39,7 @@ function useHits(query: string): Hit[] {
   const projects = useStore(workspace.projects.list);
   const cards = useStore(workspace.waiting.cards);
   const found = useFoundThreads(query);
-  const files = useFoundFiles(query);
+  const others = useHitsOfFeatures(query);
   const now = useNow(60_000);
 
   return useMemo(() => {
@@ -55,9 +55,9 @@ function useHits(query: string): Hit[] {
         id: `command-${index}`,
         group: 'Commands',
         title: command.title,
-        run: command.run,
+        run: () => command.run(workspace),
         ...(command.where && { where: command.where }),
-        ...(command.shortcut && { keys: keys(command.shortcut) }),
+        ...(command.id && { keys: keys(command.id) }),
       }));
     const titled = [...all.values()]
       .filter((thread) => rankOf(thread.title, query) > 0)
@@ -82,8 +82,40 @@ function useHits(query: string): Hit[] {
         run: () => void workspace.openFound(hit),
       };
     });
-    return query ? [...commands, ...threads, ...files] : [...threads, ...commands];
-  }, [workspace, keys, all, projects, cards, found, files, now, query]);
+    return query ? [...commands, ...threads, ...others] : [...threads, ...commands];
+  }, [workspace, keys, all, projects, cards, found, others, now, query]);
+}
+
+/** Everything that can be done now, but for opening the palette. */
+function commandsFor(workspace: Workspace): Command[] {
+  const { all, commands } = workspace.features;
+  return [...commands, ...all.flatMap(({ commandsNow }) => commandsNow?.(workspace) ?? [])].filter(
+    ({ id, when }) => id !== 'palette' && (when?.(workspace) ?? true),
+  );
+}
+
+/** Each feature's hits join as they come. */
+function useHitsOfFeatures(query: string): readonly Hit[] {
+  const workspace = useWorkspace();
+  const [found, setFound] = useState<{ query: string; hits: readonly Hit[] }>({ query: '', hits: NOTHING });
+  useEffect(() => {
+    if (query.length < 2) return;
+    let current = true;
+    const byFeature: Hit[][] = [];
+    workspace.features.all.forEach(({ paletteHits }, index) => {
+      paletteHits?.(workspace, query).then(
+        (hits) => {
+          byFeature[index] = hits;
+          if (current) setFound({ query, hits: byFeature.flat() });
+        },
+        () => undefined,
+      );
+    });
+    return () => {
+      current = false;
+    };
+  }, [workspace, query]);
+  return found.query === query ? found.hits : NOTHING;
 }
 
 const NOBODY: readonly ThreadHit[] = [];

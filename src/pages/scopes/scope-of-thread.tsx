@@ -34,7 +34,7 @@ export function ScopeOfThread({ thread }: { thread: Thread }) {
         },
       })),
     { label: 'New scope…', apart: true, run: () => setMaking(true) },
-    { label: 'All scopes', run: () => navigation.openSheet({ kind: 'scopes', projectId }) },
+    { label: 'All scopes', run: () => navigation.openProject(projectId, 'scopes') },
   ];
   return (
     <>

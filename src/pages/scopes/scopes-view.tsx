@@ -1,4 +1,4 @@
-import { ArrowLeft, Plus } from 'lucide-react';
+import { Plus } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import type { Project } from '../../lib/types/project.ts';
 import { useSelected } from '../state/store.ts';
@@ -10,10 +10,11 @@ import { NewScope } from './new-scope.tsx';
 import { NoRepository } from './no-repository.tsx';
 import { ScopeSection } from './scope-section.tsx';
 import { WorktreeDefaults } from './worktree-defaults.tsx';
+import { Frame } from '../ui/frame.tsx';
 
 /** The board of a project's scopes: where each works, how its work tree is, and its threads. */
 export function ScopesView({ project }: { project: Project }) {
-  const { scopes, navigation } = useWorkspace();
+  const { scopes } = useWorkspace();
   const board = useSelected(scopes.boards, (boards) => boards.get(project.id));
   const hasGit = useSelected(scopes.sources, (sources) => sources.get(project.id)) !== null;
   const [making, setMaking] = useState(false);
@@ -25,46 +26,35 @@ export function ScopesView({ project }: { project: Project }) {
   const hidden = board?.buckets.filter((bucket) => bucket.archivedAt !== undefined) ?? [];
 
   return (
-    <>
-      <header className="bar head-talk settings">
-        <div className="col wide">
-          <button type="button" className="quiet back" autoFocus onClick={() => navigation.back()}>
-            <ArrowLeft className="i" />
-            Scopes of {project.name}
-          </button>
-          <kbd>Esc</kbd>
-          <span className="push" />
-          <button type="button" className="quiet" onClick={() => setMaking(true)}>
-            <Plus className="i" />
-            New scope
-          </button>
+    <Frame
+      actions={
+        <button type="button" className="quiet" onClick={() => setMaking(true)}>
+          <Plus className="i" />
+          New scope
+        </button>
+      }
+    >
+      <div className="scroll" onKeyDown={moveThroughItems}>
+        <div className="column scopes">
+          <p className="fact">
+            A scope is a place where threads work: the project’s folder, or a branch with files of its own.
+          </p>
+          {!hasGit && project.source === 'local' && <NoRepository project={project} />}
+          {!board && <WorkingLine>Reading the scopes</WorkingLine>}
+          {board?.buckets
+            .filter((bucket) => archived || bucket.archivedAt === undefined)
+            .map((bucket) => (
+              <ScopeSection key={bucket.id} project={project} board={board} bucket={bucket} />
+            ))}
+          {hidden.length > 0 && (
+            <button type="button" className="quiet" onClick={() => setArchived(!archived)}>
+              {archived ? 'Hide the archived scopes' : `Show ${count(hidden.length, 'archived scope')}`}
+            </button>
+          )}
+          {board && hasGit && <WorktreeDefaults projectId={project.id} defaults={board.worktreeDefaults} />}
         </div>
-      </header>
-      <main className="talk settings">
-        <div className="scroll" onKeyDown={moveThroughItems}>
-          <div>
-            <div className="col wide scopes">
-              <p className="fact">
-                A scope is a place where threads work: the project’s folder, or a branch with files of its own.
-              </p>
-              {!hasGit && project.source === 'local' && <NoRepository project={project} />}
-              {!board && <WorkingLine>Reading the scopes</WorkingLine>}
-              {board?.buckets
-                .filter((bucket) => archived || bucket.archivedAt === undefined)
-                .map((bucket) => (
-                  <ScopeSection key={bucket.id} project={project} board={board} bucket={bucket} />
-                ))}
-              {hidden.length > 0 && (
-                <button type="button" className="quiet" onClick={() => setArchived(!archived)}>
-                  {archived ? 'Hide the archived scopes' : `Show ${count(hidden.length, 'archived scope')}`}
-                </button>
-              )}
-              {board && hasGit && <WorktreeDefaults projectId={project.id} defaults={board.worktreeDefaults} />}
-            </div>
-          </div>
-        </div>
-      </main>
+      </div>
       {making && <NewScope projectId={project.id} onClose={() => setMaking(false)} />}
-    </>
+    </Frame>
   );
 }

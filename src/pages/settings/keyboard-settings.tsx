@@ -1,20 +1,20 @@
 import { useState, type KeyboardEvent } from 'react';
-import { chordOf, keysOf, SHORTCUT_IDS, showKeys, titleOf, type ShortcutId } from '../state/shortcuts.ts';
+import { chordOf, keysOf, showKeys } from '../state/shortcuts.ts';
 import { useSelected } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 
 export function KeyboardSettings() {
-  const { settings, api } = useWorkspace();
+  const { settings, api, features } = useWorkspace();
   const { platform } = api.windowInfo;
   const bindings = useSelected(settings.config, (config) => config?.keybindings) ?? {};
-  const [listening, setListening] = useState<ShortcutId | null>(null);
+  const [listening, setListening] = useState<string | null>(null);
 
-  const bind = (id: ShortcutId, keys: string | null) => {
+  const bind = (id: string, keys: string | null) => {
     const { [id]: _, ...others } = bindings;
     setListening(null);
     void settings.change({ keybindings: keys === null ? others : { ...others, [id]: keys } });
   };
-  const listen = (event: KeyboardEvent, id: ShortcutId) => {
+  const listen = (event: KeyboardEvent, id: string) => {
     if (listening !== id || event.key === 'Tab') return;
     event.preventDefault();
     event.stopPropagation();
@@ -27,14 +27,15 @@ export function KeyboardSettings() {
   return (
     <div className="sheet-of-settings">
       <h2>Keys</h2>
-      {SHORTCUT_IDS.map((id) => {
-        const keys = keysOf(id, bindings);
-        const twin = keys && SHORTCUT_IDS.find((other) => other !== id && keysOf(other, bindings) === keys);
+      {features.shortcuts.map((shortcut) => {
+        const { id, title } = shortcut;
+        const keys = keysOf(shortcut, bindings);
+        const twin = keys && features.shortcuts.find((other) => other !== shortcut && keysOf(other, bindings) === keys);
         return (
           <div key={id} className="setting">
             <div>
-              <b>{titleOf(id)}</b>
-              {twin && <p className="fact">The same keys as “{titleOf(twin)}”.</p>}
+              <b>{title}</b>
+              {twin && <p className="fact">The same keys as “{twin.title}”.</p>}
             </div>
             <span className="do">
               {bindings[id] !== undefined && (
@@ -45,7 +46,7 @@ export function KeyboardSettings() {
               <button
                 type="button"
                 className="plain"
-                aria-label={`Keys for “${titleOf(id)}”: ${keys ? showKeys(keys, platform) : 'none'}`}
+                aria-label={`Keys for “${title}”: ${keys ? showKeys(keys, platform) : 'none'}`}
                 data-shortcut-capture={listening === id || undefined}
                 onClick={() => setListening(id)}
                 onBlur={() => setListening(null)}

@@ -1,46 +1,19 @@
-import {
-  Archive,
-  Bell,
-  Boxes,
-  ChartColumn,
-  HardDrive,
-  Info,
-  Keyboard,
-  ScrollText,
-  Search,
-  SlidersHorizontal,
-  SquareTerminal,
-  type LucideIcon,
-} from 'lucide-react';
+import { Search } from 'lucide-react';
 import { useRef, useState, type KeyboardEvent } from 'react';
 import { highlight, rankOf } from '../palette/matching.tsx';
-import { SETTINGS_PAGES, type SettingsPage } from '../state/navigation.ts';
-import { pageName, SETTINGS_INDEX } from '../state/settings-index.ts';
+import type { FeatureSet, FoundSetting } from '../state/feature-set.ts';
+import { SETTINGS_GROUPS, type SettingsPageId } from '../state/places.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { moveThroughItems } from '../ui/use-arrow-keys.ts';
 
-/** Stand for the names where there is no room for them. */
-const ICONS: Record<SettingsPage, LucideIcon> = {
-  general: SlidersHorizontal,
-  harnesses: SquareTerminal,
-  models: Boxes,
-  rules: ScrollText,
-  notifications: Bell,
-  keyboard: Keyboard,
-  usage: ChartColumn,
-  archive: Archive,
-  storage: HardDrive,
-  about: Info,
-};
-
 /** Every page of the settings, or the settings that somebody looks for. */
-export function SettingsMenu({ page }: { page: SettingsPage }) {
-  const { navigation } = useWorkspace();
+export function SettingsMenu({ page }: { page: SettingsPageId }) {
+  const { features, navigation } = useWorkspace();
   const [query, setQuery] = useState('');
   const list = useRef<HTMLDivElement>(null);
   const wanted = query.trim();
-  const found = wanted ? findSettings(wanted) : [];
-  const open = (entry: (typeof found)[number] | undefined) => {
+  const found = wanted ? findSettings(features, wanted) : [];
+  const open = (entry: FoundSetting | undefined) => {
     if (!entry) return;
     setQuery('');
     navigation.openSettings(entry.page, entry.name);
@@ -69,35 +42,45 @@ export function SettingsMenu({ page }: { page: SettingsPage }) {
           ? found.map((entry) => (
               <button key={entry.page + entry.name} type="button" className="item" onClick={() => open(entry)}>
                 <span className="name found-name">{highlight(entry.name, wanted)}</span>
-                <span className="fact">{pageName(entry.page)}</span>
+                <span className="fact">{entry.pageName}</span>
               </button>
             ))
-          : SETTINGS_PAGES.map(({ id, name }) => {
-              const Icon = ICONS[id];
-              return (
-                <button
-                  key={id}
-                  type="button"
-                  className="item"
-                  title={name}
-                  autoFocus={id === page}
-                  aria-current={id === page ? 'page' : undefined}
-                  onClick={() => navigation.openSettings(id)}
-                >
-                  <Icon className="i" />
-                  <span className="name">{name}</span>
-                </button>
-              );
-            })}
+          : SETTINGS_GROUPS.map((group) => <Group key={group.name} {...group} open={page} />)}
         {wanted && !found.length && <p className="none">No setting is called that.</p>}
       </div>
     </nav>
   );
 }
 
-function findSettings(query: string) {
-  const pages = SETTINGS_PAGES.map(({ id, name }) => ({ page: id, name, also: '' }));
-  return [...SETTINGS_INDEX, ...pages]
+function Group({ name: title, pages, open }: { name: string; pages: readonly SettingsPageId[]; open: SettingsPageId }) {
+  const { features, navigation } = useWorkspace();
+  const shown = features.settingsPages.filter(({ id }) => pages.includes(id));
+  if (!shown.length) return null;
+  return (
+    <section>
+      <h2>{title}</h2>
+      {shown.map(({ id, name, icon: Icon, Fact }) => (
+        <button
+          key={id}
+          type="button"
+          className="item"
+          title={name}
+          autoFocus={id === open}
+          aria-current={id === open ? 'page' : undefined}
+          onClick={() => navigation.openSettings(id)}
+        >
+          <Icon className="i" />
+          <span className="name">{name}</span>
+          {Fact && <Fact />}
+        </button>
+      ))}
+    </section>
+  );
+}
+
+function findSettings({ settings, settingsPages }: FeatureSet, query: string): FoundSetting[] {
+  const pages = settingsPages.map(({ id, name }): FoundSetting => ({ page: id, name, pageName: name }));
+  return [...settings, ...pages]
     .map((entry) => ({
       entry,
       rank: rankOf(entry.name, query) || rankOf(`${entry.name} ${entry.also ?? ''}`, query) / 4,

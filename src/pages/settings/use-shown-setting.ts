@@ -11,10 +11,10 @@ export function useShownSetting(page: string, name: string | undefined) {
     const startedAt = performance.now();
     let timer: ReturnType<typeof setTimeout>;
     const look = () => {
-      const title = [...(place.current?.querySelectorAll('b, h2') ?? [])].find(
+      const title = [...(place.current?.querySelectorAll('b, h2, h3') ?? [])].find(
         (element) => element.textContent === name,
       );
-      const line = title?.closest('.setting, .tick, .section-head') ?? title;
+      const line = title?.closest('.setting, .tick, .section-head, .detail-heading') ?? title;
       if (!line) {
         if (performance.now() - startedAt < PATIENCE_MS) timer = setTimeout(look, LOOK_AGAIN_MS);
         return;

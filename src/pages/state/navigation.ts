@@ -1,25 +1,12 @@
+import { DOCK_TABS, hasOwnSeat, type DockTabId, type ProjectTabId, type SettingsPageId } from './places.ts';
 import { Store } from './store.ts';
 
-export const SETTINGS_PAGES = [
-  { id: 'general', name: 'General', about: 'How the app looks and behaves' },
-  { id: 'harnesses', name: 'Harnesses', about: 'The coding agents on this machine' },
-  { id: 'models', name: 'Models and profiles', about: 'What new threads begin with, and who does small jobs' },
-  { id: 'rules', name: 'Rules for agents', about: 'When they ask, when they go on, and what they are told' },
-  { id: 'notifications', name: 'Notifications', about: 'How you hear that an agent is done or needs you' },
-  { id: 'keyboard', name: 'Keyboard', about: 'Press a button, then the new keys' },
-  { id: 'usage', name: 'Usage', about: 'What agents used and what it cost' },
-  { id: 'archive', name: 'Archive', about: 'What you put away, to bring back' },
-  { id: 'storage', name: 'Storage', about: 'What takes room on this machine, and when it goes' },
-  { id: 'about', name: 'About', about: 'The version, your data and reports' },
-] as const;
-export type SettingsPage = (typeof SETTINGS_PAGES)[number]['id'];
-export type DockTab = 'changes' | 'files' | 'terminal' | 'tasks' | 'aside' | 'note';
-
-/** What takes the place of the conversation until the reader goes back. */
-export type Sheet =
-  | { kind: 'settings'; page: SettingsPage; setting?: string }
-  | { kind: 'changes' | 'files' }
-  | { kind: 'scopes'; projectId: string };
+/** What takes the place of the conversation until the reader goes back. Its subject is what it is opened at. */
+export type Sheet = { subject: string | undefined } & (
+  | { kind: 'settings'; page: SettingsPageId }
+  | { kind: 'project'; projectId: string; tab: ProjectTabId | undefined }
+  | { kind: 'page'; page: string }
+);
 
 /** What somebody asked to do with a thread or a project; the part of the page that shows it takes it from here. */
 export interface Editing {
@@ -34,13 +21,15 @@ export interface Place {
   palette: boolean;
   /** The rail of everything that waits; it stands in front of the dock. */
   rail: boolean;
-  dock: DockTab | null;
+  dock: DockTabId | null;
+  /** The tab in the dock's fifth seat, once one was chosen. */
+  fifth: DockTabId | undefined;
   /** A narrow window shows its dock only when it is called. */
   dockCalled: boolean;
 }
 
 const DOCK_KEY = 'dock';
-const TABS: readonly DockTab[] = ['changes', 'files', 'terminal', 'tasks', 'aside', 'note'];
+const FIFTH_KEY = 'dock-fifth';
 
 /** Where the reader is. The open thread and the dock outlive the window. */
 export class Navigation {
@@ -58,6 +47,7 @@ export class Navigation {
     palette: false,
     rail: false,
     dock: keptDock(),
+    fifth: DOCK_TABS.find((tab) => tab === localStorage.getItem(FIFTH_KEY)),
     dockCalled: false,
   });
 
@@ -90,13 +80,21 @@ export class Navigation {
     this.#go({ threadId, sheet: null, palette: false, dockCalled: false });
   }
 
-  openSheet(sheet: Sheet): void {
-    this.#go({ sheet, palette: false, dockCalled: false });
+  openPage(page: string, subject?: string): void {
+    this.#openSheet({ kind: 'page', page, subject });
   }
 
-  /** At a certain setting, when one is named. */
-  openSettings(page: SettingsPage = 'general', setting?: string): void {
-    this.openSheet({ kind: 'settings', page, ...(setting && { setting }) });
+  openProject(projectId: string, tab?: ProjectTabId, subject?: string): void {
+    this.#openSheet({ kind: 'project', projectId, tab, subject });
+  }
+
+  /** The subject is a setting's name, or what a page of its own pattern makes of it. */
+  openSettings(page: SettingsPageId = 'general', subject?: string): void {
+    this.#openSheet({ kind: 'settings', page, subject });
+  }
+
+  #openSheet(sheet: Sheet): void {
+    this.#go({ sheet, palette: false, dockCalled: false });
   }
 
   closeSheet(): void {
@@ -111,7 +109,20 @@ export class Navigation {
     this.#go({ rail: open, sheet: null });
   }
 
-  openDock(dock: DockTab): void {
+  /** Gives a tab the fifth seat, unless the reader looks at the one that has it. */
+  seatInDock(tab: DockTabId): void {
+    const { dock } = this.place.get();
+    if (!dock || hasOwnSeat(dock)) this.#seat(tab);
+  }
+
+  #seat(tab: DockTabId): void {
+    if (hasOwnSeat(tab)) return;
+    localStorage.setItem(FIFTH_KEY, tab);
+    this.#go({ fifth: tab });
+  }
+
+  openDock(dock: DockTabId): void {
+    this.#seat(dock);
     localStorage.setItem(DOCK_KEY, dock);
     this.#go({ dock, dockCalled: true, rail: false, sheet: null });
   }
@@ -144,7 +155,7 @@ export class Navigation {
 }
 
 /** Open at its first tab until the reader says otherwise. */
-function keptDock(): DockTab | null {
+function keptDock(): DockTabId | null {
   const kept = localStorage.getItem(DOCK_KEY);
-  return kept === '' ? null : (TABS.find((tab) => tab === kept) ?? 'changes');
+  return kept === '' ? null : (DOCK_TABS.find((tab) => tab === kept) ?? 'changes');
 }

@@ -353,3 +353,7 @@ export function countWaiting(all: ThreadMap): number {
 export function hasChats(all: ThreadMap): boolean {
   return [...all.values()].some((thread) => thread.projectId === INBOX_PROJECT_ID);
 }
+
+/** A turn of it runs, or stands still for an answer. */
+export const isAtWork = (thread: Thread | undefined): boolean =>
+  thread !== undefined && (isThreadBusyStatus(thread.status) || thread.status === 'awaiting_approval');

@@ -1,4 +1,4 @@
-import { createContext, useContext } from 'react';
+import { createContext, createRef, useContext } from 'react';
 import type { PageApi } from '../../lib/ipc/page-api.ts';
 import type { NotificationClick } from '../../lib/types/notification.ts';
 import { INBOX_PROJECT_ID, type Thread, type ThreadAddress, type ThreadSettings } from '../../lib/types/thread.ts';
@@ -12,7 +12,6 @@ import { Drafts } from './drafts.ts';
 import { placeOfThread, restOf } from './file-place.ts';
 import { Harnesses } from '../harnesses/harnesses.ts';
 import { HeldSteers } from './held-steers.ts';
-import { Inbox } from '../notifications/inbox.ts';
 import { Navigation } from './navigation.ts';
 import { NotedThreads } from '../notes/noted-threads.ts';
 import { FailureWithStep, Notices, sentenceOf } from './notices.ts';
@@ -23,14 +22,14 @@ import { Projects } from './projects.ts';
 import { Quotas, type QuotaOwner } from './quotas.ts';
 import { Scopes } from '../scopes/scopes.ts';
 import { Settings } from './settings.ts';
-import { SideChats } from '../aside/side-chats.ts';
-import { StickyNotes } from '../notes/sticky-notes.ts';
 import { once, Store } from './store.ts';
-import { Terminals } from '../terminal/terminals.ts';
 import type { ThreadHit } from './thread-search.ts';
 import { isUntouched, Threads } from './threads.ts';
 import { Waiting, waitingThreads } from './waiting.ts';
 import { WorkFolders } from '../files/work-folder.ts';
+import type { ComposerHandle } from '../composer/composer.tsx';
+import type { Feature, HandoffRunner } from '../feature.ts';
+import { FeatureSet } from './feature-set.ts';
 
 export type Loading = { state: 'loading' | 'ready' } | { state: 'failed'; message: string };
 
@@ -62,23 +61,23 @@ export class Workspace {
   readonly quotas: Quotas;
   readonly catalogs: ModelCatalogs;
   readonly waiting: Waiting;
-  readonly inbox: Inbox;
   readonly pauses: Pauses;
   readonly scopes: Scopes;
   readonly folders: WorkFolders;
-  readonly terminals: Terminals;
   readonly citedFiles: CitedFiles;
-  readonly sideChats: SideChats;
   readonly outbox: Outbox;
   readonly heldSteers: HeldSteers;
-  readonly stickyNotes: StickyNotes;
   readonly notedThreads: NotedThreads;
   /** The thread on the screen, once the page has heard of it. */
   readonly open = new Store<OpenThread | null>(null);
+  /** The composer, while it is on the screen. */
+  readonly composer = createRef<ComposerHandle>();
   readonly api: PageApi;
+  readonly features: FeatureSet;
 
-  constructor(api: PageApi) {
+  constructor(api: PageApi, features: readonly Feature[]) {
     this.api = api;
+    this.features = new FeatureSet(features);
     this.navigation = new Navigation(
       (mounted) => void api.invoke('app:conversationReady', mounted).catch(() => undefined),
     );
@@ -92,21 +91,15 @@ export class Workspace {
     );
     this.catalogs = new ModelCatalogs(api);
     this.waiting = new Waiting(api, this.notices, this.threads);
-    this.inbox = new Inbox(api, this.notices);
     this.pauses = new Pauses(api, this.threads);
     this.scopes = new Scopes(api, this.notices);
     this.folders = new WorkFolders(api, this.notices);
-    this.terminals = new Terminals(api);
     this.citedFiles = new CitedFiles(api);
     this.outbox = new Outbox(this);
     this.heldSteers = new HeldSteers(api, this.notices, this.drafts);
-    this.stickyNotes = new StickyNotes(api, this.notices);
     this.notedThreads = new NotedThreads(api);
-    this.sideChats = new SideChats(api, this.notices, this.threads);
     this.navigation.place.subscribe(() => this.#followOpenThread());
     this.threads.all.subscribe(() => this.#followOpenThread());
-    api.on('window:openSettings', () => this.navigation.openSettings());
-    api.on('notification:threadClicked', (news) => void this.openNews(news));
     api.on('app:toast', ({ id, message, type, details, action }) =>
       this.notices.add({
         ...(id && { id }),
@@ -119,6 +112,20 @@ export class Workspace {
       }),
     );
     api.on('app:toast:dismiss', (id) => this.notices.dismiss(id));
+  }
+
+  /** Where installs, sign-ins and clones run. */
+  get terminals(): HandoffRunner {
+    return (
+      this.features.all.find(({ terminals }) => terminals)?.terminals?.(this) ?? {
+        run: () => {
+          this.notices.add({ kind: 'error', message: 'This needs a terminal, and this app has none.' });
+          return Promise.resolve(-1);
+        },
+        runUnseen: () => ({ ended: Promise.resolve(-1), show: () => undefined }),
+        endHandoff: () => undefined,
+      }
+    );
   }
 
   async load(): Promise<void> {

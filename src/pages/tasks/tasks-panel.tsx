@@ -9,6 +9,7 @@ import { useWorkspace } from '../state/workspace.ts';
 import { Mark } from '../ui/mark.tsx';
 import { StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { clock } from '../ui/times.ts';
+import './tasks.css';
 
 const LOOK_MS = 2_000;
 

@@ -1,20 +1,15 @@
 import { Dialog } from '@base-ui/react/dialog';
 import { lazy, Suspense, useState } from 'react';
-import type { RunningHandoff } from './terminals.ts';
-import { useStore } from '../state/store.ts';
+import { terminalsOf, type RunningHandoff } from './terminals.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Mark } from '../ui/mark.tsx';
+import './terminal.css';
 
 const TerminalView = lazy(() => import('./terminal-view.tsx'));
 
 /** An install or a sign-in that asks its questions in a terminal. */
-export function HandoffDialog() {
-  const running = useStore(useWorkspace().terminals.handoff);
-  return running && <Running key={running.id} running={running} />;
-}
-
-function Running({ running }: { running: RunningHandoff }) {
-  const { terminals } = useWorkspace();
+export function HandoffDialog({ running }: { running: RunningHandoff }) {
+  const terminals = terminalsOf(useWorkspace());
   const [exitCode, setExitCode] = useState<number | null>(null);
   const { handoff } = running;
   const end = (code: number) => {

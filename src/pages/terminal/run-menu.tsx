@@ -5,12 +5,14 @@ import type { Thread } from '../../lib/types/thread.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Menu, type MenuEntry } from '../ui/menu.tsx';
 import { EditCommand, RunWithValues } from './command-dialogs.tsx';
+import { terminalsOf } from './terminals.ts';
 
 type Asked = { kind: 'edit'; action?: ProjectAction } | { kind: 'run'; action: ProjectAction };
 
 /** Commands that the project keeps, each run with one click in a terminal of its own. */
 export function RunMenu({ thread }: { thread: Thread }) {
-  const { api, notices, terminals } = useWorkspace();
+  const workspace = useWorkspace();
+  const { api, notices } = workspace;
   const { projectId } = thread;
   const [actions, setActions] = useState<readonly ProjectAction[]>([]);
   const [asked, setAsked] = useState<Asked | null>(null);
@@ -32,7 +34,7 @@ export function RunMenu({ thread }: { thread: Thread }) {
   }, [api, projectId]);
 
   const run = (action: ProjectAction, values: Record<string, string> = {}) => {
-    terminals.open(thread.id, { command: { name: nameOf(action), script: action.script, values } });
+    terminalsOf(workspace).open(thread.id, { command: { name: nameOf(action), script: action.script, values } });
     void api.invoke('projectActions:markRun', projectId, action.id).catch(() => undefined);
   };
   const putFirst = ({ id }: ProjectAction) => {

@@ -1,8 +1,9 @@
 import type { Workspace } from '../state/workspace.ts';
+import { openTerminal } from './terminals.ts';
 
 /** Some chords mean another thing in a terminal, so the app is told when one has the focus. */
 export function followTerminalKeys(workspace: Workspace): void {
-  const { api, navigation, terminals } = workspace;
+  const { api } = workspace;
   let focused = false;
   const look = () => {
     const now = Boolean(document.activeElement?.closest('.terminal'));
@@ -13,10 +14,5 @@ export function followTerminalKeys(workspace: Workspace): void {
   addEventListener('focusin', look);
   // The next element has the focus only after this event.
   addEventListener('focusout', () => queueMicrotask(look));
-  api.on('window:newTerminalShortcut', () => {
-    const thread = workspace.openThread();
-    if (!thread) return;
-    navigation.openDock('terminal');
-    terminals.open(thread.id);
-  });
+  api.on('window:newTerminalShortcut', () => openTerminal(workspace));
 }

@@ -1,16 +1,27 @@
 import { Plus, X } from 'lucide-react';
 import { lazy, Suspense, useEffect } from 'react';
-import type { Thread } from '../../lib/types/thread.ts';
+import { INBOX_PROJECT_ID, type Thread } from '../../lib/types/thread.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { RunMenu } from './run-menu.tsx';
+import { terminalsOf } from './terminals.ts';
+import './terminal.css';
 
 const TerminalView = lazy(() => import('./terminal-view.tsx'));
 
 /** The terminals beside one thread, each in the folder the thread works in. */
 export function TerminalPanel({ thread }: { thread: Thread }) {
-  const { terminals } = useWorkspace();
+  if (thread.projectId !== INBOX_PROJECT_ID) return <OfThread key={thread.id} thread={thread} />;
+  return (
+    <div className="dock-state">
+      <StateLine mark="todo">Terminals open in a project. This chat has none.</StateLine>
+    </div>
+  );
+}
+
+function OfThread({ thread }: { thread: Thread }) {
+  const terminals = terminalsOf(useWorkspace());
   const tabs = useStore(terminals.tabs).filter((tab) => tab.threadId === thread.id);
   const chosen = useStore(terminals.shown).get(thread.id);
   const shown = tabs.find((tab) => tab.id === chosen) ?? tabs[0];

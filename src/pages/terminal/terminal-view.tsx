@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useRef } from 'react';
-import type { TerminalSize } from './terminals.ts';
+import { terminalsOf, type TerminalSize } from './terminals.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { XtermScreen } from './screen.ts';
 
@@ -11,9 +11,10 @@ interface Props {
 
 /** The place where a terminal is shown; the terminal itself goes on when nobody looks. */
 export default function TerminalView({ id, start, onEnd }: Props) {
-  const { api, terminals } = useWorkspace();
+  const workspace = useWorkspace();
+  const terminals = terminalsOf(workspace);
   const host = useRef<HTMLDivElement>(null);
-  const make = useEffectEvent(() => new XtermScreen(api, id, start, onEnd));
+  const make = useEffectEvent(() => new XtermScreen(workspace.api, id, start, onEnd));
   useEffect(() => {
     const place = host.current;
     if (!place) return;

@@ -4,6 +4,9 @@ import type { TerminalStart } from '../../lib/types/terminal.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { placeOfThread } from '../state/file-place.ts';
 import { Store } from '../state/store.ts';
+import type { UnseenRun } from '../feature.ts';
+import { perWorkspace } from '../state/per-workspace.ts';
+import type { Workspace } from '../state/workspace.ts';
 
 export interface TerminalCommand {
   name: string;
@@ -45,12 +48,6 @@ export interface RunningHandoff {
   onEnd: (exitCode: number) => void;
 }
 
-export interface UnseenRun {
-  /** Answers the exit code. */
-  ended: Promise<number>;
-  show: () => void;
-}
-
 const STORAGE_KEY = 'terminals';
 /** What outlives the page. The values given to a command may be secret. */
 const KEPT: (keyof TerminalTab | keyof TerminalCommand)[] = [
@@ -63,6 +60,16 @@ const KEPT: (keyof TerminalTab | keyof TerminalCommand)[] = [
 ];
 /** Nobody sees that a command out of sight hangs. */
 const UNSEEN_IDLE_MS = 10 * 60_000;
+
+export const terminalsOf = perWorkspace(({ api }) => new Terminals(api));
+
+/** A new terminal beside the open thread. */
+export function openTerminal(workspace: Workspace, what?: Pick<TerminalTab, 'directory'>): void {
+  const thread = workspace.openThread();
+  if (!thread) return;
+  workspace.navigation.openDock('terminal');
+  terminalsOf(workspace).open(thread.id, what);
+}
 
 export class Terminals {
   readonly tabs = new Store<readonly TerminalTab[]>(keptTabs());

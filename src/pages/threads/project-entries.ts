@@ -4,11 +4,13 @@ import type { Workspace } from '../state/workspace.ts';
 import type { MenuEntry } from '../ui/menu.tsx';
 
 /** What can be done with a project, in its menu and in the palette. */
-export function projectEntries({ api, navigation, notices, projects }: Workspace, project: Project): MenuEntry[] {
+export function projectEntries(workspace: Workspace, project: Project): MenuEntry[] {
+  const { api, features, navigation, notices, projects } = workspace;
   const around = projects.around(project);
   const edit = (kind: Editing['kind']) => () => navigation.editing.set({ kind, id: project.id });
   return [
-    { label: 'Scopes and branches', run: () => navigation.openSheet({ kind: 'scopes', projectId: project.id }) },
+    { label: 'Scopes and branches', run: () => navigation.openProject(project.id, 'scopes') },
+    ...features.all.flatMap(({ projectMenu }) => projectMenu?.(workspace, project) ?? []),
     { label: 'Open in editor', run: () => void notices.attempt(() => api.invoke('project:openInEditor', project.id)) },
     { label: 'Rename', apart: true, run: edit('rename') },
     { label: 'Colour and icon…', run: edit('look') },

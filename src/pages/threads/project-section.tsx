@@ -89,7 +89,7 @@ const ProjectHead = memo(function ProjectHead({ project, onSearch }: { project: 
             type="button"
             className="of-project cut"
             title="Scopes and branches"
-            onClick={() => workspace.navigation.openSheet({ kind: 'scopes', projectId: project.id })}
+            onClick={() => workspace.navigation.openProject(project.id)}
           >
             {branch}
           </button>

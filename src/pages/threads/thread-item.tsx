@@ -15,7 +15,6 @@ import { useWorkspace, type Workspace } from '../state/workspace.ts';
 import { Mark } from '../ui/mark.tsx';
 import { ContextMenu, type MenuEntry } from '../ui/menu.tsx';
 import { useNow } from '../ui/use-now.ts';
-import { runShortcut } from '../ui/use-shortcuts.ts';
 import { faceOf } from './thread-face.ts';
 
 const NO_CARDS = [] as const;
@@ -165,6 +164,7 @@ export function threadEntries(
     { label: 'Copy as a new thread', apart: true, run: () => void workspace.copyThread(thread) },
     ...otherProjects(workspace, thread),
     { label: 'Export to a file', run: () => void threads.export(thread) },
+    ...workspace.features.all.flatMap(({ threadMenu }) => threadMenu?.(workspace, thread) ?? []),
     { label: 'Archive', keys: 'Del', apart: true, run: () => void threads.archive(thread) },
     {
       label: 'Delete…',
@@ -226,7 +226,7 @@ export function RenameField({
     else return;
     // Whoever came by keyboard goes on by keyboard.
     setTimeout(() => {
-      if (document.activeElement === document.body) runShortcut(workspace, 'write-message');
+      if (document.activeElement === document.body) workspace.composer.current?.focus();
     });
   };
   return (

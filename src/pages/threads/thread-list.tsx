@@ -1,5 +1,4 @@
-import { FolderPlus, MessageSquarePlus, Plus, Search, Settings, StickyNote } from 'lucide-react';
-import { StickyStrip } from '../notes/sticky-strip.tsx';
+import { FolderPlus, MessageSquarePlus, Plus, Search, Settings } from 'lucide-react';
 import { useSelected, useStore } from '../state/store.ts';
 import { countBusy, countWaiting, hasChats } from '../state/threads.ts';
 import { useWorkspace } from '../state/workspace.ts';
@@ -10,6 +9,7 @@ import { putBeside, useLineOrder } from '../ui/use-line-order.ts';
 import { AccountLimits } from './account-limits.tsx';
 import { ChatsSection } from './chats-section.tsx';
 import { ProjectSection } from './project-section.tsx';
+import { Slot } from '../ui/slot.tsx';
 
 export function ThreadsHead() {
   const workspace = useWorkspace();
@@ -82,8 +82,9 @@ export function ThreadList() {
           <ProjectSection key={project.id} project={project} openId={openId} />
         ))}
         {chats && <ChatsSection openId={openId} />}
+        <Slot name="ThreadsSection" props={{}} />
       </div>
-      <StickyStrip />
+      <Slot name="FooterLine" props={{}} />
       <AccountLimits />
       <footer>
         <button
@@ -107,18 +108,10 @@ export function ThreadList() {
             { label: 'New project', run: () => workspace.asksForNewProject.set(true) },
           ]}
         />
+        <Slot name="FooterIcon" props={{}} />
         <button
           type="button"
-          className="icon"
-          aria-label="New sticky note"
-          title="New sticky note"
-          onClick={() => void workspace.stickyNotes.add()}
-        >
-          <StickyNote className="i" />
-        </button>
-        <button
-          type="button"
-          className="icon"
+          className="icon stays"
           aria-label="Settings"
           title={`Settings  ${keys('settings')}`}
           onClick={() => workspace.navigation.openSettings()}

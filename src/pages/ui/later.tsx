@@ -1,13 +1,19 @@
-import { useEffect, type ComponentType } from 'react';
+import { useEffect, type ComponentType, type FC } from 'react';
 import { Store, useStore } from '../state/store.ts';
 
 const waiting: (() => Promise<void>)[] = [];
 
-/** A part of the page that its first picture does without. It is fetched behind that picture, and stands at once when somebody opens it. */
-export function later<Props extends object>(load: () => Promise<ComponentType<Props>>): ComponentType<Props> {
+/**
+ * A part of the page that is fetched when it is first shown. One that most people open is fetched `ahead`, behind the
+ * first picture, and stands at once.
+ */
+export function later<Props extends object>(
+  load: () => Promise<ComponentType<Props>>,
+  { ahead = false } = {},
+): FC<Props> {
   const part = new Store<{ Component: ComponentType<Props> } | null>(null);
   const fetchPart = async (): Promise<void> => part.set(part.get() ?? { Component: await load() });
-  waiting.push(fetchPart);
+  if (ahead) waiting.push(fetchPart);
   return function Later(props: Props) {
     const fetched = useStore(part);
     useEffect(() => {
@@ -17,7 +23,7 @@ export function later<Props extends object>(load: () => Promise<ComponentType<Pr
   };
 }
 
-/** Fetches every such part, one after the other, while the reader has no need of the page. */
+/** Fetches the parts that come ahead, one after the other, while the reader has no need of the page. */
 export async function fetchLaterParts(): Promise<void> {
   for (const fetchPart of waiting.splice(0)) await whileIdle(fetchPart);
 }

@@ -1,10 +1,13 @@
 import { useSelected } from '../state/store.ts';
-import { keysOf, showKeys, type ShortcutId } from '../state/shortcuts.ts';
+import { keysOf, showKeys } from '../state/shortcuts.ts';
 import { useWorkspace } from '../state/workspace.ts';
 
-/** Answers how the chord of a shortcut is written on this machine. */
-export function useKeys(): (id: ShortcutId) => string {
-  const { settings, api } = useWorkspace();
+/** Answers how the keys of a command are written on this machine. */
+export function useKeys(): (id: string) => string {
+  const { settings, api, features } = useWorkspace();
   const bindings = useSelected(settings.config, (config) => config?.keybindings);
-  return (id) => showKeys(keysOf(id, bindings), api.windowInfo.platform);
+  return (id) => {
+    const shortcut = features.shortcuts.find((each) => each.id === id);
+    return shortcut ? showKeys(keysOf(shortcut, bindings), api.windowInfo.platform) : '';
+  };
 }

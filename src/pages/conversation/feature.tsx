@@ -1,0 +1,124 @@
+import { isThreadBusyStatus } from '../../lib/workspace/thread-status.ts';
+import type { Thread } from '../../lib/types/thread.ts';
+import type { Command, Feature } from '../feature.ts';
+import { showsConversation } from '../state/conditions.ts';
+import { isEmpty } from '../state/drafts.ts';
+import { isAtWork } from '../state/threads.ts';
+import type { Workspace } from '../state/workspace.ts';
+
+/** By the names of their buttons below the message. */
+const PICKERS = {
+  Agent: 'the agent',
+  Model: 'the model',
+  Thinking: 'the thinking level',
+  Permissions: 'the permissions',
+  Account: 'the account',
+  Files: 'which files this chat may use',
+};
+
+export const conversation: Feature = {
+  commands: [
+    {
+      id: 'stop-turn',
+      title: 'Stop the running turn',
+      keys: 'Mod .',
+      ...onThread({ when: isAtWork, run: (thread, workspace) => void workspace.stopTurn(thread) }),
+    },
+    {
+      title: 'Send the message when this turn has ended',
+      also: 'queue next',
+      ...onThread({
+        when: (thread, { drafts }) => isThreadBusyStatus(thread.status) && !isEmpty(drafts.of(thread).get()),
+        run: (thread, { outbox }) => outbox.sendNext(thread),
+      }),
+    },
+    {
+      title: 'Try the turn again',
+      also: 'retry',
+      ...onThread({
+        when: ({ status }) => status === 'failed' || status === 'working-paused',
+        run: ({ projectId, id }, { api, notices }) =>
+          void notices.attempt(() => api.invoke('agent:retry', projectId, id)),
+      }),
+    },
+    {
+      title: 'Summarise this conversation for the agent',
+      also: 'compact context',
+      ...onThread({
+        when: canSummarise,
+        run: ({ projectId, id }, { api, notices }) =>
+          void notices.attempt(() => api.invoke('agent:compactSession', projectId, id)),
+      }),
+    },
+    {
+      id: 'write-message',
+      title: 'Write a message',
+      keys: 'Mod L',
+      when: showsConversation,
+      run: ({ composer }) => composer.current?.focus(),
+    },
+    {
+      id: 'attach-files',
+      title: 'Attach files',
+      also: 'picture image',
+      keys: 'Mod U',
+      when: showsConversation,
+      run: ({ composer }) => composer.current?.attach(),
+    },
+    {
+      id: 'find-message',
+      title: 'Go to one of your messages',
+      also: 'jump',
+      keys: 'Mod Shift M',
+      when: showsConversation,
+      run: ({ open }) => open.get()?.conversation.choosing.set(true),
+    },
+    {
+      id: 'message-above',
+      title: 'Go to your message above',
+      keys: 'Alt PageUp',
+      when: showsConversation,
+      run: ({ open }) => open.get()?.conversation.jump.set({ by: -1 }),
+    },
+    {
+      id: 'message-below',
+      title: 'Go to your message below',
+      keys: 'Alt PageDown',
+      when: showsConversation,
+      run: ({ open }) => open.get()?.conversation.jump.set({ by: 1 }),
+    },
+  ],
+  commandsNow: ({ composer }) =>
+    Object.entries(PICKERS).flatMap(([name, what]) => {
+      const button = composer.current?.picker(name);
+      const run = () => {
+        button?.focus();
+        button?.click();
+      };
+      return button ? [{ title: `Choose ${what}`, where: button.textContent, also: 'change switch', run }] : [];
+    }),
+};
+
+function onThread({
+  when,
+  run,
+}: {
+  when: (thread: Thread, workspace: Workspace) => boolean;
+  run: (thread: Thread, workspace: Workspace) => void;
+}): Pick<Command, 'when' | 'run'> {
+  return {
+    when(workspace) {
+      const thread = workspace.openThread();
+      return thread !== undefined && when(thread, workspace);
+    },
+    run(workspace) {
+      const thread = workspace.openThread();
+      if (thread) run(thread, workspace);
+    },
+  };
+}
+
+function canSummarise(thread: Thread, { harnesses }: Workspace): boolean {
+  const harness = harnesses.rows.get()?.find(({ id }) => id === thread.settings?.harnessId);
+  return Boolean(!isAtWork(thread) && thread.sessionId && harness?.supportsManualCompaction);
+}

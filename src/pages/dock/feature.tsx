@@ -1,0 +1,33 @@
+import type { Feature } from '../feature.ts';
+import { hasThread } from '../state/conditions.ts';
+import { Slot } from '../ui/slot.tsx';
+
+export const dock: Feature = {
+  dockTabs: [
+    {
+      id: 'context',
+      name: 'Context',
+      when: (_thread, { features }) => features.all.some(({ ContextSection }) => ContextSection),
+      Panel: ({ thread }) => (
+        <div key={thread.id} className="scroll">
+          <Slot name="ContextSection" props={{ thread }} />
+        </div>
+      ),
+    },
+  ],
+  commands: [
+    {
+      id: 'toggle-dock',
+      title: 'Show or hide the dock',
+      keys: 'Mod Shift B',
+      when: hasThread,
+      run: ({ navigation }) => navigation.toggleDock(),
+    },
+    {
+      title: 'Show the context of this thread',
+      also: 'utilities memory secrets',
+      when: (workspace) => hasThread(workspace) && workspace.features.all.some(({ ContextSection }) => ContextSection),
+      run: ({ navigation }) => navigation.openDock('context'),
+    },
+  ],
+};

@@ -1,0 +1,190 @@
+import type { LucideIcon } from 'lucide-react';
+import type { FC } from 'react';
+import type { ToolPart } from '../lib/types/agent-message.ts';
+import type { TerminalHandoff } from '../lib/types/harness.ts';
+import type { Project } from '../lib/types/project.ts';
+import type { ProjectFileEntry } from '../lib/types/project-file.ts';
+import type { Thread } from '../lib/types/thread.ts';
+import type { Suggestion } from './composer/suggestions.ts';
+import type { Turn } from './conversation/turns.ts';
+import type { Hit } from './palette/chooser.tsx';
+import type { WaitingCard } from './state/cards.ts';
+import type { FilePlace } from './state/file-place.ts';
+import type { OpenThread } from './state/open-thread.ts';
+import type { DockTabId, ProjectTabId, SettingsPageId } from './state/places.ts';
+import type { Workspace } from './state/workspace.ts';
+import type { MenuEntry } from './ui/menu.tsx';
+
+/**
+ * What a feature adds to the window, named in its `feature.tsx` and listed in `features.ts`. That file is loaded before
+ * the first picture: its components come through `later`, its styles with them, its state through `perWorkspace`.
+ */
+export interface Feature extends Slots {
+  /** Runs before the first picture, for what must hear every event. */
+  start?: (workspace: Workspace) => void;
+
+  dockTabs?: readonly DockTab[];
+  pages?: readonly WholePage[];
+  projectTabs?: readonly ProjectTab[];
+  settingsPages?: readonly SettingsPage[];
+  settingsSections?: readonly SettingsSection[];
+  /** Drawn in place of the usual card, in the conversation and on the rail. */
+  cards?: readonly { takes: (card: WaitingCard) => boolean; Card: FC<CardProps> }[];
+  /** Drawn in place of the usual row of a call. */
+  toolRows?: readonly { takes: (part: ToolPart) => boolean; Row: FC<ToolRowProps> }[];
+
+  commands?: readonly Command[];
+  /** Commands for things that come and go, made when the palette asks. */
+  commandsNow?: (workspace: Workspace) => Command[];
+  /** What the palette finds beside commands and threads, from two letters on. */
+  paletteHits?: (workspace: Workspace, query: string) => Promise<Hit[]>;
+  /** What an @ in a message offers beside files and conversations. */
+  mentions?: (workspace: Workspace, thread: Thread, query: string) => Promise<Suggestion[]>;
+  threadMenu?: (workspace: Workspace, thread: Thread) => MenuEntry[];
+  projectMenu?: (workspace: Workspace, project: Project) => MenuEntry[];
+  fileMenu?: (workspace: Workspace, place: FilePlace, entry: ProjectFileEntry) => MenuEntry[];
+  /** Runs the installs, sign-ins and clones that ask their questions in a terminal. */
+  terminals?: (workspace: Workspace) => HandoffRunner;
+}
+
+/** Places where every feature may draw, in the order of the list, and what each place hands it. */
+export interface SlotProps {
+  /** Dialogs and floating pictures, whatever page is open. */
+  Overlay: object;
+  /** In the left column, below Chats. */
+  ThreadsSection: object;
+  /** Above the left column's footer. */
+  FooterLine: object;
+  /** Before Settings. With the class `stays` it is still there when the column is folded. */
+  FooterIcon: object;
+  /** On the rail, below the cards. */
+  RailSection: object;
+  /** Behind the thread's title: where it works. */
+  ThreadHead: { thread: Thread };
+  ComposerPick: { thread: Thread };
+  /** Before Send. */
+  ComposerButton: { thread: Thread };
+  /** At the conversation's end, above the waiting cards: lines of the class `offer`, or a card that no agent waits for. */
+  Offers: { thread: Thread };
+  /** Icons below an answer that has ended. */
+  AnswerActions: { turn: Turn };
+  /** A section of the dock's Context. */
+  ContextSection: { thread: Thread };
+}
+export type Slots = { [Name in keyof SlotProps]?: FC<SlotProps[Name]> };
+
+export interface Command {
+  /** Needed with `keys`: the keys that the reader chose are kept under it. */
+  id?: string;
+  title: string;
+  /** What the command is about, when its title doesn't say it. */
+  where?: string;
+  /** Other words that people look for. */
+  also?: string;
+  /** Such as `Mod Shift D`, where `Mod` is Ctrl, or Command on a Mac. */
+  keys?: string;
+  when?: (workspace: Workspace) => boolean;
+  run: (workspace: Workspace) => void;
+}
+
+export interface DockProps {
+  thread: Thread;
+  open: OpenThread;
+}
+
+/** Opened by `navigation.openDock`; `navigation.seatInDock` gives it the fifth seat and leaves the reader where they are. */
+export interface DockTab {
+  id: DockTabId;
+  name: string;
+  Panel: FC<DockProps>;
+  /** A figure behind the name, of the class `fact`. */
+  Fact?: FC<DockProps>;
+  /** The command whose keys are shown beside it. */
+  command?: string;
+  /** Takes most of the window and folds the left column. */
+  wide?: boolean;
+  when?: (thread: Thread, workspace: Workspace) => boolean;
+  /** Opens its page, from "Wide view". */
+  grow?: (workspace: Workspace, thread: Thread) => void;
+}
+
+export interface SubjectProps {
+  /** What the page was opened at, in the feature's own terms. */
+  subject: string | undefined;
+}
+
+/** Takes the conversation's place, by `navigation.openPage`. It draws a `Page` with a pattern in it. */
+export interface WholePage {
+  id: string;
+  Page: FC<SubjectProps>;
+  /** The left column keeps its names. */
+  keepsThreads?: boolean;
+  when?: (workspace: Workspace) => boolean;
+}
+
+/** Opened by `navigation.openProject`. It draws a pattern, whose `actions` join the project's head. */
+export interface ProjectTab {
+  id: ProjectTabId;
+  name: string;
+  Page: FC<{ project: Project } & SubjectProps>;
+  Fact?: FC<{ project: Project }>;
+  /** A tab that cannot apply to a project is absent. */
+  when?: (workspace: Workspace, project: Project) => boolean | Promise<boolean>;
+}
+
+/** A setting that the menu's search and the palette find. */
+export interface NamedSetting {
+  /** As it stands on its page. */
+  name: string;
+  /** Other words that people look for. */
+  also?: string;
+}
+
+/** Opened by `navigation.openSettings`. */
+export type SettingsPage = {
+  id: SettingsPageId;
+  name: string;
+  /** Stands behind the name, unless the page has tabs. */
+  about?: string;
+  /** Stands for the name where there is no room for it. */
+  icon: LucideIcon;
+  settings?: readonly NamedSetting[];
+  /** Behind its name in the menu, of the class `fact`. */
+  Fact?: FC;
+} & (
+  | /** A column of settings, which other features' sections follow. */ { Body: FC; Actions?: FC }
+  | /** A pattern; it places `SettingsSections` itself. */ { Page: FC<SubjectProps> }
+);
+
+/** A heading and its settings on another feature's page. */
+export interface SettingsSection {
+  page: SettingsPageId;
+  Section: FC;
+  settings?: readonly NamedSetting[];
+}
+
+export interface CardProps {
+  card: WaitingCard;
+  thread: Thread;
+  focus: boolean;
+}
+
+export interface ToolRowProps {
+  part: ToolPart;
+  folder: string;
+  running: boolean;
+}
+
+export interface HandoffRunner {
+  /** Answers the exit code; -1 when the person closed the terminal before the command had ended. */
+  run(handoff: TerminalHandoff): Promise<number>;
+  runUnseen(handoff: TerminalHandoff): UnseenRun;
+  endHandoff(): void;
+}
+
+export interface UnseenRun {
+  /** Answers the exit code. */
+  ended: Promise<number>;
+  /** Brings its terminal up while it runs, should it have a question. */
+  show: () => void;
+}

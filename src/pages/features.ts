@@ -1,0 +1,35 @@
+import { aside } from './aside/feature.tsx';
+import { changes } from './changes/feature.tsx';
+import { conversation } from './conversation/feature.tsx';
+import { dock } from './dock/feature.tsx';
+import type { Feature } from './feature.ts';
+import { files } from './files/feature.tsx';
+import { firstStart } from './first-start/feature.tsx';
+import { harnesses } from './harnesses/feature.tsx';
+import { notes } from './notes/feature.tsx';
+import { notifications } from './notifications/feature.tsx';
+import { palette } from './palette/feature.tsx';
+import { scopes } from './scopes/feature.tsx';
+import { settings } from './settings/feature.tsx';
+import { tasks } from './tasks/feature.tsx';
+import { terminals } from './terminal/feature.tsx';
+import { threads } from './threads/feature.tsx';
+
+/** In the order in which their commands are offered and their parts stand in a slot. */
+export const FEATURES: readonly Feature[] = [
+  palette,
+  threads,
+  firstStart,
+  conversation,
+  changes,
+  files,
+  terminals,
+  tasks,
+  aside,
+  notes,
+  dock,
+  scopes,
+  notifications,
+  harnesses,
+  settings,
+];

@@ -1,0 +1,29 @@
+import type { Hit } from '../palette/chooser.tsx';
+import { restOf } from '../state/file-place.ts';
+import type { Workspace } from '../state/workspace.ts';
+import { folderAbove } from './file-tree.ts';
+
+const MOST_FILES = 5;
+
+/** Files of the folder that the open thread works in. */
+export async function findFiles(workspace: Workspace, query: string): Promise<Hit[]> {
+  const thread = workspace.openThread();
+  const folder = thread && workspace.folders.of(thread);
+  if (!folder) return [];
+  const { place, tree, files } = folder;
+  const entries = await workspace.api.invoke('projectFiles:search', place.projectId, query, 'all', ...restOf(place));
+  return entries
+    .filter((entry) => entry.kind === 'file')
+    .slice(0, MOST_FILES)
+    .map(({ name, path }) => ({
+      id: `file-${path}`,
+      group: 'Files',
+      title: name,
+      where: folderAbove(path),
+      run: () => {
+        workspace.navigation.openDock('files');
+        void tree.reveal(path);
+        void files.show(path);
+      },
+    }));
+}

@@ -1,0 +1,40 @@
+import { StickyNote } from 'lucide-react';
+import type { Feature } from '../feature.ts';
+import { hasThread } from '../state/conditions.ts';
+import { useWorkspace } from '../state/workspace.ts';
+import { later } from '../ui/later.tsx';
+import { stickyNotesOf } from './sticky-notes.ts';
+
+const NotesPanel = later(async () => (await import('./notes-panel.tsx')).NotesPanel);
+
+export const notes: Feature = {
+  dockTabs: [{ id: 'note', name: 'Notes', Panel: ({ thread }) => <NotesPanel key={thread.id} thread={thread} /> }],
+  commands: [
+    {
+      title: 'Write a note or a plan',
+      also: 'notes checklist',
+      when: hasThread,
+      run: ({ navigation }) => navigation.openDock('note'),
+    },
+    { title: 'New sticky note', run: (workspace) => void stickyNotesOf(workspace).add() },
+  ],
+  commandsNow(workspace) {
+    const { list, openId } = stickyNotesOf(workspace);
+    return list.get().map(({ id, title }) => ({ title, where: 'Sticky note', run: () => openId.set(id) }));
+  },
+  FooterLine: later(async () => (await import('./sticky-strip.tsx')).StickyStrip),
+  FooterIcon: function NewStickyNote() {
+    const stickyNotes = stickyNotesOf(useWorkspace());
+    return (
+      <button
+        type="button"
+        className="icon"
+        aria-label="New sticky note"
+        title="New sticky note"
+        onClick={() => void stickyNotes.add()}
+      >
+        <StickyNote className="i" />
+      </button>
+    );
+  },
+};

@@ -1,0 +1,65 @@
+import { useEffect, useState } from 'react';
+import type { Project } from '../../lib/types/project.ts';
+import type { ProjectTab } from '../feature.ts';
+import type { ProjectTabId } from '../state/places.ts';
+import { useWorkspace } from '../state/workspace.ts';
+import { Frame, Page } from '../ui/frame.tsx';
+import { Tabs } from '../ui/tabs.tsx';
+
+interface Props {
+  project: Project;
+  tab: ProjectTabId | undefined;
+  subject: string | undefined;
+}
+
+/** Everything that belongs to a project, a tab for each. */
+export function ProjectPage({ project, tab, subject }: Props) {
+  const { features, navigation } = useWorkspace();
+  const applying = useApplyingTabs(project);
+  // A tab that somebody was led to says itself why it has nothing to show.
+  const tabs = features.projectTabs.filter((each) => !each.when || each.id === tab || applying.has(each));
+  const open = tabs.find(({ id }) => id === tab) ?? tabs[0];
+  if (!open)
+    return (
+      <Page title={project.name} back>
+        <Frame />
+      </Page>
+    );
+  return (
+    <Page
+      title={project.name}
+      back
+      tabs={
+        <Tabs
+          label="Project"
+          tabs={tabs.map(({ id, name, Fact }) => ({ id, name, fact: Fact && <Fact project={project} /> }))}
+          value={open.id}
+          onChange={(id) => navigation.openProject(project.id, id)}
+        />
+      }
+    >
+      <open.Page key={open.id} project={project} subject={subject} />
+    </Page>
+  );
+}
+
+/** Each joins as soon as it has answered. */
+function useApplyingTabs(project: Project): ReadonlySet<ProjectTab> {
+  const workspace = useWorkspace();
+  const [applying, setApplying] = useState<ReadonlySet<ProjectTab>>(new Set());
+  useEffect(() => {
+    let current = true;
+    for (const tab of workspace.features.projectTabs) {
+      Promise.resolve(tab.when?.(workspace, project)).then(
+        (applies) => {
+          if (current && applies) setApplying((now) => new Set(now).add(tab));
+        },
+        () => undefined,
+      );
+    }
+    return () => {
+      current = false;
+    };
+  }, [workspace, project]);
+  return applying;
+}

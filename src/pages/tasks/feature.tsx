@@ -1,0 +1,17 @@
+import type { Feature } from '../feature.ts';
+import { hasThread } from '../state/conditions.ts';
+import { later } from '../ui/later.tsx';
+
+const TasksPanel = later(async () => (await import('./tasks-panel.tsx')).TasksPanel);
+
+export const tasks: Feature = {
+  dockTabs: [{ id: 'tasks', name: 'Tasks', Panel: ({ thread }) => <TasksPanel threadId={thread.id} /> }],
+  commands: [
+    {
+      title: 'Show the running processes',
+      also: 'tasks programs',
+      when: hasThread,
+      run: ({ navigation }) => navigation.openDock('tasks'),
+    },
+  ],
+};

@@ -1,0 +1,100 @@
+import type { Project } from '../../lib/types/project.ts';
+import { INBOX_PROJECT_ID, type Thread } from '../../lib/types/thread.ts';
+import type { Command, Feature } from '../feature.ts';
+import type { Workspace } from '../state/workspace.ts';
+import type { MenuEntry } from '../ui/menu.tsx';
+import { projectEntries } from './project-entries.ts';
+import { threadEntries } from './thread-item.tsx';
+
+/** Other words for what the menus offer, by the first word there. */
+const ALSO: Readonly<Record<string, string>> = {
+  Copy: 'fork duplicate',
+  Export: 'transcript save',
+  Colour: 'color',
+  Delete: 'remove',
+};
+
+export const threads: Feature = {
+  commands: [
+    { id: 'new-thread', title: 'New thread', keys: 'Mod N', run: (workspace) => void workspace.newThread() },
+    { title: 'New chat', where: 'Without a project', run: (workspace) => void workspace.newChat() },
+    {
+      id: 'next-waiting',
+      title: 'Go to the next thread that needs you',
+      keys: 'Mod J',
+      run: (workspace) => workspace.nextWaiting(),
+    },
+    { title: 'Show everything that needs you', run: ({ navigation }) => navigation.toggleRail(true) },
+    {
+      id: 'previous-thread',
+      title: 'Go to the thread above',
+      keys: 'Alt ArrowUp',
+      run: (workspace) => step(workspace, -1),
+    },
+    {
+      id: 'next-thread',
+      title: 'Go to the thread below',
+      keys: 'Alt ArrowDown',
+      run: (workspace) => step(workspace, 1),
+    },
+    {
+      title: 'New instance',
+      where: 'Another window on the same projects and threads',
+      also: 'open second window',
+      run: ({ api, notices }) => void notices.attempt(() => api.invoke('app:openNewInstance')),
+    },
+  ],
+  commandsNow(workspace) {
+    const thread = workspace.openThread();
+    return [
+      ...(thread ? ofThread(workspace, thread) : []),
+      ...(workspace.projects.list.get() ?? []).flatMap((project) => ofProject(workspace, project)),
+    ];
+  },
+};
+
+/** To the thread above or below, as the list shows them. */
+function step(workspace: Workspace, by: 1 | -1): void {
+  const listed = [...(workspace.projects.list.get() ?? []).map(({ id }) => id), INBOX_PROJECT_ID].flatMap((id) =>
+    workspace.threads.ofProject(id),
+  );
+  const at = listed.findIndex((thread) => thread.id === workspace.navigation.place.get().threadId);
+  const next = listed[at + by];
+  if (next) workspace.navigation.openThread(next.id);
+}
+
+function ofThread(workspace: Workspace, thread: Thread): Command[] {
+  const { navigation } = workspace;
+  const rename = () => {
+    navigation.closeSheet();
+    navigation.editing.set({ kind: 'rename', id: thread.id });
+  };
+  return ofMenu(threadEntries(workspace, thread, rename)).map((command) => ({
+    ...command,
+    title: `This thread: ${command.title}`,
+    where: thread.title,
+  }));
+}
+
+function ofProject(workspace: Workspace, project: Project): Command[] {
+  return [
+    { title: `New thread in ${project.name}`, where: project.path, run: () => void workspace.newThread(project.id) },
+    ...ofMenu(projectEntries(workspace, project)).map(({ title, also = '', run }) => ({
+      title: `${project.name}: ${title}`,
+      where: 'Project',
+      also: `project ${also}`,
+      run: () => {
+        workspace.navigation.closeSheet();
+        run(workspace);
+      },
+    })),
+  ];
+}
+
+function ofMenu(entries: readonly MenuEntry[]): Command[] {
+  return entries.flatMap(({ label, disabled, entries: further, run }) => {
+    const also = ALSO[/^\p{L}+/u.exec(label)?.[0] ?? ''] ?? '';
+    if (further) return ofMenu(further).map((command) => ({ ...command, title: `${label}, ${command.title}`, also }));
+    return run && !disabled ? [{ title: label, also, run }] : [];
+  });
+}
