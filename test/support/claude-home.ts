@@ -33,7 +33,12 @@ export class ClaudeHome {
     secrets?: ClaudeSecrets,
   ): DriverUnderTest<ClaudeCodeDriver> {
     const storage = new StorageEngine({ root: join(this.folder, 'config') });
-    const driver = new ClaudeCodeDriver(storage, providers, secrets, { ...this.environment, ...environment });
+    const driver = new ClaudeCodeDriver({
+      storage,
+      baseUrlProviders: providers,
+      secretVault: secrets,
+      environment: { ...this.environment, ...environment },
+    });
     return new DriverUnderTest(driver, this.project, {
       harnessId: 'claude-code',
       modelId: 'claude-sonnet-4-5',

@@ -44,13 +44,14 @@ export class CodexHome {
     gatewayTools: CodexGatewayTool[] = [],
   ): DriverUnderTest<CodexDriver> {
     const storage = new StorageEngine({ root: join(this.folder, 'config') });
-    const driver = new CodexDriver(
+    const driver = new CodexDriver({
       storage,
-      providers,
-      secrets,
-      { ...this.environment, CODEX_HOME: join(this.folder, 'home/.codex'), ...environment },
-      { estimateCost, gatewayTools },
-    );
+      baseUrlProviders: providers,
+      secretVault: secrets,
+      environment: { ...this.environment, CODEX_HOME: join(this.folder, 'home/.codex'), ...environment },
+      estimateCost,
+      gatewayTools,
+    });
     const started = new DriverUnderTest(driver, this.project, {
       harnessId: 'codex',
       modelId: 'gpt-5.5',

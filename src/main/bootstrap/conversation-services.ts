@@ -1,14 +1,14 @@
 import type { Windows } from '../../shell/index.ts';
 import { APP_NAME } from '../../lib/brand.ts';
 import { ChatEngine } from '../chat/chat-engine/chat-engine.ts';
+import type { EngineServices } from '../chat/chat-engine/engine-services.ts';
 import { GeneratedArtifactService } from '../chat/generated-artifact-service.ts';
 import { deviceHoldForNewTurn } from '../chat/chat-engine/turns/new-turn-holds.ts';
 import { OpenUsageClient } from '../chat/open-usage-client.ts';
 import { PromptAssembler } from '../chat/prompt-assembler/prompt-assembler.ts';
 import type { Database } from '../database/database.ts';
 import type { AgentProcessService } from '../drivers/agent-process-service.ts';
-import { ClaudeCodeDriver } from '../drivers/claude-code/claude-code-driver.ts';
-import { CodexDriver } from '../drivers/codex/codex-driver.ts';
+import { DriverTable } from '../drivers/driver-table.ts';
 import { HarnessIdleLedger } from '../drivers/harness-idle-ledger.ts';
 import type { ProjectFilesService } from '../editor/project-files-service.ts';
 import type { ProjectManager } from '../engines/project-manager.ts';
@@ -26,6 +26,7 @@ import type { UsageServices } from './usage-services.ts';
 
 interface ConversationOptions {
   windows: Windows;
+  clientVersion: string;
   storage: StorageEngine;
   database: Database;
   backgroundIo: BackgroundIo;
@@ -63,8 +64,19 @@ export function createChatEngine(options: ConversationOptions): ChatEngine {
     featuresInstalled,
     pipeline,
   } = options;
-  const { estimateModelCost: estimateCost } = usage;
-  const engine = new ChatEngine({
+  // A driver may be made before the features that keep providers and their keys.
+  const services = (): Promise<EngineServices> => featuresInstalled.then(() => engine.state);
+  const driverTable = new DriverTable({
+    storage,
+    clientVersion: options.clientVersion,
+    estimateCost: usage.estimateModelCost,
+    baseUrlProviders: {
+      listEnabled: async (...query) => (await services()).baseUrlProviders?.listEnabled(...query) ?? [],
+      getProvider: async (...query) => (await services()).baseUrlProviders?.getProvider(...query),
+    },
+    secretVault: { resolve: async (reference) => (await services()).secretVault?.resolve(reference) },
+  });
+  const engine: ChatEngine = new ChatEngine({
     storage,
     database,
     threadManager,
@@ -73,10 +85,7 @@ export function createChatEngine(options: ConversationOptions): ChatEngine {
     scopeRoots,
     // A turn begun earlier would go without the tools and units that features bring.
     newTurnHold: () => featuresInstalled.then(() => deviceHoldForNewTurn(resourcePressure)),
-    drivers: [
-      new ClaudeCodeDriver(storage, undefined, undefined, {}, estimateCost),
-      new CodexDriver(storage, undefined, undefined, {}, { estimateCost }),
-    ],
+    driverTable,
     services: {
       windows,
       backgroundIo,
@@ -101,16 +110,7 @@ export function createChatEngine(options: ConversationOptions): ChatEngine {
         listProjects: async () => projectManager.listProjects(),
       },
       promptAssembler: new PromptAssembler(),
-      accountDriverFactory: (harnessId, environment) => {
-        switch (harnessId) {
-          case 'claude-code':
-            return new ClaudeCodeDriver(storage, undefined, undefined, environment, estimateCost);
-          case 'codex':
-            return new CodexDriver(storage, undefined, undefined, environment, { estimateCost });
-          default:
-            return undefined;
-        }
-      },
+      accountDriverFactory: (harnessId, environment) => driverTable.create(harnessId, environment),
     },
   });
   pipeline.add('before', 'reports of agents', () => engine.units['lifecycle-shutdown'].quitBegins());

@@ -102,7 +102,7 @@ export function registerHarnessServices({
     windows: shell.windows,
     snapshot,
     acpAgents,
-    harnesses: listHarnesses().filter(({ id }) => chatEngine.drivers.has(id)),
+    harnesses: listHarnesses().filter(({ id }) => chatEngine.harnessIds().includes(id)),
     readSignIn: async (id) => (SLOW_STATUS.has(id) ? undefined : orchestrator.getStatus(id)),
     onStatusesChanged: () => void catalog.invalidateProviderCatalogs(),
   });

@@ -4,6 +4,7 @@ import type { AgentDriver } from '../../../lib/types/driver.ts';
 import type { PendingQuestion } from '../../../lib/types/pending-question.ts';
 import type { SessionRecord, SessionStatus } from '../../../lib/types/session.ts';
 import type { Database } from '../../database/database.ts';
+import type { DriverTable } from '../../drivers/driver-table.ts';
 import type { ThreadManager } from '../../engines/thread-manager.ts';
 import type { StorageEngine } from '../../storage/storage-engine.ts';
 import { Hook } from '../../base/hook.ts';
@@ -40,6 +41,8 @@ export interface ChatEngineOptions {
   threadManager: ThreadManager;
   /** By harness id; the engine listens to each of them. */
   drivers?: Iterable<AgentDriver>;
+  /** Harnesses whose drivers are made when they are first wanted. */
+  driverTable?: Pick<DriverTable, 'ids' | 'load' | 'create'>;
   services: EngineServices;
   checkpointManager?: TurnCheckpoints;
   /** Threads whose creation is still being stored. */
@@ -63,7 +66,7 @@ export class ChatEngine {
   readonly threadCreation: ChatEngineOptions['threadCreation'];
   readonly scopeRoots: ChatEngineOptions['scopeRoots'];
   readonly log: Log;
-  /** The shared drivers, by harness id. */
+  /** The shared drivers that are made so far, by harness id. */
   readonly drivers = new Map<string, AgentDriver>();
   readonly sessionRegistry = new Map<string, SessionRecord>();
   readonly sessionStatuses = new Map<string, SessionStatus>();
@@ -74,6 +77,7 @@ export class ChatEngine {
   readonly state: EngineState;
   readonly units: ChatEngineUnits;
   readonly sessionRetired = new Hook<[sessionId: string]>('session retired');
+  readonly #driverTable: ChatEngineOptions['driverTable'];
   readonly #newTurnHold: ChatEngineOptions['newTurnHold'];
 
   constructor(options: ChatEngineOptions) {
@@ -84,6 +88,7 @@ export class ChatEngine {
     this.threadCreation = options.threadCreation;
     this.scopeRoots = options.scopeRoots;
     this.log = options.log ?? Logger;
+    this.#driverTable = options.driverTable;
     this.#newTurnHold = options.newTurnHold;
     this.state = createEngineState(options.services);
     this.units = buildChatEngineUnits(this);
@@ -96,6 +101,23 @@ export class ChatEngine {
   /** A feature's own units; one that is there already, such as a stand-in until their code is loaded, is replaced. */
   addUnits(units: OptionalUnits): void {
     Object.assign(this.units, units);
+  }
+
+  /** Of every harness that has a driver, made or not. */
+  harnessIds(): string[] {
+    return [...new Set([...(this.#driverTable?.ids ?? []), ...this.drivers.keys()])];
+  }
+
+  /** Loaded and made at the first call. */
+  async sharedDriver(harnessId: string): Promise<AgentDriver | undefined> {
+    if (!this.drivers.has(harnessId)) await this.#driverTable?.load(harnessId);
+    const made = this.drivers.get(harnessId);
+    if (made) return made;
+    const driver = this.#driverTable?.create(harnessId);
+    if (!driver) return undefined;
+    this.attachDriver(driver);
+    this.drivers.set(harnessId, driver);
+    return driver;
   }
 
   /** Every driver goes through here before its first use. */

@@ -101,6 +101,14 @@ export interface ClaudeSecrets {
   resolve(reference: string): Promise<string | null | undefined>;
 }
 
+export interface ClaudeDriverOptions {
+  storage: DriverStorage;
+  baseUrlProviders?: ClaudeProviders | undefined;
+  secretVault?: ClaudeSecrets | undefined;
+  environment?: Readonly<Record<string, string>>;
+  estimateCost?: EstimateModelCost;
+}
+
 /** What is known of a session's running process. */
 interface LiveTurn {
   turn: ClaudeTurn;
@@ -133,13 +141,7 @@ export class ClaudeCodeDriver extends PersistentCliDriver {
   readonly #skills = new Map<string, Promise<HarnessCommand[]>>();
   #replacesSystemPrompt: Promise<boolean> | undefined;
 
-  constructor(
-    storage: DriverStorage,
-    baseUrlProviders?: ClaudeProviders,
-    secretVault?: ClaudeSecrets,
-    environment: Readonly<Record<string, string>> = {},
-    estimateCost?: EstimateModelCost,
-  ) {
+  constructor({ storage, baseUrlProviders, secretVault, environment = {}, estimateCost }: ClaudeDriverOptions) {
     super({
       id: CLAUDE_HARNESS_ID,
       name: 'Claude Code',

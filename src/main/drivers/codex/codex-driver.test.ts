@@ -17,7 +17,10 @@ afterAll(() => rmSync(folder, { recursive: true, force: true }));
 /** On a machine without Codex. */
 class TestDriver extends CodexDriver {
   constructor() {
-    super(new StorageEngine({ root: join(folder, 'config') }), undefined, undefined, { HOME: folder, PATH: folder });
+    super({
+      storage: new StorageEngine({ root: join(folder, 'config') }),
+      environment: { HOME: folder, PATH: folder },
+    });
   }
 
   async command(options: Partial<TurnSendOptions>, nativeSessionId?: string): Promise<CliTurnCommand> {

@@ -78,6 +78,10 @@ export interface CodexGatewayTool extends CodexDynamicTool {
 }
 
 export interface CodexDriverOptions {
+  storage: CodexStorage;
+  baseUrlProviders?: CodexProviders | undefined;
+  secretVault?: CodexSecrets | undefined;
+  environment?: Readonly<Record<string, string>>;
   estimateCost?: EstimateModelCost;
   gatewayTools?: readonly CodexGatewayTool[];
 }
@@ -114,13 +118,14 @@ export class CodexDriver extends PersistentCliDriver {
   readonly units: CodexDriverUnits;
   readonly #turnStarter: CodexTurnStarter;
 
-  constructor(
-    storage: CodexStorage,
-    baseUrlProviders?: CodexProviders,
-    secretVault?: CodexSecrets,
-    environment: Readonly<Record<string, string>> = {},
-    { estimateCost, gatewayTools = [] }: CodexDriverOptions = {},
-  ) {
+  constructor({
+    storage,
+    baseUrlProviders,
+    secretVault,
+    environment = {},
+    estimateCost,
+    gatewayTools = [],
+  }: CodexDriverOptions) {
     super({
       id: CODEX_HARNESS_ID,
       name: 'Codex',

@@ -41,7 +41,7 @@ export async function getBehaviorPrompt(host: ChatEngine, request: BehaviorPromp
     const thread = await host.threadManager.getThread(projectId, threadId);
     const settings = request.settings ?? thread?.settings ?? {};
     const { harnessId = 'pi', providerId, modelId } = settings;
-    driver = host.drivers.get(harnessId);
+    driver = await host.sharedDriver(harnessId);
     const assembler = host.state.promptAssembler ?? new PromptAssembler();
     const { prompt, layers } = await assembler.getAssembledPromptWithLayers({
       projectId,

@@ -20,6 +20,8 @@ const ISOLATED_HARNESSES: readonly string[] = ['opencode', 'codex', 'claude-code
 export class ChatEngineProvidersAccounts extends EngineUnit {
   /** An account that is gone is replaced by the harness's default one. */
   async driverForAccount(harnessId: string, accountId?: string): Promise<AgentDriver> {
+    // Loads the code that a managed account's driver is made of too.
+    await this.host.sharedDriver(harnessId);
     if (harnessId === 'opencode') this.host.units['providers-catalog'].refreshOpenCodeHarness();
     const account = await this.#resolveAccount(harnessId, accountId);
     if (account?.containerKind === 'managed') return this.#managedDriver(account);

@@ -16,6 +16,7 @@ export class ChatEngineProvidersHarness extends EngineUnit {
     { force = false }: { force?: boolean } = {},
   ): Promise<HarnessRestartResult> {
     const { deferredHarnessRestarts } = this.host.state;
+    await this.host.sharedDriver(harnessId);
     const drivers = this.harnessDrivers(harnessId);
     const refused = { harnessId, restarted: false, interruptedSessions: 0 };
     if (drivers.length === 0)

@@ -42,7 +42,7 @@ export async function loadPersistedProviders(host: ChatEngine): Promise<Provider
     }
     // A harness that was installed since then has models that nobody asked for yet.
     const listed = new Set(stored.catalogs.map(({ harnessId }) => harnessId));
-    if (!(await availableHarnesses(host.drivers.keys(), state.acpAgents)).isSubsetOf(listed)) return undefined;
+    if (!(await availableHarnesses(host.harnessIds(), state.acpAgents)).isSubsetOf(listed)) return undefined;
     const catalogs = await filterInstalledProviderCatalogs(stored.catalogs, state.acpAgents);
     state.sharedProviderCatalog = { ...stored, catalogs };
     if (state.catalogFingerprints.size === 0)
@@ -74,6 +74,9 @@ export async function persistProviders(
 
 /** By driver id. Nothing when no driver has one. */
 export async function readProviderCatalogFingerprints(host: ChatEngine): Promise<Record<string, string> | undefined> {
+  const unmade = host.harnessIds().filter((id) => !host.drivers.has(id));
+  if (unmade.length > 0)
+    for (const id of await availableHarnesses(unmade, host.state.acpAgents)) await host.sharedDriver(id);
   const readings = await Promise.all(
     [...host.drivers].map(async ([driverId, driver]) => {
       const fingerprint = await Promise.resolve(driver.providerCatalogFingerprint?.()).catch(() => null);

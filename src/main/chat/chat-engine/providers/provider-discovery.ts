@@ -127,8 +127,8 @@ async function recordCatalogFingerprints(host: ChatEngine): Promise<void> {
 /** The shared driver of every harness that can run here, and those of the accounts with credentials of their own. */
 export async function catalogDrivers(host: ChatEngine): Promise<AgentDriver[]> {
   const { accountRegistry, acpAgents } = host.state;
-  const available = await availableHarnesses(host.drivers.keys(), acpAgents);
-  const shared = [...host.drivers.values()].filter(({ id }) => available.has(id));
+  const available = await availableHarnesses(host.harnessIds(), acpAgents);
+  const shared = (await Promise.all([...available].map((id) => host.sharedDriver(id)))).filter((driver) => !!driver);
   const accounts = ((await accountRegistry?.list()) ?? []).filter(
     ({ containerKind, harnessId }) =>
       containerKind === 'managed' && available.has(harnessId) && ISOLATED_CATALOG_HARNESSES.includes(harnessId),

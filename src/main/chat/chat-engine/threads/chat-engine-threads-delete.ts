@@ -55,6 +55,7 @@ export class ChatEngineThreadsDelete extends EngineUnit {
 
     const record = sessionRegistry.get(sessionId);
     const driverId = record?.driverId ?? thread.sessionHarnessId ?? thread.settings?.harnessId ?? 'pi';
+    await this.host.sharedDriver(driverId);
     const driver = units['turns-dispatch'].driverForRuntime(driverId, record?.accountId ?? thread.sessionAccountId);
     const projectPath =
       record?.projectPath ||

@@ -141,14 +141,14 @@ export class ChatEngineTurns extends EngineUnit {
     projectId: string,
     force = false,
   ): Promise<Partial<ModelCandidate>> {
-    const { state, units, drivers } = this.host;
+    const { state, units } = this.host;
     const known = force
       ? []
       : (state.sharedProviderCatalog?.catalogs ?? (await units['providers-catalog'].listProviderSnapshot(projectId)));
     const usable = (catalogs: readonly ProviderCatalog[]) => catalogs.find(({ models }) => models.length > 0);
     const catalog =
       usable(known.filter(({ harnessId }) => harnessId === driverId)) ??
-      usable((await drivers.get(driverId)?.listProviders(projectPath)) ?? []);
+      usable((await (await this.host.sharedDriver(driverId))?.listProviders(projectPath)) ?? []);
     return { providerId: catalog?.id, modelId: catalog?.models[0]?.id };
   }
 
