@@ -1,12 +1,13 @@
 import { existsSync, readFileSync } from 'node:fs';
-import { mkdtemp, rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
 import { delimiter, extname, join } from 'node:path';
 import { build as bundle } from 'esbuild';
 import { chromium, type Browser, type Page } from 'playwright-core';
-import { build as buildPages } from 'vite';
+import { buildIfStale } from '../../scripts/build-if-stale.ts';
 
 const ORIGIN = 'https://app.reroruv.invalid';
+const BUILT_PAGES = join(import.meta.dirname, '../../out/renderer');
+/** Each new window would otherwise load the pages of an address bar, which costs more than the app's own. */
+const NO_ADDRESS_BAR = '--disable-features=WebUIOmniboxPopup,WebUIOmniboxAimPopup,WebUIOmniboxFullPopup';
 const POLICY =
   "default-src 'none'; script-src 'self'; style-src 'self' 'unsafe-inline'; img-src 'self' data: appfile:; font-src 'self' data:; connect-src 'self'";
 const TYPES: Record<string, string> = {
@@ -24,21 +25,19 @@ export interface OpenOptions {
   height?: number;
 }
 
-/** The real pages in a headless browser, with a stand-in for the main process behind them. */
+/** The built pages in a headless browser, with a stand-in for the main process behind them. */
 export class PageHost implements AsyncDisposable {
   readonly #browser: Browser;
-  readonly #folder: string;
   readonly #standIn: string;
 
-  private constructor(browser: Browser, folder: string, standIn: string) {
+  private constructor(browser: Browser, standIn: string) {
     this.#browser = browser;
-    this.#folder = folder;
     this.#standIn = standIn;
   }
 
   static async start(): Promise<PageHost> {
-    const folder = await mkdtemp(join(tmpdir(), 'reroruv-pages-'));
-    const [standIn, , browser] = await Promise.all([
+    buildIfStale();
+    const [standIn, browser] = await Promise.all([
       bundle({
         entryPoints: [join(import.meta.dirname, 'stand-in.ts')],
         bundle: true,
@@ -46,10 +45,9 @@ export class PageHost implements AsyncDisposable {
         format: 'iife',
         target: 'esnext',
       }),
-      buildPages({ logLevel: 'warn', build: { outDir: folder, emptyOutDir: true, chunkSizeWarningLimit: 1_000 } }),
-      chromium.launch({ executablePath: browserPath(), args: process.getuid?.() === 0 ? ['--no-sandbox'] : [] }),
+      chromium.launch({ executablePath: browserPath(), args: [NO_ADDRESS_BAR] }),
     ]);
-    return new PageHost(browser, folder, standIn.outputFiles[0]?.text ?? '');
+    return new PageHost(browser, standIn.outputFiles[0]?.text ?? '');
   }
 
   /** Opens the pages afresh. Those opened before are closed, so that they take no time from these. */
@@ -59,7 +57,7 @@ export class PageHost implements AsyncDisposable {
     await context.addInitScript({ content: `globalThis.scenario = ${JSON.stringify(scenario)};\n${this.#standIn}` });
     await context.route(`${ORIGIN}/**`, (route) => {
       const path = new URL(route.request().url()).pathname;
-      const file = join(this.#folder, path === '/' ? 'index.html' : path);
+      const file = join(BUILT_PAGES, path === '/' ? 'index.html' : path);
       if (!existsSync(file)) return route.fulfill({ status: 404 });
       return route.fulfill({
         body: readFileSync(file),
@@ -75,7 +73,6 @@ export class PageHost implements AsyncDisposable {
 
   async [Symbol.asyncDispose](): Promise<void> {
     await this.#browser.close();
-    await rm(this.#folder, { recursive: true, force: true });
   }
 }
 
