@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import type { ClaudeCodeDriver } from '../src/main/drivers/claude-code/claude-code-driver.ts';
+import { providerRecord } from './support/provider-record.ts';
 import { ClaudeHome } from './support/claude-home.ts';
 import type { DriverUnderTest } from './support/driver-under-test.ts';
 import { ModelServer } from './support/model-server.ts';
@@ -130,14 +131,7 @@ test('tells when a used-up plan is there again', async () => {
 });
 
 test("keeps the user's own plan and credential apart from other providers", async () => {
-  const provider = {
-    id: 'local',
-    name: 'Local',
-    harnessId: 'claude-code',
-    enabled: true,
-    baseURL: `${model.url}/local`,
-    models: [{ id: 'model-x' }],
-  };
+  const provider = providerRecord({ id: 'local', harnessId: 'claude-code', baseURL: `${model.url}/local` });
   using driver = home.startDriver(
     { ANTHROPIC_API_KEY: 'own', ANTHROPIC_AUTH_TOKEN: 'own' },
     { listEnabled: () => [provider], getProvider: () => provider },

@@ -8,6 +8,7 @@ import type { PermissionRequest } from '../src/lib/types/agent-event.ts';
 import { probeCodexComputerUse } from '../src/main/drivers/codex/codex-computer-use.ts';
 import type { CodexDriver } from '../src/main/drivers/codex/codex-driver.ts';
 import { waitFor } from './running-app.ts';
+import { providerRecord } from './support/provider-record.ts';
 import { CodexHome } from './support/codex-home.ts';
 import type { DriverUnderTest } from './support/driver-under-test.ts';
 import { ModelServer } from './support/model-server.ts';
@@ -206,14 +207,7 @@ test('reads only where it may only read, and never asks where it may do all', as
 });
 
 test('a conversation changes its provider, and another instance of the app goes on with it', async () => {
-  const provider = {
-    id: 'mine',
-    name: 'Mine',
-    harnessId: 'codex',
-    enabled: true,
-    baseURL: `${model.url}/mine`,
-    models: [{ id: 'model-x' }],
-  };
+  const provider = providerRecord({ id: 'mine', harnessId: 'codex', baseURL: `${model.url}/mine` });
   using first = home.startDriver({}, { listEnabled: () => [provider] }, { resolve: async () => null });
   model.script({ text: 'Noted' }, { text: 'Blue' }, { text: 'Still blue' });
   await first.ask(session, 'My colour is blue');

@@ -2,6 +2,7 @@ import type { AgentDriver } from '../src/lib/types/driver.ts';
 import type { AcpAgent } from '../src/lib/types/harness.ts';
 import { AcpHome } from './support/acp-home.ts';
 import { ClaudeHome } from './support/claude-home.ts';
+import { providerRecord } from './support/provider-record.ts';
 import { CodexHome } from './support/codex-home.ts';
 import type { DriverUnderTest } from './support/driver-under-test.ts';
 import type { ModelStep } from './support/model-server.ts';
@@ -187,16 +188,7 @@ export const PROGRAMS: readonly HarnessProgram[] = [
 
 /** The app's list of the user's providers, with one in it, and its vault. */
 function addedProvider(harnessId: string, { id, url, key }: AddedProvider) {
-  const provider = {
-    id,
-    name: 'Mine',
-    harnessId,
-    enabled: true,
-    baseURL: url,
-    apiKeyRef: 'reference',
-    apiKeyEnvVar: 'MINE_KEY',
-    models: [{ id: 'model-x', contextWindow: 1000 }],
-  };
+  const provider = providerRecord({ id, harnessId, baseURL: url, apiKeyRef: 'reference', apiKeyEnvVar: 'MINE_KEY' });
   const providers = {
     listEnabled: () => [provider],
     getProvider: (_harness: string, asked: string) => (asked === id ? provider : undefined),

@@ -126,6 +126,17 @@ export interface DiscoveredModel {
   contextWindow?: number;
 }
 
+/** All that it takes to read a provider's quota. */
+export interface UsageRoute {
+  providerId: string;
+  harnessId: string;
+  baseURL: string;
+  usagePath: string;
+  usageFormat?: string;
+  apiKey?: string | null;
+  headers?: Record<string, string>;
+}
+
 export interface CustomProviderUsage {
   providerId: string;
   harnessId: string;

@@ -16,6 +16,8 @@ export interface CatalogModel {
   /** The model takes a thinking level. */
   reasoning: boolean;
   thinkingPresets?: ThinkingPreset[];
+  /** Applied when the model is chosen. */
+  defaultThinkingLevel?: string;
   /** Only an explicit false marks a text-only model. */
   attachment?: boolean;
   toolcall: boolean;

@@ -1,4 +1,4 @@
-import type { MessageTokens, UsageEventFeature } from './usage.ts';
+import type { MessageTokens, UsageCategories, UsageEventFeature } from './usage.ts';
 
 interface CumulativeUsage {
   threadId: string;
@@ -26,6 +26,8 @@ export interface HarnessUsage extends CumulativeUsage {
   /** Recorded calls with a price and without one; 0 where nobody counted them. */
   pricedCostEvents: number;
   unavailableCostEvents: number;
+  /** Those of the priced ones whose price was reckoned from a list. */
+  estimatedCostEvents: number;
   models?: HarnessModelUsage[];
 }
 
@@ -56,10 +58,20 @@ export interface EfficiencyKpis {
   successShare: number | null;
 }
 
+/** A figure is null when none of the calls told it. */
 export interface UsageSum {
   events: number;
-  tokens: number;
-  costUsd: number;
+  tokens: number | null;
+  costUsd: number | null;
+  /** The part of the cost that was reckoned from a list of prices. */
+  estimatedUsd: number;
+}
+
+export interface UsageTotals extends UsageSum, UsageCategories {
+  /** Calls that told no tokens. */
+  uncounted: number;
+  failures: number;
+  durationMs: number;
 }
 
 export interface UsageGroup extends UsageSum {
@@ -94,15 +106,7 @@ export interface DesignQuality {
 /** What the Usage page shows of a range. Groups begin with the one that used most. */
 export interface LocalUsage {
   range: UsageRange;
-  totals: UsageSum & {
-    uncachedInput: number;
-    cachedInput: number;
-    cacheWrite: number;
-    output: number;
-    reasoning: number;
-    failures: number;
-    durationMs: number;
-  };
+  totals: UsageTotals;
   coverage: CostCoverage;
   efficiency: EfficiencyKpis;
   /** Only days with usage. */

@@ -1,3 +1,4 @@
+import { realpathSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { posixWord } from '../../lib/commands/shell-words.ts';
 import type { HarnessInstallInfo } from '../../lib/types/harness-install.ts';
@@ -65,13 +66,14 @@ export class HarnessInstallService {
 
   getInfo(harnessId: string): HarnessInstallInfo {
     requireHarness(harnessId);
-    const pageUrl = installPage(harnessId, this.#platform);
-    if (pageUrl === undefined) throw new Error(`No install page is configured for harness: ${harnessId}`);
     const row = this.#row(harnessId);
+    const platform = row?.executionTarget?.kind === 'wsl' ? 'linux' : this.#platform;
+    const pageUrl = installPage(harnessId, platform);
+    if (pageUrl === undefined) throw new Error(`No install page is configured for harness: ${harnessId}`);
     return {
       harnessId,
       pageUrl,
-      methods: [...documentedInstallMethods(harnessId, this.#platform)],
+      methods: [...documentedInstallMethods(harnessId, platform)],
       ...(row?.status === 'available' && { detectedMethod: this.#methodOf(row) }),
     };
   }
@@ -133,7 +135,7 @@ export class HarnessInstallService {
   /** Where a program lies tells how it came there. */
   #methodOf({ id, resolvedPath, executionTarget }: HarnessDetectionRow): InstallMethod {
     if (executionTarget?.kind === 'bundled') return 'bundled';
-    const path = resolvedPath?.toLowerCase() ?? '';
+    const path = resolvedPath === undefined ? '' : `${resolvedPath}\n${linkTarget(resolvedPath)}`.toLowerCase();
     const known = PATH_MARKERS.find(([, markers]) => markers.some((marker) => path.includes(marker)))?.[0];
     if (known) return known;
     if (this.#platform === 'win32' && path.includes('windowsapps')) return 'winget';
@@ -167,6 +169,15 @@ function requireHarness(harnessId: string): HarnessDescriptor {
 
 async function isInstalled(command: string): Promise<boolean> {
   return (await resolveExecutablePathAsync(command, await buildProcessEnvironmentAsync())) !== undefined;
+}
+
+/** Package managers put only a link on the search path. */
+function linkTarget(path: string): string {
+  try {
+    return realpathSync(path);
+  } catch {
+    return path;
+  }
 }
 
 function withHome(arg: string): string {

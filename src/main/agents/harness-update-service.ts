@@ -1,5 +1,5 @@
 import { realpath, stat } from 'node:fs/promises';
-import { isAbsolute, join, relative } from 'node:path';
+import { isAbsolute, join, relative, sep } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { KeyedQueue } from '../../lib/async/keyed-queue.ts';
 import { SingleFlight } from '../../lib/async/single-flight.ts';
@@ -117,7 +117,7 @@ export class HarnessUpdateService {
     const harness = findHarness(harnessId);
     if (!harness) throw new Error(`Unknown harness: ${harnessId}`);
     const { name } = harness;
-    const selfUpdate = UPDATE_ARGS[harnessId];
+    const selfUpdate = harnessSelfUpdateArgs(harnessId);
     if (!selfUpdate) throw new Error(`No self-update command is configured for harness: ${harnessId}`);
     const row = this.#row(harnessId);
     if (row?.executionTarget?.kind === 'bundled' || isAppOwnedInstall(this.#options.appFolder, row?.resolvedPath)) {
@@ -250,11 +250,15 @@ export class HarnessUpdateService {
   }
 }
 
+export function harnessSelfUpdateArgs(harnessId: string): readonly string[] | undefined {
+  return Object.hasOwn(UPDATE_ARGS, harnessId) ? UPDATE_ARGS[harnessId] : undefined;
+}
+
 /** A program that came with the app changes only with it. */
 export function isAppOwnedInstall(appFolder: string, path: string | undefined): boolean {
   if (path === undefined) return false;
   const inside = relative(appFolder, path);
-  return !inside.startsWith('..') && !isAbsolute(inside);
+  return inside.split(sep)[0] !== '..' && !isAbsolute(inside);
 }
 
 /** Quotes hold a word together. */
@@ -271,7 +275,10 @@ export function splitAcpUpdateCommand(line: string): string[] {
 function comparison(currentVersion: string | undefined, latestVersion: string | undefined): Outcome | undefined {
   if (currentVersion === undefined || latestVersion === undefined) return undefined;
   return {
-    state: compareVersions(latestVersion, currentVersion) > 0 ? 'update_available' : 'current',
+    state:
+      compareVersions(extractHarnessVersion(latestVersion) ?? latestVersion, currentVersion) > 0
+        ? 'update_available'
+        : 'current',
     currentVersion,
     latestVersion,
   };

@@ -18,6 +18,18 @@ const piped = (address: string, shell: string): Command => ['sh', '-lc', `curl -
 const unix = <T>(value: T): ByPlatform<T> => ({ darwin: value, linux: value });
 const everywhere = <T>(value: T): ByPlatform<T> => ({ darwin: value, linux: value, win32: value });
 
+const windowsPiped = (address: string): Command => ['powershell', '-NoProfile', '-Command', `irm ${address} | iex`];
+
+/** The address goes into a shell's command line, and what it serves is run. */
+function siteOf(setting: string | undefined): string | undefined {
+  const site = setting?.replace(/\/+$/, '') ?? '';
+  return /^(https:\/\/[\w.-]+|http:\/\/(127\.0\.0\.1|localhost))(:\d+)?(\/[\w./-]*)?$/.test(site) ? site : undefined;
+}
+
+export const ANTIGRAVITY_SITE = siteOf(process.env['RERORUV_ANTIGRAVITY_URL']) ?? 'https://antigravity.google';
+/** Without it Zado Code cannot be installed from the app. */
+const ZADO_CODE_SITE = siteOf(process.env['RERORUV_ZADO_CODE_URL']);
+
 /** Also brings OpenCode's first generation to the second, which its own upgrade command never does. */
 export const OPENCODE_INSTALLER: Command = piped('https://opencode.ai/v2/install', 'bash');
 export const OPENCODE_NPM_INSTALL: Command = npm('@opencode/cli');
@@ -30,6 +42,7 @@ const INSTALL_METHODS: Readonly<Record<string, ByPlatform<readonly InstallMethod
   pi: everywhere(['npm']),
   cline: everywhere(['npm']),
   antigravity: everywhere(['native']),
+  muse: everywhere(['native']),
 };
 
 /** Those of Linux serve every system without a page of its own. */
@@ -39,7 +52,8 @@ const INSTALL_PAGES: Readonly<Record<string, ByPlatform<string>>> = {
   'claude-code': { linux: 'https://github.com/anthropics/claude-code' },
   pi: { linux: 'https://github.com/earendil-works/pi' },
   cline: { linux: 'https://cline.bot' },
-  antigravity: { linux: 'https://antigravity.google' },
+  antigravity: { linux: ANTIGRAVITY_SITE },
+  muse: { linux: ZADO_CODE_SITE },
 };
 
 const INSTALL_COMMANDS: Readonly<Record<string, ByPlatform<Commands>>> = {
@@ -63,9 +77,15 @@ const INSTALL_COMMANDS: Readonly<Record<string, ByPlatform<Commands>>> = {
   pi: everywhere({ npm: npm('@earendil-works/pi-coding-agent') }),
   cline: everywhere({ npm: npm('cline') }),
   antigravity: {
-    ...unix({ native: piped('https://antigravity.google/cli/install.sh', 'bash') }),
-    win32: { native: ['powershell', '-NoProfile', '-Command', 'irm https://antigravity.google/cli/install.ps1 | iex'] },
+    ...unix({ native: piped(`${ANTIGRAVITY_SITE}/cli/install.sh`, 'bash') }),
+    win32: { native: windowsPiped(`${ANTIGRAVITY_SITE}/cli/install.ps1`) },
   },
+  ...(ZADO_CODE_SITE && {
+    muse: {
+      ...unix({ native: piped(`${ZADO_CODE_SITE}/install.sh`, 'sh') }),
+      win32: { native: windowsPiped(`${ZADO_CODE_SITE}/install.ps1`) },
+    },
+  }),
 };
 
 /** On Windows npm comes last, since it needs Node.js. */

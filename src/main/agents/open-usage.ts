@@ -16,6 +16,11 @@ const HARNESS_PLANS: Readonly<Record<string, string>> = {
   codex: 'codex',
   antigravity: 'antigravity',
 };
+/** Where a harness calls a provider differently. */
+const HARNESS_PROVIDERS: Readonly<Record<string, Readonly<Record<string, string>>>> = {
+  pi: { 'openai-codex': 'codex', 'kimi-coding': 'kimi', 'google-antigravity': 'antigravity' },
+  opencode: { 'zai-coding-plan': 'zai', 'kimi-for-coding': 'kimi' },
+};
 const PROVIDER_ALIASES: Readonly<Record<string, string>> = {
   anthropic: 'claude',
   openai: 'codex',
@@ -31,13 +36,14 @@ const MAX_OUTPUT_BYTES = 2_000_000;
 export function openUsageProviderCandidates(harnessId: string | undefined, providerId: string): string[] {
   return distinctIds([
     harnessId === undefined ? undefined : HARNESS_PLANS[harnessId],
+    harnessId === undefined ? undefined : HARNESS_PROVIDERS[harnessId]?.[providerId],
     providerId,
     PROVIDER_ALIASES[providerId],
   ]);
 }
 
 export function distinctIds(ids: readonly (string | undefined)[]): string[] {
-  return [...new Set(ids.filter((id): id is string => Boolean(id)))];
+  return [...new Set(ids.filter((id): id is string => typeof id === 'string' && id !== ''))];
 }
 
 /** An answer in either of the two forms that versions of OpenUsage give. */

@@ -1,7 +1,11 @@
+import { APP_NAME } from '../../lib/brand.ts';
 import { fetchBounded } from '../base/fetch-bounded.ts';
 import { isRecord } from '../../lib/validation.ts';
 import { runHarnessCommand } from '../drivers/harness-runtime.ts';
+import { type Log, Logger } from '../base/logger.ts';
+import { ANTIGRAVITY_SITE } from './install-channels.ts';
 
+const GITHUB_API = process.env['RERORUV_GITHUB_API_URL'] || 'https://api.github.com';
 const FETCH_TIMEOUT_MS = 15_000;
 const MAX_ANSWER_BYTES = 4 * 1_048_576;
 
@@ -9,7 +13,9 @@ const MAX_ANSWER_BYTES = 4 * 1_048_576;
 export type UpdateSource =
   | { kind: 'npm'; package: string }
   /** A maker's installer script names the release it installs. */
-  | { kind: 'installer'; url: string };
+  | { kind: 'installer'; url: string }
+  /** `owner/name`. */
+  | { kind: 'github'; repo: string };
 
 const npm = (name: string): UpdateSource => ({ kind: 'npm', package: name });
 
@@ -20,7 +26,7 @@ export const UPDATE_SOURCES: Readonly<Record<string, UpdateSource>> = {
   'claude-code': npm('@anthropic-ai/claude-code'),
   pi: npm('@earendil-works/pi-coding-agent'),
   cline: npm('cline'),
-  antigravity: { kind: 'installer', url: 'https://antigravity.google/cli/install.sh' },
+  antigravity: { kind: 'installer', url: `${ANTIGRAVITY_SITE}/cli/install.sh` },
 };
 
 /** By the name of the program that an added agent starts. */
@@ -29,12 +35,14 @@ export const ACP_UPDATE_SOURCES: Readonly<Record<string, UpdateSource>> = {
   opencode: npm('@opencode/cli'),
   cline: npm('cline'),
   'claude-agent-acp': npm('@agentclientprotocol/claude-agent-acp'),
+  goose: { kind: 'github', repo: 'block/goose' },
 };
 
 export type FetchLatest = (source: UpdateSource) => Promise<string>;
 
 /** The newest version as its source names it. */
 export const fetchLatest: FetchLatest = async (source) => {
+  if (source.kind === 'github') return latestGitHubRelease(source.repo);
   if (source.kind === 'installer') {
     const { status, body } = await get(source.url);
     if (status !== 200) throw new Error(`installer script returned HTTP ${status}`);
@@ -50,6 +58,32 @@ export const fetchLatest: FetchLatest = async (source) => {
   return manifest['version'];
 };
 
+async function latestGitHubRelease(repo: string): Promise<string> {
+  const headers = { Accept: 'application/vnd.github+json', 'User-Agent': APP_NAME };
+  const { status, body } = await get(`${GITHUB_API}/repos/${repo}/releases/latest`, headers);
+  if (status !== 200) throw new Error(`GitHub releases returned HTTP ${status}`);
+  const release: unknown = JSON.parse(body);
+  if (!isRecord(release) || typeof release['tag_name'] !== 'string')
+    throw new Error('GitHub releases did not report a tag');
+  return release['tag_name'].replace(/^v/, '');
+}
+
+/** For a harness on another machine, which no detection row here describes. */
+export async function latestHarnessVersion(
+  harnessId: string,
+  log: Log = Logger,
+): Promise<{ ok: true; version: string } | { ok: false; detail: string }> {
+  const source = UPDATE_SOURCES[harnessId];
+  if (!source) return { ok: false, detail: 'No update source is configured for this harness.' };
+  try {
+    const version = await fetchLatest(source);
+    return { ok: true, version: extractHarnessVersion(version) ?? version };
+  } catch (error) {
+    log.dev(`[harness-update] ${harnessId} lookup failed:`, error);
+    return { ok: false, detail: 'The latest version could not be checked. Are you online?' };
+  }
+}
+
 /** The bare number in a line such as "codex-cli 0.44.0". */
 export function extractHarnessVersion(text: string | undefined): string | undefined {
   return /\d+(?:\.\d+)+(?:-[0-9A-Za-z.-]+)?/.exec(text ?? '')?.[0] ?? /\d+/.exec(text ?? '')?.[0];
@@ -61,7 +95,11 @@ async function npmRegistry(): Promise<string> {
   return stdout.trim().replace(/\/+$/, '');
 }
 
-async function get(url: string): Promise<{ status: number; body: string }> {
-  const { status, body } = await fetchBounded(url, { maxBytes: MAX_ANSWER_BYTES, timeoutMs: FETCH_TIMEOUT_MS });
+async function get(url: string, headers?: Record<string, string>): Promise<{ status: number; body: string }> {
+  const { status, body } = await fetchBounded(url, {
+    maxBytes: MAX_ANSWER_BYTES,
+    timeoutMs: FETCH_TIMEOUT_MS,
+    headers,
+  });
   return { status, body: body.toString('utf8') };
 }

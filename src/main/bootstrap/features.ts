@@ -13,6 +13,7 @@ export type Install = <Module, Feature>(
  * An `install…` only wires; slow work belongs in `core.onStart`, much code in `core.atFirstUse`.
  */
 export async function installFeatures(core: Core, install: Install): Promise<void> {
+  await install('providers', import('../provider-settings/install.ts'), (it) => it.installProviderSettings(core));
   await install('terminals', import('../terminals/install.ts'), (it) => it.installTerminals(core));
   await install('notifications', import('../notifications/install.ts'), (it) => it.installNotifications(core));
 }

@@ -72,7 +72,9 @@ export function findModel(catalogs: Catalogs, settings: ThreadSettings): Catalog
 export function selectModel(catalog: ProviderCatalog, model: CatalogModel, before: ThreadSettings): ThreadSettings {
   const { thinkingLevel, contextWindow, inferenceMode, accountId, ...rest } = before;
   const levels = model.thinkingPresets ?? [];
+  const isOther = before.providerId !== catalog.id || before.modelId !== model.id;
   const level =
+    levels.find((preset) => isOther && preset.id === model.defaultThinkingLevel) ??
     levels.find((preset) => preset.id === thinkingLevel) ??
     levels.find((preset) => preset.id === 'medium') ??
     levels[0];

@@ -10,7 +10,7 @@ import type {
   TurnCheckpoint,
 } from '../../../lib/types/checkpoint.ts';
 import type { AgentDriver, ProcessObserver, PromptAttachment } from '../../../lib/types/driver.ts';
-import type { BaseUrlProvider } from '../../../lib/types/base-url-provider.ts';
+import type { BaseUrlProvider, UsageRoute } from '../../../lib/types/base-url-provider.ts';
 import type { AcpAgent, HarnessAccount } from '../../../lib/types/harness.ts';
 import type { Project } from '../../../lib/types/project.ts';
 import type { ProjectPromptReference } from '../../../lib/types/prompt-reference.ts';
@@ -312,18 +312,12 @@ export interface CustomProviders {
   getProvider(harnessId: string, providerId: string): Promise<BaseUrlProvider | null | undefined>;
   /** The key in the harness's own configuration. */
   readNativeApiKey(harnessId: string, providerId: string): Promise<string | null | undefined>;
+  /** Asks each provider which models it serves now, and stores that. */
+  refreshModels?(): Promise<unknown>;
 }
 
 export interface CustomProviderUsage {
-  read(
-    providerId: string,
-    harnessId: string,
-    baseURL: string,
-    usagePath: string,
-    key?: string | null,
-    headers?: Record<string, string>,
-    format?: string,
-  ): Promise<AccountUsageReading | null | undefined>;
+  read(route: UsageRoute): Promise<AccountUsageReading | null | undefined>;
 }
 
 /** The agents the user added. */

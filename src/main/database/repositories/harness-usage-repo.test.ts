@@ -162,7 +162,8 @@ it('reads and clears the usage of a range, models apart from tools', async () =>
     utilities: [{ id: 'tdl:web', events: 1 }],
     features: [{ id: 'main' }, { id: 'web' }],
   });
-  expect(usage.days).toHaveLength(1);
+  expect(usage.days).toMatchObject([{ events: 2, tokens: 220, costUsd: 0.5, estimatedUsd: 0 }]);
+  expect(usage.utilities[0]?.costUsd).toBeNull();
   expect(usage.activity.days).toHaveLength(2);
   expect(await efficiencyKpisForThread(repo, 'nobody')).toMatchObject({
     turns: 0,

@@ -118,9 +118,11 @@ export class HarnessUsageRepo {
     const models = Map.groupBy(this.modelsFor(threadId), keyOf);
     return this.#database
       .all<UsageRow>(
-        `SELECT usage.*, COALESCE(events.priced, 0) AS priced, COALESCE(events.unavailable, 0) AS unavailable
+        `SELECT usage.*, COALESCE(events.priced, 0) AS priced, COALESCE(events.unavailable, 0) AS unavailable,
+        COALESCE(events.estimated, 0) AS estimated
       FROM harness_usage AS usage LEFT JOIN (
-        SELECT harness_id, COALESCE(provider_id, '') AS provider_id, SUM(cost_status <> 'unavailable') AS priced, SUM(cost_status = 'unavailable') AS unavailable
+        SELECT harness_id, COALESCE(provider_id, '') AS provider_id, SUM(cost_status <> 'unavailable') AS priced, SUM(cost_status = 'unavailable') AS unavailable,
+          SUM(cost_status = 'estimated') AS estimated
         FROM usage_events WHERE thread_id = ? GROUP BY harness_id, COALESCE(provider_id, '')
       ) AS events ON events.harness_id = usage.harness_id AND events.provider_id = usage.provider_id
       WHERE usage.project_id = ? AND usage.thread_id = ? ORDER BY usage.last_used_at DESC`,
@@ -152,7 +154,9 @@ export class HarnessUsageRepo {
 
   listAll(): HarnessUsage[] {
     return this.#database
-      .all<UsageRow>('SELECT *, 0 AS priced, 0 AS unavailable FROM harness_usage ORDER BY last_used_at DESC')
+      .all<UsageRow>(
+        'SELECT *, 0 AS priced, 0 AS unavailable, 0 AS estimated FROM harness_usage ORDER BY last_used_at DESC',
+      )
       .map(harnessUsageOf);
   }
 
@@ -228,6 +232,7 @@ interface UsageRow {
   last_used_at: number;
   priced: number;
   unavailable: number;
+  estimated: number;
 }
 
 const keyOf = ({ harnessId, providerId }: Pick<HarnessUsage, 'harnessId' | 'providerId'>): string =>
@@ -240,6 +245,7 @@ function harnessUsageOf(row: UsageRow): HarnessUsage {
     ...(row.model_id && { modelId: row.model_id }),
     pricedCostEvents: row.priced,
     unavailableCostEvents: row.unavailable,
+    estimatedCostEvents: row.estimated,
   };
 }
 

@@ -1,14 +1,13 @@
 import type { SqlValue } from '../../../lib/types/database.ts';
+import { localDay, localMidnight } from '../../../lib/formats/local-day.ts';
 import type {
-  CostCoverage,
   DesignQuality,
   EfficiencyKpis,
   LocalUsage,
-  ModelUsageGroup,
-  ProjectUsageGroup,
   UsageDay,
-  UsageGroup,
   UsageRange,
+  UsageSum,
+  UsageTotals,
 } from '../../../lib/types/usage-report.ts';
 import type { UsageEventFeature } from '../../../lib/types/usage.ts';
 import { PROFILE_MODEL_FEATURES, PROFILE_UTILITY_FEATURES, TURN_FEATURES } from './harness-usage-repo.ts';
@@ -19,94 +18,130 @@ export interface UsageRecords {
 
 const CALENDAR_DAYS = 365;
 
-const SUMS = 'COUNT(*) AS events, COALESCE(SUM(tokens_total), 0) AS tokens, COALESCE(SUM(cost_usd), 0) AS costUsd';
-const LOCAL_DAY = "strftime('%Y-%m-%d', created_at / 1000, 'unixepoch', 'localtime')";
+/** SQL's sum of nothing but NULLs is NULL: unknown stays unknown. */
+const SUMS = `COUNT(*) AS events, SUM(tokens_total) AS tokens, SUM(cost_usd) AS costUsd,
+  TOTAL(cost_usd) FILTER (WHERE cost_status = 'estimated') AS estimatedUsd`;
 const IN_RANGE = 'created_at >= ? AND created_at < ?';
-const MOST_FIRST = 'ORDER BY tokens DESC, events DESC, id';
 
-const textList = (texts: readonly string[]): string => texts.map((text) => `'${text}'`).join(', ');
+/** The plus keeps the planner on the index of time, in whose order the rows also lie in the file. */
+const featureIn = (features: readonly string[]): string =>
+  `+feature IN (${features.map((feature) => `'${feature}'`).join(', ')})`;
 /** What a tool brought into the conversation is part of the next request's input, so it is never added to what models used. */
-const MODEL_CALLS = `feature IN (${textList(PROFILE_MODEL_FEATURES)})`;
-const UTILITY_CALLS = `feature IN (${textList(PROFILE_UTILITY_FEATURES)})`;
-const TURNS = `feature IN (${textList(TURN_FEATURES)})`;
+const MODEL_CALLS = featureIn(PROFILE_MODEL_FEATURES);
+const TURNS = featureIn(TURN_FEATURES);
 
-/** Everything that the Usage page shows of a range. */
+/** The calls that are alike in all that the page groups by. */
+interface UsageCell extends UsageTotals {
+  feature: UsageEventFeature;
+  harnessId: string;
+  providerId: string;
+  modelId: string;
+  projectId: string;
+  projectName: string;
+  utilityId: string;
+  unpriced: number;
+}
+
+const CELLS = `SELECT feature, COALESCE(harness_id, '') AS harnessId, COALESCE(provider_id, '') AS providerId,
+  COALESCE(model_id, '') AS modelId, COALESCE(project_id, '') AS projectId, COALESCE(project_name, '') AS projectName,
+  COALESCE(utility_id, feature) AS utilityId, ${SUMS}, SUM(tokens_uncached_input) AS uncachedInput,
+  SUM(tokens_cached_input) AS cachedInput, SUM(tokens_cache_write) AS cacheWrite, SUM(tokens_output) AS output,
+  SUM(tokens_reasoning) AS reasoning, COUNT(*) - SUM(success) AS failures, SUM(duration_ms) AS durationMs,
+  COUNT(*) - COUNT(cost_usd) AS unpriced, COUNT(*) - COUNT(tokens_total) AS uncounted
+  FROM usage_events WHERE ${IN_RANGE}
+  GROUP BY model_id, project_id, +feature, harness_id, provider_id, utility_id, project_name`;
+
+/** Everything that the Usage page shows of a range. One pass over its rows gives all groups. */
 export async function readLocalUsage(records: UsageRecords, range: UsageRange, now = new Date()): Promise<LocalUsage> {
   const within = [range.startAt, range.endAt];
   const activity = rollingActivityRange(range, now);
-  const groups = <T extends UsageGroup>(columns: string, by: string, calls = MODEL_CALLS) =>
-    records.aggregate<T>(
-      `SELECT ${columns}, ${SUMS} FROM usage_events WHERE ${IN_RANGE} AND ${calls} GROUP BY ${by} ${MOST_FIRST}`,
-      within,
-    );
-  const named = (column: string) => `COALESCE(${column}, '') AS id`;
-
-  const [
-    totals,
-    coverage,
-    efficiency,
-    days,
-    harnesses,
-    providers,
-    models,
-    projects,
-    features,
-    utilities,
-    designQuality,
-    calendar,
-  ] = await Promise.all([
-    records.aggregate<LocalUsage['totals']>(
-      `SELECT ${SUMS}, COALESCE(SUM(tokens_uncached_input), 0) AS uncachedInput, COALESCE(SUM(tokens_cached_input), 0) AS cachedInput,
-      COALESCE(SUM(tokens_cache_write), 0) AS cacheWrite, COALESCE(SUM(tokens_output), 0) AS output, COALESCE(SUM(tokens_reasoning), 0) AS reasoning,
-      COUNT(*) FILTER (WHERE success = 0) AS failures, COALESCE(SUM(duration_ms), 0) AS durationMs FROM usage_events WHERE ${IN_RANGE} AND ${MODEL_CALLS}`,
-      within,
-    ),
-    records.aggregate<CostCoverage>(
-      `SELECT COALESCE(SUM(cost_usd) FILTER (WHERE cost_status = 'known'), 0) AS knownUsd,
-      COALESCE(SUM(cost_usd) FILTER (WHERE cost_status = 'estimated'), 0) AS estimatedUsd, COUNT(*) FILTER (WHERE cost_status = 'unavailable') AS unavailableEvents,
-      COUNT(*) AS totalEvents FROM usage_events WHERE ${IN_RANGE} AND ${MODEL_CALLS}`,
-      within,
-    ),
+  const [cells, efficiency, days, calendar, designQuality] = await Promise.all([
+    records.aggregate<UsageCell>(CELLS, within),
     efficiencyKpis(records, range),
-    records.aggregate<UsageDay>(
-      `SELECT ${LOCAL_DAY} AS day, ${SUMS} FROM usage_events WHERE ${IN_RANGE} AND ${MODEL_CALLS} GROUP BY day ORDER BY day`,
-      within,
-    ),
-    groups(named('harness_id'), 'harness_id'),
-    groups(named('provider_id'), 'provider_id'),
-    groups<ModelUsageGroup>(
-      `${named('model_id')}, COALESCE(harness_id, '') AS harnessId, COALESCE(provider_id, '') AS providerId`,
-      'model_id, harness_id, provider_id',
-    ),
-    groups<ProjectUsageGroup>(`${named('project_id')}, COALESCE(MAX(project_name), '') AS name`, 'project_id'),
-    groups<UsageGroup & { id: UsageEventFeature }>('feature AS id', 'feature', `(${MODEL_CALLS} OR ${UTILITY_CALLS})`),
-    groups('COALESCE(utility_id, feature) AS id', 'COALESCE(utility_id, feature)', UTILITY_CALLS),
+    byDay<UsageDay>(records, range, SUMS, MODEL_CALLS),
+    byDay<{ day: string; turns: number }>(records, activity, 'COUNT(*) AS turns', TURNS),
     records.aggregate<DesignQuality>(
       `SELECT harness, provider, model, COUNT(*) AS samples, ROUND(AVG(score), 2) AS score FROM design_reviews
       WHERE ${IN_RANGE} GROUP BY harness, provider, model ORDER BY score DESC, samples DESC`,
       within,
     ),
-    records.aggregate<{ day: string; turns: number }>(
-      `SELECT ${LOCAL_DAY} AS day, COUNT(*) AS turns FROM usage_events WHERE ${IN_RANGE} AND ${TURNS} GROUP BY day ORDER BY day`,
-      [activity.startAt, activity.endAt],
-    ),
   ]);
-  // A sum over no rows still answers one row.
+  const calls = cells.filter(({ feature }) => PROFILE_MODEL_FEATURES.includes(feature));
+  const tools = cells.filter(({ feature }) => PROFILE_UTILITY_FEATURES.includes(feature));
+  const totals = totalsOf(calls);
+  const projectNames = new Map(calls.map(({ projectId, projectName }) => [projectId, projectName]));
   return {
     range,
-    totals: totals[0]!,
-    coverage: coverage[0]!,
+    totals,
+    coverage: {
+      knownUsd: Math.max(0, (totals.costUsd ?? 0) - totals.estimatedUsd),
+      estimatedUsd: totals.estimatedUsd,
+      unavailableEvents: sumOf(calls, 'unpriced') ?? 0,
+      totalEvents: totals.events,
+    },
     efficiency,
     days,
-    harnesses,
-    providers,
-    models,
-    projects,
-    features,
-    utilities,
+    harnesses: groupsOf(calls, ({ harnessId }) => ({ id: harnessId })),
+    providers: groupsOf(calls, ({ providerId }) => ({ id: providerId })),
+    models: groupsOf(calls, ({ modelId, harnessId, providerId }) => ({ id: modelId, harnessId, providerId })),
+    projects: groupsOf(calls, ({ projectId }) => ({ id: projectId, name: projectNames.get(projectId) ?? '' })),
+    features: groupsOf(cells, ({ feature }) => ({ id: feature })),
+    utilities: groupsOf(tools, ({ utilityId }) => ({ id: utilityId })),
     designQuality,
     activity: { range: activity, days: calendar },
   };
+}
+
+/** Days are handed in as ranges: turning every row's time into a local date costs several times the read. */
+function byDay<T extends object>(records: UsageRecords, range: UsageRange, sums: string, calls: string): Promise<T[]> {
+  const days: [day: string, startAt: number, endAt: number][] = [];
+  for (let at = range.startAt; at < range.endAt;) {
+    const next = Math.min(localMidnight(new Date(at), 1), range.endAt);
+    days.push([localDay(new Date(at)), at, next]);
+    at = next;
+  }
+  return records.aggregate<T>(
+    `SELECT days.value ->> 0 AS day, ${sums} FROM json_each(?) AS days CROSS JOIN usage_events
+    WHERE created_at >= days.value ->> 1 AND created_at < days.value ->> 2 AND ${calls} GROUP BY days.rowid`,
+    [JSON.stringify(days)],
+  );
+}
+
+function groupsOf<Name extends { id: string }>(
+  cells: UsageCell[],
+  nameOf: (cell: UsageCell) => Name,
+): (Name & UsageSum)[] {
+  return [...Map.groupBy(cells, (cell) => JSON.stringify(nameOf(cell))).values()]
+    .flatMap((group) => group.slice(0, 1).map((first) => ({ ...nameOf(first), ...sumsOf(group) })))
+    .sort((a, b) => (b.tokens ?? 0) - (a.tokens ?? 0) || b.events - a.events || a.id.localeCompare(b.id));
+}
+
+function sumsOf(cells: readonly UsageCell[]): UsageSum {
+  return {
+    events: sumOf(cells, 'events') ?? 0,
+    tokens: sumOf(cells, 'tokens'),
+    costUsd: sumOf(cells, 'costUsd'),
+    estimatedUsd: sumOf(cells, 'estimatedUsd') ?? 0,
+  };
+}
+
+function totalsOf(cells: readonly UsageCell[]): UsageTotals {
+  return {
+    ...sumsOf(cells),
+    uncachedInput: sumOf(cells, 'uncachedInput'),
+    cachedInput: sumOf(cells, 'cachedInput'),
+    cacheWrite: sumOf(cells, 'cacheWrite'),
+    output: sumOf(cells, 'output'),
+    reasoning: sumOf(cells, 'reasoning'),
+    uncounted: sumOf(cells, 'uncounted') ?? 0,
+    failures: sumOf(cells, 'failures') ?? 0,
+    durationMs: sumOf(cells, 'durationMs') ?? 0,
+  };
+}
+
+/** Null when no cell has the figure. */
+function sumOf(cells: readonly UsageCell[], figure: keyof UsageTotals | 'unpriced'): number | null {
+  return cells.reduce<number | null>((sum, cell) => (cell[figure] === null ? sum : (sum ?? 0) + cell[figure]), null);
 }
 
 export function efficiencyKpis(records: UsageRecords, { startAt, endAt }: UsageRange): Promise<EfficiencyKpis> {
@@ -132,9 +167,7 @@ async function readKpis(records: UsageRecords, where: string, params: SqlValue[]
 
 /** The year that ends with the selected range, or with today where that shows the range as well. */
 export function rollingActivityRange({ endAt }: UsageRange, now = new Date()): UsageRange {
-  const midnight = (at: Date, days: number): number =>
-    new Date(at.getFullYear(), at.getMonth(), at.getDate() + days).getTime();
-  const tomorrow = midnight(now, 1);
-  const end = endAt <= midnight(new Date(tomorrow), -CALENDAR_DAYS) ? endAt : tomorrow;
-  return { startAt: midnight(new Date(end), -CALENDAR_DAYS), endAt: end };
+  const tomorrow = localMidnight(now, 1);
+  const end = endAt <= localMidnight(new Date(tomorrow), -CALENDAR_DAYS) ? endAt : tomorrow;
+  return { startAt: localMidnight(new Date(end), -CALENDAR_DAYS), endAt: end };
 }

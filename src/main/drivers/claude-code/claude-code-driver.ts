@@ -32,7 +32,7 @@ import { OneShotSpawnGate } from '../persistent-cli-process.ts';
 import { prependHistoryRecap, resolveFastModelId } from '../prompt-text.ts';
 import { claudeAuthenticationResult, ClaudeSignInGate } from './claude-auth.ts';
 import { askClaudeProcess, controlErrorLine } from './claude-control.ts';
-import { buildClaudeEnvironment } from './claude-environment.ts';
+import { buildClaudeEnvironment, withCustomProvider } from './claude-environment.ts';
 import { claudeStreamInput } from './claude-input.ts';
 import { ClaudeInteractions } from './claude-interactions.ts';
 import { CLAUDE_HARNESS_ID, textField } from './claude-messages.ts';
@@ -58,8 +58,6 @@ const LEAVE_COMMANDS_MS = 750;
 /** The composer asks for the commands at every key. */
 const SKILLS_KEPT_MS = 30_000;
 const PROBE_SLOTS = 2;
-/** Sent to a provider that wants no key. */
-const NO_KEY = 'none';
 const READ_ONLY_TOOLS = 'Read,Glob,Grep,WebFetch,WebSearch';
 const SNAPSHOT_FLAG = '--system-prompt-snapshot';
 const CLAUDE_COMMANDS_REQUIRING_ARGUMENTS: ReadonlySet<string> = new Set(['config', 'settings']);
@@ -532,11 +530,8 @@ export class ClaudeCodeDriver extends PersistentCliDriver {
         `The provider "${provider?.name ?? providerId}" is not available for ${this.name}. Enable it in the settings or choose another one.`,
       );
     }
-    env['ANTHROPIC_BASE_URL'] = provider.baseURL;
-    // Without a key here the program would show the user's own credential for Anthropic to a stranger.
-    delete env['ANTHROPIC_API_KEY'];
-    env['ANTHROPIC_AUTH_TOKEN'] = (provider.apiKeyRef && (await this.#secrets?.resolve(provider.apiKeyRef))) || NO_KEY;
-    return env;
+    const key = provider.apiKeyRef && (await this.#secrets?.resolve(provider.apiKeyRef));
+    return withCustomProvider(env, provider, key);
   }
 
   // Sessions

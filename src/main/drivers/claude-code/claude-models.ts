@@ -113,6 +113,7 @@ export function customProviderCatalog({ id, name, models }: BaseUrlProvider): Pr
         name: model.name || model.id,
         reasoning: model.reasoning === true,
         thinkingPresets: model.reasoning === true ? (model.thinkingPresets ?? [...THINKING_PRESETS]) : undefined,
+        defaultThinkingLevel: model.defaultThinkingLevel,
         attachment: model.vision !== false,
         toolcall: true,
         contextWindow: model.contextWindow,

@@ -366,7 +366,9 @@ export class CodexDriver extends PersistentCliDriver {
     return this.units.usage.getAuthStatus(projectPath);
   }
 
-  readAccountUsage(projectPath: string): Promise<AccountUsageReading | null> {
+  async readAccountUsage(projectPath: string, providerId?: string): Promise<AccountUsageReading | null> {
+    // The limits of the user's plan say nothing of a provider they added.
+    if (await this.isCustomProvider(providerId)) return null;
     return this.units.usage.readAccountUsage(projectPath);
   }
 

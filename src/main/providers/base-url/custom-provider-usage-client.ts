@@ -1,28 +1,17 @@
 import { SingleFlight } from '../../../lib/async/single-flight.ts';
 import { parseJson } from '../../../lib/formats/parse-json.ts';
-import type { CustomProviderUsage, CustomProviderUsageOutcome } from '../../../lib/types/base-url-provider.ts';
+import type {
+  CustomProviderUsage,
+  CustomProviderUsageOutcome,
+  UsageRoute,
+} from '../../../lib/types/base-url-provider.ts';
 import { type Log, Logger } from '../../base/logger.ts';
-import {
-  type EndpointAccess,
-  EndpointTimeoutError,
-  getEndpoint,
-  isSuccess,
-  resolveRoute,
-  statusLine,
-} from './endpoint.ts';
+import { EndpointTimeoutError, getEndpoint, isSuccess, resolveRoute, statusLine } from './endpoint.ts';
 import { parseProviderUsage } from './provider-usage-formats.ts';
 
 const READING_LIFETIME_MS = 60_000;
 const TIMEOUT_MS = 10_000;
 const MAX_ANSWER_BYTES = 1_048_576;
-
-export interface UsageRoute extends EndpointAccess {
-  providerId: string;
-  harnessId: string;
-  baseURL: string;
-  usagePath: string;
-  usageFormat?: string | undefined;
-}
 
 /** Reads what is left of an account at a provider's own route. Nothing that the provider does makes it reject. */
 export class CustomProviderUsageClient {

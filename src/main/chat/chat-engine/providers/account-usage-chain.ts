@@ -75,19 +75,11 @@ export async function readCustomProviderUsage(
   try {
     const provider = await baseUrlProviders.getProvider(harnessId, providerId);
     if (!provider?.usagePath) return undefined;
-    const { baseURL, usagePath, headers, usageFormat, apiKeyRef } = provider;
-    const key = apiKeyRef
+    const { usagePath, apiKeyRef } = provider;
+    const apiKey = apiKeyRef
       ? await secretVault?.resolve(apiKeyRef)
       : await baseUrlProviders.readNativeApiKey(harnessId, providerId);
-    return await customProviderUsage.read(
-      provider.id,
-      provider.harnessId,
-      baseURL,
-      usagePath,
-      key,
-      headers,
-      usageFormat,
-    );
+    return await customProviderUsage.read({ ...provider, providerId, usagePath, apiKey });
   } catch (error) {
     host.log.dev('Custom provider usage read failed:', error);
     return undefined;
@@ -97,7 +89,8 @@ export async function readCustomProviderUsage(
 /** Most specific first. */
 function outsideIds(harnessId: string, providerId: string): string[] {
   return distinctIds([
-    ...openUsageProviderCandidates(harnessId, providerId),
+    // The plan that the harness is signed in to is not that of an added provider.
+    ...openUsageProviderCandidates(isReroruvCustomProviderId(providerId) ? undefined : harnessId, providerId),
     underlyingProviderId(providerId),
     harnessId === 'pi' ? 'pi' : undefined,
   ]);

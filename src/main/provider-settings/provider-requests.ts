@@ -12,8 +12,8 @@ import {
   validateProviderId,
   validateProviderName,
   validateProviderPackage,
-} from '../../../lib/base-url-provider-rules.ts';
-import { parseThinkingLevel } from '../../../lib/thinking-levels.ts';
+} from '../../lib/base-url-provider-rules.ts';
+import { parseThinkingLevel } from '../../lib/thinking-levels.ts';
 import type {
   BaseUrlProviderInput,
   BaseUrlProviderPatch,
@@ -22,9 +22,9 @@ import type {
   ProviderClipboardModel,
   ProviderClipboardRequest,
   UsagePreviewRequest,
-} from '../../../lib/types/base-url-provider.ts';
-import { assertRecord, rejectUnknownFields, type UnknownRecord, validateBoolean } from '../../../lib/validation.ts';
-import { withoutAbsent } from '../../../lib/without-absent.ts';
+} from '../../lib/types/base-url-provider.ts';
+import { assertRecord, rejectUnknownFields, type UnknownRecord, validateBoolean } from '../../lib/validation.ts';
+import { withoutAbsent } from '../../lib/without-absent.ts';
 
 // What pages send about providers, checked before any service sees it.
 

@@ -2,15 +2,15 @@ import {
   hasNativeProviderCatalog,
   validateProviderHarnessId,
   validateProviderId,
-} from '../../../lib/base-url-provider-rules.ts';
-import { serializeProviderClipboard } from '../../../lib/formats/provider-clipboard.ts';
-import type { BaseUrlProvider, EndpointRequest } from '../../../lib/types/base-url-provider.ts';
-import { Logger } from '../../base/logger.ts';
-import type { TrustedIpcMain } from '../../ipc/trusted-ipc-main.ts';
-import type { SecretsService } from '../../secrets/secrets-service.ts';
-import { type BaseUrlProviderService, providerNotFound } from './base-url-provider-service.ts';
-import type { CustomProviderUsageClient } from './custom-provider-usage-client.ts';
-import type { ModelDiscovery } from './model-discovery.ts';
+} from '../../lib/base-url-provider-rules.ts';
+import { serializeProviderClipboard } from '../../lib/formats/provider-clipboard.ts';
+import type { BaseUrlProvider, EndpointRequest } from '../../lib/types/base-url-provider.ts';
+import { Logger } from '../base/logger.ts';
+import type { TrustedIpcMain } from '../ipc/trusted-ipc-main.ts';
+import type { SecretsService } from '../secrets/secrets-service.ts';
+import { type BaseUrlProviderService, providerNotFound } from '../providers/base-url/base-url-provider-service.ts';
+import type { CustomProviderUsageClient } from '../providers/base-url/custom-provider-usage-client.ts';
+import type { ModelDiscovery } from '../providers/base-url/model-discovery.ts';
 import {
   parseCopyClipboardRequest,
   parseCreateRequest,
