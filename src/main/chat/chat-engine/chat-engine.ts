@@ -3,6 +3,7 @@ import type { EngineEvent } from '../../../lib/types/agent-event.ts';
 import type { AgentDriver } from '../../../lib/types/driver.ts';
 import type { PendingQuestion } from '../../../lib/types/pending-question.ts';
 import type { SessionRecord, SessionStatus } from '../../../lib/types/session.ts';
+import type { ThreadSettings } from '../../../lib/types/thread.ts';
 import type { Database } from '../../database/database.ts';
 import type { DriverTable } from '../../drivers/driver-table.ts';
 import type { ThreadManager } from '../../engines/thread-manager.ts';
@@ -21,7 +22,6 @@ import type { ChatEngineQuestionsAsk } from './cards/chat-engine-questions-ask.t
 import type { ChatEngineQuestions } from './cards/chat-engine-questions.ts';
 import type { ChatEngineRuntimeConnectivity } from './waits/chat-engine-runtime-connectivity.ts';
 import type { ChatEngineThreadLifecycle } from './threads/chat-engine-thread-lifecycle.ts';
-import type { ChatEngineTurnsSendPrompt } from './turns/chat-engine-turns-send-prompt.ts';
 import type { ChatEngineTurnsSessions } from './sessions/chat-engine-turns-sessions.ts';
 import type { ChatEngineTurnsSteer } from './turns/chat-engine-turns-steer.ts';
 import type { ChatEngineTurns } from './turns/chat-engine-turns.ts';
@@ -30,6 +30,7 @@ import { createEngineState } from './engine-state.ts';
 import type { EngineState } from './engine-state.ts';
 import type { TemporaryPrompt } from './side-chats/temporary-chat-turn.ts';
 import { ensureSession } from './threads/thread-session.ts';
+import type { PromptOptions } from './turns/turn-preparation.ts';
 import { stopTurn } from './turns/turn-stop.ts';
 import type { StopOptions } from './turns/turn-stop.ts';
 import { buildChatEngineUnits } from './units.ts';
@@ -126,14 +127,31 @@ export class ChatEngine {
     driver.onEvent((event) => this.handleDriverEvent(driver.id, event, driver));
   }
 
-  /** Only what a person asked for is held back; the engine's own prompts belong to work that runs already. */
+  /** What a person asks for; refused while the machine has no room for a new turn. */
   async sendPrompt(
-    ...args: Parameters<ChatEngineTurnsSendPrompt['sendPrompt']>
-  ): ReturnType<ChatEngineTurnsSendPrompt['sendPrompt']> {
-    const [, , settings, , , , , , , , origin = 'user'] = args;
-    const hold = origin === 'user' ? await this.#newTurnHold?.(settings.vantleId) : undefined;
+    projectId: string,
+    threadId: string,
+    settings: ThreadSettings,
+    text: string,
+    options: Omit<PromptOptions, 'origin'> = {},
+  ): Promise<AgentMessage> {
+    const hold = await this.#newTurnHold?.(settings.vantleId);
     if (hold) throw hold;
-    return this.units['turns-send-prompt'].sendPrompt(...args);
+    return this.units['turns-send-prompt'].sendPrompt(projectId, threadId, settings, text, options);
+  }
+
+  /** The app's own words to an agent. They belong to work that runs already, so nothing holds them back. */
+  sendInternalPrompt(
+    projectId: string,
+    threadId: string,
+    settings: ThreadSettings,
+    text: string,
+    options: Omit<PromptOptions, 'origin'> = {},
+  ): Promise<AgentMessage> {
+    return this.units['turns-send-prompt'].sendPrompt(projectId, threadId, settings, text, {
+      ...options,
+      origin: 'internal',
+    });
   }
 
   async sendTemporaryPrompt(prompt: TemporaryPrompt): Promise<AgentMessage> {

@@ -189,20 +189,7 @@ export class ChatEngineQuestions extends EngineUnit {
     const text = card.transferNote ? `${prompt}\n\n${card.transferNote}` : prompt;
     // The user's own answer stands in the conversation already.
     const shown = resolution === 'answered' ? undefined : presentation;
-    await this.host.sendPrompt(
-      projectId,
-      threadId,
-      thread.settings,
-      text,
-      [],
-      undefined,
-      undefined,
-      undefined,
-      undefined,
-      undefined,
-      'internal',
-      shown,
-    );
+    await this.host.sendInternalPrompt(projectId, threadId, thread.settings, text, { presentation: shown });
   }
 
   /**

@@ -160,18 +160,11 @@ export class ChatEngineSecrets extends EngineUnit {
       })),
       unresolvedEnvironmentVariables: unresolved,
     });
-    await this.host.sendPrompt(
+    await this.host.sendInternalPrompt(
       projectId,
       threadId,
       thread.settings,
       [OPENING, OUTCOMES[status], references].join('\n\n'),
-      [],
-      undefined,
-      undefined,
-      undefined,
-      undefined,
-      undefined,
-      'internal',
     );
   }
 }

@@ -95,13 +95,12 @@ test('a decision whose turn is gone becomes a turn of its own; a card that canno
   expect(await cards()).toHaveLength(1);
 
   const sendPrompt = vi
-    .spyOn(engine, 'sendPrompt')
+    .spyOn(engine, 'sendInternalPrompt')
     .mockResolvedValue({ id: 'm', role: 'user', parts: [], createdAt: 0 });
   engine.handledIdleSessions.add('s');
   reply.mockRejectedValueOnce(new InactiveQuestionTurnError('s', '0', 'Pi'));
   await answer('0', [['Red']]);
   expect(sendPrompt.mock.calls[0]?.[3]).toContain('[{"question":"Which colour?","answers":["Red"]}]');
-  expect(sendPrompt.mock.calls[0]?.[10]).toBe('internal');
   expect(await cards()).toEqual([]);
 
   // A harness that was started again asks something else under the same id.

@@ -109,7 +109,7 @@ test('what was typed before the user left is kept, an empty card closes', async 
   await using fixture = await app();
   const { engine, questions, driver } = fixture;
   const sendPrompt = vi
-    .spyOn(engine, 'sendPrompt')
+    .spyOn(engine, 'sendInternalPrompt')
     .mockResolvedValue({ id: 'm', role: 'user', parts: [], createdAt: 0 });
   const half = await fixture.ask('a', 'ONE_KEY', 'TWO_KEY');
   const drafted = await questions.updateSecretDraft(TEST_PROJECT, 'a', half.requestId, 0, {

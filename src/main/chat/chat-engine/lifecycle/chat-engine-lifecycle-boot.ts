@@ -1,8 +1,7 @@
 import type { PermissionLevel } from '../../../../lib/permission-level.ts';
-import type { AgentMessage, UserPresentation } from '../../../../lib/types/agent-message.ts';
+import type { AgentMessage } from '../../../../lib/types/agent-message.ts';
 import type { ModelContext } from '../../../../lib/types/driver.ts';
 import { PERMISSION_REPLIES } from '../../../../lib/types/permission.ts';
-import type { ProjectPromptReference, PromptReference } from '../../../../lib/types/prompt-reference.ts';
 import {
   assertRecord,
   isRecord,
@@ -19,6 +18,7 @@ import { validateThreadSettings } from '../../../ipc/validation/thread-input.ts'
 import { presentableMessages } from '../messages/chat-engine-message-merge.ts';
 import type { DeleteMode } from '../threads/chat-engine-threads-delete.ts';
 import { sendContinuation } from '../turns/continuation-turn.ts';
+import type { PromptOptions } from '../turns/turn-preparation.ts';
 import { EngineUnit } from '../engine-unit.ts';
 import { discoveryWorkingDirectory } from '../providers/provider-discovery.ts';
 import { registerSession } from '../sessions/session-registry.ts';
@@ -85,46 +85,22 @@ export class ChatEngineLifecycleBoot extends EngineUnit {
         if (specAction !== undefined && specAction !== null && specAction !== 'implement')
           throw new TypeError('Planning action is invalid');
         const ids = threadIds(projectId, threadId);
-        const [promptReferences, projectReferences, presentation, taskReferences] = await this.#references(
-          ids[0],
-          references,
-        );
-        return host.sendPrompt(
-          ...ids,
-          validateThreadSettings(settings),
-          validatePrompt(text),
-          validatePromptAttachments(attachments),
-          // A page speaks for the user and never for the app.
-          specAction ?? undefined,
-          validateUserMessageId(userMessageId),
-          validateContext(context),
-          promptReferences,
-          projectReferences,
-          'user',
-          presentation,
-          taskReferences,
-        );
+        // A page speaks for the user and never for the app.
+        return host.sendPrompt(...ids, validateThreadSettings(settings), validatePrompt(text), {
+          ...(await this.#promptOptions(ids[0], [attachments, userMessageId, context, ...references])),
+          specAction: specAction ?? undefined,
+        });
       },
     );
 
-    ipc.handle(
-      'agent:steerPrompt',
-      async (_event, projectId, threadId, text, attachments, userMessageId, context, ...references) => {
-        const ids = threadIds(projectId, threadId);
-        const message = await host.steerPrompt(
-          ...ids,
-          validatePrompt(text),
-          validatePromptAttachments(attachments),
-          validateUserMessageId(userMessageId),
-          validateContext(context),
-          ...(await this.#references(ids[0], references)),
-        );
-        return {
-          message,
-          held: [...host.state.heldSteers.values()].some((steer) => steer.userMessageId === message.id),
-        };
-      },
-    );
+    ipc.handle('agent:steerPrompt', async (_event, projectId, threadId, text, ...options) => {
+      const ids = threadIds(projectId, threadId);
+      const message = await host.steerPrompt(...ids, validatePrompt(text), await this.#promptOptions(ids[0], options));
+      return {
+        message,
+        held: [...host.state.heldSteers.values()].some((steer) => steer.userMessageId === message.id),
+      };
+    });
 
     ipc.handle('agent:sendDirectReply', (_event, reply) => host.units['direct-reply'].send(reply));
     ipc.handle('agent:discardSteer', (_event, projectId, threadId, userMessageId) =>
@@ -135,16 +111,19 @@ export class ChatEngineLifecycleBoot extends EngineUnit {
   }
 
   /** What a prompt refers to, in the order both channels send it. */
-  async #references(
+  async #promptOptions(
     projectId: string,
-    [prompt, project, presentation, tasks]: readonly unknown[],
-  ): Promise<[PromptReference[], ProjectPromptReference[], UserPresentation | undefined, string[]]> {
-    return [
-      validatePromptReferences(prompt ?? undefined),
-      await this.host.units.turns.validateProjectReferences(projectId, project),
-      validateUserMessagePresentation(presentation ?? undefined),
-      validateTaskReferences(tasks),
-    ];
+    [attachments, userMessageId, context, prompt, project, presentation, tasks]: readonly unknown[],
+  ): Promise<PromptOptions> {
+    return {
+      attachments: validatePromptAttachments(attachments),
+      userMessageId: validateUserMessageId(userMessageId),
+      promptContext: validateContext(context),
+      promptReferences: validatePromptReferences(prompt ?? undefined),
+      projectReferences: await this.host.units.turns.validateProjectReferences(projectId, project),
+      presentation: validateUserMessagePresentation(presentation ?? undefined),
+      taskReferences: validateTaskReferences(tasks),
+    };
   }
 
   /** What failed is asked again, with everything that still has no answer. */

@@ -39,21 +39,13 @@ test('a page speaks for the user alone, and what it sends is checked', async () 
     null,
     'internal',
   );
-  expect(send).toHaveBeenCalledWith(
-    TEST_PROJECT,
-    't',
-    { harnessId: 'pi' },
-    ' Hello ',
-    [file],
-    undefined,
-    'm',
-    undefined,
-    [],
-    [],
-    'user',
-    undefined,
-    [],
-  );
+  expect(send).toHaveBeenCalledWith(TEST_PROJECT, 't', { harnessId: 'pi' }, ' Hello ', {
+    attachments: [file],
+    userMessageId: 'm',
+    promptReferences: [],
+    projectReferences: [],
+    taskReferences: [],
+  });
   for (const [args, complaint] of [
     [['../x', 't', {}, ''], 'Project ID'],
     [[TEST_PROJECT, 't', {}, 'x'.repeat(200_001)], 'Prompt must be'],

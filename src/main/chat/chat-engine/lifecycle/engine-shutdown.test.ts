@@ -45,7 +45,7 @@ test('at quit nobody is left waiting, and one step that fails keeps no harness r
   const dispose = vi.spyOn(driver, 'dispose');
   driver.play((turn) => turn.accept());
   const thread = await running.createThread('t');
-  await engine.sendPrompt(TEST_PROJECT, 't', { ...thread.settings, providerId: 'p', modelId: 'm' }, 'Work', []);
+  await engine.sendPrompt(TEST_PROJECT, 't', { ...thread.settings, providerId: 'p', modelId: 'm' }, 'Work');
   const [sessionId = ''] = engine.sessionRegistry.keys();
   const answer = engine.units['turns-sessions'].waitForSessionCompletion(sessionId, null);
   const refused = expect(answer).rejects.toThrow('Reroruv is shutting down');
@@ -126,7 +126,7 @@ test('a thread that is deleted while its agent works leaves nothing running and 
   const { engine, announced } = running;
   driver.play((turn) => turn.accept());
   const { settings } = await running.createThread('t');
-  await engine.sendPrompt(TEST_PROJECT, 't', { ...settings, providerId: 'p', modelId: 'm' }, 'Work', []);
+  await engine.sendPrompt(TEST_PROJECT, 't', { ...settings, providerId: 'p', modelId: 'm' }, 'Work');
   const thread = await engine.threadManager.getThread(TEST_PROJECT, 't');
   if (!thread?.sessionId) throw new Error('no session');
   announced.length = 0;

@@ -55,7 +55,8 @@ async function start(settings: Partial<ThreadSettings> = {}, seesSeveral = false
     eyes,
     images,
     cards,
-    say: () => engine.sendPrompt(TEST_PROJECT, 't', { ...BLIND, ...settings }, 'What is this?', images),
+    say: () =>
+      engine.sendPrompt(TEST_PROJECT, 't', { ...BLIND, ...settings }, 'What is this?', { attachments: images }),
     card: () =>
       vi.waitFor(() => {
         const card = cards().at(-1);

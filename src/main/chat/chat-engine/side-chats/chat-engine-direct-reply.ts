@@ -21,7 +21,7 @@ export class ChatEngineDirectReply extends EngineUnit {
     const { settings } = thread;
     if (!settings) throw new Error('That conversation has no model yet, so it cannot take a message.');
     const deliver = (id?: string) =>
-      this.host.sendPrompt(thread.projectId, thread.id, settings, text, attachments, undefined, id);
+      this.host.sendPrompt(thread.projectId, thread.id, settings, text, { attachments, userMessageId: id });
 
     if (target.projectId === fromProjectId && target.threadId === fromThreadId) {
       const delivered = await deliver(userMessageId);

@@ -1,22 +1,20 @@
 import { KeyedQueue } from '../../../../lib/async/keyed-queue.ts';
 import { errorText } from '../../../../lib/error-text.ts';
 import { isThreadBusyStatus } from '../../../../lib/workspace/thread-status.ts';
-import type { AgentMessage, MessageReference, UserPresentation } from '../../../../lib/types/agent-message.ts';
-import type { PromptAttachment, TurnSendOptions } from '../../../../lib/types/driver.ts';
-import type { ProjectPromptReference } from '../../../../lib/types/prompt-reference.ts';
+import type { AgentMessage } from '../../../../lib/types/agent-message.ts';
+import type { TurnSendOptions } from '../../../../lib/types/driver.ts';
 import type { Thread, ThreadSettings } from '../../../../lib/types/thread.ts';
 import { validateBoundedString, validateEntityId } from '../../../../lib/validation.ts';
 import { unarchivedThreadSql } from '../../../database/repositories/history-repo.ts';
 import { validateThreadSettings } from '../../../ipc/validation/thread-input.ts';
 import { TurnDispatchTimer } from '../../turn-dispatch-timer.ts';
-import type { DispatchOrigin } from '../messages/chat-engine-messages-write.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { EngineUnit } from '../engine-unit.ts';
 import { freeCodexSession, refuseForeignTurn } from './foreign-turns.ts';
 import { RunScopeGate } from './run-scope-gate.ts';
 import { turnAccess } from './turn-access.ts';
 import { prepareTurn, requireActiveThread, storeMessage, UNARCHIVE_FIRST } from './turn-preparation.ts';
-import type { DispatchRequest, PreparedTurn, SpecAction } from './turn-preparation.ts';
+import type { DispatchRequest, PreparedTurn, PromptOptions } from './turn-preparation.ts';
 import { bindVantlePiTurn, sendVantleTurn } from './vantle-turn-routing.ts';
 
 const MAX_PROMPT_LENGTH = 200_000;
@@ -40,31 +38,27 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
     threadId: string,
     settings: ThreadSettings,
     text: string,
-    attachments: readonly PromptAttachment[] = [],
-    specAction?: SpecAction,
-    userMessageId?: string,
-    promptContext?: string,
-    promptReferences: readonly MessageReference[] = [],
-    projectReferences: readonly ProjectPromptReference[] = [],
-    origin: DispatchOrigin = 'user',
-    presentation?: UserPresentation,
-    taskReferences: readonly string[] = [],
-    visiblePrompt = false,
+    {
+      attachments = [],
+      promptReferences = [],
+      projectReferences = [],
+      taskReferences = [],
+      origin = 'user',
+      visiblePrompt = false,
+      ...options
+    }: PromptOptions = {},
   ): Promise<AgentMessage> {
     const request: DispatchRequest = {
+      ...options,
       projectId,
       threadId,
       settings,
       text,
       attachments,
-      specAction,
-      userMessageId,
-      promptContext,
       promptReferences,
       projectReferences,
-      origin,
-      presentation,
       taskReferences,
+      origin,
       visiblePrompt,
     };
     validateEntityId(projectId, 'Project ID');
@@ -195,32 +189,8 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
   /** One turn at a time: the running one takes the words in. */
   async #joinTurn(request: DispatchRequest): Promise<AgentMessage> {
     const { host } = this;
-    const {
-      projectId,
-      threadId,
-      text,
-      attachments,
-      userMessageId,
-      promptContext,
-      promptReferences,
-      projectReferences,
-      presentation,
-      taskReferences,
-    } = request;
-    if (request.origin === 'user') {
-      return host.steerPrompt(
-        projectId,
-        threadId,
-        text,
-        attachments,
-        userMessageId,
-        promptContext,
-        promptReferences,
-        projectReferences,
-        presentation,
-        taskReferences,
-      );
-    }
+    const { projectId, threadId, text, attachments } = request;
+    if (request.origin === 'user') return host.steerPrompt(projectId, threadId, text, request);
     const { sessionId = '' } = await requireActiveThread(host, projectId, threadId);
     const driver = host.units.turns.sessionDriver(sessionId);
     if (!driver?.steerPrompt) {

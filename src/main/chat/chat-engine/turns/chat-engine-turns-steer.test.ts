@@ -20,7 +20,7 @@ async function working(driver = new ScriptedDriver({ holdsTurns: true })) {
     ...started,
     driver,
     turn,
-    steer: (text: string, id: string) => engine.steerPrompt(TEST_PROJECT, 't', text, [], id),
+    steer: (text: string, id: string) => engine.steerPrompt(TEST_PROJECT, 't', text, { userMessageId: id }),
     steers: () =>
       started.events.flatMap((event) =>
         'userMessageId' in event && event.type.startsWith('steer.') ? [`${event.type} ${event.userMessageId}`] : [],
@@ -37,16 +37,10 @@ async function working(driver = new ScriptedDriver({ holdsTurns: true })) {
 test('words join the running turn at once, also when they come as a second prompt', async () => {
   await using thread = await working();
   await thread.steer('And test it.', 'm1');
-  await thread.engine.sendPrompt(
-    TEST_PROJECT,
-    't',
-    { harnessId: 'pi' },
-    'Twice.',
-    [],
-    undefined,
-    'm2',
-    'The user looks at line 3.',
-  );
+  await thread.engine.sendPrompt(TEST_PROJECT, 't', { harnessId: 'pi' }, 'Twice.', {
+    userMessageId: 'm2',
+    promptContext: 'The user looks at line 3.',
+  });
   expect(thread.driver.steers.map(({ text, userMessageId }) => [text, userMessageId])).toEqual([
     ['And test it.', 'm1'],
     ['The user looks at line 3.\n\nUser message:\nTwice.', 'm2'],

@@ -2,9 +2,8 @@ import { SteerDeliveryFailedError } from '../../../../lib/driver-errors.ts';
 import { errorText } from '../../../../lib/error-text.ts';
 import { messageId } from '../../../../lib/ids.ts';
 import type { SteerEvent } from '../../../../lib/types/agent-event.ts';
-import type { AgentMessage, MessageReference, UserPresentation } from '../../../../lib/types/agent-message.ts';
+import type { AgentMessage } from '../../../../lib/types/agent-message.ts';
 import type { AgentDriver, PromptAttachment } from '../../../../lib/types/driver.ts';
-import type { ProjectPromptReference } from '../../../../lib/types/prompt-reference.ts';
 import type { SessionRecord } from '../../../../lib/types/session.ts';
 import type { Thread, ThreadSettings } from '../../../../lib/types/thread.ts';
 import { validateBoundedString, validateEntityId } from '../../../../lib/validation.ts';
@@ -12,6 +11,7 @@ import { hasOpenTool } from '../events/driver-event-parts.ts';
 import type { HeldSteer } from '../engine-state.ts';
 import { EngineUnit } from '../engine-unit.ts';
 import { promptContextText } from '../prompts/prompt-context.ts';
+import type { PromptOptions } from './turn-preparation.ts';
 
 const MAX_PROMPT_LENGTH = 200_000;
 
@@ -35,14 +35,17 @@ export class ChatEngineTurnsSteer extends EngineUnit {
     projectId: string,
     threadId: string,
     text: string,
-    attachments: readonly PromptAttachment[] = [],
-    userMessageId = messageId(),
-    promptContext?: string,
-    promptReferences: readonly MessageReference[] = [],
-    projectReferences: readonly ProjectPromptReference[] = [],
-    presentation?: UserPresentation,
-    taskReferences: readonly string[] = [],
+    options: Omit<PromptOptions, 'origin' | 'specAction' | 'visiblePrompt'> = {},
   ): Promise<AgentMessage> {
+    const {
+      attachments = [],
+      userMessageId = messageId(),
+      promptContext,
+      promptReferences = [],
+      projectReferences = [],
+      presentation,
+      taskReferences,
+    } = options;
     const { host } = this;
     const { units } = host;
     validateEntityId(projectId, 'Project ID');
@@ -55,21 +58,15 @@ export class ChatEngineTurnsSteer extends EngineUnit {
     if (!thread) throw new Error(`Thread not found: ${threadId}`);
     const settings = thread.settings ?? {};
     const sendAsTurn = () =>
-      units['turns-send-prompt'].sendPrompt(
-        projectId,
-        threadId,
-        settings,
-        text,
+      units['turns-send-prompt'].sendPrompt(projectId, threadId, settings, text, {
         attachments,
-        undefined,
         userMessageId,
         promptContext,
         promptReferences,
         projectReferences,
-        'user',
         presentation,
         taskReferences,
-      );
+      });
     const record = this.#runningTurn(thread);
     const driver = record && units.turns.sessionDriver(record.sessionId);
     if (!record || !driver) return sendAsTurn();

@@ -17,17 +17,15 @@ export async function sendContinuation(
     id,
     nudge,
   );
-  await host.sendPrompt(
-    projectId,
-    id,
-    validateThreadSettings(settings),
-    text,
+  await host.sendInternalPrompt(projectId, id, validateThreadSettings(settings), text, {
     attachments,
     specAction,
-    undefined,
-    undefined,
-    references,
-    projectReferences?.map(({ path, kind = 'file' }) => ({ id: path, name: basename(path), path, kind })),
-    'internal',
-  );
+    promptReferences: references,
+    projectReferences: projectReferences?.map(({ path, kind = 'file' }) => ({
+      id: path,
+      name: basename(path),
+      path,
+      kind,
+    })),
+  });
 }

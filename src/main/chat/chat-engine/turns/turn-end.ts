@@ -266,20 +266,7 @@ async function continueTurn(turn: EndingTurn, { owed, tasks, correction }: Follo
   if (tasks) state.taskReconcileTurns.add(sessionId);
   try {
     const prompt = tasks ? taskReconcilePrompt(tasks) : correction;
-    if (prompt)
-      await host.sendPrompt(
-        projectId,
-        threadId,
-        thread.settings,
-        prompt,
-        [],
-        undefined,
-        undefined,
-        undefined,
-        undefined,
-        undefined,
-        'internal',
-      );
+    if (prompt) await host.sendInternalPrompt(projectId, threadId, thread.settings, prompt);
     else await sendContinuation(host, thread);
     units['capacity-continue'].clearOwed(sessionId);
     return true;

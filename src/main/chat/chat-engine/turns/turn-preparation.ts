@@ -55,6 +55,9 @@ export interface DispatchRequest {
   remote?: ResolvedDriver;
 }
 
+/** What may go with a prompt besides its text. */
+export type PromptOptions = Partial<Omit<DispatchRequest, 'projectId' | 'threadId' | 'settings' | 'text' | 'remote'>>;
+
 export interface PreparedTurn extends TurnRuntime {
   sessionId: string;
   /** The id of its checkpoint. */

@@ -28,21 +28,15 @@ test('a Vantle runs a whole turn by itself, and is told of everything the user p
   const { send } = reachVantle(running);
   await running.createThread('thread');
   const settings = { harnessId: 'codex', vantleId: 'attic', vantlePath: '/srv/old' };
-  const message = await engine.sendPrompt(
-    TEST_PROJECT,
-    'thread',
-    settings,
-    'Mend the roof',
-    [],
-    undefined,
-    'm1',
-    'Be quick',
-    [
+  const message = await engine.sendPrompt(TEST_PROJECT, 'thread', settings, 'Mend the roof', {
+    userMessageId: 'm1',
+    promptContext: 'Be quick',
+    promptReferences: [
       { label: 'Notes', text: 'It leaks', comment: 'There' },
       { label: 'Plan', text: 'Nails' },
     ],
-    [{ id: 'f', name: 'roof.md', path: 'docs/roof.md', kind: 'file' }],
-  );
+    projectReferences: [{ id: 'f', name: 'roof.md', path: 'docs/roof.md', kind: 'file' }],
+  });
   expect(message.id).toBe('m1');
   expect(send.mock.calls[0]?.slice(1)).toEqual([
     expect.objectContaining(settings),
@@ -61,7 +55,7 @@ test('a Vantle runs a whole turn by itself, and is told of everything the user p
   await engine.sendPrompt(TEST_PROJECT, fork.id, settings, 'And the door');
   expect(send.mock.calls[1]?.[5]).toContain('forked from the thread "Mend the roof"');
   await expect(
-    engine.sendPrompt(TEST_PROJECT, 'thread', settings, 'x', [], undefined, undefined, 'x'.repeat(100_001)),
+    engine.sendPrompt(TEST_PROJECT, 'thread', settings, 'x', { promptContext: 'x'.repeat(100_001) }),
   ).rejects.toThrow('Prompt context');
 });
 
