@@ -1,19 +1,20 @@
 import { spawn } from 'node:child_process';
 
-/** Type-checks every part of the tree and lints it; folders or files given as arguments narrow the lint run. */
+/** Holds the types, the floors, the lint rules and the form; folders or files given as arguments narrow the last two. */
 const paths = process.argv.slice(2);
-const jobs: [string, string[]][] = [
-  ['tsc', ['-p', '.']],
-  ['tsc', ['-p', 'src/pages']],
-  ['tsc', ['-p', 'test']],
-  ['oxlint', ['--type-aware', ...paths]],
-  ['oxfmt', ['--check', ...paths]],
+const jobs = [
+  ['node_modules/.bin/tsc', '-p', '.'],
+  ['node_modules/.bin/tsc', '-p', 'src/pages'],
+  ['node_modules/.bin/tsc', '-p', 'test'],
+  ['scripts/floors.ts'],
+  ['node_modules/.bin/oxlint', '--type-aware', ...paths],
+  ['node_modules/.bin/oxfmt', '--check', ...paths],
 ];
 const codes = await Promise.all(
   jobs.map(
-    ([program, args]) =>
+    (args) =>
       new Promise<number>((resolve) => {
-        const child = spawn(process.execPath, [`node_modules/.bin/${program}`, ...args], { stdio: 'inherit' });
+        const child = spawn(process.execPath, args, { stdio: 'inherit' });
         child.on('exit', (code) => resolve(code ?? 1));
       }),
   ),

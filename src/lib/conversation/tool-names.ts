@@ -135,3 +135,28 @@ function actionOf(name: string): (typeof ACTIONS)[number] | undefined {
     .toLowerCase();
   return ACTIONS.find(([pattern]) => pattern.test(words));
 }
+
+/** Tools that run commands: only the command tells what they write, and not all of it. */
+export const UNBOUNDED_MUTATING_TOOLS: ReadonlySet<string> = new Set([
+  'bash',
+  'sh',
+  'zsh',
+  'shell',
+  'localshell',
+  'shellcommand',
+  'shellexec',
+  'exec',
+  'execcommand',
+  'execute',
+  'executecommand',
+  'executebash',
+  'runcommand',
+  'runshellcommand',
+  'runterminalcmd',
+  'runterminalcommand',
+  'runinterminal',
+  'commandexecution',
+  'terminal',
+  'unifiedexec',
+  'powershell',
+]);

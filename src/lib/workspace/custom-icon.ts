@@ -21,3 +21,9 @@ export function isWebpImage(bytes: Uint8Array): boolean {
   const letters = (start: number) => String.fromCharCode(...bytes.subarray(start, start + 4));
   return bytes.length >= 12 && letters(0) === 'RIFF' && letters(8) === 'WEBP';
 }
+
+export interface PreparedIcon {
+  bytes: Uint8Array;
+  /** With its dot, in lower case. */
+  extension: string;
+}

@@ -2,7 +2,7 @@ import type { ProviderCatalog } from '../../lib/types/provider-catalog.ts';
 import { resolveExecutablePathAsync } from '../base/executable-path.ts';
 import { bundledPiRuntime } from '../drivers/harness-runtime.ts';
 import { buildProcessEnvironmentAsync } from '../base/process-environment.ts';
-import type { AcpAgentSource } from '../providers/provider-connection.ts';
+import type { AcpAgentSource } from './acp-agent-source.ts';
 import { findHarness } from './harness-catalog.ts';
 
 /** Whether the harness, or the agent the user added, can run on this machine now. Starts nothing. */

@@ -12,7 +12,7 @@ import {
   prepareWslTerminalHandoff,
 } from '../drivers/harness-terminal.ts';
 import type { TrustedIpcMain } from '../ipc/trusted-ipc-main.ts';
-import { acpCommandName, acpUpdateCommandFor } from '../providers/acp-agent-rules.ts';
+import { acpCommandName, acpUpdateCommandFor } from './acp-agent-rules.ts';
 import { type Log, Logger } from '../base/logger.ts';
 import { findHarness, listHarnesses } from './harness-catalog.ts';
 import { requireHarnessId } from './harness-install-service.ts';

@@ -13,7 +13,7 @@ import { AcpDriver } from '../drivers/acp/acp-driver.ts';
 import { sendToRenderer } from '../ipc/renderer-delivery.ts';
 import type { TrustedIpcMain } from '../ipc/trusted-ipc-main.ts';
 import { registerAcpAgentIpc } from '../providers/acp-agent-ipc.ts';
-import { isAcpAgentId } from '../providers/acp-agent-rules.ts';
+import { isAcpAgentId } from '../agents/acp-agent-rules.ts';
 import { AcpSignIn } from '../providers/acp-agent-sign-in.ts';
 import { AcpAgentStore } from '../providers/acp-agent-store.ts';
 import { registerProviderAccountIpc } from '../providers/provider-account-ipc.ts';

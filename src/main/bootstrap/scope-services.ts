@@ -18,6 +18,7 @@ import { ScopeRootResolver, scopeRootProvider } from '../workspaces/scope-root-r
 import type { ThreadScopeRootProvider } from '../workspaces/scope-root-resolver.ts';
 import { moveThreadFolders } from '../workspaces/scope-thread-folders.ts';
 import { ScopeToolService } from '../workspaces/scope-tool-service.ts';
+import { PermissionPolicy } from '../drivers/permission-policy.ts';
 
 interface ScopeServiceOptions {
   windows: Windows;
@@ -102,6 +103,8 @@ export function createScopeServices({
     scopeWorktrees,
     scopeConfirmations,
     scopeTool: new ScopeToolService(scopeWorktrees, scopeManager, projectManager, undefined, {
+      runsUnasked: (command, projectRoot, mode) =>
+        new PermissionPolicy({ projectRoot, mode }).evaluate({ permission: 'bash', commands: [command] }).approved,
       scopeThreads,
       onBoardChanged: announce,
       onProgress,

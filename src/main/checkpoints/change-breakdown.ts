@@ -6,7 +6,7 @@ import type {
   CheckpointChange,
   FileLineStats,
 } from '../../lib/types/checkpoint.ts';
-import { comparePaths } from './checkpoint-summary.ts';
+import { comparePaths } from '../database/checkpoint-summary.ts';
 
 /** Beyond these a turn has no breakdown. */
 const MAX_FILES = 65_536;

@@ -1,7 +1,11 @@
 import { expect, test } from 'vitest';
 import type { TurnCheckpointSummary } from '../../lib/types/checkpoint.ts';
 import { buildChangeBreakdown, kindOf } from './change-breakdown.ts';
-import { boundCheckpointFailure, foldRetriedAttempts, summarizeCheckpointRows } from './checkpoint-summary.ts';
+import {
+  boundCheckpointFailure,
+  foldRetriedAttempts,
+  summarizeCheckpointRows,
+} from '../database/checkpoint-summary.ts';
 import { decodeDiffWindow } from './diff-window.ts';
 import { calculateBoundedLineStats, captureWarning } from './line-stats.ts';
 

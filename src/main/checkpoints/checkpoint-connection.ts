@@ -10,7 +10,7 @@ import type {
 import { readBounded } from '../database/bounded-query.ts';
 import type { CheckpointSummariesResult } from '../database/database-reads.ts';
 import type { CheckpointDatabase } from './checkpoint-store.ts';
-import { summarizeCheckpointRows } from './checkpoint-summary.ts';
+import { summarizeCheckpointRows } from '../database/checkpoint-summary.ts';
 
 /** A connection on the thread of its user: nothing has to cross to another one. */
 export class CheckpointConnection implements CheckpointDatabase {

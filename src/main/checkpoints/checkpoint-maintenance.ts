@@ -10,7 +10,7 @@ import { WorkSlices } from '../git/project-listing.ts';
 import { atomicWrite } from '../base/config-files.ts';
 import { cutToChanges } from './checkpoint-record.ts';
 import type { CheckpointStore } from './checkpoint-store.ts';
-import { assertId } from './checkpoint-summary.ts';
+import { assertId } from '../database/checkpoint-summary.ts';
 import { evidenceOfChanges } from './transcript-evidence.ts';
 import { readTranscript, referenceTo } from './turn-completion.ts';
 import { RETRY_CONTINUATION_WINDOW_MS } from './turn-lifecycle.ts';

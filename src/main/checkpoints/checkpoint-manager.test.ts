@@ -16,7 +16,7 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import type { ToolSource, TurnCheckpoint } from '../../lib/types/checkpoint.ts';
-import type { CompleteTurnOptions } from '../chat/chat-engine/engine-services.ts';
+import type { CompleteTurnOptions } from './turn-checkpoints.ts';
 import { Database } from '../database/database.ts';
 import { testDatabase } from '../database/test-database.ts';
 import { CheckpointManager } from './checkpoint-manager.ts';

@@ -9,7 +9,7 @@ import type {
 } from '../../lib/types/checkpoint.ts';
 import type { StatementExecutor } from '../../lib/types/database.ts';
 import type { ProjectFingerprint } from '../../lib/types/session.ts';
-import type { CompleteTurnOptions, LiveForeignClaims, TurnCheckpoints } from '../chat/chat-engine/engine-services.ts';
+import type { CompleteTurnOptions, LiveForeignClaims, TurnCheckpoints } from './turn-checkpoints.ts';
 import { Logger } from '../base/logger.ts';
 import type { Log } from '../base/logger.ts';
 import { CheckpointConnection } from './checkpoint-connection.ts';

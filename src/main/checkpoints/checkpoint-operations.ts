@@ -3,7 +3,7 @@ import { pruneUnusedBlobs } from './checkpoint-maintenance.ts';
 import { cutToChanges } from './checkpoint-record.ts';
 import { getFileDiff, getLiveFileDiff, redoPaths, rollback, rollbackPaths } from './checkpoint-rollback.ts';
 import type { CheckpointStore } from './checkpoint-store.ts';
-import { fileAt } from './checkpoint-summary.ts';
+import { fileAt } from '../database/checkpoint-summary.ts';
 import { maintainOnLaunch } from './launch-maintenance.ts';
 import { scanProject } from './scan-history.ts';
 import { changedPathsSince, completeTurn, runningTurnEvidence } from './turn-completion.ts';

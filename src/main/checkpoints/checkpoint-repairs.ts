@@ -5,7 +5,7 @@ import { withoutAbsent } from '../../lib/without-absent.ts';
 import { EXCLUDED_DIRECTORY_NAMES, isExcludedRelativePath } from '../git/change-tracking-service.ts';
 import { breakdownOf } from './change-breakdown.ts';
 import type { CheckpointStore } from './checkpoint-store.ts';
-import { diffCheckpointFiles } from './checkpoint-summary.ts';
+import { diffCheckpointFiles } from '../database/checkpoint-summary.ts';
 import { calculateLineStats } from './line-stats.ts';
 import { evidenceOfChanges } from './transcript-evidence.ts';
 import { readTranscript, referenceTo } from './turn-completion.ts';

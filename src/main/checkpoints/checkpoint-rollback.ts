@@ -9,7 +9,7 @@ import type {
 import { describeContent, isBinary } from '../git/file-capture.ts';
 import { isInside } from '../base/contained-path.ts';
 import type { CheckpointStore } from './checkpoint-store.ts';
-import { assertId, comparePaths, fileAt } from './checkpoint-summary.ts';
+import { assertId, comparePaths, fileAt } from '../database/checkpoint-summary.ts';
 import { decodeDiffWindow } from './diff-window.ts';
 
 const MAX_DIFF_WINDOW_BYTES = 262_144;

@@ -1,5 +1,5 @@
 import type { CheckpointChange, CheckpointFile, FileLineStats } from '../../lib/types/checkpoint.ts';
-import { comparePaths } from './checkpoint-summary.ts';
+import { comparePaths } from '../database/checkpoint-summary.ts';
 
 /** Beyond these a file's counts are left out, so that no change holds up the end of a turn. */
 const MAX_LINE_DIFF_BYTES = 8 * 1024 * 1024;

@@ -2,7 +2,7 @@ import type { ProjectFingerprint } from '../../lib/types/session.ts';
 import { CheckpointSafetyError, stampAt } from '../git/change-tracking-service.ts';
 import type { FileScan } from '../git/change-tracking-service.ts';
 import type { CheckpointStore } from './checkpoint-store.ts';
-import { assertId, comparePaths } from './checkpoint-summary.ts';
+import { assertId, comparePaths } from '../database/checkpoint-summary.ts';
 
 type StampChange = [path: string, before: string | undefined, after: string | undefined];
 

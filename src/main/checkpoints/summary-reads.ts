@@ -1,7 +1,7 @@
 import type { TurnCheckpointSummary } from '../../lib/types/checkpoint.ts';
 import type { SqlValue } from '../../lib/types/database.ts';
 import type { CheckpointStore } from './checkpoint-store.ts';
-import { assertId, summarizeCheckpointRows } from './checkpoint-summary.ts';
+import { assertId, summarizeCheckpointRows } from '../database/checkpoint-summary.ts';
 
 /** More turns than a page shows at once. */
 const CHECKPOINT_LIST_DEFAULT_ROWS = 200;

@@ -11,7 +11,7 @@ import type {
 } from '../../lib/types/checkpoint.ts';
 import type { Row } from '../../lib/types/database.ts';
 import { withoutAbsent } from '../../lib/without-absent.ts';
-import type { CompleteTurnOptions, LiveForeignClaims } from '../chat/chat-engine/engine-services.ts';
+import type { CompleteTurnOptions, LiveForeignClaims } from './turn-checkpoints.ts';
 import { isExcludedRelativePath } from '../git/change-tracking-service.ts';
 import { breakdownOf } from './change-breakdown.ts';
 import { baselineOf, cutToChanges } from './checkpoint-record.ts';
@@ -25,10 +25,10 @@ import {
   parseCheckpoint,
   sourcesOfPath,
   uncoveredTest,
-} from './checkpoint-summary.ts';
+} from '../database/checkpoint-summary.ts';
 import { calculateLineStats, captureWarning } from './line-stats.ts';
 import { evidenceOfChanges, MAX_SOURCES_PER_PATH, transcriptWriteEvidence } from './transcript-evidence.ts';
-import { UNBOUNDED_MUTATING_TOOLS } from './write-targets.ts';
+import { UNBOUNDED_MUTATING_TOOLS } from '../../lib/conversation/tool-names.ts';
 
 const FOREIGN_CHECKPOINT_SCAN_LIMIT = 20_000;
 /** A turn of another thread that never ended may still have written this long after it began. */

@@ -12,10 +12,15 @@ import {
 import type { Row } from '../../lib/types/database.ts';
 import { withoutAbsent } from '../../lib/without-absent.ts';
 import type { CheckpointStore } from './checkpoint-store.ts';
-import type { CompleteTurnOptions } from '../chat/chat-engine/engine-services.ts';
+import type { CompleteTurnOptions } from './turn-checkpoints.ts';
 import { ABANDONED_CHECKPOINT_SCAN_LIMIT, usablePid } from './checkpoint-store.ts';
 import { baselineOf, cutToChanges } from './checkpoint-record.ts';
-import { assertId, boundCheckpointFailure, diffCheckpointFiles, parseCheckpoint } from './checkpoint-summary.ts';
+import {
+  assertId,
+  boundCheckpointFailure,
+  diffCheckpointFiles,
+  parseCheckpoint,
+} from '../database/checkpoint-summary.ts';
 import { completeTurn } from './turn-completion.ts';
 
 /** How long a stopped attempt can still be continued by sending its prompt again. */

@@ -6,36 +6,13 @@ import { normalizedToolName } from '../../lib/conversation/tool-names.ts';
 import { isRecord } from '../../lib/validation.ts';
 import { patchPaths } from './patch-paths.ts';
 import { shellWrites } from './shell-write-paths.ts';
+import { UNBOUNDED_MUTATING_TOOLS } from '../../lib/conversation/tool-names.ts';
 
 /** What is read of a tool call. */
 export type ReadToolPart = Pick<ToolPart, 'id' | 'messageID' | 'callID' | 'tool'> & {
   state: Pick<ToolPart['state'], 'status' | 'input'>;
 };
 
-/** Tools that run commands: only the command tells what they write, and not all of it. */
-export const UNBOUNDED_MUTATING_TOOLS: ReadonlySet<string> = new Set([
-  'bash',
-  'sh',
-  'zsh',
-  'shell',
-  'localshell',
-  'shellcommand',
-  'shellexec',
-  'exec',
-  'execcommand',
-  'execute',
-  'executecommand',
-  'executebash',
-  'runcommand',
-  'runshellcommand',
-  'runterminalcmd',
-  'runterminalcommand',
-  'runinterminal',
-  'commandexecution',
-  'terminal',
-  'unifiedexec',
-  'powershell',
-]);
 /** Tools whose input names the files they change. */
 const MUTATING_FILE_TOOLS: ReadonlySet<string> = new Set([
   'write',

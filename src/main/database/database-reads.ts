@@ -8,7 +8,7 @@ import type {
   WorkerQueryResult,
   WorkerReadOptions,
 } from '../../lib/types/database.ts';
-import type { CheckpointSummaries } from '../checkpoints/checkpoint-summary.ts';
+import type { CheckpointSummaries } from './checkpoint-summary.ts';
 import type { Log } from '../base/logger.ts';
 import { mapMessageRows, mapUserMessageRows } from './agent-message-row.ts';
 import type { DamagedRowReport } from './agent-message-row.ts';

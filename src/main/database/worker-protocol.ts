@@ -1,6 +1,6 @@
 import type { AgentMessage, ProviderDeltaOutcome, UserMessageSummary } from '../../lib/types/agent-message.ts';
 import type { Row, SqlValue, Statement } from '../../lib/types/database.ts';
-import type { CheckpointSummaries } from '../checkpoints/checkpoint-summary.ts';
+import type { CheckpointSummaries } from './checkpoint-summary.ts';
 import type { HistoryAppend } from './repositories/history-repo.ts';
 
 export interface WorkerStartData {

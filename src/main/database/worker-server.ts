@@ -1,6 +1,6 @@
 import type { DatabaseSync } from 'node:sqlite';
 import { errorText } from '../../lib/error-text.ts';
-import { summarizeCheckpointRows } from '../checkpoints/checkpoint-summary.ts';
+import { summarizeCheckpointRows } from './checkpoint-summary.ts';
 import { mapMessageRows, mapUserMessageRows } from './agent-message-row.ts';
 import type { DamagedRowReport } from './agent-message-row.ts';
 import { boundedRows } from './bounded-query.ts';

@@ -14,13 +14,8 @@ import type { CreateProjectInput, Project, UpdateProjectInput } from '../../lib/
 import { ProjectRepo } from '../database/repositories/project-repo.ts';
 import type { ProjectDatabase } from '../database/repositories/project-repo.ts';
 import type { BackgroundIo } from '../system/background-io.ts';
-import {
-  readIconDataUrl,
-  removeIconFile,
-  storeCustomIconFile,
-  storeIconFile,
-} from '../workspaces/project-icon-files.ts';
-import { ensureProjectScratchSpace } from '../workspaces/project-scratch-space.ts';
+import { readIconDataUrl, removeIconFile, storeCustomIconFile, storeIconFile } from './project-icon-files.ts';
+import { ensureProjectScratchSpace } from './project-scratch-space.ts';
 
 export interface ProjectManagerOptions {
   configRoot: string;

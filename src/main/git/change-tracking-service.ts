@@ -3,7 +3,7 @@ import { dirname, join, resolve } from 'node:path';
 import { mapConcurrent } from '../../lib/async/work-queue.ts';
 import type { CheckpointChange, CheckpointFile, CheckpointSnapshot } from '../../lib/types/checkpoint.ts';
 import type { ProjectFingerprint } from '../../lib/types/session.ts';
-import { comparePaths, diffCheckpointFiles } from '../checkpoints/checkpoint-summary.ts';
+import { comparePaths, diffCheckpointFiles } from '../database/checkpoint-summary.ts';
 import { isMissing } from '../base/config-files.ts';
 import { isInside } from '../base/contained-path.ts';
 import { CheckpointLimitError, CheckpointSafetyError } from './checkpoint-errors.ts';

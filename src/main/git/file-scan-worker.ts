@@ -1,6 +1,6 @@
 import { parentPort } from 'node:worker_threads';
 import { errorText } from '../../lib/error-text.ts';
-import { keepBlob } from '../checkpoints/checkpoint-blob-store.ts';
+import { keepBlob } from './checkpoint-blob-store.ts';
 import { captureFiles } from './file-capture.ts';
 import type { FileScanRequest } from './file-scan-pool.ts';
 import { readStatuses } from './file-status.ts';

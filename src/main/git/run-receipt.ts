@@ -9,7 +9,7 @@ import type {
 } from '../../lib/types/run-receipt.ts';
 import { isRecord, type UnknownRecord } from '../../lib/validation.ts';
 import { numberOf, textOf } from '../../lib/wire-readers.ts';
-import { UNBOUNDED_MUTATING_TOOLS } from '../checkpoints/write-targets.ts';
+import { UNBOUNDED_MUTATING_TOOLS } from '../../lib/conversation/tool-names.ts';
 
 /** How much of each kind a receipt lists. */
 export interface ReceiptBounds {

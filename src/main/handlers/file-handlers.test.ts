@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { Project } from '../../lib/types/project.ts';
 import { ProjectFilesService } from '../editor/project-files-service.ts';
-import { runBackgroundJob } from '../system/background-jobs.ts';
+import { runBackgroundJob } from '../background/background-jobs.ts';
 import { Logger } from '../base/logger.ts';
 import { PrivilegedIpcValidator } from '../ipc/privileged-ipc-validator.ts';
 import { LocalDownloadNames, registerFileHandlers } from './file-handlers.ts';

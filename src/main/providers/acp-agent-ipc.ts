@@ -1,7 +1,7 @@
 import type { AcpAgentSettings, AcpAuthStatus } from '../../lib/types/acp-agent.ts';
 import type { AcpAgent } from '../../lib/types/harness.ts';
 import type { TrustedIpcMain } from '../ipc/trusted-ipc-main.ts';
-import { isAcpAgentId, KNOWN_ACP_AGENTS, readAcpAgentInput } from './acp-agent-rules.ts';
+import { isAcpAgentId, KNOWN_ACP_AGENTS, readAcpAgentInput } from '../agents/acp-agent-rules.ts';
 import type { AcpAgentStore } from './acp-agent-store.ts';
 
 export interface AcpAgentIpcOptions {

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { StorageEngine } from '../storage/storage-engine.ts';
-import { acpUpdateCommandFor, normalizeAcpAgent, readAcpAgentInput } from './acp-agent-rules.ts';
+import { acpUpdateCommandFor, normalizeAcpAgent, readAcpAgentInput } from '../agents/acp-agent-rules.ts';
 import { AcpAgentStore } from './acp-agent-store.ts';
 
 let root: string;

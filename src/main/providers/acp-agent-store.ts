@@ -7,7 +7,7 @@ import { buildProcessEnvironmentAsync } from '../base/process-environment.ts';
 import { readJson } from '../base/config-files.ts';
 import { JsonStore, type JsonStoreStorage } from '../storage/json-store.ts';
 import { type Log, Logger } from '../base/logger.ts';
-import { isAcpAgentId, nameKey, normalizeAcpAgent, readStoredAgents } from './acp-agent-rules.ts';
+import { isAcpAgentId, nameKey, normalizeAcpAgent, readStoredAgents } from '../agents/acp-agent-rules.ts';
 
 const STORE_PATH = 'acp-agents.json';
 /** Held the one agent that earlier versions knew. */

@@ -15,14 +15,7 @@ import {
 import type { HarnessRuntime } from '../drivers/harness-runtime.ts';
 import { sendToRenderer } from '../ipc/renderer-delivery.ts';
 import type { TrustedIpcMain } from '../ipc/trusted-ipc-main.ts';
-
-/** The agents the user added. */
-export interface AcpAgentSource {
-  /** Empty until the store is loaded. */
-  currentAcpAgents(): readonly AcpAgent[];
-  findAcpAgent(id: string): Promise<AcpAgent | undefined>;
-  isAcpAgentId(id: string): boolean;
-}
+import type { AcpAgentSource } from '../agents/acp-agent-source.ts';
 
 /** Where the rows of the last look are kept, so that the next start shows them at once. */
 export interface DetectionSnapshot {

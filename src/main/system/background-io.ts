@@ -1,6 +1,6 @@
 import type { PromptAttachment } from '../../lib/types/driver.ts';
 import type { TurnStreamRead } from '../../lib/types/turn-stream.ts';
-import type { PreparedIcon } from '../workspaces/prepare-icon.ts';
+import type { PreparedIcon } from '../../lib/workspace/custom-icon.ts';
 import { entryUrl } from '../entry-url.ts';
 import type { CredentialRow } from './credential-rows.ts';
 import { WorkerLane } from '../base/worker-lane.ts';
@@ -69,7 +69,7 @@ const LANE_OF: Record<BackgroundJobKind, Lane> = {
 /** Three lanes, so that a slow purge never holds up a listing. */
 export function createBackgroundIo(): BackgroundIo {
   const lane = (deadlineMs: number) =>
-    new WorkerLane<BackgroundRequest, unknown>(entryUrl('./system/background-io-worker.ts'), { deadlineMs });
+    new WorkerLane<BackgroundRequest, unknown>(entryUrl('./background/background-io-worker.ts'), { deadlineMs });
   const lanes: Record<Lane, WorkerLane<BackgroundRequest, unknown>> = {
     interactive: lane(QUICK_DEADLINE_MS),
     processing: lane(QUICK_DEADLINE_MS),

@@ -2,7 +2,7 @@ import { mkdtemp, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import type { RetryRecord } from '../chat/chat-engine/engine-services.ts';
+import type { RetryRecord } from './retry-scheduler.ts';
 import { StorageEngine } from '../storage/storage-engine.ts';
 import { RetrySchedulerService } from './retry-scheduler-service.ts';
 import type { RetrySchedulerOptions } from './retry-scheduler-service.ts';

@@ -6,7 +6,7 @@ import {
 import type { AcpAgent } from '../../lib/types/harness.ts';
 import { isRecord } from '../../lib/validation.ts';
 import { listHarnesses } from '../agents/harness-catalog.ts';
-import { acpCommandName, acpUpdateCommandFor } from '../providers/acp-agent-rules.ts';
+import { acpCommandName, acpUpdateCommandFor } from '../agents/acp-agent-rules.ts';
 import { OWNED_PROCESS_MARKER, OWNED_SESSION_MARKER } from '../base/process-ownership.ts';
 
 /** What the app's own hand-offs start besides the agents: installers, git for a clone, and the local model servers. */

@@ -2,12 +2,7 @@ import { readFile, stat } from 'node:fs/promises';
 import { extname } from 'node:path';
 import { decodePng, encodePng, isPng } from './png-codec.ts';
 import type { Pixels } from './png-codec.ts';
-
-export interface PreparedIcon {
-  bytes: Uint8Array;
-  /** With its dot, in lower case. */
-  extension: string;
-}
+import type { PreparedIcon } from '../../lib/workspace/custom-icon.ts';
 
 /** Longest edge of a stored raster icon, in pixels. */
 const MAX_EDGE = 256;

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { ScopeConfirmationRequest } from '../../lib/types/scope-worktree.ts';
-import type { AutoAnswerReport } from '../chat/chat-engine/cards/card-services.ts';
+import type { AutoAnswerReport } from '../../lib/types/auto-answer.ts';
 import { ScopeConfirmations } from './scope-confirmations.ts';
 
 test('the first answer from any window counts; no window and no answer in time mean no', async () => {

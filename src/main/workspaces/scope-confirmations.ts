@@ -1,5 +1,5 @@
 import type { ScopeConfirmationRequest } from '../../lib/types/scope-worktree.ts';
-import type { AutoAnswerReport } from '../chat/chat-engine/cards/card-services.ts';
+import type { AutoAnswerReport } from '../../lib/types/auto-answer.ts';
 import { sendToRenderer } from '../ipc/renderer-delivery.ts';
 import type { EventTarget } from '../ipc/renderer-delivery.ts';
 

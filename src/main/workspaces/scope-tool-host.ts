@@ -63,6 +63,8 @@ export interface PullRequestInput {
 }
 
 export interface ScopeToolOptions {
+  /** Whether an agent's own shell would run the command without a question. Absent, the user is asked for each. */
+  runsUnasked?: (command: string, projectRoot: string, mode: PermissionLevel) => boolean;
   scopeThreads?: ScopeThreads & {
     /** From its next turn on, also when one is running. */
     moveThreadIntoScope(projectId: string, threadId: string, scopeBucketId: string): Promise<unknown>;

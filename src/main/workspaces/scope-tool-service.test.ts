@@ -9,6 +9,7 @@ import { moveThreadFolders } from './scope-thread-folders.ts';
 import { parseScopeToolInput } from './scope-tool-input.ts';
 import type { ScopeToolContext } from './scope-tool-host.ts';
 import { ScopeToolService } from './scope-tool-service.ts';
+import { PermissionPolicy } from '../drivers/permission-policy.ts';
 
 vi.setConfig(GIT_TEST_TIMEOUT);
 
@@ -40,6 +41,8 @@ async function start() {
   };
   const changes: string[] = [];
   const tool = new ScopeToolService(service, scopes, projects, undefined, {
+    runsUnasked: (command, projectRoot, mode) =>
+      new PermissionPolicy({ projectRoot, mode }).evaluate({ permission: 'bash', commands: [command] }).approved,
     scopeThreads: {
       countThreadsInScope: (...scope) => manager.scopeThreads.countThreadsInScope(...scope),
       deleteThreadsInScope: (...scope) => manager.scopeThreads.deleteThreadsInScope(...scope),

@@ -10,7 +10,6 @@ import type {
   WorktreeScopeRoot,
 } from '../../lib/types/scope.ts';
 import type { ScopeWorktreeCreateInput, WorktreeProgress } from '../../lib/types/scope-worktree.ts';
-import { PermissionPolicy } from '../drivers/permission-policy.ts';
 import type { ScopeManager } from '../engines/scope-manager.ts';
 import type { ScopeWorktreeService } from './scope-worktree/scope-worktree-service.ts';
 import { runGitChecked } from './scope-worktree/worktree-git.ts';
@@ -276,10 +275,9 @@ class ScopeToolRun {
     const { project } = this.#host;
     const { threadId, threadTitle, permissionLevel, scopeBucketId } = this.#context;
     if (runSetup === false || setupCommands.length === 0) return;
-    const policy = new PermissionPolicy({ projectRoot: project.path, mode: permissionLevel });
     const unapproved = setupCommands
       .map(commandLine)
-      .filter((command) => !policy.evaluate({ permission: 'bash', commands: [command] }).approved);
+      .filter((command) => !this.#host.options.runsUnasked?.(command, project.path, permissionLevel));
     if (unapproved.length === 0) return;
     const approved = await requestUserApproval(this.#host, {
       action: 'create',

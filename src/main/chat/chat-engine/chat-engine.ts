@@ -25,7 +25,8 @@ import type { ChatEngineThreadLifecycle } from './threads/chat-engine-thread-lif
 import type { ChatEngineTurnsSessions } from './sessions/chat-engine-turns-sessions.ts';
 import type { ChatEngineTurnsSteer } from './turns/chat-engine-turns-steer.ts';
 import type { ChatEngineTurns } from './turns/chat-engine-turns.ts';
-import type { EngineServices, TurnCheckpoints } from './engine-services.ts';
+import type { EngineServices } from './engine-services.ts';
+import type { TurnCheckpoints } from '../../checkpoints/turn-checkpoints.ts';
 import { createEngineState } from './engine-state.ts';
 import type { EngineState } from './engine-state.ts';
 import type { TemporaryPrompt } from './side-chats/temporary-chat-turn.ts';

@@ -1,21 +1,13 @@
-import type { AgentProviderIssueKind } from '../../../lib/provider-issue.ts';
 import type { AppConfig } from '../../../lib/types/app-config.ts';
 import type { AccountUsageReading, AccountUsageTelemetry } from '../../../lib/types/account-usage.ts';
 import type { CheckpointUpdatedEvent, EngineEvent } from '../../../lib/types/agent-event.ts';
 import type { AgentMessage } from '../../../lib/types/agent-message.ts';
-import type {
-  CheckpointSnapshot,
-  CheckpointStopReason,
-  ToolSource,
-  TurnCheckpoint,
-} from '../../../lib/types/checkpoint.ts';
 import type { AgentDriver, ProcessObserver, PromptAttachment } from '../../../lib/types/driver.ts';
 import type { BaseUrlProvider, UsageRoute } from '../../../lib/types/base-url-provider.ts';
 import type { AcpAgent, HarnessAccount } from '../../../lib/types/harness.ts';
 import type { Project } from '../../../lib/types/project.ts';
 import type { ProjectPromptReference } from '../../../lib/types/prompt-reference.ts';
 import type { ProviderCatalog } from '../../../lib/types/provider-catalog.ts';
-import type { ProjectFingerprint } from '../../../lib/types/session.ts';
 import type { PowerState, ThreadProcess } from '../../../lib/types/task-manager.ts';
 import type { Thread, ThreadSettings } from '../../../lib/types/thread.ts';
 import type { CostStatus, UsageEvent, UsageEventFeature } from '../../../lib/types/usage.ts';
@@ -23,7 +15,7 @@ import type { HarnessManifestService } from '../../agents/harness-manifest-servi
 import type { AppProcess, ProcessResources } from '../../drivers/agent-process-service.ts';
 import type { EstimateModelCost } from '../../drivers/cli-session.ts';
 import type { EventTarget } from '../../ipc/renderer-delivery.ts';
-import type { AcpAgentSource } from '../../providers/provider-connection.ts';
+import type { AcpAgentSource } from '../../agents/acp-agent-source.ts';
 import type { AppServiceRegistry } from '../../system/app-service-registry.ts';
 import type { BackgroundIo } from '../../system/background-io.ts';
 import type { GeneratedArtifactService } from '../generated-artifact-service.ts';
@@ -31,6 +23,7 @@ import type { PromptAssembler } from '../prompt-assembler/prompt-assembler.ts';
 import type { CardServices, RemoteCards } from './cards/card-services.ts';
 import type { DisplayDeviceAttention } from './media/display-device-attention.ts';
 import type { OpenPage } from './processes/task-manager.ts';
+import type { RetryScheduler } from '../../system/retry-scheduler.ts';
 
 export interface EngineWindows {
   all(): readonly { contents: EventTarget }[];
@@ -44,87 +37,6 @@ export interface HarnessAccounts {
   /** Points a harness at the account's credentials. */
   environment(account: HarnessAccount): Record<string, string>;
   remove(accountId: string): Promise<boolean>;
-}
-
-/** What other running turns are believed to have written. Paths are relative to the project. */
-export interface LiveForeignClaims {
-  claimed: ReadonlyMap<string, number>;
-  window: ReadonlyMap<string, number>;
-  /** Path to thread. */
-  claimants: ReadonlyMap<string, string>;
-}
-
-/** Tells the changes of one turn from those of others. */
-export interface CompleteTurnOptions {
-  changeSources?: ReadonlyMap<string, readonly ToolSource[]>;
-  /** Proven by the stored conversation. */
-  evidencedPaths?: ReadonlySet<string>;
-  /** Written by tools that name their targets. */
-  precisePaths?: ReadonlySet<string>;
-  /** Path to the earliest claim of another running turn. */
-  foreignPrecisePaths?: ReadonlyMap<string, number>;
-  /** Other running turns only saw these move. */
-  foreignWindowPaths?: ReadonlyMap<string, number>;
-  /** Path to the other thread. */
-  foreignClaimants?: ReadonlyMap<string, string>;
-  /** Another thread works in the project. */
-  contestedDiff?: boolean;
-  /** The thread and those that work for it. */
-  ownThreadIds?: ReadonlySet<string>;
-  /** The user changed these. */
-  excludedPaths?: ReadonlySet<string>;
-}
-
-/** The file state around each turn. A checkpoint's id is its turn's. */
-export interface TurnCheckpoints {
-  beginTurn(
-    projectId: string,
-    threadId: string,
-    projectPath: string,
-    label: string,
-    includeGitMetadata: boolean,
-    sourceMessageId?: string,
-  ): Promise<TurnCheckpoint>;
-  completeTurn(
-    projectId: string,
-    threadId: string,
-    turnId: string,
-    projectPath: string,
-    status: 'completed' | 'failed' | 'interrupted',
-    failure?: string,
-    options?: CompleteTurnOptions,
-    stopReason?: CheckpointStopReason,
-  ): Promise<TurnCheckpoint>;
-  markFailed(projectId: string, threadId: string, turnId: string, failure: string): Promise<TurnCheckpoint | null>;
-  markActiveUserStopped(
-    projectId: string,
-    threadId: string,
-    options?: CompleteTurnOptions,
-  ): Promise<TurnCheckpoint | null>;
-  markActiveInterrupted(projectId: string, threadId: string): Promise<TurnCheckpoint | null>;
-  reopenTurn(projectId: string, threadId: string, maxAgeMs: number): Promise<TurnCheckpoint | null>;
-  rebindActiveSource(projectId: string, threadId: string, sourceMessageId: string): Promise<void>;
-  /** The paths that the stored conversation proves the running turn wrote. */
-  transcriptWriteEvidence(
-    projectId: string,
-    threadId: string,
-    projectPath: string,
-  ): Promise<ReadonlyMap<string, readonly ToolSource[]>>;
-  /** With the files of the given paths only, when there are any. */
-  getActive(projectId: string, threadId: string, paths?: readonly string[]): Promise<TurnCheckpoint | null>;
-  /** Which paths others hold while a turn runs: written by their tools, or only seen to move. */
-  foreignClaimedPathsForLive(
-    checkpoint: TurnCheckpoint,
-    live: LiveForeignClaims,
-    ownThreadIds?: ReadonlySet<string>,
-  ): Promise<Pick<LiveForeignClaims, 'claimed' | 'window'>>;
-  getLatestCompleted(projectId: string, threadId: string): Promise<TurnCheckpoint | null>;
-  list(projectId: string, threadId: string): Promise<TurnCheckpoint[]>;
-  activeTurnOwnerPid(projectId: string, threadId: string): Promise<number | null>;
-  activeTurnThreadIds(projectId: string): Promise<ReadonlySet<string>>;
-  fingerprint(projectId: string, projectPath: string, options?: { reuseRecent?: boolean }): Promise<ProjectFingerprint>;
-  diffFingerprints(projectId: string, before: ProjectFingerprint, after: ProjectFingerprint): string[];
-  changedPathsSince(projectId: string, projectPath: string, before: CheckpointSnapshot): Promise<string[]>;
 }
 
 export interface EngineProjects {
@@ -163,35 +75,6 @@ export interface HarnessIdle {
   markActive(projectId: string, driverId?: string): void;
   releaseDue(now: number, graceMs: number): { projectId: string; driverId: string; paths: string[] }[];
   pending(): number;
-}
-
-export interface RetryRecord {
-  sessionId: string;
-  projectId: string;
-  threadId: string;
-  harnessId: string;
-  retryAt?: number;
-  resetAt?: number;
-  issueKind: AgentProviderIssueKind;
-  issueMessage: string;
-  rawError?: string;
-  attempt?: number;
-  ownerPid?: number;
-}
-
-/** Waits of turns that the app resumes by itself, kept across restarts. */
-export interface RetryScheduler {
-  getPendingRetry(sessionId: string): RetryRecord | undefined;
-  listPending(): RetryRecord[];
-  track(record: RetryRecord): Promise<boolean>;
-  clear(sessionId: string): void;
-  dropThread(threadId: string): void;
-  /** The session went on by itself. */
-  resumed(sessionId: string): void;
-  attachContinue(resume: (record: RetryRecord) => Promise<void>): void;
-  attachStoppedThreadTest(isStopped: (record: RetryRecord) => Promise<boolean>): void;
-  attachNetworkTest(isOnline: () => boolean): void;
-  dispose(): void;
 }
 
 export interface Connectivity {

@@ -13,7 +13,8 @@ import { StorageEngine } from '../../storage/storage-engine.ts';
 import type { Log } from '../../base/logger.ts';
 import { turnStreamPath } from '../../engines/turn-stream-log.ts';
 import { ChatEngine } from './chat-engine.ts';
-import type { EngineServices, LiveForeignClaims, TurnCheckpoints } from './engine-services.ts';
+import type { EngineServices } from './engine-services.ts';
+import type { LiveForeignClaims, TurnCheckpoints } from '../../checkpoints/turn-checkpoints.ts';
 
 export const TEST_PROJECT = 'project';
 

@@ -4,25 +4,7 @@ import type { PendingQuestion, PendingQuestionRequest } from '../../../../lib/ty
 import type { PermissionReply } from '../../../../lib/types/permission.ts';
 import type { Thread } from '../../../../lib/types/thread.ts';
 import type { AgentSecretService } from '../../../utilities/agent-secret-service.ts';
-
-export interface AutoAnswerEntry {
-  prompt: string;
-  header?: string;
-  options?: string[];
-  /** Null when nothing was chosen. */
-  picked: string | null;
-}
-
-/** A card that the app settled in the user's place. */
-export interface AutoAnswerReport {
-  id: string;
-  kind: 'question' | 'secret' | 'image-descriptor' | 'scope-confirmation' | 'permission';
-  outcome: 'auto-answered' | 'expired' | 'ignored';
-  projectId: string;
-  threadId: string;
-  entries: AutoAnswerEntry[];
-  at?: number;
-}
+import type { AutoAnswerEntry, AutoAnswerReport } from '../../../../lib/types/auto-answer.ts';
 
 /** Cards of threads whose turns run on another machine. */
 export interface RemoteCards {

@@ -1,7 +1,7 @@
 import { isThreadBusyStatus } from '../../../../lib/workspace/thread-status.ts';
 import type { ThreadStatus } from '../../../../lib/workspace/thread-status.ts';
 import type { SessionRecord } from '../../../../lib/types/session.ts';
-import type { AutoAnswerReport } from './card-services.ts';
+import type { AutoAnswerReport } from '../../../../lib/types/auto-answer.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import type { TemporaryChat } from '../side-chats/chat-engine-temporary-chats.ts';
 

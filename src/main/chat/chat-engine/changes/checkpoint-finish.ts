@@ -3,7 +3,7 @@ import type { ToolSource } from '../../../../lib/types/checkpoint.ts';
 import type { SessionRecord } from '../../../../lib/types/session.ts';
 import { isRemoteVantleId } from '../../../../lib/vantles/vantle.ts';
 import type { ChatEngine } from '../chat-engine.ts';
-import type { CompleteTurnOptions, TurnCheckpoints } from '../engine-services.ts';
+import type { CompleteTurnOptions, TurnCheckpoints } from '../../../checkpoints/turn-checkpoints.ts';
 import { clearTurnFields } from '../sessions/session-registry.ts';
 import { turnTranscriptMessages } from '../turns/turn-rereads.ts';
 

@@ -2,7 +2,8 @@ import { normalizedToolName } from '../../../../lib/conversation/tool-names.ts';
 import type { ToolPart } from '../../../../lib/types/agent-message.ts';
 import type { ToolSource, TurnCheckpoint } from '../../../../lib/types/checkpoint.ts';
 import type { SessionRecord } from '../../../../lib/types/session.ts';
-import { changedPathsFromTool, UNBOUNDED_MUTATING_TOOLS } from '../../../checkpoints/write-targets.ts';
+import { changedPathsFromTool } from '../../../checkpoints/write-targets.ts';
+import { UNBOUNDED_MUTATING_TOOLS } from '../../../../lib/conversation/tool-names.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { clearTurnFields } from '../sessions/session-registry.ts';
 

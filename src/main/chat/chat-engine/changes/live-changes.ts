@@ -13,7 +13,7 @@ import type {
 import type { SessionRecord } from '../../../../lib/types/session.ts';
 import { errorCode } from '../../../base/config-files.ts';
 import type { ChatEngine } from '../chat-engine.ts';
-import type { TurnCheckpoints } from '../engine-services.ts';
+import type { TurnCheckpoints } from '../../../checkpoints/turn-checkpoints.ts';
 
 const MAX_LIVE_PATHS = 200;
 const BATCH = 8;

@@ -4,11 +4,8 @@ import type { ToolSource } from '../../../../lib/types/checkpoint.ts';
 import type { SessionRecord } from '../../../../lib/types/session.ts';
 import { mapInBatches } from '../../../../lib/async/work-queue.ts';
 import { MAX_SOURCES_PER_PATH } from '../../../checkpoints/transcript-evidence.ts';
-import {
-  changedPathsFromTool,
-  fileChangeSource,
-  UNBOUNDED_MUTATING_TOOLS,
-} from '../../../checkpoints/write-targets.ts';
+import { changedPathsFromTool, fileChangeSource } from '../../../checkpoints/write-targets.ts';
+import { UNBOUNDED_MUTATING_TOOLS } from '../../../../lib/conversation/tool-names.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { liveChange } from './live-changes.ts';
 

@@ -1,6 +1,6 @@
 import type { SessionRecord } from '../../../../lib/types/session.ts';
 import type { ChatEngine } from '../chat-engine.ts';
-import type { LiveForeignClaims } from '../engine-services.ts';
+import type { LiveForeignClaims } from '../../../checkpoints/turn-checkpoints.ts';
 import { clearTurnFields } from '../sessions/session-registry.ts';
 
 /** The thread and all that work for it: what they change counts as its own. */

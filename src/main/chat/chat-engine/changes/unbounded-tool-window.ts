@@ -4,9 +4,10 @@ import { normalizedToolName } from '../../../../lib/conversation/tool-names.ts';
 import type { ToolPart } from '../../../../lib/types/agent-message.ts';
 import type { ToolSource } from '../../../../lib/types/checkpoint.ts';
 import type { ProjectFingerprint, SessionRecord } from '../../../../lib/types/session.ts';
-import { fileChangeSource, UNBOUNDED_MUTATING_TOOLS } from '../../../checkpoints/write-targets.ts';
+import { fileChangeSource } from '../../../checkpoints/write-targets.ts';
+import { UNBOUNDED_MUTATING_TOOLS } from '../../../../lib/conversation/tool-names.ts';
 import type { ChatEngine } from '../chat-engine.ts';
-import type { TurnCheckpoints } from '../engine-services.ts';
+import type { TurnCheckpoints } from '../../../checkpoints/turn-checkpoints.ts';
 import { hasInFlightWork } from '../sessions/session-activity.ts';
 import { addSources, scanLivePathsAfterTool } from './tool-write-evidence.ts';
 

@@ -14,7 +14,8 @@ import { turnStreamPath } from '../../../engines/turn-stream-log.ts';
 import { deriveTitleFromText } from '../threads/auto-title.ts';
 import { ChatEngine } from '../chat-engine.ts';
 import { DRIVER_EVENTS_LOG_FILE } from '../events/driver-event-log.ts';
-import type { EngineServices, TurnCheckpoints } from '../engine-services.ts';
+import type { EngineServices } from '../engine-services.ts';
+import type { TurnCheckpoints } from '../../../checkpoints/turn-checkpoints.ts';
 import { episodeFromPieces, TokenUsageAttributionRecorder } from '../events/token-attribution.ts';
 
 const LOG = turnStreamPath('p', 't');

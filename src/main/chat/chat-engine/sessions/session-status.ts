@@ -4,7 +4,7 @@ import type { SessionStatus } from '../../../../lib/types/session.ts';
 import type { Thread } from '../../../../lib/types/thread.ts';
 import { validateEntityId } from '../../../../lib/validation.ts';
 import type { ChatEngine } from '../chat-engine.ts';
-import type { RetryRecord } from '../engine-services.ts';
+import type { RetryRecord } from '../../../system/retry-scheduler.ts';
 import { forgetMessageNotes } from '../engine-state.ts';
 
 const PAUSED_WITHOUT_RETRY = 'This turn is paused. No automatic retry is scheduled.';

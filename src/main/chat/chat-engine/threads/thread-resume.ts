@@ -3,7 +3,7 @@ import { isOrchestrationChildThread, isWorkflowCoordinatorThread } from '../../.
 import type { Thread } from '../../../../lib/types/thread.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { sendContinuation } from '../turns/continuation-turn.ts';
-import type { RetryRecord } from '../engine-services.ts';
+import type { RetryRecord } from '../../../system/retry-scheduler.ts';
 import { surfaceThreadFailure } from '../waits/provider-waits.ts';
 import { forgetRetry } from '../sessions/session-status.ts';
 

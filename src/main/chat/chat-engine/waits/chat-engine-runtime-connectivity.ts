@@ -3,7 +3,8 @@ import type { AgentEvent } from '../../../../lib/types/agent-event.ts';
 import type { SessionRecord } from '../../../../lib/types/session.ts';
 import type { Thread } from '../../../../lib/types/thread.ts';
 import { rejectCompletionWaiter, updateCompletionWaiter } from '../turns/completion-waiters.ts';
-import type { LiveForeignClaims, RetryRecord, RetryScheduler } from '../engine-services.ts';
+import type { RetryRecord, RetryScheduler } from '../../../system/retry-scheduler.ts';
+import type { LiveForeignClaims } from '../../../checkpoints/turn-checkpoints.ts';
 import { EngineUnit } from '../engine-unit.ts';
 import { resumePendingWork, resumePendingWorkflow } from '../workflows/pending-workflows.ts';
 import {

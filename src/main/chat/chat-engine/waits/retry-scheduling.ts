@@ -1,6 +1,6 @@
 import { unarchivedThreadSql } from '../../../database/repositories/history-repo.ts';
 import type { ChatEngine } from '../chat-engine.ts';
-import type { RetryRecord, RetryScheduler } from '../engine-services.ts';
+import type { RetryRecord, RetryScheduler } from '../../../system/retry-scheduler.ts';
 
 /** Gives the scheduler what it needs of the conversations. */
 export function attachRetryScheduler(host: ChatEngine, scheduler: RetryScheduler): void {

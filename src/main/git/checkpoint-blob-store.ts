@@ -2,12 +2,12 @@ import { lstatSync, mkdirSync, renameSync, rmSync, utimesSync, writeFileSync } f
 import { readFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { generateId } from '../../lib/ids.ts';
-import type { CheckpointBlobStore } from '../git/change-tracking-service.ts';
-import { captureFiles } from '../git/file-capture.ts';
-import type { Capture } from '../git/file-capture.ts';
-import type { FileScanPool } from '../git/file-scan-pool.ts';
+import type { CheckpointBlobStore } from './change-tracking-service.ts';
+import { captureFiles } from './file-capture.ts';
+import type { Capture } from './file-capture.ts';
+import type { FileScanPool } from './file-scan-pool.ts';
 import { getProjectPath, isMissing } from '../base/config-files.ts';
-import { assertId } from './checkpoint-summary.ts';
+import { assertId } from '../database/checkpoint-summary.ts';
 
 /** Older than this, a blob is marked as used when it is stored again. */
 const FRESH_MS = 1_000;

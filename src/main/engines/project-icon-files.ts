@@ -2,7 +2,7 @@ import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { basename, extname, join } from 'node:path';
 import type { CustomIconImage } from '../../lib/workspace/custom-icon.ts';
 import { generateId } from '../../lib/ids.ts';
-import type { PreparedIcon } from './prepare-icon.ts';
+import type { PreparedIcon } from '../../lib/workspace/custom-icon.ts';
 
 const MEDIA_TYPES: Record<string, string> = {
   '.svg': 'image/svg+xml',

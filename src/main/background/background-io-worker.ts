@@ -1,6 +1,6 @@
 import { parentPort } from 'node:worker_threads';
 import { errorText } from '../../lib/error-text.ts';
-import type { BackgroundRequest } from './background-io.ts';
+import type { BackgroundRequest } from '../system/background-io.ts';
 import { runBackgroundJob } from './background-jobs.ts';
 
 parentPort?.on('message', (request: BackgroundRequest) => {

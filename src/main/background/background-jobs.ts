@@ -1,7 +1,7 @@
 import { rm } from 'node:fs/promises';
 import { errorText } from '../../lib/error-text.ts';
 import { listDirectory } from '../editor/project-files/directory-listing.ts';
-import type { BackgroundRequest, BackgroundValue, RemovedTrees } from './background-io.ts';
+import type { BackgroundRequest, BackgroundValue, RemovedTrees } from '../system/background-io.ts';
 
 /** Each kind's code is loaded on its first use, so that a worker carries only what it runs. */
 export async function runBackgroundJob(request: BackgroundRequest): Promise<BackgroundValue> {
@@ -11,11 +11,11 @@ export async function runBackgroundJob(request: BackgroundRequest): Promise<Back
     case 'remove-trees':
       return removeTrees(request.paths, request.force);
     case 'credential-read': {
-      const { readCredentialRows } = await import('./credential-rows.ts');
+      const { readCredentialRows } = await import('../system/credential-rows.ts');
       return readCredentialRows(request.databasePath, request.values);
     }
     case 'credential-delete': {
-      const { deleteCredentialRows } = await import('./credential-rows.ts');
+      const { deleteCredentialRows } = await import('../system/credential-rows.ts');
       return deleteCredentialRows(request.databasePath, request.candidates);
     }
     case 'project-icon': {

@@ -1,0 +1,88 @@
+import type {
+  CheckpointSnapshot,
+  CheckpointStopReason,
+  ToolSource,
+  TurnCheckpoint,
+} from '../../lib/types/checkpoint.ts';
+import type { ProjectFingerprint } from '../../lib/types/session.ts';
+
+/** What other running turns are believed to have written. Paths are relative to the project. */
+export interface LiveForeignClaims {
+  claimed: ReadonlyMap<string, number>;
+  window: ReadonlyMap<string, number>;
+  /** Path to thread. */
+  claimants: ReadonlyMap<string, string>;
+}
+
+/** Tells the changes of one turn from those of others. */
+export interface CompleteTurnOptions {
+  changeSources?: ReadonlyMap<string, readonly ToolSource[]>;
+  /** Proven by the stored conversation. */
+  evidencedPaths?: ReadonlySet<string>;
+  /** Written by tools that name their targets. */
+  precisePaths?: ReadonlySet<string>;
+  /** Path to the earliest claim of another running turn. */
+  foreignPrecisePaths?: ReadonlyMap<string, number>;
+  /** Other running turns only saw these move. */
+  foreignWindowPaths?: ReadonlyMap<string, number>;
+  /** Path to the other thread. */
+  foreignClaimants?: ReadonlyMap<string, string>;
+  /** Another thread works in the project. */
+  contestedDiff?: boolean;
+  /** The thread and those that work for it. */
+  ownThreadIds?: ReadonlySet<string>;
+  /** The user changed these. */
+  excludedPaths?: ReadonlySet<string>;
+}
+
+/** The file state around each turn. A checkpoint's id is its turn's. */
+export interface TurnCheckpoints {
+  beginTurn(
+    projectId: string,
+    threadId: string,
+    projectPath: string,
+    label: string,
+    includeGitMetadata: boolean,
+    sourceMessageId?: string,
+  ): Promise<TurnCheckpoint>;
+  completeTurn(
+    projectId: string,
+    threadId: string,
+    turnId: string,
+    projectPath: string,
+    status: 'completed' | 'failed' | 'interrupted',
+    failure?: string,
+    options?: CompleteTurnOptions,
+    stopReason?: CheckpointStopReason,
+  ): Promise<TurnCheckpoint>;
+  markFailed(projectId: string, threadId: string, turnId: string, failure: string): Promise<TurnCheckpoint | null>;
+  markActiveUserStopped(
+    projectId: string,
+    threadId: string,
+    options?: CompleteTurnOptions,
+  ): Promise<TurnCheckpoint | null>;
+  markActiveInterrupted(projectId: string, threadId: string): Promise<TurnCheckpoint | null>;
+  reopenTurn(projectId: string, threadId: string, maxAgeMs: number): Promise<TurnCheckpoint | null>;
+  rebindActiveSource(projectId: string, threadId: string, sourceMessageId: string): Promise<void>;
+  /** The paths that the stored conversation proves the running turn wrote. */
+  transcriptWriteEvidence(
+    projectId: string,
+    threadId: string,
+    projectPath: string,
+  ): Promise<ReadonlyMap<string, readonly ToolSource[]>>;
+  /** With the files of the given paths only, when there are any. */
+  getActive(projectId: string, threadId: string, paths?: readonly string[]): Promise<TurnCheckpoint | null>;
+  /** Which paths others hold while a turn runs: written by their tools, or only seen to move. */
+  foreignClaimedPathsForLive(
+    checkpoint: TurnCheckpoint,
+    live: LiveForeignClaims,
+    ownThreadIds?: ReadonlySet<string>,
+  ): Promise<Pick<LiveForeignClaims, 'claimed' | 'window'>>;
+  getLatestCompleted(projectId: string, threadId: string): Promise<TurnCheckpoint | null>;
+  list(projectId: string, threadId: string): Promise<TurnCheckpoint[]>;
+  activeTurnOwnerPid(projectId: string, threadId: string): Promise<number | null>;
+  activeTurnThreadIds(projectId: string): Promise<ReadonlySet<string>>;
+  fingerprint(projectId: string, projectPath: string, options?: { reuseRecent?: boolean }): Promise<ProjectFingerprint>;
+  diffFingerprints(projectId: string, before: ProjectFingerprint, after: ProjectFingerprint): string[];
+  changedPathsSince(projectId: string, projectPath: string, before: CheckpointSnapshot): Promise<string[]>;
+}

@@ -1,0 +1,30 @@
+import type { AgentProviderIssueKind } from '../../lib/provider-issue.ts';
+
+export interface RetryRecord {
+  sessionId: string;
+  projectId: string;
+  threadId: string;
+  harnessId: string;
+  retryAt?: number;
+  resetAt?: number;
+  issueKind: AgentProviderIssueKind;
+  issueMessage: string;
+  rawError?: string;
+  attempt?: number;
+  ownerPid?: number;
+}
+
+/** Waits of turns that the app resumes by itself, kept across restarts. */
+export interface RetryScheduler {
+  getPendingRetry(sessionId: string): RetryRecord | undefined;
+  listPending(): RetryRecord[];
+  track(record: RetryRecord): Promise<boolean>;
+  clear(sessionId: string): void;
+  dropThread(threadId: string): void;
+  /** The session went on by itself. */
+  resumed(sessionId: string): void;
+  attachContinue(resume: (record: RetryRecord) => Promise<void>): void;
+  attachStoppedThreadTest(isStopped: (record: RetryRecord) => Promise<boolean>): void;
+  attachNetworkTest(isOnline: () => boolean): void;
+  dispose(): void;
+}
