@@ -6,6 +6,7 @@ import type { PageApi } from '../src/lib/ipc/page-api.ts';
 import { RunningApp, TestHome } from './running-app.ts';
 import { ModelServer } from './support/model-server.ts';
 import { choose, conversationIn, say } from './support/person.ts';
+import { openFifth } from './pages/steps.ts';
 
 declare const api: PageApi;
 
@@ -135,7 +136,7 @@ test('what an agent started is listed, and stops with all that it started itself
     { text: 'Somebody ended it.' },
   );
   await say(page, 'Start the server');
-  await page.getByRole('tab', { name: 'Tasks' }).click();
+  await openFifth(page, 'Tasks');
   const started = page.getByRole('region', { name: 'Started in this thread' }).locator('.runner');
   const shell = started.filter({ hasText: 'sh -c "sleep 3601 & sleep 3602; true"' }).last();
   await started.filter({ hasText: /^sleep 3601/ }).waitFor();

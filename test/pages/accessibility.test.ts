@@ -4,6 +4,7 @@ import type { AxeResults } from 'axe-core';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { PageHost, type OpenOptions } from './open-pages.ts';
+import { openFifth } from './steps.ts';
 
 const checker = readFileSync(createRequire(import.meta.url).resolve('axe-core/axe.min.js'), 'utf8');
 
@@ -17,7 +18,7 @@ const openThread = (page: Page, title: string) =>
   page.getByRole('navigation', { name: 'Threads' }).getByRole('button', { name: title }).click();
 const openTab = async (page: Page, name: string) => {
   await openThread(page, 'Stop sending accepted');
-  await page.getByRole('tab', { name }).click();
+  await (['Notes', 'Tasks'].includes(name) ? openFifth(page, name) : page.getByRole('tab', { name }).click());
 };
 const openSettings = async (page: Page, name: string) => {
   await page.keyboard.press('Control+,');

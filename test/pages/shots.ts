@@ -2,6 +2,7 @@ import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { PageHost, type OpenOptions } from './open-pages.ts';
+import { openFifth } from './steps.ts';
 
 /** Pictures of every state of the pages, to be looked at: `node test/pages/shots.ts [folder] [name …]`. */
 const [folder = '/tmp/reroruv-shots', ...only] = process.argv.slice(2);
@@ -178,7 +179,7 @@ const shots: Shot[] = [
     theme: 'light',
     steps: async (page) => {
       await openThread('Stop sending accepted')(page);
-      await page.getByRole('tab', { name: 'Note' }).click();
+      await openFifth(page, 'Notes');
       await page
         .getByRole('textbox', { name: 'Your note' })
         .fill('Ask Ada whether 409 can mean something else at Northwind.');
@@ -221,7 +222,7 @@ const shots: Shot[] = [
     scenario: 'busy',
     steps: async (page) => {
       await openThread('Stop sending accepted')(page);
-      await page.getByRole('tab', { name: 'Tasks' }).click();
+      await openFifth(page, 'Tasks');
     },
   },
   {

@@ -8,3 +8,9 @@ export const message = (page: Page) => page.getByRole('textbox', { name: 'Messag
 export const soon = <T>(read: () => T) => expect.poll(read, { timeout: 15_000 });
 export const callsOf = (page: Page, channel: string) =>
   page.evaluate((name) => standIn.calls.filter((call) => call.channel === name).map((call) => call.args), channel);
+
+/** A tab of the dock that shares the fifth seat. */
+export async function openFifth(page: Page, name: string): Promise<void> {
+  await page.getByRole('button', { name: 'More tabs' }).click();
+  await page.getByRole('menuitem', { name }).click();
+}

@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { PageHost } from './open-pages.ts';
-import { callsOf, message, open, soon, threads } from './steps.ts';
+import { callsOf, message, open, soon, threads, openFifth } from './steps.ts';
 
 let host: PageHost;
 beforeAll(async () => {
@@ -26,7 +26,7 @@ describe('changes', () => {
 
     await page.keyboard.press('Control+Shift+D');
     await page
-      .getByRole('complementary', { name: 'Turns and files' })
+      .getByRole('region', { name: 'Turns and files' })
       .getByRole('button', { name: 'sender.ts' })
       .first()
       .click();
@@ -204,7 +204,7 @@ test('a file moves by hand, and a note stays with its thread', async () => {
   await page.getByRole('button', { name: 'Move it back' }).click();
   await soon(() => line('README.md').getAttribute('title')).toBe('README.md');
 
-  await page.getByRole('tab', { name: 'Note' }).click();
+  await openFifth(page, 'Notes');
   const note = page.getByRole('textbox', { name: 'Your note on this thread' });
   await note.fill('Ask Ada about the deadline');
   await open(page, 'Rotate the webhook');
@@ -289,7 +289,7 @@ test('all that a thread has done stands among its turns', async () => {
 test('a plan becomes a checklist, whose points say how they stand', async () => {
   const page = await host.open({ scenario: 'busy' });
   await open(page, 'Upgrade Fastify');
-  await page.getByRole('tab', { name: 'Notes' }).click();
+  await openFifth(page, 'Notes');
   await page
     .getByRole('textbox', { name: 'The plan of this thread' })
     .fill('First the gateway\n- Upgrade the gateway\n- Tell operations');
