@@ -21,11 +21,11 @@ try {
 
 async function recoverIndependently(error: unknown): Promise<void> {
   try {
-    const { recoverWithoutShell } = await import('./independent-recovery.ts');
+    const { recoverWithoutShell } = await import('./recovery/independent-recovery.ts');
     await recoverWithoutShell(error);
   } catch (failure) {
     Logger.error('Automatic recovery could not load; offering manual download', failure);
-    const { offerDownload } = await import('./last-resort.ts');
+    const { offerDownload } = await import('./recovery/last-resort.ts');
     await offerDownload();
   }
 }

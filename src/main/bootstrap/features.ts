@@ -16,4 +16,8 @@ export async function installFeatures(core: Core, install: Install): Promise<voi
   await install('providers', import('../provider-settings/install.ts'), (it) => it.installProviderSettings(core));
   await install('terminals', import('../terminals/install.ts'), (it) => it.installTerminals(core));
   await install('notifications', import('../notifications/install.ts'), (it) => it.installNotifications(core));
+  await install('late handlers', import('../handlers/install.ts'), (it) => it.installLateHandlers(core));
+  await install('clean-up', import('../tdl-cleanup/install.ts'), (it) => it.installTdlCleanup(core));
+  await install('storage manager', import('../storage-manager/install.ts'), (it) => it.installStorageManager(core));
+  await install('diagnostics', import('../diagnostics/install.ts'), (it) => it.installDiagnostics(core));
 }

@@ -11,11 +11,10 @@ import type { OpenWithService } from '../workspaces/open-with-service.ts';
 import { bootDataGate } from './boot-gate.ts';
 import { createBootstrapState } from './boot-state.ts';
 import { createDesktopLife } from './desktop-life.ts';
-import { describeDamageAtWork, describeStoreFailure } from './fatal-problem.ts';
+import { describeDamageAtWork, describeStoreFailure } from './recovery/fatal-problem.ts';
 import { FeatureHost } from './feature-host.ts';
 import { installFeatures } from './features.ts';
 import { PostPaintBoot } from './post-paint-boot.ts';
-import { startPowerServices } from './power-services.ts';
 import { createServices, type Services } from './services.ts';
 import { ShutdownPipeline } from './shutdown.ts';
 import { Splash } from './splash-window.ts';
@@ -101,7 +100,10 @@ export async function openWorkspace({ shell, browser, root, programRoot, openWit
   if (!revealed) return;
   startupTelemetry.mark('window:revealed');
   boot.add('services', 'background life', () => state.backgroundLifecycle?.start());
-  boot.add('services', 'power', () => startPowerServices({ state, services, sessionBus, pipeline }));
+  boot.add('services', 'power', async () => {
+    const { startPowerServices } = await import('./services/power-services.ts');
+    await startPowerServices({ state, services, sessionBus, pipeline });
+  });
   const core = services.createCore(mainWindow);
   await boot.attempt('features', () =>
     installFeatures(core, (name, module, install) => boot.attempt(name, async () => install(await module))),

@@ -26,7 +26,6 @@ import { appRendererNavigationTargets } from '../ipc/app-documents.ts';
 import { createHandlerFunctions } from '../core/handler-context.ts';
 import { LocalDownloadNames } from '../handlers/file-handlers.ts';
 import { registerHarnessHandlers } from '../handlers/harness-handlers.ts';
-import { registerLocalUsageHandlers } from '../handlers/local-usage-handlers.ts';
 import { registerResourceGateHandlers } from '../handlers/resource-gate-handlers.ts';
 import { createPathScopes } from '../handlers/path-scopes.ts';
 import { PrivilegedIpcValidator } from '../ipc/privileged-ipc-validator.ts';
@@ -50,24 +49,23 @@ import type { OpenWithService } from '../workspaces/open-with-service.ts';
 import { type ActiveThreadProject, getActiveThreadProjects } from './active-threads.ts';
 import { bootDataGate } from './boot-gate.ts';
 import type { BootstrapState } from './boot-state.ts';
-import { createAgentProcesses } from './agent-processes.ts';
+import { createAgentProcesses } from './services/agent-processes.ts';
 import { ConversationRecovery } from './conversation-recovery.ts';
-import { createChatEngine } from './conversation-services.ts';
-import { createDataCare } from './data-care-services.ts';
+import { createChatEngine } from './services/conversation-services.ts';
 import type { FeatureHost } from './feature-host.ts';
-import { createFileServices, startFilePreviews } from './file-services.ts';
-import { createHarnessStores, registerHarnessServices } from './harness-services.ts';
-import { createInstanceRegistry, createInstanceServices } from './instance-services.ts';
-import { addLateServices } from './late-services.ts';
+import { createFileServices, startFilePreviews } from './services/file-services.ts';
+import { createHarnessStores, registerHarnessServices } from './services/harness-services.ts';
+import { createInstanceRegistry, createInstanceServices } from './services/instance-services.ts';
+import { addLateServices } from './services/late-services.ts';
 import { readLaunchOptions } from './launch-options.ts';
-import { createProjectDeletion } from './project-deletion-services.ts';
-import { createRecordServices } from './record-services.ts';
+import { createProjectDeletion } from './services/project-deletion-services.ts';
+import { createRecordServices } from './services/record-services.ts';
 import type { PostPaintBoot } from './post-paint-boot.ts';
-import { createScopeServices } from './scope-services.ts';
-import { createSecretServices } from './secret-services.ts';
+import { createScopeServices } from './services/scope-services.ts';
+import { createSecretServices } from './services/secret-services.ts';
 import type { ShutdownPipeline } from './shutdown.ts';
 import { startupTelemetry, trackStartupStep } from './startup-telemetry.ts';
-import { createUsageServices } from './usage-services.ts';
+import { createUsageServices } from './services/usage-services.ts';
 
 interface ServiceOptions {
   shell: Shell;
@@ -286,27 +284,8 @@ export function createServices({
   ipc.handle('network:restored', () => recovery.connectivity.signal('The page is online'));
   ipc.handle('network:lost', () => recovery.connectivity.signal('The page is offline'));
   registerHarnessHandlers({ ipc: gatedIpc, chatEngine });
-  registerLocalUsageHandlers({ ipc: gatedIpc, usageRepo: usage.usageRepo, database, log: Logger });
   registerResourceGateHandlers({ ipc: gatedIpc, threadManager, resourcePressure });
   ipc.handle('app:awaitFeatures', () => boot.ready);
-  let vault: Core['vault'] | undefined;
-  const { tdlCleanup } = createDataCare({
-    shell,
-    external,
-    ipc: gatedIpc,
-    root,
-    storage,
-    database,
-    chatEngine,
-    scopeManager,
-    worktreeHealth,
-    projectFilesService,
-    instances,
-    threadBroadcast,
-    vault: () => vault,
-    pipeline,
-    boot,
-  });
   const directoryPreviewService = new DirectoryPreviewService();
   pipeline.add('services', 'served folders', () => directoryPreviewService.dispose());
   const editorService = new EditorService({
@@ -333,7 +312,6 @@ export function createServices({
       windows: shell.windows,
       chatEngine,
       retryScheduler: recovery.retryScheduler,
-      tdlCleanup,
       features: hooks.settingsChanged,
       get backgroundLifecycle() {
         return state.backgroundLifecycle ?? undefined;
@@ -373,12 +351,11 @@ export function createServices({
       getCurrentBranch: (folder) => repositoryService.getCurrentBranch(folder),
       setBranch: (...change) => threadManager.setBranch(...change),
     }),
-    ...createRecordServices({ database, storage }),
+    ...createRecordServices(database),
     ...handlerFunctions,
   });
 
   addLateServices(boot, {
-    root,
     pipeline,
     storage,
     database,
@@ -411,7 +388,6 @@ export function createServices({
   return {
     createCore(mainWindow) {
       const secrets = createSecretServices({ sessionBus, chatEngine, version: shell.app.version, instances, boot });
-      vault = secrets.vault;
       const badge = createBadge(sessionBus, { desktopEntry: APP_SLUG });
       return {
         ...handlerFunctions,
@@ -456,6 +432,7 @@ export function createServices({
         prices,
         usageRepo: usage.usageRepo,
         instances,
+        transferToThisInstance: instanceServices.transferToThisInstance,
         connectivity: recovery.connectivity,
         resourcePressure,
         schedulers: state,

@@ -7,6 +7,7 @@ import type { SessionBus } from '../../shell/session-bus.ts';
 import type { HarnessAccountRegistry } from '../agents/harness-account-registry.ts';
 import type { HarnessManifestService } from '../agents/harness-manifest-service.ts';
 import type { ChatEngine } from '../chat/chat-engine/chat-engine.ts';
+import type { ThreadTransferService } from '../chat/thread-transfer-service/thread-transfer-service.ts';
 import type { CheckpointManager } from '../checkpoints/checkpoint-manager.ts';
 import type { Database } from '../database/database.ts';
 import type { HarnessUsageRepo } from '../database/repositories/harness-usage-repo.ts';
@@ -105,6 +106,7 @@ export interface Core extends HandlerFunctions {
   readonly usageRepo: HarnessUsageRepo;
 
   readonly instances: InstanceRegistry;
+  readonly transferToThisInstance: ThreadTransferService['transferToThisInstance'];
   readonly connectivity: ConnectivityService;
   readonly resourcePressure: ResourcePressureSampler;
   /** A feature that starts work by itself fills its slot, and the app stays in the background for it. */

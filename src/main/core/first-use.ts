@@ -1,8 +1,6 @@
 import { Logger } from '../base/logger.ts';
 
-type AsyncMethod<Unit> = {
-  [Name in keyof Unit]: Unit[Name] extends (...args: never[]) => Promise<unknown> ? Name : never;
-}[keyof Unit];
+type AsyncMethod = (...args: never[]) => Promise<unknown>;
 
 /** The large part of a feature, whose code is loaded when somebody first needs it. */
 export class FirstUse<Feature> {
@@ -37,7 +35,7 @@ export class FirstUse<Feature> {
    * `chatEngine.addUnits({ spec: planning.standIn((it) => it.spec, ['getActiveSpec']) })`.
    * Spread it beside methods that answer from `loaded`.
    */
-  standIn<Unit, Name extends AsyncMethod<Unit>>(
+  standIn<Name extends string, Unit extends Record<Name, AsyncMethod>>(
     pick: (feature: Feature) => Unit,
     methods: readonly Name[],
   ): Pick<Unit, Name>;

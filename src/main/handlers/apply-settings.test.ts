@@ -29,12 +29,11 @@ test('services follow the settings one after the other, and the wake policy foll
     prototypePreviewService: { setCdnPolicy: () => note('previews')() },
     powerWakeService: { setEnabled: note('awake'), setBackgroundPolicy: note('wake policy') },
     retryScheduler: { setEnabled: note('retries') },
-    tdlCleanup: { refresh: slowly('clean-up') },
+    features: { run: () => slowly('features')() },
     backgroundLifecycle: lifecycle,
   };
   const patch = {
     bundledPiSensitiveFileProtectionEnabled: false,
-    tdlCleanupRetentionDays: 3,
     backgroundMode: 'always',
     autoRetryAfterReset: false,
   } as const;
@@ -45,11 +44,11 @@ test('services follow the settings one after the other, and the wake policy foll
     ['previews'],
     ['awake', config.keepAwakeWhileWorking],
     ['retries', false],
-    ['clean-up'],
     ['background', 'always'],
     ['wake policy', true, 7, config.maxBackgroundWakeHoldMs],
+    ['features'],
   ]);
   told.length = 0;
   await applySettings(followers, config, { zoomLevel: 1 });
-  expect(told.map(([name]) => name)).toEqual(['previews', 'awake', 'retries', 'background', 'wake policy']);
+  expect(told.map(([name]) => name)).toEqual(['previews', 'awake', 'retries', 'background', 'wake policy', 'features']);
 });

@@ -13,7 +13,6 @@ export interface SettingsFollowers {
     setBackgroundPolicy(enabled: boolean, wakeLeadMs: number, maxHoldMs: number): void;
   };
   retryScheduler?: { setEnabled(enabled: boolean): void };
-  tdlCleanup?: { refresh(): void | Promise<void> };
   backgroundLifecycle?: {
     applyConfig(config: AppConfig): void | Promise<void>;
     readonly backgroundEnabled: boolean;
@@ -39,8 +38,6 @@ export async function applySettings(
   if (patch.zoomLevel !== undefined) zoom(followers.windows, config.zoomLevel);
   followers.powerWakeService?.setEnabled(config.keepAwakeWhileWorking);
   followers.retryScheduler?.setEnabled(config.autoRetryAfterReset);
-  if (patch.tdlCleanupRetentionDays !== undefined || patch.tdlCleanupExcludedCategories !== undefined)
-    await followers.tdlCleanup?.refresh();
   // The wake policy reads what the lifecycle makes of the new settings, so the lifecycle comes first.
   const lifecycle = followers.backgroundLifecycle;
   await lifecycle?.applyConfig(config);

@@ -3,7 +3,6 @@ import { registerCheckpointHandlers } from './checkpoint-handlers.ts';
 import { registerConfigHandlers } from './config-handlers.ts';
 import { registerEditorHandlers } from './editor-handlers.ts';
 import { registerFileHandlers } from './file-handlers.ts';
-import { registerHistoryHandlers, registerPlanHandlers } from './history-handlers.ts';
 import { registerNotesHandlers } from './note-handlers.ts';
 import { registerOrchestrationHandlers } from './orchestration-handlers.ts';
 import { registerProjectFileHandlers } from './project-file-handlers.ts';
@@ -33,8 +32,6 @@ const HANDLER_FAMILIES = [
   registerEditorHandlers,
   registerReceiptHandlers,
   registerNotesHandlers,
-  registerHistoryHandlers,
-  registerPlanHandlers,
   registerOrchestrationHandlers,
 ] as const;
 

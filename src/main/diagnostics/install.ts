@@ -1,17 +1,23 @@
-import type { ChatEngine } from '../chat/chat-engine/chat-engine.ts';
-import { installProbeControl, type ProbeControlHost } from '../diagnostics/probe-control.ts';
-import type { ShutdownPipeline } from './shutdown.ts';
+import type { Core } from '../core/core.ts';
+import { installProbeControl } from './probe-control.ts';
 
-interface ProbeServiceOptions extends Pick<ProbeControlHost, 'configRoot' | 'transferToThisInstance'> {
-  chatEngine: ChatEngine;
-  pipeline: ShutdownPipeline;
+/** The report that a user sends when something is wrong, and the steering of the app by another program. */
+export function installDiagnostics(core: Core): void {
+  const { ipc, shell, database, configRoot } = core;
+  core.atFirstUse('diagnostics', ['diagnostics:'], async () => {
+    const { DiagnosticsService } = await import('./diagnostics-service.ts');
+    const { registerDiagnosticsHandlers } = await import('./diagnostics-handlers.ts');
+    registerDiagnosticsHandlers({ ipc, shell, diagnostics: new DiagnosticsService(database, { configRoot }) });
+  });
+  core.onStart('upkeep', 'probe control', () => startProbeControl(core));
 }
 
 /** Only in a launch that another program started to steer it. */
-export function startProbeControl({ chatEngine, pipeline, ...options }: ProbeServiceOptions): void {
+function startProbeControl({ chatEngine, configRoot, transferToThisInstance, onQuit }: Core): void {
   const { state, pendingQuestions, threadManager } = chatEngine;
   const control = installProbeControl({
-    ...options,
+    configRoot,
+    transferToThisInstance,
     getThread: (projectId, threadId) => threadManager.getThreadViaWorker(projectId, threadId),
     sendPrompt: (projectId, threadId, settings, text) => chatEngine.sendPrompt(projectId, threadId, settings, text),
     permissionCards: (projectId, threadId) =>
@@ -32,5 +38,5 @@ export function startProbeControl({ chatEngine, pipeline, ...options }: ProbeSer
       chatEngine.answerQuestion(projectId, threadId, requestId, answers),
     moveSessionToNewHost: (projectId, threadId) => chatEngine.moveSessionToNewHost(projectId, threadId),
   });
-  if (control) pipeline.add('before', 'probe control', () => control.stop());
+  if (control) onQuit('before', 'probe control', () => control.stop());
 }

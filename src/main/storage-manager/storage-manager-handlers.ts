@@ -1,6 +1,6 @@
 import { STORAGE_AREA_IDS } from '../../lib/types/storage-area.ts';
 import { assertEnum } from '../../lib/validation.ts';
-import type { StorageManagerDependencies, StorageManagerService } from '../storage-manager/storage-manager-service.ts';
+import type { StorageManagerDependencies, StorageManagerService } from './storage-manager-service.ts';
 import type { TrustedIpcMain } from '../ipc/trusted-ipc-main.ts';
 
 interface StorageManagerHandlerContext extends StorageManagerDependencies {
@@ -11,7 +11,7 @@ interface StorageManagerHandlerContext extends StorageManagerDependencies {
 export function registerStorageManagerHandlers({ ipc, ...dependencies }: StorageManagerHandlerContext): void {
   let loading: Promise<StorageManagerService> | undefined;
   const service = () =>
-    (loading ??= import('../storage-manager/storage-manager-service.ts').then(
+    (loading ??= import('./storage-manager-service.ts').then(
       (module) => new module.StorageManagerService(dependencies),
     ));
 

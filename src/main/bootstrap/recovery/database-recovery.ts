@@ -3,12 +3,12 @@ import { copyFile, link, mkdir, rename } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { pathToFileURL } from 'node:url';
-import { DAMAGE_MARK } from '../database/database.ts';
-import { DatabaseMaintenance } from '../database/database-maintenance.ts';
-import { BACKUP_NAME, listBackups } from '../database/periodic-maintenance.ts';
-import { isDamage } from '../database/sqlite-errors.ts';
-import { errorCode } from '../base/config-files.ts';
-import { Logger } from '../base/logger.ts';
+import { DAMAGE_MARK } from '../../database/database.ts';
+import { DatabaseMaintenance } from '../../database/database-maintenance.ts';
+import { BACKUP_NAME, listBackups } from '../../database/periodic-maintenance.ts';
+import { isDamage } from '../../database/sqlite-errors.ts';
+import { errorCode } from '../../base/config-files.ts';
+import { Logger } from '../../base/logger.ts';
 
 /** Where a copy is made before it takes the database's place. */
 const copyOf = (databasePath: string): string => `${databasePath}.restore-tmp`;

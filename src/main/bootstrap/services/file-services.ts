@@ -1,16 +1,16 @@
-import { ASSISTANT_SPACE_ID, GLOBAL_BROWSER_PROJECT_ID, INBOX_PROJECT_ID } from '../../lib/types/project.ts';
-import type { Shell } from '../../shell/index.ts';
-import type { ChatEngine } from '../chat/chat-engine/chat-engine.ts';
-import { installFilePreviewProtocol } from '../editor/file-preview-protocol.ts';
-import { ProjectFileIndexService } from '../editor/project-file-index-service.ts';
-import { ProjectFilesService, treeOfKey } from '../editor/project-files-service.ts';
-import type { ProjectFilesOptions } from '../editor/project-files-service.ts';
-import { grantOpenedPaths } from '../handlers/path-scopes.ts';
-import type { PrivilegedIpcValidator } from '../ipc/privileged-ipc-validator.ts';
-import { sendToRenderer } from '../ipc/renderer-delivery.ts';
-import type { OpenWithService } from '../workspaces/open-with-service.ts';
-import { bootDataGate } from './boot-gate.ts';
-import type { ShutdownPipeline } from './shutdown.ts';
+import { ASSISTANT_SPACE_ID, GLOBAL_BROWSER_PROJECT_ID, INBOX_PROJECT_ID } from '../../../lib/types/project.ts';
+import type { Shell } from '../../../shell/index.ts';
+import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
+import { installFilePreviewProtocol } from '../../editor/file-preview-protocol.ts';
+import { ProjectFileIndexService } from '../../editor/project-file-index-service.ts';
+import { ProjectFilesService, treeOfKey } from '../../editor/project-files-service.ts';
+import type { ProjectFilesOptions } from '../../editor/project-files-service.ts';
+import { grantOpenedPaths } from '../../handlers/path-scopes.ts';
+import type { PrivilegedIpcValidator } from '../../ipc/privileged-ipc-validator.ts';
+import { sendToRenderer } from '../../ipc/renderer-delivery.ts';
+import type { OpenWithService } from '../../workspaces/open-with-service.ts';
+import { bootDataGate } from '../boot-gate.ts';
+import type { ShutdownPipeline } from '../shutdown.ts';
 
 interface FileServiceOptions extends Pick<ProjectFilesOptions, 'projects' | 'backgroundIo' | 'scopeRoots'> {
   shell: Pick<Shell, 'windows'>;

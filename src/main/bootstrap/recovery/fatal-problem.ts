@@ -1,13 +1,13 @@
 import { mkdir, rename } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
-import { APP_NAME } from '../../lib/brand.ts';
-import { errorText } from '../../lib/error-text.ts';
-import { formatDateTime } from '../../lib/formats/date-format.ts';
-import { BrowserMissingError } from '../../shell/index.ts';
-import type { Database } from '../database/database.ts';
-import { isDiskFull } from '../database/sqlite-errors.ts';
-import { CorruptFileError, errorCode, getConfigRoot } from '../base/config-files.ts';
-import type { InstanceRegistry } from '../instances/instance-registry.ts';
+import { APP_NAME } from '../../../lib/brand.ts';
+import { errorText } from '../../../lib/error-text.ts';
+import { formatDateTime } from '../../../lib/formats/date-format.ts';
+import { BrowserMissingError } from '../../../shell/index.ts';
+import type { Database } from '../../database/database.ts';
+import { isDiskFull } from '../../database/sqlite-errors.ts';
+import { CorruptFileError, errorCode, getConfigRoot } from '../../base/config-files.ts';
+import type { InstanceRegistry } from '../../instances/instance-registry.ts';
 import { findNewestWholeBackup, isDamagedDatabase, replaceDatabase, rescueDatabase } from './database-recovery.ts';
 
 /** A way back that the app can go by itself. */

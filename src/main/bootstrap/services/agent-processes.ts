@@ -1,8 +1,12 @@
 import { join } from 'node:path';
-import type { Shell } from '../../shell/index.ts';
-import { AgentProcessService } from '../drivers/agent-process-service.ts';
-import { sendToRenderer } from '../ipc/renderer-delivery.ts';
-import { findOwnedProcessJournals, OWNED_PROCESSES_FILE, OwnedProcessJournal } from '../base/owned-process-journal.ts';
+import type { Shell } from '../../../shell/index.ts';
+import { AgentProcessService } from '../../drivers/agent-process-service.ts';
+import { sendToRenderer } from '../../ipc/renderer-delivery.ts';
+import {
+  findOwnedProcessJournals,
+  OWNED_PROCESSES_FILE,
+  OwnedProcessJournal,
+} from '../../base/owned-process-journal.ts';
 
 /** What agents start, noted in this instance's profile, where a later launch finds what a crash left running. */
 export function createAgentProcesses(

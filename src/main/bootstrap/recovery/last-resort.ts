@@ -1,7 +1,7 @@
-import { DOWNLOAD_URL } from '../../lib/brand.ts';
-import { createExternal } from '../../shell/external.ts';
-import { createDialogs } from '../../shell/native-dialogs.ts';
-import { Logger } from '../base/logger.ts';
+import { DOWNLOAD_URL } from '../../../lib/brand.ts';
+import { createExternal } from '../../../shell/external.ts';
+import { createDialogs } from '../../../shell/native-dialogs.ts';
+import { Logger } from '../../base/logger.ts';
 
 const MESSAGE = 'The application could not load. Download a replacement to recover.';
 

@@ -1,18 +1,18 @@
-import { errorText } from '../../lib/error-text.ts';
-import type { ProjectDeletionProgress } from '../../lib/types/project.ts';
-import type { Shell } from '../../shell/index.ts';
-import type { CoreHooks } from '../core/hooks.ts';
-import type { Database } from '../database/database.ts';
-import type { ProjectFilesService } from '../editor/project-files-service.ts';
-import type { ProjectManager } from '../engines/project-manager.ts';
-import type { ScopeManager } from '../engines/scope-manager.ts';
-import type { ThreadManager } from '../engines/thread-manager.ts';
-import { broadcastDeletionProgress } from '../handlers/project-handlers.ts';
-import type { BackgroundIo } from '../system/background-io.ts';
-import { DatabaseSpaceReclaimer } from '../workspaces/database-space-reclaimer.ts';
-import { deleteProjectCascade } from '../workspaces/project-deletion.ts';
-import { ProjectDeletionQueue } from '../workspaces/project-deletion-queue.ts';
-import type { ShutdownPipeline } from './shutdown.ts';
+import { errorText } from '../../../lib/error-text.ts';
+import type { ProjectDeletionProgress } from '../../../lib/types/project.ts';
+import type { Shell } from '../../../shell/index.ts';
+import type { CoreHooks } from '../../core/hooks.ts';
+import type { Database } from '../../database/database.ts';
+import type { ProjectFilesService } from '../../editor/project-files-service.ts';
+import type { ProjectManager } from '../../engines/project-manager.ts';
+import type { ScopeManager } from '../../engines/scope-manager.ts';
+import type { ThreadManager } from '../../engines/thread-manager.ts';
+import { broadcastDeletionProgress } from '../../handlers/project-handlers.ts';
+import type { BackgroundIo } from '../../system/background-io.ts';
+import { DatabaseSpaceReclaimer } from '../../workspaces/database-space-reclaimer.ts';
+import { deleteProjectCascade } from '../../workspaces/project-deletion.ts';
+import { ProjectDeletionQueue } from '../../workspaces/project-deletion-queue.ts';
+import type { ShutdownPipeline } from '../shutdown.ts';
 
 interface ProjectDeletionOptions {
   shell: Pick<Shell, 'windows'>;

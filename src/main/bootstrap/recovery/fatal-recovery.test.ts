@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import { DialogUnavailableError, type MessageBoxOptions } from '../../shell/dialogs.ts';
-import { BrowserMissingError } from '../../shell/index.ts';
+import { DialogUnavailableError, type MessageBoxOptions } from '../../../shell/dialogs.ts';
+import { BrowserMissingError } from '../../../shell/index.ts';
 import type { FatalProblem } from './fatal-problem.ts';
 import { type FatalStartupContext, handleFatalStartup, type RecoveryUpdaterStatus } from './fatal-recovery.ts';
 

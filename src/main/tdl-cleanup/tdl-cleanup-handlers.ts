@@ -1,7 +1,7 @@
 import type { TdlCleanupState } from '../../lib/types/tdl-cleanup.ts';
 import { isRecord, requireString, validateEntityId } from '../../lib/validation.ts';
-import type { Mount } from '../tdl-cleanup/cleanup-targets.ts';
-import type { TdlCleanupService } from '../tdl-cleanup/tdl-cleanup-service.ts';
+import type { Mount } from './cleanup-targets.ts';
+import type { TdlCleanupService } from './tdl-cleanup-service.ts';
 import type { TrustedIpcMain } from '../ipc/trusted-ipc-main.ts';
 
 interface TdlCleanupHandlerContext {

@@ -1,21 +1,21 @@
 import { join } from 'node:path';
-import type { Windows } from '../../shell/index.ts';
-import type { ChatEngine } from '../chat/chat-engine/chat-engine.ts';
-import { ThreadTransferService } from '../chat/thread-transfer-service/thread-transfer-service.ts';
-import type { Database } from '../database/database.ts';
-import { ThreadRepo } from '../database/repositories/thread-repo.ts';
-import { sendToRenderer } from '../ipc/renderer-delivery.ts';
-import type { TrustedIpcMain } from '../ipc/trusted-ipc-main.ts';
-import { CrossInstanceThreadService } from '../instances/cross-instance-thread-service.ts';
-import { ForeignRunService } from '../instances/foreign-run-service.ts';
-import { InstanceEventBus } from '../instances/instance-event-bus.ts';
-import { InstanceHandoffBus } from '../instances/instance-handoff-bus.ts';
-import { InstanceRegistry } from '../instances/instance-registry.ts';
-import { Logger } from '../base/logger.ts';
-import type { ThreadBroadcast } from '../system/thread-broadcast.ts';
-import { ThreadTransferLock } from '../instances/thread-transfer-lock.ts';
-import type { BootstrapState } from './boot-state.ts';
-import type { ShutdownPipeline } from './shutdown.ts';
+import type { Windows } from '../../../shell/index.ts';
+import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
+import { ThreadTransferService } from '../../chat/thread-transfer-service/thread-transfer-service.ts';
+import type { Database } from '../../database/database.ts';
+import { ThreadRepo } from '../../database/repositories/thread-repo.ts';
+import { sendToRenderer } from '../../ipc/renderer-delivery.ts';
+import type { TrustedIpcMain } from '../../ipc/trusted-ipc-main.ts';
+import { CrossInstanceThreadService } from '../../instances/cross-instance-thread-service.ts';
+import { ForeignRunService } from '../../instances/foreign-run-service.ts';
+import { InstanceEventBus } from '../../instances/instance-event-bus.ts';
+import { InstanceHandoffBus } from '../../instances/instance-handoff-bus.ts';
+import { InstanceRegistry } from '../../instances/instance-registry.ts';
+import { Logger } from '../../base/logger.ts';
+import type { ThreadBroadcast } from '../../system/thread-broadcast.ts';
+import { ThreadTransferLock } from '../../instances/thread-transfer-lock.ts';
+import type { BootstrapState } from '../boot-state.ts';
+import type { ShutdownPipeline } from '../shutdown.ts';
 
 /** A killed process is gone a moment after its sockets. */
 const END_OF_PROCESS_MS = 500;

@@ -1,12 +1,12 @@
-import { APP_NAME } from '../../lib/brand.ts';
-import { createPower } from '../../shell/power.ts';
-import { connectSystemBus, type SessionBus } from '../../shell/session-bus.ts';
-import { ThreadRepo } from '../database/repositories/thread-repo.ts';
-import { PowerMonitorService } from '../system/power-monitor-service.ts';
-import { PowerWakeService } from '../system/power-wake-service.ts';
-import type { BootstrapState } from './boot-state.ts';
-import type { Services } from './services.ts';
-import type { ShutdownPipeline } from './shutdown.ts';
+import { APP_NAME } from '../../../lib/brand.ts';
+import { createPower } from '../../../shell/power.ts';
+import { connectSystemBus, type SessionBus } from '../../../shell/session-bus.ts';
+import { ThreadRepo } from '../../database/repositories/thread-repo.ts';
+import { PowerMonitorService } from '../../system/power-monitor-service.ts';
+import { PowerWakeService } from '../../system/power-wake-service.ts';
+import type { BootstrapState } from '../boot-state.ts';
+import type { Services } from '../services.ts';
+import type { ShutdownPipeline } from '../shutdown.ts';
 
 interface PowerServicesOptions {
   state: BootstrapState;

@@ -2,7 +2,7 @@ import { arch, platform, release } from 'node:os';
 import { APP_NAME, APP_SLUG } from '../../lib/brand.ts';
 import type { Shell } from '../../shell/index.ts';
 import { dialogParent } from '../editor/dialog-parent.ts';
-import type { DiagnosticsService } from '../diagnostics/diagnostics-service.ts';
+import type { DiagnosticsService } from './diagnostics-service.ts';
 import type { TrustedIpcMain } from '../ipc/trusted-ipc-main.ts';
 
 interface DiagnosticsHandlerContext {

@@ -1,11 +1,11 @@
 import { setTimeout as pause } from 'node:timers/promises';
-import { APP_NAME, DOWNLOAD_URL } from '../../lib/brand.ts';
-import { DialogUnavailableError, type Dialogs } from '../../shell/index.ts';
-import { Logger } from '../base/logger.ts';
-import type { BootstrapState } from './boot-state.ts';
+import { APP_NAME, DOWNLOAD_URL } from '../../../lib/brand.ts';
+import { DialogUnavailableError, type Dialogs } from '../../../shell/index.ts';
+import { Logger } from '../../base/logger.ts';
+import type { BootstrapState } from '../boot-state.ts';
 import { type FatalProblem, describeFatalProblem } from './fatal-problem.ts';
-import { signalNativeSplashReady } from './native-splash.ts';
-import { startupTelemetry } from './startup-telemetry.ts';
+import { signalNativeSplashReady } from '../native-splash.ts';
+import { startupTelemetry } from '../startup-telemetry.ts';
 
 const DOWNLOAD_ACTION = 'Open download page';
 const RESTART_ACTION = 'Restart';

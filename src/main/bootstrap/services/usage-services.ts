@@ -1,11 +1,11 @@
-import type { EngineServices } from '../chat/chat-engine/engine-services.ts';
-import type { Database } from '../database/database.ts';
-import { HarnessUsageRepo } from '../database/repositories/harness-usage-repo.ts';
-import { ModelPricingService } from '../pricing/model-pricing-service.ts';
-import type { ModelPrices } from '../pricing/model-price.ts';
-import { reconcileRecordedCost } from '../pricing/usage-cost.ts';
-import type { StorageEngine } from '../storage/storage-engine.ts';
-import type { ShutdownPipeline } from './shutdown.ts';
+import type { EngineServices } from '../../chat/chat-engine/engine-services.ts';
+import type { Database } from '../../database/database.ts';
+import { HarnessUsageRepo } from '../../database/repositories/harness-usage-repo.ts';
+import { ModelPricingService } from '../../pricing/model-pricing-service.ts';
+import type { ModelPrices } from '../../pricing/model-price.ts';
+import { reconcileRecordedCost } from '../../pricing/usage-cost.ts';
+import type { StorageEngine } from '../../storage/storage-engine.ts';
+import type { ShutdownPipeline } from '../shutdown.ts';
 
 /** Long enough that the many writes of one answer are added up once. */
 const ADD_UP_DELAY_MS = 2_000;

@@ -1,31 +1,29 @@
-import { INBOX_PROJECT_ID } from '../../lib/types/thread.ts';
-import type { ChatEngine } from '../chat/chat-engine/chat-engine.ts';
-import type { Database } from '../database/database.ts';
-import type { EditorService } from '../editor/editor-service.ts';
-import type { ProjectManager } from '../engines/project-manager.ts';
-import type { ThreadManager } from '../engines/thread-manager.ts';
-import type { ProviderConnectionService } from '../providers/provider-connection.ts';
-import type { CheckpointManager } from '../checkpoints/checkpoint-manager.ts';
-import type { StorageEngine } from '../storage/storage-engine.ts';
-import type { InstanceRegistry } from '../instances/instance-registry.ts';
-import { Logger } from '../base/logger.ts';
-import { sweepOrphanProjectArtifacts } from '../system/owned-path-sweep.ts';
-import type { ThreadBroadcast, ThreadCorpusListener } from '../system/thread-broadcast.ts';
-import type { DatabaseSpaceReclaimer } from '../workspaces/database-space-reclaimer.ts';
+import { INBOX_PROJECT_ID } from '../../../lib/types/thread.ts';
+import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
+import type { Database } from '../../database/database.ts';
+import type { EditorService } from '../../editor/editor-service.ts';
+import type { ProjectManager } from '../../engines/project-manager.ts';
+import type { ThreadManager } from '../../engines/thread-manager.ts';
+import type { ProviderConnectionService } from '../../providers/provider-connection.ts';
+import type { CheckpointManager } from '../../checkpoints/checkpoint-manager.ts';
+import type { StorageEngine } from '../../storage/storage-engine.ts';
+import type { InstanceRegistry } from '../../instances/instance-registry.ts';
+import { Logger } from '../../base/logger.ts';
+import { sweepOrphanProjectArtifacts } from '../../system/owned-path-sweep.ts';
+import type { ThreadBroadcast, ThreadCorpusListener } from '../../system/thread-broadcast.ts';
+import type { DatabaseSpaceReclaimer } from '../../workspaces/database-space-reclaimer.ts';
 import { tidyCheckpoints } from './checkpoint-upkeep.ts';
-import type { ConversationRecovery } from './conversation-recovery.ts';
-import { settleAbandonedCoordinatorChildren, startCoordinatorChildSettleSweep } from './coordinator-settle.ts';
+import type { ConversationRecovery } from '../conversation-recovery.ts';
+import { settleAbandonedCoordinatorChildren, startCoordinatorChildSettleSweep } from '../coordinator-settle.ts';
 import { type HarnessStores, takeUpAddedAgents } from './harness-services.ts';
 import type { InstanceServices } from './instance-services.ts';
-import type { PostPaintBoot } from './post-paint-boot.ts';
-import { startProbeControl } from './probe-services.ts';
+import type { PostPaintBoot } from '../post-paint-boot.ts';
 import type { ScopeServices } from './scope-services.ts';
-import type { ShutdownPipeline } from './shutdown.ts';
-import { startupTelemetry } from './startup-telemetry.ts';
+import type { ShutdownPipeline } from '../shutdown.ts';
+import { startupTelemetry } from '../startup-telemetry.ts';
 import type { UsageServices } from './usage-services.ts';
 
 interface LateServices {
-  root: string;
   pipeline: ShutdownPipeline;
   storage: StorageEngine;
   database: Database;
@@ -49,7 +47,6 @@ interface LateServices {
 export function addLateServices(
   boot: PostPaintBoot,
   {
-    root,
     pipeline,
     storage,
     database,
@@ -87,14 +84,6 @@ export function addLateServices(
       .catch((error: unknown) => Logger.error('The models of the installed agents could not be listed', error));
   });
   boot.add('services', 'worktrees', () => scopeWorktrees.recover(projectManager.listProjects().map(({ id }) => id)));
-  boot.add('upkeep', 'probe control', () =>
-    startProbeControl({
-      configRoot: root,
-      chatEngine,
-      transferToThisInstance: instanceServices.transferToThisInstance,
-      pipeline,
-    }),
-  );
   boot.add('upkeep', 'folders of deleted projects', () => sweepOrphanProjectArtifacts(storage, database));
   boot.add('upkeep', 'sign-ins that were cut short', () =>
     harnessStores.accountRegistry.removeAbandonedPending(

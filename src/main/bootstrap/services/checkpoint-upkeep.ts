@@ -1,5 +1,5 @@
-import type { CheckpointManager } from '../checkpoints/checkpoint-manager.ts';
-import { Logger } from '../base/logger.ts';
+import type { CheckpointManager } from '../../checkpoints/checkpoint-manager.ts';
+import { Logger } from '../../base/logger.ts';
 
 interface CheckpointUpkeepOptions {
   checkpointManager: Pick<CheckpointManager, 'settleAbandonedActiveCheckpoints' | 'maintainOnLaunch'>;

@@ -1,10 +1,10 @@
-import { createExternal } from '../../shell/external.ts';
-import { createDialogs } from '../../shell/index.ts';
-import { Logger } from '../base/logger.ts';
-import { createBootstrapState } from './boot-state.ts';
+import { createExternal } from '../../../shell/external.ts';
+import { createDialogs } from '../../../shell/index.ts';
+import { Logger } from '../../base/logger.ts';
+import { createBootstrapState } from '../boot-state.ts';
 import { handleFatalStartup } from './fatal-recovery.ts';
-import { readLaunchOptions } from './launch-options.ts';
-import { queueAppRelaunch } from './relaunch.ts';
+import { readLaunchOptions } from '../launch-options.ts';
+import { queueAppRelaunch } from '../relaunch.ts';
 
 /** For a start that failed before there was a shell, or a service, to help with it. */
 export async function recoverWithoutShell(error: unknown): Promise<void> {
