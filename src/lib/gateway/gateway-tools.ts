@@ -34,10 +34,6 @@ export const PROCESS_TOOL_NAMES: ReadonlySet<string> = new Set(PROCESS_TOOLS.map
 export const GATEWAY_CAPABILITY_ID = 'tdl:gateway';
 export const GATEWAY_BATCH_LIMIT = 16;
 
-/** Open to every turn, and no tools: the variables of its thread, and the tools that its harness is to list. */
-export const SESSION_ENVIRONMENT_ROUTE = '/session-environment';
-export const TOOL_LIST_ROUTE = '/tools';
-
 /** Core tools that a `tdl:gateway` call may name too. A secret request never is one: its answer can hold values. */
 export const GATEWAY_DISPATCHABLE_CORE_TOOLS: ReadonlySet<string> = new Set([
   UTILITY_SEARCH_TOOL_NAME,

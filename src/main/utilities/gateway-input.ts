@@ -1,5 +1,5 @@
 import type { UtilityKind } from '../../lib/types/utility.ts';
-import { assertRecord, type UnknownRecord } from '../../lib/validation.ts';
+import { isRecord, type UnknownRecord } from '../../lib/validation.ts';
 import { isUtilityKind } from './registry/utility-record.ts';
 
 /** What agents send to the gateway. */
@@ -17,7 +17,8 @@ export async function readJsonBody(request: AsyncIterable<Uint8Array>): Promise<
     if (size > MAX_REQUEST_BYTES) throw new Error('Utility request is too large');
     chunks.push(next.value);
   }
-  return assertRecord(JSON.parse(Buffer.concat(chunks).toString('utf8')), 'Utility request');
+  const body: unknown = JSON.parse(Buffer.concat(chunks).toString('utf8'));
+  return isRecord(body) ? body : {};
 }
 
 export function requiredString(value: unknown, label: string, maximumLength: number): string {

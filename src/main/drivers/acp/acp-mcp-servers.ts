@@ -1,14 +1,10 @@
 import { mkdir, rm } from 'node:fs/promises';
 import { dirname } from 'node:path';
+import { BRIDGE_TOKEN_FILE_VARIABLE, BRIDGE_TOKEN_VARIABLE } from '../../../lib/gateway/bridge.ts';
 import type { ResolvedUtility } from '../../../lib/types/utility.ts';
 import { freeUtilityKey, utilityKey } from '../../../lib/utility-key.ts';
 import { atomicWrite } from '../../base/config-files.ts';
 import type { AcpMcpServer, AcpVariable } from './acp-protocol.ts';
-
-/** The gateway's key for one turn. */
-export const BRIDGE_TOKEN_VARIABLE = 'RERORUV_UTILITY_BRIDGE_TOKEN';
-/** Names a file with that key, for a gateway server that outlives the turn. */
-export const BRIDGE_TOKEN_FILE_VARIABLE = 'RERORUV_UTILITY_BRIDGE_TOKEN_FILE';
 
 interface TokenFolder {
   resolve(relativePath: string): string;

@@ -31,6 +31,8 @@ export interface UtilityCapability {
 
 /** Carries out the operations of one of the app's own utilities, or of all utilities of a kind. */
 export interface UtilityExecutor {
+  /** The prompts say all that a call needs. */
+  readonly needsNoActivation?: boolean;
   /** Asked at every activation and lookup. A skill's stored instructions stand unless this brings others. */
   capability?(turn: UtilityTurnState, utility: Utility): UtilityCapability | Promise<UtilityCapability>;
   /** What it throws is the sentence that the agent reads. An answer with a `content` list is an MCP tool result. */

@@ -2,6 +2,7 @@ import type { GatewayGrants, TagSession } from '../../../lib/gateway/gateway-too
 import type { GatewayToolDefinition } from '../../../lib/gateway/tool-definition.ts';
 import type { ResolvedUtility, Utility, UtilityKind } from '../../../lib/types/utility.ts';
 import type { UtilityExecutor } from './gateway-executors.ts';
+import type { TurnMcpClients } from './turn-mcp-clients.ts';
 
 /** Whose turn a call belongs to. Executors get this, and never the turn's token. */
 export interface TurnContext {
@@ -39,6 +40,8 @@ export interface UtilityTurnRequest extends TurnContext, GatewayGrants {
   scopeBucketId?: string;
   /** What the harness supplies itself; the app's equivalents are not offered. */
   nativeCapabilities: readonly string[];
+  /** Tools that the conversation may not have, whatever else it is granted. */
+  withheldTools?: ReadonlySet<string>;
   designSession?: TagSession;
   videoSession?: TagSession;
   turnUtilities?: readonly TurnUtility[];
@@ -67,6 +70,7 @@ export interface UtilityTurnState {
   eligibilityRefreshedAt: number;
   readonly activated: Map<string, ResolvedUtility>;
   readonly bank: Map<string, ThreadUtilityBankEntry>;
+  readonly clients: TurnMcpClients;
   /** Whether the agent called the search tool. */
   searched: boolean;
   /** What this turn installed or updated. */

@@ -1,0 +1,63 @@
+import { gatewayBatchingInstruction } from '../../../lib/agent-behavior.ts';
+import { APP_ADB_UTILITY_ID, APP_ARTIFACT_UTILITY_ID, APP_SCOPE_UTILITY_ID } from '../../../lib/app-utility-ids.ts';
+import { APP_NAME } from '../../../lib/brand.ts';
+import { GATEWAY_TRANSPORT_NAME } from '../../../lib/gateway/bridge.ts';
+import { CORE_GATEWAY_TOOL_NAMES, GATEWAY_DISCOVERY_INSTRUCTION } from '../../../lib/gateway/gateway-tools.ts';
+import type { UtilityTurnState } from './turn-state.ts';
+import { BUNDLE_SHAPE, DEFINITION_EXAMPLE } from './utility-bundle.ts';
+
+const CODE_MODE_HARNESS = 'pi';
+
+/** For the app's own utilities that an agent would not think of searching for. */
+const POINTERS = new Map([
+  [APP_SCOPE_UTILITY_ID, 'manages scopes and Git worktrees when the user asks for one; never add a worktree yourself'],
+  [
+    APP_ARTIFACT_UTILITY_ID,
+    'shows a picture, a sound, a film, an SVG or an HTML page that you made in the conversation',
+  ],
+  [APP_ADB_UTILITY_ID, 'tells how to drive an Android device; an Android skill of your own wins where they differ'],
+]);
+
+/** What a turn's system prompt says of the gateway. It changes as little as it can, since providers cache the prompt. */
+export function gatewayInstructions(turn: UtilityTurnState, transport: 'server' | 'direct'): string {
+  const granted = turn.grantedTools.map(({ name }) => name);
+  if (granted.length === 0) return '';
+  const has = (tool: string): boolean => granted.includes(tool);
+  const further = granted.filter((name) => !CORE_GATEWAY_TOOL_NAMES.has(name));
+  const whose = transport === 'server' ? `come from the MCP server "${GATEWAY_TRANSPORT_NAME}"` : 'are among your own';
+  return [
+    `${APP_NAME} utilities\nThe tools whose names begin with \`tdl_\` ${whose}. Call them as tools, never through the shell.`,
+    has('tdl_util_find') &&
+      `${APP_NAME} holds MCP servers, skills and web tools that are not in your tool list. Before you conclude that a capability is missing, search with \`tdl_util_find\`, activate a result with \`tdl_util_init\` and call its operations with \`tdl_util_use\`. A utility that this thread used before needs no search: \`tdl_util_docs_lookup\` gives its operations again.`,
+    has('tdl_util_suggest') &&
+      'When the task needs a skill or a server that the search does not find, propose it with `tdl_util_suggest`; never install one into a harness yourself.',
+    has('tdl_ask_secret') &&
+      'Ask for keys and passwords with `tdl_ask_secret`, never in the conversation. In a command, read one from the file that the answer names: its variable is set only in harnesses that can take it.',
+    has('tdl_process_start') &&
+      'Start servers and watchers with `tdl_process_start`, and stop them with `tdl_process_stop`.',
+    has('tdl_util_use') && pointers(turn),
+    has('tdl_util_use') &&
+      further.length > 0 &&
+      `${GATEWAY_DISCOVERY_INSTRUCTION} This turn has: ${further.join(', ')}.`,
+    has('tdl_util_manage') &&
+      `The user lets you set utilities up in this thread: \`tdl_util_manage\` installs a bundle shaped ${BUNDLE_SHAPE}, with definitions such as ${DEFINITION_EXAMPLE}, or a skill's Markdown in config.instructions. Refer to a secret as {env:NAME} and collect it afterwards with \`tdl_ask_secret\`, giving the installed id.`,
+    has('tdl_util_use') && gatewayBatchingInstruction(turn.request.harnessId === CODE_MODE_HARNESS),
+    ...standingUtilities(turn),
+  ]
+    .filter(Boolean)
+    .join('\n\n');
+}
+
+function pointers({ eligible }: UtilityTurnState): string {
+  return [...POINTERS].flatMap(([id, what]) => (eligible.has(id) ? `- \`${id}\` ${what}.` : [])).join('\n');
+}
+
+/** What the user wants in every turn. */
+function standingUtilities({ eligible }: UtilityTurnState): string[] {
+  return [...eligible.values()].flatMap(({ utility }) => {
+    if (utility.activation !== 'always') return [];
+    if (utility.kind === 'skill') return `Skill "${utility.name}":\n${utility.config.instructions}`;
+    if (utility.kind !== 'mcp') return [];
+    return `The server "${utility.name}" is ready as utility \`${utility.id}\`; \`tdl_util_init\` lists its operations. ${utility.description}`.trim();
+  });
+}

@@ -1,0 +1,168 @@
+import type { McpUtility, Utility } from '../../../lib/types/utility.ts';
+import type { UnknownRecord } from '../../../lib/validation.ts';
+import type { Log } from '../../base/logger.ts';
+import type { SecretsService } from '../../secrets/secrets-service.ts';
+import type { McpClient } from '../mcp/mcp-client.ts';
+import { connectMcpServer } from '../mcp/mcp-connection.ts';
+import { mcpOAuthChallengeHeader } from '../mcp/mcp-failures.ts';
+import { RemoteMcpClient } from '../mcp/remote-mcp-client.ts';
+import { credentialEnvironment } from '../registry/credential-environment.ts';
+import type { UtilityRegistryService } from '../registry/utility-registry-service.ts';
+import type { GatewayExecutors } from './gateway-executors.ts';
+import type { TurnContext } from './turn-state.ts';
+
+export type ServerUtility = Extract<Utility, { kind: 'mcp' | 'computer_use' }>;
+
+export const speaksMcp = (utility: Utility): utility is ServerUtility =>
+  utility.kind === 'mcp' || utility.kind === 'computer_use';
+
+export interface McpConnectionServices {
+  registry: Pick<UtilityRegistryService, 'get'>;
+  vault: Pick<SecretsService, 'resolve' | 'isAvailable'>;
+  oauth?: {
+    /** Never opens a browser. */
+    accessToken(utility: McpUtility): Promise<string | null>;
+    noteChallenge(utilityId: string, wwwAuthenticate: string): unknown;
+  };
+  executors: Pick<Partial<GatewayExecutors>, 'mcpSignIn'>;
+  log: Log;
+}
+
+interface Connection {
+  client: McpClient;
+  /** Of the definition it was made from. */
+  signature: string;
+}
+
+/** The servers that one turn talks to, each connected at its first use and kept until the turn ends. */
+export class TurnMcpClients {
+  readonly #context: TurnContext;
+  readonly #services: McpConnectionServices;
+  readonly #open = new Map<string, Connection>();
+  readonly #connecting = new Map<string, Promise<McpClient>>();
+  readonly #closing = new AbortController();
+
+  constructor(context: TurnContext, services: McpConnectionServices) {
+    this.#context = context;
+    this.#services = services;
+  }
+
+  /** Calls that come together share one attempt, and so one server and one sign-in card. */
+  ensureMcpClient(utility: ServerUtility): Promise<McpClient> {
+    const { id } = utility;
+    const open = this.#open.get(id);
+    if (open?.client.usable && open.signature === connectionSignature(utility)) return Promise.resolve(open.client);
+    let attempt = this.#connecting.get(id);
+    if (!attempt) {
+      attempt = this.#reconnect(utility).finally(() => this.#connecting.delete(id));
+      this.#connecting.set(id, attempt);
+    }
+    return attempt;
+  }
+
+  /** A call that failed is never sent again: it may have taken effect. */
+  async callTool(utility: ServerUtility, name: string, input: UnknownRecord): Promise<unknown> {
+    const client = await this.ensureMcpClient(utility);
+    try {
+      return await client.callTool(name, input);
+    } catch (error) {
+      this.#dropUnusableTransport(utility.id, client);
+      throw error;
+    }
+  }
+
+  /** Never rejects. */
+  async settled(utilityId: string): Promise<void> {
+    await this.#connecting.get(utilityId)?.catch(() => {});
+  }
+
+  /** Never rejects. */
+  async release(utilityId: string): Promise<void> {
+    const open = this.#open.get(utilityId);
+    this.#open.delete(utilityId);
+    await open?.client.close().catch(() => {});
+  }
+
+  /** An attempt that is still on its way may wait on a card, so it is not waited for: it closes what it opens. */
+  async close(): Promise<void> {
+    this.#closing.abort(new Error('This turn is no longer active'));
+    await Promise.all([...this.#open.keys()].map((id) => this.release(id)));
+  }
+
+  async #reconnect(utility: ServerUtility): Promise<McpClient> {
+    const { signal } = this.#closing;
+    await this.release(utility.id);
+    signal.throwIfAborted();
+    const connection = await this.#connect(utility);
+    if (signal.aborted) {
+      await connection.client.close().catch(() => {});
+      throw signal.reason;
+    }
+    this.#open.set(utility.id, connection);
+    return connection.client;
+  }
+
+  async #connect(utility: ServerUtility, hasSignedIn = false): Promise<Connection> {
+    try {
+      return { client: await this.#mcpClient(utility), signature: connectionSignature(utility) };
+    } catch (refusal) {
+      const challenge = mcpOAuthChallengeHeader(refusal);
+      if (challenge === null || utility.kind !== 'mcp') throw refusal;
+      await this.#noteMcpOAuthChallenge(utility, challenge);
+      const outcome = hasSignedIn ? 'unavailable' : await this.#signInAfterChallenge(utility);
+      if (outcome === 'declined')
+        throw new Error(`The user declined the sign-in to ${utility.name}. Continue without it.`, { cause: refusal });
+      const saved = outcome === 'signed_in' ? await this.#services.registry.get(utility.id) : undefined;
+      if (saved?.kind !== 'mcp') throw refusal;
+      return this.#connect(saved, true);
+    }
+  }
+
+  async #mcpClient(utility: ServerUtility): Promise<McpClient> {
+    const { name, credentials } = utility;
+    const { projectId, threadId } = this.#context;
+    if (utility.kind === 'computer_use') {
+      if (!utility.config.endpoint) throw new Error(`Computer-use utility "${name}" requires an MCP endpoint`);
+      return RemoteMcpClient.connect(utility.config.endpoint, {}, { name, scope: 'thread', projectId, threadId });
+    }
+    const { vault, oauth } = this.#services;
+    return connectMcpServer({
+      config: utility.config,
+      environment: await credentialEnvironment(credentials, (ref) => vault.resolve(ref)),
+      credentials,
+      authorization: (await oauth?.accessToken(utility)) ?? null,
+      owner: { name, credentials },
+      context: { projectId, threadId },
+    });
+  }
+
+  async #noteMcpOAuthChallenge({ id }: McpUtility, challenge: string): Promise<void> {
+    try {
+      await this.#services.oauth?.noteChallenge(id, challenge);
+    } catch (error) {
+      this.#services.log.dev('MCP OAuth challenge could not be recorded:', error);
+    }
+  }
+
+  async #signInAfterChallenge({ id, name, scope, config }: McpUtility) {
+    const { executors, oauth, vault } = this.#services;
+    const url = config.transport === 'stdio' ? null : URL.parse(config.url ?? '');
+    if (!executors.mcpSignIn || !oauth || !url || !vault.isAvailable() || this.#closing.signal.aborted)
+      return 'unavailable';
+    // Without the query, which may hold a key.
+    const endpoint = `${url.origin}${url.pathname}`;
+    const target = { utilityId: id, name, endpoint, iconHost: url.hostname, grantScope: scope.level };
+    return (await executors.mcpSignIn(target, this.#context)).status;
+  }
+
+  #dropUnusableTransport(utilityId: string, client: McpClient): void {
+    if (client.usable) return;
+    if (this.#open.get(utilityId)?.client === client) this.#open.delete(utilityId);
+    client.close().catch(() => {});
+    this.#services.log.dev('MCP connection retired; the next call reconnects', { utilityId });
+  }
+}
+
+function connectionSignature({ kind, config, credentials }: ServerUtility): string {
+  return JSON.stringify([kind, config, credentials]);
+}

@@ -1,0 +1,59 @@
+import { GATEWAY_CAPABILITY_ID, GATEWAY_DISCOVERY_INSTRUCTION } from '../../../lib/gateway/gateway-tools.ts';
+import type { UnknownRecord } from '../../../lib/validation.ts';
+import { optionalKinds, optionalNumber, optionalString } from '../gateway-input.ts';
+import type { Audit } from './gateway-audit.ts';
+import type { UtilityTurnState } from './turn-state.ts';
+import { projectTechnologyTerms, scoreUtility } from './utility-ranking.ts';
+
+const MAX_QUERY_LENGTH = 500;
+const DEFAULT_LIMIT = 8;
+const MAX_LIMIT = 20;
+const NAMES_AN_APP_TOOL = /^(?:tdl:gateway|tdl_(?:app|orchestrate|create)_\w+)$/;
+const FALLBACK_MESSAGE =
+  'No direct lexical match was found. Review these project-aware candidates against the task intent, then activate a relevant result or refine the search. If none of them fits, research the official source online (your own web tools, or a web/search capability from this library) before concluding the capability cannot be supplied.';
+
+const APP_TOOLS = {
+  id: GATEWAY_CAPABILITY_ID,
+  name: 'App tools',
+  kind: 'skill',
+  active: true,
+  description: GATEWAY_DISCOVERY_INSTRUCTION,
+};
+
+/** Ranks the turn's eligible utilities. A query that matches nothing gets those that fit the project. */
+export async function searchTurnUtilities(
+  turn: UtilityTurnState,
+  input: UnknownRecord,
+  audit: Audit,
+): Promise<UnknownRecord> {
+  const query = optionalString(input['query'], MAX_QUERY_LENGTH);
+  if (NAMES_AN_APP_TOOL.test(query)) return { notFound: false, utilities: [APP_TOOLS] };
+  const kinds = optionalKinds(input['kinds']);
+  const limit = Math.min(MAX_LIMIT, Math.max(1, optionalNumber(input['limit']) ?? DEFAULT_LIMIT));
+  const terms = await (turn.projectSearchTerms ??= projectTechnologyTerms(turn.request.projectPath));
+
+  const ranked = [...turn.eligible.values()]
+    // Models fill an optional list with an empty one, and mean no filter by it.
+    .filter(({ utility }) => !kinds?.size || kinds.has(utility.kind))
+    .map((resolved) => ({ utility: resolved.utility, ...scoreUtility(resolved, query, terms) }))
+    .toSorted((a, b) => b.lexical - a.lexical || b.affinity - a.affinity);
+  const matches = query === '' ? ranked : ranked.filter(({ lexical }) => lexical > 0);
+  const notFound = ranked.length === 0;
+  const fallback = !notFound && matches.length === 0;
+  const matchType = notFound ? 'none' : fallback ? 'candidates' : 'direct';
+  const utilities = (fallback ? ranked : matches)
+    .slice(0, limit)
+    .map(({ utility: { id, name, kind, description } }) => ({
+      id,
+      name,
+      kind,
+      description,
+      active: turn.activated.has(id),
+      banked: turn.bank.has(id),
+    }));
+
+  turn.searched = true;
+  const resultIds = utilities.map(({ id }) => id);
+  await audit(turn, 'utility.searched', { query, fallback, notFound, matchType, resultIds });
+  return { utilities, fallback, notFound, matchType, ...(fallback && { message: FALLBACK_MESSAGE }) };
+}
