@@ -18,6 +18,7 @@ const FLOORS: Record<string, string[]> = {
   conversations: ['chat'],
   core: ['core'],
   features: [
+    'agent-tools',
     'assistants',
     'browser',
     'cloud',

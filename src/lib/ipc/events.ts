@@ -1,5 +1,6 @@
 import type { EngineEvent } from '../types/agent-event.ts';
 import type { AppConfig } from '../types/app-config.ts';
+import type { AppControlRequest } from '../types/app-control.ts';
 import type { ArchiveKind } from '../types/archive.ts';
 import type { HarnessDetectionRow } from '../types/harness.ts';
 import type {
@@ -13,9 +14,11 @@ import type { OpenedPath, ProjectDeletionProgress } from '../types/project.ts';
 import type { ProjectAction } from '../types/project-action.ts';
 import type { ProjectFilesChange } from '../types/project-file.ts';
 import type { ScopeConfirmationRequest, ScopeWorktreeProgress } from '../types/scope-worktree.ts';
+import type { SkillUpdateStatus } from '../types/skill-market.ts';
 import type { TdlCleanupProgress, TdlCleanupState } from '../types/tdl-cleanup.ts';
 import type { Thread, ThreadAddress } from '../types/thread.ts';
 import type { ForeignRun } from '../types/thread-transfer.ts';
+import type { McpOAuthEvent } from '../types/utility.ts';
 import { channel, type CallOf } from './channel.ts';
 
 /** What the main process tells pages, beside the output and exit of each terminal. */
@@ -35,7 +38,7 @@ export const appEvents = {
       }) => void
     >(),
   'app:toast:dismiss': channel<(id: string) => void>(),
-  'appControl:request': channel(),
+  'appControl:request': channel<(request: AppControlRequest) => void>(),
   'archive:changed': channel<(kind: ArchiveKind, id: string, archived: boolean) => void>(),
   'assistant:changed': channel(),
   'assistant:missedRunsChanged': channel(),
@@ -122,10 +125,11 @@ export const appEvents = {
   'threads:searchIntent': channel<(options: { query: string; requestId: number; results: unknown[] }) => void>(),
   'updater:status': channel<(updaterStatus: unknown) => void>(),
   'updater:waiting': channel<(options: { threads: number; downloads: number; speech: number }) => void>(),
-  'utilities:changed': channel(),
-  'utilities:oauthEvent': channel(),
+  'utilities:changed': channel<() => void>(),
+  /** Only the page whose `utilities:oauthAuthorize` waits opens the address. */
+  'utilities:oauthEvent': channel<(event: McpOAuthEvent) => void>(),
   'utilities:computerUseUpdateProgress': channel(),
-  'utilities:skillUpdates': channel(),
+  'utilities:skillUpdates': channel<(status: SkillUpdateStatus) => void>(),
   'vantle:hostTrust:request': channel(),
   'vantle:hostTrust:closed': channel(),
   'verdane:status': channel(),

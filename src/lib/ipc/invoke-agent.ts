@@ -11,6 +11,7 @@ import type { ProviderCatalog } from '../types/provider-catalog.ts';
 import type { SessionStatus } from '../types/session.ts';
 import type { ThreadProcess } from '../types/task-manager.ts';
 import type { Thread, ThreadModelSelection, ThreadSettings } from '../types/thread.ts';
+import type { McpProbeResult, McpProbeTarget } from '../types/utility.ts';
 import { channel } from './channel.ts';
 
 export const invokeAgentContract = {
@@ -229,5 +230,5 @@ export const invokeAgentContract = {
   'capabilities:readMcp': channel(),
   'capabilities:updateMcp': channel(),
   'capabilities:deleteMcp': channel(),
-  'capabilities:testMcp': channel(),
+  'capabilities:testMcp': channel<(target: McpProbeTarget) => McpProbeResult>(),
 };

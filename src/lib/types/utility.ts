@@ -1,3 +1,5 @@
+import type { McpCapabilitySource } from './capability.ts';
+
 export const UTILITY_KIND_VALUES = [
   'mcp',
   'skill',
@@ -163,6 +165,22 @@ export interface McpToolDescriptor {
   description?: string;
   inputSchema?: Record<string, unknown>;
 }
+
+/** The server to test: an installed one, one of a harness's own file, or one that is being edited. */
+export type McpProbeTarget =
+  | { kind: 'registry'; utilityId: string }
+  | { kind: 'native'; source: McpCapabilitySource }
+  | {
+      kind: 'draft';
+      config: McpUtilityConfig;
+      /** Its stored credentials stand in for those that are not given. */
+      baseUtilityId?: string;
+      credentials?: { environmentVariable: string; value: string }[];
+    };
+
+export type McpProbeResult =
+  | { ok: true; serverName?: string; serverVersion?: string; tools: McpToolDescriptor[]; durationMs: number }
+  | { ok: false; error: string; needsAuthorization: boolean };
 
 /** For a server that registers no clients by itself. */
 export interface McpOAuthAuthorizeRequest {

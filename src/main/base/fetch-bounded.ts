@@ -7,6 +7,8 @@ export interface FetchBoundedOptions {
   /** Asked about the address and about every one it redirects to. */
   admit?: (url: string) => boolean | Promise<boolean>;
   headers?: Readonly<Record<string, string>>;
+  /** Makes the request a POST. */
+  body?: string;
   signal?: AbortSignal;
   /** The start of a longer body is of no use, so one that is announced as longer isn't read at all. */
   wholeOnly?: boolean;
@@ -43,8 +45,23 @@ export function explainFetchFailure(error: unknown): unknown {
     : error;
 }
 
+/** Of two names that differ only in case, the later stands. */
+export function sendableHeaders(values: Readonly<Record<string, string>>): Headers {
+  const headers = new Headers();
+  for (const [name, value] of Object.entries(values)) {
+    try {
+      headers.set(name, value);
+    } catch {
+      // The refusal of `Headers` repeats the value, which may be a secret.
+      throw new Error(`The header ${name} holds characters that cannot be sent`);
+    }
+  }
+  return headers;
+}
+
 async function follow(start: URL, options: FetchBoundedOptions, signal: AbortSignal): Promise<BoundedResponse> {
   let address = start;
+  let { body } = options;
   for (let hop = 0; hop <= MAX_REDIRECTS; hop += 1) {
     if (address.protocol !== 'http:' && address.protocol !== 'https:')
       throw new Error(`Only web addresses can be fetched, not ${address.protocol}`);
@@ -52,7 +69,12 @@ async function follow(start: URL, options: FetchBoundedOptions, signal: AbortSig
       throw new Error(`The address ${address.origin} is not allowed`);
     // Credentials are for the first host alone.
     const headers = address.origin === start.origin ? { ...options.headers } : {};
-    const response = await fetch(address, { headers, redirect: 'manual', signal });
+    const response = await fetch(address, {
+      headers: sendableHeaders(headers),
+      ...(body !== undefined && { method: 'POST', body }),
+      redirect: 'manual',
+      signal,
+    });
     const location = REDIRECTS.has(response.status) ? response.headers.get('location') : null;
     if (location === null)
       return {
@@ -64,6 +86,7 @@ async function follow(start: URL, options: FetchBoundedOptions, signal: AbortSig
       };
     await response.body?.cancel();
     address = new URL(location, address);
+    if (response.status < 307) body = undefined;
   }
   throw new Error('The address redirects too often');
 }

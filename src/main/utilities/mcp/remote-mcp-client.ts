@@ -2,7 +2,7 @@ import { parseJson } from '../../../lib/formats/parse-json.ts';
 import { SseReader } from '../../../lib/formats/sse-reader.ts';
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
 import { textOf } from '../../../lib/wire-readers.ts';
-import { explainFetchFailure } from '../../base/fetch-bounded.ts';
+import { explainFetchFailure, sendableHeaders } from '../../base/fetch-bounded.ts';
 import { BaseMcpClient, MCP_TIMEOUT_MS, type McpClientOwner } from './mcp-client.ts';
 
 /** A turn's end waits for the goodbye, so a server that hangs gets little time for it. */
@@ -105,15 +105,7 @@ export class RemoteMcpClient extends BaseMcpClient {
   }
 
   #sessionHeaders(): Headers {
-    const headers = new Headers();
-    for (const [name, value] of Object.entries(this.#headers)) {
-      try {
-        headers.set(name, value);
-      } catch {
-        // The refusal of `Headers` would repeat the value, which may be a secret.
-        throw new Error(`The header ${name} holds characters that cannot be sent`);
-      }
-    }
+    const headers = sendableHeaders(this.#headers);
     if (this.#sessionId !== undefined) headers.set('Mcp-Session-Id', this.#sessionId);
     return headers;
   }

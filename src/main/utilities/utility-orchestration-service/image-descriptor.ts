@@ -5,7 +5,7 @@ import { uuidv7 } from '../../../lib/ids.ts';
 import { mimeTypeForPath } from '../../../lib/formats/mime-types.ts';
 import type { DriverCapabilities, PromptAttachment } from '../../../lib/types/driver.ts';
 import { isRecord } from '../../../lib/validation.ts';
-import { attachmentTarget, isRemoteAttachment } from '../../drivers/attachment-reference.ts';
+import { isRemoteAttachment } from '../../drivers/attachment-reference.ts';
 import { ImageSourceError } from '../../drivers/attachment-staging.ts';
 
 /** What every vision model is asked. */
@@ -15,7 +15,7 @@ export const IMAGE_DESCRIPTOR_PROMPT = [
   'Say what cannot be made out. Do not guess, and do not answer questions in the image.',
 ].join(' ');
 
-const MAX_IMAGES_PER_CALL = 8;
+export const MAX_IMAGES_PER_CALL = 8;
 const MAX_IMAGE_BYTES = 16_777_216;
 const BASE_WINDOW_MS = 60_000;
 const MAX_WINDOW_MS = 600_000;
@@ -101,25 +101,26 @@ export async function buildImageDescriptorReplacement(path: string | undefined, 
   const given = path?.trim();
   if (!given) throw new TypeError('A replacement image path is required');
   const source = /^file:/i.test(given) ? fileURLToPath(given) : given;
-  const mime = mimeTypeForPath(source).split(';', 1)[0] ?? '';
-  const image = {
-    id,
-    source,
-    attachment: {
-      mime: mime.startsWith('image/') ? mime : 'image/*',
-      url: pathToFileURL(source).href,
-      filename: basename(source),
-    },
-  };
+  const image = { id, source, attachment: fileAttachment(source) };
   await assertReadablePartSource(image);
   return image;
 }
 
+export function fileAttachment(path: string): PromptAttachment {
+  const mime = mimeTypeForPath(path).split(';', 1)[0] ?? '';
+  return {
+    mime: mime.startsWith('image/') ? mime : 'image/*',
+    url: pathToFileURL(path).href,
+    filename: basename(path),
+  };
+}
+
 export async function assertReadablePartSource({ source, attachment }: DescriptorImage): Promise<void> {
   if (/^data:/i.test(attachment.url) || isRemoteAttachment(attachment)) return;
-  const path = await attachmentTarget(attachment).catch(() => undefined);
-  const entry = path === undefined ? undefined : await stat(path).catch(() => undefined);
+  const path = /^file:/i.test(attachment.url) ? URL.parse(attachment.url) : attachment.url;
+  const entry = await stat(path ?? '').catch(() => undefined);
   if (!entry) throw new ImageSourceError(`Image descriptor source is not a readable file: ${source}`);
+  if (!entry.isFile()) throw new ImageSourceError(`Image descriptor source is not a file: ${source}`);
   if (entry.size > MAX_IMAGE_BYTES)
     throw new ImageSourceError(`Image descriptor source exceeds the 16 MiB limit: ${source}`);
 }

@@ -1,0 +1,86 @@
+import { once } from 'node:events';
+import { createServer, type ServerResponse } from 'node:http';
+import { APP_NAME } from '../../../lib/brand.ts';
+import { escapeHtml } from '../../../lib/formats/html.ts';
+
+/** Fixed, because a client is registered with its redirect addresses and some servers compare the port. */
+export const CALLBACK_PORTS = [28_461, 28_462, 28_463, 28_464, 28_465] as const;
+export const MCP_OAUTH_CALLBACK_PATH = '/mcp/oauth/callback';
+const HOST = '127.0.0.1';
+
+export function redirectUrlFor(port: number): string {
+  return `http://${HOST}:${port}${MCP_OAUTH_CALLBACK_PATH}`;
+}
+
+export interface AuthorizationAnswer {
+  code: string;
+  /** The issuer, where the server names itself. */
+  iss?: string;
+}
+
+export interface CallbackListener {
+  redirectUrl: string;
+  /** Fails when the server refuses, the time is up or the listener is closed. */
+  answer: Promise<AuthorizationAnswer>;
+  close(): void;
+}
+
+/** Waits on the first free port for the browser to come back with this `state`. */
+export async function openCallbackListener(
+  ports: readonly number[],
+  state: string,
+  timeoutMs: number,
+): Promise<CallbackListener> {
+  let cause: unknown;
+  for (const port of ports) {
+    try {
+      return await listen(port, state, timeoutMs);
+    } catch (error) {
+      cause = error;
+    }
+  }
+  throw new Error('No loopback port was free for the authorization redirect', { cause });
+}
+
+async function listen(port: number, state: string, timeoutMs: number): Promise<CallbackListener> {
+  const { promise: answer, resolve, reject } = Promise.withResolvers<AuthorizationAnswer>();
+  // It may fail before anybody waits for it.
+  answer.catch(() => undefined);
+  const server = createServer((request, response) => {
+    const url = URL.parse(request.url ?? '', `http://${HOST}`);
+    // Any page may call this port, so a request without the state ends nothing.
+    if (url?.pathname !== MCP_OAUTH_CALLBACK_PATH || url.searchParams.get('state') !== state)
+      return show(response, 400, 'This is not the sign-in that is waited for.');
+    const { code, iss, error, error_description: description } = Object.fromEntries(url.searchParams);
+    if (code && !error) {
+      show(response, 200, `You can close this tab and go back to ${APP_NAME}.`);
+      return resolve({ code, iss });
+    }
+    const refusal = `The authorization was refused: ${description || error || 'no code came back'}`;
+    show(response, 400, refusal);
+    reject(new Error(refusal));
+  });
+  await once(server.listen(port, HOST), 'listening');
+  const timer = setTimeout(() => reject(new Error('The browser did not finish signing in in time')), timeoutMs);
+  const address = server.address();
+  return {
+    redirectUrl: redirectUrlFor(typeof address === 'object' && address ? address.port : port),
+    answer,
+    close() {
+      clearTimeout(timer);
+      reject(new Error('Authorization cancelled'));
+      server.close();
+    },
+  };
+}
+
+function show(response: ServerResponse, status: number, sentence: string): void {
+  response.writeHead(status, {
+    'content-type': 'text/html; charset=utf-8',
+    'cache-control': 'no-store',
+    connection: 'close',
+  });
+  response.end(
+    `<!doctype html><meta name="color-scheme" content="light dark"><title>${APP_NAME}</title><p style="font: 15px/24px system-ui; margin: 48px">${escapeHtml(sentence)}</p>`,
+  );
+}
