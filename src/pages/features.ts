@@ -9,11 +9,13 @@ import { harnesses } from './harnesses/feature.tsx';
 import { notes } from './notes/feature.tsx';
 import { notifications } from './notifications/feature.tsx';
 import { palette } from './palette/feature.tsx';
+import { providers } from './providers/feature.tsx';
 import { scopes } from './scopes/feature.tsx';
 import { settings } from './settings/feature.tsx';
 import { tasks } from './tasks/feature.tsx';
 import { terminals } from './terminal/feature.tsx';
 import { threads } from './threads/feature.tsx';
+import { usage } from './usage/feature.tsx';
 
 /** In the order in which their commands are offered and their parts stand in a slot. */
 export const FEATURES: readonly Feature[] = [
@@ -31,5 +33,7 @@ export const FEATURES: readonly Feature[] = [
   scopes,
   notifications,
   harnesses,
+  providers,
+  usage,
   settings,
 ];

@@ -28,11 +28,12 @@ const area = (
   action: StorageAreaUsage['action'] = null,
   actionLabel: string | null = null,
 ): StorageAreaUsage => ({ id, label, detail, bytes, files: 9, action, actionLabel });
-const group = (id: string, events: number, tokens: number, costUsd: number): UsageGroup => ({
+const group = (id: string, events: number, tokens: number, costUsd: number, estimatedUsd = 0): UsageGroup => ({
   id,
   events,
   tokens,
   costUsd,
+  estimatedUsd,
 });
 const newsOf = (threadId: string, title: string, body: string): InboxNotification => ({
   id: `news-${threadId}`,
@@ -170,6 +171,8 @@ export function careAnswers(standIn: StandIn): Handlers {
         events: 1_284,
         tokens: 92_400_000,
         costUsd: 61.18,
+        estimatedUsd: 12.88,
+        uncounted: 3,
         uncachedInput: 9_100_000,
         cachedInput: 78_000_000,
         cacheWrite: 3_000_000,
@@ -178,7 +181,7 @@ export function careAnswers(standIn: StandIn): Handlers {
         failures: 9,
         durationMs: 31 * HOUR,
       },
-      coverage: { knownUsd: 40, estimatedUsd: 21.18, unavailableEvents: 46, totalEvents: 1_284 },
+      coverage: { knownUsd: 48.3, estimatedUsd: 12.88, unavailableEvents: 46, totalEvents: 1_284 },
       efficiency: {
         turns: 212,
         costPerTurnUsd: 0.29,
@@ -193,12 +196,13 @@ export function careAnswers(standIn: StandIn): Handlers {
         events: 40,
         tokens: 1_000_000 * (2 + ((days * 7) % 9)),
         costUsd: 1 + ((days * 5) % 6),
+        estimatedUsd: days % 2,
       })),
-      harnesses: [group('claude-code', 900, 71_000_000, 48.3), group('codex', 384, 21_400_000, 12.88)],
+      harnesses: [group('claude-code', 900, 71_000_000, 48.3), group('codex', 384, 21_400_000, 12.88, 12.88)],
       providers: [],
       models: [
         { ...group('opus', 640, 58_000_000, 44.1), harnessId: 'claude-code', providerId: 'anthropic' },
-        { ...group('gpt', 384, 21_400_000, 12.88), harnessId: 'codex', providerId: 'openai' },
+        { ...group('gpt', 384, 21_400_000, 12.88, 12.88), harnessId: 'codex', providerId: 'openai' },
         { ...group('sonnet', 260, 13_000_000, 4.2), harnessId: 'claude-code', providerId: 'anthropic' },
       ],
       projects: [

@@ -82,6 +82,7 @@ export function recordAnswers(): Handlers {
         lastUsedAt: 0,
         pricedCostEvents: 9,
         unavailableCostEvents: 0,
+        estimatedCostEvents: 0,
         tokens: { input: 4_200, output: 6_100, reasoning: 0, cacheRead: 180_000, cacheWrite: 0, total: 190_300 },
       },
     ],

@@ -76,6 +76,8 @@ export class ModelServer {
   sideAnswer: ((request: ModelRequest) => ModelStep | undefined) | undefined;
   /** Hears of each piece of an answer as it leaves. */
   onFrame: ((frame: string) => void) | undefined;
+  /** What it answers beside the model's own routes, such as its list of models. */
+  answerOther: ((path: string, request: IncomingMessage) => [status: number, body: unknown] | undefined) | undefined;
   readonly #server: Server;
   readonly #steps: ModelStep[] = [];
 
@@ -121,6 +123,8 @@ export class ModelServer {
     const path = new URL(request.url ?? '/', this.url).pathname;
     const body = parse(await textOf(request));
     const api = request.method === 'POST' ? APIS.find((each) => each.path.test(path)) : undefined;
+    const other = api ? undefined : this.answerOther?.(path, request);
+    if (other) return sendJson(response, ...other);
     if (!api) {
       sendJson(response, request.method === 'HEAD' ? 200 : 404, { error: { message: `Nothing at ${path}` } });
       return;

@@ -18,7 +18,7 @@ import { moment } from '../ui/times.ts';
 import { useAnswer } from '../ui/use-answer.ts';
 import { folderOf, nameOf } from './change-names.ts';
 import { ThreadPictures } from './thread-pictures.tsx';
-import { ThreadUsage } from './thread-usage.tsx';
+import { ThreadUsage } from '../usage/thread-usage.tsx';
 
 const LETTERS: Record<ReceiptFileStatus, string> = {
   added: 'A',

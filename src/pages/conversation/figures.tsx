@@ -5,8 +5,9 @@ import { findModel } from '../state/catalogs.ts';
 import type { Conversation } from '../state/conversation.ts';
 import { useSelected, useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
-import { money, percent, tokens } from '../ui/amounts.ts';
+import { percent, tokens } from '../ui/amounts.ts';
 import { useAnswer } from '../ui/use-answer.ts';
+import { costText, threadCost } from '../usage/sums.ts';
 
 interface Props {
   thread: Thread;
@@ -61,8 +62,8 @@ function useCost(thread: Thread): string | undefined {
     () => api.invoke('thread:harnessUsage', thread.projectId, thread.id),
     `${thread.status} ${thread.lastActivity}`,
   )?.value;
-  const cost = used?.reduce((sum, { costUsd }) => sum + costUsd, 0);
-  return cost ? money(cost) : undefined;
+  const cost = used && threadCost(used);
+  return cost?.costUsd ? costText(cost) : undefined;
 }
 
 /** Some agents name the size of their context only at the end of a turn; until one has, the amount stands alone. */

@@ -1,4 +1,4 @@
-import { Archive, Boxes, ChartColumn, HardDrive, Info, Keyboard, ScrollText, SlidersHorizontal } from 'lucide-react';
+import { Archive, Boxes, HardDrive, Info, Keyboard, ScrollText, SlidersHorizontal } from 'lucide-react';
 import type { Command, Feature } from '../feature.ts';
 import { later } from '../ui/later.tsx';
 
@@ -63,14 +63,6 @@ export const settings: Feature = {
         { name: 'Go on when a limit ends', also: 'retry quota rate' },
         { name: 'What every agent is told', also: 'system prompt instructions behaviour' },
       ],
-    },
-    {
-      id: 'usage',
-      name: 'Usage',
-      about: 'What agents used and what it cost',
-      icon: ChartColumn,
-      Body: later(async () => (await import('./usage-settings.tsx')).UsageSettings),
-      settings: [{ name: 'Used on this machine', also: 'cost tokens money spent' }],
     },
     {
       id: 'archive',

@@ -1,0 +1,111 @@
+import { useState } from 'react';
+import { API_PACKAGES, type ApiStyle, type BaseUrlProvider } from '../../lib/types/base-url-provider.ts';
+import type { HarnessDetectionRow } from '../../lib/types/harness.ts';
+import { sentenceOf } from '../state/notices.ts';
+import { useWorkspace } from '../state/workspace.ts';
+import { FormDialog } from '../ui/form-dialog.tsx';
+import { Pick } from '../ui/pick.tsx';
+import { StateLine, WorkingLine } from '../ui/state-line.tsx';
+import { checkedAddress, styleNote, stylesOf } from './api-styles.ts';
+import { parseHeaderLines } from './header-lines.ts';
+import { providersOf } from './providers.ts';
+
+interface Props {
+  harnesses: readonly HarnessDetectionRow[];
+  onAdded: (provider: BaseUrlProvider) => void;
+  onClose: () => void;
+}
+
+/** Fetching the models also tries the address and the key, before anything is kept. */
+export function AddProviderDialog({ harnesses, onAdded, onClose }: Props) {
+  const providers = providersOf(useWorkspace());
+  const [harnessId, setHarnessId] = useState<string>();
+  const [wantedStyle, setStyle] = useState<ApiStyle>();
+  const [form, setForm] = useState({ name: '', address: '', key: '', headers: '', model: '' });
+  const [fetching, setFetching] = useState(false);
+  const [failure, setFailure] = useState<string>();
+  const harness =
+    harnesses.find(({ id }) => id === harnessId) ??
+    harnesses.find(({ status }) => status === 'available') ??
+    harnesses[0];
+  const styles = stylesOf(harness?.id ?? '');
+  const style = (styles.find(({ value }) => value === wantedStyle) ?? styles[0])?.value ?? 'chat';
+  const model = form.model.trim();
+  const field = (name: keyof typeof form) => ({
+    className: 'field',
+    spellCheck: false,
+    value: form[name],
+    onChange: ({ target }: { target: { value: string } }) => setForm((now) => ({ ...now, [name]: target.value })),
+  });
+
+  async function add(): Promise<boolean> {
+    if (!harness) return false;
+    setFailure(undefined);
+    setFetching(true);
+    try {
+      const endpoint = {
+        baseURL: checkedAddress(form.address),
+        headers: parseHeaderLines(form.headers),
+        ...(form.key.trim() && { apiKey: form.key }),
+      };
+      const models = model ? [{ name: model }] : await providers.fetchModels(endpoint);
+      const name = form.name.trim() || new URL(endpoint.baseURL).host;
+      onAdded(await providers.add({ ...endpoint, harnessId: harness.id, npm: API_PACKAGES[style], name, models }));
+      return true;
+    } catch (error) {
+      setFailure(sentenceOf(error));
+      return false;
+    } finally {
+      setFetching(false);
+    }
+  }
+
+  return (
+    <FormDialog
+      title="Add a provider"
+      confirm={model ? 'Add it' : 'Fetch its models and add it'}
+      ready={harness !== undefined && form.address.trim() !== ''}
+      onSubmit={add}
+      onClose={onClose}
+    >
+      <div className="add-provider">
+        <div className="line">
+          For the agent
+          <Pick
+            label="For the agent"
+            choices={harnesses.map(({ id, name }) => ({ value: id, label: name }))}
+            value={harness?.id ?? ''}
+            onChange={setHarnessId}
+          />
+        </div>
+        <div className="line">
+          API style
+          <Pick label="API style" choices={styles} value={style} onChange={setStyle} />
+        </div>
+        {harness && <p className="fact">{styleNote(harness.id, harness.name)}</p>}
+        <label className="line">
+          Name
+          <input {...field('name')} autoFocus maxLength={256} />
+        </label>
+        <label className="line">
+          Address
+          <input {...field('address')} placeholder="https://api.example.com/v1" />
+        </label>
+        <label className="line">
+          Key
+          <input {...field('key')} type="password" autoComplete="off" placeholder="None" />
+        </label>
+        <label className="line">
+          Headers
+          <textarea {...field('headers')} rows={2} placeholder="Name: value" />
+        </label>
+        <label className="line">
+          Model
+          <input {...field('model')} placeholder="Only if it lists none itself" />
+        </label>
+        {fetching && <WorkingLine>Asking the provider for its models</WorkingLine>}
+        {failure && <StateLine mark="fail">{failure}</StateLine>}
+      </div>
+    </FormDialog>
+  );
+}

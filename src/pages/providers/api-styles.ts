@@ -1,0 +1,36 @@
+import type { ApiStyle } from '../../lib/types/base-url-provider.ts';
+import type { Choice } from '../ui/segments.tsx';
+
+export const STYLE_NAMES: Readonly<Record<ApiStyle, string>> = {
+  chat: 'Chat completions',
+  responses: 'OpenAI Responses',
+  anthropic: 'Anthropic Messages',
+};
+
+/** The others speak all three. */
+const ONLY_STYLE: Readonly<Record<string, ApiStyle>> = {
+  'claude-code': 'anthropic',
+  codex: 'responses',
+  cline: 'chat',
+};
+
+export function stylesOf(harnessId: string): Choice<ApiStyle>[] {
+  const only = ONLY_STYLE[harnessId];
+  const styles: ApiStyle[] = only ? [only] : ['chat', 'responses', 'anthropic'];
+  return styles.map((value) => ({ value, label: STYLE_NAMES[value] }));
+}
+
+export function styleNote(harnessId: string, harnessName: string): string {
+  const only = ONLY_STYLE[harnessId];
+  return only
+    ? `${harnessName} speaks only ${STYLE_NAMES[only]}; the provider has to offer it.`
+    : `${harnessName} speaks all three; choose what the provider offers.`;
+}
+
+/** The main process takes any text; a person would rather hear of a slip before a turn fails. */
+export function checkedAddress(text: string): string {
+  const address = text.trim();
+  if (!/^https?:\/\//i.test(address) || !URL.canParse(address))
+    throw new Error('The address has to begin with https:// or http:// and name a host.');
+  return address;
+}

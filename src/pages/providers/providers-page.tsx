@@ -1,0 +1,85 @@
+import './providers.css';
+import { Plus } from 'lucide-react';
+import { useEffect, useState } from 'react';
+import type { BaseUrlProvider } from '../../lib/types/base-url-provider.ts';
+import { useStore } from '../state/store.ts';
+import { useWorkspace } from '../state/workspace.ts';
+import { count } from '../ui/count.ts';
+import { List, type ListItem } from '../ui/list.tsx';
+import { StateLine, WorkingLine } from '../ui/state-line.tsx';
+import { AddProviderDialog } from './add-provider-dialog.tsx';
+import { ProviderDetail } from './provider-detail.tsx';
+import { providerKey, providersOf } from './providers.ts';
+
+export function ProvidersPage() {
+  const workspace = useWorkspace();
+  const providers = providersOf(workspace);
+  const answer = useStore(providers.list);
+  const rows = useStore(workspace.harnesses.rows) ?? [];
+  const [chosenKey, choose] = useState<string>();
+  const [adding, setAdding] = useState(false);
+  useEffect(() => {
+    void providers.load();
+    void workspace.harnesses.load();
+  }, [providers, workspace]);
+
+  const all = answer?.value ?? [];
+  const chosen = all.find((provider) => providerKey(provider) === chosenKey) ?? all[0];
+  const nameOf = (harnessId: string) => rows.find(({ id }) => id === harnessId)?.name ?? harnessId;
+  const groups = [...Map.groupBy(all, ({ harnessId }) => harnessId)].map(([harnessId, own]) => ({
+    name: nameOf(harnessId),
+    items: own.map(itemOf),
+  }));
+  return (
+    <List
+      label="Providers"
+      search
+      groups={groups}
+      chosen={chosen && providerKey(chosen)}
+      onChoose={choose}
+      actions={
+        <button type="button" className="quiet" onClick={() => setAdding(true)}>
+          <Plus className="i" />
+          Add a provider
+        </button>
+      }
+    >
+      {!answer && <WorkingLine>Reading the providers</WorkingLine>}
+      {answer?.failure !== undefined && (
+        <StateLine
+          mark="fail"
+          action={
+            <button type="button" className="plain" onClick={() => void providers.load()}>
+              Try again
+            </button>
+          }
+        >
+          The providers could not be read from providers.json, which is left as it is. {answer.failure}
+        </StateLine>
+      )}
+      {answer?.value && !chosen && (
+        <StateLine mark="todo">No provider is added yet. With an address and a key, an agent can use any.</StateLine>
+      )}
+      {chosen && <ProviderDetail key={providerKey(chosen)} provider={chosen} harnessName={nameOf(chosen.harnessId)} />}
+      {adding && (
+        <AddProviderDialog
+          harnesses={rows.filter((row) => row.supportsCustomProviders)}
+          onAdded={(provider) => choose(providerKey(provider))}
+          onClose={() => setAdding(false)}
+        />
+      )}
+    </List>
+  );
+}
+
+function itemOf(provider: BaseUrlProvider): ListItem {
+  const { name, enabled, models, baseURL } = provider;
+  return {
+    id: providerKey(provider),
+    name,
+    also: baseURL,
+    ...(enabled
+      ? { mark: 'done', markLabel: 'Switched on', fact: count(models.length, 'model') }
+      : { mark: 'stop', markLabel: 'Switched off', fact: 'Off', tone: 'past' }),
+  };
+}

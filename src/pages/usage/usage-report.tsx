@@ -1,0 +1,122 @@
+import type { LocalUsage, UsageSum } from '../../lib/types/usage-report.ts';
+import type { UsageEventFeature } from '../../lib/types/usage.ts';
+import { useCatalogs } from '../settings/model-choice.tsx';
+import { useStore } from '../state/store.ts';
+import { useWorkspace } from '../state/workspace.ts';
+import { money, percent } from '../ui/amounts.ts';
+import { count } from '../ui/count.ts';
+import { clock } from '../ui/times.ts';
+import { DaysChart } from './days-chart.tsx';
+import { costText, tokensText } from './sums.ts';
+
+const PURPOSES: Readonly<Record<UsageEventFeature, string>> = {
+  main: 'Conversations',
+  assignment: 'Assignments',
+  audit: 'Audits',
+  subagent: 'Sub-agents',
+  ephemeral: 'Drafts and side jobs',
+  title: 'Titles',
+  memory: 'Memory',
+  search_nudge: 'Search hints',
+  web: 'Web',
+  computer_use: 'Computer use',
+  image_descriptor: 'Describing pictures',
+};
+
+export function UsageReport({ usage, span }: { usage: LocalUsage; span: number }) {
+  const { totals, efficiency, days, models, harnesses, providers, projects, features, utilities } = usage;
+  const rows = useStore(useWorkspace().harnesses.rows);
+  const offers = useCatalogs();
+  const modelName = ({ harnessId, providerId, id }: LocalUsage['models'][number]) =>
+    offers
+      .find((each) => each.harnessId === harnessId && each.id === providerId)
+      ?.models.find((model) => model.id === id)?.name ?? id;
+  const { costPerTurnUsd, durationPerTurnMs, cachedInputShare } = efficiency;
+  const figures: [string, string | false][] = [
+    ['Cost', costText(totals)],
+    ['Tokens', tokensText(totals.tokens)],
+    ['Turns', efficiency.turns.toLocaleString('en')],
+    ['A turn costs', costPerTurnUsd !== null && costText({ ...totals, costUsd: costPerTurnUsd })],
+    ['A turn takes', durationPerTurnMs !== null && clock(durationPerTurnMs)],
+    ['Input from caches', cachedInputShare !== null && percent(cachedInputShare)],
+  ];
+  return (
+    <>
+      <dl className="figures">
+        {figures
+          .filter(([, value]) => value)
+          .map(([name, value]) => (
+            <div key={name}>
+              <dt>{name}</dt>
+              <dd>{value}</dd>
+            </div>
+          ))}
+      </dl>
+      <DaysChart days={days} span={span} />
+      {caveatsOf(usage).map((caveat) => (
+        <p key={caveat} className="fact caveat">
+          {caveat}
+        </p>
+      ))}
+      <Groups title="Models" groups={models} nameOf={modelName} />
+      <Groups
+        title="Providers"
+        groups={providers}
+        nameOf={({ id }) => offers.find((each) => each.id === id)?.name ?? id}
+      />
+      <Groups title="Agents" groups={harnesses} nameOf={({ id }) => rows?.find((row) => row.id === id)?.name ?? id} />
+      <Groups title="Projects" groups={projects} nameOf={({ name }) => name} />
+      <Groups title="Purposes" groups={features} nameOf={({ id }) => PURPOSES[id]} />
+      <Groups title="Utilities" groups={utilities} nameOf={({ id }) => id} />
+    </>
+  );
+}
+
+/** What the sums hold that nobody reported, and what they lack. */
+function caveatsOf({
+  coverage: { estimatedUsd, unavailableEvents },
+  totals: { uncounted, events },
+}: LocalUsage): string[] {
+  const share = (calls: number) => `${count(calls, 'call')} of ${events.toLocaleString('en')}`;
+  return [
+    estimatedUsd > 0 && `≈ marks an estimate: ${money(estimatedUsd)} is reckoned from the makers’ list prices.`,
+    unavailableEvents > 0 && `The price of ${share(unavailableEvents)} is unknown, and in no sum of money.`,
+    uncounted > 0 && `For ${share(uncounted)} nobody reported tokens.`,
+  ].filter((caveat) => caveat !== false);
+}
+
+function Groups<Group extends UsageSum>({
+  title,
+  groups,
+  nameOf,
+}: {
+  title: string;
+  groups: readonly Group[];
+  nameOf: (group: Group) => string;
+}) {
+  if (!groups.length) return null;
+  return (
+    <table className="usage-table" aria-label={title}>
+      <thead>
+        <tr>
+          <th scope="col">{title}</th>
+          <th scope="col">Calls</th>
+          <th scope="col">Tokens</th>
+          <th scope="col">Cost</th>
+        </tr>
+      </thead>
+      <tbody>
+        {groups.map((group, index) => (
+          <tr key={index}>
+            <th scope="row" className="cut">
+              {nameOf(group) || 'Not named'}
+            </th>
+            <td>{group.events.toLocaleString('en')}</td>
+            <td>{tokensText(group.tokens)}</td>
+            <td>{costText(group)}</td>
+          </tr>
+        ))}
+      </tbody>
+    </table>
+  );
+}
