@@ -47,7 +47,7 @@ test('an agent that ends behind a closed window tells so on the desktop, and a c
   await choose(page, 'Agent', 'Claude Code');
   model.script({ text: 'The totals are round now.', paceMs: 400 });
   await say(page, 'Round the totals');
-  await page.getByText('The totals').waitFor();
+  await page.getByText(/The totals/).waitFor();
   await page.close({ runBeforeUnload: true });
   await confirmClosing(page);
 
