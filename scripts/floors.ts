@@ -19,6 +19,7 @@ const FLOORS: Record<string, string[]> = {
   core: ['core'],
   features: [
     'agent-tools',
+    'app-control',
     'assistants',
     'browser',
     'cloud',
