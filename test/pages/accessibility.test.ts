@@ -83,6 +83,14 @@ const states: { name: string; scenario?: OpenOptions['scenario']; steps?: (page:
   },
   { name: 'settings', steps: (page) => openSettings(page, 'General') },
   { name: 'agents in the settings', steps: (page) => openSettings(page, 'Harnesses') },
+  {
+    name: 'a list in the settings',
+    steps: async (page) => {
+      await page.getByRole('button', { name: 'Upgrade Fastify' }).press('Delete');
+      await openSettings(page, 'Archive');
+      await page.getByRole('button', { name: 'Bring back' }).waitFor();
+    },
+  },
   { name: 'keys in the settings', steps: (page) => openSettings(page, 'Keyboard') },
 ];
 

@@ -54,6 +54,7 @@ export function makeBoard(projectId: string): ScopeBoard {
               worktree('upgrade/fastify', {
                 state: 'failed',
                 commands: [{ index: 0, state: 'failed', executable: 'npm', args: ['ci'], exitCode: 1 }],
+                pending: [{ executable: 'npm', args: ['run', 'build'] }],
               }),
             ),
           ]

@@ -318,6 +318,24 @@ const shots: Shot[] = [
     },
   },
   { name: 'models', scenario: 'busy', steps: openSettings('Models and profiles') },
+  {
+    name: 'archive',
+    scenario: 'busy',
+    steps: async (page) => {
+      for (const name of ['Upgrade Fastify', 'Round invoice']) await page.getByRole('button', { name }).press('Delete');
+      await openSettings('Archive')(page);
+    },
+  },
+  {
+    name: 'fifth-seat',
+    scenario: 'busy',
+    steps: async (page) => {
+      await openThread('Stop sending accepted')(page);
+      await openFifth(page, 'Notes');
+      await page.getByRole('button', { name: 'More tabs' }).click();
+    },
+  },
+  { name: 'narrow-settings', scenario: 'busy', width: 560, steps: openSettings('Archive') },
   { name: 'rules', scenario: 'busy', steps: openSettings('Rules for agents') },
   { name: 'usage', scenario: 'busy', steps: openSettings('Usage') },
   { name: 'usage-light', scenario: 'busy', theme: 'light', steps: openSettings('Usage') },

@@ -9,6 +9,7 @@ import {
 import type { ScopeLifecycleSnapshot, WorktreeProgressEvent } from '../../lib/types/scope-worktree.ts';
 import { count } from '../ui/count.ts';
 import type { MarkName } from '../ui/mark.tsx';
+import type { OperationStep } from '../ui/operation.tsx';
 
 const STAGES: Partial<Record<WorktreeProgressEvent['stage'], string>> = {
   'discovering-repository': 'Looking at the repository',
@@ -63,6 +64,26 @@ function commandAt(root: ScopeBucket['root'], { stage, detail }: WorktreeProgres
 function commandsOf({ commands, pending = [] }: ScopeSetupStatus): readonly SetupCommandSpec[] {
   return [...commands, ...pending];
 }
+
+const STEP_STATES = { running: 'running', succeeded: 'done', failed: 'failed', interrupted: 'failed' } as const;
+
+/** The commands of a set-up that runs or has stopped halfway. */
+export function setupSteps({ root }: ScopeBucket): OperationStep[] {
+  if (!isManagedScopeRoot(root) || root.setup.state === 'succeeded' || root.setup.state === 'not_run') return [];
+  const { commands, pending = [] } = root.setup;
+  const begun = commands.map(({ state, exitCode, startedAt, finishedAt, ...command }) => ({
+    name: commandLine(command),
+    state: STEP_STATES[state],
+    sentence: state === 'interrupted' ? 'It was interrupted.' : state === 'failed' ? failureOf(exitCode) : '',
+    startedAt,
+    endedAt: finishedAt,
+  }));
+  const toCome = pending.map((command) => ({ name: commandLine(command), state: 'waiting' as const }));
+  return [...begun, ...toCome].map((step, index) => ({ ...step, id: String(index) }));
+}
+
+const failureOf = (exitCode: number | undefined): string =>
+  exitCode === undefined ? 'It did not run to its end.' : `It ended with code ${exitCode}.`;
 
 export function commandLine(command: SetupCommandSpec | undefined): string {
   return command

@@ -19,8 +19,9 @@ import { DRAGGED_LINE, putBeside, useLineOrder } from '../ui/use-line-order.ts';
 import { MergeScope } from './merge-scope.tsx';
 import { NewScope } from './new-scope.tsx';
 import { RemoveScope } from './remove-scope.tsx';
-import { scopeFacts } from './scope-facts.ts';
+import { scopeFacts, setupSteps } from './scope-facts.ts';
 import { ScopeLook, ScopeMark } from './scope-look.tsx';
+import { Operation } from '../ui/operation.tsx';
 
 const SLICES: { id: ScopeSlice; name: string }[] = [
   { id: 'attention', name: 'Needs you' },
@@ -46,6 +47,8 @@ export function ScopeSection({ project, board, bucket }: Props) {
   const managed = isManagedScopeRoot(root);
   const isDefault = bucket.id === DEFAULT_SCOPE_BUCKET_ID;
   const { mark, state, remedy, advice } = scopeFacts(bucket, health, progress);
+  const steps = setupSteps(bucket);
+  const setUpAgain = () => void scopes.retrySetup(target, true);
   const change = (work: () => Promise<ScopeBoard>) => void scopes.change(project.id, work);
   const rename = (name: string | null) => {
     setAsked(null);
@@ -142,8 +145,8 @@ export function ScopeSection({ project, board, bucket }: Props) {
             Repair
           </button>
         )}
-        {remedy === 'setup' && (
-          <button type="button" className="plain" onClick={() => void scopes.retrySetup(target, true)}>
+        {remedy === 'setup' && !steps.some((step) => step.state === 'failed') && (
+          <button type="button" className="plain" onClick={setUpAgain}>
             Try again
           </button>
         )}
@@ -166,6 +169,9 @@ export function ScopeSection({ project, board, bucket }: Props) {
         />
       </header>
       {advice && <p className="fact">{advice}</p>}
+      {steps.length > 0 && (
+        <Operation label="Set-up" steps={steps} {...(remedy === 'setup' && { onRetry: setUpAgain })} />
+      )}
       {!bucket.collapsed && <ScopeThreads project={project} bucket={bucket} />}
       {asked === 'worktree' && <NewScope projectId={project.id} bucket={bucket} onClose={() => setAsked(null)} />}
       {asked === 'look' && <ScopeLook projectId={project.id} bucket={bucket} onClose={() => setAsked(null)} />}

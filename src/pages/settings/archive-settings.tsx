@@ -2,18 +2,19 @@ import { useEffect, useState } from 'react';
 import type { PageApi } from '../../lib/ipc/page-api.ts';
 import type { ArchivedItem } from '../../lib/types/archive.ts';
 import { useWorkspace } from '../state/workspace.ts';
-import { Segments, type Choice } from '../ui/segments.tsx';
 import { StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { moment } from '../ui/times.ts';
 import { useAnswer } from '../ui/use-answer.ts';
 import { useNow } from '../ui/use-now.ts';
-import { SectionHead, Setting } from './setting.tsx';
+import { Detail } from '../ui/frame.tsx';
+import { List } from '../ui/list.tsx';
+import { Tabs } from '../ui/tabs.tsx';
 
 type Tab = 'threads' | 'chats' | 'projects';
-const TABS: Choice<Tab>[] = [
-  { value: 'threads', label: 'Threads' },
-  { value: 'chats', label: 'Chats' },
-  { value: 'projects', label: 'Projects' },
+const TABS: { id: Tab; name: string }[] = [
+  { id: 'threads', name: 'Threads' },
+  { id: 'chats', name: 'Chats' },
+  { id: 'projects', name: 'Projects' },
 ];
 const NOTHING: Record<Tab, string> = {
   threads: 'No thread is archived. Press Delete on a thread to put it away.',
@@ -28,6 +29,7 @@ export function ArchiveSettings() {
   const { api, notices } = workspace;
   const [tab, setTab] = useState<Tab>('threads');
   const [pages, setPages] = useState(1);
+  const [chosenId, choose] = useState<string>();
   const now = useNow(60_000);
   const [version, setVersion] = useState(0);
   const answer = useAnswer(tab, () => readArchive(api, tab, pages), `${tab} ${pages} ${version}`);
@@ -45,19 +47,40 @@ export function ArchiveSettings() {
       });
     });
 
+  const items = answer?.value?.items ?? [];
+  const chosen = items.find(({ id }) => id === chosenId) ?? items[0];
+  const ownerOf = (item: ArchivedItem) => (tab === 'chats' ? undefined : item.ownerName);
+  const open = (next: Tab) => {
+    setTab(next);
+    setPages(1);
+  };
+
   return (
-    <div className="sheet-of-settings">
-      <SectionHead title="Put away">
-        <Segments
-          label="What was archived"
-          choices={TABS}
-          value={tab}
-          onChange={(next) => {
-            setTab(next);
-            setPages(1);
-          }}
-        />
-      </SectionHead>
+    <List
+      label="Archive"
+      tabs={<Tabs label="What was archived" tabs={TABS} value={tab} onChange={open} />}
+      search
+      groups={[
+        {
+          items: items.map((item) => ({
+            id: item.id,
+            name: item.name,
+            under: ownerOf(item),
+            fact: moment(item.archivedAt, now),
+            menu: () => [{ label: 'Bring back', run: () => restore(item) }],
+          })),
+        },
+      ]}
+      chosen={chosen?.id}
+      onChoose={choose}
+      end={
+        answer?.value?.hasMore && (
+          <button type="button" className="quiet" onClick={() => setPages(pages + 1)}>
+            Show more
+          </button>
+        )
+      }
+    >
       {!answer && <WorkingLine>Looking</WorkingLine>}
       {answer?.failure !== undefined && (
         <StateLine
@@ -72,20 +95,23 @@ export function ArchiveSettings() {
         </StateLine>
       )}
       {answer?.value && !answer.value.items.length && <StateLine mark="todo">{NOTHING[tab]}</StateLine>}
-      {answer?.value?.items.map((item) => (
-        <Setting key={item.id} name={item.name} note={tab === 'chats' ? undefined : item.ownerName}>
-          <span className="fact">{moment(item.archivedAt, now)}</span>
-          <button type="button" className="plain" aria-label={`Bring back ${item.name}`} onClick={() => restore(item)}>
-            Bring back
-          </button>
-        </Setting>
-      ))}
-      {answer?.value?.hasMore && (
-        <button type="button" className="quiet" onClick={() => setPages(pages + 1)}>
-          Show more
-        </button>
+      {chosen && (
+        <Detail
+          title={chosen.name}
+          lead={[`Archived ${moment(chosen.archivedAt, now)}`, ownerOf(chosen)].filter(Boolean).join(', from ')}
+          actions={
+            <button
+              type="button"
+              className="primary"
+              aria-label={`Bring back ${chosen.name}`}
+              onClick={() => restore(chosen)}
+            >
+              Bring back
+            </button>
+          }
+        />
       )}
-    </div>
+    </List>
   );
 }
 

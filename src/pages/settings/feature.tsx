@@ -69,7 +69,7 @@ export const settings: Feature = {
       name: 'Archive',
       about: 'What you put away, to bring back',
       icon: Archive,
-      Body: later(async () => (await import('./archive-settings.tsx')).ArchiveSettings),
+      Page: later(async () => (await import('./archive-settings.tsx')).ArchiveSettings),
     },
     {
       id: 'storage',

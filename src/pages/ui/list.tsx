@@ -96,11 +96,8 @@ export function List({ label, groups, chosen, onChoose, search, filter, above, e
       )}
       <div ref={scroller} className="scroll list" onKeyDown={moveThroughItems}>
         {lines.length > MOST_DRAWN ? <Virtualizer>{lines}</Virtualizer> : <div>{lines}</div>}
-        {words.length > 0 && !items.length ? (
-          <p className="none">Nothing is called that.</p>
-        ) : (
-          end && <div className="list-end">{end}</div>
-        )}
+        {words.length > 0 && !items.length && <p className="none">Nothing is called that.</p>}
+        {end && <div className="list-end">{end}</div>}
       </div>
       {below}
     </>
