@@ -22,6 +22,10 @@ export async function runBackgroundJob(request: BackgroundRequest): Promise<Back
       const { ProjectIconDiscovery } = await import('../workspaces/project-icon-discovery.ts');
       return new ProjectIconDiscovery().detectIcon(request.projectPath);
     }
+    case 'dangling-references': {
+      const { scanDanglingReferences } = await import('../git/engine/dangling-reference-scan.ts');
+      return scanDanglingReferences(request.root, request.deletedPaths, request.files);
+    }
     case 'prepare-icon': {
       const { prepareIcon } = await import('../workspaces/prepare-icon.ts');
       return prepareIcon(request.sourcePath);

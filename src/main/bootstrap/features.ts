@@ -15,6 +15,7 @@ export type Install = <Module, Feature>(
 export async function installFeatures(core: Core, install: Install): Promise<void> {
   await install('providers', import('../provider-settings/install.ts'), (it) => it.installProviderSettings(core));
   await install('utilities', import('../agent-tools/install.ts'), (it) => it.installUtilities(core));
+  await install('source control', import('../source-control/install.ts'), (it) => it.installSourceControl(core));
   await install('terminals', import('../terminals/install.ts'), (it) => it.installTerminals(core));
   await install('notifications', import('../notifications/install.ts'), (it) => it.installNotifications(core));
   await install('late handlers', import('../handlers/install.ts'), (it) => it.installLateHandlers(core));

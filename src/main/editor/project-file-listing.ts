@@ -1,8 +1,7 @@
 import { readdir, realpath, stat } from 'node:fs/promises';
 import type { Dirent } from 'node:fs';
 import { join } from 'node:path';
-import { buildProcessEnvironmentAsync } from '../base/process-environment.ts';
-import { runProgram } from '../base/run-program.ts';
+import { runGitProgram } from '../git/git-runner.ts';
 import { isWithinRoot, MAX_RELATIVE_PATH_LENGTH } from './project-files/project-files-paths.ts';
 import { indexedEntry } from './project-file-search.ts';
 import type { IndexedEntry } from './project-file-search.ts';
@@ -74,10 +73,10 @@ async function runGitLsFiles(
   which: readonly string[],
   without: readonly string[] = [],
 ): Promise<string[] | null> {
-  const { end, code, stdout, stderr, error } = await runProgram(
-    'git',
-    ['-C', root, 'ls-files', ...which, '-z', '--', '.', ...without],
-    { env: await buildProcessEnvironmentAsync(), timeoutMs: GIT_TIMEOUT_MS, maxBytes: MAX_GIT_INDEX_BYTES },
+  const { end, code, stdout, stderr, error } = await runGitProgram(
+    root,
+    ['ls-files', ...which, '-z', '--', '.', ...without],
+    { timeoutMs: GIT_TIMEOUT_MS, maxBytes: MAX_GIT_INDEX_BYTES },
   );
   if (error && 'code' in error && error.code === 'ENOENT') return null;
   if (error) throw error;

@@ -2,11 +2,10 @@ import { readdirSync } from 'node:fs';
 import { join, relative, sep } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { CheckpointGitState } from '../../lib/types/checkpoint.ts';
-import { buildProcessEnvironmentAsync } from '../base/process-environment.ts';
 import { isMissing } from '../base/config-files.ts';
-import { runProgram } from '../base/run-program.ts';
 import { CheckpointSafetyError } from './checkpoint-errors.ts';
 import { isRefusal } from './file-status.ts';
+import { gitOutput } from './git-runner.ts';
 
 /** The files that belong to a project, by their path in it with `/`. */
 export interface ProjectListing {
@@ -76,7 +75,7 @@ export class ProjectRepositories {
     const known = this.#roots.get(projectRoot);
     if (known && Date.now() - known.foundAt <= REPOSITORY_ROOT_TTL_MS) return known.root;
     this.#roots.delete(projectRoot);
-    const root = (await runGit(['-C', projectRoot, 'rev-parse', '--show-toplevel']).catch(() => '')).trim();
+    const root = (await runGit(projectRoot, ['rev-parse', '--show-toplevel']).catch(() => '')).trim();
     if (root === '' || (await isIgnoredWhole(projectRoot))) return undefined;
     this.#roots.set(projectRoot, { root, foundAt: Date.now() });
     return root;
@@ -89,17 +88,8 @@ export class ProjectRepositories {
     const repositoryRoot = await this.rootOf(projectRoot);
     if (repositoryRoot === undefined) return undefined;
     const status = await runGit(
-      [
-        '-C',
-        projectRoot,
-        'status',
-        '--porcelain=v2',
-        '--branch',
-        '-z',
-        '--no-renames',
-        '--untracked-files=all',
-        '--ignored=matching',
-      ],
+      projectRoot,
+      ['status', '--porcelain=v2', '--branch', '-z', '--no-renames', '--untracked-files=all', '--ignored=matching'],
       STATUS_BYTES,
     ).catch(() => undefined);
     if (status === undefined) return { state: { repositoryRoot, head: null, porcelainStatus: '' }, ignored: undefined };
@@ -127,18 +117,8 @@ export class ProjectRepositories {
     const prefix = prefixOf(repositoryRoot, projectRoot);
     // The project's folder may hold pattern characters.
     const output = await readGit(
-      [
-        '--literal-pathspecs',
-        '-C',
-        repositoryRoot,
-        'ls-files',
-        '--cached',
-        '--others',
-        '--exclude-standard',
-        '-z',
-        '--',
-        prefix || '.',
-      ],
+      repositoryRoot,
+      ['--literal-pathspecs', 'ls-files', '--cached', '--others', '--exclude-standard', '-z', '--', prefix || '.'],
       maxBytes,
     );
     const known = this.#lists.get(projectRoot);
@@ -167,7 +147,7 @@ function porcelainLine(item: string): string[] {
 
 /** A repository around a project, such as one of the user's settings in the home folder, may ignore it: git can't list it then. */
 async function isIgnoredWhole(projectRoot: string): Promise<boolean> {
-  return runGit(['-C', projectRoot, 'check-ignore', '-q', '.']).then(
+  return runGit(projectRoot, ['check-ignore', '-q', '.']).then(
     () => true,
     () => false,
   );
@@ -203,18 +183,10 @@ export function excludedTest(names: Iterable<string>): (path: string) => boolean
 }
 
 /** Git's standard output. Fails with what git says. */
-export async function runGit(args: readonly string[], maxBytes?: number): Promise<string> {
-  return (await readGit(args, maxBytes)).toString('utf8');
+async function runGit(folder: string, args: readonly string[], maxBytes?: number): Promise<string> {
+  return (await readGit(folder, args, maxBytes)).toString('utf8');
 }
 
-async function readGit(args: readonly string[], maxBytes = GIT_OUTPUT_BYTES): Promise<Buffer> {
-  // The user's own git commands must not wait for ours.
-  const env = { ...(await buildProcessEnvironmentAsync()), GIT_OPTIONAL_LOCKS: '0' };
-  const { end, code, stdout, stderr, error } = await runProgram('git', args, {
-    env,
-    timeoutMs: GIT_TIMEOUT_MS,
-    maxBytes,
-  });
-  if (end === 'exit' && code === 0) return stdout;
-  throw new Error(stderr.toString('utf8').trim() || (error?.message ?? `git ended with ${code ?? end}`));
+function readGit(folder: string, args: readonly string[], maxBytes = GIT_OUTPUT_BYTES): Promise<Buffer> {
+  return gitOutput(folder, args, { timeoutMs: GIT_TIMEOUT_MS, maxBytes });
 }

@@ -1,6 +1,5 @@
-import { buildProcessEnvironmentAsync } from '../base/process-environment.ts';
-import { runProgram } from '../base/run-program.ts';
-import { type GitRangeFile, rangeFiles, type RunGit } from './git/git-ranges.ts';
+import { type GitRangeFile, rangeFiles, type RunGit } from './engine/git-ranges.ts';
+import { gitText } from './git-runner.ts';
 import type { ReceiptLogEntry } from './run-receipt.ts';
 
 /** What a receipt reads of a checkout. */
@@ -13,8 +12,6 @@ export interface ReceiptGit {
   commitBefore(projectPath: string, moment: number): Promise<string | undefined>;
 }
 
-const TIMEOUT_MS = 60_000;
-const MAX_OUTPUT_BYTES = 32 * 1024 * 1024;
 const MAX_LOG = 200;
 
 export const receiptGit: ReceiptGit = {
@@ -61,14 +58,5 @@ export const receiptGit: ReceiptGit = {
 };
 
 function gitIn(folder: string): RunGit {
-  return async (...args) => {
-    const env = await buildProcessEnvironmentAsync();
-    const { end, code, stdout, stderr, error } = await runProgram('git', ['-C', folder, ...args], {
-      env,
-      timeoutMs: TIMEOUT_MS,
-      maxBytes: MAX_OUTPUT_BYTES,
-    });
-    if (end === 'exit' && code === 0) return stdout.toString('utf8');
-    throw new Error(stderr.toString('utf8').trim() || (error?.message ?? `git ended with ${code ?? end}`));
-  };
+  return (...args) => gitText(folder, args);
 }

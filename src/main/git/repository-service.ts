@@ -1,15 +1,11 @@
 import { realpath, stat } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import type { RepositoryPreflight } from '../../lib/types/repository.ts';
-import { buildProcessEnvironmentAsync } from '../base/process-environment.ts';
 import type { Log } from '../base/logger.ts';
 import { Logger } from '../base/logger.ts';
-import { runProgram } from '../base/run-program.ts';
+import { GitCommandError, hasSucceeded, runGitProgram } from './git-runner.ts';
 
 type GitAnswer = { ok: true; output: string } | { ok: false; unavailable: boolean; detail: string; cause?: Error };
-
-const TIMEOUT_MS = 60_000;
-const MAX_OUTPUT_BYTES = 1024 * 1024;
 
 /** Small questions about a folder that may lie in a git repository. */
 export class RepositoryService {
@@ -76,14 +72,9 @@ export class RepositoryService {
   }
 
   async #git(folder: string, ...args: string[]): Promise<GitAnswer> {
-    const env = await buildProcessEnvironmentAsync();
-    const { end, code, stdout, stderr, error } = await runProgram('git', ['-C', folder, ...args], {
-      env,
-      timeoutMs: TIMEOUT_MS,
-      maxBytes: MAX_OUTPUT_BYTES,
-    });
-    if (end === 'exit' && code === 0) return { ok: true, output: stdout.toString().trim() };
-    const detail = stderr.toString().trim() || (error?.message ?? `git ended with ${code ?? end}`);
-    return { ok: false, unavailable: end === 'failed', detail, ...(error && { cause: error }) };
+    const run = await runGitProgram(folder, args);
+    if (hasSucceeded(run)) return { ok: true, output: run.stdout.toString().trim() };
+    const detail = new GitCommandError(args, run).message;
+    return { ok: false, unavailable: run.end === 'failed', detail, ...(run.error && { cause: run.error }) };
   }
 }

@@ -1,4 +1,5 @@
 import type { PromptAttachment } from '../../lib/types/driver.ts';
+import type { DanglingReference } from '../../lib/types/git.ts';
 import type { TurnStreamRead } from '../../lib/types/turn-stream.ts';
 import type { PreparedIcon } from '../../lib/workspace/custom-icon.ts';
 import { entryUrl } from '../entry-url.ts';
@@ -28,6 +29,10 @@ interface BackgroundJobs {
   /** How many there were. */
   'credential-delete': { request: { databasePath: string; candidates: string[] }; value: number };
   'project-icon': { request: { projectPath: string }; value: string | null };
+  'dangling-references': {
+    request: { root: string; deletedPaths: string[]; files: string[] };
+    value: DanglingReference[];
+  };
   'prepare-icon': { request: { sourcePath: string }; value: PreparedIcon };
   /** Its text, or markup that a page must isolate; nothing for what can't be read. */
   document: { request: { attachment: PromptAttachment; preview: boolean }; value: string | undefined };
@@ -60,6 +65,7 @@ const LANE_OF: Record<BackgroundJobKind, Lane> = {
   'credential-delete': 'interactive',
   'remove-trees': 'purge',
   'project-icon': 'processing',
+  'dangling-references': 'processing',
   'prepare-icon': 'processing',
   document: 'processing',
   'turn-stream-tail': 'processing',

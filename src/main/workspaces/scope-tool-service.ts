@@ -37,8 +37,8 @@ export class ScopeToolService {
   readonly #worktrees: ScopeWorktreeService;
   readonly #scopes: ScopeManager;
   readonly #projects: { getProject(projectId: string): Promise<Project | null | undefined> };
-  readonly #git: ScopeToolGit | undefined;
-  readonly #options: ScopeToolOptions;
+  #git: ScopeToolGit | undefined;
+  #options: ScopeToolOptions;
 
   constructor(
     worktrees: ScopeWorktreeService,
@@ -52,6 +52,12 @@ export class ScopeToolService {
     this.#projects = projects;
     this.#git = git;
     this.#options = options;
+  }
+
+  /** For the features that bring git and pull requests, which start later. */
+  connect({ git = this.#git, ...options }: ScopeToolOptions & { git?: ScopeToolGit | undefined }): void {
+    this.#git = git;
+    this.#options = { ...this.#options, ...options };
   }
 
   async execute(input: Record<string, unknown>, context: ScopeToolContext): Promise<Answer> {

@@ -1,16 +1,12 @@
+import { GIT_RESET_MODES, PULL_STRATEGIES, SYNC_DIRECTIONS } from '../../../lib/types/git.ts';
+import type { GitPullOptions, GitResetMode, GitSyncOptions, SyncPeer } from '../../../lib/types/git.ts';
 import { assertEnum, validateBoolean, validateBoundedString, validateEntityId } from '../../../lib/validation.ts';
 import { optional, recordOf } from './fields.ts';
 
 const MAX_COMMIT_MESSAGE_LENGTH = 65_536;
-const PULL_STRATEGIES = ['merge', 'rebase', 'ff-only'] as const;
-type PullStrategy = (typeof PULL_STRATEGIES)[number];
-/** `from` brings the peer's work into this checkout, `to` folds this checkout's work into the peer. */
-const SYNC_DIRECTIONS = ['from', 'to'] as const;
-type SyncDirection = (typeof SYNC_DIRECTIONS)[number];
+const MAX_PATHS = 200_000;
 /** Others can start programs or read local files. */
 const GIT_URL_SCHEMES = new Set(['https', 'http', 'ssh', 'git']);
-
-type SyncPeer = { kind: 'root' } | { kind: 'worktree'; scopeBucketId: string } | { kind: 'branch'; branch: string };
 
 export function validateBranchName(value: unknown, label = 'Branch name'): string {
   return refName(value, label);
@@ -20,15 +16,26 @@ export function validateRemoteName(value: unknown): string {
   return refName(value, 'Remote name');
 }
 
-/** A path inside the repository, whichever way its separators are written. */
+/** A path inside the repository, whichever way its separators are written. Blanks at its ends belong to the name. */
 export function validateGitRelativePath(value: unknown, label = 'Git file path'): string {
-  const path = validateBoundedString(value, label, 1, 4_096);
+  validateBoundedString(value, label, 1, 4_096);
+  const path = String(value);
   if (/\p{Cc}/u.test(path)) throw new TypeError(`${label} must not contain control characters`);
   const portable = path.replaceAll('\\', '/');
   if (/^([A-Za-z]:)?\//.test(portable) || portable.split('/').includes('..')) {
     throw new TypeError(`${label} must not escape the repository root`);
   }
   return path;
+}
+
+export function validateGitPaths(value: unknown): string[] {
+  if (!Array.isArray(value) || value.length > MAX_PATHS)
+    throw new TypeError(`Git file paths must be an array of at most ${MAX_PATHS} paths`);
+  return value.map((path) => validateGitRelativePath(path));
+}
+
+export function validateResetMode(value: unknown): GitResetMode {
+  return assertEnum(value, GIT_RESET_MODES, 'reset mode');
 }
 
 export function validateCommitMessage(value: unknown): string {
@@ -78,11 +85,7 @@ export function validatePushOptions(value: unknown): { setUpstream: boolean; rem
   };
 }
 
-export function validatePullIntegrateOptions(value: unknown): {
-  strategy: PullStrategy;
-  remote?: string;
-  branch?: string;
-} {
+export function validatePullIntegrateOptions(value: unknown): GitPullOptions {
   const options = recordOf(value, 'Pull integrate options', ['strategy', 'remote', 'branch']);
   return {
     strategy: assertEnum(options['strategy'], PULL_STRATEGIES, 'pull strategy'),
@@ -91,11 +94,7 @@ export function validatePullIntegrateOptions(value: unknown): {
   };
 }
 
-export function validateSyncWithOptions(value: unknown): {
-  direction: SyncDirection;
-  strategy: PullStrategy;
-  peer: SyncPeer;
-} {
+export function validateSyncWithOptions(value: unknown): GitSyncOptions {
   const options = recordOf(value, 'Sync options', ['direction', 'strategy', 'peer']);
   return {
     direction: assertEnum(options['direction'], SYNC_DIRECTIONS, 'sync direction'),

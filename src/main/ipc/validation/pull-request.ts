@@ -6,6 +6,7 @@ import {
   type PrAgentAssignmentKind,
   type PrListFilter,
 } from '../../../lib/github-lists.ts';
+import type { PrResolveOptions } from '../../../lib/types/git.ts';
 import {
   assertEnum,
   MAX_GITHUB_NUMERIC_ID,
@@ -29,14 +30,6 @@ interface PrCreateInput {
   base: string;
   body?: string;
   draft?: boolean;
-}
-
-interface PrResolveOptions {
-  remote: string;
-  pullNumber: number;
-  baseBranch: string;
-  headBranch: string;
-  returnBranch: string;
 }
 
 export function validatePrCreateInput(value: unknown): PrCreateInput {

@@ -1,7 +1,7 @@
 import { existsSync, lstatSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
-import { parseWorktreePorcelain } from './worktree-git.ts';
+import { parseWorktreePorcelain } from '../../git/engine/worktree-porcelain.ts';
 import { GIT_TEST_TIMEOUT, recorder, worktreeFixture } from './worktree-fixture.ts';
 
 vi.setConfig(GIT_TEST_TIMEOUT);

@@ -1,58 +1,46 @@
 import { resolve } from 'node:path';
 import type { WorktreeRegistration } from '../../../lib/types/scope.ts';
-import { runExecutable } from './run-executable.ts';
+import { pathIsAccessible } from '../../base/config-files.ts';
+import { parseWorktreePorcelain } from '../../git/engine/worktree-porcelain.ts';
+import { hasSucceeded, runGitProgram } from '../../git/git-runner.ts';
 
 /** Creating, moving, removing, merging and fetching. */
 export const LONG_GIT_TIMEOUT_MS = 120_000;
 const GIT_TIMEOUT_MS = 60_000;
 const COMMIT = /^[0-9a-f]{7,64}$/i;
 const BRANCH_PREFIX = 'refs/heads/';
-const gitExecutable = 'git';
 
 export interface GitOptions {
   cwd: string;
   timeoutMs?: number;
 }
 
-/** What git printed; fails when git does, in words for the user. */
-export async function runGitChecked(
+/** Does what the user asked for, with the repository's hooks and filters. Fails when git does, in words for the user. */
+export function runGitChecked(args: readonly string[], options: GitOptions): Promise<string> {
+  return run(args, options, true);
+}
+
+/** The same for questions, which run none of the repository's programs and whose callers know what a failure means. */
+export function runGit(args: readonly string[], options: GitOptions): Promise<string> {
+  return run(args, options, false);
+}
+
+async function run(
   args: readonly string[],
   { cwd, timeoutMs = GIT_TIMEOUT_MS }: GitOptions,
+  asked: boolean,
 ): Promise<string> {
-  const { stdout, stderr, exitCode, timedOut } = await runExecutable(gitExecutable, args, cwd, timeoutMs);
-  if (timedOut) throw new Error(`git command timed out: git ${args[0]}`);
-  if (exitCode === 0) return stdout;
+  const result = await runGitProgram(cwd, args, { timeoutMs, asked });
+  if (hasSucceeded(result)) return result.stdout.toString();
+  if (result.error) throw result.error;
+  if (result.end === 'timeout') throw new Error(`git command timed out: git ${args[0]}`);
+  if (!(await pathIsAccessible(cwd))) throw new Error(`The folder ${cwd} does not exist`);
   // A merge prints what it begins to the one, and why it stopped to the other.
-  const detail = [stderr, stdout]
-    .map((text) => text.trim())
+  const detail = [result.stderr, result.stdout]
+    .map((text) => text.toString().trim())
     .filter(Boolean)
     .join('\n');
-  throw new Error(`git ${args[0]} failed with exit code ${exitCode}${detail && `: ${detail}`}`);
-}
-
-/** The same for questions, whose callers know what a failure means. */
-export function runGit(args: readonly string[], options: GitOptions): Promise<string> {
-  return runGitChecked(args, options);
-}
-
-/** Reads `git worktree list --porcelain -z`. */
-export function parseWorktreePorcelain(output: string): { entries: WorktreeRegistration[] } {
-  const entries: WorktreeRegistration[] = [];
-  let open: WorktreeRegistration | undefined;
-  for (const field of output.split('\0')) {
-    if (field === '') {
-      open = undefined;
-      continue;
-    }
-    if (!open) entries.push((open = { path: '', bare: false, detached: false, locked: false, prunable: false }));
-    if (field === 'bare' || field === 'detached') open[field] = true;
-    // A reason may follow both.
-    else if (field.startsWith('prunable')) open.prunable = true;
-    else if (field.startsWith('locked')) open.locked = true;
-    else if (field.startsWith('worktree ')) open.path = field.slice(9);
-    else if (field.startsWith('branch ')) open.head = field.slice(7);
-  }
-  return { entries };
+  throw new Error(`git ${args[0]} failed with exit code ${result.code ?? 1}${detail && `: ${detail}`}`);
 }
 
 /** The repository's main checkout comes first. */

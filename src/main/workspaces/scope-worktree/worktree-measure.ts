@@ -59,8 +59,8 @@ async function measureCheckout(worktreePath: string): Promise<Pick<WorkMeasureme
   try {
     // The short form names a new folder once, whatever is added to it.
     const [shown, every, loose] = await Promise.all([
-      readStatus(worktreePath, CHECKOUT_OF_ITS_OWN),
-      readStatus(worktreePath, CHECKOUT_OF_ITS_OWN, '--untracked-files=all'),
+      readStatus(worktreePath, CHECKOUT_OF_ITS_OWN, '--ignore-submodules=none'),
+      readStatus(worktreePath, CHECKOUT_OF_ITS_OWN, '--ignore-submodules=none', '--untracked-files=all'),
       runGit([...CHECKOUT_OF_ITS_OWN, 'rev-list', '--count', 'HEAD', '--not', '--branches', '--remotes', '--tags'], {
         cwd: worktreePath,
       }),

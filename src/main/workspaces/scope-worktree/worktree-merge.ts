@@ -174,7 +174,7 @@ async function mergeBranch(folder: string, branch: string): Promise<string[]> {
     const conflicted = await unmergedFiles(folder);
     if (conflicted.length > 0) return conflicted;
     // A hook may have refused a merge that was all but done.
-    if (await isMerging(folder)) await runGit(['merge', '--abort'], { cwd: folder });
+    if (await isMerging(folder)) await runGitChecked(['merge', '--abort'], { cwd: folder });
     throw new Error(`The merge into the target scope could not start: ${errorText(cause)}`, { cause });
   }
 }

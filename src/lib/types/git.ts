@@ -1,0 +1,309 @@
+export type GitConflictState = 'merge' | 'rebase' | 'none';
+export type GitChangeStatus = 'conflicted' | 'untracked' | 'renamed' | 'deleted' | 'added' | 'modified';
+
+export interface GitFileChange {
+  /** Relative to the repository's root, with forward slashes. */
+  path: string;
+  /** Where a renamed file was. */
+  oldPath?: string;
+  status: GitChangeStatus;
+  staged: boolean;
+}
+
+export interface GitStatus {
+  repositoryRoot: string;
+  /** "HEAD" while detached. */
+  branch: string | null;
+  detached: boolean;
+  upstream: string | null;
+  conflictState: GitConflictState;
+  clean: boolean;
+  /** A staged file that changed again since is here twice. */
+  changes: GitFileChange[];
+  stagedChanges: number;
+  unstagedChanges: number;
+  untrackedChanges: number;
+  conflicted: string[];
+  ahead: number;
+  behind: number;
+  prResolveSession: PrResolveSession | null;
+  /** The message that git has prepared for the commit that ends an open merge. */
+  mergeMessage?: string;
+}
+
+export interface GitLineCount {
+  path: string;
+  additions: number;
+  deletions: number;
+  binary: boolean;
+}
+
+export interface GitLineCounts {
+  staged: GitLineCount[];
+  unstaged: GitLineCount[];
+}
+
+export interface GitFileDiff {
+  path: string;
+  staged: boolean;
+  /** Git's patch. */
+  content: string;
+  binary: boolean;
+  additions: number;
+  deletions: number;
+  /** The patch or one of the sides was cut. */
+  truncated: boolean;
+  before?: string;
+  after?: string;
+}
+
+export interface GitRemote {
+  name: string;
+  url: string;
+}
+
+export interface GitIdentity {
+  name: string | null;
+  email: string | null;
+  configured: boolean;
+}
+
+export interface GitStash {
+  /** Such as `stash@{0}`; it holds only until another stash is made or dropped. */
+  id: string;
+  message: string;
+  branch: string | null;
+  date: number;
+}
+
+export interface GitCommitRef {
+  name: string;
+  kind: 'branch' | 'tag';
+  head: boolean;
+}
+
+export interface GitCommit {
+  hash: string;
+  shortHash: string;
+  author: string;
+  date: number;
+  /** The subject line. */
+  message: string;
+  body: string;
+  parents: string[];
+  refs: GitCommitRef[];
+}
+
+export interface GitBranch {
+  kind: 'local' | 'remote';
+  /** Without the name of its remote. */
+  name: string;
+  /** The shortest name that git takes for nothing else. */
+  ref: string;
+  current: boolean;
+  remote: string | null;
+  upstream: string | null;
+  ahead: number;
+  behind: number;
+  /** The checkout that is on this branch. */
+  worktreePath: string | null;
+}
+
+/** One movement of a remote-tracking ref. */
+export interface GitRemoteUpdate {
+  ref: string;
+  sha: string;
+  at: number;
+  kind: 'push' | 'fetch' | 'forced' | 'other';
+  message: string;
+}
+
+export interface GitMergeResult {
+  conflicted: { path: string; reason?: string }[];
+  merged: string[];
+  result: string;
+  aborted: boolean;
+}
+
+export const GIT_RESET_MODES = ['soft', 'mixed', 'hard'] as const;
+export type GitResetMode = (typeof GIT_RESET_MODES)[number];
+export type GitRestoreTarget = 'staged' | 'worktree';
+export type GitRebaseAction = 'continue' | 'skip';
+export type ConflictSide = 'incoming' | 'current';
+
+export const PULL_STRATEGIES = ['merge', 'rebase', 'ff-only'] as const;
+export type PullStrategy = (typeof PULL_STRATEGIES)[number];
+/** `from` brings the peer's work into this checkout, `to` folds this checkout's work into the peer. */
+export const SYNC_DIRECTIONS = ['from', 'to'] as const;
+export type SyncDirection = (typeof SYNC_DIRECTIONS)[number];
+
+export interface GitPushOptions {
+  setUpstream?: boolean;
+  remote?: string;
+  branch?: string;
+}
+
+export interface GitPullOptions {
+  strategy: PullStrategy;
+  remote?: string;
+  branch?: string;
+}
+
+export type SyncPeer =
+  | { kind: 'root' }
+  | { kind: 'worktree'; scopeBucketId: string }
+  | { kind: 'branch'; branch: string };
+
+export interface GitSyncOptions {
+  direction: SyncDirection;
+  strategy: PullStrategy;
+  peer: SyncPeer;
+}
+
+export interface SyncPeerOption {
+  peer: SyncPeer;
+  label: string;
+  branch: string | null;
+  /** A checkout, and not a branch alone. */
+  checkout: boolean;
+  self: boolean;
+  path: string | null;
+}
+
+/** An import of a module that an integration deleted. */
+export interface DanglingReference {
+  file: string;
+  specifier: string;
+  deletedPath: string;
+}
+
+export interface IntegrationProbe {
+  danglingReferences: DanglingReference[];
+  changedDependencyManifests: string[];
+}
+
+export interface GitSyncResult extends IntegrationProbe {
+  status: GitStatus;
+  direction: SyncDirection;
+  branch: string;
+  peerBranch: string;
+  peerLabel: string;
+  ref: string;
+  fetched: boolean;
+  remote: string | null;
+  /** How many commits the receiving side lacked. */
+  incoming: number;
+  /** The peer's commits that its own upstream lacks. */
+  peerAhead: number;
+}
+
+export interface ConflictHunk {
+  /** From 1; both are marker lines. */
+  startLine: number;
+  endLine: number;
+  oursLabel: string;
+  theirsLabel: string;
+  ours: string;
+  theirs: string;
+  base: string | null;
+}
+
+export interface ConflictAnalysis {
+  path: string;
+  /** Not text in UTF-8. */
+  binary: boolean;
+  /** Larger than the limit, missing or unreadable. */
+  truncated: boolean;
+  content: string;
+  hunks: ConflictHunk[];
+}
+
+/** Where a hunk's text lies in the document being edited, and what the user decided. */
+export interface ConflictWorkHunkState {
+  index: number;
+  from: number;
+  to: number;
+  acceptedIncoming: boolean;
+  acceptedCurrent: boolean;
+  edited: boolean;
+}
+
+export interface ConflictWorkFile {
+  analysis: ConflictAnalysis;
+  scratchPath: string;
+  /** Without markers; its lines end in line feeds alone. */
+  content: string;
+  hunks: ConflictWorkHunkState[];
+}
+
+export interface PrResolveOptions {
+  remote: string;
+  pullNumber: number;
+  baseBranch: string;
+  headBranch: string;
+  returnBranch: string;
+}
+
+/** A pull request whose conflicts are being settled on the local branch `pr-<number>`. */
+export interface PrResolveSession extends PrResolveOptions {
+  branch: string;
+  createdAt: number;
+}
+
+export interface PullRequestBranchComparison {
+  source: 'local';
+  status: 'identical' | 'ahead' | 'behind' | 'diverged';
+  aheadBy: number;
+  behindBy: number;
+  totalCommits: number;
+  filesChanged: number;
+  hasChanges: boolean;
+}
+
+export interface PullRequestComposeInput {
+  base: string;
+  head: string;
+  /** `remote` is the head as the last fetch left it on origin. */
+  source: 'remote' | 'local';
+  includeWorkingTree: boolean;
+  currentTitle?: string;
+  currentDescription?: string;
+}
+
+/** What an agent reads to describe a pull request. */
+export interface PullRequestComposeContext {
+  source: 'remote' | 'local';
+  baseRef: string;
+  headRef: string;
+  commits: string;
+  diffSummary: string;
+  patch: string;
+  pendingPushBaseRef: string | null;
+  pendingCommits: string;
+  pendingDiffSummary: string;
+  pendingPatch: string;
+  worktreePatch: string;
+  untrackedFiles: string;
+  truncated: boolean;
+}
+
+export interface GitCredentialStatus {
+  configured: boolean;
+  secureStorageAvailable: boolean;
+}
+
+/** Why an exchange with a remote failed, as far as git's words tell. */
+export type RemoteIssueKind =
+  | 'offline'
+  | 'authentication'
+  | 'permission'
+  | 'not-found'
+  | 'rejected'
+  | 'diverged'
+  | 'no-upstream'
+  | 'unknown';
+
+/** The answer of an operation whose failure is ordinary. `error` is git's whole text, `detail` its telling line. */
+export type GitInvocation<Value> =
+  | { ok: true; value: Value }
+  | { ok: false; error: string; detail: string; kind: RemoteIssueKind };

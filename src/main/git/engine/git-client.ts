@@ -1,0 +1,116 @@
+import { lstat, rm } from 'node:fs/promises';
+import { resolve } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
+import { Logger } from '../../base/logger.ts';
+import { GitCommandError, gitText, hasSucceeded, runGitProgram } from '../git-runner.ts';
+import type { GitRun, GitRunOptions } from '../git-runner.ts';
+
+const STALE_INDEX_LOCK_AGE_MS = 10 * 60_000;
+const INDEX_LOCK_RETRY_DELAYS_MS = [100, 300, 800];
+/** A hook may run the project's tests. */
+const ASKED_TIMEOUT_MS = 30 * 60_000;
+
+/** Runs git in one directory. `read` runs none of the repository's programs; `run` does what the user asked for. */
+export class GitClient {
+  readonly directory: string;
+  readonly #options: GitRunOptions;
+
+  constructor(directory: string, options: GitRunOptions = {}) {
+    this.directory = directory;
+    this.#options = options;
+  }
+
+  /** A client whose commands carry more. */
+  with({ env, config = [], ...rest }: GitRunOptions): GitClient {
+    const own = this.#options;
+    return new GitClient(this.directory, {
+      ...own,
+      ...rest,
+      env: { ...own.env, ...env },
+      config: [...(own.config ?? []), ...config],
+    });
+  }
+
+  read(...args: string[]): Promise<string> {
+    return gitText(this.directory, args, this.#options);
+  }
+
+  /** The trimmed answer; empty when git fails. */
+  ask(...args: string[]): Promise<string> {
+    return this.read(...args).then(
+      (text) => text.trim(),
+      () => '',
+    );
+  }
+
+  /** The start of an answer of any length. */
+  async readStart(maxBytes: number, ...args: string[]): Promise<{ text: string; truncated: boolean }> {
+    const run = await runGitProgram(this.directory, args, { ...this.#options, maxBytes });
+    const truncated = run.end === 'limit';
+    if (!truncated && !hasSucceeded(run)) throw new GitCommandError(args, run);
+    return { text: decodeStart(run.stdout, truncated), truncated };
+  }
+
+  /** A command that loses the race for the index is tried again. */
+  async run(...args: string[]): Promise<string> {
+    for (const delays = INDEX_LOCK_RETRY_DELAYS_MS.values(); ;) {
+      const run = await runGitProgram(this.directory, args, {
+        timeoutMs: ASKED_TIMEOUT_MS,
+        ...this.#options,
+        asked: true,
+      });
+      if (hasSucceeded(run)) return run.stdout.toString('utf8');
+      const lock = await this.#lockInTheWay(run);
+      const delay = lock && delays.next().value;
+      if (!lock || !delay) throw new GitCommandError(args, lock ? namingTheLock(run, lock.path) : run);
+      if (Date.now() - lock.changedAt > STALE_INDEX_LOCK_AGE_MS) await breakStaleIndexLock(lock.path);
+      await pause(delay);
+    }
+  }
+
+  /** Any number of paths, each taken letter for letter. */
+  runOn(paths: readonly string[], ...args: string[]): Promise<string> {
+    return this.with({ input: paths.map(literalPath).join('\0') }).run(
+      ...args,
+      '--pathspec-from-file=-',
+      '--pathspec-file-nul',
+    );
+  }
+
+  async #lockInTheWay({ stdout, stderr }: GitRun): Promise<{ path: string; changedAt: number } | undefined> {
+    // Some commands fail on the lock without naming it, or without a word.
+    const isSilent = stdout.length + stderr.length === 0;
+    if (!isSilent && !/index\.lock'?: File exists|(unable to|could not) write index/i.test(stderr.toString()))
+      return undefined;
+    const answer = await this.ask('rev-parse', '--git-path', 'index.lock');
+    if (answer === '') return undefined;
+    const path = resolve(this.directory, answer);
+    const lock = await lstat(path).catch(() => undefined);
+    if (lock?.isFile()) return { path, changedAt: lock.mtimeMs };
+    return stderr.includes('index.lock') ? { path, changedAt: Date.now() } : undefined;
+  }
+}
+
+/** Git takes a path for a pattern otherwise, and `app/[id]` would mean `app/i` too. */
+export function literalPath(path: string): string {
+  return `:(literal)${path || '.'}`;
+}
+
+/** Bytes as text, without the half character that a cut may leave at their end. */
+export function decodeStart(bytes: Uint8Array, isCut: boolean): string {
+  return new TextDecoder('utf-8', { ignoreBOM: true }).decode(bytes, { stream: isCut });
+}
+
+function namingTheLock(run: GitRun, path: string): GitRun {
+  if (run.stderr.includes('index.lock')) return run;
+  return { ...run, stderr: Buffer.concat([run.stderr, Buffer.from(`Another git process holds ${path}`)]) };
+}
+
+async function breakStaleIndexLock(path: string): Promise<void> {
+  try {
+    await rm(path, { force: true });
+    Logger.dev(`Removed stale git index lock: ${path}`);
+  } catch {
+    // The next try tells the user about the lock.
+  }
+}

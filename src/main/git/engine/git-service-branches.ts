@@ -1,0 +1,104 @@
+import { realpath } from 'node:fs/promises';
+import { resolve } from 'node:path';
+import type { GitBranch, GitRemoteUpdate, GitStatus } from '../../../lib/types/git.ts';
+import type { GitClient } from './git-client.ts';
+import { BRANCH_FORMAT, parseBranchRefs, parseRemoteUpdates, REMOTE_UPDATE_FORMAT } from './git-parsers.ts';
+import { assertRemote, assertTreeIsh, refExists } from './git-reads.ts';
+import type { GitServiceCore } from './git-service-core.ts';
+import { parseWorktreePorcelain } from './worktree-porcelain.ts';
+
+export class GitServiceBranches {
+  readonly #core: GitServiceCore;
+
+  constructor(core: GitServiceCore) {
+    this.#core = core;
+  }
+
+  listBranches(projectPath: string): Promise<GitBranch[]> {
+    return this.#core.read(projectPath, async (git) => {
+      const [refs, remotes, worktrees] = await Promise.all([
+        git.read('for-each-ref', BRANCH_FORMAT, 'refs/heads', 'refs/remotes'),
+        git.read('remote'),
+        worktreeBranchPaths(git),
+      ]);
+      return parseBranchRefs(refs, remotes.split('\n').filter(Boolean), new Map(worktrees));
+    });
+  }
+
+  /** What origin names as its default; nothing is guessed. */
+  getDefaultBranch(projectPath: string): Promise<string | null> {
+    return this.#core.read(
+      projectPath,
+      async (git) =>
+        (await git.ask('symbolic-ref', 'refs/remotes/origin/HEAD')).replace('refs/remotes/origin/', '') || null,
+    );
+  }
+
+  checkout(projectPath: string, branch: string): Promise<GitStatus> {
+    // Without the dashes, a name that is no branch would discard the changes of a file so named.
+    return this.#core.mutate(projectPath, (git) => git.run('checkout', assertTreeIsh(branch), '--'));
+  }
+
+  createBranch(projectPath: string, name: string): Promise<GitStatus> {
+    return this.#core.mutate(projectPath, (git) => git.run('checkout', '-b', name));
+  }
+
+  createTrackingBranch(projectPath: string, remote: string, branch: string, localName: string): Promise<GitStatus> {
+    return this.#core.mutate(projectPath, (git) =>
+      git.run('checkout', '--track', '-b', localName, `refs/remotes/${remote}/${branch}`, '--'),
+    );
+  }
+
+  /** Clean worktrees that hold the branch go with it. */
+  deleteBranch(projectPath: string, name: string, force = false): Promise<GitStatus> {
+    return this.#core.mutate(projectPath, async (git) => {
+      // Git shortens a branch that shares its name with a tag to `heads/<name>`.
+      const branch = (await refExists(git, `refs/heads/${name}`)) ? name : name.replace(/^heads\//, '');
+      await removeWorktreesForBranch(git, branch);
+      await git.run('branch', force ? '-D' : '-d', '--', branch);
+    });
+  }
+
+  deleteRemoteBranch(projectPath: string, remote: string, name: string): Promise<GitStatus> {
+    return this.#core.mutate(projectPath, (git) =>
+      this.#core.enqueueRemote(projectPath, async () =>
+        git.run('push', await assertRemote(git, remote), '--delete', `refs/heads/${name}`),
+      ),
+    );
+  }
+
+  /** When the upstream moved, newest first: the only record of when commits were published. */
+  remoteUpdates(projectPath: string): Promise<GitRemoteUpdate[]> {
+    return this.#core.read(projectPath, async (git) => {
+      const upstream = await git.ask('rev-parse', '--symbolic-full-name', '@{upstream}');
+      if (!upstream.startsWith('refs/remotes/')) return [];
+      const log = await git.ask(
+        'reflog',
+        'show',
+        '-n',
+        '100',
+        '--date=iso-strict',
+        REMOTE_UPDATE_FORMAT,
+        upstream,
+        '--',
+      );
+      return parseRemoteUpdates(upstream.slice('refs/remotes/'.length), log);
+    });
+  }
+}
+
+async function worktreeBranchPaths(git: GitClient): Promise<[branch: string, path: string][]> {
+  const { entries } = parseWorktreePorcelain(await git.ask('worktree', 'list', '--porcelain', '-z'));
+  return entries.flatMap(({ head, path }) => (head ? [[head.slice('refs/heads/'.length), path]] : []));
+}
+
+/** One that still holds work stays, and git then explains why the branch can't go. */
+async function removeWorktreesForBranch(git: GitClient, name: string): Promise<void> {
+  for (const [branch, path] of await worktreeBranchPaths(git)) {
+    if (branch !== name || resolve(path) === (await realpath(git.directory))) continue;
+    await git
+      .run('worktree', 'remove', path)
+      .catch(() => git.run('worktree', 'prune'))
+      .catch(() => undefined);
+  }
+}

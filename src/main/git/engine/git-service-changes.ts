@@ -1,0 +1,127 @@
+import { appendFile, lstat } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { GitFileDiff, GitLineCounts, GitRestoreTarget, GitStatus } from '../../../lib/types/git.ts';
+import { readTextFile } from '../../base/config-files.ts';
+import { type GitClient, literalPath } from './git-client.ts';
+import { stagedDiff, unstagedDiff } from './git-diffs.ts';
+import { GitRefusal } from './git-failures.ts';
+import { parseNumstat } from './git-ranges.ts';
+import { assertRelativePath, assertTreeIsh, coveredBy, writablePath } from './git-reads.ts';
+import type { GitServiceCore } from './git-service-core.ts';
+import { readStatus } from './git-status.ts';
+
+/** `git clean` takes paths on its command line alone, which is short on Windows. */
+const PATHS_PER_COMMAND = 100;
+
+/** What is not committed yet. */
+export class GitServiceChanges {
+  readonly #core: GitServiceCore;
+
+  constructor(core: GitServiceCore) {
+    this.#core = core;
+  }
+
+  getDiff(projectPath: string, path: string, staged: boolean): Promise<GitFileDiff> {
+    return this.#core.read(projectPath, (git) =>
+      (staged ? stagedDiff : unstagedDiff)(git, assertRelativePath(git.directory, path)),
+    );
+  }
+
+  lineCounts(projectPath: string): Promise<GitLineCounts> {
+    return this.#core.read(projectPath, async (git) => {
+      const count = async (...side: string[]) => parseNumstat(await git.read('diff', ...side, '--numstat', '-M', '-z'));
+      const [staged, unstaged] = await Promise.all([count('--staged'), count()]);
+      return { staged, unstaged };
+    });
+  }
+
+  stage(projectPath: string, paths: readonly string[]): Promise<GitStatus> {
+    return this.#onPaths(projectPath, paths, stagePaths);
+  }
+
+  unstage(projectPath: string, paths: readonly string[]): Promise<GitStatus> {
+    return this.#onPaths(projectPath, paths, (git, checked) => git.runOn(checked, 'reset', '--quiet'));
+  }
+
+  restoreFiles(
+    projectPath: string,
+    source: string,
+    paths: readonly string[],
+    target: GitRestoreTarget,
+  ): Promise<GitStatus> {
+    const places = target === 'staged' ? ['--staged'] : ['--staged', '--worktree'];
+    return this.#onPaths(projectPath, paths, (git, checked) =>
+      git.runOn(checked, 'restore', ...places, '--source', assertTreeIsh(source)),
+    );
+  }
+
+  /** The files leave the index and stay on disk. */
+  ignore(projectPath: string, paths: readonly string[]): Promise<GitStatus> {
+    return this.#onPaths(projectPath, paths, async (git, checked) => {
+      await addIgnoreLines(git.directory, checked);
+      await git.runOn(checked, 'rm', '-r', '--cached', '--force', '--ignore-unmatch', '--quiet');
+    });
+  }
+
+  /** Tracked files take the index's content again and untracked ones are deleted; ignored files stay. */
+  discard(projectPath: string, paths: readonly string[]): Promise<GitStatus> {
+    return this.#onPaths(projectPath, paths, async (git, checked) => {
+      const isChosen = coveredBy(checked);
+      const chosen = (await readStatus(git)).changes.filter(
+        ({ path, staged, status }) => isChosen(path) && (!staged || status === 'conflicted'),
+      );
+      const untracked = chosen.filter(({ status }) => status === 'untracked').map(({ path }) => path);
+      const tracked = chosen.filter(({ status }) => status !== 'untracked').map(({ path }) => path);
+      const nested = untracked.find((path) => path.endsWith('/'));
+      if (nested) throw new GitRefusal(`${nested} is a repository of its own. Delete it by hand, or ignore it`);
+      if (tracked.length > 0) await git.runOn(tracked, 'checkout', '--quiet');
+      for (let at = 0; at < untracked.length; at += PATHS_PER_COMMAND) {
+        await git.run(
+          'clean',
+          '--force',
+          '--quiet',
+          '--',
+          ...untracked.slice(at, at + PATHS_PER_COMMAND).map(literalPath),
+        );
+      }
+    });
+  }
+
+  /** Without a path git would act on everything, so nothing runs then. */
+  #onPaths(
+    projectPath: string,
+    paths: readonly string[],
+    task: (git: GitClient, paths: string[]) => Promise<unknown>,
+  ): Promise<GitStatus> {
+    return this.#core.mutate(projectPath, async (git) => {
+      const checked = paths.map((path) => assertRelativePath(git.directory, path));
+      if (checked.length > 0) await task(git, checked);
+    });
+  }
+}
+
+/** Git refuses a whole `add` for one path that is neither in the index nor on disk, as after a staged deletion. */
+export async function stagePaths(git: GitClient, paths: readonly string[]): Promise<void> {
+  const isChosen = coveredBy(paths);
+  const tracked = new Set((await git.read('ls-files', '-z')).split('\0').filter((path) => path && isChosen(path)));
+  const others = paths.filter((path) => !tracked.has(path));
+  const entries = await Promise.all(others.map((path) => lstat(join(git.directory, path)).catch(() => undefined)));
+  const onDisk = others.filter((_, index) => entries[index]);
+  // A plain `add` complains about a tracked file in an ignored folder.
+  if (tracked.size > 0) await git.runOn([...tracked], 'add', '--update');
+  if (onDisk.length > 0) await git.runOn(onDisk, 'add');
+}
+
+async function addIgnoreLines(directory: string, paths: readonly string[]): Promise<void> {
+  if (paths.includes('')) throw new GitRefusal('The whole repository cannot be ignored');
+  const file = await writablePath(directory, '.gitignore');
+  const text = (await readTextFile(file)) ?? '';
+  const patterns = new Set<string>();
+  for (const path of paths) {
+    const isFolder = (await lstat(join(directory, path)).catch(() => undefined))?.isDirectory();
+    patterns.add(path.replaceAll(/[\\*?[\]]|^[#!]| $/g, String.raw`\$&`) + (isFolder ? '/' : ''));
+  }
+  const added = patterns.difference(new Set(text.split(/\r?\n/)));
+  if (added.size > 0)
+    await appendFile(file, `${text === '' || text.endsWith('\n') ? '' : '\n'}${[...added].join('\n')}\n`);
+}

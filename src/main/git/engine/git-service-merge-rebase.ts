@@ -1,0 +1,93 @@
+import { errorText } from '../../../lib/error-text.ts';
+import type { GitMergeResult, GitRebaseAction, GitStatus } from '../../../lib/types/git.ts';
+import { Logger } from '../../base/logger.ts';
+import type { GitClient } from './git-client.ts';
+import { GitRefusal, rebaseFailureDetail } from './git-failures.ts';
+import { mapMergeResult } from './git-parsers.ts';
+import { assertTreeIsh } from './git-reads.ts';
+import type { GitServiceCore } from './git-service-core.ts';
+import { readStatus } from './git-status.ts';
+
+/** Bringing another branch into this one. A stop on conflicts is an outcome, not a failure. */
+export class GitServiceMergeRebase {
+  readonly #core: GitServiceCore;
+
+  constructor(core: GitServiceCore) {
+    this.#core = core;
+  }
+
+  merge(projectPath: string, target: string): Promise<GitMergeResult> {
+    return this.#core.change(projectPath, async (git) => {
+      const stop = await integrate(git, 'merge', '--no-edit', assertTreeIsh(target));
+      if (!stop) return mapMergeResult('Merge completed.');
+      const reports = [...stop.said.matchAll(/^CONFLICT \((.+?)\): .*/gm)];
+      const conflicted = stop.conflicted.map((path) => {
+        const reason = reports.find(([line]) => `${line} `.includes(` ${path} `))?.[1];
+        return { path, ...(reason && { reason }) };
+      });
+      return mapMergeResult('Merge stopped due to conflicts.', conflicted);
+    });
+  }
+
+  rebase(projectPath: string, target: string): Promise<GitMergeResult> {
+    return this.#core.change(projectPath, async (git) => {
+      const stop = await integrate(git, 'rebase', assertTreeIsh(target));
+      if (!stop) return mapMergeResult('Rebase completed.');
+      return mapMergeResult(
+        'Rebase stopped due to conflicts.',
+        stop.conflicted.map((path) => ({ path })),
+      );
+    });
+  }
+
+  abortMerge(projectPath: string): Promise<GitStatus> {
+    return this.#core.mutate(projectPath, (git) => git.run('merge', '--abort'));
+  }
+
+  abortRebase(projectPath: string): Promise<GitStatus> {
+    return this.#core.mutate(projectPath, (git) => git.run('rebase', '--abort'));
+  }
+
+  rebaseAction(projectPath: string, action: GitRebaseAction): Promise<GitStatus> {
+    return this.#core.mutate(projectPath, async (git) => {
+      const left = (await readStatus(git)).conflicted.length;
+      if (action === 'continue' && left > 0) {
+        const files = left === 1 ? 'the remaining conflicted file' : `the ${left} remaining conflicted files`;
+        throw new GitRefusal(`Resolve and stage ${files}, then continue the rebase`);
+      }
+      try {
+        await git.run('rebase', `--${action}`);
+      } catch (error) {
+        const { conflictState, conflicted } = await readStatus(git);
+        if (conflictState === 'rebase' && conflicted.length > 0) return;
+        Logger.error(`Rebase ${action} for ${projectPath} failed: ${rebaseFailureDetail(error)}`);
+        throw new GitRefusal(
+          conflictState === 'rebase'
+            ? `Git could not ${action} the rebase. Resolve and stage what it is holding, skip this commit, or abort the rebase`
+            : `Git could not ${action} the rebase, and no rebase is in progress any more`,
+        );
+      }
+    });
+  }
+}
+
+/** Runs a merge, rebase or pull. Answers the conflicts it stopped on; any other failure is git's own. */
+export async function integrate(
+  git: GitClient,
+  ...args: string[]
+): Promise<{ conflicted: string[]; said: string } | undefined> {
+  const wasConflicted = (await git.read('ls-files', '--unmerged')) !== '';
+  try {
+    await git.run(...args);
+    return undefined;
+  } catch (error) {
+    const conflicted = wasConflicted
+      ? []
+      : await readStatus(git).then(
+          (status) => status.conflicted,
+          () => [],
+        );
+    if (conflicted.length === 0) throw error;
+    return { conflicted, said: errorText(error) };
+  }
+}

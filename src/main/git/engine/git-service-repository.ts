@@ -1,0 +1,40 @@
+import type { GitIdentity, GitStatus } from '../../../lib/types/git.ts';
+import { GitClient } from './git-client.ts';
+import { type GitServiceCore, validateRepositoryDirectory } from './git-service-core.ts';
+import { readStatus } from './git-status.ts';
+
+/** Making a repository, and who commits in it. */
+export class GitServiceRepository {
+  readonly #core: GitServiceCore;
+
+  constructor(core: GitServiceCore) {
+    this.#core = core;
+  }
+
+  initialize(projectPath: string): Promise<GitStatus> {
+    return this.#core.change(projectPath, async () => {
+      // In the folder itself, also when it lies in another repository.
+      const git = new GitClient(await validateRepositoryDirectory(projectPath));
+      await git.run('init', '--initial-branch=main');
+      return readStatus(git);
+    });
+  }
+
+  getIdentity(projectPath: string): Promise<GitIdentity> {
+    return this.#core.read(projectPath, readIdentity);
+  }
+
+  /** For this repository alone. */
+  setIdentity(projectPath: string, name: string, email: string): Promise<GitIdentity> {
+    return this.#core.change(projectPath, async (git) => {
+      await git.run('config', '--', 'user.name', name);
+      await git.run('config', '--', 'user.email', email);
+      return readIdentity(git);
+    });
+  }
+}
+
+async function readIdentity(git: GitClient): Promise<GitIdentity> {
+  const [name, email] = await Promise.all([git.ask('config', 'user.name'), git.ask('config', 'user.email')]);
+  return { name: name || null, email: email || null, configured: name !== '' && email !== '' };
+}

@@ -1,0 +1,36 @@
+import type { GitStash, GitStatus } from '../../../lib/types/git.ts';
+import { parseStashes, STASH_FORMAT } from './git-parsers.ts';
+import { assertRelativePath, assertTreeIsh } from './git-reads.ts';
+import type { GitServiceCore } from './git-service-core.ts';
+
+const NEWEST = 'stash@{0}';
+
+export class GitServiceStashes {
+  readonly #core: GitServiceCore;
+
+  constructor(core: GitServiceCore) {
+    this.#core = core;
+  }
+
+  /** Everything tracked, or the given paths alone. */
+  stash(projectPath: string, message?: string, paths: readonly string[] = []): Promise<GitStatus> {
+    return this.#core.mutate(projectPath, (git) => {
+      const args = ['stash', 'push', ...(message ? ['-m', message] : [])];
+      const checked = paths.map((path) => assertRelativePath(git.directory, path));
+      return checked.length > 0 ? git.runOn(checked, ...args) : git.run(...args);
+    });
+  }
+
+  listStashes(projectPath: string): Promise<GitStash[]> {
+    return this.#core.read(projectPath, async (git) => parseStashes(await git.read('stash', 'list', STASH_FORMAT)));
+  }
+
+  /** Fails on conflicts; git keeps the stash then, and the files wait to be resolved. */
+  popStash(projectPath: string, id = NEWEST): Promise<GitStatus> {
+    return this.#core.mutate(projectPath, (git) => git.run('stash', 'pop', assertTreeIsh(id)));
+  }
+
+  dropStash(projectPath: string, id = NEWEST): Promise<GitStatus> {
+    return this.#core.mutate(projectPath, (git) => git.run('stash', 'drop', assertTreeIsh(id)));
+  }
+}

@@ -1,0 +1,88 @@
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { GitChangeStatus, GitConflictState, GitFileChange, GitStatus } from '../../../lib/types/git.ts';
+import { pathIsAccessible } from '../../base/config-files.ts';
+import type { GitClient } from './git-client.ts';
+import { parseDrift } from './git-parsers.ts';
+import { gitDirPath } from './git-reads.ts';
+import { readPrResolveSession } from './pr-resolve-session.ts';
+
+const UNMERGED = new Set(['DD', 'AU', 'UD', 'UA', 'DU', 'AA', 'UU']);
+const STATUS_OF_LETTER: Readonly<Record<string, GitChangeStatus>> = {
+  A: 'added',
+  C: 'added',
+  D: 'deleted',
+  R: 'renamed',
+};
+
+export async function readStatus(git: GitClient): Promise<GitStatus> {
+  const [output, gitDirectory] = await Promise.all([
+    git.read('status', '--porcelain=v1', '--branch', '--untracked-files=all', '-z'),
+    gitDirPath(git),
+  ]);
+  const [head = '', ...entries] = output.split('\0');
+  const { branch, upstream, ahead, behind } = parseBranchLine(head);
+  const changes = parseChanges(entries);
+  const count = (isCounted: (change: GitFileChange) => boolean): number =>
+    changes.filter((change) => change.status !== 'conflicted' && isCounted(change)).length;
+  const conflictState = await detectConflictState(gitDirectory);
+  return {
+    repositoryRoot: git.directory,
+    branch,
+    detached: branch === 'HEAD',
+    upstream,
+    conflictState,
+    clean: changes.length === 0,
+    changes,
+    stagedChanges: count(({ staged }) => staged),
+    unstagedChanges: count(({ staged, status }) => !staged && status !== 'untracked'),
+    untrackedChanges: count(({ status }) => status === 'untracked'),
+    conflicted: changes.filter(({ status }) => status === 'conflicted').map(({ path }) => path),
+    ahead,
+    behind,
+    prResolveSession: await readPrResolveSession(gitDirectory, branch),
+    ...(conflictState === 'merge' && { mergeMessage: await readMergeMessage(gitDirectory) }),
+  };
+}
+
+/** Such as `## main...origin/main [ahead 1]`. */
+function parseBranchLine(line: string): Pick<GitStatus, 'branch' | 'upstream' | 'ahead' | 'behind'> {
+  const [, branch, upstream, drift = ''] =
+    /^## (?:No commits yet on )?(\S+?)(?:\.\.\.(\S+))?(?: (.*))?$/.exec(line) ?? [];
+  return { branch: branch ?? null, upstream: upstream ?? null, ...parseDrift(drift) };
+}
+
+/** One change for each side that has one: the index against the last commit, the working file against the index. */
+function parseChanges(entries: readonly string[]): GitFileChange[] {
+  const changes: GitFileChange[] = [];
+  const fields = entries.values();
+  for (const entry of fields) {
+    if (entry === '') continue;
+    const [letters, path] = [entry.slice(0, 2), entry.slice(3)];
+    const oldPath = /[RC]/.test(letters) ? fields.next().value : undefined;
+    if (letters === '??') changes.push({ path, status: 'untracked', staged: false });
+    else if (UNMERGED.has(letters)) changes.push({ path, status: 'conflicted', staged: true });
+    else {
+      for (const side of [0, 1]) {
+        const letter = letters.charAt(side);
+        const status = STATUS_OF_LETTER[letter] ?? 'modified';
+        if (letter !== ' ')
+          changes.push({ path, ...(status === 'renamed' && oldPath && { oldPath }), status, staged: side === 0 });
+      }
+    }
+  }
+  return changes;
+}
+
+export async function detectConflictState(gitDirectory: string): Promise<GitConflictState> {
+  const [merge, ...rebase] = await Promise.all(
+    ['MERGE_HEAD', 'rebase-merge', 'rebase-apply'].map((name) => pathIsAccessible(join(gitDirectory, name))),
+  );
+  if (merge) return 'merge';
+  return rebase.includes(true) ? 'rebase' : 'none';
+}
+
+async function readMergeMessage(gitDirectory: string): Promise<string> {
+  const text = await readFile(join(gitDirectory, 'MERGE_MSG'), 'utf8').catch(() => '');
+  return text.replaceAll(/^#.*\n?/gm, '').trim();
+}

@@ -1,0 +1,176 @@
+import { devNull } from 'node:os';
+import { buildProcessEnvironmentAsync } from '../base/process-environment.ts';
+import { runProgram } from '../base/run-program.ts';
+
+export type GitSetting = readonly [key: string, value: string];
+
+export interface GitRunOptions {
+  /**
+   * The user asked for this command, so the repository's hooks, filters and helpers run as they would in a terminal.
+   * Any other command runs no program that the repository names: opening a folder must not run its code.
+   */
+  asked?: boolean;
+  timeoutMs?: number;
+  maxBytes?: number;
+  input?: string;
+  env?: Readonly<Record<string, string>>;
+  /** For this command alone. They travel in the environment, which other users can't read. */
+  config?: readonly GitSetting[];
+}
+
+export type GitRun = Awaited<ReturnType<typeof runProgram>>;
+
+const TIMEOUT_MS = 60_000;
+const MAX_OUTPUT_BYTES = 64 * 1024 * 1024;
+
+/** Set when the app was started from a hook; they would point every command at that repository. */
+const INHERITED_REPOSITORY = ['GIT_DIR', 'GIT_WORK_TREE', 'GIT_INDEX_FILE', 'GIT_COMMON_DIR', 'GIT_PREFIX'];
+
+const NO_PROGRAMS: readonly GitSetting[] = [
+  ['core.fsmonitor', ''],
+  ['core.hooksPath', devNull],
+  ['log.showSignature', 'false'],
+  ['maintenance.auto', 'false'],
+  ['gc.auto', '0'],
+];
+/** A submodule has a configuration of its own, so git must not start inside it. */
+const NO_SUBMODULES = '--ignore-submodules=dirty';
+const NO_DIFF_PROGRAMS = ['--no-ext-diff', '--no-textconv'];
+const NO_PROGRAM_OPTIONS: Readonly<Record<string, readonly string[]>> = {
+  status: [NO_SUBMODULES],
+  diff: [...NO_DIFF_PROGRAMS, NO_SUBMODULES, '--submodule=short'],
+  log: NO_DIFF_PROGRAMS,
+  show: NO_DIFF_PROGRAMS,
+  fetch: ['--no-recurse-submodules'],
+};
+/** These read no file's content, so they need no look at the repository's configuration first. */
+const READS_NO_CONTENT = new Set([
+  'check-ignore',
+  'config',
+  'for-each-ref',
+  'log',
+  'ls-files',
+  'merge-base',
+  'reflog',
+  'remote',
+  'rev-list',
+  'rev-parse',
+  'symbolic-ref',
+]);
+const FILTER_KEY = /^(filter|lfs\.extension)\..+\.(clean|smudge|process|required)$/s;
+/** Any read can reach a remote, too: a partial clone fetches what it lacks. */
+const TRANSPORT_KEY =
+  /^(core\.(sshcommand|askpass|gitproxy|alternaterefscommand)|credential\.(.+\.)?helper|remote\..+\.uploadpack)$/s;
+const PLAIN_TRANSPORTS = 'file:git:http:https:ssh';
+
+/** A git command that did not succeed; its message is git's own text. */
+export class GitCommandError extends Error {
+  readonly run: GitRun;
+
+  constructor(args: readonly string[], run: GitRun) {
+    super(failureText(args, run), { cause: run.error });
+    this.run = run;
+  }
+
+  get isGitMissing(): boolean {
+    return this.run.error !== undefined && 'code' in this.run.error && this.run.error.code === 'ENOENT';
+  }
+}
+
+/** Every git command of the app starts here. Never rejects. */
+export async function runGitProgram(
+  directory: string,
+  args: readonly string[],
+  options: GitRunOptions = {},
+): Promise<GitRun> {
+  if (options.asked) return start(directory, args, options);
+  const at = commandIndex(args);
+  const command = args[at] ?? '';
+  const guard = READS_NO_CONTENT.has(command) ? { config: [], transports: '' } : await guardOf(directory);
+  if ('end' in guard) return guard;
+  return start(directory, args.toSpliced(at + 1, 0, ...(NO_PROGRAM_OPTIONS[command] ?? [])), {
+    ...options,
+    // The user's own git commands must not wait for ours.
+    env: { ...options.env, GIT_ALLOW_PROTOCOL: guard.transports, GIT_OPTIONAL_LOCKS: '0' },
+    config: [...(options.config ?? []), ...NO_PROGRAMS, ...guard.config],
+  });
+}
+
+/** What git printed. Fails with a `GitCommandError`. */
+export async function gitOutput(directory: string, args: readonly string[], options?: GitRunOptions): Promise<Buffer> {
+  const run = await runGitProgram(directory, args, options);
+  if (!hasSucceeded(run)) throw new GitCommandError(args, run);
+  return run.stdout;
+}
+
+export async function gitText(directory: string, args: readonly string[], options?: GitRunOptions): Promise<string> {
+  return (await gitOutput(directory, args, options)).toString('utf8');
+}
+
+export function hasSucceeded({ end, code }: GitRun): boolean {
+  return end === 'exit' && code === 0;
+}
+
+/** Undoes the programs that the repository's own configuration names; the user's and the system's stay. */
+async function guardOf(directory: string): Promise<{ config: GitSetting[]; transports: string } | GitRun> {
+  const run = await start(directory, ['config', '--list', '--show-scope', '-z'], {});
+  if (!hasSucceeded(run)) return run;
+  const trusted = new Map<string, string>();
+  const own = new Set<string>();
+  const fields = run.stdout.toString('utf8').split('\0').values();
+  for (const scope of fields) {
+    const [key = '', ...value] = (fields.next().value ?? '').split('\n');
+    if (scope === 'local' || scope === 'worktree') own.add(key);
+    else trusted.set(key, value.length === 0 ? 'true' : value.join('\n'));
+  }
+  const filters = [...own].filter((key) => FILTER_KEY.test(key));
+  if (filters.some((key) => key.includes('\uFFFD'))) {
+    // Such a name can't be written into the environment, so its filter can't be undone.
+    return {
+      ...run,
+      code: 1,
+      stdout: Buffer.alloc(0),
+      stderr: Buffer.from('A filter of this repository has an unreadable name'),
+    };
+  }
+  return {
+    config: filters.map((key) => [key, trusted.get(key) ?? '']),
+    transports: own.values().some((key) => TRANSPORT_KEY.test(key)) ? '' : PLAIN_TRANSPORTS,
+  };
+}
+
+async function start(directory: string, args: readonly string[], options: GitRunOptions): Promise<GitRun> {
+  const env: Record<string, string> = await buildProcessEnvironmentAsync();
+  for (const name of INHERITED_REPOSITORY) delete env[name];
+  // Git's messages are matched in English, and nobody is there to answer a prompt or close an editor.
+  Object.assign(env, { LANGUAGE: 'en', LC_MESSAGES: 'C', GIT_TERMINAL_PROMPT: '0', GIT_EDITOR: ':' }, options.env);
+  let count = Number(env['GIT_CONFIG_COUNT']) || 0;
+  for (const [key, value] of options.config ?? []) {
+    env[`GIT_CONFIG_KEY_${count}`] = key;
+    env[`GIT_CONFIG_VALUE_${count}`] = value;
+    env['GIT_CONFIG_COUNT'] = String(++count);
+  }
+  return runProgram('git', ['-C', directory, ...args], {
+    env,
+    timeoutMs: options.timeoutMs ?? TIMEOUT_MS,
+    maxBytes: options.maxBytes ?? MAX_OUTPUT_BYTES,
+    ...(options.input !== undefined && { input: options.input }),
+  });
+}
+
+/** Where the command's name stands, behind git's own options. */
+function commandIndex(args: readonly string[]): number {
+  let at = 0;
+  while (args[at]?.startsWith('-')) at += ['-c', '-C', '--git-dir', '--work-tree'].includes(args[at] ?? '') ? 2 : 1;
+  return at;
+}
+
+function failureText(args: readonly string[], { end, code, signal, stdout, stderr, error }: GitRun): string {
+  const command = `git ${args[commandIndex(args)]}`;
+  if (error) return error.message;
+  if (end === 'timeout') return `${command} took too long and was stopped`;
+  if (end === 'limit') return `${command} printed more than can be read`;
+  // A merge prints what it begins to the one, and why it stopped to the other.
+  const words = [stderr, stdout].map((bytes) => bytes.toString('utf8').trim()).filter(Boolean);
+  return words.join('\n') || `${command} ended with ${signal ?? `exit code ${code}`}`;
+}

@@ -1,0 +1,103 @@
+import { assertEnum, validateBoolean, validateBoundedString } from '../../lib/validation.ts';
+import {
+  validateCommitMessage,
+  validateConflictResolutionContent,
+  validateGitIdentity,
+  validateGitPaths,
+  validateGitRelativePath,
+  validateStashId,
+} from '../ipc/validation/git.ts';
+import { checkoutResolver, type GitHandlerContext, ifGiven } from './git-handler-context.ts';
+
+/** The working tree: its changes, commits of them, stashes and conflicts. */
+export function registerGitChangeHandlers(context: GitHandlerContext): void {
+  const { ipc, gitService: git } = context;
+  const checkout = checkoutResolver(context);
+
+  ipc.handle('git:initialize', async (_, project, scope) => git.initialize(await checkout(project, scope)));
+  ipc.handle('git:getIdentity', async (_, project, scope) => git.getIdentity(await checkout(project, scope)));
+  ipc.handle('git:setIdentity', async (_, project, identity, scope) => {
+    const { name, email } = validateGitIdentity(identity);
+    return git.setIdentity(await checkout(project, scope), name, email);
+  });
+
+  ipc.handle('git:status', async (_, project, scope) => git.getStatus(await checkout(project, scope)));
+  ipc.handle('git:lineCounts', async (_, project, scope) => git.lineCounts(await checkout(project, scope)));
+  ipc.handle('git:diff', async (_, project, path, staged, scope) =>
+    git.getDiff(await checkout(project, scope), validateGitRelativePath(path), validateBoolean(staged, 'Staged')),
+  );
+  for (const action of ['stage', 'unstage', 'ignore', 'discard'] as const) {
+    ipc.handle(`git:${action}`, async (_, project, paths, scope) =>
+      git[action](await checkout(project, scope), validateGitPaths(paths)),
+    );
+  }
+  ipc.handle('git:restoreFiles', async (_, project, source, paths, target, scope) =>
+    git.restoreFiles(
+      await checkout(project, scope),
+      validateBoundedString(source, 'Restore source', 1, 256),
+      validateGitPaths(paths),
+      assertEnum(target, ['staged', 'worktree'], 'restore target'),
+    ),
+  );
+  for (const action of ['commit', 'amend'] as const) {
+    ipc.handle(`git:${action}`, async (_, project, message, scope) =>
+      git[action](await checkout(project, scope), validateCommitMessage(message)),
+    );
+  }
+
+  ipc.handle('git:stash', async (_, project, message, paths, scope) =>
+    git.stash(
+      await checkout(project, scope),
+      ifGiven(message, (text) => validateBoundedString(text, 'Stash message', 0, 512)),
+      ifGiven(paths, validateGitPaths),
+    ),
+  );
+  ipc.handle('git:listStashes', async (_, project, scope) => git.listStashes(await checkout(project, scope)));
+  for (const action of ['popStash', 'dropStash'] as const) {
+    ipc.handle(`git:${action}`, async (_, project, id, scope) =>
+      git[action](await checkout(project, scope), validateStashId(id)),
+    );
+  }
+  // Unlike a pop, a diff has no stash to fall back on.
+  const stashId = (id: unknown): string => validateStashId(id ?? '') ?? '';
+  ipc.handle('git:stashDiff', async (_, project, id, scope) =>
+    git.stashDiff(await checkout(project, scope), stashId(id)),
+  );
+  ipc.handle('git:stashFileDiff', async (_, project, id, path, scope) =>
+    git.stashFileDiff(await checkout(project, scope), stashId(id), validateGitRelativePath(path)),
+  );
+
+  const conflictText = async (text: unknown): Promise<string> =>
+    validateConflictResolutionContent(text, await git.conflictFileBytes());
+  ipc.handle('git:analyzeConflict', async (_, project, path, scope) =>
+    git.analyzeConflict(await checkout(project, scope), validateGitRelativePath(path)),
+  );
+  ipc.handle('git:prepareConflictWorkFile', async (_, project, path, scope) =>
+    git.prepareConflictWorkFile(await checkout(project, scope), validateGitRelativePath(path)),
+  );
+  ipc.handle('git:saveConflictDraft', async (_, project, path, content, state, scope) =>
+    git.saveConflictDraft(
+      await checkout(project, scope),
+      validateGitRelativePath(path),
+      await conflictText(content),
+      await conflictText(state),
+    ),
+  );
+  ipc.handle('git:saveConflictResolution', async (_, project, path, content, scope) =>
+    git.saveConflictResolution(
+      await checkout(project, scope),
+      validateGitRelativePath(path),
+      await conflictText(content),
+    ),
+  );
+  ipc.handle('git:resolveConflicted', async (_, project, path, scope) =>
+    git.resolveConflicted(await checkout(project, scope), validateGitRelativePath(path)),
+  );
+  ipc.handle('git:acceptConflictSide', async (_, project, side, onlyPath, scope) =>
+    git.acceptConflictSide(
+      await checkout(project, scope),
+      assertEnum(side, ['incoming', 'current'], 'conflict side'),
+      ifGiven(onlyPath, validateGitRelativePath),
+    ),
+  );
+}

@@ -1,0 +1,46 @@
+import { isManagedScopeRoot } from '../../lib/types/scope.ts';
+import type { Core } from '../core/core.ts';
+import { GitService } from '../git/engine/git-service.ts';
+import { SyncPeerService } from '../git/engine/sync-peer-service.ts';
+import { registerGitChangeHandlers } from './git-change-handlers.ts';
+import type { GitHandlerContext } from './git-handler-context.ts';
+import { registerGitOperations } from './git-operation-handlers.ts';
+import { registerGitCredentialHandlers, registerGitRemoteOperations } from './git-remote-handlers.ts';
+
+/** Makes the app's one git engine and serves its channels. */
+export function startSourceControl(core: Core, resolveGitToken: GitHandlerContext['resolveGitToken']): GitService {
+  const gitService = new GitService({
+    conflictFileLimit: async () => (await core.storage.getConfig()).conflictFileMaxBytes,
+    scanReferences: (root, deletedPaths, files) =>
+      core.backgroundIo({ kind: 'dangling-references', root, deletedPaths, files }),
+  });
+  const context: GitHandlerContext = {
+    ipc: core.ipc,
+    gitService,
+    syncPeers: new SyncPeerService({
+      worktreeScopes: async (projectId) =>
+        (await core.scopeManager.getBoardSnapshot(projectId)).buckets.filter(({ root }) => isManagedScopeRoot(root)),
+      resolveRoot: core.resolveProjectPath,
+      listBranches: gitService.listBranches,
+    }),
+    resolveProjectPath: core.resolveProjectPath,
+    resolveGitToken,
+    refreshThreadBranches: (projectId) => refreshThreadBranches(core, projectId),
+  };
+  registerGitChangeHandlers(context);
+  registerGitOperations(context);
+  registerGitRemoteOperations(context);
+  registerGitCredentialHandlers(core.ipc, core.vault);
+  return gitService;
+}
+
+/** A thread whose branch is right already is not written, so it keeps its time. */
+async function refreshThreadBranches({ threadManager, repositoryService }: Core, projectId: string): Promise<void> {
+  const byFolder = Map.groupBy(await threadManager.listThreads(projectId), (thread) => thread.workingDirectory);
+  for (const [folder, threads] of byFolder) {
+    const branch = folder && (await repositoryService.getCurrentBranch(folder));
+    if (!branch) continue;
+    for (const thread of threads)
+      if (thread.branch !== branch) await threadManager.setBranch(projectId, thread.id, branch, folder);
+  }
+}
