@@ -1,6 +1,8 @@
+import type { AppControlAnswer } from '../types/app-control.ts';
 import { channel } from './channel.ts';
 
 export const invokeAppControlContract = {
-  'appControl:ready': channel(),
-  'appControl:respond': channel(),
+  /** The calling page answers `appControl:request` from now on. */
+  'appControl:ready': channel<() => void>(),
+  'appControl:respond': channel<(requestId: string, answer: AppControlAnswer) => void>(),
 };

@@ -1,4 +1,4 @@
-import { applyEdits, modify, parse, type ParseError } from 'jsonc-parser';
+import { editJsonc, parseJsonc } from '../../lib/formats/jsonc.ts';
 import { parseJson } from '../../lib/formats/parse-json.ts';
 import type { McpFileFormat, McpServerContent, McpServerEntry } from '../../lib/types/capability.ts';
 import { isRecord, type UnknownRecord } from '../../lib/validation.ts';
@@ -11,10 +11,7 @@ const CONNECTION_KEYS = ['command', 'args', 'env', 'environment', 'url', 'server
 
 /** Only OpenCode reads comments and trailing commas. */
 export function parseMcpDocument(format: McpJsonFormat, raw: string): unknown {
-  if (format !== 'opencode') return parseJson(raw);
-  const errors: ParseError[] = [];
-  const value: unknown = parse(raw, errors, { allowTrailingComma: true });
-  return errors.length === 0 ? value : undefined;
+  return format === 'opencode' ? parseJsonc(raw)?.value : parseJson(raw);
 }
 
 export function parseMcpServersJson(value: unknown): McpServerEntry[] {
@@ -41,16 +38,12 @@ export function rewriteJsonMcpEntry(
     ...Object.fromEntries(others),
     enabled: format === 'opencode' || !content.enabled ? content.enabled : undefined,
   };
-  return edit(raw, [CONTAINERS[format], serverName], entry);
+  return editJsonc(raw, [CONTAINERS[format], serverName], entry);
 }
 
 export function removeJsonMcpEntry(format: McpJsonFormat, serverName: string, raw: string): string | null {
   const isListed = Object.hasOwn(serversOf(format, raw) ?? {}, serverName);
-  return isListed ? edit(raw, [CONTAINERS[format], serverName], undefined) : null;
-}
-
-function edit(raw: string, path: string[], value: unknown): string {
-  return applyEdits(raw, modify(raw, path, value, { formattingOptions: { insertSpaces: true, tabSize: 2 } }));
+  return isListed ? editJsonc(raw, [CONTAINERS[format], serverName]) : null;
 }
 
 function serversOf(format: McpJsonFormat, raw: string): UnknownRecord | undefined {

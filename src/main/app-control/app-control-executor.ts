@@ -1,0 +1,135 @@
+import type { PermissionLevel } from '../../lib/permission-level.ts';
+import type { UiActionDescriptor } from '../../lib/types/app-control.ts';
+import { isRecord, type UnknownRecord } from '../../lib/validation.ts';
+import { recordOf, textOf } from '../../lib/wire-readers.ts';
+import {
+  AGENT_CHANNELS,
+  CHANNEL_ARGUMENT_HINTS,
+  isDestructive,
+  isForbiddenChannel,
+  withoutUserOwnedSettings,
+} from './agent-channels.ts';
+import type { AppControlBridge } from './app-control-bridge.ts';
+import { assertKeepsPermissionLevel, type ThreadLookup } from './permission-guard.ts';
+
+const BROWSER_OPEN = 'browser.open';
+const ACTIONS_TIMEOUT_MS = 5_000;
+
+const GUIDANCE = {
+  controlPolicy:
+    'Try background IPC/data operations first. UI-only navigation and panel actions remain available as foreground fallback. browser.open defaults to a thread-owned background tab; params.attention="focus" explicitly reveals it.',
+  windowCapture:
+    'The interface exists only inside the desktop shell, so the in-app browser cannot render it. Pass capture: true to tdl_app_call to see the live app window as an image and verify what you changed.',
+  destructiveChannels: AGENT_CHANNELS.filter(isDestructive),
+  recipes: {
+    startAThreadWithMessage:
+      'Read tdl_orchestrate_targets, then call tdl_orchestrate_dispatch with a target project id: it creates the thread and sends its first prompt in one call, for this project or any other one in `projects`. Use thread:create plus agent:sendPrompt only when the thread must open empty.',
+    targetAnotherProject:
+      "context.projectId is this thread's project. `project:list` names every project, and most channels take a projectId argument, so a different project needs no new thread.",
+  },
+};
+
+export interface AppControlContext {
+  projectId: string;
+  projectPath: string;
+  threadId: string;
+  permissionLevel: PermissionLevel;
+}
+
+export type OpenBrowser = (params: UnknownRecord, context: AppControlContext) => Promise<unknown>;
+
+interface AppControlServices {
+  bridge: Pick<AppControlBridge, 'requestAppControl' | 'captureAppWindow'>;
+  getThread: ThreadLookup;
+  /** The in-app browser's own way to open a tab for an agent, while there is one. */
+  openBrowser: () => OpenBrowser | undefined;
+}
+
+/** Carries out `tdl_app_catalog` and `tdl_app_call`. Nothing reaches the page before every check has passed. */
+export class AppControlExecutor {
+  readonly #services: AppControlServices;
+
+  constructor(services: AppControlServices) {
+    this.#services = services;
+  }
+
+  async catalog(input: UnknownRecord, context: AppControlContext) {
+    const domain = named(input, 'domain');
+    const isAskedFor = (channel: string) =>
+      input['includeChannels'] !== false && (!domain || domainOf(channel) === domain);
+    const domains = [...Map.groupBy(AGENT_CHANNELS.filter(isAskedFor), domainOf)];
+    return {
+      context,
+      ...GUIDANCE,
+      domains: domains.map(([name, channels]) => ({ name, count: channels.length, channels: channels.toSorted() })),
+      channelArgs: Object.fromEntries(Object.entries(CHANNEL_ARGUMENT_HINTS).filter(([name]) => isAskedFor(name))),
+      actions: await this.#actions(),
+    };
+  }
+
+  async call(input: UnknownRecord, context: AppControlContext): Promise<{ ok: true; result: unknown }> {
+    if (input['capture'] === true) return { ok: true, result: await this.#services.bridge.captureAppWindow() };
+    const [channel, action] = [named(input, 'channel'), named(input, 'action')];
+    if (channel) return { ok: true, result: await this.#invoke(channel, input, context) };
+    if (action) return { ok: true, result: await this.#run(action, input, context) };
+    throw new Error('Provide either a `channel`, an `action`, or `capture: true`.');
+  }
+
+  async #invoke(channel: string, input: UnknownRecord, context: AppControlContext): Promise<unknown> {
+    if (isForbiddenChannel(channel))
+      throw new Error(`App channel "${channel}" is not available to an agent by design.`);
+    if (!AGENT_CHANNELS.includes(channel))
+      throw new Error(`Unknown app channel "${channel}". Read tdl_app_catalog for the exact names.`);
+    const { args: given = [] } = input;
+    if (!Array.isArray(given)) throw new Error('`args` must be an array of positional channel arguments.');
+    assertConfirmed(channel, input);
+    const args: unknown[] = channel === 'config:update' ? given.map(withoutUserOwnedSettings) : given;
+    await assertKeepsPermissionLevel(channel, args, context, this.#services.getThread);
+    return this.#services.bridge.requestAppControl({ kind: 'channel', channel, args });
+  }
+
+  async #run(action: string, input: UnknownRecord, context: AppControlContext): Promise<unknown> {
+    if (!(await this.#actions()).some(({ id }) => id === action))
+      throw new Error(`Unknown UI action "${action}". Read tdl_app_catalog for the exact ids.`);
+    assertConfirmed(action, input);
+    const params = recordOf(input, 'params') ?? {};
+    const openBrowser = action === BROWSER_OPEN ? this.#services.openBrowser() : undefined;
+    if (openBrowser) return openBrowser(params, context);
+    return this.#services.bridge.requestAppControl({ kind: 'action', action, params });
+  }
+
+  /** Asked of the page every time; without an answer there are none. */
+  async #actions(): Promise<UiActionDescriptor[]> {
+    const { bridge, openBrowser } = this.#services;
+    const listed = await bridge.requestAppControl({ kind: 'actions' }, ACTIONS_TIMEOUT_MS).catch(() => []);
+    return (Array.isArray(listed) ? listed : []).filter(isDescriptor).map((action) =>
+      action.id === BROWSER_OPEN && openBrowser()
+        ? {
+            id: action.id,
+            description:
+              'Open a URL in a thread-owned background browser tab. attention="focus" reveals it when foreground interaction is needed. Returns the tab context.',
+            params: [...action.params, 'attention?'],
+          }
+        : action,
+    );
+  }
+}
+
+function named(input: UnknownRecord, field: string): string | undefined {
+  return textOf(input, field)?.trim() || undefined;
+}
+
+function domainOf(channel: string): string {
+  return channel.slice(0, channel.indexOf(':'));
+}
+
+function assertConfirmed(operation: string, input: UnknownRecord): void {
+  if (isDestructive(operation) && input['destructiveConfirmed'] !== true)
+    throw new Error(
+      `"${operation}" is a destructive operation. Ask the user to confirm, then call again with destructiveConfirmed: true.`,
+    );
+}
+
+function isDescriptor(value: unknown): value is UiActionDescriptor {
+  return isRecord(value) && typeof value['id'] === 'string' && Array.isArray(value['params']);
+}

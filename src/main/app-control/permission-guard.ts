@@ -1,0 +1,38 @@
+import { isUnrestrictedLevel, PERMISSION_LEVELS } from '../../lib/permission-level.ts';
+import type { Thread } from '../../lib/types/thread.ts';
+import { isRecord } from '../../lib/validation.ts';
+import { WORK_CHANNELS } from './agent-channels.ts';
+import type { AppControlContext } from './app-control-executor.ts';
+
+export type ThreadLookup = (projectId: string, threadId: string) => Promise<Thread | null | undefined>;
+
+/** An agent gets no more rights through a channel than its turn has: not for itself, and not by way of another thread. */
+export async function assertKeepsPermissionLevel(
+  channel: string,
+  args: readonly unknown[],
+  { threadId, permissionLevel }: AppControlContext,
+  getThread: ThreadLookup,
+): Promise<void> {
+  const isHigher = (level: unknown) =>
+    PERMISSION_LEVELS.findIndex((each) => each === level) > PERMISSION_LEVELS.indexOf(permissionLevel);
+  const named = namedLevels(args);
+  if (named.some(isHigher)) throw new Error('An agent cannot raise a permission level above that of its own turn.');
+  if (!WORK_CHANNELS.includes(channel)) return;
+
+  // Ids are read as the handlers read them, so that no other spelling reaches a thread unchecked.
+  const [project = '', target = ''] = args.map((value) => (typeof value === 'string' ? value.trim() : ''));
+  const current = (await getThread(project, target))?.settings?.permissionLevel ?? 'auto_review';
+  const replacesSettings = channel === 'thread:updateSettings' || channel === 'agent:sendPrompt';
+  const next = named[0] ?? (replacesSettings ? 'auto_review' : current);
+  if (target === threadId && [next, ...named].some((level) => level !== current))
+    throw new Error('An agent cannot change the permission level of its own thread.');
+  if (isHigher(current)) throw new Error('An agent cannot steer a thread whose permission level is above its own.');
+  if (!isUnrestrictedLevel(permissionLevel) && /@tdl-utility/i.test(JSON.stringify(args)))
+    throw new Error('Only the user can open utility management with @tdl-utility.');
+}
+
+function namedLevels(value: unknown): unknown[] {
+  if (Array.isArray(value)) return value.flatMap(namedLevels);
+  if (!isRecord(value)) return [];
+  return Object.entries(value).flatMap(([key, each]) => (key === 'permissionLevel' ? [each] : namedLevels(each)));
+}
