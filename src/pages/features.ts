@@ -16,6 +16,7 @@ import { tasks } from './tasks/feature.tsx';
 import { terminals } from './terminal/feature.tsx';
 import { threads } from './threads/feature.tsx';
 import { usage } from './usage/feature.tsx';
+import { utilities } from './utilities/feature.tsx';
 
 /** In the order in which their commands are offered and their parts stand in a slot. */
 export const FEATURES: readonly Feature[] = [
@@ -34,6 +35,7 @@ export const FEATURES: readonly Feature[] = [
   notifications,
   harnesses,
   providers,
+  utilities,
   usage,
   settings,
 ];

@@ -25,6 +25,7 @@ export function ModelChoice({
   value,
   onChange,
   suits = () => true,
+  thinking = true,
 }: {
   label: string;
   /** What holds when nothing is chosen. */
@@ -32,6 +33,8 @@ export function ModelChoice({
   value: AgentModelSelection | undefined;
   onChange: (value: AgentModelSelection | undefined) => void;
   suits?: (model: CatalogModel) => boolean;
+  /** False where no thinking level is kept. */
+  thinking?: boolean;
 }) {
   const list = useCatalogs();
   const rows = useStore(useWorkspace().harnesses.rows);
@@ -58,7 +61,7 @@ export function ModelChoice({
   };
   return (
     <span className="do">
-      {value && levels.length > 0 && (
+      {thinking && value && levels.length > 0 && (
         <Pick
           label={`${label}: thinking`}
           className="pick boxed"

@@ -2,15 +2,7 @@ import { once } from 'node:events';
 import { createServer, type ServerResponse } from 'node:http';
 import { APP_NAME } from '../../../lib/brand.ts';
 import { escapeHtml } from '../../../lib/formats/html.ts';
-
-/** Fixed, because a client is registered with its redirect addresses and some servers compare the port. */
-export const CALLBACK_PORTS = [28_461, 28_462, 28_463, 28_464, 28_465] as const;
-export const MCP_OAUTH_CALLBACK_PATH = '/mcp/oauth/callback';
-const HOST = '127.0.0.1';
-
-export function redirectUrlFor(port: number): string {
-  return `http://${HOST}:${port}${MCP_OAUTH_CALLBACK_PATH}`;
-}
+import { CALLBACK_HOST, MCP_OAUTH_CALLBACK_PATH, redirectUrlFor } from '../../../lib/mcp-oauth-redirect.ts';
 
 export interface AuthorizationAnswer {
   code: string;
@@ -47,7 +39,7 @@ async function listen(port: number, state: string, timeoutMs: number): Promise<C
   // It may fail before anybody waits for it.
   answer.catch(() => undefined);
   const server = createServer((request, response) => {
-    const url = URL.parse(request.url ?? '', `http://${HOST}`);
+    const url = URL.parse(request.url ?? '', `http://${CALLBACK_HOST}`);
     // Any page may call this port, so a request without the state ends nothing.
     if (url?.pathname !== MCP_OAUTH_CALLBACK_PATH || url.searchParams.get('state') !== state)
       return show(response, 400, 'This is not the sign-in that is waited for.');
@@ -60,7 +52,7 @@ async function listen(port: number, state: string, timeoutMs: number): Promise<C
     show(response, 400, refusal);
     reject(new Error(refusal));
   });
-  await once(server.listen(port, HOST), 'listening');
+  await once(server.listen(port, CALLBACK_HOST), 'listening');
   const timer = setTimeout(() => reject(new Error('The browser did not finish signing in in time')), timeoutMs);
   const address = server.address();
   return {

@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import { SingleFlight } from '../../../lib/async/single-flight.ts';
 import { errorText } from '../../../lib/error-text.ts';
+import { CALLBACK_PORTS, redirectUrlFor } from '../../../lib/mcp-oauth-redirect.ts';
 import { mcpOAuthClientRef } from '../../../lib/secret-refs.ts';
 import { cutText } from '../../../lib/text-bounds.ts';
 import type {
@@ -16,7 +17,7 @@ import { explainFetchFailure } from '../../base/fetch-bounded.ts';
 import { type Log, Logger } from '../../base/logger.ts';
 import { namesProtectedResource } from '../mcp/mcp-failures.ts';
 import type { UtilityRegistryService } from '../registry/utility-registry-service.ts';
-import { CALLBACK_PORTS, openCallbackListener, redirectUrlFor } from './callback-listener.ts';
+import { openCallbackListener } from './callback-listener.ts';
 import type { ChallengeHints } from './oauth-client.ts';
 import { accountLabelFrom, type McpOAuthState, type OAuthVault, VaultMcpOAuthStateStore } from './oauth-state.ts';
 

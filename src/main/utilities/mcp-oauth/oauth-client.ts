@@ -1,6 +1,7 @@
 import { auth, extractWWWAuthenticateParams, type OAuthClientProvider } from '@modelcontextprotocol/sdk/client/auth.js';
 import { APP_NAME, APP_SLUG } from '../../../lib/brand.ts';
-import { CALLBACK_PORTS, type AuthorizationAnswer, redirectUrlFor } from './callback-listener.ts';
+import { CALLBACK_PORTS, redirectUrlFor } from '../../../lib/mcp-oauth-redirect.ts';
+import type { AuthorizationAnswer } from './callback-listener.ts';
 import type { McpOAuthState, VaultMcpOAuthStateStore } from './oauth-state.ts';
 
 /** The only module that loads the OAuth library; it is imported when a flow, a renewal or a challenge needs it. */

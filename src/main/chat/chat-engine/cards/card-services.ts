@@ -31,7 +31,7 @@ export interface CardServices {
   /** Keeps the secrets that cards collect. */
   agentSecrets?: Pick<AgentSecretService, 'store' | 'reuse' | 'deleteThreadSecrets'>;
   /** Signs the user in to servers of tools. */
-  mcpOAuth?: { cancel(utilityId: string): Promise<void> };
+  mcpOAuth?: { cancel(utilityId: string): Promise<unknown> };
 }
 
 export function autoAnswerEntries(

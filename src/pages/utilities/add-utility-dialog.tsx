@@ -1,0 +1,191 @@
+import { useState } from 'react';
+import type { UtilityScope } from '../../lib/types/utility.ts';
+import { sentenceOf } from '../state/notices.ts';
+import { useWorkspace } from '../state/workspace.ts';
+import { count } from '../ui/count.ts';
+import { FormDialog } from '../ui/form-dialog.tsx';
+import type { MarkName } from '../ui/mark.tsx';
+import { Pick } from '../ui/pick.tsx';
+import { Segments } from '../ui/segments.tsx';
+import { StateLine } from '../ui/state-line.tsx';
+import { credentialFor } from './credentials.tsx';
+import { testServer } from './server-tools.tsx';
+import { utilitiesOf } from './utilities.ts';
+import {
+  ADDED_KINDS,
+  DEFAULT_VARIABLE,
+  defaultName,
+  EMPTY_FORM,
+  hasAddress,
+  isComplete,
+  isWeb,
+  kindAndConfig,
+  secretVariable,
+  serverConfig,
+  type UtilityForm,
+} from './utility-form.ts';
+import { ScopePick } from './utility-use.tsx';
+import { KIND_NAMES, TRANSPORTS, webProvidersFor } from './utility-words.ts';
+
+interface Props {
+  projectId: string | undefined;
+  onAdded: (utilityId: string) => void;
+  onClose: () => void;
+}
+
+type TextField = Exclude<keyof UtilityForm, 'kind' | 'transport' | 'provider'>;
+
+export function AddUtilityDialog({ projectId, onAdded, onClose }: Props) {
+  const workspace = useWorkspace();
+  const [form, setForm] = useState(EMPTY_FORM);
+  const [scope, setScope] = useState<UtilityScope>(projectId ? { level: 'project', projectId } : { level: 'global' });
+  // Shown only while the form is still the one that it speaks of.
+  const [outcome, setOutcome] = useState<{ of: UtilityForm; mark: MarkName; sentence: string }>();
+  const tell = (mark: MarkName, sentence: string) => setOutcome({ of: form, mark, sentence });
+  const told = outcome?.of === form ? outcome : undefined;
+  const set = (fields: Partial<UtilityForm>) => setForm((now) => ({ ...now, ...fields }));
+  const field = (key: TextField) => ({
+    className: 'field',
+    spellCheck: false,
+    value: form[key],
+    onChange: ({ target }: { target: { value: string } }) => set({ [key]: target.value }),
+  });
+  const { kind } = form;
+  const name = form.name.trim() || defaultName(form);
+  const hasSecret = kind !== 'skill' && form.secret !== '';
+
+  async function add(): Promise<boolean> {
+    try {
+      const added = await utilitiesOf(workspace).add(
+        { ...kindAndConfig(form), name, description: form.description, scope },
+        hasSecret ? [credentialFor(secretVariable(form), form.secret)] : [],
+      );
+      if (added) onAdded(added.id);
+      return true;
+    } catch (error) {
+      tell('fail', sentenceOf(error));
+      return false;
+    }
+  }
+
+  async function test(): Promise<void> {
+    tell('run', 'Connecting and asking for its tools');
+    const credentials = hasSecret ? [{ environmentVariable: secretVariable(form), value: form.secret }] : [];
+    const result = await testServer(workspace.api, { kind: 'draft', config: serverConfig(form), credentials });
+    if (result.ok) tell('done', `It answers, and has ${count(result.tools.length, 'tool')}.`);
+    else if (result.needsAuthorization) tell('todo', 'It answers, and wants a sign-in. Add it, then authorize it.');
+    else tell('fail', result.error);
+  }
+
+  return (
+    <FormDialog
+      title="Add a utility"
+      confirm="Add it"
+      ready={name !== '' && isComplete(form)}
+      onSubmit={add}
+      onClose={onClose}
+    >
+      <div className="utility-form">
+        <div className="line">
+          <Segments
+            label="Kind"
+            choices={ADDED_KINDS.map((value) => ({ value, label: KIND_NAMES[value] }))}
+            value={kind}
+            onChange={(next) => set({ kind: next, provider: 'exa' })}
+          />
+        </div>
+        <label className="line">
+          Name
+          <input {...field('name')} autoFocus maxLength={120} placeholder={defaultName(form)} />
+        </label>
+        <label className="line">
+          Description
+          <input {...field('description')} maxLength={2000} placeholder="What agents find it by" />
+        </label>
+        {kind === 'mcp' && (
+          <div className="line">
+            Reached by
+            <Segments
+              label="Reached by"
+              choices={TRANSPORTS}
+              value={form.transport}
+              onChange={(transport) => set({ transport })}
+            />
+          </div>
+        )}
+        {isWeb(form) && (
+          <div className="line">
+            Service
+            <Pick
+              label="Service"
+              choices={webProvidersFor(kind)}
+              value={form.provider}
+              onChange={(provider) => set({ provider })}
+            />
+          </div>
+        )}
+        {kind === 'mcp' && !hasAddress(form) && (
+          <>
+            <label className="line">
+              Command
+              <input {...field('command')} placeholder="npx -y some-mcp-server" />
+            </label>
+            <label className="line">
+              Variables
+              <textarea {...field('variables')} rows={2} placeholder="NAME=value" />
+            </label>
+          </>
+        )}
+        {hasAddress(form) && (
+          <>
+            <label className="line">
+              Address
+              <input {...field('address')} placeholder={kind === 'mcp' ? 'https://example.com/mcp' : 'https://'} />
+            </label>
+            <label className="line">
+              Headers
+              <textarea {...field('headers')} rows={2} placeholder="Name: value" />
+            </label>
+          </>
+        )}
+        {kind === 'skill' ? (
+          <textarea
+            {...field('instructions')}
+            aria-label="Instructions"
+            rows={10}
+            placeholder="Its instructions, in Markdown"
+          />
+        ) : (
+          <label className="line">
+            Key or token
+            <input {...field('secret')} type="password" autoComplete="off" placeholder="Kept in the vault" />
+          </label>
+        )}
+        {hasSecret && (kind === 'mcp' || hasAddress(form)) && (
+          <label className="line">
+            Its variable
+            <input {...field('variable')} placeholder={DEFAULT_VARIABLE} />
+          </label>
+        )}
+        <div className="line">
+          Offered in
+          <ScopePick value={scope} onChange={setScope} />
+        </div>
+        {kind === 'mcp' && (
+          <div className="line">
+            Before it is added
+            <button
+              type="button"
+              className="plain"
+              disabled={!isComplete(form) || told?.mark === 'run'}
+              onClick={() => void test().catch((error: unknown) => tell('fail', sentenceOf(error)))}
+            >
+              Test it
+            </button>
+          </div>
+        )}
+        {told && <StateLine mark={told.mark}>{told.sentence}</StateLine>}
+      </div>
+    </FormDialog>
+  );
+}

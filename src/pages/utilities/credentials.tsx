@@ -1,0 +1,134 @@
+import { Plus } from 'lucide-react';
+import { useState } from 'react';
+import type { Utility, UtilityCredential, UtilityCredentialInput } from '../../lib/types/utility.ts';
+import { sentenceOf } from '../state/notices.ts';
+import { useWorkspace } from '../state/workspace.ts';
+import { FormDialog } from '../ui/form-dialog.tsx';
+import { Mark } from '../ui/mark.tsx';
+import { StateLine } from '../ui/state-line.tsx';
+import { utilitiesOf } from './utilities.ts';
+
+export function credentialFor(variable: string, value: string): UtilityCredentialInput {
+  const environmentVariable = variable.trim();
+  return { id: crypto.randomUUID(), label: environmentVariable, environmentVariable, value, required: true };
+}
+
+/** `needs` names the variable that the utility cannot work without. */
+export function Credentials({ utility, needs }: { utility: Utility; needs?: string }) {
+  const workspace = useWorkspace();
+  const [editing, setEditing] = useState<UtilityCredential | 'new'>();
+  const { id, credentials } = utility;
+  const missing = credentials.some(({ environmentVariable }) => environmentVariable === needs) ? undefined : needs;
+  const askToRemove = ({ id: credentialId, label }: UtilityCredential) =>
+    workspace.asked.set({
+      title: `Remove ${label}?`,
+      text: 'Its value leaves the vault.',
+      confirm: 'Remove',
+      run: () => void workspace.notices.attempt(() => utilitiesOf(workspace).removeCredential(id, credentialId)),
+    });
+  return (
+    <>
+      {credentials.map((credential) => (
+        <div key={credential.id} className="setting">
+          <Mark name="done" label="Kept" />
+          <div>
+            <b>{credential.label === credential.environmentVariable ? 'Credential' : credential.label}</b>{' '}
+            <code className="dim">{credential.environmentVariable}</code>
+            <p className="fact">Kept in the vault. It is never shown again.</p>
+          </div>
+          <button type="button" className="quiet" onClick={() => setEditing(credential)}>
+            Replace
+          </button>
+          <button type="button" className="quiet" onClick={() => askToRemove(credential)}>
+            Remove
+          </button>
+        </div>
+      ))}
+      <div className="setting">
+        {missing && <Mark name="fail" label="Missing" />}
+        <div>
+          <b>{missing ? 'Its key is missing' : credentials.length ? 'Another credential' : 'Credential'}</b>
+          {credentials.length === 0 && <p className="fact">A key or token, kept in the vault.</p>}
+        </div>
+        <button type="button" className="quiet" onClick={() => setEditing('new')}>
+          <Plus className="i" />
+          Add a credential
+        </button>
+      </div>
+      {editing && (
+        <CredentialDialog
+          utility={utility}
+          replaced={editing === 'new' ? undefined : editing}
+          suggested={missing}
+          onClose={() => setEditing(undefined)}
+        />
+      )}
+    </>
+  );
+}
+
+function CredentialDialog({
+  utility,
+  replaced,
+  suggested = '',
+  onClose,
+}: {
+  utility: Utility;
+  replaced: UtilityCredential | undefined;
+  suggested: string | undefined;
+  onClose: () => void;
+}) {
+  const utilities = utilitiesOf(useWorkspace());
+  const [variable, setVariable] = useState(suggested);
+  const [value, setValue] = useState('');
+  const [failure, setFailure] = useState<string>();
+  async function save(): Promise<boolean> {
+    const known = replaced ?? utility.credentials.find((each) => each.environmentVariable === variable.trim());
+    try {
+      await utilities.setCredential(utility.id, known ? { ...known, value } : credentialFor(variable, value));
+      return true;
+    } catch (error) {
+      setFailure(sentenceOf(error));
+      return false;
+    }
+  }
+  const isRemoteServer = utility.kind === 'mcp' && utility.config.transport !== 'stdio';
+  return (
+    <FormDialog
+      title={replaced ? `Replace ${replaced.label}` : `A credential for ${utility.name}`}
+      confirm="Keep it in the vault"
+      ready={value !== '' && (replaced !== undefined || variable.trim() !== '')}
+      onSubmit={save}
+      onClose={onClose}
+    >
+      <div className="utility-form">
+        {!replaced && (
+          <label className="line">
+            Variable
+            <input
+              className="field"
+              spellCheck={false}
+              autoFocus={!suggested}
+              placeholder="API_KEY"
+              value={variable}
+              onChange={(event) => setVariable(event.target.value)}
+            />
+          </label>
+        )}
+        <label className="line">
+          Value
+          <input
+            className="field"
+            type="password"
+            autoComplete="off"
+            autoFocus={replaced !== undefined || suggested !== ''}
+            value={value}
+            onChange={(event) => setValue(event.target.value)}
+          />
+        </label>
+        {isRemoteServer && <p className="fact">The first one that no header names is sent as the bearer token.</p>}
+        {failure && <StateLine mark="fail">{failure}</StateLine>}
+      </div>
+    </FormDialog>
+  );
+}

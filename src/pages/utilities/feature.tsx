@@ -1,0 +1,18 @@
+import { Blocks } from 'lucide-react';
+import type { Feature } from '../feature.ts';
+import { later } from '../ui/later.tsx';
+
+export const utilities: Feature = {
+  settingsPages: [
+    {
+      id: 'utilities',
+      name: 'Utilities',
+      icon: Blocks,
+      Page: later(async () => (await import('./utilities-page.tsx')).UtilitiesPage),
+      settings: [
+        { name: 'Add a utility', also: 'mcp server skill web search fetch exa brave firecrawl tool credential' },
+        { name: 'Image descriptor', also: 'vision model pictures describe' },
+      ],
+    },
+  ],
+};

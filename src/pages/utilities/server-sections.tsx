@@ -1,0 +1,88 @@
+import { useState } from 'react';
+import type { McpUtility } from '../../lib/types/utility.ts';
+import { headerLines, parseHeaderLines } from '../providers/header-lines.ts';
+import { SavedField } from '../providers/saved-field.tsx';
+import { Setting } from '../settings/setting.tsx';
+import { useStore } from '../state/store.ts';
+import { useWorkspace } from '../state/workspace.ts';
+import { DetailHeading } from '../ui/frame.tsx';
+import { Segments } from '../ui/segments.tsx';
+import { Authorization } from './authorization.tsx';
+import { Credentials } from './credentials.tsx';
+import { ServerTools } from './server-tools.tsx';
+import { utilitiesOf } from './utilities.ts';
+import { parseTarget, parseVariableLines, targetText, TRANSPORTS, variableLines } from './utility-words.ts';
+
+export function ServerSections({ utility }: { utility: McpUtility }) {
+  const workspace = useWorkspace();
+  const utilities = utilitiesOf(workspace);
+  const { id, config } = utility;
+  const isAuthorized = useStore(utilities.grants).get(id)?.state === 'connected';
+  // Another way of reaching it is kept only together with its command or address.
+  const [unsavedTransport, setUnsavedTransport] = useState<typeof config.transport>();
+  const transport = unsavedTransport ?? config.transport;
+  const isLocal = transport === 'stdio';
+  const switchTo = (next: typeof transport) => {
+    const isKnown = targetText({ ...config, transport: next }) !== '';
+    setUnsavedTransport(isKnown ? undefined : next);
+    if (isKnown) void workspace.notices.attempt(() => utilities.configure(utility, { transport: next }));
+  };
+  return (
+    <>
+      <DetailHeading title="Connection" />
+      <Setting name="Reached by">
+        <Segments label="Reached by" choices={TRANSPORTS} value={transport} onChange={switchTo} />
+      </Setting>
+      <SavedField
+        key={String(isLocal)}
+        name={isLocal ? 'Command' : 'Address'}
+        note={isLocal ? 'Started without a shell, so write paths in full.' : undefined}
+        value={targetText({ ...config, transport })}
+        onSave={async (text) => {
+          await utilities.configure(utility, parseTarget(transport, text));
+          setUnsavedTransport(undefined);
+        }}
+      />
+      {isLocal ? (
+        <SavedField
+          key="variables"
+          name="Variables"
+          kind="lines"
+          note="One a line. Keys and tokens belong in a credential."
+          placeholder="NAME=value"
+          value={variableLines(config.environment)}
+          onSave={async (text) => utilities.configure(utility, { environment: parseVariableLines(text) })}
+        />
+      ) : (
+        <HeadersField headers={config.headers} onSave={(headers) => utilities.configure(utility, { headers })} />
+      )}
+      {config.transport !== 'stdio' && <Authorization utility={utility} />}
+      <Credentials utility={utility} />
+      <ServerTools
+        target={{ kind: 'registry', utilityId: id }}
+        version={JSON.stringify([{ ...config, oauth: undefined }, utility.credentials, isAuthorized])}
+        before={() => utilities.saved(id)}
+        after={() => config.transport !== 'stdio' && void utilities.loadGrant(id)}
+      />
+    </>
+  );
+}
+
+export function HeadersField({
+  headers,
+  onSave,
+}: {
+  headers: Record<string, string> | undefined;
+  onSave: (headers: Record<string, string>) => Promise<void>;
+}) {
+  return (
+    <SavedField
+      name="Headers"
+      kind="lines"
+      note="One a line. {env:NAME} stands for the credential of that variable."
+      placeholder="Name: value"
+      value={headerLines(headers)}
+      onSave={async (text) => onSave(parseHeaderLines(text))}
+    />
+  );
+}

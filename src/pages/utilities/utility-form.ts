@@ -1,0 +1,91 @@
+import { skillFrontmatterName } from '../../lib/skills/skill-frontmatter.ts';
+import {
+  type KindAndConfig,
+  type McpUtilityConfig,
+  WEB_PROVIDER_KEY_VARIABLES,
+  type WebProvider,
+} from '../../lib/types/utility.ts';
+import { parseHeaderLines } from '../providers/header-lines.ts';
+import { KIND_NAMES, parseTarget, parseVariableLines, webProvidersFor } from './utility-words.ts';
+
+export const ADDED_KINDS = ['mcp', 'skill', 'web_search', 'web_fetch'] as const;
+
+/** What is typed to add a utility; each kind reads its own fields. */
+export interface UtilityForm {
+  kind: (typeof ADDED_KINDS)[number];
+  transport: McpUtilityConfig['transport'];
+  provider: WebProvider;
+  name: string;
+  description: string;
+  command: string;
+  address: string;
+  variables: string;
+  headers: string;
+  instructions: string;
+  variable: string;
+  secret: string;
+}
+
+export const EMPTY_FORM: UtilityForm = {
+  kind: 'mcp',
+  transport: 'stdio',
+  provider: 'exa',
+  name: '',
+  description: '',
+  command: '',
+  address: '',
+  variables: '',
+  headers: '',
+  instructions: '',
+  variable: '',
+  secret: '',
+};
+
+/** Where the secret goes when nobody names a variable. */
+export const DEFAULT_VARIABLE = 'API_KEY';
+
+export function isWeb({ kind }: UtilityForm): boolean {
+  return kind === 'web_search' || kind === 'web_fetch';
+}
+
+export function hasAddress(form: UtilityForm): boolean {
+  return isWeb(form) ? form.provider === 'custom' : form.kind === 'mcp' && form.transport !== 'stdio';
+}
+
+/** The name that stands when none is typed; empty where one is needed. */
+export function defaultName(form: UtilityForm): string {
+  if (form.kind === 'skill') return skillFrontmatterName(form.instructions.trimStart()) ?? '';
+  if (hasAddress(form)) return URL.parse(form.address)?.host ?? '';
+  if (form.kind === 'mcp') return '';
+  const service = webProvidersFor(form.kind).find(({ value }) => value === form.provider)?.label;
+  return `${KIND_NAMES[form.kind]} with ${service}`;
+}
+
+export function isComplete(form: UtilityForm): boolean {
+  const { kind, instructions, address, command, secret } = form;
+  const needed = kind === 'skill' ? instructions : hasAddress(form) ? address : kind === 'mcp' ? command : secret;
+  return needed.trim() !== '';
+}
+
+export function secretVariable(form: UtilityForm): string {
+  if (isWeb(form) && form.provider !== 'custom') return WEB_PROVIDER_KEY_VARIABLES[form.provider];
+  return form.variable.trim() || DEFAULT_VARIABLE;
+}
+
+export function serverConfig({ transport, command, address, variables, headers }: UtilityForm): McpUtilityConfig {
+  return transport === 'stdio'
+    ? { ...parseTarget(transport, command), environment: parseVariableLines(variables) }
+    : { ...parseTarget(transport, address), headers: parseHeaderLines(headers) };
+}
+
+export function kindAndConfig(form: UtilityForm): KindAndConfig {
+  const { kind, provider } = form;
+  if (kind === 'mcp') return { kind, config: serverConfig(form) };
+  if (kind === 'skill') return { kind, config: { instructions: form.instructions } };
+  if (provider !== 'custom') return { kind, config: { provider } };
+  const typed = parseHeaderLines(form.headers);
+  // An endpoint gets a secret only through a header.
+  const bearer = form.secret && !form.headers.includes('{env:');
+  const headers = bearer ? { ...typed, Authorization: `Bearer {env:${secretVariable(form)}}` } : typed;
+  return { kind, config: { provider, endpoint: form.address, headers } };
+}
