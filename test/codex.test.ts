@@ -173,13 +173,7 @@ test('calls the tools of the app, which the turn was granted', async () => {
     request.on('end', () => response.end(JSON.stringify({ content: [{ type: 'text', text: 'A utility was found' }] })));
   }).listen(0, '127.0.0.1');
   await waitFor(() => gateway.address() ?? undefined);
-  const tool = {
-    name: 'tdl_util_find',
-    description: 'Finds',
-    inputSchema: { type: 'object', properties: { query: { type: 'string' } } },
-    route: '/find',
-  };
-  using driver = home.startDriver({}, undefined, undefined, [tool]);
+  using driver = home.startDriver();
   const url = `http://127.0.0.1:${(gateway.address() as AddressInfo).port}`;
   await driver.driver.publishUtilityGatewayEndpoint(home.project, session, {
     url,
@@ -188,7 +182,7 @@ test('calls the tools of the app, which the turn was granted', async () => {
   });
   model.script({ tool: 'tdl_util_find', input: { query: 'x' } }, { text: 'Found' });
   expect(await driver.ask(session, 'Find it')).toBe('Found');
-  expect(calls).toEqual([['/find', 'Bearer secret', { query: 'x' }]]);
+  expect(calls).toEqual([['/search', 'Bearer secret', { query: 'x' }]]);
   expect(model.lastRequest.text).toContain('A utility was found');
   await driver.driver.publishUtilityGatewayEndpoint(home.project, session, null);
   model.script({ tool: 'tdl_util_find', input: {} }, { text: 'Not found' });

@@ -2,12 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import type { EstimateModelCost } from '../../src/main/drivers/cli-session.ts';
-import {
-  CodexDriver,
-  type CodexGatewayTool,
-  type CodexProviders,
-  type CodexSecrets,
-} from '../../src/main/drivers/codex/codex-driver.ts';
+import { CodexDriver, type CodexProviders, type CodexSecrets } from '../../src/main/drivers/codex/codex-driver.ts';
 import { StorageEngine } from '../../src/main/storage/storage-engine.ts';
 import { stopProcessGroup } from '../../src/main/base/process-group-stop.ts';
 import { DriverUnderTest } from './driver-under-test.ts';
@@ -41,7 +36,6 @@ export class CodexHome {
     environment: Record<string, string> = {},
     providers?: CodexProviders,
     secrets?: CodexSecrets,
-    gatewayTools: CodexGatewayTool[] = [],
   ): DriverUnderTest<CodexDriver> {
     const storage = new StorageEngine({ root: join(this.folder, 'config') });
     const driver = new CodexDriver({
@@ -50,7 +44,6 @@ export class CodexHome {
       secretVault: secrets,
       environment: { ...this.environment, CODEX_HOME: join(this.folder, 'home/.codex'), ...environment },
       estimateCost,
-      gatewayTools,
     });
     const started = new DriverUnderTest(driver, this.project, {
       harnessId: 'codex',

@@ -257,6 +257,19 @@ export interface FilePart extends PartBase {
   /** A `file:`, `appfile:` or `data:` URL. */
   url: string;
   filename?: string;
+  /** An agent hands it over as finished work. */
+  cited?: Omit<CitedEntry, 'name'>;
+}
+
+/** A file or folder that an agent hands over, as its card shows it. */
+export interface CitedEntry {
+  name: string;
+  /** Relative to the workspace. */
+  path: string;
+  kind: 'file' | 'directory';
+  modifiedAt: number;
+  /** For a folder that holds authored work of the project. */
+  work?: string;
 }
 
 export interface StepStartPart extends PartBase {

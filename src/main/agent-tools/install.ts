@@ -4,6 +4,8 @@ import type { Core } from '../core/core.ts';
 import { McpOAuthService } from '../utilities/mcp-oauth/mcp-oauth-service.ts';
 import { REGISTRY_PATH, UtilityRegistryService } from '../utilities/registry/utility-registry-service.ts';
 import { UtilityScopeFootprintService } from '../utilities/registry/utility-scope-footprint-service.ts';
+import type { UtilityOrchestrationService } from '../utilities/utility-orchestration-service/utility-orchestration-service.ts';
+import { installGateway } from './install-gateway.ts';
 import { probeMcpServer } from './mcp-probe.ts';
 import { validateMcpProbeTarget } from './mcp-probe-target.ts';
 import { UtilityEditor } from './utility-editor.ts';
@@ -18,6 +20,8 @@ export interface Utilities {
   footprint: UtilityScopeFootprintService;
   /** A utility that running turns may hold was changed, switched off or deleted. */
   changed: Hook<[utilityId: string]>;
+  /** A feature gives agents its tools with `setExecutor`, and its utilities' operations with `serveUtility`. */
+  gateway: UtilityOrchestrationService;
 }
 
 /** The tool servers, skills and services that agents may use. */
@@ -45,8 +49,9 @@ export function installUtilities(core: Core): Utilities {
     ),
   );
   storage.onWrite(REGISTRY_PATH, () => broadcast('utilities:changed'));
-  chatEngine.state.mcpOAuth = { cancel: async (utilityId) => void (await oauth.cancel(utilityId)) };
+  chatEngine.state.mcpOAuth = oauth;
   core.onQuit('services', 'MCP sign-ins', () => oauth.dispose());
 
-  return { registry, editor, oauth, footprint, changed };
+  const utilities = { registry, editor, oauth, footprint, changed };
+  return { ...utilities, gateway: installGateway(core, utilities) };
 }

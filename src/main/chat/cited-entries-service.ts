@@ -1,18 +1,8 @@
 import { lstat } from 'node:fs/promises';
 import { dirname, posix, relative, resolve } from 'node:path';
 import { toPosixPath } from '../../lib/path-text.ts';
+import type { CitedEntry } from '../../lib/types/agent-message.ts';
 import { canonicalPath, isInside } from '../base/contained-path.ts';
-
-/** A file or folder that an agent hands over, as its card shows it. */
-export interface CitedEntry {
-  name: string;
-  /** Relative to the workspace. */
-  path: string;
-  kind: 'file' | 'directory';
-  modifiedAt: number;
-  /** For a folder that holds authored work of the project. */
-  work?: string;
-}
 
 /** Where authored work of each kind lies, relative to the workspace. */
 export type WorkRoots = Readonly<Record<string, string>>;

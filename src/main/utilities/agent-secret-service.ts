@@ -70,7 +70,7 @@ type Vault = Pick<SecretsService, 'save' | 'resolve' | 'remove'>;
 export class AgentSecretService {
   readonly #storage: JsonStoreStorage;
   readonly #vault: Vault;
-  readonly #utilities: SecretUtilities | undefined;
+  #utilities: SecretUtilities | undefined;
   readonly #log: Log;
 
   constructor(storage: JsonStoreStorage, vault: Vault, utilities?: SecretUtilities, log: Log = Logger) {
@@ -78,6 +78,11 @@ export class AgentSecretService {
     this.#vault = vault;
     this.#utilities = utilities;
     this.#log = log;
+  }
+
+  /** Their registry is made later than this service. */
+  bindUtilities(utilities: SecretUtilities): void {
+    this.#utilities = utilities;
   }
 
   async store(request: SecretStoreRequest): Promise<ResolvedSecret> {

@@ -41,6 +41,9 @@ import { ChatEngineTurnsSessions } from './sessions/chat-engine-turns-sessions.t
 import { ChatEngineTurnsSteer } from './turns/chat-engine-turns-steer.ts';
 import { ChatEngineTurnsStream } from './messages/chat-engine-turns-stream.ts';
 import { ChatEngineTurns } from './turns/chat-engine-turns.ts';
+import type { ChatEngineDeliverables } from './utilities/chat-engine-deliverables.ts';
+import type { ChatEngineSearchNudges } from './utilities/chat-engine-search-nudges.ts';
+import type { ChatEngineUtilities } from './utilities/chat-engine-utilities.ts';
 import { ChatEngineUtilitiesTools } from './utilities/chat-engine-utilities-tools.ts';
 import type { TransferWorkers } from './threads/thread-release.ts';
 
@@ -155,11 +158,9 @@ export interface OptionalUnits {
     /** Whether the assistant's task goes on with its next model. */
     tryAssistantModelFallback(record: SessionRecord, sessionId: string, issue: ProviderIssue): Promise<boolean>;
   };
-  utilities?: {
-    /** Of the turn that runs now, so that a later one's is never released in its place. */
-    turnGatewayId(sessionId: string): string | undefined;
-    cleanupTurnUtilities(sessionId: string, expectedGatewayId?: string): Promise<void>;
-  };
+  utilities?: ChatEngineUtilities;
+  'search-nudges'?: ChatEngineSearchNudges;
+  deliverables?: ChatEngineDeliverables;
 }
 
 /** Built once with the engine, in this order. */

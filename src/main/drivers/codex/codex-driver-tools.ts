@@ -2,6 +2,9 @@ import { once } from 'node:events';
 import { type IncomingMessage, request } from 'node:http';
 import { json } from 'node:stream/consumers';
 import { tomlValue } from '../../../lib/formats/toml-value.ts';
+import { withoutSecretValues } from '../../../lib/gateway/bridge.ts';
+import { GATEWAY_TOOLS, initialGatewayTools } from '../../../lib/gateway/gateway-tools.ts';
+import type { GatewayToolDefinition } from '../../../lib/gateway/tool-definition.ts';
 import type {
   UtilityGatewayEndpoint,
   UtilityRuntimeOverlay,
@@ -43,18 +46,27 @@ export class CodexDriverTools {
     else this.#driver.utilityEndpoints.delete(sessionId);
   }
 
+  /** What a conversation that starts now is told of; none for one without the gateway. */
+  listedTools(sessionId: string): GatewayToolDefinition[] {
+    const endpoint = this.#driver.utilityEndpoints.get(sessionId);
+    return endpoint
+      ? initialGatewayTools(GATEWAY_TOOLS.filter(({ name }) => endpoint.toolNames?.includes(name) ?? true))
+      : [];
+  }
+
   /** Never fails: the model reads what went wrong. */
   async callUtilityTool(active: ActiveAppServerTurn, params: UnknownRecord): Promise<CodexToolOutput> {
     try {
-      const tool = this.#driver.gatewayTools.find(({ name }) => name === params['tool']);
+      const tool = GATEWAY_TOOLS.find(({ name }) => name === params['tool']);
       const endpoint = this.#driver.utilityEndpoints.get(active.session.id);
       const isGranted = tool && endpoint && !active.finished && (endpoint.toolNames?.includes(tool.name) ?? true);
       if (!isGranted) throw new Error('The utility tool is not active for this turn');
-      const timeoutMs = USER_FACING_TOOLS.has(tool.name) ? endpoint.timeoutMs : GATEWAY_CALL_TIMEOUT_MS;
+      // Any tool may wait for the user: a command for its approval, and a server for its sign-in.
+      const { timeoutMs = GATEWAY_CALL_TIMEOUT_MS } = endpoint;
       const { isOk, body } = await post(
         `${endpoint.url}${tool.route}`,
         endpoint.token,
-        recordOf(params, 'arguments') ?? {},
+        withoutSecretValues(tool.name, recordOf(params, 'arguments') ?? {}),
         timeoutMs,
       );
       if (!isOk) throw new Error((isRecord(body) && textOf(body, 'error')) || CALL_FAILED);
@@ -101,9 +113,9 @@ async function post(
   url: string,
   token: string,
   input: UnknownRecord,
-  timeoutMs: number | undefined,
+  timeoutMs: number,
 ): Promise<{ isOk: boolean; body: unknown }> {
-  const signal = timeoutMs === undefined ? undefined : AbortSignal.timeout(timeoutMs);
+  const signal = AbortSignal.timeout(timeoutMs);
   const sent = request(url, {
     method: 'POST',
     headers: { authorization: `Bearer ${token}`, 'content-type': 'application/json' },
@@ -115,7 +127,7 @@ async function post(
     const { statusCode = 0 } = response;
     return { isOk: statusCode >= 200 && statusCode < 300, body: await json(response) };
   } catch (error) {
-    throw signal?.aborted ? signal.reason : error;
+    throw signal.aborted ? signal.reason : error;
   }
 }
 

@@ -30,7 +30,6 @@ import type { CodexWindowCatalog } from './codex-models.ts';
 import {
   CODEX_AUTO_REVIEW_APPROVAL_INSTRUCTION,
   codexAuxiliaryConfig,
-  type CodexDynamicTool,
   codexSandboxConfigArgs,
   localAttachmentPath,
   sandboxFor,
@@ -72,18 +71,12 @@ export interface CodexSecrets {
   resolve(reference: string): Promise<string | null | undefined>;
 }
 
-/** A tool of the app that Codex can call; its calls go to the route of the turn's gateway. */
-export interface CodexGatewayTool extends CodexDynamicTool {
-  route: string;
-}
-
 export interface CodexDriverOptions {
   storage: CodexStorage;
   baseUrlProviders?: CodexProviders | undefined;
   secretVault?: CodexSecrets | undefined;
   environment?: Readonly<Record<string, string>>;
   estimateCost?: EstimateModelCost;
-  gatewayTools?: readonly CodexGatewayTool[];
 }
 
 /**
@@ -95,7 +88,6 @@ export class CodexDriver extends PersistentCliDriver {
   readonly baseUrlProviders: CodexProviders | undefined;
   readonly secretVault: CodexSecrets | undefined;
   readonly accountEnvironment: Readonly<Record<string, string>>;
-  readonly gatewayTools: readonly CodexGatewayTool[];
 
   // Shared by the units; each table belongs to one of them.
   readonly activeTurns = new Map<string, ActiveAppServerTurn>();
@@ -118,14 +110,7 @@ export class CodexDriver extends PersistentCliDriver {
   readonly units: CodexDriverUnits;
   readonly #turnStarter: CodexTurnStarter;
 
-  constructor({
-    storage,
-    baseUrlProviders,
-    secretVault,
-    environment = {},
-    estimateCost,
-    gatewayTools = [],
-  }: CodexDriverOptions) {
+  constructor({ storage, baseUrlProviders, secretVault, environment = {}, estimateCost }: CodexDriverOptions) {
     super({
       id: CODEX_HARNESS_ID,
       name: 'Codex',
@@ -136,7 +121,6 @@ export class CodexDriver extends PersistentCliDriver {
     this.baseUrlProviders = baseUrlProviders;
     this.secretVault = secretVault;
     this.accountEnvironment = environment;
-    this.gatewayTools = gatewayTools;
     this.questionCap = async () => (await storage.getConfig?.())?.agentQuestionCap ?? DEFAULT_QUESTION_CAP;
     this.base = this.buildBaseHost();
     this.units = buildCodexDriverUnits(this, this.base);

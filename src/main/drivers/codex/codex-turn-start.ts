@@ -177,7 +177,7 @@ export class CodexTurnStarter {
       (await runtime.appServerRequest(host, 'thread/start', {
         ...common,
         ...(provider !== undefined && { modelProvider: provider }),
-        dynamicTools: await this.#dynamicTools(),
+        dynamicTools: await this.#dynamicTools(session.id),
       }));
     const threadId = textOf(recordOf(answer, 'thread') ?? {}, 'id');
     if (threadId === undefined) throw new Error('Codex did not name the conversation it opened');
@@ -265,8 +265,11 @@ export class CodexTurnStarter {
     return Object.fromEntries(Object.entries(config).map(([key, value]) => [key, resolve(value)]));
   }
 
-  async #dynamicTools(): Promise<UnknownRecord[]> {
-    const tools = [codexQuestionTool(await this.#driver.questionCap()), ...this.#driver.gatewayTools];
+  async #dynamicTools(sessionId: string): Promise<UnknownRecord[]> {
+    const tools = [
+      codexQuestionTool(await this.#driver.questionCap()),
+      ...this.#driver.units.tools.listedTools(sessionId),
+    ];
     return tools.map(({ name, description, inputSchema }) => ({ type: 'function', name, description, inputSchema }));
   }
 

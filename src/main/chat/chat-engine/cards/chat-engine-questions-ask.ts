@@ -14,6 +14,7 @@ import { validateQuestionAnswers } from '../../../ipc/validation/card-answers.ts
 import { sideChatOf } from './card-thread.ts';
 import { stopCountdown } from './card-timer.ts';
 import { EngineUnit } from '../engine-unit.ts';
+import { utilitySuggestionResolution } from '../../../../lib/gateway/utility-suggestion.ts';
 import { MCP_SIGNED_IN_ANSWER } from './chat-engine-mcp-sign-in.ts';
 import { answeredText, expiredQuestionMessage, questionAnswerMessage, recommendedAnswers } from './question-answers.ts';
 import { rootRecordOf } from '../sessions/session-registry.ts';
@@ -81,6 +82,7 @@ export class ChatEngineQuestionsAsk extends EngineUnit {
         card.settleMcpSignIn?.({ status }),
       );
     }
+    if (card.settleUtilitySuggestion) return this.#settleSuggestion(card, 'answered', valid);
     if (!card.transferred && !this.#driverOf(card)) throw unavailable(card);
     await this.#persistQuestionAnswer(card, valid);
     await this.deliverAnswer(card, 'answered', valid);
@@ -108,7 +110,15 @@ export class ChatEngineQuestionsAsk extends EngineUnit {
         card.settleMcpSignIn?.({ status: 'declined' }),
       );
     }
+    if (card.settleUtilitySuggestion) return this.#settleSuggestion(card, 'dismissed');
     await this.deliverDismissal(card);
+  }
+
+  #settleSuggestion(card: PendingQuestion, resolution: QuestionResolution, answers?: string[][]): Promise<void> {
+    card.resumeUtilitySuggestionAfterSettlement = true;
+    return this.host.units.questions.resolvePendingQuestion(card, resolution, answers, async () =>
+      card.settleUtilitySuggestion?.(utilitySuggestionResolution(answers?.[0])),
+    );
   }
 
   /** To the harness that asked, or as a new turn. */

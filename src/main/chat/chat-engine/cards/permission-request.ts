@@ -82,11 +82,18 @@ export function appGatewayToolCall({ input }: UnknownRecord): string | undefined
 /** The general tools by which harnesses call the tools of any server. */
 const SERVER_CALL_TOOLS = /^(?:call|use|run)?mcp(?:tool)?(?:call)?$/;
 
+/** How harnesses name a tool of the gateway's server. */
+const GATEWAY_TOOL = /^(?:(?:mcp_+)?utilities_+(\w+)|(\w+) \(utilities MCP Server\))$/;
+
 /** Such a tool asks by itself. No other call passes by naming one in its input: not a command, and not another server's tool. */
 export function isGatewayRequest(
   { permission, metadata }: PermissionRequest,
   gatewayTools: ReadonlySet<string>,
 ): boolean {
+  // A category may be no more than the first word of a title, so the whole title must be the tool's name.
+  const named = typeof metadata['title'] === 'string' ? metadata['title'] : permission;
+  const own = GATEWAY_TOOL.exec(named)?.slice(1).find(Boolean);
+  if (own !== undefined && named.startsWith(permission)) return gatewayTools.has(own);
   const tool = appGatewayToolCall(metadata);
   return tool !== undefined && gatewayTools.has(tool) && SERVER_CALL_TOOLS.test(normalizeInteractionName(permission));
 }

@@ -91,6 +91,10 @@ function followTool(source: EventSource, part: ToolPart): void {
     tools.trackUnboundedToolWindow(source.record, part);
     if (written.length > 0)
       inBackground(host, 'Scan for changed files failed', () => tools.scanLivePathsAfterTool(source.record));
+    if (endsNow && part.state.status === 'error')
+      inBackground(host, 'Search nudge failed', async () =>
+        host.units['search-nudges']?.nudgeUnavailableToolCall(source.record, part),
+      );
   } else if (isRoot(source) && endsNow) {
     claimLateWrites(host, source.record, part);
   }

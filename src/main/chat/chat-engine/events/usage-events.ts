@@ -19,7 +19,7 @@ import type { ChatEngine } from '../chat-engine.ts';
 type EventCost = Pick<UsageEvent, 'costStatus' | 'costUsd' | 'pricingProvenance'>;
 
 export const NO_COST: EventCost = { costStatus: 'unavailable', costUsd: null, pricingProvenance: null };
-const NO_TOKENS: UsageCategories = {
+export const NO_TOKENS: UsageCategories = {
   uncachedInput: null,
   cachedInput: null,
   cacheWrite: null,
@@ -136,7 +136,7 @@ export function recordTurnUsage(
   messages: readonly AgentMessage[],
   failure?: string,
 ): void {
-  const responses = messages.filter(({ role }) => role === 'assistant');
+  const responses = messages.filter(({ role, inlineArtifact }) => role === 'assistant' && !inlineArtifact);
   const last = responses.at(-1);
   if (!last) return;
   try {

@@ -32,6 +32,9 @@ export async function onSessionError(host: ChatEngine, sessionId: string, failur
     }
   }
 
+  // The recovery may start the next turn, whose tools must stay.
+  const gatewayId = units.utilities?.turnGatewayId(sessionId);
+  units['search-nudges']?.forget(sessionId);
   units.turns.releaseTurnStart(sessionId);
   state.pendingMemoryDecisions.delete(sessionId);
   state.incompleteTurnRecoveryAttempts.delete(sessionId);
@@ -60,6 +63,6 @@ export async function onSessionError(host: ChatEngine, sessionId: string, failur
   } catch (cause) {
     host.log.error('session error recovery failed:', cause);
   } finally {
-    await units.utilities?.cleanupTurnUtilities(sessionId);
+    if (gatewayId) await units.utilities?.cleanupTurnUtilities(sessionId, gatewayId);
   }
 }

@@ -198,6 +198,8 @@ export class ChatEngineTurnsSteer extends EngineUnit {
     const outbound = host.state.outboundMessageIdsBySession.get(sessionId) ?? new Set();
     host.state.outboundMessageIdsBySession.set(sessionId, outbound.add(message.id));
     try {
+      const thread = await host.threadManager.getThread(projectId, threadId);
+      if (thread) await host.units.utilities?.rearmSteerUtilities({ driver, thread, sessionId, projectPath, settings });
       await host.units['turns-dispatch'].deliverWorkPrompt(projectId, threadId, message, driverText, async (text) => {
         await driver.steerPrompt?.(projectPath, {
           sessionId,

@@ -19,8 +19,8 @@ export function opensTurn(message: AgentMessage, heldSteerIds: ReadonlySet<strin
 }
 
 /** The text that answers the user; work on the way to it, and what a failed turn left, is none. */
-export function visibleAnswer({ role, visibility, error, parts }: AgentMessage): string {
-  if (role !== 'assistant' || error || (visibility && visibility !== 'conversation')) return '';
+export function visibleAnswer({ role, visibility, error, parts, inlineArtifact }: AgentMessage): string {
+  if (role !== 'assistant' || error || inlineArtifact || (visibility && visibility !== 'conversation')) return '';
   return parts
     .flatMap((part) => (part.type === 'text' && part.phase !== 'commentary' ? [part.text] : []))
     .join('\n')

@@ -14,6 +14,7 @@ import { clearTurnFields } from '../sessions/session-registry.ts';
 import { keepOneAnswer, openTasks, taskReconcileAnswerId, taskReconcilePrompt } from '../processes/task-reconcile.ts';
 import { visibleAnswer } from './turn-boundaries.ts';
 import { readTurnMessages, sinceMessage, storeTurnMessages } from './turn-rereads.ts';
+import { recordToolUsageEvents } from '../utilities/tool-usage.ts';
 import { recordTurnUsage } from '../events/usage-events.ts';
 import { driveWorkflow } from '../workflows/workflow-turn-end.ts';
 
@@ -54,7 +55,9 @@ interface EndingTurn {
 export async function endTurn(host: ChatEngine, record: SessionRecord): Promise<void> {
   const { sessionId } = record;
   const { units, state } = host;
-  const gatewayId = units.utilities?.turnGatewayId(sessionId);
+  // While the next turn is prepared, the session's tools are that turn's.
+  const isSuperseded = !record.activeTurnId && units['turns-send-prompt'].isStarting(record.threadId);
+  const gatewayId = isSuperseded ? undefined : units.utilities?.turnGatewayId(sessionId);
   const memory = state.pendingMemoryDecisions.get(sessionId);
   state.pendingMemoryDecisions.delete(sessionId);
   // A failure on its way to the thread decides how the turn ended.
@@ -82,9 +85,7 @@ export async function endTurn(host: ChatEngine, record: SessionRecord): Promise<
     host.log.error('The end of a turn could not be settled:', { sessionId }, error);
     ended = { failure: errorText(error) };
   } finally {
-    await units.utilities
-      ?.cleanupTurnUtilities(sessionId, gatewayId)
-      .catch((error: unknown) => host.log.error('Turn utilities cleanup failed:', { sessionId }, error));
+    if (gatewayId) await units.utilities?.cleanupTurnUtilities(sessionId, gatewayId);
   }
   if (!ended) return;
   const { followUp, answer, failure = followUp?.owed } = ended;
@@ -118,7 +119,8 @@ async function settleTurn(turn: EndingTurn, thread: Thread): Promise<EndedTurn |
   }
 
   const messages = await keepTranscript(turn);
-  const answer = messages.findLast(({ role }) => role === 'assistant');
+  const answer = messages.findLast(({ role, inlineArtifact }) => role === 'assistant' && !inlineArtifact);
+  await units.deliverables?.publishCitedEntries(record);
   if (!stopped && waitsOnUser(turn, messages)) {
     // The answer goes on with the same turn, so its checkpoint stays open.
     recordUsage(turn, thread, messages);
@@ -139,7 +141,7 @@ async function settleTurn(turn: EndingTurn, thread: Thread): Promise<EndedTurn |
   await closeCheckpoint(turn);
   recordUsage(turn, thread, messages);
   return {
-    followUp: followUp ?? (await correctDiagrams(turn, messages)),
+    followUp: followUp ?? (await chooseCorrection(turn, messages)),
     answer: stopped ? undefined : messages.map(visibleAnswer).findLast(Boolean),
   };
 }
@@ -214,7 +216,7 @@ function chooseFollowUp(
   return tasks.length > 0 ? { tasks } : undefined;
 }
 
-async function correctDiagrams(
+async function chooseCorrection(
   { host, record, userMessageId, stopped }: EndingTurn,
   messages: readonly AgentMessage[],
 ): Promise<FollowUp | undefined> {
@@ -222,9 +224,27 @@ async function correctDiagrams(
   const { heldSteers, planningSessions, userAbortedSessions } = host.state;
   const isOver = () => stopped || heldSteers.has(sessionId) || userAbortedSessions.has(sessionId);
   if (isOver() || planningSessions.has(sessionId)) return undefined;
-  const correction = await diagramCorrection(host, record, userMessageId, messages);
+  const correction =
+    (await diagramCorrection(host, record, userMessageId, messages)) ??
+    (await unmetRequestCorrection(host, record, userMessageId, messages));
   // The user may have stopped the agent or written to it meanwhile.
   return correction === undefined || isOver() ? undefined : { correction };
+}
+
+/** Only for what the user asked, so that the answer to a correction is never corrected in its turn. */
+async function unmetRequestCorrection(
+  { units }: ChatEngine,
+  record: SessionRecord,
+  userMessageId: string | undefined,
+  messages: readonly AgentMessage[],
+): Promise<string | undefined> {
+  const asked = messages.find(({ id, visibility }) => id === userMessageId && visibility !== 'hidden');
+  if (!asked) return undefined;
+  const answer = messages.map(visibleAnswer).findLast(Boolean) ?? '';
+  return (
+    (await units.deliverables?.visualCorrection(record, asked, messages)) ??
+    units['search-nudges']?.proseNudge(record.sessionId, answer)
+  );
 }
 
 async function closeCheckpoint({ host, record, stopped }: EndingTurn): Promise<void> {
@@ -252,6 +272,7 @@ function recordUsage(
 ): void {
   const { issue } = host.sessionStatuses.get(record.sessionId) ?? {};
   recordTurnUsage(host, record, thread, userMessageId, messages, stopped ? undefined : issue?.message);
+  for (const message of messages) recordToolUsageEvents(host, record.threadId, userMessageId ?? message.id, message);
 }
 
 /** The thread goes on as if the turn had never stopped. False when it could not. */

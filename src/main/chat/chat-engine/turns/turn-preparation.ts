@@ -1,6 +1,6 @@
 import { errorText } from '../../../../lib/error-text.ts';
 import { messageId, uuidv7 } from '../../../../lib/ids.ts';
-import { composeBudgetedSend } from '../../../../lib/conversation/prompt-budget.ts';
+import { composeBudgetedSend, estimateTextTokens } from '../../../../lib/conversation/prompt-budget.ts';
 import { isAssistantSetupThread } from '../../../../lib/workspace/thread-roles.ts';
 import type { ThreadStatus } from '../../../../lib/workspace/thread-status.ts';
 import type { AgentMessage, MessageReference, UserPresentation } from '../../../../lib/types/agent-message.ts';
@@ -112,7 +112,8 @@ export async function prepareTurn(
     const [turnId, composed] = await Promise.all([checkpoint, prompt]);
     return { ...runtime, ...composed, sessionId, turnId, startTitle };
   } catch (error) {
-    await closeUnusedCheckpoint(host, request, checkpoint, error);
+    await Promise.allSettled([closeUnusedCheckpoint(host, request, checkpoint, error), prompt]);
+    await units.utilities?.cleanupTurnUtilities(sessionId);
     throw error;
   }
 }
@@ -153,8 +154,17 @@ async function composePrompt(
     units.transcripts.buildHistoryRecap(projectId, threadId, runtime.driverId, budget, message.id),
     units['turns-sessions'].publishCompactionFallback(threadId, sessionId, runtime),
   ]);
+  const utilityInstructions = await units.utilities?.prepareTurnUtilities(
+    { driver: runtime.driver, thread, sessionId, projectPath: runtime.projectPath, settings },
+    {
+      selectedModelInputTokens: budget,
+      composedTurnTokens: estimateTextTokens(behaviorPrompt + recapText + request.text),
+      parentTurnId: message.id,
+    },
+  );
   const systemPrompt = composeTurnSystemPrompt({
     behaviorPrompt,
+    utilityInstructions,
     behaviorMode: mode,
     imageDescriptorNote: images.note,
     chatPrompt: isChat(projectId)

@@ -1,0 +1,100 @@
+import { APP_ARTIFACT_UTILITY_ID, APP_CITE_UTILITY_ID, APP_SCOPE_UTILITY_ID } from '../../lib/app-utility-ids.ts';
+import { GATEWAY_TOOL_NAMES } from '../../lib/gateway/gateway-tools.ts';
+import { DEFAULT_SCOPE_BUCKET_ID } from '../../lib/types/scope.ts';
+import type { UtilityCredential } from '../../lib/types/utility.ts';
+import { Logger } from '../base/logger.ts';
+import { ChatEngineDeliverables } from '../chat/chat-engine/utilities/chat-engine-deliverables.ts';
+import { ChatEngineSearchNudges } from '../chat/chat-engine/utilities/chat-engine-search-nudges.ts';
+import { ChatEngineUtilities } from '../chat/chat-engine/utilities/chat-engine-utilities.ts';
+import { agentProcessExecutor } from '../chat/chat-engine/utilities/reviewed-processes.ts';
+import { requestUtilitySuggestion } from '../chat/chat-engine/utilities/utility-suggestion.ts';
+import type { Core } from '../core/core.ts';
+import { UtilityOrchestrationService } from '../utilities/utility-orchestration-service/utility-orchestration-service.ts';
+import { UtilityRuntimeService } from '../utilities/utility-runtime-service.ts';
+import { webExecutor } from '../utilities/web/web-executor.ts';
+import { imageDescriptorExecutor } from './image-descriptor-executor.ts';
+import type { Utilities } from './install.ts';
+
+/** Gives every turn the gateway, and the gateway the tools that the engine itself carries out. */
+export function installGateway(core: Core, utilities: Omit<Utilities, 'gateway'>): UtilityOrchestrationService {
+  const { storage, vault, chatEngine, agentSecrets, scopeTool } = core;
+  const { registry, oauth, footprint, changed } = utilities;
+  const forgetSecrets = (utilityIds: readonly string[], credentials: readonly UtilityCredential[]) =>
+    Promise.allSettled([
+      ...utilityIds.map((id) => oauth.forget(id)),
+      ...credentials.map(({ secretRef }) => vault.remove(secretRef)),
+    ]);
+  const gateway = new UtilityOrchestrationService({
+    storage,
+    registry,
+    vault,
+    oauth,
+    afterInstall: async (outcomes) => {
+      const removedIds = outcomes.flatMap(({ removed }) => removed.map(({ id }) => id));
+      await forgetSecrets(
+        removedIds,
+        outcomes.flatMap(({ releasedCredentials }) => releasedCredentials),
+      );
+      await footprint.reconcile();
+    },
+  });
+  const runtimes = new UtilityRuntimeService(storage);
+  const deliverables = new ChatEngineDeliverables(chatEngine);
+  chatEngine.addUnits({
+    utilities: new ChatEngineUtilities(chatEngine, { gateway, runtimes, secrets: agentSecrets }),
+    'search-nudges': new ChatEngineSearchNudges(chatEngine, gateway),
+    deliverables,
+  });
+  chatEngine.state.gatewayToolNames = GATEWAY_TOOL_NAMES;
+  agentSecrets.bindUtilities(registry);
+
+  const { units } = chatEngine;
+  gateway.setExecutor('secretRequest', (input, context) => units.secrets.requestUtilitySecrets(input, context));
+  gateway.setExecutor('sessionEnvironment', ({ threadId }) => agentSecrets.secretEnvironment(threadId));
+  gateway.setExecutor('agentProcess', agentProcessExecutor(chatEngine));
+  gateway.setExecutor('utilitySuggestion', (entry, context) => requestUtilitySuggestion(chatEngine, entry, context));
+  gateway.setExecutor('mcpSignIn', (target, context) => units['mcp-sign-in'].requestMcpSignIn(target, context));
+  gateway.serveUtility(APP_ARTIFACT_UTILITY_ID, deliverables.artifacts);
+  gateway.serveUtility(APP_CITE_UTILITY_ID, deliverables.citations);
+  gateway.serveUtility(APP_SCOPE_UTILITY_ID, {
+    invoke: ({ request }, _utility, action, input) => {
+      const {
+        projectId,
+        threadId,
+        threadTitle = '',
+        scopeBucketId = DEFAULT_SCOPE_BUCKET_ID,
+        permissionLevel,
+      } = request;
+      return scopeTool.execute(
+        { ...input, action },
+        { projectId, threadId, threadTitle, scopeBucketId, permissionLevel },
+      );
+    },
+  });
+  const web = webExecutor((ref) => vault.resolve(ref));
+  gateway.serveUtility('web_search', web);
+  gateway.serveUtility('web_fetch', web);
+  gateway.serveUtility(
+    'image_descriptor',
+    imageDescriptorExecutor(registry, (request) => units['media-visual'].executeImageDescriptor(request)),
+  );
+
+  changed.add((utilityId) => gateway.applyRegistryChange(utilityId));
+  core.hooks.threadDeleted.add(async (_projectId, threadId) => {
+    try {
+      await gateway.forgetThread(threadId);
+      const removed = await registry.deleteThreadScoped(threadId);
+      if (removed.length === 0) return;
+      await forgetSecrets(
+        removed.map(({ id }) => id),
+        removed.flatMap(({ credentials }) => credentials),
+      );
+      await footprint.reconcile();
+    } catch (error) {
+      Logger.dev('Thread-scoped utility cleanup failed:', error);
+    }
+  });
+  core.onStart('upkeep', 'utility runtimes', () => runtimes.removeAbandoned());
+  core.onQuit('services', 'utility gateway', () => gateway.dispose().finally(() => runtimes.dispose()));
+  return gateway;
+}

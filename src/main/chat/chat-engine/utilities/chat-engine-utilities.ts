@@ -1,0 +1,178 @@
+import { PROCESS_TOOL_NAMES } from '../../../../lib/gateway/gateway-tools.ts';
+import { hasTag, ORCHESTRATION_TAG, UTILITY_TAG } from '../../../../lib/gateway/message-tags.ts';
+import type { AgentDriver } from '../../../../lib/types/driver.ts';
+import type { Thread, ThreadSettings } from '../../../../lib/types/thread.ts';
+import type { PreparedUtilityRuntime } from '../../../../lib/types/utility.ts';
+import type { AgentSecretService } from '../../../utilities/agent-secret-service.ts';
+import type { BudgetContext } from '../../../utilities/utility-orchestration-service/turn-state.ts';
+import type {
+  GatewayTurnHandle,
+  UtilityOrchestrationService,
+} from '../../../utilities/utility-orchestration-service/utility-orchestration-service.ts';
+import type { UtilityRuntimeService } from '../../../utilities/utility-runtime-service.ts';
+import type { ChatEngine } from '../chat-engine.ts';
+import { EngineUnit } from '../engine-unit.ts';
+import { turnAccess } from '../turns/turn-access.ts';
+import { nativeCapabilitiesFor } from './native-utilities.ts';
+import { recordReinjectedUtilityResult } from './tool-usage.ts';
+
+/** The turn that is to get tools. */
+export interface UtilityTurn {
+  driver: AgentDriver;
+  thread: Thread;
+  sessionId: string;
+  projectPath: string;
+  settings: ThreadSettings;
+}
+
+export interface UtilityTurnRecord extends UtilityTurn {
+  gateway: GatewayTurnHandle;
+  runtime?: PreparedUtilityRuntime;
+  /** The one cleanup of this record, which every caller waits for. */
+  cleanupPromise?: Promise<void>;
+}
+
+export interface TurnUtilityServices {
+  gateway: Pick<UtilityOrchestrationService, 'startTurn'>;
+  runtimes: Pick<UtilityRuntimeService, 'prepare'>;
+  secrets: Pick<AgentSecretService, 'materializeSecretFiles' | 'purgeSecretFiles'>;
+}
+
+/** Binds one turn of the gateway to a harness's session, and ends it once. */
+export class ChatEngineUtilities extends EngineUnit {
+  readonly #services: TurnUtilityServices;
+  /** By session. */
+  readonly #turns = new Map<string, UtilityTurnRecord>();
+  readonly #managingThreads = new Set<string>();
+
+  constructor(host: ChatEngine, services: TurnUtilityServices) {
+    super(host);
+    this.#services = services;
+  }
+
+  /** Of the turn that runs now, so that a later one's is never released in its place. */
+  turnGatewayId(sessionId: string): string | undefined {
+    return this.#turns.get(sessionId)?.gateway.id;
+  }
+
+  /** Whether the session's turn was given the tool. */
+  grantsTool(sessionId: string, name: string): boolean {
+    return this.#turns.get(sessionId)?.gateway.directEndpoint.toolNames?.includes(name) ?? false;
+  }
+
+  /** Answers what the turn's system prompt says of its tools. After a failure the caller cleans up, as after the turn. */
+  async prepareTurnUtilities(turn: UtilityTurn, budgetContext: BudgetContext): Promise<string> {
+    const { driver, sessionId, projectPath } = turn;
+    await this.cleanupTurnUtilities(sessionId);
+    const record = await this.#start(turn, budgetContext);
+    const { gateway } = record;
+    const callsDirectly = driver.publishUtilityGatewayEndpoint !== undefined;
+    const resolvedUtilities = [...(callsDirectly ? [] : [gateway.server]), ...gateway.launchUtilities];
+    const request = { projectPath, sessionId, resolvedUtilities };
+    const overlay = await driver.prepareUtilityRuntime(request);
+    if (driver.applyPreparedUtilityRuntime && Object.keys(overlay).length > 0) {
+      const runtime = await this.#services.runtimes.prepare(request, overlay);
+      record.runtime = runtime;
+      // The turn was stopped meanwhile.
+      if (record.cleanupPromise) await runtime.cleanup();
+      else await driver.applyPreparedUtilityRuntime(projectPath, runtime, sessionId);
+    }
+    return [callsDirectly ? gateway.directInstructions : gateway.instructions, overlay.instructions]
+      .filter(Boolean)
+      .join('\n\n');
+  }
+
+  /** For words that join a turn. Only a harness that calls the gateway itself can be handed another one while it runs. */
+  async rearmSteerUtilities(turn: UtilityTurn): Promise<void> {
+    const { driver, sessionId, thread } = turn;
+    if (!driver.publishUtilityGatewayEndpoint) return;
+    await this.#turns.get(sessionId)?.cleanupPromise;
+    const live = this.#turns.get(sessionId);
+    if (live && (live.gateway.managementEnabled || !(await this.#grantsOf(thread)).allowManagement)) return;
+    // The harness keeps the files that it was launched with.
+    await live?.gateway.cleanup();
+    try {
+      const budget = { selectedModelInputTokens: 0, composedTurnTokens: 0, parentTurnId: sessionId };
+      (await this.#start(turn, budget)).runtime = live?.runtime;
+    } catch (error) {
+      await this.cleanupTurnUtilities(sessionId);
+      this.host.log.error('Steer utility re-arm failed:', error);
+      throw error;
+    }
+  }
+
+  /** Never rejects. */
+  async cleanupTurnUtilities(sessionId: string, expectedGatewayId?: string): Promise<void> {
+    const record = this.#turns.get(sessionId);
+    if (!record || (expectedGatewayId !== undefined && record.gateway.id !== expectedGatewayId)) return;
+    await (record.cleanupPromise ??= this.#cleanup(record));
+  }
+
+  async #start(turn: UtilityTurn, budgetContext: BudgetContext): Promise<UtilityTurnRecord> {
+    const { host } = this;
+    const { driver, thread, sessionId, projectPath, settings } = turn;
+    const { projectId, id: threadId } = thread;
+    const access = turnAccess(projectId, settings);
+    const [grants, nativeCapabilities] = await Promise.all([
+      this.#grantsOf(thread),
+      nativeCapabilitiesFor(driver, projectPath, host.log),
+    ]);
+    const gateway = await this.#services.gateway.startTurn({
+      harnessId: driver.id,
+      projectId,
+      threadId,
+      sessionId,
+      projectPath,
+      threadTitle: thread.title,
+      scopeBucketId: thread.scopeBucketId,
+      permissionLevel: access.settings.permissionLevel ?? 'auto_review',
+      ...grants,
+      // A chat without a shell gets none by this way either.
+      ...(access.allowedTools && { withheldTools: PROCESS_TOOL_NAMES }),
+      nativeCapabilities,
+      budgetContext,
+      resolveExecutingModelVisionCapable: () =>
+        host.units['runtime-agents'].executingModelVisionCapable(projectId, settings),
+      attributeReinjectedResult: (attribution) =>
+        recordReinjectedUtilityResult(host, threadId, settings, budgetContext, attribution),
+    });
+    const record: UtilityTurnRecord = { ...turn, gateway };
+    this.#turns.set(sessionId, record);
+    await Promise.all([
+      driver.publishUtilityGatewayEndpoint?.(projectPath, sessionId, gateway.directEndpoint),
+      this.#services.secrets
+        .materializeSecretFiles(threadId)
+        .catch((error: unknown) => host.log.dev('Agent secret files could not be written:', error)),
+    ]);
+    return record;
+  }
+
+  /** What the user unlocked by a tag. An answer on a card repeats the agent's own words, so only typed ones count. */
+  async #grantsOf({ projectId, id }: Thread) {
+    const typed = (await this.host.threadManager.loadUserMessages(projectId, id)).filter(({ isAction }) => !isAction);
+    const lastWith = (tag: string): number => typed.findLastIndex(({ content }) => hasTag(content, tag));
+    if (lastWith(UTILITY_TAG) >= 0) this.#managingThreads.add(id);
+    const called = lastWith(ORCHESTRATION_TAG);
+    return {
+      allowManagement: this.#managingThreads.has(id),
+      orchestrationSession: called < 0 ? 'off' : called === typed.length - 1 ? 'start' : 'continue',
+    } as const;
+  }
+
+  /** The harness loses the endpoint before the turn behind it ends, so it is never offered a stale token. */
+  async #cleanup(record: UtilityTurnRecord): Promise<void> {
+    const { driver, thread, sessionId, projectPath } = record;
+    try {
+      await driver.publishUtilityGatewayEndpoint?.(projectPath, sessionId, null);
+      await driver.applyPreparedUtilityRuntime?.(projectPath, null, sessionId);
+    } catch (error) {
+      this.host.log.error('Harness utility runtime cleanup failed:', error);
+    }
+    await Promise.allSettled([
+      record.runtime?.cleanup(),
+      record.gateway.cleanup(),
+      this.#services.secrets.purgeSecretFiles(thread.id),
+    ]);
+    if (this.#turns.get(sessionId) === record) this.#turns.delete(sessionId);
+  }
+}

@@ -1,0 +1,57 @@
+import { randomUUID } from 'node:crypto';
+import { utilitySuggestionQuestion } from '../../../../lib/gateway/utility-suggestion.ts';
+import type { UtilitySuggestionEntry } from '../../../../lib/types/agent-message.ts';
+import type {
+  PendingQuestion,
+  UtilitySuggestionContext,
+  UtilitySuggestionResolution,
+} from '../../../../lib/types/pending-question.ts';
+import type { ChatEngine } from '../chat-engine.ts';
+
+const OPENING = 'Your previous turn ended while waiting for the user to resolve a capability suggestion.';
+
+/** Only asks: whoever called installs, and only after a yes. */
+export async function requestUtilitySuggestion(
+  host: ChatEngine,
+  entry: UtilitySuggestionEntry,
+  { projectId, threadId, projectPath, sessionId, harnessId }: UtilitySuggestionContext,
+): Promise<UtilitySuggestionResolution> {
+  const { questions: cards, 'questions-ask': questions, turns } = host.units;
+  const request = {
+    sessionId,
+    requestId: `tdl-suggest-${randomUUID()}`,
+    questions: [utilitySuggestionQuestion(entry)],
+  };
+  const timeoutMs = await cards.pendingQuestionTimeoutMs();
+  const card = cards.registerPendingQuestion(harnessId, projectId, threadId, projectPath, request, timeoutMs);
+  const { promise, resolve } = Promise.withResolvers<UtilitySuggestionResolution>();
+  card.settleUtilitySuggestion = resolve;
+  await questions.raiseCard(card);
+  const resolution = await promise;
+  const driver = turns.sessionDriver(sessionId);
+  // The harness dropped the call when its turn ended, so the answer would reach nobody.
+  if (card.resumeUtilitySuggestionAfterSettlement && driver && !questions.questionAnswerCanReachLiveTurn(card, driver))
+    await resumeAfterInactiveUtilitySuggestion(host, card, entry, resolution);
+  return resolution;
+}
+
+async function resumeAfterInactiveUtilitySuggestion(
+  host: ChatEngine,
+  card: PendingQuestion,
+  { name }: UtilitySuggestionEntry,
+  { decision, answer }: UtilitySuggestionResolution,
+): Promise<void> {
+  const { projectId, threadId, sessionId } = card.request;
+  await host.units['turns-sessions'].awaitInactiveResumeIdleFinalization(card);
+  await host.units.questions
+    .settleUnresumableQuestionTurn(sessionId)
+    .catch((error: unknown) => host.log.error('Utility suggestion turn settlement failed:', error));
+  const thread = await host.threadManager.getThread(projectId, threadId);
+  if (!thread?.settings) throw new Error(`Thread settings are unavailable: ${threadId}`);
+  const outcome = {
+    accepted: `The user accepted "${name}". The app is installing it now; search for it before relying on it, then continue the original request.`,
+    alternative: `The user did not accept or decline "${name}"; they answered in their own words, and nothing was installed. Their answer is below. Follow it, and only re-propose the capability if it is still the right answer.\n\nUser answer: ${answer}`,
+    declined: `The user declined "${name}". Do not install it and do not claim it is available. Continue without it, or say plainly what is missing.`,
+  }[decision];
+  await host.sendInternalPrompt(projectId, threadId, thread.settings, `${OPENING}\n\n${outcome}`);
+}
