@@ -3,6 +3,7 @@ import type { PermissionRequest } from '../types/agent-event.ts';
 import type { AgentMessage, UserPresentation } from '../types/agent-message.ts';
 import type { DirectReply } from '../types/direct-reply.ts';
 import type { HarnessRestartResult, ModelContext, PromptAttachment, ScopedHarnessCommand } from '../types/driver.ts';
+import type { CapabilityLists, ContextCapabilities, ToolCatalog } from '../types/capability.ts';
 import type { GeneratedArtifact, PlanArtifact } from '../types/generated-artifact.ts';
 import type { ImageDescriptorAction, ImageDescriptorCard } from '../types/image-descriptor.ts';
 import type { PendingQuestionRequest } from '../types/pending-question.ts';
@@ -221,9 +222,13 @@ export const invokeAgentContract = {
     >(),
   'agent:returnAchievementAuditToOffer': channel<(projectId: string, coordinatorThreadId: string) => Thread>(),
   'capabilities:relocateSkill': channel(),
-  'capabilities:listTools': channel(),
-  'capabilities:listContext': channel(),
-  'capabilities:listAll': channel(),
+  'capabilities:listTools':
+    channel<
+      (projectId?: string, harnessId?: string, providerId?: string, modelId?: string, force?: boolean) => ToolCatalog
+    >(),
+  'capabilities:listContext':
+    channel<(projectId: string, threadId: string, harnessId?: string) => ContextCapabilities>(),
+  'capabilities:listAll': channel<() => CapabilityLists>(),
   'capabilities:readSkill': channel(),
   'capabilities:updateSkill': channel(),
   'capabilities:deleteSkill': channel(),

@@ -71,3 +71,41 @@ export interface McpServerEntry extends McpServerContent {
 export interface McpServerDocument extends McpServerEntry {
   configPath: string;
 }
+
+/** What one thread's harness has: its own entries, then the registry's that apply to the thread. */
+export interface ContextCapabilities extends CapabilityLists {
+  harnessId: string;
+  harnessName: string;
+  /** False when a turn is launched with the app's servers alone, so that the harness's own are listed but not loaded. */
+  loadsOwnServers: boolean;
+}
+
+export interface ToolCatalogContext {
+  projectId?: string;
+  harnessId?: string;
+  providerId?: string;
+  modelId?: string;
+}
+
+export interface ToolCatalogEntry {
+  name: string;
+  description: string;
+  inputSchema: Readonly<Record<string, unknown>>;
+  source: 'application' | 'harness';
+  /** When a model is sent the tool. */
+  sentWhen: string;
+  harnessId: string;
+}
+
+export type ToolCatalogHarness = { id: string; name: string; toolCount: number } & (
+  | { status: 'available'; providerId: string; modelId: string }
+  | { status: 'unavailable' | 'unsupported'; detail: string }
+);
+
+/** Every tool that a model may be sent, once for each harness. */
+export interface ToolCatalog {
+  context: ToolCatalogContext;
+  tools: ToolCatalogEntry[];
+  harnesses: ToolCatalogHarness[];
+  notices: string[];
+}

@@ -79,6 +79,9 @@ export function installGateway(core: Core, utilities: Omit<Utilities, 'gateway'>
     imageDescriptorExecutor(registry, (request) => units['media-visual'].executeImageDescriptor(request)),
   );
 
+  core.atFirstUse('capability lists', ['capabilities:list'], async () =>
+    (await import('./capability-lists.ts')).serveCapabilityLists(core, { registry, gateway }),
+  );
   changed.add((utilityId) => gateway.applyRegistryChange(utilityId));
   core.hooks.threadDeleted.add(async (_projectId, threadId) => {
     try {

@@ -1,0 +1,96 @@
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import type { CapabilityEntry, CapabilityLists, ContextCapabilities } from '../../lib/types/capability.ts';
+import type { Utility } from '../../lib/types/utility.ts';
+import { validateBoundedString, validateEntityId } from '../../lib/validation.ts';
+import { CapabilityDiscoveryService, mcpDetail } from '../capabilities/capability-discovery-service.ts';
+import type { Core } from '../core/core.ts';
+import { scopeApplies } from '../utilities/registry/utility-matching.ts';
+import type { Utilities } from './install.ts';
+import { ToolCatalogs } from './tool-catalog.ts';
+
+/** Their turns are launched with a configuration of the app's own in place of the user's. */
+const LOAD_APP_SERVERS_ONLY: ReadonlySet<string> = new Set(['claude-code', 'cline']);
+
+/** Answers the pages' questions about the tools, servers and skills that agents have. */
+export function serveCapabilityLists(core: Core, { registry, gateway }: Pick<Utilities, 'registry' | 'gateway'>): void {
+  const { ipc, chatEngine, threadCreation, threadManager, projectManager, accountRegistry } = core;
+  const discovery = new CapabilityDiscoveryService();
+  const catalogs = new ToolCatalogs(chatEngine, () => gateway.servedTools());
+
+  async function listContextCapabilities(
+    projectId: string,
+    threadId: string,
+    chosen: string | undefined,
+  ): Promise<ContextCapabilities> {
+    await threadCreation.awaitReady(threadId);
+    if (threadCreation.didFinalizationFail(threadId))
+      throw new Error(`Thread not found: ${threadId} (its creation did not complete)`);
+    const thread = await threadManager.getThread(projectId, threadId);
+    if (!thread) throw new Error(`Thread not found: ${threadId}`);
+    const harnessId = chosen ?? thread.settings?.harnessId ?? 'pi';
+    const [driver, native, utilities] = await Promise.all([
+      chatEngine.sharedDriver(harnessId),
+      chatEngine.resolveThreadPath(projectId, threadId).then((path) => discovery.discover(path, harnessId)),
+      registry.list(),
+    ]);
+    const own = utilities.filter(({ scope }) => scopeApplies(scope, { projectId, threadId })).flatMap(registryEntry);
+    const listOf = (kind: CapabilityEntry['kind']): CapabilityEntry[] =>
+      firstOfEachName([...native[kind], ...own.filter((entry) => entry.kind === kind)]);
+    const loadsOwnServers = !LOAD_APP_SERVERS_ONLY.has(harnessId);
+    return {
+      harnessId,
+      harnessName: driver?.name ?? harnessId,
+      loadsOwnServers,
+      // A server that is not loaded must not hide the one that is.
+      mcp: loadsOwnServers ? listOf('mcp') : [...native.mcp, ...own.filter(({ kind }) => kind === 'mcp')],
+      skill: listOf('skill'),
+    };
+  }
+
+  async function listAllCapabilities(): Promise<CapabilityLists> {
+    const projects = projectManager.listProjects().filter(({ source, path }) => source !== 'ssh' && path);
+    const accounts = await accountRegistry.list('pi').catch(() => []);
+    const piFolders = accounts.map(
+      (account) => accountRegistry.environment(account)['PI_CODING_AGENT_DIR']?.trim() ?? '',
+    );
+    const [found, ofPi] = await Promise.all([
+      discovery.discoverAll(projects),
+      discovery.discoverPiMcp([join(homedir(), '.pi/agent'), ...piFolders.filter(Boolean)], projects),
+    ]);
+    return { mcp: [...found.mcp, ...ofPi], skill: found.skill };
+  }
+
+  ipc.handle('capabilities:listTools', (_, projectId, harnessId, providerId, modelId, force) =>
+    catalogs.listTools(projectId, harnessId, providerId, modelId, force === true),
+  );
+  ipc.handle('capabilities:listContext', (_, projectId, threadId, harnessId) =>
+    listContextCapabilities(
+      validateEntityId(projectId, 'Project ID'),
+      validateEntityId(threadId, 'Thread ID'),
+      harnessId === undefined ? undefined : validateBoundedString(harnessId, 'Harness ID', 1, 64),
+    ),
+  );
+  ipc.handle('capabilities:listAll', listAllCapabilities);
+}
+
+function registryEntry(utility: Utility): CapabilityEntry[] {
+  if (utility.kind !== 'mcp' && utility.kind !== 'skill') return [];
+  const { id, name, kind, enabled, description } = utility;
+  return [
+    {
+      id: `application:${kind}:${id}`,
+      name,
+      kind,
+      enabled,
+      origin: 'application',
+      ...(description && { description }),
+      ...(utility.kind === 'mcp' && { detail: mcpDetail(utility.config) }),
+      source: { kind: 'registry', utilityId: id },
+    },
+  ];
+}
+
+function firstOfEachName(entries: readonly CapabilityEntry[]): CapabilityEntry[] {
+  return [...Map.groupBy(entries, ({ name }) => name.toLocaleLowerCase()).values()].flatMap((same) => same.slice(0, 1));
+}
