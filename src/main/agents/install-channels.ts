@@ -42,7 +42,7 @@ const INSTALL_METHODS: Readonly<Record<string, ByPlatform<readonly InstallMethod
   pi: everywhere(['npm']),
   cline: everywhere(['npm']),
   antigravity: everywhere(['native']),
-  muse: everywhere(['native']),
+  muse: everywhere(ZADO_CODE_SITE ? ['native'] : []),
 };
 
 /** Those of Linux serve every system without a page of its own. */

@@ -14,12 +14,14 @@ export function HarnessAction({ row, isSignedIn }: { row: HarnessDetectionRow; i
   const readsRules = useSelected(harnesses.behaviors, (behaviors) => behaviors[row.id]?.loadsAgentsMd === true);
   const run = terminals.run.bind(terminals);
   // Some makers offer no way to install their agent from here, or none at all.
-  const install = useAnswer(
+  const info = useAnswer(
     row.id,
     async () => (row.status === 'not_found' ? api.invoke('harnessInstall:getInfo', row.id) : null),
     row.status,
-  )?.value;
-  const { remark } = harnessFacts(row);
+  );
+  const install = info?.value;
+  const hasNoInstaller = row.status === 'not_found' && row.transport === 'native' && info?.failure !== undefined;
+  const remark = hasNoInstaller ? 'Not installed, and no address of its installer is set' : harnessFacts(row).remark;
   if (row.status === 'not_found' && install?.methods.length)
     return <Step fact={remark} label="Install" name={row.name} onClick={() => void harnesses.install(row.id, run)} />;
   if (row.status === 'not_found' && install)
