@@ -2,9 +2,10 @@ import { useState } from 'react';
 import type { McpSignInTarget } from '../../lib/types/agent-message.ts';
 import type { PendingQuestionRequest } from '../../lib/types/pending-question.ts';
 import type { Thread } from '../../lib/types/thread.ts';
-import { isRecord } from '../../lib/validation.ts';
 import { Markdown } from '../conversation/markdown.tsx';
+import { sentenceOf } from '../state/notices.ts';
 import { useWorkspace } from '../state/workspace.ts';
+import { signInThroughBrowser } from '../utilities/sign-in.ts';
 import { CardFrame } from './card-frame.tsx';
 import { Deadline } from './deadline.tsx';
 
@@ -22,23 +23,24 @@ export function SignInCard({
 }) {
   const { api, waiting } = useWorkspace();
   const [busy, setBusy] = useState(false);
-  const [failed, setFailed] = useState(false);
+  const [failure, setFailure] = useState<string>();
   const [question] = card.questions;
 
   const signIn = async () => {
-    const stop = api.on('utilities:oauthEvent', (event) => {
-      if (!isRecord(event) || event.utilityId !== target.utilityId || event.kind !== 'authorize') return;
-      if (typeof event.authUrl === 'string' && /^https?:/i.test(event.authUrl))
-        window.open(event.authUrl, '_blank', 'noreferrer');
-    });
     setBusy(true);
-    setFailed(false);
-    const status = await api.invoke('utilities:oauthAuthorize', target.utilityId).catch(() => null);
-    stop();
-    const connected = isRecord(status) && status.state === 'connected';
-    if (connected) await waiting.answer(thread, card.requestId, [['signed_in']]);
-    setFailed(!connected);
+    setFailure(undefined);
+    try {
+      const { state } = await signInThroughBrowser(api, target.utilityId);
+      if (state === 'connected') await waiting.answer(thread, card.requestId, [['signed_in']]);
+      else setFailure('The sign-in was not finished.');
+    } catch (error) {
+      setFailure(sentenceOf(error));
+    }
     setBusy(false);
+  };
+  const decline = () => {
+    if (busy) void api.invoke('utilities:oauthCancel', target.utilityId).catch(() => undefined);
+    void waiting.dismiss(thread, card.requestId);
   };
 
   return (
@@ -48,17 +50,16 @@ export function SignInCard({
           <Markdown text={question.description} streaming={false} />
         </div>
       )}
-      {failed && (
+      {failure && (
         <p className="why" role="alert">
-          You could not be signed in to {target.name} from here. Sign in to it with the agent’s own program in a
-          terminal and ask again, or go on without it.
+          You could not be signed in to {target.name}. {failure} Try again, or go on without it.
         </p>
       )}
       <div className="answers">
         <button type="button" className="primary" disabled={busy} onClick={() => void signIn()}>
           {busy ? 'Waiting for the browser' : 'Sign in'}
         </button>
-        <button type="button" className="quiet" onClick={() => void waiting.dismiss(thread, card.requestId)}>
+        <button type="button" className="quiet" onClick={decline}>
           Go on without it
         </button>
         <span className="push" />

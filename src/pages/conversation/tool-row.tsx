@@ -10,6 +10,7 @@ import { Delta } from '../ui/delta.tsx';
 import { Mark, type MarkName } from '../ui/mark.tsx';
 import { clock, duration } from '../ui/times.ts';
 import { useNow } from '../ui/use-now.ts';
+import type { NamedUtilities } from './app-tool-line.ts';
 import { changesOf, editsOf } from './line-changes.ts';
 import { Markdown } from './markdown.tsx';
 import { Picture } from './picture.tsx';
@@ -71,13 +72,15 @@ export const ToolRow = memo(function ToolRow({
   part,
   folder,
   running,
+  utilities,
 }: {
   part: ToolPart;
   folder: string;
   running: boolean;
+  utilities?: NamedUtilities;
 }) {
   const status = statusIn(running, part.state.status);
-  const line = lineOf(part, folder);
+  const line = lineOf(part, folder, utilities);
   if (wasRefused(part))
     return (
       <Row

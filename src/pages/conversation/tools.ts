@@ -8,6 +8,7 @@ import {
 } from '../../lib/conversation/tool-names.ts';
 import type { ToolPart } from '../../lib/types/agent-message.ts';
 import { isRecord } from '../../lib/validation.ts';
+import { appToolLine, type NamedUtilities } from './app-tool-line.ts';
 
 export const isLooking = (tool: string): boolean => ['read', 'search'].includes(toolKindOf(tool));
 
@@ -44,11 +45,13 @@ export const wasRefused = ({ state }: ToolPart): boolean =>
   /^(The user rejected this action\.|Codex \w+ was declined)$/.test(state.error ?? '');
 
 /** How a call reads: verb, target and what the agent says of it. */
-export function lineOf(part: ToolPart, folder: string): ToolLine {
+export function lineOf(part: ToolPart, folder: string, utilities: NamedUtilities = []): ToolLine {
   const { input, status } = part.state;
   const kind = toolKindOf(part.tool);
-  const [done, now, doing] = VERBS[kind];
+  const own = appToolLine(part, utilities);
+  const [done, now, doing] = own?.verbs ?? VERBS[kind];
   const verb = status === 'completed' || (status === 'error' && !wasRefused(part)) ? done : now;
+  if (own) return { verb, doing, code: shortCommand(own.code ?? '', folder), note: own.note ?? '' };
   const code = targetOf(part, kind, folder);
   if (code) return { verb, doing, code, note: kind === 'run' ? purposeOf(input) : '' };
   // Labels begin with their verb, and most of them say that something was used.
