@@ -138,19 +138,30 @@ test.each([
     body: { model: 'garden-large' },
   });
   await page.getByTitle('What this thread has used and done').click();
-  await page.getByRole('region', { name: 'Used' }).getByText('Garden Large').waitFor();
+  await page
+    .getByRole('region', { name: 'Used' })
+    .getByText(/^Garden Large.*240≈ \$0\.40$/)
+    .waitFor();
   await page.getByRole('region', { name: 'Quota' }).getByText('$7.50 left').waitFor();
   await app.screenshot('provider-thread');
 
   // The request that failed used nothing.
-  const counted = () => (gateway.requests.length - 1) * TOKENS_A_REQUEST;
+  let unfinished = 1;
+  const counted = () => (gateway.requests.length - unfinished) * TOKENS_A_REQUEST;
   const shown = async (running: RunningApp) =>
     (
       await running.page.evaluate(() =>
         api.invoke('account:getLocalUsage', { startAt: Date.now() - 1e7, endAt: Date.now() + 1e7 }),
       )
     ).totals.tokens;
-  await expect.poll(async () => [await shown(app)].map((tokens) => (tokens ?? 0) - counted())).toEqual([0]);
+  await expect.poll(async () => ((await shown(app)) ?? 0) - counted()).toBe(0);
+
+  // A turn that is stopped keeps what its finished requests used, once.
+  gateway.script({ run: 'echo again' }, { text: 'This never ends', hang: true });
+  await say(page, 'Go on');
+  await conversationIn(page).getByText('This never ends').waitFor({ timeout: 60_000 });
+  await page.getByRole('button', { name: /^Stop/ }).click();
+  unfinished += 1;
 
   // Without a key of its own the provider gets nobody else's.
   await openSettings(page, 'Providers');

@@ -1,3 +1,4 @@
+import { isReroruvCustomProviderId } from '../../lib/custom-provider-id.ts';
 import { keyOf } from '../state/quotas.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
@@ -10,17 +11,20 @@ const MOST = 3;
 
 /** How near each agent's account for new threads is to its limit, as far as somebody knows. */
 export function AccountLimits() {
-  const { quotas, harnesses } = useWorkspace();
+  const { quotas, harnesses, catalogs } = useWorkspace();
+  const offers = useStore(catalogs.list);
   const known = useStore(quotas.known);
   const rows = useStore(harnesses.rows) ?? [];
   const accounts = useStore(harnesses.accounts.list);
   const now = useNow(60_000);
   const isDefault = (accountId: string | undefined) => accounts.some(({ id, isDefault: is }) => id === accountId && is);
-  const lines = rows.flatMap(({ id, name }) => {
+  const lines = rows.flatMap(({ id, name: agent }) => {
     const own = [...known.values()]
       .filter(({ harnessId }) => harnessId === id)
       .sort((a, b) => Number(isDefault(b.accountId)) - Number(isDefault(a.accountId)))[0];
     const limit = tightest(own, now);
+    const added = own && isReroruvCustomProviderId(own.providerId) ? own.providerId : undefined;
+    const name = offers.find((catalog) => catalog.harnessId === id && catalog.id === added)?.name ?? agent;
     return own && limit ? [{ key: keyOf(own), name, limit, used: usedShare(limit, now) ?? 0 }] : [];
   });
   if (!lines.length) return null;

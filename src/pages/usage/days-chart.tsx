@@ -19,7 +19,7 @@ export function DaysChart({ days, span }: { days: readonly UsageDay[]; span: num
   const isCost = measure === 'costUsd';
   const used = new Map(days.map((day) => [day.day, day]));
   const most = Math.max(0, ...days.map((day) => day[measure] ?? 0));
-  const peak = most === 0 ? 'unknown' : `at most ${isCost ? money(most) : tokens(most)}`;
+  const peak = most === 0 ? 'unknown' : `highest: ${isCost ? money(most) : tokens(most)}`;
   const caption = `${isCost ? 'Cost' : 'Tokens'} a day, ${peak}`;
   const dates = Array.from({ length: span }, (_, index) => new Date(localMidnight(new Date(), index + 1 - span)));
   const height = (amount: number) => ({ height: `${most && (amount / most) * 100}%` });

@@ -74,10 +74,13 @@ const COUNTERS = [
   'duration_ms',
 ];
 
-/** By id, so that of messages which are counted already nothing but the index is read. */
+/**
+ * By id, so that of messages which are counted already nothing but the index is read. Tokens without their normalized
+ * form are a running figure, which the turn's last message tells again.
+ */
 const UNCOUNTED = `message.id IN (SELECT id FROM agent_messages WHERE thread_id = ? EXCEPT SELECT message_id FROM harness_usage_messages WHERE thread_id = ?)
     AND message.role = 'assistant' AND message.completed_at IS NOT NULL AND message.harness_id IS NOT NULL
-    AND (message.tokens_json IS NOT NULL OR message.cost IS NOT NULL)`;
+    AND (message.normalized_usage_json IS NOT NULL OR message.cost IS NOT NULL)`;
 
 const token = (name: string) => `COALESCE(json_extract(message.tokens_json, '$.${name}'), 0)`;
 const MESSAGE_COUNTERS = `1, COALESCE(message.cost, 0), ${['input', 'output', 'reasoning', 'cacheRead', 'cacheWrite', 'total'].map(token).join(', ')},

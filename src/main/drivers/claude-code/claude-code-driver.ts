@@ -29,9 +29,11 @@ import {
 import { runHarnessCommand } from '../harness-runtime.ts';
 import { type DriverStorage, PersistentCliDriver, type TurnStart } from '../persistent-cli.ts';
 import { OneShotSpawnGate } from '../persistent-cli-process.ts';
+import { ProjectPrograms } from '../project-programs.ts';
+import { DEFAULT_PROTECTED_PATTERNS } from '../protected-paths.ts';
 import { prependHistoryRecap, resolveFastModelId } from '../prompt-text.ts';
 import { claudeAuthenticationResult, ClaudeSignInGate } from './claude-auth.ts';
-import { askClaudeProcess, controlErrorLine } from './claude-control.ts';
+import { askClaudeProcess, controlErrorLine, WITHOUT_PROJECT_FILES } from './claude-control.ts';
 import { buildClaudeEnvironment, withCustomProvider } from './claude-environment.ts';
 import { claudeStreamInput } from './claude-input.ts';
 import { ClaudeInteractions } from './claude-interactions.ts';
@@ -59,6 +61,8 @@ const LEAVE_COMMANDS_MS = 750;
 const SKILLS_KEPT_MS = 30_000;
 const PROBE_SLOTS = 2;
 const READ_ONLY_TOOLS = 'Read,Glob,Grep,WebFetch,WebSearch';
+/** The program reads inside a project without asking, unless a rule names the file. */
+const PROTECTED_READS = DEFAULT_PROTECTED_PATTERNS.map((pattern) => `Read(//**/${pattern})`);
 const SNAPSHOT_FLAG = '--system-prompt-snapshot';
 const CLAUDE_COMMANDS_REQUIRING_ARGUMENTS: ReadonlySet<string> = new Set(['config', 'settings']);
 const COMMANDS: readonly HarnessCommand[] = [
@@ -136,6 +140,7 @@ export class ClaudeCodeDriver extends PersistentCliDriver {
   readonly #spawnGate = new OneShotSpawnGate(PROBE_SLOTS);
   readonly #live = new Map<string, LiveTurn>();
   readonly #transcripts: ClaudeTranscripts;
+  readonly #projectPrograms: ProjectPrograms;
   readonly #skills = new Map<string, Promise<HarnessCommand[]>>();
   #replacesSystemPrompt: Promise<boolean> | undefined;
 
@@ -157,6 +162,7 @@ export class ClaudeCodeDriver extends PersistentCliDriver {
     this.#secrets = secretVault;
     this.#accountEnvironment = environment;
     this.#transcripts = new ClaudeTranscripts(environment);
+    this.#projectPrograms = new ProjectPrograms(storage);
     this.#gate = new ClaudeSignInGate({
       root: storage.root,
       environment: () => buildClaudeEnvironment(environment),
@@ -227,8 +233,15 @@ export class ClaudeCodeDriver extends PersistentCliDriver {
       uuid: randomUUID(),
     });
     const systemPrompt = await systemPromptArguments(options.systemPrompt);
+    const loadsProject = await this.#projectPrograms.mayLoad(this.id, projectPath, options);
+    // The project's instructions run nothing, and still count where its settings are left out.
+    const addsInstructions = !loadsProject && !options.minimalContext;
+    if (addsInstructions) env['CLAUDE_CODE_ADDITIONAL_DIRECTORIES_CLAUDE_MD'] = '1';
+    const bypasses = mayBypassPermissions(settings);
     const args = [
       '-p',
+      ...(loadsProject ? [] : WITHOUT_PROJECT_FILES),
+      ...(addsInstructions ? ['--add-dir', '.'] : []),
       '--output-format',
       'stream-json',
       '--input-format',
@@ -246,7 +259,12 @@ export class ClaudeCodeDriver extends PersistentCliDriver {
       claudeEffort(settings.thinkingLevel),
       // While it plans, the program would otherwise judge its commands by itself and not ask.
       '--settings',
-      JSON.stringify({ showThinkingSummaries: true, fastMode: isFast, useAutoModeDuringPlan: false }),
+      JSON.stringify({
+        showThinkingSummaries: true,
+        fastMode: isFast,
+        useAutoModeDuringPlan: false,
+        ...(!bypasses && { permissions: { ask: PROTECTED_READS } }),
+      }),
       ...systemPrompt.args,
       // Otherwise a resumed conversation keeps the system prompt it began with.
       ...(systemPrompt.args.length > 0 && session.nativeSessionId && (await this.#canReplaceSystemPrompt())
@@ -255,13 +273,13 @@ export class ClaudeCodeDriver extends PersistentCliDriver {
       ...toolArguments(options),
       ...(structuredOutput ? ['--json-schema', JSON.stringify(structuredOutput.schema)] : []),
       '--permission-mode',
-      mayBypassPermissions(settings) ? 'bypassPermissions' : 'manual',
+      bypasses ? 'bypassPermissions' : 'manual',
       // A small job needs none of the user's tool servers.
       ...(options.minimalContext ? ['--strict-mcp-config'] : []),
     ];
 
     this.#live.set(session.id, {
-      turn: new ClaudeTurn(),
+      turn: new ClaudeTurn(!firstParty),
       liveBackgroundAgents: new Set(),
       waitingMessages: new Set(),
       reportsMessages: false,
@@ -595,8 +613,9 @@ export class ClaudeCodeDriver extends PersistentCliDriver {
 
   async #discoverSkills(projectPath: string): Promise<HarnessCommand[]> {
     try {
+      const loadsProject = await this.#projectPrograms.mayLoad(this.id, projectPath);
       return await this.#gate.runAuthSerialized(() =>
-        discoverClaudeSkills(projectPath, this.#accountEnvironment, (child) =>
+        discoverClaudeSkills(projectPath, this.#accountEnvironment, loadsProject, (child) =>
           this.observeHarnessProcess(undefined, child, this.program, projectPath),
         ),
       );

@@ -42,6 +42,12 @@ export class ClaudeTurn {
   isWaiting = false;
   /** Usage by message since the last result, for a process that ends without one. */
   readonly unreportedUsage = new Map<string, unknown>();
+  /** For another provider's model the program makes up a price and a context window. */
+  readonly isForeign: boolean;
+
+  constructor(isForeign = false) {
+    this.isForeign = isForeign;
+  }
 }
 
 export interface ClaudeParseContext extends CliParseContext {
@@ -441,9 +447,9 @@ function rateLimitEvent(record: UnknownRecord, { session, turn }: ClaudeParseCon
 function resultRecord(record: UnknownRecord, { session, turn }: ClaudeParseContext): CliParseResult | null {
   const messageId = turn.latestAssistant;
   const message = messageId === undefined ? undefined : findMessage(session.messages, messageId);
-  const { tokens, normalizedUsage, cost, contextWindow } = aggregateModelUsage(
-    record['model_usage_since_last_result'] ?? record['modelUsage'],
-  );
+  const usage = aggregateModelUsage(record['model_usage_since_last_result'] ?? record['modelUsage']);
+  const { tokens, normalizedUsage } = usage;
+  const { cost, contextWindow } = turn.isForeign ? {} : usage;
   const error = resultError(record);
   const issue = error === undefined ? undefined : failureIssue(error, turn);
   const { contextUsed } = turn;

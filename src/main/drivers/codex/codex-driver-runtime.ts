@@ -284,6 +284,8 @@ export class CodexDriverRuntime {
       events: openPartEvents(active, active.interrupted === true || error !== undefined ? 'aborted' : 'completed'),
     });
     this.#landPendingUsage(active, error);
+    // Nothing else ends the message of a tool call, and a thread's totals count only ended ones.
+    for (const message of turnMessages(active)) if (message.normalizedUsage) message.completedAt ??= Date.now();
     this.#reportSessionCost(active);
     active.finished = true;
     active.begun.resolve();
