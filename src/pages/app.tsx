@@ -20,7 +20,7 @@ import { useFolderDrop } from './ui/use-folder-drop.ts';
 import { useShortcuts } from './ui/use-shortcuts.ts';
 import { Rail, RailHead } from './cards/rail.tsx';
 
-const ProjectPage = later(async () => (await import('./project/project-page.tsx')).ProjectPage);
+const ProjectPage = later(async () => (await import('./project/project-page.tsx')).ProjectPage, { ahead: true });
 const SettingsView = later(async () => (await import('./settings/settings-view.tsx')).SettingsView, { ahead: true });
 
 export function App() {

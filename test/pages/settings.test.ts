@@ -89,7 +89,7 @@ test('every setting that can be looked for stands on its page, and gets the focu
   for (const name of new Set(pages)) {
     await openSettings(page, name);
     for (const setting of names.filter((_, index) => pages[index] === name))
-      await page.getByRole('main').getByText(setting, { exact: true }).first().waitFor();
+      await page.locator('.head-wide, main').getByText(setting, { exact: true }).first().waitFor();
   }
   await page.getByRole('textbox', { name: 'Search settings' }).fill('dark mode');
   await page.keyboard.press('Enter');

@@ -225,7 +225,7 @@ describe('scopes', () => {
         .locator('.item .name')
         .allInnerTexts()
         .then((titles) => titles.map((title) => title.slice(0, 6)));
-    expect(await order()).toEqual(['Drop t', 'Rotate', 'Round ']);
+    await soon(order).toEqual(['Drop t', 'Rotate', 'Round ']);
     await board
       .getByRole('button', { name: 'Round invoice' })
       .dragTo(board.getByRole('button', { name: 'Drop the legacy' }), { targetPosition: { x: 90, y: 4 } });

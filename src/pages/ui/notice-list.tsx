@@ -8,7 +8,10 @@ import { Mark } from './mark.tsx';
 export function NoticeList() {
   const { navigation, notices } = useWorkspace();
   const list = useStore(notices.list);
-  const isDocked = useSelected(navigation.place, ({ threadId, dock, rail }) => rail || Boolean(threadId && dock));
+  const isDocked = useSelected(
+    navigation.place,
+    ({ threadId, dock, rail, sheet }) => rail || Boolean(sheet ?? (threadId && dock)),
+  );
   return createPortal(
     <div className="notices" data-docked={isDocked || undefined} role="log" aria-live="polite" aria-label="Notices">
       {list.map((notice) => (
