@@ -12,6 +12,8 @@ import type { PageContents, PageGone } from './page-contents.ts';
 import type { ProtocolHandler } from './protocol.ts';
 import { ShellApp, type Engine, type WindowList } from './shell-app.ts';
 import { Signal } from './signal.ts';
+import { FakeWeb } from './web/fake-web.ts';
+import type { WebOptions } from './web/web.ts';
 import { WindowBase } from './window-base.ts';
 import type { AppWindow, Bounds, WindowOptions, Windows } from './windows.ts';
 
@@ -57,6 +59,10 @@ export class FakeShell implements Shell {
         this.exitCode = code;
       },
     });
+  }
+
+  async openWeb(options: WebOptions): Promise<FakeWeb> {
+    return new FakeWeb(options);
   }
 
   /** Somebody starts the program once more. */

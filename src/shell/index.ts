@@ -4,6 +4,7 @@ import type { Dialogs } from './dialogs.ts';
 import type { Ipc } from './ipc.ts';
 import type { Protocol } from './protocol.ts';
 import type { UtilityProcesses } from './utility-process.ts';
+import type { Web, WebOptions } from './web/web.ts';
 import type { Windows } from './windows.ts';
 
 export * from './app.ts';
@@ -14,6 +15,7 @@ export * from './ipc.ts';
 export * from './page-contents.ts';
 export * from './protocol.ts';
 export * from './utility-process.ts';
+export type * from './web/web.ts';
 export * from './windows.ts';
 
 /** The desktop as the program sees it: windows with pages in them, dialogs, processes. */
@@ -26,6 +28,8 @@ export interface Shell {
   readonly utilityProcess: UtilityProcesses;
   /** Absent where windows are drawn off screen, or the desktop has no clipboard for programs. */
   readonly clipboard?: Clipboard;
+  /** Once, after the start. Loads the code for pages of the web, and starts no process yet. */
+  openWeb(options: WebOptions): Promise<Web>;
 }
 
 export interface ShellOptions {

@@ -1,5 +1,5 @@
 import type { Duplex } from 'node:stream';
-import type { Commands, Events } from './devtools-protocol.ts';
+import type { Commands, Events, ExceptionDetails } from './devtools-protocol.ts';
 import { Signal } from '../signal.ts';
 
 interface Message {
@@ -13,6 +13,7 @@ interface Message {
 
 interface PendingCommand {
   readonly method: string;
+  readonly sessionId: string | undefined;
   readonly resolve: (result: unknown) => void;
   readonly reject: (error: Error) => void;
 }
@@ -40,7 +41,7 @@ export class DevToolsConnection {
     if (this.#closed) return Promise.reject(new Error(`${method}: the browser has ended`));
     const id = ++this.#lastId;
     return new Promise((resolve, reject) => {
-      this.#pending.set(id, { method, resolve, reject });
+      this.#pending.set(id, { method, sessionId, resolve, reject });
       this.#output.write(`${JSON.stringify({ id, method, params, sessionId })}\0`);
     });
   }
@@ -54,6 +55,16 @@ export class DevToolsConnection {
     this.#closed = true;
     for (const { method, reject } of this.#pending.values()) reject(new Error(`${method}: the browser has ended`));
     this.#pending.clear();
+  }
+
+  /** What a page was asked before it went is never answered. */
+  #endSession(sessionId: string): void {
+    this.#sessions.delete(sessionId);
+    for (const [id, command] of this.#pending) {
+      if (command.sessionId !== sessionId) continue;
+      this.#pending.delete(id);
+      command.reject(new Error(`${command.method}: the page has closed`));
+    }
   }
 
   #read(data: Buffer): void {
@@ -78,7 +89,7 @@ export class DevToolsConnection {
         });
       }
       if (method === 'Target.detachedFromTarget')
-        this.#sessions.delete((params as Events['Target.detachedFromTarget']).sessionId);
+        this.#endSession((params as Events['Target.detachedFromTarget']).sessionId);
       return;
     }
     const command = this.#pending.get(id);
@@ -86,6 +97,11 @@ export class DevToolsConnection {
     if (error) command?.reject(new Error(`${command.method}: ${error.message}`));
     else command?.resolve(result);
   }
+}
+
+export function thrownText({ text, exception }: ExceptionDetails): string {
+  const thrown = exception?.description ?? exception?.value;
+  return typeof thrown === 'string' ? thrown.replace(/\n\s+at .*$/s, '') : text;
 }
 
 /** One page, worker or the browser itself, as the protocol addresses it. */
@@ -109,6 +125,18 @@ export class DevToolsSession {
   /** For commands whose failure only means that the page or the browser has gone. */
   tell<Method extends keyof Commands>(method: Method, params: Commands[Method]['params']): void {
     this.send(method, params).catch(() => {});
+  }
+
+  /** Answers the expression's value, awaited, or fails with the message of what it threw. */
+  async evaluate(expression: string, options: { contextId?: number; userGesture?: boolean } = {}): Promise<unknown> {
+    const { result, exceptionDetails } = await this.send('Runtime.evaluate', {
+      expression,
+      awaitPromise: true,
+      returnByValue: true,
+      ...options,
+    });
+    if (exceptionDetails) throw new Error(thrownText(exceptionDetails));
+    return result.value;
   }
 
   on<Name extends keyof Events>(name: Name, listener: (event: Events[Name]) => void): void {

@@ -1,33 +1,47 @@
 /** The part of the browser's protocol that the shell speaks. */
 
-interface TargetInfo {
+import type { WebCommands, WebEvents } from './web/protocol.ts';
+
+export interface TargetInfo {
   readonly targetId: string;
   readonly type: string;
   readonly url: string;
   readonly openerId?: string;
 }
 
-interface RemoteValue {
+export interface RemoteValue {
+  readonly description?: string;
   readonly value?: unknown;
   readonly objectId?: string;
 }
 
+export interface ExceptionDetails {
+  readonly text: string;
+  readonly exception?: RemoteValue;
+  readonly url?: string;
+  readonly lineNumber: number;
+  readonly executionContextId?: number;
+}
+
 interface Evaluation {
   readonly result: RemoteValue;
-  readonly exceptionDetails?: { readonly text: string; readonly exception?: { readonly description?: string } };
+  readonly exceptionDetails?: ExceptionDetails;
 }
 
 interface ExecutionContext {
   readonly id: number;
+  readonly name: string;
   readonly origin: string;
   readonly auxData: { readonly isDefault: boolean; readonly frameId: string };
 }
 
-interface Frame {
+export interface Frame {
   readonly id: string;
   readonly parentId?: string;
   readonly url: string;
   readonly urlFragment?: string;
+  readonly name?: string;
+  readonly unreachableUrl?: string;
 }
 
 export interface Header {
@@ -39,6 +53,12 @@ export interface PausedRequest {
   readonly requestId: string;
   readonly frameId: string;
   readonly resourceType: string;
+  readonly redirectedRequestId?: string;
+  /** These four only once the server has answered, or has not. */
+  readonly responseStatusCode?: number;
+  readonly responseStatusText?: string;
+  readonly responseHeaders?: readonly Header[];
+  readonly responseErrorReason?: string;
   readonly request: {
     readonly url: string;
     readonly urlFragment?: string;
@@ -65,25 +85,37 @@ export interface WindowBounds {
   readonly windowState?: WindowState;
 }
 
-type Nothing = Record<never, never>;
-interface Command<Params, Result = Nothing> {
+export type Nothing = Record<never, never>;
+export interface Command<Params, Result = Nothing> {
   readonly params: Params;
   readonly result: Result;
 }
 
-export interface Commands {
+export interface Commands extends WebCommands {
   'Browser.close': Command<Nothing>;
   'Browser.getVersion': Command<Nothing, { product: string }>;
   'Browser.getWindowForTarget': Command<{ targetId: string }, { windowId: number; bounds: WindowBounds }>;
   'Browser.grantPermissions': Command<{ permissions: readonly string[] }>;
-  'Browser.setDownloadBehavior': Command<{ behavior: 'deny' }>;
-  'Browser.setPermission': Command<{ permission: { name: string }; setting: 'granted' | 'denied'; origin: string }>;
+  'Browser.setDownloadBehavior': Command<{
+    behavior: 'deny' | 'allowAndName';
+    downloadPath?: string;
+    eventsEnabled?: boolean;
+  }>;
+  'Browser.setPermission': Command<{
+    permission: { name: string };
+    setting: 'granted' | 'denied' | 'prompt';
+    origin?: string;
+    embeddedOrigin?: string;
+  }>;
   'Browser.setWindowBounds': Command<{ windowId: number; bounds: WindowBounds }>;
   'DOM.getFileInfo': Command<{ objectId: string }, { path: string }>;
-  'DOM.setFileInputFiles': Command<{ files: readonly string[]; objectId: string }>;
+  'DOM.setFileInputFiles': Command<{ files: readonly string[]; objectId?: string; backendNodeId?: number }>;
   'Extensions.loadUnpacked': Command<{ path: string }, { id: string }>;
   'Fetch.continueRequest': Command<{ requestId: string }>;
-  'Fetch.enable': Command<{ patterns: readonly { urlPattern: string; resourceType?: string }[] }>;
+  'Fetch.enable': Command<{
+    patterns: readonly { urlPattern: string; resourceType?: string; requestStage?: 'Request' | 'Response' }[];
+    handleAuthRequests?: boolean;
+  }>;
   'Fetch.failRequest': Command<{ requestId: string; errorReason: 'Aborted' | 'Failed' }>;
   'Fetch.fulfillRequest': Command<{
     requestId: string;
@@ -91,15 +123,26 @@ export interface Commands {
     responseHeaders: readonly Header[];
     body?: string;
   }>;
-  'Page.addScriptToEvaluateOnNewDocument': Command<{ source: string }>;
-  'Page.captureScreenshot': Command<{ format: 'png' }, { data: string }>;
+  'Page.addScriptToEvaluateOnNewDocument': Command<
+    { source: string; worldName?: string; runImmediately?: boolean },
+    { identifier: string }
+  >;
+  'Page.captureScreenshot': Command<
+    {
+      format: 'png' | 'jpeg';
+      quality?: number;
+      clip?: { x: number; y: number; width: number; height: number; scale: number };
+      captureBeyondViewport?: boolean;
+    },
+    { data: string }
+  >;
   'Page.crash': Command<Nothing>;
   'Page.enable': Command<Nothing>;
-  'Page.handleJavaScriptDialog': Command<{ accept: boolean }>;
-  'Page.navigate': Command<{ url: string }, { errorText?: string }>;
-  'Page.reload': Command<Nothing>;
+  'Page.handleJavaScriptDialog': Command<{ accept: boolean; promptText?: string }>;
+  'Page.navigate': Command<{ url: string }, { errorText?: string; loaderId?: string }>;
+  'Page.reload': Command<{ ignoreCache?: boolean }>;
   'Page.setLifecycleEventsEnabled': Command<{ enabled: boolean }>;
-  'Runtime.addBinding': Command<{ name: string }>;
+  'Runtime.addBinding': Command<{ name: string; executionContextName?: string }>;
   'Runtime.callFunctionOn': Command<
     { objectId: string; functionDeclaration: string; arguments: readonly { value: unknown }[] },
     Evaluation
@@ -114,8 +157,13 @@ export interface Commands {
   'Target.activateTarget': Command<{ targetId: string }>;
   'Target.closeTarget': Command<{ targetId: string }>;
   'Target.setDiscoverTargets': Command<{ discover: boolean; filter: readonly { type: string }[] }>;
-  'Target.openDevTools': Command<{ targetId: string }>;
-  'Target.setAutoAttach': Command<{ autoAttach: boolean; waitForDebuggerOnStart: boolean; flatten: true }>;
+  'Target.openDevTools': Command<{ targetId: string }, { targetId: string }>;
+  'Target.setAutoAttach': Command<{
+    autoAttach: boolean;
+    waitForDebuggerOnStart: boolean;
+    flatten: true;
+    filter?: readonly { type?: string; exclude?: boolean }[];
+  }>;
   'Tracing.end': Command<Nothing>;
   'Tracing.start': Command<{
     traceConfig: { includedCategories: readonly string[]; excludedCategories: readonly string[] };
@@ -123,11 +171,16 @@ export interface Commands {
   }>;
 }
 
-export interface Events {
+export interface Events extends WebEvents {
   'Fetch.requestPaused': PausedRequest;
   'Inspector.workerScriptLoaded': Nothing;
   'Page.frameNavigated': { readonly frame: Frame };
-  'Page.javascriptDialogOpening': { readonly type: string };
+  'Page.javascriptDialogOpening': {
+    readonly type: 'alert' | 'confirm' | 'prompt' | 'beforeunload';
+    readonly url: string;
+    readonly message: string;
+    readonly defaultPrompt?: string;
+  };
   'Page.lifecycleEvent': { readonly frameId: string; readonly name: string };
   'Page.loadEventFired': Nothing;
   'Page.navigatedWithinDocument': { readonly frameId: string; readonly url: string };

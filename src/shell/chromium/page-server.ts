@@ -56,6 +56,12 @@ export class PageServer {
       root.send('Fetch.enable', { patterns: [...patterns, { urlPattern: '*', resourceType: 'Document' }] }),
       // All else is denied without a prompt, to every page and frame.
       root.send('Browser.grantPermissions', { permissions: ['clipboardSanitizedWrite'] }),
+      // What is pasted into a view passes through the window's page.
+      root.send('Browser.setPermission', {
+        permission: { name: 'clipboard-read' },
+        setting: 'granted',
+        origin: PAGE_ORIGIN,
+      }),
       // Asked for later, the browser would show a prompt.
       root.send('Browser.setPermission', {
         permission: { name: 'loopback-network' },

@@ -24,9 +24,11 @@ export async function createChromiumShell(options: ShellOptions): Promise<Shell>
   const windows = new ChromiumWindows({ addresses, ipc, loopback }, desktop);
   const server = new PageServer(addresses, loopback, (frameId) => windows.pageInFrame(frameId));
 
+  const findProgram = (): string => findBrowser(options.browser, options.preferredBrowser, process.env.PATH);
+
   async function launch(): Promise<Browser> {
     const browser = new Browser({
-      program: findBrowser(options.browser, options.preferredBrowser, process.env.PATH),
+      program: findProgram(),
       profile: paths.profile,
       surface,
       windowClass: name,
@@ -42,16 +44,17 @@ export async function createChromiumShell(options: ShellOptions): Promise<Shell>
     }
   }
 
+  const app = new ShellApp({
+    name,
+    version,
+    paths,
+    windows,
+    launch,
+    instance: new SingleInstance(paths.profile),
+    endProcess: options.endProcess ?? ((code) => process.exit(code)),
+  });
   return {
-    app: new ShellApp({
-      name,
-      version,
-      paths,
-      windows,
-      launch,
-      instance: new SingleInstance(paths.profile),
-      endProcess: options.endProcess ?? ((code) => process.exit(code)),
-    }),
+    app,
     windows,
     ipc,
     protocol: {
@@ -62,6 +65,16 @@ export async function createChromiumShell(options: ShellOptions): Promise<Shell>
     dialogs: createDialogs({ answers: options.dialogAnswers, nativeIdOf: (window) => windows.nativeIdOf(window) }),
     utilityProcess: childUtilityProcesses,
     ...(clipboard && { clipboard }),
+    async openWeb(webOptions) {
+      const [{ ChromiumWeb }, product] = await Promise.all([import('./web/web.ts'), app.engineVersion()]);
+      if (product === undefined) throw new Error('The browser is not running');
+      return new ChromiumWeb({
+        ...webOptions,
+        program: findProgram(),
+        version: product.replace(/^.*\//, ''),
+        loopback,
+      });
+    },
   };
 }
 

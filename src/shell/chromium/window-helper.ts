@@ -45,32 +45,22 @@ export class WindowHelper {
     await Promise.all([
       session.send('Runtime.enable', {}),
       session.send('Runtime.addBinding', { name: 'reportWindow' }),
-      helper.#evaluate(LISTEN),
+      session.evaluate(LISTEN),
     ]);
     return helper;
   }
 
   /** Answers the window's number, which the protocol uses too. */
   async create(window: NewWindow): Promise<number> {
-    return (await this.#evaluate(
+    return (await this.#session.evaluate(
       `chrome.windows.create(${JSON.stringify({ type: 'popup', ...window })}).then(({ id }) => id)`,
     )) as number;
   }
 
   async setZoom(windowId: number, factor: number): Promise<void> {
-    await this.#evaluate(`chrome.tabs.query({ windowId: ${windowId} }).then(async ([{ id }]) => {
+    await this.#session.evaluate(`chrome.tabs.query({ windowId: ${windowId} }).then(async ([{ id }]) => {
       await chrome.tabs.setZoomSettings(id, { scope: 'per-tab' });
       await chrome.tabs.setZoom(id, ${factor});
     })`);
-  }
-
-  async #evaluate(expression: string): Promise<unknown> {
-    const { result, exceptionDetails } = await this.#session.send('Runtime.evaluate', {
-      expression,
-      awaitPromise: true,
-      returnByValue: true,
-    });
-    if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
-    return result.value;
   }
 }

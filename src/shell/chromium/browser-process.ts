@@ -1,0 +1,113 @@
+import { spawn, type ChildProcess } from 'node:child_process';
+import { existsSync, mkdirSync, statfsSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Duplex } from 'node:stream';
+import { DevToolsConnection } from './devtools-connection.ts';
+
+const ENOUGH_SHARED_MEMORY = 4e9;
+
+interface BrowserProcessOptions {
+  readonly program: string;
+  readonly profile: string;
+  readonly flags: readonly string[];
+  /** For a profile that has none yet. */
+  readonly preferences?: object;
+  readonly environment?: NodeJS.ProcessEnv;
+}
+
+/** One run of the browser program, with the line to it. */
+export class BrowserProcess {
+  readonly connection: DevToolsConnection;
+  /** Settles with a sentence when the process has ended, for whatever reason. */
+  readonly ended: Promise<string>;
+  readonly #child: ChildProcess;
+  #complaint = '';
+
+  constructor({ program, profile, flags, preferences, environment }: BrowserProcessOptions) {
+    writePreferences(profile, preferences);
+    this.#child = spawn(program, [...commonFlags(profile), ...flags], {
+      stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
+      // On a desktop without a session bus the browser would start one of its own.
+      env: { DBUS_SESSION_BUS_ADDRESS: 'disabled:', ...process.env, ...environment },
+      // Ctrl+C in a terminal reaches the whole group; the pages must stay until the program has saved.
+      detached: true,
+    });
+    this.connection = new DevToolsConnection(this.#child.stdio[3] as Duplex, this.#child.stdio[4] as Duplex);
+    this.#child.stderr?.on('data', (data: Buffer) => {
+      this.#complaint = (this.#complaint + data.toString()).slice(-2000);
+    });
+    this.ended = new Promise<string>((resolve) => {
+      const end = (reason: string): void => {
+        this.connection.close();
+        resolve(reason);
+      };
+      this.#child.on('error', (error) => end(`The browser could not be started: ${error.message}.`));
+      this.#child.on('exit', (code, signal) =>
+        end(signal ? `The browser was ended by ${signal}.` : `The browser ended with code ${code}.`),
+      );
+    });
+  }
+
+  get pid(): number | undefined {
+    return this.#child.pid;
+  }
+
+  /** The signal that ended it, if one did. */
+  get signal(): NodeJS.Signals | null {
+    return this.#child.signalCode;
+  }
+
+  /** Fails when the process has ended, with the last thing it said. */
+  async failure(): Promise<never> {
+    const reason = await this.ended;
+    throw new Error(`${reason} ${this.#complaint.trim().split('\n').at(-1) ?? ''}`.trim());
+  }
+
+  async close(): Promise<void> {
+    this.connection.root.tell('Browser.close', {});
+    await this.ended;
+  }
+
+  kill(): void {
+    this.#child.kill('SIGKILL');
+  }
+}
+
+function commonFlags(profile: string): string[] {
+  return [
+    '--remote-debugging-pipe',
+    `--user-data-dir=${profile}`,
+    '--enable-unsafe-extension-debugging',
+    '--no-startup-window',
+    '--no-first-run',
+    '--no-default-browser-check',
+    // Nothing is fetched for the browser itself.
+    '--disable-background-networking',
+    '--disable-component-update',
+    ...(hasLittleSharedMemory() ? ['--disable-dev-shm-usage'] : []),
+    // The browser's sandbox does not work for root.
+    ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
+  ];
+}
+
+/** Containers often have so little that pages crash. */
+function hasLittleSharedMemory(): boolean {
+  if (process.platform !== 'linux' || !existsSync('/dev/shm')) return false;
+  const { bavail, bsize } = statfsSync('/dev/shm');
+  return bavail * bsize < ENOUGH_SHARED_MEMORY;
+}
+
+/** Keeps the browser from offering translations and password storage. */
+function writePreferences(profile: string, preferences: object | undefined): void {
+  const folder = join(profile, 'Default');
+  mkdirSync(folder, { recursive: true });
+  try {
+    writeFileSync(
+      join(folder, 'Preferences'),
+      JSON.stringify({ translate: { enabled: false }, credentials_enable_service: false, ...preferences }),
+      { flag: 'wx' },
+    );
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
+  }
+}

@@ -1,0 +1,194 @@
+import type { KeyAction, LayerInput, Modifiers, MouseAction, Point } from '../../../lib/view-layers.ts';
+import { Signal, Vetoable } from '../../signal.ts';
+import type { EditCommand, ViewInput, ViewKey } from '../../web/web.ts';
+import type { DevToolsSession } from '../devtools-connection.ts';
+import type { Commands } from '../devtools-protocol.ts';
+import type { ChromiumView } from './view.ts';
+
+/** For this long after a key or a click, what the page does counts as the person's wish. */
+const GESTURE_MS = 5_000;
+/** A page that hangs takes none of them. */
+const MOVES_UNDER_WAY = 8;
+const MOUSE_TYPES = { move: 'mouseMoved', down: 'mousePressed', up: 'mouseReleased', wheel: 'mouseWheel' } as const;
+/** On macOS these keys belong to a menu, which a headless browser lacks. */
+const MAC_COMMANDS: Readonly<Record<string, EditCommand>> = {
+  a: 'selectAll',
+  c: 'copy',
+  v: 'paste',
+  x: 'cut',
+  z: 'undo',
+};
+
+export class Input implements ViewInput {
+  /** Where the person's pointer was last, from the view's corner. */
+  pointer: Point = { x: 0, y: 0 };
+  /** What the last right click was on. */
+  image: { readonly session: DevToolsSession; readonly frameId: string; readonly url: string } | undefined;
+  readonly #key = new Signal<ViewKey>();
+  readonly onKey = this.#key.subscribe;
+  readonly #view: ChromiumView;
+  #gestureAt = -Infinity;
+  #moves = 0;
+  /** The person's input waits here while the desktop's clipboard is fetched. */
+  #held: Promise<void> | undefined;
+
+  constructor(view: ChromiumView) {
+    this.#view = view;
+    view.surface.input.subscribe((input) => this.#fromPerson(input));
+  }
+
+  /** Whether the page acts on what the person has just done, and not on a program's input or by itself. */
+  get followsPerson(): boolean {
+    return this.#view.surface.state === 'shown' && performance.now() - this.#gestureAt < GESTURE_MS;
+  }
+
+  mouse(action: MouseAction): Promise<void> {
+    return this.#fromProgram((session) => session.send('Input.dispatchMouseEvent', mouseEvent(action)));
+  }
+
+  key(action: KeyAction): Promise<void> {
+    return this.#fromProgram((session) => session.send('Input.dispatchKeyEvent', keyEvent(action)));
+  }
+
+  insertText(text: string): Promise<void> {
+    return this.#fromProgram((session) => session.send('Input.insertText', { text }));
+  }
+
+  async edit(command: EditCommand): Promise<void> {
+    const { session } = await this.#view.link.ready();
+    this.#gestureAt = performance.now();
+    if (command.startsWith('paste')) await this.fetchClipboard();
+    await session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: [command] });
+  }
+
+  async copyImage(): Promise<void> {
+    if (!this.image) return;
+    const { session, frameId, url } = this.image;
+    const { content, base64Encoded } = await session.send('Page.getResourceContent', { frameId, url });
+    this.#view.surface.layers?.send({
+      kind: 'copy',
+      content: { [base64Encoded ? 'image/png' : 'text/plain']: content },
+    });
+  }
+
+  /** From the desktop's clipboard into the session's. */
+  async fetchClipboard(): Promise<void> {
+    const content = await this.#view.surface.layers?.ask({ kind: 'clipboard' });
+    if (content) await (await this.#view.session.run()).clipboard.write(content);
+  }
+
+  /** The page has copied something; it reaches the desktop only if the person had a hand in it. */
+  async handOverClipboard(): Promise<void> {
+    if (!this.followsPerson) return;
+    const { layers } = this.#view.surface;
+    layers?.send({ kind: 'copy', content: await (await this.#view.session.run()).clipboard.read() });
+  }
+
+  /** Input that raises an alert is not answered before the alert is. */
+  async #fromProgram(send: (session: DevToolsSession) => Promise<unknown>): Promise<void> {
+    const { link, surface, dialogs } = this.#view;
+    const { session } = await link.ready();
+    this.#gestureAt = -Infinity;
+    const asked = Promise.withResolvers<unknown>();
+    const stop = dialogs.onOpened(asked.resolve);
+    await surface.whileAwake(() => Promise.race([send(session), asked.promise])).finally(stop);
+  }
+
+  #fromPerson(input: LayerInput): void {
+    if (input.kind === 'key' && !this.#allows(input.action)) return;
+    if (input.kind !== 'mouse' || input.action.type === 'down' || input.action.type === 'up')
+      this.#gestureAt = performance.now();
+    const pastes = input.kind === 'key' && isPaste(input.action);
+    if (!pastes && !this.#held) return this.#deliver(input);
+    const held = Promise.resolve(this.#held)
+      .then(() => (pastes ? this.fetchClipboard() : undefined))
+      .catch(() => {})
+      .then(() => {
+        if (this.#held === held) this.#held = undefined;
+        this.#deliver(input);
+      });
+    this.#held = held;
+  }
+
+  #allows({ type, key, code, control = false, shift = false, alt = false, meta = false, repeat = false }: KeyAction) {
+    const fields = { key, code, control, shift, alt, meta, repeat };
+    const event = Object.assign(new Vetoable(), { type: type === 'up' ? 'keyUp' : 'keyDown', ...fields } as const);
+    this.#key.emit(event);
+    return !event.defaultPrevented;
+  }
+
+  #deliver(input: LayerInput): void {
+    const session = this.#view.link.page?.session;
+    if (!session) return;
+    switch (input.kind) {
+      case 'mouse':
+        return this.#deliverMouse(session, input.action);
+      case 'key':
+        return session.tell('Input.dispatchKeyEvent', keyEvent(input.action));
+      case 'text':
+        return session.tell('Input.insertText', { text: input.text });
+      case 'compose': {
+        const { text } = input;
+        return session.tell('Input.imeSetComposition', {
+          text,
+          selectionStart: text.length,
+          selectionEnd: text.length,
+        });
+      }
+      case 'drop': {
+        const items = input.text ? [{ mimeType: 'text/plain', data: input.text }] : [];
+        const data = { items, files: input.files, dragOperationsMask: 1 };
+        for (const type of ['dragEnter', 'dragOver', 'drop'] as const)
+          session.tell('Input.dispatchDragEvent', { type, ...this.#inPage(input.at), data });
+      }
+    }
+  }
+
+  #deliverMouse(session: DevToolsSession, action: MouseAction): void {
+    const isMove = action.type === 'move';
+    this.pointer = { x: action.x, y: action.y };
+    if (isMove && action.x < 0 && !action.button) this.#view.targetUrl.emit('');
+    if (isMove && this.#moves >= MOVES_UNDER_WAY) return;
+    this.#moves += Number(isMove);
+    void session
+      .send('Input.dispatchMouseEvent', mouseEvent({ ...action, ...this.#inPage(action) }))
+      .catch(() => {})
+      .then(() => (this.#moves -= Number(isMove)));
+  }
+
+  #inPage({ x, y }: Point): Point {
+    return { x: x / this.#view.zoomFactor, y: y / this.#view.zoomFactor };
+  }
+}
+
+function isPaste({ type, code, key, control, meta, shift }: KeyAction): boolean {
+  if (type !== 'down') return false;
+  return control || meta ? key.toLowerCase() === 'v' || code === 'KeyV' : key === 'Insert' && shift === true;
+}
+
+const modifierBits = ({ alt, control, meta, shift }: Modifiers): number =>
+  (alt ? 1 : 0) | (control ? 2 : 0) | (meta ? 4 : 0) | (shift ? 8 : 0);
+
+function mouseEvent(action: MouseAction): Commands['Input.dispatchMouseEvent']['params'] {
+  const { type, x, y, deltaX = 0, deltaY = 0 } = action;
+  const presses = type === 'down' || type === 'up';
+  const { button = presses ? 'left' : 'none', clickCount = Number(presses) } = action;
+  return { type: MOUSE_TYPES[type], x, y, button, clickCount, deltaX, deltaY, modifiers: modifierBits(action) };
+}
+
+function keyEvent(action: KeyAction): Commands['Input.dispatchKeyEvent']['params'] {
+  const { type, key, code, keyCode, text, location, repeat, meta, shift } = action;
+  const command =
+    process.platform === 'darwin' && meta && type === 'down' ? MAC_COMMANDS[key.toLowerCase()] : undefined;
+  return {
+    type: type === 'up' ? 'keyUp' : type === 'char' ? 'char' : text ? 'keyDown' : 'rawKeyDown',
+    key,
+    code,
+    text,
+    location,
+    windowsVirtualKeyCode: keyCode,
+    autoRepeat: repeat,
+    modifiers: modifierBits(action),
+    ...(command && { commands: [command === 'undo' && shift ? 'redo' : command] }),
+  };
+}

@@ -1,0 +1,323 @@
+import { withTimeout } from '../../../lib/async/timing.ts';
+import { Vetoable } from '../../signal.ts';
+import { ABORTED, NavigationBase, NavigationError } from '../../web/navigation-base.ts';
+import type { HistoryEntry, NavigationHistory, ViewFrame, ViewNavigation } from '../../web/web.ts';
+import type { DevToolsSession } from '../devtools-connection.ts';
+import type { Commands, Frame, PausedRequest } from '../devtools-protocol.ts';
+import type { FrameTree } from './frame-tree.ts';
+import { headerValue } from './jar-downloads.ts';
+import type { PageTarget } from './jar-process.ts';
+import type { ViewLink } from './view-link.ts';
+
+const BLANK = 'about:blank';
+/** What the engine shows itself; every other address belongs to another program. */
+const OWN_SCHEME = /^(https?|about|blob|data|file|filesystem|javascript|view-source|devtools|chrome(-[a-z]+)?):/i;
+/** A page that has not answered by then is caught in a script. */
+const HANG_MS = 1_000;
+const HTTP_ERROR = 'ERR_HTTP_RESPONSE_CODE_FAILURE';
+const READ_ERROR = `String(globalThis.loadTimeDataRaw?.errorCode || document.querySelector('.error-code')?.textContent || 'ERR_FAILED')`;
+
+type StandIn = Omit<Commands['Fetch.fulfillRequest']['params'], 'requestId'>;
+
+export class Navigation extends NavigationBase implements ViewNavigation {
+  readonly #link: ViewLink;
+  readonly #frames: FrameTree;
+  readonly #dismissDialog: () => void;
+  #entryIds: readonly number[] = [];
+  /** Counts what the program asked for: only the newest wish is carried out. */
+  #turn = 0;
+  #preparing = 0;
+  #engineLoads = false;
+  #awaitsCommit = false;
+  /** The next document is the program's wish, not the page's: nobody is asked. */
+  #isOwn = false;
+  /** A page that the shell opened begins with an entry that nobody wants to go back to. */
+  #beginsBlank = false;
+  /** While a history is put back, each of its pages is answered with this title alone. */
+  #standInTitle: string | undefined;
+  #response: { status: number; statusText: string } | undefined;
+  #hasCrashed = false;
+  #isLost = false;
+  #stopped = Promise.withResolvers<void>();
+  /** Later events wait while the reason of a failure is read. */
+  #failureTold: Promise<void> | undefined;
+  #failure: NavigationError | undefined;
+
+  constructor(link: ViewLink, frames: FrameTree, dismissDialog: () => void, beginsBlank: boolean) {
+    super();
+    this.#link = link;
+    this.#frames = frames;
+    this.#dismissDialog = dismissDialog;
+    let isFirst = true;
+    link.attached.subscribe((page) => {
+      this.#beginsBlank = beginsBlank || !isFirst;
+      isFirst = false;
+      this.#listen(page);
+    });
+    link.sessionOpened.subscribe(({ session }) =>
+      session.on('Page.frameRequestedNavigation', ({ frameId, url, disposition }) => {
+        const frame = frames.get(frameId);
+        if (frame && disposition === 'currentTab' && !OWN_SCHEME.test(url)) this.#allows(url, frame, false);
+      }),
+    );
+    link.ended.subscribe(() => {
+      this.#isLost = link.page === undefined;
+      this.#hasCrashed = !this.#isLost;
+      this.#stopLoading();
+    });
+    frames.observed.subscribe(({ frame, report }) => {
+      if (report.kind === 'scrolled' && frame === frames.main) this.pageState = JSON.stringify([report.x, report.y]);
+    });
+  }
+
+  get isLoading(): boolean {
+    return this.#preparing > 0 || this.#engineLoads;
+  }
+
+  async load(url: string): Promise<void> {
+    if (this.#isLost && this.entries.length > 0) {
+      const entries = [...this.entries.slice(0, this.index + 1), { url, title: '' }];
+      return this.restore({ entries, index: entries.length - 1 });
+    }
+    await this.#carryOut(url, async ({ session }) => {
+      const { errorText, loaderId } = await this.#navigate(session, url);
+      if (errorText?.includes(ABORTED)) throw new NavigationError(url, ABORTED);
+      if (loaderId) await this.#untilStopped();
+      if (errorText && !errorText.includes(HTTP_ERROR)) throw this.#failure ?? new NavigationError(url, errorText);
+    });
+  }
+
+  async restore({ entries, index }: NavigationHistory): Promise<void> {
+    const active = entries[index];
+    if (!active) return;
+    this.url = active.url;
+    this.title = active.title;
+    this.entries = entries;
+    this.index = index;
+    await this.#carryOut(active.url, async ({ session }, isWanted) => {
+      try {
+        await this.#replay(session, entries, index, isWanted);
+      } finally {
+        this.#standInTitle = undefined;
+      }
+      if (!isWanted()) throw new NavigationError(active.url, ABORTED);
+      await this.#command(() => session.send('Page.reload', {}));
+      await this.#scrollBack(session, active.pageState);
+    });
+  }
+
+  reload({ ignoreCache = false } = {}): void {
+    const done = this.#isLost
+      ? this.restore(this.history)
+      : this.#carryOut(this.url, ({ session }) => this.#command(() => session.send('Page.reload', { ignoreCache })));
+    done.catch(() => {});
+  }
+
+  go(by: number): void {
+    const index = this.index + by;
+    const entry = this.entries[index];
+    const entryId = this.#entryIds[index];
+    if (!entry) return;
+    const done =
+      this.#isLost || entryId === undefined
+        ? this.restore({ entries: this.entries, index })
+        : this.#carryOut(entry.url, async ({ session }) => {
+            this.#isOwn = true;
+            await session.send('Page.navigateToHistoryEntry', { entryId });
+          });
+    done.catch(() => {});
+  }
+
+  stop(): void {
+    this.#turn += 1;
+    this.#link.page?.session.tell('Page.stopLoading', {});
+  }
+
+  /** What becomes of a document of this view that is about to be asked for, or has been answered. */
+  examine(paused: PausedRequest): 'refuse' | StandIn | undefined {
+    const { request, responseStatusCode: status, responseHeaders = [] } = paused;
+    const frame = this.#frames.get(paused.frameId) ?? this.#frames.main;
+    const isMain = frame === this.#frames.main;
+    if (paused.responseErrorReason) return undefined;
+    if (status !== undefined) {
+      const next = status >= 300 && status < 400 && URL.parse(headerValue(responseHeaders, 'location'), request.url);
+      if (isMain && !next) this.#response = { status, statusText: paused.responseStatusText ?? '' };
+      if (!next || OWN_SCHEME.test(next.href)) return undefined;
+      this.#allows(next.href, frame, true);
+      return 'refuse';
+    }
+    if (isMain && this.#standInTitle !== undefined) return standIn(this.#standInTitle);
+    const isRedirect = paused.redirectedRequestId !== undefined;
+    const isOwn = isMain && this.#isOwn && !isRedirect;
+    if (isMain) this.#isOwn = false;
+    return isOwn || this.#allows(request.url + (request.urlFragment ?? ''), frame, isRedirect) ? undefined : 'refuse';
+  }
+
+  /** The engine's list is the one place that also knows a title which changes later. */
+  async readHistory(): Promise<void> {
+    const session = this.#link.page?.session;
+    const read = await session?.send('Page.getNavigationHistory', {}).catch(() => undefined);
+    if (!read || this.#standInTitle !== undefined || this.#isLost) return;
+    const skipped = this.#beginsBlank && read.entries[0]?.url === BLANK ? 1 : 0;
+    const entries = read.entries.slice(skipped);
+    if (entries.length === 0) return;
+    if (skipped && entries.length === 1) session?.tell('Page.resetNavigationHistory', {});
+    this.#entryIds = entries.map(({ id }) => id);
+    this.entries = entries.map(({ url, title }) => ({ url, title }));
+    this.index = Math.max(0, read.currentIndex - skipped);
+    this.title = this.entries[this.index]?.title ?? '';
+    this.url ||= this.entries[this.index]?.url ?? '';
+    this.changed.emit();
+  }
+
+  async #carryOut(url: string, job: (page: PageTarget, isWanted: () => boolean) => Promise<void>): Promise<void> {
+    const turn = ++this.#turn;
+    const isWanted = (): boolean => turn === this.#turn && !this.#link.isClosed;
+    this.#preparing += 1;
+    this.changed.emit();
+    try {
+      const page = await this.#link.revive();
+      await this.#free(page.session);
+      if (!isWanted()) throw new NavigationError(url, ABORTED);
+      this.#isLost = this.#hasCrashed = false;
+      this.#standInTitle = undefined;
+      await job(page, isWanted);
+    } finally {
+      this.#preparing -= 1;
+      if (!this.#link.isClosed) this.changed.emit();
+    }
+  }
+
+  /** A page that waits for an answer, or is caught in a script, would never let go. */
+  async #free(session: DevToolsSession): Promise<void> {
+    this.#dismissDialog();
+    // Until a document has come, the engine holds every question to the page back.
+    if (this.#hasCrashed || this.#isLost || this.#awaitsCommit || this.url === '') return;
+    const answered = session.evaluate('0').catch(() => {});
+    await withTimeout(answered, HANG_MS, 'The page hangs').catch(() => session.tell('Runtime.terminateExecution', {}));
+  }
+
+  #navigate(session: DevToolsSession, url: string): Promise<Commands['Page.navigate']['result']> {
+    this.#isOwn = true;
+    return session.send('Page.navigate', { url });
+  }
+
+  /** For commands that answer before their navigation has begun. */
+  async #command(send: () => Promise<unknown>): Promise<void> {
+    const stopped = this.#stopped.promise;
+    this.#isOwn = true;
+    await send();
+    await stopped;
+  }
+
+  async #untilStopped(): Promise<void> {
+    if (this.#engineLoads) await this.#stopped.promise;
+    await this.#failureTold;
+  }
+
+  /** The engine takes no history from outside, so each entry is visited, and answered without its server. */
+  async #replay(
+    session: DevToolsSession,
+    entries: readonly HistoryEntry[],
+    index: number,
+    isWanted: () => boolean,
+  ): Promise<void> {
+    for (const [at, { url, title }] of entries.entries()) {
+      if (!isWanted()) return;
+      this.#standInTitle = title;
+      await this.#navigate(session, url);
+      await this.#untilStopped();
+      if (at === 0) await session.send('Page.resetNavigationHistory', {}).catch(() => {});
+    }
+    const made = (await session.send('Page.getNavigationHistory', {})).entries;
+    const entryId = made.at(index - entries.length)?.id;
+    if (index === entries.length - 1 || entryId === undefined || !isWanted()) return;
+    this.#standInTitle = entries[index]?.title;
+    await this.#command(() => session.send('Page.navigateToHistoryEntry', { entryId }));
+  }
+
+  async #scrollBack(session: DevToolsSession, pageState = ''): Promise<void> {
+    if (/^\[[\d.]+,[\d.]+\]$/.test(pageState))
+      await session.evaluate(`scrollX || scrollY || scrollTo(...${pageState})`).catch(() => {});
+  }
+
+  #listen({ session, targetId }: PageTarget): void {
+    const isTold = (): boolean => this.#standInTitle === undefined && !this.#isLost;
+    const afterFailure = (emit: () => void): void => {
+      if (!isTold() || this.url === '') return;
+      if (this.#failureTold) void this.#failureTold.then(emit);
+      else emit();
+      void this.readHistory();
+    };
+    session.on('Page.frameStartedNavigating', ({ frameId, url, navigationType }) => {
+      if (frameId !== targetId || /sameDocument/i.test(navigationType)) return;
+      this.#awaitsCommit = true;
+      this.#response = undefined;
+      if (isTold() && OWN_SCHEME.test(url)) this.signals.started.emit(url);
+    });
+    session.on('Page.frameStartedLoading', ({ frameId }) => {
+      if (frameId !== targetId) return;
+      this.#engineLoads = true;
+      this.changed.emit();
+    });
+    session.on('Page.frameStoppedLoading', ({ frameId }) => frameId === targetId && this.#stopLoading());
+    session.on('Page.frameNavigated', ({ frame }) => {
+      if (frame.id !== targetId) return;
+      this.#awaitsCommit = false;
+      if (isTold()) this.#commit(session, frame);
+    });
+    session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
+      if (frameId !== targetId || !isTold()) return;
+      this.url = url;
+      this.signals.inPage.emit(url);
+      void this.readHistory();
+    });
+    session.on('Page.domContentEventFired', () => afterFailure(() => this.signals.documentReady.emit()));
+    session.on('Page.loadEventFired', () => afterFailure(() => this.signals.loaded.emit()));
+    if (!this.#beginsBlank) void this.readHistory();
+  }
+
+  #commit(session: DevToolsSession, { url, urlFragment = '', unreachableUrl }: Frame): void {
+    if (url === BLANK && this.#beginsBlank && this.url === '' && !this.#isOwn) return;
+    const { status, statusText } = this.#response ?? { status: 200, statusText: '' };
+    this.url = unreachableUrl ?? url + urlFragment;
+    this.showsErrorPage = unreachableUrl !== undefined;
+    this.pageState = this.#failureTold = this.#failure = undefined;
+    if (this.showsErrorPage && status < 400) this.#failureTold = this.#tellFailure(session, this.url);
+    else this.signals.committed.emit({ url: this.url, status, statusText });
+    void this.readHistory();
+  }
+
+  /** Why a navigation of the page's own failed is written on the engine's error page only. */
+  async #tellFailure(session: DevToolsSession, url: string): Promise<void> {
+    if (this.#engineLoads) await this.#stopped.promise;
+    const reason = await session.evaluate(READ_ERROR).catch(() => 'ERR_FAILED');
+    if (this.url !== url || !this.showsErrorPage || this.#link.isClosed) return;
+    this.#failure = new NavigationError(url, String(reason));
+    this.signals.failed.emit(this.#failure);
+  }
+
+  #stopLoading(): void {
+    this.#engineLoads = this.#awaitsCommit = false;
+    this.#stopped.resolve();
+    this.#stopped = Promise.withResolvers();
+    if (!this.#link.isClosed) this.changed.emit();
+  }
+
+  #allows(url: string, frame: ViewFrame, isRedirect: boolean): boolean {
+    const request = Object.assign(new Vetoable(), { url, frame, isRedirect });
+    this.signals.request.emit(request);
+    return !request.defaultPrevented;
+  }
+}
+
+function standIn(title: string): StandIn {
+  return {
+    responseCode: 200,
+    responseHeaders: [
+      { name: 'content-type', value: 'text/html; charset=utf-8' },
+      { name: 'cache-control', value: 'no-store' },
+    ],
+    body: Buffer.from(`<title>${title.replaceAll('&', '&amp;').replaceAll('<', '&lt;')}</title>`).toString('base64'),
+  };
+}

@@ -1,0 +1,136 @@
+import type { FieldPicker, Point, Rectangle } from '../../../lib/view-layers.ts';
+import type { ContextMenuFacts } from '../../web/web.ts';
+
+export const SHELL_WORLD = 'shell';
+export const OBSERVER_BINDING = '__shellReport';
+
+export interface ListOption {
+  readonly label: string;
+  /** Missing for the heading of a group. */
+  readonly index?: number;
+  readonly disabled: boolean;
+  readonly selected: boolean;
+}
+
+/** Where an opened field lies in its frame, and where the pointer was last seen there. */
+interface Opened {
+  readonly box: Rectangle;
+  readonly pointer?: Point;
+}
+
+export type ObserverReport =
+  | { readonly kind: 'hover'; readonly cursor: string; readonly title: string; readonly link: string }
+  | { readonly kind: 'menu'; readonly facts: Omit<ContextMenuFacts, 'frameUrl'> }
+  | ({ readonly kind: 'list'; readonly options: readonly ListOption[] } & Opened)
+  | ({ readonly kind: 'picker'; readonly picker: FieldPicker } & Opened)
+  | { readonly kind: 'copied' }
+  | { readonly kind: 'scrolled'; readonly x: number; readonly y: number };
+
+/** Runs in every frame, in a world that the page can't see. Tells of all that a picture of the page does not show. */
+export const OBSERVER_SCRIPT = `(() => {
+  if (globalThis.shell) return;
+  const report = message => globalThis.${OBSERVER_BINDING}?.(JSON.stringify(message));
+  const on = (type, listener, capture = true) =>
+    addEventListener(type, event => { if (event.isTrusted) listener(event); }, { capture });
+  const elementsOf = event => event.composedPath().filter(node => node instanceof Element);
+  const linkOf = elements => elements.find(each => each.matches(':any-link'));
+  const addressOf = link => (link && URL.parse(link.href.baseVal ?? link.href, document.baseURI)?.href) ?? '';
+  const isTextField = each => each.matches('textarea, input:is(:not([type]), [type=text], [type=search], [type=url], [type=tel], [type=email], [type=password], [type=number])');
+
+  function isOverText(element, { clientX: x, clientY: y }) {
+    const range = new Range();
+    return [...element.childNodes].slice(0, 50).some(node => {
+      if (node.nodeType !== Node.TEXT_NODE) return false;
+      range.selectNodeContents(node);
+      return [...range.getClientRects()].some(box => x >= box.left && x <= box.right && y >= box.top && y <= box.bottom);
+    });
+  }
+  function cursorOf(element, event) {
+    const style = getComputedStyle(element);
+    const cursor = style.cursor.split(',').at(-1).trim();
+    if (cursor !== 'auto') return cursor;
+    const isText = isTextField(element) || element.isContentEditable || (style.userSelect !== 'none' && isOverText(element, event));
+    return isText ? 'text' : 'default';
+  }
+  let pointer;
+  let told = '';
+  function hover(state) {
+    const text = JSON.stringify(state);
+    if (text !== told) report({ kind: 'hover', ...state });
+    told = text;
+  }
+  on('pointermove', event => {
+    const elements = elementsOf(event);
+    pointer = { x: event.clientX, y: event.clientY };
+    if (elements.length > 0) hover({
+      cursor: cursorOf(elements[0], event),
+      title: (elements.find(each => each.hasAttribute('title'))?.getAttribute('title') ?? '').slice(0, 1000),
+      link: addressOf(linkOf(elements)).slice(0, 8192),
+    });
+  });
+  on('pointerout', ({ relatedTarget }) => {
+    if (!relatedTarget || relatedTarget.matches?.('iframe, frame')) told = '';
+  });
+
+  function menuFacts(event) {
+    const elements = elementsOf(event);
+    const [element] = elements;
+    const link = linkOf(elements);
+    const media = elements.find(each => each.matches('img, video, audio'));
+    const isEditable = (isTextField(element) && !element.readOnly && !element.disabled) || element.isContentEditable === true;
+    const isSecret = element.type === 'password';
+    const selected = getSelection()?.toString() ?? '';
+    const canCopy = selected !== '' && !isSecret;
+    return {
+      x: event.clientX, y: event.clientY,
+      linkUrl: addressOf(link), linkText: (link?.textContent ?? '').trim().slice(0, 1000),
+      mediaType: media ? media.localName.replace('img', 'image') : 'none', srcUrl: media?.currentSrc ?? '',
+      selectionText: isSecret ? '' : selected.slice(0, 100000), isEditable,
+      editFlags: {
+        canUndo: document.queryCommandEnabled('undo'), canRedo: document.queryCommandEnabled('redo'),
+        canCut: isEditable && canCopy, canCopy, canPaste: isEditable, canDelete: isEditable && selected !== '', canSelectAll: true,
+      },
+    };
+  }
+  // Added during the event, the listener comes after all of the page's.
+  on('contextmenu', first => addEventListener('contextmenu', event => {
+    if (event !== first || event.defaultPrevented) return;
+    event.preventDefault();
+    report({ kind: 'menu', facts: menuFacts(event) });
+  }, { once: true }));
+
+  let field;
+  function optionsOf(list) {
+    return [...list.querySelectorAll('option, optgroup')].filter(each => getComputedStyle(each).display !== 'none').slice(0, 2000)
+      .map(each => ({ label: each.label.slice(0, 300), index: each.index, disabled: each.matches(':disabled, optgroup'), selected: each.selected === true }));
+  }
+  function lookForOpenField() {
+    let focused = document.activeElement;
+    while (focused?.shadowRoot?.activeElement) focused = focused.shadowRoot.activeElement;
+    const open = focused?.matches('select:open, input:open') ? focused : document.querySelector('select:open, input:open');
+    // A list that the page styles itself is part of the picture.
+    if (!open || getComputedStyle(open).appearance === 'base-select') return;
+    field = open;
+    const { x, y, width, height } = open.getBoundingClientRect();
+    const opened = { box: { x, y, width, height }, pointer };
+    const { type, value, min, max, step } = open;
+    report(open.localName === 'select'
+      ? { kind: 'list', options: optionsOf(open), ...opened }
+      : { kind: 'picker', picker: { type, value, min, max, step }, ...opened });
+  }
+  for (const type of ['mousedown', 'click', 'keydown', 'keypress']) on(type, () => setTimeout(lookForOpenField));
+
+  for (const type of ['copy', 'cut']) on(type, () => setTimeout(() => report({ kind: 'copied' })));
+  on('keydown', ({ key }) => { if (key === 'Escape' && document.fullscreenElement) document.exitFullscreen(); });
+  if (window === top) on('scrollend', ({ target }) => { if (target === document) report({ kind: 'scrolled', x: scrollX, y: scrollY }); });
+
+  globalThis.shell = {
+    choose(choice) {
+      const property = field.localName === 'select' ? 'selectedIndex' : 'value';
+      if (field[property] === choice) return;
+      field[property] = choice;
+      field.dispatchEvent(new Event('input', { bubbles: true, composed: true }));
+      field.dispatchEvent(new Event('change', { bubbles: true }));
+    },
+  };
+})();`;

@@ -1,0 +1,206 @@
+import type { LayerInput, Rectangle, Size } from '../../../lib/view-layers.ts';
+import { Signal } from '../../signal.ts';
+import type { ViewSurface } from '../../web/web.ts';
+import type { AppWindow } from '../../windows.ts';
+import type { Jar } from './jar.ts';
+import type { ViewLink } from './view-link.ts';
+import type { LayerOwner, WindowLayers } from './window-layers.ts';
+
+/** Below this, the edges of letters fray. */
+const PICTURE_QUALITY = 85;
+const STREAMS = {
+  window: { format: 'jpeg', quality: PICTURE_QUALITY },
+  // A page behind others is captured only while something films it.
+  capture: { format: 'jpeg', quality: 1, maxWidth: 8, maxHeight: 8 },
+} as const;
+/** Between a press and its release the page must not lose the focus. */
+const STAYS_AWAKE_MS = 3_000;
+const DOCKED_SHARE = 0.45;
+const UNPLACED = { x: 0, y: 0, width: 1280, height: 800 };
+
+/** What the page has been told. */
+interface Told {
+  size?: string;
+  awake?: boolean;
+  stream?: keyof typeof STREAMS;
+  dark?: boolean;
+}
+
+export class Surface implements ViewSurface {
+  state: ViewSurface['state'] = 'nowhere';
+  bounds: Rectangle = UNPLACED;
+  /** Of the window that shows it. */
+  layers: WindowLayers | undefined;
+  /** Shown, taken off the screen, or its window's page has come or gone. */
+  readonly moved = new Signal();
+  readonly input = new Signal<LayerInput>();
+  readonly #focus = new Signal();
+  readonly onFocus = this.#focus.subscribe;
+  readonly #id: number;
+  readonly #link: ViewLink;
+  readonly #jar: Jar;
+  readonly #owner: LayerOwner = {
+    input: (input) => this.input.emit(input),
+    focusMoved: (focused) => {
+      this.#isFocused = focused;
+      if (focused) this.#focus.emit();
+    },
+    screenChanged: () => this.#settle(),
+    windowClosed: () => this.release(),
+  };
+  #isFocused = false;
+  #wakers = 0;
+  #captures = 0;
+  #told: Told = {};
+  /** Takes the lower part of this one's place. */
+  #docked: Surface | undefined;
+
+  constructor(id: number, link: ViewLink, jar: Jar) {
+    this.#id = id;
+    this.#link = link;
+    this.#jar = jar;
+    link.attached.subscribe(({ session }) => {
+      session.on('Page.screencastFrame', ({ data, sessionId, metadata: { deviceWidth, deviceHeight } }) => {
+        session.tell('Page.screencastFrameAck', { sessionId });
+        if (this.#told.stream === 'window')
+          this.layers?.draw({
+            layer: id,
+            width: deviceWidth,
+            height: deviceHeight,
+            bytes: Buffer.from(data, 'base64'),
+          });
+      });
+    });
+    link.sessionOpened.subscribe(({ isPage }) => {
+      if (!isPage) return;
+      this.#told = {};
+      this.#tellPage();
+    });
+  }
+
+  show(window: AppWindow, bounds: Rectangle): void {
+    if (this.#link.isClosed) return;
+    const layers = this.#jar.services.layersOf(window);
+    if (layers !== this.layers) this.#leaveWindow();
+    this.layers = layers;
+    this.state = 'shown';
+    this.bounds = bounds;
+    layers.place(this.#id, this.#owner, this.#ownBounds());
+    const { height } = this.#ownBounds();
+    this.#docked?.show(window, { ...bounds, y: bounds.y + height, height: bounds.height - height });
+    this.#settle();
+  }
+
+  park({ width, height }: Size): void {
+    this.#leaveWindow();
+    this.state = 'parked';
+    this.bounds = { x: 0, y: 0, width, height };
+    this.#settle();
+  }
+
+  release(): void {
+    this.#leaveWindow();
+    this.state = 'nowhere';
+    this.bounds = { ...this.bounds, x: 0, y: 0 };
+    this.#settle();
+  }
+
+  focus(): void {
+    this.layers?.send({ kind: 'focus', layer: this.#id });
+  }
+
+  blur(): void {
+    this.layers?.send({ kind: 'blur', layer: this.#id });
+  }
+
+  isFocused(): boolean {
+    return this.#isFocused;
+  }
+
+  showHover(cursor: string, title: string): void {
+    this.layers?.send({ kind: 'hover', layer: this.#id, cursor, title });
+  }
+
+  dock(surface: Surface | undefined): void {
+    this.#docked = surface;
+    if (this.layers) this.show(this.layers.window, this.bounds);
+  }
+
+  /** A page that is placed nowhere takes seconds for a click. */
+  async whileAwake<T>(job: () => Promise<T>): Promise<T> {
+    this.#wakers += 1;
+    this.#tellPage();
+    try {
+      return await job();
+    } finally {
+      setTimeout(() => {
+        this.#wakers -= 1;
+        this.#tellPage();
+      }, STAYS_AWAKE_MS).unref();
+    }
+  }
+
+  async whilePainting<T>(job: () => Promise<T>): Promise<T> {
+    this.#captures += 1;
+    try {
+      return await this.whileAwake(job);
+    } finally {
+      this.#captures -= 1;
+      this.#tellPage();
+    }
+  }
+
+  /** The engine drops a page's size when its screen changes. */
+  layOutAgain(): void {
+    this.#link.page?.session.tell('Emulation.clearDeviceMetricsOverride', {});
+    this.#told.size = undefined;
+    this.#tellPage();
+  }
+
+  #ownBounds(): Rectangle {
+    const share = this.#docked && this.layers ? 1 - DOCKED_SHARE : 1;
+    return { ...this.bounds, height: Math.round(this.bounds.height * share) };
+  }
+
+  #leaveWindow(): void {
+    this.layers?.remove(this.#id);
+    this.layers = undefined;
+    this.#isFocused = false;
+    this.#docked?.release();
+  }
+
+  #settle(): void {
+    const screen = this.layers?.screen;
+    if (screen) this.#jar.setScale(screen.scale);
+    this.#tellPage();
+    this.moved.emit();
+  }
+
+  #tellPage(): void {
+    const session = this.#link.page?.session;
+    if (!session) return;
+    const screen = this.layers?.screen;
+    // With a side of 0 the page would take the size of the engine's window.
+    const width = Math.max(1, this.#ownBounds().width);
+    const height = Math.max(1, this.#ownBounds().height);
+    const before = this.#told;
+    const now: Required<Omit<Told, 'stream'>> & Told = {
+      size: `${width}x${height}`,
+      awake: this.state !== 'nowhere' || this.#wakers > 0,
+      stream: screen?.visible ? 'window' : this.#captures > 0 ? 'capture' : undefined,
+      dark: screen?.dark ?? before.dark ?? false,
+    };
+    this.#told = now;
+    if (now.size !== before.size)
+      session.tell('Emulation.setDeviceMetricsOverride', { width, height, deviceScaleFactor: 0, mobile: false });
+    if (now.awake !== (before.awake ?? false))
+      session.tell('Emulation.setFocusEmulationEnabled', { enabled: now.awake });
+    if (now.dark !== (before.dark ?? false))
+      session.tell('Emulation.setEmulatedMedia', {
+        features: [{ name: 'prefers-color-scheme', value: now.dark ? 'dark' : 'light' }],
+      });
+    if (now.stream === before.stream) return;
+    if (before.stream) session.tell('Page.stopScreencast', {});
+    if (now.stream) session.tell('Page.startScreencast', STREAMS[now.stream]);
+  }
+}

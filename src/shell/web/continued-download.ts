@@ -1,0 +1,102 @@
+import { open, rm, stat } from 'node:fs/promises';
+import { basename } from 'node:path';
+import type { Dialogs } from '../dialogs.ts';
+import { DownloadBase } from './download-base.ts';
+import type { Download, UnfinishedDownload } from './download.ts';
+
+const MAX_REDIRECTS = 10;
+
+/** Fetches the rest of a file by itself: the engine forgets a download with its process. */
+export class ContinuedDownload extends DownloadBase implements Download {
+  readonly partialPath: string;
+  readonly #headersFor: (url: string) => Promise<Record<string, string>>;
+  #run: { readonly stop: AbortController; readonly ended: Promise<void> } | undefined;
+
+  /** `headersFor` answers what the session would send to an address. */
+  constructor(
+    unfinished: UnfinishedDownload,
+    headersFor: (url: string) => Promise<Record<string, string>>,
+    dialogs: Pick<Dialogs, 'showSave'>,
+  ) {
+    super(unfinished, basename(unfinished.savePath), dialogs);
+    this.partialPath = unfinished.partialPath;
+    this.totalBytes = unfinished.totalBytes;
+    this.paused = true;
+    this.#headersFor = headersFor;
+    this.saveTo(unfinished.savePath);
+  }
+
+  async pause(): Promise<void> {
+    this.setPaused(true);
+    this.#run?.stop.abort();
+    await this.#run?.ended;
+  }
+
+  async resume(): Promise<void> {
+    if (!this.paused) return;
+    const before = this.#run?.ended;
+    const stop = new AbortController();
+    const ended = (async () => {
+      await before;
+      await this.#transfer(stop.signal);
+    })().catch(() => {
+      if (!stop.signal.aborted) this.end('interrupted');
+    });
+    this.#run = { stop, ended };
+    this.setPaused(false);
+    await before;
+  }
+
+  protected abandon(): void {
+    this.#run?.stop.abort();
+    void Promise.resolve(this.#run?.ended)
+      .then(() => rm(this.partialPath, { force: true }))
+      .catch(() => {});
+  }
+
+  async #transfer(signal: AbortSignal): Promise<void> {
+    // Without a sign that the file is still the same, its rest might belong to another.
+    const version = (this.eTag.startsWith('W/') ? '' : this.eTag) || this.lastModified;
+    const held = version ? ((await stat(this.partialPath).catch(() => undefined))?.size ?? 0) : 0;
+    if (held > 0 && held === this.totalBytes) {
+      this.advance(held, held);
+      return this.complete(this.partialPath);
+    }
+    const { status, headers, body } = await this.#request(
+      held ? { range: `bytes=${held}-`, 'if-range': version } : {},
+      signal,
+    );
+    const continues = status === 206 && headers.get('content-range')?.startsWith(`bytes ${held}-`) === true;
+    if (!body || (!continues && status !== 200)) throw new Error(`The server answered ${status}`);
+    let received = continues ? held : 0;
+    const length = Number(headers.get('content-length') ?? 0);
+    const total = length && received + length;
+    if (!continues) {
+      this.eTag = headers.get('etag') ?? '';
+      this.lastModified = headers.get('last-modified') ?? '';
+    }
+    {
+      await using file = await open(this.partialPath, continues ? 'a' : 'w');
+      for await (const chunk of body) {
+        await file.appendFile(chunk);
+        received += chunk.length;
+        this.advance(received, total);
+      }
+    }
+    await this.complete(this.partialPath);
+  }
+
+  /** Follows redirects itself, so that each host gets its own cookies only. */
+  async #request(range: Record<string, string>, signal: AbortSignal): Promise<Response> {
+    let url = this.url;
+    for (let hop = 0; hop <= MAX_REDIRECTS; hop += 1) {
+      const headers = { ...(await this.#headersFor(url)), ...range, 'accept-encoding': 'identity' };
+      const response = await fetch(url, { headers, signal, redirect: 'manual' });
+      const location = response.status >= 300 && response.status < 400 && response.headers.get('location');
+      if (!location) return response;
+      await response.body?.cancel();
+      url = new URL(location, url).href;
+    }
+    throw new Error('Too many redirects');
+  }
+}
