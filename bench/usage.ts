@@ -76,13 +76,11 @@ function show(page: Page, label: string, days: number): Promise<number> {
 }
 
 using home = new TestHome();
-{
-  await using first = await RunningApp.start(home);
-  await first.page.getByRole('button', { name: /^Open a folder/ }).waitFor();
-  await first.stop();
-}
+const first = await RunningApp.start(home);
+await first.page.getByRole('button', { name: /^Open a folder/ }).waitFor();
+await first.stop();
 storeEvents(home);
-await using app = await RunningApp.start(home);
+const app = await RunningApp.start(home);
 await app.page.getByRole('button', { name: /^Open a folder/ }).waitFor();
 await app.page.keyboard.press('Control+,');
 await app.page.getByRole('navigation', { name: 'Settings' }).getByRole('button', { name: 'Usage' }).click();
@@ -93,6 +91,6 @@ for (let round = 0; round < ROUNDS; round++) {
   year.push(await show(app.page, 'A year', 365));
   month.push(await show(app.page, '30 days', 30));
 }
-await app.screenshot('usage-of-a-month');
+await app.stop();
 printFigures('30 days (within 300)', month);
 printFigures('a year (within 1,500)', year);

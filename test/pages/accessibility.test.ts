@@ -36,6 +36,20 @@ const states: { name: string; scenario?: OpenOptions['scenario']; steps?: (page:
     },
   },
   {
+    name: 'a provider with an open model',
+    steps: async (page) => {
+      await openSettings(page, 'Providers');
+      await page.getByRole('button', { name: 'model-x' }).click();
+    },
+  },
+  {
+    name: 'usage',
+    steps: async (page) => {
+      await openSettings(page, 'Usage');
+      await page.getByRole('table', { name: 'Models' }).waitFor();
+    },
+  },
+  {
     name: 'wide changes',
     steps: async (page) => {
       await openThread(page, 'Upgrade Fastify');

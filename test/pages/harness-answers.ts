@@ -1,6 +1,7 @@
 import type { AcpAgentSettings } from '../../src/lib/types/acp-agent.ts';
 import type { RateLimitWindow } from '../../src/lib/types/account-usage.ts';
 import type { HarnessAccount, TerminalHandoff } from '../../src/lib/types/harness.ts';
+import { providerRecord } from '../support/provider-record.ts';
 import type { Handlers, StandIn } from './stand-in.ts';
 
 const account = (
@@ -88,6 +89,20 @@ export function harnessAnswers(standIn: StandIn): Handlers {
     'harnessInstall:getInfo': (harnessId) => ({ harnessId, pageUrl: 'https://example.org', methods: ['npm'] }),
     'harnessInstall:handoff': () => handoff('Install Antigravity', 'npm', 'install', '-g', 'agy'),
     'providers:getManifest': () => ({ pi: { loadsAgentsMd: true, manualCompaction: true, multipleAccounts: false } }),
+    'baseUrlProviders:list': () => [
+      providerRecord({
+        id: 'tdl-mine',
+        harnessId: 'codex',
+        baseURL: 'https://models.example.com/v1',
+        usagePath: '/status',
+      }),
+    ],
+    'baseUrlProviders:fetchUsage': (harnessId, providerId) => ({
+      harnessId,
+      providerId,
+      source: 'https://models.example.com/status',
+      rateLimits: [{ id: 'custom:0', label: 'Daily', usedPercent: 25 }],
+    }),
     'harnessAutoUpdate:list': () => world.keptCurrent,
     'harnessAutoUpdate:set': ({ harnessId, value }) => {
       world.keptCurrent[harnessId] = value;
