@@ -1,6 +1,7 @@
 import type { LucideIcon } from 'lucide-react';
 import type { FC } from 'react';
 import type { ToolPart } from '../lib/types/agent-message.ts';
+import type { UiActionDescriptor } from '../lib/types/app-control.ts';
 import type { TerminalHandoff } from '../lib/types/harness.ts';
 import type { Project } from '../lib/types/project.ts';
 import type { ProjectFileEntry } from '../lib/types/project-file.ts';
@@ -36,6 +37,8 @@ export interface Feature extends Slots {
   commands?: readonly Command[];
   /** Commands for things that come and go, made when the palette asks. */
   commandsNow?: (workspace: Workspace) => Command[];
+  /** What an agent that steers the app may do in the window. Nothing that answers for the user or shows a key. */
+  agentActions?: readonly AgentAction[];
   /** What the palette finds beside commands and threads, from two letters on. */
   paletteHits?: (workspace: Workspace, query: string) => Promise<Hit[]>;
   /** What an @ in a message offers beside files and conversations. */
@@ -85,6 +88,11 @@ export interface Command {
   keys?: string;
   when?: (workspace: Workspace) => boolean;
   run: (workspace: Workspace) => void;
+}
+
+export interface AgentAction extends UiActionDescriptor {
+  /** What it answers or throws goes to the agent. */
+  run: (workspace: Workspace, params: Record<string, unknown>) => unknown;
 }
 
 export interface DockProps {

@@ -1,4 +1,7 @@
+import { appControl } from './app-control/feature.tsx';
+import { agentTools } from './agent-tools/feature.tsx';
 import { aside } from './aside/feature.tsx';
+import { capabilities } from './capabilities/feature.tsx';
 import { changes } from './changes/feature.tsx';
 import { conversation } from './conversation/feature.tsx';
 import { dock } from './dock/feature.tsx';
@@ -30,12 +33,15 @@ export const FEATURES: readonly Feature[] = [
   tasks,
   aside,
   notes,
+  capabilities,
   dock,
   scopes,
   notifications,
   harnesses,
   providers,
   utilities,
+  agentTools,
   usage,
   settings,
+  appControl,
 ];

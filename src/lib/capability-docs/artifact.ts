@@ -16,7 +16,7 @@ Write the file with your own tools, then call \`tdl_util_use\` with \`utility_id
 
 ## HTML and SVG
 
-Write one self-contained file smaller than 64000 bytes, with styles, scripts and pictures inline: nothing is loaded from elsewhere. Let it fit the width it is given.
+Write one self-contained file smaller than 64000 bytes, with styles and pictures inline: nothing is loaded from elsewhere, and no script runs. Let it fit the width it is given.
 
 Unless the work has colours of its own, as a logo has, compose it from the app's design tokens with \`var(--name)\`, so that it suits the light and the dark theme. \`--page\` is the background, \`--ink\` to \`--ink-3\` are text, \`--line\` is a hairline.
 

@@ -3,7 +3,16 @@ import type { PermissionRequest } from '../types/agent-event.ts';
 import type { AgentMessage, UserPresentation } from '../types/agent-message.ts';
 import type { DirectReply } from '../types/direct-reply.ts';
 import type { HarnessRestartResult, ModelContext, PromptAttachment, ScopedHarnessCommand } from '../types/driver.ts';
-import type { CapabilityLists, ContextCapabilities, ToolCatalog } from '../types/capability.ts';
+import type {
+  CapabilityLists,
+  CapabilitySource,
+  ContextCapabilities,
+  McpServerContent,
+  McpServerDocument,
+  SkillDocument,
+  SkillRelocation,
+  ToolCatalog,
+} from '../types/capability.ts';
 import type { GeneratedArtifact, PlanArtifact } from '../types/generated-artifact.ts';
 import type { ImageDescriptorAction, ImageDescriptorCard } from '../types/image-descriptor.ts';
 import type { PendingQuestionRequest } from '../types/pending-question.ts';
@@ -221,7 +230,7 @@ export const invokeAgentContract = {
       (projectId: string, coordinatorThreadId: string, reportId: string, version: number, feedback: string) => Thread
     >(),
   'agent:returnAchievementAuditToOffer': channel<(projectId: string, coordinatorThreadId: string) => Thread>(),
-  'capabilities:relocateSkill': channel(),
+  'capabilities:relocateSkill': channel<(source: CapabilitySource, request: SkillRelocation) => SkillDocument | null>(),
   'capabilities:listTools':
     channel<
       (projectId?: string, harnessId?: string, providerId?: string, modelId?: string, force?: boolean) => ToolCatalog
@@ -229,11 +238,11 @@ export const invokeAgentContract = {
   'capabilities:listContext':
     channel<(projectId: string, threadId: string, harnessId?: string) => ContextCapabilities>(),
   'capabilities:listAll': channel<() => CapabilityLists>(),
-  'capabilities:readSkill': channel(),
-  'capabilities:updateSkill': channel(),
-  'capabilities:deleteSkill': channel(),
-  'capabilities:readMcp': channel(),
-  'capabilities:updateMcp': channel(),
-  'capabilities:deleteMcp': channel(),
+  'capabilities:readSkill': channel<(source: CapabilitySource) => SkillDocument | null>(),
+  'capabilities:updateSkill': channel<(source: CapabilitySource, instructions: string) => boolean>(),
+  'capabilities:deleteSkill': channel<(source: CapabilitySource) => boolean>(),
+  'capabilities:readMcp': channel<(source: CapabilitySource) => McpServerDocument | null>(),
+  'capabilities:updateMcp': channel<(source: CapabilitySource, content: McpServerContent) => boolean>(),
+  'capabilities:deleteMcp': channel<(source: CapabilitySource) => boolean>(),
   'capabilities:testMcp': channel<(target: McpProbeTarget) => McpProbeResult>(),
 };

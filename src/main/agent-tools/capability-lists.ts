@@ -6,6 +6,7 @@ import { validateBoundedString, validateEntityId } from '../../lib/validation.ts
 import { CapabilityDiscoveryService, mcpDetail } from '../capabilities/capability-discovery-service.ts';
 import type { Core } from '../core/core.ts';
 import { scopeApplies } from '../utilities/registry/utility-matching.ts';
+import { serveCapabilityEdits } from './capability-edits.ts';
 import type { Utilities } from './install.ts';
 import { ToolCatalogs } from './tool-catalog.ts';
 
@@ -34,7 +35,9 @@ export function serveCapabilityLists(core: Core, { registry, gateway }: Pick<Uti
       chatEngine.resolveThreadPath(projectId, threadId).then((path) => discovery.discover(path, harnessId)),
       registry.list(),
     ]);
-    const own = utilities.filter(({ scope }) => scopeApplies(scope, { projectId, threadId })).flatMap(registryEntry);
+    const own = utilities
+      .filter((utility) => scopeApplies(utility.scope, { projectId, threadId }) && gateway.serves(utility))
+      .flatMap(registryEntry);
     const listOf = (kind: CapabilityEntry['kind']): CapabilityEntry[] =>
       firstOfEachName([...native[kind], ...own.filter((entry) => entry.kind === kind)]);
     const loadsOwnServers = !LOAD_APP_SERVERS_ONLY.has(harnessId);
@@ -72,6 +75,7 @@ export function serveCapabilityLists(core: Core, { registry, gateway }: Pick<Uti
     ),
   );
   ipc.handle('capabilities:listAll', listAllCapabilities);
+  serveCapabilityEdits(core, discovery, listAllCapabilities);
 }
 
 function registryEntry(utility: Utility): CapabilityEntry[] {

@@ -79,7 +79,7 @@ export function installGateway(core: Core, utilities: Omit<Utilities, 'gateway'>
     imageDescriptorExecutor(registry, (request) => units['media-visual'].executeImageDescriptor(request)),
   );
 
-  core.atFirstUse('capability lists', ['capabilities:list'], async () =>
+  core.atFirstUse('capability lists', ['capabilities:'], async () =>
     (await import('./capability-lists.ts')).serveCapabilityLists(core, { registry, gateway }),
   );
   changed.add((utilityId) => gateway.applyRegistryChange(utilityId));

@@ -49,6 +49,7 @@ export function installUtilities(core: Core): Utilities {
     ),
   );
   storage.onWrite(REGISTRY_PATH, () => broadcast('utilities:changed'));
+  chatEngine.state.capabilityDiscovery = new CapabilityDiscoveryService();
   chatEngine.state.mcpOAuth = oauth;
   core.onQuit('services', 'MCP sign-ins', () => oauth.dispose());
 

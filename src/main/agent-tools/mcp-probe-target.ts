@@ -53,7 +53,7 @@ function validateNativeMcpSource(value: unknown): McpCapabilitySource {
   };
 }
 
-function validateMcpConnectionConfig(value: unknown): McpUtilityConfig {
+export function validateMcpConnectionConfig(value: unknown): McpUtilityConfig {
   const label = 'MCP connection config';
   const config = assertRecord(value, label);
   rejectUnknownFields(config, ['transport', 'command', 'args', 'url', 'environment', 'headers', 'oauth'], label);

@@ -14,7 +14,7 @@ export type Install = <Module, Feature>(
  */
 export async function installFeatures(core: Core, install: Install): Promise<void> {
   await install('providers', import('../provider-settings/install.ts'), (it) => it.installProviderSettings(core));
-  await install('utilities', import('../agent-tools/install.ts'), (it) => it.installUtilities(core));
+  const utilities = await install('utilities', import('../agent-tools/install.ts'), (it) => it.installUtilities(core));
   await install('source control', import('../source-control/install.ts'), (it) => it.installSourceControl(core));
   await install('terminals', import('../terminals/install.ts'), (it) => it.installTerminals(core));
   await install('notifications', import('../notifications/install.ts'), (it) => it.installNotifications(core));
@@ -22,4 +22,11 @@ export async function installFeatures(core: Core, install: Install): Promise<voi
   await install('clean-up', import('../tdl-cleanup/install.ts'), (it) => it.installTdlCleanup(core));
   await install('storage manager', import('../storage-manager/install.ts'), (it) => it.installStorageManager(core));
   await install('diagnostics', import('../diagnostics/install.ts'), (it) => it.installDiagnostics(core));
+  if (utilities) {
+    await install('market', import('../market/install.ts'), (it) => it.installMarket(core, utilities));
+    await install('app control', import('../app-control/install.ts'), (it) => it.installAppControl(core, utilities));
+    await install('diagnostics tool', import('../diagnostics/agent-tool/install.ts'), (it) =>
+      it.installDiagnosticsTool(core, utilities),
+    );
+  }
 }

@@ -1,5 +1,6 @@
 import type { MarkedToken, Token, Tokens } from 'marked';
 import { memo, useMemo, useState, type ReactNode } from 'react';
+import { Artifact } from './artifact.tsx';
 import { CodeWords, FileLink } from './code-words.tsx';
 import { Code } from '../code/code.tsx';
 import { Diagram } from './diagram.tsx';
@@ -81,11 +82,7 @@ function block(token: MarkedToken): ReactNode {
     case 'heading':
       return token.depth <= 2 ? <h2>{inline(token.tokens)}</h2> : <h3>{inline(token.tokens)}</h3>;
     case 'code':
-      return token.lang === 'mermaid' && CLOSED_FENCE.test(token.raw) ? (
-        <Diagram text={token.text} />
-      ) : (
-        <Code text={token.text} language={token.lang ?? ''} />
-      );
+      return fenced(token);
     case 'blockquote':
       return <blockquote>{blocks(token.tokens)}</blockquote>;
     case 'list':
@@ -104,6 +101,13 @@ function block(token: MarkedToken): ReactNode {
     default:
       return <p>{token.raw}</p>;
   }
+}
+
+function fenced({ lang = '', text, raw }: Tokens.Code): ReactNode {
+  if (lang === 'mermaid' && CLOSED_FENCE.test(raw)) return <Diagram text={text} />;
+  if (lang === 'artifact-html' && CLOSED_FENCE.test(raw)) return <Artifact text={text} language="html" />;
+  if (lang === 'artifact-svg' && CLOSED_FENCE.test(raw)) return <Artifact text={text} language="svg" />;
+  return <Code text={text} language={lang} />;
 }
 
 function List({ list }: { list: Tokens.List }) {

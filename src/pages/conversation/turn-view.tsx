@@ -11,6 +11,7 @@ import { Failure } from './failure.tsx';
 import { HeldSteer } from './held-steer.tsx';
 import { Markdown } from './markdown.tsx';
 import { Picture } from './picture.tsx';
+import { ShownFile } from './shown-file.tsx';
 import { DidRow, LookedRow, ThoughtRow, ToolRow } from './tool-row.tsx';
 import { asRead, type Ask, type Stretch, type Turn, type TurnItem } from './turns.ts';
 import { Slot } from '../ui/slot.tsx';
@@ -203,7 +204,7 @@ const Item = memo(function Item({
     case 'tasks':
       return <Tasks tasks={item.tasks} running={running} />;
     case 'file':
-      return <Picture source={item.part.url} name={item.part.filename ?? 'File'} />;
+      return <ShownFile part={item.part} />;
     case 'compacted':
       return (
         <p className="left-off" title={item.summary}>

@@ -15,4 +15,16 @@ export const utilities: Feature = {
       ],
     },
   ],
+  commands: [
+    {
+      title: 'Open the skill market',
+      also: 'install update skills',
+      run: ({ navigation }) => navigation.openSettings('utilities', 'market'),
+    },
+    {
+      title: 'Show the plugins',
+      also: 'install marketplace',
+      run: ({ navigation }) => navigation.openSettings('utilities', 'plugins'),
+    },
+  ],
 };

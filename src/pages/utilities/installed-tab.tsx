@@ -1,6 +1,7 @@
 import { Plus } from 'lucide-react';
 import { useState, type ReactNode } from 'react';
 import type { McpOAuthStatus, Utility } from '../../lib/types/utility.ts';
+import { useHarnessPart } from '../capabilities/harness-part.tsx';
 import type { SubjectProps } from '../feature.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
@@ -31,7 +32,7 @@ export function InstalledTab({ subject }: SubjectProps) {
   const [wanted, choose] = useState(subject);
   const [adding, setAdding] = useState(subject === 'Add a utility');
 
-  const parts = [useRegistryPart(projectId || undefined)];
+  const parts = [useRegistryPart(projectId || undefined), useHarnessPart(projectId || undefined, choose)];
   const groups = parts.flatMap((part) => part.groups);
   const items = groups.flatMap((group) => group.items);
   const chosen = (items.find(({ id }) => id === wanted) ?? items.find(({ name }) => name === wanted) ?? items[0])?.id;

@@ -4,6 +4,7 @@ import type { SubjectProps } from '../feature.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { InHead } from '../ui/frame.tsx';
+import { later } from '../ui/later.tsx';
 import { Tabs } from '../ui/tabs.tsx';
 import { InstalledTab } from './installed-tab.tsx';
 import { utilitiesOf } from './utilities.ts';
@@ -19,7 +20,15 @@ interface UtilitiesTab {
 
 const INSTALLED: UtilitiesTab = { id: 'installed', name: 'Installed', Body: InstalledTab, Fact: InstalledCount };
 
-const TABS: readonly UtilitiesTab[] = [INSTALLED];
+const TABS: readonly UtilitiesTab[] = [
+  INSTALLED,
+  {
+    id: 'market',
+    name: 'Skill market',
+    Body: later(async () => (await import('../market/skill-market-tab.tsx')).SkillMarketTab),
+  },
+  { id: 'plugins', name: 'Plugins', Body: later(async () => (await import('../market/plugins-tab.tsx')).PluginsTab) },
+];
 
 /** Opened at a tab's id, or at the id or name of something installed. */
 export function UtilitiesPage({ subject }: SubjectProps) {

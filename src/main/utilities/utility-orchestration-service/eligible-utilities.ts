@@ -49,6 +49,13 @@ export class EligibleUtilities {
     else this.#executors.delete(idOrKind);
   }
 
+  /** False for one whose operations nothing carries out yet. */
+  serves({ id, kind }: Utility): boolean {
+    return (
+      !(NEED_AN_EXECUTOR.has(id) || NEED_AN_EXECUTOR.has(kind)) || this.#executors.has(id) || this.#executors.has(kind)
+    );
+  }
+
   executorOf(request: UtilityTurnRequest, { id, kind }: Utility): UtilityExecutor | undefined {
     const own = request.turnUtilities?.find(({ utility }) => utility.id === id);
     return own?.executor ?? this.#executors.get(id) ?? this.#executors.get(kind);
@@ -66,7 +73,7 @@ export class EligibleUtilities {
       if (turnUtilities.some((own) => own.utility.id === id)) return false;
       if (kind === 'image_descriptor' && seesImages) return false;
       if (id === APP_CUA_DRIVER_UTILITY_ID && nativeCapabilities.includes('computer_use')) return false;
-      return !(NEED_AN_EXECUTOR.has(id) || NEED_AN_EXECUTOR.has(kind)) || !!this.executorOf(request, utility);
+      return this.serves(utility);
     };
     return [...registered.filter(isOffered).map((resolved) => withDriverMode(resolved, request)), ...turnUtilities];
   }

@@ -119,6 +119,10 @@ export class UtilityOrchestrationService {
     this.#eligibility.serve(idOrKind, executor);
   }
 
+  serves(utility: Utility): boolean {
+    return this.#eligibility.serves(utility);
+  }
+
   /** The tools of the catalog that something carries out. */
   servedTools(): GatewayToolDefinition[] {
     return GATEWAY_TOOLS.filter(({ name }) => {

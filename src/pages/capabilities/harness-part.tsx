@@ -1,0 +1,56 @@
+import './capabilities.css';
+import { useState } from 'react';
+import type { CapabilityEntry } from '../../lib/types/capability.ts';
+import { useStore } from '../state/store.ts';
+import { useWorkspace } from '../state/workspace.ts';
+import type { ListItem } from '../ui/list.tsx';
+import { useAnswer } from '../ui/use-answer.ts';
+import type { InstalledPart } from '../utilities/installed-tab.tsx';
+import { HarnessServer } from './harness-server.tsx';
+import { HarnessSkill } from './harness-skill.tsx';
+
+/** What the harnesses keep by themselves; with a project, what its threads may get. */
+export function useHarnessPart(projectId: string | undefined, choose: (id: string) => void): InstalledPart {
+  const workspace = useWorkspace();
+  const { api, projects } = workspace;
+  const rows = useStore(workspace.harnesses.rows) ?? [];
+  const [version, setVersion] = useState(0);
+  const { mcp = [], skill = [] } = useAnswer('', () => api.invoke('capabilities:listAll'), version)?.value ?? {};
+  const entries = [...mcp, ...skill].filter((entry) => !projectId || !entry.projectId || entry.projectId === projectId);
+  const onChanged = () => setVersion((before) => before + 1);
+
+  const ownerOf = ({ harnessId }: CapabilityEntry) =>
+    harnessId ? (rows.find(({ id }) => id === harnessId)?.name ?? harnessId) : 'All harnesses';
+  const projectOf = (entry: CapabilityEntry) => entry.projectId && projects.get(entry.projectId)?.name;
+  const itemOf = (entry: CapabilityEntry): ListItem => ({
+    id: entry.id,
+    name: entry.name,
+    fact: projectOf(entry) ?? ownerOf(entry),
+    also: `${entry.kind} ${ownerOf(entry)} ${entry.description ?? ''} ${entry.searchKeywords ?? ''}`,
+    ...(entry.enabled
+      ? { mark: 'done', markLabel: 'Switched on' }
+      : { mark: 'stop', markLabel: 'Switched off', tone: 'past' }),
+  });
+  return {
+    groups: [{ name: 'Found in harnesses', items: entries.map(itemOf) }],
+    detailOf(id) {
+      const entry = entries.find((each) => each.id === id);
+      if (!entry) return null;
+      const { source } = entry;
+      const owner = [ownerOf(entry), projectOf(entry)].filter(Boolean).join(' in ');
+      if (source.kind === 'mcp') return <HarnessServer key={id} source={source} owner={owner} onChanged={onChanged} />;
+      return (
+        <HarnessSkill
+          key={id}
+          entry={entry}
+          owner={owner}
+          onChanged={onChanged}
+          onMoved={(path) => {
+            choose(`${path.includes('.agents') ? 'global' : 'harness'}:skill:${path}`);
+            onChanged();
+          }}
+        />
+      );
+    },
+  };
+}

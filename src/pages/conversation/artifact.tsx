@@ -1,0 +1,66 @@
+import { CodeXml } from 'lucide-react';
+import { memo, useEffect, useState } from 'react';
+import { Code } from '../code/code.tsx';
+
+const LOOK = `html { color: var(--ink); background: var(--page); font: var(--t-ui); }
+body { display: flow-root; margin: 0; }
+body > svg { display: block; max-width: 100%; height: auto; }`;
+
+/** A page or a drawing that an agent made, in the window's colours. No script runs in it. */
+export const Artifact = memo(function Artifact({ text, language }: { text: string; language: 'html' | 'svg' }) {
+  const [inner, setInner] = useState<Document | null>(null);
+  const [height, setHeight] = useState(0);
+  const [showsSource, setShowsSource] = useState(false);
+  useEffect(() => {
+    if (!inner) return;
+    const root = inner.documentElement;
+    const size = new ResizeObserver(() => setHeight(Math.ceil(root.getBoundingClientRect().height)));
+    const theme = new MutationObserver(() => dress(inner));
+    dress(inner);
+    size.observe(root);
+    theme.observe(document.documentElement, { attributeFilter: ['class', 'data-contrast'] });
+    return () => {
+      size.disconnect();
+      theme.disconnect();
+    };
+  }, [inner]);
+  return (
+    <div className="artifact">
+      {showsSource ? (
+        <Code text={text} language={language === 'svg' ? 'xml' : language} />
+      ) : (
+        <iframe
+          title={language === 'svg' ? 'Drawing' : 'Page'}
+          // Without scripts, the same origin only lets this page measure and colour it.
+          sandbox="allow-same-origin"
+          srcDoc={`<!doctype html><style>${LOOK}</style>${text}`}
+          height={height}
+          onLoad={(event) => setInner(event.currentTarget.contentDocument)}
+        />
+      )}
+      <button
+        type="button"
+        className="icon"
+        aria-label="Show its source"
+        title="Show its source"
+        aria-pressed={showsSource}
+        onClick={() => setShowsSource(!showsSource)}
+      >
+        <CodeXml className="i" />
+      </button>
+    </div>
+  );
+});
+
+/** Hands the frame the window's design tokens and fonts. */
+function dress(inner: Document): void {
+  const tokens = [...document.documentElement.computedStyleMap()]
+    .filter(([name]) => name.startsWith('--') || name === 'color-scheme')
+    .map(([name, values]) => `${name}: ${[...values].join(' ')}`);
+  const fonts = [...document.styleSheets]
+    .flatMap((sheet) => [...sheet.cssRules])
+    .filter((rule) => rule instanceof CSSFontFaceRule)
+    .map((rule) => rule.cssText);
+  const style = inner.querySelector('style');
+  if (style) style.textContent = `${fonts.join('\n')}\n:root { ${tokens.join('; ')} }\n${LOOK}`;
+}

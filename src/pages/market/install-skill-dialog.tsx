@@ -1,0 +1,74 @@
+import { useState } from 'react';
+import { APP_NAME } from '../../lib/brand.ts';
+import { harnessGlobalSkillPath } from '../../lib/native-skill-paths.ts';
+import type { SkillInstallRequest, SkillManager } from '../../lib/types/skill-market.ts';
+import { useStore } from '../state/store.ts';
+import { useWorkspace } from '../state/workspace.ts';
+import { Choices } from '../ui/choices.tsx';
+import { FormDialog } from '../ui/form-dialog.tsx';
+import { Segments } from '../ui/segments.tsx';
+import { Ticks } from '../ui/ticks.tsx';
+
+type Scope = SkillInstallRequest['scope'];
+
+const MANAGERS: readonly { value: SkillManager; label: string; note: string }[] = [
+  {
+    value: 'tdl',
+    label: `Managed by ${APP_NAME}`,
+    note: 'Its instructions alone. Every agent here finds them when it needs them.',
+  },
+  {
+    value: 'native',
+    label: 'As a folder that harnesses read',
+    note: 'With its scripts and other files. It is also there in your terminal.',
+  },
+];
+const SCOPES: readonly { value: Scope; label: string }[] = [
+  { value: 'global', label: 'Everywhere' },
+  { value: 'projects', label: 'Projects' },
+  { value: 'harnesses', label: 'Harnesses' },
+];
+
+interface Props {
+  skill: Pick<SkillInstallRequest, 'source' | 'skillId'>;
+  /** Its source shows its instructions. */
+  canBeManaged: boolean;
+  onInstall: (request: SkillInstallRequest) => void;
+  onClose: () => void;
+}
+
+export function InstallSkillDialog({ skill, canBeManaged, onInstall, onClose }: Props) {
+  const workspace = useWorkspace();
+  const projects = (useStore(workspace.projects.list) ?? []).filter(({ source }) => source === 'local');
+  const harnesses = (useStore(workspace.harnesses.rows) ?? []).filter(({ id }) => harnessGlobalSkillPath(id));
+  const [manager, setManager] = useState<SkillManager>(canBeManaged ? 'tdl' : 'native');
+  const [wanted, setScope] = useState<Scope>('global');
+  const [projectIds, setProjectIds] = useState<string[]>([]);
+  const [harnessIds, setHarnessIds] = useState<string[]>([]);
+  const scopes = SCOPES.filter(({ value }) => manager === 'native' || value !== 'harnesses');
+  const scope = scopes.some(({ value }) => value === wanted) ? wanted : 'global';
+  return (
+    <FormDialog
+      title={`Install ${skill.skillId}`}
+      confirm="Install"
+      ready={scope === 'global' || (scope === 'projects' ? projectIds : harnessIds).length > 0}
+      onSubmit={() => Promise.resolve(onInstall({ ...skill, manager, scope, projectIds, harnessIds }))}
+      onClose={onClose}
+    >
+      <Choices
+        label="How it is kept"
+        choices={MANAGERS.filter(({ value }) => canBeManaged || value === 'native')}
+        value={manager}
+        onChange={setManager}
+      />
+      <div className="line">
+        Offered in
+        <Segments label="Offered in" choices={scopes} value={scope} onChange={setScope} />
+      </div>
+      {scope === 'projects' && <Ticks label="Projects" all={projects} ticked={projectIds} onChange={setProjectIds} />}
+      {scope === 'harnesses' && (
+        <Ticks label="Harnesses" all={harnesses} ticked={harnessIds} onChange={setHarnessIds} />
+      )}
+    </FormDialog>
+  );
+}

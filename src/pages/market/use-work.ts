@@ -1,0 +1,26 @@
+import { useState } from 'react';
+import { useWorkspace } from '../state/workspace.ts';
+
+export interface Work {
+  /** What is under way, in words. */
+  doing: string | undefined;
+  /** Counts the ends of work: what was read before is stale then. */
+  version: number;
+  /** Answers whether it succeeded; the reader is told of a failure. */
+  run: (doing: string, work: () => Promise<unknown>) => Promise<boolean>;
+}
+
+/** Installs and removals, which take a while and change what the page shows. */
+export function useWork(): Work {
+  const { notices } = useWorkspace();
+  const [doing, setDoing] = useState<string>();
+  const [version, setVersion] = useState(0);
+  const run: Work['run'] = async (words, work) => {
+    setDoing(words);
+    const isDone = await notices.attempt(() => work().then(() => true));
+    setDoing(undefined);
+    setVersion((before) => before + 1);
+    return isDone === true;
+  };
+  return { doing, version, run };
+}
