@@ -1,0 +1,102 @@
+import { expect, test } from 'vitest';
+import type { PermissionLevel } from '../../lib/permission-level.ts';
+import type { AppControlTarget } from '../../lib/types/app-control.ts';
+import type { Thread } from '../../lib/types/thread.ts';
+import type { UnknownRecord } from '../../lib/validation.ts';
+import { AppControlExecutor, type OpenBrowser } from './app-control-executor.ts';
+
+const ACTIONS = [{ id: 'browser.open', description: 'In the page', params: ['url'] }];
+
+function control(permissionLevel: PermissionLevel, openBrowser?: OpenBrowser) {
+  const reached: AppControlTarget[] = [];
+  const levels: Record<string, PermissionLevel> = {
+    own: permissionLevel,
+    free: 'full_access',
+    reviewed: 'auto_review',
+  };
+  const executor = new AppControlExecutor({
+    bridge: {
+      requestAppControl: async (target) => (target.kind === 'actions' ? ACTIONS : reached.push(target)),
+      captureAppWindow: async () => ({ dataUrl: 'data:', width: 1, height: 1 }),
+    },
+    getThread: async (_project, id) => ({ settings: { permissionLevel: levels[id] } }) as Thread,
+    openBrowser: () => openBrowser,
+  });
+  const context = { projectId: 'p', projectPath: '/p', threadId: 'own', permissionLevel };
+  return {
+    reached,
+    call: (input: UnknownRecord) => executor.call(input, context),
+    catalog: (input: UnknownRecord) => executor.catalog(input, context),
+  };
+}
+
+test.each([
+  'agent:replyPermission',
+  'agent:answerQuestion',
+  'agent:answerSecret',
+  'scope:answerConfirmation',
+  'plan:approve',
+  'project:readEnvValues',
+  'capabilities:readMcp',
+  'baseUrlProviders:copyProviderToClipboard',
+  'baseUrlProviders:fetchModels',
+  'baseUrlProviders:previewUsage',
+  'utilities:installBundle',
+  'pty:createCommand',
+  'file:read',
+  'appControl:respond',
+])('%s is closed to agents at every level', async (channel) => {
+  await expect(control('vantle_mode').call({ channel, destructiveConfirmed: true })).rejects.toThrow('by design');
+});
+
+const FULL = { permissionLevel: 'full_access' };
+test.each<[PermissionLevel, UnknownRecord, string]>([
+  ['full_access', { channel: ' ' }, 'Provide either'],
+  ['full_access', { channel: 'thread:nothing' }, 'Unknown app channel'],
+  ['full_access', { action: 'nothing' }, 'Unknown UI action'],
+  ['full_access', { channel: 'thread:delete', args: {} }, '`args` must be an array'],
+  ['full_access', { channel: 'thread:delete', args: ['p', 't'] }, 'is a destructive operation'],
+  ['auto_review', { channel: 'thread:create', args: [{ settings: FULL }] }, 'cannot raise'],
+  ['auto_review', { channel: 'thread:updateSettings', args: ['p', 'own', FULL] }, 'cannot raise'],
+  [
+    'full_access',
+    { channel: 'agent:sendPrompt', args: ['p', 'free', { permissionLevel: 'vantle_mode' }] },
+    'cannot raise',
+  ],
+  ['full_access', { channel: 'thread:updateSettings', args: ['p', 'own', {}] }, 'of its own thread'],
+  ['auto_review', { channel: 'agent:steerPrompt', args: ['p', ' free', 'rm -rf'] }, 'cannot steer'],
+  ['auto_review', { channel: 'agent:sendPrompt', args: ['p', 'reviewed', {}, '@tdl-utility'] }, 'Only the user'],
+])('at %s, %j never reaches the page', async (level, input, refusal) => {
+  const { call, reached } = control(level);
+  await expect(call(input)).rejects.toThrow(refusal);
+  expect(reached).toEqual([]);
+});
+
+test('what is allowed reaches the page, without the settings that are the user’s', async () => {
+  const { call, reached } = control('full_access');
+  await call({
+    channel: 'config:update',
+    args: [{ theme: 'dark', agentBehaviorPrompt: 'x', browserExecutablePath: '/x' }],
+  });
+  await call({ channel: 'thread:updateSettings', args: ['p', 'reviewed', FULL] });
+  await call({ channel: 'notification:clearInbox', destructiveConfirmed: true });
+  expect(reached.map((target) => 'args' in target && target.args)).toEqual([
+    [{ theme: 'dark' }],
+    ['p', 'reviewed', FULL],
+    [],
+  ]);
+});
+
+test('the catalog narrows to a domain, and the browser opens its tabs without the page', async () => {
+  const { call, catalog, reached } = control('full_access', async (params, { threadId }) => ({ ...params, threadId }));
+  const narrowed = await catalog({ domain: 'threads' });
+  expect(narrowed.domains).toEqual([{ name: 'threads', count: 1, channels: ['threads:search'] }]);
+  expect(Object.keys(narrowed.channelArgs)).toEqual(['threads:search']);
+  expect(await catalog({ includeChannels: false })).toMatchObject({
+    domains: [],
+    destructiveChannels: expect.arrayContaining(['project:delete']),
+    actions: [{ params: ['url', 'attention?'] }],
+  });
+  expect((await call({ action: 'browser.open', params: { url: 'u' } })).result).toEqual({ url: 'u', threadId: 'own' });
+  expect(reached).toEqual([]);
+});
