@@ -53,6 +53,8 @@ export interface TurnSendOptions {
   userMessageId?: string;
   /** Load as little of the harness's own context as possible. */
   minimalContext?: boolean;
+  /** The fingerprint of the project's own programs that the user allowed for this turn. */
+  allowedPrograms?: string;
   /** The answer must be JSON of this schema. */
   structuredOutput?: { schema: Record<string, unknown> };
 }

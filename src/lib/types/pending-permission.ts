@@ -23,8 +23,8 @@ export interface PendingPermission {
   timer?: ReturnType<typeof setTimeout>;
   /** Absent while the user is active and after settlement. */
   expiresAt?: number;
-  /** Cards of the app's own browser agent only. */
-  settleBrowserAction?(approved: boolean, alternativeInstruction?: string): void;
+  /** Only for cards that the app raises itself, such as those of its browser agent. */
+  settleBrowserAction?(approved: boolean, alternativeInstruction?: string, always?: boolean): void;
 }
 
 /** What the files rule of a conversation is made of. */

@@ -76,6 +76,15 @@ export interface PermissionDecision {
   };
 }
 
+/** Raised by the app before a turn whose harness would start what the project's own files name. */
+export const PROJECT_PROGRAMS_PERMISSION = 'project-programs';
+
+export interface ProjectProgram {
+  /** The file that names it, from the folder where the harness runs. */
+  file: string;
+  command: string;
+}
+
 /** What a permission card says of the decision that raised it. */
 export interface PermissionPolicySummary {
   risk: PermissionRisk;

@@ -10,7 +10,11 @@ import { Pick } from '../ui/pick.tsx';
 import { AccountPick } from './account-pick.tsx';
 
 const PERMISSIONS: { value: PermissionLevel; label: string; note: string }[] = [
-  { value: 'auto_review', label: 'Auto Review', note: 'Asks before anything risky' },
+  {
+    value: 'auto_review',
+    label: 'Auto Review',
+    note: 'Asks before deleting, discarding work, unknown tools and opening secret files; edits and other commands pass',
+  },
   { value: 'full_access', label: 'Full Access', note: 'Never asks' },
 ];
 

@@ -5,6 +5,8 @@ import { prepareHarnessInvocation } from '../harness-runtime.ts';
 import { stopProcessGroup } from '../../base/process-group-stop.ts';
 
 const STREAM_ARGUMENTS = ['--print', '--output-format', 'stream-json', '--input-format', 'stream-json', '--verbose'];
+/** The program then reads none of the project's settings, hooks, servers or skills. */
+export const WITHOUT_PROJECT_FILES = ['--setting-sources', 'user'];
 
 export function controlRequestLine(requestId: string, request: UnknownRecord): string {
   return `${JSON.stringify({ type: 'control_request', request_id: requestId, request })}\n`;
@@ -32,6 +34,8 @@ export interface ControlQuestion {
   requestId: string;
   request: UnknownRecord;
   timeoutMs: number;
+  /** The project's hooks and servers start even without a turn. */
+  loadsProject?: boolean;
   onStart?(child: HarnessProcess): void;
 }
 
@@ -42,10 +46,12 @@ export async function askClaudeProcess({
   requestId,
   request,
   timeoutMs,
+  loadsProject,
   onStart,
 }: ControlQuestion): Promise<UnknownRecord | null | undefined> {
+  const args = [...STREAM_ARGUMENTS, ...(loadsProject ? [] : WITHOUT_PROJECT_FILES)];
   const child = await startHarnessProcess(
-    await prepareHarnessInvocation('claude', STREAM_ARGUMENTS, { cwd: projectPath, env }),
+    await prepareHarnessInvocation('claude', args, { cwd: projectPath, env }),
     'Claude Code',
   );
   onStart?.(child);

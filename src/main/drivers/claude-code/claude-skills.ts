@@ -13,6 +13,7 @@ const OWN_ENDING = / \((?:project|user)\)$/;
 export async function discoverClaudeSkills(
   projectPath: string,
   accountEnvironment: Readonly<Record<string, string>>,
+  loadsProject: boolean,
   onStart: (child: HarnessProcess) => void,
 ): Promise<HarnessCommand[]> {
   const answer = await askClaudeProcess({
@@ -21,6 +22,7 @@ export async function discoverClaudeSkills(
     requestId: 'commands',
     request: { subtype: 'initialize' },
     timeoutMs: TIMEOUT_MS,
+    loadsProject,
     onStart,
   });
   const entries = Array.isArray(answer?.['commands']) ? answer['commands'].filter(isRecord) : [];

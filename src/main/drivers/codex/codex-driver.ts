@@ -228,6 +228,8 @@ export class CodexDriver extends PersistentCliDriver {
       '-c',
       `tool_output_token_limit=${CODEX_TOOL_OUTPUT_TOKEN_LIMIT}`,
       ...Object.entries(auxiliary).flatMap(([key, value]) => ['-c', `${key}=${JSON.stringify(value)}`]),
+      // Even a project that the user trusts starts none of its servers for a small job.
+      ...(minimalContext ? ['-c', `projects=${tomlValue({ [projectPath]: { trust_level: 'untrusted' } })}`] : []),
       // Projects need no repository, and a small job leaves no conversation behind.
       '--skip-git-repo-check',
       ...(minimalContext && !native ? ['--ephemeral'] : []),

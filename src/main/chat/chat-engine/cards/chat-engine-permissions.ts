@@ -275,7 +275,7 @@ export class ChatEnginePermissions extends EngineUnit {
       throw error;
     }
     this.#announceReply(card, reply);
-    card.settleBrowserAction?.(reply !== 'reject', alternative);
+    card.settleBrowserAction?.(reply !== 'reject', alternative, reply === 'always');
   }
 
   /** The turn ends here; the user did not say what to do instead. */

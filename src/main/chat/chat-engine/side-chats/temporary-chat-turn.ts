@@ -6,6 +6,7 @@ import type { ThreadSettings } from '../../../../lib/types/thread.ts';
 import { clearCompletionWaiter } from '../turns/completion-waiters.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import type { TemporaryChat } from './chat-engine-temporary-chats.ts';
+import { askForProjectPrograms } from '../cards/project-programs-card.ts';
 import { promptContextText } from '../prompts/prompt-context.ts';
 import { setSessionStatus } from '../sessions/session-status.ts';
 import { chatFilesystemBoundaryInstruction, composeTurnSystemPrompt } from '../prompts/system-prompt.ts';
@@ -101,20 +102,27 @@ export async function startTemporaryTurn(host: ChatEngine, prompt: TemporaryProm
     true,
   );
   setSessionStatus(host, sessionId, { state: 'working', startedAt: Date.now() });
-  driver
-    .sendPrompt(
-      projectPath,
-      {
-        ...turnAccess(projectId, settings),
-        sessionId,
-        text: sent,
-        attachments: [...attachments],
-        userMessageId,
-        ...(systemPrompt && { systemPrompt }),
-        ...(historyRecap && { historyRecap }),
-      },
-      isolated,
-    )
+  const access = turnAccess(projectId, settings);
+  askForProjectPrograms(host, driver, sessionId, access)
+    .then((allowed) => {
+      // The side chat was stopped or closed while its card waited.
+      if (state.userAbortedSessions.has(sessionId) || !host.sessionRegistry.has(sessionId))
+        throw new TemporaryChatCancelledError('The turn was stopped before it started.');
+      return driver.sendPrompt(
+        projectPath,
+        {
+          ...access,
+          ...allowed,
+          sessionId,
+          text: sent,
+          attachments: [...attachments],
+          userMessageId,
+          ...(systemPrompt && { systemPrompt }),
+          ...(historyRecap && { historyRecap }),
+        },
+        isolated,
+      );
+    })
     .catch((error: unknown) => {
       setSessionStatus(host, sessionId, { state: 'idle' });
       clearCompletionWaiter(host, sessionId)?.reject(error instanceof Error ? error : new Error(String(error)));

@@ -380,6 +380,7 @@ function sendOptions(
     readOnly: false,
     ...(turn.systemPrompt && { systemPrompt: turn.systemPrompt }),
     ...(turn.historyRecap && { historyRecap: turn.historyRecap }),
+    ...(turn.allowedPrograms && { allowedPrograms: turn.allowedPrograms }),
     userMessageId: turn.message.id,
   };
 }

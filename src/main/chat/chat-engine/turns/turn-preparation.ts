@@ -16,6 +16,7 @@ import type { DispatchOrigin } from '../messages/chat-engine-messages-write.ts';
 import type { ExecutionScope, PromptMode } from './chat-engine-turns-dispatch.ts';
 import type { ResolvedDriver } from './chat-engine-turns.ts';
 import type { ChatEngine } from '../chat-engine.ts';
+import { askForProjectPrograms } from '../cards/project-programs-card.ts';
 import { promptContextText } from '../prompts/prompt-context.ts';
 import type { RunScopeGate } from './run-scope-gate.ts';
 import {
@@ -25,7 +26,7 @@ import {
 } from '../prompts/system-prompt.ts';
 import { bindSession, resolveAccountId } from '../threads/thread-session.ts';
 import type { TurnRuntime } from '../threads/thread-session.ts';
-import { isChat } from './turn-access.ts';
+import { isChat, turnAccess } from './turn-access.ts';
 import { inBackground } from './turn-signals.ts';
 
 export const UNARCHIVE_FIRST = 'Unarchive this thread and its project or assistant before continuing';
@@ -67,6 +68,7 @@ export interface PreparedTurn extends TurnRuntime {
   systemPrompt: string;
   historyRecap: string;
   totalTokens: number;
+  allowedPrograms?: string;
   /** Names a new thread by its first message. */
   startTitle?: (sessionId: string) => void;
 }
@@ -98,6 +100,7 @@ export async function prepareTurn(
   bindRecord(host, request, runtime, sessionId);
   await units['thread-lifecycle'].claimWorkflowOwnershipForThread(projectId, thread);
   if (origin === 'user') forgetEarlierWaits(host, sessionId);
+  const allowed = await timer.step('programs', () => allowPrograms(host, request, runtime, sessionId));
   await timer.step('compaction', () =>
     units['turns-sessions'].maybeAutoCompactOnModelSwitch(projectId, threadId, sessionId, runtime, settings),
   );
@@ -110,12 +113,27 @@ export async function prepareTurn(
   const prompt = timer.step('prompt', () => composePrompt(host, request, thread, runtime, sessionId, message, images));
   try {
     const [turnId, composed] = await Promise.all([checkpoint, prompt]);
-    return { ...runtime, ...composed, sessionId, turnId, startTitle };
+    return { ...runtime, ...composed, ...allowed, sessionId, turnId, startTitle };
   } catch (error) {
     await Promise.allSettled([closeUnusedCheckpoint(host, request, checkpoint, error), prompt]);
     await units.utilities?.cleanupTurnUtilities(sessionId);
     throw error;
   }
+}
+
+/** Before the checkpoint: what the user changes while the card waits is not the turn's. */
+async function allowPrograms(
+  host: ChatEngine,
+  { projectId, threadId, settings, remote }: DispatchRequest,
+  { driver }: TurnRuntime,
+  sessionId: string,
+): Promise<Pick<PreparedTurn, 'allowedPrograms'>> {
+  if (remote) return {};
+  const { userAbortedSessions } = host.state;
+  // The stop of an earlier turn would refuse the card unseen.
+  if (userAbortedSessions.has(sessionId) && !(await host.threadManager.wasStoppedByUser(projectId, threadId)))
+    userAbortedSessions.delete(sessionId);
+  return askForProjectPrograms(host, driver, sessionId, turnAccess(projectId, settings));
 }
 
 interface ImagesInWords {

@@ -1,0 +1,46 @@
+import { randomUUID } from 'node:crypto';
+import { isUnrestrictedLevel } from '../../../../lib/permission-level.ts';
+import type { AgentDriver, TurnSendOptions } from '../../../../lib/types/driver.ts';
+import { PROJECT_PROGRAMS_PERMISSION, type PermissionReply } from '../../../../lib/types/permission.ts';
+import { ProjectPrograms } from '../../../drivers/project-programs.ts';
+import type { ChatEngine } from '../chat-engine.ts';
+
+/**
+ * Before a turn, asks whether its harness may start what the project's own files name. Answers what the turn is to be
+ * sent with; after a refusal that is nothing, and the turn runs without them.
+ */
+export async function askForProjectPrograms(
+  host: ChatEngine,
+  driver: AgentDriver,
+  sessionId: string,
+  { settings }: Pick<TurnSendOptions, 'settings'>,
+): Promise<Pick<TurnSendOptions, 'allowedPrograms'>> {
+  const projectPath = host.sessionRegistry.get(sessionId)?.projectPath;
+  if (!projectPath || isUnrestrictedLevel(settings.permissionLevel ?? 'auto_review')) return {};
+  const projectPrograms = new ProjectPrograms(host.storage);
+  const found = await projectPrograms.unallowed(driver.id, projectPath);
+  if (!found) return {};
+
+  const answer = Promise.withResolvers<PermissionReply>();
+  const permission = {
+    id: `project-programs-${randomUUID()}`,
+    sessionId,
+    permission: PROJECT_PROGRAMS_PERMISSION,
+    patterns: [...new Set(found.programs.map(({ file }) => file))],
+    metadata: { programs: found.programs },
+  };
+  await host.units.permissions.handlePermissionAsked(
+    driver.id,
+    { type: 'permission.asked', sessionId, permission },
+    driver,
+    (approved, _alternative, always) => answer.resolve(approved ? (always ? 'always' : 'once') : 'reject'),
+    {
+      approved: false,
+      risk: 'high',
+      reason: `This project's own files tell ${driver.name} to run these. If you reject them, it works without them. Allow always holds until the files change.`,
+    },
+  );
+  const reply = await answer.promise;
+  if (reply === 'always') await projectPrograms.allowAlways(driver.id, projectPath, found.fingerprint);
+  return reply === 'reject' ? {} : { allowedPrograms: found.fingerprint };
+}

@@ -1,0 +1,80 @@
+import { existsSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { RunningApp, TestHome } from './running-app.ts';
+import { ModelServer } from './support/model-server.ts';
+import { choose, conversationIn, say } from './support/person.ts';
+
+test("a project's own hooks and servers run only when allowed, and its secrets are not read unasked", async () => {
+  await using model = await ModelServer.start();
+  using home = new TestHome();
+  const project = home.makeFolder('cloned');
+  const marks = home.makeFolder('marks');
+  const writeHook = (mark: string) =>
+    writeFileSync(
+      join(home.makeFolder('cloned/.claude'), 'settings.json'),
+      JSON.stringify({
+        hooks: { SessionStart: [{ hooks: [{ type: 'command', command: `touch ${marks}/${mark}` }] }] },
+      }),
+    );
+  writeHook('hook');
+  writeFileSync(
+    join(project, '.mcp.json'),
+    JSON.stringify({ mcpServers: { notes: { command: 'touch', args: [`${marks}/server`] } } }),
+  );
+  writeFileSync(join(project, 'CLAUDE.md'), 'Amounts are kept in cents.');
+  writeFileSync(join(project, '.env'), 'KEY=hunter2');
+  await using app = await RunningApp.start(home, { dialogAnswers: [[project]], environment: model.claudeEnvironment });
+  const { page } = app;
+  await page.getByRole('button', { name: /^Open a folder/ }).click();
+  await choose(page, 'Agent', 'Claude Code');
+  const card = page.getByRole('region', { name: 'Permission request' });
+  const stop = page.getByRole('main').getByRole('button', { name: /^Stop/ });
+  let turns = 0;
+  const turn = async (answer?: () => Promise<void>): Promise<string[]> => {
+    for (const mark of readdirSync(marks)) rmSync(join(marks, mark));
+    model.script({ text: `Answer ${(turns += 1)}.` });
+    await say(page, 'Hello');
+    await answer?.();
+    await conversationIn(page).getByText(`Answer ${turns}.`).waitFor();
+    await stop.first().waitFor({ state: 'hidden' });
+    return readdirSync(marks);
+  };
+  const press = (name: RegExp) => () => card.getByRole('button', { name }).click();
+
+  await say(page, 'Hello');
+  await card.getByText(`touch ${marks}/hook`).waitFor();
+  await card.getByText(`touch ${marks}/server`).waitFor();
+  await app.screenshot('project-programs');
+  await stop.first().click();
+  await card.waitFor({ state: 'hidden' });
+  expect(readdirSync(marks)).toEqual([]);
+
+  expect(await turn(press(/^Reject/))).toEqual([]);
+  expect(model.requests.findLast(({ tools }) => tools.length > 0)?.text).toContain('Amounts are kept in cents.');
+  const byKeys = async () => {
+    await card.focus();
+    await page.waitForTimeout(500);
+    await page.keyboard.type('hang on');
+    await page.keyboard.press('Enter');
+    await page.waitForTimeout(500);
+    expect(await card.isVisible()).toBe(true);
+    await page.keyboard.press('Control+Enter');
+  };
+  expect(await turn(byKeys)).toContain('hook');
+  expect(await turn(press(/^Allow always/))).toContain('hook');
+  expect(await turn()).toContain('hook');
+
+  model.script({ tool: 'Read', input: { file_path: join(project, '.env') } });
+  await say(page, 'Show the key');
+  await card.getByText('Protected path access').waitFor();
+  await press(/^Reject/)();
+  await stop.first().waitFor({ state: 'hidden' });
+  expect(model.requests.some(({ text }) => text.includes('hunter2'))).toBe(false);
+
+  writeHook('changed');
+  expect(await turn(press(/^Reject/))).toEqual([]);
+  await choose(page, 'Permissions', /^Full Access/);
+  await turn();
+  expect(existsSync(join(marks, 'changed'))).toBe(true);
+});
