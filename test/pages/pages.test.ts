@@ -451,7 +451,11 @@ describe('cards', () => {
     await command.getByText('docker compose down --volumes').waitFor();
     await soon(() => command.evaluate((card) => card === document.activeElement)).toBe(true);
     expect(await command.getByRole('button', { name: 'Allow always' }).count()).toBe(0);
+    await page.waitForTimeout(500);
+    await page.keyboard.type('hang on, are you sure');
     await page.keyboard.press('Enter');
+    await page.waitForTimeout(1_100);
+    expect(await callsOf(page, 'agent:replyPermission')).toEqual([]);
     await page.keyboard.press('r');
     await soon(() => callsOf(page, 'agent:replyPermission')).toEqual([
       ['ledger-api', 'permission-drop', 'reject', undefined],

@@ -24,6 +24,20 @@ const SCRIPT_RUNNERS: ReadonlySet<string> = new Set([
   'perl',
 ]);
 const SCRIPT_NAME = /^[^-].*\.(?:py|js|mjs|cjs|ts|mts|rb|pl)$/;
+const GIT = /(?:^|[\\/])git(?:-[\w-]+|\.exe)?$/i;
+/** What these destroy is named in their operands. */
+const BOUND_TO_OPERANDS: ReadonlySet<string> = new Set([
+  'truncate',
+  'chmod',
+  'chown',
+  'chgrp',
+  'dd',
+  'rsync',
+  'tar',
+  'zip',
+  'shred',
+  'rimraf',
+]);
 
 /** Whether every step of a command line reads, writes and removes in scratch folders alone. */
 export function isScratchCommand(command: string, owned: OwnedPaths): boolean {
@@ -60,12 +74,22 @@ export function isScratchCommand(command: string, owned: OwnedPaths): boolean {
             folders.every((folder) => owned.isConfinedCleaning(folder, effect.ignored))
           );
         case 'runs':
-          return !effect.strays && runsInside(commandWords(step.segment.tokens).words.slice(1), stays);
+          return (
+            !effect.strays &&
+            !actsElsewhere(step) &&
+            runsInside(commandWords(step.segment.tokens).words.slice(1), stays)
+          );
         case 'hides':
           return runsOwnScript(commandWords(step.segment.tokens).words, owned, stays);
       }
     })
   );
+}
+
+/** Git acts on the repository wherever it is started, and so do others on a database, a service or the machine. */
+function actsElsewhere({ segment }: ShellStep): boolean {
+  const { words } = commandWords(segment.tokens);
+  return GIT.test(words[0] ?? '') || (!BOUND_TO_OPERANDS.has(commandName(words)) && isDestructiveCommand(segment.text));
 }
 
 /** A program that is named nothing but scratch; a path can hide in an option, and in words such as `if=path` or `@path`. */

@@ -154,10 +154,20 @@ describe.skipIf(process.platform === 'win32')("what the policy calls the session
     'cd .tdl/tmp/t && rm -rf *',
     'cd .tdl/tmp && echo hello > x',
     'ls .tdl/tmp',
+    'cd .tdl/tmp && git clean -fd',
   ])('scratch: %s', (command) => {
     expect(judge(command, { scratchPaths: [join(project, '.tdl')] })).toBe(SCRATCH);
     expect(reachesOutside(command)).toBe(false);
   });
+
+  it.each(['git reset --hard', 'git stash clear', 'git checkout .', 'docker volume prune'])(
+    'what acts on more than its folder is no scratch work: %s',
+    (command) => {
+      expect(judge(`cd .tdl/tmp && ${command}`, { scratchPaths: [join(project, '.tdl')] })).toMatch(
+        /^Recursive or destructive/,
+      );
+    },
+  );
 
   // In a chat that owns its folder and may read nothing else.
   const chat = { scratchPaths: [project], workspaceRoots: [], restrictToAllowed: true };

@@ -11,6 +11,7 @@ export function CardFrame({
   aside,
   focus,
   onKey,
+  onConfirm,
   children,
 }: {
   mark: 'command' | 'question' | 'secret';
@@ -20,6 +21,8 @@ export function CardFrame({
   /** The card takes the focus when the reader is led to it. */
   focus: boolean;
   onKey?: (key: string) => boolean;
+  /** Ctrl Enter, which nobody presses on the way through a sentence. */
+  onConfirm?: () => void;
   children: ReactNode;
 }) {
   const section = useRef<HTMLElement>(null);
@@ -38,6 +41,11 @@ export function CardFrame({
   }, [focus, wanted, cardFocus]);
   const onKeyDown = (event: KeyboardEvent) => {
     const typing = event.target instanceof HTMLInputElement || event.target instanceof HTMLTextAreaElement;
+    if (onConfirm && !typing && !event.repeat && event.key === 'Enter' && (event.ctrlKey || event.metaKey)) {
+      event.preventDefault();
+      event.stopPropagation();
+      return onConfirm();
+    }
     const pressing = event.key === 'Enter' && event.target instanceof HTMLButtonElement;
     if (typing || pressing || event.ctrlKey || event.metaKey || event.altKey || !onKey?.(event.key.toLowerCase()))
       return;

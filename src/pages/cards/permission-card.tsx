@@ -1,19 +1,24 @@
-import { useState, type ReactNode } from 'react';
+import { useRef, useState, type ReactNode } from 'react';
 import { cutText } from '../../lib/text-bounds.ts';
+import { commandSteps, type CommandStep } from '../../lib/commands/command-steps.ts';
 import { toolInWords } from '../../lib/conversation/tool-call-labels.ts';
 import { toolKindOf } from '../../lib/conversation/tool-names.ts';
 import type { PermissionRequest } from '../../lib/types/agent-event.ts';
-import type { PermissionReply } from '../../lib/types/permission.ts';
+import { PROJECT_PROGRAMS_PERMISSION, type PermissionReply } from '../../lib/types/permission.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { isRecord } from '../../lib/validation.ts';
 import { argumentLines, commandOf, within } from '../conversation/tools.ts';
+import { showKeys } from '../state/shortcuts.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { CardFrame } from './card-frame.tsx';
-import { commandSteps, type CommandStep } from './command-steps.ts';
 import { Deadline } from './deadline.tsx';
 
 /** A whole file among a tool's arguments would push the answers out of sight. */
 const LONGEST_ARGUMENT = 1_000;
+/** A key that comes this soon after the card was meant for something else. */
+const UNSEEN_MS = 400;
+/** A letter this soon after another is part of a sentence. */
+const TYPING_MS = 1_000;
 
 export function PermissionCard({
   request,
@@ -24,7 +29,7 @@ export function PermissionCard({
   thread: Thread;
   focus: boolean;
 }) {
-  const { waiting } = useWorkspace();
+  const { waiting, api } = useWorkspace();
   const [instead, setInstead] = useState<string | null>(null);
   const [busy, setBusy] = useState(false);
   const critical = request.policy?.risk === 'critical';
@@ -38,12 +43,14 @@ export function PermissionCard({
     setBusy(true);
     void waiting.replyPermission(thread, request.id, answer, instruction).finally(() => setBusy(false));
   };
+  const [shownAt] = useState(() => performance.now());
+  const typedAt = useRef(-Infinity);
+  const wasSeen = () => performance.now() - shownAt > UNSEEN_MS;
   const onKey = (key: string): boolean => {
-    if (key === 'a') reply('once');
-    else if (key === 'r') reply('reject');
-    else if (key === 'enter' && !critical) reply('once');
-    else return false;
-    return true;
+    const rejects = key === 'r' && wasSeen() && performance.now() - typedAt.current > TYPING_MS;
+    if (rejects) reply('reject');
+    else if (key.length === 1) typedAt.current = performance.now();
+    return rejects;
   };
 
   return (
@@ -53,6 +60,7 @@ export function PermissionCard({
       title={title}
       focus={focus}
       onKey={onKey}
+      onConfirm={() => wasSeen() && reply('once')}
       aside={critical ? <b>Critical</b> : request.policy?.risk === 'high' && <b>High risk</b>}
     >
       {about && <p className="why">{about}</p>}
@@ -74,7 +82,7 @@ export function PermissionCard({
             disabled={busy}
             onClick={() => reply('once')}
           >
-            Allow once<kbd>A</kbd>
+            Allow once<kbd>{showKeys('Mod Enter', api.windowInfo.platform)}</kbd>
           </button>
           {!critical && (
             <button type="button" className="plain" disabled={busy} onClick={() => reply('always')}>
@@ -84,9 +92,11 @@ export function PermissionCard({
           <button type="button" className="plain" disabled={busy} onClick={() => reply('reject')}>
             Reject<kbd>R</kbd>
           </button>
-          <button type="button" className="quiet" onClick={() => setInstead('')}>
-            Say what to do instead
-          </button>
+          {request.permission !== PROJECT_PROGRAMS_PERMISSION && (
+            <button type="button" className="quiet" onClick={() => setInstead('')}>
+              Say what to do instead
+            </button>
+          )}
           <span className="push" />
           <Deadline expiresAt={request.policy?.expiresAt} end="Rejected" />
         </div>
@@ -146,6 +156,12 @@ function askedFor(
   folder: string,
 ): { title: string; about?: string | undefined; steps: CommandStep[]; isCode: boolean; command?: string } {
   const { metadata, permission, patterns } = request;
+  if (permission === PROJECT_PROGRAMS_PERMISSION && Array.isArray(metadata.programs)) {
+    const steps = metadata.programs
+      .filter(isRecord)
+      .map(({ command, file }) => ({ text: String(command), effect: String(file) }));
+    return { title: "Run this project's own commands?", steps, isCode: true };
+  }
   const input = isRecord(metadata.input) ? metadata.input : metadata;
   const tool = typeof metadata.tool === 'string' ? metadata.tool : permission;
   const paths = patterns.map((pattern) => ({ text: within(pattern, folder) }));
