@@ -57,7 +57,7 @@ export function UsageSettings() {
         </StateLine>
       )}
       {usage &&
-        (usage.features.length ? (
+        (usage.totals.events + usage.utilities.length > 0 ? (
           <>
             <UsageReport usage={usage} span={span} />
             <div className="answers">
