@@ -214,6 +214,23 @@ export function careAnswers(standIn: StandIn): Handlers {
       designQuality: [],
       activity: { range, days: [] },
     }),
+    'utilities:list': () => [
+      {
+        id: 'descriptor',
+        kind: 'image_descriptor',
+        name: 'Image descriptor',
+        description: 'Describes a picture in words.',
+        config: { harnessId: '', providerId: '', modelId: '' },
+        enabled: true,
+        activation: 'on_demand',
+        scope: { level: 'global' },
+        credentials: [],
+        harnessBindings: [],
+        appOwned: true,
+        createdAt: 0,
+        updatedAt: 0,
+      },
+    ],
     'account:clearLocalUsage': () => ({ agentResponses: 1_284, utilities: 0 }),
     'notification:listInbox': () => ({ notifications: inbox, dismissed: [] }),
     'notification:dismissInbox': (id) => {
