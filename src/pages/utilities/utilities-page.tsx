@@ -28,6 +28,7 @@ const TABS: readonly UtilitiesTab[] = [
     Body: later(async () => (await import('../market/skill-market-tab.tsx')).SkillMarketTab),
   },
   { id: 'plugins', name: 'Plugins', Body: later(async () => (await import('../market/plugins-tab.tsx')).PluginsTab) },
+  { id: 'tools', name: 'Tools', Body: later(async () => (await import('./tools-tab.tsx')).ToolsTab) },
 ];
 
 /** Opened at a tab's id, or at the id or name of something installed. */

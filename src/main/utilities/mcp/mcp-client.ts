@@ -1,4 +1,5 @@
 import { APP_SLUG } from '../../../lib/brand.ts';
+import { JSON_RPC_METHOD_NOT_FOUND, JsonRpcError } from '../../../lib/formats/json-rpc-peer.ts';
 import type { McpToolDescriptor } from '../../../lib/types/utility.ts';
 import { isRecord } from '../../../lib/validation.ts';
 import { listOf, recordOf, textOf } from '../../../lib/wire-readers.ts';
@@ -97,4 +98,10 @@ export abstract class BaseMcpClient implements McpClient {
     if (this.#serviceId !== undefined) appServiceRegistry.unregister(this.#serviceId);
     this.#serviceId = undefined;
   }
+}
+
+/** The app offers servers nothing, but one that asks all the same would wait for its answer and hold the call up. */
+export function answerServerRequest(method: string): object {
+  if (method === 'ping') return {};
+  throw new JsonRpcError(method, JSON_RPC_METHOD_NOT_FOUND, `Method not found: ${method}`);
 }

@@ -1,9 +1,10 @@
+import { JsonRpcPeer } from '../../../lib/formats/json-rpc-peer.ts';
 import { parseJson } from '../../../lib/formats/parse-json.ts';
 import { SseReader } from '../../../lib/formats/sse-reader.ts';
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
 import { textOf } from '../../../lib/wire-readers.ts';
 import { explainFetchFailure, sendableHeaders } from '../../base/fetch-bounded.ts';
-import { BaseMcpClient, MCP_TIMEOUT_MS, type McpClientOwner } from './mcp-client.ts';
+import { answerServerRequest, BaseMcpClient, MCP_TIMEOUT_MS, type McpClientOwner } from './mcp-client.ts';
 
 /** A turn's end waits for the goodbye, so a server that hangs gets little time for it. */
 const CLOSE_TIMEOUT_MS = 2_000;
@@ -25,6 +26,12 @@ export class RemoteMcpClient extends BaseMcpClient {
   readonly #url: string;
   readonly #headers: Readonly<Record<string, string>>;
   readonly #closing = new AbortController();
+  /** Only answers the server's own requests; ours each have an exchange of their own. */
+  readonly #peer = new JsonRpcPeer({
+    name: 'MCP',
+    onRequest: answerServerRequest,
+    send: (message) => void this.#deliver(message).catch(() => undefined),
+  });
   #nextId = 1;
   #sessionId: string | undefined;
   #retired = false;
@@ -56,7 +63,7 @@ export class RemoteMcpClient extends BaseMcpClient {
     try {
       const response = await this.#post({ id, method, params }, timeout);
       if (response.status === 202) return await response.body?.cancel();
-      const answer = await readAnswer(response, id);
+      const answer = await readAnswer(response, id, (message) => this.#peer.receive(message));
       if (!answer) throw new Error('Remote MCP returned no result');
       if (!answer.error) return answer.result;
       throw new Error((isRecord(answer.error) && textOf(answer.error, 'message')) || 'MCP request failed');
@@ -69,9 +76,8 @@ export class RemoteMcpClient extends BaseMcpClient {
   }
 
   /** Settles when the server has accepted it. */
-  async notify(method: string, params: unknown): Promise<void> {
-    const response = await this.#post({ method, params }, AbortSignal.timeout(MCP_TIMEOUT_MS));
-    await response.body?.cancel();
+  notify(method: string, params: unknown): Promise<void> {
+    return this.#deliver({ method, params });
   }
 
   async close(): Promise<void> {
@@ -84,6 +90,11 @@ export class RemoteMcpClient extends BaseMcpClient {
     await fetch(this.#url, { method: 'DELETE', headers: this.#sessionHeaders(), signal })
       .then((response) => response.body?.cancel())
       .catch(() => undefined);
+  }
+
+  async #deliver(message: UnknownRecord): Promise<void> {
+    const response = await this.#post(message, AbortSignal.timeout(MCP_TIMEOUT_MS));
+    await response.body?.cancel();
   }
 
   async #post(message: UnknownRecord, timeout: AbortSignal): Promise<Response> {
@@ -112,18 +123,25 @@ export class RemoteMcpClient extends BaseMcpClient {
 }
 
 /** In an event stream, progress and log messages may come first, and the stream may stay open afterwards. */
-async function readAnswer(response: Response, id: number): Promise<UnknownRecord | undefined> {
+async function readAnswer(
+  response: Response,
+  id: number,
+  onOther: (message: UnknownRecord) => void,
+): Promise<UnknownRecord | undefined> {
   if (!response.headers.get('Content-Type')?.includes('text/event-stream')) {
     const answer = parseJson(await response.text());
     return isRecord(answer) ? answer : undefined;
   }
   const events = new SseReader();
-  const answerIn = (chunk: Uint8Array): UnknownRecord | undefined =>
-    events
-      .push(chunk)
-      .map(({ data }) => parseJson(data))
-      .filter(isRecord)
-      .find((message) => !('method' in message) && (message.id === id || (message.id === null && message.error)));
+  const answerIn = (chunk: Uint8Array): UnknownRecord | undefined => {
+    for (const { data } of events.push(chunk)) {
+      const message = parseJson(data);
+      if (!isRecord(message)) continue;
+      if ('method' in message) onOther(message);
+      else if (message.id === id || (message.id === null && message.error)) return message;
+    }
+    return undefined;
+  };
   for await (const chunk of response.body ?? []) {
     const answer = answerIn(chunk);
     if (answer) return answer;

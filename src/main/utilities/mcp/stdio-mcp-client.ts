@@ -1,13 +1,13 @@
 import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process';
 import { win32 } from 'node:path';
-import { JSON_RPC_METHOD_NOT_FOUND, JsonRpcError, JsonRpcPeer } from '../../../lib/formats/json-rpc-peer.ts';
+import { JsonRpcPeer } from '../../../lib/formats/json-rpc-peer.ts';
 import { LineReader } from '../../../lib/formats/line-reader.ts';
 import { parseJson } from '../../../lib/formats/parse-json.ts';
 import { cutText, lastText } from '../../../lib/text-bounds.ts';
 import { isRecord } from '../../../lib/validation.ts';
 import { buildProcessEnvironmentAsync } from '../../base/process-environment.ts';
 import { stopChild } from '../../base/process-group-stop.ts';
-import { BaseMcpClient, MCP_TIMEOUT_MS, type McpClientOwner } from './mcp-client.ts';
+import { answerServerRequest, BaseMcpClient, MCP_TIMEOUT_MS, type McpClientOwner } from './mcp-client.ts';
 import { mcpWorkingFolder, serverInvocation } from './server-launch.ts';
 
 /** For a handshake that first has to download its server. */
@@ -134,10 +134,4 @@ export class StdioMcpClient extends BaseMcpClient {
     const report = tail.length > STDERR_REPORT_LIMIT ? `${cutText(tail, half)}\n…\n${lastText(tail, half)}` : tail;
     return new Error(`MCP server \`${this.#command}\` exited with ${how}${report && `: ${report}`}`);
   }
-}
-
-/** A server that gets no answer to its ping may drop the connection. */
-function answerServerRequest(method: string): object {
-  if (method === 'ping') return {};
-  throw new JsonRpcError(method, JSON_RPC_METHOD_NOT_FOUND, `Method not found: ${method}`);
 }
