@@ -66,6 +66,12 @@ export class TurnMcpClients {
     try {
       return await client.callTool(name, input);
     } catch (error) {
+      // A token that ran out or grants too little: the next connection renews it, or asks for a sign-in.
+      const challenge = mcpOAuthChallengeHeader(error);
+      if (challenge !== null && utility.kind === 'mcp') {
+        await this.#noteMcpOAuthChallenge(utility, challenge);
+        await client.close().catch(() => {});
+      }
       this.#dropUnusableTransport(utility.id, client);
       throw error;
     }
