@@ -2,6 +2,7 @@ import type { LucideIcon } from 'lucide-react';
 import type { FC } from 'react';
 import type { ToolPart } from '../lib/types/agent-message.ts';
 import type { UiActionDescriptor } from '../lib/types/app-control.ts';
+import type { GitStatus } from '../lib/types/git.ts';
 import type { TerminalHandoff } from '../lib/types/harness.ts';
 import type { Project } from '../lib/types/project.ts';
 import type { ProjectFileEntry } from '../lib/types/project-file.ts';
@@ -46,6 +47,8 @@ export interface Feature extends Slots {
   threadMenu?: (workspace: Workspace, thread: Thread) => MenuEntry[];
   projectMenu?: (workspace: Workspace, project: Project) => MenuEntry[];
   fileMenu?: (workspace: Workspace, place: FilePlace, entry: ProjectFileEntry) => MenuEntry[];
+  /** Below Credentials, in the menu of the dock's and the project's Git. */
+  gitMenu?: (workspace: Workspace, place: FilePlace) => MenuEntry[];
   /** Runs the installs, sign-ins and clones that ask their questions in a terminal. */
   terminals?: (workspace: Workspace) => HandoffRunner;
 }
@@ -71,6 +74,8 @@ export interface SlotProps {
   Offers: { thread: Thread };
   /** Icons below an answer that has ended. */
   AnswerActions: { turn: Turn };
+  /** In the dock's Git, between the changes and the commits. */
+  GitSection: { place: FilePlace; status: GitStatus };
   /** A section of the dock's Context. */
   ContextSection: { thread: Thread };
 }

@@ -8,6 +8,7 @@ import { dock } from './dock/feature.tsx';
 import type { Feature } from './feature.ts';
 import { files } from './files/feature.tsx';
 import { firstStart } from './first-start/feature.tsx';
+import { git } from './git/feature.tsx';
 import { harnesses } from './harnesses/feature.tsx';
 import { notes } from './notes/feature.tsx';
 import { notifications } from './notifications/feature.tsx';
@@ -28,6 +29,7 @@ export const FEATURES: readonly Feature[] = [
   firstStart,
   conversation,
   changes,
+  git,
   files,
   terminals,
   tasks,

@@ -64,7 +64,15 @@ function Gap({ gap, onOpen }: { gap: DiffItem & { kind: 'gap' }; onOpen: () => v
 
 const SIGNS = { add: '+', del: '−', ctx: '' } as const;
 
-function Line({ line, kind, colours }: { line: SideLine | undefined; kind: keyof typeof SIGNS; colours: Colours }) {
+export function Line({
+  line,
+  kind,
+  colours,
+}: {
+  line: SideLine | undefined;
+  kind: keyof typeof SIGNS;
+  colours: Colours;
+}) {
   if (!line) return <div className="void" />;
   const indent = /^[ \t]*/.exec(line.text)?.[0].length ?? 0;
   const style: CSSProperties & Record<`--${string}`, number> = { '--in': indentOf(line.text) };
@@ -118,7 +126,7 @@ function inOneColumn(items: readonly DiffItem[]): DiffItem[] {
   return [...lines, ...came];
 }
 
-function useColours(text: string | undefined, language: string): Colours {
+export function useColours(text: string | undefined, language: string): Colours {
   const pieces = usePieces(
     useMemo(() => (text ? linesOf(text).join('\n') : ''), [text]),
     language,

@@ -66,8 +66,8 @@ export class Scopes {
   }
 
   /** Reads the branch of a project's folder, unless that was done a moment ago. */
-  async readSource(projectId: string): Promise<void> {
-    if (Date.now() - (this.#askedSources.get(projectId) ?? 0) < SOURCE_MS) return;
+  async readSource(projectId: string, { anew = false } = {}): Promise<void> {
+    if (!anew && Date.now() - (this.#askedSources.get(projectId) ?? 0) < SOURCE_MS) return;
     this.#askedSources.set(projectId, Date.now());
     const source = await this.#api
       .invoke('scope:worktree:sourceInfo', projectId)

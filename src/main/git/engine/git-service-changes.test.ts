@@ -1,0 +1,132 @@
+import { existsSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test, vi } from 'vitest';
+import { isolateGit, repositories } from '../../../../test/support/git-repository.ts';
+import type { GitStatus } from '../../../lib/types/git.ts';
+import { GitService } from './git-service.ts';
+
+isolateGit();
+vi.setConfig({ testTimeout: 90_000 });
+const git = new GitService();
+const BINARY = Uint8Array.of(0, 1, 2);
+const told = ({ changes }: GitStatus): string[] =>
+  changes.map(
+    ({ path, oldPath, status, staged }) =>
+      `${staged ? 'staged' : 'working'} ${status} ${oldPath ? `${oldPath} > ` : ''}${path}`,
+  );
+
+test('the status has a change for each side of a file', async () => {
+  using place = repositories();
+  const { repo } = place;
+  expect(await git.getStatus(repo.path)).toMatchObject({ branch: 'main', clean: true, upstream: null });
+  repo.commit('Start', { edited: '1\n', gone: '1\n', old: 'a\nb\nc\nd\n' });
+  repo.git('mv', 'old', 'new name');
+  repo.write({ edited: '2\n', gone: '2\n', added: '' });
+  repo.git('add', '-A');
+  repo.write({ gone: null, 'new name': 'a\nb\nc\nd\ne\n', 'dir/日本': '' });
+  const status = await git.getStatus(repo.path);
+  expect(told(status)).toEqual([
+    'staged added added',
+    'staged modified edited',
+    'staged modified gone',
+    'working deleted gone',
+    'staged renamed old > new name',
+    'working modified new name',
+    'working untracked dir/日本',
+  ]);
+  expect(status).toMatchObject({ stagedChanges: 4, unstagedChanges: 2, untrackedChanges: 1 });
+  expect(await git.getDiff(repo.path, 'new name', true)).toMatchObject({ additions: 0, before: 'a\nb\nc\nd\n' });
+  repo.git('checkout', '-q', '--detach');
+  expect(await git.getStatus(repo.path)).toMatchObject({ branch: 'HEAD', detached: true });
+});
+
+test.each([
+  ['app/[id]/x', 'app/i/x'],
+  ['-f', 'other'],
+  [' lead', 'lead'],
+  ['*.txt', 'a.txt'],
+  ['#größe 文', 'other'],
+  ['1:a', 'a'],
+])('%s is taken letter for letter, and %s is left alone', async (name, bystander) => {
+  using place = repositories();
+  const { repo } = place;
+  repo.write({ [name]: '1\n', [bystander]: '1\n' });
+  const staged = (status: GitStatus) => status.changes.filter((change) => change.staged).map(({ path }) => path);
+  expect(staged(await git.stage(repo.path, [name]))).toEqual([name]);
+  expect(staged(await git.unstage(repo.path, [name]))).toEqual([]);
+  const hash = repo.commit('Start');
+  repo.write({ [name]: '2\n', [bystander]: '3\n' });
+  expect(await git.getDiff(repo.path, name, false)).toMatchObject({ before: '1\n', after: '2\n', additions: 1 });
+  expect(told(await git.stash(repo.path, 'mine', [name]))).toEqual([`working modified ${bystander}`]);
+  expect(await git.listStashes(repo.path)).toMatchObject([
+    { id: 'stash@{0}', message: 'On main: mine', branch: 'main' },
+  ]);
+  expect(await git.stashDiff(repo.path, 'stash@{0}')).toMatchObject([{ path: name }]);
+  await git.popStash(repo.path);
+  expect(told(await git.discard(repo.path, [name]))).toEqual([`working modified ${bystander}`]);
+  repo.write({ [name]: '4\n' });
+  expect(told(await git.restoreFiles(repo.path, hash, [name], 'worktree'))).toEqual([`working modified ${bystander}`]);
+  await git.ignore(repo.path, [name]);
+  repo.git('rm', '-q', '--cached', '--', bystander);
+  expect(repo.git('ls-files', '-z', '--others', '--ignored', '--exclude-standard')).toBe(`${name}\0`);
+});
+
+test('staging and discarding do what git would refuse or overdo', async () => {
+  using place = repositories();
+  const { repo } = place;
+  repo.commit('Start', { removed: '', 'out/kept': '1', 'src/a': '1', 'pkg/src/a': '1' });
+  repo.git('rm', '-q', 'removed');
+  repo.write({ '.gitignore': 'out\n*.env', 'out/kept': '2', 'src/a': '2', 'src/new/b': '', 'src/my.env': '' });
+  expect(await git.stage(repo.path, [])).toMatchObject({ stagedChanges: 1 });
+  expect(await git.stage(repo.path, ['removed', 'out/kept'])).toMatchObject({ stagedChanges: 2 });
+  // A project inside a repository: git's paths begin at the root.
+  await git.discard(join(repo.path, 'pkg'), ['src']);
+  expect([repo.read('src/a'), existsSync(join(repo.path, 'src/new/b')), repo.read('src/my.env')]).toEqual([
+    '1',
+    false,
+    '',
+  ]);
+  await git.ignore(repo.path, ['pkg', 'pkg']);
+  expect(repo.read('.gitignore')).toBe('out\n*.env\npkg/\n');
+  await expect(git.discard(repo.path, ['src/../../x'])).rejects.toThrow('Repository path escapes the project root');
+
+  repo.write({ 'src/a': 'mine' });
+  await expect(git.checkout(repo.path, 'src')).rejects.toThrow('invalid reference');
+  expect(repo.read('src/a')).toBe('mine');
+});
+
+test('a diff is bounded, says so, and shows no file outside the repository', async () => {
+  using place = repositories();
+  const { repo, at } = place;
+  const long = 'a line of a long file\n'.repeat(30_000);
+  const first = repo.commit('Start', { picture: BINARY, grown: '', long });
+  repo.write({ picture: Uint8Array.of(0, 3), grown: long, long: `${long}end\n`, fresh: 'a\nb\n' });
+  writeFileSync(at('secret'), 'secret');
+  symlinkSync(at('secret'), join(repo.path, 'link'));
+  const diffOf = (path: string) => git.getDiff(repo.path, path, false);
+  const grown = await diffOf('grown');
+  expect(grown).toMatchObject({ truncated: true, additions: 30_000 });
+  expect(grown.content.slice(512_000)).toBe('\n… (diff truncated to 512000 bytes)');
+  expect(await diffOf('long')).toMatchObject({ truncated: true, content: expect.stringContaining('+end') });
+  expect(await diffOf('picture')).toSatisfy((diff) => diff.binary && !('after' in diff));
+  expect(await diffOf('fresh')).toMatchObject({ content: '+a\n+b', additions: 2, before: '' });
+  expect((await diffOf('link')).after).toBe(at('secret'));
+  expect((await git.commitDiff(repo.path, first)).map(({ path }) => path)).toEqual(['grown', 'long', 'picture']);
+});
+
+test('a failed hook and a held lock are told in git’s words, and an abandoned lock is broken', async () => {
+  using place = repositories();
+  const { repo } = place;
+  repo.commit('Start', { a: '1' });
+  expect(await git.commit(repo.path, 'Nothing')).toMatchObject({ clean: true });
+  repo.write({ a: '2', '.git/index.lock': '' });
+  await expect(git.stage(repo.path, ['a'])).rejects.toThrow(/Unable to create .*index\.lock/);
+  await expect(git.stash(repo.path)).rejects.toThrow('index.lock');
+  utimesSync(join(repo.path, '.git/index.lock'), 1, 1);
+  await git.stage(repo.path, ['a']);
+  repo.hook('pre-commit', 'echo "lint found 3 problems"; exit 1');
+  await expect(git.commit(repo.path, 'Two')).rejects.toThrow('lint found 3 problems');
+  repo.hook('pre-commit', 'exit 1');
+  await expect(git.commit(repo.path, 'Two')).rejects.toThrow('git commit ended with exit code 1');
+  expect(repo.subjects()).toEqual(['Start']);
+});

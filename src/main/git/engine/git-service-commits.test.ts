@@ -1,0 +1,154 @@
+import { existsSync } from 'node:fs';
+import { expect, test, vi } from 'vitest';
+import { isolateGit, repositories } from '../../../../test/support/git-repository.ts';
+import { GitService } from './git-service.ts';
+
+isolateGit();
+vi.setConfig({ testTimeout: 90_000 });
+const git = new GitService();
+
+test('the log is paged and searched, and finds a commit by its hash', async () => {
+  using place = repositories();
+  const { repo } = place;
+  expect(await git.log(repo.path)).toEqual([]);
+  const first = repo.commit('Fix a.b', { a: '1' });
+  repo.commit('Fix axb', { a: '2' });
+  await git.amend(repo.path, 'Fix axb\r\n\r\nWhy\r\nand how');
+  repo.git('tag', 'v1,2');
+  expect(await git.log(repo.path, 0)).toMatchObject([
+    {
+      message: 'Fix axb',
+      body: 'Why\nand how',
+      author: 'Ada Lindqvist',
+      parents: [first],
+      refs: [
+        { name: 'main', head: true },
+        { name: 'v1,2', kind: 'tag' },
+      ],
+    },
+  ]);
+  for (const page of [
+    git.log(repo.path, 5, 1),
+    git.log(repo.path, 5, 0, 'A.B'),
+    git.log(repo.path, 5, 0, first.slice(0, 8)),
+  ]) {
+    expect(await page).toMatchObject([{ hash: first }]);
+  }
+});
+
+test('files leave an old commit and stay in the working tree; all else is as it was', async () => {
+  using place = repositories();
+  const { repo } = place;
+  repo.commit('Start', { edited: '1', removed: '1', other: '1' });
+  const target = repo.commit('Too much\n\nWith a body', { edited: '2', removed: null, 'né [w]': 'new', other: '2' });
+  repo.git(
+    'commit',
+    '-q',
+    '--allow-empty',
+    '-m',
+    'Later',
+    '--author=Bo <bo@example.invalid>',
+    '--date=2020-01-02T03:04:05+02:00',
+  );
+  repo.write({ other: '3' });
+  repo.git('add', 'other');
+  const stamps = () => repo.git('log', '--format=%an %ae %aI %cn %cI %B');
+  const before = stamps();
+  await git.removeCommitChanges(repo.path, target, ['edited', 'removed', 'né [w]']);
+  expect(repo.status()).toEqual([' M edited', 'M  other', ' D removed', '?? "né [w]"']);
+  expect(repo.git('show', '--name-only', '--format=', 'HEAD^')).toBe('other');
+  expect(stamps()).toBe(before);
+  expect(repo.git('reflog', '-1', '--format=%gs', 'main')).toContain(
+    `Reroruv: drop edited, removed, né [w] from ${target.slice(0, 7)}`,
+  );
+});
+
+test('what can’t leave a commit exactly changes nothing', async () => {
+  using place = repositories();
+  const { repo } = place;
+  repo.commit('Start', { old: 'a\nb\nc\n', place: 'a file' });
+  repo.git('checkout', '-qb', 'side');
+  const foreign = repo.commit('Foreign', { f: '' });
+  repo.git('checkout', '-q', 'main');
+  repo.write({ place: null });
+  const target = repo.commit('Target', {
+    old: null,
+    new: 'a\nb\nc\n',
+    again: '1',
+    staged: '1',
+    fine: '1',
+    'place/x': 'x',
+  });
+  const later = repo.commit('Later', { again: '2' });
+  repo.write({ staged: '2' });
+  repo.git('add', 'staged');
+  for (const [hash, path, refusal] of [
+    [foreign, 'f', 'Only a commit on the current branch can be rewritten'],
+    [target, 'old', 'That commit does not change old'],
+    [target, 'new', 'new was renamed in that commit, so it cannot be taken out of it'],
+    [target, 'again', `A later commit (${later.slice(0, 7)}) also changes again; take it out of that commit first`],
+    [target, 'staged', 'staged has a staged edit'],
+    [target, 'place', 'That would remove place/x too'],
+  ] as const) {
+    await expect(git.removeCommitChanges(repo.path, hash, [path])).rejects.toThrow(refusal);
+  }
+  repo.write({ '.git/index.lock': '' });
+  await expect(git.removeCommitChanges(repo.path, target, ['fine'])).rejects.toThrow('index.lock');
+  expect([repo.git('rev-parse', 'HEAD'), repo.status()]).toEqual([later, ['M  staged']]);
+});
+
+test('a commit is deleted, or the branch stays as it was', async () => {
+  using place = repositories();
+  const { repo } = place;
+  const root = repo.commit('Start', { a: '1\n' });
+  repo.git('checkout', '-qb', 'side');
+  repo.commit('Foreign', { f: '1' });
+  const foreign = repo.commit('More foreign', { f: '2' });
+  repo.git('checkout', '-q', 'main');
+  const needed = repo.commit('Needed', { a: '2\n' });
+  const spare = repo.commit('Spare', { b: '' });
+  const tip = repo.commit('Builds on it', { a: '3\n' });
+  for (const hash of [root, foreign])
+    await expect(git.deleteCommit(repo.path, hash)).rejects.toThrow('could not start, so nothing was changed');
+  await expect(git.deleteCommit(repo.path, needed)).rejects.toThrow('stopped on a conflict in the commits after it');
+  await expect(git.rebaseAction(repo.path, 'continue')).rejects.toThrow(
+    'Resolve and stage the remaining conflicted file',
+  );
+  expect(await git.abortRebase(repo.path)).toMatchObject({ branch: 'main', conflictState: 'none', clean: true });
+  expect(repo.git('rev-parse', 'HEAD')).toBe(tip);
+  await expect(git.rebaseAction(repo.path, 'skip')).rejects.toThrow(
+    'Git could not skip the rebase, and no rebase is in progress any more',
+  );
+  repo.write({ a: 'dirty' });
+  await expect(git.deleteCommit(repo.path, spare)).rejects.toThrow('needs a clean working tree');
+  await git.reset(repo.path, 'hard');
+  await git.deleteCommit(repo.path, spare);
+  expect(repo.subjects()).toEqual(['Builds on it', 'Needed', 'Start']);
+});
+
+test('branches are listed with their remotes and worktrees, and a worktree with work keeps its branch', async () => {
+  using place = repositories();
+  const { repo, at } = place;
+  repo.commit('Start', { a: '1' });
+  repo.publish(at('remote.git'));
+  await git.addRemote(repo.path, 'origin/mirror', at('remote.git'));
+  await git.fetch(repo.path);
+  repo.git('remote', 'set-head', 'origin', 'main');
+  expect(await git.getDefaultBranch(repo.path)).toBe('main');
+  const tree = repo.worktree(at('tree'), 'feature');
+  repo.commit('Ahead', { a: '2' });
+  expect(await git.listBranches(repo.path)).toMatchObject([
+    { name: 'feature', worktreePath: tree.path, upstream: null },
+    { name: 'main', current: true, upstream: 'origin/main', ahead: 1 },
+    { kind: 'remote', remote: 'origin', name: 'main' },
+    { kind: 'remote', remote: 'origin/mirror', name: 'main' },
+  ]);
+  expect(await git.remoteUpdates(repo.path)).toMatchObject([
+    { ref: 'origin/main', kind: 'push', at: expect.closeTo(Date.now(), -6) },
+  ]);
+  tree.write({ unsaved: '' });
+  await expect(git.deleteBranch(repo.path, 'feature', true)).rejects.toThrow(tree.path);
+  tree.write({ unsaved: null });
+  await git.deleteBranch(repo.path, 'heads/feature');
+  expect([existsSync(tree.path), repo.git('branch')]).toEqual([false, '* main']);
+});

@@ -1,0 +1,103 @@
+import { chmodSync, mkdirSync, readdirSync, symlinkSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test, vi } from 'vitest';
+import { isolateGit, repositories, type TestRepository } from '../../../../test/support/git-repository.ts';
+import { buildInitialConflictWorkFile, parseConflictHunks } from './conflict-hunks.ts';
+import { GitService } from './git-service.ts';
+
+isolateGit();
+vi.setConfig({ testTimeout: 90_000 });
+const git = new GitService({ conflictFileLimit: () => Promise.resolve(200) });
+
+type Version = string | Uint8Array | null;
+
+/** Each file with its common, current and incoming content. */
+function diverge(repo: TestRepository, files: Record<string, [Version, Version, Version]>): void {
+  const versions = (at: number) =>
+    Object.fromEntries(Object.entries(files).map(([name, all]) => [name, all[at] ?? null]));
+  repo.commit('Start', versions(0));
+  repo.git('checkout', '-qb', 'side');
+  repo.commit('Theirs', versions(2));
+  repo.git('checkout', '-q', 'main');
+  repo.commit('Ours', versions(1));
+}
+
+test.each([
+  [
+    'a\n<<<<<<< HEAD\nx\n=======\ny\n>>>>>>> side\nb\n',
+    [{ startLine: 2, endLine: 6, theirsLabel: 'side', base: null }],
+    'a\nx\nb\n',
+  ],
+  ['<<<<<<<\nx\n||||||| base\no\n=======\ny\n>>>>>>>\n', [{ oursLabel: 'ours', base: 'o', theirs: 'y' }], 'x\n'],
+  ['a\n<<<<<<< HEAD\n=======\ny\n>>>>>>> side\n', [{ ours: '' }], 'a\n'],
+  ['<<<<<<< HEAD\nx\n=======\nnever closed\n', [], '<<<<<<< HEAD\nx\n=======\nnever closed\n'],
+])('the blocks of %j', (text, hunks, document) => {
+  expect(parseConflictHunks(text)).toMatchObject(hunks);
+  expect(buildInitialConflictWorkFile(text).content).toBe(document);
+});
+
+test('a draft outlives the editor, and a resolution keeps the file’s line ends and mode', async () => {
+  using place = repositories();
+  const { repo } = place;
+  diverge(repo, { 'run.sh': ['a\r\n1\r\n', 'a\r\n2\r\n', 'a\r\n3\r\n'] });
+  expect(await git.merge(repo.path, 'side')).toMatchObject({ conflicted: [{ path: 'run.sh', reason: 'content' }] });
+  chmodSync(join(repo.path, 'run.sh'), 0o755);
+  const { content, hunks } = await git.prepareConflictWorkFile(repo.path, 'run.sh');
+  expect([content, hunks]).toMatchObject(['a\n2\n', [{ from: 2, to: 3 }]]);
+  await git.saveConflictDraft(repo.path, 'run.sh', 'a\n23\n', JSON.stringify([{ ...hunks[0], to: 4, edited: true }]));
+  expect(await git.prepareConflictWorkFile(repo.path, 'run.sh')).toMatchObject({
+    content: 'a\n23\n',
+    hunks: [{ edited: true }],
+  });
+  expect(await git.resolveConflicted(repo.path, 'run.sh')).toMatchObject({
+    changes: [{ status: 'conflicted' }],
+    mergeMessage: "Merge branch 'side'",
+  });
+  await expect(git.saveConflictResolution(repo.path, 'run.sh', repo.read('run.sh'))).rejects.toThrow(
+    'unresolved conflict markers',
+  );
+  repo.write({ 'run.sh': `#\r\n${repo.read('run.sh')}` });
+  expect((await git.prepareConflictWorkFile(repo.path, 'run.sh')).content).toBe('#\na\n2\n');
+  await git.saveConflictResolution(repo.path, 'run.sh', 'a\n23\n');
+  expect([repo.read('run.sh'), repo.status(), repo.git('ls-files', '-s').slice(0, 6)]).toEqual([
+    'a\r\n23\r\n',
+    ['M  run.sh'],
+    '100755',
+  ]);
+});
+
+test('what the editor can’t show whole is never saved over, and a side is taken also where it deleted the file', async () => {
+  using place = repositories();
+  const { repo, at } = place;
+  const tail = 'the same\n'.repeat(40);
+  const latin = (text: string) => Buffer.from(text, 'latin1');
+  diverge(repo, {
+    long: [`1\n${tail}`, `2\n${tail}`, `3\n${tail}`],
+    latin: [latin('é1'), latin('é2'), latin('é3')],
+    dropped: ['1', '2', null],
+  });
+  await git.merge(repo.path, 'side');
+  for (const path of ['long', 'latin'])
+    await expect(git.saveConflictResolution(repo.path, path, 'x')).rejects.toThrow('too large or not text');
+  await expect(git.merge(repo.path, 'side')).rejects.toThrow('unmerged files');
+  mkdirSync(at('outside'));
+  symlinkSync(at('outside'), join(repo.path, '.tdl'));
+  await expect(git.prepareConflictWorkFile(repo.path, 'long')).rejects.toThrow('behind a link');
+  expect(readdirSync(at('outside'))).toEqual([]);
+  expect((await git.acceptConflictSide(repo.path, 'current', 'latin')).conflicted).toEqual(['dropped', 'long']);
+  await git.acceptConflictSide(repo.path, 'incoming');
+  expect([repo.status(), repo.read('long')]).toEqual([['D  dropped', 'M  long', '?? .tdl'], `3\n${tail}`]);
+});
+
+test('a merge or rebase that can’t start fails with git’s words, and so does a stash that conflicts', async () => {
+  using place = repositories();
+  const { repo } = place;
+  diverge(repo, { a: ['1', '2', '3'] });
+  repo.write({ a: 'unsaved' });
+  await expect(git.merge(repo.path, 'side')).rejects.toThrow('would be overwritten');
+  await expect(git.rebase(repo.path, 'side')).rejects.toThrow('unstaged changes');
+  await git.stash(repo.path);
+  await git.checkout(repo.path, 'side');
+  await expect(git.popStash(repo.path)).rejects.toThrow('CONFLICT');
+  expect(await git.listStashes(repo.path)).toHaveLength(1);
+});

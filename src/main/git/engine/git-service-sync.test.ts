@@ -1,0 +1,236 @@
+import { once } from 'node:events';
+import { cpSync } from 'node:fs';
+import { createServer, type RequestListener } from 'node:http';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { isolateGit, repositories, TestRepository } from '../../../../test/support/git-repository.ts';
+import type { PullStrategy, SyncDirection } from '../../../lib/types/git.ts';
+import { gitInvocation } from './git-failures.ts';
+import { GitService } from './git-service.ts';
+
+isolateGit();
+vi.setConfig({ testTimeout: 90_000 });
+const git = new GitService();
+
+async function serve(listener: RequestListener): Promise<string> {
+  const server = createServer(listener).listen(0, '127.0.0.1');
+  onTestFinished(() => server.close().closeAllConnections());
+  await once(server, 'listening');
+  const address = server.address();
+  return `http://127.0.0.1:${typeof address === 'object' ? address?.port : ''}`;
+}
+
+test.each([
+  ['merge', 'continue'],
+  ['merge', 'abort'],
+  ['rebase', 'continue'],
+  ['rebase', 'abort'],
+] as const)('two clones diverge: pull with %s and %s leave what git itself would', async (strategy, end) => {
+  using place = repositories();
+  const { repo, at } = place;
+  repo.commit('Start', { a: '1\n' });
+  const other = repo.publish(at('remote.git')).clone(at('other'));
+  other.commit('Theirs', { a: 'theirs\n', b: '' });
+  other.git('push', '-q');
+  repo.commit('Ours', { a: 'ours\n' });
+  cpSync(repo.path, at('twin'), { recursive: true });
+  const twin = new TestRepository(at('twin'));
+
+  expect(await gitInvocation(() => git.push(repo.path, {}))).toMatchObject({
+    kind: 'rejected',
+    detail: expect.stringContaining('[rejected]'),
+  });
+  expect(await gitInvocation(() => git.pullIntegrate(repo.path, { strategy: 'ff-only' }))).toMatchObject({
+    kind: 'diverged',
+  });
+  const stopped = await git.pullIntegrate(repo.path, { strategy });
+  expect(stopped).toMatchObject({ conflictState: strategy, conflicted: ['a'] });
+  expect(() => twin.git('pull', strategy === 'merge' ? '--no-rebase' : '--rebase')).toThrow('git');
+  if (end === 'abort') await (strategy === 'merge' ? git.abortMerge(repo.path) : git.abortRebase(repo.path));
+  else {
+    await git.prepareConflictWorkFile(repo.path, 'a');
+    await git.saveConflictResolution(repo.path, 'a', 'both\n');
+    await (strategy === 'merge'
+      ? git.commit(repo.path, stopped.mergeMessage ?? '')
+      : git.rebaseAction(repo.path, 'continue'));
+    twin.write({ a: 'both\n' });
+    twin.git('add', 'a');
+  }
+  twin.git(strategy, `--${end}`);
+  const state = (each: TestRepository) => [each.git('log', '--graph', '--format=%T %B'), each.git('status')];
+  expect(state(repo)).toEqual(state(twin));
+});
+
+test('no branch name makes a push force, and no remote name is taken for a folder', async () => {
+  using place = repositories();
+  const { repo, at } = place;
+  repo.commit('Start', { a: '1' });
+  const remote = repo.publish(at('remote.git'));
+  await git.amend(repo.path, 'Rewritten');
+  await expect(git.push(repo.path, { remote: 'origin', branch: '+main' })).rejects.toThrow('does not match');
+  await expect(git.push(repo.path, { remote: '../remote.git', branch: 'main' })).rejects.toThrow('no remote named');
+  expect(remote.subjects()).toEqual(['Start']);
+  await git.createBranch(repo.path, 'topic');
+  expect(await git.push(repo.path, { setUpstream: true, remote: 'origin', branch: 'topic' })).toMatchObject({
+    upstream: 'origin/topic',
+  });
+  await git.deleteRemoteBranch(repo.path, 'origin', 'topic');
+  expect(remote.git('branch')).toBe('* main');
+});
+
+test('the token reaches origin’s host alone, and a fetch that hangs holds up no local work', async () => {
+  using place = repositories();
+  const { repo } = place;
+  repo.commit('Start', { a: '1' });
+  const seen: string[] = [];
+  const hanging = Promise.withResolvers<() => void>();
+  const elsewhere = await serve(({ headers }, response) => {
+    seen.push(`elsewhere ${headers.authorization}`);
+    response.writeHead(403).end();
+  });
+  const origin = await serve(({ headers, url = '' }, response) => {
+    seen.push(`origin ${atob(headers.authorization?.slice(6) ?? '')}`);
+    if (url.includes('upload-pack')) hanging.resolve(() => response.writeHead(401).end());
+    else response.writeHead(302, { location: elsewhere + url }).end();
+  });
+  await git.addRemote(repo.path, 'origin', `${origin}/r.git`);
+  const fetching = gitInvocation(() => git.fetch(repo.path));
+  const answer = await hanging.promise;
+  await git.addRemote(repo.path, 'fork', `${elsewhere}/r.git`);
+  answer();
+  expect(await fetching).toMatchObject({ kind: 'authentication' });
+  const push = (remote: string) =>
+    gitInvocation(() => git.push(repo.path, { remote, branch: 'main', token: 's3cret' }));
+  expect(JSON.stringify(await push('origin'))).not.toContain('s3cret');
+  expect(await push('fork')).toMatchObject({ kind: 'permission' });
+  expect(seen).toEqual(['origin ', 'origin x-access-token:s3cret', 'elsewhere undefined']);
+});
+
+test.each(['worktree', 'clone'] as const)(
+  'a %s syncs with the project root, which is never left in a merge',
+  async (kind) => {
+    using place = repositories();
+    const { repo, at } = place;
+    repo.commit('Start', { a: '1\n' });
+    const tree = kind === 'worktree' ? repo.worktree(at('tree'), 'topic') : repo.clone(at('tree'));
+    tree.git('checkout', '-qB', 'topic');
+    const sync = (direction: SyncDirection, strategy: PullStrategy) =>
+      git.syncWith(tree.path, { direction, strategy, peer: { label: 'the project root', path: repo.path } });
+    tree.commit('Topic', { a: 'topic\n' });
+    repo.commit('Main', { a: 'main\n' });
+    tree.write({ x: '', y: '', '.tdl/tmp/z': '' });
+    await expect(sync('to', 'merge')).rejects.toThrow(
+      'This checkout has 2 uncommitted files. Commit or stash them before syncing to the project root',
+    );
+    tree.write({ x: null, y: null });
+    repo.write({ x: '' });
+    await expect(sync('to', 'merge')).rejects.toThrow(
+      'the project root has 1 uncommitted file. Commit or stash it there before',
+    );
+    repo.write({ x: null });
+    await expect(sync('to', 'ff-only')).rejects.toThrow(
+      'main has diverged from topic, so it cannot fast-forward. Merge instead',
+    );
+    await expect(sync('from', 'ff-only')).rejects.toThrow('so it cannot fast-forward. Merge or rebase instead');
+    await expect(sync('to', 'merge')).rejects.toThrow('Merging topic into main would conflict');
+    expect(await sync('to', 'rebase')).toMatchObject({ status: { conflictState: 'rebase', conflicted: ['a'] } });
+    expect([repo.status(), repo.subjects()]).toEqual([[], ['Main', 'Start']]);
+    await git.acceptConflictSide(tree.path, 'incoming');
+    await git.rebaseAction(tree.path, 'continue');
+    expect(await sync('to', 'rebase')).toMatchObject({ incoming: 1, peerBranch: 'main', ref: 'topic' });
+    expect([repo.read('a'), repo.subjects()]).toEqual(['topic\n', ['Topic', 'Main', 'Start']]);
+    expect(await sync('from', 'merge')).toMatchObject({ incoming: 0 });
+  },
+);
+
+test('a sync takes the remote’s newer branch, and tells what it left dangling', async () => {
+  using place = repositories();
+  const { repo, at } = place;
+  repo.commit('Start', {
+    'tsconfig.json': '{ // aliases\n "extends": "./base", }',
+    'base.json': '{"compilerOptions":{"paths":{"@/*":["./src/*"]}}}',
+    'src/money.ts': 'money',
+    'src/dates.ts': 'dates',
+  });
+  const other = repo.publish(at('remote.git')).clone(at('other'));
+  other.commit('Tidy', {
+    'src/money.ts': null,
+    'src/dates.ts': null,
+    'src/dates/index.ts': '',
+    'web/package.json': '{}',
+  });
+  other.git('push', '-q');
+  await git.createBranch(repo.path, 'topic');
+  repo.commit('Use', {
+    'src/use.ts': "import './money.js?raw';\nimport a from '@/money';\nimport 'money';\nimport './dates';",
+  });
+  const peer = { label: 'main', branch: 'main' };
+  expect(await git.syncWith(repo.path, { direction: 'from', strategy: 'merge', peer })).toMatchObject({
+    ref: 'origin/main',
+    fetched: true,
+    incoming: 1,
+    danglingReferences: ['./money.js?raw', '@/money'].map((specifier) => ({
+      file: 'src/use.ts',
+      specifier,
+      deletedPath: 'src/money.ts',
+    })),
+    changedDependencyManifests: ['web/package.json'],
+  });
+  expect(await git.syncWith(repo.path, { direction: 'to', strategy: 'merge', peer })).toMatchObject({
+    incoming: 3,
+    peerAhead: 2,
+  });
+  expect(repo.git('rev-parse', 'main')).toBe(repo.git('rev-parse', 'topic'));
+});
+
+test('a pull request is described, and its conflicts are settled on a branch that goes again', async () => {
+  using place = repositories();
+  const { repo, at } = place;
+  repo.commit('Start', { a: '1\n' });
+  const remote = repo.publish(at('remote.git'));
+  const other = remote.clone(at('other'));
+  other.git('checkout', '-qb', 'topic');
+  other.commit('Topic', { a: 'topic\n' });
+  other.git('push', '-q', 'origin', 'topic', 'topic:refs/pull/7/head');
+  other.commit('Unpushed', { big: 'a long patch\n'.repeat(9000) });
+  other.write({ note: 'to do' });
+  expect(await git.comparePullRequestBranches(other.path, 'main', 'topic')).toMatchObject({
+    status: 'ahead',
+    aheadBy: 2,
+    filesChanged: 2,
+  });
+  expect(await git.comparePullRequestBranches(repo.path, 'main', 'topic')).toBeNull();
+  const context = await git.pullRequestComposeContext(other.path, {
+    base: 'main',
+    head: 'topic',
+    source: 'local',
+    includeWorkingTree: true,
+  });
+  expect(context).toMatchObject({
+    pendingCommits: expect.stringMatching(/^\w+\tUnpushed$/),
+    untrackedFiles: 'File "note"\nto do',
+    truncated: true,
+  });
+  expect(context.patch.length).toBeLessThanOrEqual(57_344);
+
+  repo.commit('Main', { a: 'main\n' });
+  repo.git('push', '-q');
+  const options = { remote: 'origin', pullNumber: 7, baseBranch: 'main', headBranch: 'topic', returnBranch: 'main' };
+  expect(await git.preparePrResolve(repo.path, options)).toMatchObject({
+    branch: 'pr-7',
+    conflicted: ['a'],
+    prResolveSession: options,
+  });
+  await git.acceptConflictSide(repo.path, 'current');
+  await expect(git.finishPrResolve(repo.path, options)).rejects.toThrow('Finish or abort the in-progress merge');
+  await git.commit(repo.path, 'Merge main');
+  expect(await git.finishPrResolve(repo.path, { ...options, headBranch: 'main' })).toMatchObject({
+    branch: 'main',
+    clean: true,
+    prResolveSession: null,
+  });
+  expect([remote.subjects('topic')[0], remote.subjects('main')[0], repo.git('branch')]).toEqual([
+    'Merge main',
+    'Main',
+    '* main',
+  ]);
+});

@@ -1,0 +1,72 @@
+import { chmodSync, existsSync, readFileSync, utimesSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test, vi } from 'vitest';
+import { isolateGit, repositories, TestRepository } from '../../../test/support/git-repository.ts';
+import { readProjectEntries } from '../editor/project-file-listing.ts';
+import { runGit } from '../workspaces/scope-worktree/worktree-git.ts';
+import { GitService } from './engine/git-service.ts';
+import { ProjectRepositories } from './project-listing.ts';
+import { receiptGit } from './receipt-git.ts';
+
+isolateGit();
+vi.setConfig({ testTimeout: 90_000 });
+
+test('what the user did not ask for runs no program that the repository names', async () => {
+  using place = repositories();
+  const { repo, at } = place;
+  writeFileSync(at('spy'), `#!/bin/sh\necho "$1" >> ${at('ran')}\ncase "$1" in *clean) cat;; esac\n`);
+  chmodSync(at('spy'), 0o755);
+  const spy = (name: string): string => `${at('spy')} ${name}`;
+  const ran = (): string[] => (existsSync(at('ran')) ? readFileSync(at('ran'), 'utf8').trim().split('\n') : []);
+
+  const inner = TestRepository.create(join(repo.path, 'inner'));
+  inner.commit('Inner', { 'i.txt': 'one\n', '.gitattributes': '* filter=inner\n' });
+  const attributes = 'a.txt filter=a=b diff=spy\np.txt filter=process\nu.txt filter=users\n';
+  repo.commit('First', { 'a.txt': 'one\n', 'p.txt': 'one\n', 'u.txt': 'one\n', '.gitattributes': attributes });
+  const hash = repo.commit('Second', { 'a.txt': 'two\n' });
+  repo.publish(at('remote.git')).clone(at('other')).commit('Theirs', { 'b.txt': '' });
+  new TestRepository(at('other')).git('push', '-q');
+  // Of the same size, so that git has to read them.
+  repo.write({ 'a.txt': 'six\n', 'p.txt': 'six\n', 'u.txt': 'six\n', 'inner/i.txt': 'six\n' });
+  utimesSync(join(repo.path, '.gitattributes'), 1, 1);
+  inner.git('config', 'filter.inner.clean', spy('inner-clean'));
+  repo.hook('reference-transaction', spy('hook'));
+  repo.hook('post-index-change', spy('hook'));
+  writeFileSync(at('included'), `[filter "process"]\nprocess = ${spy('process')}\nrequired = true\n`);
+  writeFileSync(at('users'), `[filter "users"]\nclean = ${spy('users-clean')}\n`);
+  for (const [key, value] of Object.entries({
+    'filter.a=b.clean': spy('clean'),
+    'filter.users.clean': spy('overriding-clean'),
+    'include.path': at('included'),
+    'diff.spy.textconv': spy('textconv'),
+    'diff.external': spy('external'),
+    'diff.submodule': 'diff',
+    'core.fsmonitor': spy('fsmonitor'),
+  })) {
+    repo.git('config', key, value);
+  }
+
+  process.env['GIT_CONFIG_GLOBAL'] = at('users');
+  const git = new GitService();
+  const projects = new ProjectRepositories();
+  expect((await git.getStatus(repo.path)).changes.map(({ path }) => path)).toEqual(['a.txt', 'p.txt', 'u.txt']);
+  expect((await git.getDiff(repo.path, 'a.txt', false)).content).toContain('+six');
+  expect((await git.commitFileDiff(repo.path, hash, 'a.txt')).content).toContain('+two');
+  expect((await git.fetch(repo.path, { automatic: true })).behind).toBe(1);
+  expect((await projects.metadataOf(repo.path))?.state.head).toBe(hash);
+  await Promise.all([
+    git.lineCounts(repo.path),
+    projects.listFiles(repo.path, { isExcluded: () => false, maxBytes: 1e6 }),
+    readProjectEntries(repo.path),
+    receiptGit.rangeFiles(repo.path, 'HEAD'),
+    runGit(['status', '--porcelain'], { cwd: repo.path }),
+  ]);
+  repo.git('config', 'remote.origin.uploadpack', spy('uploadpack'));
+  await expect(git.fetch(repo.path, { automatic: true })).rejects.toThrow('not allowed');
+  // The user's own filter, such as that of large files, is trusted.
+  expect(new Set(ran())).toEqual(new Set(['users-clean']));
+
+  repo.git('config', '--unset', 'include.path');
+  await git.stage(repo.path, ['a.txt']);
+  expect(ran()).toEqual(expect.arrayContaining(['clean', 'hook']));
+});

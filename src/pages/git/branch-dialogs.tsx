@@ -1,0 +1,164 @@
+import { useState } from 'react';
+import type { GitBranch, PullStrategy, SyncDirection } from '../../lib/types/git.ts';
+import { Choices } from '../ui/choices.tsx';
+import { FormDialog } from '../ui/form-dialog.tsx';
+import { Pick } from '../ui/pick.tsx';
+import { Segments } from '../ui/segments.tsx';
+import { StateLine } from '../ui/state-line.tsx';
+import { Tick } from '../ui/tick.tsx';
+import { useAnswer } from '../ui/use-answer.ts';
+import { useKept } from '../ui/use-kept.ts';
+import { leavingBranch } from './branch-actions.ts';
+import type { DialogProps } from './git-dialogs.tsx';
+import { valueOf } from './git-failures.ts';
+import { TextLine } from './text-line.tsx';
+
+const MERGE = { value: 'merge', label: 'Merge', note: 'A merge commit joins both; no commit is rewritten.' } as const;
+const REBASE = {
+  value: 'rebase',
+  label: 'Rebase',
+  note: 'This branch’s own commits are made anew on top of the others.',
+} as const;
+const FORWARD = {
+  value: 'ff-only',
+  label: 'Only move forward',
+  note: 'Nothing happens if both sides have commits of their own.',
+} as const;
+const DIRECTIONS = [
+  { value: 'from', label: 'From there' },
+  { value: 'to', label: 'To there' },
+] as const;
+
+export function NewBranchDialog({ checkout, snapshot: { status }, onClose }: DialogProps) {
+  const [name, setName] = useState('');
+  const create = async () => {
+    const { api, projectId, scope } = checkout;
+    if (
+      await checkout.act('Making the branch', async () =>
+        valueOf(await api.invoke('git:createBranch', projectId, name, scope)),
+      )
+    )
+      onClose();
+  };
+  const submit = () => {
+    leavingBranch(checkout, create);
+    return Promise.resolve(false);
+  };
+  return (
+    <FormDialog
+      title="New branch"
+      confirm="Create and switch"
+      ready={name.trim() !== ''}
+      onSubmit={submit}
+      onClose={onClose}
+    >
+      <p className="why">
+        It starts from {status.detached ? 'this commit' : status.branch}, and uncommitted changes come along.
+      </p>
+      <TextLine label="Name" autoFocus value={name} onChange={setName} />
+    </FormDialog>
+  );
+}
+
+export function DeleteBranchDialog({
+  checkout,
+  branch: { name, worktreePath },
+  onClose,
+}: DialogProps & { branch: GitBranch }) {
+  const [force, setForce] = useState(false);
+  const submit = () =>
+    checkout.act('Deleting the branch', async () =>
+      valueOf(await checkout.api.invoke('git:deleteBranch', checkout.projectId, name, force, checkout.scope)),
+    );
+  return (
+    <FormDialog title={`Delete the branch ${name}?`} confirm="Delete" harmful onSubmit={submit} onClose={onClose}>
+      {worktreePath && (
+        <p className="why">
+          Its checkout in {worktreePath} is removed first, with its ignored files, unless it holds uncommitted work. A
+          scope that works there loses its folder.
+        </p>
+      )}
+      <Tick checked={force} onChange={setForce} note="Commits that no other branch holds are lost.">
+        Also if it is not merged
+      </Tick>
+    </FormDialog>
+  );
+}
+
+export function DivergedDialog({
+  checkout,
+  snapshot: { status },
+  thenPush,
+  onClose,
+}: DialogProps & { thenPush: boolean }) {
+  const [strategy, setStrategy] = useKept('pull-strategy', ['merge', 'rebase'], 'merge');
+  const submit = () => {
+    void checkout.remote.pullWith(strategy, thenPush);
+    return Promise.resolve();
+  };
+  return (
+    <FormDialog
+      title={`${status.branch} and ${status.upstream ?? 'the remote'} have diverged`}
+      confirm={thenPush ? 'Pull, then push' : 'Pull'}
+      onSubmit={submit}
+      onClose={onClose}
+    >
+      <p className="why">Each has commits that the other lacks.</p>
+      <Choices label="How they meet" choices={[MERGE, REBASE]} value={strategy} onChange={setStrategy} />
+    </FormDialog>
+  );
+}
+
+export function SyncDialog({ checkout, snapshot: { status }, onClose }: DialogProps) {
+  const answer = useAnswer('', () => checkout.api.invoke('git:syncPeers', checkout.projectId, checkout.scope));
+  const peers = answer?.value?.filter(({ self }) => !self) ?? [];
+  const [index, setIndex] = useState(0);
+  const [direction, setDirection] = useState<SyncDirection>('from');
+  const [strategy, setStrategy] = useState<PullStrategy>('merge');
+  const other = peers[index];
+  const submit = async () =>
+    other !== undefined && (await checkout.remote.sync({ direction, strategy, peer: other.peer }));
+  const [source, target] = direction === 'from' ? [other?.branch, status.branch] : [status.branch, other?.branch];
+  return (
+    <FormDialog
+      title="Sync with another scope or branch"
+      confirm="Sync"
+      ready={other !== undefined}
+      onSubmit={submit}
+      onClose={onClose}
+    >
+      {answer && !other && (
+        <StateLine mark={answer.value ? 'todo' : 'fail'}>
+          {answer.failure ?? 'There is no other scope or branch yet.'}
+        </StateLine>
+      )}
+      {other && (
+        <>
+          <div className="line">
+            With
+            <Pick
+              label="Scope or branch"
+              choices={peers.map(({ label, branch, checkout: isCheckout }, value) => ({
+                value,
+                label,
+                note: isCheckout ? (branch ?? 'no branch') : 'branch',
+              }))}
+              value={index}
+              onChange={setIndex}
+            />
+          </div>
+          <div className="line">
+            Commits go
+            <Segments label="Direction" choices={DIRECTIONS} value={direction} onChange={setDirection} />
+          </div>
+          <Choices label="How they meet" choices={[MERGE, REBASE, FORWARD]} value={strategy} onChange={setStrategy} />
+          {source && target && (
+            <p className="why">
+              The commits of {source} go into {target}. Nothing is pushed.
+            </p>
+          )}
+        </>
+      )}
+    </FormDialog>
+  );
+}

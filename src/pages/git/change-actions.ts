@@ -1,0 +1,99 @@
+import type { GitChangeStatus, GitFileChange } from '../../lib/types/git.ts';
+import { nameOf } from '../changes/change-names.ts';
+import { count } from '../ui/count.ts';
+import type { MenuEntry } from '../ui/menu.tsx';
+import type { Checkout } from './checkout.ts';
+
+export const STATUS_LETTERS: Record<GitChangeStatus, { letter: string; label: string }> = {
+  added: { letter: 'A', label: 'Added' },
+  modified: { letter: 'M', label: 'Modified' },
+  deleted: { letter: 'D', label: 'Deleted' },
+  renamed: { letter: 'R', label: 'Renamed' },
+  untracked: { letter: 'U', label: 'Untracked' },
+  conflicted: { letter: '!', label: 'Conflicted' },
+};
+
+export type ChangeGroup = 'conflicts' | 'staged' | 'working';
+
+export function groupOf({ status, staged }: GitFileChange): ChangeGroup {
+  if (status === 'conflicted') return 'conflicts';
+  return staged ? 'staged' : 'working';
+}
+
+export const idOf = (change: GitFileChange): string => `${groupOf(change)}:${change.path}`;
+
+/** A rename is the change of two paths. */
+const pathsOf = (changes: readonly GitFileChange[]): string[] =>
+  changes.flatMap(({ path, oldPath }) => (oldPath ? [path, oldPath] : [path]));
+
+export function stage(checkout: Checkout, changes: readonly GitFileChange[]): void {
+  void checkout.act('Staging', () =>
+    checkout.api.invoke('git:stage', checkout.projectId, pathsOf(changes), checkout.scope),
+  );
+}
+
+export function unstage(checkout: Checkout, changes: readonly GitFileChange[]): void {
+  void checkout.act('Unstaging', () =>
+    checkout.api.invoke('git:unstage', checkout.projectId, pathsOf(changes), checkout.scope),
+  );
+}
+
+export function discard(checkout: Checkout, changes: readonly GitFileChange[]): void {
+  const untracked = changes.filter(({ status }) => status === 'untracked').length;
+  const tracked = changes.length - untracked;
+  const losses = [
+    tracked > 0 && `What is not staged in ${count(tracked, 'file')} is lost.`,
+    untracked > 0 && `${count(untracked, 'untracked file is', 'untracked files are')} deleted.`,
+    'This cannot be undone.',
+  ];
+  checkout.askThen(
+    `Discard the changes of ${changes.length === 1 ? nameOf(changes[0]?.path ?? '') : count(changes.length, 'file')}?`,
+    losses.filter(Boolean).join(' '),
+    'Discard',
+    () =>
+      checkout.act('Discarding', () =>
+        checkout.api.invoke('git:discard', checkout.projectId, pathsOf(changes), checkout.scope),
+      ),
+  );
+}
+
+export function openInEditor({ workspace, api, projectId, scope }: Checkout, path: string): void {
+  void workspace.notices.attempt(() => api.invoke('projectFiles:openInEditor', projectId, path, scope));
+}
+
+export function changeEntries(checkout: Checkout, change: GitFileChange): MenuEntry[] {
+  const { path, status, staged } = change;
+  const ofAnyFile: MenuEntry[] = [
+    { label: 'Open in editor', apart: true, disabled: status === 'deleted', run: () => openInEditor(checkout, path) },
+    { label: 'Copy the path', run: () => void navigator.clipboard.writeText(path) },
+  ];
+  if (status === 'conflicted') {
+    return [
+      { label: 'Take the current file…', run: () => checkout.conflicts.takeSide('current', path) },
+      { label: 'Take the incoming file…', run: () => checkout.conflicts.takeSide('incoming', path) },
+      ...ofAnyFile,
+    ];
+  }
+  const ignore = () =>
+    checkout.act('Ignoring', () => checkout.api.invoke('git:ignore', checkout.projectId, [path], checkout.scope));
+  const askToIgnore = () =>
+    checkout.askThen(
+      `Stop tracking ${nameOf(path)}?`,
+      'It stays on disk as it is and gets a line in .gitignore. What is staged of it is dropped, and the next commit removes it from the repository.',
+      'Ignore',
+      ignore,
+    );
+  return [
+    staged
+      ? { label: 'Unstage', run: () => unstage(checkout, [change]) }
+      : { label: 'Stage', run: () => stage(checkout, [change]) },
+    {
+      label: 'Stash…',
+      disabled: status === 'untracked',
+      run: () => checkout.dialog.set({ kind: 'stash', paths: pathsOf([change]) }),
+    },
+    status === 'untracked' ? { label: 'Ignore', run: () => void ignore() } : { label: 'Ignore…', run: askToIgnore },
+    { label: 'Discard…', disabled: staged, run: () => discard(checkout, [change]) },
+    ...ofAnyFile,
+  ];
+}

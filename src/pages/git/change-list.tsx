@@ -1,0 +1,176 @@
+import { ChevronDown, Minus, Plus } from 'lucide-react';
+import type { ReactNode } from 'react';
+import { Virtualizer } from 'virtua';
+import type { GitFileChange, GitLineCount } from '../../lib/types/git.ts';
+import { folderOf, nameOf } from '../changes/change-names.ts';
+import { useSelected, useStore } from '../state/store.ts';
+import { Delta } from '../ui/delta.tsx';
+import { Mark } from '../ui/mark.tsx';
+import { ContextMenu, Menu } from '../ui/menu.tsx';
+import { StateLine } from '../ui/state-line.tsx';
+import { moveThroughItems } from '../ui/use-arrow-keys.ts';
+import { changeEntries, groupOf, idOf, stage, STATUS_LETTERS, unstage } from './change-actions.ts';
+import type { Checkout, GitProps } from './checkout.ts';
+import { openConflicts } from './conflict-document.ts';
+
+/** Beyond so many lines only those in view are drawn. */
+const MOST_DRAWN = 200;
+
+interface Props extends GitProps {
+  chosen?: GitFileChange | undefined;
+  onChoose: (id: string) => void;
+  /** Further sections, below the files. */
+  children?: ReactNode;
+}
+
+/** Everything that is not committed: conflicts, what is staged, and the rest. */
+export function ChangeList({ checkout, snapshot: { status }, chosen, onChoose, children }: Props) {
+  const counts = useStore(checkout.counts);
+  const { conflicts = [], staged = [], working = [] } = Object.groupBy(status.changes, groupOf);
+  const tabStop = chosen ?? conflicts[0] ?? staged[0] ?? working[0];
+  const group = (name: string, changes: GitFileChange[], counted: GitLineCount[], action: ReactNode) => {
+    if (changes.length === 0) return [];
+    const countOf = new Map(counted.map((each) => [each.path, each]));
+    return [
+      <div key={name} className="label">
+        <h2>{name}</h2>
+        <span className="fact">{changes.length}</span>
+        <span className="push" />
+        {action}
+      </div>,
+      ...changes.map((change) => (
+        <ChangeLine
+          key={idOf(change)}
+          checkout={checkout}
+          change={change}
+          counted={countOf.get(change.path)}
+          chosen={change === chosen}
+          tabStop={change === tabStop}
+          onChoose={onChoose}
+        />
+      )),
+    ];
+  };
+  const lines = [
+    ...group('Conflicts', conflicts, [], <TakeAll checkout={checkout} />),
+    ...group(
+      'Staged',
+      staged,
+      counts.staged,
+      <button type="button" className="quiet small" onClick={() => unstage(checkout, staged)}>
+        Unstage all
+      </button>,
+    ),
+    ...group(
+      'Not staged',
+      working,
+      counts.unstaged,
+      <button type="button" className="quiet small" onClick={() => stage(checkout, working)}>
+        Stage all
+      </button>,
+    ),
+  ];
+  return (
+    <div className="scroll git-changes" onKeyDown={moveThroughItems}>
+      <div role="group" aria-label="Uncommitted changes">
+        {lines.length > MOST_DRAWN ? null : lines}
+        {status.clean && <StateLine mark="done">Nothing to commit.</StateLine>}
+      </div>
+      {lines.length > MOST_DRAWN && <Virtualizer>{lines}</Virtualizer>}
+      {children}
+    </div>
+  );
+}
+
+function TakeAll({ checkout: { conflicts } }: { checkout: Checkout }) {
+  return (
+    <Menu
+      entries={[
+        { label: 'Take all current…', run: () => conflicts.takeSide('current') },
+        { label: 'Take all incoming…', run: () => conflicts.takeSide('incoming') },
+      ]}
+      trigger={
+        <button type="button" className="pick small">
+          <b>Take all</b>
+          <ChevronDown className="i" />
+        </button>
+      }
+    />
+  );
+}
+
+interface LineProps {
+  checkout: Checkout;
+  change: GitFileChange;
+  counted: GitLineCount | undefined;
+  chosen: boolean;
+  tabStop: boolean;
+  onChoose: (id: string) => void;
+}
+
+function ChangeLine({ checkout, change, counted, chosen, tabStop, onChoose }: LineProps) {
+  const { path, oldPath, status, staged } = change;
+  const document = useSelected(checkout.conflicts.documents, (all) => all.get(path));
+  const Icon = staged ? Minus : Plus;
+  const verb = staged ? 'Unstage' : 'Stage';
+  return (
+    <div className="git-line">
+      <ContextMenu entries={() => changeEntries(checkout, change)}>
+        <button
+          type="button"
+          className="item change"
+          title={oldPath ? `${oldPath} → ${path}` : path}
+          aria-current={chosen || undefined}
+          tabIndex={tabStop ? 0 : -1}
+          onClick={() => onChoose(idOf(change))}
+        >
+          <FileName change={change} />
+          {counted &&
+            (counted.binary ? (
+              <span className="fact">binary</span>
+            ) : (
+              <Delta added={counted.additions} removed={counted.deletions} />
+            ))}
+          {document && document.conflicts.length > 0 && (
+            <span className="fact">
+              {openConflicts(document)} of {document.conflicts.length} left
+            </span>
+          )}
+        </button>
+      </ContextMenu>
+      {status !== 'conflicted' && (
+        <button
+          type="button"
+          className="icon small"
+          aria-label={`${verb} ${path}`}
+          title={verb}
+          tabIndex={-1}
+          onClick={() => (staged ? unstage : stage)(checkout, [change])}
+        >
+          <Icon className="i" />
+        </button>
+      )}
+    </div>
+  );
+}
+
+export function FileName({ change: { path, status } }: { change: GitFileChange }) {
+  const { letter, label } = STATUS_LETTERS[status];
+  // Git names a repository inside this one with a closing slash.
+  const file = path.replace(/\/$/, '');
+  return (
+    <>
+      {status === 'conflicted' ? (
+        <Mark name="fail" label={label} />
+      ) : (
+        <span className="kind" title={label}>
+          {letter}
+        </span>
+      )}
+      <span className="name">
+        {nameOf(file)}
+        <span className="dir">{folderOf(file)}</span>
+      </span>
+    </>
+  );
+}

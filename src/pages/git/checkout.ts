@@ -1,0 +1,162 @@
+import { useEffect } from 'react';
+import { KeyedQueue } from '../../lib/async/keyed-queue.ts';
+import type { PageApi } from '../../lib/ipc/page-api.ts';
+import type { GitBranch, GitCommit, GitFileChange, GitLineCounts, GitStatus } from '../../lib/types/git.ts';
+import { type FilePlace, keyOfPlace } from '../state/file-place.ts';
+import { sentenceOf } from '../state/notices.ts';
+import { perWorkspace } from '../state/per-workspace.ts';
+import { saysTheSame } from '../state/says-the-same.ts';
+import { Store } from '../state/store.ts';
+import { useWorkspace, type Workspace } from '../state/workspace.ts';
+import { ConflictWork } from './conflict-work.ts';
+import { failureNotice } from './git-failures.ts';
+import { RemoteWork } from './remote-work.ts';
+
+/** Agents and terminals change a repository without telling anyone. */
+const LOOK_AGAIN_MS = 4_000;
+const RECENT_COMMITS = 6;
+/** Counting lines means reading every changed file. */
+const MOST_COUNTED = 1_000;
+const NO_COUNTS: GitLineCounts = { staged: [], unstaged: [] };
+
+export interface Snapshot {
+  status: GitStatus;
+  recent: GitCommit[];
+  branches: GitBranch[];
+}
+
+export type GitDialog =
+  | { kind: 'branch' | 'sync' | 'remotes' | 'identity' | 'credentials' }
+  | { kind: 'stash'; paths?: string[] }
+  | { kind: 'diverged'; thenPush: boolean }
+  | { kind: 'reset'; commit: GitCommit }
+  | { kind: 'take-out'; commit: GitCommit; files: GitFileChange[] }
+  | { kind: 'delete-branch'; branch: GitBranch };
+
+/** The repository in a project's folder or in a scope's work tree, as the dock and the project page show it. */
+export class Checkout {
+  readonly workspace: Workspace;
+  readonly api: PageApi;
+  readonly place: FilePlace;
+  readonly projectId: string;
+  readonly scope: string | undefined;
+  readonly state = new Store<Snapshot | { failure: string } | null>(null);
+  readonly counts = new Store(NO_COUNTS);
+  /** Goes up with every look at the repository, for what a snapshot doesn't hold. */
+  readonly looks = new Store(0);
+  /** What runs now, in words. */
+  readonly busy = new Store<string | null>(null);
+  readonly dialog = new Store<GitDialog | null>(null);
+  /** Null until something is typed; a merge's own message stands in then. */
+  readonly message = new Store<string | null>(null);
+  readonly remote = new RemoteWork(this);
+  readonly conflicts = new ConflictWork(this);
+  readonly #queue = new KeyedQueue();
+
+  constructor(workspace: Workspace, place: FilePlace) {
+    this.workspace = workspace;
+    this.api = workspace.api;
+    this.place = place;
+    this.projectId = place.projectId;
+    this.scope = place.scopeBucketId;
+  }
+
+  get snapshot(): Snapshot | undefined {
+    const state = this.state.get();
+    return state && 'status' in state ? state : undefined;
+  }
+
+  refresh(): Promise<void> {
+    return this.#queue.run('look', () => this.#look());
+  }
+
+  /** Does something to the repository, after what was asked before. Answers whether it worked; a failure is told. */
+  act(what: string, work: () => Promise<unknown>): Promise<boolean> {
+    const { notices } = this.workspace;
+    const id = `git ${keyOfPlace(this.place)}`;
+    return this.#queue.run('act', async () => {
+      this.busy.set(what);
+      notices.dismiss(id);
+      try {
+        await work();
+        return true;
+      } catch (error) {
+        notices.add({ id, kind: 'error', ...failureNotice(this, what, error) });
+        return false;
+      } finally {
+        await this.refresh();
+        this.busy.set(null);
+      }
+    });
+  }
+
+  /** For what destroys work. */
+  askThen(title: string, text: string, confirm: string, run: () => unknown): void {
+    this.workspace.asked.set({ title, text, confirm, run });
+  }
+
+  tell(message: string, details?: string): void {
+    this.workspace.notices.add({ kind: 'info', message, ...(details && { details }) });
+  }
+
+  /** Keeps the state fresh until the answer is called. */
+  follow(): () => void {
+    const look = (): void => {
+      if (!document.hidden && !this.#queue.has('look') && !this.#queue.has('act')) void this.refresh();
+    };
+    void this.refresh().then(() => this.remote.fetchQuietly());
+    const timer = setInterval(look, LOOK_AGAIN_MS);
+    addEventListener('focus', look);
+    return () => {
+      clearInterval(timer);
+      removeEventListener('focus', look);
+    };
+  }
+
+  async #look(): Promise<void> {
+    const { api, projectId, scope, snapshot: before } = this;
+    try {
+      const [status, recent, branches] = await Promise.all([
+        api.invoke('git:status', projectId, scope),
+        api.invoke('git:log', projectId, RECENT_COMMITS, 0, undefined, scope),
+        api.invoke('git:branches', projectId, scope),
+      ]);
+      const snapshot = { status, recent, branches };
+      if (!saysTheSame(snapshot, before)) this.state.set(snapshot);
+      this.conflicts.keepOnly(status.conflicted);
+      if (before?.status.branch !== status.branch && !scope)
+        void this.workspace.scopes.readSource(projectId, { anew: true });
+      const tracked = status.stagedChanges + status.unstagedChanges;
+      const counts =
+        tracked > 0 && tracked <= MOST_COUNTED
+          ? await api.invoke('git:lineCounts', projectId, scope).catch(() => NO_COUNTS)
+          : NO_COUNTS;
+      if (!saysTheSame(counts, this.counts.get())) this.counts.set(counts);
+      this.looks.update((looks) => looks + 1);
+    } catch (error) {
+      this.state.set({ failure: sentenceOf(error) });
+    }
+  }
+}
+
+const checkoutsOf = perWorkspace(() => new Map<string, Checkout>());
+
+export function checkoutOf(workspace: Workspace, place: FilePlace): Checkout {
+  const checkouts = checkoutsOf(workspace);
+  const checkout = checkouts.get(keyOfPlace(place)) ?? new Checkout(workspace, place);
+  checkouts.set(keyOfPlace(place), checkout);
+  return checkout;
+}
+
+/** The checkout, kept fresh while the caller is on the screen. */
+export function useCheckout(place: FilePlace): Checkout {
+  const checkout = checkoutOf(useWorkspace(), place);
+  useEffect(() => checkout.follow(), [checkout]);
+  return checkout;
+}
+
+/** What every part of the Git pages draws from. */
+export interface GitProps {
+  checkout: Checkout;
+  snapshot: Snapshot;
+}

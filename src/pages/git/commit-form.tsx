@@ -1,0 +1,94 @@
+import { Check } from 'lucide-react';
+import { useState } from 'react';
+import { showKeys } from '../state/shortcuts.ts';
+import { useStore } from '../state/store.ts';
+import { count } from '../ui/count.ts';
+import type { GitProps } from './checkout.ts';
+
+/** The message stays until its commit is made. */
+export function CommitForm({ checkout, snapshot: { status, recent } }: GitProps) {
+  const typed = useStore(checkout.message);
+  const busy = useStore(checkout.busy);
+  const [wantsAmend, setWantsAmend] = useState(false);
+  const [last] = recent;
+  const isMerge = status.conflictState === 'merge';
+  const canAmend = last !== undefined && !isMerge && status.conflicted.length === 0;
+  const amends = wantsAmend && canAmend;
+  const message = typed ?? (amends ? `${last.message}\n\n${last.body}`.trim() : (status.mergeMessage ?? ''));
+  const isReady =
+    status.conflicted.length === 0 && (amends || isMerge || status.stagedChanges > 0) && message.trim() !== '' && !busy;
+
+  const commit = async () => {
+    const { api, projectId, scope } = checkout;
+    if (
+      !(await checkout.act('Committing', () =>
+        api.invoke(amends ? 'git:amend' : 'git:commit', projectId, message, scope),
+      ))
+    )
+      return;
+    // What was typed while a hook ran belongs to the next commit.
+    if (checkout.message.get() === typed) checkout.message.set(null);
+    setWantsAmend(false);
+  };
+  const submit = () => {
+    if (!isReady) return;
+    if (amends && status.upstream && status.ahead === 0) {
+      checkout.askThen(
+        'Amend a commit that is pushed?',
+        `${status.upstream} keeps the old commit. Replacing it there takes a force push, which this app never makes.`,
+        'Amend',
+        commit,
+      );
+    } else void commit();
+  };
+  const name = () => {
+    if (amends) return 'Amend';
+    if (isMerge) return status.conflicted.length > 0 ? 'Commit' : 'Commit the merge';
+    return status.stagedChanges > 0 ? `Commit ${count(status.stagedChanges, 'file')}` : 'Commit';
+  };
+  return (
+    <form
+      className="commit"
+      onSubmit={(event) => {
+        event.preventDefault();
+        submit();
+      }}
+    >
+      <textarea
+        className="field"
+        rows={3}
+        aria-label="Commit message"
+        placeholder="What this commit does"
+        value={message}
+        onChange={(event) => checkout.message.set(event.target.value || (amends || isMerge ? '' : null))}
+        onKeyDown={(event) => {
+          if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey)) return;
+          event.preventDefault();
+          submit();
+        }}
+      />
+      <div className="answers">
+        <button type="submit" className={isReady ? 'primary' : 'plain'} disabled={!isReady}>
+          {name()}
+          {isReady && <kbd>{showKeys('Mod Enter', checkout.api.windowInfo.platform)}</kbd>}
+        </button>
+        {status.conflicted.length > 0 && <span className="fact">when no conflict is left</span>}
+        {canAmend && (
+          <button
+            type="button"
+            role="checkbox"
+            className="option tick inline"
+            aria-label="Amend the last commit"
+            aria-checked={amends}
+            onClick={() => setWantsAmend(!amends)}
+          >
+            <kbd>{amends && <Check />}</kbd>
+            <span>
+              Amend<span className="roomy"> the last commit</span>
+            </span>
+          </button>
+        )}
+      </div>
+    </form>
+  );
+}

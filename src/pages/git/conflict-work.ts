@@ -1,0 +1,79 @@
+import type { ConflictAnalysis, ConflictSide } from '../../lib/types/git.ts';
+import { nameOf } from '../changes/change-names.ts';
+import { Store } from '../state/store.ts';
+import type { Checkout } from './checkout.ts';
+import { type ConflictDocument, documentOf, draftOf, type Settlement } from './conflict-document.ts';
+
+/** The conflicts of a checkout. What the reader has settled in a file stays while they look at another. */
+export class ConflictWork {
+  readonly documents = new Store<ReadonlyMap<string, ConflictDocument>>(new Map());
+  readonly #checkout: Checkout;
+
+  constructor(checkout: Checkout) {
+    this.#checkout = checkout;
+  }
+
+  /** A file that was changed elsewhere begins anew. */
+  async open(path: string): Promise<ConflictAnalysis> {
+    const { api, projectId, scope } = this.#checkout;
+    const analysis = await api.invoke('git:analyzeConflict', projectId, path, scope);
+    if (analysis.binary || analysis.truncated)
+      this.keepOnly([...this.documents.get().keys()].filter((other) => other !== path));
+    else if (this.documents.get().get(path)?.source !== analysis.content) {
+      const document = documentOf(await api.invoke('git:prepareConflictWorkFile', projectId, path, scope));
+      this.documents.update((all) => new Map(all).set(path, document));
+    }
+    return analysis;
+  }
+
+  keepOnly(paths: readonly string[]): void {
+    const all = this.documents.get();
+    const kept = new Map([...all].filter(([path]) => paths.includes(path)));
+    if (kept.size < all.size) this.documents.set(kept);
+  }
+
+  settle(path: string, index: number, settlement: Settlement | null): void {
+    const document = this.documents.get().get(path);
+    if (!document) return;
+    const conflicts = document.conflicts.map((conflict, at) => (at === index ? { ...conflict, settlement } : conflict));
+    this.documents.update((all) => new Map(all).set(path, { ...document, conflicts }));
+  }
+
+  async saveDraft(path: string, document: ConflictDocument): Promise<void> {
+    const checkout = this.#checkout;
+    const { api, projectId, scope } = checkout;
+    const { content, hunks } = draftOf(document);
+    const saved = await checkout.act('Saving the draft', () =>
+      api.invoke('git:saveConflictDraft', projectId, path, content, JSON.stringify(hunks), scope),
+    );
+    if (saved) checkout.tell(`The draft of ${nameOf(path)} is saved.`);
+  }
+
+  markResolved(path: string, document: ConflictDocument): Promise<boolean> {
+    const { api, projectId, scope } = this.#checkout;
+    return this.#checkout.act('Saving the resolution', async () => {
+      if ((await this.open(path)).content !== document.source)
+        throw new Error(`${nameOf(path)} was changed elsewhere meanwhile. Look at it again.`);
+      const { conflicted } =
+        document.conflicts.length > 0
+          ? await api.invoke('git:saveConflictResolution', projectId, path, draftOf(document).content, scope)
+          : await api.invoke('git:resolveConflicted', projectId, path, scope);
+      if (conflicted.includes(path))
+        throw new Error(`${nameOf(path)} still holds conflict markers. Remove them in an editor.`);
+    });
+  }
+
+  /** Of one file, or of all. */
+  takeSide(side: ConflictSide, path?: string): void {
+    const checkout = this.#checkout;
+    checkout.askThen(
+      `Take the ${side} side of ${path ? nameOf(path) : 'every conflicted file'}?`,
+      'The whole file becomes that side’s version, or is deleted where that side deleted it. The other side’s changes, and what you have settled in it, are lost.',
+      `Take ${side}`,
+      () =>
+        checkout.act('Taking a side', () =>
+          checkout.api.invoke('git:acceptConflictSide', checkout.projectId, side, path, checkout.scope),
+        ),
+    );
+  }
+}

@@ -1,0 +1,86 @@
+import { HIDDEN_CONTAINER_PROJECT_IDS, type Thread } from '../../lib/types/thread.ts';
+import type { Command, Feature } from '../feature.ts';
+import { type FilePlace, placeOfThread } from '../state/file-place.ts';
+import type { Workspace } from '../state/workspace.ts';
+import { later } from '../ui/later.tsx';
+import type { Checkout } from './checkout.ts';
+import { type GitView, openGit, parseGitSubject } from './git-subject.ts';
+
+const isInProject = (thread: Thread): boolean => !HIDDEN_CONTAINER_PROJECT_IDS.includes(thread.projectId);
+
+export const git: Feature = {
+  dockTabs: [
+    {
+      id: 'git',
+      name: 'Git',
+      when: isInProject,
+      Panel: later(async () => (await import('./git-panel.tsx')).GitPanel),
+      grow: (workspace, thread) => openGit(workspace, placeOfThread(thread)),
+    },
+  ],
+  projectTabs: [{ id: 'git', name: 'Git', Page: later(async () => (await import('./git-page.tsx')).GitPage) }],
+  projectMenu: (workspace, { id }) => [{ label: 'Git', run: () => openGit(workspace, { projectId: id }) }],
+  settingsSections: [
+    {
+      page: 'general',
+      Section: later(async () => (await import('./git-settings.tsx')).GitSettings),
+      settings: [{ name: 'Largest conflicted file', also: 'git merge size' }],
+    },
+  ],
+  commands: [
+    acting('Stage and commit', 'status amend', () => undefined),
+    showing('Show the history', 'log commits reset', 'history'),
+    showing('Show the branches', 'switch checkout merge rebase', 'branches'),
+    showing('Show the stashes', 'pop', 'stashes'),
+    acting('Pull', 'update', (checkout) => void checkout.remote.pull()),
+    acting('Push', 'publish', (checkout) => void checkout.remote.push()),
+    acting('Fetch', 'remote', (checkout) => void checkout.remote.fetch()),
+    acting('New branch…', 'create', ({ dialog }) => dialog.set({ kind: 'branch' })),
+    acting('Stash the changes…', 'put aside', ({ dialog }) => dialog.set({ kind: 'stash' })),
+    acting('Sync with another scope or branch…', 'merge main', ({ dialog }) => dialog.set({ kind: 'sync' })),
+    acting('Remotes…', 'origin url', ({ dialog }) => dialog.set({ kind: 'remotes' })),
+    acting('Identity…', 'name email author', ({ dialog }) => dialog.set({ kind: 'identity' })),
+    acting('Credentials…', 'token', ({ dialog }) => dialog.set({ kind: 'credentials' })),
+  ],
+};
+
+/** The checkout that the reader looks at: that of the project page, or else of the open thread. */
+function shownPlace(workspace: Workspace): FilePlace | undefined {
+  const { sheet } = workspace.navigation.place.get();
+  if (sheet?.kind === 'project') {
+    const { scopeBucketId } = parseGitSubject(sheet.tab === 'git' ? sheet.subject : undefined);
+    return { projectId: sheet.projectId, ...(scopeBucketId && { scopeBucketId }) };
+  }
+  const thread = workspace.openThread();
+  return thread && isInProject(thread) ? placeOfThread(thread) : undefined;
+}
+
+function command(title: string, also: string, run: (workspace: Workspace, place: FilePlace) => void): Command {
+  return {
+    title,
+    where: 'Git',
+    also: `git ${also}`,
+    when: (workspace) => shownPlace(workspace) !== undefined,
+    run(workspace) {
+      const place = shownPlace(workspace);
+      if (place) run(workspace, place);
+    },
+  };
+}
+
+function showing(title: string, also: string, view: GitView): Command {
+  return command(title, also, (workspace, place) => openGit(workspace, place, view));
+}
+
+function acting(title: string, also: string, act: (checkout: Checkout) => void): Command {
+  return command(title, also, (workspace, place) => {
+    const { sheet } = workspace.navigation.place.get();
+    if (sheet?.kind !== 'project') workspace.navigation.openDock('git');
+    else if (sheet.tab !== 'git') openGit(workspace, place);
+    void workspace.notices.attempt(async () => {
+      const checkout = (await import('./checkout.ts')).checkoutOf(workspace, place);
+      await checkout.refresh();
+      act(checkout);
+    });
+  });
+}

@@ -1,0 +1,126 @@
+import { type ReactNode, useMemo } from 'react';
+import { Virtualizer } from 'virtua';
+import type { GitFileDiff } from '../../lib/types/git.ts';
+import { folderOf, languageOf, nameOf } from '../changes/change-names.ts';
+import { linesOf } from '../diff/diff-lines.ts';
+import { type DiffLayout, DiffView, Line } from '../diff/diff-view.tsx';
+import { Segments } from '../ui/segments.tsx';
+import { StateLine, WorkingLine } from '../ui/state-line.tsx';
+import type { Answer } from '../ui/use-answer.ts';
+import { useKept } from '../ui/use-kept.ts';
+
+const LAYOUTS = [
+  { value: 'unified', label: 'Unified' },
+  { value: 'split', label: 'Side by side' },
+] as const;
+const KINDS: Readonly<Record<string, 'add' | 'del' | 'ctx'>> = { '+': 'add', '-': 'del', ' ': 'ctx' };
+
+/** A file's name, what can be done with it, and how it changed. */
+export function FileDiff({
+  path,
+  note,
+  answer,
+  children,
+}: {
+  path: string;
+  note?: string | undefined;
+  answer: Answer<GitFileDiff> | null;
+  children: ReactNode;
+}) {
+  const [layout, setLayout] = useKept('diff-layout', ['split', 'unified'], 'split');
+  return (
+    <>
+      <FileBar path={path} note={note}>
+        <Segments label="Layout" choices={LAYOUTS} value={layout} onChange={setLayout} />
+        {children}
+      </FileBar>
+      {answer?.value ? (
+        <Differences key={path} diff={answer.value} layout={layout} />
+      ) : (
+        <div className="diff-state">
+          {answer ? (
+            <StateLine mark="fail">{answer.failure}</StateLine>
+          ) : (
+            <WorkingLine>Reading the changes</WorkingLine>
+          )}
+        </div>
+      )}
+    </>
+  );
+}
+
+export function FileBar({ path, note, children }: { path: string; note?: string | undefined; children: ReactNode }) {
+  return (
+    <div className="toolbar git-file">
+      <b className="cut">{nameOf(path)}</b>
+      <span className="fact cut">{[folderOf(path), note].filter(Boolean).join(', ')}</span>
+      <span className="push" />
+      {children}
+    </div>
+  );
+}
+
+function Differences({
+  diff: { path, content, binary, truncated, before, after },
+  layout,
+}: {
+  diff: GitFileDiff;
+  layout: DiffLayout;
+}) {
+  const sides = useMemo(() => ({ before: before ?? '', after: after ?? '' }), [before, after]);
+  const isVisible = useMemo(() => linesOf(sides.before).join('\n') !== linesOf(sides.after).join('\n'), [sides]);
+  if (!binary && !truncated && isVisible) return <DiffView sides={sides} language={languageOf(path)} layout={layout} />;
+  // Sides that were cut can't be compared, and equal ones hide a change of line ends or of a submodule.
+  const hasLines = !binary && /^[+-](?!\+\+ |-- )/m.test(content);
+  return (
+    <>
+      {hasLines ? (
+        <Patch text={content} />
+      ) : (
+        <div className="diff-state">
+          <StateLine mark="todo">{binary ? 'This file is no text.' : insteadOfLines(content, truncated)}</StateLine>
+        </div>
+      )}
+      {truncated && hasLines && (
+        <p className="diff-note fact">This diff was cut: the file is too large to be shown whole.</p>
+      )}
+    </>
+  );
+}
+
+function insteadOfLines(patch: string, truncated: boolean): string {
+  if (/^old mode /m.test(patch)) return 'Only the file’s permissions changed.';
+  return truncated ? 'This file is too large to be shown.' : 'No line of this file changed.';
+}
+
+function Patch({ text }: { text: string }) {
+  const lines = useMemo(() => patchLines(text), [text]);
+  return (
+    <div className="diff scroll" tabIndex={0} role="region" aria-label="Changes of the file">
+      <Virtualizer>{lines}</Virtualizer>
+    </div>
+  );
+}
+
+function patchLines(patch: string): ReactNode[] {
+  // A new file comes without a head.
+  const body = patch.startsWith('diff ') ? patch.slice(patch.indexOf('\n@@') + 1) : patch;
+  let [older, newer] = [1, 1];
+  return body.split('\n').flatMap((line, key) => {
+    const head = /^@@ -(\d+)\S* \+(\d+)\S* @@ ?(.*)/.exec(line);
+    if (head) {
+      [older, newer] = [Number(head[1]), Number(head[2])];
+      return (
+        <div key={key} className="gap">
+          {head[3] || `Line ${newer}`}
+        </div>
+      );
+    }
+    const kind = KINDS[line.charAt(0)];
+    if (!kind) return [];
+    const number = kind === 'del' ? older : newer;
+    if (kind !== 'add') older += 1;
+    if (kind !== 'del') newer += 1;
+    return <Line key={key} line={{ number, at: 0, text: line.slice(1) }} kind={kind} colours={[]} />;
+  });
+}

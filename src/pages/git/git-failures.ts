@@ -1,0 +1,64 @@
+import type { GitInvocation, RemoteIssueKind } from '../../lib/types/git.ts';
+import { type Notice, sentenceOf } from '../state/notices.ts';
+import type { Checkout, GitDialog } from './checkout.ts';
+
+type Step = { message: string; dialog?: [label: string, dialog: GitDialog] };
+
+const CREDENTIALS: Step['dialog'] = ['Credentials', { kind: 'credentials' }];
+const NEXT_STEPS: Partial<Record<RemoteIssueKind, Step>> = {
+  offline: { message: 'The remote cannot be reached. Check the connection and try again.' },
+  authentication: {
+    message: 'The remote did not accept the sign-in. Check your SSH key, or store a valid token.',
+    dialog: CREDENTIALS,
+  },
+  permission: {
+    message: 'The remote refused this. Check your rights there, and the rules of the branch.',
+    dialog: CREDENTIALS,
+  },
+  'not-found': {
+    message: 'The remote has no such repository or branch. Check its address.',
+    dialog: ['Remotes', { kind: 'remotes' }],
+  },
+  rejected: {
+    message: 'The remote has commits that this branch lacks. Pull them first.',
+    dialog: ['Pull', { kind: 'diverged', thenPush: true }],
+  },
+  'no-upstream': { message: 'This branch is on no remote yet. Push it first.' },
+};
+const NO_IDENTITY: Step = {
+  message: 'Git needs your name and address for a commit.',
+  dialog: ['Identity', { kind: 'identity' }],
+};
+
+class GitFailure extends Error {
+  readonly kind: RemoteIssueKind;
+
+  constructor(message: string, kind: RemoteIssueKind) {
+    super(message);
+    this.kind = kind;
+  }
+}
+
+/** What the operation answered; fails as it did. */
+export function valueOf<Value>(outcome: GitInvocation<Value>): Value {
+  if (outcome.ok) return outcome.value;
+  throw new GitFailure(outcome.error, outcome.kind);
+}
+
+/** The next step where one is known, and always git's own words. */
+export function failureNotice(checkout: Checkout, what: string, error: unknown): Omit<Notice, 'id' | 'kind'> {
+  const words = sentenceOf(error);
+  const step = words.includes('Please tell me who you are')
+    ? NO_IDENTITY
+    : error instanceof GitFailure && NEXT_STEPS[error.kind];
+  if (step) {
+    const { message, dialog } = step;
+    return {
+      message,
+      details: words,
+      ...(dialog && { action: { label: dialog[0], run: () => checkout.dialog.set(dialog[1]) } }),
+    };
+  }
+  const isSentence = /^[A-Z].*$/.test(words);
+  return isSentence ? { message: words } : { message: `${what} failed.`, details: words };
+}

@@ -1,0 +1,97 @@
+import type { ReactNode } from 'react';
+import type { PrResolveSession } from '../../lib/types/git.ts';
+import { useStore } from '../state/store.ts';
+import { count } from '../ui/count.ts';
+import { Decide } from '../ui/frame.tsx';
+import type { Checkout, GitProps } from './checkout.ts';
+
+const LOSS = 'What you have resolved or staged since it began is lost.';
+
+/** What git has left unfinished, and the ways to end it. `children` is the next step while files are conflicted. */
+export function IntegrationBar({ checkout, snapshot: { status }, children }: GitProps & { children?: ReactNode }) {
+  const { api, projectId, scope } = checkout;
+  const { conflictState, conflicted, mergeMessage, prResolveSession } = status;
+  const isBusy = useStore(checkout.busy) !== null;
+  const left = conflicted.length > 0 && `${count(conflicted.length, 'file has', 'files have')} conflicts.`;
+  const risky = (label: string, text: string, doing: string, work: () => Promise<unknown>) => (
+    <button
+      type="button"
+      className="quiet"
+      disabled={isBusy}
+      onClick={() => checkout.askThen(`${label}?`, text, label, () => checkout.act(doing, work))}
+    >
+      {label}
+    </button>
+  );
+  if (conflictState === 'merge') {
+    return (
+      <Decide
+        question={`${mergeMessage?.split('\n')[0]?.replace(/^Merge /, 'Merging ') || 'Merging'}.`}
+        note={left || 'No conflict is left: commit to finish.'}
+      >
+        {risky('Abort the merge', `The branch is as it was before the merge. ${LOSS}`, 'Aborting', () =>
+          api.invoke('git:abortMerge', projectId, scope),
+        )}
+        {left && children}
+      </Decide>
+    );
+  }
+  if (conflictState === 'rebase') {
+    return (
+      <Decide question="Rebasing." note={left || 'No conflict is left.'}>
+        {risky('Abort the rebase', `The branch is as it was before the rebase. ${LOSS}`, 'Aborting', () =>
+          api.invoke('git:abortRebase', projectId, scope),
+        )}
+        {risky(
+          'Skip this commit',
+          'The commit is left out of the branch, and all uncommitted changes go with it.',
+          'Skipping',
+          () => api.invoke('git:rebaseAction', projectId, 'skip', scope),
+        )}
+        {left ? (
+          children
+        ) : (
+          <button
+            type="button"
+            className="primary"
+            disabled={isBusy}
+            onClick={() =>
+              void checkout.act('Rebasing', () => api.invoke('git:rebaseAction', projectId, 'continue', scope))
+            }
+          >
+            Continue
+          </button>
+        )}
+      </Decide>
+    );
+  }
+  if (left) return <Decide question={left}>{children}</Decide>;
+  return prResolveSession && <FinishPullRequest checkout={checkout} session={prResolveSession} isBusy={isBusy} />;
+}
+
+function FinishPullRequest({
+  checkout,
+  session,
+  isBusy,
+}: {
+  checkout: Checkout;
+  session: PrResolveSession;
+  isBusy: boolean;
+}) {
+  const { remote, pullNumber, baseBranch, headBranch, returnBranch } = session;
+  const options = { remote, pullNumber, baseBranch, headBranch, returnBranch };
+  const finish = () =>
+    checkout.act('Pushing', () =>
+      checkout.api.invoke('git:finishPrResolve', checkout.projectId, options, checkout.scope),
+    );
+  return (
+    <Decide
+      question={`Resolving pull request #${pullNumber}.`}
+      note={`Its commits go to ${headBranch} on ${remote}; then you are back on ${returnBranch}.`}
+    >
+      <button type="button" className="primary" disabled={isBusy} onClick={() => void finish()}>
+        Push and finish
+      </button>
+    </Decide>
+  );
+}

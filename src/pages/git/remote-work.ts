@@ -1,0 +1,96 @@
+import type { GitSyncOptions, GitSyncResult, PullStrategy } from '../../lib/types/git.ts';
+import { count } from '../ui/count.ts';
+import type { Checkout } from './checkout.ts';
+import { valueOf } from './git-failures.ts';
+
+const FETCH_AGAIN_MS = 5 * 60_000;
+
+/** What a checkout exchanges with its remotes and with the project's other checkouts. */
+export class RemoteWork {
+  readonly #checkout: Checkout;
+  #fetchedAt = 0;
+
+  constructor(checkout: Checkout) {
+    this.#checkout = checkout;
+  }
+
+  /** Nobody asked, so nobody is told of a failure. */
+  async fetchQuietly(): Promise<void> {
+    const { api, projectId, scope, snapshot } = this.#checkout;
+    if (!snapshot?.branches.some(({ remote }) => remote) || Date.now() - this.#fetchedAt < FETCH_AGAIN_MS) return;
+    this.#fetchedAt = Date.now();
+    const outcome = await api.invoke('git:fetch', projectId, scope, true).catch(() => undefined);
+    if (outcome?.ok) await this.#checkout.refresh();
+  }
+
+  fetch(): Promise<boolean> {
+    const { api, projectId, scope } = this.#checkout;
+    return this.#checkout.act('Fetching', async () => valueOf(await api.invoke('git:fetch', projectId, scope)));
+  }
+
+  /** Moves forward where it can; where both sides have commits, the reader chooses how they meet. */
+  pull(): Promise<boolean> {
+    const { api, projectId, scope, dialog } = this.#checkout;
+    return this.#checkout.act('Pulling', async () => {
+      const outcome = await api.invoke('git:pullIntegrate', projectId, { strategy: 'ff-only' }, scope);
+      if (!outcome.ok && outcome.kind === 'diverged') dialog.set({ kind: 'diverged', thenPush: false });
+      else valueOf(outcome);
+    });
+  }
+
+  pullAsConfigured(): Promise<boolean> {
+    const { api, projectId, scope } = this.#checkout;
+    return this.#checkout.act('Pulling', async () => valueOf(await api.invoke('git:pull', projectId, scope)));
+  }
+
+  /** A pull that stopped on conflicts is not pushed. */
+  async pullWith(strategy: PullStrategy, thenPush: boolean): Promise<void> {
+    const checkout = this.#checkout;
+    const { api, projectId, scope } = checkout;
+    const pulled = await checkout.act('Pulling', async () =>
+      valueOf(await api.invoke('git:pullIntegrate', projectId, { strategy }, scope)),
+    );
+    if (pulled && thenPush && checkout.snapshot?.status.conflicted.length === 0) await this.push();
+  }
+
+  /** A branch that is on no remote under its own name is published there, and tracks it from then on. */
+  push(): Promise<boolean> {
+    const { api, projectId, scope, dialog } = this.#checkout;
+    return this.#checkout.act('Pushing', async () => {
+      const { branch, upstream, detached } = await api.invoke('git:status', projectId, scope);
+      if (!branch || detached) throw new Error('Switch to a branch, or make one here, before pushing.');
+      const remotes = (await api.invoke('git:remotes', projectId, scope)).map(({ name }) => name);
+      const remote = remotes.includes('origin') ? 'origin' : remotes[0];
+      if (!remote) return dialog.set({ kind: 'remotes' });
+      const isPublished = remotes.some((name) => upstream === `${name}/${branch}`);
+      const options = isPublished ? { setUpstream: false } : { setUpstream: true, remote, branch };
+      valueOf(await api.invoke('git:push', projectId, options, scope));
+    });
+  }
+
+  sync(options: GitSyncOptions): Promise<boolean> {
+    const checkout = this.#checkout;
+    return checkout.act('Syncing', async () => {
+      const result = valueOf(await checkout.api.invoke('git:syncWith', checkout.projectId, options, checkout.scope));
+      if (result.status.conflicted.length === 0) checkout.tell(syncSentence(result), syncWarnings(result));
+    });
+  }
+}
+
+function syncSentence({ direction, incoming, ref, branch, peerBranch, peerAhead }: GitSyncResult): string {
+  if (direction === 'from')
+    return incoming ? `${count(incoming, 'commit')} came from ${ref}.` : `${branch} has all of ${ref} already.`;
+  const sent = incoming
+    ? `${count(incoming, 'commit')} went to ${peerBranch}.`
+    : `${peerBranch} has all of ${branch} already.`;
+  return peerAhead ? `${sent} It has ${peerAhead} to push.` : sent;
+}
+
+function syncWarnings({ danglingReferences, changedDependencyManifests }: GitSyncResult): string {
+  return [
+    ...danglingReferences.map(
+      ({ file, specifier, deletedPath }) => `${file} imports ${specifier}, but ${deletedPath} is gone.`,
+    ),
+    ...changedDependencyManifests.map((path) => `${path} changed: install the dependencies again.`),
+  ].join('\n');
+}

@@ -1,0 +1,114 @@
+import { Ellipsis } from 'lucide-react';
+import { type ReactNode, useState } from 'react';
+import { Virtualizer } from 'virtua';
+import type { GitFileChange, GitFileDiff, GitRestoreTarget } from '../../lib/types/git.ts';
+import { nameOf } from '../changes/change-names.ts';
+import { ContextMenu, Menu, type MenuEntry } from '../ui/menu.tsx';
+import { StateLine, WorkingLine } from '../ui/state-line.tsx';
+import { type Answer, useAnswer } from '../ui/use-answer.ts';
+import { moveThroughItems } from '../ui/use-arrow-keys.ts';
+import { FileName } from './change-list.tsx';
+import type { Checkout } from './checkout.ts';
+import { FileDiff } from './file-diff.tsx';
+
+interface Props {
+  checkout: Checkout;
+  /** A commit's hash or a stash's id. */
+  revision: string;
+  title: string;
+  lead: ReactNode;
+  body?: string;
+  actions: ReactNode;
+  files: Answer<GitFileChange[]> | null;
+  diffOf: (path: string) => Promise<GitFileDiff>;
+}
+
+/** A commit or a stash: its words, its files, and the changes of one of them. */
+export function RevisionSheet({ checkout, revision, title, lead, body, actions, files, diffOf }: Props) {
+  const [chosen, setChosen] = useState<string>();
+  const shown = files?.value?.find(({ path }) => path === chosen) ?? files?.value?.[0];
+  const entriesOf = (path: string): MenuEntry[] => [
+    { label: 'Restore this version…', run: () => restore(checkout, revision, path, 'worktree') },
+    { label: 'Stage this version…', run: () => restore(checkout, revision, path, 'staged') },
+    { label: 'Copy the path', apart: true, run: () => void navigator.clipboard.writeText(path) },
+  ];
+  return (
+    <>
+      <div className="detail git-revision">
+        <header>
+          <h2>{title}</h2>
+          <span className="push" />
+          {actions}
+        </header>
+        <p className="lead">{lead}</p>
+        {body && <pre tabIndex={0}>{body}</pre>}
+      </div>
+      {shown ? (
+        <>
+          <div
+            className="scroll git-revision-files"
+            role="group"
+            aria-label="Changed files"
+            onKeyDown={moveThroughItems}
+          >
+            <Virtualizer>
+              {files?.value?.map((change) => (
+                <ContextMenu key={change.path} entries={() => entriesOf(change.path)}>
+                  <button
+                    type="button"
+                    className="item change"
+                    title={change.path}
+                    aria-current={change === shown || undefined}
+                    tabIndex={change === shown ? 0 : -1}
+                    onClick={() => setChosen(change.path)}
+                  >
+                    <FileName change={change} />
+                  </button>
+                </ContextMenu>
+              ))}
+            </Virtualizer>
+          </div>
+          <RevisionFile path={shown.path} diffOf={diffOf} entries={entriesOf(shown.path)} />
+        </>
+      ) : (
+        <div className="diff-state">
+          {files ? (
+            <StateLine mark={files.value ? 'todo' : 'fail'}>{files.failure ?? 'It changes no file.'}</StateLine>
+          ) : (
+            <WorkingLine>Reading its files</WorkingLine>
+          )}
+        </div>
+      )}
+    </>
+  );
+}
+
+function RevisionFile({ path, diffOf, entries }: { path: string; diffOf: Props['diffOf']; entries: MenuEntry[] }) {
+  return (
+    <FileDiff path={path} answer={useAnswer(path, () => diffOf(path))}>
+      <Menu
+        entries={entries}
+        trigger={
+          <button type="button" className="icon" aria-label="More of this file" title="More">
+            <Ellipsis className="i" />
+          </button>
+        }
+      />
+    </FileDiff>
+  );
+}
+
+function restore(checkout: Checkout, revision: string, path: string, target: GitRestoreTarget): void {
+  const verb = target === 'staged' ? 'Stage' : 'Restore';
+  const loss =
+    target === 'staged'
+      ? 'It replaces what is staged of this file; the file on disk stays as it is.'
+      : 'It replaces the file on disk and is staged. Uncommitted changes of this file are lost.';
+  checkout.askThen(`${verb} this version of ${nameOf(path)}?`, loss, verb, async () => {
+    const { api, projectId, scope } = checkout;
+    if (
+      await checkout.act('Restoring', () => api.invoke('git:restoreFiles', projectId, revision, [path], target, scope))
+    )
+      checkout.tell(`That version of ${nameOf(path)} is staged.`);
+  });
+}
