@@ -1,7 +1,5 @@
 import { APP_NAME } from './brand.ts';
-import { THINKING_LEVEL_ORDER, thinkingPresets } from './thinking-levels.ts';
 import type { DriverCapabilities } from './types/driver.ts';
-import type { ThinkingPreset } from './types/provider-catalog.ts';
 
 /** The user's edited copy of the behaviour prompt, below the configuration root. */
 export const AGENT_BEHAVIOR_FILENAME = 'prompts/work-ethics.md';
@@ -224,29 +222,6 @@ export const SPEC_IMPLEMENT_SYSTEM_PROMPT = [
   'Where the code shows that the specification is wrong or leaves a decision open that belongs to the user, ask before you build on a guess.',
   'A phase is finished when its checks have passed. Report a check you could not run as not run.',
 ].join('\n');
-
-// Thinking levels
-
-export const STANDARD_THINKING_PRESETS: readonly ThinkingPreset[] = thinkingPresets(THINKING_LEVEL_ORDER);
-export const DEFAULT_THINKING_LEVEL = 'medium';
-export const PAWN_DEFAULT_THINKING_LEVEL = 'minimal';
-
-/** The level a newly selected model starts with; nothing leaves the current one untouched. */
-export function resolveDefaultThinkingLevel(
-  presets: readonly Pick<ThinkingPreset, 'id'>[] = [],
-  defaultLevel?: string,
-  previousLevel?: string,
-): string | undefined {
-  if (previousLevel && presets.some(({ id }) => id === previousLevel)) return previousLevel;
-  if (defaultLevel) return defaultLevel;
-  return presets.reduce<string | undefined>((lowest, { id }) => {
-    if (lowest === undefined) return id;
-    const [rank, lowestRank] = [rankOf(id), rankOf(lowest)];
-    return rank !== -1 && (lowestRank === -1 || rank < lowestRank) ? id : lowest;
-  }, undefined);
-}
-
-const rankOf = (level: string): number => THINKING_LEVEL_ORDER.findIndex((known) => known === level);
 
 // Brainstorms
 

@@ -1,6 +1,6 @@
 /** Where skills lie that agents read by themselves. `~/` stands for the home folder. */
 
-/** Every agent reads it. */
+/** Every agent but Claude Code reads it. */
 export const SHARED_GLOBAL_SKILL_PATH = '~/.agents/skills';
 
 /** Relative to a project's folder. */

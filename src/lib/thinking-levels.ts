@@ -25,3 +25,24 @@ export function thinkingPresets(levels: readonly string[]): ThinkingPreset[] {
     label: LABELS[level],
   }));
 }
+
+export const STANDARD_THINKING_PRESETS: readonly ThinkingPreset[] = thinkingPresets(THINKING_LEVEL_ORDER);
+export const DEFAULT_THINKING_LEVEL = 'medium';
+export const PAWN_DEFAULT_THINKING_LEVEL = 'minimal';
+
+/** The level a newly selected model starts with; nothing leaves the current one untouched. */
+export function resolveDefaultThinkingLevel(
+  presets: readonly Pick<ThinkingPreset, 'id'>[] = [],
+  defaultLevel?: string,
+  previousLevel?: string,
+): string | undefined {
+  if (previousLevel && presets.some(({ id }) => id === previousLevel)) return previousLevel;
+  if (defaultLevel) return defaultLevel;
+  return presets.reduce<string | undefined>((lowest, { id }) => {
+    if (lowest === undefined) return id;
+    const [rank, lowestRank] = [rankOf(id), rankOf(lowest)];
+    return rank !== -1 && (lowestRank === -1 || rank < lowestRank) ? id : lowest;
+  }, undefined);
+}
+
+const rankOf = (level: string): number => THINKING_LEVEL_ORDER.findIndex((known) => known === level);

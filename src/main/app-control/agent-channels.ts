@@ -84,7 +84,6 @@ const OPEN_CHANNELS: readonly InvokeChannel[] = [
   'account:getLocalUsage',
   'providers:getStatus',
   'storageManager:usage',
-  'taskManager:list',
   'capabilities:listContext',
   'capabilities:listAll',
   'utilities:list',

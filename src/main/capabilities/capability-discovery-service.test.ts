@@ -32,15 +32,15 @@ test('a skill of one harness is hidden from the others, level by level, unless i
 
   const seenBy = async (harnessId: string) => {
     const { mcp, skill: skills } = await discovery.discover(project.path, harnessId);
-    return [...mcp, ...skills].map(({ name, origin }) => `${origin} ${name}`);
+    return [...mcp, ...skills].map(({ name, origin, enabled }) => `${enabled ? origin : 'unread'} ${name}`);
   };
   expect(await seenBy('codex')).toEqual(['global linked', 'global deploy']);
   expect(await seenBy('claude-code')).toEqual([
     'harness db',
     'harness Deploy',
-    'global deploy',
+    'unread deploy',
     'global linked',
-    'global deploy',
+    'unread deploy',
   ]);
   const all = await discovery.discoverAll([{ id: 'p', path: project.path }]);
   expect(all.skill.map(({ name, harnessId, projectId }) => [name, harnessId, projectId])).toEqual([

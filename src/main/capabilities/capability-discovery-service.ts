@@ -53,7 +53,7 @@ export class CapabilityDiscoveryService {
     for (const level of [this.#home, projectLevel(projectPath)]) {
       const claims = await this.#claims(level);
       const own = await ownCapabilities(spec, level, {});
-      const skills = [...own.skill, ...(await scanSkillDir(sharedDir(level), 'global', {}))];
+      const skills = [...own.skill, ...(await sharedSkills(spec, level))];
       found.mcp.push(...own.mcp);
       found.skill.push(...skills.filter(({ name }) => claims.get(name.toLowerCase())?.has(harnessId) ?? true));
     }
@@ -213,6 +213,18 @@ async function ownCapabilities(
     Promise.all(skillDirs(spec, level).map((folder) => scanSkillDir(folder, 'harness', attribution))),
   ]);
   return { mcp: mcp.flat(), skill: skill.flat() };
+}
+
+/** Those that the harness doesn't read are listed as switched off. */
+async function sharedSkills(spec: HarnessCapabilitySpec, level: Level): Promise<CapabilityEntry[]> {
+  const skills = await scanSkillDir(sharedDir(level), 'global', {});
+  if (!spec.ignoresSharedLayer) return skills;
+  const linked = new Set<string | undefined>();
+  for (const folder of skillDirs(spec, level))
+    for (const { name } of await folderEntries(folder)) linked.add(await realPath(join(folder, name)));
+  return Promise.all(
+    skills.map(async (skill) => ({ ...skill, enabled: linked.has(await realPath(skill.detail ?? '')) })),
+  );
 }
 
 async function scanSkillDir(

@@ -9,6 +9,8 @@ export interface HarnessCapabilitySpec {
   globalSkillDirs: readonly string[];
   /** Two levels deep: the project is found by going up from a skill. */
   projectSkillDirs: readonly string[];
+  /** It reads a shared skill only where one of its own folders links to it. */
+  ignoresSharedLayer?: true;
 }
 
 export const DEFAULT_SPEC: HarnessCapabilitySpec = {
@@ -45,6 +47,7 @@ export const HARNESS_SPECS: readonly HarnessCapabilitySpec[] = [
     mcpFormat: 'mcpServers',
     globalSkillDirs: ['.claude/skills'],
     projectSkillDirs: ['.claude/skills'],
+    ignoresSharedLayer: true,
   },
   { ...DEFAULT_SPEC, id: 'pi' },
   {

@@ -33,6 +33,8 @@ export function ContextUtilities({ thread }: { thread: Thread }) {
   const loaded = mcp.filter((entry) => !notLoaded.includes(entry));
 
   const lookOf = ({ source, enabled, origin }: CapabilityEntry): Look => {
+    if (!enabled && origin === 'global')
+      return { mark: 'stop', label: 'Not loaded', fact: `Not read by ${harnessName}` };
     if (!enabled) return { mark: 'stop', label: 'Switched off', fact: 'Off' };
     if (source.kind !== 'registry')
       return { mark: 'done', label: 'Loaded', fact: origin === 'global' ? 'Shared' : harnessName };

@@ -140,6 +140,7 @@ function MoveDialog({
         Read by
         <Segments label="Read by" choices={READERS} value={readers} onChange={setReaders} />
       </div>
+      {readers === 'all' && <p className="fact">It goes to the shared folder, which Claude Code doesn’t read.</p>}
       {readers === 'some' && <Ticks label="Harnesses" all={harnesses} ticked={harnessIds} onChange={setHarnessIds} />}
     </FormDialog>
   );

@@ -65,6 +65,9 @@ export function InstallSkillDialog({ skill, canBeManaged, onInstall, onClose }: 
         Offered in
         <Segments label="Offered in" choices={scopes} value={scope} onChange={setScope} />
       </div>
+      {manager === 'native' && scope !== 'harnesses' && (
+        <p className="fact">Claude Code reads only its own folder: choose it under Harnesses.</p>
+      )}
       {scope === 'projects' && <Ticks label="Projects" all={projects} ticked={projectIds} onChange={setProjectIds} />}
       {scope === 'harnesses' && (
         <Ticks label="Harnesses" all={harnesses} ticked={harnessIds} onChange={setHarnessIds} />

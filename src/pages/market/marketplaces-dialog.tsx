@@ -52,7 +52,7 @@ export function MarketplacesDialog({
         ))}
       </div>
       <label className="line">
-        Repository on GitHub
+        On GitHub
         <input
           className="field"
           placeholder="owner/repo"

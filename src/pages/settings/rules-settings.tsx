@@ -1,8 +1,10 @@
-import { DEFAULT_AGENT_BEHAVIOR_PROMPT } from '../../lib/agent-behavior.ts';
+import { AGENT_BEHAVIOR_PROMPT_MAX_LENGTH, DEFAULT_AGENT_BEHAVIOR_PROMPT } from '../../lib/agent-behavior.ts';
 import { DEFAULT_BUNDLED_PI_FILE_PATTERNS, type AppConfig } from '../../lib/types/app-config.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
+import { count } from '../ui/count.ts';
 import { Pick } from '../ui/pick.tsx';
+import { StateLine } from '../ui/state-line.tsx';
 import { Tick } from '../ui/tick.tsx';
 import { withOwn } from './general-settings.tsx';
 import { Setting } from './setting.tsx';
@@ -100,6 +102,11 @@ export function RulesSettings() {
         shipped={DEFAULT_AGENT_BEHAVIOR_PROMPT}
         onSave={(agentBehaviorPrompt) => settings.change({ agentBehaviorPrompt })}
       />
+      {config.agentBehaviorPrompt.length > AGENT_BEHAVIOR_PROMPT_MAX_LENGTH && (
+        <StateLine mark="fail">
+          Agents get only the first {count(AGENT_BEHAVIOR_PROMPT_MAX_LENGTH, 'character')} of this text.
+        </StateLine>
+      )}
     </div>
   );
 }

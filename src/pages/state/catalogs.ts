@@ -1,3 +1,4 @@
+import { DEFAULT_THINKING_LEVEL, resolveDefaultThinkingLevel } from '../../lib/thinking-levels.ts';
 import type { PageApi } from '../../lib/ipc/page-api.ts';
 import type { CatalogModel, ProviderCatalog } from '../../lib/types/provider-catalog.ts';
 import { INBOX_PROJECT_ID, type ThreadSettings } from '../../lib/types/thread.ts';
@@ -73,17 +74,16 @@ export function selectModel(catalog: ProviderCatalog, model: CatalogModel, befor
   const { thinkingLevel, contextWindow, inferenceMode, accountId, ...rest } = before;
   const levels = model.thinkingPresets ?? [];
   const isOther = before.providerId !== catalog.id || before.modelId !== model.id;
-  const level =
-    levels.find((preset) => isOther && preset.id === model.defaultThinkingLevel) ??
-    levels.find((preset) => preset.id === thinkingLevel) ??
-    levels.find((preset) => preset.id === 'medium') ??
-    levels[0];
+  const offered = (wanted: string | undefined) => levels.find(({ id }) => id === wanted)?.id;
+  const declared = offered(model.defaultThinkingLevel);
+  const kept = isOther && declared ? undefined : thinkingLevel;
+  const level = resolveDefaultThinkingLevel(levels, declared ?? offered(DEFAULT_THINKING_LEVEL), kept);
   return {
     ...rest,
     harnessId: catalog.harnessId,
     providerId: catalog.id,
     modelId: model.id,
-    ...(level && { thinkingLevel: level.id }),
+    ...(level && { thinkingLevel: level }),
     ...(contextWindow && model.contextWindows?.includes(contextWindow) && { contextWindow }),
     ...(inferenceMode === 'fast' && model.fastSupported && { inferenceMode }),
     ...(inferenceMode === 'ultrafast' && model.ultrafastSupported && { inferenceMode }),

@@ -83,7 +83,7 @@ test('a domain names its skills’ versions in either of its indexes', async () 
   const market = new SkillMarket(async (url) => {
     const digest = url === 'https://acme.test/.well-known/skills/index.json' ? 'sha256:1' : '';
     const body = Buffer.from(JSON.stringify({ skills: [{ name: 'notes', digest }] }));
-    return { url, status: 200, headers: new Headers(), body, truncated: false };
+    return { url, status: 200, statusText: 'OK', headers: new Headers(), body, truncated: false };
   });
   const version = await market.fetchUpstreamSkillVersion({ source: 'acme.test', skillId: 'notes' });
   expect(version).toEqual({ hash: 'sha256:1', skillPath: null });

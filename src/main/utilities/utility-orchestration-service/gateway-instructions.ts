@@ -1,4 +1,4 @@
-import { gatewayBatchingInstruction } from '../../../lib/agent-behavior.ts';
+import { gatewayBatchingInstruction, gatewayPerItemInstruction } from '../../../lib/agent-behavior.ts';
 import { APP_ADB_UTILITY_ID, APP_ARTIFACT_UTILITY_ID, APP_SCOPE_UTILITY_ID } from '../../../lib/app-utility-ids.ts';
 import { APP_NAME } from '../../../lib/brand.ts';
 import { GATEWAY_TRANSPORT_NAME } from '../../../lib/gateway/bridge.ts';
@@ -42,6 +42,7 @@ export function gatewayInstructions(turn: UtilityTurnState, transport: 'server' 
     has('tdl_util_manage') &&
       `The user lets you set utilities up in this thread: \`tdl_util_manage\` installs a bundle shaped ${BUNDLE_SHAPE}, with definitions such as ${DEFINITION_EXAMPLE}, or a skill's Markdown in config.instructions. Refer to a secret as {env:NAME} and collect it afterwards with \`tdl_ask_secret\`, giving the installed id.`,
     has('tdl_util_use') && gatewayBatchingInstruction(turn.request.harnessId === CODE_MODE_HARNESS),
+    has('tdl_util_use') && gatewayPerItemInstruction(turn.request.harnessId === CODE_MODE_HARNESS),
     ...standingUtilities(turn),
   ]
     .filter(Boolean)
