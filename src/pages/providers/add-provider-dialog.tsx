@@ -7,7 +7,7 @@ import { FormDialog } from '../ui/form-dialog.tsx';
 import { Pick } from '../ui/pick.tsx';
 import { StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { checkedAddress, styleNote, stylesOf } from './api-styles.ts';
-import { parseHeaderLines } from './header-lines.ts';
+import { parseHeaderLines } from '../settings/header-lines.ts';
 import { providersOf } from './providers.ts';
 
 interface Props {

@@ -8,11 +8,11 @@ import { Menu, type MenuEntry } from '../ui/menu.tsx';
 import { Pick } from '../ui/pick.tsx';
 import { Tick } from '../ui/tick.tsx';
 import { checkedAddress, STYLE_NAMES, styleNote, stylesOf } from './api-styles.ts';
-import { headerLines, parseHeaderLines } from './header-lines.ts';
+import { headerLines, parseHeaderLines } from '../settings/header-lines.ts';
 import { ProviderModels } from './provider-models.tsx';
 import { ProviderQuota } from './provider-quota.tsx';
 import { providersOf } from './providers.ts';
-import { SavedField } from './saved-field.tsx';
+import { SavedField } from '../settings/saved-field.tsx';
 
 export function ProviderDetail({ provider, harnessName }: { provider: BaseUrlProvider; harnessName: string }) {
   const workspace = useWorkspace();

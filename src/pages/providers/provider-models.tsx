@@ -17,7 +17,7 @@ import { Pick } from '../ui/pick.tsx';
 import { StateLine } from '../ui/state-line.tsx';
 import { Tick } from '../ui/tick.tsx';
 import { providersOf } from './providers.ts';
-import { SavedField } from './saved-field.tsx';
+import { SavedField } from '../settings/saved-field.tsx';
 
 /** Gateways list hundreds; the rest is found by name. */
 const MOST_SHOWN = 30;

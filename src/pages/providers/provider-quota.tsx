@@ -14,7 +14,7 @@ import { StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
 import { QuotaLines } from '../usage/quota-lines.tsx';
 import { providersOf } from './providers.ts';
-import { SavedField } from './saved-field.tsx';
+import { SavedField } from '../settings/saved-field.tsx';
 
 const FORMATS: Choice<BaseUrlProviderUsageFormat>[] = [
   { value: 'auto', label: 'Find it by itself' },

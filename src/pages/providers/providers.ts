@@ -13,7 +13,7 @@ import { type Notices, sentenceOf } from '../state/notices.ts';
 import { perWorkspace } from '../state/per-workspace.ts';
 import { Store } from '../state/store.ts';
 import type { Answer } from '../ui/use-answer.ts';
-import { headerLines } from './header-lines.ts';
+import { headerLines } from '../settings/header-lines.ts';
 
 export const providerKey = ({ harnessId, id }: BaseUrlProvider): string => `${harnessId}:${id}`;
 

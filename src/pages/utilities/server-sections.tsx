@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import type { McpUtility } from '../../lib/types/utility.ts';
-import { headerLines, parseHeaderLines } from '../providers/header-lines.ts';
-import { SavedField } from '../providers/saved-field.tsx';
+import { headerLines, parseHeaderLines } from '../settings/header-lines.ts';
+import { SavedField } from '../settings/saved-field.tsx';
 import { Setting } from '../settings/setting.tsx';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';

@@ -1,5 +1,5 @@
 import './utilities.css';
-import { useState, type FC } from 'react';
+import { useEffect, useState, type FC } from 'react';
 import type { SubjectProps } from '../feature.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
@@ -33,6 +33,9 @@ const TABS: readonly UtilitiesTab[] = [
 
 /** Opened at a tab's id, or at the id or name of something installed. */
 export function UtilitiesPage({ subject }: SubjectProps) {
+  const utilities = utilitiesOf(useWorkspace());
+  // Another instance may have changed them.
+  useEffect(() => void utilities.load(), [utilities]);
   return <OpenedAt key={subject} subject={subject} />;
 }
 

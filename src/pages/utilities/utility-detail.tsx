@@ -4,7 +4,7 @@ import { APP_NAME } from '../../lib/brand.ts';
 import { skillBody } from '../../lib/skills/skill-frontmatter.ts';
 import type { Utility } from '../../lib/types/utility.ts';
 import { Markdown } from '../conversation/markdown.tsx';
-import { SavedField } from '../providers/saved-field.tsx';
+import { SavedField } from '../settings/saved-field.tsx';
 import { ModelChoice } from '../settings/model-choice.tsx';
 import { Setting } from '../settings/setting.tsx';
 import { TextSetting } from '../settings/text-setting.tsx';

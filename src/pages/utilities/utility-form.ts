@@ -5,7 +5,7 @@ import {
   WEB_PROVIDER_KEY_VARIABLES,
   type WebProvider,
 } from '../../lib/types/utility.ts';
-import { parseHeaderLines } from '../providers/header-lines.ts';
+import { parseHeaderLines } from '../settings/header-lines.ts';
 import { KIND_NAMES, parseTarget, parseVariableLines, webProvidersFor } from './utility-words.ts';
 
 export const ADDED_KINDS = ['mcp', 'skill', 'web_search', 'web_fetch'] as const;

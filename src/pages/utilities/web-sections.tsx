@@ -1,5 +1,5 @@
 import { type Utility, WEB_PROVIDER_KEY_VARIABLES } from '../../lib/types/utility.ts';
-import { SavedField } from '../providers/saved-field.tsx';
+import { SavedField } from '../settings/saved-field.tsx';
 import { Setting } from '../settings/setting.tsx';
 import { useWorkspace } from '../state/workspace.ts';
 import { DetailHeading } from '../ui/frame.tsx';

@@ -1,5 +1,5 @@
 import { useState, type KeyboardEvent } from 'react';
-import { Setting } from '../settings/setting.tsx';
+import { Setting } from './setting.tsx';
 import { sentenceOf } from '../state/notices.ts';
 import { Mark } from '../ui/mark.tsx';
 
