@@ -37,9 +37,11 @@ export function registerUtilityIpc(ipc: TrustedIpcMain, { registry, editor, oaut
   );
 
   ipc.handle('utilities:oauthStatus', (_, id) => oauth.status(validateUtilityId(id)));
-  ipc.handle('utilities:oauthAuthorize', (_, id, request) =>
-    oauth.authorize(validateUtilityId(id), parseMcpOAuthAuthorizeRequest(request)),
-  );
+  ipc.handle('utilities:oauthAuthorize', async (_, id, request) => {
+    const status = await oauth.authorize(validateUtilityId(id), parseMcpOAuthAuthorizeRequest(request));
+    await changed(status.utilityId);
+    return status;
+  });
   ipc.handle('utilities:oauthCancel', (_, id) => oauth.cancel(validateUtilityId(id)));
   ipc.handle('utilities:oauthDisconnect', async (_, id) => {
     const status = await oauth.disconnect(validateUtilityId(id));

@@ -50,7 +50,7 @@ export function lineOf(part: ToolPart, folder: string, utilities: NamedUtilities
   const kind = toolKindOf(part.tool);
   const own = appToolLine(part, utilities);
   const [done, now, doing] = own?.verbs ?? VERBS[kind];
-  const verb = status === 'completed' || (status === 'error' && !wasRefused(part)) ? done : now;
+  const verb = status === 'completed' || (status === 'error' && !own && !wasRefused(part)) ? done : now;
   if (own) return { verb, doing, code: shortCommand(own.code ?? '', folder), note: own.note ?? '' };
   const code = targetOf(part, kind, folder);
   if (code) return { verb, doing, code, note: kind === 'run' ? purposeOf(input) : '' };

@@ -21,6 +21,8 @@ export interface McpConnectionRequest {
   context?: { projectId?: string; threadId?: string };
   /** False for a server of a harness's own configuration, which only that harness can sign in to. */
   authorizable?: boolean;
+  /** Ends a program that is still starting. */
+  signal?: AbortSignal;
 }
 
 /** The one way an MCP utility is started, so that its test and a turn never disagree. */
@@ -32,11 +34,11 @@ export async function connectMcpServer(request: McpConnectionRequest): Promise<B
     if (!config.command) throw new Error('stdio MCP command is not configured');
     const { command, args = [] } = config;
     const variables = serverEnvironment(config, environment);
-    return startRepairing(command, () => StdioMcpClient.connect(command, args, variables, clientOwner)).catch(
-      (error: unknown) => {
-        throw owner ? mcpStartupFailure(owner, environment, error) : error;
-      },
-    );
+    return startRepairing(command, () =>
+      StdioMcpClient.connect(command, args, variables, clientOwner, request.signal),
+    ).catch((error: unknown) => {
+      throw owner ? mcpStartupFailure(owner, environment, error) : error;
+    });
   }
   if (!config.url) throw new Error('Remote MCP URL is not configured');
   try {

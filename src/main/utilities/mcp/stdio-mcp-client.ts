@@ -46,6 +46,7 @@ export class StdioMcpClient extends BaseMcpClient {
     args: readonly string[],
     environment: Readonly<Record<string, string>>,
     owner: McpClientOwner = {},
+    signal?: AbortSignal,
   ): Promise<StdioMcpClient> {
     const [inherited, cwd] = await Promise.all([buildProcessEnvironmentAsync(), mcpWorkingFolder()]);
     const env = { ...inherited, ...environment };
@@ -54,7 +55,10 @@ export class StdioMcpClient extends BaseMcpClient {
     const detached = process.platform !== 'win32';
     const child = spawn(invocation.command, invocation.args, { cwd, env, detached, windowsHide: true });
     const client = new StdioMcpClient(child, command);
-    await client.handshake(startupBudgetFor(command, args));
+    const giveUp = (): void => void client.close();
+    signal?.addEventListener('abort', giveUp);
+    if (signal?.aborted) giveUp();
+    await client.handshake(startupBudgetFor(command, args)).finally(() => signal?.removeEventListener('abort', giveUp));
     client.announce(owner, win32.basename(command) || 'MCP server', {
       detail: [command, ...args].join(' '),
       pid: child.pid,

@@ -1,10 +1,11 @@
 import { randomUUID } from 'node:crypto';
-import { mkdir, writeFile } from 'node:fs/promises';
+import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { hoistImageDataUrls, hoistImageParts } from '../../../lib/conversation/tool-result-images.ts';
 import type { ImageContentPart } from '../../../lib/conversation/tool-result-images.ts';
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
 import type { Log } from '../../base/logger.ts';
+import { makeScratchFolder } from '../../base/scratch-folder.ts';
 
 export const GATEWAY_TEXT_CHARACTER_LIMIT = 12_000;
 const OUTPUT_FOLDER = '.tdl/tmp/utility-output';
@@ -78,7 +79,7 @@ export async function budgetGatewayOutput(
 async function preserve(text: string, projectPath: string, log: Log): Promise<string | undefined> {
   const path = `${OUTPUT_FOLDER}/${randomUUID()}.txt`;
   try {
-    await mkdir(join(projectPath, OUTPUT_FOLDER), { recursive: true });
+    await makeScratchFolder(join(projectPath, OUTPUT_FOLDER));
     await writeFile(join(projectPath, path), text, { mode: 0o600 });
     return path;
   } catch (error) {

@@ -139,6 +139,7 @@ export class TurnMcpClients {
       authorization: (await oauth?.accessToken(utility)) ?? null,
       owner: { name, credentials },
       context: { projectId, threadId },
+      signal: this.#closing.signal,
     });
   }
 

@@ -1,0 +1,103 @@
+import { expect, test, vi } from 'vitest';
+import type { UtilityGatewayEndpoint } from '../../../../lib/types/utility.ts';
+import { TestRegistry } from '../../../utilities/registry/test-registry.ts';
+import { UtilityOrchestrationService } from '../../../utilities/utility-orchestration-service/utility-orchestration-service.ts';
+import { UtilityRuntimeService } from '../../../utilities/utility-runtime-service.ts';
+import { ScriptedDriver, type ScriptedTurn } from '../scripted-driver.ts';
+import { TEST_PROJECT, testEngine } from '../test-engine.ts';
+import { ChatEngineSearchNudges } from './chat-engine-search-nudges.ts';
+import { ChatEngineUtilities } from './chat-engine-utilities.ts';
+import { requestUtilitySuggestion } from './utility-suggestion.ts';
+
+/** A thread whose agent has the gateway, and works until the test lets it go. */
+async function working({ callsDirectly = true } = {}) {
+  await using held = new AsyncDisposableStack();
+  const driver = new ScriptedDriver({ holdsTurns: true });
+  const published: (UtilityGatewayEndpoint | null)[] = [];
+  const publish = async (_path: string, _session: string, endpoint: UtilityGatewayEndpoint | null) =>
+    void published.push(endpoint);
+  if (callsDirectly) Object.assign(driver, { publishUtilityGatewayEndpoint: publish });
+  const { storage, registry, vault } = held.use(new TestRegistry());
+  const fixture = held.use(await testEngine([driver]));
+  const { engine } = fixture;
+  const gateway = held.adopt(new UtilityOrchestrationService({ storage, registry, vault }), (it) => it.dispose());
+  const secrets = { materializeSecretFiles: async () => {}, purgeSecretFiles: vi.fn(async () => {}) };
+  const utilities = new ChatEngineUtilities(engine, { gateway, runtimes: new UtilityRuntimeService(storage), secrets });
+  engine.addUnits({ utilities, 'search-nudges': new ChatEngineSearchNudges(engine, gateway) });
+  await fixture.createThread('t');
+  const started = Promise.withResolvers<ScriptedTurn>();
+  driver.play((turn) => {
+    turn.accept();
+    started.resolve(turn);
+  });
+  await engine.sendPrompt(TEST_PROJECT, 't', { harnessId: 'pi' }, 'Build it for mail@tdl-utility.example.');
+  const turn = await started.promise;
+  const gatewayId = () => utilities.turnGatewayId(turn.sessionId);
+  return Object.assign(held.move(), { engine, driver, turn, published, secrets, utilities, gatewayId });
+}
+
+test.for([true, false])(
+  'the tag in a steer gives a turn that calls directly (%s) a new gateway, and leaves any other its own',
+  async (callsDirectly) => {
+    await using thread = await working({ callsDirectly });
+    const { engine, turn, utilities, gatewayId, secrets } = thread;
+    const first = gatewayId();
+    await engine.steerPrompt(TEST_PROJECT, 't', 'And test it.');
+    expect(gatewayId()).toBe(first);
+    await engine.steerPrompt(TEST_PROJECT, 't', '@tdl-utility add a linter');
+    expect([gatewayId() !== first, utilities.grantsTool(turn.sessionId, 'tdl_util_manage')]).toEqual([
+      callsDirectly,
+      callsDirectly,
+    ]);
+
+    turn.complete(turn.say('Done.'));
+    turn.idle();
+    await vi.waitFor(() => expect(gatewayId()).toBeUndefined());
+    expect(thread.published.map(Boolean)).toEqual(callsDirectly ? [true, true, false] : []);
+    expect(secrets.purgeSecretFiles).toHaveBeenCalledOnce();
+  },
+);
+
+test('a turn that fails or is stopped loses its gateway', async () => {
+  await using failing = await working();
+  failing.turn.release();
+  failing.turn.fail('The provider refused');
+  await using stopped = await working();
+  await stopped.engine.abort(TEST_PROJECT, 't');
+  await vi.waitFor(() => expect([failing.gatewayId(), stopped.gatewayId()]).toEqual([undefined, undefined]));
+});
+
+test('calls of missing tools steer the turn towards the search once', async () => {
+  await using thread = await working();
+  for (const name of ['mcp__linear__issue', 'mcp__linear__team'])
+    thread.turn.tool(name)(`No such tool available: ${name}`, 'error');
+  await vi.waitFor(() => expect(thread.driver.steers).not.toEqual([]));
+  await thread.engine.steerPrompt(TEST_PROJECT, 't', 'Go on.');
+  expect(thread.driver.steers.map(({ text }) => text)).toEqual([
+    expect.stringContaining('Call tdl_util_find now'),
+    'Go on.',
+  ]);
+});
+
+test('a suggestion that is answered after its turn goes on in a new one', async () => {
+  await using thread = await working();
+  const { engine, turn, driver } = thread;
+  const entry = { id: 'ABCDEF12', name: 'Linter', kinds: ['skill'], reason: 'Because', utilities: [] };
+  const context = {
+    projectId: TEST_PROJECT,
+    threadId: 't',
+    projectPath: '',
+    sessionId: turn.sessionId,
+    harnessId: 'pi',
+  };
+  const decided = requestUtilitySuggestion(engine, entry, context);
+  await vi.waitFor(() => expect(engine.pendingQuestions.size).toBe(1));
+  turn.idle();
+  await vi.waitFor(() => expect(thread.gatewayId()).toBeUndefined());
+  await engine.answerQuestion(TEST_PROJECT, 't', [...engine.pendingQuestions.keys()][0] ?? '', [['Use ours']]);
+  expect(await decided).toEqual({ decision: 'alternative', answer: 'Use ours' });
+  expect(driver.prompts.at(-1)?.text).toMatch(/capability suggestion\.[^]*User answer: Use ours$/);
+  await vi.waitFor(async () =>
+    expect((await engine.threadManager.getThread(TEST_PROJECT, 't'))?.status).toBe('completed'),
+  );
+});
