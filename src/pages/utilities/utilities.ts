@@ -29,6 +29,7 @@ export class Utilities {
     this.#api = api;
     api.on('utilities:changed', () => void this.load());
     api.on('utilities:oauthEvent', ({ utilityId }) => void this.loadGrant(utilityId));
+    void this.load();
   }
 
   async load(): Promise<void> {
