@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import {
   existsSync,
   mkdirSync,
@@ -53,6 +54,21 @@ class MemoryBlobs {
     return this.generation;
   }
 }
+
+test('a tracked file that is deleted, and nothing else, is a change', async () => {
+  const tracker = new ChangeTrackingService(new MemoryBlobs());
+  for (const path of ['old/a', 'kept']) write(path, path);
+  for (const args of [
+    ['init', '-q'],
+    ['add', '.'],
+  ])
+    execFileSync('git', args, { cwd: project });
+  await settle();
+  const before = await tracker.snapshot(project, { includeGitMetadata: true });
+  rmSync(join(project, 'old'), { recursive: true });
+  const after = await tracker.snapshot(project, { includeGitMetadata: true, since: before });
+  expect(tracker.calculateChanges(before, after)).toMatchObject([{ path: 'old/a', kind: 'deleted' }]);
+});
 
 test('only what changed is read again, and what could not be stored is tried again', async () => {
   const blobs = new MemoryBlobs();

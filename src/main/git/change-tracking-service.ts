@@ -376,6 +376,8 @@ export class ChangeTrackingService {
     const slices = new WorkSlices();
     let count = 0;
     let bytes = 0;
+    // Git goes on listing a tracked file that was deleted, so the same list does not mean the same files.
+    let hasSameFiles = !places;
     for (let index = 0; index < paths.length; index += 1) {
       if (index % 1000 === 0 && slices.isOver()) await slices.pause();
       const path = paths[index] ?? '';
@@ -383,7 +385,10 @@ export class ChangeTrackingService {
       const size = statuses[index * STATUS_FIELDS + 3] ?? 0;
       if (kind === FOLDER) folders.push(path.endsWith('/') ? path : `${path}/`);
       if (kind === CLOSED || (kind === FILE && size > maxFileBytes)) skipped.push(path);
-      if (kind !== FILE || size > maxFileBytes) continue;
+      if (kind !== FILE || size > maxFileBytes) {
+        hasSameFiles &&= last?.statuses[index * STATUS_FIELDS] === kind && !last?.files?.[path];
+        continue;
+      }
       count += 1;
       bytes += size;
       if (count > maxFiles) throw new CheckpointLimitError(`Checkpoint file limit exceeded: maximum ${maxFiles} files`);
@@ -395,7 +400,7 @@ export class ChangeTrackingService {
       if (last?.known[place] && hasSameStatus(last.statuses, place, statuses, index)) known[index] = last.known[place];
       else unread.push(index);
     }
-    if (last?.files && !places && unread.length === 0 && last.unavailable.length === 0)
+    if (last?.files && hasSameFiles && unread.length === 0 && last.unavailable.length === 0)
       return { ...last, files: last.files };
 
     const readAt = Date.now();
@@ -407,7 +412,7 @@ export class ChangeTrackingService {
     // The same contents are the same object, which makes them quick to compare and to keep.
     const isSame =
       earlier !== undefined &&
-      !places &&
+      hasSameFiles &&
       unread.every((index, at) => {
         const capture = captures[at];
         return typeof capture === 'object' && capture.stored && earlier[paths[index] ?? '']?.hash === capture.hash;

@@ -111,12 +111,14 @@ async function attributionOf(
 ): Promise<CompleteTurnOptions> {
   const { projectId, threadId } = record;
   const connectivity = host.units['runtime-connectivity'];
-  const [family, terminalPaths, runningThreadIds] = await Promise.all([
+  const [family, whileTyping, runningThreadIds] = await Promise.all([
     connectivity.selfFamilyThreadIds(projectId, threadId),
     host.units.processes.userTerminalChangedPaths(record),
     checkpoints.activeTurnThreadIds(projectId).catch(() => undefined),
   ]);
   const foreign = connectivity.liveForeignClaimedPaths(record, family, runningThreadIds);
+  // A terminal only sees that a file changed while the user typed; a tool that names the file has written it.
+  const terminalPaths = new Set([...whileTyping].filter((path) => !record.preciseChangedPaths?.has(path)));
   const hasUserPaths = record.userTouchedPaths !== undefined || terminalPaths.size > 0;
   return {
     changeSources: record.changeSources,

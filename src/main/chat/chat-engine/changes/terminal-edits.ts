@@ -32,7 +32,7 @@ export function recordUserTerminalInput(host: ChatEngine, projectId: string, wor
   userTerminalWindows.set(key, { projectId, fingerprint, timer });
 }
 
-/** What changed while the user typed is the user's, and never a turn's. Relative to the project. */
+/** What changed while the user typed, whoever wrote it. Relative to the project. */
 export async function userTerminalChangedPaths(host: ChatEngine, record: SessionRecord): Promise<ReadonlySet<string>> {
   const {
     checkpointManager,

@@ -336,6 +336,8 @@ test('a checkpoint is finished with what tells its changes apart, and never for 
   });
   for (const path of ['./mine.ts', '../outside', ' ']) write.recordUserFileSave('p', path);
   const record = engine.sessionRegistry.get('s');
+  vi.spyOn(engine.units.processes, 'userTerminalChangedPaths').mockResolvedValue(new Set(['typed.ts', 'written.ts']));
+  if (record) record.preciseChangedPaths = new Map([['written.ts', 1]]);
   const finish = () => engine.units.transcripts.finishCheckpoint('s', record, 'completed');
 
   await finish();
@@ -350,7 +352,7 @@ test('a checkpoint is finished with what tells its changes apart, and never for 
       evidencedPaths: new Set(['a.ts']),
       foreignPrecisePaths: new Map([['b.ts', 1]]),
       contestedDiff: true,
-      excludedPaths: new Set(['./mine.ts']),
+      excludedPaths: new Set(['./mine.ts', 'typed.ts']),
     }),
   );
   expect(fixture.events.filter(({ type }) => type === 'checkpoint.updated')).toHaveLength(1);
