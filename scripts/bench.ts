@@ -2,11 +2,12 @@ import { execFileSync } from 'node:child_process';
 import { readdirSync } from 'node:fs';
 import { buildIfStale } from './build-if-stale.ts';
 
-/** Runs the benchmarks that are named, each in a process of its own: `npm run bench start`. Without a name it lists them. */
+/** Runs the benchmarks that are named, each in a process of its own: `npm run bench start`. Numbers are handed on. Without a name it lists them. */
 const known = readdirSync('bench')
   .filter((file) => file.endsWith('.ts') && file !== 'figures.ts')
   .map((file) => file.slice(0, -3));
-const names = process.argv.slice(2);
+const numbers = process.argv.slice(2).filter((word) => /^\d+$/.test(word));
+const names = process.argv.slice(2).filter((word) => !numbers.includes(word));
 const unknown = names.filter((name) => !known.includes(name));
 if (names.length === 0 || unknown.length > 0) {
   console.log(
@@ -17,5 +18,5 @@ if (names.length === 0 || unknown.length > 0) {
 buildIfStale();
 for (const name of names) {
   console.log(`${name}:`);
-  execFileSync(process.execPath, [`bench/${name}.ts`], { stdio: 'inherit' });
+  execFileSync(process.execPath, [`bench/${name}.ts`, ...numbers], { stdio: 'inherit' });
 }

@@ -40,6 +40,25 @@ function processesIn({ folder }: TestHome): string[] {
     .filter(Boolean);
 }
 
+test('a message that the app was killed before hearing of is back in the composer', async () => {
+  using home = new TestHome();
+  const options = { dialogAnswers: [[home.makeFolder('project')]], environment: model.claudeEnvironment };
+  {
+    await using app = await RunningApp.start(home, options);
+    await app.page.getByRole('button', { name: /^Open a folder/ }).click();
+    await choose(app.page, 'Agent', 'Claude Code');
+    await app.page.getByRole('textbox', { name: 'Message' }).fill('Why are');
+    await app.page.getByText('Draft').waitFor();
+    app.process.kill('SIGSTOP');
+    await say(app.page, 'Why are the totals off?');
+    await conversationIn(app.page).getByText('Why are the totals off?').first().waitFor();
+  }
+  await using app = await RunningApp.start(home, options);
+  await expect
+    .poll(() => app.page.getByRole('textbox', { name: 'Message' }).inputValue())
+    .toBe('Why are the totals off?');
+});
+
 test('an agent whose app was killed goes on after the next start, and nothing of the old run stays', async () => {
   using home = new TestHome();
   {

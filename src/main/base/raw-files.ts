@@ -1,3 +1,4 @@
+import { appendFileSync } from 'node:fs';
 import { appendFile, type FileHandle, open, rm, stat } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { KeyedQueue } from '../../lib/async/keyed-queue.ts';
@@ -45,6 +46,18 @@ export class RawFiles {
       return this.appendNow(path, batch.text);
     });
     return batch.written;
+  }
+
+  /** Like `append`, but answers nothing when the system has the text already, as it has unless the file is busy. */
+  appendAtOnce(path: string, text: string): Promise<void> | undefined {
+    if (this.appendQueues.has(path)) return this.append(path, text);
+    try {
+      appendFileSync(path, text, { mode: 0o600 });
+      return undefined;
+    } catch (error) {
+      if (!isMissing(error)) throw error;
+      return this.append(path, text);
+    }
   }
 
   replace(path: string, text: string): Promise<void> {

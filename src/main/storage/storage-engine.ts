@@ -199,6 +199,11 @@ export class StorageEngine {
     await this.raw.append(this.resolve(relativePath), text);
   }
 
+  /** Answers nothing when the text is written already. */
+  appendRawAtOnce(relativePath: string, text: string): Promise<void> | undefined {
+    return this.raw.appendAtOnce(this.resolve(relativePath), text);
+  }
+
   async drainRaw(relativePath: string): Promise<void> {
     await this.raw.drain(this.resolve(relativePath));
   }

@@ -167,8 +167,7 @@ export class Conversation {
   }
 
   /** Shows the message at once; should it not be kept, it goes again and the failure is the caller's. */
-  async send(draft: Draft, addressee: () => Promise<Thread>): Promise<void> {
-    const id = messageId();
+  async send(draft: Draft, addressee: () => Promise<Thread>, id = messageId()): Promise<void> {
     const files = draft.files.map((file, index): FilePart => ({
       type: 'file',
       id: `${id}-file-${index}`,

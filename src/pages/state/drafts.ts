@@ -1,8 +1,10 @@
+import { parseJson } from '../../lib/formats/parse-json.ts';
 import { isRecord } from '../../lib/validation.ts';
 import { isThreadBusyStatus } from '../../lib/workspace/thread-status.ts';
 import type { PageApi } from '../../lib/ipc/page-api.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { sentenceOf, type Notices } from './notices.ts';
+import { keepSent, readSent } from './sent-drafts.ts';
 import { Store } from './store.ts';
 import { forgetUnsaved, keepUnsaved, readUnsaved } from './unsaved-drafts.ts';
 
@@ -39,9 +41,16 @@ const RETRY_MS = 5_000;
 /** What an agent looked up for a prompt to come is good for half a minute. */
 const ANNOUNCE_MS = 31_000;
 
+/** A message on its way. It is saved with the draft until the conversation has it, under this id. */
+interface SentDraft {
+  id: string;
+  draft: Draft;
+}
+
 interface Entry {
   projectId: string;
   draft: Store<Draft>;
+  sent: readonly SentDraft[];
   /** What the main process has or is being sent; absent while that is not known. */
   saved?: string | null;
   /** The last save failed, and the writer was told. */
@@ -60,9 +69,7 @@ export class Drafts {
     this.#api = api;
     this.#notices = notices;
     for (const { projectId, threadId, json } of readUnsaved()) {
-      const entry: Entry = { projectId, draft: new Store(parseDraft(json)), drafting: json !== null };
-      this.#entries.set(threadId, entry);
-      this.#saveIn(SAVE_MS, threadId, entry);
+      this.#saveIn(SAVE_MS, threadId, this.#enter(projectId, threadId, json));
     }
     api.on('thread:draftUpdated', (_projectId, threadId, drafting, draftJson) => {
       const entry = this.#entries.get(threadId);
@@ -80,16 +87,69 @@ export class Drafts {
     const known = this.#entries.get(thread.id);
     if (known) return known.draft;
     const saved = thread.draftJson ?? null;
-    const draft = new Store(parseDraft(saved));
-    this.#entries.set(thread.id, { projectId: thread.projectId, draft, saved, drafting: thread.drafting ?? false });
-    return draft;
+    const entry = this.#enter(thread.projectId, thread.id, saved);
+    entry.saved = saved;
+    entry.drafting = thread.drafting ?? false;
+    return entry.draft;
+  }
+
+  #enter(projectId: string, threadId: string, json: string | null): Entry {
+    const draft = parseDraft(json);
+    const saved = parseJson(json ?? '{}');
+    const left = [isRecord(saved) && saved.sent, readSent(threadId)].flatMap(readSentDrafts);
+    const sent = [...new Map(left.map((each) => [each.id, each])).values()];
+    const entry: Entry = { projectId, draft: new Store(draft), sent, drafting: !isEmpty(draft) };
+    this.#entries.set(threadId, entry);
+    if (sent.length > 0) void this.#recover(threadId, entry);
+    return entry;
+  }
+
+  /** What was on its way when the app ended comes back, unless the conversation has it. */
+  async #recover(threadId: string, entry: Entry): Promise<void> {
+    for (const { id, draft } of entry.sent.toReversed()) {
+      const page = await this.#api
+        .invoke('thread:loadMessagesAround', entry.projectId, threadId, id, 2)
+        .catch(() => undefined);
+      const now = entry.draft.get();
+      // The draft that was saved last may be the beginning of the message itself.
+      const rest = now.text !== '' && draft.text.startsWith(now.text) ? EMPTY_DRAFT : now;
+      const isStored = page?.messages.some((message) => isRecord(message) && message.id === id);
+      if (!isStored) entry.draft.set({ ...rest, ...draft, ...joined(draft, rest) });
+      this.settle(threadId, id);
+    }
+  }
+
+  /** Empties the composer for a message that leaves it; until it is settled, a crash brings it back. */
+  letGo(thread: Thread, id: string): void {
+    const store = this.of(thread);
+    const entry = this.#entries.get(thread.id);
+    if (!entry) return;
+    const { before = EMPTY_DRAFT, ...draft } = store.get();
+    entry.sent = [...entry.sent, { id, draft }];
+    keepSent(thread.id, entry.sent);
+    store.set(before);
+    this.#saveNow(thread.id, entry);
+  }
+
+  /** The message is in the conversation, or back in the composer. */
+  settle(threadId: string, id: string): void {
+    const entry = this.#entries.get(threadId);
+    if (!entry) return;
+    entry.sent = entry.sent.filter((each) => each.id !== id);
+    keepSent(threadId, entry.sent);
+    this.#saveNow(threadId, entry);
+  }
+
+  #saveNow(threadId: string, entry: Entry): void {
+    keepUnsaved({ projectId: entry.projectId, threadId, json: jsonOf(entry) });
+    void this.#save(threadId, entry);
   }
 
   change(thread: Thread, draft: Draft): void {
     this.of(thread).set(draft);
     const entry = this.#entries.get(thread.id);
     if (!entry) return;
-    keepUnsaved({ projectId: thread.projectId, threadId: thread.id, json: jsonOf(draft) });
+    keepUnsaved({ projectId: thread.projectId, threadId: thread.id, json: jsonOf(entry) });
     if (isEmpty(draft) === entry.drafting) void this.#save(thread.id, entry);
     else this.#saveIn(SAVE_MS, thread.id, entry);
     if (!isEmpty(draft)) this.#announce(thread, entry);
@@ -124,8 +184,8 @@ export class Drafts {
     clearTimeout(entry.timer);
     delete entry.timer;
     const draft = entry.draft.get();
-    const json = jsonOf(draft);
-    entry.drafting = json !== null;
+    const json = jsonOf(entry);
+    entry.drafting = !isEmpty(draft);
     if (json === entry.saved) return forgetUnsaved(entry.projectId, threadId);
     entry.saved = json;
     try {
@@ -133,14 +193,14 @@ export class Drafts {
     } catch (error) {
       return this.#retry(threadId, entry, error);
     }
-    if (entry.draft.get() === draft) forgetUnsaved(entry.projectId, threadId);
+    if (jsonOf(entry) === json) forgetUnsaved(entry.projectId, threadId);
     if (entry.failing) this.#notices.dismiss(`draft-${threadId}`);
     entry.failing = false;
   }
 
   #retry(threadId: string, entry: Entry, error: unknown): void {
     delete entry.saved;
-    keepUnsaved({ projectId: entry.projectId, threadId, json: jsonOf(entry.draft.get()) });
+    keepUnsaved({ projectId: entry.projectId, threadId, json: jsonOf(entry) });
     this.#saveIn(RETRY_MS, threadId, entry);
     if (entry.failing || isEmpty(entry.draft.get())) return;
     entry.failing = true;
@@ -153,7 +213,14 @@ export class Drafts {
   }
 }
 
-const jsonOf = (draft: Draft): string | null => (isEmpty(draft) ? null : JSON.stringify(draft));
+function jsonOf({ draft, sent }: Entry): string | null {
+  if (sent.length > 0) return JSON.stringify({ ...draft.get(), sent });
+  return isEmpty(draft.get()) ? null : JSON.stringify(draft.get());
+}
+
+export function joined(first: Draft, last: Draft): Pick<Draft, 'text' | 'files'> {
+  return { text: [first.text, last.text].filter(Boolean).join('\n\n'), files: [...first.files, ...last.files] };
+}
 
 export function isEmpty(draft: Draft): boolean {
   return draft.text === '' && draft.files.length === 0;
@@ -166,6 +233,13 @@ function parseDraft(json: string | null): Draft {
   } catch {
     return EMPTY_DRAFT;
   }
+}
+
+function readSentDrafts(value: unknown): SentDraft[] {
+  return (Array.isArray(value) ? value.filter(isRecord) : []).flatMap((each) => {
+    const draft = readDraft(each.draft);
+    return draft && typeof each.id === 'string' ? [{ id: each.id, draft }] : [];
+  });
 }
 
 function readDraft(value: unknown): Draft | undefined {

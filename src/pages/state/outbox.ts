@@ -1,8 +1,9 @@
+import { messageId } from '../../lib/ids.ts';
 import type { ThreadResourceGate } from '../../lib/types/admission.ts';
 import { isThreadBusyStatus } from '../../lib/workspace/thread-status.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { Conversation } from './conversation.ts';
-import { EMPTY_DRAFT, isEmpty, type Draft } from './drafts.ts';
+import { isEmpty, joined, type Draft } from './drafts.ts';
 import { Store } from './store.ts';
 import type { Workspace } from './workspace.ts';
 
@@ -29,22 +30,28 @@ export class Outbox {
     const draft = drafts.of(thread).get();
     if (isEmpty({ ...draft, text: draft.text.trim() })) return;
     this.release(thread.id);
-    drafts.change(thread, draft.before ?? EMPTY_DRAFT);
-    const sent = this.#deliver(thread, draft, this.#sending.get(thread.id));
+    const id = messageId();
+    drafts.letGo(thread, id);
+    const sent = this.#deliver(thread, id, draft, this.#sending.get(thread.id));
     this.#sending.set(thread.id, sent);
     await sent;
+    drafts.settle(thread.id, id);
     if (this.#sending.get(thread.id) === sent) this.#sending.delete(thread.id);
   }
 
   /** Answers whether the message was taken. */
-  async #deliver(thread: Thread, draft: Draft, earlier: Promise<boolean> | undefined): Promise<boolean> {
+  async #deliver(thread: Thread, id: string, draft: Draft, earlier: Promise<boolean> | undefined): Promise<boolean> {
     const { drafts, notices, threads } = this.#workspace;
     const next = drafts.of(thread).get();
     try {
-      await this.#conversationOf(thread.id).send({ ...draft, text: draft.text.trim() }, async () => {
-        if ((await earlier) === false) throw new Error('The message before this one was not sent.');
-        return this.#workspace.requireModel(threads.get(thread.id) ?? thread);
-      });
+      await this.#conversationOf(thread.id).send(
+        { ...draft, text: draft.text.trim() },
+        async () => {
+          if ((await earlier) === false) throw new Error('The message before this one was not sent.');
+          return this.#workspace.requireModel(threads.get(thread.id) ?? thread);
+        },
+        id,
+      );
       return true;
     } catch (error) {
       if ((await earlier) === false) {
@@ -122,8 +129,4 @@ export class Outbox {
     const shown = open.get();
     return shown?.threadId === threadId ? shown.conversation : new Conversation(api, threads, threadId);
   }
-}
-
-function joined(first: Draft, last: Draft): Pick<Draft, 'text' | 'files'> {
-  return { text: [first.text, last.text].filter(Boolean).join('\n\n'), files: [...first.files, ...last.files] };
 }

@@ -175,6 +175,8 @@ export interface EngineState extends EngineServices {
   /** Reads of one log share its entry, so they take turns. */
   turnStreamReads: KeyedQueue;
   pendingStreamBroadcasts: Map<string, StreamSlot>;
+  /** Lines that wait for a busy log. */
+  unwrittenStreamLines: Set<Promise<void>>;
   streamBroadcastTimer: ReturnType<typeof setTimeout> | null;
   localRunSignature: string;
 
@@ -251,6 +253,7 @@ export function createEngineState(services: EngineServices): EngineState {
     turnStreamCache: new Map(),
     turnStreamReads: new KeyedQueue(),
     pendingStreamBroadcasts: new Map(),
+    unwrittenStreamLines: new Set(),
     streamBroadcastTimer: null,
     localRunSignature: '',
     tokenAttribution: new TokenUsageAttributionRecorder(Logger),

@@ -31,7 +31,7 @@ export class StreamedDeltas {
       this.flush(sessionId);
       this.#waiting.set(sessionId, { record, event });
     }
-    if (!this.#timer) this.#timer = setTimeout(() => this.#flushAll(), FLUSH_INTERVAL_MS);
+    if (!this.#timer) this.#timer = setTimeout(() => this.flushAll(), FLUSH_INTERVAL_MS);
   }
 
   /** Before anything else of the session is written. */
@@ -42,7 +42,8 @@ export class StreamedDeltas {
     this.#write(waiting.record, waiting.event);
   }
 
-  #flushAll(): void {
+  flushAll(): void {
+    clearTimeout(this.#timer);
     this.#timer = undefined;
     for (const sessionId of this.#waiting.keys()) this.flush(sessionId);
   }

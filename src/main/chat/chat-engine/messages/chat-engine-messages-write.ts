@@ -104,7 +104,11 @@ export class ChatEngineMessagesWrite extends EngineUnit {
     const path = turnStreamPath(owner.projectId, owner.threadId);
     if (this.host.state.deletedTurnStreams.has(path)) return;
     const line = streamLine(event, owner.activeTurnId ?? owner.lastTurnId ?? '', Date.now());
-    if (line) await this.host.storage.appendRaw(path, `${JSON.stringify(line)}\n`);
+    const waiting = line && this.host.storage.appendRawAtOnce(path, `${JSON.stringify(line)}\n`);
+    if (!waiting) return;
+    const { unwrittenStreamLines } = this.host.state;
+    unwrittenStreamLines.add(waiting);
+    await waiting.finally(() => unwrittenStreamLines.delete(waiting));
   }
 
   /** Makes messages of what an interrupted turn streamed. Never rejects. */

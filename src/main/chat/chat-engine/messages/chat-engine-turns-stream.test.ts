@@ -1,8 +1,10 @@
+import { readFileSync } from 'node:fs';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { EngineEvent, PartDeltaEvent } from '../../../../lib/types/agent-event.ts';
 import type { AgentPart } from '../../../../lib/types/agent-message.ts';
+import { turnStreamPath } from '../../../engines/turn-stream-log.ts';
 import { ScriptedDriver } from '../scripted-driver.ts';
-import { testEngine } from '../test-engine.ts';
+import { TEST_PROJECT, testEngine } from '../test-engine.ts';
 
 beforeEach(() => void vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] }));
 afterEach(() => void vi.useRealTimers());
@@ -19,6 +21,23 @@ const snapshot = (id: string, text: string): EngineEvent => {
   const part: AgentPart = { id, messageID: 'm', type: 'text', text };
   return { type: 'message.part.updated', sessionId: 's', part };
 };
+
+test('a word is in the log by the time a window gets it', async () => {
+  const driver = new ScriptedDriver();
+  await using running = await testEngine([driver]);
+  const { engine, events } = running;
+  await running.createThread('t');
+  const { root } = engine.storage;
+  engine.registerSession('s', TEST_PROJECT, 't', root, 'auto_review', driver.id, 'turn');
+  const path = turnStreamPath(TEST_PROJECT, 't');
+  const shown = (word: string) => events.some((event) => event.type === 'message.part.delta' && event.delta === word);
+  // The first finds no folder for its log yet.
+  for (const word of ['first', 'second']) {
+    engine.handleDriverEvent(driver.id, delta('a', word));
+    for (vi.advanceTimersByTime(16); !shown(word); vi.advanceTimersByTime(16)) await engine.storage.drainRaw(path);
+    expect(readFileSync(engine.storage.resolve(path), 'utf8')).toContain(word);
+  }
+});
 
 test('windows get each part once a frame, and never an end before what led to it', async () => {
   await using running = await testEngine([new ScriptedDriver()]);

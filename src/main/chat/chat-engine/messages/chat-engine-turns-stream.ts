@@ -28,11 +28,21 @@ export class ChatEngineTurnsStream extends EngineUnit {
       // A snapshot holds the text of every delta before it.
       slot.deltas.clear();
     }
-    state.streamBroadcastTimer ??= setTimeout(() => this.flushStreamBroadcasts(), FLUSH_INTERVAL_MS);
+    state.streamBroadcastTimer ??= setTimeout(() => this.#flushWhenWritten(), FLUSH_INTERVAL_MS);
   }
 
+  /** A log that is being made or rewritten holds its words back for a frame. */
+  #flushWhenWritten(): void {
+    const { state, units } = this.host;
+    units.turns.writeStreamedWords();
+    if (state.unwrittenStreamLines.size === 0) this.flushStreamBroadcasts();
+    else state.streamBroadcastTimer = setTimeout(() => this.#flushWhenWritten(), FLUSH_INTERVAL_MS);
+  }
+
+  /** What a window shows is in its log, and so outlives a crash. */
   flushStreamBroadcasts(): void {
-    const { state } = this.host;
+    const { state, units } = this.host;
+    units.turns.writeStreamedWords();
     if (state.streamBroadcastTimer) clearTimeout(state.streamBroadcastTimer);
     state.streamBroadcastTimer = null;
     const slots = [...state.pendingStreamBroadcasts.values()];

@@ -63,6 +63,11 @@ export class ChatEngineTurns extends EngineUnit {
     handleDriverEvent(this.host, this.#signals, driverId, event, driver);
   }
 
+  /** Hands the words that are still being joined to their logs. */
+  writeStreamedWords(): void {
+    this.#signals.streamedDeltas.flushAll();
+  }
+
   /** A new turn starts without the failure and the open calls of the one before it. */
   beginTurn(sessionId: string, driver: AgentDriver): void {
     this.#signals.failures.delete(sessionId);
