@@ -134,6 +134,7 @@ export function scopeAnswers(standIn: StandIn): Handlers {
       sourceBranch: 'fix/webhook-retries',
       targetBranch: 'main',
       threadCount: 1,
+      newCommits: 3,
       mode,
       confirmationId: 'token',
       createdAt: Date.now(),

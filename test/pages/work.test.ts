@@ -279,7 +279,10 @@ test('all that a thread has done stands among its turns', async () => {
   await panel.getByRole('region', { name: 'Commands' }).getByText('2 passed, 1 failed').waitFor();
   await panel.getByText('npx vitest run test/webhooks').last().click();
   await panel.getByText('Tests 1 failed, 31 passed').waitFor();
-  await panel.getByRole('region', { name: 'Not committed yet' }).getByRole('button', { name: 'webhooks.md' }).click();
+  await panel
+    .getByRole('region', { name: 'Tracked files not committed yet' })
+    .getByRole('button', { name: 'webhooks.md' })
+    .click();
   await soon(() => callsOf(page, 'projectFiles:openInEditor')).toHaveLength(1);
   await panel.getByRole('combobox', { name: 'Turn' }).click();
   await page.getByRole('option').first().click();

@@ -139,6 +139,8 @@ export interface TurnCheckpoint {
   breakdown?: ChangeBreakdown;
   /** `changes` is the attributed part of the difference and must not be computed again. */
   changeFilterApplied?: boolean;
+  /** How many files changed meanwhile that the turn is not credited with. */
+  unattributedChanges?: number;
   provenanceCheckedAt?: number;
   createdAt: number;
   completedAt?: number;
@@ -174,6 +176,7 @@ export interface TurnCheckpointSummary {
   label: string;
   status: CheckpointStatus;
   changes: CheckpointChangeSummary[];
+  unattributedChanges?: number;
   stopReason?: CheckpointStopReason;
   createdAt: number;
   completedAt?: number;

@@ -97,6 +97,8 @@ export interface ScopeMergePreflight {
   sourceBranch: string;
   targetBranch: string;
   threadCount: number;
+  /** Commits of the scope's branch that the target lacks; nothing else is merged. */
+  newCommits: number;
   dirtyFiles: string[];
   unpushedCommits: number;
   hasActiveProcesses: boolean;
@@ -107,6 +109,8 @@ export interface ScopeMergePreflight {
 
 export interface ScopeMergeOutcome {
   merged: boolean;
+  /** The target had every commit of the branch already, so nothing came over. */
+  upToDate?: true;
   /** Files to resolve in the target's checkout, where the merge waits. */
   conflicted: string[];
 }

@@ -314,6 +314,7 @@ describe('others work in the folder at the same time', () => {
     const second = await end(two, options('two.txt', 'one.txt'));
     // The first thread has proven its claim by now.
     expect(changesOf(second)).toEqual(['modified two.txt']);
+    expect(await manager.listSummaries('p', 'two')).toMatchObject([{ unattributedChanges: 4 }]);
     await manager.rollback('p', 'two', second.id);
     expect([read('one.txt'), read('two.txt'), read('both.txt'), read('user.txt')]).toEqual(['ONE', '2', 'B', 'U']);
   });

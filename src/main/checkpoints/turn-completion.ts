@@ -109,6 +109,7 @@ async function finish(
   const kept = difference.filter(
     ({ path }) => keepChange(path, evidence, attribution) && (!doubtful?.has(path) || evidence.claims(path)),
   );
+  const unattributed = difference.length - kept.length;
   if (attribution.contested) kept.push(...(await provenChanges(store, before, difference, evidence, request)));
   const undone = stillUndone(running, difference);
   const changes = [...kept, ...undone].toSorted((left, right) => comparePaths(left.path, right.path));
@@ -134,6 +135,7 @@ async function finish(
     lineStats,
     breakdown: breakdownOf(changes, lineStats),
     changeFilterApplied: true,
+    unattributedChanges: unattributed || undefined,
     createdAt,
     completedAt: Date.now(),
     stopReason,

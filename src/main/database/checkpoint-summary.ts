@@ -108,6 +108,7 @@ export function toTurnCheckpointSummary(record: TurnCheckpoint): TurnCheckpointS
     label: record.label,
     status: record.status,
     changes: record.changes.map((change) => summarizeChange(record, change)),
+    ...(record.unattributedChanges && { unattributedChanges: record.unattributedChanges }),
     ...(stopReason && { stopReason }),
     createdAt: record.createdAt,
     ...(completedAt !== undefined && { completedAt }),

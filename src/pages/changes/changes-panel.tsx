@@ -21,6 +21,7 @@ const WHOLE = 'whole';
 export function ChangesPanel({ changes, thread }: { changes: Changes; thread: Thread }) {
   const { turns, turn, path } = useChanges(changes);
   const whole = useStore(changes.whole);
+  const hasUnattributed = useStore(changes.hasUnattributed);
   const pick = <TurnPick changes={changes} turns={turns ?? []} turn={whole ? undefined : turn} />;
   if (whole)
     return (
@@ -46,7 +47,9 @@ export function ChangesPanel({ changes, thread }: { changes: Changes; thread: Th
             </button>
           }
         >
-          No file changed yet.
+          {hasUnattributed
+            ? 'Files changed while this thread worked, but none could be attributed to it.'
+            : 'No file changed yet.'}
         </StateLine>
       </div>
     );

@@ -32,6 +32,8 @@ export class Changes {
   readonly turns = new Store<readonly TurnCheckpointSummary[] | null>(null);
   /** The messages that began a turn, whether it changed anything or not. */
   readonly prompts = new Store<ReadonlySet<string>>(new Set());
+  /** Files changed during a turn that it is not credited with. */
+  readonly hasUnattributed = new Store(false);
   readonly chosen = new Store<ChosenChange>({ turnId: null, path: null });
   /** All that the thread has done stands in the place of one turn. */
   readonly whole = new Store(false);
@@ -132,6 +134,7 @@ export class Changes {
 
   #show(turns: readonly TurnCheckpointSummary[], running: TurnCheckpointSummary | undefined): void {
     this.#ended = turns;
+    this.hasUnattributed.set(turns.some((turn) => turn.unattributedChanges));
     this.prompts.set(new Set(turns.flatMap(({ sourceMessageId }) => sourceMessageId ?? [])));
     this.turns.set([
       ...(running?.changes.length ? [running] : []),

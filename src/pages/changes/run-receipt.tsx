@@ -75,7 +75,7 @@ function Receipt({ receipt }: { receipt: RunReceipt }) {
     <>
       {state !== 'ready' && reason && <StateLine mark={state === 'unavailable' ? 'fail' : 'todo'}>{reason}</StateLine>}
       {state === 'ready' && !commits.length && !uncommitted.length && !checks.length && (
-        <StateLine mark="todo">This thread has changed and run nothing yet.</StateLine>
+        <StateLine mark="todo">This thread has run nothing yet, and changed no tracked file.</StateLine>
       )}
       {checks.length > 0 && (
         <Group title="Commands" fact={ended}>
@@ -92,7 +92,12 @@ function Receipt({ receipt }: { receipt: RunReceipt }) {
         </Group>
       )}
       <Files title="Committed" files={files} totals={totals} more={truncated.files} />
-      <Files title="Not committed yet" files={uncommitted} totals={uncommittedTotals} more={truncated.uncommitted} />
+      <Files
+        title="Tracked files not committed yet"
+        files={uncommitted}
+        totals={uncommittedTotals}
+        more={truncated.uncommitted}
+      />
     </>
   );
 }

@@ -6,14 +6,14 @@ import {
   type ScopeBucket,
   type ScopeTarget,
 } from '../../lib/types/scope.ts';
-import type { ScopeMergeMode } from '../../lib/types/scope-worktree.ts';
+import type { ScopeMergeMode, ScopeMergeOutcome, ScopeMergePreflight } from '../../lib/types/scope-worktree.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Choices } from '../ui/choices.tsx';
 import { count } from '../ui/count.ts';
 import { FormDialog } from '../ui/form-dialog.tsx';
 import { Pick } from '../ui/pick.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
-import { lossesOf } from './scope-facts.ts';
+import { lossesOf, someOf } from './scope-facts.ts';
 
 /** Brings a scope's branch into another one, after a look at what that would cost. */
 export function MergeScope({
@@ -47,8 +47,7 @@ export function MergeScope({
         kind: 'error',
         message: `The merge waits in ${found.targetBranch} until its conflicts are resolved: ${outcome.conflicted.join(', ')}`,
       });
-    else if (outcome)
-      notices.add({ kind: 'info', message: `${found.sourceBranch} is merged into ${found.targetBranch}.` });
+    else if (outcome) notices.add({ kind: 'info', message: resultOf(found, outcome) });
     return outcome !== undefined;
   };
   const others = board.buckets.filter(
@@ -101,14 +100,39 @@ export function MergeScope({
         </p>
       )}
       {found &&
-        lossesOf(
-          { ...found, unpushedCommits: 0, dirtyFiles: mode === 'merge-keep' ? [] : found.dirtyFiles },
-          false,
-        ).map((line) => (
+        warningsOf(found).map((line) => (
           <p key={line} className="why">
             <b>{line}</b>
           </p>
         ))}
     </FormDialog>
   );
+}
+
+function warningsOf(found: ScopeMergePreflight): string[] {
+  const { newCommits, dirtyFiles, sourceBranch, targetBranch } = found;
+  const stays = found.mode === 'merge-keep' && dirtyFiles.length > 0;
+  return [
+    ...(newCommits === 0
+      ? [`There is nothing to merge: ${sourceBranch} has no commit that ${targetBranch} lacks.`]
+      : []),
+    ...(stays
+      ? [
+          `${count(dirtyFiles.length, 'file is', 'files are')} not committed and will not be merged: ${someOf(dirtyFiles)}.`,
+        ]
+      : []),
+    ...lossesOf({ ...found, unpushedCommits: 0, dirtyFiles: stays ? [] : dirtyFiles }, false),
+  ];
+}
+
+function resultOf(
+  { sourceBranch, targetBranch, dirtyFiles, mode }: ScopeMergePreflight,
+  { upToDate }: ScopeMergeOutcome,
+): string {
+  const result = upToDate
+    ? `Nothing was merged: ${sourceBranch} had no commit that ${targetBranch} lacks.`
+    : `${sourceBranch} is merged into ${targetBranch}.`;
+  return mode === 'merge-keep' && dirtyFiles.length > 0
+    ? `${result} ${count(dirtyFiles.length, 'file that is not committed stays', 'files that are not committed stay')} in the scope.`
+    : result;
 }

@@ -93,17 +93,19 @@ export function commandLine(command: SetupCommandSpec | undefined): string {
 
 const MOST_FILES = 5;
 
+export function someOf(files: readonly string[]): string {
+  const more = files.length - MOST_FILES;
+  return `${files.slice(0, MOST_FILES).join(', ')}${more > 0 ? ` and ${more} more` : ''}`;
+}
+
 /** What somebody should know before a checkout goes. */
 export function lossesOf(
   { dirtyFiles, unpushedCommits, hasActiveProcesses }: Omit<ScopeLifecycleSnapshot, 'branchOwnedByWorktree'>,
   branchGoes: boolean,
 ): string[] {
-  const more = dirtyFiles.length - MOST_FILES;
   return [
     ...(dirtyFiles.length
-      ? [
-          `${count(dirtyFiles.length, 'file is', 'files are')} not committed and will be lost: ${dirtyFiles.slice(0, MOST_FILES).join(', ')}${more > 0 ? ` and ${more} more` : ''}.`,
-        ]
+      ? [`${count(dirtyFiles.length, 'file is', 'files are')} not committed and will be lost: ${someOf(dirtyFiles)}.`]
       : []),
     ...(unpushedCommits
       ? [

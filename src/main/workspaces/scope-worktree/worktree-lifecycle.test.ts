@@ -143,6 +143,12 @@ test('a scope is merged into the project or another scope, and conflicts remove 
   const { repo, git, commit, service, create, rootOf } = fixture;
   const project = { projectId: 'p', scopeBucketId: 'default' };
   const done = await create('Done');
+  writeFileSync(join(done.path, 'b.txt'), 'never committed');
+  const empty = await service.mergePreflight(done.target, project, 'merge-keep');
+  expect(empty).toMatchObject({ newCommits: 0, dirtyFiles: ['untracked: b.txt'] });
+  expect(await service.confirmMerge(done.target, project, 'merge-keep', empty.confirmationId)).toMatchObject({
+    upToDate: true,
+  });
   commit(done.path, 'b.txt', 'two');
 
   const preflight = await service.mergePreflight(done.target, project, 'merge-move-to-default');
@@ -150,6 +156,7 @@ test('a scope is merged into the project or another scope, and conflicts remove 
     sourceBranch: 'tdl/done',
     targetBranch: 'main',
     threadCount: 2,
+    newCommits: 1,
     unpushedCommits: 1,
     hasActiveProcesses: true,
     dirtyFiles: [],
@@ -175,6 +182,8 @@ test('a scope is merged into the project or another scope, and conflicts remove 
   const { confirmationId } = await service.mergePreflight(done.target, project, 'merge-move-to-default');
   expect(await service.confirmMerge(done.target, project, 'merge-move-to-default', confirmationId)).toEqual({
     merged: true,
+    // The attempt before failed only after its merge.
+    upToDate: true,
     conflicted: [],
   });
   expect(readFileSync(join(repo, 'b.txt'), 'utf8')).toBe('two');

@@ -51,7 +51,7 @@ export class WorktreeMerge {
     assertDistinctMergeTarget(target, mergeTarget);
     await this.#requireHealthy(target);
     const repoPath = await localProjectPath(this.#host.projects, target.projectId);
-    const { branch: targetBranch } = await resolveMergeTargetRoot(this.#host, mergeTarget, repoPath);
+    const { branch: targetBranch, path: targetPath } = await resolveMergeTargetRoot(this.#host, mergeTarget, repoPath);
     const work = await measureWork(sourcePath, descriptor.branch, repoPath);
     const hasActiveProcesses = await this.#options.hasActiveProcesses(target);
     return {
@@ -61,6 +61,7 @@ export class WorktreeMerge {
       sourceBranch: descriptor.branch,
       targetBranch,
       mode,
+      newCommits: await countNewCommits(targetPath, descriptor.branch),
       dirtyFiles: work.dirtyFiles,
       unpushedCommits: work.unpushedCommits,
       hasActiveProcesses,
@@ -95,10 +96,11 @@ export class WorktreeMerge {
         throw new Error(STALE_TOKEN);
     }
 
+    const isUpToDate = (await countNewCommits(into.path, branch)) === 0;
     const conflicted = await mergeBranch(into.path, branch);
     if (conflicted.length > 0) return { merged: false, conflicted };
     if (mode !== 'merge-keep') await this.#removeSource(confirmed, repoPath, into.path);
-    return { merged: true, conflicted: [] };
+    return { merged: true, conflicted: [], ...(isUpToDate && { upToDate: true }) };
   }
 
   async #removeSource(
@@ -159,6 +161,12 @@ async function resolveMergeTargetRoot(
   if (path === undefined) throw new Error('The merge target requires a local project repository');
   const current = (await runGit(['rev-parse', '--abbrev-ref', 'HEAD'], { cwd: path }).catch(() => '')).trim();
   return { path, isManaged, branch: current && current !== 'HEAD' ? current : isManaged ? root.branch : 'HEAD' };
+}
+
+async function countNewCommits(folder: string, branch: string): Promise<number> {
+  return Number(
+    await runGit(['rev-list', '--count', '--ignore-missing', refOf(branch), '^HEAD', '--'], { cwd: folder }),
+  );
 }
 
 /** Answers the files in conflict; the merge then waits in the folder for somebody to resolve them. */
