@@ -49,6 +49,25 @@ const askWhich: ModelStep = {
   },
 };
 
+test('a question that is answered in the composer stays above the answer, and a stopped command says who stopped it', async () => {
+  using home = new TestHome();
+  await using app = await startWithProject(home);
+  const { page } = app;
+  const conversation = conversationIn(page);
+  model.script(askWhich, { run: 'echo begun; touch begun; sleep 60' });
+  await say(page, 'Archive the reports');
+  await questionIn(page).waitFor();
+  await say(page, 'Weekly');
+  await expect.poll(() => existsSync(`${home.folder}/ledger-api/begun`), { timeout: 30_000 }).toBe(true);
+  await page.getByRole('main').getByRole('button', { name: /^Stop/ }).first().click();
+  await conversation.getByText('Stopped by you').click();
+  await conversation.getByText('You stopped it.').waitFor();
+  await app.screenshot('stopped-by-user');
+  const shown = await conversation.innerText();
+  expect(shown).toMatch(/Which archive\?[^]*Weekly/);
+  expect(shown).not.toMatch(/Exit code|cut off/);
+});
+
 test('cards and drafts outlive a reload, and the agent goes on with what the user answered', async () => {
   using home = new TestHome();
   const old = home.makeFolder('ledger-api/old');

@@ -264,3 +264,6 @@ function sentenceCase(text: string): string {
   const [first = ''] = text;
   return first.toUpperCase() + text.slice(first.length);
 }
+
+/** The error of an aborted call that was running when the user stopped the turn. */
+export const STOPPED_BY_USER = 'You stopped it.';

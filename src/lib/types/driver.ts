@@ -257,7 +257,7 @@ export interface AgentDriver {
     projectPath: string,
     sessionId: string,
     isolated?: IsolatedSession,
-    options?: { reason?: 'transfer' },
+    options?: { reason?: 'transfer' | 'user' },
   ): Promise<void>;
   abortSubagent?(projectPath: string, parentSessionId: string, childSessionId: string): Promise<void>;
   /** Forced close at quit. */

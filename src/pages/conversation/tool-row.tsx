@@ -1,6 +1,7 @@
 import { ChevronRight } from 'lucide-react';
 import { memo, useMemo, useState, type ReactNode } from 'react';
 import { previewTypeForPath } from '../../lib/preview-types.ts';
+import { STOPPED_BY_USER } from '../../lib/conversation/tool-call-labels.ts';
 import { toolKindOf } from '../../lib/conversation/tool-names.ts';
 import type { ActivityStatus, ReasoningPart, ToolPart } from '../../lib/types/agent-message.ts';
 import { languageOf } from '../changes/change-names.ts';
@@ -81,7 +82,7 @@ export const ToolRow = memo(function ToolRow({
 }) {
   const status = statusIn(running, part.state.status);
   const line = lineOf(part, folder, utilities);
-  if (wasRefused(part))
+  if (wasRefused(part) || part.state.error === STOPPED_BY_USER)
     return (
       <Row
         mark="stop"
@@ -89,7 +90,7 @@ export const ToolRow = memo(function ToolRow({
         code={line.code}
         title={commandIn(part) || line.code}
         note={line.note}
-        figure="Rejected"
+        figure={wasRefused(part) ? 'Rejected' : 'Stopped by you'}
       >
         {() => <Result part={part} shown={line.code} status={status} whole />}
       </Row>

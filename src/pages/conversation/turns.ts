@@ -1,3 +1,4 @@
+import { normalizeAgentQuestions } from '../../lib/conversation/agent-questions.ts';
 import { applyTodoPart, type AgentTaskItem } from '../../lib/conversation/agent-task-list.ts';
 import { storedRate } from '../../lib/conversation/generation-rate.ts';
 import type {
@@ -266,7 +267,7 @@ function itemOf(part: AgentPart, createdAt: number): TurnItem[] {
         : [];
     case 'tool': {
       const time = part.state.time?.start ?? createdAt;
-      if (isQuestionTool(part.tool)) return [];
+      if (isQuestionTool(part.tool)) return unansweredQuestions(part).map((text) => ({ ...base, kind: 'text', text }));
       return [
         isTaskListTool(part.tool) && part.state.status !== 'error'
           ? { ...base, time, kind: 'tasks', part, tasks: [] }
@@ -284,6 +285,16 @@ function itemOf(part: AgentPart, createdAt: number): TurnItem[] {
     default:
       return [];
   }
+}
+
+/** Its card is gone without an answer to show, and what the person wrote instead would stand alone. */
+function unansweredQuestions({ state: { status, input } }: ToolPart): string[] {
+  if (status !== 'error' && status !== 'aborted') return [];
+  const text = normalizeAgentQuestions(input)
+    .flatMap(({ prompt, options = [] }) => [prompt, options.map((option) => `- ${option}`).join('\n')])
+    .join('\n\n')
+    .trim();
+  return text ? [text] : [];
 }
 
 /** As a stretch reads: reading and searching is one line, however many files it took, and there is one task list. */

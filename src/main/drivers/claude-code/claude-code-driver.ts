@@ -363,6 +363,17 @@ export class ClaudeCodeDriver extends PersistentCliDriver {
     await this.persistSession(session);
   }
 
+  override abort(
+    projectPath: string,
+    sessionId: string,
+    _isolated?: unknown,
+    options?: { reason?: string },
+  ): Promise<void> {
+    const live = this.#live.get(sessionId);
+    if (live && options?.reason === 'user') live.turn.isStoppedByUser = true;
+    return super.abort(projectPath, sessionId);
+  }
+
   async compactSession(projectPath: string, sessionId: string, settings: ThreadSettings): Promise<void> {
     if (!(await this.holdsNativeHistory(projectPath, sessionId)))
       throw new Error('No Claude Code session is available to compact yet');

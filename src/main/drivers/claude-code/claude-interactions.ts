@@ -4,10 +4,11 @@ import {
   QuestionRequestGoneError,
 } from '../../../lib/driver-errors.ts';
 import type { AgentEvent, QuestionAskedEvent, QuestionRequest } from '../../../lib/types/agent-event.ts';
-import type { AgentQuestion } from '../../../lib/types/agent-message.ts';
+import type { AgentQuestion, ToolPart } from '../../../lib/types/agent-message.ts';
 import type { PermissionReply } from '../../../lib/types/permission.ts';
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
 import { controlResponseLine } from './claude-control.ts';
+import { QUESTION_TOOL } from './claude-messages.ts';
 
 const DISMISSAL = 'The user dismissed this question.';
 
@@ -59,7 +60,10 @@ export class ClaudeInteractions {
     for (const [requestId, question] of this.#pendingClaudeQuestions) {
       if (question.transport !== 'control' || question.controlRequestId !== controlRequestId) continue;
       this.#pendingClaudeQuestions.delete(requestId);
-      return [{ type: 'question.resolved', sessionId, requestId, resolution: 'dismissed' }];
+      return [
+        ...unansweredCall(question.request, question.input),
+        { type: 'question.resolved', sessionId, requestId, resolution: 'dismissed' },
+      ];
     }
     return [];
   }
@@ -191,6 +195,19 @@ export class ClaudeInteractions {
     }
     this.#pendingClaudeQuestions.delete(requestId);
   }
+}
+
+/** A question lives on its card alone, and must stay in the conversation when that goes without an answer. */
+function unansweredCall({ sessionId, tool }: QuestionRequest, input: UnknownRecord): AgentEvent[] {
+  if (!tool) return [];
+  const part: ToolPart = {
+    id: `claude-question-${tool.callID}`,
+    ...tool,
+    type: 'tool',
+    tool: QUESTION_TOOL,
+    state: { status: 'aborted', input },
+  };
+  return [{ type: 'message.part.updated', sessionId, part }];
 }
 
 function sameClaudeQuestions(left: readonly AgentQuestion[], right: readonly AgentQuestion[]): boolean {

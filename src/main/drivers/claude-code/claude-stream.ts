@@ -1,3 +1,4 @@
+import { STOPPED_BY_USER } from '../../../lib/conversation/tool-call-labels.ts';
 import { normalizeAgentQuestions, permissionPatterns } from '../../../lib/conversation/agent-questions.ts';
 import type { ProviderIssue } from '../../../lib/provider-issue.ts';
 import type { RateLimitWindow } from '../../../lib/types/account-usage.ts';
@@ -40,6 +41,8 @@ export class ClaudeTurn {
   contextUsed: number | undefined;
   /** The program said that it waits to try a request again. */
   isWaiting = false;
+  /** What fails from here on was cut off by the user. */
+  isStoppedByUser = false;
   /** Usage by message since the last result, for a process that ends without one. */
   readonly unreportedUsage = new Map<string, unknown>();
   /** For another provider's model the program makes up a price and a context window. */
@@ -212,21 +215,30 @@ function userRecord(record: UnknownRecord, { session, turn }: ClaudeParseContext
   }
   const results = (Array.isArray(content) ? content : []).filter(isRecord).filter(({ type }) => type === 'tool_result');
   const events = results.flatMap((result) =>
-    toolResult(result, record['tool_use_result'], session.id, session.messages),
+    toolResult(result, record['tool_use_result'], session.id, session.messages, turn),
   );
   return events.length > 0 ? { events } : null;
 }
+
+/** Around the output of a command that it has killed, the program tells its model what to make of that. */
+const CUT_OFF = /^Exit code \d+|This command was cut off: [^]*$/g;
 
 function toolResult(
   result: UnknownRecord,
   details: unknown,
   sessionId: string,
   messages: readonly AgentMessage[],
+  { isStoppedByUser }: ClaudeTurn,
 ): AgentEvent[] {
   const callId = textField(result, 'tool_use_id');
   const part = callId === undefined ? undefined : findCall(messages, callId);
   const failed = result['is_error'] === true;
   const text = toolText(result['content']).replace(/^<tool_use_error>([^]*)<\/tool_use_error>$/, '$1');
+  if (part?.type === 'tool' && failed && isStoppedByUser) {
+    const output = text.replace(CUT_OFF, '').trim();
+    const state = { ...part.state, status: 'aborted' as const, error: STOPPED_BY_USER, ...(output && { output }) };
+    return [{ type: 'message.part.updated', sessionId, part: { ...part, state } }];
+  }
   if (part?.type === 'tool') {
     const settled: ToolPart = {
       ...part,

@@ -62,7 +62,7 @@ async function abortHarness(host: ChatEngine, sessionId: string, options: StopOp
   const driver = host.units.turns.sessionDriver(sessionId);
   if (!record || !driver) return;
   try {
-    await driver.abort(record.projectPath, sessionId, undefined, options);
+    await driver.abort(record.projectPath, sessionId, undefined, { reason: options.reason ?? 'user' });
   } catch (error) {
     host.log.error('Stopping a harness session failed:', { sessionId }, error);
   }
