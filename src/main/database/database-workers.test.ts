@@ -7,7 +7,8 @@ import { DatabaseSync } from 'node:sqlite';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
 import type { AgentMessage } from '../../lib/types/agent-message.ts';
 import { Database } from './database.ts';
-import { DatabaseMaintenance } from './database-maintenance.ts';
+import { DatabaseMaintenance, workerStartData } from './database-maintenance.ts';
+import { WorkerServer } from './worker-server.ts';
 import type { WorkerOutcome } from './worker-protocol.ts';
 
 let folder: string;
@@ -246,6 +247,15 @@ describe('the database with its workers', () => {
       freelistPages: 0,
     });
   });
+});
+
+it('finds no damage in a search index that has changed since the last search', async () => {
+  const reader = new WorkerServer(workerStartData(join(folder, 'root', 'reroruv.db'), true), () => {});
+  const sql = "SELECT rowid FROM project_fts WHERE project_fts MATCH 'Project'";
+  await reader.answer({ kind: 'query', sql, params: [], maxRows: 1 });
+  for (let count = 0; count < 40; count += 1) database.run(ADD_PROJECT, `q${count}`, `Project ${count}`);
+  expect(await reader.answer({ kind: 'integrity', quick: true })).toMatchObject({ ok: true });
+  await reader.answer({ kind: 'shutdown' });
 });
 
 describe('a database after a fault', () => {

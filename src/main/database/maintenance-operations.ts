@@ -39,7 +39,7 @@ export function checkpoint(connection: DatabaseSync, mode: string): Outcome<'che
 }
 
 export function integrity(connection: DatabaseSync, quick: boolean): Outcome<'integrity'> {
-  const text = checkText(connection, quick ? 'quick_check' : 'integrity_check');
+  const text = checkAfresh(connection, quick ? 'quick_check' : 'integrity_check');
   return text === 'ok' ? { ok: true, text } : { ok: false, text, error: text };
 }
 
@@ -294,7 +294,7 @@ function copyTable(source: DatabaseSync, copy: DatabaseSync, name: string, byKey
 export function probeHealth(file: MaintainedFile): Outcome<'health'> {
   const details = sizeFigures(file);
   const connection = file.connection();
-  const quickCheck = checkText(connection, 'quick_check');
+  const quickCheck = checkAfresh(connection, 'quick_check');
   if (quickCheck !== 'ok') {
     const message = `SQLite integrity failure: ${quickCheck.slice(0, 240)}`;
     return { ok: false, status: 'corrupt', quickCheck, details, message, error: message };
@@ -323,6 +323,14 @@ function checkText(connection: DatabaseSync, pragma: 'quick_check' | 'integrity_
   } catch (error) {
     return errorText(error);
   }
+}
+
+/** A connection that has searched keeps the index as it was then, and takes what others have written since for damage. */
+function checkAfresh(used: DatabaseSync, pragma: 'quick_check' | 'integrity_check'): string {
+  const path = used.location();
+  if (path === null) return checkText(used, pragma);
+  using connection = new DatabaseSync(path, { readOnly: true, timeout: 5000 });
+  return checkText(connection, pragma);
 }
 
 function checkFile(path: string): string {
