@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { mkdir, opendir, readFile, stat } from 'node:fs/promises';
+import { opendir, readFile, stat } from 'node:fs/promises';
 import { basename, extname, isAbsolute, join, relative, resolve } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { mimeTypeForPath } from '../../lib/formats/mime-types.ts';
@@ -15,6 +15,7 @@ import { candidatesFromMessage, dataImage, IMAGE_EXTENSIONS, isImagePart, pathOf
 import type { ImageCandidate } from './image-references.ts';
 import { threadWorkspaceDirectory } from '../engines/thread-workspaces.ts';
 import { collectSuppliedPaths } from './user-supplied-paths.ts';
+import { makeScratchFolder } from '../base/scratch-folder.ts';
 
 /** File systems take their times from a clock that ticks only so often. */
 const FILE_CLOCK_LAG_MS = 20;
@@ -275,7 +276,7 @@ export class GeneratedArtifactService {
         () => false,
       ))
     ) {
-      await mkdir(artifactRoot, { recursive: true });
+      await makeScratchFolder(artifactRoot);
       await replaceFile(copy, await read(), { mode: 0o600 });
     }
     return imageAt(copy, mime, filename ?? basename(copy));

@@ -18,6 +18,9 @@ beforeAll(async () => {
   writeFileSync(join(home, 'site/empty'), '');
   writeFileSync(join(home, 'site/<b>&.txt'), '');
   symlinkSync('../secret.txt', join(home, 'site/way-out'));
+  mkdirSync(join(home, 'site/.git'));
+  for (const name of ['.env', '.git/config', 'server.pem']) writeFileSync(join(home, 'site', name), 'secret');
+  symlinkSync('.env', join(home, 'site/settings'));
   symlinkSync('..', join(home, 'site/away'));
   const [first, second] = await Promise.all([
     previews.open(join(home, 'site')),
@@ -39,6 +42,7 @@ test('a folder is served with its pages at work, and nothing outside it', async 
   const listing = await (await fetch(url)).text();
   expect(listing).toContain('&lt;b&gt;&amp;.txt');
   expect(listing).not.toContain('<b>&');
+  expect(listing).not.toMatch(/\.env|\.git|server\.pem/);
   expect(listing).toContain('href="./sub%20folder/"');
   const moved = await fetch(`${url}sub%20folder?x=1`, { redirect: 'manual' });
   expect([moved.status, moved.headers.get('location')]).toEqual([302, '/sub%20folder/?x=1']);
@@ -47,6 +51,10 @@ test('a folder is served with its pages at work, and nothing outside it', async 
     ['away/secret.txt', 404],
     ['%2e%2e%2fsecret.txt', 400],
     ['none', 404],
+    ['%2eenv', 404],
+    ['.git/config', 404],
+    ['server.pem', 404],
+    ['settings', 404],
     ['%zz', 400],
   ] as const) {
     expect((await fetch(url + path)).status, path).toBe(status);

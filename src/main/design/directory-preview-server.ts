@@ -1,7 +1,7 @@
 import { constants } from 'node:fs';
 import { open, readdir, realpath, stat } from 'node:fs/promises';
 import type { IncomingMessage, Server, ServerResponse } from 'node:http';
-import { join } from 'node:path';
+import { join, relative, sep } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { escapeHtml } from '../../lib/formats/html.ts';
 import { mimeTypeForPath } from '../../lib/formats/mime-types.ts';
@@ -9,6 +9,7 @@ import { byteRange } from '../../lib/preview-range.ts';
 import { mapInBatches } from '../../lib/async/work-queue.ts';
 import { type Log, Logger } from '../base/logger.ts';
 import { isInside } from '../base/contained-path.ts';
+import { DEFAULT_PROTECTED_PATTERNS, globMatcher } from '../drivers/protected-paths.ts';
 
 export interface PreviewEndpoint {
   /** Ends in `/`. */
@@ -29,6 +30,11 @@ const MAX_RANGE_HEADER_LENGTH = 128;
 const SINGLE_RANGE = /^bytes=\d*-\d*$/;
 const INDEX_DOCUMENT = /^index\.x?html?$/i;
 const UNITS = ['kB', 'MB', 'GB', 'TB'];
+const SENSITIVE_NAMES = DEFAULT_PROTECTED_PATTERNS.map(globMatcher);
+
+/** Any script of a served page could fetch it. */
+const isPrivate = (name: string): boolean =>
+  name.startsWith('.') || SENSITIVE_NAMES.some((matches) => matches(name.toLowerCase()));
 
 /** Serves one folder to browsers on this computer, at an origin of its own, with its scripts and styles at work. */
 export class DirectoryPreviewServer {
@@ -129,11 +135,12 @@ export class DirectoryPreviewServer {
     }
   }
 
-  /** Nothing for what is missing, and for what a link leads to outside the folder. */
+  /** Nothing for what is missing or private, and for what a link leads to outside the folder. */
   async #resolve(segments: readonly string[]): Promise<string | undefined> {
     const path = join(this.#root, ...segments);
     const real = isInside(this.#root, path) ? await realpath(path).catch(() => undefined) : undefined;
-    return real !== undefined && isInside(this.#root, real) ? real : undefined;
+    if (real === undefined || !isInside(this.#root, real)) return undefined;
+    return [...segments, ...relative(this.#root, real).split(sep)].some(isPrivate) ? undefined : real;
   }
 }
 
@@ -188,7 +195,7 @@ async function sendFile(request: IncomingMessage, response: ServerResponse, path
 
 async function renderListing(folder: string, title: string): Promise<string> {
   const found = (await readdir(folder, { withFileTypes: true }))
-    .filter(({ name }) => name !== '.DS_Store')
+    .filter(({ name }) => !isPrivate(name))
     .map((entry): ListingEntry => ({ name: entry.name, isDirectory: entry.isDirectory() }))
     .sort(compareEntries);
   const shown = found.slice(0, MAX_LISTING_ENTRIES);

@@ -1,5 +1,4 @@
 import { createHash } from 'node:crypto';
-import { mkdir } from 'node:fs/promises';
 import { extname, join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { errorText } from '../../lib/error-text.ts';
@@ -8,6 +7,7 @@ import type { PromptAttachment } from '../../lib/types/driver.ts';
 import { fetchBounded } from '../base/fetch-bounded.ts';
 import { replaceFile } from '../base/replace-file.ts';
 import { isRemoteAttachment } from './attachment-reference.ts';
+import { makeScratchFolder } from '../base/scratch-folder.ts';
 
 const MAX_MATERIALIZED_BYTES = 16_777_216;
 const REMOTE_FETCH_TIMEOUT_MS = 30_000;
@@ -104,7 +104,7 @@ export async function writeStagedAttachment(
   const extension = IMAGE_EXTENSIONS.get(type) ?? (isImage ? '.png' : extname(filename ?? ''));
   const name = `attachment-${createHash('sha256').update(bytes).digest('hex').slice(0, 32)}${extension}`;
   const path = join(directory, name);
-  await mkdir(directory, { recursive: true });
+  await makeScratchFolder(directory);
   await replaceFile(path, bytes, { mode: 0o600, exclusive: true }).catch((error: unknown) => {
     if (!(error instanceof Error && 'code' in error && error.code === 'EEXIST')) throw error;
   });

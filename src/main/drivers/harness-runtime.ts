@@ -1,4 +1,4 @@
-import { mkdir, readFile, stat } from 'node:fs/promises';
+import { readFile, stat } from 'node:fs/promises';
 import { findPackageJSON } from 'node:module';
 import { dirname, join, win32 } from 'node:path';
 import { errorText } from '../../lib/error-text.ts';
@@ -17,6 +17,7 @@ import {
   windowsLinux,
 } from './wsl-runtime.ts';
 import type { WslHost, WslRuntime } from './wsl-runtime.ts';
+import { makeScratchFolder } from '../base/scratch-folder.ts';
 
 /** Where one command runs. */
 export interface HarnessRuntime {
@@ -168,7 +169,7 @@ export async function prepareHarnessInvocation(
   const temporary = cwd && join(cwd, '.tdl', 'tmp');
   if (
     temporary &&
-    (await mkdir(temporary, { recursive: true }).then(
+    (await makeScratchFolder(temporary).then(
       () => true,
       () => false,
     ))

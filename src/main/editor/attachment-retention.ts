@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { constants } from 'node:fs';
-import { chmod, copyFile, mkdir, realpath, rename, rm, stat } from 'node:fs/promises';
+import { chmod, copyFile, realpath, rename, rm, stat } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { basename, join, posix, win32 } from 'node:path';
 import { sniffImageMagic } from '../../lib/formats/image-bytes.ts';
@@ -8,6 +8,7 @@ import { isBlockedFetchHost, isLocalDevelopmentUrl } from '../../lib/local-devel
 import { extensionForMimeType } from '../../lib/formats/mime-types.ts';
 import { fetchBounded } from '../base/fetch-bounded.ts';
 import { replaceFile } from '../base/replace-file.ts';
+import { makeScratchFolder } from '../base/scratch-folder.ts';
 
 export const MAX_ATTACHABLE_MEDIA_URL_LENGTH = 4_096;
 const MAX_MEDIA_BYTES = 32 * 1024 * 1024;
@@ -64,7 +65,7 @@ export async function retainTemporaryAttachment(
   if (!isTemporaryAttachmentPath(sourcePath, context) && !isTemporaryAttachmentPath(source, context)) return sourcePath;
   if (!(await stat(source)).isFile()) throw new TypeError('Attachment source must be a file');
   const folder = join(destinationDirectory, randomUUID());
-  await mkdir(folder, { recursive: true });
+  await makeScratchFolder(folder);
   const retained = join(folder, basename(source));
   const staged = join(folder, `.${basename(source)}.${process.pid}.${randomUUID()}.tmp`);
   try {
@@ -125,7 +126,7 @@ export async function retainRemoteMediaAttachment(link: string, destinationDirec
     randomUUID(),
     name.toLowerCase().endsWith(extension) ? name : `${name}${extension}`,
   );
-  await mkdir(join(target, '..'), { recursive: true });
+  await makeScratchFolder(join(target, '..'));
   await replaceFile(target, body, { mode: 0o600, exclusive: true });
   return target;
 }

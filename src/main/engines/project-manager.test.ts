@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { pickColorForSeed } from '../../lib/workspace/project-colors.ts';
+import { makeScratchFolder } from '../base/scratch-folder.ts';
 import { testDatabase } from '../database/test-database.ts';
 import type { BackgroundIo } from '../system/background-io.ts';
 import { createBackgroundIo } from '../system/background-io.ts';
@@ -28,6 +29,15 @@ async function folder(name: string): Promise<string> {
   await mkdir(path, { recursive: true });
   return path;
 }
+
+test('nothing is written through a link that leads out of a project', async () => {
+  const [path, outside] = [await folder('cloned'), await folder('outside')];
+  await symlink('../outside/profile', join(path, '.gitignore'));
+  await symlink('../outside', join(path, '.tdl'));
+  await projects.createProject({ name: 'Cloned', path });
+  await expect(makeScratchFolder(join(path, '.tdl/tmp'))).rejects.toThrow('a link leads it out of the project');
+  expect(await readdir(outside)).toEqual([]);
+});
 
 test('a folder becomes a project with a colour, a scratch folder and a place among the others', async () => {
   const path = await folder('shop');

@@ -1,5 +1,6 @@
 import { appendFile, mkdir, readFile, stat } from 'node:fs/promises';
 import { join } from 'node:path';
+import { canonicalPath, isInside } from '../base/contained-path.ts';
 
 const SCRATCH_FOLDER = '.tdl';
 const IGNORE_LINES = new Set(['.tdl', '.tdl/', '/.tdl', '/.tdl/']);
@@ -10,13 +11,16 @@ export async function ensureProjectScratchSpace(projectPath: string): Promise<vo
   await mkdir(join(projectPath, SCRATCH_FOLDER)).catch((error: NodeJS.ErrnoException) => {
     if (error.code !== 'EEXIST') throw error;
   });
-  await ensureIgnored(join(projectPath, '.gitignore'));
+  await ensureIgnored(projectPath, '.gitignore');
   // A new work tree has no committed ignore line yet; the repository's own list covers it.
   const info = await stat(join(projectPath, '.git', 'info')).catch(() => undefined);
-  if (info?.isDirectory()) await ensureIgnored(join(projectPath, '.git', 'info', 'exclude'));
+  if (info?.isDirectory()) await ensureIgnored(projectPath, '.git/info/exclude');
 }
 
-async function ensureIgnored(file: string): Promise<void> {
+async function ensureIgnored(projectPath: string, name: string): Promise<void> {
+  // A link may lead to any file of the user's, also to one that is not there yet.
+  const file = await canonicalPath(join(projectPath, name)).catch(() => undefined);
+  if (file === undefined || !isInside(await canonicalPath(projectPath), file)) return;
   const text = await readFile(file, 'utf8').catch((error: NodeJS.ErrnoException) => {
     if (error.code === 'ENOENT') return '';
     throw error;

@@ -1,5 +1,4 @@
 import { randomUUID } from 'node:crypto';
-import { mkdir } from 'node:fs/promises';
 import { extname, join } from 'node:path';
 import { MAX_PATHLESS_ATTACHMENT_BYTES } from '../../lib/ipc/bridge-channels.ts';
 import type { AttachmentScope } from '../../lib/ipc/page-api.ts';
@@ -11,6 +10,7 @@ import { replaceFile } from '../base/replace-file.ts';
 import type { PrivilegedIpcValidator } from '../ipc/privileged-ipc-validator.ts';
 import type { TrustedIpcMain } from '../ipc/trusted-ipc-main.ts';
 import { validateAttachmentStorageScope } from '../ipc/validation/save-request.ts';
+import { makeScratchFolder } from '../base/scratch-folder.ts';
 
 interface AttachmentHandlerContext {
   ipc: Pick<TrustedIpcMain, 'handle'>;
@@ -66,7 +66,7 @@ async function saveDroppedBytes({ filename, bytes }: Record<string, unknown>, di
   if (bytes.length === 0 || bytes.length > MAX_PATHLESS_ATTACHMENT_BYTES)
     throw new TypeError('Dropped browser attachment must be between 1 byte and 32 MB');
   const extension = extname(name.trim());
-  await mkdir(directory, { recursive: true });
+  await makeScratchFolder(directory);
   const path = join(directory, `dropped-${randomUUID()}${EXTENSION.test(extension) ? extension.toLowerCase() : ''}`);
   await replaceFile(path, bytes, { mode: 0o600, exclusive: true });
   return path;

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { constants } from 'node:fs';
-import { copyFile, lstat, mkdir, open } from 'node:fs/promises';
+import { copyFile, lstat, open } from 'node:fs/promises';
 import { basename, dirname, extname, isAbsolute, join, resolve } from 'node:path';
 import { errorText } from '../../lib/error-text.ts';
 import type { AttachmentScope } from '../../lib/ipc/page-api.ts';
@@ -22,6 +22,7 @@ import {
   validatePlainFileName,
   validateSaveCopyInput,
 } from '../ipc/validation/save-request.ts';
+import { makeScratchFolder } from '../base/scratch-folder.ts';
 
 export interface FileHandlerContext {
   ipc: Pick<TrustedIpcMain, 'handle'>;
@@ -157,7 +158,7 @@ async function savePastedText(
   const storageScope = validateAttachmentStorageScope(scope);
   if (typeof text !== 'string' || text.trim() === '') throw new TypeError('Text attachment must be a non-empty string');
   const directory = resolve(await context.attachmentStorageDirectory(storageScope));
-  await mkdir(directory, { recursive: true });
+  await makeScratchFolder(directory);
   let target = join(directory, `pasted-${randomUUID()}.txt`);
   if (existingPath != null) {
     if (typeof existingPath !== 'string') throw new TypeError('Existing text attachment path must be a string');

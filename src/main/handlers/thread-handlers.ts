@@ -32,6 +32,7 @@ import {
   validateThreadUpdateInput,
 } from '../ipc/validation/thread-input.ts';
 import type { ThreadReadContext } from './thread-hydration-handlers.ts';
+import { makeScratchFolder } from '../base/scratch-folder.ts';
 
 /** Ranks threads by meaning too. */
 interface ThreadIntentSearch {
@@ -328,6 +329,7 @@ function registerForkHandlers({
       threadId: thread.id,
       assistantId: thread.assistantId,
     });
+    await makeScratchFolder(join(folder, 'transcripts'));
     const written = await database.exportTranscriptViaWorker(
       thread.id,
       includeTrace,

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { mkdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises';
+import { readFile, rename, rm, stat, writeFile } from 'node:fs/promises';
 import { basename, join, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { parseJson } from '../../../lib/formats/parse-json.ts';
@@ -10,6 +10,7 @@ import type { AgentQuestion } from '../../../lib/types/agent-message.ts';
 import type { PromptAttachment } from '../../../lib/types/driver.ts';
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
 import { listOf, textOf } from '../../../lib/wire-readers.ts';
+import { makeScratchFolder } from '../../base/scratch-folder.ts';
 
 export type CodexSandboxMode = 'read-only' | 'workspace-write' | 'danger-full-access';
 
@@ -190,7 +191,7 @@ export async function codexAuxiliaryConfig(projectPath: string): Promise<Record<
   const folder = join(projectPath, '.tdl', 'tmp', 'auxiliary');
   const path = join(folder, 'instructions.md');
   const temporary = join(folder, `${randomUUID()}.tmp`);
-  await mkdir(folder, { recursive: true });
+  await makeScratchFolder(folder);
   try {
     await writeFile(temporary, AUXILIARY_INSTRUCTIONS, { mode: 0o600 });
     await rename(temporary, path);

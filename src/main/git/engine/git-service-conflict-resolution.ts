@@ -1,6 +1,6 @@
 import { isUtf8 } from 'node:buffer';
 import { hash } from 'node:crypto';
-import { mkdir, readFile, rm } from 'node:fs/promises';
+import { readFile, rm } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import type { ConflictAnalysis, ConflictSide, ConflictWorkFile, GitStatus } from '../../../lib/types/git.ts';
 import { replaceFile } from '../../base/replace-file.ts';
@@ -16,6 +16,7 @@ import type { GitClient } from './git-client.ts';
 import { GitRefusal } from './git-failures.ts';
 import { assertRelativePath, workingFileContent, writablePath } from './git-reads.ts';
 import type { GitServiceCore } from './git-service-core.ts';
+import { makeScratchFolder } from '../../base/scratch-folder.ts';
 
 export const DEFAULT_MAX_CONFLICT_FILE_BYTES = 1_572_864;
 const SCRATCH_FOLDER = '.tdl/git/merge-conflict';
@@ -155,7 +156,7 @@ async function writeConflictScratch(
   };
   for (const [file, text] of Object.entries(files)) {
     const target = await writablePath(git.directory, file);
-    await mkdir(dirname(target), { recursive: true });
+    await makeScratchFolder(dirname(target));
     await replaceFile(target, text);
   }
 }

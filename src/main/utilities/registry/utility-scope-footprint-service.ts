@@ -6,10 +6,11 @@ import { skillFrontmatterName, skillInstallDocument } from '../../../lib/skills/
 import { slugOf } from '../../../lib/slug.ts';
 import type { Utility, UtilityScope } from '../../../lib/types/utility.ts';
 import { isRecord } from '../../../lib/validation.ts';
-import { atomicWrite, ensureDir, pathIsAccessible, readTextFile } from '../../base/config-files.ts';
+import { atomicWrite, pathIsAccessible, readTextFile } from '../../base/config-files.ts';
 import { type Log, Logger } from '../../base/logger.ts';
 import { TDL_SCRATCH_DIRECTORY } from '../../drivers/owned-paths.ts';
 import { ensureProjectScratchSpace } from '../../engines/project-scratch-space.ts';
+import { makeScratchFolder } from '../../base/scratch-folder.ts';
 
 export const UTILITY_INSTALL_MANIFEST = '.tdl-utility.json';
 const SKILL_INSTALL_FILE = 'SKILL.md';
@@ -113,7 +114,7 @@ async function reconcileRoot(root: string, members: readonly InstalledUtility[])
   for (const [name, owner] of occupants)
     if (owner !== null && folders.get(name)?.id !== owner) await remove(join(root, name));
   for (const [name, utility] of folders) {
-    await ensureDir(join(root, name));
+    await makeScratchFolder(join(root, name));
     for (const [file, text] of filesOf(utility, name)) {
       const path = join(root, name, file);
       if ((await readTextFile(path)) !== text) await atomicWrite(path, text);
