@@ -2,6 +2,7 @@ import { appControl } from './app-control/feature.tsx';
 import { agentTools } from './agent-tools/feature.tsx';
 import { aside } from './aside/feature.tsx';
 import { capabilities } from './capabilities/feature.tsx';
+import { browser } from './browser/feature.tsx';
 import { changes } from './changes/feature.tsx';
 import { conversation } from './conversation/feature.tsx';
 import { dock } from './dock/feature.tsx';
@@ -20,6 +21,7 @@ import { tasks } from './tasks/feature.tsx';
 import { terminals } from './terminal/feature.tsx';
 import { threads } from './threads/feature.tsx';
 import { usage } from './usage/feature.tsx';
+import { views } from './views/feature.tsx';
 import { utilities } from './utilities/feature.tsx';
 
 /** In the order in which their commands are offered and their parts stand in a slot. */
@@ -32,6 +34,8 @@ export const FEATURES: readonly Feature[] = [
   git,
   files,
   terminals,
+  browser,
+  views,
   tasks,
   aside,
   notes,

@@ -12,7 +12,8 @@ export function guardPage(reportKey: (input: KeyInput) => void, openWindow: (url
   let withheld: readonly KeyChord[] = [];
 
   function key(event: KeyboardEvent): void {
-    if (!event.isTrusted) return;
+    // The keys of a view are another page's, and reach the main process by themselves.
+    if (!event.isTrusted || (event.target instanceof HTMLElement && 'foreignKeys' in event.target.dataset)) return;
     const input = describe(event, withheld);
     if (input.withheld) {
       event.preventDefault();

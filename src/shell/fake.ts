@@ -312,6 +312,7 @@ export class FakePageContents extends PageBase implements PageContents {
   load(): void {
     // A new document knows nothing of what the last one subscribed to.
     if (this.state !== 'loading') this.#events.clear();
+    this.#endDocument();
     this.state = 'loading';
     queueMicrotask(() => {
       if (this.state !== 'loading') return;
@@ -321,15 +322,18 @@ export class FakePageContents extends PageBase implements PageContents {
   }
 
   unload(): void {
+    this.#endDocument();
     if (this.state !== 'destroyed') this.state = 'loading';
   }
 
   destroyed(): void {
+    this.#endDocument();
     this.state = 'destroyed';
   }
 
   /** The page's process ends. */
   crash(gone: PageGone = { reason: 'crashed', exitCode: 139 }): void {
+    this.#endDocument();
     this.state = 'crashed';
     this.signals.gone.emit(gone);
   }
@@ -372,6 +376,10 @@ export class FakePageContents extends PageBase implements PageContents {
   /** The page opens a link in a new window. */
   openLink(url: string): void {
     this.signals.openWindow.emit(url);
+  }
+
+  #endDocument(): void {
+    if (this.state === 'ready') this.signals.documentEnded.emit();
   }
 
   async #invoke(channel: string, args: readonly unknown[]): Promise<unknown> {

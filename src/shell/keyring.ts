@@ -18,7 +18,7 @@ const NONCE_BYTES = 12;
 const TAG_BYTES = 16;
 
 /** Encryption for what must not lie readable on the disk. */
-interface Keyring {
+export interface Keyring {
   /** False without a keyring. One that is locked counts: it opens when it is needed, after the person agreed. */
   isAvailable(): Promise<boolean>;
   encrypt(text: string): Promise<Uint8Array>;

@@ -9,6 +9,7 @@ export abstract class PageBase {
   protected readonly signals = {
     key: new Signal<KeyInput>(),
     loaded: new Signal(),
+    documentEnded: new Signal(),
     loadFailed: new Signal<LoadFailure>(),
     navigate: new Signal<NavigationEvent>(),
     openWindow: new Signal<string>(),
@@ -18,6 +19,7 @@ export abstract class PageBase {
   };
   readonly onKey = this.signals.key.subscribe;
   readonly onLoaded = this.signals.loaded.subscribe;
+  readonly onDocumentEnded = this.signals.documentEnded.subscribe;
   readonly onLoadFailed = this.signals.loadFailed.subscribe;
   readonly onNavigate = this.signals.navigate.subscribe;
   readonly onOpenWindow = this.signals.openWindow.subscribe;

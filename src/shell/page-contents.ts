@@ -52,6 +52,8 @@ export interface PageContents {
   /** Every key pressed or released in the page. */
   onKey(listener: (input: KeyInput) => void): Unsubscribe;
   onLoaded(listener: () => void): Unsubscribe;
+  /** The document is gone: the page loads anew, has crashed or was closed. */
+  onDocumentEnded(listener: () => void): Unsubscribe;
   onLoadFailed(listener: (failure: LoadFailure) => void): Unsubscribe;
   /** The page wants its window to show another document. Pages outside the app never load, whatever listeners say. */
   onNavigate(listener: (event: NavigationEvent) => void): Unsubscribe;

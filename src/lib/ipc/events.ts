@@ -2,6 +2,14 @@ import type { EngineEvent } from '../types/agent-event.ts';
 import type { AppConfig } from '../types/app-config.ts';
 import type { AppControlRequest } from '../types/app-control.ts';
 import type { ArchiveKind } from '../types/archive.ts';
+import type {
+  BrowserBounds,
+  BrowserOpenRequest,
+  BrowserPanelTarget,
+  BrowserPermissionPrompt,
+  BrowserStatusOverlay,
+  BrowserTabState,
+} from '../types/browser.ts';
 import type { HarnessDetectionRow } from '../types/harness.ts';
 import type {
   NotificationClick,
@@ -46,11 +54,11 @@ export const appEvents = {
   'assistant:skippedAssistantRunsChanged': channel(),
   'assistant:autoAnswersChanged': channel(),
   'assistant:checkpointChanged': channel(),
-  'browser:state': channel(),
-  'browser:devToolsChanged': channel(),
-  'browser:openRequested': channel(),
+  'browser:state': channel<(state: BrowserTabState) => void>(),
+  'browser:devToolsChanged': channel<(state: { tabId: string; open: boolean }) => void>(),
+  'browser:openRequested': channel<(url: string, request: BrowserOpenRequest) => void>(),
   'browser:findResult': channel(),
-  'browser:panelShortcut': channel(),
+  'browser:panelShortcut': channel<(tabId: string, target: BrowserPanelTarget) => void>(),
   'browser:pageKey': channel(),
   'browser:switcherKey': channel(),
   'browser:siteMenuClosed': channel(),
@@ -62,7 +70,7 @@ export const appEvents = {
   'browser:popupWindowAction': channel(),
   'browser:overlay:stack': channel(),
   'browser:overlay:strip': channel(),
-  'browser:overlay:status': channel(),
+  'browser:overlay:status': channel<(status: BrowserStatusOverlay | null) => void>(),
   'browser:overlay:docks': channel(),
   'browser:overlay:dockKey': channel(),
   'browser:overlay:stripEvent': channel(),
@@ -71,7 +79,7 @@ export const appEvents = {
   'browser:overlay:ack': channel(),
   'browser:overlay:dockEvent': channel(),
   'browser:overlay:dockCommit': channel(),
-  'browser:permissionRequest': channel(),
+  'browser:permissionRequest': channel<(prompt: BrowserPermissionPrompt | null) => void>(),
   'browser:downloadRemoved': channel(),
   'browser:inspectEvent': channel(),
   'browser:extensions': channel(),
@@ -138,6 +146,8 @@ export const appEvents = {
   'window:beforeQuit': channel(),
   'window:beforePark': channel(),
   'window:closeShortcut': channel(),
+  /** From the shell: where the window's page connects to show views. */
+  'window:layers': channel<(address: string) => void>(),
   'window:newTerminalShortcut': channel(),
   'window:openSettings': channel(),
 };
@@ -154,7 +164,7 @@ export const pageSends = {
   'browser:overlay:reportDockCommit': channel(),
   'browser:overlay:reportPointer': channel(),
   'browser:overlay:reportDockFocus': channel(),
-  'browser:setBounds': channel(),
+  'browser:setBounds': channel<(tabId: string, bounds: BrowserBounds) => void>(),
   'browser:setToolbarFocus': channel(),
   'pty:write': channel<(id: string, data: string) => void>(),
   'pty:resize': channel<(id: string, cols: number, rows: number) => void>(),

@@ -1,14 +1,44 @@
+import type {
+  BrowserBounds,
+  BrowserPageAction,
+  BrowserPermissionDecision,
+  BrowserScrollbarTheme,
+  BrowserTabState,
+  SitePermissionState,
+  TabCloseReason,
+} from '../types/browser.ts';
 import { channel } from './channel.ts';
 
 export const invokeBrowserContract = {
-  'browser:show': channel(),
-  'browser:navigate': channel(),
-  'browser:setMuted': channel(),
-  'browser:destroyThread': channel(),
-  'browser:destroyProject': channel(),
+  /** Null when a newer one has overtaken it. The address counts only for a tab that has loaded nothing. */
+  'browser:show':
+    channel<
+      (
+        tabId: string,
+        projectId: string,
+        threadId: string,
+        initialUrl: string | null,
+        bounds: BrowserBounds,
+        boxId?: string | null,
+      ) => BrowserTabState | null
+    >(),
+  'browser:navigate':
+    channel<(tabId: string, projectId: string, threadId: string, url: string, boxId?: string | null) => void>(),
+  'browser:setMuted': channel<(tabId: string, muted: boolean) => void>(),
+  'browser:destroyThread': channel<(projectId: string, threadId: string) => void>(),
+  'browser:destroyProject': channel<(projectId: string) => void>(),
   'browser:setDockOverlay': channel(),
   'browser:siteMenu': channel(),
-  'browser:setSitePermission': channel(),
+  'browser:setSitePermission':
+    channel<
+      (
+        projectId: string,
+        boxId: string | null,
+        origin: string,
+        permissionId: string,
+        state: SitePermissionState,
+      ) => void
+    >(),
   'browser:darkReaderTabScope': channel(),
   'browser:inspectSetArmed': channel(),
   'browser:inspectFocus': channel(),
@@ -26,11 +56,11 @@ export const invokeBrowserContract = {
   'browser:clearBookmarks': channel(),
   'browser:setToastOverlay': channel(),
   'browser:setStripOverlay': channel(),
-  'browser:answerPermission': channel(),
-  'browser:hide': channel(),
-  'browser:destroy': channel(),
-  'browser:runShortcut': channel(),
-  'browser:stop': channel(),
+  'browser:answerPermission': channel<(requestId: string, decision: BrowserPermissionDecision) => void>(),
+  'browser:hide': channel<(tabId: string) => void>(),
+  'browser:destroy': channel<(tabId: string, reason: TabCloseReason) => void>(),
+  'browser:runShortcut': channel<(tabId: string, action: BrowserPageAction) => void>(),
+  'browser:stop': channel<(tabId: string) => void>(),
   'browser:setViewport': channel(),
   'browser:find': channel(),
   'browser:stopFind': channel(),
@@ -42,8 +72,7 @@ export const invokeBrowserContract = {
   'browser:railMenu': channel(),
   'browser:agentTabMenu': channel(),
   'browser:setKeymap': channel(),
-  'browser:setSearchEngine': channel(),
-  'browser:setScrollbarTheme': channel(),
+  'browser:setScrollbarTheme': channel<(theme: BrowserScrollbarTheme) => void>(),
   'browser:resolveFavicons': channel(),
   'browser:chooseScreenShare': channel(),
   'browser:listDownloads': channel(),
@@ -51,8 +80,8 @@ export const invokeBrowserContract = {
   'browser:downloadAction': channel(),
   'browser:clearSiteData': channel(),
   'browser:clearProjectData': channel(),
-  'browser:clearBox': channel(),
-  'browser:forgetBox': channel(),
+  'browser:clearBox': channel<(projectId: string, boxId: string) => void>(),
+  'browser:forgetBox': channel<(projectId: string, boxId: string) => void>(),
   'browser:bindThreadPage': channel(),
   'browser:transport': channel(),
   'browser:transportState': channel(),

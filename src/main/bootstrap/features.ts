@@ -18,6 +18,7 @@ export async function installFeatures(core: Core, install: Install): Promise<voi
   await install('source control', import('../source-control/install.ts'), (it) => it.installSourceControl(core));
   await install('terminals', import('../terminals/install.ts'), (it) => it.installTerminals(core));
   await install('notifications', import('../notifications/install.ts'), (it) => it.installNotifications(core));
+  await install('browser', import('../browser/install.ts'), (it) => it.installBrowser(core));
   await install('late handlers', import('../handlers/install.ts'), (it) => it.installLateHandlers(core));
   await install('clean-up', import('../tdl-cleanup/install.ts'), (it) => it.installTdlCleanup(core));
   await install('storage manager', import('../storage-manager/install.ts'), (it) => it.installStorageManager(core));

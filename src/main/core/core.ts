@@ -2,6 +2,7 @@ import type { AppEvents, EventChannel } from '../../lib/ipc/events.ts';
 import type { ScopeWorktreeHealth } from '../../lib/types/scope.ts';
 import type { External } from '../../shell/external.ts';
 import type { AppWindow, Shell } from '../../shell/index.ts';
+import type { Keyring } from '../../shell/keyring.ts';
 import type { Notifications } from '../../shell/notifications.ts';
 import type { SessionBus } from '../../shell/session-bus.ts';
 import type { HarnessAccountRegistry } from '../agents/harness-account-registry.ts';
@@ -79,6 +80,8 @@ export interface Core extends HandlerFunctions {
   readonly database: Database;
   readonly backgroundIo: BackgroundIo;
   readonly vault: SecretsService;
+  /** Encrypts what is too large or too fleeting for the vault. */
+  readonly keyring: Keyring;
   readonly agentSecrets: AgentSecretService;
 
   readonly projectManager: ProjectManager;

@@ -119,7 +119,10 @@ async function browserCaches(root: string): Promise<string[]> {
     profiles.map(async (profile) => [
       profile,
       `${profile}/Default`,
-      ...(await folderNames(join(root, profile, 'Partitions'))).map((name) => `${profile}/Partitions/${name}`),
+      ...(await folderNames(join(root, profile, 'Partitions'))).flatMap((name) => [
+        `${profile}/Partitions/${name}`,
+        `${profile}/Partitions/${name}/Default`,
+      ]),
     ]),
   );
   return sessions.flat().flatMap((folder) => BROWSER_CACHES.map((cache) => `${folder}/${cache}`));

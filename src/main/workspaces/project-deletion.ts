@@ -24,13 +24,6 @@ export interface ProjectDeletionServices {
       onProgress: (done: number, total: number) => void,
     ): Promise<{ swept: number; unresolved: number }>;
   };
-  /** The in-app browser, while one runs. */
-  browser?: () => { forgetProject(projectId: string): Promise<void> } | undefined;
-  /** What a project's browser leaves behind when none runs. */
-  browserLeftovers?: {
-    listProjectBrowserProfiles(projectId: string): Promise<string[]>;
-    forgetProjectJar(projectId: string): Promise<void>;
-  };
   designService?: () => { forgetProject(projectId: string): void | Promise<void> } | undefined;
   projectFilesService?: { disposeProject(projectId: string): void };
   /** Before the threads go. */
@@ -81,7 +74,6 @@ export async function deleteProjectCascade(
   }
 
   enter('browsers');
-  await forgetBrowser(services, projectId, log);
   await services.onDeleting?.(projectId);
 
   enter('threads');
@@ -130,18 +122,4 @@ async function eraseProjectFolder(
   await assertErasableProjectFolder(target, configRoot);
   if ((await purgeTrees(backgroundIo, [target], true, log)).length > 0)
     throw new Error('The project folder could not be deleted');
-}
-
-async function forgetBrowser(
-  { browser, browserLeftovers, backgroundIo }: ProjectDeletionServices,
-  projectId: string,
-  log: Log,
-): Promise<void> {
-  const running = browser?.();
-  if (running) return running.forgetProject(projectId);
-  if (!browserLeftovers) return;
-  await purgeTrees(backgroundIo, await browserLeftovers.listProjectBrowserProfiles(projectId), false, log);
-  await browserLeftovers
-    .forgetProjectJar(projectId)
-    .catch((error: unknown) => log.dev('A deleted project left its extensions behind:', error));
 }

@@ -7,6 +7,10 @@ import { Keys } from './keys.tsx';
 
 export interface MenuEntry {
   label: string;
+  /** Where two entries may have one label. */
+  key?: number;
+  /** The address of a small picture. */
+  icon?: string;
   /** What stands at the right: a shortcut, or a fact. */
   keys?: string;
   disabled?: boolean;
@@ -22,16 +26,17 @@ export interface MenuEntry {
 /** A list, or what makes it when it is opened. */
 type EntryList = readonly MenuEntry[] | (() => readonly MenuEntry[]);
 
-function Entries({ entries: given }: { entries: EntryList }): ReactNode {
+export function Entries({ entries: given }: { entries: EntryList }): ReactNode {
   const entries = typeof given === 'function' ? given() : given;
   const hasTicks = entries.some(({ checked }) => checked !== undefined);
   return entries.map((entry) => (
-    <div key={entry.label} role="presentation" className={entry.apart ? 'apart' : undefined}>
+    <div key={entry.key ?? entry.label} role="presentation" className={entry.apart ? 'apart' : undefined}>
       {entry.entries ? (
         <Submenu label={entry.label} entries={entry.entries} />
       ) : (
         <BaseMenu.Item className="entry" disabled={entry.disabled} onClick={entry.run}>
           {hasTicks && <span className="ticked">{entry.checked && <Mark name="done" label="Chosen" />}</span>}
+          {entry.icon && <img className="m" src={entry.icon} alt="" />}
           <span className="cut">{entry.label}</span>
           {entry.keys && <Keys keys={entry.keys} />}
         </BaseMenu.Item>

@@ -217,6 +217,7 @@ export class ChromiumPage extends PageBase implements PageContents {
   }
 
   #documentEnded(): void {
+    if (this.#context !== undefined) this.signals.documentEnded.emit();
     this.#channel?.close();
     this.#channel = undefined;
     this.#context = undefined;

@@ -1,5 +1,5 @@
 import { APP_NAME, APP_SLUG } from '../../../lib/brand.ts';
-import { createKeyring } from '../../../shell/keyring.ts';
+import { createKeyring, type Keyring } from '../../../shell/keyring.ts';
 import type { SessionBus } from '../../../shell/session-bus.ts';
 import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
 import { SecretsService } from '../../secrets/secrets-service.ts';
@@ -22,9 +22,10 @@ export function createSecretServices({
   version,
   instances,
   boot,
-}: SecretServiceOptions): { vault: SecretsService; agentSecrets: AgentSecretService } {
+}: SecretServiceOptions): { vault: SecretsService; agentSecrets: AgentSecretService; keyring: Keyring } {
+  const keyring = createKeyring(sessionBus, { application: APP_SLUG, label: APP_NAME });
   const vault = new SecretsService(storage, {
-    safeStorage: createKeyring(sessionBus, { application: APP_SLUG, label: APP_NAME }),
+    safeStorage: keyring,
     writer: { app: APP_NAME, version, build: isUnpackagedLaunch() ? 'dev' : 'production', platform: process.platform },
   });
   const agentSecrets = new AgentSecretService(storage, vault);
@@ -34,5 +35,5 @@ export function createSecretServices({
     // Turns of another instance may still read theirs.
     if (!instances.hasOtherLiveInstance()) await agentSecrets.purgeAllSecretFiles();
   });
-  return { vault, agentSecrets };
+  return { vault, agentSecrets, keyring };
 }

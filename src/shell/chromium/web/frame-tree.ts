@@ -219,7 +219,7 @@ export class FrameTree {
   }
 
   #childrenOf(frame: ChromiumFrame): ChromiumFrame[] {
-    return [...this.#frames.values().filter(({ parent }) => parent === frame)];
+    return [...this.#frames.values()].filter(({ parent }) => parent === frame);
   }
 
   #removeChildren(frame: ChromiumFrame): void {

@@ -1,0 +1,90 @@
+import type { AppEvents, EventChannel } from '../../lib/ipc/events.ts';
+import type { AppWindow, Web } from '../../shell/index.ts';
+import { sendToRenderer } from '../ipc/renderer-delivery.ts';
+import type { JsonStoreStorage } from '../storage/json-store.ts';
+import { BrowserHooks } from './browser-hooks.ts';
+import { BrowserConfiguration } from './configuration/browser-configuration.ts';
+import { BrowserLifecycle } from './configuration/browser-lifecycle.ts';
+import { TabMarks } from './configuration/tab-marks.ts';
+import { TabHistories } from './history/tab-histories.ts';
+import { BrowserJars } from './jars/browser-jars.ts';
+import { BrowserSessions } from './jars/browser-sessions.ts';
+import type { CookieEncryption } from './jars/session-cookies.ts';
+import { BrowserPermissions } from './permissions/browser-permissions.ts';
+import { AgentTabs } from './tabs/agent-tabs.ts';
+import { BrowserTabs } from './tabs/browser-tabs.ts';
+import { PageState } from './tabs/page-state.ts';
+import { TabNavigation } from './tabs/tab-navigation.ts';
+import { WindowOpening } from './tabs/window-opening.ts';
+import { AgentReveals } from './views/agent-reveals.ts';
+import { StatusOverlay } from './views/status-overlay.ts';
+import { ViewLifecycle } from './views/view-lifecycle.ts';
+
+/** What the browser needs of the rest of the app. */
+export interface BrowserEnvironment {
+  readonly web: Web;
+  /** Holds a folder for each jar. */
+  readonly profilesFolder: string;
+  /** Null while the app goes on without one. */
+  readonly mainWindow: () => AppWindow | null;
+  readonly storage: JsonStoreStorage;
+  readonly encryption: CookieEncryption;
+  readonly projects: { getProject(projectId: string): Promise<{ name: string } | undefined> };
+  readonly threads: { getThread(projectId: string, threadId: string): Promise<{ title: string } | undefined> };
+  /** Hands an address to the program that the desktop has for it. */
+  readonly openWithSystem: (url: string) => Promise<unknown>;
+}
+
+/**
+ * The browser's tabs, jars and permissions. Each unit keeps its own state and reaches the others through here; a further
+ * one needs no place in this list, and follows `hooks`. It outlives the main window, and its tabs don't.
+ */
+export class BrowserService {
+  readonly environment: BrowserEnvironment;
+  readonly web: Web;
+  readonly hooks = new BrowserHooks();
+  readonly sessions: BrowserSessions;
+  readonly jars: BrowserJars;
+  readonly permissions: BrowserPermissions;
+  readonly tabs: BrowserTabs;
+  readonly agentTabs: AgentTabs;
+  readonly navigation: TabNavigation;
+  readonly windowOpening: WindowOpening;
+  readonly pageState: PageState;
+  readonly history: TabHistories;
+  readonly views: ViewLifecycle;
+  readonly status: StatusOverlay;
+  readonly reveals = new AgentReveals();
+  readonly marks: TabMarks;
+  readonly configuration: BrowserConfiguration;
+  readonly lifecycle: BrowserLifecycle;
+
+  constructor(environment: BrowserEnvironment) {
+    this.environment = environment;
+    this.web = environment.web;
+    this.sessions = new BrowserSessions(this);
+    this.jars = new BrowserJars(this);
+    this.permissions = new BrowserPermissions(this);
+    this.tabs = new BrowserTabs(this);
+    this.agentTabs = new AgentTabs(this);
+    this.navigation = new TabNavigation(this);
+    this.windowOpening = new WindowOpening(this);
+    this.pageState = new PageState(this);
+    this.history = new TabHistories(environment.storage);
+    this.views = new ViewLifecycle(this);
+    this.status = new StatusOverlay(this);
+    this.marks = new TabMarks(this);
+    this.configuration = new BrowserConfiguration(this);
+    this.lifecycle = new BrowserLifecycle(this);
+  }
+
+  get window(): AppWindow | undefined {
+    const window = this.environment.mainWindow();
+    return window && !window.isDestroyed() ? window : undefined;
+  }
+
+  /** To the main window's page, if there is one. */
+  send<Name extends EventChannel>(channel: Name, ...args: AppEvents[Name]): void {
+    sendToRenderer(this.window?.contents, channel, ...args);
+  }
+}

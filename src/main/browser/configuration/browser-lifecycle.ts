@@ -1,0 +1,43 @@
+import { Logger } from '../../base/logger.ts';
+import type { BrowserService } from '../browser-service.ts';
+
+export class BrowserLifecycle {
+  readonly #browser: BrowserService;
+
+  constructor(browser: BrowserService) {
+    this.#browser = browser;
+  }
+
+  /** Before any channel is served, so that no site is asked about again what the user has decided. */
+  async hydrate(): Promise<void> {
+    const { permissions, history } = this.#browser;
+    await Promise.all([
+      permissions.memory
+        .refresh()
+        .catch((error: unknown) => Logger.error('Browser permission memory could not be loaded:', error)),
+      history.store.load(),
+    ]);
+  }
+
+  /** The window is gone. Each tab comes back with its history when the next one shows it; downloads go on. */
+  async release(): Promise<void> {
+    const { hooks, views, tabs, history } = this.#browser;
+    void hooks.releasing.run();
+    views.releaseRendererSurfaces();
+    // Their rows stay, so they must not close with the tab that opened them.
+    for (const tab of tabs.all()) tab.openerTabId = undefined;
+    for (const { tabId } of tabs.all()) tabs.closeTab(tabId, 'hibernated');
+    await history.store.flush();
+  }
+
+  /** The app ends: all that is only in memory, here or in a jar's process, is written. */
+  async close(): Promise<void> {
+    const { sessions, permissions, web } = this.#browser;
+    await Promise.all([
+      this.release(),
+      permissions.memory.flush(),
+      ...sessions.configured.map((partition) => sessions.close(partition)),
+    ]);
+    await web.close();
+  }
+}

@@ -1,0 +1,31 @@
+import type { Core } from '../core/core.ts';
+import { BrowserService } from './browser-service.ts';
+import { serveJarChannels } from './channels/jar-channels.ts';
+import { serveTabChannels } from './channels/tab-channels.ts';
+
+/** Makes the service and adds its further units, one line each. No jar's process starts before its first page. */
+export async function startBrowser(core: Core, profilesFolder: string): Promise<BrowserService> {
+  const { shell, ipc, hooks, storage } = core;
+  const browser = new BrowserService({
+    web: await shell.openWeb({ folder: profilesFolder, dialogs: shell.dialogs }),
+    profilesFolder,
+    mainWindow: core.mainWindow,
+    storage,
+    encryption: core.keyring,
+    projects: core.projectManager,
+    threads: core.threadManager,
+    openWithSystem: (url) => core.external.open(url),
+  });
+  await browser.lifecycle.hydrate();
+  browser.configuration.follow(await storage.getConfig());
+  hooks.settingsChanged.add((config) => browser.configuration.follow(config));
+  hooks.threadDeleted.add((projectId, threadId) =>
+    browser.tabs.dropOwnedBy((owner) => owner.projectId === projectId && owner.threadId === threadId),
+  );
+  hooks.windowReleased.add(() => browser.lifecycle.release());
+  core.onQuit('services', 'browser', () => browser.lifecycle.close());
+
+  serveTabChannels(ipc, browser);
+  serveJarChannels(ipc, browser);
+  return browser;
+}

@@ -1,0 +1,68 @@
+import { browserContextKey } from '../../../lib/browser/partitions.ts';
+import type { TabCloseReason } from '../../../lib/types/browser.ts';
+import type { BrowserService } from '../browser-service.ts';
+import type { BrowserTab } from './browser-tab.ts';
+import { AGENT_TAB_PREFIX } from './tab-ids.ts';
+
+export interface StaleTabLimits {
+  projectId: string;
+  /** How many of them the project may keep. */
+  budget: number;
+  idleMs: number;
+  /** In one call, so that closing never comes as a burst. */
+  maxClose: number;
+  keepTabId?: string;
+}
+
+/** Which tabs agents work on, and the release of those that none needs any more. */
+export class AgentTabs {
+  /** By conversation: the tab that its agent opened for itself. */
+  readonly agentTabIds = new Map<string, string>();
+  /** By tab: the conversation that last worked on it. */
+  readonly claimOwners = new Map<string, { projectId: string; threadId: string }>();
+  /** By tab. */
+  readonly lastUsed = new Map<string, number>();
+  /** By thread: the page that an assistant's conversation is bound to. */
+  readonly assistantPageTabIds = new Map<string, string>();
+  /** By conversation: the page that the user gave it. */
+  readonly threadBrowserPages = new Map<string, { readonly tabId: string }>();
+  readonly #browser: BrowserService;
+
+  constructor(browser: BrowserService) {
+    this.#browser = browser;
+  }
+
+  closeUnreferencedAgentTabs(contextKey: string): number {
+    const isUnreferenced = ({ tabId, projectId, threadId }: BrowserTab): boolean =>
+      browserContextKey(projectId, threadId) === contextKey && tabId !== this.agentTabIds.get(contextKey);
+    return this.#browser.tabs.requestRelease(this.#all().filter(isUnreferenced));
+  }
+
+  /** Takes the least recently used first, and only parked ones. */
+  releaseStaleAgentTabs({ projectId, budget, idleMs, maxClose, keepTabId }: StaleTabLimits): number {
+    const { tabs, views } = this.#browser;
+    const owned = this.#all().filter((tab) => tab.projectId === projectId);
+    const usedAt = ({ tabId }: BrowserTab): number => this.lastUsed.get(tabId) ?? 0;
+    const stale = owned
+      .filter(
+        ({ tabId, view }) => tabId !== keepTabId && tabId !== views.activeTabId && view.surface.state === 'parked',
+      )
+      .filter((tab) => Date.now() - usedAt(tab) >= idleMs)
+      .toSorted((one, other) => usedAt(one) - usedAt(other));
+    return tabs.requestRelease(stale.slice(0, Math.max(0, Math.min(maxClose, owned.length - budget))));
+  }
+
+  /** A hibernated tab stays its thread's page. */
+  forget(tabId: string, reason: TabCloseReason): void {
+    this.claimOwners.delete(tabId);
+    this.lastUsed.delete(tabId);
+    for (const ids of [this.agentTabIds, this.assistantPageTabIds])
+      for (const [key, id] of ids) if (id === tabId) ids.delete(key);
+    if (reason !== 'closed') return;
+    for (const [key, page] of this.threadBrowserPages) if (page.tabId === tabId) this.threadBrowserPages.delete(key);
+  }
+
+  #all(): BrowserTab[] {
+    return this.#browser.tabs.all().filter(({ tabId }) => tabId.startsWith(AGENT_TAB_PREFIX));
+  }
+}

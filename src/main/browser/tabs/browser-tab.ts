@@ -1,0 +1,29 @@
+import type {
+  BrowserConsoleEntry,
+  BrowserLoadError,
+  BrowserPageOwner,
+  BrowserViewport,
+  TabMark,
+} from '../../../lib/types/browser.ts';
+import type { View } from '../../../shell/index.ts';
+
+/** One page of the browser. What a further unit knows of a tab it keeps itself, in a `WeakMap` by this record. */
+export interface BrowserTab extends BrowserPageOwner, TabMark {
+  readonly partition: string;
+  readonly view: View;
+  /** Until then it shows nothing, and no reload concerns it. */
+  initialNavigationStarted: boolean;
+  favicon: string | null;
+  /** What went wrong with the navigation under way, from which `loadError` is settled. */
+  navigationFailure: BrowserLoadError | null;
+  loadError: BrowserLoadError | null;
+  /** Counts its documents. */
+  navigationGeneration: number;
+  consoleEntries: BrowserConsoleEntry[];
+  /** The size at which it was last shown, and when. */
+  displayedViewport?: { readonly viewport: BrowserViewport; readonly at: number };
+  /** The tab whose page opened it, and with which it closes. */
+  openerTabId?: string;
+  /** Of a Peek: the tab that it looks out from. */
+  peekSourceTabId?: string;
+}

@@ -1,0 +1,166 @@
+import type { BrowserBounds, BrowserPageOwner, BrowserTabState, BrowserViewport } from '../../../lib/types/browser.ts';
+import type { PageContents } from '../../../shell/index.ts';
+import type { BrowserService } from '../browser-service.ts';
+import type { BrowserTab } from '../tabs/browser-tab.ts';
+import { labelDialogs } from '../tabs/page-events.ts';
+import { DEFAULT_PARKED_VIEWPORT, isSameBounds } from '../validation/viewports.ts';
+import { BrowserTabStage } from './tab-stage.ts';
+
+export interface ParkOptions {
+  /** By default the size at which it was last shown. */
+  size?: BrowserViewport;
+  /** It stays the tab that belongs on the screen. */
+  keepActive?: boolean;
+  pausePlayback?: boolean;
+}
+
+/** The window's page alone decides which tab is on the screen, and where; all others are parked. */
+export class ViewLifecycle {
+  readonly stage = new BrowserTabStage();
+  activeTabId: string | null = null;
+  activeTabBounds: BrowserBounds | null = null;
+  toastVisible = false;
+  readonly #browser: BrowserService;
+  /** Compared by identity: of shows that overlap, the newest wins. */
+  #pendingShow: { readonly tabId: string } | null = null;
+  #pendingPageFocusTabId: string | null = null;
+  #guarded: PageContents | undefined;
+
+  constructor(browser: BrowserService) {
+    this.#browser = browser;
+  }
+
+  get activeTab(): BrowserTab | undefined {
+    return this.#browser.tabs.get(this.activeTabId ?? '');
+  }
+
+  activeTabIdInProject(projectId: string): string | null {
+    return this.activeTab?.projectId === projectId ? this.activeTabId : null;
+  }
+
+  isPageOnScreen(tabId: string): boolean {
+    return this.#browser.tabs.get(tabId)?.view.surface.state === 'shown';
+  }
+
+  /** Creates the tab where there is none. Null when something newer has overtaken the request. */
+  async show(
+    owner: BrowserPageOwner,
+    initialUrl: string | null,
+    bounds: BrowserBounds,
+  ): Promise<BrowserTabState | null> {
+    const { tabs, hooks, history, navigation, reveals, pageState } = this.#browser;
+    const { tabId, projectId, boxId } = owner;
+    const request = (this.#pendingShow = { tabId });
+    this.#guardAgainstStrandedView();
+    this.#leaveAllBut(tabId);
+    if (!tabs.get(tabId)?.initialNavigationStarted) await hooks.preparingJar.run({ projectId, boxId });
+    if (this.#pendingShow !== request) return null;
+    const tab = tabs.ensureTab(owner);
+    const wasActive = this.activeTabId === tabId;
+    this.activeTabId = tabId;
+    this.setBounds(tabId, bounds);
+    if (!wasActive) void hooks.tabActivated.run(tab);
+    reveals.markRevealShown(tabId);
+    void labelDialogs(this.#browser, tab);
+    if (!tab.initialNavigationStarted) {
+      const remembered = history.take(tabId, initialUrl);
+      if (remembered) void navigation.restore(tab, remembered);
+      else if (initialUrl) navigation.load(tabId, initialUrl);
+    }
+    return pageState.stateFor(tab);
+  }
+
+  hide(tabId: string): void {
+    if (this.#pendingShow?.tabId === tabId) this.#pendingShow = null;
+    if (this.activeTabId === tabId) this.#leaveAllBut(null);
+  }
+
+  /** Nothing for a tab that is not the active one. */
+  setBounds(tabId: string, bounds: BrowserBounds): void {
+    const tab = this.activeTab;
+    if (tab?.tabId !== tabId) return;
+    const { width, height } = (this.activeTabBounds = bounds);
+    if (width > 0 && height > 0) tab.displayedViewport = { viewport: { width, height }, at: Date.now() };
+    this.#placeActiveView();
+    this.#browser.status.refresh();
+  }
+
+  parkTab(tabId: string, { size, keepActive = false, pausePlayback = false }: ParkOptions = {}): void {
+    const { tabs, history, hooks, status } = this.#browser;
+    const tab = tabs.get(tabId);
+    if (!tab) return;
+    history.capture(tab);
+    if (!keepActive) this.#deactivate(tabId);
+    if (pausePlayback) void hooks.tabLeft.run(tab);
+    this.stage.park(tab.view, size ?? this.parkedViewportFor(tab), this.activeTab?.view);
+    status.dismissFor(tabId);
+  }
+
+  parkedViewportFor(tab: BrowserTab): BrowserViewport {
+    return tab.displayedViewport?.viewport ?? DEFAULT_PARKED_VIEWPORT;
+  }
+
+  /** The tab's page gets the keyboard, now or when it comes onto the screen. */
+  focusWhenShown(tabId: string): void {
+    this.#pendingPageFocusTabId = tabId;
+    this.#placeActiveView();
+  }
+
+  setToastVisible(visible: boolean): void {
+    this.toastVisible = visible;
+    void this.#browser.hooks.toastChanged.run(visible);
+    this.#placeActiveView();
+  }
+
+  /** The tab closes. */
+  forget(tabId: string): void {
+    const { tabs, status, reveals } = this.#browser;
+    const view = tabs.get(tabId)?.view;
+    if (this.#pendingShow?.tabId === tabId) this.#pendingShow = null;
+    this.#deactivate(tabId);
+    status.dismissFor(tabId);
+    reveals.noteDepartedReveal(tabId);
+    if (view) this.stage.release(view);
+  }
+
+  /** The page that asked for what is on the screen is gone. Nothing shows until the next one asks. */
+  releaseRendererSurfaces(): void {
+    this.#pendingShow = null;
+    this.#leaveAllBut(null);
+    this.toastVisible = false;
+    void this.#browser.hooks.windowPageLost.run();
+  }
+
+  #placeActiveView(): void {
+    const { window } = this.#browser;
+    const { activeTab: tab, activeTabBounds: bounds } = this;
+    if (!tab || !bounds || !window) return;
+    if (this.toastVisible) return this.parkTab(tab.tabId, { keepActive: true });
+    const { surface } = tab.view;
+    if (surface.state !== 'shown' || !isSameBounds(surface.bounds, bounds)) surface.show(window, bounds);
+    if (this.#pendingPageFocusTabId !== tab.tabId) return;
+    this.#pendingPageFocusTabId = null;
+    surface.focus();
+  }
+
+  #leaveAllBut(tabId: string | null): void {
+    const left = this.activeTabId;
+    if (left === null || left === tabId) return;
+    this.#browser.reveals.noteDepartedReveal(left);
+    this.parkTab(left, { pausePlayback: true });
+  }
+
+  #deactivate(tabId: string): void {
+    if (this.#pendingPageFocusTabId === tabId) this.#pendingPageFocusTabId = null;
+    if (this.activeTabId === tabId) this.activeTabId = this.activeTabBounds = null;
+  }
+
+  /** Otherwise the last view would cover a page that has loaded anew, and take its clicks. */
+  #guardAgainstStrandedView(): void {
+    const contents = this.#browser.window?.contents;
+    if (!contents || contents === this.#guarded) return;
+    this.#guarded = contents;
+    contents.onDocumentEnded(() => this.releaseRendererSurfaces());
+    contents.onLoaded(() => this.#browser.permissions.showNextPermissionPrompt());
+  }
+}

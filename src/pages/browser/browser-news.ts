@@ -1,0 +1,29 @@
+import type { PageApi } from '../../lib/ipc/page-api.ts';
+import type { BrowserPermissionPrompt, BrowserStatusOverlay, BrowserTabState } from '../../lib/types/browser.ts';
+import { perWorkspace } from '../state/per-workspace.ts';
+import { Store } from '../state/store.ts';
+
+export const DOCK_TABS_KEY = 'browser-tabs';
+
+/** What the main process has said of the tabs that have a page, in the dock or in the global browser. */
+export class BrowserNews {
+  readonly states = new Store<ReadonlyMap<string, BrowserTabState>>(new Map());
+  readonly status = new Store<BrowserStatusOverlay | null>(null);
+  readonly prompt = new Store<BrowserPermissionPrompt | null>(null);
+
+  constructor(api: PageApi) {
+    api.on('browser:state', (state) => this.take(state));
+    api.on('browser:overlay:status', (status) => this.status.set(status));
+    api.on('browser:permissionRequest', (prompt) => this.prompt.set(prompt));
+  }
+
+  take(state: BrowserTabState): void {
+    this.states.update((states) => new Map(states).set(state.tabId, state));
+  }
+
+  forget(tabId: string): void {
+    this.states.update((states) => new Map([...states].filter(([id]) => id !== tabId)));
+  }
+}
+
+export const browserNewsOf = perWorkspace(({ api }) => new BrowserNews(api));

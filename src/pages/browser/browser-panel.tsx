@@ -1,0 +1,66 @@
+import { Ellipsis } from 'lucide-react';
+import type { DockProps } from '../feature.ts';
+import { useStore } from '../state/store.ts';
+import { useWorkspace } from '../state/workspace.ts';
+import { Menu, type MenuEntry } from '../ui/menu.tsx';
+import { Stage } from '../ui/stage.tsx';
+import { dockTabsOf } from './dock-tabs.ts';
+import { PageControls, usePageAction } from './page-controls.tsx';
+import { TabPage } from './tab-page.tsx';
+import { useTabState } from './tab-row.ts';
+import { TabStrip } from './tab-strip.tsx';
+import './browser.css';
+
+/** The browser of the thread's project. */
+export function BrowserPanel({ thread: { id: threadId, projectId } }: DockProps) {
+  const workspace = useWorkspace();
+  const { api, notices } = workspace;
+  const tabs = dockTabsOf(workspace);
+  const list = useStore(tabs.list);
+  const rows = list.rows.filter((each) => each.projectId === projectId);
+  const row = rows.find(({ tabId }) => tabId === list.active[projectId]) ?? rows[0];
+  const hasPage = useTabState(row?.tabId) !== undefined;
+  const run = usePageAction(row);
+
+  const go = (url: string): void => {
+    const tab = row ?? tabs.open({ projectId, threadId }, url);
+    void notices.attempt(() => api.invoke('browser:navigate', tab.tabId, projectId, tab.threadId, url, tab.boxId));
+    if (!hasPage) tabs.aim(tab.tabId, url);
+  };
+  const more = (): MenuEntry[] => [
+    { label: 'Reopen the closed tab', disabled: !tabs.lastClosed(projectId), run: () => tabs.reopen(projectId) },
+    { label: 'Zoom in', apart: true, disabled: !hasPage, run: () => run('zoomIn') },
+    { label: 'Zoom out', disabled: !hasPage, run: () => run('zoomOut') },
+    { label: 'Actual size', disabled: !hasPage, run: () => run('zoomReset') },
+    { label: 'Developer tools', apart: true, disabled: !hasPage, run: () => run('toggleDevTools') },
+  ];
+
+  return (
+    <Stage
+      strip={
+        <TabStrip
+          rows={rows}
+          active={row}
+          onActivate={(each) => tabs.activate(each)}
+          onClose={(each) => tabs.close(each)}
+          onNew={() => tabs.open({ projectId, threadId })}
+        />
+      }
+      toolbar={
+        <>
+          <PageControls row={row} addressWanted={tabs.addressWanted} onGo={go} />
+          <Menu
+            entries={more}
+            trigger={
+              <button type="button" className="icon" aria-label="More" title="More">
+                <Ellipsis className="i" />
+              </button>
+            }
+          />
+        </>
+      }
+    >
+      <TabPage key={row?.tabId} row={row} />
+    </Stage>
+  );
+}

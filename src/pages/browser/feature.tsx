@@ -1,0 +1,42 @@
+import { lazy } from '../../lib/async/lazy.ts';
+import type { Feature } from '../feature.ts';
+import { hasThread } from '../state/conditions.ts';
+import { useStore } from '../state/store.ts';
+import { useWorkspace } from '../state/workspace.ts';
+import { later } from '../ui/later.tsx';
+import { browserNewsOf, DOCK_TABS_KEY } from './browser-news.ts';
+
+const PermissionCard = later(async () => (await import('./permission-card.tsx')).PermissionCard);
+
+export const browser: Feature = {
+  start: (workspace) => {
+    const { api } = workspace;
+    const dockTabs = lazy(async () => (await import('./dock-tabs.ts')).dockTabsOf(workspace));
+    browserNewsOf(workspace);
+    api.on('browser:openRequested', (url, request) => void dockTabs().then((tabs) => tabs.adopt(url, request)));
+    api.on('browser:panelShortcut', (tabId, target) => void dockTabs().then((tabs) => tabs.follow(tabId, target)));
+    api.on('thread:deleted', ({ id }) => {
+      if (localStorage.getItem(DOCK_TABS_KEY)?.includes(id)) void dockTabs().then((tabs) => tabs.forgetThread(id));
+    });
+  },
+  dockTabs: [
+    {
+      id: 'browser',
+      name: 'Browser',
+      wide: true,
+      Panel: later(async () => (await import('./browser-panel.tsx')).BrowserPanel),
+    },
+  ],
+  commands: [
+    {
+      title: 'Show the browser',
+      also: 'web page site address preview',
+      when: hasThread,
+      run: ({ navigation }) => navigation.openDock('browser'),
+    },
+  ],
+  Overlay: function Prompt() {
+    const prompt = useStore(browserNewsOf(useWorkspace()).prompt);
+    return prompt && <PermissionCard key={prompt.request.id} prompt={prompt} />;
+  },
+};

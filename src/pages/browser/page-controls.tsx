@@ -1,0 +1,118 @@
+import { ArrowLeft, ArrowRight, Info, Lock, RotateCw, Search, X } from 'lucide-react';
+import { useEffect, useRef, useState, type FormEvent } from 'react';
+import { findBrowserSearchEngine } from '../../lib/browser-search-engines.ts';
+import { addressForTyped } from '../../lib/browser/typed-address.ts';
+import type { BrowserPageAction } from '../../lib/types/browser.ts';
+import type { Store } from '../state/store.ts';
+import { useWorkspace } from '../state/workspace.ts';
+import { useTabState, type TabRow } from './tab-row.ts';
+
+export function usePageAction(row: TabRow | undefined): (action: BrowserPageAction) => void {
+  const { api, notices } = useWorkspace();
+  return (action) => void (row && notices.attempt(() => api.invoke('browser:runShortcut', row.tabId, action)));
+}
+
+interface PageControlsProps {
+  row: TabRow | undefined;
+  /** Each change takes the keyboard to the address. */
+  addressWanted: Store<number>;
+  onGo: (url: string) => void;
+}
+
+/** Back, forward, reload and the address: the start of a browser's toolbar. */
+export function PageControls({ row, addressWanted, onGo }: PageControlsProps) {
+  const { api, notices } = useWorkspace();
+  const state = useTabState(row?.tabId);
+  const run = usePageAction(row);
+  const reloadLabel = state?.loading ? 'Stop' : 'Reload';
+  const reloadOrStop = (): void =>
+    state?.loading ? void notices.attempt(() => api.invoke('browser:stop', state.tabId)) : run('reload');
+  return (
+    <>
+      <button
+        type="button"
+        className="icon"
+        aria-label="Back"
+        title="Back"
+        disabled={!state?.canGoBack}
+        onClick={() => run('back')}
+      >
+        <ArrowLeft className="i" />
+      </button>
+      <button
+        type="button"
+        className="icon"
+        aria-label="Forward"
+        title="Forward"
+        disabled={!state?.canGoForward}
+        onClick={() => run('forward')}
+      >
+        <ArrowRight className="i" />
+      </button>
+      <button
+        type="button"
+        className="icon"
+        aria-label={reloadLabel}
+        title={reloadLabel}
+        disabled={!state}
+        onClick={reloadOrStop}
+      >
+        {state?.loading ? <X className="i" /> : <RotateCw className="i" />}
+      </button>
+      <Address row={row} addressWanted={addressWanted} onGo={onGo} />
+    </>
+  );
+}
+
+function Address({ row, addressWanted, onGo }: PageControlsProps) {
+  const { settings, notices } = useWorkspace();
+  const field = useRef<HTMLInputElement>(null);
+  const [draft, setDraft] = useState<{ tabId: string | undefined; text: string } | null>(null);
+  const typed = draft && draft.tabId === row?.tabId ? draft.text : null;
+  const url = URL.parse(row?.url ?? '');
+  const Sign = typed !== null || !url ? Search : url.protocol === 'https:' ? Lock : Info;
+  useEffect(() => addressWanted.subscribe(() => field.current?.select()), [addressWanted]);
+
+  const submit = (event: FormEvent): void => {
+    event.preventDefault();
+    const text = typed ?? row?.url ?? '';
+    if (text.trim() === '') return;
+    const config = settings.config.get();
+    try {
+      onGo(
+        addressForTyped(
+          text,
+          findBrowserSearchEngine(config?.browserSearchEngine ?? '', config?.browserCustomSearchEngines),
+        ),
+      );
+      setDraft(null);
+    } catch (error) {
+      notices.fail(error);
+    }
+  };
+  return (
+    <form className="field address" onSubmit={submit}>
+      <Sign className="i" />
+      <input
+        ref={field}
+        aria-label="Address"
+        placeholder="Enter an address, or search"
+        spellCheck={false}
+        value={typed ?? row?.url ?? ''}
+        onChange={({ target }) => setDraft({ tabId: row?.tabId, text: target.value })}
+        onFocus={({ target }) => target.select()}
+        onKeyDown={(event) => {
+          if (event.key !== 'Escape' || typed === null) return;
+          event.preventDefault();
+          setDraft(null);
+        }}
+      />
+      {typed === null && url?.host && (
+        <span className="cut" aria-hidden="true">
+          <b>{url.host}</b>
+          {(url.pathname + url.search + url.hash).replace(/^\/$/, '')}
+        </span>
+      )}
+    </form>
+  );
+}

@@ -1,0 +1,91 @@
+import { useEffect } from 'react';
+import { createPortal } from 'react-dom';
+import type { BrowserBounds, BrowserLoadError } from '../../lib/types/browser.ts';
+import { useStore } from '../state/store.ts';
+import { useWorkspace } from '../state/workspace.ts';
+import { StateLine, WorkingLine } from '../ui/state-line.tsx';
+import { ViewPlace } from '../views/view-place.tsx';
+import { browserNewsOf } from './browser-news.ts';
+import { usePageAction } from './page-controls.tsx';
+import { nameOfTab, useTabState, type TabRow } from './tab-row.ts';
+
+/** What a stage shows of a tab: its page, or why there is none. Give it the tab's id as its key. */
+export function TabPage({ row }: { row: TabRow | undefined }) {
+  const workspace = useWorkspace();
+  const { api, notices } = workspace;
+  const state = useTabState(row?.tabId);
+  const run = usePageAction(row);
+  if (!row?.url)
+    return <StateLine mark="todo">Enter an address above. Sign-ins and cookies stay with this browser.</StateLine>;
+  const { tabId, projectId, threadId, boxId, url } = row;
+  const site = URL.parse(url)?.host || 'The page';
+
+  if (state?.loadError) {
+    const reload = (): void =>
+      state.url
+        ? run('reload')
+        : void notices.attempt(() => api.invoke('browser:navigate', tabId, projectId, threadId, url, boxId));
+    const action = (
+      <button type="button" className="plain" onClick={reload}>
+        Reload
+      </button>
+    );
+    return (
+      <StateLine mark={state.loading ? 'run' : 'fail'} action={action}>
+        {failureSentence(state.loadError, site)}
+      </StateLine>
+    );
+  }
+
+  const place = async (bounds: BrowserBounds, isNew: boolean): Promise<void> => {
+    if (!isNew && state) return api.send('browser:setBounds', tabId, bounds);
+    const shown = await api.invoke('browser:show', tabId, projectId, threadId, url, bounds, boxId);
+    if (shown) browserNewsOf(workspace).take(shown);
+  };
+  return (
+    <>
+      {!state?.url && <WorkingLine>Opening {site}</WorkingLine>}
+      <ViewPlace
+        label={nameOfTab(row)}
+        onPlaced={(bounds, isNew) => void notices.attempt(() => place(bounds, isNew))}
+        onHidden={() => void notices.attempt(() => api.invoke('browser:hide', tabId))}
+      />
+      <LinkStatus />
+    </>
+  );
+}
+
+function LinkStatus() {
+  const workspace = useWorkspace();
+  const status = useStore(browserNewsOf(workspace).status);
+  useEffect(() => {
+    // Greys of both themes, on pages of any colour.
+    const theme = { thumb: '#80808080', thumbHover: '#808080cc' };
+    void workspace.api.invoke('browser:setScrollbarTheme', theme).catch(() => undefined);
+  }, [workspace]);
+  if (!status) return null;
+  const { url, left, bottom } = status;
+  return createPortal(
+    <p className="link-status cut" role="status" style={{ left, top: bottom }}>
+      {url}
+    </p>,
+    document.body,
+  );
+}
+
+const NETWORK_REASONS: readonly (readonly [RegExp, string])[] = [
+  [/NAME_NOT_RESOLVED/, 'was not found. Check how the address is spelled.'],
+  [/CONNECTION_REFUSED/, 'refused the connection. Is its server running?'],
+  [/INTERNET_DISCONNECTED/, 'cannot be reached, because this computer is offline.'],
+  [/TIMED_OUT/, 'took too long to answer.'],
+  [/CERT_|SSL_/, 'could not prove who it is, so nothing was loaded.'],
+];
+
+function failureSentence({ kind, code, description }: BrowserLoadError, site: string): string {
+  if (kind === 'crashed')
+    return description === 'oom' ? 'This page ran out of memory and was stopped.' : 'This page stopped unexpectedly.';
+  if (kind === 'http')
+    return `${site} answered with ${description.includes(String(code)) ? '' : `${code} `}${description}, and sent no page.`;
+  const [, reason = 'could not be opened.'] = NETWORK_REASONS.find(([pattern]) => pattern.test(description)) ?? [];
+  return `${site} ${reason} (${description})`;
+}

@@ -1,0 +1,101 @@
+import { Plus, Volume2, VolumeX, X } from 'lucide-react';
+import { useEffect, useRef, type KeyboardEvent } from 'react';
+import { useWorkspace } from '../state/workspace.ts';
+import { Mark } from '../ui/mark.tsx';
+import { nameOfTab, useTabState, type TabRow } from './tab-row.ts';
+
+interface TabStripProps {
+  rows: readonly TabRow[];
+  active: TabRow | undefined;
+  onActivate: (row: TabRow) => void;
+  onClose: (row: TabRow) => void;
+  onNew: () => void;
+}
+
+export function TabStrip({ rows, active, onActivate, onClose, onNew }: TabStripProps) {
+  const move = (event: KeyboardEvent<HTMLElement>): void => {
+    const step = { ArrowRight: 1, ArrowLeft: -1 }[event.key];
+    if (!step || !active) return;
+    const at = (rows.indexOf(active) + step + rows.length) % rows.length;
+    if (rows[at]) onActivate(rows[at]);
+    event.currentTarget.querySelectorAll<HTMLElement>('.opens')[at]?.focus();
+  };
+  return (
+    <div className="pagetabs">
+      <nav aria-label="Pages" onKeyDown={move}>
+        {rows.map((row) => (
+          <Tab key={row.tabId} row={row} isActive={row === active} onActivate={onActivate} onClose={onClose} />
+        ))}
+      </nav>
+      <button type="button" className="icon small" aria-label="New tab" title="New tab" onClick={onNew}>
+        <Plus className="i" />
+      </button>
+    </div>
+  );
+}
+
+function Tab({
+  row,
+  isActive,
+  onActivate,
+  onClose,
+}: { row: TabRow; isActive: boolean } & Pick<TabStripProps, 'onActivate' | 'onClose'>) {
+  const { api, notices } = useWorkspace();
+  const state = useTabState(row.tabId);
+  const element = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    if (isActive) element.current?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
+  }, [isActive]);
+  const name = nameOfTab(row);
+  const favicon = state?.favicon ?? row.favicon;
+  const tabIndex = isActive ? 0 : -1;
+  const soundLabel = state?.muted ? 'Unmute this tab' : 'Mute this tab';
+  return (
+    <div
+      ref={element}
+      className="pagetab"
+      data-active={isActive || undefined}
+      onAuxClick={({ button }) => button === 1 && onClose(row)}
+    >
+      <button
+        type="button"
+        className="opens"
+        title={name}
+        aria-current={isActive && 'page'}
+        tabIndex={tabIndex}
+        onClick={() => onActivate(row)}
+      >
+        {state?.loading ? (
+          <Mark name="run" label="Loading" />
+        ) : state?.loadError ? (
+          <Mark name="fail" />
+        ) : (
+          favicon && <img src={favicon} alt="" />
+        )}
+        <span className="cut">{name}</span>
+      </button>
+      {(state?.audible || state?.muted) && (
+        <button
+          type="button"
+          className="icon small"
+          aria-label={soundLabel}
+          title={soundLabel}
+          tabIndex={tabIndex}
+          onClick={() => void notices.attempt(() => api.invoke('browser:setMuted', row.tabId, !state.muted))}
+        >
+          {state.muted ? <VolumeX className="i" /> : <Volume2 className="i" />}
+        </button>
+      )}
+      <button
+        type="button"
+        className="icon small closes"
+        aria-label={`Close ${name}`}
+        title="Close this tab"
+        tabIndex={tabIndex}
+        onClick={() => onClose(row)}
+      >
+        <X className="i" />
+      </button>
+    </div>
+  );
+}

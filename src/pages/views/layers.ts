@@ -1,0 +1,118 @@
+import {
+  unpackPicture,
+  type FromLayers,
+  type LayerQuestion,
+  type Point,
+  type Rectangle,
+  type ToLayers,
+} from '../../lib/view-layers.ts';
+import { perWorkspace } from '../state/per-workspace.ts';
+import { Store } from '../state/store.ts';
+import type { Workspace } from '../state/workspace.ts';
+import { readClipboard, writeClipboard } from './clipboard.ts';
+import { Layer } from './layer.ts';
+import './views.css';
+
+export interface OpenQuestion {
+  readonly id: number;
+  readonly question: Exclude<LayerQuestion, { kind: 'clipboard' }>;
+}
+
+export const layersOf = perWorkspace((workspace) => new Layers(workspace));
+
+/** The window's half of the views: it draws their pictures, sends their input, and shows what their pages ask. */
+export class Layers {
+  readonly questions = new Store<readonly OpenQuestion[]>([]);
+  readonly places = new Store<ReadonlyMap<number, Rectangle>>(new Map());
+  pointer: Point = { x: 0, y: 0 };
+  readonly #workspace: Workspace;
+  readonly #layers = new Map<number, Layer>();
+  #socket: WebSocket | undefined;
+
+  constructor(workspace: Workspace) {
+    this.#workspace = workspace;
+    const tellScreen = (): void => this.#tellScreen();
+    // Another monitor, or the app's zoom, changes the window's size in pixels too.
+    addEventListener('resize', tellScreen);
+    document.addEventListener('visibilitychange', tellScreen);
+    matchMedia('(prefers-color-scheme: dark)').addEventListener('change', tellScreen);
+    addEventListener('pointerdown', ({ clientX: x, clientY: y }) => (this.pointer = { x, y }), true);
+  }
+
+  connect(address: string): void {
+    if (this.#socket?.url === address) return;
+    const socket = (this.#socket = new WebSocket(address));
+    socket.binaryType = 'arraybuffer';
+    socket.addEventListener('open', () => this.#tellScreen());
+    socket.addEventListener('message', ({ data }: MessageEvent<string | ArrayBuffer>) => {
+      if (typeof data === 'string') return this.#hear(JSON.parse(data) as ToLayers);
+      const picture = unpackPicture(data);
+      const drawn = (): void => this.#send({ kind: 'drawn', layer: picture.layer });
+      this.#layers.get(picture.layer)?.draw(picture).then(drawn, drawn);
+    });
+  }
+
+  answer(id: number, answer: unknown): void {
+    this.#drop(id);
+    this.#send({ kind: 'answer', id, answer });
+  }
+
+  /** Gives the keyboard to the page that lies over an element. */
+  enter(element: Element): void {
+    const { left, top } = element.getBoundingClientRect();
+    const [id = 0] = [...this.places.get()].find(([, { x, y }]) => Math.hypot(x - left, y - top) < 2) ?? [];
+    this.#layers.get(id)?.focus();
+  }
+
+  #hear(message: ToLayers): void {
+    switch (message.kind) {
+      case 'place':
+        this.#layers.getOrInsertComputed(message.layer, (id) => this.#add(id)).place(message.bounds);
+        return this.places.update((places) => new Map(places).set(message.layer, message.bounds));
+      case 'remove':
+        this.#layers.get(message.layer)?.remove();
+        this.#layers.delete(message.layer);
+        return this.places.update((places) => new Map([...places].filter(([id]) => id !== message.layer)));
+      case 'focus':
+      case 'blur':
+        return this.#layers.get(message.layer)?.[message.kind]();
+      case 'hover':
+        return this.#layers.get(message.layer)?.hover(message.cursor, message.title);
+      case 'copy':
+        return void this.#workspace.notices.attempt(() => writeClipboard(message.content));
+      case 'ask':
+        return this.#ask(message.id, message.question);
+      case 'withdraw':
+        return this.#drop(message.id);
+    }
+  }
+
+  #add(layer: number): Layer {
+    return new Layer({
+      input: (input) => this.#send({ kind: 'input', layer, input }),
+      focusMoved: (focused) => this.#send({ kind: 'focus', layer, focused }),
+      pathOf: (file) => this.#workspace.api.getPathForFile(file),
+    });
+  }
+
+  #ask(id: number, question: LayerQuestion): void {
+    if (question.kind !== 'clipboard') return this.questions.update((open) => [...open, { id, question }]);
+    readClipboard().then(
+      (content) => this.answer(id, content),
+      () => this.answer(id, null),
+    );
+  }
+
+  #drop(id: number): void {
+    this.questions.update((open) => open.filter((each) => each.id !== id));
+  }
+
+  #tellScreen(): void {
+    const dark = matchMedia('(prefers-color-scheme: dark)').matches;
+    this.#send({ kind: 'screen', screen: { scale: devicePixelRatio, dark, visible: !document.hidden } });
+  }
+
+  #send(message: FromLayers): void {
+    if (this.#socket?.readyState === WebSocket.OPEN) this.#socket.send(JSON.stringify(message));
+  }
+}
