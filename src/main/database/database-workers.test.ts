@@ -253,7 +253,8 @@ it('finds no damage in a search index that has changed since the last search', a
   const reader = new WorkerServer(workerStartData(join(folder, 'root', 'reroruv.db'), true), () => {});
   const sql = "SELECT rowid FROM project_fts WHERE project_fts MATCH 'Project'";
   await reader.answer({ kind: 'query', sql, params: [], maxRows: 1 });
-  for (let count = 0; count < 40; count += 1) database.run(ADD_PROJECT, `q${count}`, `Project ${count}`);
+  database.run(ADD_PROJECT, 'q', 'Second');
+  database.run("INSERT INTO project_fts (project_fts) VALUES ('optimize')");
   expect(await reader.answer({ kind: 'integrity', quick: true })).toMatchObject({ ok: true });
   await reader.answer({ kind: 'shutdown' });
 });
