@@ -8,7 +8,7 @@ import { WebSite } from './support/web-site.ts';
 /** Each child of the body is a row of 40 pixels. What the page learns, it tells its server. */
 const STYLE = `<style>body { margin: 0; font: 16px sans-serif } body > * { display: block; box-sizing: border-box; margin: 0; width: 200px; height: 40px } body > script { display: none }</style>
   <script>tell = text => fetch('/told?' + encodeURIComponent(text))</script>`;
-const row = (index: number, x = 20): [number, number] => [x, index * 40 + 12];
+const row = (index: number, x = 20): [number, number] => [x, index * 40 + 14];
 
 const serve = () =>
   WebSite.serve({
@@ -38,7 +38,8 @@ const serve = () =>
 
 async function start(home: TestHome, site: WebSite, options: StartOptions = {}) {
   const app = await RunningApp.start(home, { paths: [home.makeFolder('shop')], ...options });
-  const told = (text: string) => expect.poll(() => site.requests.map(decodeURIComponent)).toContain(`/told?${text}`);
+  const told = (text: string) =>
+    expect.poll(() => `${site.requests.map(decodeURIComponent).join('\n')}\n`).toContain(`/told?${text}\n`);
   return { app, page: app.page, told, [Symbol.asyncDispose]: () => app[Symbol.asyncDispose]() };
 }
 
@@ -90,7 +91,7 @@ test('a person browses in the dock: links, wheel, keys, lists, dates, files, ale
   await message.fill(' au lait');
   await page.keyboard.press('Control+a');
   await page.keyboard.press('Control+x');
-  await browser.click(...row(0, 150));
+  await browser.click(150, 20);
   await page.keyboard.press('Control+v');
   await page.keyboard.type('!');
   await told('now Café au lait!');

@@ -1,8 +1,11 @@
 import { existsSync, mkdtempSync, readFileSync, readlinkSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
 import sharp from 'sharp';
-import { afterAll, afterEach, beforeAll, describe, expect, test } from 'vitest';
+import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from 'vitest';
+import { WebSocket } from 'ws';
+import type { FromLayers, LayerInput, ToLayers } from '../src/lib/view-layers.ts';
 import type { Download, View, Web, WebSession } from '../src/shell/index.ts';
 import { FakeWeb } from '../src/shell/web/fake-web.ts';
 import { startChromium, startFake, type Subject } from './shell-subjects.ts';
@@ -24,6 +27,12 @@ beforeAll(async () => {
     '/headers': (request, response) => response.end(JSON.stringify(request.headers)),
     '/to-two': (_, response) => response.writeHead(302, { location: '/two' }).end(),
     '/to-app': (_, response) => response.writeHead(302, { location: 'someapp://done' }).end(),
+    '/busy': `<body style="margin:0"><input style="height:40px" value=word><br><a href=/two><img src=/dot.png width=40 height=40></a>
+      <marquee>moving</marquee>`,
+    '/dot.png': (_, response) =>
+      void sharp({ create: { width: 1, height: 1, channels: 3, background: 'red' } })
+        .png()
+        .pipe(response),
     '/upload': '<input type=file><p>needle',
     '/secret': (request, response) =>
       request.headers.authorization === `Basic ${btoa('ada:pw')}`
@@ -58,6 +67,7 @@ function record({ navigation }: View): string[] {
 }
 
 interface Bench {
+  readonly subject: Subject;
   readonly web: Web;
   readonly session: WebSession;
   readonly folder: string;
@@ -88,7 +98,7 @@ function describeWeb(start: () => Subject | Promise<Subject>, more?: (bench: () 
       if (path) await view.navigation.load(at(path));
       return view;
     };
-    bench = { web, session, folder, open };
+    bench = { subject, web, session, folder, open };
   });
   afterEach(() => views.splice(0).forEach((view) => view.close()));
   afterAll(async () => {
@@ -188,6 +198,62 @@ describe('the web on Chromium', () =>
           ]);
         }
         expect(await parked.mainFrame.evaluate('document.visibilityState')).toBe('visible');
+      });
+
+      test('a shown view streams to its window, and the keys and right clicks of the person pass the program first', async () => {
+        const { web, subject, open } = bench();
+        const { window } = await subject.open();
+        const invited = vi.spyOn(window.contents, 'send');
+        const view = await open('/busy');
+        view.surface.show(window, { x: 10, y: 10, width: 400, height: 300 });
+        const socket = new WebSocket(String(invited.mock.lastCall?.[1]), { origin: 'https://app.reroruv.invalid' });
+        const send = (message: FromLayers): void => socket.send(JSON.stringify(message));
+        const person = (input: LayerInput): void => send({ kind: 'input', layer: view.id, input });
+        const heard: ToLayers[] = [];
+        let pictures = 0;
+        socket.on('open', () => send({ kind: 'screen', screen: { scale: 1, dark: false, visible: true } }));
+        socket.on('message', (data: Buffer, isPicture) => {
+          if (!isPicture) return void heard.push(JSON.parse(data.toString()) as ToLayers);
+          pictures += 1;
+          send({ kind: 'drawn', layer: view.id });
+        });
+        await expect.poll(() => pictures).toBeGreaterThan(5);
+        const rightClick = (y: number) => {
+          for (const type of ['down', 'up'] as const)
+            person({ kind: 'mouse', action: { type, x: 15, y, button: 'right' } });
+          return next(view.onContextMenu);
+        };
+        const answer = async (value: unknown): Promise<void> => {
+          const asked = await vi.waitUntil(() => heard.splice(0).find((message) => message.kind === 'ask'), 10_000);
+          send({ kind: 'answer', id: asked.id, answer: value });
+        };
+
+        expect(await rightClick(60)).toMatchObject({
+          x: 15,
+          y: 60,
+          linkUrl: at('/two'),
+          mediaType: 'image',
+          isEditable: false,
+        });
+        await view.input.copyImage();
+        await expect.poll(() => heard.find(({ kind }) => kind === 'copy')).toHaveProperty(['content', 'image/png']);
+        expect(await rightClick(20)).toMatchObject({ isEditable: true, editFlags: { canPaste: true } });
+        const selectAll = vi.fn(() => void view.input.edit('selectAll'));
+        const menu = web.popupMenu(window, [{ label: 'Undo' }, 'separator', { label: 'Select All', click: selectAll }]);
+        await answer(1);
+        await menu;
+        expect(selectAll).toHaveBeenCalledOnce();
+        await Promise.all([view.input.edit('paste'), answer({ 'text/plain': 'pasted ' })]);
+        view.input.onKey((key) => key.key === 'a' && key.preventDefault());
+        for (const key of 'ab') person({ kind: 'key', action: { type: 'down', key, code: '', keyCode: 0, text: key } });
+        await expect.poll(() => view.mainFrame.evaluate('document.querySelector("input").value')).toBe('pasted b');
+
+        view.surface.park({ width: 400, height: 300 });
+        await expect.poll(() => heard.at(-1)?.kind).toBe('remove');
+        pictures = 0;
+        await pause(300);
+        expect(pictures).toBe(0);
+        window.destroy();
       });
 
       test('scripts, uploads and the search reach frames of any site, and the page sees nothing of the shell', async () => {
