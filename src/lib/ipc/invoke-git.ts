@@ -30,74 +30,99 @@ import { channel } from './channel.ts';
 
 type Outcome = GitInvocation<GitStatus>;
 
-/** A call on the project's folder or, with the last argument, on the checkout of one of its scopes. */
-function inCheckout<Arguments extends unknown[], Answer>() {
-  return channel<(...args: [projectId: string, ...Arguments, scopeBucketId?: string]) => Answer>();
-}
-
+/** A call acts on the project's folder or, with a scope's id, on that scope's checkout. */
 export const invokeGitContract = {
-  'git:saveConflictDraft': inCheckout<[path: string, content: string, stateJson: string], void>(),
-  'git:checkout': inCheckout<[branch: string], Outcome>(),
-  'git:createBranch': inCheckout<[name: string], Outcome>(),
-  'git:createTrackingBranch': inCheckout<[remote: string, remoteBranch: string, localName: string], Outcome>(),
-  'git:log': inCheckout<[limit?: number, offset?: number, query?: string], GitCommit[]>(),
-  'git:reset': inCheckout<[mode: GitResetMode, target?: string], GitStatus>(),
-  'git:deleteCommit': inCheckout<[target: string], Outcome>(),
-  'git:remotes': inCheckout<[], GitRemote[]>(),
-  'git:addRemote': inCheckout<[name: string, url: string], GitRemote[]>(),
-  'git:setRemoteUrl': inCheckout<[name: string, url: string], GitRemote[]>(),
-  'git:removeRemote': inCheckout<[name: string], GitRemote[]>(),
+  'git:saveConflictDraft':
+    channel<(projectId: string, path: string, content: string, stateJson: string, scopeBucketId?: string) => void>(),
+  'git:checkout': channel<(projectId: string, branch: string, scopeBucketId?: string) => Outcome>(),
+  'git:createBranch': channel<(projectId: string, name: string, scopeBucketId?: string) => Outcome>(),
+  'git:createTrackingBranch':
+    channel<
+      (projectId: string, remote: string, remoteBranch: string, localName: string, scopeBucketId?: string) => Outcome
+    >(),
+  'git:log':
+    channel<
+      (projectId: string, limit?: number, offset?: number, query?: string, scopeBucketId?: string) => GitCommit[]
+    >(),
+  'git:reset': channel<(projectId: string, mode: GitResetMode, target?: string, scopeBucketId?: string) => GitStatus>(),
+  'git:deleteCommit': channel<(projectId: string, target: string, scopeBucketId?: string) => Outcome>(),
+  'git:remotes': channel<(projectId: string, scopeBucketId?: string) => GitRemote[]>(),
+  'git:addRemote': channel<(projectId: string, name: string, url: string, scopeBucketId?: string) => GitRemote[]>(),
+  'git:setRemoteUrl': channel<(projectId: string, name: string, url: string, scopeBucketId?: string) => GitRemote[]>(),
+  'git:removeRemote': channel<(projectId: string, name: string, scopeBucketId?: string) => GitRemote[]>(),
   /** `automatic` when nobody asked for it. */
   'git:fetch': channel<(projectId: string, scopeBucketId?: string, automatic?: boolean) => Outcome>(),
-  'git:fetchBranch': inCheckout<[remote: string, branch: string], Outcome>(),
-  'git:pull': inCheckout<[], Outcome>(),
-  'git:pullIntegrate': inCheckout<[options: GitPullOptions], Outcome>(),
-  'git:syncWith': inCheckout<[options: GitSyncOptions], GitInvocation<GitSyncResult>>(),
-  'git:syncPeers': inCheckout<[], SyncPeerOption[]>(),
-  'git:push': inCheckout<[options: GitPushOptions & { setUpstream: boolean }], Outcome>(),
+  'git:fetchBranch': channel<(projectId: string, remote: string, branch: string, scopeBucketId?: string) => Outcome>(),
+  'git:pull': channel<(projectId: string, scopeBucketId?: string) => Outcome>(),
+  'git:pullIntegrate': channel<(projectId: string, options: GitPullOptions, scopeBucketId?: string) => Outcome>(),
+  'git:syncWith':
+    channel<(projectId: string, options: GitSyncOptions, scopeBucketId?: string) => GitInvocation<GitSyncResult>>(),
+  'git:syncPeers': channel<(projectId: string, scopeBucketId?: string) => SyncPeerOption[]>(),
+  'git:push':
+    channel<
+      (projectId: string, options: GitPushOptions & { setUpstream: boolean }, scopeBucketId?: string) => Outcome
+    >(),
   'git:getCredentialStatus': channel<(projectId: string) => GitCredentialStatus>(),
   'git:setCredential': channel<(projectId: string, token: string) => GitCredentialStatus>(),
   'git:removeCredential': channel<(projectId: string) => GitCredentialStatus>(),
   'git:cloneHandoff': channel<(input: { url: string; destination?: string }) => GitCloneHandoff>(),
-  'git:status': inCheckout<[], GitStatus>(),
-  'git:lineCounts': inCheckout<[], GitLineCounts>(),
-  'git:diff': inCheckout<[path: string, staged: boolean], GitFileDiff>(),
-  'git:stage': inCheckout<[paths: string[]], GitStatus>(),
-  'git:unstage': inCheckout<[paths: string[]], GitStatus>(),
-  'git:ignore': inCheckout<[paths: string[]], GitStatus>(),
-  'git:discard': inCheckout<[paths: string[]], GitStatus>(),
-  'git:restoreFiles': inCheckout<[source: string, paths: string[], target: GitRestoreTarget], GitStatus>(),
-  'git:initialize': inCheckout<[], GitStatus>(),
-  'git:getIdentity': inCheckout<[], GitIdentity>(),
-  'git:setIdentity': inCheckout<[identity: { name: string; email: string }], GitIdentity>(),
-  'git:stash': inCheckout<[message?: string, paths?: string[]], GitStatus>(),
-  'git:listStashes': inCheckout<[], GitStash[]>(),
-  'git:popStash': inCheckout<[stashId?: string], GitStatus>(),
-  'git:dropStash': inCheckout<[stashId?: string], GitStatus>(),
-  'git:commit': inCheckout<[message: string], GitStatus>(),
-  'git:amend': inCheckout<[message: string], GitStatus>(),
-  'git:commitDiff': inCheckout<[hash: string], GitFileChange[]>(),
-  'git:commitFileDiff': inCheckout<[hash: string, path: string], GitFileDiff>(),
-  'git:stashDiff': inCheckout<[stashId: string], GitFileChange[]>(),
-  'git:stashFileDiff': inCheckout<[stashId: string, path: string], GitFileDiff>(),
-  'git:removeCommitChanges': inCheckout<[hash: string, paths: string[]], GitStatus>(),
-  'git:branches': inCheckout<[], GitBranch[]>(),
-  'git:defaultBranch': inCheckout<[], string | null>(),
-  'git:deleteBranch': inCheckout<[name: string, force?: boolean], Outcome>(),
-  'git:deleteRemoteBranch': inCheckout<[remote: string, name: string], Outcome>(),
-  'git:remoteUpdates': inCheckout<[], GitRemoteUpdate[]>(),
-  'git:merge': inCheckout<[target: string], GitMergeResult>(),
-  'git:rebase': inCheckout<[target: string], GitMergeResult>(),
-  'git:abortMerge': inCheckout<[], GitStatus>(),
-  'git:abortRebase': inCheckout<[], GitStatus>(),
-  'git:rebaseAction': inCheckout<[action: GitRebaseAction], GitStatus>(),
-  'git:analyzeConflict': inCheckout<[path: string], ConflictAnalysis>(),
-  'git:prepareConflictWorkFile': inCheckout<[path: string], ConflictWorkFile>(),
-  'git:saveConflictResolution': inCheckout<[path: string, content: string], GitStatus>(),
-  'git:resolveConflicted': inCheckout<[path: string], GitStatus>(),
-  'git:acceptConflictSide': inCheckout<[side: ConflictSide, onlyPath?: string], GitStatus>(),
-  'git:preparePrResolve': inCheckout<[options: PrResolveOptions], GitStatus>(),
-  'git:finishPrResolve': inCheckout<[options: PrResolveOptions], GitStatus>(),
+  'git:status': channel<(projectId: string, scopeBucketId?: string) => GitStatus>(),
+  'git:lineCounts': channel<(projectId: string, scopeBucketId?: string) => GitLineCounts>(),
+  'git:diff': channel<(projectId: string, path: string, staged: boolean, scopeBucketId?: string) => GitFileDiff>(),
+  'git:stage': channel<(projectId: string, paths: string[], scopeBucketId?: string) => GitStatus>(),
+  'git:unstage': channel<(projectId: string, paths: string[], scopeBucketId?: string) => GitStatus>(),
+  'git:ignore': channel<(projectId: string, paths: string[], scopeBucketId?: string) => GitStatus>(),
+  'git:discard': channel<(projectId: string, paths: string[], scopeBucketId?: string) => GitStatus>(),
+  'git:restoreFiles':
+    channel<
+      (
+        projectId: string,
+        source: string,
+        paths: string[],
+        target: GitRestoreTarget,
+        scopeBucketId?: string,
+      ) => GitStatus
+    >(),
+  'git:initialize': channel<(projectId: string, scopeBucketId?: string) => GitStatus>(),
+  'git:getIdentity': channel<(projectId: string, scopeBucketId?: string) => GitIdentity>(),
+  'git:setIdentity':
+    channel<(projectId: string, identity: { name: string; email: string }, scopeBucketId?: string) => GitIdentity>(),
+  'git:stash': channel<(projectId: string, message?: string, paths?: string[], scopeBucketId?: string) => GitStatus>(),
+  'git:listStashes': channel<(projectId: string, scopeBucketId?: string) => GitStash[]>(),
+  'git:popStash': channel<(projectId: string, stashId?: string, scopeBucketId?: string) => GitStatus>(),
+  'git:dropStash': channel<(projectId: string, stashId?: string, scopeBucketId?: string) => GitStatus>(),
+  'git:commit': channel<(projectId: string, message: string, scopeBucketId?: string) => GitStatus>(),
+  'git:amend': channel<(projectId: string, message: string, scopeBucketId?: string) => GitStatus>(),
+  'git:commitDiff': channel<(projectId: string, hash: string, scopeBucketId?: string) => GitFileChange[]>(),
+  'git:commitFileDiff':
+    channel<(projectId: string, hash: string, path: string, scopeBucketId?: string) => GitFileDiff>(),
+  'git:stashDiff': channel<(projectId: string, stashId: string, scopeBucketId?: string) => GitFileChange[]>(),
+  'git:stashFileDiff':
+    channel<(projectId: string, stashId: string, path: string, scopeBucketId?: string) => GitFileDiff>(),
+  'git:removeCommitChanges':
+    channel<(projectId: string, hash: string, paths: string[], scopeBucketId?: string) => GitStatus>(),
+  'git:branches': channel<(projectId: string, scopeBucketId?: string) => GitBranch[]>(),
+  'git:defaultBranch': channel<(projectId: string, scopeBucketId?: string) => string | null>(),
+  'git:deleteBranch': channel<(projectId: string, name: string, force?: boolean, scopeBucketId?: string) => Outcome>(),
+  'git:deleteRemoteBranch':
+    channel<(projectId: string, remote: string, name: string, scopeBucketId?: string) => Outcome>(),
+  'git:remoteUpdates': channel<(projectId: string, scopeBucketId?: string) => GitRemoteUpdate[]>(),
+  'git:merge': channel<(projectId: string, target: string, scopeBucketId?: string) => GitMergeResult>(),
+  'git:rebase': channel<(projectId: string, target: string, scopeBucketId?: string) => GitMergeResult>(),
+  'git:abortMerge': channel<(projectId: string, scopeBucketId?: string) => GitStatus>(),
+  'git:abortRebase': channel<(projectId: string, scopeBucketId?: string) => GitStatus>(),
+  'git:rebaseAction': channel<(projectId: string, action: GitRebaseAction, scopeBucketId?: string) => GitStatus>(),
+  'git:analyzeConflict': channel<(projectId: string, path: string, scopeBucketId?: string) => ConflictAnalysis>(),
+  'git:prepareConflictWorkFile':
+    channel<(projectId: string, path: string, scopeBucketId?: string) => ConflictWorkFile>(),
+  'git:saveConflictResolution':
+    channel<(projectId: string, path: string, content: string, scopeBucketId?: string) => GitStatus>(),
+  'git:resolveConflicted': channel<(projectId: string, path: string, scopeBucketId?: string) => GitStatus>(),
+  'git:acceptConflictSide':
+    channel<(projectId: string, side: ConflictSide, onlyPath?: string, scopeBucketId?: string) => GitStatus>(),
+  'git:preparePrResolve':
+    channel<(projectId: string, options: PrResolveOptions, scopeBucketId?: string) => GitStatus>(),
+  'git:finishPrResolve': channel<(projectId: string, options: PrResolveOptions, scopeBucketId?: string) => GitStatus>(),
   'github:authStatus': channel(),
   'github:startDeviceFlow': channel(),
   'github:poll': channel(),

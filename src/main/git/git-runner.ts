@@ -16,7 +16,12 @@ export interface GitRunOptions {
   env?: Readonly<Record<string, string>>;
   /** For this command alone. They travel in the environment, which other users can't read. */
   config?: readonly GitSetting[];
+  /** Lets the reads of one operation share one look at the repository's configuration. */
+  guard?: () => Promise<RepositoryGuard>;
 }
+
+/** What undoes the repository's own programs, or the failure to find that out. */
+export type RepositoryGuard = { config: GitSetting[]; transports: string } | GitRun;
 
 export type GitRun = Awaited<ReturnType<typeof runProgram>>;
 
@@ -56,6 +61,7 @@ const READS_NO_CONTENT = new Set([
   'rev-list',
   'rev-parse',
   'symbolic-ref',
+  'worktree list',
 ]);
 const FILTER_KEY = /^(filter|lfs\.extension)\..+\.(clean|smudge|process|required)$/s;
 /** Any read can reach a remote, too: a partial clone fetches what it lacks. */
@@ -86,7 +92,8 @@ export async function runGitProgram(
   if (options.asked) return start(directory, args, options);
   const at = commandIndex(args);
   const command = args[at] ?? '';
-  const guard = READS_NO_CONTENT.has(command) ? { config: [], transports: '' } : await guardOf(directory);
+  const isPlain = READS_NO_CONTENT.has(command) || READS_NO_CONTENT.has(`${command} ${args[at + 1]}`);
+  const guard = isPlain ? { config: [], transports: '' } : await (options.guard?.() ?? guardOf(directory));
   if ('end' in guard) return guard;
   return start(directory, args.toSpliced(at + 1, 0, ...(NO_PROGRAM_OPTIONS[command] ?? [])), {
     ...options,
@@ -112,7 +119,7 @@ export function hasSucceeded({ end, code }: GitRun): boolean {
 }
 
 /** Undoes the programs that the repository's own configuration names; the user's and the system's stay. */
-async function guardOf(directory: string): Promise<{ config: GitSetting[]; transports: string } | GitRun> {
+export async function guardOf(directory: string): Promise<RepositoryGuard> {
   const run = await start(directory, ['config', '--list', '--show-scope', '-z'], {});
   if (!hasSucceeded(run)) return run;
   const trusted = new Map<string, string>();

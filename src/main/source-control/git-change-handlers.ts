@@ -26,11 +26,18 @@ export function registerGitChangeHandlers(context: GitHandlerContext): void {
   ipc.handle('git:diff', async (_, project, path, staged, scope) =>
     git.getDiff(await checkout(project, scope), validateGitRelativePath(path), validateBoolean(staged, 'Staged')),
   );
-  for (const action of ['stage', 'unstage', 'ignore', 'discard'] as const) {
-    ipc.handle(`git:${action}`, async (_, project, paths, scope) =>
-      git[action](await checkout(project, scope), validateGitPaths(paths)),
-    );
-  }
+  ipc.handle('git:stage', async (_, project, paths, scope) =>
+    git.stage(await checkout(project, scope), validateGitPaths(paths)),
+  );
+  ipc.handle('git:unstage', async (_, project, paths, scope) =>
+    git.unstage(await checkout(project, scope), validateGitPaths(paths)),
+  );
+  ipc.handle('git:ignore', async (_, project, paths, scope) =>
+    git.ignore(await checkout(project, scope), validateGitPaths(paths)),
+  );
+  ipc.handle('git:discard', async (_, project, paths, scope) =>
+    git.discard(await checkout(project, scope), validateGitPaths(paths)),
+  );
   ipc.handle('git:restoreFiles', async (_, project, source, paths, target, scope) =>
     git.restoreFiles(
       await checkout(project, scope),
@@ -39,11 +46,12 @@ export function registerGitChangeHandlers(context: GitHandlerContext): void {
       assertEnum(target, ['staged', 'worktree'], 'restore target'),
     ),
   );
-  for (const action of ['commit', 'amend'] as const) {
-    ipc.handle(`git:${action}`, async (_, project, message, scope) =>
-      git[action](await checkout(project, scope), validateCommitMessage(message)),
-    );
-  }
+  ipc.handle('git:commit', async (_, project, message, scope) =>
+    git.commit(await checkout(project, scope), validateCommitMessage(message)),
+  );
+  ipc.handle('git:amend', async (_, project, message, scope) =>
+    git.amend(await checkout(project, scope), validateCommitMessage(message)),
+  );
 
   ipc.handle('git:stash', async (_, project, message, paths, scope) =>
     git.stash(
@@ -53,11 +61,12 @@ export function registerGitChangeHandlers(context: GitHandlerContext): void {
     ),
   );
   ipc.handle('git:listStashes', async (_, project, scope) => git.listStashes(await checkout(project, scope)));
-  for (const action of ['popStash', 'dropStash'] as const) {
-    ipc.handle(`git:${action}`, async (_, project, id, scope) =>
-      git[action](await checkout(project, scope), validateStashId(id)),
-    );
-  }
+  ipc.handle('git:popStash', async (_, project, id, scope) =>
+    git.popStash(await checkout(project, scope), validateStashId(id)),
+  );
+  ipc.handle('git:dropStash', async (_, project, id, scope) =>
+    git.dropStash(await checkout(project, scope), validateStashId(id)),
+  );
   // Unlike a pop, a diff has no stash to fall back on.
   const stashId = (id: unknown): string => validateStashId(id ?? '') ?? '';
   ipc.handle('git:stashDiff', async (_, project, id, scope) =>

@@ -28,11 +28,12 @@ export function registerGitRemoteOperations(context: GitHandlerContext): void {
   });
 
   ipc.handle('git:remotes', async (_, project, scope) => git.listRemotes(await checkout(project, scope)));
-  for (const action of ['addRemote', 'setRemoteUrl'] as const) {
-    ipc.handle(`git:${action}`, async (_, project, name, url, scope) =>
-      git[action](await checkout(project, scope), validateRemoteName(name), validateRemoteUrl(url)),
-    );
-  }
+  ipc.handle('git:addRemote', async (_, project, name, url, scope) =>
+    git.addRemote(await checkout(project, scope), validateRemoteName(name), validateRemoteUrl(url)),
+  );
+  ipc.handle('git:setRemoteUrl', async (_, project, name, url, scope) =>
+    git.setRemoteUrl(await checkout(project, scope), validateRemoteName(name), validateRemoteUrl(url)),
+  );
   ipc.handle('git:removeRemote', async (_, project, name, scope) =>
     git.removeRemote(await checkout(project, scope), validateRemoteName(name)),
   );

@@ -1,3 +1,4 @@
+import { lazy } from '../../lib/async/lazy.ts';
 import { differences, type Difference } from './differences.ts';
 
 /** A part of a line, from one character to another. */
@@ -11,7 +12,7 @@ export interface SideLine {
   at: number;
   text: string;
   /** The words that make the difference, where most of the line is as it was. */
-  words?: readonly Range[];
+  readonly words?: readonly Range[] | undefined;
 }
 
 /** One height in a comparison: an unchanged line stands on both sides. */
@@ -50,10 +51,8 @@ export function diffRows({ before = '', after = '', beforeStartLine = 1, afterSt
     for (let step = 0; step < Math.max(toA - fromA, toB - fromB); step += 1) {
       const was = fromA + step < toA ? side(older, beforeStartLine, fromA + step) : undefined;
       const is = fromB + step < toB ? side(newer, afterStartLine, fromB + step) : undefined;
-      const words = was && is && changedWords(was.text, is.text);
       rows.push({
-        ...(was && { before: { ...was, ...(words && { words: words.before }) } }),
-        ...(is && { after: { ...is, ...(words && { words: words.after }) } }),
+        ...(was && is ? withWords(was, is) : { ...(was && { before: was }), ...(is && { after: is }) }),
         changed: true,
       });
     }
@@ -61,6 +60,20 @@ export function diffRows({ before = '', after = '', beforeStartLine = 1, afterSt
   }
   addEqual(older.length);
   return rows;
+}
+
+/** The words are compared when a line is drawn: most lines of a long comparison never are. */
+function withWords(was: SideLine, is: SideLine): { before: SideLine; after: SideLine } {
+  const words = lazy(() => ({ ...changedWords(was.text, is.text) }));
+  const side = ({ number, at, text }: SideLine, name: 'before' | 'after'): SideLine => ({
+    number,
+    at,
+    text,
+    get words() {
+      return words()[name];
+    },
+  });
+  return { before: side(was, 'before'), after: side(is, 'after') };
 }
 
 export function countLines(sides: Sides): { additions: number; deletions: number } {

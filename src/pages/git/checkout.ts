@@ -10,6 +10,7 @@ import { Store } from '../state/store.ts';
 import { useWorkspace, type Workspace } from '../state/workspace.ts';
 import { ConflictWork } from './conflict-work.ts';
 import { failureNotice } from './git-failures.ts';
+import { openGit } from './git-subject.ts';
 import { RemoteWork } from './remote-work.ts';
 
 /** Agents and terminals change a repository without telling anyone. */
@@ -52,6 +53,7 @@ export class Checkout {
   readonly remote = new RemoteWork(this);
   readonly conflicts = new ConflictWork(this);
   readonly #queue = new KeyedQueue();
+  #followers = 0;
 
   constructor(workspace: Workspace, place: FilePlace) {
     this.workspace = workspace;
@@ -95,6 +97,12 @@ export class Checkout {
     this.workspace.asked.set({ title, text, confirm, run });
   }
 
+  /** From a notice, which outlives the page that raised it. */
+  bringUp(dialog: GitDialog): void {
+    if (this.#followers === 0) openGit(this.workspace, this.place);
+    this.dialog.set(dialog);
+  }
+
   tell(message: string, details?: string): void {
     this.workspace.notices.add({ kind: 'info', message, ...(details && { details }) });
   }
@@ -105,9 +113,11 @@ export class Checkout {
       if (!document.hidden && !this.#queue.has('look') && !this.#queue.has('act')) void this.refresh();
     };
     void this.refresh().then(() => this.remote.fetchQuietly());
+    this.#followers += 1;
     const timer = setInterval(look, LOOK_AGAIN_MS);
     addEventListener('focus', look);
     return () => {
+      this.#followers -= 1;
       clearInterval(timer);
       removeEventListener('focus', look);
     };
@@ -124,8 +134,9 @@ export class Checkout {
       const snapshot = { status, recent, branches };
       if (!saysTheSame(snapshot, before)) this.state.set(snapshot);
       this.conflicts.keepOnly(status.conflicted);
-      if (before?.status.branch !== status.branch && !scope)
-        void this.workspace.scopes.readSource(projectId, { anew: true });
+      // The left column and the thread's head name the project's branch too.
+      const hasMoved = before?.status.branch !== status.branch || before.recent[0]?.hash !== recent[0]?.hash;
+      if (hasMoved && !scope) void this.workspace.scopes.readSource(projectId, { anew: true });
       const tracked = status.stagedChanges + status.unstagedChanges;
       const counts =
         tracked > 0 && tracked <= MOST_COUNTED

@@ -8,7 +8,7 @@ import type { GitProps } from './checkout.ts';
 /** The message stays until its commit is made. */
 export function CommitForm({ checkout, snapshot: { status, recent } }: GitProps) {
   const typed = useStore(checkout.message);
-  const busy = useStore(checkout.busy);
+  const [isCommitting, setIsCommitting] = useState(false);
   const [wantsAmend, setWantsAmend] = useState(false);
   const [last] = recent;
   const isMerge = status.conflictState === 'merge';
@@ -16,16 +16,19 @@ export function CommitForm({ checkout, snapshot: { status, recent } }: GitProps)
   const amends = wantsAmend && canAmend;
   const message = typed ?? (amends ? `${last.message}\n\n${last.body}`.trim() : (status.mergeMessage ?? ''));
   const isReady =
-    status.conflicted.length === 0 && (amends || isMerge || status.stagedChanges > 0) && message.trim() !== '' && !busy;
+    status.conflicted.length === 0 &&
+    (amends || isMerge || status.stagedChanges > 0) &&
+    message.trim() !== '' &&
+    !isCommitting;
 
   const commit = async () => {
     const { api, projectId, scope } = checkout;
-    if (
-      !(await checkout.act('Committing', () =>
-        api.invoke(amends ? 'git:amend' : 'git:commit', projectId, message, scope),
-      ))
-    )
-      return;
+    setIsCommitting(true);
+    const isMade = await checkout.act('Committing', () =>
+      api.invoke(amends ? 'git:amend' : 'git:commit', projectId, message, scope),
+    );
+    setIsCommitting(false);
+    if (!isMade) return;
     // What was typed while a hook ran belongs to the next commit.
     if (checkout.message.get() === typed) checkout.message.set(null);
     setWantsAmend(false);
@@ -84,7 +87,7 @@ export function CommitForm({ checkout, snapshot: { status, recent } }: GitProps)
           >
             <kbd>{amends && <Check />}</kbd>
             <span>
-              Amend<span className="roomy"> the last commit</span>
+              Amend<span className="which"> the last commit</span>
             </span>
           </button>
         )}

@@ -40,7 +40,7 @@ export function ConflictBlock({ name, conflict, currentName, firstLine, language
       </Side>
       <Side
         title="Incoming"
-        label={incomingLabel}
+        label={incomingLabel.replace(/^([0-9a-f]{7})[0-9a-f]{33,}$/, '$1')}
         text={incoming}
         lines={rows.flatMap(({ after }) => after ?? [])}
         language={language}

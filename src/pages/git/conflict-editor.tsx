@@ -163,9 +163,9 @@ function Conflicts({ checkout, snapshot: { status }, path, document }: Props & {
       ),
     );
   }
-  const reveal = useEffectEvent((index: number) =>
-    list.current?.scrollToIndex(rowOfConflict[index] ?? 0, { align: 'center' }),
-  );
+  const reveal = useEffectEvent((index: number) => {
+    list.current?.scrollToIndex(rowOfConflict[index] ?? 0, { align: 'center' });
+  });
   useEffect(() => reveal(at), [at]);
 
   return (

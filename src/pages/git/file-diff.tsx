@@ -78,7 +78,9 @@ function Differences({
         <Patch text={content} />
       ) : (
         <div className="diff-state">
-          <StateLine mark="todo">{binary ? 'This file is no text.' : insteadOfLines(content, truncated)}</StateLine>
+          <StateLine mark="todo">
+            {binary ? 'This file is no text.' : insteadOfLines(content, truncated, !before && !after)}
+          </StateLine>
         </div>
       )}
       {truncated && hasLines && (
@@ -88,9 +90,10 @@ function Differences({
   );
 }
 
-function insteadOfLines(patch: string, truncated: boolean): string {
+function insteadOfLines(patch: string, truncated: boolean, isEmpty: boolean): string {
   if (/^old mode /m.test(patch)) return 'Only the file’s permissions changed.';
-  return truncated ? 'This file is too large to be shown.' : 'No line of this file changed.';
+  if (truncated) return 'This file is too large to be shown.';
+  return isEmpty ? 'The file is empty.' : 'No line of this file changed.';
 }
 
 function Patch({ text }: { text: string }) {

@@ -56,7 +56,7 @@ export function failureNotice(checkout: Checkout, what: string, error: unknown):
     return {
       message,
       details: words,
-      ...(dialog && { action: { label: dialog[0], run: () => checkout.dialog.set(dialog[1]) } }),
+      ...(dialog && { action: { label: dialog[0], run: () => checkout.bringUp(dialog[1]) } }),
     };
   }
   const isSentence = /^[A-Z].*$/.test(words);

@@ -21,6 +21,7 @@ export function GitSettings() {
         note="Of a larger one you take a whole side, or resolve it in another editor."
       >
         <Pick
+          className="pick boxed"
           label="Largest conflicted file"
           choices={choices}
           value={limit}

@@ -2,33 +2,43 @@ import { lstat, rm } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { Logger } from '../../base/logger.ts';
-import { GitCommandError, gitText, hasSucceeded, runGitProgram } from '../git-runner.ts';
-import type { GitRun, GitRunOptions } from '../git-runner.ts';
+import { GitCommandError, gitText, guardOf, hasSucceeded, runGitProgram } from '../git-runner.ts';
+import type { GitRun, GitRunOptions, RepositoryGuard } from '../git-runner.ts';
 
 const STALE_INDEX_LOCK_AGE_MS = 10 * 60_000;
 const INDEX_LOCK_RETRY_DELAYS_MS = [100, 300, 800];
 /** A hook may run the project's tests. */
 const ASKED_TIMEOUT_MS = 30 * 60_000;
 
-/** Runs git in one directory. `read` runs none of the repository's programs; `run` does what the user asked for. */
+/**
+ * Runs git in one directory, for one operation. `read` runs none of the repository's programs; `run` does what the
+ * user asked for.
+ */
 export class GitClient {
   readonly directory: string;
   readonly #options: GitRunOptions;
+  /** Shared with the clients made from this one, and forgotten when a command may have changed the configuration. */
+  readonly #known: { guard?: Promise<RepositoryGuard> };
 
-  constructor(directory: string, options: GitRunOptions = {}) {
+  constructor(directory: string, options: GitRunOptions = {}, known: { guard?: Promise<RepositoryGuard> } = {}) {
     this.directory = directory;
-    this.#options = options;
+    this.#options = { ...options, guard: () => (known.guard ??= guardOf(directory)) };
+    this.#known = known;
   }
 
   /** A client whose commands carry more. */
   with({ env, config = [], ...rest }: GitRunOptions): GitClient {
     const own = this.#options;
-    return new GitClient(this.directory, {
-      ...own,
-      ...rest,
-      env: { ...own.env, ...env },
-      config: [...(own.config ?? []), ...config],
-    });
+    return new GitClient(
+      this.directory,
+      {
+        ...own,
+        ...rest,
+        env: { ...own.env, ...env },
+        config: [...(own.config ?? []), ...config],
+      },
+      this.#known,
+    );
   }
 
   read(...args: string[]): Promise<string> {
@@ -59,6 +69,7 @@ export class GitClient {
         ...this.#options,
         asked: true,
       });
+      delete this.#known.guard;
       if (hasSucceeded(run)) return run.stdout.toString('utf8');
       const lock = await this.#lockInTheWay(run);
       const delay = lock && delays.next().value;

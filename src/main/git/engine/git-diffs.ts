@@ -29,11 +29,12 @@ export async function stagedDiff(git: GitClient, path: string): Promise<GitFileD
 
 export async function unstagedDiff(git: GitClient, path: string): Promise<GitFileDiff> {
   const working = workingFileContent(git.directory, path);
-  const [untracked, diff] = await Promise.all([
-    git.read('ls-files', '--others', '--exclude-standard', '-z', '--', literalPath(path)),
-    readDiff(git, path, false, ['--', literalPath(path)], [readBlob(git, `:0:${path}`), working]),
-  ]);
-  if (untracked === '') return diff;
+  const diff = await readDiff(git, path, false, ['--', literalPath(path)], [readBlob(git, `:0:${path}`), working]);
+  if (
+    diff.content !== '' ||
+    !(await git.read('ls-files', '--others', '--exclude-standard', '-z', '--', literalPath(path)))
+  )
+    return diff;
   const file = await working;
   return file?.binary ? { ...emptyDiff(path), binary: true } : allAdded(path, file);
 }
