@@ -1,0 +1,28 @@
+import { isRecord } from '../../lib/validation.ts';
+
+const NETWORK_ERROR_CODES =
+  /^(ENOTFOUND|EAI_AGAIN|ECONN(REFUSED|RESET|ABORTED)|ETIMEDOUT|EPIPE|E(HOST|NET)(UNREACH|DOWN)|UND_ERR_(SOCKET|\w+_TIMEOUT))$/;
+const NETWORK_ERROR_NAMES = new Set(['AbortError', 'TimeoutError']);
+const NETWORK_MESSAGE_PATTERN = /^fetch failed$|socket hang up|other side closed|getaddrinfo/i;
+const MAX_CAUSES = 5;
+
+/** Whether the other side never answered. `fetch` tells the reason only in the chain of causes. */
+export function isNetworkError(error: unknown): boolean {
+  return (
+    networkErrorCode(error) !== undefined ||
+    withCauses(error).some(
+      ({ name, message }) => NETWORK_ERROR_NAMES.has(String(name)) || NETWORK_MESSAGE_PATTERN.test(String(message)),
+    )
+  );
+}
+
+export function networkErrorCode(error: unknown): string | undefined {
+  return withCauses(error)
+    .map(({ code }) => String(code))
+    .find((code) => NETWORK_ERROR_CODES.test(code));
+}
+
+function withCauses(error: unknown, causes = MAX_CAUSES): Record<string, unknown>[] {
+  if (!isRecord(error)) return [];
+  return [error, ...(causes > 0 ? withCauses(error['cause'], causes - 1) : [])];
+}

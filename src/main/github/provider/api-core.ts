@@ -1,0 +1,163 @@
+import { parseJson } from '../../../lib/formats/parse-json.ts';
+import type { IssueTarget, PullRequestTarget, RepositoryTarget } from '../../../lib/types/github.ts';
+import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
+import { sendableHeaders } from '../../base/fetch-bounded.ts';
+import { GITHUB_API_BASE_URL, resolveProviderBaseUrl } from '../github-addresses.ts';
+import { ProviderGraphqlError, ProviderHttpError } from '../github-failures.ts';
+import { readList, readRecord, readString, readText } from './payload.ts';
+
+const PROVIDER_FETCH_TIMEOUT_MS = 30_000;
+const GITHUB_API_VERSION = '2022-11-28';
+export const USER_AGENT = 'Reroruv';
+const MAX_MESSAGE_LENGTH = 500;
+const COLLECTION_PAGE_SIZE = 100;
+const MAX_COLLECTION_PAGES = 100;
+
+export interface GitHubConnection {
+  /** Empty for anonymous requests. */
+  token: string;
+  baseUrl?: string;
+  /** Asked once for each request that GitHub answers with 401. */
+  refreshAccessToken?: () => Promise<string | undefined>;
+  timeoutMs?: number;
+}
+
+export interface GitHubRequest {
+  method?: 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';
+  /** Sent as JSON; fields that hold `undefined` are left out. */
+  body?: object;
+}
+
+export function repoPath({ owner, repo }: RepositoryTarget): string {
+  return `/repos/${encodeURIComponent(owner)}/${encodeURIComponent(repo)}`;
+}
+
+export function pullPath(target: PullRequestTarget): string {
+  return `${repoPath(target)}/pulls/${target.pullNumber}`;
+}
+
+/** Issues and pull requests share their numbers, and a pull request has an issue's comments, labels and assignees. */
+export function issuePath(target: IssueTarget | PullRequestTarget): string {
+  return `${repoPath(target)}/issues/${'issueNumber' in target ? target.issueNumber : target.pullNumber}`;
+}
+
+/** The exchanges with GitHub's REST and GraphQL interfaces. No failure of theirs holds the token. */
+export class GitHubProviderApiCore {
+  readonly #baseUrl: string;
+  readonly #refreshAccessToken: GitHubConnection['refreshAccessToken'];
+  readonly #timeoutMs: number;
+  #token: string;
+
+  constructor({ token, baseUrl, refreshAccessToken, timeoutMs = PROVIDER_FETCH_TIMEOUT_MS }: GitHubConnection) {
+    this.#token = token;
+    this.#baseUrl = baseUrl ?? resolveProviderBaseUrl();
+    this.#refreshAccessToken = refreshAccessToken;
+    this.#timeoutMs = timeoutMs;
+  }
+
+  /** An answer without a body is an empty record. */
+  async request(path: string, request: GitHubRequest = {}): Promise<unknown> {
+    return parseBody((await this.#exchange(path, request)).text);
+  }
+
+  async requestText(path: string): Promise<string> {
+    return (await this.#exchange(path, {})).text;
+  }
+
+  /** One page of a list, and whether GitHub links to a next. */
+  async requestPage(path: string): Promise<{ payload: unknown; hasMore: boolean }> {
+    const { text, headers } = await this.#exchange(path, {});
+    return { payload: parseBody(text), hasMore: headers.get('link')?.includes('rel="next"') ?? false };
+  }
+
+  /** Every item of a list whose path asks for `per_page=100`, one page after the other. */
+  async readCollection(path: string): Promise<unknown[]> {
+    const items: unknown[] = [];
+    for (let page = 1; page <= MAX_COLLECTION_PAGES; page += 1) {
+      const answer = await this.request(page === 1 ? path : `${path}&page=${page}`);
+      if (!Array.isArray(answer)) throw new Error('GitHub returned an invalid collection');
+      items.push(...answer);
+      if (answer.length < COLLECTION_PAGE_SIZE) return items;
+    }
+    throw new Error('GitHub history exceeds the supported page limit');
+  }
+
+  /** GitHub rejects a document with status 200 and a list of errors. */
+  async runGraphql(query: string, variables: object): Promise<UnknownRecord> {
+    const answer = await this.request('/graphql', { method: 'POST', body: { query, variables } });
+    if (isRecord(answer) && Array.isArray(answer['errors'])) {
+      const first: unknown = answer['errors'].find(isRecord);
+      const message = readString(first, 'message')?.slice(0, MAX_MESSAGE_LENGTH);
+      throw new ProviderGraphqlError(message ?? 'The provider rejected the request', readString(first, 'type'));
+    }
+    return readRecord(answer, 'data') ?? {};
+  }
+
+  async #exchange(path: string, request: GitHubRequest): Promise<Answer> {
+    const signal = AbortSignal.timeout(this.#timeoutMs);
+    try {
+      const answer = await this.#sendWithRetries(request, (token) => this.#send(path, request, token, signal));
+      if (answer.ok) return answer;
+      throw new ProviderHttpError(answer.status, readErrorMessage(answer.text), retryTime(answer.headers));
+    } catch (error) {
+      throw signal.aborted ? new Error('Provider request timed out', { cause: signal.reason }) : error;
+    }
+  }
+
+  async #sendWithRetries({ method = 'GET' }: GitHubRequest, send: (token: string) => Promise<Answer>): Promise<Answer> {
+    const token = this.#token;
+    let answer = await send(token);
+    if (answer.status === 401) {
+      // A request beside this one may have had it renewed already.
+      const renewed = this.#token === token ? await this.#refreshAccessToken?.() : this.#token;
+      if (renewed && renewed !== token) answer = await send((this.#token = renewed));
+    }
+    if (answer.status !== 404 || method !== 'GET' || this.#baseUrl !== GITHUB_API_BASE_URL) return answer;
+    // A token that is bound to some repositories doesn't see the other public ones.
+    const anonymous = await send('');
+    return anonymous.ok || anonymous.status === 404 ? anonymous : answer;
+  }
+
+  /** `fetch` drops the token where a redirect leaves the host, as that of a job's log does. */
+  async #send(
+    path: string,
+    { method = 'GET', body }: GitHubRequest,
+    token: string,
+    signal: AbortSignal,
+  ): Promise<Answer> {
+    const response = await fetch(this.#baseUrl + path, {
+      method,
+      headers: sendableHeaders({
+        Accept: 'application/vnd.github+json',
+        'X-GitHub-Api-Version': GITHUB_API_VERSION,
+        'User-Agent': USER_AGENT,
+        ...(token && { Authorization: `Bearer ${token}` }),
+      }),
+      ...(body && { body: JSON.stringify(body) }),
+      signal,
+    });
+    return { ok: response.ok, status: response.status, headers: response.headers, text: await response.text() };
+  }
+}
+
+type Answer = Pick<Response, 'ok' | 'status' | 'headers'> & { text: string };
+
+function parseBody(text: string): unknown {
+  return text.trim() === '' ? {} : JSON.parse(text);
+}
+
+/** The reason stands in `errors`, where the message above them is only "Validation Failed". */
+function readErrorMessage(text: string): string {
+  const body = parseJson(text);
+  const reason = readList(body, 'errors')
+    .map((entry) => readText(entry, 'message'))
+    .find((message) => message.trim() !== '');
+  return (reason ?? readText(body, 'message')).slice(0, MAX_MESSAGE_LENGTH);
+}
+
+function retryTime(headers: Headers): number | undefined {
+  const seconds = Number(headers.get('retry-after'));
+  if (seconds > 0) return Date.now() + seconds * 1_000;
+  const reset = Number(headers.get('x-ratelimit-reset'));
+  return headers.get('x-ratelimit-remaining') === '0' && reset > 0 ? reset * 1_000 : undefined;
+}

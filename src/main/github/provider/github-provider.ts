@@ -1,0 +1,30 @@
+import { type GitHubConnection, GitHubProviderApiCore } from './api-core.ts';
+import { GitHubProviderBranches } from './branches.ts';
+import { GitHubProviderChecks } from './checks.ts';
+import { GitHubProviderPullRequestComments } from './pull-request-comments.ts';
+import { GitHubProviderPullRequests } from './pull-requests.ts';
+import { GitHubProviderReactions } from './reactions.ts';
+import { GitHubProviderRepositoryMetadata } from './repository-metadata.ts';
+import { GitHubProviderWorkflows } from './workflows.ts';
+
+/** The client of GitHub, by concern. It lives for one call of a channel and keeps nothing. */
+export class GitHubProvider {
+  readonly pullRequests: GitHubProviderPullRequests;
+  readonly pullRequestComments: GitHubProviderPullRequestComments;
+  readonly branches: GitHubProviderBranches;
+  readonly checks: GitHubProviderChecks;
+  readonly reactions: GitHubProviderReactions;
+  readonly metadata: GitHubProviderRepositoryMetadata;
+  readonly workflows: GitHubProviderWorkflows;
+
+  constructor(connection: GitHubConnection) {
+    const api = new GitHubProviderApiCore(connection);
+    this.pullRequests = new GitHubProviderPullRequests(api);
+    this.pullRequestComments = new GitHubProviderPullRequestComments(api);
+    this.branches = new GitHubProviderBranches(api);
+    this.checks = new GitHubProviderChecks(api);
+    this.reactions = new GitHubProviderReactions(api);
+    this.metadata = new GitHubProviderRepositoryMetadata(api);
+    this.workflows = new GitHubProviderWorkflows(api);
+  }
+}
