@@ -33,6 +33,14 @@ async function watchWords(page: Page): Promise<Set<string>> {
   return shown;
 }
 
+function isBrowser(pid: number, home: TestHome): boolean {
+  try {
+    return readFileSync(`/proc/${pid}/cmdline`, 'utf8').includes(home.profile);
+  } catch {
+    return false;
+  }
+}
+
 function readThread(page: Page) {
   return page.evaluate(async () => {
     const [thread] = await api.invoke('thread:listRecent');
@@ -94,6 +102,8 @@ for (let kill = 0; kill < KILLS; kill += 1) {
     await pause(Math.random() * 2_500);
     child.kill('SIGKILL');
     await once(child, 'exit');
+    // Its browser may still be starting, and would write its own port where the next one's is looked for.
+    await waitFor(() => (home.processes().some((pid) => isBrowser(pid, home)) ? undefined : true));
   }
 
   app = await RunningApp.start(home, options);
