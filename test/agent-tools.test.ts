@@ -2,6 +2,7 @@ import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from '
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { PageApi } from '../src/lib/ipc/page-api.ts';
+import { dailyLogRelativePath } from '../src/main/base/log-paths.ts';
 import { processExists } from '../src/main/base/process-exists.ts';
 import type { TestHome } from './running-app.ts';
 import { AgentAtWork, AGENTS } from './support/agents-at-work.ts';
@@ -147,6 +148,29 @@ test.for(['Claude Code', 'Codex CLI'] as const)(
   },
 );
 
+test("two threads of one added agent never call with each other's token", LONG, async () => {
+  await using work = await AgentAtWork.start('Added agent');
+  const { page } = work;
+  const search = async (query: string) => {
+    await work.ask(`Look for ${query}`, work.call('tdl_util_find', { query }), { text: `I looked for ${query}.` });
+    await work.answered(`I looked for ${query}.`);
+  };
+  await search('apples');
+  await page.keyboard.press('Control+n');
+  await page.getByText('I looked for apples.').waitFor({ state: 'detached' });
+  await search('pears');
+  await page
+    .getByRole('navigation')
+    .getByText(/^(?:Look for apples|Side answer)$/)
+    .last()
+    .click();
+  await page.getByText('I looked for apples.').waitFor();
+  await search('plums');
+  const log = readFileSync(join(work.home.configRoot, dailyLogRelativePath('utility-events.jsonl')), 'utf8');
+  const threads = [...log.matchAll(/"threadId":"([^"]+)","query"/g)].map(([, id]) => id);
+  expect(threads.map((id) => id === threads[0])).toEqual([true, false, true]);
+});
+
 test('a server that an agent starts shows under Tasks, and a destructive command asks first', LONG, async () => {
   await using work = await AgentAtWork.start('Claude Code');
   const { page, folder, home } = work;
@@ -154,6 +178,7 @@ test('a server that an agent starts shows under Tasks, and a destructive command
   writeFileSync(join(home.makeFolder('ledger-api/notes'), 'a.txt'), 'Keep me');
   await work.ask(
     'Start the server',
+    work.call('tdl_process_list'),
     { run: 'rm -rf notes' },
     work.call('tdl_process_start', { command: 'rm -rf notes' }),
     work.call('tdl_process_start', { command: `${process.execPath} serve.js`, label: 'Dev server' }),
@@ -161,7 +186,7 @@ test('a server that an agent starts shows under Tasks, and a destructive command
   );
   const card = work.card('Permission request');
   const cards: string[] = [];
-  for (const asked of [1, 2]) {
+  for (const asked of [2, 3]) {
     await expect.poll(() => work.model.requests.filter(({ tools }) => tools.length > 0).length).toBe(asked);
     await card.getByRole('button', { name: 'Say what to do instead' }).waitFor();
     cards.push((await card.innerText()).replace(/Rejected .*/, ''));
@@ -172,7 +197,8 @@ test('a server that an agent starts shows under Tasks, and a destructive command
   }
   await work.answered('It runs.');
   expect(cards[1]).toBe(cards[0]);
-  expect(work.heard).toContain('The user rejected this action. Keep the notes 2');
+  expect(work.heard).toContain('The user rejected this action. Keep the notes 3');
+  expect(work.heard).toContain('{"processes":[]}');
   expect(existsSync(join(folder, 'notes/a.txt'))).toBe(true);
 
   await page.keyboard.press('Control+k');

@@ -1,9 +1,13 @@
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import type { PageApi } from '../src/lib/ipc/page-api.ts';
 import { RunningApp, TestHome } from './running-app.ts';
+import { AgentAtWork } from './support/agents-at-work.ts';
 import { ModelServer } from './support/model-server.ts';
 import { choose, conversationIn, say } from './support/person.ts';
+
+declare const api: PageApi;
 
 const SERVER = {
   command: process.execPath,
@@ -38,10 +42,25 @@ function configureAgents(home: TestHome, model: ModelServer): void {
   );
 }
 
-test.for([
-  { agent: 'Claude Code', tool: 'mcp__photo_booth__take_portrait' },
-  { agent: 'Codex CLI', modelName: 'GPT-5.5', tool: 'mcp__photo_booth/take_portrait' },
-])(
+test("Claude Code has the app's servers in place of its own, and their pictures are shown", async () => {
+  await using work = await AgentAtWork.start('Claude Code');
+  const { page, conversation } = work;
+  configureAgents(work.home, work.model);
+  const [booth] = await page.evaluate(({ command, args, env: environment }) => {
+    const config = { transport: 'stdio', command, args, environment } as const;
+    const definition = { kind: 'mcp', name: 'Photo booth', description: '', activation: 'always', config } as const;
+    return api.invoke('utilities:installBundle', { name: 'Photo booth', utilities: [{ definition }] });
+  }, SERVER);
+  const portray = { utility_id: booth?.id, operation: 'take_portrait', input: { who: 'Bob' } };
+  await work.ask('Show me Bob', work.call('tdl_util_use', portray), { text: 'That is Bob.' });
+  await work.answered('That is Bob.');
+  expect(work.heard).not.toContain('mcp__photo_booth');
+  await conversation.getByText(/take portrait/).click();
+  expect.soft(await conversation.locator('.tool').innerText()).toMatch(/take portrait[^]*Smile, Bob\n\[Image\]/);
+  expect(await conversation.locator('.picture img').count()).toBe(1);
+});
+
+test.for([{ agent: 'Codex CLI', modelName: 'GPT-5.5', tool: 'mcp__photo_booth/take_portrait' }])(
   "a server's tool that $agent calls is asked for in words, and its picture is shown",
   async ({ agent, modelName, tool }) => {
     await using model = await ModelServer.start();
@@ -55,7 +74,7 @@ test.for([
     const conversation = conversationIn(page);
     await page.getByRole('button', { name: /^Open a folder/ }).click();
     await choose(page, 'Agent', agent);
-    if (modelName) await choose(page, 'Model', modelName);
+    await choose(page, 'Model', modelName);
     model.script({ tool, input: { who: 'Bob' } }, { text: 'That is Bob.' });
     await say(page, 'Show me Bob');
 

@@ -52,7 +52,7 @@ export class AgentAtWork {
     const desktop = held.use(await TestSessionBus.start());
     await TestKeyring.start(desktop);
     configureCodex(home, model);
-    const { command, args, env = {} } = held.use(new AcpHome(model.url)).openCode();
+    const { command, args, env } = held.use(new AcpHome(model.url)).openCode();
     const { OPENCODE_CONFIG_CONTENT = '' } = env;
     // It asks before each call of the gateway's tools.
     const added = { OPENCODE_CONFIG_CONTENT: OPENCODE_CONFIG_CONTENT.replace('greeter_*', 'utilities_*') };

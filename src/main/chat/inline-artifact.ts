@@ -22,6 +22,8 @@ export interface RenderContext {
   root: string;
   projectId: string;
   threadId: string;
+  /** Whose folder the workspace is, in a project. */
+  scopeBucketId?: string;
 }
 
 /** A message of the app's own, which shows an agent's work in its conversation. */
@@ -43,7 +45,7 @@ export function publishedMessage(partsOf: (messageID: string) => AgentPart[]): A
 /** Media stays in its file; HTML and SVG become a fenced block that the page draws. */
 export async function inlineArtifactMessage(
   request: { path?: unknown },
-  { root, projectId, threadId }: RenderContext,
+  { root, ...place }: RenderContext,
 ): Promise<AgentMessage> {
   const named = validateBoundedString(request.path, 'path', 1, MAX_PATH_LENGTH);
   const [workspace, file] = await Promise.all([realpath(root), realpath(resolve(root, named))]);
@@ -58,7 +60,7 @@ export async function inlineArtifactMessage(
   if (media) {
     if (info.size > media.maxBytes) throw new Error('Artifact exceeds the file preview size limit');
     const path = toPosixPath(relative(workspace, file));
-    const url = treeFileAddress({ projectId, threadId, path, version: Math.floor(info.mtimeMs) });
+    const url = treeFileAddress({ ...place, path, version: Math.floor(info.mtimeMs) });
     return publishedMessage((messageID) => [
       { type: 'file', id: `${messageID}-media`, messageID, mime: media.mime, filename: basename(file), url },
     ]);

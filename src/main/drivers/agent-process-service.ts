@@ -7,6 +7,8 @@ import { killTree } from '../base/process-tree-stop.ts';
 
 /** Joins the requests of a busy page into one look at the process table. */
 const MIN_SCAN_INTERVAL_MS = 2_000;
+/** A harness's way to the app's tools, which ends with it: nothing that an agent started. */
+const GATEWAY_SCRIPT = /[\\/]gateway-script\.[jt]s"?$/;
 /** Holds what serves several sessions at once. */
 const APP_SCOPE = '';
 
@@ -317,7 +319,7 @@ export class AgentProcessService {
         continue;
       }
       for (const { pid, parentPid, command } of table.descendantsOf(root.pid)) {
-        if (tracked.has(pid) || roots.has(pid)) continue;
+        if (tracked.has(pid) || roots.has(pid) || GATEWAY_SCRIPT.test(command)) continue;
         tracked.set(pid, { pid, parentPid, command, cwd: root.cwd, startedAt: Date.now() });
         isChanged = true;
       }

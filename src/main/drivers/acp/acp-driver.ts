@@ -64,6 +64,8 @@ const REJECTION_MS = 1_000;
 const CALL_INPUT_WAIT_MS = 250;
 /** Agents are large, and one that only listed its models serves nobody. */
 const UNUSED_PROCESS_MS = 60_000;
+/** Of a folder's conversations that can be resumed in another process. */
+const KEPT_RESTING_PROCESSES = 2;
 const NO_LONGER_CONFIGURED = 'This ACP agent is no longer configured.';
 
 export interface AcpDriverOptions {
@@ -104,7 +106,7 @@ export class AcpDriver extends PersistentCliDriver {
   protected readonly program: string;
   readonly #agents: AcpDriverOptions['agents'];
   readonly #clientVersion: string | undefined;
-  readonly #processes = new Map<string, AcpProcess>();
+  readonly #processes = new Set<AcpProcess>();
   readonly #bindings = new Map<string, AcpSessionBinding>();
   readonly #turns = new Map<string, AcpActiveTurn>();
   readonly #catalogs = new Map<string, ProviderCatalog[]>();
@@ -151,7 +153,7 @@ export class AcpDriver extends PersistentCliDriver {
     const turn = this.#startTurn(projectPath, sessionId, session.messages.filter(({ role }) => role === 'user').length);
     this.emit({ type: 'session.status', sessionId, status: { state: 'working' } });
     try {
-      const process = await this.#startedProcess(projectPath);
+      const process = await this.#startedProcess(projectPath, sessionId);
       const { binding, recap } = await bindAcpSession({
         process,
         session,
@@ -218,8 +220,8 @@ export class AcpDriver extends PersistentCliDriver {
   }
 
   /** An agent takes seconds to start. */
-  async warmSession(projectPath: string, _sessionId: string): Promise<void> {
-    await this.#startedProcess(projectPath);
+  async warmSession(projectPath: string, sessionId: string): Promise<void> {
+    await this.#startedProcess(projectPath, sessionId);
   }
 
   async holdsNativeHistory(projectPath: string, sessionId: string): Promise<boolean> {
@@ -246,7 +248,7 @@ export class AcpDriver extends PersistentCliDriver {
   }
 
   async listCommands(projectPath: string): Promise<HarnessCommand[]> {
-    return this.#processes.get(projectPath)?.commands ?? [];
+    return this.#processesIn(projectPath).find(({ commands }) => commands.length > 0)?.commands ?? [];
   }
 
   async runCommand(
@@ -372,8 +374,7 @@ export class AcpDriver extends PersistentCliDriver {
 
   override releaseProjectResources(projectPath: string): void {
     if (this.#isFolderBusy(projectPath)) return;
-    const process = this.#processes.get(projectPath);
-    if (process) this.#stop(process);
+    for (const process of this.#processesIn(projectPath)) this.#stop(process);
     super.releaseProjectResources(projectPath);
   }
 
@@ -399,9 +400,34 @@ export class AcpDriver extends PersistentCliDriver {
 
   // The agent's process
 
-  #processFor(projectPath: string): AcpProcess {
-    const running = this.#processes.get(projectPath);
-    if (running) return running;
+  /** Oldest first. */
+  #processesIn(projectPath: string): AcpProcess[] {
+    return [...this.#processes].filter(({ transport }) => transport.projectPath === projectPath);
+  }
+
+  /**
+   * Some agents keep one list of tool servers for all their sessions, where a conversation would act with the rights of
+   * another. So one that brings servers has its process to itself; a small job takes any of the folder.
+   */
+  #processFor(projectPath: string, sessionId?: string): AcpProcess {
+    const running = this.#processesIn(projectPath);
+    if (sessionId === undefined) return running[0] ?? this.#newProcess(projectPath);
+    const own = running.find((each) => each.owner === sessionId || each === this.#bindings.get(sessionId)?.process);
+    if (own) return own;
+    const shared = running.filter(({ owner }) => owner === undefined);
+    if (this.#mcpServers.of(sessionId).length === 0) return shared[0] ?? this.#newProcess(projectPath);
+    const resting = running.filter(
+      ({ owner, transport }) =>
+        owner !== undefined && !this.#turns.has(owner) && transport.idle && transport.agentCapabilities?.loadSession,
+    );
+    for (const old of resting.slice(0, -KEPT_RESTING_PROCESSES)) this.#stop(old);
+    const bound = new Set(Array.from(this.#bindings.values(), ({ process }) => process));
+    const process = shared.find((each) => !bound.has(each)) ?? this.#newProcess(projectPath);
+    process.owner = sessionId;
+    return process;
+  }
+
+  #newProcess(projectPath: string): AcpProcess {
     const process: AcpProcess = {
       sessions: new Map(),
       commands: [],
@@ -414,13 +440,13 @@ export class AcpDriver extends PersistentCliDriver {
         ...(this.#clientVersion !== undefined && { clientVersion: this.#clientVersion }),
       }),
     };
-    this.#processes.set(projectPath, process);
+    this.#processes.add(process);
     return process;
   }
 
   /** One that does not start is given up, so that its end never reaches the one that follows. */
-  async #startedProcess(projectPath: string): Promise<AcpProcess> {
-    const process = this.#processFor(projectPath);
+  async #startedProcess(projectPath: string, sessionId?: string): Promise<AcpProcess> {
+    const process = this.#processFor(projectPath, sessionId);
     try {
       await process.transport.initialize();
       return process;
@@ -508,8 +534,7 @@ export class AcpDriver extends PersistentCliDriver {
 
   /** The agent's sessions are gone with its process; the next turn resumes them in another one. */
   #release(process: AcpProcess, failure?: TurnFailure): void {
-    const { projectPath } = process.transport;
-    if (this.#processes.get(projectPath) === process) this.#processes.delete(projectPath);
+    this.#processes.delete(process);
     for (const turn of this.#turns.values()) {
       if (turn.process === process) void this.#endTurn(turn, this.sessionCache.get(turn.sessionId), failure);
     }
@@ -528,7 +553,7 @@ export class AcpDriver extends PersistentCliDriver {
     setTimeout(() => {
       const isUsed =
         process.sessions.size > 0 || !process.transport.idle || this.#isFolderBusy(process.transport.projectPath);
-      if (!isUsed && this.#processes.get(process.transport.projectPath) === process) this.#stop(process);
+      if (!isUsed && this.#processes.has(process)) this.#stop(process);
     }, UNUSED_PROCESS_MS).unref();
   }
 

@@ -13,6 +13,8 @@ export interface AcpProcess {
   /** The agent's session id to the app's. */
   readonly sessions: Map<string, string>;
   commands: HarnessCommand[];
+  /** The app's session whose tool servers it holds. */
+  owner?: string;
 }
 
 export interface AcpSessionBinding {

@@ -31,6 +31,7 @@ import { turnContextOf, type UtilityTurnRequest, type UtilityTurnState } from '.
 import { UtilityActivation } from './utility-activation.ts';
 import { UtilityInvocation } from './utility-invocation.ts';
 import { type ManagementServices, UtilityManagement } from './utility-management.ts';
+import { UtilityRanking } from './utility-ranking.ts';
 import { searchTurnUtilities } from './utility-search.ts';
 
 /** A call may wait on a card, whose countdown stands still while the user is at work. */
@@ -85,6 +86,7 @@ export class UtilityOrchestrationService {
   constructor({ storage, registry, vault, oauth, afterInstall, log = Logger }: GatewayOptions) {
     const audit = createAudit(storage);
     const eligibility = new EligibleUtilities(registry);
+    const ranking = new UtilityRanking();
     this.#log = log;
     this.#audit = audit;
     this.#eligibility = eligibility;
@@ -94,7 +96,7 @@ export class UtilityOrchestrationService {
       executors: this.#executors,
       search: async (turn, input) => {
         await eligibility.refreshEligible(turn);
-        return searchTurnUtilities(turn, input, audit);
+        return searchTurnUtilities(turn, input, ranking, audit);
       },
       activation: new UtilityActivation(eligibility, this.#banks, audit),
       invocation: new UtilityInvocation(eligibility, (...call) => this.#runTool(...call), audit),

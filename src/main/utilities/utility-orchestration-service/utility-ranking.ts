@@ -64,30 +64,65 @@ function normalized(...texts: readonly (string | undefined)[]): string {
 
 const tokensOf = (text: string): string[] => [...new Set(text.split(' ').filter(Boolean))];
 
-/** How well a utility fits the words of a query, and how well the project's technologies. */
-export function scoreUtility(
-  { utility, binding }: ResolvedUtility,
-  query: string,
-  projectTerms: ReadonlySet<string>,
-): { lexical: number; affinity: number } {
-  const { id, kind } = utility;
-  const name = normalized(utility.name);
-  const identifiers = normalized(id, binding.nativeCapability, binding.transportName, ...configurationWords(utility));
-  const aliases = CAPABILITY_ALIASES.get(normalizeCapability(binding.nativeCapability ?? ''));
-  const metadata = `${identifiers} ${normalized(kind, aliases, KIND_ALIASES[kind])}`;
-  const description = normalized(utility.description);
-  const points = (words: string, inName: number, inDescription: number, inMetadata: number): number =>
-    (name.includes(words) ? inName : 0) +
-    (description.includes(words) ? inDescription : 0) +
-    (metadata.includes(words) ? inMetadata : 0);
-  const asked = normalized(query);
-  return {
-    lexical:
-      asked === ''
-        ? 0
-        : tokensOf(asked).reduce((sum, token) => sum + points(token, 12, 6, 3), points(asked, 100, 60, 40)),
-    affinity: tokensOf(`${name} ${identifiers}`).filter((token) => projectTerms.has(token)).length * 10,
-  };
+interface SearchTexts {
+  name: string;
+  description: string;
+  metadata: string;
+  /** What is compared with the project's technologies. */
+  identifiers: string[];
+}
+
+export interface RankedUtility {
+  utility: Utility;
+  /** How well it fits the query's words. */
+  lexical: number;
+  /** How well it fits the project; only orders equal matches. */
+  affinity: number;
+}
+
+export class UtilityRanking {
+  /** By utility id. Reading the words out of every skill would take most of a search. */
+  readonly #texts = new Map<string, SearchTexts & { stamp: string }>();
+
+  /** The best first; equal ones keep their order. */
+  rank(utilities: readonly ResolvedUtility[], query: string, projectTerms: ReadonlySet<string>): RankedUtility[] {
+    const asked = normalized(query);
+    const tokens = tokensOf(asked);
+    return utilities
+      .map((resolved) => {
+        const { name, description, metadata, identifiers } = this.#textsOf(resolved);
+        const points = (words: string, inName: number, inDescription: number, inMetadata: number): number =>
+          (name.includes(words) ? inName : 0) +
+          (description.includes(words) ? inDescription : 0) +
+          (metadata.includes(words) ? inMetadata : 0);
+        const whole = asked === '' ? 0 : points(asked, 100, 60, 40);
+        return {
+          utility: resolved.utility,
+          lexical: tokens.reduce((sum, token) => sum + points(token, 12, 6, 3), whole),
+          affinity: identifiers.filter((token) => projectTerms.has(token)).length * 10,
+        };
+      })
+      .toSorted((a, b) => b.lexical - a.lexical || b.affinity - a.affinity);
+  }
+
+  #textsOf({ utility, binding: { nativeCapability = '', transportName } }: ResolvedUtility): SearchTexts {
+    const { id, kind, updatedAt } = utility;
+    const stamp = `${updatedAt} ${nativeCapability} ${transportName}`;
+    const known = this.#texts.get(id);
+    if (known?.stamp === stamp) return known;
+    const name = normalized(utility.name);
+    const own = normalized(id, nativeCapability, transportName, ...configurationWords(utility));
+    const aliases = CAPABILITY_ALIASES.get(normalizeCapability(nativeCapability));
+    const texts = {
+      stamp,
+      name,
+      description: normalized(utility.description),
+      metadata: `${own} ${normalized(kind, aliases, KIND_ALIASES[kind])}`,
+      identifiers: tokensOf(`${name} ${own}`),
+    };
+    this.#texts.set(id, texts);
+    return texts;
+  }
 }
 
 /** What names a server or a provider when its description is sparse; never a credential, a variable or a header. */

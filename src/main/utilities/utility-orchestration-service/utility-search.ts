@@ -3,7 +3,7 @@ import type { UnknownRecord } from '../../../lib/validation.ts';
 import { optionalKinds, optionalNumber, optionalString } from '../gateway-input.ts';
 import type { Audit } from './gateway-audit.ts';
 import type { UtilityTurnState } from './turn-state.ts';
-import { projectTechnologyTerms, scoreUtility } from './utility-ranking.ts';
+import { projectTechnologyTerms, type UtilityRanking } from './utility-ranking.ts';
 
 const MAX_QUERY_LENGTH = 500;
 const DEFAULT_LIMIT = 8;
@@ -24,6 +24,7 @@ const APP_TOOLS = {
 export async function searchTurnUtilities(
   turn: UtilityTurnState,
   input: UnknownRecord,
+  ranking: UtilityRanking,
   audit: Audit,
 ): Promise<UnknownRecord> {
   const query = optionalString(input['query'], MAX_QUERY_LENGTH);
@@ -32,11 +33,9 @@ export async function searchTurnUtilities(
   const limit = Math.min(MAX_LIMIT, Math.max(1, optionalNumber(input['limit']) ?? DEFAULT_LIMIT));
   const terms = await (turn.projectSearchTerms ??= projectTechnologyTerms(turn.request.projectPath));
 
-  const ranked = [...turn.eligible.values()]
-    // Models fill an optional list with an empty one, and mean no filter by it.
-    .filter(({ utility }) => !kinds?.size || kinds.has(utility.kind))
-    .map((resolved) => ({ utility: resolved.utility, ...scoreUtility(resolved, query, terms) }))
-    .toSorted((a, b) => b.lexical - a.lexical || b.affinity - a.affinity);
+  // Models fill an optional list with an empty one, and mean no filter by it.
+  const wanted = [...turn.eligible.values()].filter(({ utility }) => !kinds?.size || kinds.has(utility.kind));
+  const ranked = ranking.rank(wanted, query, terms);
   const matches = query === '' ? ranked : ranked.filter(({ lexical }) => lexical > 0);
   const notFound = ranked.length === 0;
   const fallback = !notFound && matches.length === 0;

@@ -51,8 +51,11 @@ export class ChatEngineDeliverables extends EngineUnit {
     capability: () => ({ tools: [RENDER] }),
     invoke: async (turn, _utility, operation, input) => {
       if (operation !== RENDER.name) throw new Error('The artifact utility has one operation: render');
-      const { projectId, threadId, projectPath } = turn.request;
-      await this.#publish(turn.request, await inlineArtifactMessage(input, { root: projectPath, projectId, threadId }));
+      const { projectId, threadId, scopeBucketId, projectPath: root } = turn.request;
+      await this.#publish(
+        turn.request,
+        await inlineArtifactMessage(input, { root, projectId, threadId, scopeBucketId }),
+      );
       this.#of(turn).hasRendered = true;
       return { rendered: true };
     },
