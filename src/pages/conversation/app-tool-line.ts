@@ -42,7 +42,7 @@ function lineOfCall(tool: string, input: UnknownRecord, utilities: NamedUtilitie
     case 'tdl_util_init':
     case 'tdl_util_docs_lookup': {
       const names = (listOf(input, 'inputs') ?? [input]).filter(isRecord).flatMap((entry) => nameOf(entry) ?? []);
-      return { verbs: VERBS.load, note: names.join(', ') || 'a utility' };
+      return names.length > 0 ? { verbs: VERBS.load, note: names.join(', ') } : undefined;
     }
     case 'tdl_util_use':
       return lineOfUse(input, nameOf(input), utilities);
@@ -89,8 +89,9 @@ function lineOfUse(call: UnknownRecord, name: string | undefined, utilities: Nam
           });
     }
     default: {
+      if (name === undefined) return undefined;
       const inputs = listOf(call, 'inputs');
-      const what = [name ?? 'a utility', inWords(operation)].filter(Boolean).join(': ');
+      const what = [name, inWords(operation)].filter(Boolean).join(': ');
       return { verbs: VERBS.use, note: inputs ? `${what}, ${count(inputs.length, 'time')}` : what };
     }
   }

@@ -2,7 +2,7 @@
 // an agent keeps for its whole session serves each of that session's turns.
 import { once } from 'node:events';
 import { readFileSync } from 'node:fs';
-import { type IncomingMessage, request } from 'node:http';
+import type { IncomingMessage } from 'node:http';
 import { createInterface } from 'node:readline';
 import { json } from 'node:stream/consumers';
 import {
@@ -15,6 +15,9 @@ import {
   withoutSecretValues,
 } from '../../../lib/gateway/bridge.ts';
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
+
+// An import would load the module's WebSocket client too, while the harness waits for this to start.
+const { request } = process.getBuiltinModule('node:http');
 
 const PROGRESS_INTERVAL_MS = 15_000;
 const METHOD_NOT_FOUND = -32_601;

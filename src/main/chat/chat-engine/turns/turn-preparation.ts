@@ -1,6 +1,6 @@
 import { errorText } from '../../../../lib/error-text.ts';
 import { messageId, uuidv7 } from '../../../../lib/ids.ts';
-import { composeBudgetedSend, estimateTextTokens } from '../../../../lib/conversation/prompt-budget.ts';
+import { composeBudgetedSend } from '../../../../lib/conversation/prompt-budget.ts';
 import { isAssistantSetupThread } from '../../../../lib/workspace/thread-roles.ts';
 import type { ThreadStatus } from '../../../../lib/workspace/thread-status.ts';
 import type { AgentMessage, MessageReference, UserPresentation } from '../../../../lib/types/agent-message.ts';
@@ -159,7 +159,12 @@ async function composePrompt(
     settings.modelId,
     settings.contextWindow,
   );
-  const [behaviorPrompt, recapText] = await Promise.all([
+  const budgetContext = { selectedModelInputTokens: budget, composedTurnTokens: 0, parentTurnId: message.id };
+  const tools = units.utilities?.prepareTurnUtilities(
+    { driver: runtime.driver, thread, sessionId, projectPath: runtime.projectPath, settings },
+    budgetContext,
+  );
+  const texts = Promise.all([
     units['turns-dispatch'].getBehaviorPrompt(
       projectId,
       threadId,
@@ -172,14 +177,9 @@ async function composePrompt(
     units.transcripts.buildHistoryRecap(projectId, threadId, runtime.driverId, budget, message.id),
     units['turns-sessions'].publishCompactionFallback(threadId, sessionId, runtime),
   ]);
-  const utilityInstructions = await units.utilities?.prepareTurnUtilities(
-    { driver: runtime.driver, thread, sessionId, projectPath: runtime.projectPath, settings },
-    {
-      selectedModelInputTokens: budget,
-      composedTurnTokens: estimateTextTokens(behaviorPrompt + recapText + request.text),
-      parentTurnId: message.id,
-    },
-  );
+  // Both end first: after a failure, nothing may be prepared that is not cleaned up.
+  await Promise.allSettled([texts, tools]);
+  const [[behaviorPrompt, recapText], utilityInstructions] = await Promise.all([texts, tools]);
   const systemPrompt = composeTurnSystemPrompt({
     behaviorPrompt,
     utilityInstructions,
@@ -196,6 +196,7 @@ async function composePrompt(
     recapText,
     availableInputTokens: budget,
   });
+  budgetContext.composedTurnTokens = sent.totalTokens;
   return {
     message: await withTransportText(host, request, message, sent.driverText),
     driverText: sent.driverText,
