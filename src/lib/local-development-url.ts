@@ -26,6 +26,21 @@ export function isBlockedFetchHost(value: string | URL): boolean {
   return (IPV4.test(host) && host.startsWith('169.254.')) || (host.includes(':') && INTERNAL_IPV6.test(host));
 }
 
+/** Whether a host, given without brackets, is a private, loopback, link-local or unspecified address. No name is. */
+export function isPrivateIpAddress(hostname: string): boolean {
+  if (IPV4.test(hostname)) {
+    const groups = hostname.split('.').map(Number);
+    const plain = groups.join('.');
+    return groups.some((group) => group > 255) || PRIVATE_IPV4.test(plain) || /^(0|169\.254)\./.test(plain);
+  }
+  // Parsing brings every spelling of an IPv6 address to its shortest.
+  const address = URL.parse(`http://[${hostname.replace(/%.*/, '')}]`)?.hostname.slice(1, -1) ?? '';
+  const [, high, low] = /^::ffff:(\w+):(\w+)$/.exec(address) ?? [];
+  if (!high || !low) return /^(::1?$|fe[89ab]\w:|f[cd]\w\w:)/.test(address);
+  const groups = [high, low].map((half) => Number.parseInt(half, 16)).flatMap((half) => [half >> 8, half & 255]);
+  return isPrivateIpAddress(groups.join('.'));
+}
+
 /** Scheme, host and port of an address. */
 export function originOf(value: string): string | undefined {
   return URL.parse(value)?.origin;

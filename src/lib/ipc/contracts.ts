@@ -15,6 +15,7 @@ import { invokeHarnessContract } from './invoke-harness.ts';
 import { invokeLocalAiContract } from './invoke-local-ai.ts';
 import { invokeNotificationContract } from './invoke-notification.ts';
 import { invokeProjectContract } from './invoke-project.ts';
+import { invokePullRequestContract } from './invoke-pull-request.ts';
 import { invokeRecordsContract } from './invoke-records.ts';
 import { invokeSearchContract } from './invoke-search.ts';
 import { invokeSpeechContract } from './invoke-speech.ts';
@@ -40,6 +41,7 @@ export const invokeContracts = [
   invokeExpertContract,
   invokeGitContract,
   invokeGithubContract,
+  invokePullRequestContract,
   invokeHarnessContract,
   invokeLocalAiContract,
   invokeNotificationContract,

@@ -123,11 +123,4 @@ export const invokeGitContract = {
   'git:preparePrResolve':
     channel<(projectId: string, options: PrResolveOptions, scopeBucketId?: string) => GitStatus>(),
   'git:finishPrResolve': channel<(projectId: string, options: PrResolveOptions, scopeBucketId?: string) => GitStatus>(),
-  'github:authStatus': channel(),
-  'github:startDeviceFlow': channel(),
-  'github:poll': channel(),
-  'github:switchAccount': channel(),
-  'github:logout': channel(),
-  'github:resolveAvatars': channel(),
-  'github:resolveImages': channel(),
 };

@@ -1,5 +1,5 @@
 import { errorText } from '../../lib/error-text.ts';
-import { fetchBounded } from './fetch-bounded.ts';
+import { fetchBounded, type FetchBoundedOptions } from './fetch-bounded.ts';
 import { Logger } from './logger.ts';
 
 const MAX_ICON_BYTES = 256 * 1024;
@@ -18,12 +18,16 @@ const SIGNATURES: readonly (readonly [RegExp, string])[] = [
 ];
 
 /** The app's pages load nothing from the web, so a small picture reaches them inlined. Null for every failure. */
-export async function fetchImageAsDataUrl(url: string): Promise<string | null> {
+export async function fetchImageAsDataUrl(
+  url: string,
+  limits: Partial<Pick<FetchBoundedOptions, 'admit' | 'maxBytes' | 'timeoutMs'>> = {},
+): Promise<string | null> {
   if (url.startsWith('data:')) return url.startsWith('data:image/') && url.length <= MAX_ICON_BYTES ? url : null;
   try {
     const { status, headers, body, truncated } = await fetchBounded(url, {
       maxBytes: MAX_ICON_BYTES,
       timeoutMs: FAVICON_TIMEOUT_MS,
+      ...limits,
       wholeOnly: true,
       headers: { 'user-agent': BROWSER_UA, accept: 'image/*,*/*' },
     });

@@ -15,7 +15,10 @@ export type Install = <Module, Feature>(
 export async function installFeatures(core: Core, install: Install): Promise<void> {
   await install('providers', import('../provider-settings/install.ts'), (it) => it.installProviderSettings(core));
   const utilities = await install('utilities', import('../agent-tools/install.ts'), (it) => it.installUtilities(core));
-  await install('source control', import('../source-control/install.ts'), (it) => it.installSourceControl(core));
+  const git = await install('source control', import('../source-control/install.ts'), (it) =>
+    it.installSourceControl(core),
+  );
+  if (git) await install('GitHub', import('../github/install.ts'), (it) => it.installGitHub(core, git));
   await install('terminals', import('../terminals/install.ts'), (it) => it.installTerminals(core));
   await install('notifications', import('../notifications/install.ts'), (it) => it.installNotifications(core));
   await install('browser', import('../browser/install.ts'), (it) => it.installBrowser(core));

@@ -30,6 +30,7 @@ import type { TurnCheckpoints } from '../../checkpoints/turn-checkpoints.ts';
 import { createEngineState } from './engine-state.ts';
 import type { EngineState } from './engine-state.ts';
 import type { TemporaryPrompt } from './side-chats/temporary-chat-turn.ts';
+import { runVirtualTask, type VirtualTask } from './side-chats/virtual-task.ts';
 import { ensureSession } from './threads/thread-session.ts';
 import type { PromptOptions } from './turns/turn-preparation.ts';
 import { stopTurn } from './turns/turn-stop.ts';
@@ -160,6 +161,8 @@ export class ChatEngine {
     if (hold) throw hold;
     return this.units['temporary-chats'].sendTemporaryPrompt(prompt);
   }
+
+  readonly runVirtualTask = (...task: VirtualTask): Promise<AgentMessage> => runVirtualTask(this, ...task);
 
   /** A steer joins work that runs already, so nothing holds it back. */
   readonly steerPrompt: ChatEngineTurnsSteer['steerPrompt'] = (...args) =>

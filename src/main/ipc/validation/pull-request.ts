@@ -3,13 +3,17 @@ import {
   PR_LIST_FILTERS,
   PR_LIST_SORTS,
   type GitHubListSort,
-  type PrAgentAssignmentKind,
   type PrListFilter,
 } from '../../../lib/github-lists.ts';
-import type { PrResolveOptions } from '../../../lib/types/git.ts';
+import { canonicalGitHubBranch } from '../../../lib/github-remote.ts';
+import type { PrResolveOptions, PullRequestComposeInput } from '../../../lib/types/git.ts';
+import type { RepositoryTarget } from '../../../lib/types/github.ts';
+import type { PrAgentAssignmentInput, PrCreateInput } from '../../../lib/types/pull-request.ts';
 import {
   assertEnum,
+  assertRecord,
   MAX_GITHUB_NUMERIC_ID,
+  requireString,
   validateBoolean,
   validateBoundedInteger,
   validateBoundedString,
@@ -24,12 +28,54 @@ export interface GitHubListRequest<Filter> {
   cursor: string | null;
 }
 
-interface PrCreateInput {
-  title: string;
-  head: string;
-  base: string;
-  body?: string;
-  draft?: boolean;
+/** `label` names the kind of thing in the repository, for the sentence of a refusal. */
+export function validateRepository(owner: unknown, repo: unknown, label: string): RepositoryTarget {
+  return {
+    owner: validateBoundedString(owner, `${label} owner`, 1, 128),
+    repo: validateBoundedString(repo, `${label} repository`, 1, 128),
+  };
+}
+
+export function validatePullNumber(value: unknown): number {
+  return validateBoundedInteger(value, 'Pull request number', 1, 1_000_000_000);
+}
+
+export function validateGitHubId(value: unknown, label: string): number {
+  return validateBoundedInteger(value, label, 1, MAX_GITHUB_NUMERIC_ID);
+}
+
+export function validateNodeId(value: unknown): string {
+  return validateBoundedString(value, 'Node ID', 1, 256);
+}
+
+export function validateListPage(value: unknown): number {
+  return validateBoundedInteger(value, 'Page', 1, 1_000);
+}
+
+/** Null takes the milestone away. */
+export function validateMilestoneNumber(value: unknown): number | null {
+  return value === null ? null : validateGitHubId(value, 'Milestone number');
+}
+
+export function validateCommentBody(value: unknown, allowEmpty = false): string {
+  return requireString(markdown(value, 'Comment body', 65_536), 'Comment body', allowEmpty);
+}
+
+export function validatePrComposeInput(value: unknown): PullRequestComposeInput {
+  const input = assertRecord(value, 'PR compose input');
+  const { source, includeWorkingTree } = input;
+  if (source !== 'remote' && source !== 'local') throw new TypeError('PR compose source must be remote or local');
+  if (typeof includeWorkingTree !== 'boolean') throw new TypeError('PR compose working tree choice must be a boolean');
+  return {
+    base: canonicalGitHubBranch(validateBranchName(input['base'], 'PR compose base')),
+    head: canonicalGitHubBranch(validateBranchName(input['head'], 'PR compose head')),
+    source,
+    includeWorkingTree,
+    ...optional(input, 'currentTitle', (title) => validateBoundedString(title, 'Current PR title', 0, 512)),
+    ...optional(input, 'currentDescription', (text) =>
+      validateBoundedString(text, 'Current PR description', 0, 100_000),
+    ),
+  };
 }
 
 export function validatePrCreateInput(value: unknown): PrCreateInput {
@@ -72,7 +118,7 @@ export function validatePrResolveOptions(value: unknown): PrResolveOptions {
   ]);
   return {
     remote: validateRemoteName(options['remote']),
-    pullNumber: validateBoundedInteger(options['pullNumber'], 'Pull request number', 1, 1_000_000_000),
+    pullNumber: validatePullNumber(options['pullNumber']),
     baseBranch: validateBranchName(options['baseBranch'], 'PR base branch'),
     headBranch: validateBranchName(options['headBranch'], 'PR head branch'),
     returnBranch: validateBranchName(options['returnBranch'], 'Branch to return to'),
@@ -88,11 +134,7 @@ export function validatePrListRequest(value: unknown): GitHubListRequest<PrListF
   };
 }
 
-export function validatePrAgentAssignmentInput(value: unknown): {
-  kind: PrAgentAssignmentKind;
-  title: string;
-  url?: string;
-} {
+export function validatePrAgentAssignmentInput(value: unknown): PrAgentAssignmentInput {
   const input = recordOf(value, 'Agent assignment', ['kind', 'title', 'url']);
   const url = input['url'] ?? undefined;
   return {

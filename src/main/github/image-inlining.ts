@@ -1,0 +1,104 @@
+import { lookup } from 'node:dns/promises';
+import { GITHUB_WEB_URL } from '../../lib/github-remote.ts';
+import { isBlockedFetchHost, isPrivateIpAddress, originOf } from '../../lib/local-development-url.ts';
+import { Logger } from '../base/logger.ts';
+import { fetchImageAsDataUrl } from '../base/remote-image.ts';
+
+const MAX_URLS_PER_CALL = 20;
+const MAX_IMAGE_BYTES = 5 * 1024 * 1024;
+const IMAGE_TIMEOUT_MS = 15_000;
+/** In characters of data addresses. */
+const CACHE_CAPACITY = 24 * 1024 * 1024;
+const MAX_CACHE_ENTRIES = 500;
+const CACHE_TTL_MS = 60 * 60_000;
+const NEGATIVE_CACHE_TTL_MS = 2 * 60_000;
+
+interface AvatarRequest {
+  login: string;
+  avatarUrl: string | null;
+}
+
+type Pictures = Record<string, string | null>;
+
+/** The pages load nothing from the web, so avatars and the pictures in comments reach them inlined, or as null. */
+export class ImageInlining {
+  readonly #providerOrigin: string | undefined;
+  readonly #avatars = new PictureCache();
+  readonly #images = new PictureCache();
+
+  constructor(providerBaseUrl: string) {
+    this.#providerOrigin = originOf(providerBaseUrl);
+  }
+
+  /** By login. */
+  async resolveAvatars(accounts: readonly AvatarRequest[]): Promise<Pictures> {
+    // Only a declared address is right for an app's account.
+    const declared = new Map<string, string | null>();
+    for (const { login, avatarUrl } of accounts) declared.set(login, declared.get(login) ?? avatarUrl);
+    const avatars = [...declared].map(async ([login, url]) => {
+      const address = url ?? `${GITHUB_WEB_URL}/${encodeURIComponent(login)}.png?size=64`;
+      return [login, await this.#avatars.get(login, () => this.inlineAvatar(address))] as const;
+    });
+    return Object.fromEntries(await Promise.all(avatars));
+  }
+
+  /** The provider itself may serve its avatars from a local address. */
+  inlineAvatar(url: string): Promise<string | null> {
+    return fetchImageAsDataUrl(url, {
+      admit: (hop) => originOf(hop) === this.#providerOrigin || isPublicHttpsUrl(hop),
+    });
+  }
+
+  /** By address. */
+  async resolveImages(urls: readonly string[]): Promise<Pictures> {
+    const distinct = [...new Set(urls)];
+    const skipped = distinct.length - MAX_URLS_PER_CALL;
+    if (skipped > 0) Logger.dev(`Image inlining capped at ${MAX_URLS_PER_CALL} URLs per call; ${skipped} skipped.`);
+    const images = distinct.map(
+      async (url, index) => [url, index < MAX_URLS_PER_CALL ? await this.#imageFor(url) : null] as const,
+    );
+    return Object.fromEntries(await Promise.all(images));
+  }
+
+  #imageFor(url: string): Promise<string | null> {
+    const limits = { admit: isPublicHttpsUrl, maxBytes: MAX_IMAGE_BYTES, timeoutMs: IMAGE_TIMEOUT_MS };
+    return this.#images.get(url, () => fetchImageAsDataUrl(url, limits));
+  }
+}
+
+/**
+ * Anybody can name a picture in a comment, and none may lead into this machine or its network. A name that resolves
+ * otherwise a moment later gets no request either: no local service has its certificate.
+ */
+async function isPublicHttpsUrl(address: string): Promise<boolean> {
+  const url = URL.parse(address);
+  if (url?.protocol !== 'https:' || isBlockedFetchHost(url)) return false;
+  const found = await lookup(url.hostname.replace(/^\[|\]$/g, ''), { all: true });
+  return found.every((each) => !isPrivateIpAddress(each.address));
+}
+
+/** Remembers failures too. What was used least recently gives way. */
+class PictureCache {
+  readonly #entries = new Map<string, { dataUrl: string | null; expiresAt: number }>();
+
+  async get(key: string, fetchPicture: () => Promise<string | null>): Promise<string | null> {
+    let entry = this.#entries.get(key);
+    if (!entry || entry.expiresAt <= Date.now()) {
+      const dataUrl = await fetchPicture();
+      entry = { dataUrl, expiresAt: Date.now() + (dataUrl ? CACHE_TTL_MS : NEGATIVE_CACHE_TTL_MS) };
+    }
+    this.#entries.delete(key);
+    this.#entries.set(key, entry);
+    this.#trim();
+    return entry.dataUrl;
+  }
+
+  #trim(): void {
+    let size = this.#entries.values().reduce((sum, { dataUrl }) => sum + (dataUrl?.length ?? 0), 0);
+    for (const [key, { dataUrl }] of this.#entries) {
+      if (size <= CACHE_CAPACITY && this.#entries.size <= MAX_CACHE_ENTRIES) return;
+      this.#entries.delete(key);
+      size -= dataUrl?.length ?? 0;
+    }
+  }
+}
