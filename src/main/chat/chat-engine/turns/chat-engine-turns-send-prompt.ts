@@ -1,5 +1,6 @@
 import { KeyedQueue } from '../../../../lib/async/keyed-queue.ts';
 import { errorText } from '../../../../lib/error-text.ts';
+import { hasTag, UTILITY_TAG } from '../../../../lib/gateway/message-tags.ts';
 import { isThreadBusyStatus } from '../../../../lib/workspace/thread-status.ts';
 import type { AgentMessage } from '../../../../lib/types/agent-message.ts';
 import type { TurnSendOptions } from '../../../../lib/types/driver.ts';
@@ -368,12 +369,14 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
 }
 
 function sendOptions(
-  { projectId, settings, attachments }: DispatchRequest,
+  { projectId, settings, attachments, origin, presentation, text: prompt }: DispatchRequest,
   turn: PreparedTurn,
   text: string,
 ): TurnSendOptions {
+  const setsUpUtility = origin === 'user' && !presentation && hasTag(prompt, UTILITY_TAG);
   return {
     ...turnAccess(projectId, settings),
+    ...(setsUpUtility && { agent: 'tdl-utility-setup' }),
     sessionId: turn.sessionId,
     text,
     attachments: [...attachments],
