@@ -59,6 +59,7 @@ test('a question that is answered in the composer stays above the answer, and a 
   await questionIn(page).waitFor();
   await say(page, 'Weekly');
   await expect.poll(() => existsSync(`${home.folder}/ledger-api/begun`), { timeout: 30_000 }).toBe(true);
+  expect(await conversation.innerText()).toMatch(/Which archive\?[^]*Weekly/);
   await page.getByRole('main').getByRole('button', { name: /^Stop/ }).first().click();
   await conversation.getByText('Stopped by you').click();
   await conversation.getByText('You stopped it.').waitFor();

@@ -43,12 +43,17 @@ export class ClaudeInteractions {
 
   /** Remembers what the events ask. A question that comes a second time, as a request, keeps its card. */
   record(sessionId: string, events: readonly AgentEvent[]): AgentEvent[] {
-    return events.map((event) => {
+    return events.flatMap((event): AgentEvent[] => {
       if (event.type === 'permission.asked') {
         const { input } = event.permission.metadata;
         this.#pendingClaudePermissions.set(event.permission.id, { sessionId, input: isRecord(input) ? input : {} });
       }
-      return event.type === 'question.asked' ? this.#recordQuestion(sessionId, event) : event;
+      if (event.type !== 'question.asked') return [event];
+      const input = event.metadata?.['input'];
+      return [
+        ...(isRecord(input) ? questionCall(event, input, 'completed') : []),
+        this.#recordQuestion(sessionId, event),
+      ];
     });
   }
 
@@ -61,7 +66,7 @@ export class ClaudeInteractions {
       if (question.transport !== 'control' || question.controlRequestId !== controlRequestId) continue;
       this.#pendingClaudeQuestions.delete(requestId);
       return [
-        ...unansweredCall(question.request, question.input),
+        ...questionCall(question.request, question.input, 'aborted'),
         { type: 'question.resolved', sessionId, requestId, resolution: 'dismissed' },
       ];
     }
@@ -197,15 +202,19 @@ export class ClaudeInteractions {
   }
 }
 
-/** A question lives on its card alone, and must stay in the conversation when that goes without an answer. */
-function unansweredCall({ sessionId, tool }: QuestionRequest, input: UnknownRecord): AgentEvent[] {
+/** Holds a question's place in the conversation, which shows it there should its card go without an answer. */
+function questionCall(
+  { sessionId, tool }: QuestionRequest,
+  input: UnknownRecord,
+  status: 'completed' | 'aborted',
+): AgentEvent[] {
   if (!tool) return [];
   const part: ToolPart = {
     id: `claude-question-${tool.callID}`,
     ...tool,
     type: 'tool',
     tool: QUESTION_TOOL,
-    state: { status: 'aborted', input },
+    state: { status, input },
   };
   return [{ type: 'message.part.updated', sessionId, part }];
 }
