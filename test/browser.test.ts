@@ -50,6 +50,7 @@ test('a person browses in the dock: links, wheel, keys, lists, dates, files, ale
   using site = await serve();
   const upload = join(home.folder, 'receipt.txt');
   writeFileSync(upload, 'paid');
+  writeFileSync(join(home.makeFolder('shop'), 'index.html'), '<title>Own page</title>');
   await using running = await start(home, site, { dialogAnswers: [[upload]] });
   const { app, page, told } = running;
   const browser = await Browsing.open(page);
@@ -131,6 +132,11 @@ test('a person browses in the dock: links, wheel, keys, lists, dates, files, ale
   await browser.go('file:///etc/passwd');
   await page.getByText('Browser URL must use http or https').waitFor();
   await app.screenshot('browser-failed');
+
+  await page.getByRole('tab', { name: 'Files' }).click();
+  await page.getByRole('treeitem', { name: 'index.html' }).click();
+  await page.getByRole('button', { name: 'Open in the browser' }).click();
+  await browser.shows('Own page');
 });
 
 test('a tab opens a sign-in, asks before permissions, outlives its process and the app, and is sharp at 200 %', async () => {
@@ -199,7 +205,9 @@ test('a tab opens a sign-in, asks before permissions, outlives its process and t
   await browser.click(...row(3));
   await told('granted');
   await expect
-    .poll(() => browser.picture.evaluate((canvas: HTMLCanvasElement) => canvas.width / canvas.clientWidth))
+    .poll(() =>
+      browser.picture.evaluate((canvas: HTMLCanvasElement) => canvas.width / (canvas.parentElement?.clientWidth ?? 0)),
+    )
     .toBe(2);
   await page.getByRole('button', { name: 'Back' }).click();
   await browser.shows('Form');

@@ -304,6 +304,8 @@ describe('the web on Chromium', () =>
           'mailto:a@example.com false',
           'otherapp:x false',
         ]);
+        // Long enough for a question of the engine's own, which would block the page.
+        await pause(2_000);
         const logged = next(view.onConsole);
         await click(view, 20, 20);
         expect(await logged).toMatchObject({ frameUrl: at('/button') });

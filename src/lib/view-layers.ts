@@ -130,22 +130,21 @@ export type FromLayers =
 /** The event that tells a window's page where to connect. */
 export const LAYERS_CHANNEL = 'window:layers';
 
-/** One picture of a layer, as JPEG, with the size that it has on the window's page. */
-export interface LayerPicture extends Size {
+/** One picture of a layer, as JPEG in the screen's own pixels. */
+export interface LayerPicture {
   readonly layer: number;
   readonly bytes: Uint8Array<ArrayBuffer>;
 }
 
-const HEAD_BYTES = 12;
+const HEAD_BYTES = 4;
 
-export function packPicture({ layer, width, height, bytes }: LayerPicture): Uint8Array {
+export function packPicture({ layer, bytes }: LayerPicture): Uint8Array {
   const packed = new Uint8Array(HEAD_BYTES + bytes.length);
-  new Uint32Array(packed.buffer, 0, 3).set([layer, width, height]);
+  new DataView(packed.buffer).setUint32(0, layer);
   packed.set(bytes, HEAD_BYTES);
   return packed;
 }
 
 export function unpackPicture(packed: ArrayBuffer): LayerPicture {
-  const [layer = 0, width = 0, height = 0] = new Uint32Array(packed, 0, 3);
-  return { layer, width, height, bytes: new Uint8Array(packed, HEAD_BYTES) };
+  return { layer: new DataView(packed).getUint32(0), bytes: new Uint8Array(packed, HEAD_BYTES) };
 }

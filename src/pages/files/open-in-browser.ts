@@ -4,9 +4,15 @@ import type { Workspace } from '../state/workspace.ts';
 export const isWebPage = (path: string): boolean => /\.x?html?$/i.test(path);
 
 /** The app serves the folder to this machine, so that a page finds its scripts and pictures as it would on the web. */
-export async function openInBrowser({ api, notices }: Workspace, place: FilePlace, path: string): Promise<void> {
+export async function openInBrowser(workspace: Workspace, place: FilePlace, path: string): Promise<void> {
+  const { api, notices, navigation } = workspace;
   const served = await notices.attempt(() =>
     api.invoke('directoryPreview:open', place.projectId, path, ...restOf(place)),
   );
-  if (served) window.open(served.url, '_blank', 'noreferrer');
+  const thread = workspace.openThread();
+  if (!served) return;
+  if (!thread) return void window.open(served.url, '_blank', 'noreferrer');
+  const { dockTabsOf } = await import('../browser/dock-tabs.ts');
+  dockTabsOf(workspace).open({ projectId: thread.projectId, threadId: thread.id }, served.url);
+  navigation.openDock('browser');
 }

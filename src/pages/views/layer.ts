@@ -52,15 +52,16 @@ export class Layer {
     Object.assign(this.#element.style, { left: `${x}px`, top: `${y}px`, width: `${width}px`, height: `${height}px` });
   }
 
-  async draw({ bytes, width, height }: LayerPicture): Promise<void> {
+  async draw({ bytes }: LayerPicture): Promise<void> {
     const number = ++this.#received;
     const picture = await createImageBitmap(new Blob([bytes], { type: 'image/jpeg' }));
     if (number < this.#drawn) return picture.close();
     this.#drawn = number;
     const canvas = this.#canvas;
-    if (canvas.width !== picture.width || canvas.height !== picture.height)
-      Object.assign(canvas, { width: picture.width, height: picture.height });
-    Object.assign(canvas.style, { width: `${width}px`, height: `${height}px` });
+    const { width, height } = picture;
+    if (canvas.width !== width || canvas.height !== height) Object.assign(canvas, { width, height });
+    // Pixel for pixel: while the size changes, the picture is cut or short, and never stretched.
+    Object.assign(canvas.style, { width: `${width / devicePixelRatio}px`, height: `${height / devicePixelRatio}px` });
     canvas.getContext('bitmaprenderer', { alpha: false })?.transferFromImageBitmap(picture);
   }
 
@@ -172,7 +173,7 @@ export class Layer {
     const { key, code, keyCode, location, repeat } = event;
     event.stopPropagation();
     // An accent or an input method at work: the field tells what comes of it.
-    if (event.isComposing || keyCode === COMPOSING || key === 'Dead') return;
+    if (event.isComposing || keyCode === COMPOSING || key === 'Dead' || key === 'Unidentified') return;
     event.preventDefault();
     if (key === 'F6') return this.blur();
     const modifiers = modifiersOf(event);

@@ -162,9 +162,14 @@ const PREFERENCES = {
   devtools: { preferences: { currentDockState: '"undocked"' } },
 };
 
-/** The browser hands `mailto:` and the like to these programs without asking anybody. */
+/**
+ * For another program's address the browser would start these openers unasked, or ask in a window that nobody sees and
+ * take no input until that is answered. It does neither for a kind of address that it is told it handles itself.
+ */
 function writeIdleOpeners(folder: string): string {
   mkdirSync(folder, { recursive: true });
-  for (const name of ['xdg-open', 'xdg-email']) writeFileSync(join(folder, name), '#!/bin/sh\n', { mode: 0o755 });
+  const scripts = { 'xdg-settings': 'echo yes', 'xdg-open': '', 'xdg-email': '' };
+  for (const [name, script] of Object.entries(scripts))
+    writeFileSync(join(folder, name), `#!/bin/sh\n${script}\n`, { mode: 0o755 });
   return folder;
 }

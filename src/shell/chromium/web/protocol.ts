@@ -106,11 +106,7 @@ export interface WebEvents {
   'Page.frameStartedLoading': { readonly frameId: string };
   'Page.frameStartedNavigating': { readonly frameId: string; readonly url: string; readonly navigationType: string };
   'Page.frameStoppedLoading': { readonly frameId: string };
-  'Page.screencastFrame': {
-    readonly data: string;
-    readonly sessionId: number;
-    readonly metadata: { readonly deviceWidth: number; readonly deviceHeight: number };
-  };
+  'Page.screencastFrame': { readonly data: string; readonly sessionId: number };
   'Page.windowOpen': {
     readonly url: string;
     readonly windowFeatures: readonly string[];

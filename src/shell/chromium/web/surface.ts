@@ -60,13 +60,11 @@ export class Surface implements ViewSurface {
     this.#link = link;
     this.#jar = jar;
     link.attached.subscribe(({ session }) => {
-      session.on('Page.screencastFrame', ({ data, sessionId, metadata: { deviceWidth, deviceHeight } }) => {
+      session.on('Page.screencastFrame', ({ data, sessionId }) => {
         session.tell('Page.screencastFrameAck', { sessionId });
         if (this.#told.stream === 'window')
           this.layers?.draw({
             layer: id,
-            width: deviceWidth,
-            height: deviceHeight,
             bytes: Buffer.from(data, 'base64'),
           });
       });
