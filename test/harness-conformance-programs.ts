@@ -5,6 +5,8 @@ import { ClaudeHome } from './support/claude-home.ts';
 import { providerRecord } from './support/provider-record.ts';
 import { CodexHome } from './support/codex-home.ts';
 import type { DriverUnderTest } from './support/driver-under-test.ts';
+import { PI_MODEL, PiHome } from './support/pi-home.ts';
+import { type Generation, OpenCodeHome, openCodeProvider } from './support/opencode-home.ts';
 import type { ModelStep } from './support/model-server.ts';
 
 /** A program that every test of the suite drives. */
@@ -55,6 +57,10 @@ interface Differences {
   writing: string;
   /** What a tool of a server is called there. */
   serverTool(server: string, tool: string): string;
+  /** It gathers the pieces of an answer that come close together. */
+  joinsPieces?: boolean;
+  /** It knows the user's providers itself, so a turn on one that is gone starts and then fails. */
+  knowsProviders?: boolean;
   /** It says how much the model read and wrote. */
   countsTokens: boolean;
   /** What is said in the middle of a turn reaches the model with its next request, or once it has said its last word. */
@@ -71,8 +77,10 @@ interface Differences {
   explainsRefusals: boolean;
   /** What a turn ends with when somebody kills the program. */
   death: { error: string; issue?: object };
-  /** Whether the summary of a compacted conversation can be read, or is the program's own. */
-  compaction?: 'shown' | 'kept';
+  /** Whether the summary of a compacted conversation can be read, is the program's own, or follows in a message of its own. */
+  compaction?: 'shown' | 'kept' | 'apart';
+  /** What it says of a provider that it does not know, where it has words of its own. */
+  missingProvider?: string;
 }
 
 const FULL = {
@@ -142,19 +150,7 @@ export const PROGRAMS: readonly HarnessProgram[] = [
       write: (path, text) => ({
         run: `apply_patch <<'EOF'\n*** Begin Patch\n*** Add File: ${path}\n+${text}\n*** End Patch\nEOF`,
       }),
-      ask: (question, options) => ({
-        tool: 'tdl_ask_user',
-        input: {
-          questions: [
-            {
-              question,
-              header: 'Choice',
-              multiple: true,
-              options: options.map((label) => ({ label, description: label })),
-            },
-          ],
-        },
-      }),
+      ask: askWithAppTool,
       ofServer: (server, tool, input) => ({ tool: `mcp__${server}/${tool}`, input }),
     },
     differs: {
@@ -168,6 +164,10 @@ export const PROGRAMS: readonly HarnessProgram[] = [
       compaction: 'kept',
     },
   },
+  pi('Pi in a host', 'host'),
+  pi('Pi in a process of its own', 'process'),
+  openCode(1),
+  openCode(2),
   addedAgent('OpenCode as an added agent', 'scripted/small', (home) => home.openCode(), {
     write: (path, text) => ({ tool: 'write', input: { filePath: path, content: text } }),
     ofServer: (server, tool, input) => ({ tool: `${server}_${tool}`, input }),
@@ -185,6 +185,90 @@ export const PROGRAMS: readonly HarnessProgram[] = [
     { writing: 'apply_patch', countsTokens: false, hears: 'last' },
   ),
 ];
+
+/** Its tool servers are behind the app's gateway. */
+function pi(name: string, place: 'host' | 'process'): HarnessProgram {
+  return {
+    name,
+    open(modelUrl) {
+      const home = new PiHome(modelUrl, place);
+      const startWithProvider = (added: AddedProvider) => {
+        const [{ listEnabled }, secretVault] = addedProvider('pi', added);
+        const models = [{ id: 'model-x', providerId: added.id, name: 'X', reasoning: false }];
+        const baseUrlProviders = { listEnabled: async () => listEnabled().map((each) => ({ ...each, models })) };
+        return home.startDriver({ baseUrlProviders, secretVault });
+      };
+      return Object.assign(home, { startWithProvider });
+    },
+    settings: PI_MODEL,
+    modelOf: (_providerId, modelId) => modelId,
+    calls: {
+      write: (path, content) => ({ tool: 'write', input: { path, content } }),
+      ask: askWithAppTool,
+    },
+    differs: {
+      ...FULL,
+      thinking: 'text',
+      shell: 'bash',
+      writing: 'write',
+      formerSystemPrompt: 'forgotten',
+      contextUsed: 120,
+      death: { error: 'TDL Pi stopped in the middle of the turn' },
+      compaction: 'shown',
+      missingProvider: 'Pi model is unavailable: gone/model-x',
+    },
+  };
+}
+
+function askWithAppTool(question: string, options: string[]): ModelStep {
+  const choices = options.map((label) => ({ label, description: label }));
+  return {
+    tool: 'tdl_ask_user',
+    input: { questions: [{ question, header: 'Choice', multiple: true, options: choices }] },
+  };
+}
+
+function openCode(generation: Generation): HarnessProgram {
+  const isFirst = generation === 1;
+  return {
+    name: `OpenCode ${generation}`,
+    open(modelUrl) {
+      const home = new OpenCodeHome(generation, modelUrl);
+      return Object.assign(home, {
+        startWithProvider({ id, url, key }: AddedProvider) {
+          home.configure({ provider: { [id]: openCodeProvider(id, url, key, 'model-x') } });
+          return home.startDriver();
+        },
+      });
+    },
+    settings: { providerId: 'scripted', modelId: 'small' },
+    modelOf: (_providerId, modelId) => modelId,
+    calls: {
+      answerAs: (value) => ({ text: JSON.stringify(value) }),
+      write: (path, text) => ({ tool: 'write', input: { [isFirst ? 'filePath' : 'path']: path, content: text } }),
+      ask: (question, labels) => {
+        const options = labels.map((label) => ({ label, description: label }));
+        return { tool: 'question', input: { questions: [{ question, header: 'Choice', multiple: true, options }] } };
+      },
+      ofServer: (server, tool, input) =>
+        isFirst
+          ? { tool: `${server}_${tool}`, input }
+          : { tool: 'execute', input: { code: `return await tools.${server}.${tool}(${JSON.stringify(input)})` } },
+    },
+    differs: {
+      ...FULL,
+      thinking: 'text',
+      shell: isFirst ? 'bash' : 'shell',
+      writing: 'edit',
+      serverTool: (server, tool) => `${server}_${tool}`,
+      joinsPieces: !isFirst,
+      knowsProviders: true,
+      formerSystemPrompt: isFirst ? 'forgotten' : 'overruled',
+      death: { error: 'server exited unexpectedly (code unknown, signal SIGKILL)' },
+      compaction: isFirst ? 'apart' : 'shown',
+    },
+  };
+}
 
 /** The app's list of the user's providers, with one in it, and its vault. */
 function addedProvider(harnessId: string, { id, url, key }: AddedProvider) {

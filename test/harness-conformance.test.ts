@@ -242,7 +242,7 @@ describe.each(PROGRAMS)('$name', ({ name, open, settings, modelOf, calls, differ
     });
     await expect(
       driver.send(session, 'Hello', { settings: { providerId: 'gone', modelId: 'model-x' } }),
-    ).rejects.toThrow('The provider "gone" is not available');
+    ).rejects.toThrow(differs.missingProvider ?? 'The provider "gone" is not available');
   });
 
   test('answers in a requested form', async ({ skip }) => {

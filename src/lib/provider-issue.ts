@@ -161,9 +161,14 @@ function statedReason(text: string): string {
 }
 
 /** The issue of a failure that comes as a bare error. */
-export function harnessFailureIssue(error: unknown, harnessId: string, harnessName = harnessId): ProviderIssue {
+export function harnessFailureIssue(
+  error: unknown,
+  harnessId: string,
+  harnessName = harnessId,
+  statusCode?: number,
+): ProviderIssue {
   const raw = errorText(error);
-  const kind = classifyProviderIssue(raw);
+  const kind = classifyProviderIssue(raw, statusCode);
   const { message, rawError } = presentProviderError(raw);
   const retryAt = kind === 'quota' || kind === 'rate_limit' ? parseUsageResetAt(raw) : undefined;
   return {

@@ -36,6 +36,7 @@ function startProbeControl({ chatEngine, configRoot, transferToThisInstance, onQ
     allowOnce: (projectId, requestId) => chatEngine.replyPermission(projectId, requestId, 'once'),
     answerQuestion: (projectId, threadId, requestId, answers) =>
       chatEngine.answerQuestion(projectId, threadId, requestId, answers),
+    readHosts: async () => (await import('../drivers/pi/hosts/pi-hosts.ts')).readPiHosts(),
     moveSessionToNewHost: (projectId, threadId) => chatEngine.moveSessionToNewHost(projectId, threadId),
   });
   if (control) onQuit('before', 'probe control', () => control.stop());

@@ -1,3 +1,4 @@
+import type { AdmissionDecision } from '../../lib/types/admission.ts';
 import type { AgentDriver } from '../../lib/types/driver.ts';
 import type { BaseUrlProvider } from '../../lib/types/base-url-provider.ts';
 import type { StorageEngine } from '../storage/storage-engine.ts';
@@ -9,10 +10,13 @@ export interface DriverOptions {
   clientVersion: string;
   estimateCost: EstimateModelCost;
   baseUrlProviders: {
-    listEnabled(harnessId: string): Promise<readonly BaseUrlProvider[]>;
+    listEnabled(harnessId: string, containerAgentDir?: string): Promise<readonly BaseUrlProvider[]>;
     getProvider(harnessId: string, providerId: string): Promise<BaseUrlProvider | null | undefined>;
+    readNativeApiKey?(harnessId: string, providerId: string): Promise<string | null | undefined>;
   };
   secretVault: { resolve(reference: string): Promise<string | undefined> };
+  /** Whether the device has room for more work. */
+  readPressure?: () => Promise<AdmissionDecision>;
   /** Points the harness at a managed account's credentials; empty for the shared driver. */
   environment: Readonly<Record<string, string>>;
 }
@@ -23,6 +27,7 @@ type DriverClass = new (options: DriverOptions) => AgentDriver;
 const DRIVERS: Readonly<Record<string, () => Promise<DriverClass>>> = {
   'claude-code': async () => (await import('./claude-code/claude-code-driver.ts')).ClaudeCodeDriver,
   codex: async () => (await import('./codex/codex-driver.ts')).CodexDriver,
+  pi: async () => (await import('./pi/pi-driver.ts')).PiDriver,
 };
 
 /** Makes the drivers of the harnesses that the app knows by itself. */

@@ -43,10 +43,16 @@ import {
 } from './cli-session.ts';
 import { type HarnessProcess, INSTALL_ADVICE, startHarnessProcess } from './harness-process.ts';
 import { describeHarnessExit, prepareHarnessInvocation, resolveHarnessRuntime } from './harness-runtime.ts';
-import { type OneShotOptions, type OneShotOutcome, runOneShotWithCandidates } from './one-shot-runs.ts';
+import {
+  askCheapModel,
+  pingModel,
+  type OneShotOptions,
+  type OneShotOutcome,
+  runOneShotWithCandidates,
+} from './one-shot-runs.ts';
 import { CliTurnProcess, type TurnProcessExit, waitForProcessExit } from './persistent-cli-process.ts';
 import { type OutboundMessage, restartedPrompt } from './persistent-cli-text.ts';
-import { sanitizeAuxiliaryText, sanitizeGeneratedTitle, titlePrompt } from './prompt-text.ts';
+import { sanitizeGeneratedTitle, titlePrompt } from './prompt-text.ts';
 import { TITLE_GENERATION_TIMEOUT_MS, TitleTurnRegistry } from './title-turn-registry.ts';
 
 /** A harness stops its running tools first. */
@@ -55,7 +61,6 @@ const ABORT_KILL_GRACE_MS = 2_000;
 /** How programs refuse an argument that only their later releases know. */
 const UNKNOWN_ARGUMENT = /\b(?:unknown|unrecogni[sz]ed|unexpected) (?:option|argument|subcommand|command)\b/i;
 const SETTLE_TIMEOUT_MS = 10_000;
-const AUXILIARY_TIMEOUT_MS = 180_000;
 const MISSING_SESSION = 'CLI session is unavailable:';
 
 /** The configuration store, as far as drivers use it. */
@@ -182,16 +187,9 @@ export abstract class PersistentCliDriver implements AgentDriver {
     projectPath: string,
     { settings }: { settings: ThreadSettings },
   ): Promise<OneShotOutcome<string>> {
-    const outcome = await this.oneShotWithCandidates(
-      projectPath,
-      { settings, keepsEffort: true },
-      [],
-      'Answer with the single word: pong',
-      sanitizeAuxiliaryText,
+    return pingModel(this.name, (...run) =>
+      this.oneShotWithCandidates(projectPath, { settings, keepsEffort: true }, [], ...run),
     );
-    if (outcome.value === null)
-      throw new Error(outcome.attempts.at(-1)?.fallbackReason ?? `${this.name} did not answer`);
-    return outcome;
   }
 
   // Sessions
@@ -443,34 +441,13 @@ export abstract class PersistentCliDriver implements AgentDriver {
   // Small jobs
 
   async provideCheapModel(projectPath: string, request: CheapModelRequest): Promise<CheapModelResult> {
-    const { settings, prompt, timeoutMs = AUXILIARY_TIMEOUT_MS, preparePrompt, parentSessionId } = request;
+    const { settings, parentSessionId } = request;
     const candidates = request.candidates?.length
       ? request.candidates
       : await this.cheapCandidateModels(projectPath, settings);
     if (!request.candidates?.length) this.recordAuxiliaryRoute(candidates);
-    const validate = (text: string): string | null => {
-      if (!request.validateResponse) return sanitizeAuxiliaryText(text);
-      const value = request.validateResponse(text);
-      return typeof value === 'string' ? value : value === null ? null : text;
-    };
-    const { value, attempts } = await this.oneShotWithCandidates(
-      projectPath,
-      { settings, ...(parentSessionId && { parentSessionId }) },
-      candidates,
-      prompt,
-      validate,
-      timeoutMs,
-      preparePrompt && ((candidate) => preparePrompt.call(request, candidate)),
-    );
-    return {
-      text: value,
-      attempts: attempts.map(({ providerId, modelId, success, fallbackReason }) => ({
-        providerId,
-        modelId,
-        ok: success,
-        ...(fallbackReason !== null && { failure: fallbackReason }),
-      })),
-    };
+    const options = { settings, ...(parentSessionId && { parentSessionId }) };
+    return askCheapModel(request, (...run) => this.oneShotWithCandidates(projectPath, options, candidates, ...run));
   }
 
   async generateTitle(projectPath: string, request: TitleRequest): Promise<string | null> {
@@ -683,12 +660,13 @@ export abstract class PersistentCliDriver implements AgentDriver {
     command: string,
     cwd: string,
   ): void {
-    const report = (): void => {
-      if (child.pid !== undefined && child.pid > 0)
-        this.#processObserver?.watchProcess(sessionId, child.pid, command, cwd);
-    };
+    const report = (): void => this.watchProcess(sessionId, child.pid, command, cwd);
     if (child.pid !== undefined) report();
     else child.once('spawn', report);
+  }
+
+  protected watchProcess(sessionId: string | undefined, pid: number | undefined, command: string, cwd: string): void {
+    if (pid !== undefined && pid > 0) this.#processObserver?.watchProcess(sessionId, pid, command, cwd);
   }
 
   protected activeSessionIds(): string[] {

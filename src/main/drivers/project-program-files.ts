@@ -27,6 +27,15 @@ export const PROJECT_PROGRAM_FILES: Readonly<Record<string, readonly ProgramFile
     { pattern: '.claude/skills/*/SKILL.md', commands: inFrontMatter(/^hooks$/) },
     { pattern: '.claude/hooks/**/*' },
   ],
+  pi: [
+    {
+      pattern: '.pi/settings.json',
+      commands: inSettings(/^(?:packages|extensions|httpProxy)$|^shell|Command$/),
+    },
+    { pattern: '.pi/mcp.json', commands: inSettings(/^mcpServers$/) },
+    { pattern: '.pi/extensions/{*,.*,{*,.*}/{index.*,package.json}}', commands: wholeFile },
+    { pattern: '.pi/extensions/*/{*,src/**/*}' },
+  ],
 };
 
 export const UNREADABLE = '(This file could not be read.)';

@@ -73,7 +73,9 @@ export function createChatEngine(options: ConversationOptions): ChatEngine {
     baseUrlProviders: {
       listEnabled: async (...query) => (await services()).baseUrlProviders?.listEnabled(...query) ?? [],
       getProvider: async (...query) => (await services()).baseUrlProviders?.getProvider(...query),
+      readNativeApiKey: async (...query) => (await services()).baseUrlProviders?.readNativeApiKey(...query),
     },
+    readPressure: () => resourcePressure.read(),
     secretVault: { resolve: async (reference) => (await services()).secretVault?.resolve(reference) },
   });
   const engine: ChatEngine = new ChatEngine({

@@ -191,7 +191,7 @@ export interface AccountUsageReader {
 
 /** Providers the user added by their address, and those of a harness's own configuration. */
 export interface CustomProviders {
-  listEnabled(harnessId: string): Promise<BaseUrlProvider[]>;
+  listEnabled(harnessId: string, containerAgentDir?: string): Promise<BaseUrlProvider[]>;
   getProvider(harnessId: string, providerId: string): Promise<BaseUrlProvider | null | undefined>;
   /** The key in the harness's own configuration. */
   readNativeApiKey(harnessId: string, providerId: string): Promise<string | null | undefined>;

@@ -5,7 +5,8 @@ import type { QuestionRequest } from '../../../lib/types/agent-event.ts';
 import type { AgentQuestion } from '../../../lib/types/agent-message.ts';
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
 import { listOf, recordOf, textOf } from '../../../lib/wire-readers.ts';
-import { CODEX_QUESTION_TOOL_NAME, codexQuestionDecisionText, plainCommand } from './codex-prompts.ts';
+import { QUESTION_TOOL_NAME, questionDecisionText } from '../question-tool.ts';
+import { plainCommand } from './codex-prompts.ts';
 import type { ActiveAppServerTurn, AppServerHost, CodexServerRequest } from './codex-app-server.ts';
 import type { CodexBaseHost } from './codex-base-host.ts';
 import type { CodexDriver } from './codex-driver.ts';
@@ -135,7 +136,7 @@ export class CodexDriverQuestions {
     if (params['threadId'] !== active.nativeThreadId || params['turnId'] !== active.turnId)
       return runtime.respondToUnsupportedAppServerRequest('item/tool/call');
     const tool = textOf(params, 'tool') ?? '';
-    if (tool === CODEX_QUESTION_TOOL_NAME) {
+    if (tool === QUESTION_TOOL_NAME) {
       const input = recordOf(params, 'arguments') ?? {};
       return this.#askQuestions(
         active,
@@ -220,7 +221,7 @@ export class CodexDriverQuestions {
     };
     const active = this.#liveTurn(request);
     if (!active) throw inactive();
-    const text = codexQuestionDecisionText(request.questions, answers);
+    const text = questionDecisionText(request.questions, answers);
     if (request.method === CODEX_ASYNC_QUESTION_METHOD) {
       try {
         await this.#steer(active, text);

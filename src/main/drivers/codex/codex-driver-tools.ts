@@ -1,6 +1,3 @@
-import { once } from 'node:events';
-import { type IncomingMessage, request } from 'node:http';
-import { json } from 'node:stream/consumers';
 import { tomlValue } from '../../../lib/formats/toml-value.ts';
 import { withoutSecretValues } from '../../../lib/gateway/bridge.ts';
 import { GATEWAY_TOOLS, initialGatewayTools } from '../../../lib/gateway/gateway-tools.ts';
@@ -13,13 +10,12 @@ import type {
 import { freeUtilityKey, utilityKey } from '../../../lib/utility-key.ts';
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
 import { listOf, recordOf, textOf } from '../../../lib/wire-readers.ts';
+import { callGateway, GATEWAY_CALL_FAILED } from '../gateway-call.ts';
 import type { ActiveAppServerTurn } from './codex-app-server.ts';
 import type { CodexDriver } from './codex-driver.ts';
 
-const GATEWAY_CALL_TIMEOUT_MS = 120_000;
 /** They wait for the user, who may answer long after the turn. */
 export const USER_FACING_TOOLS: ReadonlySet<string> = new Set(['tdl_ask_secret', 'tdl_util_suggest']);
-const CALL_FAILED = 'Utility tool call failed';
 
 /** One tool server as Codex's configuration has it. */
 export type CodexToolServer = { command: string; args?: string[]; env?: Record<string, string> } | { url: string };
@@ -61,20 +57,12 @@ export class CodexDriverTools {
       const endpoint = this.#driver.utilityEndpoints.get(active.session.id);
       const isGranted = tool && endpoint && !active.finished && (endpoint.toolNames?.includes(tool.name) ?? true);
       if (!isGranted) throw new Error('The utility tool is not active for this turn');
-      // Any tool may wait for the user: a command for its approval, and a server for its sign-in.
-      const { timeoutMs = GATEWAY_CALL_TIMEOUT_MS } = endpoint;
-      const { isOk, body } = await post(
-        `${endpoint.url}${tool.route}`,
-        endpoint.token,
-        withoutSecretValues(tool.name, recordOf(params, 'arguments') ?? {}),
-        timeoutMs,
-      );
-      if (!isOk) throw new Error((isRecord(body) && textOf(body, 'error')) || CALL_FAILED);
-      return toolOutput(body);
+      const input = withoutSecretValues(tool.name, recordOf(params, 'arguments') ?? {});
+      return toolOutput(await callGateway(endpoint, tool.route, input));
     } catch (error) {
       return {
         success: false,
-        contentItems: [{ type: 'inputText', text: (error instanceof Error && error.message) || CALL_FAILED }],
+        contentItems: [{ type: 'inputText', text: (error instanceof Error && error.message) || GATEWAY_CALL_FAILED }],
       };
     }
   }
@@ -105,29 +93,6 @@ export class CodexDriverTools {
         Object.entries(server).flatMap(([field, value]) => ['-c', `mcp_servers.${key}.${field}=${tomlValue(value)}`]),
       ),
     };
-  }
-}
-
-/** No `fetch`, which gives up after five minutes: the user may take longer to answer. */
-async function post(
-  url: string,
-  token: string,
-  input: UnknownRecord,
-  timeoutMs: number,
-): Promise<{ isOk: boolean; body: unknown }> {
-  const signal = AbortSignal.timeout(timeoutMs);
-  const sent = request(url, {
-    method: 'POST',
-    headers: { authorization: `Bearer ${token}`, 'content-type': 'application/json' },
-    signal,
-  });
-  sent.end(JSON.stringify(input));
-  try {
-    const [response] = (await once(sent, 'response')) as [IncomingMessage];
-    const { statusCode = 0 } = response;
-    return { isOk: statusCode >= 200 && statusCode < 300, body: await json(response) };
-  } catch (error) {
-    throw signal.aborted ? signal.reason : error;
   }
 }
 

@@ -6,7 +6,6 @@ import { parseJson } from '../../../lib/formats/parse-json.ts';
 import { isUnrestrictedLevel, type PermissionLevel } from '../../../lib/permission-level.ts';
 import { shellSegments } from '../../../lib/commands/shell-segments.ts';
 import { tomlValue } from '../../../lib/formats/toml-value.ts';
-import type { AgentQuestion } from '../../../lib/types/agent-message.ts';
 import type { PromptAttachment } from '../../../lib/types/driver.ts';
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
 import { listOf, textOf } from '../../../lib/wire-readers.ts';
@@ -29,12 +28,6 @@ export interface CodexConfigEdit {
   keyPath: string;
   value: unknown;
   mergeStrategy: 'upsert';
-}
-
-export interface CodexDynamicTool {
-  name: string;
-  description: string;
-  inputSchema: Record<string, unknown>;
 }
 
 /** Tells Codex that its requests are worth making. */
@@ -219,80 +212,6 @@ export async function localAttachmentPath({ url, filename }: PromptAttachment): 
   );
   if (!isFile) throw new Error(`Codex attachment is not a readable local file: ${filename ?? basename(path)}`);
   return path;
-}
-
-// Questions
-
-export const CODEX_QUESTION_TOOL_NAME = 'tdl_ask_user';
-const DEFAULT_MAX_QUESTIONS = 3;
-
-const text = (description?: string) => ({
-  type: 'string',
-  minLength: 1,
-  ...(description !== undefined && { description }),
-});
-const closed = (properties: Record<string, unknown>, required: string[] = []) => ({
-  type: 'object',
-  additionalProperties: false,
-  properties,
-  ...(required.length > 0 && { required }),
-});
-
-const OPTION_VISUAL = closed({
-  html: text(
-    'A self-contained HTML document (inline styles only, no scripts) drawing what this question or option means.',
-  ),
-  svg: text('Raw SVG markup drawing what this question or option means.'),
-  image: text('A generated picture: a data URL, an http(s) URL, or a path inside the project.'),
-  mermaid: text('A Mermaid diagram, when the point is a flow or a relationship.'),
-  caption: text('One short line naming what the picture shows.'),
-});
-const QUESTION = closed(
-  {
-    question: text(),
-    header: { ...text(), maxLength: 40 },
-    options: {
-      type: 'array',
-      minItems: 2,
-      maxItems: 3,
-      items: closed({ label: text(), description: text(), instruction: text(), visual: OPTION_VISUAL }, [
-        'label',
-        'description',
-      ]),
-    },
-    multiple: { type: 'boolean' },
-  },
-  ['question', 'header', 'options'],
-);
-
-export const CODEX_QUESTION_TOOL: CodexDynamicTool = questionTool(DEFAULT_MAX_QUESTIONS, 'three');
-
-/** The tool by which Codex asks the user, with the user's own limit on questions at once. */
-export function codexQuestionTool(maxQuestions: number): CodexDynamicTool {
-  return questionTool(maxQuestions, String(maxQuestions));
-}
-
-/** What the model reads when the user has decided; without answers the question was dismissed. */
-export function codexQuestionDecisionText(
-  questions: readonly AgentQuestion[],
-  answers?: readonly (readonly string[])[],
-): string {
-  if (!answers) return 'The user dismissed the structured question. Continue the original task without an answer.';
-  return [
-    '[Authoritative agent question answer]',
-    'The user submitted these answers. Continue the original task using them.',
-    JSON.stringify(questions.map(({ prompt }, index) => ({ question: prompt, answers: answers[index] ?? [] }))),
-  ].join('\n');
-}
-
-function questionTool(maxItems: number, limit: string): CodexDynamicTool {
-  return {
-    name: CODEX_QUESTION_TOOL_NAME,
-    description:
-      `Ask the user one to ${limit} structured questions in Reroruv and wait for their answers. Use this instead of writing a question or choices as ` +
-      'assistant text.',
-    inputSchema: closed({ questions: { type: 'array', minItems: 1, maxItems, items: QUESTION } }, ['questions']),
-  };
 }
 
 function filePathOf(url: string): string | undefined {

@@ -7,7 +7,8 @@ import { recordOf, textOf } from '../../../lib/wire-readers.ts';
 import { OWNED_SESSION_MARKER } from '../../base/process-ownership.ts';
 import type { CliSessionRecord } from '../cli-session.ts';
 import { codexEffort } from './codex-models.ts';
-import { codexQuestionTool, codexSandboxPolicy } from './codex-prompts.ts';
+import { questionTool } from '../question-tool.ts';
+import { codexSandboxPolicy } from './codex-prompts.ts';
 import {
   CODEX_COMPACT_LINE_SHARE,
   customProviderId,
@@ -266,10 +267,7 @@ export class CodexTurnStarter {
   }
 
   async #dynamicTools(sessionId: string): Promise<UnknownRecord[]> {
-    const tools = [
-      codexQuestionTool(await this.#driver.questionCap()),
-      ...this.#driver.units.tools.listedTools(sessionId),
-    ];
+    const tools = [questionTool(await this.#driver.questionCap()), ...this.#driver.units.tools.listedTools(sessionId)];
     return tools.map(({ name, description, inputSchema }) => ({ type: 'function', name, description, inputSchema }));
   }
 

@@ -19,7 +19,11 @@ export function unmanagedCuaShellReason(toolName: string, input: ToolInput): str
 }
 
 /** The app knows which process belongs to which agent; a shell does not. */
-export function unmanagedProcessKillReason(toolName: string, input: ToolInput): string | undefined {
+export function unmanagedProcessKillReason(
+  toolName: string,
+  input: ToolInput,
+  cwd = process.cwd(),
+): string | undefined {
   const REFUSAL =
     'Not executed: stopping processes from the shell can end what belongs to the user, the app or another agent. List your processes with tdl_process_list and stop them with tdl_process_stop.';
   const STOPS = new Set(['kill', 'pkill', 'killall', 'taskkill', 'stop-process']);
@@ -126,7 +130,7 @@ export function unmanagedProcessKillReason(toolName: string, input: ToolInput): 
 
   const readScratch = (path: string): string => {
     const files = process.getBuiltinModule('node:fs');
-    for (const candidate of [path, `${process.cwd()}/${path}`]) {
+    for (const candidate of [path, `${cwd}/${path}`]) {
       try {
         return files.readFileSync(candidate, 'utf8').slice(0, MOST_READ);
       } catch {
@@ -199,7 +203,11 @@ export function unmanagedProcessKillReason(toolName: string, input: ToolInput): 
 }
 
 /** Agents share the app's browser with the user, who sees what they do there. */
-export function unmanagedBrowserShellReason(toolName: string, input: ToolInput): string | undefined {
+export function unmanagedBrowserShellReason(
+  toolName: string,
+  input: ToolInput,
+  cwd = process.cwd(),
+): string | undefined {
   const REFUSAL =
     'Not executed: this starts or drives a browser of its own. Use the in-app browser, where the user can see and help.';
   const BROWSERS =
@@ -211,7 +219,7 @@ export function unmanagedBrowserShellReason(toolName: string, input: ToolInput):
 
   const readScript = (word: string): string => {
     const files = process.getBuiltinModule('node:fs');
-    for (const path of [word, `${process.cwd()}/${word}`, `${process.cwd()}\\${word}`]) {
+    for (const path of [word, `${cwd}/${word}`, `${cwd}\\${word}`]) {
       try {
         return files.readFileSync(path, 'utf8');
       } catch {

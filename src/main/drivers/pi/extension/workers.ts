@@ -1,0 +1,270 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { AgentSession, AgentSessionEvent, ExtensionAPI, ExtensionContext } from '@earendil-works/pi-coding-agent';
+import { errorText } from '../../../../lib/error-text.ts';
+import { choiceSchema, flagSchema, objectSchema, textSchema } from '../../../../lib/gateway/tool-definition.ts';
+import { isRecord, type UnknownRecord } from '../../../../lib/validation.ts';
+import { listOf, textOf } from '../../../../lib/wire-readers.ts';
+import { PI_SUBAGENT_STREAM_KEY, SPAWN_TOOL, SUBAGENT_DONE, SUBAGENT_MARKER } from '../pi-markers.ts';
+import { PI_THINKING_LEVELS } from '../pi-thinking.ts';
+import { toWireEvent } from '../pi-wire-event.ts';
+import { type Kit, textResult, textsOf } from './hand-off.ts';
+import { WORKER_OUTPUT_TOOL, WORKER_STATUS_TOOL } from './tool-gate.ts';
+import { openWorkerSession, type WorkerChoice } from './worker-session.ts';
+
+const MAX_RUNNING = 8;
+const POLL_MS = 100;
+const RESUME_PROMPT = 'You were interrupted. Check what is done already, finish your task and report.';
+/** The others say nothing that a transcript shows. */
+const STREAMED = /^(?:message_|tool_execution_|compaction_end|auto_retry_start|agent_settled)/;
+
+/** What the parent and the app are told of a worker. */
+interface WorkerReport {
+  agentId: string;
+  purpose: string;
+  status: 'running' | 'completed' | 'error' | 'aborted';
+  childSessionId: string;
+  sessionFile?: string;
+  model?: string;
+  thinkingLevel: string;
+  files: string[];
+  output?: string;
+  error?: string;
+}
+
+interface Worker {
+  report: WorkerReport;
+  prompt: string;
+  session: AgentSession;
+  isStopped: boolean;
+}
+
+/** The sub-agents of one session. */
+export class Workers {
+  readonly #pi: ExtensionAPI;
+  readonly #kit: Kit;
+  readonly #reports = new Map<string, WorkerReport>();
+  readonly #running = new Set<Worker>();
+  #opening = 0;
+  #watched: string[] = [];
+  #poll: NodeJS.Timeout | undefined;
+  /** The roster then stays as it is, for the instance that takes the workers over. */
+  #isHandedOver = false;
+  #isShutDown = false;
+  /** A report waits for the parent's next step. */
+  #hasNews = false;
+
+  constructor(pi: ExtensionAPI, kit: Kit) {
+    this.#pi = pi;
+    this.#kit = kit;
+  }
+
+  get areRunning(): boolean {
+    return this.#running.size > 0;
+  }
+
+  install(): void {
+    const pi = this.#pi;
+    this.#registerTools();
+    pi.on('agent_start', (_event, ctx) => this.#reopenHandedOff(ctx));
+    pi.on('turn_start', () => {
+      this.#hasNews = false;
+    });
+    // The turn stays open for them: its end takes the gateway away, and nobody would see what they change.
+    pi.on('agent_before_settle', async ({ outcome }, ctx) => {
+      while (outcome === 'completed' && this.areRunning && !this.#hasNews && !ctx.hasPendingMessages())
+        await sleep(POLL_MS);
+    });
+    pi.on('agent_settled', () => this.#stop([...this.#running]));
+    pi.on('session_shutdown', () => {
+      this.#isShutDown = true;
+      this.#stop([...this.#running]);
+    });
+  }
+
+  #registerTools(): void {
+    this.#pi.registerTool({
+      name: SPAWN_TOOL,
+      label: 'Sub-agent',
+      description:
+        'Give a self-contained task to a sub-agent that has your tools and none of this conversation. Answers with its report.',
+      parameters: objectSchema(
+        {
+          purpose: textSchema('A few words that name the task for the user.'),
+          instructions: textSchema('The whole task, and what to report.'),
+          background: flagSchema('True lets you work on meanwhile; the report then comes as a message.'),
+          model: textSchema('Another model than yours.'),
+          thinking_level: choiceSchema(PI_THINKING_LEVELS, 'Another reasoning effort than yours.'),
+        },
+        ['purpose', 'instructions'],
+      ),
+      execute: async (_callId, input, signal, onUpdate, ctx) => {
+        const asked = isRecord(input) ? input : {};
+        try {
+          const choice = { modelId: textOf(asked, 'model'), thinkingLevel: textOf(asked, 'thinking_level') };
+          const worker = await this.#open(ctx, { ...asked, prompt: asked['instructions'] }, choice);
+          onUpdate?.(marked(worker.report));
+          worker.isStopped = signal?.aborted === true;
+          if (asked['background'] === true) this.#runInBackground(ctx, worker, worker.prompt);
+          else {
+            signal?.addEventListener('abort', () => this.#stop([worker]), { once: true });
+            await this.#run(ctx, worker, worker.prompt);
+          }
+          return marked(worker.report);
+        } catch (error) {
+          return textResult(JSON.stringify({ spawned: false, error: errorText(error) }));
+        }
+      },
+    });
+    this.#pi.registerTool({
+      name: WORKER_STATUS_TOOL,
+      label: 'Sub-agents',
+      description: 'List your sub-agents and how far they are. Their reports come by themselves: do not poll.',
+      parameters: objectSchema({}),
+      execute: async () =>
+        textResult(
+          JSON.stringify(
+            [...this.#reports.values()].map(({ agentId, purpose, status }) => ({ agentId, purpose, status })),
+          ),
+        ),
+    });
+    this.#pi.registerTool({
+      name: WORKER_OUTPUT_TOOL,
+      label: 'Sub-agent output',
+      description: 'Read the report of a sub-agent, or what it last said.',
+      parameters: objectSchema({ agent_id: textSchema('Its agentId.') }, ['agent_id']),
+      execute: async (_callId, input) => {
+        const report = isRecord(input) && this.#reports.get(textOf(input, 'agent_id') ?? '');
+        if (!report) throw new Error('No sub-agent has this id');
+        return textResult(JSON.stringify(report));
+      },
+    });
+  }
+
+  async #open(ctx: ExtensionContext, task: UnknownRecord, choice: WorkerChoice): Promise<Worker> {
+    if (this.#running.size + this.#opening >= MAX_RUNNING)
+      throw new Error(`At most ${MAX_RUNNING} sub-agents work at once. Wait for a report first.`);
+    this.#opening += 1;
+    const session = await openWorkerSession(this.#pi, this.#kit, ctx, choice).finally(() => (this.#opening -= 1));
+    const report: WorkerReport = {
+      agentId: textOf(task, 'agentId') ?? `agent-${session.sessionId.slice(-8)}`,
+      purpose: textOf(task, 'purpose') ?? 'sub-agent',
+      status: 'running',
+      childSessionId: session.sessionId,
+      sessionFile: session.sessionFile,
+      model: session.model?.id,
+      thinkingLevel: session.thinkingLevel,
+      files: [],
+    };
+    this.#reports.set(report.agentId, report);
+    return { report, session, prompt: textOf(task, 'prompt') ?? '', isStopped: false };
+  }
+
+  /** Never fails: the report tells how it ended. */
+  async #run({ ui }: ExtensionContext, worker: Worker, prompt: string): Promise<void> {
+    const { session, report } = worker;
+    const tell = (news: UnknownRecord) =>
+      ui.setStatus(PI_SUBAGENT_STREAM_KEY, JSON.stringify({ childSessionId: report.childSessionId, ...news }));
+    this.#running.add(worker);
+    this.#isHandedOver = false;
+    this.#rosterChanged();
+    session.subscribe((event) => {
+      note(report, event);
+      // A stop that came before the run had begun found nothing to abort.
+      if (worker.isStopped && event.type === 'agent_start') void session.abort();
+      const isWanted = event.type !== 'message_update' || this.#watched.includes(report.childSessionId);
+      if (isWanted && STREAMED.test(event.type)) tell({ records: [toWireEvent(event)] });
+    });
+    try {
+      if (!worker.isStopped) await session.prompt(prompt, { expandPromptTemplates: false });
+    } catch (error) {
+      report.error = errorText(error);
+    }
+    session.dispose();
+    if (worker.isStopped) delete report.error;
+    report.status = worker.isStopped ? 'aborted' : report.error === undefined ? 'completed' : 'error';
+    this.#running.delete(worker);
+    this.#rosterChanged();
+    if (!this.#isHandedOver) tell({ settled: true, status: report.status, error: report.error, force: true });
+  }
+
+  #runInBackground(ctx: ExtensionContext, worker: Worker, prompt: string): void {
+    void this.#run(ctx, worker, prompt).then(() => {
+      if (this.#isShutDown || this.#isHandedOver) return;
+      const { report } = worker;
+      const content = `A sub-agent has ended. Its report:\n${JSON.stringify(report)}`;
+      // It never starts a run: one that was stopped stays stopped, and the next turn reads the report.
+      const wakes = !ctx.isIdle() && !this.#isAllStopped();
+      this.#hasNews ||= wakes;
+      this.#pi.sendMessage(
+        { customType: SUBAGENT_DONE, content, display: false, details: report },
+        { triggerTurn: wakes },
+      );
+    });
+  }
+
+  async #reopenHandedOff(ctx: ExtensionContext): Promise<void> {
+    const { files } = this.#kit;
+    const entries = (listOf(files.record('handoffWorkers'), 'workers') ?? []).filter(isRecord);
+    if (entries.length === 0) return;
+    files.remove('handoffWorkers');
+    for (const entry of entries) {
+      const sessionFile = textOf(entry, 'sessionFile');
+      if (!sessionFile || !textOf(entry, 'agentId')) continue;
+      const choice = { sessionFile, modelId: textOf(entry, 'modelId'), thinkingLevel: textOf(entry, 'thinkingLevel') };
+      const worker = await this.#open(ctx, entry, choice);
+      this.#runInBackground(ctx, worker, worker.session.messages.length > 0 ? RESUME_PROMPT : worker.prompt);
+    }
+  }
+
+  #rosterChanged(): void {
+    if (this.areRunning) this.#poll ??= setInterval(() => this.#readHandOff(), POLL_MS).unref();
+    else {
+      clearInterval(this.#poll);
+      this.#poll = undefined;
+    }
+    if (this.#isHandedOver) return;
+    const workers = [...this.#running].map(({ prompt, report }) => {
+      const { agentId, purpose, sessionFile, childSessionId, model, thinkingLevel } = report;
+      return { agentId, purpose, sessionFile, childSessionId, modelId: model, thinkingLevel, prompt };
+    });
+    this.#kit.files.write('liveWorkers', { workers });
+  }
+
+  #readHandOff(): void {
+    const { files } = this.#kit;
+    this.#watched = textsOf(files.record('watchedWorkers')['childSessionIds']);
+    const named = textsOf(files.record('stop')['childSessionIds']);
+    const isAll = this.#isAllStopped();
+    this.#stop([...this.#running].filter(({ report }) => isAll || named.includes(report.childSessionId)));
+  }
+
+  #isAllStopped(): boolean {
+    const request = this.#kit.files.record('stop');
+    return Boolean(request['token']) && textsOf(request['childSessionIds']).length === 0;
+  }
+
+  #stop(workers: readonly Worker[]): void {
+    for (const worker of workers) {
+      if (worker.isStopped || !this.#running.has(worker)) continue;
+      if (this.#isAllStopped()) this.#isHandedOver ||= this.#kit.files.record('stop')['reason'] === 'transfer';
+      worker.isStopped = true;
+      void worker.session.abort();
+    }
+  }
+}
+
+function marked(report: WorkerReport) {
+  return textResult(SUBAGENT_MARKER + JSON.stringify(report));
+}
+
+/** Keeps the report up to date with what the worker says and writes. */
+function note(report: WorkerReport, event: AgentSessionEvent): void {
+  if (event.type === 'tool_execution_start' && ['write', 'edit'].includes(event.toolName)) {
+    const path = isRecord(event.args) ? textOf(event.args, 'path') : undefined;
+    if (path && !report.files.includes(path)) report.files.push(path);
+  }
+  if (event.type !== 'message_end' || event.message.role !== 'assistant') return;
+  const { content, stopReason, errorMessage = 'The model failed' } = event.message;
+  report.output = content.flatMap((block) => (block.type === 'text' ? [block.text] : [])).join('\n') || report.output;
+  report.error = stopReason === 'error' ? errorMessage : undefined;
+}

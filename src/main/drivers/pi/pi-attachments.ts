@@ -1,0 +1,33 @@
+import { join } from 'node:path';
+import type { TurnSendOptions } from '../../../lib/types/driver.ts';
+import { attachmentBytes, attachmentTarget, isRemoteAttachment } from '../attachment-reference.ts';
+import { materializeAttachment } from '../attachment-staging.ts';
+import { inlineSvgAttachments, isSvgAttachment } from '../attachment-text.ts';
+import { readDocumentText } from '../document-attachment-core.ts';
+import { formatDocumentAsText, isDocumentAttachment } from '../document-attachment-meta.ts';
+import type { PiImage, PiPrompt } from './pi-client.ts';
+
+/**
+ * Pi takes text, pictures and the paths of local files. A picture goes both ways, so that a model which is not given it
+ * still knows where it lies; a document's text comes along, since Pi's tools cannot read one.
+ */
+export async function composePiPrompt(
+  { text, attachments }: Pick<TurnSendOptions, 'text' | 'attachments'>,
+  projectPath: string,
+): Promise<PiPrompt> {
+  const pieces = [await inlineSvgAttachments(attachments)];
+  const images: PiImage[] = [];
+  for (const attachment of attachments.filter((each) => !isSvgAttachment(each))) {
+    const staged = await materializeAttachment(attachment, join(projectPath, '.tdl/tmp/attachments'));
+    const path = await attachmentTarget(staged);
+    const isImage = staged.mime.toLowerCase().startsWith('image/') && !isRemoteAttachment(staged);
+    pieces.push(`Attached ${isImage ? 'image file' : 'file'}: ${path}`);
+    if (isImage) {
+      images.push({ type: 'image', data: (await attachmentBytes(staged)).toString('base64'), mimeType: staged.mime });
+    } else if (isDocumentAttachment(staged)) {
+      const content = await readDocumentText(staged);
+      if (content) pieces.push(formatDocumentAsText(attachment, content));
+    }
+  }
+  return { message: [...pieces, text].filter(Boolean).join('\n\n'), ...(images.length > 0 && { images }) };
+}

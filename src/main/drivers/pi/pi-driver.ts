@@ -1,0 +1,455 @@
+import type { AccountUsageReading } from '../../../lib/types/account-usage.ts';
+import type { QuestionRequest } from '../../../lib/types/agent-event.ts';
+import type { AgentMessage, SubagentPart } from '../../../lib/types/agent-message.ts';
+import type {
+  CompactionContext,
+  HarnessCommand,
+  IsolatedSession,
+  ModelCandidate,
+  TurnSendOptions,
+} from '../../../lib/types/driver.ts';
+import type { PermissionReply } from '../../../lib/types/permission.ts';
+import type { ProviderCatalog } from '../../../lib/types/provider-catalog.ts';
+import type { ResumableWorker } from '../../../lib/types/thread-transfer.ts';
+import type { ThreadSettings } from '../../../lib/types/thread.ts';
+import type { UtilityGatewayEndpoint } from '../../../lib/types/utility.ts';
+import type { Log } from '../../base/logger.ts';
+import { type CliSessionRecord, type EstimateModelCost, foldEventIntoMessages } from '../cli-session.ts';
+import { resolveHarnessRuntime } from '../harness-runtime.ts';
+import { PersistentCliDriver } from '../persistent-cli.ts';
+import { ProjectPrograms } from '../project-programs.ts';
+import { DevStepClock } from './dev-step-clock.ts';
+import { piAgentDirectory } from './pi-agent-files.ts';
+import { composePiPrompt } from './pi-attachments.ts';
+import type { PiClient, PiPrompt } from './pi-client.ts';
+import { compactManually, settleCompaction } from './pi-continuations.ts';
+import { PiModelCatalog } from './pi-model-catalog.ts';
+import { PiRpcSessions } from './pi-rpc-sessions.ts';
+import { PiTdlRuntimeFiles } from './pi-runtime-files.ts';
+import { stopSession, stopSubagent } from './pi-session-stop.ts';
+import { PiSubagentStreams } from './pi-subagent-streams.ts';
+import { PiTurnLifecycle } from './pi-turn-lifecycle.ts';
+import type { PiTurn } from './pi-turn.ts';
+import { PiUiRequestBoard } from './pi-ui-requests.ts';
+import { PI_ID, PI_NAME, type PiUnitHost, type PiUnits } from './pi-units.ts';
+import { PiUsageTracker } from './pi-usage-tracker.ts';
+import { PiNativeSessions } from './transcripts/pi-native-sessions.ts';
+
+const BUSY_REFUSAL = /already processing|compaction is in progress/i;
+
+export interface PiDriverOptions
+  extends Pick<PiUnitHost, 'storage'>, Partial<Pick<PiUnitHost, 'baseUrlProviders' | 'secretVault' | 'readPressure'>> {
+  environment?: Readonly<Record<string, string>>;
+  estimateCost?: EstimateModelCost;
+  log?: Log;
+}
+
+/** Pi, which ships with the app. A session lives on between turns, inside a shared host or in a process of its own. */
+export class PiDriver extends PersistentCliDriver {
+  protected readonly program = 'pi';
+  readonly #host: PiUnitHost;
+  readonly #units: PiUnits;
+
+  constructor(options: PiDriverOptions) {
+    const { storage, environment = {}, estimateCost, log } = options;
+    const capabilities = {
+      attachments: true,
+      nativeResume: true,
+      compaction: true,
+      commands: true,
+      interactivePermissions: true,
+    };
+    super({ id: PI_ID, name: PI_NAME, capabilities, storage, estimateCost, log });
+    const units = () => this.#units;
+    const host: PiUnitHost = {
+      get units() {
+        return units();
+      },
+      log: this.log,
+      storage,
+      projectPrograms: new ProjectPrograms(storage),
+      accountEnvironment: environment,
+      agentDirectory: piAgentDirectory(environment),
+      baseUrlProviders: options.baseUrlProviders,
+      secretVault: options.secretVault,
+      readPressure: options.readPressure,
+      cachedSession: (sessionId) => this.sessionCache.get(sessionId),
+      persistSession: (session) => this.persistSession(session),
+      mergeMessages: (session, messages) => this.mergeMessages(session, messages),
+      publish: (messages, event) => {
+        foldEventIntoMessages(messages, event, estimateCost);
+        this.emit(event);
+      },
+      emitEvent: (event) => this.emit(event),
+      isTitleSession: (sessionId) => this.isTitleSession(sessionId),
+      observeProcess: (sessionId, pid, cwd) => this.watchProcess(sessionId, pid, this.program, cwd),
+    };
+    this.#host = host;
+    this.#units = {
+      rpcSessions: new PiRpcSessions(host),
+      turns: new PiTurnLifecycle(host),
+      tdlFiles: new PiTdlRuntimeFiles(host),
+      uiRequests: new PiUiRequestBoard(host),
+      subagentStreams: new PiSubagentStreams(host),
+      nativeSessions: new PiNativeSessions(host),
+      catalog: new PiModelCatalog(host),
+      usage: new PiUsageTracker(host),
+    };
+  }
+
+  protected buildTurnCommand(): never {
+    throw new Error(`${PI_NAME} starts no process for a turn`);
+  }
+
+  protected parseJsonLine(): undefined {
+    return undefined;
+  }
+
+  override async ensureReady(projectPath: string): Promise<void> {
+    if (await resolveHarnessRuntime(this.program, projectPath)) return;
+    throw new Error(
+      'Pi is not installed. Install the Pi CLI globally, then retry. (npm i -g @earendil-works/pi-coding-agent)',
+    );
+  }
+
+  // Catalog and usage
+
+  listProviders(projectPath: string): Promise<ProviderCatalog[]> {
+    return this.#units.catalog.listProviders(projectPath);
+  }
+
+  providerCatalogFingerprint(): Promise<string | null> {
+    return this.#units.catalog.providerCatalogFingerprint();
+  }
+
+  refreshModelCatalog(): Promise<void> {
+    return this.#units.catalog.refreshModelCatalog();
+  }
+
+  listCommands(projectPath: string): Promise<HarnessCommand[]> {
+    return this.#units.catalog.listCommands(projectPath);
+  }
+
+  protected override cheapCandidateModels(projectPath: string): Promise<ModelCandidate[]> {
+    return this.#units.catalog.cheapCandidateModels(projectPath);
+  }
+
+  readAccountUsage(projectPath: string, providerId: string, sessionId?: string): Promise<AccountUsageReading | null> {
+    const { usage, rpcSessions } = this.#units;
+    return usage.readAccountUsage(providerId, sessionId ?? rpcSessions.sessionsIn(projectPath).at(-1));
+  }
+
+  // Turns
+
+  override async sendPrompt(projectPath: string, options: TurnSendOptions): Promise<void> {
+    const { turns, rpcSessions, tdlFiles } = this.#units;
+    const { sessionId, settings } = options;
+    const session = await this.requireSession(projectPath, sessionId);
+    await turns.finished(sessionId);
+    const running = turns.activeTurn(sessionId);
+    if (running?.isWanted) {
+      await rpcSessions.applySettings(sessionId, settings).catch(() => undefined);
+      this.#noteProvenance(sessionId, settings);
+      if (running.isWanted) return this.#steer(running, options);
+    }
+    await this.#leaveStoppedTurn(sessionId);
+    const steps = new DevStepClock();
+    await turns.begin(session, projectPath, async (turn) => {
+      const [client, prompt] = await Promise.all([
+        steps.step('client', this.#readyClient(turn, settings, options)),
+        steps.step('attachments', composePiPrompt(options, projectPath)),
+        steps.step('handoffFiles', tdlFiles.publishTurn(options)),
+      ]);
+      this.appendUserMessage(session, options);
+      await steps.step('promptAccepted', this.#promptIntoSession(turn, client, prompt));
+    });
+    this.log.dev('Pi dispatch phases', { sessionId, totalMs: steps.elapsedMs, steps: steps.records() });
+  }
+
+  override async steerPrompt(_projectPath: string, options: TurnSendOptions): Promise<void> {
+    const turn = this.#units.turns.activeTurn(options.sessionId);
+    if (!turn?.isWanted) throw noTurnToSteer(options.sessionId);
+    await this.#steer(turn, options);
+  }
+
+  async runCommand(
+    projectPath: string,
+    sessionId: string,
+    command: HarnessCommand,
+    args: string,
+    settings: ThreadSettings,
+  ): Promise<void> {
+    const { turns } = this.#units;
+    const session = await this.requireSession(projectPath, sessionId);
+    await turns.finished(sessionId);
+    if (turns.hasActiveTurn(sessionId)) throw new Error(`A turn is already active for session ${sessionId}`);
+    // Pi lists its commands without the slash, and knows them only with it.
+    const message = `/${command.name.replace(/^\//, '')} ${args}`.trim();
+    await turns.begin(session, projectPath, async (turn) =>
+      this.#promptIntoSession(turn, await this.#readyClient(turn, settings), { message }),
+    );
+  }
+
+  async compactSession(projectPath: string, sessionId: string, settings: ThreadSettings): Promise<void> {
+    const { turns, nativeSessions } = this.#units;
+    const session = await this.requireSession(projectPath, sessionId);
+    if (!(await nativeSessions.holdsNativeHistory(projectPath, session)))
+      throw new Error('No Pi session is available to compact yet');
+    await turns.finished(sessionId);
+    const running = turns.activeTurn(sessionId);
+    if (running?.compaction) throw new Error('Pi is compacting this session already');
+    if (running) return turns.hold(running, () => compactManually(this.#host, running));
+    await turns.begin(session, projectPath, async (turn) => {
+      // With the model that has read the conversation so far, where that is still to be had.
+      const { providerId = settings.providerId, modelId = settings.modelId } = lastAnswerOf(session) ?? {};
+      await this.#readyClient(turn, { ...settings, providerId, modelId }).catch(() =>
+        this.#readyClient(turn, settings),
+      );
+      await compactManually(this.#host, turn);
+    });
+    await turns.finished(sessionId);
+  }
+
+  override abort(
+    _projectPath: string,
+    sessionId: string,
+    _isolated?: IsolatedSession,
+    options?: { reason?: 'transfer' },
+  ): Promise<void> {
+    return stopSession(this.#host, sessionId, options?.reason ?? 'user');
+  }
+
+  abortSubagent(_projectPath: string, parentSessionId: string, childSessionId: string): Promise<void> {
+    return stopSubagent(this.#host, parentSessionId, childSessionId);
+  }
+
+  hasActiveTurn(sessionId: string): boolean {
+    return this.#units.turns.hasActiveTurn(sessionId);
+  }
+
+  /** Asks Pi itself, so that one which is dead or wedged does not count as busy for ever. */
+  override async isSessionBusy(_projectPath: string, sessionId: string): Promise<boolean> {
+    const turn = this.#units.turns.activeTurn(sessionId);
+    if (turn && turn.holds > 0) return true;
+    try {
+      const state = await this.#units.rpcSessions.client(sessionId)?.getState();
+      return state !== undefined && (state.isStreaming || state.isCompacting || turn?.fold.providerRetry === true);
+    } catch (error) {
+      this.log.dev('Pi live-run probe failed:', error);
+      return false;
+    }
+  }
+
+  // Cards
+
+  override replyPermission(
+    _projectPath: string,
+    requestId: string,
+    reply: PermissionReply,
+    message?: string,
+    sessionId?: string,
+  ): Promise<void> {
+    return this.#units.uiRequests.replyPermission(requestId, reply, message, sessionId);
+  }
+
+  override async replyToQuestion(
+    _path: string,
+    sessionId: string,
+    requestId: string,
+    answers: string[][],
+  ): Promise<void> {
+    this.#units.uiRequests.replyToQuestion(sessionId, requestId, answers);
+  }
+
+  override async rejectQuestion(_projectPath: string, sessionId: string, requestId: string): Promise<void> {
+    this.#units.uiRequests.rejectQuestion(sessionId, requestId);
+  }
+
+  override async listPendingQuestions(projectPath: string): Promise<QuestionRequest[]> {
+    const sessions = this.#units.rpcSessions.sessionsIn(projectPath);
+    return this.#units.uiRequests.pendingQuestions().filter(({ sessionId }) => sessions.includes(sessionId));
+  }
+
+  // What the extension is handed
+
+  publishUtilityGatewayEndpoint(
+    _path: string,
+    sessionId: string,
+    endpoint: UtilityGatewayEndpoint | null,
+  ): Promise<void> {
+    return this.#units.tdlFiles.publishUtilityGatewayEndpoint(sessionId, endpoint);
+  }
+
+  publishCompactionContext(_projectPath: string, sessionId: string, plan: CompactionContext): Promise<void> {
+    return this.#units.tdlFiles.publishCompactionContext(sessionId, plan);
+  }
+
+  resumeHandedOffWorkers(_projectPath: string, sessionId: string, workers: ResumableWorker[]): Promise<void> {
+    return this.#units.tdlFiles.publishHandoffWorkers(sessionId, workers);
+  }
+
+  prefillSubagentCards(_projectPath: string, _sessionId: string, cards: SubagentPart[]): void {
+    this.#units.subagentStreams.registerCardParts(cards);
+  }
+
+  // Sessions
+
+  async warmSession(projectPath: string, sessionId: string): Promise<void> {
+    await this.#units.rpcSessions.ensureClient(projectPath, await this.requireSession(projectPath, sessionId));
+  }
+
+  async holdsNativeHistory(projectPath: string, sessionId: string): Promise<boolean> {
+    const session = await this.requireSession(projectPath, sessionId);
+    return this.#units.nativeSessions.holdsNativeHistory(projectPath, session);
+  }
+
+  async prefillNativeSession(projectPath: string, sessionId: string, messages: AgentMessage[]): Promise<boolean> {
+    const { rpcSessions, nativeSessions, turns } = this.#units;
+    const session = await this.requireSession(projectPath, sessionId);
+    if (turns.hasActiveTurn(sessionId)) return false;
+    // One that was warmed writes another transcript.
+    await rpcSessions.settledClient(sessionId);
+    await rpcSessions.disposeClient(sessionId);
+    return nativeSessions.prefillNativeSession(projectPath, session, messages);
+  }
+
+  override async loadMessages(projectPath: string, sessionId: string): Promise<AgentMessage[]> {
+    const { rpcSessions, turns, nativeSessions } = this.#units;
+    const session = await this.requireSession(projectPath, sessionId);
+    const isLive = rpcSessions.client(sessionId) !== undefined || turns.hasActiveTurn(sessionId);
+    return isLive ? session.messages : nativeSessions.loadMessages(projectPath, session);
+  }
+
+  async loadSubagentMessages(
+    projectPath: string,
+    sessionId: string,
+    { waitForFlush }: { waitForFlush: boolean },
+  ): Promise<AgentMessage[]> {
+    const { subagentStreams, nativeSessions } = this.#units;
+    return (
+      subagentStreams.watchSubagentSession(sessionId) ??
+      nativeSessions.loadSubagentMessages(projectPath, sessionId, waitForFlush)
+    );
+  }
+
+  async trimSessionHistory(projectPath: string, sessionId: string, kept: AgentMessage[]): Promise<boolean> {
+    const { nativeSessions, rpcSessions, turns } = this.#units;
+    try {
+      const session = await this.requireSession(projectPath, sessionId);
+      const removed = new Set(session.messages.map(({ id }) => id)).difference(new Set(kept.map(({ id }) => id)));
+      if (removed.size === 0) return true;
+      const trimmed =
+        !turns.hasActiveTurn(sessionId) && (await nativeSessions.trimTranscript(projectPath, session, removed));
+      if (!trimmed) return false;
+      Object.assign(session, {
+        messages: session.messages.filter(({ id }) => !removed.has(id)),
+        updatedAt: Date.now(),
+      });
+      await this.persistSession(session);
+      await rpcSessions.reload(sessionId, trimmed.path);
+      this.log.info('Pi history trimmed natively', { sessionId, edited: trimmed.edited, removed: removed.size });
+      return true;
+    } catch (error) {
+      this.log.dev('Pi native history trim failed:', error);
+      return false;
+    }
+  }
+
+  async moveSessionToHost(
+    projectPath: string,
+    sessionId: string,
+  ): Promise<{ hostPid: number; nativeSessionId: string }> {
+    return this.#units.rpcSessions.moveToNewHost(await this.requireSession(projectPath, sessionId));
+  }
+
+  /** Another instance goes on with the transcript, and this one's Pi would not learn of it. */
+  async releaseIdleSessionForTransfer(
+    _path: string,
+    sessionId: string,
+  ): Promise<{ owner: boolean; released: boolean }> {
+    const { rpcSessions, turns } = this.#units;
+    const owner = rpcSessions.client(sessionId) !== undefined;
+    if (turns.hasActiveTurn(sessionId)) return { owner, released: false };
+    await rpcSessions.disposeClient(sessionId);
+    this.sessionCache.delete(sessionId);
+    return { owner, released: owner };
+  }
+
+  protected override async deleteNativeTranscript(projectPath: string, session: CliSessionRecord): Promise<void> {
+    const { rpcSessions, nativeSessions, tdlFiles } = this.#units;
+    await stopSession(this.#host, session.id, 'user');
+    await rpcSessions.settledClient(session.id);
+    await rpcSessions.disposeClient(session.id);
+    await nativeSessions.deleteNativeTranscript(projectPath, session);
+    await tdlFiles.removeSession(session.id);
+  }
+
+  /** The records of a project stay in memory as long as a process there writes to one. */
+  override releaseProjectResources(projectPath: string): void {
+    const isStarting = [...this.sessionCache.keys()].some((sessionId) => this.hasActiveTurn(sessionId));
+    if (this.#units.rpcSessions.releaseProject(projectPath) && !isStarting) super.releaseProjectResources(projectPath);
+  }
+
+  override restartRuntime(): Promise<void> {
+    return this.#units.rpcSessions.restartAll();
+  }
+
+  override dispose(): void {
+    super.dispose();
+    this.#units.rpcSessions.dispose();
+  }
+
+  /** The session's Pi with the turn's model, and with nothing left of an earlier stop. */
+  async #readyClient(turn: PiTurn, settings: ThreadSettings, options?: TurnSendOptions): Promise<PiClient> {
+    const { rpcSessions, tdlFiles } = this.#units;
+    const { session, projectPath } = turn;
+    const client = await rpcSessions.ensureClient(projectPath, session, options);
+    client.setBusy(turn.isWanted);
+    if (!turn.isWanted) return client;
+    client.setAutoRetry(true).catch((error: unknown) => this.log.dev('Pi auto-retry re-arm failed:', error));
+    await Promise.all([tdlFiles.clearStopRequest(session.id), rpcSessions.applySettings(session.id, settings)]);
+    this.#noteProvenance(session.id, settings);
+    return client;
+  }
+
+  async #steer(turn: PiTurn, options: TurnSendOptions): Promise<void> {
+    const { turns, rpcSessions } = this.#units;
+    await turns.hold(turn, async () => {
+      const prompt = await composePiPrompt(options, turn.projectPath);
+      const client = await rpcSessions.settledClient(turn.session.id);
+      if (!client || !turn.isWanted) throw noTurnToSteer(turn.session.id);
+      this.appendUserMessage(turn.session, options);
+      await this.#promptIntoSession(turn, client, prompt);
+    });
+  }
+
+  async #promptIntoSession(turn: PiTurn, client: PiClient, prompt: PiPrompt): Promise<void> {
+    try {
+      await turn.prompt(client, prompt);
+    } catch (error) {
+      if (!(error instanceof Error && BUSY_REFUSAL.test(error.message))) throw error;
+      // Pi takes no prompt while it compacts.
+      await settleCompaction(this.#host, turn, client);
+      await turn.prompt(client, prompt);
+      this.log.dev('Pi prompt joined the run already in flight:', { sessionId: turn.session.id });
+    }
+  }
+
+  /** A stop that is still under way must end its own turn, not the next. */
+  async #leaveStoppedTurn(sessionId: string): Promise<void> {
+    if (this.hasActiveTurn(sessionId)) await stopSession(this.#host, sessionId, 'user');
+    await this.#units.turns.finished(sessionId);
+  }
+
+  #noteProvenance(sessionId: string, { providerId, modelId, thinkingLevel }: ThreadSettings): void {
+    this.setTurnProvenance(sessionId, providerId, modelId, thinkingLevel);
+  }
+}
+
+function noTurnToSteer(sessionId: string): Error {
+  return new Error(`No active Pi turn is available to steer for session ${sessionId}`);
+}
+
+function lastAnswerOf({ messages }: CliSessionRecord): AgentMessage | undefined {
+  return messages.findLast(({ role, origin }) => role === 'assistant' && origin !== 'compaction');
+}

@@ -1,0 +1,107 @@
+import { existsSync } from 'node:fs';
+import { mkdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { TurnSendOptions } from '../../../lib/types/driver.ts';
+import { buildProcessEnvironmentAsync } from '../../base/process-environment.ts';
+import { OWNED_SESSION_MARKER } from '../../base/process-ownership.ts';
+import { resolveHarnessRuntime } from '../harness-runtime.ts';
+import { PiHostClient } from './hosts/pi-host-client.ts';
+import { piHostSupervisor } from './hosts/pi-hosts.ts';
+import { AGENT_DIR_VARIABLE, piAgentDirectory } from './pi-agent-files.ts';
+import type { PiClient, PiClientCallbacks } from './pi-client.ts';
+import type { ProviderOverlay } from './pi-model-catalog.ts';
+import { startPiProcess } from './pi-process.ts';
+import { localRpcTransport, PiRpcClient } from './pi-rpc-client.ts';
+import { PI_ID, type PiUnitHost } from './pi-units.ts';
+import { nativePiSessionDir } from './transcripts/transcript-source.ts';
+
+/** Pi's program brings this provider along, and its library does not. */
+const PROGRAM_PROVIDER = 'llama.cpp';
+/** They belong to one session or account, never to a process that many share. */
+const RESERVED_VARIABLES = new Set(['TMPDIR', 'TEMP', 'TMP', OWNED_SESSION_MARKER, AGENT_DIR_VARIABLE]);
+
+/** What a session's Pi reads when it starts, and never again. */
+export interface LaunchPlan {
+  isTrusted: boolean;
+  isHosted: boolean;
+  overlay: ProviderOverlay;
+  /** A process that was started with another is out of date. */
+  signature: string;
+}
+
+/** Without a turn, for a session that is only warmed or compacted. */
+export async function planLaunch(host: PiUnitHost, projectPath: string, turn?: TurnSendOptions): Promise<LaunchPlan> {
+  const { catalog } = host.units;
+  const [isTrusted, overlay, runtime] = await Promise.all([
+    host.projectPrograms.mayLoad(PI_ID, projectPath, turn),
+    catalog.resolveOverlayProviders(),
+    resolveHarnessRuntime('pi', projectPath),
+  ]);
+  // A host's variables reach all its sessions, and it knows the tool servers of the user's own account alone.
+  const hasOwnVariables = Object.keys({ ...overlay.env, ...host.accountEnvironment }).some(
+    (name) => name !== AGENT_DIR_VARIABLE,
+  );
+  const hasOwnServers =
+    host.agentDirectory !== piAgentDirectory({}) &&
+    [join(host.agentDirectory, 'mcp.json'), join(projectPath, '.pi/mcp.json')].some((file) => existsSync(file));
+  const isHosted =
+    runtime?.target.kind === 'bundled' &&
+    !hasOwnVariables &&
+    !hasOwnServers &&
+    turn?.settings.providerId !== PROGRAM_PROVIDER;
+  const signature = [isTrusted, isHosted, await catalog.providerSignature(overlay)].join();
+  return { isTrusted, isHosted, overlay, signature };
+}
+
+/** A session inside a host where that is safe, else a process of its own. */
+export async function launchClient(
+  host: PiUnitHost,
+  projectPath: string,
+  sessionId: string,
+  { isTrusted, isHosted, overlay }: LaunchPlan,
+  callbacks: PiClientCallbacks,
+): Promise<PiClient> {
+  const { agentDirectory: agentDir, units } = host;
+  const own = { [OWNED_SESSION_MARKER]: sessionId, [AGENT_DIR_VARIABLE]: agentDir };
+  const shell = { ...own, ...(await workspaceTemporaryEnvironment(projectPath)) };
+  const extensionPaths = [
+    await units.tdlFiles.materializeCoreToolsExtension(sessionId, shell),
+    ...(await units.catalog.materializeProvidersExtension(sessionId, overlay)),
+  ];
+  if (isHosted) {
+    const client = new PiHostClient(piHostSupervisor(host.readPressure), sessionId, callbacks);
+    const sessionEnv = hostedSessionEnvironment(await buildProcessEnvironmentAsync());
+    await client.start({
+      cwd: projectPath,
+      agentDir,
+      extensionPaths,
+      sessionEnv,
+      projectTrusted: isTrusted || undefined,
+    });
+    host.observeProcess(undefined, client.pid, projectPath);
+    return client;
+  }
+  const child = await startPiProcess(host, projectPath, {
+    // A setting of the user or the project could put the transcript where nobody looks for it.
+    args: ['--session-dir', nativePiSessionDir(agentDir, projectPath)],
+    extensionPaths,
+    isTrusted,
+    variables: { ...overlay.env, ...own },
+  });
+  host.observeProcess(sessionId, child.pid, projectPath);
+  return new PiRpcClient(localRpcTransport(child), callbacks);
+}
+
+function hostedSessionEnvironment(composed: Readonly<Record<string, string>>): Record<string, string> {
+  return Object.fromEntries(Object.entries(composed).filter(([name, value]) => value && !RESERVED_VARIABLES.has(name)));
+}
+
+/** What a command leaves behind stays in the project, where the next turn finds it. */
+async function workspaceTemporaryEnvironment(projectPath: string): Promise<Record<string, string>> {
+  if (!existsSync(projectPath)) throw new Error(`TDL Pi cannot work in ${projectPath}: the folder does not exist.`);
+  const folder = join(projectPath, '.tdl', 'tmp');
+  return mkdir(folder, { recursive: true }).then(
+    () => ({ TMPDIR: folder, TEMP: folder, TMP: folder }),
+    () => ({}),
+  );
+}

@@ -1,0 +1,71 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import { withTimeout } from '../../../lib/async/timing.ts';
+import type { PiClient } from './pi-client.ts';
+import type { StopReason } from './pi-markers.ts';
+import type { PiUnitHost } from './pi-units.ts';
+
+const PROBE_TIMEOUT_MS = 2_000;
+const ABORT_TIMEOUT_MS = 5_000;
+const ENFORCEMENT_WINDOW_MS = 10_000;
+const ENFORCEMENT_INTERVAL_MS = 500;
+const NO_ANSWER = 'Pi did not answer';
+
+/**
+ * Ends a session's run and its workers, and leaves nothing that could take the work up again. Pi's own abort reaches the
+ * run alone; the workers belong to the extension, which reads the stop request.
+ */
+export async function stopSession(host: PiUnitHost, sessionId: string, reason: StopReason): Promise<void> {
+  const { turns, uiRequests, tdlFiles, rpcSessions, subagentStreams } = host.units;
+  const hasWork =
+    turns.hasActiveTurn(sessionId) ||
+    subagentStreams.hasLiveChildSession(sessionId) ||
+    uiRequests.hasPendingUiRequest(sessionId);
+  if (!hasWork) return turns.finished(sessionId);
+  await turns.stop(sessionId, async (turn) => {
+    await tdlFiles.publishStopRequest(sessionId, reason);
+    // Workers that are handed over still work, only elsewhere.
+    if (reason === 'user') subagentStreams.settleChildStreams(sessionId, 'aborted');
+    const client = rpcSessions.client(sessionId);
+    if (!client) return;
+    const aborted = abort(host, client, turn?.delivery);
+    // Behind the abort, or the run would go on from its dismissed cards.
+    await Promise.race([aborted.catch(() => undefined), sleep(0)]);
+    uiRequests.cancelPendingDialogs(sessionId);
+    try {
+      await withTimeout(aborted, ABORT_TIMEOUT_MS, NO_ANSWER);
+      void enforceStoppedSession(host, sessionId, client);
+    } catch {
+      host.log.info('Pi did not answer the abort request; terminating the session process', { sessionId });
+      if (rpcSessions.client(sessionId) === client) await rpcSessions.disposeClient(sessionId);
+    }
+  });
+}
+
+/** The run, its turn and its other workers go on. */
+export async function stopSubagent(host: PiUnitHost, sessionId: string, childSessionId: string): Promise<void> {
+  const { tdlFiles, subagentStreams, uiRequests } = host.units;
+  await tdlFiles.publishStopRequest(sessionId, 'user', childSessionId);
+  subagentStreams.settleChildStreams(sessionId, 'aborted', childSessionId);
+  uiRequests.cancelPendingDialogs(sessionId, childSessionId);
+}
+
+/** A prompt that is still on its way would start its run after the abort. */
+async function abort(host: PiUnitHost, client: PiClient, delivery: Promise<unknown> | undefined): Promise<void> {
+  client.setAutoRetry(false).catch((error: unknown) => host.log.dev('Pi auto-retry disarm after stop failed:', error));
+  if (delivery) await withTimeout(delivery, PROBE_TIMEOUT_MS, NO_ANSWER);
+  await client.abort();
+}
+
+/** Ends the process of a Pi that works on after it was stopped. */
+async function enforceStoppedSession(host: PiUnitHost, sessionId: string, client: PiClient): Promise<void> {
+  const { rpcSessions, turns } = host.units;
+  // A turn that the user has begun since is none of the stop's business.
+  const isEnforced = () => rpcSessions.client(sessionId) === client && !turns.hasActiveTurn(sessionId);
+  for (const deadline = Date.now() + ENFORCEMENT_WINDOW_MS; Date.now() < deadline;) {
+    await sleep(ENFORCEMENT_INTERVAL_MS, undefined, { ref: false });
+    if (!isEnforced()) return;
+    const state = await withTimeout(client.getState(), PROBE_TIMEOUT_MS, NO_ANSWER).catch(() => undefined);
+    if (state && !state.isStreaming && !state.isCompacting) return;
+  }
+  if (isEnforced()) await rpcSessions.disposeClient(sessionId);
+}

@@ -1,0 +1,48 @@
+import type { CliSessionRecord } from '../cli-session.ts';
+import type { PiClient, PiPrompt } from './pi-client.ts';
+import { PiStreamFold } from './pi-stream-fold.ts';
+
+/** One turn of the app, which may take several of Pi's runs. It ends when no run is on and nothing holds it. */
+export class PiTurn {
+  readonly session: CliSessionRecord;
+  readonly projectPath: string;
+  readonly fold: PiStreamFold;
+  /** Steps of the driver's own that are under way, such as a prompt on its way or a compaction. */
+  holds = 0;
+  isRunning = false;
+  /** How many runs have begun. */
+  runs = 0;
+  /** The last run was cut short, so its failure is none. */
+  wasAborted = false;
+  isStopped = false;
+  isOver = false;
+  /** Why the driver has Pi compact. */
+  compaction: 'manual' | 'threshold' | undefined;
+  /** Since the last answer that succeeded. */
+  silentContinues = 0;
+  checkpoints = 0;
+  /** Pi's next request goes without what made the last too large. */
+  isRecovering = false;
+  /** Settles when the last prompt has been taken or refused. */
+  delivery: Promise<unknown> = Promise.resolve();
+
+  constructor(session: CliSessionRecord, projectPath: string) {
+    this.session = session;
+    this.projectPath = projectPath;
+    this.fold = new PiStreamFold(session.id, () => session.messages);
+  }
+
+  get isWanted(): boolean {
+    return !this.isStopped && !this.isOver;
+  }
+
+  /** Starts a run or joins the one that is on. The caller holds the turn meanwhile. */
+  async prompt(client: PiClient, prompt: PiPrompt): Promise<void> {
+    if (!this.isWanted) return;
+    const { runs } = this;
+    const started = client.prompt(prompt);
+    this.delivery = started.catch(() => undefined);
+    // Pi answers before the run begins, but the whole run may have been read with that answer.
+    if ((await started) && this.runs === runs) this.isRunning = true;
+  }
+}

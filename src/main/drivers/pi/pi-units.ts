@@ -1,0 +1,64 @@
+import type { AgentEvent } from '../../../lib/types/agent-event.ts';
+import type { AgentMessage } from '../../../lib/types/agent-message.ts';
+import type { BaseUrlProvider } from '../../../lib/types/base-url-provider.ts';
+import type { Log } from '../../base/logger.ts';
+import type { CliSessionRecord } from '../cli-session.ts';
+import type { DriverStorage } from '../persistent-cli.ts';
+import type { ProjectPrograms } from '../project-programs.ts';
+import type { ReadPressure } from './hosts/pi-host-supervisor.ts';
+import type { PiModelCatalog } from './pi-model-catalog.ts';
+import type { PiRpcSessions } from './pi-rpc-sessions.ts';
+import type { PiTdlRuntimeFiles } from './pi-runtime-files.ts';
+import type { PiSubagentStreams } from './pi-subagent-streams.ts';
+import type { PiTurnLifecycle } from './pi-turn-lifecycle.ts';
+import type { PiUiRequestBoard } from './pi-ui-requests.ts';
+import type { PiUsageTracker } from './pi-usage-tracker.ts';
+import type { PiNativeSessions } from './transcripts/pi-native-sessions.ts';
+
+export const PI_ID = 'pi';
+export const PI_NAME = 'TDL Pi';
+
+export interface PiStorage extends DriverStorage {
+  getConfig(): Promise<{ agentQuestionCap: number }>;
+}
+
+export interface PiProviders {
+  /** With the folder of a managed account, the user's providers of Pi's own folder too. */
+  listEnabled(harnessId: string, containerAgentDir?: string): Promise<readonly BaseUrlProvider[]>;
+  readNativeApiKey?(harnessId: string, providerId: string): Promise<string | null | undefined>;
+}
+
+export interface PiUnits {
+  rpcSessions: PiRpcSessions;
+  turns: PiTurnLifecycle;
+  tdlFiles: PiTdlRuntimeFiles;
+  uiRequests: PiUiRequestBoard;
+  subagentStreams: PiSubagentStreams;
+  nativeSessions: PiNativeSessions;
+  catalog: PiModelCatalog;
+  usage: PiUsageTracker;
+}
+
+/** The driver as its units see it. */
+export interface PiUnitHost {
+  readonly units: PiUnits;
+  readonly log: Log;
+  readonly storage: PiStorage;
+  readonly projectPrograms: ProjectPrograms;
+  /** Points Pi at a managed account; empty for the user's own. */
+  readonly accountEnvironment: Readonly<Record<string, string>>;
+  /** Holds the account's credentials, providers and transcripts. */
+  readonly agentDirectory: string;
+  readonly baseUrlProviders: PiProviders | undefined;
+  readonly secretVault: { resolve(reference: string): Promise<string | undefined> } | undefined;
+  readonly readPressure: ReadPressure | undefined;
+  cachedSession(sessionId: string): CliSessionRecord | undefined;
+  persistSession(session: CliSessionRecord): Promise<void>;
+  mergeMessages(session: CliSessionRecord, messages: readonly AgentMessage[]): void;
+  /** Into the messages first, then out to the engine. */
+  publish(messages: AgentMessage[], event: AgentEvent): void;
+  emitEvent(event: AgentEvent): void;
+  isTitleSession(sessionId: string): boolean;
+  /** A process that sessions share has none. */
+  observeProcess(sessionId: string | undefined, pid: number | undefined, cwd: string): void;
+}

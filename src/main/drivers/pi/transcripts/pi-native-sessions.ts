@@ -1,0 +1,185 @@
+import { randomUUID } from 'node:crypto';
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { AgentMessage } from '../../../../lib/types/agent-message.ts';
+import type { CliSessionRecord } from '../../cli-session.ts';
+import type { PiClient } from '../pi-client.ts';
+import { latestPiTurnIndex, unfinishedParts } from '../pi-messages.ts';
+import type { PiUnitHost } from '../pi-units.ts';
+import {
+  activeBranch,
+  entriesToMessages,
+  messageOf,
+  parseEntries,
+  parseNativePiTranscriptText,
+  prefillTranscriptEntries,
+  reconcileNativeCompactions,
+} from './transcript-entries.ts';
+import {
+  findNativePiTranscriptName,
+  localPiNativeTranscriptSource,
+  type PiNativeTranscriptSource,
+} from './transcript-source.ts';
+import { trimPiTranscript } from './transcript-trim.ts';
+
+/** Pi writes a worker's transcript with its first message. */
+const FLUSH_WAIT_MS = 10_000;
+const FLUSH_POLL_MS = 150;
+
+/** Binds the app's sessions to Pi's transcripts, which are the authority on what a session holds. */
+export class PiNativeSessions {
+  readonly #host: PiUnitHost;
+  readonly #source: PiNativeTranscriptSource;
+
+  constructor(host: PiUnitHost) {
+    this.#host = host;
+    this.#source = localPiNativeTranscriptSource(host.agentDirectory);
+  }
+
+  /** Asks the disk even for a live session: one that was only warmed holds nothing. */
+  async holdsNativeHistory(projectPath: string, session: CliSessionRecord): Promise<boolean> {
+    return (await this.#nameOf(projectPath, session.nativeSessionId)) !== undefined;
+  }
+
+  /** Lets a new client go on with the session's transcript, and binds the session to the one it then writes. */
+  async resumeNativePiSession(projectPath: string, session: CliSessionRecord, client: PiClient): Promise<void> {
+    const { log } = this.#host;
+    const { id: sessionId, nativeSessionId } = session;
+    const name = await this.#nameOf(projectPath, nativeSessionId);
+    if (name !== undefined) {
+      try {
+        await this.#recoverLostAnswers(projectPath, session);
+        await client.switchSession(this.#source.resolve(projectPath, name));
+        log.info('Resumed native Pi session transcript', { sessionId, nativeSessionId });
+      } catch (error) {
+        // The transcript is not given up for a process that has died.
+        if (!client.running) throw error;
+        log.dev('Native Pi session resume unavailable; continuing fresh:', error);
+      }
+    }
+    await this.bind(session, (await client.getState()).sessionId);
+  }
+
+  /** Saved at once: after a crash the transcript must be found again. */
+  async bind(session: CliSessionRecord, nativeSessionId: string | undefined): Promise<void> {
+    if (!nativeSessionId || nativeSessionId === session.nativeSessionId) return;
+    session.nativeSessionId = nativeSessionId;
+    await this.#host.persistSession(session);
+  }
+
+  /** Gives a session that holds nothing these messages as its past. Models trust that more than a recap. */
+  async prefillNativeSession(
+    projectPath: string,
+    session: CliSessionRecord,
+    messages: readonly AgentMessage[],
+  ): Promise<boolean> {
+    if (await this.holdsNativeHistory(projectPath, session)) return true;
+    const nativeSessionId = randomUUID();
+    const lines = prefillTranscriptEntries(projectPath, nativeSessionId, messages);
+    if (lines.length === 0) return false;
+    try {
+      const name = `${new Date().toISOString().replace(/[:.]/g, '-')}_${nativeSessionId}.jsonl`;
+      await this.#source.write(projectPath, name, `${lines.join('\n')}\n`);
+      await this.bind(session, nativeSessionId);
+    } catch (error) {
+      this.#host.log.dev('Native Pi transcript prefill skipped:', error);
+      return false;
+    }
+    const facts = { sessionId: session.id, nativeSessionId, lines: lines.length };
+    this.#host.log.info('Seeded a native Pi transcript from the edited mirror', facts);
+    return true;
+  }
+
+  /** Answers the transcript's path and how many records it got; nothing when it could not be done. */
+  async trimTranscript(
+    projectPath: string,
+    session: CliSessionRecord,
+    removed: ReadonlySet<string>,
+  ): Promise<{ path: string; edited: number } | undefined> {
+    const transcript = await this.#read(projectPath, session.nativeSessionId);
+    if (!transcript) return undefined;
+    const { name, text } = transcript;
+    const { edits, missing } = trimPiTranscript(await parseEntries(text), session.messages, removed);
+    if (missing > 0) {
+      this.#host.log.dev('Pi native history trim could not find every removed turn:', {
+        sessionId: session.id,
+        missing,
+      });
+      return undefined;
+    }
+    const lines = edits.map((edit) => `${edit}\n`).join('');
+    await this.#source.append(projectPath, name, text.endsWith('\n') ? lines : `\n${lines}`);
+    return { path: this.#source.resolve(projectPath, name), edited: edits.length };
+  }
+
+  /** With those of its workers: what the user deleted must not be read again. */
+  async deleteNativeTranscript(projectPath: string, { nativeSessionId, messages }: CliSessionRecord): Promise<void> {
+    const workers = messages.flatMap(({ parts }) =>
+      parts.flatMap((part) => (part.type === 'subagent' ? [part.activity.childSessionId] : [])),
+    );
+    try {
+      for (const id of [nativeSessionId, ...workers]) {
+        const name = await this.#nameOf(projectPath, id);
+        if (name === undefined) continue;
+        await this.#source.remove(projectPath, name);
+        this.#host.log.info('Removed the discarded native Pi transcript', { nativeSessionId: id });
+      }
+    } catch (error) {
+      this.#host.log.dev('Native Pi transcript removal skipped:', error);
+    }
+  }
+
+  /** Of a session without a process. The app's own record is kept where there is one, for its ids are the thread's. */
+  async loadMessages(projectPath: string, session: CliSessionRecord): Promise<AgentMessage[]> {
+    if (session.nativeSessionId === undefined) return session.messages;
+    return (await this.#recoverLostAnswers(projectPath, session)) ? session.messages : [];
+  }
+
+  async loadSubagentMessages(projectPath: string, childId: string, waitForFlush: boolean): Promise<AgentMessage[]> {
+    for (const deadline = Date.now() + FLUSH_WAIT_MS; ; await sleep(FLUSH_POLL_MS)) {
+      const text = (await this.#read(projectPath, childId))?.text ?? '';
+      const messages = await parseNativePiTranscriptText(text, childId);
+      if (messages.length > 0 || !waitForFlush || Date.now() >= deadline) return messages;
+    }
+  }
+
+  /** Pi may compact while nobody listens, or die before it has told. */
+  async reconcileCompactions(projectPath: string, session: CliSessionRecord): Promise<void> {
+    const text = (await this.#read(projectPath, session.nativeSessionId))?.text;
+    if (!text?.includes('"type":"compaction"')) return;
+    const found = reconcileNativeCompactions(session.messages, await parseEntries(text), session.id);
+    if (found.length === 0) return;
+    this.#host.mergeMessages(session, found);
+    this.#host.log.dev(`Pi compaction reconciliation: ${found.length} recovered`);
+  }
+
+  /** The record is saved when a turn ends, so a crash of the app leaves its answers in the transcript alone. False without one. */
+  async #recoverLostAnswers(projectPath: string, session: CliSessionRecord): Promise<boolean> {
+    const transcript = await this.#read(projectPath, session.nativeSessionId);
+    if (!transcript) return false;
+    const branch = activeBranch(await parseEntries(transcript.text));
+    const since = session.messages.at(-1)?.createdAt ?? session.createdAt;
+    const first = branch.findIndex((entry) => {
+      const { role, timestamp } = messageOf(entry);
+      return role === 'assistant' && typeof timestamp === 'number' && timestamp > since;
+    });
+    if (first < 0) return true;
+    const lost = entriesToMessages(branch.slice(first), session.id, latestPiTurnIndex(session.messages, session.id))
+      .filter(({ role, parts, origin }) => role === 'assistant' && parts.length > 0 && origin !== 'compaction')
+      .map((message) => {
+        const ended = new Map(unfinishedParts(message).map((part) => [part.id, part]));
+        return { ...message, parts: message.parts.map((part) => ended.get(part.id) ?? part) };
+      });
+    this.#host.mergeMessages(session, lost);
+    return true;
+  }
+
+  #nameOf(projectPath: string, nativeSessionId: string | undefined): Promise<string | undefined> {
+    return findNativePiTranscriptName(this.#source, projectPath, nativeSessionId);
+  }
+
+  async #read(projectPath: string, nativeSessionId: string | undefined) {
+    const name = await this.#nameOf(projectPath, nativeSessionId);
+    const text = name === undefined ? null : await this.#source.read(projectPath, name);
+    return name === undefined || text === null ? undefined : { name, text };
+  }
+}

@@ -1,0 +1,50 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { PiDriver, type PiDriverOptions } from '../../src/main/drivers/pi/pi-driver.ts';
+import { StorageEngine } from '../../src/main/storage/storage-engine.ts';
+import { DriverUnderTest } from './driver-under-test.ts';
+
+export const PI_MODEL = { providerId: 'scripted', modelId: 'small' };
+
+/** Pi's own files of a user whose one provider is the model at this address. */
+export function writePiFolder(agentDirectory: string, modelUrl: string, contextWindow = 100_000): void {
+  const cost = { input: 1, output: 2, cacheRead: 0, cacheWrite: 0 };
+  const model = { reasoning: true, input: ['text', 'image'], contextWindow, maxTokens: 1_000, cost };
+  const provider = { name: 'Scripted', baseUrl: `${modelUrl}/v1`, api: 'openai-completions' };
+  const files = {
+    'models.json': {
+      providers: { scripted: { ...provider, models: ['small', 'large'].map((id) => ({ id, ...model })) } },
+    },
+    'auth.json': { scripted: { type: 'api_key', key: 'token' } },
+    // So that a short conversation can be compacted, and no test waits for a retry.
+    'settings.json': { compaction: { keepRecentTokens: 1, reserveTokens: 100 }, retry: { baseDelayMs: 10 } },
+  };
+  mkdirSync(agentDirectory, { recursive: true });
+  for (const [name, value] of Object.entries(files)) writeFileSync(join(agentDirectory, name), JSON.stringify(value));
+}
+
+/** An account of Pi with a project, on a machine where Pi asks a model of our own. */
+export class PiHome {
+  readonly folder = mkdtempSync(join(tmpdir(), 'reroruv-pi-'));
+  readonly project = join(this.folder, 'project');
+  readonly agentDirectory = join(this.folder, 'agent');
+  readonly storage = new StorageEngine({ root: join(this.folder, 'config') });
+  readonly #environment: Record<string, string>;
+
+  constructor(modelUrl: string, place: 'host' | 'process' = 'host') {
+    mkdirSync(this.project);
+    writePiFolder(this.agentDirectory, modelUrl);
+    // An account with a variable of its own shares no process.
+    this.#environment = { PI_CODING_AGENT_DIR: this.agentDirectory, ...(place === 'process' && { PI_OFFLINE: '1' }) };
+  }
+
+  startDriver(options: Partial<PiDriverOptions> = {}): DriverUnderTest<PiDriver> {
+    const driver = new PiDriver({ storage: this.storage, environment: this.#environment, ...options });
+    return new DriverUnderTest(driver, this.project, { harnessId: 'pi', ...PI_MODEL, permissionLevel: 'auto_review' });
+  }
+
+  [Symbol.dispose](): void {
+    rmSync(this.folder, { recursive: true, force: true, maxRetries: 5, retryDelay: 100 });
+  }
+}
