@@ -5,6 +5,7 @@ import type { PageApi } from '../src/lib/ipc/page-api.ts';
 import { RunningApp, TestHome } from '../test/running-app.ts';
 import { TestRepository } from '../test/support/git-repository.ts';
 import { printFigures } from './figures.ts';
+import { workClockOf } from './support/window.ts';
 
 declare const api: PageApi;
 
@@ -86,8 +87,10 @@ await page.getByRole('tab', { name: 'Git' }).click();
 await page.getByTitle('a.txt', { exact: true }).click();
 const diff = page.getByRole('region', { name: 'Changes of the file' });
 await diff.getByText('small').waitFor();
-const drawn: number[] = [];
+const worked = await workClockOf(page);
+const [drawn, work]: [number[], number[]] = [[], []];
 for (const name of LONG_FILES) {
+  const before = await worked();
   const took = await page.getByTitle(name, { exact: true }).evaluate(
     async (line: HTMLElement, words) => {
       const began = performance.now();
@@ -103,8 +106,10 @@ for (const name of LONG_FILES) {
     `${name.at(5)}_value`,
   );
   drawn.push(took);
+  work.push((await worked()) - before);
   await pause(500);
 }
 printFigures('a diff of 10,000 lines on the screen', drawn);
+printFigures("  the page's work for it", work);
 await page.getByTitle('too-large.txt', { exact: true }).click();
 console.log(await page.getByText('This diff was cut').textContent());

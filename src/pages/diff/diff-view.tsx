@@ -25,11 +25,11 @@ export const DiffView = memo(function DiffView({
   const items = useMemo(() => foldedRows(rows, opened), [rows, opened]);
   const before = useColours(sides.before, language);
   const after = useColours(sides.after, language);
-  const lines = layout === 'split' ? items : inOneColumn(items);
+  const lines = useMemo(() => (layout === 'split' ? items : inOneColumn(items)), [layout, items]);
   return (
     <div ref={scroller} className="diff scroll" tabIndex={0} role="region" aria-label="Changes of the file">
-      <Virtualizer scrollRef={scroller}>
-        {lines.map((item, index) => {
+      <Virtualizer scrollRef={scroller} data={lines}>
+        {(item, index) => {
           if (item.kind === 'gap')
             return (
               <Gap key={`gap-${item.from}`} gap={item} onOpen={() => setOpened((now) => new Set(now).add(item.from))} />
@@ -47,7 +47,7 @@ export const DiffView = memo(function DiffView({
               colours={item.row.after ? after : before}
             />
           );
-        })}
+        }}
       </Virtualizer>
     </div>
   );
