@@ -35,6 +35,7 @@ const FLOORS: Record<string, string[]> = {
     'market',
     'memory',
     'notifications',
+    'opencode-setup',
     'planning',
     'provider-settings',
     'search',

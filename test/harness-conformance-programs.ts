@@ -20,6 +20,8 @@ export interface HarnessProgram {
   modelOf(providerId: string, modelId: string): string;
   /** How the model calls the program's tools. */
   calls: {
+    /** A summary of the conversation, where it must keep to a form. */
+    summary?(text: string): ModelStep;
     /** Its answer where a form is asked for. */
     answerAs?(value: Record<string, unknown>): ModelStep;
     /** The file is named by its full path. */
@@ -244,6 +246,7 @@ function openCode(generation: Generation): HarnessProgram {
     settings: { providerId: 'scripted', modelId: 'small' },
     modelOf: (_providerId, modelId) => modelId,
     calls: {
+      summary: (text) => ({ text: `## Objective\n${text}` }),
       answerAs: (value) => ({ text: JSON.stringify(value) }),
       write: (path, text) => ({ tool: 'write', input: { [isFirst ? 'filePath' : 'path']: path, content: text } }),
       ask: (question, labels) => {

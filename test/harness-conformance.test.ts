@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest';
+import { messageId } from '../src/lib/ids.ts';
 import type { AgentEvent } from '../src/lib/types/agent-event.ts';
 import type { AgentDriver } from '../src/lib/types/driver.ts';
 import type { Utility } from '../src/lib/types/utility.ts';
@@ -53,12 +54,10 @@ describe.each(PROGRAMS)('$name', ({ name, open, settings, modelOf, calls, differ
   test('streams thinking and text, and reports what it used and cost', async () => {
     model.script({ reasoning: 'Let me think about it', text: 'Hello there, my friend' });
     expect(await agent.ask(session, 'Hello')).toBe('Hello there, my friend');
-    expect(agent.events.flatMap((event) => (event.type === 'message.part.delta' ? [event.delta] : []))).toEqual([
-      'Let me think',
-      ' about it',
-      'Hello there,',
-      ' my friend',
-    ]);
+    const pieces = agent.events.flatMap((event) => (event.type === 'message.part.delta' ? [event.delta] : []));
+    const sent = ['Let me think', ' about it', 'Hello there,', ' my friend'];
+    if (differs.joinsPieces) expect(pieces.join('')).toBe(sent.join(''));
+    else expect(pieces).toEqual(sent);
     const messages = await agent.driver.loadMessages(home.project, session);
     const answer = messages.at(-1);
     expect(messages[0]).toMatchObject({ role: 'user', parts: [{ text: 'Hello' }] });
@@ -138,12 +137,12 @@ describe.each(PROGRAMS)('$name', ({ name, open, settings, modelOf, calls, differ
     await agent.send(session, 'Explain');
     await allow();
     await waitFor(() => existsSync(pathOf('started')) || undefined);
-    const steer = { sessionId: session, text: 'Be brief', attachments: [], settings: {}, userMessageId: 'steer' };
+    const steer = { sessionId: session, text: 'Be brief', attachments: [], settings: {}, userMessageId: messageId() };
     await agent.driver.steerPrompt?.(home.project, steer);
     await agent.next('session.idle');
     expect(await agent.answer(session)).toBe(`${lastWord}Short`);
     expect(model.lastRequest.text).toContain('Be brief');
-    expect((await agent.driver.loadMessages(home.project, session)).map(({ id }) => id)).toContain('steer');
+    expect((await agent.driver.loadMessages(home.project, session)).map(({ id }) => id)).toContain(steer.userMessageId);
     expect(endsOf(agent.events)).toEqual(['session.idle']);
     await expect(agent.driver.steerPrompt?.(home.project, steer)).rejects.toThrow(/^No /);
   });
@@ -240,9 +239,14 @@ describe.each(PROGRAMS)('$name', ({ name, open, settings, modelOf, calls, differ
       body: { model: 'model-x' },
       headers: { authorization: 'Bearer secret' },
     });
-    await expect(
-      driver.send(session, 'Hello', { settings: { providerId: 'gone', modelId: 'model-x' } }),
-    ).rejects.toThrow(differs.missingProvider ?? 'The provider "gone" is not available');
+    const asked = model.requests.length;
+    const sent = driver.send(session, 'Hello', { settings: { providerId: 'gone', modelId: 'model-x' } });
+    if (differs.knowsProviders) {
+      await sent;
+      await driver.next('session.idle');
+      expect(await driver.next('session.error')).toMatchObject({ error: expect.stringContaining('gone/model-x') });
+    } else await expect(sent).rejects.toThrow(differs.missingProvider ?? 'The provider "gone" is not available');
+    expect(model.requests).toHaveLength(asked);
   });
 
   test('answers in a requested form', async ({ skip }) => {
@@ -258,12 +262,15 @@ describe.each(PROGRAMS)('$name', ({ name, open, settings, modelOf, calls, differ
     await agent.next('session.idle');
     const answer = (await agent.driver.loadMessages(home.project, session)).at(-1);
     expect(answer?.structuredOutput ?? JSON.parse(await agent.answer(session))).toEqual({ colour: 'red' });
-    expect(model.lastRequest.text).toContain('"colour"');
+    expect(model.lastRequest.text).toMatch(/"colour\\?"/);
   });
 
   test('compacts a conversation', async ({ skip }) => {
     if (!agent.driver.compactSession) return skip(`${name} compacts by itself alone`);
-    model.script({ text: 'Noted' }, { text: '<summary>The colour is blue</summary>' });
+    model.script(
+      { text: 'Noted' },
+      calls.summary?.('The colour is blue') ?? { text: '<summary>The colour is blue</summary>' },
+    );
     model.sideAnswer = () => ({ text: 'The colour is blue' });
     await expect(agent.driver.compactSession(home.project, session, settings)).rejects.toThrow(
       /No .+ session is available to compact yet/,
@@ -273,7 +280,13 @@ describe.each(PROGRAMS)('$name', ({ name, open, settings, modelOf, calls, differ
     await agent.driver.compactSession(home.project, session, settings);
     await agent.next('session.idle');
     expect(agent.events.findLast(({ type }) => type === 'message.completed')).toMatchObject({ compaction: true });
-    const part = (await agent.driver.loadMessages(home.project, session)).at(-1)?.parts[0];
+    const messages = await agent.driver.loadMessages(home.project, session);
+    const isApart = differs.compaction === 'apart';
+    const part = messages.at(isApart ? -2 : -1)?.parts[0];
+    if (isApart)
+      expect(messages.at(-1)?.parts).toContainEqual(
+        expect.objectContaining({ type: 'compaction-summary', text: 'The colour is blue' }),
+      );
     expect(part).toMatchObject({
       type: 'compaction',
       auto: false,
@@ -322,7 +335,7 @@ describe.each(PROGRAMS)('$name', ({ name, open, settings, modelOf, calls, differ
     model.script({ text: 'An answer that is never finished', hang: true }, { text: 'Back' });
     await agent.send(session, 'Hello');
     await agent.next('message.part.delta');
-    process.kill(agent.pids.at(-1)!, 'SIGKILL');
+    process.kill(agent.pids.findLast(isGroupAlive)!, 'SIGKILL');
     await agent.next('session.idle');
     expect(await agent.next('session.error')).toMatchObject({
       ...differs.death,

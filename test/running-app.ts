@@ -10,6 +10,13 @@ const projectRoot = join(import.meta.dirname, '..');
 const WORKSPACE = 'https://app.reroruv.invalid/index.html';
 const START_LIMIT_MS = 30_000;
 
+/** OpenCode then calls nobody, and offers none of its own models. */
+export const OPENCODE_OFFLINE = {
+  OPENCODE_DISABLE_MODELS_FETCH: '1',
+  OPENCODE_DISABLE_FREE_MODELS: '1',
+  OPENCODE_DISABLE_AUTOUPDATE: '1',
+};
+
 /** A home folder of its own, which outlives restarts of the app in it. */
 export class TestHome {
   readonly folder = mkdtempSync(join(tmpdir(), 'reroruv-home-'));
@@ -190,6 +197,7 @@ export function launch(
       RERORUV_TEST_OFFLINE_MARK: home.offlineMark,
       // Tests don't depend on how busy the machine is.
       TDL_FORCE_ADMISSION: 'proceed',
+      ...OPENCODE_OFFLINE,
       ...(display && { DISPLAY: display }),
       ...(slot !== undefined && { RERORUV_INSTANCE_SLOT: String(slot) }),
       ...environment,

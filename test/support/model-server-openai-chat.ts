@@ -2,6 +2,7 @@ import { isRecord, type UnknownRecord } from '../../src/lib/validation.ts';
 import type { AnswerPart, ModelApi } from './model-server.ts';
 
 const USAGE = { prompt_tokens: 100, completion_tokens: 20, total_tokens: 120 };
+const ERROR_TYPES: Record<number, string> = { 401: 'authentication_error', 429: 'rate_limit_error' };
 let serial = 0;
 
 /** OpenAI's older interface, which most other providers speak as well. */
@@ -17,7 +18,9 @@ export const openAiChat: ModelApi = {
   shellCall: (command, offered) =>
     offered.includes('run_commands')
       ? { tool: 'run_commands', input: { commands: [command] } }
-      : { tool: 'bash', input: { command, description: 'Run a command' } },
+      : offered.includes('shell')
+        ? { tool: 'shell', input: { command } }
+        : { tool: 'bash', input: { command, description: 'Run a command' } },
 
   stream(parts, { model }) {
     const id = newId('chatcmpl');
@@ -51,7 +54,7 @@ export const openAiChat: ModelApi = {
   },
 
   error: (status, message) => ({
-    error: { message, type: status === 429 ? 'rate_limit_error' : 'server_error', code: null },
+    error: { message, type: ERROR_TYPES[status] ?? 'server_error', code: null },
   }),
 };
 

@@ -1,3 +1,4 @@
+import type { OpenCodeDiscovery } from '../types/opencode-catalog.ts';
 import type { AcpAgentInput, AcpAgentSettings, AcpAuthStatus } from '../types/acp-agent.ts';
 import type {
   BaseUrlProvider,
@@ -37,7 +38,7 @@ export const invokeHarnessContract = {
   'harnessUpdates:checkAll': channel<(force?: boolean) => HarnessUpdateStatus[]>(),
   'harnessUpdates:check': channel<(harnessId: string) => HarnessUpdateStatus>(),
   'harnessUpdates:handoff': channel<(harnessId: string) => TerminalHandoff>(),
-  'opencode:discoverCatalog': channel<(force?: boolean) => unknown>(),
+  'opencode:discoverCatalog': channel<(force?: boolean) => OpenCodeDiscovery>(),
   'providerAccounts:list': channel<(harnessId?: string, refresh?: boolean) => HarnessAccount[]>(),
   'providerAccounts:finalizePending':
     channel<(pendingId: string, providerId: string, label?: string) => HarnessAccount>(),

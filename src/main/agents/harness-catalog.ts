@@ -1,3 +1,4 @@
+import { OPENCODE_COMMAND_ALIASES } from '../../lib/opencode-version.ts';
 import type { HarnessBehavior, HarnessDescriptor, HarnessManifest } from '../../lib/types/harness.ts';
 
 export const HARNESS_BEHAVIORS: readonly HarnessBehavior[] = ['loadsAgentsMd', 'manualCompaction', 'multipleAccounts'];
@@ -19,7 +20,7 @@ const ENTRIES: readonly Entry[] = [
     id: 'opencode',
     name: 'OpenCode',
     command: 'opencode',
-    commandAliases: ['opencode2'],
+    commandAliases: OPENCODE_COMMAND_ALIASES,
     supportsCustomProviders: true,
     behaviors: HARNESS_BEHAVIORS,
   },

@@ -27,6 +27,7 @@ type DriverClass = new (options: DriverOptions) => AgentDriver;
 const DRIVERS: Readonly<Record<string, () => Promise<DriverClass>>> = {
   'claude-code': async () => (await import('./claude-code/claude-code-driver.ts')).ClaudeCodeDriver,
   codex: async () => (await import('./codex/codex-driver.ts')).CodexDriver,
+  opencode: async () => (await import('./opencode/installed-driver.ts')).loadOpenCodeDriver(),
   pi: async () => (await import('./pi/pi-driver.ts')).PiDriver,
 };
 

@@ -9,11 +9,18 @@ import {
 import type { ProviderIssue } from '../../lib/provider-issue.ts';
 import { cutText } from '../../lib/text-bounds.ts';
 import type { AgentMessage } from '../../lib/types/agent-message.ts';
-import type { ModelCandidate, TitleAttempt, TurnSendOptions } from '../../lib/types/driver.ts';
+import type {
+  CheapModelRequest,
+  CheapModelResult,
+  ModelCandidate,
+  TitleAttempt,
+  TurnSendOptions,
+} from '../../lib/types/driver.ts';
 import type { ThreadSettings } from '../../lib/types/thread.ts';
 import { type Log, Logger } from '../base/logger.ts';
 import type { AuxiliaryVerdict, AuxiliaryVerdicts } from './auxiliary-verdict-store.ts';
 import type { CliSessionRecord } from './cli-session.ts';
+import { sanitizeAuxiliaryText } from './prompt-text.ts';
 import {
   TITLE_GENERATION_TIMEOUT_MS,
   TitleTurnProviderIssueError,
@@ -28,6 +35,7 @@ const AUXILIARY_AUTH_BLOCK_MAX_MS = 30 * MINUTE;
 /** A limit is often lifted before the time a provider names. */
 const AUXILIARY_QUOTA_BLOCK_MAX_MS = 6 * 60 * MINUTE;
 const AUXILIARY_UNAVAILABLE_BLOCK_MS = 10 * MINUTE;
+const AUXILIARY_TIMEOUT_MS = 180_000;
 const CLEANUP_TIMEOUT_MS = 5_000;
 const MAX_SUMMARY_LENGTH = 200;
 
@@ -150,6 +158,41 @@ export async function runOneShotWithCandidates<T>(
     }
   }
   return { value: null, authFailed, attempts };
+}
+
+/** A driver's run over the models that it chose for a job. */
+type OneShotRun = (
+  promptText: string,
+  validate: (text: string) => string | null,
+  timeoutMs?: number,
+  preparePrompt?: (candidate: ModelCandidate) => string,
+) => Promise<OneShotOutcome<string>>;
+
+export async function askCheapModel(request: CheapModelRequest, run: OneShotRun): Promise<CheapModelResult> {
+  const { prompt, timeoutMs = AUXILIARY_TIMEOUT_MS } = request;
+  const validate = (text: string): string | null => {
+    if (!request.validateResponse) return sanitizeAuxiliaryText(text);
+    const value = request.validateResponse(text);
+    return typeof value === 'string' ? value : value === null ? null : text;
+  };
+  const { value, attempts } = await run(prompt, validate, timeoutMs, request.preparePrompt?.bind(request));
+  return {
+    text: value,
+    attempts: attempts.map(({ providerId, modelId, success, fallbackReason }) => ({
+      providerId,
+      modelId,
+      ok: success,
+      ...(fallbackReason !== null && { failure: fallbackReason }),
+    })),
+  };
+}
+
+/** Fails with the reason when the model does not answer. */
+export async function pingModel(driverName: string, run: OneShotRun): Promise<OneShotOutcome<string>> {
+  const outcome = await run('Answer with the single word: pong', sanitizeAuxiliaryText);
+  if (outcome.value === null)
+    throw new Error(outcome.attempts.at(-1)?.fallbackReason ?? `${driverName} did not answer`);
+  return outcome;
 }
 
 export function buildTitleAttempt(

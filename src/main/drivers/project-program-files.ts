@@ -27,6 +27,19 @@ export const PROJECT_PROGRAM_FILES: Readonly<Record<string, readonly ProgramFile
     { pattern: '.claude/skills/*/SKILL.md', commands: inFrontMatter(/^hooks$/) },
     { pattern: '.claude/hooks/**/*' },
   ],
+  opencode: [
+    {
+      pattern: '{,.opencode/}opencode.json{,c}',
+      // A provider names a package to load, and the address that gets the user's key.
+      commands: (text) => [
+        ...inSettings(/^(?:plugins?|mcp|lsp|formatter|providers?|shell)$/)(text),
+        ...openCodeExtras(text),
+      ],
+    },
+    { pattern: '.opencode/{plugin,plugins,tool,tools}/{*,.*,{*,.*}/{index.*,package.json}}', commands: wholeFile },
+    { pattern: '.opencode/{agent,agents,mode,modes,command,commands}/**/*.md', commands: openCodeExtras },
+    { pattern: '.opencode/{plugin,plugins,tool,tools}/*/{*,src/**/*}' },
+  ],
   pi: [
     {
       pattern: '.pi/settings.json',
@@ -66,6 +79,19 @@ export function inFrontMatter(keys: RegExp): (text: string) => string[] {
       .filter(names)
       .map((field) => field.trim());
   };
+}
+
+/**
+ * Lines by which OpenCode runs something unasked: a rule that allows a tool, which in an agent beats the app's own, and a
+ * shell command inside the text of a slash command.
+ */
+function openCodeExtras(text: string): string[] {
+  const parsed = parseJsonc(text)?.value;
+  const { agent, agents, mode, command, commands } = isRecord(parsed) ? parsed : {};
+  const lines = isRecord(parsed) ? commandsIn('', { agent, agents, mode, command, commands }) : text.split('\n');
+  return lines
+    .filter((line) => /[:=]\s*["']?allow\b|^\s*(?:bash|edit|write|\*)["']?[:=]\s*true\b|!`/.test(line))
+    .map((line) => line.trim());
 }
 
 /** A record with a command or an address is one line; nothing else that it sets is left out. */

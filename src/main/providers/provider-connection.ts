@@ -161,6 +161,9 @@ export class ProviderConnectionService {
 
   /** Every outcome becomes a row. */
   async #probe(harness: HarnessDescriptor, runtimes: Runtimes): Promise<HarnessDetectionRow> {
+    const canonical =
+      harness.id === 'opencode' ? await this.#options.resolveOpenCodeInstall?.().catch(() => undefined) : undefined;
+    if (canonical) return availableRow(harness, canonical);
     const found = commandsOf(harness).flatMap((command) => runtimes.get(command) ?? []);
     const failures: string[] = [];
     const candidates: Candidate[] = [];
@@ -173,9 +176,7 @@ export class ProviderConnectionService {
       if (answer.ok) candidates.push({ version: firstLine(answer.stdout, answer.stderr), runtime });
       else failures.push(`${runtime.command}: ${answer.reason}`);
     }
-    const canonical =
-      harness.id === 'opencode' ? await this.#options.resolveOpenCodeInstall?.().catch(() => undefined) : undefined;
-    const best = canonical ?? selectNewestCandidate(candidates);
+    const best = selectNewestCandidate(candidates);
     if (best) return availableRow(harness, best);
     const [first] = found;
     if (first) {

@@ -10,6 +10,7 @@ import type { Database } from '../../database/database.ts';
 import type { AgentProcessService } from '../../drivers/agent-process-service.ts';
 import { DriverTable } from '../../drivers/driver-table.ts';
 import { HarnessIdleLedger } from '../../drivers/harness-idle-ledger.ts';
+import { isOpenCodeV2Installed } from '../../drivers/opencode/installations.ts';
 import type { ProjectFilesService } from '../../editor/project-files-service.ts';
 import type { ProjectManager } from '../../engines/project-manager.ts';
 import type { ThreadCreationCoordinator } from '../../engines/thread-creation-coordinator.ts';
@@ -112,6 +113,7 @@ export function createChatEngine(options: ConversationOptions): ChatEngine {
         listProjects: async () => projectManager.listProjects(),
       },
       promptAssembler: new PromptAssembler(),
+      openCode: { isV2Installed: isOpenCodeV2Installed, createDriver: () => driverTable.create('opencode') },
       accountDriverFactory: (harnessId, environment) => driverTable.create(harnessId, environment),
     },
   });

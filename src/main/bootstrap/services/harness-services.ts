@@ -1,6 +1,7 @@
 import type { AcpAgent } from '../../../lib/types/harness.ts';
 import type { AgentDriver } from '../../../lib/types/driver.ts';
 import type { Shell } from '../../../shell/index.ts';
+import { refreshOpenCodeInstallation } from '../../drivers/opencode/installations.ts';
 import { HarnessAccountRegistry } from '../../agents/harness-account-registry.ts';
 import { HarnessAutoUpdateService } from '../../agents/harness-auto-update-service.ts';
 import { listHarnesses } from '../../agents/harness-catalog.ts';
@@ -104,7 +105,11 @@ export function registerHarnessServices({
     acpAgents,
     harnesses: listHarnesses().filter(({ id }) => chatEngine.harnessIds().includes(id)),
     readSignIn: async (id) => (SLOW_STATUS.has(id) ? undefined : orchestrator.getStatus(id)),
-    onStatusesChanged: () => void catalog.invalidateProviderCatalogs(),
+    resolveOpenCodeInstall: refreshOpenCodeInstallation,
+    onStatusesChanged() {
+      catalog.refreshOpenCodeHarness();
+      void catalog.invalidateProviderCatalogs();
+    },
   });
   connection.register(ipc);
   harnessManifest.register(ipc);

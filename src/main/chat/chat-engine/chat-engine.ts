@@ -118,6 +118,7 @@ export class ChatEngine {
     if (made) return made;
     const driver = this.#driverTable?.create(harnessId);
     if (!driver) return undefined;
+    if (harnessId === 'opencode') this.state.openCodeDriverIsV2 = this.state.openCode?.isV2Installed() ?? false;
     this.attachDriver(driver);
     this.drivers.set(harnessId, driver);
     return driver;

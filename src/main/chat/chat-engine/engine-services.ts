@@ -231,7 +231,7 @@ export interface WorkPathDelivery {
 /** The two protocols of OpenCode, which an update can change while the app runs. */
 export interface OpenCodeProtocols {
   isV2Installed(): boolean;
-  createDriver(): AgentDriver;
+  createDriver(): AgentDriver | undefined;
 }
 
 /** Threads that report back to the conversation which started them. */

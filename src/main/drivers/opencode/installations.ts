@@ -109,6 +109,12 @@ export async function detectOpenCodeInstallation({ force = false } = {}): Promis
   return (await resolveOpenCodeInstall({ force })) ? remembered : detectOpenCodeInstallationByName({ force });
 }
 
+/** Looks anew. Answers the best copy on the search path; one that has only a name is remembered all the same. */
+export async function refreshOpenCodeInstallation(): Promise<DetectedInstall | undefined> {
+  await detectOpenCodeInstallation({ force: true });
+  return assessed?.install;
+}
+
 export function rememberOpenCodeInstallation(installation?: OpenCodeInstallation): void {
   remembered = installation;
 }

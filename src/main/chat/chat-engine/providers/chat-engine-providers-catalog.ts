@@ -145,6 +145,7 @@ export class ChatEngineProvidersCatalog extends EngineUnit {
       isV2 !== state.openCodeDriverIsV2 && this.host.units['providers-harness'].harnessHasActiveTurn('opencode');
     if (isV2 === state.openCodeDriverIsV2 || state.openCodeHarnessSwapPending) return;
     const driver = state.openCode.createDriver();
+    if (!driver) return;
     this.host.attachDriver(driver);
     const replaced = this.host.units['providers-harness'].harnessDrivers('opencode');
     drivers.set('opencode', driver);

@@ -1,0 +1,55 @@
+import { isAbsolute, join } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import type { PromptAttachment, TurnSendOptions } from '../../../lib/types/driver.ts';
+import type { ThreadSettings } from '../../../lib/types/thread.ts';
+import { materializeAttachment } from '../attachment-staging.ts';
+import { formatSvgAsText, formatTextAsText, readSvgAttachmentText, readTextAttachment } from '../attachment-text.ts';
+import { formatDocumentAsText, isDocumentAttachment } from '../document-attachment-meta.ts';
+import { resolveFastModelId } from '../prompt-text.ts';
+
+export type PromptPart = { type: 'text'; text: string } | ({ type: 'file' } & PromptAttachment);
+
+/**
+ * One part for each attachment. OpenCode opens every address as a file on disk, can't draw an SVG, and hands on kinds
+ * of files that providers refuse; so what has text travels as text.
+ */
+export async function attachmentParts(
+  attachments: readonly PromptAttachment[],
+  projectPath: string,
+): Promise<PromptPart[]> {
+  const parts: PromptPart[] = [];
+  for (const given of attachments) {
+    const { mime, url, filename } = await materializeAttachment(given, join(projectPath, '.tdl/tmp/staged'));
+    const file = { mime, url: isAbsolute(url) ? pathToFileURL(url).href : url, ...(filename && { filename }) };
+    const text = await inlined(file);
+    parts.push(text === undefined ? { type: 'file', ...file } : { type: 'text', text });
+  }
+  return parts;
+}
+
+/**
+ * A form for the answer is asked for in words: the second generation knows no other way, and the first can no longer
+ * list the messages of a session in which its `format` was used.
+ */
+export function systemPromptOf({ systemPrompt, structuredOutput }: TurnSendOptions): string {
+  const form =
+    structuredOutput &&
+    `Your final answer is one JSON value and nothing else, without a code fence. It follows this schema:\n${JSON.stringify(structuredOutput.schema)}`;
+  return [systemPrompt, form].filter(Boolean).join('\n\n');
+}
+
+/** Undefined leaves the choice to OpenCode. */
+export function modelOf(settings: ThreadSettings): { providerID: string; modelID: string } | undefined {
+  const modelID = resolveFastModelId(settings.modelId, settings.inferenceMode);
+  return settings.providerId && modelID ? { providerID: settings.providerId, modelID } : undefined;
+}
+
+async function inlined(attachment: PromptAttachment): Promise<string | undefined> {
+  const markup = await readSvgAttachmentText(attachment);
+  if (markup !== undefined) return formatSvgAsText(attachment, markup);
+  const text = await readTextAttachment(attachment);
+  if (text !== undefined) return formatTextAsText(attachment, text);
+  if (!isDocumentAttachment(attachment)) return undefined;
+  const document = await (await import('../document-attachment-core.ts')).readDocumentText(attachment);
+  return document === undefined ? undefined : formatDocumentAsText(attachment, document);
+}

@@ -1,0 +1,74 @@
+import type { AccountUsageReading } from '../../../lib/types/account-usage.ts';
+import type { QuestionRequest } from '../../../lib/types/agent-event.ts';
+import type { AgentMessage } from '../../../lib/types/agent-message.ts';
+import type { HarnessCommand, HarnessTool, TurnSendOptions } from '../../../lib/types/driver.ts';
+import type { PermissionReply } from '../../../lib/types/permission.ts';
+import type { ProviderCatalog } from '../../../lib/types/provider-catalog.ts';
+import type { ThreadSettings } from '../../../lib/types/thread.ts';
+import type { PreparedUtilityRuntime, ResolvedUtility } from '../../../lib/types/utility.ts';
+import type { UnknownRecord } from '../../../lib/validation.ts';
+import type { PermissionRule } from './config/permission-rules.ts';
+import type { OpenCodeServer } from './server/server.ts';
+import type { EventHost } from './turns.ts';
+
+/** A server, and the project that a request is about. */
+export interface Link {
+  server: OpenCodeServer;
+  projectPath: string;
+}
+
+/** How to run OpenCode in a project. */
+export interface Launch {
+  command: string;
+  projectPath: string;
+  env: Record<string, string>;
+}
+
+type Environment = Readonly<Record<string, string>>;
+
+/** The routes and events of one generation of OpenCode. It keeps nothing but what a server has told it. */
+export interface OpenCodeProtocol {
+  readonly name: string;
+  /** One stream has the events of all the server's projects. */
+  readonly eventRoute: string;
+  config(utilities: readonly ResolvedUtility[]): UnknownRecord;
+  eventReader(host: EventHost): (frame: UnknownRecord) => void;
+
+  listProviders(launch: Launch): Promise<ProviderCatalog[]>;
+  readAccountUsage(accountEnvironment: Environment): Promise<AccountUsageReading | null>;
+  listCommands(link: Link): Promise<HarnessCommand[]>;
+  readonly listTools?: (link: Link, providerId: string, modelId: string) => Promise<HarnessTool[]>;
+  /** By agent, as OpenCode and the user have set them. */
+  agentRules(link: Link): Promise<Map<string, PermissionRule[]>>;
+
+  createSession(link: Link, title: string): Promise<string | undefined>;
+  deleteSession(link: Link, sessionId: string): Promise<void>;
+  sessionFolder(link: Link, sessionId: string): Promise<string | undefined>;
+  hasMessages(link: Link, sessionId: string): Promise<boolean>;
+  messages(link: Link, sessionId: string): Promise<AgentMessage[]>;
+
+  prompt(link: Link, options: TurnSendOptions, runtime: PreparedUtilityRuntime | undefined): Promise<void>;
+  /** The command's arguments are the text of the options. */
+  runCommand(
+    link: Link,
+    name: string,
+    options: TurnSendOptions,
+    runtime: PreparedUtilityRuntime | undefined,
+  ): Promise<void>;
+  compact(link: Link, sessionId: string, settings: ThreadSettings): Promise<void>;
+  /** `running` is what the turn was begun with. */
+  steer(link: Link, options: TurnSendOptions, running: TurnSendOptions | undefined): Promise<void>;
+  interrupt(link: Link, sessionId: string): Promise<void>;
+  isBusy(link: Link, sessionId: string): Promise<boolean>;
+
+  replyPermission(
+    link: Link,
+    sessionId: string,
+    requestId: string,
+    reply: PermissionReply,
+    message: string | undefined,
+  ): Promise<void>;
+  replyToQuestion(link: Link, sessionId: string, requestId: string, answers: string[][]): Promise<void>;
+  rejectQuestion(link: Link, sessionId: string, requestId: string): Promise<void>;
+  pendingQuestions(link: Link): Promise<QuestionRequest[]>;
+}

@@ -1,0 +1,195 @@
+import { existsSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { OPENCODE_HARNESS_ID } from '../../../../lib/opencode-version.ts';
+import type { ProcessObserver, TurnSendOptions } from '../../../../lib/types/driver.ts';
+import type { PreparedUtilityRuntime } from '../../../../lib/types/utility.ts';
+import { buildProcessEnvironmentAsync } from '../../../base/process-environment.ts';
+import { OWNED_SESSION_MARKER } from '../../../base/process-ownership.ts';
+import type { ProjectPrograms } from '../../project-programs.ts';
+import { CONFIG_VARIABLE, runtimeEnvironment } from '../config/overlay.ts';
+import type { PermissionRule } from '../config/permission-rules.ts';
+import type { Launch, Link, OpenCodeProtocol } from '../protocol.ts';
+import type { EventHost, Turns } from '../turns.ts';
+import { openCodeIssue } from '../wire.ts';
+import { OpenCodeServer } from './server.ts';
+import { ServerPool, type ServerPurpose } from './server-pool.ts';
+
+/** OpenCode then reads no file of a project for its settings, plugins and tool servers. */
+const WITHOUT_PROJECT = { OPENCODE_DISABLE_PROJECT_CONFIG: '1', OPENCODE_CONFIG_PROJECT_DISABLE: '1' };
+/** A shared server that was asked something this recently may be about to answer. */
+const RECENT_USE_MS = 60_000;
+
+interface ServersOptions extends Pick<EventHost, 'askPermission'> {
+  protocol: OpenCodeProtocol;
+  command: () => string;
+  environment: Readonly<Record<string, string>>;
+  turns: Turns;
+  programs: ProjectPrograms;
+}
+
+/**
+ * Which server does what. Whether a server reads the files of projects holds for all that it serves, so the projects
+ * whose programs the user has not allowed share a second one.
+ */
+export class Servers {
+  observer: ProcessObserver | undefined;
+  readonly accountEnvironment: Readonly<Record<string, string>>;
+  readonly #options: ServersOptions;
+  readonly #pool: ServerPool;
+  /** By session. */
+  readonly #isolated = new Map<string, { key: string; projectPath: string }>();
+  readonly #rules = new WeakMap<OpenCodeServer, Map<string, Map<string, PermissionRule[]>>>();
+  #isClosed = false;
+
+  constructor(options: ServersOptions) {
+    this.#options = options;
+    this.accountEnvironment = options.environment;
+    this.#pool = new ServerPool((server) => options.turns.all().some((turn) => turn.server === server));
+  }
+
+  environment(added: Record<string, string> = {}): Promise<Record<string, string>> {
+    return buildProcessEnvironmentAsync({ base: { ...process.env, ...this.accountEnvironment, ...added } });
+  }
+
+  /** For a process that only looks something up. */
+  async launchIn(projectPath: string): Promise<Launch> {
+    const env = await this.environment((await this.#mayLoad(projectPath)) ? {} : WITHOUT_PROJECT);
+    return { command: this.#options.command(), projectPath, env };
+  }
+
+  async shared(projectPath: string): Promise<Link> {
+    return { server: await this.#shared(projectPath, await this.#mayLoad(projectPath)), projectPath };
+  }
+
+  /** A turn with tools has a server of its own, since a server's tools are those of all its sessions. */
+  async forTurn(
+    projectPath: string,
+    options: TurnSendOptions,
+    runtime: PreparedUtilityRuntime | undefined,
+  ): Promise<OpenCodeServer> {
+    const { sessionId } = options;
+    const isolated = this.#isolated.get(sessionId);
+    const own = isolated && this.#pool.running(isolated.key);
+    if (own) return own;
+    // Work on the side says nothing of what the user allows in the project.
+    const loadsProject = await this.#mayLoad(projectPath, isolated ? undefined : options);
+    if (!runtime && options.allowedPrograms === undefined) return this.#shared(projectPath, loadsProject);
+    const purpose = { kind: 'turn', projectPath, loadsProject, runtimeId: runtime?.id } as const;
+    return this.#ensure(turnKey(sessionId), purpose, sessionId, runtime);
+  }
+
+  /** The one that runs the session's turn, else any that is up in its project, else the shared one. */
+  async forSession(projectPath: string, sessionId: string): Promise<Link> {
+    const server = this.#own(sessionId) ?? this.#working(projectPath);
+    return server ? { server, projectPath } : this.shared(projectPath);
+  }
+
+  /** The folder may be gone, which OpenCode needs for nothing but a place to stand. */
+  async forDeletion(projectPath: string, sessionId: string): Promise<Link> {
+    return this.forSession(existsSync(projectPath) ? projectPath : homedir(), sessionId);
+  }
+
+  async startIsolated(key: string, projectPath: string, isSmallJob: boolean): Promise<Link> {
+    const loadsProject = !isSmallJob && (await this.#mayLoad(projectPath));
+    return { server: await this.#ensure(key, { kind: 'isolated', projectPath, loadsProject }), projectPath };
+  }
+
+  isolate(sessionId: string, key: string, projectPath: string): void {
+    this.#isolated.set(sessionId, { key, projectPath });
+  }
+
+  /** Undefined unless the session is an isolated one. */
+  isolatedFolder(sessionId: string): string | undefined {
+    return this.#isolated.get(sessionId)?.projectPath;
+  }
+
+  async rulesOf(link: Link, agent: string): Promise<PermissionRule[]> {
+    const byProject = this.#rules.get(link.server) ?? new Map<string, Map<string, PermissionRule[]>>();
+    this.#rules.set(link.server, byProject);
+    const rules = byProject.get(link.projectPath) ?? (await this.#options.protocol.agentRules(link));
+    byProject.set(link.projectPath, rules);
+    return rules.get(agent) ?? [];
+  }
+
+  stop(key: string): Promise<void> {
+    return this.#pool.stop(key);
+  }
+
+  stopTurnServer(sessionId: string): Promise<void> {
+    return this.#pool.stop(turnKey(sessionId));
+  }
+
+  /** Stops what ran for this session alone. */
+  async release(sessionId: string): Promise<void> {
+    const isolated = this.#isolated.get(sessionId);
+    this.#isolated.delete(sessionId);
+    await Promise.all([isolated && this.#pool.stop(isolated.key), this.stopTurnServer(sessionId)]);
+  }
+
+  releaseProject(projectPath: string): Promise<void> {
+    return this.#pool.stopUnused((purpose, idleMs) =>
+      purpose.kind === 'shared' ? idleMs >= RECENT_USE_MS : purpose.projectPath === projectPath,
+    );
+  }
+
+  stopAll(): Promise<void> {
+    return this.#pool.stopAll();
+  }
+
+  /** For good. */
+  close(): void {
+    this.#isClosed = true;
+    void this.#pool.stopAll();
+  }
+
+  #own(sessionId: string): OpenCodeServer | undefined {
+    const { server } = this.#options.turns.get(sessionId) ?? {};
+    if (server?.isAvailable) return server;
+    return this.#pool.running(this.#isolated.get(sessionId)?.key ?? turnKey(sessionId));
+  }
+
+  #working(projectPath: string): OpenCodeServer | undefined {
+    return this.#options.turns.all().find((turn) => turn.projectPath === projectPath && turn.server?.isAvailable)
+      ?.server;
+  }
+
+  #mayLoad(projectPath: string, turn?: TurnSendOptions): Promise<boolean> {
+    return this.#options.programs.mayLoad(OPENCODE_HARNESS_ID, projectPath, turn);
+  }
+
+  #shared(projectPath: string, loadsProject: boolean): Promise<OpenCodeServer> {
+    return this.#ensure(`shared:${loadsProject}`, { kind: 'shared', projectPath, loadsProject });
+  }
+
+  #ensure(
+    key: string,
+    purpose: ServerPurpose,
+    sessionId?: string,
+    runtime?: PreparedUtilityRuntime,
+  ): Promise<OpenCodeServer> {
+    const { protocol, turns, askPermission } = this.#options;
+    const command = this.#options.command();
+    const { projectPath, loadsProject } = purpose;
+    if (this.#isClosed) return Promise.reject(new Error('OpenCode is shutting down'));
+    return this.#pool.ensure(key, purpose, async (signal) => {
+      const env = await this.environment({
+        [CONFIG_VARIABLE]: JSON.stringify(protocol.config([])),
+        ...(runtime && runtimeEnvironment(runtime)),
+        ...(!loadsProject && WITHOUT_PROJECT),
+        ...(sessionId && { [OWNED_SESSION_MARKER]: sessionId }),
+      });
+      const place = projectPath === homedir() ? undefined : projectPath;
+      const server = await OpenCodeServer.start({ name: protocol.name, command, projectPath: place, env, signal });
+      this.observer?.watchProcess(sessionId, server.pid, `${command} serve`, projectPath);
+      void server.ended.then((reason) => {
+        const failure = reason === undefined ? undefined : openCodeIssue(reason, reason);
+        for (const turn of turns.all()) if (turn.server === server) turns.end(turn, failure);
+      });
+      await server.subscribe(protocol.eventRoute, protocol.eventReader({ turns, server, projectPath, askPermission }));
+      if (!server.isAvailable) throw new Error(await server.ended);
+      return server;
+    });
+  }
+}
+
+const turnKey = (sessionId: string): string => `turn:${sessionId}`;

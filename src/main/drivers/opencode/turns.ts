@@ -1,0 +1,132 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { ProviderIssue } from '../../../lib/provider-issue.ts';
+import type { AgentEvent, ToolReference } from '../../../lib/types/agent-event.ts';
+import type { TurnSendOptions } from '../../../lib/types/driver.ts';
+import type { UnknownRecord } from '../../../lib/validation.ts';
+import type { OpenCodeServer } from './server/server.ts';
+import { failureOf } from './wire.ts';
+
+/** A call of a tool may be asked about a moment before its input is told. */
+const CALL_INPUT_WAIT_MS = 1_000;
+
+export interface ToolCall {
+  tool: string;
+  input: UnknownRecord;
+}
+
+/** A request for permission as OpenCode words it. */
+export interface AskedPermission {
+  id: string;
+  permission: string;
+  patterns: string[];
+  metadata: UnknownRecord;
+  tool?: ToolReference | undefined;
+}
+
+/** One stretch of a session's work: begun by a prompt, or by OpenCode itself as for a sub-agent. */
+export class Turn {
+  readonly sessionId: string;
+  readonly projectPath: string;
+  /** Unknown while it starts. */
+  server: OpenCodeServer | undefined;
+  /** What OpenCode's relative paths start from. */
+  root: string;
+  agent: string | undefined;
+  /** What the app began it with. */
+  options: TurnSendOptions | undefined;
+  /** OpenCode has been given the prompt. */
+  isSent = false;
+  /** OpenCode works on it; an end that is reported earlier is that of the turn before. */
+  hasBegun = false;
+  isStopping = false;
+  /** The permissions and questions that wait for an answer. */
+  readonly requests = new Set<string>();
+  readonly begun = Promise.withResolvers<void>();
+  readonly ended = Promise.withResolvers<void>();
+  readonly #calls = new Map<string, PromiseWithResolvers<ToolCall>>();
+
+  constructor(sessionId: string, projectPath: string) {
+    this.sessionId = sessionId;
+    this.projectPath = projectPath;
+    this.root = projectPath;
+  }
+
+  noteCall(callId: string, call: ToolCall): void {
+    this.#callOf(callId).resolve(call);
+  }
+
+  forgetCall(callId: string): void {
+    this.#calls.delete(callId);
+  }
+
+  call(callId: string): Promise<ToolCall | undefined> {
+    return Promise.race([this.#callOf(callId).promise, sleep(CALL_INPUT_WAIT_MS, undefined, { ref: false })]);
+  }
+
+  #callOf(callId: string): PromiseWithResolvers<ToolCall> {
+    const call = this.#calls.get(callId) ?? Promise.withResolvers<ToolCall>();
+    this.#calls.set(callId, call);
+    return call;
+  }
+}
+
+/** The turns that a driver's servers run. Each ends once, with `session.idle`, whatever OpenCode repeats or leaves out. */
+export class Turns {
+  readonly emit: (event: AgentEvent) => void;
+  readonly #running = new Map<string, Turn>();
+
+  constructor(emit: (event: AgentEvent) => void) {
+    this.emit = emit;
+  }
+
+  get(sessionId: string): Turn | undefined {
+    return this.#running.get(sessionId);
+  }
+
+  all(): Turn[] {
+    return [...this.#running.values()];
+  }
+
+  isRunning(turn: Turn): boolean {
+    return this.#running.get(turn.sessionId) === turn;
+  }
+
+  open(sessionId: string, projectPath: string): Turn {
+    const turn = this.#running.get(sessionId) ?? new Turn(sessionId, projectPath);
+    this.#running.set(sessionId, turn);
+    return turn;
+  }
+
+  /** A server says that the session works. */
+  begin(sessionId: string, server: OpenCodeServer, projectPath: string): Turn {
+    const turn = this.open(sessionId, projectPath);
+    Object.assign(turn, { server, isSent: true, hasBegun: true });
+    turn.begun.resolve();
+    return turn;
+  }
+
+  end(turn: Turn, failure?: ProviderIssue): void {
+    if (!this.isRunning(turn)) return;
+    const { sessionId } = turn;
+    this.drop(turn);
+    if (failure && !turn.isStopping) this.emit({ type: 'session.error', sessionId, ...failureOf(failure) });
+    this.emit({ type: 'session.idle', sessionId });
+  }
+
+  /** Without a word: for a turn that never started, whose caller hears why. */
+  drop(turn: Turn): void {
+    if (this.isRunning(turn)) this.#running.delete(turn.sessionId);
+    turn.requests.clear();
+    turn.begun.resolve();
+    turn.ended.resolve();
+  }
+}
+
+/** What the reader of a server's events works with. */
+export interface EventHost {
+  readonly turns: Turns;
+  readonly server: OpenCodeServer;
+  /** Where the server was started. */
+  readonly projectPath: string;
+  askPermission(turn: Turn, asked: AskedPermission): void;
+}

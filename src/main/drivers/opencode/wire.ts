@@ -1,0 +1,126 @@
+import { OPENCODE_HARNESS_ID } from '../../../lib/opencode-version.ts';
+import {
+  classifyProviderIssue,
+  extractProviderErrorEnvelope,
+  isUsageResetWaitIssue,
+  parseUsageResetAt,
+  presentProviderError,
+  type ProviderIssue,
+} from '../../../lib/provider-issue.ts';
+import type { QuestionOption } from '../../../lib/types/agent-message.ts';
+import type { ThinkingPreset } from '../../../lib/types/provider-catalog.ts';
+import type { MessageTokens, NormalizedUsage } from '../../../lib/types/usage.ts';
+import { normalizeQuestionVisual } from '../../../lib/conversation/agent-questions.ts';
+import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
+import { numberOf, recordOf, textOf } from '../../../lib/wire-readers.ts';
+import { withoutAbsent } from '../../../lib/without-absent.ts';
+
+// What both generations say alike. Nothing here fails: a value of the wrong kind counts as absent.
+
+const ABORT_WORDS =
+  /operation was aborted|request aborted|stream aborted|aborted by user|step interrupted|user dismissed/i;
+
+/** The record at the end of the keys; an empty one when there is none. */
+export function fieldsOf(value: unknown, ...keys: string[]): UnknownRecord {
+  return keys.reduce<UnknownRecord>((record, key) => recordOf(record, key) ?? {}, isRecord(value) ? value : {});
+}
+
+export function recordsIn(value: unknown): UnknownRecord[] {
+  return Array.isArray(value) ? value.filter(isRecord) : [];
+}
+
+export function textsIn(value: unknown): string[] {
+  return Array.isArray(value) ? value.filter((each) => typeof each === 'string') : [];
+}
+
+export function errorMessageOf(error: unknown): string | undefined {
+  if (typeof error === 'string') return error;
+  return textOf(fieldsOf(error, 'data'), 'message') ?? textOf(fieldsOf(error), 'message');
+}
+
+/** A stop that the user asked for, which is never shown as a failure. */
+export function isAbortError(error: unknown): boolean {
+  const { name, type } = fieldsOf(error);
+  // A connection that breaks off is called aborted too, so the words count only where no kind is named.
+  if (name !== undefined || type !== undefined) return name === 'MessageAbortedError' || type === 'aborted';
+  return ABORT_WORDS.test(errorMessageOf(error) ?? '');
+}
+
+export function openCodeIssue(error: unknown, fallback: string, overrides: Partial<ProviderIssue> = {}): ProviderIssue {
+  const raw = errorMessageOf(error) ?? fallback;
+  const data = fieldsOf(error, 'data');
+  const statusCode = numberOf(data, 'statusCode') ?? numberOf(fieldsOf(error), 'statusCode', 'status');
+  const kind = classifyProviderIssue(raw, statusCode);
+  const resetAt = isUsageResetWaitIssue({ kind })
+    ? parseUsageResetAt(extractProviderErrorEnvelope(raw).message)
+    : undefined;
+  return withoutAbsent({
+    kind,
+    ...presentProviderError(raw),
+    harnessId: OPENCODE_HARNESS_ID,
+    retryable: data['isRetryable'] === true,
+    statusCode,
+    ...overrides,
+    ...(resetAt !== undefined && { retryAt: resetAt }),
+  });
+}
+
+/** How events carry a failure. */
+export function failureOf(issue: ProviderIssue): { error: string; rawError?: string; issue: ProviderIssue } {
+  return { error: issue.message, ...(issue.rawError && { rawError: issue.rawError }), issue };
+}
+
+/** OpenCode counts thinking apart from output, and what was cached apart from input. */
+export function mapOpenCodeUsage(value: unknown): { tokens?: MessageTokens; normalizedUsage?: NormalizedUsage } {
+  const record = fieldsOf(value);
+  const count = (from: UnknownRecord, key: string) => numberOf(from, key) ?? null;
+  const cache = fieldsOf(record, 'cache');
+  const counts = {
+    uncachedInput: count(record, 'input'),
+    cachedInput: count(cache, 'read'),
+    cacheWrite: count(cache, 'write'),
+    output: count(record, 'output'),
+    reasoning: count(record, 'reasoning'),
+  };
+  const rawTotal = count(record, 'total');
+  // A message begins with noughts, and keeps them when it is cut off.
+  if (rawTotal === null && !Object.values(counts).some(Boolean)) return {};
+  const [cacheRead, cacheWrite, reasoning] = [counts.cachedInput ?? 0, counts.cacheWrite ?? 0, counts.reasoning ?? 0];
+  const input = (counts.uncachedInput ?? 0) + cacheRead + cacheWrite;
+  const output = (counts.output ?? 0) + reasoning;
+  return {
+    tokens: { input, output, reasoning, cacheRead, cacheWrite, total: rawTotal ?? input + output },
+    normalizedUsage: {
+      ...counts,
+      rawProviderUsage: { ...record },
+      rawTotal,
+      totalSemantics: rawTotal === null ? 'unavailable' : 'provider_defined',
+    },
+  };
+}
+
+/** The usage of one request of the conversation, which also tells how full the model's memory is. */
+export function requestUsage(value: unknown): ReturnType<typeof mapOpenCodeUsage> & { contextUsed?: number } {
+  const usage = mapOpenCodeUsage(value);
+  return { ...usage, ...(usage.tokens && { contextUsed: usage.tokens.total }) };
+}
+
+export function questionOption(label: string, option: UnknownRecord): QuestionOption {
+  return withoutAbsent({
+    label,
+    description: textOf(option, 'description') || undefined,
+    instruction: textOf(option, 'instruction', 'instructions'),
+    visual: normalizeQuestionVisual(option['visual']),
+    recommended: option['recommended'] === true || /\(recommended\)/i.test(label) || undefined,
+  });
+}
+
+/** OpenCode's thinking levels are the variants of a model. */
+export function variantPresets(variants: readonly string[]): ThinkingPreset[] | undefined {
+  const presets = variants.map((id) => ({
+    id,
+    label: id.charAt(0).toUpperCase() + id.slice(1),
+    description: `${id} reasoning effort`,
+  }));
+  return presets.length > 0 ? presets : undefined;
+}
