@@ -10,6 +10,7 @@ import type { Feature } from './feature.ts';
 import { files } from './files/feature.tsx';
 import { firstStart } from './first-start/feature.tsx';
 import { git } from './git/feature.tsx';
+import { github } from './github/feature.tsx';
 import { harnesses } from './harnesses/feature.tsx';
 import { notes } from './notes/feature.tsx';
 import { notifications } from './notifications/feature.tsx';
@@ -32,6 +33,7 @@ export const FEATURES: readonly Feature[] = [
   conversation,
   changes,
   git,
+  github,
   files,
   terminals,
   browser,

@@ -1,4 +1,6 @@
+import type { TimelineEvent } from '../types/github.ts';
 import { channel } from './channel.ts';
+import { inRepository } from './invoke-pull-request.ts';
 
 export const invokeGithubContract = {
   'cloudDeploy:listAccounts': channel(),
@@ -31,7 +33,7 @@ export const invokeGithubContract = {
   'githubNotification:setDone': channel(),
   'issue:page': channel(),
   'issue:bundle': channel(),
-  'issue:timeline': channel(),
+  'issue:timeline': inRepository<[issueNumber: number], TimelineEvent[]>(),
   'issue:relationships': channel(),
   'issue:candidates': channel(),
   'issue:addSubIssue': channel(),

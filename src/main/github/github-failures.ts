@@ -36,7 +36,7 @@ export function hasStatus(error: unknown, ...statuses: number[]): error is Provi
 }
 
 function isRateLimit(error: unknown): boolean {
-  if (error instanceof ProviderGraphqlError) return /^RATE_LIMIT/.test(error.type ?? '');
+  if (error instanceof ProviderGraphqlError) return error.type?.startsWith('RATE_LIMIT') ?? false;
   return hasStatus(error, 429) || (hasStatus(error, 403) && /rate limit/i.test(error.message));
 }
 

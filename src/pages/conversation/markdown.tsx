@@ -1,5 +1,5 @@
 import type { MarkedToken, Token, Tokens } from 'marked';
-import { memo, useMemo, useState, type ReactNode } from 'react';
+import { createContext, memo, useContext, useMemo, useState, type ReactNode } from 'react';
 import { Artifact } from './artifact.tsx';
 import { CodeWords, FileLink } from './code-words.tsx';
 import { Code } from '../code/code.tsx';
@@ -7,6 +7,15 @@ import { Diagram } from './diagram.tsx';
 import { makeBlockReader } from './markdown-blocks.ts';
 import { pictureName } from './picture-address.ts';
 import { Picture } from './picture.tsx';
+
+/** How a stranger's text shows what would reach beyond its words. */
+export interface ForeignParts {
+  picture: (picture: { source: string; name: string }) => ReactNode;
+  html: (source: string) => ReactNode;
+}
+
+/** Within it no artifact runs, no diagram is drawn, and nothing names a file of this machine. */
+export const ForeignText = createContext<ForeignParts | null>(null);
 
 /** Text as the agent wrote it. HTML in it is shown as text, never run. */
 export const Markdown = memo(function Markdown({ text, streaming = false }: { text: string; streaming?: boolean }) {
@@ -27,6 +36,9 @@ export const Markdown = memo(function Markdown({ text, streaming = false }: { te
 /** While an answer grows, only its last block is drawn again. */
 const Block = memo(
   function Block({ token, last }: { token: MarkedToken; last: boolean }) {
+    const foreign = useContext(ForeignText);
+    if (foreign && token.type === 'code') return <Code text={token.text} language={token.lang ?? ''} />;
+    if (foreign && token.type === 'html') return <p>{foreign.html(token.raw)}</p>;
     const caret = last && <span className="caret" aria-hidden="true" />;
     if (token.type === 'paragraph')
       return (
@@ -147,6 +159,13 @@ function inline(tokens: readonly Token[]): ReactNode {
 }
 
 function Inline({ token }: { token: MarkedToken }): ReactNode {
+  const foreign = useContext(ForeignText);
+  if (foreign) {
+    if (token.type === 'image') return foreign.picture({ source: token.href, name: token.text });
+    if (token.type === 'html') return foreign.html(token.raw);
+    if (token.type === 'codespan') return <code>{decoded(token.text)}</code>;
+    if (token.type === 'link' && !LEAVES_THE_APP.test(token.href)) return inline(token.tokens);
+  }
   switch (token.type) {
     case 'strong':
       return <strong>{inline(token.tokens)}</strong>;
@@ -185,9 +204,11 @@ function Inline({ token }: { token: MarkedToken }): ReactNode {
   }
 }
 
+const LEAVES_THE_APP = /^(https?|mailto):/i;
+
 /** Outside the app an address opens in the browser, and a file of the thread's in the dock. Anything else stays what it is. */
 function Link({ href, children }: { href: string; children: ReactNode }) {
-  return /^(https?|mailto):/i.test(href) ? (
+  return LEAVES_THE_APP.test(href) ? (
     <a href={href} target="_blank" rel="noreferrer" title={href}>
       {children}
     </a>

@@ -105,7 +105,7 @@ function Patch({ text }: { text: string }) {
   );
 }
 
-function patchLines(patch: string): ReactNode[] {
+export function patchLines(patch: string): ReactNode[] {
   // A new file comes without a head.
   const body = patch.startsWith('diff ') ? patch.slice(patch.indexOf('\n@@') + 1) : patch;
   let [older, newer] = [1, 1];

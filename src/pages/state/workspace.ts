@@ -225,7 +225,7 @@ export class Workspace {
     const untouched = this.threads
       .ofProject(projectId)
       .find((thread) => isUntouched(thread) && (thread.scopeBucketId ?? DEFAULT_SCOPE_BUCKET_ID) === scopeBucketId);
-    const settings = this.#settingsForNew(projectId);
+    const settings = this.settingsForNew(projectId);
     const providerId = settings?.providerId || this.projects.get(projectId)?.providerId || 'default';
     if (untouched?.settings && settings && this.#isGone(untouched.settings))
       await this.threads.changeSettings(untouched, settings);
@@ -261,7 +261,7 @@ export class Workspace {
 
   /** A thread that was made before any agent had answered gets its model once one has; answers the thread as it is then. */
   async settleModel(thread: Thread): Promise<Thread> {
-    const settings = thread.settings?.modelId ? undefined : this.#settingsForNew(thread.projectId);
+    const settings = thread.settings?.modelId ? undefined : this.settingsForNew(thread.projectId);
     if (settings) await this.threads.changeSettings(thread, { ...thread.settings, ...settings });
     return this.threads.get(thread.id) ?? thread;
   }
@@ -304,7 +304,7 @@ export class Workspace {
   }
 
   /** A new thread goes on with what was used last, in this project if possible, unless the user chose a model for all. */
-  #settingsForNew(projectId: string): ThreadSettings | undefined {
+  settingsForNew(projectId: string): ThreadSettings | undefined {
     const { syncFromThreadChanges = true, seniorEngineer: preferred } = this.settings.config.get()?.agentDefaults ?? {};
     const seniorEngineer = preferred && !this.#isGone(preferred) ? preferred : undefined;
     const used = [...this.threads.all.get().values()]

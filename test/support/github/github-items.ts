@@ -239,6 +239,8 @@ function matches(item: Item, word: string): boolean {
       return value === item.state || value === (item.kind === 'Issue' ? 'issue' : 'pr');
     case 'repo':
       return value === `${OWNER}/${REPO}`;
+    case 'head':
+      return item.rest?.()['head']?.ref === value;
     case 'author':
       return item.login === value;
     case 'assignee':

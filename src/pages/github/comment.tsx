@@ -1,0 +1,141 @@
+import { Ellipsis } from 'lucide-react';
+import type { ReactNode } from 'react';
+import {
+  type AuthorAssociation,
+  type GitHubAuthorFields,
+  type GitHubWrite,
+  REACTION_CONTENTS,
+  type ReactionContent,
+  type ReactionGroup,
+} from '../../lib/types/github.ts';
+import { Menu, type MenuEntry } from '../ui/menu.tsx';
+import { CommentForm } from './comment-form.tsx';
+import { type RepositoryProps, useDraft } from './github-repository.ts';
+import { Avatar, useMomentOf, useNameOf } from './people.tsx';
+import { RemoteText } from './remote-text.tsx';
+
+type Write = Promise<GitHubWrite<unknown>>;
+
+const REACTIONS: Record<ReactionContent, string> = {
+  THUMBS_UP: 'Thumbs up',
+  THUMBS_DOWN: 'Thumbs down',
+  LAUGH: 'Laugh',
+  HOORAY: 'Hooray',
+  CONFUSED: 'Confused',
+  HEART: 'Heart',
+  ROCKET: 'Rocket',
+  EYES: 'Eyes',
+};
+const ROLES: Partial<Record<AuthorAssociation, string>> = {
+  OWNER: 'owner',
+  MEMBER: 'member',
+  COLLABORATOR: 'collaborator',
+  CONTRIBUTOR: 'contributor',
+  FIRST_TIMER: 'first contribution',
+  FIRST_TIME_CONTRIBUTOR: 'first contribution',
+};
+
+export interface Said extends GitHubAuthorFields {
+  authorAssociation: AuthorAssociation | null;
+  body: string;
+  createdAt: string;
+  /** Its own page, which also tells it from all others. */
+  url: string;
+}
+
+interface Props extends RepositoryProps {
+  said: Said;
+  /** Behind the author's name: "approved". */
+  deed?: string | undefined;
+  /** In the gutter, in place of the avatar. */
+  mark?: ReactNode;
+  reactions?: readonly ReactionGroup[] | undefined;
+  // Each of these is offered when it is given.
+  react?: ((content: ReactionContent, add: boolean) => Write) | undefined;
+  edit?: (body: string) => Write;
+  remove?: () => Write;
+  entries?: readonly MenuEntry[];
+}
+
+/** What somebody wrote on a pull request or an issue. It stands in an article of the class `remark`. */
+export function Comment({ repository, said, deed, mark, reactions = [], react, edit, remove, entries = [] }: Props) {
+  const nameOf = useNameOf();
+  const momentOf = useMomentOf();
+  const draftKey = `edit ${said.url}`;
+  const [edited, setEdited] = useDraft(repository, draftKey);
+  const author = nameOf(said.authorLogin);
+  const role = said.authorIsBot ? 'bot' : said.authorAssociation && ROLES[said.authorAssociation];
+  const isMine = (content: ReactionContent) =>
+    reactions.some((group) => group.content === content && group.viewerHasReacted);
+  const toggle = (content: ReactionContent) => react && void repository.write(() => react(content, !isMine(content)));
+  const askToRemove = (run: () => Write) =>
+    repository.workspace.asked.set({
+      title: 'Delete this comment?',
+      text: 'It is deleted on GitHub, for everybody.',
+      confirm: 'Delete',
+      run: () => void repository.write(run),
+    });
+  const choices = REACTION_CONTENTS.map((content) => ({
+    label: REACTIONS[content],
+    checked: isMine(content),
+    run: () => toggle(content),
+  }));
+  const menu: MenuEntry[] = [
+    ...(react ? [{ label: 'React', entries: choices }] : []),
+    ...(edit ? [{ label: 'Edit', run: () => setEdited(said.body) }] : []),
+    ...entries,
+    { label: 'Copy the link', run: () => void navigator.clipboard.writeText(said.url) },
+    ...(remove ? [{ label: 'Delete…', apart: true, run: () => askToRemove(remove) }] : []),
+  ];
+  return (
+    <>
+      <header>
+        {mark ?? <Avatar login={said.authorLogin} url={said.authorAvatarUrl} />}
+        <b>{author}</b>
+        {deed}
+        <span className="fact cut">{[role, momentOf(said.createdAt)].filter(Boolean).join(', ')}</span>
+        <span className="push" />
+        <Menu
+          entries={menu}
+          trigger={
+            <button type="button" className="icon small" aria-label={`More of this comment by ${author}`} title="More">
+              <Ellipsis className="i" />
+            </button>
+          }
+        />
+      </header>
+      {edit && edited !== undefined ? (
+        <CommentForm
+          repository={repository}
+          draftKey={draftKey}
+          label="Edited text"
+          confirm="Save"
+          autoFocus
+          onSend={(body) => repository.write(() => edit(body))}
+        >
+          <button type="button" className="quiet" onClick={() => setEdited(undefined)}>
+            Cancel
+          </button>
+        </CommentForm>
+      ) : (
+        said.body && <RemoteText text={said.body} />
+      )}
+      {reactions.length > 0 && (
+        <div className="reactions">
+          {reactions.map(({ content, count, viewerHasReacted, actors }) => (
+            <button
+              key={content}
+              type="button"
+              className="quiet small"
+              aria-pressed={viewerHasReacted}
+              title={actors.map(({ login }) => login).join(', ')}
+              onClick={() => toggle(content)}
+            >
+              {REACTIONS[content]} <span className="fact">{count}</span>
+            </button>
+          ))}
+        </div>
+      )}
+    </>
+  );
+}

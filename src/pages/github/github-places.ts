@@ -1,0 +1,28 @@
+import { resolveRepositoryIdentity } from '../../lib/github-remote.ts';
+import type { RepositoryTarget } from '../../lib/types/github.ts';
+import type { FilePlace } from '../state/file-place.ts';
+import type { Workspace } from '../state/workspace.ts';
+
+/** The repository on GitHub that a project's origin names. */
+export async function findOrigin({ api }: Workspace, projectId: string): Promise<RepositoryTarget | null> {
+  const remotes = await api.invoke('git:remotes', projectId).catch(() => []);
+  return resolveRepositoryIdentity(remotes.find(({ name }) => name === 'origin')?.url ?? '');
+}
+
+export function openPullRequest({ navigation }: Workspace, projectId: string, number: number): void {
+  navigation.openProject(projectId, 'pull-requests', `number=${number}`);
+}
+
+/** With the form of a new one, for the branch of that checkout. */
+export function openNewPullRequest({ navigation }: Workspace, { projectId, scopeBucketId = '' }: FilePlace): void {
+  navigation.openProject(projectId, 'pull-requests', new URLSearchParams({ new: scopeBucketId }).toString());
+}
+
+export function openDeployments(
+  { navigation }: Workspace,
+  projectId: string,
+  view: string,
+  chosen: string | number = '',
+): void {
+  navigation.openProject(projectId, 'deployments', new URLSearchParams({ view, chosen: String(chosen) }).toString());
+}

@@ -1,0 +1,98 @@
+import type { InRepository } from '../../lib/ipc/invoke-pull-request.ts';
+import type { PageApi } from '../../lib/ipc/page-api.ts';
+import type { GitHubWrite, RepositoryTarget } from '../../lib/types/github.ts';
+import { type Notice, sentenceOf } from '../state/notices.ts';
+import { perWorkspace } from '../state/per-workspace.ts';
+import { Store, useSelected } from '../state/store.ts';
+import type { Workspace } from '../state/workspace.ts';
+import { githubAccountOf } from './github-account.ts';
+
+const NOTICE_ID = 'github';
+const CATALOGUE_MS = 5 * 60_000;
+
+/** A project's repository on GitHub, as its pages read and change it. */
+export class GitHubRepository {
+  readonly workspace: Workspace;
+  readonly api: PageApi;
+  readonly projectId: string;
+  readonly target: RepositoryTarget;
+  /** The first arguments of its channels. */
+  readonly args: InRepository;
+  /** Goes up whenever what is shown should be read again. */
+  readonly changes = new Store(0);
+  /** What is typed and not sent yet, which outlives its field. */
+  readonly drafts = new Store<Readonly<Record<string, string>>>({});
+  readonly people = remembered(() => this.api.invoke('pr:mentionUsers', ...this.args));
+  readonly labels = remembered(() => this.api.invoke('pr:labels', ...this.args));
+  readonly milestones = remembered(() => this.api.invoke('pr:milestones', ...this.args));
+
+  constructor(workspace: Workspace, projectId: string, target: RepositoryTarget) {
+    this.workspace = workspace;
+    this.api = workspace.api;
+    this.projectId = projectId;
+    this.target = target;
+    this.args = [projectId, target.owner, target.repo];
+  }
+
+  readonly refresh = (): void => this.changes.update((count) => count + 1);
+
+  /** Answers whether GitHub took it, and tells the reader why not. */
+  async write(work: () => Promise<GitHubWrite<unknown>>): Promise<boolean> {
+    const { notices } = this.workspace;
+    notices.dismiss(NOTICE_ID);
+    try {
+      writtenValue(await work());
+      this.refresh();
+      return true;
+    } catch (error) {
+      const message = sentenceOf(error);
+      const action = nextStep(this.workspace, message);
+      notices.add({ id: NOTICE_ID, kind: 'error', message, ...(action && { action }) });
+      return false;
+    }
+  }
+}
+
+export function writtenValue<Value>(outcome: GitHubWrite<Value>): Value {
+  if (outcome.status === 'completed') return outcome.value;
+  throw new Error(`${outcome.message} Give the token that right, or sign in with an account that has it.`);
+}
+
+/** For the failures that another account or token mends. */
+export function nextStep(workspace: Workspace, failure: string): Notice['action'] {
+  if (!/sign in|GitHub token/i.test(failure)) return undefined;
+  return { label: 'GitHub account', run: () => githubAccountOf(workspace).dialog.set('accounts') };
+}
+
+/** A failure is not remembered. */
+function remembered<Value>(read: () => Promise<Value>): () => Promise<Value> {
+  let last: { value: Value; at: number } | undefined;
+  return async () => {
+    if (!last || Date.now() - last.at > CATALOGUE_MS) last = { value: await read(), at: Date.now() };
+    return last.value;
+  };
+}
+
+const repositoriesOf = perWorkspace(() => new Map<string, GitHubRepository>());
+
+export function repositoryOf(workspace: Workspace, projectId: string, target: RepositoryTarget): GitHubRepository {
+  const repositories = repositoriesOf(workspace);
+  const key = `${projectId} ${target.owner}/${target.repo}`;
+  const repository = repositories.get(key) ?? new GitHubRepository(workspace, projectId, target);
+  repositories.set(key, repository);
+  return repository;
+}
+
+/** Undefined while nothing is typed under the key; setting that forgets the text. */
+export function useDraft(
+  { drafts }: GitHubRepository,
+  key: string,
+): [string | undefined, (text: string | undefined) => void] {
+  const set = (text: string | undefined) =>
+    drafts.update(({ [key]: _before, ...others }) => (text === undefined ? others : { ...others, [key]: text }));
+  return [useSelected(drafts, (all) => all[key]), set];
+}
+
+export interface RepositoryProps {
+  repository: GitHubRepository;
+}

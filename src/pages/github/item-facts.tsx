@@ -1,0 +1,107 @@
+import { useState } from 'react';
+import type { GitHubItemSummary, GitHubWrite } from '../../lib/types/github.ts';
+import { Menu, type MenuEntry } from '../ui/menu.tsx';
+import { useAnswer } from '../ui/use-answer.ts';
+import type { RepositoryProps } from './github-repository.ts';
+import { useNameOf } from './people.tsx';
+
+type Write = Promise<GitHubWrite<unknown>>;
+
+interface Props extends RepositoryProps {
+  item: GitHubItemSummary;
+  setAssignees: (logins: string[]) => Write;
+  setLabels: (names: string[]) => Write;
+  setMilestone: (number: number | null) => Write;
+}
+
+/** The assignees, labels and milestone of a pull request or an issue, as terms of a list of the class `facts`. */
+export function ItemFacts({ repository, item, setAssignees, setLabels, setMilestone }: Props) {
+  const nameOf = useNameOf();
+  const logins = item.assignees.map(({ login }) => login);
+  const labels = item.labels.map(({ name }) => name);
+  const ticks = (all: string[], taken: string[], set: (names: string[]) => Write): MenuEntry[] =>
+    [...new Set([...taken, ...all])].map((name) => ({
+      label: name,
+      checked: taken.includes(name),
+      run: () =>
+        void repository.write(() =>
+          set(taken.includes(name) ? taken.filter((other) => other !== name) : [...taken, name]),
+        ),
+    }));
+  const milestones = (open: { number: number; title: string }[]): MenuEntry[] =>
+    [{ number: null, title: 'No milestone' }, ...open].map(({ number, title }) => ({
+      label: title,
+      checked: number === (item.milestone?.number ?? null),
+      run: () => void repository.write(() => setMilestone(number)),
+    }));
+  return (
+    <>
+      <Fact
+        name="Assignees"
+        value={logins.map(nameOf).join(', ')}
+        read={repository.people}
+        entries={(people) =>
+          ticks(
+            people.map(({ login }) => login),
+            logins,
+            setAssignees,
+          )
+        }
+      />
+      <Fact
+        name="Labels"
+        value={labels.join(', ')}
+        read={repository.labels}
+        entries={(all) =>
+          ticks(
+            all.map(({ name }) => name),
+            labels,
+            setLabels,
+          )
+        }
+      />
+      <Fact name="Milestone" value={item.milestone?.title ?? ''} read={repository.milestones} entries={milestones} />
+    </>
+  );
+}
+
+/** Its choices are read when it is opened. */
+function Fact<Choice>({
+  name,
+  value,
+  read,
+  entries,
+}: {
+  name: string;
+  value: string;
+  read: () => Promise<Choice[]>;
+  entries: (choices: Choice[]) => MenuEntry[];
+}) {
+  const [opened, setOpened] = useState(0);
+  const answer = useAnswer(String(opened > 0), async () => (opened > 0 ? read() : undefined), opened);
+  const choices = answer?.value && entries(answer.value);
+  const instead = answer?.failure ?? (choices ? 'The repository has none' : 'Asking GitHub');
+  const open = () => setOpened(opened + 1);
+  return (
+    <>
+      <dt>{name}</dt>
+      <dd>
+        <Menu
+          align="start"
+          entries={choices?.length ? choices : [{ label: instead, disabled: true }]}
+          trigger={
+            <button
+              type="button"
+              className={value ? 'changeable' : 'changeable dim'}
+              aria-label={`${name}: ${value || 'none'}`}
+              onFocus={open}
+              onPointerDown={open}
+            >
+              {value || 'None'}
+            </button>
+          }
+        />
+      </dd>
+    </>
+  );
+}

@@ -1,0 +1,240 @@
+import { useState } from 'react';
+import { uuidv7 } from '../../../lib/ids.ts';
+import type { GitBranch } from '../../../lib/types/git.ts';
+import type { PullRequestComparison } from '../../../lib/types/pull-request.ts';
+import { DEFAULT_SCOPE_BUCKET_ID } from '../../../lib/types/scope.ts';
+import { SettingsPickers } from '../../composer/turn-pickers.tsx';
+import { type Checkout, type Snapshot, useCheckout } from '../../git/checkout.ts';
+import { valueOf } from '../../git/git-failures.ts';
+import { sentenceOf } from '../../state/notices.ts';
+import { useStore } from '../../state/store.ts';
+import { count } from '../../ui/count.ts';
+import { FormDialog } from '../../ui/form-dialog.tsx';
+import { Pick } from '../../ui/pick.tsx';
+import { StateLine } from '../../ui/state-line.tsx';
+import { Tick } from '../../ui/tick.tsx';
+import { type Answer, useAnswer } from '../../ui/use-answer.ts';
+import { MarkdownField } from '../comment-form.tsx';
+import { type RepositoryProps, useDraft, writtenValue } from '../github-repository.ts';
+import { FailureLine } from '../reading-lines.tsx';
+import { useAgentChoice } from './use-agent-choice.ts';
+
+interface Props extends RepositoryProps {
+  scope: string | undefined;
+  /** With the number of the pull request to show. */
+  onClose: (opened?: number) => void;
+}
+
+export function NewPullRequestDialog({ repository, scope, onClose }: Props) {
+  const { api, projectId } = repository;
+  const checkout = useCheckout({ projectId, ...(scope && { scopeBucketId: scope }) });
+  const state = useStore(checkout.state);
+  const trunk = useAnswer('', () => api.invoke('git:defaultBranch', projectId, scope));
+  if (!state || !trunk) return null;
+  if ('status' in state)
+    return (
+      <Form
+        repository={repository}
+        checkout={checkout}
+        snapshot={state}
+        trunk={trunk.value ?? 'main'}
+        onClose={onClose}
+      />
+    );
+  return (
+    <FormDialog
+      title="New pull request"
+      confirm="Try again"
+      onSubmit={() => checkout.refresh().then(() => false)}
+      onClose={onClose}
+    >
+      <StateLine mark="fail">{state.failure}</StateLine>
+    </FormDialog>
+  );
+}
+
+function Form({
+  repository,
+  checkout,
+  snapshot: { status, branches },
+  trunk,
+  onClose,
+}: Omit<Props, 'scope'> & { checkout: Checkout; snapshot: Snapshot; trunk: string }) {
+  const { api, args, projectId } = repository;
+  const { scope } = checkout;
+  const [head, setHead] = useState((!status.detached && status.branch) || trunk);
+  const [base, setBase] = useState(trunk);
+  const [title = '', setTitle] = useDraft(repository, 'new title');
+  const [body = '', setBody] = useDraft(repository, 'new description');
+  const [isDraft, setIsDraft] = useState(false);
+  const [wantsCommit, setWantsCommit] = useState(false);
+  const [settings, setSettings] = useAgentChoice(repository);
+  const [isComposing, setIsComposing] = useState(false);
+  const [failure, setFailure] = useState<string>();
+
+  const canCommit = head === status.branch && !status.clean && status.conflictState === 'none';
+  const commits = wantsCommit && canCommit;
+  const pushes = commits || isUnpushed(branches.find(({ kind, name }) => kind === 'local' && name === head));
+  const compared = useAnswer(`${base} ${head}`, () => api.invoke('pr:compare', ...args, base, head, scope));
+  const comparison = compared?.value?.status === 'signed_out' ? undefined : compared?.value;
+  const hasChanges = commits || comparison?.hasChanges !== false;
+  const names = (wanted: (branch: GitBranch) => boolean, taken: string) =>
+    [...new Set([taken, ...branches.filter(wanted).map(({ name }) => name)])]
+      .toSorted()
+      .map((value) => ({ value, label: value }));
+
+  const attempt = async (work: () => Promise<void>) => {
+    setFailure(undefined);
+    await work().catch((error: unknown) => setFailure(sentenceOf(error)));
+  };
+  const compose = async () => {
+    setIsComposing(true);
+    await attempt(async () => {
+      const draft = { ...(title && { currentTitle: title }), ...(body && { currentDescription: body }) };
+      const input = { base, head, source: pushes ? 'local' : 'remote', includeWorkingTree: commits, ...draft } as const;
+      const outcome = await api.invoke(
+        'pr:composeWithAgent',
+        projectId,
+        scope ?? DEFAULT_SCOPE_BUCKET_ID,
+        uuidv7(),
+        settings,
+        input,
+      );
+      if (outcome.status === 'failed') throw new Error(outcome.issue.message);
+      // What was typed meanwhile goes before the agent's words.
+      const now = repository.drafts.get();
+      if ((now['new title'] ?? '') === title) setTitle(outcome.report.title);
+      if ((now['new description'] ?? '') === body) setBody(outcome.report.description);
+    });
+    setIsComposing(false);
+  };
+  const open = async () => {
+    await attempt(async () => {
+      if (pushes) await publish(checkout, head, commits ? title.trim() : undefined);
+      const { number } = writtenValue(
+        await api.invoke('pr:create', projectId, { title, body, head, base, draft: isDraft }, scope),
+      );
+      setTitle(undefined);
+      setBody(undefined);
+      repository.refresh();
+      onClose(number);
+    });
+    return false;
+  };
+
+  return (
+    <FormDialog
+      title="New pull request"
+      confirm={pushes ? 'Push and open it' : 'Open it'}
+      ready={title.trim() !== '' && head !== base && hasChanges && !comparison?.existing && !isComposing}
+      onSubmit={open}
+      onClose={onClose}
+    >
+      <div className="picks">
+        From
+        <Pick
+          label="Head branch"
+          choices={names(({ kind, remote }) => kind === 'local' || remote === 'origin', head)}
+          value={head}
+          onChange={setHead}
+        />
+        into
+        <Pick
+          label="Base branch"
+          choices={names(({ kind, remote }) => kind === 'remote' && remote === 'origin', base)}
+          value={base}
+          onChange={setBase}
+        />
+        <span className="push" />
+        <Comparison compared={compared} comparison={comparison} onShow={onClose} />
+      </div>
+      <input
+        className="field whole"
+        aria-label="Title"
+        placeholder="Title"
+        autoFocus
+        value={title}
+        onChange={(event) => setTitle(event.target.value)}
+      />
+      <MarkdownField
+        repository={repository}
+        label="Description"
+        placeholder="What changed, and why"
+        rows={8}
+        value={body}
+        onChange={setBody}
+      />
+      <div className="picks">
+        <SettingsPickers settings={settings} onChange={setSettings} isConfined />
+        <span className="push" />
+        <button
+          type="button"
+          className="plain"
+          disabled={isComposing || !settings.modelId || head === base || !hasChanges}
+          onClick={() => void compose()}
+        >
+          {title || body ? 'Improve with an agent' : 'Draft with an agent'}
+        </button>
+      </div>
+      {isComposing && <StateLine mark="run">The agent reads the commits and writes</StateLine>}
+      {canCommit && (
+        <Tick
+          checked={wantsCommit}
+          onChange={setWantsCommit}
+          note="All that is not committed yet, with the title as the message."
+        >
+          Commit the other changes too
+        </Tick>
+      )}
+      <Tick checked={isDraft} onChange={setIsDraft}>
+        As a draft
+      </Tick>
+      {(failure ?? compared?.failure) && <FailureLine failure={failure ?? compared?.failure ?? ''} />}
+    </FormDialog>
+  );
+}
+
+function isUnpushed(local: GitBranch | undefined): boolean {
+  return local !== undefined && (local.upstream !== `origin/${local.name}` || local.ahead > 0);
+}
+
+/** With a message, all changes of the checkout are committed first. */
+async function publish(checkout: Checkout, branch: string, message: string | undefined): Promise<void> {
+  const { api, projectId, scope } = checkout;
+  try {
+    if (message) {
+      const { changes } = await api.invoke('git:status', projectId, scope);
+      const unstaged = changes.filter(({ staged }) => !staged).map(({ path }) => path);
+      if (unstaged.length > 0) await api.invoke('git:stage', projectId, unstaged, scope);
+      await api.invoke('git:commit', projectId, message, scope);
+    }
+    valueOf(await api.invoke('git:push', projectId, { setUpstream: true, remote: 'origin', branch }, scope));
+  } finally {
+    await checkout.refresh();
+  }
+}
+
+function Comparison({
+  compared,
+  comparison,
+  onShow,
+}: {
+  compared: Answer<unknown> | null;
+  comparison: PullRequestComparison | undefined;
+  onShow: (number: number) => void;
+}) {
+  if (!comparison) return !compared && <span className="fact">Comparing</span>;
+  const { existing, hasChanges, totalCommits, filesChanged } = comparison;
+  if (existing) {
+    return (
+      <button type="button" className="link" onClick={() => onShow(existing.number)}>
+        #{existing.number} is open for these already
+      </button>
+    );
+  }
+  return (
+    <span className="fact" role="status">
+      {hasChanges ? `${count(totalCommits, 'commit')}, ${count(filesChanged, 'file')}` : 'Nothing to merge'}
+    </span>
+  );
+}

@@ -1,0 +1,107 @@
+import { useEffect, useEffectEvent, useState } from 'react';
+import type { GitHubPage } from '../../lib/types/github.ts';
+import { sentenceOf } from '../state/notices.ts';
+import { type Store, useStore } from '../state/store.ts';
+
+/** GitHub counts requests by the hour. */
+export const AT_REST_MS = 120_000;
+export const UNDER_WAY_MS = 15_000;
+
+export interface Reading<Value> {
+  /** The last that was read, which stays beside a later failure. */
+  value?: Value;
+  failure?: string;
+}
+
+interface ReadingOptions<Value> {
+  /** Reads again when it changes. */
+  changes: Store<number>;
+  /** Reads again after so long, while the window is seen. */
+  againMs?: (value: Value | undefined) => number;
+  /** Reads again without forgetting the last value. */
+  version?: unknown;
+}
+
+/** What GitHub says about something, kept fresh. A new key starts from nothing. */
+export function useReading<Value>(
+  key: string,
+  read: () => Promise<Value>,
+  { changes, againMs = () => AT_REST_MS, version }: ReadingOptions<Value>,
+): Reading<Value> {
+  const [state, setState] = useState<Reading<Value> & { key: string }>({ key });
+  const [round, setRound] = useState(0);
+  const changed = useStore(changes);
+  const start = useEffectEvent(read);
+  const pause = useEffectEvent(() => againMs(state.value));
+  useEffect(() => {
+    let current = true;
+    start().then(
+      (value) => current && setState({ key, value }),
+      (error: unknown) =>
+        current && setState((last) => ({ ...(last.key === key && last), key, failure: sentenceOf(error) })),
+    );
+    return () => {
+      current = false;
+    };
+  }, [key, version, changed, round]);
+  useEffect(() => {
+    const timer = setInterval(() => document.hidden || setRound((count) => count + 1), pause());
+    return () => clearInterval(timer);
+  }, [state]);
+  return state.key === key ? state : {};
+}
+
+export interface Listing<Item> {
+  /** Undefined until the first page is there. */
+  items: Item[] | undefined;
+  failure: string | undefined;
+  /** Absent at the list's end. */
+  more: (() => void) | undefined;
+}
+
+/** A list that GitHub tells page by page. Reading it again reads all pages that are shown. */
+export function useListing<Item>(
+  key: string,
+  readPage: (page: number, cursor: string | null) => Promise<GitHubPage<Item>>,
+  idOf: (item: Item) => string | number,
+  options: ReadingOptions<{ items: Item[] }>,
+): Listing<Item> {
+  const [wanted, setWanted] = useState({ key, pages: 1 });
+  const pages = wanted.key === key ? wanted.pages : 1;
+  const readAll = async () => {
+    // What is added meanwhile pushes rows onto the next page.
+    const items = new Map<string | number, Item>();
+    let cursor: string | null = null;
+    for (let number = 1; ; number += 1) {
+      const page: GitHubPage<Item> = await readPage(number, cursor);
+      const failure = page.accessError ?? page.transientError;
+      if (failure) throw new Error(failure);
+      for (const item of page.items) items.set(idOf(item), item);
+      if (!page.hasMore || number >= pages) return { items: [...items.values()], hasMore: page.hasMore };
+      cursor = page.nextCursor ?? null;
+    }
+  };
+  const { value, failure } = useReading(key, readAll, { ...options, version: pages });
+  return {
+    items: value?.items,
+    failure,
+    more: value?.hasMore ? () => setWanted({ key, pages: pages + 1 }) : undefined,
+  };
+}
+
+/** What is typed, once the typing has paused. */
+export function useSettled(text: string): string {
+  const [settled, setSettled] = useState(text);
+  useEffect(() => {
+    const timer = setTimeout(() => setSettled(text), text ? 300 : 0);
+    return () => clearTimeout(timer);
+  }, [text]);
+  return settled;
+}
+
+/** The chosen item, or else the one that led the list at first: it stays when the list changes below it. */
+export function useFirstShown(chosen: number, leading: number | undefined): number | undefined {
+  const [first, setFirst] = useState(leading);
+  if (first === undefined && leading !== undefined) setFirst(leading);
+  return chosen || first;
+}

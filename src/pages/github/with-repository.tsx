@@ -1,0 +1,73 @@
+import { Fragment, type ReactNode } from 'react';
+import { checkoutOf } from '../git/checkout.ts';
+import { useSelected, useStore } from '../state/store.ts';
+import { useWorkspace, type Workspace } from '../state/workspace.ts';
+import { Frame } from '../ui/frame.tsx';
+import { StateLine, WorkingLine } from '../ui/state-line.tsx';
+import { type Answer, useAnswer } from '../ui/use-answer.ts';
+import { githubAccountOf } from './github-account.ts';
+import { findOrigin } from './github-places.ts';
+import { type GitHubRepository, repositoryOf } from './github-repository.ts';
+import './github.css';
+
+/** `asker` tells one account's view of the repository from another's. */
+type Access = { repository: GitHubRepository; asker: string } | 'no origin' | 'signed out';
+
+async function readAccess(workspace: Workspace, projectId: string): Promise<Access> {
+  const target = await findOrigin(workspace, projectId);
+  if (!target) return 'no origin';
+  const { activeAccountId } = await githubAccountOf(workspace).load();
+  if (!activeAccountId && !(await workspace.api.invoke('git:getCredentialStatus', projectId)).configured)
+    return 'signed out';
+  return { repository: repositoryOf(workspace, projectId, target), asker: activeAccountId ?? 'token' };
+}
+
+/** Whether a project's repository on GitHub can be asked. A new `version` looks again. */
+export function useAccess(projectId: string, version = ''): Answer<Access> | null {
+  const workspace = useWorkspace();
+  const accountId = useSelected(githubAccountOf(workspace).status, (status) => status?.activeAccountId);
+  return useAnswer(projectId, () => readAccess(workspace, projectId), `${accountId} ${version}`);
+}
+
+/** A tab of the project page that shows its repository on GitHub, or one line on why it can't. */
+export function WithRepository({
+  projectId,
+  what,
+  children,
+}: {
+  projectId: string;
+  what: string;
+  children: (repository: GitHubRepository) => ReactNode;
+}) {
+  const access = useAccess(projectId);
+  if (typeof access?.value === 'object')
+    return <Fragment key={access.value.asker}>{children(access.value.repository)}</Fragment>;
+  return (
+    <Frame>
+      {!access && <WorkingLine>Asking GitHub</WorkingLine>}
+      {access?.failure && <StateLine mark="fail">{access.failure}</StateLine>}
+      {access?.value === 'no origin' && <StateLine mark="todo">This project’s origin is not on GitHub.</StateLine>}
+      {access?.value === 'signed out' && <SignInLine projectId={projectId} what={what} />}
+    </Frame>
+  );
+}
+
+/** `what` is what there would be to see: "its pull requests". */
+export function SignInLine({ projectId, what }: { projectId: string; what: string }) {
+  const workspace = useWorkspace();
+  const account = githubAccountOf(workspace);
+  const canSignIn = useStore(account.status)?.configured;
+  const storeToken = () => checkoutOf(workspace, { projectId }).bringUp({ kind: 'credentials' });
+  return (
+    <StateLine
+      mark="todo"
+      action={
+        <button type="button" className="plain" onClick={canSignIn ? () => account.dialog.set('sign-in') : storeToken}>
+          {canSignIn ? 'Sign in' : 'Credentials'}
+        </button>
+      }
+    >
+      {canSignIn ? 'Sign in to GitHub' : 'Store a GitHub token for this project'} to see {what}.
+    </StateLine>
+  );
+}
