@@ -13,6 +13,10 @@ import { resolveProviderBaseUrl, resolveSignInBaseUrl } from './github-addresses
 import { GitHubContext } from './github-context.ts';
 import { explainGitHubFailure, runGitHubMutation } from './github-failures.ts';
 import { ImageInlining } from './image-inlining.ts';
+import { GitHubNotificationsService } from './inbox/github-notifications-service.ts';
+import { registerGitHubNotificationHandlers } from './inbox/notification-handlers.ts';
+import { NotificationSnapshotStore } from './inbox/notification-snapshot-store.ts';
+import { registerIssueHandlers } from './issue-handlers.ts';
 import { registerPrAgentHandlers } from './pr-agent-handlers.ts';
 import { registerPrConversationHandlers } from './pr-conversation-handlers.ts';
 import { type Checkouts, registerPrHandlers } from './pr-handlers.ts';
@@ -47,6 +51,11 @@ export function startGitHub(core: Core, { gitService, resolveGitToken }: SourceC
   registerPrHandlers(github, checkouts);
   registerPrConversationHandlers(github);
   registerPrAgentHandlers(ipc, checkouts, core.chatEngine, () => readReviewBrief(core));
+  registerIssueHandlers(github, checkouts);
+  registerGitHubNotificationHandlers(
+    github,
+    new GitHubNotificationsService(auth, new NotificationSnapshotStore(core.storage), apiBaseUrl),
+  );
   registerDeploymentHandlers(github, core.projectManager);
 
   return {

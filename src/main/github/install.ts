@@ -1,7 +1,7 @@
 import type { Core } from '../core/core.ts';
 import type { SourceControl } from '../source-control/install.ts';
 
-const CHANNELS = ['github:', 'pr:', 'deployment:'];
+const CHANNELS = ['github:', 'pr:', 'issue:', 'deployment:', 'githubNotification:'];
 
 /** GitHub for the pages, and for the agents' scope tool. */
 export function installGitHub(core: Core, sourceControl: SourceControl): void {

@@ -1,6 +1,8 @@
 import { type GitHubConnection, GitHubProviderApiCore } from './api-core.ts';
 import { GitHubProviderBranches } from './branches.ts';
 import { GitHubProviderChecks } from './checks.ts';
+import { GitHubProviderIssueRelationships } from './issue-relationships.ts';
+import { GitHubProviderIssues } from './issues.ts';
 import { GitHubProviderPullRequestComments } from './pull-request-comments.ts';
 import { GitHubProviderPullRequests } from './pull-requests.ts';
 import { GitHubProviderReactions } from './reactions.ts';
@@ -11,6 +13,8 @@ import { GitHubProviderWorkflows } from './workflows.ts';
 export class GitHubProvider {
   readonly pullRequests: GitHubProviderPullRequests;
   readonly pullRequestComments: GitHubProviderPullRequestComments;
+  readonly issues: GitHubProviderIssues;
+  readonly issueRelationships: GitHubProviderIssueRelationships;
   readonly branches: GitHubProviderBranches;
   readonly checks: GitHubProviderChecks;
   readonly reactions: GitHubProviderReactions;
@@ -21,6 +25,8 @@ export class GitHubProvider {
     const api = new GitHubProviderApiCore(connection);
     this.pullRequests = new GitHubProviderPullRequests(api);
     this.pullRequestComments = new GitHubProviderPullRequestComments(api);
+    this.issues = new GitHubProviderIssues(api);
+    this.issueRelationships = new GitHubProviderIssueRelationships(api);
     this.branches = new GitHubProviderBranches(api);
     this.checks = new GitHubProviderChecks(api);
     this.reactions = new GitHubProviderReactions(api);

@@ -1,16 +1,11 @@
-import {
-  NOTIFICATION_FILTERS,
-  NOTIFICATION_TABS,
-  type NotificationFilter,
-  type NotificationTab,
-} from '../../../lib/github-lists.ts';
+import { NOTIFICATION_FILTERS, NOTIFICATION_TABS } from '../../../lib/github-lists.ts';
+import type { NotificationPageInput } from '../../../lib/types/github-notification.ts';
 import { assertEnum, assertRecord, rejectUnknownFields, validateBoundedInteger } from '../../../lib/validation.ts';
 
-interface NotificationPageInput {
-  tab: NotificationTab;
-  filter: NotificationFilter;
-  page: number;
-  perPage: number;
+export function validateNotificationThreadId(value: unknown): string {
+  if (typeof value !== 'string' || !/^\d{1,32}$/.test(value))
+    throw new TypeError('Notification thread ID must be digits');
+  return value;
 }
 
 export function validateNotificationPageInput(value: unknown): NotificationPageInput {

@@ -1,5 +1,7 @@
 import { ISSUE_LIST_FILTERS, ISSUE_LIST_SORTS, type IssueListFilter } from '../../../lib/github-lists.ts';
-import { assertEnum, validateBoundedString } from '../../../lib/validation.ts';
+import { ISSUE_STATE_REASONS, type IssueStateReason } from '../../../lib/types/github.ts';
+import type { NewIssueInput } from '../../../lib/types/issue.ts';
+import { assertEnum, validateBoundedInteger, validateBoundedString } from '../../../lib/validation.ts';
 import { optional, recordOf } from './fields.ts';
 import {
   listCursor,
@@ -9,14 +11,15 @@ import {
   type GitHubListRequest,
 } from './pull-request.ts';
 
-interface NewIssueInput {
-  title: string;
-  body?: string;
-  labels?: string[];
-  assignees?: string[];
+export function validateIssueNumber(value: unknown): number {
+  return validateBoundedInteger(value, 'Issue number', 1, 1_000_000_000);
 }
 
-function validateIssueTitle(value: unknown): string {
+export function validateIssueStateReason(value: unknown): IssueStateReason {
+  return value === undefined || value === null ? null : assertEnum(value, ISSUE_STATE_REASONS, 'Issue state reason');
+}
+
+export function validateIssueTitle(value: unknown): string {
   return validateBoundedString(value, 'Issue title', 1, 256);
 }
 
