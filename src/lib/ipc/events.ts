@@ -10,6 +10,7 @@ import type {
   BrowserStatusOverlay,
   BrowserTabState,
 } from '../types/browser.ts';
+import type { BrowserDownload, BrowserSitePermissions } from '../types/browser-chrome.ts';
 import type { HarnessDetectionRow } from '../types/harness.ts';
 import type {
   NotificationClick,
@@ -61,10 +62,10 @@ export const appEvents = {
   'browser:panelShortcut': channel<(tabId: string, target: BrowserPanelTarget) => void>(),
   'browser:pageKey': channel(),
   'browser:switcherKey': channel(),
-  'browser:siteMenuClosed': channel(),
-  'browser:sitePermissions': channel(),
+  'browser:siteMenuClosed': channel<() => void>(),
+  'browser:sitePermissions': channel<(request: BrowserSitePermissions) => void>(),
   'browser:screenShareSources': channel(),
-  'browser:download': channel(),
+  'browser:download': channel<(download: BrowserDownload) => void>(),
   'browser:agentTabClaimsChanged': channel(),
   'browser:popupWindows': channel(),
   'browser:popupWindowAction': channel(),
@@ -80,7 +81,7 @@ export const appEvents = {
   'browser:overlay:dockEvent': channel(),
   'browser:overlay:dockCommit': channel(),
   'browser:permissionRequest': channel<(prompt: BrowserPermissionPrompt | null) => void>(),
-  'browser:downloadRemoved': channel(),
+  'browser:downloadRemoved': channel<(id: string) => void>(),
   'browser:inspectEvent': channel(),
   'browser:extensions': channel(),
   'browser:extensionActivity': channel(),

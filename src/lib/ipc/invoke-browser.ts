@@ -1,5 +1,9 @@
 import type {
   BrowserBounds,
+  BrowserBoxMenuInput,
+  BrowserTabContextMenuInput,
+  BrowserTabSelectionMenuInput,
+  SiteDataScope,
   BrowserPageAction,
   BrowserPermissionDecision,
   BrowserScrollbarTheme,
@@ -7,6 +11,21 @@ import type {
   SitePermissionState,
   TabCloseReason,
 } from '../types/browser.ts';
+import type {
+  BrowserAgentTabChoice,
+  BrowserDownload,
+  BrowserDownloadAction,
+  BrowserNewTabChoice,
+  BrowserNewTabMenuInput,
+  BrowserRailChoice,
+  BrowserTabChoice,
+  BrowserTabSelectionChoice,
+} from '../types/browser-chrome.ts';
+import type {
+  BrowserBookmarksSnapshot,
+  BrowserHistorySnapshot,
+  GlobalBrowserTabsSnapshot,
+} from '../types/browser-library.ts';
 import { channel } from './channel.ts';
 
 export const invokeBrowserContract = {
@@ -28,7 +47,18 @@ export const invokeBrowserContract = {
   'browser:destroyThread': channel<(projectId: string, threadId: string) => void>(),
   'browser:destroyProject': channel<(projectId: string) => void>(),
   'browser:setDockOverlay': channel(),
-  'browser:siteMenu': channel(),
+  'browser:siteMenu':
+    channel<
+      (
+        projectId: string,
+        host: string,
+        origin: string,
+        boxId: string | null,
+        boxName: string,
+        x: number,
+        y: number,
+      ) => void
+    >(),
   'browser:setSitePermission':
     channel<
       (
@@ -46,14 +76,16 @@ export const invokeBrowserContract = {
   'browser:openPopupAsTab': channel(),
   'browser:popupWindowMenu': channel(),
   'browser:openExtensionPage': channel(),
-  'browser:loadTabs': channel(),
-  'browser:saveTabs': channel(),
-  'browser:loadHistory': channel(),
-  'browser:saveHistory': channel(),
-  'browser:clearHistory': channel(),
-  'browser:loadBookmarks': channel(),
-  'browser:saveBookmarks': channel(),
-  'browser:clearBookmarks': channel(),
+  /** Makes the hidden project that holds the conversations of the global browser's tabs. */
+  'browser:ensureScope': channel<() => void>(),
+  'browser:loadTabs': channel<() => GlobalBrowserTabsSnapshot | null>(),
+  'browser:saveTabs': channel<(snapshot: GlobalBrowserTabsSnapshot) => void>(),
+  'browser:loadHistory': channel<() => BrowserHistorySnapshot>(),
+  'browser:saveHistory': channel<(snapshot: BrowserHistorySnapshot) => void>(),
+  'browser:clearHistory': channel<() => void>(),
+  'browser:loadBookmarks': channel<() => BrowserBookmarksSnapshot>(),
+  'browser:saveBookmarks': channel<(snapshot: BrowserBookmarksSnapshot) => void>(),
+  'browser:clearBookmarks': channel<() => void>(),
   'browser:setToastOverlay': channel(),
   'browser:setStripOverlay': channel(),
   'browser:answerPermission': channel<(requestId: string, decision: BrowserPermissionDecision) => void>(),
@@ -65,21 +97,22 @@ export const invokeBrowserContract = {
   'browser:find': channel(),
   'browser:stopFind': channel(),
   'browser:pageMenu': channel(),
-  'browser:newTabMenu': channel(),
-  'browser:boxMenu': channel(),
-  'browser:tabMenu': channel(),
-  'browser:tabSelectionMenu': channel(),
-  'browser:railMenu': channel(),
-  'browser:agentTabMenu': channel(),
+  'browser:newTabMenu': channel<(input: BrowserNewTabMenuInput, x: number, y: number) => BrowserNewTabChoice | null>(),
+  'browser:boxMenu': channel<(input: BrowserBoxMenuInput, x: number, y: number) => { boxId: string | null } | null>(),
+  'browser:tabMenu': channel<(input: BrowserTabContextMenuInput, x: number, y: number) => BrowserTabChoice | null>(),
+  'browser:tabSelectionMenu':
+    channel<(input: BrowserTabSelectionMenuInput, x: number, y: number) => BrowserTabSelectionChoice | null>(),
+  'browser:railMenu': channel<(x: number, y: number) => BrowserRailChoice | null>(),
+  'browser:agentTabMenu': channel<(input: { title: string }, x: number, y: number) => BrowserAgentTabChoice | null>(),
   'browser:setKeymap': channel(),
   'browser:setScrollbarTheme': channel<(theme: BrowserScrollbarTheme) => void>(),
-  'browser:resolveFavicons': channel(),
+  'browser:resolveFavicons': channel<(hosts: string[]) => Record<string, string | null>>(),
   'browser:chooseScreenShare': channel(),
-  'browser:listDownloads': channel(),
-  'browser:downloadsMenu': channel(),
-  'browser:downloadAction': channel(),
-  'browser:clearSiteData': channel(),
-  'browser:clearProjectData': channel(),
+  'browser:listDownloads': channel<(projectId: string) => BrowserDownload[]>(),
+  'browser:downloadsMenu': channel<(projectId: string, x: number, y: number) => void>(),
+  'browser:downloadAction': channel<(id: string, action: BrowserDownloadAction) => void>(),
+  'browser:clearSiteData': channel<(projectId: string, scopes: SiteDataScope[]) => void>(),
+  'browser:clearProjectData': channel<(projectId: string) => void>(),
   'browser:clearBox': channel<(projectId: string, boxId: string) => void>(),
   'browser:forgetBox': channel<(projectId: string, boxId: string) => void>(),
   'browser:bindThreadPage': channel(),

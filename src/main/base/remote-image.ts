@@ -3,7 +3,7 @@ import { fetchBounded, type FetchBoundedOptions } from './fetch-bounded.ts';
 import { Logger } from './logger.ts';
 
 const MAX_ICON_BYTES = 256 * 1024;
-const FAVICON_TIMEOUT_MS = 5_000;
+export const FAVICON_TIMEOUT_MS = 5_000;
 export const BROWSER_UA =
   'Mozilla/5.0 (X11; Linux x86_64) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/140.0.0.0 Safari/537.36';
 

@@ -73,6 +73,7 @@ export function createDesktopLife({
     app,
     windows,
     activeProjects: services.activeProjects,
+    downloads: () => services.downloadsInFlight(),
     hasOtherLiveInstance: () => instances.hasOtherLiveInstance(),
     terminateActiveConnections: () => services.chatEngine.terminateActiveConnections(),
   });

@@ -95,6 +95,7 @@ export interface Services {
   /** Never rejects. */
   openExternal(url: string): Promise<void>;
   activeProjects(): ActiveThreadProject[];
+  downloadsInFlight(): unknown[];
   /** Ends what only the window showed, when the app goes on without one. */
   releaseWindowServices(): void;
   openDataStores(): Promise<void>;
@@ -454,6 +455,7 @@ export function createServices({
     isTrustedNavigation: (url) => validator.isTrustedNavigation(url),
     openExternal,
     activeProjects: () => getActiveThreadProjects(database),
+    downloadsInFlight: () => hooks.downloadsInFlight.flatMap((list) => list()),
     releaseWindowServices: () => void hooks.windowReleased.run(),
     async openDataStores() {
       instances.start();

@@ -1,15 +1,19 @@
 import type { AppEvents, EventChannel } from '../../lib/ipc/events.ts';
 import type { AppWindow, Web } from '../../shell/index.ts';
+import type { Dialogs } from '../../shell/dialogs.ts';
 import { sendToRenderer } from '../ipc/renderer-delivery.ts';
 import type { JsonStoreStorage } from '../storage/json-store.ts';
 import { BrowserHooks } from './browser-hooks.ts';
 import { BrowserConfiguration } from './configuration/browser-configuration.ts';
 import { BrowserLifecycle } from './configuration/browser-lifecycle.ts';
 import { TabMarks } from './configuration/tab-marks.ts';
+import { BrowserDownloadManager } from './downloads/download-manager.ts';
 import { TabHistories } from './history/tab-histories.ts';
 import { BrowserJars } from './jars/browser-jars.ts';
 import { BrowserSessions } from './jars/browser-sessions.ts';
 import type { CookieEncryption } from './jars/session-cookies.ts';
+import { BrowserSiteDataService } from './jars/site-data.ts';
+import type { BrowserLibrary } from './library/browser-library.ts';
 import { BrowserPermissions } from './permissions/browser-permissions.ts';
 import { AgentTabs } from './tabs/agent-tabs.ts';
 import { BrowserTabs } from './tabs/browser-tabs.ts';
@@ -33,6 +37,11 @@ export interface BrowserEnvironment {
   readonly threads: { getThread(projectId: string, threadId: string): Promise<{ title: string } | undefined> };
   /** Hands an address to the program that the desktop has for it. */
   readonly openWithSystem: (url: string) => Promise<unknown>;
+  readonly showInFolder: (path: string) => Promise<unknown>;
+  /** The desktop's own when left out. */
+  readonly downloadsFolder?: string;
+  readonly library: BrowserLibrary;
+  readonly dialogs: Dialogs;
 }
 
 /**
@@ -57,6 +66,8 @@ export class BrowserService {
   readonly reveals = new AgentReveals();
   readonly marks: TabMarks;
   readonly configuration: BrowserConfiguration;
+  readonly downloads: BrowserDownloadManager;
+  readonly siteData: BrowserSiteDataService;
   readonly lifecycle: BrowserLifecycle;
 
   constructor(environment: BrowserEnvironment) {
@@ -75,6 +86,8 @@ export class BrowserService {
     this.status = new StatusOverlay(this);
     this.marks = new TabMarks(this);
     this.configuration = new BrowserConfiguration(this);
+    this.downloads = new BrowserDownloadManager(this);
+    this.siteData = new BrowserSiteDataService(this);
     this.lifecycle = new BrowserLifecycle(this);
   }
 

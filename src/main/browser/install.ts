@@ -4,19 +4,26 @@ import type { FirstUse } from '../core/first-use.ts';
 import { ProjectRepo } from '../database/repositories/project-repo.ts';
 import type { BrowserService } from './browser-service.ts';
 import { sweepUnclaimedBrowserProfiles } from './jars/browser-profiles.ts';
+import { BrowserLibrary, registerGlobalBrowserIpcHandlers } from './library/browser-library.ts';
 
 /** The browser in the dock, and the global one. Its code is loaded when a page or another feature first asks for it. */
 export function installBrowser(core: Core): FirstUse<BrowserService> {
   const profilesFolder = join(core.shell.app.paths.profile, 'Partitions');
+  const library = new BrowserLibrary(core.storage);
+  registerGlobalBrowserIpcHandlers(core.ipc, library);
+  core.onQuit('services', 'browser library', () => library.flush());
   const browser = core.atFirstUse('browser', ['browser:'], async () =>
-    (await import('./start-browser.ts')).startBrowser(core, profilesFolder),
+    (await import('./start-browser.ts')).startBrowser(core, profilesFolder, library),
   );
   core.hooks.projectDeleting.add(async (projectId) => (await browser.get()).jars.forgetProject(projectId));
   core.onStart('upkeep', 'browser profiles', () =>
     sweepUnclaimedBrowserProfiles(profilesFolder, {
       instances: core.instances,
       projectIds: () => new ProjectRepo(core.database).listIdsViaWorker(),
-      boxIds: async () => null,
+      boxIds: async () => {
+        const list = await library.tabs.stored();
+        return list && new Set(list.boxes.map(({ id }) => id));
+      },
     }),
   );
   return browser;

@@ -1,10 +1,16 @@
 import type { Core } from '../core/core.ts';
 import { BrowserService } from './browser-service.ts';
+import { serveChromeChannels } from './channels/chrome-channels.ts';
 import { serveJarChannels } from './channels/jar-channels.ts';
 import { serveTabChannels } from './channels/tab-channels.ts';
+import type { BrowserLibrary } from './library/browser-library.ts';
 
 /** Makes the service and adds its further units, one line each. No jar's process starts before its first page. */
-export async function startBrowser(core: Core, profilesFolder: string): Promise<BrowserService> {
+export async function startBrowser(
+  core: Core,
+  profilesFolder: string,
+  library: BrowserLibrary,
+): Promise<BrowserService> {
   const { shell, ipc, hooks, storage } = core;
   const browser = new BrowserService({
     web: await shell.openWeb({ folder: profilesFolder, dialogs: shell.dialogs }),
@@ -15,17 +21,26 @@ export async function startBrowser(core: Core, profilesFolder: string): Promise<
     projects: core.projectManager,
     threads: core.threadManager,
     openWithSystem: (url) => core.external.open(url),
+    showInFolder: (path) => core.external.showInFolder(path),
+    library,
+    dialogs: shell.dialogs,
   });
-  await browser.lifecycle.hydrate();
+  await Promise.all([browser.lifecycle.hydrate(), library.loadTabs()]);
   browser.configuration.follow(await storage.getConfig());
   hooks.settingsChanged.add((config) => browser.configuration.follow(config));
   hooks.threadDeleted.add((projectId, threadId) =>
     browser.tabs.dropOwnedBy((owner) => owner.projectId === projectId && owner.threadId === threadId),
   );
   hooks.windowReleased.add(() => browser.lifecycle.release());
+  hooks.downloadsInFlight.push(() => browser.downloads.inFlight());
   core.onQuit('services', 'browser', () => browser.lifecycle.close());
 
   serveTabChannels(ipc, browser);
   serveJarChannels(ipc, browser);
+  serveChromeChannels(ipc, browser);
+  ipc.handle('browser:ensureScope', async () => {
+    await core.projectManager.ensureGlobalBrowserSpace();
+    await core.threadManager.ensureGlobalBrowserThread();
+  });
   return browser;
 }

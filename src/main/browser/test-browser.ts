@@ -9,8 +9,10 @@ import { FakeView } from '../../shell/web/fake-view.ts';
 import { TrustedIpcMain } from '../ipc/trusted-ipc-main.ts';
 import { StorageEngine } from '../storage/storage-engine.ts';
 import { BrowserService } from './browser-service.ts';
+import { serveChromeChannels } from './channels/chrome-channels.ts';
 import { serveJarChannels } from './channels/jar-channels.ts';
 import { serveTabChannels } from './channels/tab-channels.ts';
+import { BrowserLibrary, registerGlobalBrowserIpcHandlers } from './library/browser-library.ts';
 
 export const BOUNDS = { x: 200, y: 80, width: 800, height: 600 };
 
@@ -22,11 +24,17 @@ export async function startTestBrowser(root = temporaryRoot()) {
   const profilesFolder = join(root, 'Partitions');
   const web = await shell.openWeb({ folder: profilesFolder, dialogs: shell.dialogs });
   const openedWithSystem: string[] = [];
+  const storage = new StorageEngine({ root });
+  const library = new BrowserLibrary(storage);
   const browser = new BrowserService({
     web,
     profilesFolder,
     mainWindow: () => window,
-    storage: new StorageEngine({ root }),
+    storage,
+    library,
+    dialogs: shell.dialogs,
+    downloadsFolder: join(root, 'Downloads'),
+    showInFolder: async (path) => openedWithSystem.push(path),
     encryption: {
       isAvailable: async () => true,
       encrypt: async (text) => Buffer.from(text).reverse(),
@@ -41,6 +49,8 @@ export async function startTestBrowser(root = temporaryRoot()) {
   const ipc = new TrustedIpcMain(shell.ipc, { assertTrustedSender: () => {} });
   serveTabChannels(ipc, browser);
   serveJarChannels(ipc, browser);
+  serveChromeChannels(ipc, browser);
+  registerGlobalBrowserIpcHandlers(ipc, library);
   const { invoke } = window.contents.page;
 
   function viewOf(tabId: string): FakeView {

@@ -15,4 +15,6 @@ export class CoreHooks {
   readonly sessionRetired = new Hook<[sessionId: string]>('session retired');
   /** The app goes on without a window: the time to end what only the window showed. Not waited for. */
   readonly windowReleased = new Hook('window released');
+  /** Whoever loads files adds what answers those that a quit would cut off. */
+  readonly downloadsInFlight: (() => readonly unknown[])[] = [];
 }

@@ -2,16 +2,12 @@ import { lookup } from 'node:dns/promises';
 import { GITHUB_WEB_URL } from '../../lib/github-remote.ts';
 import { isBlockedFetchHost, isPrivateIpAddress, originOf } from '../../lib/local-development-url.ts';
 import { Logger } from '../base/logger.ts';
+import { PictureCache } from '../base/picture-cache.ts';
 import { fetchImageAsDataUrl } from '../base/remote-image.ts';
 
 const MAX_URLS_PER_CALL = 20;
 const MAX_IMAGE_BYTES = 5 * 1024 * 1024;
 const IMAGE_TIMEOUT_MS = 15_000;
-/** In characters of data addresses. */
-const CACHE_CAPACITY = 24 * 1024 * 1024;
-const MAX_CACHE_ENTRIES = 500;
-const CACHE_TTL_MS = 60 * 60_000;
-const NEGATIVE_CACHE_TTL_MS = 2 * 60_000;
 
 interface AvatarRequest {
   login: string;
@@ -75,30 +71,4 @@ async function isPublicHttpsUrl(address: string): Promise<boolean> {
   if (url?.protocol !== 'https:' || isBlockedFetchHost(url)) return false;
   const found = await lookup(url.hostname.replace(/^\[|\]$/g, ''), { all: true });
   return found.every((each) => !isPrivateIpAddress(each.address));
-}
-
-/** Remembers failures too. What was used least recently gives way. */
-class PictureCache {
-  readonly #entries = new Map<string, { dataUrl: string | null; expiresAt: number }>();
-
-  async get(key: string, fetchPicture: () => Promise<string | null>): Promise<string | null> {
-    let entry = this.#entries.get(key);
-    if (!entry || entry.expiresAt <= Date.now()) {
-      const dataUrl = await fetchPicture();
-      entry = { dataUrl, expiresAt: Date.now() + (dataUrl ? CACHE_TTL_MS : NEGATIVE_CACHE_TTL_MS) };
-    }
-    this.#entries.delete(key);
-    this.#entries.set(key, entry);
-    this.#trim();
-    return entry.dataUrl;
-  }
-
-  #trim(): void {
-    let size = this.#entries.values().reduce((sum, { dataUrl }) => sum + (dataUrl?.length ?? 0), 0);
-    for (const [key, { dataUrl }] of this.#entries) {
-      if (size <= CACHE_CAPACITY && this.#entries.size <= MAX_CACHE_ENTRIES) return;
-      this.#entries.delete(key);
-      size -= dataUrl?.length ?? 0;
-    }
-  }
 }

@@ -1,7 +1,7 @@
 import { useSelected } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Mark } from '../ui/mark.tsx';
-import { size } from '../ui/sizes.ts';
+import { size } from '../../lib/sizes.ts';
 
 /** Stands above a message that waits: for the end of a turn, or for room on its machine. */
 export function HeldLine({ threadId }: { threadId: string }) {

@@ -8,7 +8,7 @@ import type { WorkFolder } from './work-folder.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { count } from '../ui/count.ts';
 import type { MenuEntry } from '../ui/menu.tsx';
-import { size } from '../ui/sizes.ts';
+import { size } from '../../lib/sizes.ts';
 import { isWebPage, openInBrowser } from './open-in-browser.ts';
 import { useCleanupEntry } from './use-cleanup-entry.ts';
 

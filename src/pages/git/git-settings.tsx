@@ -2,7 +2,7 @@ import { Setting } from '../settings/setting.tsx';
 import { useSelected } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Pick } from '../ui/pick.tsx';
-import { size } from '../ui/sizes.ts';
+import { size } from '../../lib/sizes.ts';
 
 const LIMITS = [0.5, 1.5, 4, 16, 32].map((megabytes) => megabytes * 1024 * 1024);
 

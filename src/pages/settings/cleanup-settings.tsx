@@ -10,7 +10,7 @@ import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { count } from '../ui/count.ts';
 import { Pick } from '../ui/pick.tsx';
-import { size } from '../ui/sizes.ts';
+import { size } from '../../lib/sizes.ts';
 import { Tick } from '../ui/tick.tsx';
 import { moment } from '../ui/times.ts';
 import { Setting } from './setting.tsx';

@@ -2,7 +2,7 @@ import { useState } from 'react';
 import type { StorageAreaUsage } from '../../lib/types/storage-area.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { StateLine, WorkingLine } from '../ui/state-line.tsx';
-import { size } from '../ui/sizes.ts';
+import { size } from '../../lib/sizes.ts';
 import { useAnswer } from '../ui/use-answer.ts';
 import { CleanupSettings } from './cleanup-settings.tsx';
 import { SectionHead, Setting } from './setting.tsx';

@@ -10,12 +10,13 @@ export class BrowserLifecycle {
 
   /** Before any channel is served, so that no site is asked about again what the user has decided. */
   async hydrate(): Promise<void> {
-    const { permissions, history } = this.#browser;
+    const { permissions, history, downloads } = this.#browser;
     await Promise.all([
       permissions.memory
         .refresh()
         .catch((error: unknown) => Logger.error('Browser permission memory could not be loaded:', error)),
       history.store.load(),
+      downloads.hydrate(),
     ]);
   }
 
@@ -32,7 +33,8 @@ export class BrowserLifecycle {
 
   /** The app ends: all that is only in memory, here or in a jar's process, is written. */
   async close(): Promise<void> {
-    const { sessions, permissions, web } = this.#browser;
+    const { sessions, permissions, web, downloads } = this.#browser;
+    await downloads.prepareForQuit();
     await Promise.all([
       this.release(),
       permissions.memory.flush(),

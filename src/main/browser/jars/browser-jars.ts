@@ -32,27 +32,18 @@ export class BrowserJars {
 
   /** What a clearing of the whole context covers, as box ids. A project's never covers a box, which others use as well. */
   projectJars(projectId: string): (string | null)[] {
-    const partitions = projectId === GLOBAL_BROWSER_PROJECT_ID ? this.#browser.sessions.configured : [];
-    return [null, ...partitions.flatMap((partition) => boxIdFromPartition(partition) ?? [])];
+    if (projectId !== GLOBAL_BROWSER_PROJECT_ID) return [null];
+    const { sessions, environment } = this.#browser;
+    const inUse = sessions.configured.flatMap((partition) => boxIdFromPartition(partition) ?? []);
+    const listed = environment.library.getGlobalBrowserContextMenuBoxes().map(({ id }) => id);
+    return [null, ...new Set([...inUse, ...listed])];
   }
 
   async clearBoxData(projectId: string, boxId: string): Promise<void> {
-    const { hooks } = this.#browser;
+    const { hooks, siteData } = this.#browser;
     await hooks.erasingJar.run({ projectId, boxId }, false);
-    await this.clearJarStorage({ projectId, boxId });
+    await siteData.clearJars([{ projectId, boxId }]);
     await hooks.preparingJar.run({ projectId, boxId });
-  }
-
-  /** Storage, cache and remembered permissions; its tabs load again. */
-  async clearJarStorage(jar: BrowserJar): Promise<void> {
-    const { sessions, permissions, tabs } = this.#browser;
-    const partition = partitionOf(jar);
-    const session = sessions.sessionForProject(jar.projectId, jar.boxId);
-    await sessions.waitForCookies(partition);
-    await session.clear();
-    await sessions.flushCookies(partition);
-    await permissions.forget(partition);
-    tabs.reloadIn(partition);
   }
 
   async forgetBox(projectId: string, boxId: string): Promise<void> {

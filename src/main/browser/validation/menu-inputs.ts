@@ -7,6 +7,7 @@ import type {
   BrowserTabSelectionMenuInput,
   NamedChoice,
 } from '../../../lib/types/browser.ts';
+import type { BrowserNewTabMenuInput } from '../../../lib/types/browser-chrome.ts';
 import { isRecord } from '../../../lib/validation.ts';
 import { boundedBoxLabel, validateOptionalBoxId, validateTabId } from './ids.ts';
 
@@ -53,6 +54,18 @@ export function validateBrowserTabSelectionMenuInput(value: unknown): BrowserTab
     groups: validateChoices(value['groups'], 'group', menu),
     boxes: validateChoices(value['boxes'], 'box', menu),
   };
+}
+
+export function validateBrowserNewTabMenuInput(value: unknown): BrowserNewTabMenuInput {
+  if (!isRecord(value)) throw new TypeError('Invalid new tab menu');
+  const { groups, boxes } = validateBrowserTabSelectionMenuInput({ ...value, selectedCount: 2, canCreateGroup: false });
+  const groupId = value['groupId'] === null ? null : groups.find(({ id }) => id === value['groupId'])?.id;
+  if (groupId === undefined) throw new TypeError('Invalid new tab group');
+  const boxId = validateOptionalBoxId(value['boxId']);
+  if (boxId !== null && !boxes.some(({ id }) => id === boxId)) throw new TypeError('Invalid new tab box');
+  const { anchored } = value;
+  if (typeof anchored !== 'boolean') throw new TypeError('Invalid new tab anchor flag');
+  return { groupId, boxId, groups, boxes, anchored };
 }
 
 export function validateBrowserTabContextMenuInput(value: unknown): BrowserTabContextMenuInput {
