@@ -1,12 +1,12 @@
 // What a person waits for in a page of the browser: its first picture, its frames while it moves, and the answer to a click.
 import { setTimeout as pause } from 'node:timers/promises';
-import type { Page } from 'playwright-core';
 import { RunningApp, TestHome } from '../test/running-app.ts';
 import { Browsing } from '../test/support/browsing.ts';
 import { WebSite } from '../test/support/web-site.ts';
 import { printFigures } from './figures.ts';
+import { BarePage } from './support/bare-page.ts';
 
-const PAGE = { width: 1280, height: 800 };
+const PAGE = { x: 100, y: 100, width: 1280, height: 800 };
 const SECONDS = 4;
 const CLICKS = 15;
 const FURTHER_TABS = 3;
@@ -24,58 +24,44 @@ using site = await WebSite.serve({
     <div style="position: fixed; left: 120px; width: 300px; height: 300px; background: teal; animation: cross 2s linear infinite"></div>${TEXT}`,
 });
 
-/** From the next press of a key or a button until the corner is drawn in this colour. */
-async function timeUntil(page: Page, colour: 'red' | 'blue', act: () => Promise<unknown>): Promise<number> {
-  const watching = await page.evaluateHandle(
-    (part) => {
-      let began = 0;
-      for (const type of ['keydown', 'mousedown'])
-        addEventListener(type, (event) => (began ||= event.timeStamp), { capture: true, once: true });
-      const { promise, resolve } = Promise.withResolvers<number>();
-      const probe = new OffscreenCanvas(1, 1).getContext('2d', { willReadFrequently: true });
-      const prototype = ImageBitmapRenderingContext.prototype;
-      const draw = prototype.transferFromImageBitmap;
-      prototype.transferFromImageBitmap = function (picture) {
-        if (picture) probe?.drawImage(picture, 9, 9, 1, 1, 0, 0, 1, 1);
-        draw.call(this, picture);
-        const pixel = probe?.getImageData(0, 0, 1, 1).data ?? [];
-        if (!began || (pixel[part] ?? 0) < 200 || (pixel[1] ?? 0) > 50) return;
-        prototype.transferFromImageBitmap = draw;
-        requestAnimationFrame(() => resolve(performance.now() - began));
-      };
-      return { promise };
-    },
-    colour === 'red' ? 0 : 2,
-  );
-  await act();
-  return watching.evaluate(({ promise }) => promise);
+/** Runs in the window: from the next press of a key or a button until the corner is drawn in red (0) or blue (2). */
+function timeUntilColour(part: number): Promise<number> {
+  let began = 0;
+  for (const type of ['keydown', 'mousedown'])
+    addEventListener(type, (event) => (began ||= event.timeStamp), { capture: true, once: true });
+  const probe = new OffscreenCanvas(1, 1).getContext('2d', { willReadFrequently: true });
+  const prototype = ImageBitmapRenderingContext.prototype;
+  const draw = prototype.transferFromImageBitmap;
+  return new Promise((resolve) => {
+    prototype.transferFromImageBitmap = function (picture) {
+      if (picture) probe?.drawImage(picture, 9, 9, 1, 1, 0, 0, 1, 1);
+      draw.call(this, picture);
+      const pixel = probe?.getImageData(0, 0, 1, 1).data ?? [];
+      if (!began || (pixel[part] ?? 0) < 200 || (pixel[1] ?? 0) > 50) return;
+      prototype.transferFromImageBitmap = draw;
+      requestAnimationFrame(() => resolve(performance.now() - began));
+    };
+  });
 }
 
-/** The pictures drawn in each second. */
-function countPictures(page: Page, scrolls: boolean): Promise<number[]> {
-  return page.evaluate(
-    async ([seconds, turnsWheel]) => {
-      const prototype = ImageBitmapRenderingContext.prototype;
-      const draw = prototype.transferFromImageBitmap;
-      const counts = Array.from({ length: seconds }, () => 0);
-      const layer = document.querySelector('.view-layer');
-      const { x = 0, y = 0 } = layer?.getBoundingClientRect() ?? {};
-      const began = performance.now();
-      prototype.transferFromImageBitmap = function (picture) {
-        const second = Math.floor((performance.now() - began) / 1_000);
-        if (second < seconds) counts[second] = (counts[second] ?? 0) + 1;
-        draw.call(this, picture);
-      };
-      while (performance.now() - began < seconds * 1_000) {
-        if (turnsWheel)
-          layer?.dispatchEvent(new WheelEvent('wheel', { deltaY: 20, clientX: x + 300, clientY: y + 300 }));
-        await new Promise(requestAnimationFrame);
-      }
-      prototype.transferFromImageBitmap = draw;
-      return counts;
-    },
-    [SECONDS, scrolls] as const,
-  );
+/** Runs in the window: the pictures drawn in each second. */
+async function countPictures(seconds: number, turnsWheel: boolean): Promise<number[]> {
+  const prototype = ImageBitmapRenderingContext.prototype;
+  const draw = prototype.transferFromImageBitmap;
+  const counts = Array.from({ length: seconds }, () => 0);
+  const layer = document.querySelector('.view-layer');
+  const began = performance.now();
+  prototype.transferFromImageBitmap = function (picture) {
+    const second = Math.floor((performance.now() - began) / 1_000);
+    if (second < seconds) counts[second] = (counts[second] ?? 0) + 1;
+    draw.call(this, picture);
+  };
+  while (performance.now() - began < seconds * 1_000) {
+    if (turnsWheel) layer?.dispatchEvent(new WheelEvent('wheel', { deltaY: 20, clientX: 400, clientY: 400 }));
+    await new Promise(requestAnimationFrame);
+  }
+  prototype.transferFromImageBitmap = draw;
+  return counts;
 }
 
 function printRate(name: string, counts: readonly number[]): void {
@@ -83,46 +69,49 @@ function printRate(name: string, counts: readonly number[]): void {
   console.log(`${name.padEnd(44)} median ${sorted[sorted.length >> 1]} /s   worst ${sorted[0]} /s`);
 }
 
+async function openTab(page: BarePage, path: string): Promise<number> {
+  await page.evaluate(() => document.querySelector<HTMLElement>('[aria-label="New tab"]')?.click());
+  await pause(500);
+  await page.send('Input.insertText', { text: site.origin + path });
+  const shown = page.evaluate(timeUntilColour, 0);
+  await pause(50);
+  await page.send('Input.dispatchKeyEvent', { type: 'keyDown', key: 'Enter', windowsVirtualKeyCode: 13, text: '\r' });
+  return shown.finally(() => pause(1_000));
+}
+
+async function click(page: BarePage, part: number): Promise<number> {
+  const press = { x: PAGE.x + 50, y: PAGE.y + 50, button: 'left', clickCount: 1 };
+  const shown = page.evaluate(timeUntilColour, part);
+  await pause(200);
+  await page.send('Input.dispatchMouseEvent', { type: 'mousePressed', ...press });
+  return shown.finally(() => page.send('Input.dispatchMouseEvent', { type: 'mouseReleased', ...press }));
+}
+
 for (const scale of [1, 2]) {
   using home = new TestHome();
-  const flags = `--remote-debugging-port=0 --force-device-scale-factor=${scale} --screen-info={${2560 * scale}x${1440 * scale}}`;
+  const flags = `--remote-debugging-port=0 --force-device-scale-factor=${scale} --screen-info={${1920 * scale}x${1080 * scale}}`;
   await using app = await RunningApp.start(home, {
     paths: [home.makeFolder('shop')],
     environment: { RERORUV_BROWSER_FLAGS: flags },
   });
-  const { page } = app;
-  const browser = await Browsing.open(page);
-  await browser.address.waitFor();
-  await page.addStyleTag({
-    content: `.view-place { position: fixed !important; inset: 100px auto auto 100px !important; width: ${PAGE.width}px !important; height: ${PAGE.height}px !important }`,
+  await (await Browsing.open(app.page)).address.waitFor();
+  // The dock is smaller than the page that is measured.
+  await app.page.addStyleTag({
+    content: `body .view-place { position: fixed; left: ${PAGE.x}px; top: ${PAGE.y}px; width: ${PAGE.width}px; height: ${PAGE.height}px }`,
   });
-  const open = async (path: string): Promise<number> => {
-    await browser.address.fill(site.origin + path);
-    return timeUntil(page, 'red', () => page.keyboard.press('Enter'));
-  };
+  const page = await BarePage.takeOver(app, home);
   await pause(2_000);
 
   console.log(`at ${scale * 100} %`);
-  printFigures('the first tab to its page', [await open('/still')]);
+  printFigures('the first tab to its page', [await openTab(page, '/still')]);
   const further: number[] = [];
-  for (let tab = 0; tab < FURTHER_TABS; tab += 1) {
-    await browser.shows('Still');
-    await page.getByRole('button', { name: 'New tab' }).click();
-    further.push(await open('/still'));
-  }
+  while (further.length < FURTHER_TABS) further.push(await openTab(page, '/still'));
   printFigures('a further tab to its page', further);
-
-  await browser.hover(50, 50);
   const clicks: number[] = [];
-  for (let click = 0; click < CLICKS; click += 1) {
-    await pause(200);
-    clicks.push(await timeUntil(page, click % 2 ? 'red' : 'blue', () => page.mouse.down()));
-    await page.mouse.up();
-  }
+  while (clicks.length < CLICKS) clicks.push(await click(page, clicks.length % 2 ? 0 : 2));
   printFigures('a click to its pixel', clicks);
-  printRate('pictures while scrolling', await countPictures(page, true));
-  await open('/moving');
-  await browser.shows('Moving');
-  printRate('pictures of an animation', await countPictures(page, false));
+  printRate('pictures while scrolling', await page.evaluate(countPictures, SECONDS, true));
+  await openTab(page, '/moving');
+  printRate('pictures of an animation', await page.evaluate(countPictures, SECONDS, false));
   await app.stop();
 }

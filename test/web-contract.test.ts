@@ -145,6 +145,7 @@ function describeWeb(start: () => Subject | Promise<Subject>, more?: (bench: () 
   test('a history is put back without asking for more than its active page', async () => {
     const { navigation } = await bench.open();
     const entries = ['one', 'two', 'three'].map((name) => ({ url: at(`/${name}?back`), title: name }));
+    site.requests.length = 0;
     await navigation.restore({ entries, index: 1 });
     expect(site.requests.filter((path) => path.endsWith('?back'))).toEqual(['/two?back']);
     await expect.poll(() => navigation.history.entries.map(({ title }) => title)).toEqual(['one', 'Two', 'three']);
@@ -403,6 +404,8 @@ describe('the web on Chromium', () =>
         expect(Buffer.from(await view.printToPdf()).toString('latin1', 0, 4)).toBe('%PDF');
         await view.devTools.open();
         expect(view.devTools.isOpen).toBe(true);
+        await view.navigation.load(`view-source:${at('/two')}`);
+        expect(view.navigation.url).toBe(`view-source:${at('/two')}`);
       });
 
       test('a download pauses, ends at its place, and its rest is fetched with the cookies', async () => {
@@ -454,6 +457,16 @@ describe('the web on Chromium', () =>
           expect(await next(rest.onDone)).toBe('completed');
           expect(readFileSync(savePath).equals(FILE)).toBe(true);
         }
+
+        rmSync(savePath);
+        const saved = new Promise((done) =>
+          session.onDownload((asked) => {
+            asked.saveTo(savePath);
+            asked.onDone((state) => done([state, asked.suggestedName]));
+          }),
+        );
+        session.download(at('/file.bin'));
+        expect([await saved, readFileSync(savePath).equals(FILE)]).toEqual([['completed', 'file.bin'], true]);
       });
 
       test('a reload frees a page that hangs, and brings back one whose page or process was killed', async () => {

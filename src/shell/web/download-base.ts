@@ -10,8 +10,8 @@ const SPEED_SPAN_MS = 500;
 export abstract class DownloadBase implements DownloadSource {
   readonly url: string;
   readonly urlChain: readonly string[];
-  readonly mimeType: string;
   readonly suggestedName: string;
+  mimeType: string;
   eTag: string;
   lastModified: string;
   savePath = '';

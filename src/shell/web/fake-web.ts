@@ -2,7 +2,7 @@ import { rmSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { Signal } from '../signal.ts';
 import type { AppWindow } from '../windows.ts';
-import { ContinuedDownload } from './continued-download.ts';
+import { HttpDownload } from './http-download.ts';
 import { DownloadBase } from './download-base.ts';
 import { FakeView } from './fake-view.ts';
 import type {
@@ -128,8 +128,8 @@ export class FakeSession implements WebSession {
     else this.frameScripts.set(id, source);
   }
 
-  async download(url: string): Promise<void> {
-    this.beginDownload(url);
+  download(url: string, view?: View): void {
+    this.beginDownload(url, view);
   }
 
   /** A page begins a download; `advance`, `complete` and `end` of the answer carry it on. */
@@ -143,7 +143,7 @@ export class FakeSession implements WebSession {
   }
 
   continueDownload(unfinished: UnfinishedDownload): Download {
-    return new ContinuedDownload(unfinished, async () => ({}), this.web.options.dialogs);
+    return new HttpDownload(unfinished, async () => ({}), this.web.options.dialogs);
   }
 
   onDownload(listener: (download: Download, view: View | undefined) => void): () => void {

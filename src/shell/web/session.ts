@@ -71,8 +71,8 @@ export interface WebSession {
   setIdentity(identity: BrowserIdentity): void;
   /** Runs before the code of every later document, in its own world; null takes the script away. */
   setFrameScript(id: string, source: string | null): void;
-  /** Raises `onDownload`, as a link to a file would. */
-  download(url: string): Promise<void>;
+  /** Raises `onDownload` at once, with this view. Only for addresses of the web. */
+  download(url: string, view?: View): void;
   /** Fetches the rest with the session's cookies. The answer is paused, and raises no `onDownload`. */
   continueDownload(unfinished: UnfinishedDownload): Download;
   /** A download for which no listener names a place before it returns is cancelled. */

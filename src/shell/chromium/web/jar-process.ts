@@ -70,7 +70,7 @@ export class JarProcess {
   }
 
   openPage(): Promise<PageTarget> {
-    return this.#open(this.root.send('Target.createTarget', { url: 'about:blank' }));
+    return this.#open(this.root.send('Target.createTarget', { url: 'about:blank', background: true }));
   }
 
   openDevTools(targetId: string): Promise<PageTarget> {
@@ -95,6 +95,14 @@ export class JarProcess {
       devicePixelRatio: scale,
     });
     return true;
+  }
+
+  /** The engine would also draw the window that nobody sees, which takes a third of the time for each picture. */
+  minimizeWindowOf(targetId: string): void {
+    this.root.send('Browser.getWindowForTarget', { targetId }).then(
+      ({ windowId }) => this.root.tell('Browser.setWindowBounds', { windowId, bounds: { windowState: 'minimized' } }),
+      () => {},
+    );
   }
 
   async close(): Promise<void> {

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { rm } from 'node:fs/promises';
 import { constants } from 'node:os';
 import { join } from 'node:path';
@@ -5,7 +6,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { toNewCookie } from '../../../lib/cookies.ts';
 import type { Dialogs } from '../../dialogs.ts';
 import { Signal } from '../../signal.ts';
-import { ContinuedDownload } from '../../web/continued-download.ts';
+import { HttpDownload } from '../../web/http-download.ts';
 import type {
   BrowserIdentity,
   Cookie,
@@ -146,16 +147,18 @@ export class Jar implements WebSession {
     this.frameScriptChanged.emit(id);
   }
 
-  async download(url: string): Promise<void> {
-    await this.#call('downloads.download', { url });
+  /** The engine tells nothing of a download that no page began, so the shell fetches it. */
+  download(url: string, view?: View): void {
+    const source = { urlChain: [url], mimeType: '', eTag: '', lastModified: '', totalBytes: 0 };
+    const partialPath = join(this.#profile, 'Fetched', randomUUID());
+    const download = this.#fetcher({ ...source, partialPath, savePath: '' });
+    this.#download.emit({ download, view });
+    if (download.isWanted) void download.resume();
+    else download.cancel();
   }
 
   continueDownload(unfinished: UnfinishedDownload): Download {
-    const headersFor = async (url: string): Promise<Record<string, string>> => {
-      const cookie = (await this.cookies.get({ url })).map(({ name, value }) => `${name}=${value}`).join('; ');
-      return { 'user-agent': this.services.userAgent, ...(cookie && { cookie }) };
-    };
-    return new ContinuedDownload(unfinished, headersFor, this.services.dialogs);
+    return this.#fetcher(unfinished);
   }
 
   onDownload(listener: (download: Download, view: View | undefined) => void): () => void {
@@ -193,6 +196,14 @@ export class Jar implements WebSession {
     for (const view of this.#views) view.close();
     await this.#stop();
     if (this.storagePath === undefined) await rm(this.#profile, { recursive: true, force: true, maxRetries: 3 });
+  }
+
+  #fetcher(unfinished: UnfinishedDownload): HttpDownload {
+    const headersFor = async (url: string): Promise<Record<string, string>> => {
+      const cookie = (await this.cookies.get({ url })).map(({ name, value }) => `${name}=${value}`).join('; ');
+      return { 'user-agent': this.services.userAgent, ...(cookie && { cookie }) };
+    };
+    return new HttpDownload(unfinished, headersFor, this.services.dialogs);
   }
 
   async #call<Answer = void>(name: string, ...args: unknown[]): Promise<Answer> {

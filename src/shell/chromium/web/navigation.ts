@@ -10,6 +10,7 @@ import type { PageTarget } from './jar-process.ts';
 import type { ViewLink } from './view-link.ts';
 
 const BLANK = 'about:blank';
+const SOURCE = 'view-source:';
 /** What the engine shows itself; every other address belongs to another program. */
 const OWN_SCHEME = /^(https?|about|blob|data|file|filesystem|javascript|view-source|devtools|chrome(-[a-z]+)?):/i;
 /** A page that has not answered by then is caught in a script. */
@@ -36,6 +37,8 @@ export class Navigation extends NavigationBase implements ViewNavigation {
   /** While a history is put back, each of its pages is answered with this title alone. */
   #standInTitle: string | undefined;
   #response: { status: number; statusText: string } | undefined;
+  /** The engine names a document's source by the document's own address. */
+  #sourceUrl: string | undefined;
   #hasCrashed = false;
   #isLost = false;
   #stopped = Promise.withResolvers<void>();
@@ -199,6 +202,7 @@ export class Navigation extends NavigationBase implements ViewNavigation {
 
   #navigate(session: DevToolsSession, url: string): Promise<Commands['Page.navigate']['result']> {
     this.#isOwn = true;
+    this.#sourceUrl = url.startsWith(SOURCE) ? url : undefined;
     return session.send('Page.navigate', { url });
   }
 
@@ -281,6 +285,7 @@ export class Navigation extends NavigationBase implements ViewNavigation {
     if (url === BLANK && this.#beginsBlank && this.url === '' && !this.#isOwn) return;
     const { status, statusText } = this.#response ?? { status: 200, statusText: '' };
     this.url = unreachableUrl ?? url + urlFragment;
+    if (this.#sourceUrl === SOURCE + this.url) this.url = this.#sourceUrl;
     this.showsErrorPage = unreachableUrl !== undefined;
     this.pageState = this.#failureTold = this.#failure = undefined;
     if (this.showsErrorPage && status < 400) this.#failureTold = this.#tellFailure(session, this.url);

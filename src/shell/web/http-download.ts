@@ -1,13 +1,14 @@
-import { open, rm, stat } from 'node:fs/promises';
-import { basename } from 'node:path';
+import { mkdir, open, rm, stat } from 'node:fs/promises';
+import { unescape } from 'node:querystring';
+import { basename, dirname } from 'node:path';
 import type { Dialogs } from '../dialogs.ts';
 import { DownloadBase } from './download-base.ts';
 import type { Download, UnfinishedDownload } from './download.ts';
 
 const MAX_REDIRECTS = 10;
 
-/** Fetches the rest of a file by itself: the engine forgets a download with its process. */
-export class ContinuedDownload extends DownloadBase implements Download {
+/** Fetches a file, or the rest of one, without the engine, which forgets a download with its process. Begins paused. */
+export class HttpDownload extends DownloadBase implements Download {
   readonly partialPath: string;
   readonly #headersFor: (url: string) => Promise<Record<string, string>>;
   #run: { readonly stop: AbortController; readonly ended: Promise<void> } | undefined;
@@ -18,12 +19,13 @@ export class ContinuedDownload extends DownloadBase implements Download {
     headersFor: (url: string) => Promise<Record<string, string>>,
     dialogs: Pick<Dialogs, 'showSave'>,
   ) {
-    super(unfinished, basename(unfinished.savePath), dialogs);
+    const named = unescape(basename(URL.parse(unfinished.urlChain.at(-1) ?? '')?.pathname ?? ''));
+    super(unfinished, basename(unfinished.savePath) || named, dialogs);
     this.partialPath = unfinished.partialPath;
     this.totalBytes = unfinished.totalBytes;
     this.paused = true;
     this.#headersFor = headersFor;
-    this.saveTo(unfinished.savePath);
+    if (unfinished.savePath) this.saveTo(unfinished.savePath);
   }
 
   async pause(): Promise<void> {
@@ -72,6 +74,8 @@ export class ContinuedDownload extends DownloadBase implements Download {
     const length = Number(headers.get('content-length') ?? 0);
     const total = length && received + length;
     if (!continues) {
+      await mkdir(dirname(this.partialPath), { recursive: true });
+      this.mimeType = (headers.get('content-type') ?? '').replace(/;.*/, '');
       this.eTag = headers.get('etag') ?? '';
       this.lastModified = headers.get('last-modified') ?? '';
     }
