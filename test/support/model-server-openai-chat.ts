@@ -2,7 +2,11 @@ import { isRecord, type UnknownRecord } from '../../src/lib/validation.ts';
 import type { AnswerPart, ModelApi } from './model-server.ts';
 
 const USAGE = { prompt_tokens: 100, completion_tokens: 20, total_tokens: 120 };
-const ERROR_TYPES: Record<number, string> = { 401: 'authentication_error', 429: 'rate_limit_error' };
+const ERROR_TYPES: Record<number, string> = {
+  400: 'invalid_request_error',
+  401: 'authentication_error',
+  429: 'rate_limit_error',
+};
 let serial = 0;
 
 /** OpenAI's older interface, which most other providers speak as well. */

@@ -155,10 +155,10 @@ export class ModelServer {
 async function play(
   response: ServerResponse,
   frames: readonly { frame: string; closes?: boolean }[],
-  { paceMs, hang }: ModelStep,
+  { paceMs, hang, headers }: ModelStep,
   onFrame?: (frame: string) => void,
 ): Promise<void> {
-  response.writeHead(200, { 'content-type': 'text/event-stream', 'cache-control': 'no-cache' });
+  response.writeHead(200, { ...headers, 'content-type': 'text/event-stream', 'cache-control': 'no-cache' });
   for (const { frame, closes } of frames) {
     if (response.destroyed || (hang && closes)) return;
     onFrame?.(frame);
