@@ -194,6 +194,8 @@ export function launch(
       PATH: [join(projectRoot, 'node_modules/.bin'), process.env['PATH']].join(delimiter),
       RERORUV_BROWSER_FLAGS: '--remote-debugging-port=0',
       RERORUV_TEST_DIALOG_ANSWERS: answers,
+      // Cline is installed, and its models would be looked up outside.
+      RERORUV_CLINE_API_URL: 'http://127.0.0.1:2',
       RERORUV_TEST_OFFLINE_MARK: home.offlineMark,
       // Tests don't depend on how busy the machine is.
       TDL_FORCE_ADMISSION: 'proceed',

@@ -62,7 +62,7 @@ const ACTIONS: readonly (readonly [pattern: RegExp, kind: ToolKind, phrase: stri
   [/^delete$|(?:delete|remove|unlink)_?(?:file|dir|path)/, 'other', 'deleted a file'],
   [/^move$|(?:move|rename)_?(?:file|path)/, 'other', 'moved a file'],
   [
-    /^(?:edit|patch|replace)$|apply_?patch|str_?replace|(?:multi|notebook)_?edit|(?:edit|replace)_?(?:in_?)?file|file_?change/,
+    /^(?:edit|editor|patch|replace)$|apply_?patch|str_?replace|(?:multi|notebook)_?edit|(?:edit|replace)_?(?:in_?)?file|file_?change/,
     'edit',
     'edited a file',
   ],
@@ -151,6 +151,7 @@ export const UNBOUNDED_MUTATING_TOOLS: ReadonlySet<string> = new Set([
   'executecommand',
   'executebash',
   'runcommand',
+  'runcommands',
   'runshellcommand',
   'runterminalcmd',
   'runterminalcommand',

@@ -6,7 +6,7 @@ import { JsonStore } from '../storage/json-store.ts';
 import type { JsonStoreStorage } from '../storage/json-store.ts';
 import { assertUniqueLabel, isGeneratedLabel, nextGeneratedLabel } from './account-labels.ts';
 import { legacyHarnessAccountId, reconciledLegacyAccounts } from './legacy-accounts.ts';
-import { linkMacosLoginKeychain } from './login-keychain.ts';
+import { linkMacosLoginKeychain } from '../drivers/antigravity/login-keychain.ts';
 
 export { legacyHarnessAccountId } from './legacy-accounts.ts';
 

@@ -23,6 +23,7 @@ const MUTATING_FILE_TOOLS: ReadonlySet<string> = new Set([
   'newfile',
   'addfile',
   'edit',
+  'editor',
   'editfile',
   'multiedit',
   'update',
@@ -31,6 +32,8 @@ const MUTATING_FILE_TOOLS: ReadonlySet<string> = new Set([
   'insert',
   'replace',
   'replaceinfile',
+  'replacefilecontent',
+  'multireplacefilecontent',
   'searchreplace',
   'strreplace',
   'strreplacefile',
@@ -154,7 +157,10 @@ function shellCommand(input: Readonly<Record<string, unknown>>): string | undefi
         .join(' ');
     }
   }
-  return undefined;
+  // Cline gives several, each run in a shell of its own.
+  const { commands } = input;
+  const lines = Array.isArray(commands) ? commands.filter((line) => typeof line === 'string') : [];
+  return lines.length > 1 ? lines.map((line) => `(${line}\n)`).join('\n') : lines[0];
 }
 
 function namedTargets(input: Readonly<Record<string, unknown>>): string[] {

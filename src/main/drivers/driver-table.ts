@@ -27,6 +27,9 @@ type DriverClass = new (options: DriverOptions) => AgentDriver;
 const DRIVERS: Readonly<Record<string, () => Promise<DriverClass>>> = {
   'claude-code': async () => (await import('./claude-code/claude-code-driver.ts')).ClaudeCodeDriver,
   codex: async () => (await import('./codex/codex-driver.ts')).CodexDriver,
+  cline: async () => (await import('./cline/cline-driver.ts')).ClineDriver,
+  antigravity: async () => (await import('./antigravity/antigravity-driver.ts')).AntigravityDriver,
+  muse: async () => (await import('./zado-code/muse-driver.ts')).MuseDriver,
   opencode: async () => (await import('./opencode/installed-driver.ts')).loadOpenCodeDriver(),
   pi: async () => (await import('./pi/pi-driver.ts')).PiDriver,
 };

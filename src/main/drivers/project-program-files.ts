@@ -11,7 +11,8 @@ export interface ProgramFiles {
 
 /**
  * A harness is one row, by its id; its driver asks `ProjectPrograms.mayLoad` before every process it starts in a project.
- * Codex has none: it reads a project's files only where the user has told Codex itself to trust them.
+ * Codex has none: it reads a project's files only where the user has told Codex itself to trust them. Antigravity takes
+ * its servers from the home alone, and Zado Code is always started without what a project sets up.
  */
 export const PROJECT_PROGRAM_FILES: Readonly<Record<string, readonly ProgramFiles[]>> = {
   'claude-code': [
@@ -27,6 +28,7 @@ export const PROJECT_PROGRAM_FILES: Readonly<Record<string, readonly ProgramFile
     { pattern: '.claude/skills/*/SKILL.md', commands: inFrontMatter(/^hooks$/) },
     { pattern: '.claude/hooks/**/*' },
   ],
+  cline: [{ pattern: '{.cline/{hooks,plugins},.clinerules/hooks}/**/*', commands: wholeFile }],
   opencode: [
     {
       pattern: '{,.opencode/}opencode.json{,c}',
@@ -50,6 +52,9 @@ export const PROJECT_PROGRAM_FILES: Readonly<Record<string, readonly ProgramFile
     { pattern: '.pi/extensions/*/{*,src/**/*}' },
   ],
 };
+
+/** These have no way to leave the files out, so a refusal keeps them from starting. */
+export const ALWAYS_LOAD_PROJECT_PROGRAMS: ReadonlySet<string> = new Set(['cline']);
 
 export const UNREADABLE = '(This file could not be read.)';
 

@@ -15,8 +15,16 @@ export function antigravityModelSlugs(output: string): string[] {
   });
 }
 
-export function antigravityAutoUpdateStampPath({ HOME, USERPROFILE }: Environment): string {
-  return join(HOME || USERPROFILE || homedir(), '.gemini/antigravity-cli/last_check.timestamp');
+/** Below the home: its sign-in, its conversations and their traces. */
+export const ANTIGRAVITY_PROFILE = '.gemini/antigravity-cli';
+
+/** A managed account has a home of its own. */
+export function antigravityHome({ HOME, USERPROFILE }: Environment): string {
+  return HOME || USERPROFILE || homedir();
+}
+
+export function antigravityAutoUpdateStampPath(environment: Environment): string {
+  return join(antigravityHome(environment), ANTIGRAVITY_PROFILE, 'last_check.timestamp');
 }
 
 /**

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { isUnrestrictedLevel } from '../../../../lib/permission-level.ts';
 import type { AgentDriver, TurnSendOptions } from '../../../../lib/types/driver.ts';
 import { PROJECT_PROGRAMS_PERMISSION, type PermissionReply } from '../../../../lib/types/permission.ts';
+import { ALWAYS_LOAD_PROJECT_PROGRAMS } from '../../../drivers/project-program-files.ts';
 import { ProjectPrograms } from '../../../drivers/project-programs.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 
@@ -21,6 +22,7 @@ export async function askForProjectPrograms(
   const found = await projectPrograms.unallowed(driver.id, projectPath);
   if (!found) return {};
 
+  const afterRefusal = ALWAYS_LOAD_PROJECT_PROGRAMS.has(driver.id) ? 'it is not started' : 'it works without them';
   const answer = Promise.withResolvers<PermissionReply>();
   const permission = {
     id: `project-programs-${randomUUID()}`,
@@ -37,7 +39,7 @@ export async function askForProjectPrograms(
     {
       approved: false,
       risk: 'high',
-      reason: `This project's own files tell ${driver.name} to run these. If you reject them, it works without them. Allow always holds until the files change.`,
+      reason: `This project's own files tell ${driver.name} to run these. If you reject them, ${afterRefusal}. Allow always holds until the files change.`,
     },
   );
   const reply = await answer.promise;

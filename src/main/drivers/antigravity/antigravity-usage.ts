@@ -1,0 +1,89 @@
+import { epochMs } from '../../../lib/formats/epoch-time.ts';
+import { presentProviderError, type ProviderIssue } from '../../../lib/provider-issue.ts';
+import type { RateLimitWindow } from '../../../lib/types/account-usage.ts';
+import type { UsageFigures } from '../../../lib/types/agent-event.ts';
+import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
+import { numberOf, recordOf } from '../../../lib/wire-readers.ts';
+import { withoutAbsent } from '../../../lib/without-absent.ts';
+import { titleOfSlug } from './antigravity-models.ts';
+
+export const ANTIGRAVITY_HARNESS_ID = 'antigravity';
+
+const COUNTS = ['input', 'output', 'thinking', 'cache_read', 'cache_write', 'total'] as const;
+
+function countOf(usage: UnknownRecord, name: (typeof COUNTS)[number]): number | undefined {
+  const camelCase = name.replace(/_(.)/, (_, letter: string) => letter.toUpperCase());
+  return numberOf(usage, `${name}_tokens`, `${camelCase}Tokens`);
+}
+
+/** What several requests used together; a count that none of them told stays untold. */
+export function sumOfAccounting(usages: readonly UnknownRecord[]): UnknownRecord {
+  return Object.fromEntries(
+    COUNTS.flatMap((name) => {
+      const told = usages.flatMap((usage) => countOf(usage, name) ?? []);
+      return told.length > 0 ? [[`${name}_tokens`, told.reduce((sum, count) => sum + count)]] : [];
+    }),
+  );
+}
+
+export function mapAntigravityUsage(value: unknown): Pick<UsageFigures, 'tokens' | 'normalizedUsage'> {
+  if (!isRecord(value)) return {};
+  const counts = COUNTS.map((name) => countOf(value, name));
+  if (counts.every((count) => count === undefined)) return {};
+  const [input, output, reasoning, cacheRead, cacheWrite, total] = counts;
+  return {
+    normalizedUsage: {
+      uncachedInput: input === undefined ? null : Math.max(0, input - (cacheRead ?? 0)),
+      cachedInput: cacheRead ?? null,
+      cacheWrite: cacheWrite ?? null,
+      output: output ?? null,
+      reasoning: reasoning ?? null,
+      rawProviderUsage: { ...value },
+      rawTotal: total ?? null,
+      totalSemantics: total === undefined ? 'unavailable' : 'categories_may_overlap',
+    },
+    ...(total !== undefined && {
+      tokens: {
+        input: input ?? 0,
+        output: output ?? 0,
+        reasoning: reasoning ?? 0,
+        cacheRead: cacheRead ?? 0,
+        cacheWrite: cacheWrite ?? 0,
+        total,
+      },
+    }),
+  };
+}
+
+export function usedPercentOf(remainingFraction: number): number {
+  return Math.min(100, Math.max(0, (1 - remainingFraction) * 100));
+}
+
+/** The quotas that a run tells, by window or by model. */
+export function mapAntigravityRateLimits(value: UnknownRecord): RateLimitWindow[] {
+  const direct = recordOf(value, 'quota');
+  return Object.entries(direct ?? recordOf(value, 'models') ?? {}).flatMap(([id, entry]) => {
+    const quota = isRecord(entry) ? (direct ? entry : recordOf(entry, 'quotaInfo', 'quota_info')) : undefined;
+    if (!quota) return [];
+    const remaining = numberOf(quota, 'remaining_fraction', 'remainingFraction');
+    const resetsAt = epochMs(quota['reset_time'] ?? quota['resetTime']);
+    if (remaining === undefined && resetsAt === undefined) return [];
+    const usedPercent = remaining === undefined ? undefined : usedPercentOf(remaining);
+    return [withoutAbsent({ id, label: titleOfSlug(id), usedPercent, resetsAt })];
+  });
+}
+
+export function antigravityIssue(error: string, now = Date.now()): ProviderIssue {
+  const kind = /quota|limit/i.test(error) ? 'quota' : /auth|sign in/i.test(error) ? 'authentication' : 'unknown';
+  const [, days = 0, hours = 0, minutes = 0, seconds = 0] =
+    /resets?\s+in\s+(?:(\d+)d)?(?:(\d+)h)?(?:(\d+)m)?(?:(\d+)s)?/i.exec(error) ?? [];
+  const delay = ((Number(days) * 24 + Number(hours)) * 60 + Number(minutes)) * 60 + Number(seconds);
+  return {
+    kind,
+    message: presentProviderError(error).message,
+    rawError: error,
+    harnessId: ANTIGRAVITY_HARNESS_ID,
+    retryable: kind === 'quota' || delay > 0,
+    ...(delay > 0 && { retryAt: now + delay * 1_000 }),
+  };
+}

@@ -1,0 +1,222 @@
+import { homedir } from 'node:os';
+import { isAbsolute, join } from 'node:path';
+import { isUnrestrictedLevel } from '../../../lib/permission-level.ts';
+import type { BaseUrlProvider } from '../../../lib/types/base-url-provider.ts';
+import type { CliParseResult, CliTurnCommand, ModelCandidate, TurnSendOptions } from '../../../lib/types/driver.ts';
+import type { ProviderCatalog } from '../../../lib/types/provider-catalog.ts';
+import type { ThreadSettings } from '../../../lib/types/thread.ts';
+import type { UtilityRuntimeOverlay, UtilityRuntimeRequest } from '../../../lib/types/utility.ts';
+import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
+import { recordOf, textOf } from '../../../lib/wire-readers.ts';
+import { buildProcessEnvironmentAsync } from '../../base/process-environment.ts';
+import { attachmentReference, attachmentTarget } from '../attachment-reference.ts';
+import type { CliParseContext } from '../cli-line-reader.ts';
+import type { CliSessionRecord } from '../cli-session.ts';
+import type { DriverOptions } from '../driver-table.ts';
+import { resolveHarnessRuntime } from '../harness-runtime.ts';
+import { mcpServersOf } from '../headless/mcp-servers.ts';
+import { fitsArgument, promptArgument } from '../headless/prompt-argument.ts';
+import { StatelessCliDriver } from '../headless/stateless-cli.ts';
+import { ProjectPrograms } from '../project-programs.ts';
+import { ClineApprovalBridge } from './cline-approval-bridge.ts';
+import { CLINE_PASS_PROVIDER, CLINE_PROVIDER, ClineCatalog } from './cline-catalog.ts';
+import { CLINE_HARNESS_ID, ClineTurn, mapClineRecord } from './cline-records.ts';
+import { ClineRunFolder, CUSTOM_PROVIDER_KIND } from './cline-run-folder.ts';
+import { type ClineToolReview, reviewByPolicy, reviewWebOnly } from './cline-tool-review.ts';
+import { clineModelContextWindow } from './cline-usage.ts';
+
+const CLINE_THINKING_LEVELS: Readonly<Record<string, string>> = {
+  minimal: 'low',
+  low: 'low',
+  medium: 'medium',
+  high: 'high',
+  xhigh: 'xhigh',
+  max: 'xhigh',
+  ultra: 'xhigh',
+};
+/** The most that Cline takes. The gateway's tools may wait for the user. */
+const GATEWAY_TIMEOUT_SECONDS = 3_600;
+const UNALLOWED_PROGRAMS =
+  "Cline was not started: it would run this project's hooks and plugins, which were not allowed. Allow them, remove them, or pick a different harness.";
+
+/** Cline, one process for each run. */
+export class ClineDriver extends StatelessCliDriver {
+  protected readonly program = 'cline';
+  protected readonly words = { harness: 'Cline', questionTool: 'ask_question' };
+  readonly #options: Omit<DriverOptions, 'clientVersion'>;
+  readonly #catalog: ClineCatalog;
+  readonly #projectPrograms: ProjectPrograms;
+  readonly #turns = new Map<string, ClineTurn>();
+  readonly #turnCounts = new Map<string, number>();
+
+  constructor(options: Omit<DriverOptions, 'clientVersion'>) {
+    const { storage, estimateCost, environment } = options;
+    const capabilities = { attachments: true, nativeResume: false };
+    super({ id: CLINE_HARNESS_ID, name: 'Cline', storage, estimateCost, capabilities });
+    this.#options = options;
+    this.#catalog = new ClineCatalog({ ...process.env, ...environment });
+    this.#projectPrograms = new ProjectPrograms(storage);
+  }
+
+  async listProviders(): Promise<ProviderCatalog[]> {
+    const [custom, runtime] = await Promise.all([
+      this.#options.baseUrlProviders.listEnabled(this.id),
+      resolveHarnessRuntime(this.program),
+    ]);
+    return this.#catalog.list(custom, runtime !== null);
+  }
+
+  /** A small job must not leave the thread's provider for another. */
+  protected override async cheapCandidateModels(_path: string, settings: ThreadSettings): Promise<ModelCandidate[]> {
+    return isOwnProvider(settings.providerId) ? this.#catalog.cheapestCandidates() : [];
+  }
+
+  override async prepareUtilityRuntime({ resolvedUtilities }: UtilityRuntimeRequest): Promise<UtilityRuntimeOverlay> {
+    const servers = mcpServersOf(this.name, resolvedUtilities).map(({ key, transport, entry, isGateway }) => {
+      const type = transport === 'stdio' ? undefined : transport === 'sse' ? 'sse' : 'streamableHttp';
+      return [
+        key,
+        { type, ...entry, disabled: false, ...(isGateway && { timeout: GATEWAY_TIMEOUT_SECONDS }) },
+      ] as const;
+    });
+    if (servers.length === 0) return {};
+    const content = JSON.stringify({ mcpServers: Object.fromEntries(servers) }, null, 2);
+    return {
+      env: { CLINE_MCP_SETTINGS_PATH: '{{config:cline-mcp}}' },
+      configFiles: [{ id: 'cline-mcp', relativePath: 'cline-data/settings/cline_mcp_settings.json', content }],
+    };
+  }
+
+  protected async buildTurnCommand(
+    projectPath: string,
+    session: CliSessionRecord,
+    options: TurnSendOptions,
+  ): Promise<CliTurnCommand> {
+    const { settings, minimalContext, attachments } = options;
+    // Cline has no way to leave them out.
+    if (!minimalContext && !(await this.#projectPrograms.mayLoad(this.id, projectPath, options)))
+      throw new Error(UNALLOWED_PROGRAMS);
+    const { custom, modelId, args: modelArguments } = await this.#resolveModel(settings);
+    const key = custom?.apiKeyRef && (await this.#options.secretVault.resolve(custom.apiKeyRef));
+    const env = await buildProcessEnvironmentAsync({ base: { ...process.env, ...this.#options.environment } });
+    // It replaces Cline's own, which would name the folder.
+    const systemPrompt = options.systemPrompt && `${options.systemPrompt}\n\nWorking directory: ${projectPath}`;
+    const isSystemArgument = systemPrompt && fitsArgument(systemPrompt);
+    const references = await Promise.all(attachments.map(attachmentReference));
+    const attached = (await Promise.all(attachments.map(attachmentTarget))).filter((target) => isAbsolute(target));
+    const folder = await ClineRunFolder.make(this.storage.resolve('drivers/cline/runs'));
+    const undo: (() => unknown)[] = [() => folder.remove()];
+    const cleanUp = () => undo.forEach((step) => step());
+    try {
+      const prompt = await promptArgument(projectPath, [
+        isSystemArgument ? undefined : systemPrompt,
+        options.historyRecap,
+        this.progressOf(session),
+        ...references,
+        options.text,
+      ]);
+      undo.push(prompt.remove);
+      const turn = new ClineTurn(session.id, this.#nextTurnIndex(session));
+      const review = toolReviewOf(projectPath, options, prompt.file ? [...attached, prompt.file] : attached);
+      const thinking = CLINE_THINKING_LEVELS[settings.thinkingLevel ?? ''];
+      const args = ['--json', ...modelArguments];
+      if (isSystemArgument) args.push('-s', systemPrompt);
+      if (thinking) args.push('--thinking', thinking);
+      // Without `--act` a run goes on until the model calls a tool that ends it.
+      args.push('--act', '--auto-approve', String(!review));
+      // Otherwise a server stays behind.
+      env['CLINE_SESSION_BACKEND_MODE'] = 'local';
+      if (custom) Object.assign(env, await folder.seedCustomProvider(custom, modelId, key));
+      if (minimalContext) env['CLINE_MCP_SETTINGS_PATH'] = join(folder.path, 'no-servers.json');
+      if (review) {
+        const own = env['CLINE_DIR'] || join(env['HOME'] || homedir(), '.cline');
+        const approvals = await folder.folder('approvals');
+        args.push('--config', await folder.configure(approvals, review.offered, minimalContext ? undefined : own));
+        env['CLINE_DATA_DIR'] ||= join(own, 'data');
+        Object.assign(env, { CLINE_TOOL_APPROVAL_MODE: 'desktop', CLINE_TOOL_APPROVAL_DIR: approvals });
+        const decide: typeof review.decide = (...call) =>
+          turn.hasAsked ? { approved: false } : review.decide(...call);
+        const bridge = new ClineApprovalBridge(approvals, decide, this.log);
+        undo.push(() => bridge.stop());
+      }
+      args.push('-c', minimalContext ? await folder.folder('empty') : projectPath);
+      // A single word is taken for a command.
+      args.push('--', /\s/.test(prompt.text) ? prompt.text : `${prompt.text}\n`);
+      this.#turns.set(session.id, turn);
+      return {
+        command: this.program,
+        args,
+        env,
+        parseStderrJson: true,
+        ...(modelId && { provenanceModelId: modelId }),
+        suppressIdle: () => this.awaitsContinuation(session.id),
+        onProcessExit: () => {
+          cleanUp();
+          this.#turns.delete(session.id);
+          this.applyParseResult(turn.close(), session);
+        },
+      };
+    } catch (error) {
+      cleanUp();
+      throw error;
+    }
+  }
+
+  protected parseJsonLine(value: unknown, { sessionId }: CliParseContext): CliParseResult | undefined {
+    const turn = this.#turns.get(sessionId);
+    if (!isRecord(value)) return undefined;
+    if (value['type'] === 'run_result') this.#learnContextWindow(sessionId, recordOf(value, 'model') ?? {});
+    const result = turn?.mapRecord(value) ?? mapClineRecord(value, sessionId);
+    if (result?.events?.some(({ type }) => type === 'question.asked')) this.stopActiveProcess(sessionId);
+    return result;
+  }
+
+  async #resolveModel({
+    providerId,
+    modelId: selected,
+  }: ThreadSettings): Promise<{ custom?: BaseUrlProvider; modelId: string | undefined; args: string[] }> {
+    const named = selected && selected !== 'default' ? selected : undefined;
+    const option = (flag: string, value: string | undefined) => (value ? [flag, value] : []);
+    if (!providerId || isOwnProvider(providerId)) {
+      const modelId = named && providerId === CLINE_PASS_PROVIDER ? await this.#catalog.usablePassModel(named) : named;
+      return { modelId, args: [...option('-m', modelId), ...option('-P', providerId)] };
+    }
+    const custom = await this.#options.baseUrlProviders.getProvider(this.id, providerId);
+    if (!custom?.enabled) {
+      throw new Error(
+        `The provider "${custom?.name ?? providerId}" is not available for ${this.name}. Enable it in the settings or choose another one.`,
+      );
+    }
+    const modelId = named ?? custom.models[0]?.id;
+    return { custom, modelId, args: ['-P', CUSTOM_PROVIDER_KIND, ...option('-m', modelId)] };
+  }
+
+  /** Never one that a message of the session has, whatever was lost in a restart of the app. */
+  #nextTurnIndex({ id, messages }: CliSessionRecord): number {
+    const index = 1 + Math.max(this.#turnCounts.get(id) ?? 0, messages.length);
+    if (!this.isTitleSession(id)) this.#turnCounts.set(id, index);
+    return index;
+  }
+
+  #learnContextWindow(sessionId: string, model: UnknownRecord): void {
+    const [modelId, window] = [textOf(model, 'id'), clineModelContextWindow(model)];
+    if (!modelId || !window || !this.#catalog.observeContextWindow(modelId, window)) return;
+    this.log.dev('Cline reported a model context window the catalog did not have', { sessionId, modelId, window });
+    this.emit({ type: 'catalog.updated', harnessId: this.id });
+  }
+}
+
+function isOwnProvider(providerId: string | undefined): boolean {
+  return !providerId || providerId === CLINE_PROVIDER || providerId === CLINE_PASS_PROVIDER;
+}
+
+/** Nothing where the turn may do all it likes. */
+function toolReviewOf(
+  projectPath: string,
+  { allowedTools, readOnly = false, settings }: TurnSendOptions,
+  attached: readonly string[],
+): ClineToolReview | undefined {
+  if (allowedTools) return reviewWebOnly(attached, allowedTools.length > 0);
+  const isFree = !readOnly && isUnrestrictedLevel(settings.permissionLevel ?? 'auto_review');
+  return isFree ? undefined : reviewByPolicy(projectPath, readOnly);
+}

@@ -1,0 +1,104 @@
+import { isAbsolute, resolve } from 'node:path';
+import { permissionPatterns } from '../../../lib/conversation/agent-questions.ts';
+import { GATEWAY_TRANSPORT_NAME } from '../../../lib/gateway/bridge.ts';
+import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
+import { listOf, textOf } from '../../../lib/wire-readers.ts';
+import { patchPaths } from '../../checkpoints/patch-paths.ts';
+import { PermissionPolicy } from '../permission-policy.ts';
+
+export interface ClineDecision {
+  approved: boolean;
+  reason?: string;
+}
+
+/** What a turn may do. Nobody is asked: what would need the user's leave is refused. */
+export interface ClineToolReview {
+  /** Matches the names of the tools that the model is told of. */
+  offered: RegExp;
+  decide(tool: string, input: UnknownRecord): ClineDecision;
+}
+
+const READ_ONLY = 'This prompt is read-only; only read tools are allowed.';
+const WEB_ONLY =
+  'This inbox chat can use the web and read files explicitly attached by the user, but it cannot access other local files or run local commands.';
+
+/** They ask the user by themselves. */
+const GATEWAY_TOOLS = `${GATEWAY_TRANSPORT_NAME}__tdl_\\w+`;
+const WEB_TOOLS = 'fetch_web_content|web_search|websearch|webfetch|ask_question|submit_and_exit';
+/** The calls of a sub-agent run unasked whenever their review fails, so there are none. */
+const SUB_AGENT_TOOLS = 'spawn_agent|ux_verifier|team_\\w+|subagent_\\w+';
+/** Its own, and those of tool servers. Any other may be an agent that a file of the project describes. */
+const KNOWN_TOOLS = new RegExp(
+  `^(?:read_files|search_codebase|run_commands|editor|apply_patch|skills|${WEB_TOOLS}|.+__.+)$`,
+);
+const PATH_KEYS = ['path', 'filePath', 'file_path', 'paths', 'files', 'file_paths'];
+const PERMISSIONS: readonly (readonly [words: RegExp, permission: string])[] = [
+  [/command|terminal|bash|shell/, 'bash'],
+  [/write|edit|create|apply|delete|rename|move|filesystem|file-change/, 'write'],
+  [/read|list|search|grep|context/, 'read'],
+  [/fetch|web|http|request/, 'network'],
+  [/mcp|tool/, 'mcp'],
+];
+
+export function clineToolPermission(tool: string): string {
+  const name = tool.toLowerCase();
+  return PERMISSIONS.find(([words]) => words.test(name))?.[1] ?? (name.replace(/[^a-z0-9_-]+/g, '-') || 'tool');
+}
+
+export function reviewByPolicy(projectPath: string, readOnly: boolean): ClineToolReview {
+  const policy = new PermissionPolicy({ projectRoot: projectPath, mode: 'auto_review' });
+  return {
+    offered: new RegExp(`^(?!(?:${SUB_AGENT_TOOLS})$)`),
+    decide(tool, input) {
+      const permission = clineToolPermission(tool);
+      if (readOnly && permission !== 'read') return { approved: false, reason: READ_ONLY };
+      if (new RegExp(`^${GATEWAY_TOOLS}$`).test(tool)) return { approved: true };
+      const commands = clineCommands(input);
+      const patched = tool === 'apply_patch' ? patchPaths(textOf(input, 'input') ?? '') : [];
+      const paths = [...permissionPatterns(input), ...pathsIn(input), ...patched].filter(
+        (path) => !commands.includes(path),
+      );
+      const isRead = KNOWN_TOOLS.test(tool) && (tool !== 'run_commands' || commands.length > 0);
+      const { approved, reason } = policy.evaluate({
+        permission,
+        paths,
+        commands,
+        ...(!isRead && { unclassifiedTool: tool }),
+      });
+      return { approved, reason };
+    },
+  };
+}
+
+/** For a chat without the file system, and without `mayBrowse` for a small job. */
+export function reviewWebOnly(attachedPaths: readonly string[], mayBrowse: boolean): ClineToolReview {
+  const attached = new Set(attachedPaths.map((path) => resolve(path)));
+  const names = [...(mayBrowse ? [WEB_TOOLS, GATEWAY_TOOLS] : []), ...(attached.size > 0 ? ['read_files'] : [])];
+  const offered = new RegExp(`^(?:${names.join('|')})$`);
+  return {
+    offered,
+    decide(tool, input) {
+      const paths = pathsIn(input);
+      const isAttached = paths.length > 0 && paths.every((path) => isAbsolute(path) && attached.has(resolve(path)));
+      return offered.test(tool) && (tool !== 'read_files' || isAttached)
+        ? { approved: true }
+        : { approved: false, reason: WEB_ONLY };
+    },
+  };
+}
+
+function pathsIn(value: unknown): string[] {
+  if (typeof value === 'string') return [value];
+  if (Array.isArray(value)) return value.flatMap(pathsIn);
+  return isRecord(value) ? PATH_KEYS.flatMap((key) => pathsIn(value[key])) : [];
+}
+
+/** Cline takes a command as a line or as a program with its arguments, alone or in a list. */
+function clineCommands(value: unknown): string[] {
+  if (typeof value === 'string') return value.trim() ? [value.trim()] : [];
+  if (Array.isArray(value)) return value.flatMap(clineCommands);
+  if (!isRecord(value)) return [];
+  const args = (listOf(value, 'args') ?? []).map((word) => ` '${String(word).replaceAll("'", String.raw`'\''`)}'`);
+  const named = clineCommands([value['command'], value['cmd']]).map((line) => line + args.join(''));
+  return [...clineCommands(value['commands']), ...named];
+}
