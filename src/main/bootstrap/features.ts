@@ -19,6 +19,7 @@ export async function installFeatures(core: Core, install: Install): Promise<voi
     it.installSourceControl(core),
   );
   if (git) await install('GitHub', import('../github/install.ts'), (it) => it.installGitHub(core, git));
+  await install('cloud', import('../cloud/install.ts'), (it) => it.installCloud(core));
   await install('OpenCode', import('../opencode-setup/install.ts'), (it) => it.installOpenCodeSetup(core));
   await install('terminals', import('../terminals/install.ts'), (it) => it.installTerminals(core));
   await install('notifications', import('../notifications/install.ts'), (it) => it.installNotifications(core));

@@ -10,7 +10,7 @@ import type {
   PrAgentReport,
 } from '../../lib/types/pull-request.ts';
 import { makeScratchFolder } from '../base/scratch-folder.ts';
-import { oneOf, readId, readString } from './provider/payload.ts';
+import { oneOf, readId, readString } from '../../lib/formats/payload.ts';
 
 const ASSIGNMENT_FILE = /^(?:report-([\w-]+)\.md|assignment-([\w-]+)\.json)$/;
 /** From when a pull request had one assignment at most. */

@@ -3,7 +3,7 @@ import type { AgentMessage } from '../../lib/types/agent-message.ts';
 import type { PullRequestComposeContext, PullRequestComposeInput } from '../../lib/types/git.ts';
 import { textOf } from '../chat/chat-engine/side-chats/temporary-chat-display.ts';
 import type { VirtualTaskOptions } from '../chat/chat-engine/side-chats/virtual-task.ts';
-import { readString } from './provider/payload.ts';
+import { readString } from '../../lib/formats/payload.ts';
 
 const SHAPE = '{"title": "…", "description": "…"}';
 const MAX_REPEATED_ANSWER = 100_000;

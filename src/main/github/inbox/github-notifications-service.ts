@@ -6,7 +6,7 @@ import type {
   NotificationPageInput,
 } from '../../../lib/types/github-notification.ts';
 import { GitHubProviderApiCore, type GitHubRequest } from '../provider/api-core.ts';
-import { mapUsable, readBack, readList } from '../provider/payload.ts';
+import { mapUsable, readBack, readList } from '../../../lib/formats/payload.ts';
 import { toNotification } from './notification-mapper.ts';
 import type { AccountSnapshots, NotificationSnapshotStore } from './notification-snapshot-store.ts';
 

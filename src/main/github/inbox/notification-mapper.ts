@@ -1,5 +1,5 @@
 import type { GitHubNotification } from '../../../lib/types/github-notification.ts';
-import { readFlag, readId, readRecord, readString, readText } from '../provider/payload.ts';
+import { readFlag, readId, readRecord, readString, readText } from '../../../lib/formats/payload.ts';
 
 const SUBJECT_PAGES = new Map([
   ['PullRequest', 'pull'],

@@ -4,7 +4,7 @@ import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
 import { sendableHeaders } from '../../base/fetch-bounded.ts';
 import { GITHUB_API_BASE_URL, resolveProviderBaseUrl } from '../github-addresses.ts';
 import { ProviderGraphqlError, ProviderHttpError } from '../github-failures.ts';
-import { readList, readRecord, readString, readText } from './payload.ts';
+import { readList, readRecord, readString, readText } from '../../../lib/formats/payload.ts';
 
 const PROVIDER_FETCH_TIMEOUT_MS = 30_000;
 const GITHUB_API_VERSION = '2022-11-28';

@@ -2,7 +2,7 @@ import type { RepositoryTarget } from '../../../lib/types/github.ts';
 import type { BranchDeletionOutcome, BranchDeletionState } from '../../../lib/types/pull-request.ts';
 import { hasStatus } from '../github-failures.ts';
 import { type GitHubProviderApiCore, repoPath } from './api-core.ts';
-import { readFlag } from './payload.ts';
+import { readFlag } from '../../../lib/formats/payload.ts';
 
 const inPath = (branch: string): string => branch.split('/').map(encodeURIComponent).join('/');
 

@@ -3,7 +3,7 @@ import type { IssueRelationshipItem, IssueRelationships } from '../../../lib/typ
 import { hasStatus } from '../github-failures.ts';
 import { type GitHubProviderApiCore, issuePath } from './api-core.ts';
 import { toIssueSummary } from './mappers.ts';
-import { mapUsable, readList, readString } from './payload.ts';
+import { mapUsable, readList, readString } from '../../../lib/formats/payload.ts';
 
 /** GitHub's mutations, each with its name for the related issue. */
 const RELATED_ARGUMENTS = {

@@ -20,7 +20,7 @@ import {
   toIssueReference,
   toIssueSummary,
 } from './mappers.ts';
-import { mapUsable, readBack, readRecord, readString, readText } from './payload.ts';
+import { mapUsable, readBack, readRecord, readString, readText } from '../../../lib/formats/payload.ts';
 import { LIST_SORTS, runSearch, searchQuery, STATE_QUALIFIERS } from './search.ts';
 import { toTimelineEvent } from './timeline-mapper.ts';
 

@@ -28,7 +28,7 @@ import {
   readRecord,
   readString,
   readText,
-} from './payload.ts';
+} from '../../../lib/formats/payload.ts';
 
 // An entry without what identifies it maps to null, and so does a word that GitHub hasn't documented.
 

@@ -11,7 +11,17 @@ import type {
 } from '../../../lib/types/pull-request.ts';
 import { type GitHubProviderApiCore, issuePath, pullPath, repoPath } from './api-core.ts';
 import { toAuthor, toAuthorAssociation, toComment, toFiles } from './mappers.ts';
-import { mapUsable, oneOf, readBack, readFlag, readId, readList, readRecord, readString, readText } from './payload.ts';
+import {
+  mapUsable,
+  oneOf,
+  readBack,
+  readFlag,
+  readId,
+  readList,
+  readRecord,
+  readString,
+  readText,
+} from '../../../lib/formats/payload.ts';
 
 const MINIMIZE_MUTATION = `mutation MinimizeComment($subjectId: ID!, $classifier: ReportedContentClassifiers!) {
   minimizeComment(input: { subjectId: $subjectId, classifier: $classifier }) { minimizedComment { isMinimized } }

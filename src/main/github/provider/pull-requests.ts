@@ -29,7 +29,7 @@ import {
   readRecord,
   readString,
   readText,
-} from './payload.ts';
+} from '../../../lib/formats/payload.ts';
 import { findStacks } from './pull-request-stacks.ts';
 import { LIST_SORTS, runSearch, searchQuery, STATE_QUALIFIERS } from './search.ts';
 

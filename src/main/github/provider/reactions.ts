@@ -5,7 +5,16 @@ import {
   type ReactionsBySubject,
 } from '../../../lib/types/github.ts';
 import type { GitHubProviderApiCore } from './api-core.ts';
-import { mapUsable, oneOf, readBack, readFlag, readId, readList, readRecord, readString } from './payload.ts';
+import {
+  mapUsable,
+  oneOf,
+  readBack,
+  readFlag,
+  readId,
+  readList,
+  readRecord,
+  readString,
+} from '../../../lib/formats/payload.ts';
 
 const IDS_PER_REQUEST = 100;
 const REACTION_GROUP_SELECTION = `... on Reactable { reactionGroups {

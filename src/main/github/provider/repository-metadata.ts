@@ -9,7 +9,7 @@ import type {
 import type { PullRequestFile } from '../../../lib/types/pull-request.ts';
 import { type GitHubProviderApiCore, issuePath, repoPath } from './api-core.ts';
 import { toAssignees, toFiles, toLabels, toMilestone } from './mappers.ts';
-import { mapUsable, readList, readRecord } from './payload.ts';
+import { mapUsable, readList, readRecord } from '../../../lib/formats/payload.ts';
 
 type ItemTarget = PullRequestTarget | IssueTarget;
 

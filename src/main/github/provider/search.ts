@@ -2,7 +2,7 @@ import type { GitHubListSort } from '../../../lib/github-lists.ts';
 import type { GitHubListState } from '../../../lib/types/github.ts';
 import { ProviderGraphqlError, ProviderHttpError } from '../github-failures.ts';
 import type { GitHubProviderApiCore } from './api-core.ts';
-import { readFlag, readList, readString } from './payload.ts';
+import { readFlag, readList, readString } from '../../../lib/formats/payload.ts';
 
 export const LIST_SORTS: Record<GitHubListSort, string> = {
   updated: 'sort:updated-desc',

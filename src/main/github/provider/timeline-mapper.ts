@@ -5,7 +5,7 @@ import {
   type TimelineReference,
 } from '../../../lib/types/github.ts';
 import { toAuthor, toBareLabel, toStateReason } from './mappers.ts';
-import { oneOf, readId, readRecord, readString, readText } from './payload.ts';
+import { oneOf, readId, readRecord, readString, readText } from '../../../lib/formats/payload.ts';
 
 /** Null also for comments, reviews and commits, which are read whole from their own lists. */
 export function toTimelineEvent(payload: unknown): TimelineEvent | null {

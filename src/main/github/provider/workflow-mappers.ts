@@ -6,7 +6,7 @@ import type {
   WorkflowRun,
   WorkflowStatus,
 } from '../../../lib/types/workflow-run.ts';
-import { mapUsable, oneOf, readId, readList, readNumber, readString, readText } from './payload.ts';
+import { mapUsable, oneOf, readId, readList, readNumber, readString, readText } from '../../../lib/formats/payload.ts';
 
 function statusOf(payload: unknown): WorkflowStatus {
   return oneOf(['queued', 'in_progress', 'completed'], readString(payload, 'status')) ?? 'unknown';

@@ -13,7 +13,7 @@ import type {
 import { hasStatus } from '../github-failures.ts';
 import { type GitHubProviderApiCore, repoPath } from './api-core.ts';
 import { capJobLog } from './job-log.ts';
-import { mapUsable, readList, readNumber } from './payload.ts';
+import { mapUsable, readList, readNumber } from '../../../lib/formats/payload.ts';
 import { clampPageSize } from './search.ts';
 import {
   toDeployment,

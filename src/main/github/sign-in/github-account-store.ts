@@ -7,7 +7,7 @@ import { isRecord } from '../../../lib/validation.ts';
 import type { CrossProcessMutex } from '../../base/cross-process-mutex.ts';
 import { Logger } from '../../base/logger.ts';
 import { type SecretsService, VaultCiphertextUnreadableError } from '../../secrets/secrets-service.ts';
-import { mapUsable, readId, readNumber, readRecord, readString, readText } from '../provider/payload.ts';
+import { mapUsable, readId, readNumber, readRecord, readString, readText } from '../../../lib/formats/payload.ts';
 
 const ACCOUNTS_VERSION = 1;
 /** Longer than one exchange with GitHub can take. */

@@ -3,7 +3,7 @@ import type { GitHubDeviceCode, GitHubProfile } from '../../../lib/types/github.
 import { Logger } from '../../base/logger.ts';
 import { isNetworkError, networkErrorCode } from '../../base/network-error.ts';
 import { GitHubProviderApiCore, USER_AGENT } from '../provider/api-core.ts';
-import { readId, readString } from '../provider/payload.ts';
+import { readId, readString } from '../../../lib/formats/payload.ts';
 import type { GitHubCredentials } from './github-account-store.ts';
 
 const GITHUB_OAUTH_SCOPES = 'repo workflow read:org notifications';

@@ -1,6 +1,6 @@
-import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
+import { isRecord, type UnknownRecord } from '../validation.ts';
 
-// What GitHub answers is untrusted. Each reader takes any value and a path of keys, and answers a default where the
+// What a service answers is untrusted. Each reader takes any value and a path of keys, and answers a default where the
 // path ends early or at another type.
 
 function valueAt(value: unknown, path: readonly string[]): unknown {
@@ -57,7 +57,7 @@ export function oneOf<const Word>(words: readonly Word[], value: unknown): Word 
   return words.find((word) => word === value) ?? null;
 }
 
-/** A write is told by GitHub's answer, not by what was sent. */
+/** A write is told by the service's answer, not by what was sent. */
 export function readBack<Value>(value: Value | null, failure: string): Value {
   if (value === null) throw new Error(failure);
   return value;
