@@ -7,7 +7,7 @@ import type { HarnessExecutionTarget } from '../../lib/types/harness.ts';
 import { runProgram } from '../base/run-program.ts';
 import { commandRequiresShell, resolveExecutablePathAsync } from '../base/executable-path.ts';
 import { buildProcessEnvironmentAsync } from '../base/process-environment.ts';
-import { findWindowsGitRuntime } from '../base/windows-git.ts';
+import { windowsGit } from '../base/windows-git-runtime.ts';
 import {
   buildWslProcessEnvironment,
   decodeWslOutput,
@@ -182,8 +182,10 @@ export async function prepareHarnessInvocation(
   if (!runtime) throw new Error(`${command} was not found on Windows or in any WSL distribution`);
   if (isWslRuntime(runtime))
     return { ...(await windowsLinux.prepareLaunch(runtime, args, cwd, environment)), shell: false, runtime };
-  if (platform === 'win32' && prepareWindowsTools && (await findWindowsGitRuntime(environment))) {
+  const git = prepareWindowsTools && (await windowsGit.prepareWindowsGitRuntime(environment));
+  if (git) {
     environment = await buildProcessEnvironmentAsync({ base: environment, platform });
+    environment['CLAUDE_CODE_GIT_BASH_PATH'] = git.bash;
   }
   const place = { ...(cwd && { cwd }), env: environment };
   if (runtime.target.kind === 'bundled') {

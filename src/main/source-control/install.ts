@@ -1,4 +1,5 @@
 import { gitCredentialRef } from '../../lib/secret-refs.ts';
+import { windowsGit } from '../base/windows-git-runtime.ts';
 import type { Core } from '../core/core.ts';
 import type { FirstUse } from '../core/first-use.ts';
 import type { GitService } from '../git/engine/git-service.ts';
@@ -19,6 +20,7 @@ export function installSourceControl(core: Core): SourceControl {
     (await import('./source-control.ts')).startSourceControl(core, resolveGitToken),
   );
   core.scopeTool.connect({ git: gitService.standIn((git) => git, ['getStatus', 'syncWith', 'push']), resolveGitToken });
+  core.onStart('foundations', 'Git for Windows', () => windowsGit.startWindowsGitPreparation());
   core.hooks.projectDeleted.add((projectId) => core.vault.remove(gitCredentialRef(projectId)));
   return { gitService, resolveGitToken };
 }
