@@ -1,5 +1,6 @@
 import { Fragment, type ReactNode } from 'react';
 import { checkoutOf } from '../git/checkout.ts';
+import type { FilePlace } from '../state/file-place.ts';
 import { useSelected, useStore } from '../state/store.ts';
 import { useWorkspace, type Workspace } from '../state/workspace.ts';
 import { Frame } from '../ui/frame.tsx';
@@ -22,11 +23,14 @@ async function readAccess(workspace: Workspace, projectId: string): Promise<Acce
   return { repository: repositoryOf(workspace, projectId, target), asker: activeAccountId ?? 'token' };
 }
 
-/** Whether a project's repository on GitHub can be asked. A new `version` looks again. */
-export function useAccess(projectId: string, version = ''): Answer<Access> | null {
+/** Whether a project's repository on GitHub can be asked. */
+export function useAccess(place: FilePlace): Answer<Access> | null {
   const workspace = useWorkspace();
+  const { projectId } = place;
+  // The checkout's dialogs change the remotes and the token.
+  const dialog = useSelected(checkoutOf(workspace, place).dialog, (open) => open?.kind);
   const accountId = useSelected(githubAccountOf(workspace).status, (status) => status?.activeAccountId);
-  return useAnswer(projectId, () => readAccess(workspace, projectId), `${accountId} ${version}`);
+  return useAnswer(projectId, () => readAccess(workspace, projectId), `${accountId} ${dialog}`);
 }
 
 /** A tab of the project page that shows its repository on GitHub, or one line on why it can't. */
@@ -39,7 +43,7 @@ export function WithRepository({
   what: string;
   children: (repository: GitHubRepository) => ReactNode;
 }) {
-  const access = useAccess(projectId);
+  const access = useAccess({ projectId });
   if (typeof access?.value === 'object')
     return <Fragment key={access.value.asker}>{children(access.value.repository)}</Fragment>;
   return (

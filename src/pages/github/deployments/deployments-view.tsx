@@ -61,7 +61,7 @@ export function DeploymentsView({ repository, chosen, onChoose, above }: GitHubV
       }
       bar={detail?.workflowRun && <RunBar repository={repository} run={detail.workflowRun} jobs={detail.jobs} />}
     >
-      {failure && failure !== listing.failure && <FailureLine failure={failure} onRetry={repository.refresh} />}
+      {failure && <FailureLine failure={failure} onRetry={repository.refresh} />}
       {id && !detail && !failure && <WorkingLine>Reading the deployment</WorkingLine>}
       {detail && <DeploymentSheet key={id} repository={repository} detail={detail} />}
     </List>

@@ -84,7 +84,7 @@ export function RunsView({ repository, chosen, onChoose, above, isUnused }: GitH
       }
       bar={detail?.run.url && <RunBar repository={repository} {...detail} />}
     >
-      {failure && failure !== listing.failure && <FailureLine failure={failure} onRetry={repository.refresh} />}
+      {failure && <FailureLine failure={failure} onRetry={repository.refresh} />}
       {id && !detail && !failure && <WorkingLine>Reading the run</WorkingLine>}
       {detail && run && (
         <Detail

@@ -1,8 +1,6 @@
 import type { GitStatus } from '../../../lib/types/git.ts';
 import type { Project } from '../../../lib/types/project.ts';
-import { checkoutOf } from '../../git/checkout.ts';
 import type { FilePlace } from '../../state/file-place.ts';
-import { useSelected } from '../../state/store.ts';
 import { useWorkspace } from '../../state/workspace.ts';
 import { Mark } from '../../ui/mark.tsx';
 import { useAnswer } from '../../ui/use-answer.ts';
@@ -20,10 +18,12 @@ const MOST_COUNTED = 30;
 export function BranchLine({ place, status }: { place: FilePlace; status: GitStatus }) {
   const workspace = useWorkspace();
   const { projectId, scopeBucketId } = place;
-  // Its dialogs change the remotes and the token.
-  const dialog = useSelected(checkoutOf(workspace, place).dialog, (open) => open?.kind);
-  const access = useAccess(projectId, dialog)?.value;
-  const trunk = useAnswer(projectId, () => workspace.api.invoke('git:defaultBranch', projectId, scopeBucketId), dialog);
+  const access = useAccess(place)?.value;
+  const trunk = useAnswer(
+    projectId,
+    () => workspace.api.invoke('git:defaultBranch', projectId, scopeBucketId),
+    status.upstream,
+  );
   const { branch, detached, prResolveSession } = status;
   if (!access || access === 'no origin' || !trunk || !branch || detached || prResolveSession || branch === trunk.value)
     return null;
@@ -96,7 +96,7 @@ function PullOfBranch({
 
 /** Behind the name of the project's tab. */
 export function OpenCount({ project }: { project: Project }) {
-  const access = useAccess(project.id)?.value;
+  const access = useAccess({ projectId: project.id })?.value;
   return typeof access === 'object' && <Count key={access.asker} repository={access.repository} />;
 }
 

@@ -141,7 +141,7 @@ function PullRequests({ repository, subject }: RepositoryProps & { subject: URLS
         side={pull && <PullRequestSide key={number} {...pull} onHandOver={setHandover} />}
         bar={pull && <MergeBar key={number} {...pull} />}
       >
-        {failure && failure !== listing.failure && <FailureLine failure={failure} onRetry={repository.refresh} />}
+        {failure && <FailureLine failure={failure} onRetry={repository.refresh} />}
         {pull ? (
           <PullRequestSheet key={number} {...pull} onHandOver={setHandover} />
         ) : (
