@@ -1,9 +1,12 @@
 import { existsSync, globSync, readlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import type { PageApi } from '../src/lib/ipc/page-api.ts';
 import { RunningApp, TestHome, type StartOptions } from './running-app.ts';
 import { Browsing } from './support/browsing.ts';
 import { WebSite } from './support/web-site.ts';
+
+declare const api: PageApi;
 
 /** Each child of the body is a row of 40 pixels. What the page learns, it tells its server. */
 const STYLE = `<style>body { margin: 0; font: 16px sans-serif } body > * { display: block; box-sizing: border-box; margin: 0; width: 200px; height: 40px } body > script { display: none }</style>
@@ -218,4 +221,11 @@ test('a tab opens a sign-in, asks before permissions, outlives its process and t
   await browser.click(...row(0));
   await page.keyboard.type('back');
   await told('now back');
+
+  await page.evaluate(async () => {
+    for (const { id, name } of await api.invoke('project:list'))
+      if (name === 'shop') await api.invoke('project:delete', id);
+  });
+  await expect.poll(() => jarsOf(home)).toEqual([]);
+  await expect.poll(() => page.evaluate(() => localStorage.getItem('browser-tabs'))).not.toContain(site.origin);
 }, 180_000);

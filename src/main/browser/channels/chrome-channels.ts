@@ -23,6 +23,8 @@ import {
   validateProjectId,
   validateSiteDataScopes,
   validateSiteMenuOrigin,
+  validateTabId,
+  validateThreadId,
 } from '../validation/ids.ts';
 import {
   validateBrowserBoxMenuInput,
@@ -63,6 +65,9 @@ export function serveChromeChannels(ipc: Pick<TrustedIpcMain, 'handle'>, browser
   ipc.handle('browser:agentTabMenu', (_event, input, x, y) => {
     const { title } = assertRecord(input, 'Browser agent tab menu input');
     return chooseFromMenu(browser, agentTabMenu(boundedBoxLabel(title)), pointOf(x, y));
+  });
+  ipc.handle('browser:bindAssistantPage', (_event, threadId, tabId) => {
+    browser.agentTabs.assistantPageTabIds.set(validateThreadId(threadId), validateTabId(tabId));
   });
 
   ipc.handle('browser:siteMenu', (_event, projectId, host, origin, boxId, boxName, x, y) => {

@@ -1,7 +1,7 @@
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { startTestBrowser } from '../test-browser.ts';
+import { startTestBrowser } from '../../../../test/support/browser-in-memory.ts';
 import { sweepUnclaimedBrowserProfiles } from './browser-profiles.ts';
 import { SNAPSHOT_FILE } from './session-cookies.ts';
 

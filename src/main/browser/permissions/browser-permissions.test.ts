@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import type { BrowserPermissionPrompt } from '../../../lib/types/browser.ts';
 import type { MediaType, SitePermission } from '../../../shell/index.ts';
-import { startTestBrowser } from '../test-browser.ts';
+import { startTestBrowser } from '../../../../test/support/browser-in-memory.ts';
 import { PERMISSION_TIMEOUT_MS } from './browser-permissions.ts';
 
 const SITE = 'https://meet.example';

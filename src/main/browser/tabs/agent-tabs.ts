@@ -1,4 +1,5 @@
 import { browserContextKey } from '../../../lib/browser/partitions.ts';
+import type { ThreadBrowserPage } from '../../../lib/types/browser-agent.ts';
 import type { TabCloseReason } from '../../../lib/types/browser.ts';
 import type { BrowserService } from '../browser-service.ts';
 import type { BrowserTab } from './browser-tab.ts';
@@ -25,7 +26,7 @@ export class AgentTabs {
   /** By thread: the page that an assistant's conversation is bound to. */
   readonly assistantPageTabIds = new Map<string, string>();
   /** By conversation: the page that the user gave it. */
-  readonly threadBrowserPages = new Map<string, { readonly tabId: string }>();
+  readonly threadBrowserPages = new Map<string, ThreadBrowserPage>();
   readonly #browser: BrowserService;
 
   constructor(browser: BrowserService) {

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { BOUNDS, startTestBrowser } from '../test-browser.ts';
+import { BOUNDS, startTestBrowser } from '../../../../test/support/browser-in-memory.ts';
 
 const A = 'browser:a';
 const B = 'browser:b';

@@ -3,16 +3,16 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { onTestFinished } from 'vitest';
-import type { BrowserPageOwner } from '../../lib/types/browser.ts';
-import { FakeShell } from '../../shell/fake.ts';
-import { FakeView } from '../../shell/web/fake-view.ts';
-import { TrustedIpcMain } from '../ipc/trusted-ipc-main.ts';
-import { StorageEngine } from '../storage/storage-engine.ts';
-import { BrowserService } from './browser-service.ts';
-import { serveChromeChannels } from './channels/chrome-channels.ts';
-import { serveJarChannels } from './channels/jar-channels.ts';
-import { serveTabChannels } from './channels/tab-channels.ts';
-import { BrowserLibrary, registerGlobalBrowserIpcHandlers } from './library/browser-library.ts';
+import type { BrowserPageOwner } from '../../src/lib/types/browser.ts';
+import { FakeShell } from '../../src/shell/fake.ts';
+import { FakeView } from '../../src/shell/web/fake-view.ts';
+import { TrustedIpcMain } from '../../src/main/ipc/trusted-ipc-main.ts';
+import { StorageEngine } from '../../src/main/storage/storage-engine.ts';
+import { BrowserService } from '../../src/main/browser/browser-service.ts';
+import { serveChromeChannels } from '../../src/main/browser/channels/chrome-channels.ts';
+import { serveJarChannels } from '../../src/main/browser/channels/jar-channels.ts';
+import { serveTabChannels } from '../../src/main/browser/channels/tab-channels.ts';
+import { BrowserLibrary, registerGlobalBrowserIpcHandlers } from '../../src/main/browser/library/browser-library.ts';
 
 export const BOUNDS = { x: 200, y: 80, width: 800, height: 600 };
 

@@ -1,0 +1,127 @@
+import { createHash } from 'node:crypto';
+import { realpath, stat } from 'node:fs/promises';
+import { basename, isAbsolute } from 'node:path';
+import { webOrigin } from '../../../lib/browser/addresses.ts';
+import type { UnknownRecord } from '../../../lib/validation.ts';
+import type { Rectangle } from '../../../lib/view-layers.ts';
+import { numberOf, textOf } from '../../../lib/wire-readers.ts';
+import type { OpenDialogOptions } from '../../../shell/dialogs.ts';
+import type { View } from '../../../shell/index.ts';
+import { fitScreenshot } from '../../base/agent-screenshot.ts';
+import { Logger } from '../../base/logger.ts';
+import { AgentDocument, agentTarget, askPage } from './agent-document.ts';
+import type { AgentPage } from './agent-page.ts';
+import { refSelector } from './page-requests.ts';
+import { pageRectFor } from './pointer-targeting.ts';
+import { agentSelector, frameNumber, isGiven, namesElement } from './tool-input.ts';
+
+const MAX_UPLOAD_FILES = 10;
+const MAX_PATH_LENGTH = 8_192;
+const MAX_CAPTURE_SIDE = 16_384;
+
+export type ChooseFiles = (options: OpenDialogOptions) => Promise<readonly string[] | null>;
+
+/** Fills a file input and submits nothing. Unless the agent is `trusted` with paths, the user chooses the files. */
+export async function uploadFiles(
+  page: AgentPage,
+  input: UnknownRecord,
+  { trusted, choose }: { trusted: boolean; choose: ChooseFiles },
+): Promise<UnknownRecord> {
+  const { view } = page;
+  const { document, selector } = agentTarget(
+    view,
+    namesElement(input) ? input : { ...input, selector: 'input[type="file"]' },
+  );
+  const isSamePage = page.remember();
+  const field = (await document.run('fileInput', { selector })) ?? {};
+  if (field['available'] !== true || field['disabled'] === true)
+    throw new Error('The selected browser element is not an enabled file input');
+  const multiple = field['multiple'] === true;
+  const named = uploadPathInputs(input);
+  const chosen =
+    trusted && named.length > 0
+      ? named
+      : await choose({
+          title: `Choose files for upload to ${webOrigin(document.frame.url) ?? webOrigin(view.navigation.url)}`,
+          buttonLabel: 'Upload',
+          choose: 'file',
+          multiple,
+          filters: fileChooserFilters(textOf(field, 'accept') ?? ''),
+        });
+  if (!chosen?.length) return { uploaded: false, cancelled: true };
+  const paths = await Promise.all(chosen.map(resolveUploadPath));
+  if (paths.length > 1 && !multiple) throw new Error('This file input accepts one file at a time');
+  if (paths.length > MAX_UPLOAD_FILES)
+    throw new Error(`A browser upload can include at most ${MAX_UPLOAD_FILES} files`);
+  if (!isSamePage())
+    throw new Error('The page changed while the file upload was being approved; retry on the current page');
+  // By its reference: a frame that went elsewhere meanwhile may have a field of the same selector.
+  await document.setInputFiles(refSelector(textOf(field, 'ref') ?? ''), paths);
+  return { uploaded: true, files: paths.map((path) => basename(path)), submitted: false, ...document.mention };
+}
+
+function uploadPathInputs({ paths }: UnknownRecord): string[] {
+  if (!isGiven(paths)) return [];
+  const isPath = (path: unknown): path is string =>
+    typeof path === 'string' && path !== '' && path.length <= MAX_PATH_LENGTH;
+  if (Array.isArray(paths) && paths.length > 0 && paths.length <= MAX_UPLOAD_FILES && paths.every(isPath)) return paths;
+  throw new TypeError(`paths must contain between 1 and ${MAX_UPLOAD_FILES} absolute file paths`);
+}
+
+async function resolveUploadPath(path: string): Promise<string> {
+  if (!isAbsolute(path)) throw new TypeError('Every upload path must be absolute');
+  const real = await realpath(path).catch(() => undefined);
+  if (real && (await stat(real)).isFile()) return real;
+  throw new Error(`Upload path is not a file: ${basename(path)}`);
+}
+
+export function fileChooserFilters(accept: string): OpenDialogOptions['filters'] {
+  const extensions = accept
+    .split(',')
+    .flatMap((entry) => /^\.([a-z\d.+_-]+)$/.exec(entry.trim().toLowerCase())?.[1] ?? []);
+  return extensions.length > 0 ? [{ name: 'Accepted file types', extensions: [...new Set(extensions)] }] : undefined;
+}
+
+/** A conversation does not pay twice for the same picture. */
+export async function captureScreenshot(
+  { view, lastScreenshots }: AgentPage,
+  input: UnknownRecord,
+  contextKey: string,
+): Promise<UnknownRecord> {
+  const whole = input['fullPage'] === true ? 'page' : 'viewport';
+  const target = namesElement(input) ? `${agentSelector(input)}|${frameNumber(input)}` : whole;
+  const capture = (clip?: Rectangle): Promise<Uint8Array> => askPage(view, () => view.capture({ clip }));
+  let png: Uint8Array | undefined;
+  try {
+    if (target !== 'viewport') png = await capture(await clipOf(view, input));
+  } catch (error) {
+    Logger.dev('A full-page browser capture fell back to the viewport:', error);
+  }
+  const fallback = target !== 'viewport' && !png && { captured: 'viewport' };
+  const picture = await fitScreenshot(png ?? (await capture()));
+  const digest = createHash('sha256').update(picture.dataUrl).digest('hex');
+  const key = `${contextKey}:${target}`;
+  const isUnchanged = input['force'] !== true && lastScreenshots.get(key) === digest;
+  lastScreenshots.set(key, digest);
+  if (!isUnchanged) return { ...picture, ...fallback };
+  return {
+    unchanged: true,
+    width: picture.width,
+    height: picture.height,
+    detail:
+      'The page has not changed since the previous screenshot, so it was not captured again. Pass {"force":true} to capture it anyway.',
+  };
+}
+
+async function clipOf(view: View, input: UnknownRecord): Promise<Rectangle> {
+  const area = namesElement(input) ? await pageRectFor(agentTarget(view, input)) : await wholePage(view);
+  if (!area)
+    throw new Error(namesElement(input) ? 'the element could not be measured' : 'the page size is unavailable');
+  return { ...area, width: Math.min(area.width, MAX_CAPTURE_SIDE), height: Math.min(area.height, MAX_CAPTURE_SIDE) };
+}
+
+async function wholePage(view: View): Promise<Rectangle | undefined> {
+  const size = (await new AgentDocument(view).run('viewport', {})) ?? {};
+  const [width, height] = [numberOf(size, 'scrollWidth'), numberOf(size, 'scrollHeight')];
+  return width && height ? { x: 0, y: 0, width, height } : undefined;
+}

@@ -1,0 +1,28 @@
+import type { View } from '../../../shell/index.ts';
+import type { BrowserTab } from '../tabs/browser-tab.ts';
+import { AgentCursor, type CursorSettings } from './agent-cursor.ts';
+import { AgentMouse } from './mouse.ts';
+
+/** A tab with what agents keep on it from call to call. */
+export class AgentPage {
+  readonly tab: BrowserTab;
+  readonly view: View;
+  readonly mouse: AgentMouse;
+  readonly cursor: AgentCursor;
+  /** The digest of the last picture, by conversation and by what was captured. */
+  readonly lastScreenshots = new Map<string, string>();
+
+  constructor(tab: BrowserTab, settings: () => Promise<CursorSettings>) {
+    this.tab = tab;
+    this.view = tab.view;
+    this.mouse = new AgentMouse(tab.view);
+    this.cursor = new AgentCursor(tab.view, settings);
+  }
+
+  /** Answers what tells, after a wait for the user, whether the page is still the one that they were asked about. */
+  remember(): () => boolean {
+    const { tab, view } = this;
+    const [generation, url] = [tab.navigationGeneration, view.navigation.url];
+    return () => !view.isDestroyed() && tab.navigationGeneration === generation && view.navigation.url === url;
+  }
+}

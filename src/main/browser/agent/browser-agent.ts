@@ -1,0 +1,197 @@
+import { samePageUrl, validateBrowserUrl, webOrigin } from '../../../lib/browser/addresses.ts';
+import type { PermissionLevel } from '../../../lib/permission-level.ts';
+import type { BrowserActionDecision, BrowserActionRequest } from '../../../lib/types/browser-agent.ts';
+import { assertEnum, type UnknownRecord } from '../../../lib/validation.ts';
+import type { BrowserService } from '../browser-service.ts';
+import type { BrowserTab } from '../tabs/browser-tab.ts';
+import { AGENT_TAB_PREFIX, newTabId } from '../tabs/tab-ids.ts';
+import { reviewBrowserAction } from './action-policy.ts';
+import { describeAgentAction } from './action-sentence.ts';
+import { agentTargetChange, reviewedActionTarget } from './action-target.ts';
+import type { CursorSettings } from './agent-cursor.ts';
+import { dialogSentence } from './agent-document.ts';
+import type { ChooseFiles } from './agent-files.ts';
+import { AgentPage } from './agent-page.ts';
+import { ConversationPages, keyOf, PAGE_REQUESTS, type Conversation, type ResolvedPage } from './conversation-pages.ts';
+import { loadOutcome } from './page-loading.ts';
+import { isUnrestricted, PAGE_OPERATIONS } from './page-operations.ts';
+import { runSteps, stepsOf } from './step-runner.ts';
+import { isGiven } from './tool-input.ts';
+
+const ATTACHED_PAGE_READ_OPERATIONS = ['snapshot', 'screenshot', 'wait', 'console'];
+/** They need no answer from the page, so a dialog of its is not in their way. */
+const PAST_A_DIALOG = ['press', 'console', 'navigate', 'reload', 'viewport', 'run'];
+const STALE_TABS = { budget: 6, idleMs: 600_000, maxClose: 2 };
+
+export interface BrowserUtilityContext extends Conversation {
+  /** Needed only where an action must be approved. */
+  readonly sessionId?: string;
+  readonly permissionLevel?: PermissionLevel;
+  /** Aborted when the calling turn ends. */
+  readonly ended?: AbortSignal;
+}
+
+export interface BrowserAgentServices {
+  /** Settles when the action is approved or refused; one that its review approves needs no card. */
+  readonly approve: (request: BrowserActionRequest) => Promise<BrowserActionDecision>;
+  readonly chooseFiles: ChooseFiles;
+  readonly settings: () => Promise<CursorSettings>;
+}
+
+const tabContext = ({ tab: { tabId, projectId, threadId }, attached }: ResolvedPage) => ({
+  tabId,
+  projectId,
+  threadId,
+  page: attached ? 'user' : 'agent',
+});
+
+/** Carries out an agent's operations: freely on the page it opened, after a review on one that the user handed over. */
+export class BrowserAgent {
+  readonly pages: ConversationPages;
+  readonly #browser: BrowserService;
+  readonly #services: BrowserAgentServices;
+  readonly #agentPages = new WeakMap<BrowserTab, AgentPage>();
+
+  constructor(browser: BrowserService, services: BrowserAgentServices) {
+    this.#browser = browser;
+    this.#services = services;
+    this.pages = new ConversationPages(browser);
+    browser.hooks.tabClosing.add(() => this.pages.publishAgentClaims());
+  }
+
+  /** What it throws is the sentence that the agent reads. */
+  executeUtility(operation: string, input: UnknownRecord, context: BrowserUtilityContext): Promise<UnknownRecord> {
+    return this.#execute(operation, input, context);
+  }
+
+  /** `approvedTab` is the one on which the run that this is a step of was approved as a whole. */
+  async #execute(
+    operation: string,
+    input: UnknownRecord,
+    context: BrowserUtilityContext,
+    approvedTab?: BrowserTab,
+  ): Promise<UnknownRecord> {
+    if (context.ended?.aborted) throw new Error('The turn has ended');
+    if (operation === 'open') return this.#open(input, context);
+    const perform = PAGE_OPERATIONS.get(operation);
+    if (operation === 'run') stepsOf(input);
+    else if (!perform)
+      throw new TypeError(
+        `The browser has no operation "${operation}". It has: ${['open', ...PAGE_OPERATIONS.keys(), 'run'].join(', ')}`,
+      );
+    const resolved = this.#resolve(input, context);
+    const { tab, attached } = resolved;
+    const moved = this.pages.recordCall(context, resolved);
+    const page = await this.#readyPage(tab, context);
+    const { dialogs } = tab.view;
+    if (dialogs.open && !PAST_A_DIALOG.includes(operation)) throw new Error(dialogSentence(dialogs.open));
+
+    const { permissionLevel } = context;
+    const changesUserPage = attached && !ATTACHED_PAGE_READ_OPERATIONS.includes(operation);
+    if (changesUserPage && tab !== approvedTab && !isUnrestricted(permissionLevel))
+      await this.#approve(operation, input, page, context);
+    const { chooseFiles } = this.#services;
+    const answer = perform
+      ? await perform({ browser: this.#browser, page, input, contextKey: keyOf(context), permissionLevel, chooseFiles })
+      : await runSteps(input, (op, step) => this.#execute(op, step, context, attached ? tab : undefined));
+    this.pages.stampUse(tab);
+    return {
+      ...tabContext(resolved),
+      ...answer,
+      ...(dialogs.open && { dialog: dialogSentence(dialogs.open) }),
+      // An agent that names its page has moved by itself.
+      ...(!isGiven(input['page']) && moved),
+      ...this.pages.threadBrowserHint(context, tab),
+    };
+  }
+
+  #resolve({ page }: UnknownRecord, conversation: Conversation): ResolvedPage {
+    const request = isGiven(page) ? assertEnum(page, PAGE_REQUESTS, 'page') : undefined;
+    const resolved = this.pages.resolveTarget(conversation, request);
+    if (resolved) return resolved;
+    throw new Error(
+      request === 'user' || request === 'strip'
+        ? 'The user has given this conversation no page. Ask them to give it one in Browser, or open one of your own with "open".'
+        : 'This conversation has no browser page yet. Open one with "open".',
+    );
+  }
+
+  async #readyPage(tab: BrowserTab, { ended }: BrowserUtilityContext): Promise<AgentPage> {
+    const { views, navigation } = this.#browser;
+    const page = this.#agentPages.getOrInsertComputed(tab, () => new AgentPage(tab, this.#services.settings));
+    if (ended) page.cursor.lastsUntil(ended);
+    if (tab.view.surface.state === 'nowhere') views.parkTab(tab.tabId, { keepActive: true });
+    const starting = navigation.pendingStart(tab);
+    if (starting && tab.navigationGeneration === 0) await loadOutcome(tab, starting);
+    return page;
+  }
+
+  /** An approval covers one control of one document, as they were when the user was asked. */
+  async #approve(operation: string, input: UnknownRecord, page: AgentPage, context: BrowserUtilityContext) {
+    const { view, tab } = page;
+    const { projectId, threadId, sessionId } = context;
+    const isSamePage = page.remember();
+    const pageUrl = view.navigation.url;
+    const target = await reviewedActionTarget(view, operation, input);
+    const review = reviewBrowserAction(operation, input, target);
+    const { approved, alternative } = await this.#services.approve({
+      projectId,
+      threadId,
+      sessionId,
+      operation,
+      action: describeAgentAction(operation, input, target),
+      origin: webOrigin(pageUrl) ?? '',
+      pageUrl,
+      review,
+      ...(target && { control: { kind: target.role || target.tag, label: target.label || target.name } }),
+      ...(view.dialogs.open && { control: { kind: 'dialog', label: view.dialogs.open.message } }),
+    });
+    if (alternative) throw new Error(`Browser action rejected. User instruction: ${alternative}`);
+    if (!approved) throw new Error('The user rejected this action. Nothing was done on the page.');
+    if (!isSamePage() || this.pages.resolveTarget(context, 'user')?.tab !== tab)
+      throw new Error('The page changed while the browser action was being approved; retry on the current page');
+    const change = target && agentTargetChange(target, await reviewedActionTarget(view, operation, input));
+    if (change) throw new Error(change);
+  }
+
+  async #open(input: UnknownRecord, context: BrowserUtilityContext): Promise<UnknownRecord> {
+    const { tabs, views, navigation, agentTabs } = this.#browser;
+    const wantsFocus = assertEnum(input['attention'] ?? 'background', ['focus', 'background'], 'attention') === 'focus';
+    const url = validateBrowserUrl(input['url']);
+    const { projectId, threadId } = context;
+    const own = this.pages.ownPage(context);
+    const handed = own ? undefined : this.pages.resolveTarget(context, 'user');
+    if (handed) await this.#readyPage(handed.tab, context);
+    if (handed && samePageUrl(handed.tab.view.navigation.url, url))
+      return {
+        ...this.#present(handed, url, wantsFocus, context),
+        reuse: 'already-open',
+        detail:
+          'This conversation is already on that page, so no second tab was opened: this is the page shown here, and it stays the target of every later operation. Operations that change it are reviewed. Open a different address, or navigate, to move it elsewhere.',
+      };
+
+    const tab =
+      this.pages.ownPage(context) ??
+      tabs.ensureTab({ tabId: newTabId(AGENT_TAB_PREFIX), projectId, threadId, boxId: null });
+    agentTabs.agentTabIds.set(keyOf(context), tab.tabId);
+    const loading = navigation.navigateTo(tab, url);
+    if (tab.view.surface.state === 'nowhere') views.parkTab(tab.tabId, { keepActive: true });
+    const answer = this.#present({ tab, attached: false }, url, wantsFocus, context);
+    agentTabs.closeUnreferencedAgentTabs(keyOf(context));
+    agentTabs.releaseStaleAgentTabs({ ...STALE_TABS, projectId, keepTabId: tab.tabId });
+    return { ...answer, ...(await loadOutcome(tab, loading)), ...this.pages.threadBrowserHint(context, tab) };
+  }
+
+  /** Gives the tab its row in the window, and brings it to the front unless the user keeps turning away. */
+  #present(resolved: ResolvedPage, url: string, wantsFocus: boolean, conversation: Conversation): UnknownRecord {
+    const { reveals } = this.#browser;
+    const { tabId, projectId, threadId, boxId } = resolved.tab;
+    const relaxed = wantsFocus && reveals.isRelaxed(keyOf(conversation));
+    const reveal = wantsFocus && !relaxed;
+    if (reveal) reveals.rememberReveal(tabId, keyOf(conversation));
+    this.#browser.send('browser:openRequested', url, { projectId, threadId, requestedTabId: tabId, reveal, boxId });
+    this.pages.recordCall(conversation, resolved);
+    const attention = reveal ? 'focus' : 'background';
+    return { ...tabContext(resolved), url, attached: resolved.attached, attention, relaxed };
+  }
+}

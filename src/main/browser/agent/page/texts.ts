@@ -1,0 +1,84 @@
+import { cutText } from '../../../../lib/text-bounds.ts';
+import { REDACTED } from '../page-requests.ts';
+import { isElement, rootOf } from './dom.ts';
+
+const MAX_LABEL = 120;
+const MAX_NAME = 300;
+export const MAX_VALUE = 400;
+/** Their content is no text that a person reads as the page's. */
+const SILENT = new Set(['script', 'style', 'noscript', 'template', 'textarea', 'select', 'iframe']);
+
+export type Field = HTMLInputElement | HTMLTextAreaElement;
+
+export const isField = (element: unknown): element is Field =>
+  element instanceof HTMLInputElement || element instanceof HTMLTextAreaElement;
+
+/** A page that shows a password on request turns its field into one of text. */
+export const isPassword = (element: unknown): element is HTMLInputElement =>
+  element instanceof HTMLInputElement &&
+  (element.type === 'password' || /\b(current|new)-password\b/.test(element.autocomplete));
+
+export const oneLine = (text: string): string => text.replaceAll(/\s+/g, ' ').trim();
+
+/** As it is drawn: with what shadow roots show, which `innerText` leaves out. */
+export function textOf(from: Element, limit = Infinity): string {
+  let text = '';
+  const breakWith = (gap: string): void => {
+    if (text && !text.endsWith('\n')) text = text.replace(/ $/, '') + gap;
+  };
+  const visit = (element: Element): void => {
+    if (SILENT.has(element.localName)) return;
+    const { display, visibility, whiteSpaceCollapse } = getComputedStyle(element);
+    if (element !== from && display !== 'contents' && !element.checkVisibility()) return;
+    const isInline = /^(inline|contents)/.test(display) && element.localName !== 'br';
+    const gap = display === 'table-cell' ? ' ' : '\n';
+    if (!isInline) breakWith(gap);
+    for (const child of drawnChildren(element)) {
+      if (text.length > limit) return;
+      if (isElement(child)) visit(child);
+      if (!(child instanceof Text) || visibility !== 'visible') continue;
+      const words = whiteSpaceCollapse === 'collapse' ? child.data.replaceAll(/\s+/g, ' ') : child.data;
+      text += whiteSpaceCollapse === 'collapse' && /^$|\s/.test(text.slice(-1)) ? words.trimStart() : words;
+    }
+    if (!isInline) breakWith(gap);
+  };
+  visit(from);
+  return cutText(text.trim(), limit);
+}
+
+function drawnChildren(element: Element): Iterable<Node> {
+  if (element instanceof HTMLDetailsElement && !element.open) return element.querySelectorAll(':scope > summary');
+  const slotted = element instanceof HTMLSlotElement ? element.assignedNodes() : [];
+  return slotted.length > 0 ? slotted : (element.shadowRoot ?? element).childNodes;
+}
+
+export function accessibleNameOf(element: Element): string {
+  const attribute = (name: string): string => element.getAttribute(name)?.trim() ?? '';
+  const textsOf = (elements: Iterable<Element | null>): string =>
+    [...elements].map((each) => (each ? textOf(each, MAX_NAME) : '')).join(' ');
+  const ids = attribute('aria-labelledby').split(/\s+/).filter(Boolean);
+  const isControl = isField(element) || element instanceof HTMLSelectElement;
+  const isButton = element instanceof HTMLInputElement && ['submit', 'button', 'reset'].includes(element.type);
+  const name =
+    oneLine(textsOf(ids.map((id) => rootOf(element).getElementById(id)))) ||
+    attribute('aria-label') ||
+    oneLine(isControl ? textsOf(element.labels ?? []) : textOf(element, MAX_NAME)) ||
+    (isButton && element.value) ||
+    attribute('alt') ||
+    attribute('title') ||
+    element.querySelector('img[alt]')?.getAttribute('alt') ||
+    '';
+  return cutText(name, MAX_NAME);
+}
+
+export function labelOf(element: Element): string {
+  const label = accessibleNameOf(element) || element.getAttribute('placeholder') || element.getAttribute('name');
+  return cutText(label ?? '', MAX_LABEL);
+}
+
+export const contentOf = (element: Element): string =>
+  isField(element) ? element.value : element instanceof HTMLElement ? element.innerText : element.textContent;
+
+/** Every answer that tells what a field holds takes it from here. */
+export const shownValue = (element: Element): string =>
+  isPassword(element) ? REDACTED : cutText(contentOf(element), MAX_VALUE);

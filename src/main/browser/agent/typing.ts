@@ -1,0 +1,40 @@
+import type { UnknownRecord } from '../../../lib/validation.ts';
+import { numberOf, textOf } from '../../../lib/wire-readers.ts';
+import type { AgentTarget } from './agent-document.ts';
+import { pressAgentKey } from './keyboard.ts';
+
+const MAX_TYPED_KEYSTROKES = 200;
+/** As keys, Enter would submit the form and Tab would leave the field. */
+const NO_KEYSTROKES = /\p{Cc}/u;
+
+/** As a hand would, so that the page hears every key; the answer says what the field has kept. */
+export async function typeWithKeys(
+  { document, selector }: AgentTarget,
+  text: string,
+  append = false,
+): Promise<UnknownRecord> {
+  const field = (await document.run('prepareTyping', { selector, append })) ?? {};
+  if (field['ok'] !== true) return { typed: false, reason: textOf(field, 'reason') ?? 'element is not editable' };
+  const characters = Array.from(text);
+  const takesKeys = field['takesKeys'] === true && !NO_KEYSTROKES.test(text);
+  const keys = characters.splice(0, takesKeys ? MAX_TYPED_KEYSTROKES : 0);
+  for (const key of keys) await pressAgentKey(document.view, key);
+  if (characters.length > 0)
+    await document.run('type', { selector, text: characters.join(''), append: append || keys.length > 0 });
+
+  const kept = (await document.run('fieldValue', { selector })) ?? {};
+  const length = numberOf(kept, 'length');
+  const applied = length === text.length + (append ? (numberOf(field, 'previousLength') ?? 0) : 0);
+  return {
+    typed: true,
+    mode: characters.length > 0 ? 'inserted' : 'keys',
+    keystrokes: keys.length,
+    inserted: characters.length,
+    applied,
+    length,
+    value: kept['value'],
+    label: textOf(field, 'label'),
+    ...document.mention,
+    ...(!applied && { reason: 'the field did not keep the text it was given; check its type or its validation' }),
+  };
+}
