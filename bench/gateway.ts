@@ -10,6 +10,7 @@ import { UtilityOrchestrationService } from '../src/main/utilities/utility-orche
 import { UtilityRuntimeService } from '../src/main/utilities/utility-runtime-service.ts';
 import { AgentAtWork } from '../test/support/agents-at-work.ts';
 import { printFigures } from './figures.ts';
+import { timeFirstWord } from './support/first-word.ts';
 
 const UTILITIES = 200;
 const CALLS = 300;
@@ -88,25 +89,7 @@ async function measureGateway(): Promise<void> {
 /** In turns, so that both meet the same load. */
 async function measureFirstWord(): Promise<void> {
   await using work = await AgentAtWork.start('Claude Code');
-  const { page, model, home, folder } = work;
-  const inApp = async (round: number): Promise<number> => {
-    const answer = `Answer ${round} is here.`;
-    model.script({ text: answer });
-    await page.getByRole('textbox', { name: 'Message' }).fill(`Message ${round}`);
-    const watch = await page.evaluateHandle((words) => {
-      const shown = async (): Promise<number> => {
-        const pressed = await new Promise<number>((resolve) =>
-          addEventListener('keydown', ({ timeStamp }) => resolve(timeStamp), { once: true, capture: true }),
-        );
-        while (!document.querySelector('main')?.textContent.includes(words)) await new Promise(requestAnimationFrame);
-        return performance.now() - pressed;
-      };
-      return { shown: shown() };
-    }, `Answer ${round}`);
-    await page.keyboard.press('Enter');
-    await work.answered(answer);
-    return watch.evaluate(({ shown }) => shown);
-  };
+  const { model, home, folder } = work;
   const alone = async (): Promise<number> => {
     model.script({ text: 'Answer' });
     const config = JSON.stringify({ mcpServers: { trivial: SERVER } });
@@ -129,7 +112,7 @@ async function measureFirstWord(): Promise<void> {
     return firstWord;
   };
   const rounds: [withApp: number, without: number][] = [];
-  for (let round = 0; round < MESSAGES; round += 1) rounds.push([await inApp(round), await alone()]);
+  for (let round = 0; round < MESSAGES; round += 1) rounds.push([await timeFirstWord(work, round), await alone()]);
   printFigures(
     'Enter to the first word',
     rounds.map(([withApp]) => withApp),

@@ -8,14 +8,15 @@ import { TestSessionBus } from '../../src/shell/test-session-bus.ts';
 import { RunningApp, TestHome } from '../running-app.ts';
 import { AcpHome } from './acp-home.ts';
 import { ModelServer, type ModelStep } from './model-server.ts';
+import { writePiFolder } from './pi-home.ts';
 import { choose, conversationIn, say } from './person.ts';
 
 declare const api: PageApi;
 
 /** What each agent's model calls a tool of the gateway by. */
-const PREFIXES = { 'Claude Code': 'mcp__utilities__', 'Codex CLI': '', 'Added agent': 'utilities_' };
+const PREFIXES = { 'Claude Code': 'mcp__utilities__', 'Codex CLI': '', 'TDL Pi': '', 'Added agent': 'utilities_' };
 export type AgentName = keyof typeof PREFIXES;
-export const AGENTS = ['Claude Code', 'Codex CLI', 'Added agent'] as const satisfies AgentName[];
+export const AGENTS = ['Claude Code', 'Codex CLI', 'TDL Pi', 'Added agent'] as const satisfies AgentName[];
 
 /** The app with a keyring, an open project and a real agent that asks a scripted model. */
 export class AgentAtWork {
@@ -52,6 +53,7 @@ export class AgentAtWork {
     const desktop = held.use(await TestSessionBus.start());
     await TestKeyring.start(desktop);
     configureCodex(home, model);
+    if (agent === 'TDL Pi') writePiFolder(home.makeFolder('.pi/agent'), model.url);
     const { command, args, env } = held.use(new AcpHome(model.url)).openCode();
     const { OPENCODE_CONFIG_CONTENT = '' } = env;
     // It asks before each call of the gateway's tools.

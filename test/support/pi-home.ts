@@ -5,20 +5,32 @@ import { PiDriver, type PiDriverOptions } from '../../src/main/drivers/pi/pi-dri
 import { StorageEngine } from '../../src/main/storage/storage-engine.ts';
 import { DriverUnderTest } from './driver-under-test.ts';
 
+const QUIET = { dev() {}, info() {}, error: console.error };
+
 export const PI_MODEL = { providerId: 'scripted', modelId: 'small' };
 
-/** Pi's own files of a user whose one provider is the model at this address. */
-export function writePiFolder(agentDirectory: string, modelUrl: string, contextWindow = 100_000): void {
+export interface PiFolderOptions {
+  contextWindow?: number;
+  /** The address of a second provider, `other`. */
+  otherUrl?: string;
+}
+
+/** Pi's own files of a user whose provider is the model at this address. */
+export function writePiFolder(
+  agentDirectory: string,
+  modelUrl: string,
+  { contextWindow = 100_000, otherUrl }: PiFolderOptions = {},
+): void {
   const cost = { input: 1, output: 2, cacheRead: 0, cacheWrite: 0 };
   const model = { reasoning: true, input: ['text', 'image'], contextWindow, maxTokens: 1_000, cost };
-  const provider = { name: 'Scripted', baseUrl: `${modelUrl}/v1`, api: 'openai-completions' };
+  const models = ['small', 'large'].map((id) => ({ id, ...model }));
+  const provider = (name: string, url: string) => ({ name, baseUrl: `${url}/v1`, api: 'openai-completions', models });
+  const other = otherUrl && { other: { ...provider('Other', otherUrl), apiKey: 'local' } };
   const files = {
-    'models.json': {
-      providers: { scripted: { ...provider, models: ['small', 'large'].map((id) => ({ id, ...model })) } },
-    },
+    'models.json': { providers: { scripted: provider('Scripted', modelUrl), ...other } },
     'auth.json': { scripted: { type: 'api_key', key: 'token' } },
     // So that a short conversation can be compacted, and no test waits for a retry.
-    'settings.json': { compaction: { keepRecentTokens: 1, reserveTokens: 100 }, retry: { baseDelayMs: 10 } },
+    'settings.json': { compaction: { keepRecentTokens: 1, reserveTokens: 1 }, retry: { baseDelayMs: 10 } },
   };
   mkdirSync(agentDirectory, { recursive: true });
   for (const [name, value] of Object.entries(files)) writeFileSync(join(agentDirectory, name), JSON.stringify(value));
@@ -40,7 +52,7 @@ export class PiHome {
   }
 
   startDriver(options: Partial<PiDriverOptions> = {}): DriverUnderTest<PiDriver> {
-    const driver = new PiDriver({ storage: this.storage, environment: this.#environment, ...options });
+    const driver = new PiDriver({ storage: this.storage, log: QUIET, environment: this.#environment, ...options });
     return new DriverUnderTest(driver, this.project, { harnessId: 'pi', ...PI_MODEL, permissionLevel: 'auto_review' });
   }
 

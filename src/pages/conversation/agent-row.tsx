@@ -1,21 +1,18 @@
 import { memo } from 'react';
 import type { AgentMessage, SubagentPart } from '../../lib/types/agent-message.ts';
 import { useWorkspace } from '../state/workspace.ts';
-import { useAnswer } from '../ui/use-answer.ts';
-import { MARKS, Row, statusIn, Told, Took } from './tool-row.tsx';
-import { lineOf } from './tools.ts';
+import { MARKS, Row, statusIn, ThoughtRow, Told, Took, ToolRow } from './tool-row.tsx';
+import { useAgentMessages } from './use-agent-messages.ts';
 import { useOpenThread } from './use-open-thread.ts';
 
-/** Another agent that this one called, with what it did. */
-export const AgentRow = memo(function AgentRow({
-  part,
-  folder,
-  running,
-}: {
+interface AgentRowProps {
   part: SubagentPart;
   folder: string;
   running: boolean;
-}) {
+}
+
+/** Another agent that this one called, with what it did. */
+export const AgentRow = memo(function AgentRow({ part, folder, running }: AgentRowProps) {
   const { activity } = part;
   const status = activity.background ? activity.status : statusIn(running, activity.status);
   return (
@@ -23,11 +20,11 @@ export const AgentRow = memo(function AgentRow({
       mark={MARKS[status]}
       verb="Agent"
       note={<b>{activity.description || activity.agent}</b>}
-      figure={<Took status={status} time={activity.time} />}
+      figure={status === 'aborted' ? 'Stopped' : <Took status={status} time={activity.time} />}
     >
       {() =>
         activity.childSessionId ? (
-          <Steps part={part} session={activity.childSessionId} folder={folder} />
+          <Steps part={part} session={activity.childSessionId} folder={folder} running={status === 'running'} />
         ) : (
           <Told text={summaryOf(part)} />
         )
@@ -36,32 +33,48 @@ export const AgentRow = memo(function AgentRow({
   );
 });
 
-function Steps({ part, session, folder }: { part: SubagentPart; session: string; folder: string }) {
-  const { api } = useWorkspace();
+function Steps({ part, session, folder, running }: AgentRowProps & { session: string }) {
+  const { api, notices } = useWorkspace();
   const thread = useOpenThread();
-  // Each piece of news of the agent may stand for further steps.
-  const answer = useAnswer(
-    session,
-    async () => (thread ? api.invoke('agent:loadSessionMessages', thread.projectId, thread.id, session) : []),
-    part,
+  const messages = useAgentMessages(thread, session, running);
+  const { description, agent, error } = part.activity;
+  const stop = async () => {
+    if (thread) await api.invoke('agent:abortChildSession', thread.projectId, thread.id, session);
+  };
+  return (
+    <div className="agent-steps" role="group" aria-label={`What the agent does: ${description || agent}`}>
+      {messages.length > 0 ? (
+        messages.map((message) => <Step key={message.id} message={message} folder={folder} running={running} />)
+      ) : (
+        <Told text={summaryOf(part)} />
+      )}
+      {error && messages.some((message) => message.error) && <Told text={error} />}
+      {running && (
+        <button type="button" className="quiet" onClick={() => void notices.attempt(stop)}>
+          Stop this agent
+        </button>
+      )}
+    </div>
   );
-  const steps = answer?.value ? stepsOf(answer.value, folder) : '';
-  return <Told text={steps || summaryOf(part)} />;
+}
+
+function Step({ message, folder, running }: { message: AgentMessage; folder: string; running: boolean }) {
+  return message.parts.map((part) => {
+    switch (part.type) {
+      case 'text':
+        return part.text.trim() && <Told key={part.id} text={part.text} />;
+      case 'reasoning':
+        return <ThoughtRow key={part.id} part={part} running={false} />;
+      case 'tool':
+        return <ToolRow key={part.id} part={part} folder={folder} running={running} />;
+      case 'subagent':
+        return <AgentRow key={part.id} part={part} folder={folder} running={running} />;
+      default:
+        return null;
+    }
+  });
 }
 
 function summaryOf({ activity }: SubagentPart): string {
   return [activity.prompt, activity.error, activity.output].filter(Boolean).join('\n\n');
-}
-
-function stepsOf(messages: readonly AgentMessage[], folder: string): string {
-  return messages
-    .flatMap((message) =>
-      message.parts.flatMap((part) => {
-        if (part.type === 'text') return part.text.trim() ? [`\n${part.text.trim()}\n`] : [];
-        if (part.type !== 'tool') return [];
-        const { verb, code, note } = lineOf(part, folder);
-        return [`- ${verb} ${code ? `\`\` ${code.split('\n', 1)[0]} \`\`` : note}`];
-      }),
-    )
-    .join('\n');
 }

@@ -4,7 +4,7 @@ import { KeyedQueue } from '../../../lib/async/keyed-queue.ts';
 import { SingleFlight } from '../../../lib/async/single-flight.ts';
 import type { PendingPermission } from '../../../lib/types/pending-permission.ts';
 import type { AgentDriver } from '../../../lib/types/driver.ts';
-import type { ActivityStatus, MessageReference, PartTime } from '../../../lib/types/agent-message.ts';
+import type { SubagentPart, MessageReference, PartTime } from '../../../lib/types/agent-message.ts';
 import type { ProviderCatalog } from '../../../lib/types/provider-catalog.ts';
 import type { ThreadSettings } from '../../../lib/types/thread.ts';
 import type { TransferPreflight } from '../../../lib/types/thread-transfer.ts';
@@ -91,7 +91,7 @@ export interface EngineState extends EngineServices {
   assistantFallbackResumes: Set<string>;
   capacityContinues: Map<string, { attempts: number; owed?: string }>;
   /** What their parent last said of them. */
-  childSessionActivityStatuses: Map<string, ActivityStatus>;
+  childSessionCards: Map<string, SubagentPart>;
   childSessionOwners: Map<string, ChildSessionOwner>;
   completionWaiters: Map<string, CompletionWaiter>;
   /** How long the next wait for a connection is; forgotten once the session produces something. */
@@ -202,7 +202,7 @@ export function createEngineState(services: EngineServices): EngineState {
     assignmentContinuationStalls: new Map(),
     assistantFallbackResumes: new Set(),
     capacityContinues: new Map(),
-    childSessionActivityStatuses: new Map(),
+    childSessionCards: new Map(),
     childSessionOwners: new Map(),
     completionWaiters: new Map(),
     connectionRetryDelays: new Map(),

@@ -1,6 +1,5 @@
 import type { ProviderIssue } from '../../../lib/provider-issue.ts';
-import type { AgentEvent } from '../../../lib/types/agent-event.ts';
-import type { AgentMessage, MessageReference, UserPresentation } from '../../../lib/types/agent-message.ts';
+import type { MessageReference, UserPresentation } from '../../../lib/types/agent-message.ts';
 import type { AgentDriver } from '../../../lib/types/driver.ts';
 import type { SessionRecord } from '../../../lib/types/session.ts';
 import type { Thread, ThreadSettings } from '../../../lib/types/thread.ts';
@@ -28,6 +27,7 @@ import { ChatEngineRuntimeAgents } from './processes/chat-engine-runtime-agents.
 import { ChatEngineRuntimeConnectivity } from './waits/chat-engine-runtime-connectivity.ts';
 import { ChatEngineRuntimeWorkflows } from './workflows/chat-engine-runtime-workflows.ts';
 import { ChatEngineSecrets } from './cards/chat-engine-secrets.ts';
+import { ChatEngineSubagents } from './subagents/chat-engine-subagents.ts';
 import { ChatEngineTemporaryChats } from './side-chats/chat-engine-temporary-chats.ts';
 import { ChatEngineThreadLifecycle } from './threads/chat-engine-thread-lifecycle.ts';
 import { ChatEngineThreadsCreate } from './threads/chat-engine-threads-create.ts';
@@ -46,15 +46,6 @@ import type { ChatEngineSearchNudges } from './utilities/chat-engine-search-nudg
 import type { ChatEngineUtilities } from './utilities/chat-engine-utilities.ts';
 import { ChatEngineUtilitiesTools } from './utilities/chat-engine-utilities-tools.ts';
 import type { TransferWorkers } from './threads/thread-release.ts';
-
-/** Where the transcript of a child session is read. */
-export interface ChildSessionSource {
-  projectId: string;
-  threadId: string;
-  projectPath: string;
-  driverId: string;
-  accountId?: string;
-}
 
 export interface AssignmentTask {
   id: string;
@@ -80,17 +71,6 @@ export interface AssignmentReport {
 /** Units that an installation may do without; their callers leave the feature out. */
 export interface OptionalUnits {
   'assignment-workers'?: {
-    observeChildSession(driverId: string, event: AgentEvent): void;
-    stopThreadChildSessions(projectId: string, threadId: string): Promise<void>;
-    /** Rejects for a session that is not of the thread. */
-    resolveChildSessionOwner(projectId: string, threadId: string, sessionId: string): Promise<ChildSessionSource>;
-    captureChildSession(
-      owner: ChildSessionSource,
-      sessionId: string,
-      driver: AgentDriver,
-      options: { waitForFlush: boolean },
-    ): Promise<AgentMessage[]>;
-    subagentMessagesFromParentActivity(owner: ChildSessionSource, sessionId: string): Promise<AgentMessage[]>;
     /** Messages that were not handed over yet. */
     readCoordinatorHandoffQueue(projectId: string, threadId: string): Promise<{ items: readonly { id: string }[] }>;
     /** Tasks whose workers can no longer report may be handed out again. */
@@ -204,6 +184,7 @@ export function buildChatEngineUnits(host: ChatEngine) {
     lifecycle: new ChatEngineLifecycle(host),
     'threads-create': new ChatEngineThreadsCreate(host),
     'turns-session-idle': new ChatEngineTurnsSessionIdle(host),
+    subagents: new ChatEngineSubagents(host),
     'utilities-tools': new ChatEngineUtilitiesTools(host),
   };
 }

@@ -303,16 +303,6 @@ export class PiDriver extends PersistentCliDriver {
     return this.#units.nativeSessions.holdsNativeHistory(projectPath, session);
   }
 
-  async prefillNativeSession(projectPath: string, sessionId: string, messages: AgentMessage[]): Promise<boolean> {
-    const { rpcSessions, nativeSessions, turns } = this.#units;
-    const session = await this.requireSession(projectPath, sessionId);
-    if (turns.hasActiveTurn(sessionId)) return false;
-    // One that was warmed writes another transcript.
-    await rpcSessions.settledClient(sessionId);
-    await rpcSessions.disposeClient(sessionId);
-    return nativeSessions.prefillNativeSession(projectPath, session, messages);
-  }
-
   override async loadMessages(projectPath: string, sessionId: string): Promise<AgentMessage[]> {
     const { rpcSessions, turns, nativeSessions } = this.#units;
     const session = await this.requireSession(projectPath, sessionId);
@@ -338,16 +328,15 @@ export class PiDriver extends PersistentCliDriver {
       const session = await this.requireSession(projectPath, sessionId);
       const removed = new Set(session.messages.map(({ id }) => id)).difference(new Set(kept.map(({ id }) => id)));
       if (removed.size === 0) return true;
-      const trimmed =
-        !turns.hasActiveTurn(sessionId) && (await nativeSessions.trimTranscript(projectPath, session, removed));
-      if (!trimmed) return false;
-      Object.assign(session, {
-        messages: session.messages.filter(({ id }) => !removed.has(id)),
-        updatedAt: Date.now(),
-      });
+      if (turns.hasActiveTurn(sessionId)) return false;
+      const trimmed = await nativeSessions.trimTranscript(projectPath, session, removed);
+      if (trimmed) await rpcSessions.reload(sessionId, trimmed.path);
+      else await rpcSessions.disposeClient(sessionId);
+      if (!trimmed && !(await nativeSessions.prefillNativeSession(projectPath, session, kept))) return false;
+      session.messages = session.messages.filter(({ id }) => !removed.has(id));
+      session.updatedAt = Date.now();
       await this.persistSession(session);
-      await rpcSessions.reload(sessionId, trimmed.path);
-      this.log.info('Pi history trimmed natively', { sessionId, edited: trimmed.edited, removed: removed.size });
+      this.log.info('Pi history trimmed natively', { sessionId, edited: trimmed?.edited, removed: removed.size });
       return true;
     } catch (error) {
       this.log.dev('Pi native history trim failed:', error);

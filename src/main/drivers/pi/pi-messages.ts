@@ -77,7 +77,6 @@ export function withToolResult(part: AgentPart, result: UnknownRecord): AgentPar
     return withActivity(part, spawnResultPatch(output) ?? { status: 'error', error: output });
   }
   if (part.type !== 'tool') return part;
-  const diff = textOf(recordOf(result, 'details') ?? {}, 'patch');
   return {
     ...part,
     state: withoutAbsent({
@@ -85,7 +84,6 @@ export function withToolResult(part: AgentPart, result: UnknownRecord): AgentPar
       status: hasFailed ? 'error' : 'completed',
       output,
       error: hasFailed ? output : undefined,
-      metadata: diff === undefined ? undefined : { diff },
       time: endedTime(part),
     }),
   };

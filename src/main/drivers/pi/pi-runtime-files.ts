@@ -94,8 +94,8 @@ export class PiTdlRuntimeFiles {
   /** Without a worker it stops the whole session. */
   publishStopRequest(sessionId: string, reason: StopReason, childSessionId?: string): Promise<void> {
     const stopped = this.#stoppedWorkers.get(sessionId);
-    const isAll = childSessionId === undefined || stopped?.length === 0;
-    const childSessionIds = isAll ? [] : [...(stopped ?? []), childSessionId];
+    if (childSessionId !== undefined && stopped?.length === 0) return Promise.resolve();
+    const childSessionIds = childSessionId === undefined ? [] : [...(stopped ?? []), childSessionId];
     this.#stoppedWorkers.set(sessionId, childSessionIds);
     this.#stopRequestSeq += 1;
     const requestedAt = Date.now();

@@ -21,10 +21,10 @@ export async function stopSession(host: PiUnitHost, sessionId: string, reason: S
     subagentStreams.hasLiveChildSession(sessionId) ||
     uiRequests.hasPendingUiRequest(sessionId);
   if (!hasWork) return turns.finished(sessionId);
-  await turns.stop(sessionId, async (turn) => {
+  await turns.stop(sessionId, reason, async (turn) => {
     await tdlFiles.publishStopRequest(sessionId, reason);
-    // Workers that are handed over still work, only elsewhere.
     if (reason === 'user') subagentStreams.settleChildStreams(sessionId, 'aborted');
+    else subagentStreams.handOver(sessionId);
     const client = rpcSessions.client(sessionId);
     if (!client) return;
     const aborted = abort(host, client, turn?.delivery);

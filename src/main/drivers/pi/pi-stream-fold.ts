@@ -101,12 +101,14 @@ export class PiStreamFold {
     return { events: failed && this.#isKnown(failed.id) ? [this.#completion(failed)] : [] };
   }
 
-  /** Ends what a run that is over has left open. */
-  closeOpenWork(): CliParseResult {
+  /** Ends what a run that is over has left open, except for workers that go on elsewhere. */
+  closeOpenWork({ keepsWorkers = false } = {}): CliParseResult {
     this.#begun = undefined;
     return {
       events: this.#messages().flatMap((message) => [
-        ...unfinishedParts(message).map((part) => this.#update(part)),
+        ...unfinishedParts(message)
+          .filter(({ type }) => type !== 'subagent' || !keepsWorkers)
+          .map((part) => this.#update(part)),
         ...(message.role === 'assistant' && message.completedAt === undefined ? [this.#completion(message)] : []),
       ]),
     };

@@ -41,7 +41,10 @@ export class PiSubagentStreams {
     const childId = textOf(payload, 'childSessionId');
     if (!childId) return;
     const records = listOf(payload, 'records')?.filter(isRecord) ?? [];
-    const child = this.#children.get(childId) ?? this.#open(childId, parentSessionId);
+    const known = this.#children.get(childId);
+    // One that was handed over may come back.
+    const isReopened = known?.isSettled && records.some(({ type }) => type === 'agent_start');
+    const child = known && !isReopened ? known : this.#open(childId, parentSessionId, known?.messages);
     for (const record of records) this.#apply(child, child.fold.mapPiRecord(record));
     if (payload['settled'] !== true) return;
     const error = textOf(payload, 'error');
@@ -56,6 +59,11 @@ export class PiSubagentStreams {
       if (child.parentSessionId === parentSessionId && (onlyChildId ?? childId) === childId)
         this.#settle(childId, child, status, error);
     }
+  }
+
+  /** They still work, only in another instance, so their cards stay open. */
+  handOver(parentSessionId: string): void {
+    for (const child of this.#children.values()) child.isSettled ||= child.parentSessionId === parentSessionId;
   }
 
   hasLiveChildSession(parentSessionId: string): boolean {
@@ -82,8 +90,7 @@ export class PiSubagentStreams {
     for (const parentSessionId of this.#published.keys()) this.#publishWatched(parentSessionId);
   }
 
-  #open(childId: string, parentSessionId: string): ChildStream {
-    const messages: AgentMessage[] = [];
+  #open(childId: string, parentSessionId: string, messages: AgentMessage[] = []): ChildStream {
     const fold = new PiStreamFold(childId, () => messages, { showsPrompts: true });
     const child = { parentSessionId, messages, fold, isSettled: false, watchedUntil: 0 };
     const settled = [...this.#children].filter(([, { isSettled }]) => isSettled);

@@ -13,6 +13,7 @@ import {
   PI_STATUS_WORKING,
   PI_SUBAGENT_STREAM_KEY,
   PI_USAGE_EXTENSION_KEY,
+  type StopReason,
 } from './pi-markers.ts';
 import { PiTurn } from './pi-turn.ts';
 import type { PiUnitHost } from './pi-units.ts';
@@ -68,10 +69,10 @@ export class PiTurnLifecycle {
   }
 
   /** Nothing takes the turn up again; it ends when the step that stops Pi has. */
-  async stop(sessionId: string, step: (turn: PiTurn | undefined) => Promise<void>): Promise<void> {
+  async stop(sessionId: string, reason: StopReason, step: (turn: PiTurn | undefined) => Promise<void>): Promise<void> {
     const turn = this.#turns.get(sessionId);
     this.#stopped.add(sessionId);
-    if (turn) turn.isStopped = true;
+    if (turn) turn.stopReason = reason;
     await step(turn);
     if (turn) this.#finishTurn(turn);
     await this.finished(sessionId);
@@ -174,11 +175,11 @@ export class PiTurnLifecycle {
   #finishTurn(turn: PiTurn, error?: string): void {
     if (turn.isOver) return;
     const sessionId = turn.session.id;
-    const isFailure = error === undefined && !turn.isStopped && !turn.wasAborted;
+    const isFailure = error === undefined && turn.stopReason === undefined && !turn.wasAborted;
     this.#remove(turn);
     this.#host.units.uiRequests.cancelPendingDialogs(sessionId);
     this.#apply(turn, isFailure ? turn.fold.reportFailure() : turn.fold.dismissFailure());
-    this.#apply(turn, turn.fold.closeOpenWork());
+    this.#apply(turn, turn.fold.closeOpenWork({ keepsWorkers: turn.stopReason === 'transfer' }));
     if (error !== undefined) this.#host.emitEvent({ type: 'session.error', sessionId, error });
     const finishing = this.#save(turn).then(() => {
       if (this.#finishing.get(sessionId) === finishing) this.#finishing.delete(sessionId);

@@ -1,5 +1,6 @@
 import type { CliSessionRecord } from '../cli-session.ts';
 import type { PiClient, PiPrompt } from './pi-client.ts';
+import type { StopReason } from './pi-markers.ts';
 import { PiStreamFold } from './pi-stream-fold.ts';
 
 /** One turn of the app, which may take several of Pi's runs. It ends when no run is on and nothing holds it. */
@@ -14,7 +15,7 @@ export class PiTurn {
   runs = 0;
   /** The last run was cut short, so its failure is none. */
   wasAborted = false;
-  isStopped = false;
+  stopReason: StopReason | undefined;
   isOver = false;
   /** Why the driver has Pi compact. */
   compaction: 'manual' | 'threshold' | undefined;
@@ -33,7 +34,7 @@ export class PiTurn {
   }
 
   get isWanted(): boolean {
-    return !this.isStopped && !this.isOver;
+    return this.stopReason === undefined && !this.isOver;
   }
 
   /** Starts a run or joins the one that is on. The caller holds the turn meanwhile. */

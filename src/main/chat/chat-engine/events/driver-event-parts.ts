@@ -97,8 +97,21 @@ function followTool(source: EventSource, part: ToolPart): void {
       );
   } else if (isRoot(source) && endsNow) {
     claimLateWrites(host, source.record, part);
+  } else if (owner) {
+    claimChildWrites(host, owner.parentSessionId, part, endsNow);
   }
   if (endsNow) deliverHeldSteer(host, sessionId);
+}
+
+/** What a sub-agent changes is its parent's turn's doing. */
+function claimChildWrites(host: ChatEngine, parentSessionId: string, part: ToolPart, endsNow: boolean): void {
+  const tools = host.units['utilities-tools'];
+  const record = host.sessionRegistry.get(parentSessionId);
+  if (!record?.activeTurnId) return record && endsNow ? claimLateWrites(host, record, part) : undefined;
+  const written = endsNow ? tools.recordToolChangeSources(record, part) : [];
+  tools.trackUnboundedToolWindow(record, part);
+  if (written.length > 0)
+    inBackground(host, 'Scan for changed files failed', () => tools.scanLivePathsAfterTool(record));
 }
 
 /** The agent is between two steps, so the user's words fit in now. */

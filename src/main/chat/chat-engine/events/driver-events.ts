@@ -54,7 +54,7 @@ export function handleDriverEvent(
       // A status may come before the harness has accepted anything.
       if (event.type !== 'session.status') host.units.turns.releaseTurnStart(event.sessionId);
     }
-    host.units['assignment-workers']?.observeChildSession(driverId, event);
+    host.units.subagents.observeChildSession(event);
     if (source.kind === 'unknown') handleUnknown(source, event);
     else handleEvent(source, event);
   } catch (error) {

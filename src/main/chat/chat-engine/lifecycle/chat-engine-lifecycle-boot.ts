@@ -256,12 +256,12 @@ export class ChatEngineLifecycleBoot extends EngineUnit {
       const messages = await host.loadMessages(...threadIds(projectId, threadId));
       return limit === undefined ? messages : messages.slice(-limit);
     });
-    ipc.handle('agent:loadSessionMessages', (_event, projectId, threadId, sessionId): Promise<AgentMessage[]> =>
-      host.units['messages-load'].loadSessionMessages(
-        ...threadIds(projectId, threadId),
-        validateBoundedString(sessionId, 'Session ID', 1, 512),
-      ),
-    );
+    const child = (projectId: unknown, threadId: unknown, sessionId: unknown) =>
+      [...threadIds(projectId, threadId), validateBoundedString(sessionId, 'Session ID', 1, 512)] as const;
+    const { subagents } = host.units;
+    ipc.handle('agent:loadSessionMessages', (_event, ...ids) => subagents.loadSessionMessages(...child(...ids)));
+    ipc.handle('agent:getChildSessionStatus', (_event, ...ids) => subagents.getChildSessionStatus(...child(...ids)));
+    ipc.handle('agent:abortChildSession', (_event, ...ids) => subagents.abortChildSession(...child(...ids)));
     ipc.handle('agent:deleteMessages', (_event, projectId, threadId, messageId, mode) =>
       host.units['threads-delete'].deleteMessages(
         ...threadIds(projectId, threadId),

@@ -121,7 +121,7 @@ function forgetSessions({ state, sessionRegistry, sessionStatuses, handledIdleSe
     sessionStatuses,
     handledIdleSessions,
     state.childSessionOwners,
-    state.childSessionActivityStatuses,
+    state.childSessionCards,
     state.activeCompactions,
     state.preparedImplementationSessions,
     state.planningSessions,

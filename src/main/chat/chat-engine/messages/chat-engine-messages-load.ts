@@ -8,7 +8,7 @@ import {
 } from '../../../../lib/conversation/turn-usage.ts';
 import type { AgentMessage } from '../../../../lib/types/agent-message.ts';
 import type { Thread } from '../../../../lib/types/thread.ts';
-import { validateBoundedString, validateEntityId } from '../../../../lib/validation.ts';
+import { validateEntityId } from '../../../../lib/validation.ts';
 import { stampAccount, stampHarnessId } from '../../../drivers/message-stamps.ts';
 import {
   classifyProviderMessages,
@@ -19,7 +19,6 @@ import {
   restoreStreamedWork,
 } from './chat-engine-message-merge.ts';
 import { EngineUnit } from '../engine-unit.ts';
-import { notAvailable } from '../not-available.ts';
 import { registerSession } from '../sessions/session-registry.ts';
 import { applyObservedTimes } from '../turns/turn-rereads.ts';
 import { applyGenerationStamps } from '../turns/turn-stamps.ts';
@@ -58,32 +57,6 @@ export class ChatEngineMessagesLoad extends EngineUnit {
       );
       return this.#loadStored(thread);
     }
-  }
-
-  /** The transcript of one child session. */
-  async loadSessionMessages(projectId: string, threadId: string, sessionId: string): Promise<AgentMessage[]> {
-    validateEntityId(projectId, 'Project ID');
-    validateEntityId(threadId, 'Thread ID');
-    validateBoundedString(sessionId, 'Session ID', 1, 512);
-    const workers = this.host.units['assignment-workers'];
-    if (!workers) throw notAvailable('Loading the conversation of a sub-agent');
-    const owner = await workers.resolveChildSessionOwner(projectId, threadId, sessionId);
-    const status = this.host.state.childSessionActivityStatuses.get(sessionId);
-    const waitForFlush = status === 'running' || status === 'pending';
-    const capture = async () => {
-      const driver = await this.host.units['providers-accounts'].driverForAccount(owner.driverId, owner.accountId);
-      return workers.captureChildSession(owner, sessionId, driver, { waitForFlush });
-    };
-    const cached = await this.host.threadManager.loadSubagentMessages(owner.projectId, owner.threadId, sessionId);
-    if (cached.length > 0) {
-      if (waitForFlush)
-        void capture().catch((error: unknown) => this.host.log.dev('Sub-agent transcript refresh unavailable:', error));
-      return cached;
-    }
-    return capture().catch((error: unknown) => {
-      this.host.log.dev('Sub-agent transcript load failed:', error);
-      return workers.subagentMessagesFromParentActivity(owner, sessionId);
-    });
   }
 
   /** The text of the user message before this one, which may not be stored yet. */

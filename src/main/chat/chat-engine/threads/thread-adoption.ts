@@ -3,6 +3,7 @@ import type { Thread } from '../../../../lib/types/thread.ts';
 import type { HandedOffWork, TransferAdoption } from '../../../../lib/types/thread-transfer.ts';
 import { validateEntityId } from '../../../../lib/validation.ts';
 import type { ChatEngine } from '../chat-engine.ts';
+import { handedOffWorkersNote } from '../subagents/subagent-cards.ts';
 import { publishHandedOffWorkers } from '../workflows/handed-off-workers.ts';
 import { findCoordinator, readGroup } from './thread-release.ts';
 
@@ -72,16 +73,9 @@ export async function adoptTransferredWorkflow(
   }
 }
 
-/** Without the unit that moves workers none came along, and their cards end here. */
-async function continuationNote(
-  host: ChatEngine,
-  thread: Thread,
-  { workers = [], pawnThreadIds = [] }: HandedOffWork,
-): Promise<string> {
-  return (
-    host.units['assignment-workers']?.handedOffWorkersNote?.(workers, { pawnsResumed: pawnThreadIds.length > 0 }) ??
-    (await host.units['thread-lifecycle'].settleInterruptedSubagents(thread))
-  );
+/** The cards of workers that could not come along end here. */
+async function continuationNote(host: ChatEngine, thread: Thread, { workers = [] }: HandedOffWork): Promise<string> {
+  return handedOffWorkersNote(workers) || host.units['thread-lifecycle'].settleInterruptedSubagents(thread);
 }
 
 async function publishWorkers(
@@ -92,12 +86,7 @@ async function publishWorkers(
   await publishHandedOffWorkers(host, thread, workers);
   for (const pawnThreadId of pawnThreadIds) {
     const pawn = await host.threadManager.getThread(thread.projectId, pawnThreadId);
-    if (pawn)
-      await publishHandedOffWorkers(
-        host,
-        pawn,
-        (await host.units['assignment-workers']?.runningWorkersOf?.(thread.projectId, pawnThreadId)) ?? [],
-      );
+    if (pawn) await publishHandedOffWorkers(host, pawn, []);
   }
 }
 

@@ -19,16 +19,12 @@ const SETTLE_POLL_MS = 100;
 
 /** What a transfer asks of the unit that holds workers. */
 export interface TransferWorkers {
-  /** The thread's workers that run, read from its cards. */
-  runningWorkersOf(projectId: string, threadId: string): Promise<HandedOffWorker[]>;
   /** Every thread that works for this one, whoever runs it. */
   pawnThreadsOf(projectId: string, threadId: string): Promise<Thread[]>;
   /** Those of them that run here. */
   runningPawnThreads(projectId: string, threadId: string): Promise<Thread[]>;
   /** Never fails. */
   resumeTransferredPawns(projectId: string, threadId: string, pawnThreadIds: readonly string[]): Promise<void>;
-  /** Tells the agent which workers came along, and which the move stopped; empty when there is nothing to say. */
-  handedOffWorkersNote(workers: readonly HandedOffWorker[], options: { pawnsResumed: boolean }): string;
 }
 
 /** Which thread a wish to move this one is about, and who runs it. A coordinator and its workers are never split. */
@@ -67,7 +63,7 @@ export async function releaseThreadForTransfer(
 
   // Read before anything is stopped: the stop settles cards and workers.
   const helpers = host.units['assignment-workers'];
-  const workers = (await helpers?.runningWorkersOf?.(projectId, threadId)) ?? [];
+  const workers = host.units.subagents.runningWorkersOf(projectId, threadId);
   const owner = await ownerOf(host, thread);
   const questions = handedOffQuestions(host.pendingQuestions.values(), { projectId, threadId });
   const pawns = (await helpers?.runningPawnThreads?.(projectId, threadId)) ?? [];

@@ -17,9 +17,7 @@ export async function tearDownThread(host: ChatEngine, thread: EndingThread): Pr
     const driverId = thread.sessionHarnessId ?? thread.settings?.harnessId ?? 'pi';
     sessions.push({ sessionId: thread.sessionId, driverId, accountId: thread.sessionAccountId, projectPath: '' });
   }
-  await attempt('stop its workers', async () =>
-    units['assignment-workers']?.stopThreadChildSessions(projectId, threadId),
-  );
+  await attempt('stop its workers', async () => units.subagents.stopThreadChildSessions(projectId, threadId));
   for (const { sessionId, driverId, accountId, ...known } of sessions) {
     await attempt('stop the description of its images', () =>
       units['media-visual'].abortImageDescriptorWork(sessionId, threadId),

@@ -51,7 +51,8 @@ export async function stopTurn(
   units.permissions.clearPendingPermissionsForSession(sessionId);
   await units['media-visual'].abortImageDescriptorWork(sessionId, threadId);
   await Promise.all([
-    units['assignment-workers']?.stopThreadChildSessions(projectId, threadId),
+    // Those of a thread that moves go along.
+    byUser && units.subagents.stopThreadChildSessions(projectId, threadId),
     abortHarness(host, sessionId, options),
   ]);
   await settle(host, sessionId);

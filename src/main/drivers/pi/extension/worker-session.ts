@@ -23,7 +23,6 @@ export async function openWorkerSession(
 ): Promise<AgentSession> {
   const { library, options } = kit;
   const { cwd, ui, modelRegistry } = parent;
-  const model = modelId === undefined ? parent.model : findModel(parent, modelId);
   // Pi has no public way to the runtime that knows the session's providers and keys.
   const modelRuntime: unknown = Reflect.get(modelRegistry, 'runtime');
   if (!(modelRuntime instanceof library.ModelRuntime)) throw new Error('This release of Pi cannot run sub-agents');
@@ -32,6 +31,9 @@ export async function openWorkerSession(
     sessionFile && existsSync(sessionFile)
       ? library.SessionManager.open(sessionFile, folder, cwd)
       : library.SessionManager.create(cwd, folder);
+  // Its transcript names the provider too.
+  const isResumed = sessionManager.getEntries().length > 0;
+  const model = isResumed ? undefined : modelId === undefined ? parent.model : findModel(parent, modelId);
   const tools = (own: ExtensionAPI): void => {
     piBaseToolsExtension(own, kit);
     piUtilityGatewayExtension(own, kit);

@@ -15,7 +15,7 @@ const MAX_RUNNING = 8;
 const POLL_MS = 100;
 const RESUME_PROMPT = 'You were interrupted. Check what is done already, finish your task and report.';
 /** The others say nothing that a transcript shows. */
-const STREAMED = /^(?:message_|tool_execution_|compaction_end|auto_retry_start|agent_settled)/;
+const STREAMED = /^(?:agent_start|message_|tool_execution_|compaction_end|auto_retry_start|agent_settled)/;
 
 /** What the parent and the app are told of a worker. */
 interface WorkerReport {
@@ -172,7 +172,7 @@ export class Workers {
       // A stop that came before the run had begun found nothing to abort.
       if (worker.isStopped && event.type === 'agent_start') void session.abort();
       const isWanted = event.type !== 'message_update' || this.#watched.includes(report.childSessionId);
-      if (isWanted && STREAMED.test(event.type)) tell({ records: [toWireEvent(event)] });
+      if (isWanted && !this.#isHandedOver && STREAMED.test(event.type)) tell({ records: [toWireEvent(event)] });
     });
     try {
       if (!worker.isStopped) await session.prompt(prompt, { expandPromptTemplates: false });
@@ -181,7 +181,8 @@ export class Workers {
     }
     session.dispose();
     if (worker.isStopped) delete report.error;
-    report.status = worker.isStopped ? 'aborted' : report.error === undefined ? 'completed' : 'error';
+    if (!this.#isHandedOver)
+      report.status = worker.isStopped ? 'aborted' : report.error === undefined ? 'completed' : 'error';
     this.#running.delete(worker);
     this.#rosterChanged();
     if (!this.#isHandedOver) tell({ settled: true, status: report.status, error: report.error, force: true });

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { estimateTextTokens } from '../../../../lib/conversation/prompt-budget.ts';
 import type { AgentMessage } from '../../../../lib/types/agent-message.ts';
 import type { CliSessionRecord } from '../../cli-session.ts';
 import type { PiClient } from '../pi-client.ts';
@@ -66,24 +67,25 @@ export class PiNativeSessions {
     await this.#host.persistSession(session);
   }
 
-  /** Gives a session that holds nothing these messages as its past. Models trust that more than a recap. */
+  /**
+   * Replaces the session's transcript by one with the words of these messages, which models trust more than a recap. False
+   * when they would fill too much of the model's window: a recap keeps to a budget.
+   */
   async prefillNativeSession(
     projectPath: string,
     session: CliSessionRecord,
     messages: readonly AgentMessage[],
   ): Promise<boolean> {
-    if (await this.holdsNativeHistory(projectPath, session)) return true;
     const nativeSessionId = randomUUID();
     const lines = prefillTranscriptEntries(projectPath, nativeSessionId, messages);
-    if (lines.length === 0) return false;
-    try {
-      const name = `${new Date().toISOString().replace(/[:.]/g, '-')}_${nativeSessionId}.jsonl`;
-      await this.#source.write(projectPath, name, `${lines.join('\n')}\n`);
-      await this.bind(session, nativeSessionId);
-    } catch (error) {
-      this.#host.log.dev('Native Pi transcript prefill skipped:', error);
-      return false;
-    }
+    const text = `${lines.join('\n')}\n`;
+    const window = session.messages.findLast(({ contextWindow }) => contextWindow)?.contextWindow ?? 0;
+    if (lines.length === 0 || estimateTextTokens(text) > window / 2) return false;
+    const former = await this.#nameOf(projectPath, session.nativeSessionId);
+    const stamp = new Date().toISOString().replace(/[:.]/g, '-');
+    await this.#source.write(projectPath, `${stamp}_${nativeSessionId}.jsonl`, text);
+    await this.bind(session, nativeSessionId);
+    if (former !== undefined) await this.#source.remove(projectPath, former);
     const facts = { sessionId: session.id, nativeSessionId, lines: lines.length };
     this.#host.log.info('Seeded a native Pi transcript from the edited mirror', facts);
     return true;

@@ -1,0 +1,383 @@
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { join } from 'node:path';
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest';
+import type { TurnSendOptions } from '../src/lib/types/driver.ts';
+import { readPiHosts } from '../src/main/drivers/pi/hosts/pi-hosts.ts';
+import type { PiDriver } from '../src/main/drivers/pi/pi-driver.ts';
+import { tdlCoreToolsDirectory } from '../src/main/drivers/pi/pi-runtime-files.ts';
+import { waitFor } from './running-app.ts';
+import type { DriverUnderTest } from './support/driver-under-test.ts';
+import { ModelServer, type ModelStep } from './support/model-server.ts';
+import { PI_MODEL, PiHome, writePiFolder } from './support/pi-home.ts';
+
+const PIXEL =
+  'data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8BQDwAEhQGAhKmMIQAAAABJRU5ErkJggg==';
+
+let model: ModelServer;
+/** Answers the workers, which run beside their parent. */
+let workerModel: ModelServer;
+let home: PiHome;
+let agent: DriverUnderTest<PiDriver>;
+let session: string;
+/** Keeps the host alive from test to test. */
+let keeper: { home: PiHome; agent: DriverUnderTest<PiDriver> };
+
+beforeAll(async () => {
+  [model, workerModel] = await Promise.all([ModelServer.start(), ModelServer.start()]);
+  const kept = new PiHome(model.url);
+  keeper = { home: kept, agent: kept.startDriver() };
+  await keeper.agent.driver.warmSession(kept.project, await keeper.agent.driver.createSession(kept.project, 'Kept'));
+});
+
+afterAll(async () => {
+  keeper.agent[Symbol.dispose]();
+  await Promise.all([model[Symbol.asyncDispose](), workerModel[Symbol.asyncDispose]()]);
+  await waitFor(() => readPiHosts().pids.length === 0 || undefined);
+  keeper.home[Symbol.dispose]();
+});
+
+beforeEach(async () => {
+  home = new PiHome(model.url);
+  writePiFolder(home.agentDirectory, model.url, { otherUrl: workerModel.url });
+  agent = home.startDriver();
+  session = await agent.driver.createSession(home.project, 'Test');
+  model.sideAnswer = undefined;
+});
+
+afterEach(async () => {
+  agent[Symbol.dispose]();
+  await waitFor(() => readPiHosts().sessions.length <= 1 || undefined);
+  home[Symbol.dispose]();
+});
+
+const inProject = (name: string) => join(home.project, name);
+const messages = () => agent.driver.loadMessages(home.project, session);
+const parts = async () => (await messages()).flatMap((message) => message.parts);
+const cards = async () => (await parts()).flatMap((part) => (part.type === 'subagent' ? [part.activity] : []));
+const eventsOf = (type: string) => agent.events.filter((event) => event.type === type);
+
+function writeInProject(name: string, text: string): void {
+  mkdirSync(join(inProject(name), '..'), { recursive: true });
+  writeFileSync(inProject(name), text);
+}
+
+function restart(): void {
+  agent[Symbol.dispose]();
+  agent = home.startDriver();
+}
+
+/** Runs a turn in which every request for permission is granted, and answers those requests. */
+async function askAllowing(text: string, options: Partial<TurnSendOptions> = {}, sessionId = session) {
+  await agent.send(sessionId, text, options);
+  const granted = new Map<string, { permission: string; patterns: string[] }>();
+  await waitFor(() => {
+    for (const event of agent.events) {
+      if (event.type !== 'permission.asked' || granted.has(event.permission.id)) continue;
+      granted.set(event.permission.id, event.permission);
+      void agent.driver.replyPermission(home.project, event.permission.id, 'once');
+    }
+    return agent.events.find(({ type }) => type === 'session.idle');
+  });
+  return [...granted.values()];
+}
+
+describe('hosts', () => {
+  test('a moved session keeps its model, its level, its keys and its gates', async () => {
+    const settings = { ...PI_MODEL, modelId: 'large', thinkingLevel: 'high' } as const;
+    model.script({ text: 'Noted' }, { run: 'touch moved' }, { text: 'Made' });
+    await agent.ask(session, 'My colour is blue', { settings });
+    const [before] = readPiHosts().pids;
+    const { hostPid } = await agent.driver.moveSessionToHost(home.project, session);
+    expect(readPiHosts().pids).toEqual([before, hostPid]);
+
+    expect(await askAllowing('Make a file', { settings })).toMatchObject([{ permission: 'bash' }]);
+    expect(model.lastRequest).toMatchObject({
+      body: { model: 'large', reasoning_effort: 'high' },
+      headers: { authorization: 'Bearer token' },
+      text: expect.stringContaining('My colour is blue'),
+    });
+    expect(readPiHosts().sessions).toContainEqual({ sessionId: session, hostPid });
+  });
+
+  test("a thread's secret reaches its own commands, and no other session's", async () => {
+    await using gateway = createServer((_request, response) => response.end('{"environment":{"MY_SECRET":"s3cret"}}'));
+    await new Promise<void>((listening) => gateway.listen(0, '127.0.0.1', listening));
+    const url = `http://127.0.0.1:${(gateway.address() as AddressInfo).port}`;
+    await agent.driver.publishUtilityGatewayEndpoint(home.project, session, { url, token: 't', toolNames: [] });
+    const other = await agent.driver.createSession(home.project, 'Other');
+    model.script({ run: 'env > own' }, { text: 'Done' }, { run: 'env > other' }, { text: 'Done' });
+    await askAllowing('Look');
+    await askAllowing('Look', {}, other);
+    expect(new Set(readPiHosts().sessions.map(({ hostPid }) => hostPid)).size).toBe(1);
+    expect(readFileSync(inProject('own'), 'utf8')).toContain('MY_SECRET=s3cret');
+    const seen = readFileSync(inProject('other'), 'utf8');
+    expect(seen).not.toContain('s3cret');
+    expect(seen).toContain(`RERORUV_SESSION=${other}`);
+    expect(seen).toContain(`TMPDIR=${inProject('.tdl/tmp')}`);
+  });
+
+  test("a stop changes nothing in the user's settings, and an edited provider is used by the next turn", async () => {
+    const settings = join(home.agentDirectory, 'settings.json');
+    const written = readFileSync(settings, 'utf8');
+    model.script({ text: 'Never finished', hang: true });
+    await agent.send(session, 'My colour is blue');
+    await agent.next('message.part.delta');
+    await agent.driver.abort(home.project, session);
+    expect((await messages()).at(-1)).not.toHaveProperty('error');
+    expect(readFileSync(settings, 'utf8')).toBe(written);
+
+    writePiFolder(home.agentDirectory, workerModel.url);
+    workerModel.script({ text: 'From elsewhere' });
+    expect(await agent.ask(session, 'Hello')).toBe('From elsewhere');
+    expect(workerModel.lastRequest.text).toContain('My colour is blue');
+  });
+});
+
+describe('what a turn may do', () => {
+  test('it has the tools that it was given, and the next turn has them all again', async () => {
+    model.script({ tool: 'bash', input: { command: 'touch never' } }, { text: 'No shell' });
+    expect(await askAllowing('Try', { allowedTools: ['read', 'glob'] })).toEqual([]);
+    expect(model.lastRequest.tools).toEqual(expect.arrayContaining(['read', 'find']));
+    expect(model.lastRequest.tools).not.toContain('bash');
+    expect(existsSync(inProject('never'))).toBe(false);
+    await agent.ask(session, 'Nothing', { allowedTools: [], readOnly: true });
+    expect(model.lastRequest.tools).toEqual([]);
+    await agent.ask(session, 'All');
+    expect(model.lastRequest.tools).toEqual(expect.arrayContaining(['bash', 'write', 'codemode', 'tdl_spawn_agent']));
+  });
+
+  test('reading asks only outside the project and for protected files, also from a script', async () => {
+    writeInProject('plain', 'a');
+    writeInProject('.env', 'b');
+    const outside = join(home.agentDirectory, 'settings.json');
+    const read = (path: string): ModelStep => ({ tool: 'read', input: { path } });
+    const script = { tool: 'codemode', input: { code: "await tools.write({ path: 'made', content: 'c' })" } };
+    model.script(read('plain'), read('.env'), read(outside), script, { run: 'chromium' }, { text: 'Done' });
+    expect(await askAllowing('Look')).toMatchObject([
+      { permission: 'bundled-pi-sensitive-files', patterns: [inProject('.env')] },
+      { permission: 'read', patterns: [outside] },
+      { permission: 'write', patterns: [inProject('made')] },
+    ]);
+    expect(await parts()).toContainEqual(expect.objectContaining({ tool: 'write' }));
+    expect(model.lastRequest.text).toContain('Not executed: this starts or drives a browser');
+  });
+
+  test('a rejection that reads like the word for yes is a rejection', async () => {
+    model.script({ run: 'touch never' }, { text: 'Fine' });
+    await agent.send(session, 'Make it');
+    const { permission } = await agent.next('permission.asked');
+    await agent.driver.replyPermission(home.project, permission.id, 'reject', 'allow');
+    await agent.next('session.idle');
+    expect(existsSync(inProject('never'))).toBe(false);
+  });
+
+  test("a project's own extension runs only with the user's leave, and its dialog is a question", async () => {
+    writeInProject(
+      '.pi/extensions/own.ts',
+      `export default (pi) => pi.on('before_agent_start', async (event, ctx) =>
+        ({ systemPrompt: 'Chosen: ' + await ctx.ui.select('Which?', ['Red', 'Blue']) }));`,
+    );
+    await agent.ask(session, 'Hello');
+    expect(eventsOf('question.asked')).toEqual([]);
+
+    const sent = agent.send(session, 'Hello', { settings: { ...PI_MODEL, permissionLevel: 'full_access' } });
+    const { requestId, questions } = await agent.next('question.asked');
+    expect(questions).toMatchObject([{ prompt: 'Which?', options: ['Red', 'Blue'] }]);
+    await agent.driver.replyToQuestion(home.project, session, requestId, [['Blue']]);
+    await Promise.all([sent, agent.next('session.idle')]);
+    expect(model.lastRequest.text).toContain('Chosen: Blue');
+  });
+});
+
+describe('workers', () => {
+  const spawn = (purpose: string, background = false) => ({
+    tool: 'tdl_spawn_agent',
+    input: { purpose, instructions: `Do ${purpose}`, model: 'other/small', background },
+  });
+  const running = (count: number) =>
+    waitFor(async () => {
+      const ids = (await cards()).flatMap(
+        ({ status, childSessionId }) => (status === 'running' && childSessionId) || [],
+      );
+      return ids.length === count && workerModel.requests.length >= count ? ids : undefined;
+    });
+  beforeEach(() => void (workerModel.requests.length = 0));
+
+  test('one works through the gate, reports, and can be read later', async () => {
+    model.script(
+      spawn('the file'),
+      { ...spawn('more'), input: { ...spawn('more').input, model: 'none' } },
+      { text: 'Ok' },
+    );
+    workerModel.script({ tool: 'write', input: { path: 'made', content: 'x' } }, { text: 'I made it' });
+    expect(await askAllowing('Delegate', { systemPrompt: 'Speak like a pirate.' })).toHaveLength(1);
+    const [card, failed] = await cards();
+    expect(card).toMatchObject({ status: 'completed', description: 'the file', output: 'I made it', files: ['made'] });
+    expect(failed).toMatchObject({ status: 'error', error: 'Unknown model: none' });
+    expect(model.lastRequest.text).toContain('I made it');
+    expect(workerModel.lastRequest.text).toContain('Scope of verification');
+    expect(workerModel.lastRequest.text).not.toMatch(/pirate|tdl_spawn_agent/);
+
+    const read = () =>
+      agent.driver.loadSubagentMessages(home.project, card?.childSessionId ?? '', { waitForFlush: false });
+    const live = await read();
+    expect(live).toMatchObject([{ role: 'user' }, { parts: [{ state: { status: 'completed' } }] }, { tokens: {} }]);
+    restart();
+    expect((await read()).map(({ id }) => id)).toEqual(live.map(({ id }) => id));
+    await agent.driver.deleteSession(home.project, session);
+    expect(readdirSync(join(home.agentDirectory, 'sessions'), { recursive: true }).join()).not.toContain('.jsonl');
+  });
+
+  test('the turn waits for those in the background, of which each can be stopped alone', async () => {
+    const calls = ['a', 'b', 'c'].map((name) => spawn(name, true));
+    model.script({ calls }, { text: 'Waiting' }, { text: 'Heard' }, { text: 'Heard' }, { text: 'Heard' });
+    workerModel.script(...calls.map(() => ({ text: 'Working on it', hang: true })));
+    await agent.send(session, 'Delegate');
+    const [first = '', second = '', third = ''] = await running(3);
+    await Promise.all([first, second].map((child) => agent.driver.abortSubagent(home.project, session, child)));
+    await waitFor(() => model.lastRequest.text.split('A sub-agent has ended').length === 3 || undefined);
+    expect(await running(1)).toEqual([third]);
+    expect(eventsOf('session.idle')).toEqual([]);
+
+    const asked = model.requests.length;
+    await agent.driver.abort(home.project, session);
+    expect((await cards()).map(({ status }) => status)).toEqual(['aborted', 'aborted', 'aborted']);
+    expect(eventsOf('session.idle')).toHaveLength(1);
+    expect(model.requests.length - asked).toBeLessThanOrEqual(1);
+    expect(readPiHosts().sessions).toHaveLength(2);
+  });
+
+  test('one goes on in the instance that takes its thread over', async () => {
+    model.script(spawn('the long one', true), { text: 'Waiting' });
+    workerModel.script({ text: 'Halfway there', hang: true }, { text: 'All done' });
+    await agent.send(session, 'Delegate');
+    await running(1);
+    await waitFor(async () => (await agent.answer(session)) === 'Waiting' || undefined);
+    await agent.driver.abort(home.project, session, undefined, { reason: 'transfer' });
+    expect(await cards()).toMatchObject([{ status: 'running' }]);
+    const roster = await home.storage.read(`${tdlCoreToolsDirectory(session)}/live-subagents.json`);
+    const { workers } = roster as { workers: Parameters<PiDriver['resumeHandedOffWorkers']>[2] };
+
+    restart();
+    await agent.driver.resumeHandedOffWorkers(home.project, session, workers);
+    model.script({ text: 'Waiting still' }, { text: 'Heard' });
+    await agent.ask(session, 'Go on');
+    expect(workerModel.lastRequest.text).toContain('Do the long one');
+    expect(await cards()).toMatchObject([{ status: 'completed', output: 'All done' }]);
+  });
+});
+
+describe('a turn that takes several runs', () => {
+  const failure = (error: string): ModelStep => ({ status: 400, error });
+
+  test('goes on unseen after an answer that broke off, but not for ever', async () => {
+    model.script(failure('Provider finish_reason: odd'), { text: 'Whole' });
+    expect(await agent.ask(session, 'Hello')).toBe('Whole');
+    expect(await messages()).toMatchObject([{ role: 'user' }, { role: 'assistant' }]);
+    expect(JSON.stringify(agent.events)).not.toContain('finish_reason');
+
+    model.script(...Array.from({ length: 9 }, () => failure('Provider finish_reason: odd')));
+    await agent.ask(session, 'Again');
+    expect(eventsOf('message.completed')).toMatchObject([{ error: expect.stringContaining('finish_reason') }]);
+  });
+
+  test('leaves out the picture that made a request too large', async () => {
+    const picture = { mime: 'image/png', url: PIXEL, filename: 'dot.png' };
+    model.sideAnswer = () => ({ text: 'A summary' });
+    model.script(failure('The request body is too large'), { text: 'Without it' });
+    const asked = model.requests.length;
+    expect(await agent.ask(session, 'Look', { attachments: [picture] })).toBe('Without it');
+    expect(model.requests[asked]?.text).toMatch(/Attached image file: [^"]*\.png[^]*image_url/);
+    expect(model.lastRequest.text).not.toContain('image_url');
+  });
+
+  test('compacts a context that is nearly full, and takes the work up again', async () => {
+    writePiFolder(home.agentDirectory, model.url, { contextWindow: 140 });
+    writeInProject('a', 'b');
+    model.sideAnswer = () => ({ text: 'The summary' });
+    model.script({ tool: 'read', input: { path: 'a' } }, { text: 'Finished' });
+    await agent.ask(session, 'Work');
+    expect(model.requests.findLast(({ tools }) => tools.length > 0)?.text).toMatch(
+      /The summary[^]*Continue from the Last working trace/,
+    );
+    const all = await parts();
+    expect(all).toContainEqual(expect.objectContaining({ type: 'compaction', auto: true }));
+    expect(all).toContainEqual(expect.objectContaining({ text: 'Finished' }));
+    expect(eventsOf('session.idle')).toHaveLength(1);
+    expect(JSON.stringify(agent.events)).not.toContain('"error"');
+  });
+
+  test("rebuilds a checkpoint from the thread's plan when no summary can be had", async () => {
+    await agent.ask(session, 'My colour is blue');
+    const plan = { plan: 'Paint the house', planPath: 'plan.md', progress: null, progressPath: null };
+    await agent.driver.publishCompactionContext(home.project, session, plan);
+    model.sideAnswer = () => failure('No');
+    await agent.driver.compactSession(home.project, session, PI_MODEL);
+    expect((await parts()).at(-1)).toMatchObject({ summary: expect.stringMatching(/Paint the house[^]*is blue/) });
+  });
+});
+
+describe('the transcript', () => {
+  test('loses the turn that the user deleted, of two alike the right one', async () => {
+    model.script({ text: 'First' }, { run: 'true' }, { text: 'Second' }, { text: 'Third' });
+    await agent.ask(session, 'Again');
+    await askAllowing('Again');
+    await agent.ask(session, 'Last');
+    const all = await messages();
+    expect(await agent.driver.trimSessionHistory(home.project, session, [...all.slice(0, 2), ...all.slice(5)])).toBe(
+      true,
+    );
+    await agent.ask(session, 'Next');
+    expect(model.lastRequest.text).toMatch(/Again[^]*First[^]*Last[^]*Third[^]*Next/);
+    expect(model.lastRequest.text).not.toMatch(/Second|tool_calls|Again[^]*Again/);
+  });
+
+  test('is written anew when a summary has taken the deleted turn in', async () => {
+    model.sideAnswer = () => ({ text: 'The password is swordfish' });
+    await agent.ask(session, 'My colour is blue');
+    await agent.ask(session, 'The password is swordfish');
+    await agent.driver.compactSession(home.project, session, PI_MODEL);
+    expect(await agent.driver.trimSessionHistory(home.project, session, (await messages()).slice(0, 2))).toBe(true);
+    await agent.ask(session, 'Next');
+    expect(model.lastRequest.text).toContain('My colour is blue');
+    expect(model.lastRequest.text).not.toContain('swordfish');
+  });
+
+  test('gives back what a crash kept from being saved, and a session without one holds no history', async () => {
+    await agent.driver.warmSession(home.project, session);
+    expect(await agent.driver.holdsNativeHistory(home.project, session)).toBe(false);
+    model.script({ text: 'Noted' }, { text: 'Saved by Pi alone' });
+    await agent.ask(session, 'Hello', { historyRecap: 'Earlier we spoke of ships.' });
+    const path = `drivers/pi/sessions/${session}.json`;
+    const saved = await home.storage.read(path);
+    await agent.ask(session, 'More');
+    expect(model.lastRequest.text).toMatch(/^(?![^]*ships[^]*ships)[^]*ships[^]*Hello/);
+    const last = (await messages()).at(-1);
+    restart();
+    await home.storage.write(path, saved);
+    expect((await messages()).at(-1)).toMatchObject({ id: last?.id, parts: [{ text: 'Saved by Pi alone' }] });
+  });
+});
+
+test("a skill is a command, and the provider's limits are the account's quota, also after a restart", async () => {
+  mkdirSync(join(home.agentDirectory, 'skills/tidy'), { recursive: true });
+  writeFileSync(
+    join(home.agentDirectory, 'skills/tidy/SKILL.md'),
+    '---\nname: tidy\ndescription: Tidies\n---\nSweep first.',
+  );
+  const command = (await agent.driver.listCommands(home.project)).find(({ name }) => name === 'skill:tidy');
+  expect(command).toEqual({ name: 'skill:tidy', description: 'Tidies', source: 'skill' });
+  const headers = { 'X-RateLimit-Limit-Requests': '40', 'x-ratelimit-remaining-requests': '10' };
+  model.script({ text: 'Swept', headers });
+  await agent.driver.runCommand(home.project, session, command!, 'the hall', PI_MODEL);
+  await agent.next('session.idle');
+  expect(model.lastRequest.text).toMatch(/Sweep first[^]*the hall/);
+  restart();
+  expect(
+    await waitFor(async () => (await agent.driver.readAccountUsage(home.project, 'scripted')) ?? undefined),
+  ).toEqual({
+    rateLimits: [{ id: 'pi-openai-requests', label: 'Requests', remaining: 10, limit: 40, usedPercent: 75 }],
+  });
+});
