@@ -11,6 +11,7 @@ import { files } from './files/feature.tsx';
 import { firstStart } from './first-start/feature.tsx';
 import { git } from './git/feature.tsx';
 import { github } from './github/feature.tsx';
+import { globalBrowser } from './global-browser/feature.tsx';
 import { harnesses } from './harnesses/feature.tsx';
 import { notes } from './notes/feature.tsx';
 import { notifications } from './notifications/feature.tsx';
@@ -37,6 +38,7 @@ export const FEATURES: readonly Feature[] = [
   files,
   terminals,
   browser,
+  globalBrowser,
   views,
   tasks,
   aside,

@@ -26,6 +26,7 @@ import type {
   BrowserHistorySnapshot,
   GlobalBrowserTabsSnapshot,
 } from '../types/browser-library.ts';
+import type { ThreadBrowserPage } from '../types/browser-agent.ts';
 import { channel } from './channel.ts';
 
 export const invokeBrowserContract = {
@@ -78,6 +79,8 @@ export const invokeBrowserContract = {
   'browser:openExtensionPage': channel(),
   /** Makes the hidden project that holds the conversations of the global browser's tabs. */
   'browser:ensureScope': channel<() => void>(),
+  /** Until the tab's page ends, it is the one that this conversation's agent works on. */
+  'browser:bindAssistantPage': channel<(threadId: string, tabId: string) => void>(),
   'browser:loadTabs': channel<() => GlobalBrowserTabsSnapshot | null>(),
   'browser:saveTabs': channel<(snapshot: GlobalBrowserTabsSnapshot) => void>(),
   'browser:loadHistory': channel<() => BrowserHistorySnapshot>(),
@@ -115,7 +118,8 @@ export const invokeBrowserContract = {
   'browser:clearProjectData': channel<(projectId: string) => void>(),
   'browser:clearBox': channel<(projectId: string, boxId: string) => void>(),
   'browser:forgetBox': channel<(projectId: string, boxId: string) => void>(),
-  'browser:bindThreadPage': channel(),
+  /** Gives a conversation's agent one of the user's tabs; null takes it back. */
+  'browser:bindThreadPage': channel<(projectId: string, threadId: string, page: ThreadBrowserPage | null) => void>(),
   'browser:transport': channel(),
   'browser:transportState': channel(),
   'browser:inspectSetMarkers': channel(),

@@ -5,6 +5,7 @@ import { useWorkspace } from '../state/workspace.ts';
 import { Menu, type MenuEntry } from '../ui/menu.tsx';
 import { Stage } from '../ui/stage.tsx';
 import { dockTabsOf } from './dock-tabs.ts';
+import { BoxPick, DownloadsButton } from './jar-controls.tsx';
 import { PageControls, usePageAction } from './page-controls.tsx';
 import { TabPage } from './tab-page.tsx';
 import { useTabState } from './tab-row.ts';
@@ -27,12 +28,20 @@ export function BrowserPanel({ thread: { id: threadId, projectId } }: DockProps)
     void notices.attempt(() => api.invoke('browser:navigate', tab.tabId, projectId, tab.threadId, url, tab.boxId));
     if (!hasPage) tabs.aim(tab.tabId, url);
   };
+  const askToClear = (): void =>
+    workspace.asked.set({
+      title: 'Clear this browser?',
+      text: 'Its sign-ins, site data and permissions go, and its downloads stop. Boxes stay as they are.',
+      confirm: 'Clear',
+      run: () => void notices.attempt(() => api.invoke('browser:clearProjectData', projectId)),
+    });
   const more = (): MenuEntry[] => [
     { label: 'Reopen the closed tab', disabled: !tabs.lastClosed(projectId), run: () => tabs.reopen(projectId) },
     { label: 'Zoom in', apart: true, disabled: !hasPage, run: () => run('zoomIn') },
     { label: 'Zoom out', disabled: !hasPage, run: () => run('zoomOut') },
     { label: 'Actual size', disabled: !hasPage, run: () => run('zoomReset') },
     { label: 'Developer tools', apart: true, disabled: !hasPage, run: () => run('toggleDevTools') },
+    { label: 'Clear this browser…', run: askToClear },
   ];
 
   return (
@@ -49,6 +58,8 @@ export function BrowserPanel({ thread: { id: threadId, projectId } }: DockProps)
       toolbar={
         <>
           <PageControls row={row} addressWanted={tabs.addressWanted} onGo={go} />
+          {row && <BoxPick row={row} onPick={(boxId) => tabs.reopenInBox(row, boxId)} />}
+          <DownloadsButton projectId={projectId} />
           <Menu
             entries={more}
             trigger={

@@ -82,6 +82,19 @@ export class DockTabs {
     void notices.attempt(() => api.invoke('browser:destroy', row.tabId, 'closed'));
   }
 
+  /** A page can't change its jar, so another tab takes its place. */
+  reopenInBox(row: TabRow, boxId: string | null): void {
+    const { api, notices } = this.#workspace;
+    this.#insert({ ...row, tabId: `browser:${crypto.randomUUID()}`, boxId }, true, row.tabId);
+    this.#drop(({ tabId }) => tabId === row.tabId);
+    void notices.attempt(() => api.invoke('browser:destroy', row.tabId, 'closed'));
+  }
+
+  forgetBox(boxId: string): void {
+    this.#closed = this.#closed.filter((row) => row.boxId !== boxId);
+    this.#drop((row) => row.boxId === boxId);
+  }
+
   lastClosed(projectId: string): TabRow | undefined {
     return this.#closed.findLast((row) => row.projectId === projectId);
   }

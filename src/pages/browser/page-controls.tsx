@@ -5,6 +5,7 @@ import { addressForTyped } from '../../lib/browser/typed-address.ts';
 import type { BrowserPageAction } from '../../lib/types/browser.ts';
 import type { Store } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
+import { Padlock } from './jar-controls.tsx';
 import { useTabState, type TabRow } from './tab-row.ts';
 
 export function usePageAction(row: TabRow | undefined): (action: BrowserPageAction) => void {
@@ -92,7 +93,9 @@ function Address({ row, addressWanted, onGo }: PageControlsProps) {
   };
   return (
     <form className="field address" onSubmit={submit}>
-      <Sign className="i" />
+      <Padlock row={row}>
+        <Sign className="i" />
+      </Padlock>
       <input
         ref={field}
         aria-label="Address"

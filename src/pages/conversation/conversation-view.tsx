@@ -22,13 +22,17 @@ export function ConversationView() {
   const open = useStore(useWorkspace().open);
   return (
     <main className="talk">
-      {thread && open?.threadId === thread.id ? <WithComposer thread={thread} open={open} /> : <NothingOpen />}
+      {thread && open?.threadId === thread.id ? (
+        <ConversationWithComposer thread={thread} open={open} />
+      ) : (
+        <NothingOpen />
+      )}
     </main>
   );
 }
 
 /** The composer stays from one thread to the next: making its pickers anew takes as long as drawing a conversation. */
-function WithComposer({ thread, open }: { thread: Thread; open: OpenThread }) {
+export function ConversationWithComposer({ thread, open }: { thread: Thread; open: OpenThread }) {
   const foreignRun = useForeignRun(thread.id);
   return (
     <>

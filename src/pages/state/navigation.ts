@@ -80,6 +80,11 @@ export class Navigation {
     this.#go({ threadId, sheet: null, palette: false, dockCalled: false });
   }
 
+  /** Changes the open thread and leaves the reader on their page, which shows it in its side. */
+  openThreadAside(threadId: string | null): void {
+    this.#go({ threadId });
+  }
+
   openPage(page: string, subject?: string): void {
     this.#openSheet({ kind: 'page', page, subject });
   }

@@ -1,0 +1,158 @@
+import { ChevronDown, MessageSquare, PanelLeft, Star } from 'lucide-react';
+import type { FC } from 'react';
+import { normalizeBrowserLibraryUrl } from '../../lib/browser/addresses.ts';
+import type { GlobalBrowserTab } from '../../lib/types/browser-library.ts';
+import { GLOBAL_BROWSER_PROJECT_ID } from '../../lib/types/thread.ts';
+import { DownloadsButton } from '../browser/jar-controls.tsx';
+import { useBoxes } from '../browser/kept-list.ts';
+import { PageControls, usePageAction } from '../browser/page-controls.tsx';
+import { TabPage } from '../browser/tab-page.tsx';
+import { useTabState } from '../browser/tab-row.ts';
+import type { SubjectProps } from '../feature.ts';
+import { useSelected, useStore } from '../state/store.ts';
+import { useWorkspace } from '../state/workspace.ts';
+import { Frame, Page } from '../ui/frame.tsx';
+import { Menu, type MenuEntry } from '../ui/menu.tsx';
+import { Stage } from '../ui/stage.tsx';
+import { WorkingLine } from '../ui/state-line.tsx';
+import { useKept } from '../ui/use-kept.ts';
+import { Assistant, beginConversation } from './assistant.tsx';
+import { EditingDialog } from './editing-dialog.tsx';
+import { askForNewBox } from './editing.ts';
+import { globalTabsOf, rowOf } from './global-tabs.ts';
+import { BoxesSheet, DownloadsSheet } from './jar-sheets.tsx';
+import { BookmarksSheet, HistorySheet, MoreMenu, NewTab } from './library-sheets.tsx';
+import { bookmarkOf, libraryOf } from './library.ts';
+import { TabPane } from './tab-pane.tsx';
+import '../browser/browser.css';
+import './global-browser.css';
+
+/** What can stand in the page's place, by the subject that opens it. */
+const SHEETS: Readonly<Record<string, FC>> = {
+  history: HistorySheet,
+  bookmarks: BookmarksSheet,
+  downloads: DownloadsSheet,
+  boxes: BoxesSheet,
+};
+
+export function BrowserPage({ subject }: SubjectProps) {
+  const workspace = useWorkspace();
+  const tabs = globalTabsOf(workspace);
+  const list = useStore(tabs.list.store);
+  const [pane, setPane] = useKept('browser-pane', ['stands', 'floats'], 'stands');
+  const [side, setSide] = useKept('browser-assistant', ['closed', 'open'], 'closed');
+  const tab = list?.tabs.find(({ id }) => id === list.activeTabId);
+  const Sheet = SHEETS[subject ?? ''];
+  const toggleAssistant = (): void => {
+    setSide(side === 'open' ? 'closed' : 'open');
+    if (side === 'closed' && tab && !tab.assistantThreadId)
+      void workspace.notices.attempt(() => beginConversation(workspace, tab));
+  };
+  const actions = (
+    <>
+      <button
+        type="button"
+        className="icon"
+        aria-label="Keep the tabs in view"
+        title="Keep the tabs in view; otherwise they come out at the left edge"
+        aria-pressed={pane === 'stands'}
+        onClick={() => setPane(pane === 'stands' ? 'floats' : 'stands')}
+      >
+        <PanelLeft className="i" />
+      </button>
+      <button type="button" className="quiet" aria-pressed={side === 'open'} onClick={toggleAssistant}>
+        <MessageSquare className="i" />
+        Assistant
+      </button>
+    </>
+  );
+  return (
+    <Page title="Browser" back>
+      <Frame
+        actions={actions}
+        pane={list && <TabPane list={list} floats={pane === 'floats'} />}
+        paneLabel="Tabs"
+        side={list && side === 'open' && <Assistant tab={tab} />}
+      >
+        {!list ? <WorkingLine>Opening your tabs</WorkingLine> : Sheet ? <Sheet /> : <TabStage tab={tab} />}
+      </Frame>
+      <EditingDialog />
+    </Page>
+  );
+}
+
+function TabStage({ tab }: { tab: GlobalBrowserTab | undefined }) {
+  const workspace = useWorkspace();
+  const { navigation } = workspace;
+  const tabs = globalTabsOf(workspace);
+  const row = tab && rowOf(tab);
+  const hasPage = useTabState(tab?.id) !== undefined;
+  const run = usePageAction(row);
+  const more = (): MenuEntry[] => [
+    ...['History', 'Bookmarks', 'Downloads', 'Boxes'].map((label) => ({
+      label,
+      run: () => navigation.openPage('browser', label.toLowerCase()),
+    })),
+    { label: 'Reopen the closed tab', apart: true, disabled: !tabs.canReopen, run: () => tabs.reopen() },
+    { label: 'Zoom in', apart: true, disabled: !hasPage, run: () => run('zoomIn') },
+    { label: 'Zoom out', disabled: !hasPage, run: () => run('zoomOut') },
+    { label: 'Actual size', disabled: !hasPage, run: () => run('zoomReset') },
+    { label: 'Developer tools', apart: true, disabled: !hasPage, run: () => run('toggleDevTools') },
+    { label: 'Settings', run: () => navigation.openSettings('general', 'Search engine') },
+  ];
+  return (
+    <Stage
+      toolbar={
+        <>
+          <PageControls row={row} addressWanted={tabs.addressWanted} onGo={(url) => tabs.go(url)} />
+          {tab && <BoxOfTab tab={tab} />}
+          {tab && <BookmarkStar tab={tab} />}
+          <DownloadsButton projectId={GLOBAL_BROWSER_PROJECT_ID} />
+          <MoreMenu label="More" entries={more} />
+        </>
+      }
+    >
+      {tab?.url ? <TabPage key={tab.id} row={row} /> : <NewTab boxId={tab ? tab.boxId : tabs.now.defaultBoxId} />}
+    </Stage>
+  );
+}
+
+function BoxOfTab({ tab }: { tab: GlobalBrowserTab }) {
+  const workspace = useWorkspace();
+  const boxes = useBoxes();
+  const reopenIn = (boxId: string | null): void => globalTabsOf(workspace).reopenInBox(tab.id, boxId);
+  const entries = (): MenuEntry[] => [
+    ...[{ id: null, name: 'No box' }, ...boxes].map(({ id, name }, key) => ({
+      key,
+      label: name,
+      checked: id === tab.boxId,
+      run: () => reopenIn(id),
+    })),
+    { label: 'New box…', apart: true, run: () => askForNewBox(workspace, reopenIn) },
+  ];
+  const trigger = (
+    <button type="button" className="pick">
+      <b>{boxes.find(({ id }) => id === tab.boxId)?.name ?? 'No'}</b> box
+      <ChevronDown className="i" />
+    </button>
+  );
+  return <Menu entries={entries} trigger={trigger} />;
+}
+
+function BookmarkStar({ tab }: { tab: GlobalBrowserTab }) {
+  const library = libraryOf(useWorkspace());
+  const isKept = useSelected(library.bookmarks.store, (list) => bookmarkOf(list, tab) !== undefined);
+  return (
+    <button
+      type="button"
+      className="icon"
+      aria-label="Bookmark"
+      title={isKept ? 'Remove the bookmark' : 'Bookmark this page'}
+      aria-pressed={isKept}
+      disabled={normalizeBrowserLibraryUrl(tab.url) === null}
+      onClick={() => library.toggleBookmark(tab)}
+    >
+      <Star className="i" fill={isKept ? 'currentColor' : 'none'} />
+    </button>
+  );
+}

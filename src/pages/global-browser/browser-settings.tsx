@@ -1,0 +1,121 @@
+import { useState } from 'react';
+import {
+  browserSearchEngines,
+  DEFAULT_BROWSER_SEARCH_ENGINE_ID,
+  findBrowserSearchEngine,
+  normalizeBrowserSearchUrlTemplate,
+} from '../../lib/browser-search-engines.ts';
+import { MAX_BROWSER_HISTORY_LIMIT, type AppConfig } from '../../lib/types/app-config.ts';
+import { Setting } from '../settings/setting.tsx';
+import { useStore } from '../state/store.ts';
+import { useWorkspace } from '../state/workspace.ts';
+import { FormDialog } from '../ui/form-dialog.tsx';
+import { Pick } from '../ui/pick.tsx';
+import { askToClearHistory } from './library-sheets.tsx';
+import { askToClearBrowser } from './tab-menus.ts';
+
+const HISTORY_LIMITS = [100, 500, 1_000, 5_000, MAX_BROWSER_HISTORY_LIMIT];
+
+export function BrowserSettings() {
+  const workspace = useWorkspace();
+  const { settings } = workspace;
+  const config = useStore(settings.config);
+  const [isAdding, setAdding] = useState(false);
+  if (!config) return null;
+  const { browserSearchEngine: chosen, browserCustomSearchEngines: custom, browserHistoryLimit: limit } = config;
+  const remove = (id: string): void =>
+    void settings.change({
+      browserCustomSearchEngines: custom.filter((engine) => engine.id !== id),
+      ...(id === chosen && { browserSearchEngine: DEFAULT_BROWSER_SEARCH_ENGINE_ID }),
+    });
+  return (
+    <>
+      <h2>Browser</h2>
+      <Setting name="Search engine" note="For words in the address field, and for the search in a page's menu.">
+        <Pick
+          label="Search engine"
+          className="pick boxed"
+          value={findBrowserSearchEngine(chosen, custom).id}
+          choices={browserSearchEngines(custom).map(({ id, name }) => ({ value: id, label: name }))}
+          onChange={(browserSearchEngine) => void settings.change({ browserSearchEngine })}
+        />
+      </Setting>
+      {custom.map(({ id, name, searchUrlTemplate }) => (
+        <Setting key={id} name={name} note={searchUrlTemplate}>
+          <button type="button" className="quiet" aria-label={`Remove ${name}`} onClick={() => remove(id)}>
+            Remove
+          </button>
+        </Setting>
+      ))}
+      <Setting name="Your own search engines">
+        <button type="button" className="plain" onClick={() => setAdding(true)}>
+          Add a search engine
+        </button>
+      </Setting>
+      <Setting name="Pages in the history" note="For each box. The oldest go first.">
+        <Pick
+          label="Pages in the history"
+          className="pick boxed"
+          value={limit}
+          choices={[...new Set([...HISTORY_LIMITS, limit])]
+            .toSorted((a, b) => a - b)
+            .map((value) => ({ value, label: value.toLocaleString('en') }))}
+          onChange={(browserHistoryLimit) => void settings.change({ browserHistoryLimit })}
+        />
+      </Setting>
+      <Setting name="History">
+        <button type="button" className="plain" onClick={() => askToClearHistory(workspace)}>
+          Clear the history
+        </button>
+      </Setting>
+      <Setting
+        name="Cookies and site data"
+        note="Of the global browser and its boxes. A project's are behind the padlock of its tabs."
+      >
+        <button type="button" className="plain" onClick={() => askToClearBrowser(workspace)}>
+          Clear cookies and site data
+        </button>
+      </Setting>
+      {isAdding && <NewSearchEngine config={config} onClose={() => setAdding(false)} />}
+    </>
+  );
+}
+
+function NewSearchEngine({ config, onClose }: { config: AppConfig; onClose: () => void }) {
+  const { settings } = useWorkspace();
+  const [name, setName] = useState('');
+  const [searchUrlTemplate, setTemplate] = useState('');
+  const add = (): Promise<boolean> => {
+    const engine = { id: crypto.randomUUID(), name, searchUrlTemplate };
+    return settings.change({
+      browserCustomSearchEngines: [...config.browserCustomSearchEngines, engine],
+      browserSearchEngine: engine.id,
+    });
+  };
+  const ready = name.trim() !== '' && normalizeBrowserSearchUrlTemplate(searchUrlTemplate) !== null;
+  return (
+    <FormDialog title="Add a search engine" confirm="Add" ready={ready} onSubmit={add} onClose={onClose}>
+      <label className="line">
+        Name
+        <input
+          className="field"
+          autoFocus
+          maxLength={48}
+          value={name}
+          onChange={({ target }) => setName(target.value)}
+        />
+      </label>
+      <label className="line">
+        Address
+        <input
+          className="field"
+          placeholder="https://example.com/?q=%s"
+          spellCheck={false}
+          value={searchUrlTemplate}
+          onChange={({ target }) => setTemplate(target.value)}
+        />
+      </label>
+      <p className="why">The words that you look for take the place of %s.</p>
+    </FormDialog>
+  );
+}

@@ -1,0 +1,150 @@
+import { normalizeBrowserLibraryUrl } from '../../lib/browser/addresses.ts';
+import { MAX_BROWSER_TAB_GROUPS } from '../../lib/browser/library.ts';
+import type { BrowserTabAction, BrowserTabSelectionChoice } from '../../lib/types/browser-chrome.ts';
+import type { GlobalBrowserTab, GlobalBrowserTabGroup } from '../../lib/types/browser-library.ts';
+import type { NamedChoice } from '../../lib/types/browser.ts';
+import { GLOBAL_BROWSER_PROJECT_ID } from '../../lib/types/thread.ts';
+import { browserNewsOf } from '../browser/browser-news.ts';
+import type { Workspace } from '../state/workspace.ts';
+import type { MenuEntry } from '../ui/menu.tsx';
+import { askFirst, askForName, askForNewGroup, editingOf } from './editing.ts';
+import { globalTabsOf } from './global-tabs.ts';
+import { bookmarkOf, libraryOf } from './library.ts';
+
+type At = [x: number, y: number];
+
+function choicesOf(workspace: Workspace): { groups: NamedChoice[]; boxes: NamedChoice[] } {
+  const { groups, boxes } = globalTabsOf(workspace).now;
+  const named = ({ id, name }: NamedChoice): NamedChoice => ({ id, name });
+  return { groups: groups.map(named), boxes: boxes.map(named) };
+}
+
+export async function showNewTabMenu(workspace: Workspace, at: At): Promise<void> {
+  const tabs = globalTabsOf(workspace);
+  const { active } = tabs;
+  const input = {
+    ...choicesOf(workspace),
+    groupId: null,
+    boxId: tabs.now.defaultBoxId,
+    anchored: active !== undefined,
+  };
+  const choice = await workspace.api.invoke('browser:newTabMenu', input, ...at);
+  if (choice?.action === 'new') tabs.open({ groupId: choice.groupId, boxId: choice.boxId });
+  else if (choice && active)
+    tabs.open(
+      { groupId: active.groupId, boxId: active.boxId },
+      { besideId: active.id, before: choice.action === 'before' },
+    );
+}
+
+export async function showSelectionMenu(workspace: Workspace, tabIds: readonly string[], at: At): Promise<void> {
+  const choices = choicesOf(workspace);
+  const input = {
+    ...choices,
+    selectedCount: tabIds.length,
+    canCreateGroup: choices.groups.length < MAX_BROWSER_TAB_GROUPS,
+  };
+  const choice = await workspace.api.invoke('browser:tabSelectionMenu', input, ...at);
+  if (choice) moveTabs(workspace, tabIds, choice);
+}
+
+function moveTabs(workspace: Workspace, tabIds: readonly string[], choice: BrowserTabSelectionChoice): void {
+  const tabs = globalTabsOf(workspace);
+  if (choice.action === 'createGroup') return askForNewGroup(workspace, tabIds);
+  for (const id of tabIds) {
+    if (choice.action === 'moveToGroup') tabs.change(id, { groupId: choice.groupId });
+    else tabs.reopenInBox(id, choice.boxId);
+  }
+}
+
+export async function showTabMenu(workspace: Workspace, tab: GlobalBrowserTab, at: At): Promise<void> {
+  const { api } = workspace;
+  const [tabs, library] = [globalTabsOf(workspace), libraryOf(workspace)];
+  const { id, url, title, groupId, boxId, pinned } = tab;
+  const state = browserNewsOf(workspace).states.get().get(id);
+  const input = {
+    ...choicesOf(workspace),
+    tabId: id,
+    title,
+    url,
+    groupId,
+    boxId,
+    pinned,
+    bookmarkAvailable: normalizeBrowserLibraryUrl(url) !== null,
+    bookmarked: bookmarkOf(library.bookmarks.store.get(), tab) !== undefined,
+    hibernated: !state,
+    active: tabs.now.activeTabId === id,
+    canReopenClosedTab: tabs.canReopen,
+    threadScoped: false,
+  };
+  const choice = await api.invoke('browser:tabMenu', input, ...at);
+  if (!choice) return;
+  if (choice.action === 'moveToGroup' || choice.action === 'createGroup' || choice.action === 'reopenInBox')
+    return moveTabs(workspace, [id], choice);
+  const actions: Record<BrowserTabAction, () => unknown> = {
+    reload: () => api.invoke('browser:runShortcut', id, 'reload'),
+    duplicate: () => tabs.open({ url, title, groupId, boxId }, { besideId: id }),
+    togglePin: () => tabs.change(id, { pinned: !pinned, pinnedAt: pinned ? null : Date.now() }),
+    toggleMute: () => api.invoke('browser:setMuted', id, !state?.muted),
+    hibernate: () => tabs.hibernate(id),
+    toggleBookmark: () => library.toggleBookmark(tab),
+    edit: () =>
+      askForName(workspace, {
+        title: 'Name and icon',
+        now: { ...tab, name: tab.customTitle ?? '' },
+        maxLength: 120,
+        mayBeEmpty: true,
+        save: ({ name, ...appearance }) => tabs.change(id, { customTitle: name || null, ...appearance }),
+      }),
+    note: () => editingOf(workspace).set({ kind: 'note', tabId: id }),
+    close: () => tabs.close(id),
+    closeOthers: () =>
+      tabs.now.tabs.filter((each) => each.id !== id && !each.pinned).forEach((each) => tabs.close(each.id)),
+    reopenClosed: () => tabs.reopen(),
+  };
+  await actions[choice.action]();
+}
+
+export function groupMenu(workspace: Workspace, group: GlobalBrowserTabGroup): MenuEntry[] {
+  const tabs = globalTabsOf(workspace);
+  const { id, pinned } = group;
+  const closeAll = (): void => {
+    for (const tab of tabs.now.tabs) if (tab.groupId === id) tabs.close(tab.id);
+    tabs.ungroup(id);
+  };
+  return [
+    { label: 'New tab in this group', run: () => tabs.open({ groupId: id }) },
+    {
+      label: 'Name and icon…',
+      run: () =>
+        askForName(workspace, { title: 'Name and icon', now: group, save: (named) => tabs.changeGroup(id, named) }),
+    },
+    { label: pinned ? 'Unpin' : 'Pin', run: () => tabs.changeGroup(id, { pinned: !pinned }) },
+    { label: 'Ungroup', apart: true, run: () => tabs.ungroup(id) },
+    { label: 'Close the group', run: closeAll },
+  ];
+}
+
+/** Of the browser's icon in the footer. */
+export async function showRailMenu(workspace: Workspace, at: At): Promise<void> {
+  const { api, navigation } = workspace;
+  const tabs = globalTabsOf(workspace);
+  const [choice] = await Promise.all([api.invoke('browser:railMenu', ...at), tabs.list.loaded]);
+  if (choice?.action === 'downloads') navigation.openPage('browser', 'downloads');
+  if (choice?.action === 'closeAllTabs') for (const { id } of tabs.now.tabs) tabs.close(id);
+  if (choice?.action === 'clearData') askToClearBrowser(workspace);
+  if (choice?.action !== 'closeBrowser') return;
+  const { sheet } = navigation.place.get();
+  if (sheet?.kind === 'page' && sheet.page === 'browser') navigation.closeSheet();
+  for (const { id } of tabs.now.tabs) tabs.hibernate(id);
+}
+
+export function askToClearBrowser(workspace: Workspace): void {
+  askFirst(
+    workspace,
+    'Clear',
+    'Clear cookies and site data?',
+    'You are signed out of every site, in the global browser and in all boxes. The browsers of your projects keep their own.',
+    () => workspace.api.invoke('browser:clearSiteData', GLOBAL_BROWSER_PROJECT_ID, ['cookies', 'site-data']),
+  );
+}

@@ -1,0 +1,210 @@
+import { ChevronDown, ChevronRight, Ellipsis, Pin, Plus, Volume2, VolumeX, X } from 'lucide-react';
+import { Fragment, useState, type KeyboardEvent, type MouseEvent } from 'react';
+import type {
+  GlobalBrowserTab,
+  GlobalBrowserTabGroup,
+  GlobalBrowserTabsSnapshot,
+} from '../../lib/types/browser-library.ts';
+import { menuPoint } from '../browser/menu-point.ts';
+import { nameOfTab, useTabState } from '../browser/tab-row.ts';
+import { useWorkspace } from '../state/workspace.ts';
+import { LookMark } from '../ui/look-mark.tsx';
+import { Mark } from '../ui/mark.tsx';
+import { ContextMenu, Menu } from '../ui/menu.tsx';
+import { useLineOrder } from '../ui/use-line-order.ts';
+import { globalTabsOf, rowOf, sectionsOf } from './global-tabs.ts';
+import { lookOf, SiteMark } from './site-mark.tsx';
+import { groupMenu, showNewTabMenu, showSelectionMenu, showTabMenu } from './tab-menus.ts';
+
+/** With Ctrl or Shift a click gathers several tabs, whose menu moves them together. */
+export function TabPane({ list, floats }: { list: GlobalBrowserTabsSnapshot; floats: boolean }) {
+  const workspace = useWorkspace();
+  const { notices } = workspace;
+  const tabs = globalTabsOf(workspace);
+  const [gathered, setGathered] = useState<readonly string[]>([]);
+  const order = useLineOrder('.tab-line', (id, beside, after) => tabs.move(id, beside, after));
+  const sections = sectionsOf(list).map((section) => ({
+    ...section,
+    shown: section.tabs.filter(({ id }) => !section.group?.collapsed || id === list.activeTabId),
+  }));
+  const shownIds = sections.flatMap(({ shown }) => shown.map(({ id }) => id));
+  const selected = shownIds.filter((id) => gathered.includes(id));
+
+  const choose = (id: string, { ctrlKey, metaKey, shiftKey }: MouseEvent): void => {
+    const from = list.activeTabId ?? id;
+    if (shiftKey) {
+      const ends = [shownIds.indexOf(from), shownIds.indexOf(id)];
+      return setGathered(shownIds.slice(Math.min(...ends), Math.max(...ends) + 1));
+    }
+    if (ctrlKey || metaKey)
+      return setGathered(
+        selected.includes(id)
+          ? selected.filter((each) => each !== id)
+          : [...(selected.length > 0 ? selected : [from]), id],
+      );
+    setGathered([]);
+    tabs.activate(id);
+  };
+  const showMenu = (tab: GlobalBrowserTab, event: MouseEvent): void => {
+    event.preventDefault();
+    const at = menuPoint(event);
+    void notices.attempt(async () => {
+      await (selected.length > 1 && selected.includes(tab.id)
+        ? showSelectionMenu(workspace, selected, at)
+        : showTabMenu(workspace, tab, at));
+      setGathered([]);
+    });
+  };
+  const showWays = (at: [number, number]): void => void notices.attempt(() => showNewTabMenu(workspace, at));
+
+  return (
+    <>
+      <div className={floats ? 'toolbar floats' : 'toolbar'}>
+        <button type="button" className="quiet" onClick={() => tabs.open()}>
+          <Plus className="i" />
+          New tab
+        </button>
+        <span className="push" />
+        <button
+          type="button"
+          className="icon"
+          aria-label="Where a new tab opens"
+          title="Where a new tab opens"
+          onClick={(event) => showWays(menuPoint(event))}
+        >
+          <ChevronDown className="i" />
+        </button>
+      </div>
+      <nav className="scroll list" aria-label="Pages" onKeyDown={moveThroughLines} {...order}>
+        <div>
+          {sections.map(({ group, tabs: all, shown }, index) => (
+            <Fragment key={group?.id ?? index}>
+              {group && <GroupLine group={group} count={all.length} />}
+              {shown.map((tab) => (
+                <TabLine
+                  key={tab.id}
+                  tab={tab}
+                  boxName={list.boxes.find(({ id }) => id === tab.boxId)?.name}
+                  isActive={tab.id === list.activeTabId}
+                  isSelected={selected.includes(tab.id)}
+                  onChoose={(event) => choose(tab.id, event)}
+                  onMenu={(event) => showMenu(tab, event)}
+                />
+              ))}
+            </Fragment>
+          ))}
+        </div>
+      </nav>
+    </>
+  );
+}
+
+function moveThroughLines(event: KeyboardEvent<HTMLElement>): void {
+  const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
+  const lines = [...event.currentTarget.querySelectorAll<HTMLElement>('.opens')];
+  const at = lines.findIndex((line) => line === document.activeElement);
+  if (!step || at < 0) return;
+  event.preventDefault();
+  lines[at + step]?.focus();
+}
+
+function GroupLine({ group, count }: { group: GlobalBrowserTabGroup; count: number }) {
+  const workspace = useWorkspace();
+  const { id, name, description, collapsed, pinned } = group;
+  const Chevron = collapsed ? ChevronRight : ChevronDown;
+  const entries = () => groupMenu(workspace, group);
+  return (
+    <ContextMenu entries={entries}>
+      <div className="item group-line">
+        <button
+          type="button"
+          className="opens"
+          title={description || name}
+          aria-expanded={!collapsed}
+          onClick={() => globalTabsOf(workspace).changeGroup(id, { collapsed: !collapsed })}
+        >
+          <LookMark look={lookOf(group)} />
+          <b className="cut">{name}</b>
+          {collapsed && <span className="fact">{count}</span>}
+          <Chevron className="i" />
+          <span className="push" />
+          {pinned && <Pin className="i kept" aria-label="Pinned" />}
+        </button>
+        <Menu
+          entries={entries}
+          trigger={
+            <button type="button" className="icon small on-call" aria-label={`More for ${name}`}>
+              <Ellipsis className="i" />
+            </button>
+          }
+        />
+      </div>
+    </ContextMenu>
+  );
+}
+
+interface TabLineProps {
+  tab: GlobalBrowserTab;
+  boxName: string | undefined;
+  isActive: boolean;
+  isSelected: boolean;
+  onChoose: (event: MouseEvent) => void;
+  onMenu: (event: MouseEvent) => void;
+}
+
+function TabLine({ tab, boxName, isActive, isSelected, onChoose, onMenu }: TabLineProps) {
+  const workspace = useWorkspace();
+  const { api, notices } = workspace;
+  const state = useTabState(tab.id);
+  const name = nameOfTab(rowOf(tab));
+  const close = (): void => globalTabsOf(workspace).close(tab.id);
+  const soundLabel = state?.muted ? 'Unmute this tab' : 'Mute this tab';
+  return (
+    <div
+      className="item tab-line"
+      draggable
+      data-line={tab.id}
+      data-active={isActive || undefined}
+      data-selected={isSelected || undefined}
+      data-grouped={tab.groupId !== null || undefined}
+      onAuxClick={({ button }) => button === 1 && close()}
+      onContextMenu={onMenu}
+    >
+      <button type="button" className="opens" title={name} aria-current={isActive && 'page'} onClick={onChoose}>
+        {state?.loading ? (
+          <Mark name="run" label="Loading" />
+        ) : state?.loadError ? (
+          <Mark name="fail" />
+        ) : (
+          <SiteMark of={tab} />
+        )}
+        <span className="name">{name}</span>
+        {boxName && <span className="fact cut">{boxName}</span>}
+        {tab.hibernated && !isActive && <Mark name="pause" label="Hibernated" />}
+        {tab.pinned && <Pin className="i kept" aria-label="Pinned" />}
+      </button>
+      {(state?.audible || state?.muted) && (
+        <button
+          type="button"
+          className="icon small"
+          aria-label={soundLabel}
+          title={soundLabel}
+          onClick={() => void notices.attempt(() => api.invoke('browser:setMuted', tab.id, !state.muted))}
+        >
+          {state.muted ? <VolumeX className="i" /> : <Volume2 className="i" />}
+        </button>
+      )}
+      {!tab.pinned && (
+        <button
+          type="button"
+          className="icon small on-call"
+          aria-label={`Close ${name}`}
+          title="Close this tab"
+          onClick={close}
+        >
+          <X className="i" />
+        </button>
+      )}
+    </div>
+  );
+}
