@@ -7,6 +7,7 @@ import { CodexHome } from './support/codex-home.ts';
 import type { DriverUnderTest } from './support/driver-under-test.ts';
 import { PI_MODEL, PiHome } from './support/pi-home.ts';
 import { type Generation, OpenCodeHome, openCodeProvider } from './support/opencode-home.ts';
+import { HeadlessHome } from './support/headless-home.ts';
 import type { ModelStep } from './support/model-server.ts';
 
 /** A program that every test of the suite drives. */
@@ -63,6 +64,15 @@ interface Differences {
   joinsPieces?: boolean;
   /** It knows the user's providers itself, so a turn on one that is gone starts and then fails. */
   knowsProviders?: boolean;
+  /**
+   * Where it does not wait for the user's leave: it is refused what would need that, it is kept in a sandbox, or it is
+   * stopped and makes the call again in another run.
+   */
+  approval?: 'refused' | 'sandbox' | 'repeated';
+  /** Its thoughts are read from a file, and come whole. */
+  thinksApart?: boolean;
+  /** A question of its takes one answer only. */
+  asksForOne?: boolean;
   /** It says how much the model read and wrote. */
   countsTokens: boolean;
   /** What is said in the middle of a turn reaches the model with its next request, or once it has said its last word. */
@@ -79,8 +89,8 @@ interface Differences {
   explainsRefusals: boolean;
   /** What a turn ends with when somebody kills the program. */
   death: { error: string; issue?: object };
-  /** Whether the summary of a compacted conversation can be read, is the program's own, or follows in a message of its own. */
-  compaction?: 'shown' | 'kept' | 'apart';
+  /** Whether the summary of a compacted conversation can be read, is the program's own, follows in a message of its own, or is no more than its end. */
+  compaction?: 'shown' | 'kept' | 'apart' | 'excerpt';
   /** What it says of a provider that it does not know, where it has words of its own. */
   missingProvider?: string;
 }
@@ -92,6 +102,15 @@ const FULL = {
   explainsRefusals: true,
   countsTokens: true,
   hears: 'next',
+} as const;
+
+/** Programs that take their prompt as an argument and nothing after it. */
+const ONE_SHOT = {
+  ...FULL,
+  thinking: 'text',
+  describesModels: false,
+  formerSystemPrompt: 'forgotten',
+  death: { error: 'Harness process was ended by SIGKILL' },
 } as const;
 
 export const PROGRAMS: readonly HarnessProgram[] = [
@@ -170,6 +189,82 @@ export const PROGRAMS: readonly HarnessProgram[] = [
   pi('Pi in a process of its own', 'process'),
   openCode(1),
   openCode(2),
+  {
+    name: 'Cline',
+    open(modelUrl) {
+      const home = new HeadlessHome(modelUrl);
+      return Object.assign(home, {
+        startDriver: () => home.cline(),
+        startWithProvider: (added: AddedProvider) => home.cline(...addedProvider('cline', added)),
+      });
+    },
+    settings: { providerId: 'cline', modelId: 'default' },
+    modelOf: (_providerId, modelId) => modelId,
+    calls: {
+      write: (path, text) => ({ tool: 'editor', input: { path, new_text: text } }),
+      ask: (question, options) => ({ tool: 'ask_question', input: { question, options } }),
+      ofServer: (server, tool, input) => ({ tool: `${server}__${tool}`, input }),
+    },
+    differs: {
+      ...ONE_SHOT,
+      approval: 'refused',
+      asksForOne: true,
+      shell: 'run_commands',
+      writing: 'editor',
+      contextUsed: 100,
+    },
+  },
+  {
+    name: 'Antigravity',
+    open(modelUrl) {
+      const home = new HeadlessHome(modelUrl);
+      return Object.assign(home, { startDriver: () => home.antigravity() });
+    },
+    settings: { providerId: 'google', modelId: 'gemini-3.6-flash' },
+    modelOf: (_providerId, modelId) => modelId,
+    calls: {
+      write: (path, text) => ({ tool: 'write_to_file', input: { TargetFile: path, CodeContent: text } }),
+      ofServer: (ServerName, ToolName, Arguments) => ({
+        tool: 'call_mcp_tool',
+        input: { ServerName, ToolName, Arguments },
+      }),
+    },
+    differs: {
+      ...ONE_SHOT,
+      approval: 'sandbox',
+      thinksApart: true,
+      shell: 'bash',
+      writing: 'write_to_file',
+      formerSystemPrompt: 'overruled',
+      compaction: 'kept',
+    },
+  },
+  {
+    name: 'Zado Code',
+    open(modelUrl) {
+      const home = new HeadlessHome(modelUrl);
+      return Object.assign(home, { startDriver: () => home.zadoCode() });
+    },
+    settings: { providerId: 'meta', modelId: 'zado-large' },
+    modelOf: (_providerId, modelId) => modelId,
+    calls: {
+      write: (path, content) => ({ tool: 'write_file', input: { path, content } }),
+      ask: (question, options) => ({
+        tool: 'request_user_input',
+        input: { questions: [{ question, options, selection: { mode: 'multiple' } }] },
+      }),
+    },
+    differs: {
+      ...ONE_SHOT,
+      approval: 'repeated',
+      thinksApart: true,
+      shell: 'bash',
+      writing: 'write_file',
+      countsTokens: false,
+      describesModels: true,
+      compaction: 'excerpt',
+    },
+  },
   addedAgent('OpenCode as an added agent', 'scripted/small', (home) => home.openCode(), {
     write: (path, text) => ({ tool: 'write', input: { filePath: path, content: text } }),
     ofServer: (server, tool, input) => ({ tool: `${server}_${tool}`, input }),

@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process';
-import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest';
 import { messageId } from '../src/lib/ids.ts';
@@ -11,7 +11,7 @@ import type { Utility } from '../src/lib/types/utility.ts';
 import { PROGRAMS, type ProgramHome } from './harness-conformance-programs.ts';
 import { waitFor } from './running-app.ts';
 import type { DriverUnderTest } from './support/driver-under-test.ts';
-import { ModelServer } from './support/model-server.ts';
+import { ModelServer, type ModelStep } from './support/model-server.ts';
 
 describe.each(PROGRAMS)('$name', ({ name, open, settings, modelOf, calls, differs }) => {
   let model: ModelServer;
@@ -45,7 +45,11 @@ describe.each(PROGRAMS)('$name', ({ name, open, settings, modelOf, calls, differ
   // What the model still says before it hears of something new.
   const lastWord = differs.hears === 'last' ? 'So far. ' : '';
   const lastWords = lastWord ? [{ text: lastWord }] : [];
+  const asks = differs.approval !== 'refused' && differs.approval !== 'sandbox';
+  /** A call that will be allowed. */
+  const allowed = (step: ModelStep) => (differs.approval === 'repeated' ? [step, step] : [step]);
   const allow = async () => {
+    if (!asks) return undefined;
     const { permission } = await agent.next('permission.asked');
     await agent.driver.replyPermission(home.project, permission.id, 'once', undefined, session);
     return permission;
@@ -56,7 +60,8 @@ describe.each(PROGRAMS)('$name', ({ name, open, settings, modelOf, calls, differ
     expect(await agent.ask(session, 'Hello')).toBe('Hello there, my friend');
     const pieces = agent.events.flatMap((event) => (event.type === 'message.part.delta' ? [event.delta] : []));
     const sent = ['Let me think', ' about it', 'Hello there,', ' my friend'];
-    if (differs.joinsPieces) expect(pieces.join('')).toBe(sent.join(''));
+    if (differs.thinksApart) expect(pieces.filter((piece) => !piece.includes('think'))).toEqual(sent.slice(2));
+    else if (differs.joinsPieces) expect(pieces.join('')).toBe(sent.join(''));
     else expect(pieces).toEqual(sent);
     const messages = await agent.driver.loadMessages(home.project, session);
     const answer = messages.at(-1);
@@ -77,9 +82,10 @@ describe.each(PROGRAMS)('$name', ({ name, open, settings, modelOf, calls, differ
     expect(endsOf(agent.events)).toEqual(['session.idle']);
   });
 
-  test('runs a command when the user allows it, and hears why not', async () => {
+  test('runs a command when the user allows it, and hears why not', async ({ skip }) => {
+    if (!asks) return skip(`${name} never asks`);
     model.script(
-      { text: 'Let me make it', run: 'touch made' },
+      ...allowed({ text: 'Let me make it', run: 'touch made' }),
       { text: 'Made' },
       { run: 'touch refused' },
       ...lastWords,
@@ -102,17 +108,36 @@ describe.each(PROGRAMS)('$name', ({ name, open, settings, modelOf, calls, differ
     expect(await agent.answer(session)).toBe(`${lastWord}As you wish`);
     expect(model.lastRequest.text).toContain('Write it in the notes instead');
     expect(existsSync(pathOf('refused'))).toBe(false);
-    expect((await toolParts()).map(({ state }) => state.status)).toEqual(['completed', 'error']);
+    const stopped = differs.approval === 'repeated' ? ['aborted'] : [];
+    expect((await toolParts()).map(({ state }) => state.status)).toEqual([...stopped, 'completed', 'error']);
     await expect(agent.driver.replyPermission(home.project, refused, 'once', undefined, session)).rejects.toThrow(
       'no longer',
     );
   });
 
+  test('is held back at Auto Review without a card, and not at Full Access', async ({ skip }) => {
+    if (asks) return skip(`${name} asks`);
+    const outside = join(home.folder, 'precious');
+    writeFileSync(outside, '');
+    model.script({ run: 'touch harmless' }, { run: `rm -rf ${outside}` }, { text: 'I could not' });
+    expect(await agent.ask(session, 'Tidy up')).toBe('I could not');
+    expect([existsSync(pathOf('harmless')), existsSync(outside)]).toEqual([true, true]);
+    expect(model.lastRequest.text).toContain(differs.approval === 'sandbox' ? 'sandbox' : 'requires explicit approval');
+    expect((await toolParts()).map(({ state }) => state.status)).toEqual(['completed', 'error']);
+    expect(agent.events.map(({ type }) => type)).not.toContain('permission.asked');
+
+    model.script({ run: `rm -rf ${outside}` }, { text: 'Gone' });
+    const free = { settings: { ...settings, permissionLevel: 'full_access' } } as const;
+    expect(await agent.ask(session, 'Tidy up', free)).toBe('Gone');
+    expect(existsSync(outside)).toBe(false);
+  });
+
   test('writes a file that the request names', async () => {
     const path = pathOf('written.txt');
-    model.script(calls.write(path, 'Hello'), { text: 'Written' });
+    model.script(...allowed(calls.write(path, 'Hello')), { text: 'Written' });
     await agent.send(session, 'Write it');
-    expect(await allow()).toMatchObject({ permission: differs.writing, patterns: expect.arrayContaining([path]) });
+    if (asks)
+      expect(await allow()).toMatchObject({ permission: differs.writing, patterns: expect.arrayContaining([path]) });
     await agent.next('session.idle');
     expect(readFileSync(path, 'utf8').trim()).toBe('Hello');
     expect(JSON.stringify(await toolParts())).toContain(path);
@@ -123,7 +148,9 @@ describe.each(PROGRAMS)('$name', ({ name, open, settings, modelOf, calls, differ
     model.script(calls.ask('Which colour?', ['Red', 'Blue']), { text: 'Both then' });
     await agent.send(session, 'Paint it');
     const { requestId, questions } = await agent.next('question.asked');
-    expect(questions).toMatchObject([{ prompt: 'Which colour?', options: ['Red', 'Blue'], multiple: true }]);
+    expect(questions).toMatchObject([
+      { prompt: 'Which colour?', options: ['Red', 'Blue'], ...(!differs.asksForOne && { multiple: true }) },
+    ]);
     expect(await agent.driver.listPendingQuestions(home.project)).toMatchObject([{ requestId }]);
     await agent.driver.replyToQuestion(home.project, session, requestId, [['Red', 'Blue']]);
     await agent.next('session.idle');
@@ -133,7 +160,7 @@ describe.each(PROGRAMS)('$name', ({ name, open, settings, modelOf, calls, differ
   });
 
   test('takes a message while a tool runs', async () => {
-    model.script({ run: 'touch started; sleep 1' }, ...lastWords, { text: 'Short' });
+    model.script(...allowed({ run: 'touch started; sleep 1' }), ...lastWords, { text: 'Short' });
     await agent.send(session, 'Explain');
     await allow();
     await waitFor(() => existsSync(pathOf('started')) || undefined);
@@ -148,14 +175,16 @@ describe.each(PROGRAMS)('$name', ({ name, open, settings, modelOf, calls, differ
   });
 
   test('stops, whatever it does, and goes on afterwards', async () => {
-    model.script({ run: 'touch never' });
-    await agent.send(session, 'Make a file');
-    await agent.next('permission.asked');
-    await agent.driver.abort(home.project, session);
-    expect(agent.events.at(-1)?.type).toBe('session.idle');
+    if (asks) {
+      model.script({ run: 'touch never' });
+      await agent.send(session, 'Make a file');
+      await agent.next('permission.asked');
+      await agent.driver.abort(home.project, session);
+      expect(agent.events.at(-1)?.type).toBe('session.idle');
+    }
 
     const wait = `sleep 600.${process.pid}`;
-    model.script({ run: `touch waiting; ${wait}` });
+    model.script(...allowed({ run: `touch waiting; ${wait}` }));
     await agent.send(session, 'Wait');
     await allow();
     await waitFor(() => isRunning(wait) || undefined);
@@ -201,10 +230,11 @@ describe.each(PROGRAMS)('$name', ({ name, open, settings, modelOf, calls, differ
     await using _server = await nameToolServer(agent.driver, home.project, session);
     model.script(calls.ofServer('greeter', 'greet', { who: 'Bob' }), { text: 'Greeted' });
     await agent.send(session, 'Greet Bob');
-    expect(await allow()).toMatchObject({
-      permission: differs.serverTool('greeter', 'greet'),
-      metadata: { input: { who: 'Bob' } },
-    });
+    if (asks)
+      expect(await allow()).toMatchObject({
+        permission: differs.serverTool('greeter', 'greet'),
+        metadata: { input: { who: 'Bob' } },
+      });
     await agent.next('session.idle');
     expect(model.lastRequest.text).toContain('Good morning Bob');
   });
@@ -273,7 +303,7 @@ describe.each(PROGRAMS)('$name', ({ name, open, settings, modelOf, calls, differ
     );
     model.sideAnswer = () => ({ text: 'The colour is blue' });
     await expect(agent.driver.compactSession(home.project, session, settings)).rejects.toThrow(
-      /No .+ session is available to compact yet/,
+      /No .+ (?:session|conversation) is available to compact yet|No messages to compact/,
     );
     await agent.ask(session, 'My colour is blue');
     agent.events.length = 0;
@@ -294,7 +324,9 @@ describe.each(PROGRAMS)('$name', ({ name, open, settings, modelOf, calls, differ
     });
     model.script({ text: 'Blue' });
     expect(await agent.ask(session, 'Which colour?')).toBe('Blue');
-    expect(model.lastRequest.text).toContain('The colour is blue');
+    expect(model.lastRequest.text).toContain(
+      differs.compaction === 'excerpt' ? 'USER: My colour is blue' : 'The colour is blue',
+    );
     model.sideAnswer = undefined;
   });
 
@@ -416,8 +448,9 @@ async function nameToolServer(driver: AgentDriver, projectPath: string, sessionI
   });
   const directory = mkdtempSync(join(tmpdir(), 'reroruv-utilities-'));
   const configPaths = Object.fromEntries(
-    (overlay.configFiles ?? []).map(({ id, content }) => {
-      const path = join(directory, `${id}.json`);
+    (overlay.configFiles ?? []).map(({ id, relativePath, content }) => {
+      const path = join(directory, 'config', relativePath);
+      mkdirSync(dirname(path), { recursive: true });
       writeFileSync(path, content);
       return [id, path];
     }),

@@ -127,7 +127,7 @@ class AddedAgentUnderTest extends DriverUnderTest<AcpDriver> {
 }
 
 /** A dollar for a thousand tokens. */
-const estimateCost: EstimateModelCost = (_model, _provider, tokens) =>
+export const estimateCost: EstimateModelCost = (_model, _provider, tokens) =>
   tokens ? { costUsd: tokens.total / 1000, entryId: 'test', rates: NO_RATES, window: null, priceVersion: null } : null;
 const NO_RATES = {
   inputUsdPer1M: 0,

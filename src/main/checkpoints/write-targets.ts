@@ -157,10 +157,7 @@ function shellCommand(input: Readonly<Record<string, unknown>>): string | undefi
         .join(' ');
     }
   }
-  // Cline gives several, each run in a shell of its own.
-  const { commands } = input;
-  const lines = Array.isArray(commands) ? commands.filter((line) => typeof line === 'string') : [];
-  return lines.length > 1 ? lines.map((line) => `(${line}\n)`).join('\n') : lines[0];
+  return undefined;
 }
 
 function namedTargets(input: Readonly<Record<string, unknown>>): string[] {

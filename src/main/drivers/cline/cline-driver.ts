@@ -134,8 +134,11 @@ export class ClineDriver extends StatelessCliDriver {
         args.push('--config', await folder.configure(approvals, review.offered, minimalContext ? undefined : own));
         env['CLINE_DATA_DIR'] ||= join(own, 'data');
         Object.assign(env, { CLINE_TOOL_APPROVAL_MODE: 'desktop', CLINE_TOOL_APPROVAL_DIR: approvals });
-        const decide: typeof review.decide = (...call) =>
-          turn.hasAsked ? { approved: false } : review.decide(...call);
+        const decide: typeof review.decide = (tool, input) => {
+          const decision = turn.hasAsked ? { approved: false } : review.decide(tool, input);
+          if (!decision.approved) turn.refusals.add(decision.reason);
+          return decision;
+        };
         const bridge = new ClineApprovalBridge(approvals, decide, this.log);
         undo.push(() => bridge.stop());
       }

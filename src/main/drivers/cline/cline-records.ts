@@ -10,6 +10,7 @@ import { withoutAbsent } from '../../../lib/without-absent.ts';
 import { providerIssueOf } from '../headless/provider-issue-of.ts';
 import { joinResults, RunMessage } from '../headless/run-message.ts';
 import { serializeContent } from '../persistent-cli-text.ts';
+import { withSharedFields } from './cline-tool-input.ts';
 import { type ClineUsage, clineModelContextWindow, mapClineUsage } from './cline-usage.ts';
 
 export const CLINE_HARNESS_ID = 'cline';
@@ -20,6 +21,8 @@ const NOTHING: CliParseResult = { events: [] };
 export class ClineTurn {
   /** It has asked the user something, and answered in their place. */
   hasAsked = false;
+  /** Why calls were not allowed. Cline reports them like calls that failed. */
+  readonly refusals = new Set<string | undefined>();
   readonly #sessionId: string;
   readonly #turnIndex: number;
   #iteration = 1;
@@ -124,7 +127,8 @@ export class ClineTurn {
     const tool = textOf(event, 'toolName') ?? 'tool';
     const id = `${message.id}:tool:${callID}`;
     const known = message.part(id);
-    const input = recordOf(event, 'input') ?? (known?.type === 'tool' ? known.state.input : {});
+    const given = recordOf(event, 'input');
+    const input = given ? withSharedFields(tool, given) : known?.type === 'tool' ? known.state.input : {};
     if (isQuestionToolName(tool))
       return this.#question({ id, messageID: message.id, type: 'tool', callID, tool }, input);
     const output = outputText(event['output']);
@@ -137,6 +141,7 @@ export class ClineTurn {
       input,
       output,
       error: failed ? output || `${tool} failed` : undefined,
+      metadata: failed && this.refusals.has(output) ? { refused: true } : undefined,
     });
     return message.put({ id, messageID: message.id, type: 'tool', callID, tool, state });
   }

@@ -1,10 +1,9 @@
 import { isAbsolute, resolve } from 'node:path';
 import { permissionPatterns } from '../../../lib/conversation/agent-questions.ts';
 import { GATEWAY_TRANSPORT_NAME } from '../../../lib/gateway/bridge.ts';
-import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
-import { listOf, textOf } from '../../../lib/wire-readers.ts';
-import { patchPaths } from '../../checkpoints/patch-paths.ts';
+import type { UnknownRecord } from '../../../lib/validation.ts';
 import { PermissionPolicy } from '../permission-policy.ts';
+import { clineCommands, clinePaths } from './cline-tool-input.ts';
 
 export interface ClineDecision {
   approved: boolean;
@@ -31,7 +30,6 @@ const SUB_AGENT_TOOLS = 'spawn_agent|ux_verifier|team_\\w+|subagent_\\w+';
 const KNOWN_TOOLS = new RegExp(
   `^(?:read_files|search_codebase|run_commands|editor|apply_patch|skills|${WEB_TOOLS}|.+__.+)$`,
 );
-const PATH_KEYS = ['path', 'filePath', 'file_path', 'paths', 'files', 'file_paths'];
 const PERMISSIONS: readonly (readonly [words: RegExp, permission: string])[] = [
   [/command|terminal|bash|shell/, 'bash'],
   [/write|edit|create|apply|delete|rename|move|filesystem|file-change/, 'write'],
@@ -54,8 +52,7 @@ export function reviewByPolicy(projectPath: string, readOnly: boolean): ClineToo
       if (readOnly && permission !== 'read') return { approved: false, reason: READ_ONLY };
       if (new RegExp(`^${GATEWAY_TOOLS}$`).test(tool)) return { approved: true };
       const commands = clineCommands(input);
-      const patched = tool === 'apply_patch' ? patchPaths(textOf(input, 'input') ?? '') : [];
-      const paths = [...permissionPatterns(input), ...pathsIn(input), ...patched].filter(
+      const paths = [...permissionPatterns(input), ...clinePaths(tool, input)].filter(
         (path) => !commands.includes(path),
       );
       const isRead = KNOWN_TOOLS.test(tool) && (tool !== 'run_commands' || commands.length > 0);
@@ -78,27 +75,11 @@ export function reviewWebOnly(attachedPaths: readonly string[], mayBrowse: boole
   return {
     offered,
     decide(tool, input) {
-      const paths = pathsIn(input);
+      const paths = clinePaths(tool, input);
       const isAttached = paths.length > 0 && paths.every((path) => isAbsolute(path) && attached.has(resolve(path)));
       return offered.test(tool) && (tool !== 'read_files' || isAttached)
         ? { approved: true }
         : { approved: false, reason: WEB_ONLY };
     },
   };
-}
-
-function pathsIn(value: unknown): string[] {
-  if (typeof value === 'string') return [value];
-  if (Array.isArray(value)) return value.flatMap(pathsIn);
-  return isRecord(value) ? PATH_KEYS.flatMap((key) => pathsIn(value[key])) : [];
-}
-
-/** Cline takes a command as a line or as a program with its arguments, alone or in a list. */
-function clineCommands(value: unknown): string[] {
-  if (typeof value === 'string') return value.trim() ? [value.trim()] : [];
-  if (Array.isArray(value)) return value.flatMap(clineCommands);
-  if (!isRecord(value)) return [];
-  const args = (listOf(value, 'args') ?? []).map((word) => ` '${String(word).replaceAll("'", String.raw`'\''`)}'`);
-  const named = clineCommands([value['command'], value['cmd']]).map((line) => line + args.join(''));
-  return [...clineCommands(value['commands']), ...named];
 }

@@ -153,7 +153,7 @@ export class MuseDriver extends StatelessCliDriver {
     if (!run || request?.kind !== 'permission' || !this.takeCard(sessionId, requestId))
       throw new PermissionRequestGoneError(sessionId, requestId, this.name);
     if (reply === 'reject') {
-      this.applyParseResult(run.turn.closeGated('The user rejected this call.'), run.session);
+      this.applyParseResult(run.turn.closeGated('The user rejected this action.'), run.session);
       const result =
         alternative && `The user rejected the requested action and supplied this alternative:\n${alternative}`;
       return this.continueInteraction(projectPath, sessionId, result || REJECTED);

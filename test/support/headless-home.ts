@@ -1,0 +1,114 @@
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { delimiter, dirname, join } from 'node:path';
+import { formatHistoryRecap } from '../../src/lib/conversation/history-recap.ts';
+import type { BaseUrlProvider } from '../../src/lib/types/base-url-provider.ts';
+import type { AgentDriver, TurnSendOptions } from '../../src/lib/types/driver.ts';
+import type { ThreadSettings } from '../../src/lib/types/thread.ts';
+import { AntigravityDriver } from '../../src/main/drivers/antigravity/antigravity-driver.ts';
+import { ClineDriver } from '../../src/main/drivers/cline/cline-driver.ts';
+import { MuseDriver } from '../../src/main/drivers/zado-code/muse-driver.ts';
+import { StorageEngine } from '../../src/main/storage/storage-engine.ts';
+import { estimateCost } from './acp-home.ts';
+import { DriverUnderTest } from './driver-under-test.ts';
+
+interface Providers {
+  listEnabled(): readonly BaseUrlProvider[];
+  getProvider(harnessId: string, providerId: string): BaseUrlProvider | undefined;
+}
+
+export function writeInto(path: string, content: unknown, mode = 0o644): void {
+  mkdirSync(dirname(path), { recursive: true });
+  writeFileSync(path, typeof content === 'string' ? content : JSON.stringify(content), { mode });
+}
+
+/** Signs a home in to Cline and gives it stand-ins for Antigravity and Zado Code. Answers the variables they need. */
+export function setUpHeadlessAgents(home: string, modelUrl: string): Record<string, string> {
+  const settings = {
+    provider: 'cline',
+    apiKey: 'key',
+    model: 'model-x',
+    contextWindow: 64_000,
+    baseUrl: `${modelUrl}/v1`,
+  };
+  const cline = { settings, updatedAt: new Date().toISOString(), tokenSource: 'manual' };
+  writeInto(join(home, '.cline/data/settings/providers.json'), { version: 1, providers: { cline } });
+  writeInto(join(home, '.local/share/muse/model-catalog/meta.json'), {
+    rows: [
+      { model_id: 'zado-small', display_label: 'Zado Small' },
+      { model_id: 'zado-large', display_label: 'Zado Large', context_limit: 200_000, is_default: true },
+    ],
+  });
+  const bin = join(home, 'bin');
+  for (const program of ['agy', 'muse']) {
+    const script = join(import.meta.dirname, `stand-in-${program}.ts`);
+    writeInto(join(bin, program), `#!/bin/sh\nexec "${process.execPath}" "${script}" "$@"\n`, 0o755);
+  }
+  return {
+    PATH: [bin, join(import.meta.dirname, '../../node_modules/.bin'), process.env['PATH']].join(delimiter),
+    MODEL_URL: modelUrl,
+    RERORUV_CLINE_API_URL: modelUrl,
+    RERORUV_CLOUD_CODE_URLS: modelUrl,
+    CLINE_API_BASE_URL: modelUrl,
+    CLINE_TELEMETRY_DISABLED: '1',
+    CLINE_NO_AUTO_UPDATE: '1',
+  };
+}
+
+/** A user's home with a project in it, on a machine where the agents that take one prompt a run ask a model of our own. */
+export class HeadlessHome {
+  readonly folder = mkdtempSync(join(tmpdir(), 'reroruv-headless-'));
+  readonly project = join(this.folder, 'project');
+  readonly home = join(this.folder, 'home');
+  readonly environment: Record<string, string>;
+
+  constructor(modelUrl: string) {
+    mkdirSync(this.project);
+    const STAND_IN_CALLS = join(this.folder, 'calls.jsonl');
+    this.environment = { ...setUpHeadlessAgents(this.home, modelUrl), HOME: this.home, STAND_IN_CALLS };
+  }
+
+  /** The arguments of a stand-in's latest start. */
+  get lastCall(): string[] {
+    return JSON.parse(readFileSync(join(this.folder, 'calls.jsonl'), 'utf8').trim().split('\n').at(-1) ?? '[]');
+  }
+
+  cline(providers?: Providers, secretVault = { resolve: async () => '' }): DriverUnderTest<ClineDriver> {
+    const baseUrlProviders = {
+      listEnabled: async () => providers?.listEnabled() ?? [],
+      getProvider: async (harnessId: string, id: string) => providers?.getProvider(harnessId, id),
+    };
+    return this.#start(new ClineDriver({ ...this.#options(), baseUrlProviders, secretVault }), 'cline', 'default');
+  }
+
+  antigravity(): DriverUnderTest<AntigravityDriver> {
+    return this.#start(new AntigravityDriver(this.#options()), 'google', 'gemini-3.6-flash');
+  }
+
+  zadoCode(): DriverUnderTest<MuseDriver> {
+    return this.#start(new MuseDriver(this.#options()), 'meta', 'zado-large');
+  }
+
+  [Symbol.dispose](): void {
+    rmSync(this.folder, { recursive: true, force: true, maxRetries: 5, retryDelay: 100 });
+  }
+
+  #options() {
+    const storage = new StorageEngine({ root: join(this.folder, 'config') });
+    return { storage, estimateCost, environment: this.environment };
+  }
+
+  #start<Driver extends AgentDriver>(driver: Driver, providerId: string, modelId: string): DriverUnderTest<Driver> {
+    const settings: ThreadSettings = { harnessId: driver.id, providerId, modelId, permissionLevel: 'auto_review' };
+    return new RemindedDriver(driver, this.project, settings);
+  }
+}
+
+/** A harness that remembers nothing is told the conversation with every turn, as the app does. */
+class RemindedDriver<Driver extends AgentDriver> extends DriverUnderTest<Driver> {
+  override async send(sessionId: string, text: string, options: Partial<TurnSendOptions> = {}): Promise<void> {
+    const forgets = this.driver.capabilities.nativeResume === false;
+    const historyRecap = formatHistoryRecap(forgets ? await this.driver.loadMessages(this.project, sessionId) : []);
+    return super.send(sessionId, text, { historyRecap, ...options });
+  }
+}
