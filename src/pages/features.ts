@@ -3,7 +3,9 @@ import { agentTools } from './agent-tools/feature.tsx';
 import { aside } from './aside/feature.tsx';
 import { capabilities } from './capabilities/feature.tsx';
 import { browser } from './browser/feature.tsx';
+import { browserAgent } from './browser/agent/feature.tsx';
 import { changes } from './changes/feature.tsx';
+import { cloud } from './cloud/feature.tsx';
 import { conversation } from './conversation/feature.tsx';
 import { dock } from './dock/feature.tsx';
 import type { Feature } from './feature.ts';
@@ -38,6 +40,7 @@ export const FEATURES: readonly Feature[] = [
   files,
   terminals,
   browser,
+  browserAgent,
   globalBrowser,
   views,
   tasks,
@@ -51,6 +54,7 @@ export const FEATURES: readonly Feature[] = [
   providers,
   utilities,
   agentTools,
+  cloud,
   usage,
   settings,
   appControl,

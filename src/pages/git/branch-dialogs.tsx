@@ -11,7 +11,7 @@ import { useKept } from '../ui/use-kept.ts';
 import { leavingBranch } from './branch-actions.ts';
 import type { DialogProps } from './git-dialogs.tsx';
 import { valueOf } from './git-failures.ts';
-import { TextLine } from './text-line.tsx';
+import { TextLine } from '../ui/text-line.tsx';
 
 const MERGE = { value: 'merge', label: 'Merge', note: 'A merge commit joins both; no commit is rewritten.' } as const;
 const REBASE = {

@@ -6,7 +6,7 @@ import { count } from '../ui/count.ts';
 import { FormDialog } from '../ui/form-dialog.tsx';
 import { Tick } from '../ui/tick.tsx';
 import type { DialogProps } from './git-dialogs.tsx';
-import { TextLine } from './text-line.tsx';
+import { TextLine } from '../ui/text-line.tsx';
 
 export function StashDialog({
   checkout,

@@ -4,7 +4,7 @@ import { FormDialog } from '../ui/form-dialog.tsx';
 import { StateLine } from '../ui/state-line.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
 import type { DialogProps } from './git-dialogs.tsx';
-import { TextLine } from './text-line.tsx';
+import { TextLine } from '../ui/text-line.tsx';
 
 /** An address may carry a token in place of its user or password. */
 const withoutSecret = (url: string): string => url.replace(/^(https?:\/\/)[^/]*@/, '$1');

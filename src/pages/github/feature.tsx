@@ -6,7 +6,7 @@ import { useStore } from '../state/store.ts';
 import { useWorkspace, type Workspace } from '../state/workspace.ts';
 import { later } from '../ui/later.tsx';
 import { githubAccountOf } from './github-account.ts';
-import { findOrigin, openNewPullRequest } from './github-places.ts';
+import { findOrigin, openDeployments, openNewPullRequest } from './github-places.ts';
 
 const AccountDialog = later(async () => (await import('./account-dialog.tsx')).AccountDialog);
 
@@ -24,9 +24,24 @@ export const github: Feature = {
       Fact: later(async () => (await import('./pull-requests/branch-line.tsx')).OpenCount),
     },
     {
+      id: 'issues',
+      name: 'Issues',
+      when: isOnGitHub,
+      Page: later(async () => (await import('./issues/issues-page.tsx')).IssuesPage),
+    },
+    {
+      id: 'inbox',
+      name: 'Inbox',
+      when: isOnGitHub,
+      Page: later(async () => (await import('./inbox/inbox-page.tsx')).InboxPage),
+      Fact: later(async () => (await import('./inbox/unread-count.tsx')).UnreadCount),
+    },
+    {
       id: 'deployments',
       name: 'Deployments',
-      when: isOnGitHub,
+      when: async (workspace, project) =>
+        (await isOnGitHub(workspace, project)) ||
+        (await workspace.api.invoke('project:get', project.id))?.hasDeployments === true,
       Page: later(async () => (await import('./deployments/deployments-page.tsx')).DeploymentsPage),
     },
   ],
@@ -41,6 +56,21 @@ export const github: Feature = {
       navigation.openProject(projectId, 'pull-requests'),
     ),
     inProject('New pull request…', 'pr open create', openNewPullRequest),
+    inProject('Show the issues', 'bugs tickets', ({ navigation }, { projectId }) =>
+      navigation.openProject(projectId, 'issues'),
+    ),
+    inProject('New issue…', 'open create bug', ({ navigation }, { projectId }) =>
+      navigation.openProject(projectId, 'issues', 'new'),
+    ),
+    inProject('Show the inbox', 'notifications mentions', ({ navigation }, { projectId }) =>
+      navigation.openProject(projectId, 'inbox'),
+    ),
+    {
+      ...inProject('Show the containers', 'coolify deployments logs', (workspace, { projectId }) =>
+        openDeployments(workspace, projectId, 'containers'),
+      ),
+      where: 'Cloud',
+    },
     inProject('Show the deployments', 'workflow runs actions logs', ({ navigation }, { projectId }) =>
       navigation.openProject(projectId, 'deployments'),
     ),

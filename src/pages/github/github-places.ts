@@ -13,6 +13,10 @@ export function openPullRequest({ navigation }: Workspace, projectId: string, nu
   navigation.openProject(projectId, 'pull-requests', `number=${number}`);
 }
 
+export function openIssue({ navigation }: Workspace, projectId: string, number: number): void {
+  navigation.openProject(projectId, 'issues', `number=${number}`);
+}
+
 /** With the form of a new one, for the branch of that checkout. */
 export function openNewPullRequest({ navigation }: Workspace, { projectId, scopeBucketId = '' }: FilePlace): void {
   navigation.openProject(projectId, 'pull-requests', new URLSearchParams({ new: scopeBucketId }).toString());

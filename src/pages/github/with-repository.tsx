@@ -37,17 +37,20 @@ export function useAccess(place: FilePlace): Answer<Access> | null {
 export function WithRepository({
   projectId,
   what,
+  above,
   children,
 }: {
   projectId: string;
   what: string;
+  /** Tabs that lead to what needs no GitHub. */
+  above?: ReactNode;
   children: (repository: GitHubRepository) => ReactNode;
 }) {
   const access = useAccess({ projectId });
   if (typeof access?.value === 'object')
     return <Fragment key={access.value.asker}>{children(access.value.repository)}</Fragment>;
   return (
-    <Frame>
+    <Frame pane={above} paneLabel="Kinds">
       {!access && <WorkingLine>Asking GitHub</WorkingLine>}
       {access?.failure && <StateLine mark="fail">{access.failure}</StateLine>}
       {access?.value === 'no origin' && <StateLine mark="todo">This project’s origin is not on GitHub.</StateLine>}

@@ -1,10 +1,11 @@
 import { type FC, type ReactNode, useRef } from 'react';
 import type { Project } from '../../../lib/types/project.ts';
+import { ContainersView } from '../../cloud/containers-view.tsx';
 import type { SubjectProps } from '../../feature.ts';
 import { useWorkspace } from '../../state/workspace.ts';
 import { Tabs } from '../../ui/tabs.tsx';
 import { useAnswer } from '../../ui/use-answer.ts';
-import { openDeployments } from '../github-places.ts';
+import { findOrigin, openDeployments } from '../github-places.ts';
 import type { RepositoryProps } from '../github-repository.ts';
 import { WithRepository } from '../with-repository.tsx';
 import { DeploymentsView } from './deployments-view.tsx';
@@ -26,13 +27,15 @@ export interface GitHubViewProps extends ViewProps, RepositoryProps {
 const VIEWS = [
   { id: 'runs', name: 'Runs', View: onGitHub(RunsView) },
   { id: 'deployments', name: 'Deployments', View: onGitHub(DeploymentsView) },
+  { id: 'containers', name: 'Containers', View: ContainersView },
 ] as const;
 
 /** What a project's commits set off. */
 export function DeploymentsPage({ project, subject }: { project: Project } & SubjectProps) {
   const workspace = useWorkspace();
   const fields = new URLSearchParams(subject);
-  const { id, View } = VIEWS.find((view) => view.id === fields.get('view')) ?? VIEWS[0];
+  const isElsewhere = useAnswer(project.id, () => findOrigin(workspace, project.id))?.value === null;
+  const { id, View } = VIEWS.find((view) => view.id === fields.get('view')) ?? VIEWS[isElsewhere ? 2 : 0];
   const tabsKeepFocus = useRef(false);
   // Each view draws the tabs anew.
   const refocus = (toolbar: HTMLElement | null) => {
@@ -66,7 +69,7 @@ function onGitHub(View: FC<GitHubViewProps>): FC<ViewProps> {
   }
   return function OnGitHub(props) {
     return (
-      <WithRepository projectId={props.project.id} what="its workflow runs and deployments">
+      <WithRepository projectId={props.project.id} what="its workflow runs and deployments" above={props.above}>
         {(repository) => <WithActivity {...props} repository={repository} />}
       </WithRepository>
     );

@@ -5,10 +5,14 @@ export interface LogSection {
   isError?: boolean;
 }
 
+export function withoutColours(log: string): string {
+  // oxlint-disable-next-line no-control-regex
+  return log.replace(/\x1b\[[\d;]*[A-Za-z]|\r$/gm, '').trimEnd();
+}
+
 /** Without the time before each line and without a terminal's colours. */
 export function plainLog(log: string): string {
-  // oxlint-disable-next-line no-control-regex
-  return log.replace(/^\uFEFF?\d{4}-\d\d-\d\dT\S+Z ?|\x1b\[[\d;]*[A-Za-z]|\r$/gm, '').trimEnd();
+  return withoutColours(log.replace(/^\uFEFF?\d{4}-\d\d-\d\dT\S+Z ?/gm, ''));
 }
 
 /** A job's log by its groups. An error ends its group, so that it is never folded away. */

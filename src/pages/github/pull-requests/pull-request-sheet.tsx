@@ -1,11 +1,11 @@
 import { Ellipsis } from 'lucide-react';
 import { useState } from 'react';
 import { Detail } from '../../ui/frame.tsx';
-import { FormDialog } from '../../ui/form-dialog.tsx';
 import { Menu } from '../../ui/menu.tsx';
 import { Tabs } from '../../ui/tabs.tsx';
 import { useMomentOf } from '../people.tsx';
 import { FailureLine, OpenOnGitHub } from '../reading-lines.tsx';
+import { RenameDialog } from '../rename-dialog.tsx';
 import type { Handover } from './agent-briefs.ts';
 import { ChangedFiles, Commits } from './changed-files.tsx';
 import { PullRequestConversation } from './pull-request-conversation.tsx';
@@ -76,30 +76,14 @@ export function PullRequestSheet(props: HandingProps) {
       {tab === 'conversation' && <PullRequestConversation {...props} />}
       {tab === 'files' && <ChangedFiles files={bundle.files} />}
       {tab === 'commits' && <Commits {...props} />}
-      {isRenaming && <RenameDialog {...props} onClose={() => setIsRenaming(false)} />}
+      {isRenaming && (
+        <RenameDialog
+          repository={repository}
+          item={detail}
+          rename={(text) => api.invoke('pr:update', ...args, number, text)}
+          onClose={() => setIsRenaming(false)}
+        />
+      )}
     </Detail>
-  );
-}
-
-function RenameDialog({ repository, bundle: { detail }, onClose }: PullProps & { onClose: () => void }) {
-  const [title, setTitle] = useState(detail.title);
-  const rename = () =>
-    repository.write(() => repository.api.invoke('pr:update', ...repository.args, detail.number, title.trim()));
-  return (
-    <FormDialog
-      title={`Rename #${detail.number}`}
-      confirm="Rename"
-      ready={title.trim() !== ''}
-      onSubmit={rename}
-      onClose={onClose}
-    >
-      <input
-        className="field whole"
-        aria-label="Title"
-        autoFocus
-        value={title}
-        onChange={(event) => setTitle(event.target.value)}
-      />
-    </FormDialog>
   );
 }

@@ -1,7 +1,6 @@
-import { ListFilter, Plus } from 'lucide-react';
+import { Plus } from 'lucide-react';
 import { useState } from 'react';
-import { type GitHubListSort, PR_LIST_FILTERS, PR_LIST_SORTS, type PrListFilter } from '../../../lib/github-lists.ts';
-import { type GitHubListState, LIST_STATES } from '../../../lib/types/github.ts';
+import { PR_LIST_FILTERS, type PrListFilter } from '../../../lib/github-lists.ts';
 import type { Project } from '../../../lib/types/project.ts';
 import type { PullRequestBundle, PullRequestSummary } from '../../../lib/types/pull-request.ts';
 import type { SubjectProps } from '../../feature.ts';
@@ -9,13 +8,11 @@ import { useStore } from '../../state/store.ts';
 import { isAtWork } from '../../state/threads.ts';
 import { count } from '../../ui/count.ts';
 import { List, type ListItem } from '../../ui/list.tsx';
-import { Menu } from '../../ui/menu.tsx';
-import { Pick } from '../../ui/pick.tsx';
 import { WorkingLine } from '../../ui/state-line.tsx';
 import { useAnswer } from '../../ui/use-answer.ts';
-import { useKept } from '../../ui/use-kept.ts';
 import { openNewPullRequest, openPullRequest } from '../github-places.ts';
 import type { GitHubRepository, RepositoryProps } from '../github-repository.ts';
+import { useListChoices } from '../list-choices.tsx';
 import { useNameOf } from '../people.tsx';
 import { FailureLine, ListingEnd, RefreshButton } from '../reading-lines.tsx';
 import { AT_REST_MS, UNDER_WAY_MS, useFirstShown, useListing, useReading, useSettled } from '../use-reading.ts';
@@ -28,19 +25,12 @@ import { PullRequestSheet } from './pull-request-sheet.tsx';
 import { PullRequestSide } from './pull-request-side.tsx';
 import { standingOf } from './pull-request-words.ts';
 
-const STATES: Record<GitHubListState, string> = { open: 'Open', closed: 'Closed', all: 'All' };
 const FILTERS: Record<PrListFilter, string> = {
   all: 'Everybody’s',
   authored: 'Opened by you',
   assigned: 'Assigned to you',
   'review-requested': 'Waiting for your review',
   involves: 'Involving you',
-};
-const SORTS: Record<GitHubListSort, string> = {
-  updated: 'Last changed first',
-  newest: 'Newest first',
-  oldest: 'Oldest first',
-  comments: 'Most comments first',
 };
 /** As many as are asked for at once. */
 const MOST_BADGED = 100;
@@ -55,9 +45,7 @@ export function PullRequestsPage({ project, subject }: { project: Project } & Su
 
 function PullRequests({ repository, subject }: RepositoryProps & { subject: URLSearchParams }) {
   const { workspace, api, args, projectId, changes } = repository;
-  const [state, setState] = useState<GitHubListState>('open');
-  const [filter, setFilter] = useState<PrListFilter>('all');
-  const [sort, setSort] = useKept('pull-request-sort', PR_LIST_SORTS, 'updated');
+  const { state, filter, sort, controls } = useListChoices('pull-request-sort', PR_LIST_FILTERS, FILTERS);
   const [query, onQuery] = useState('');
   const words = useSettled(query.trim());
   const listing = useListing(
@@ -92,36 +80,7 @@ function PullRequests({ repository, subject }: RepositoryProps & { subject: URLS
         chosen={String(number)}
         onChoose={(id) => openPullRequest(workspace, projectId, Number(id))}
         search={{ query, onQuery }}
-        filter={
-          <>
-            <Pick
-              label="State"
-              choices={LIST_STATES.map((value) => ({ value, label: STATES[value] }))}
-              value={state}
-              onChange={setState}
-            />
-            <Menu
-              entries={[
-                ...PR_LIST_FILTERS.map((each) => ({
-                  label: FILTERS[each],
-                  checked: each === filter,
-                  run: () => setFilter(each),
-                })),
-                ...PR_LIST_SORTS.map((each, index) => ({
-                  label: SORTS[each],
-                  apart: index === 0,
-                  checked: each === sort,
-                  run: () => setSort(each),
-                })),
-              ]}
-              trigger={
-                <button type="button" className="icon" aria-label="Filter and order" title="Filter and order">
-                  <ListFilter className="i" />
-                </button>
-              }
-            />
-          </>
-        }
+        filter={controls}
         end={
           <ListingEnd listing={listing} onRetry={repository.refresh}>
             {state === 'open' && filter === 'all' && !words
