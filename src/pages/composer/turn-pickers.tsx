@@ -1,6 +1,11 @@
 import { memo } from 'react';
 import type { PermissionLevel } from '../../lib/permission-level.ts';
-import { INBOX_PROJECT_ID, type Thread, type ThreadSettings } from '../../lib/types/thread.ts';
+import {
+  GLOBAL_BROWSER_PROJECT_ID,
+  INBOX_PROJECT_ID,
+  type Thread,
+  type ThreadSettings,
+} from '../../lib/types/thread.ts';
 import { findModel, selectModel } from '../state/catalogs.ts';
 import { selectionOf, settingsOf } from '../state/profiles.ts';
 import { saysTheSame } from '../state/says-the-same.ts';
@@ -28,7 +33,7 @@ export const TurnPickers = memo(
   function TurnPickers({ thread }: { thread: Thread }) {
     const { threads, settings: preferences } = useWorkspace();
     const { settings = {} } = thread;
-    const isChat = thread.projectId === INBOX_PROJECT_ID;
+    const isChat = thread.projectId === INBOX_PROJECT_ID || thread.projectId === GLOBAL_BROWSER_PROJECT_ID;
     const change = (next: ThreadSettings) => void threads.changeSettings(thread, next);
     return (
       <>

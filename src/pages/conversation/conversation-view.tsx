@@ -1,5 +1,5 @@
 import { useEffect, useMemo, useState } from 'react';
-import { INBOX_PROJECT_ID, type Thread } from '../../lib/types/thread.ts';
+import { GLOBAL_BROWSER_PROJECT_ID, INBOX_PROJECT_ID, type Thread } from '../../lib/types/thread.ts';
 import type { ForeignRun } from '../../lib/types/thread-transfer.ts';
 import { Composer } from '../composer/composer.tsx';
 import { HeldLine } from '../composer/held-line.tsx';
@@ -188,7 +188,9 @@ function Empty({ thread }: { thread: Thread }) {
           <StateLine mark="todo">
             {thread.projectId === INBOX_PROJECT_ID
               ? 'Ask anything, or attach a file. This chat has no project.'
-              : `Say below what you want done in ${project?.name ?? 'this folder'}.`}
+              : thread.projectId === GLOBAL_BROWSER_PROJECT_ID
+                ? 'Ask about this page, or say what you want done on it.'
+                : `Say below what you want done in ${project?.name ?? 'this folder'}.`}
           </StateLine>
         </div>
       </div>

@@ -100,10 +100,10 @@ export class GlobalTabs {
     given: Partial<GlobalBrowserTab> = {},
     { besideId, before = false, activates = true }: Place = {},
   ): GlobalBrowserTab | undefined {
-    if (this.now.tabs.length >= MAX_GLOBAL_BROWSER_TABS)
-      return void this.#workspace.notices.fail(
-        `The browser has room for ${MAX_GLOBAL_BROWSER_TABS} tabs. Close one first.`,
-      );
+    if (this.now.tabs.length >= MAX_GLOBAL_BROWSER_TABS) {
+      this.#workspace.notices.fail(`The browser has room for ${MAX_GLOBAL_BROWSER_TABS} tabs. Close one first.`);
+      return undefined;
+    }
     const tab: GlobalBrowserTab = {
       id: freshBrowserId('browser'),
       title: '',

@@ -73,7 +73,7 @@ function useNarrowing(label: string) {
     controls: (
       <>
         <input
-          className="field"
+          className="field narrows"
           aria-label={label}
           placeholder="Search"
           value={query}

@@ -1,7 +1,13 @@
 import { createContext, createRef, useContext } from 'react';
 import type { PageApi } from '../../lib/ipc/page-api.ts';
 import type { NotificationClick } from '../../lib/types/notification.ts';
-import { INBOX_PROJECT_ID, type Thread, type ThreadAddress, type ThreadSettings } from '../../lib/types/thread.ts';
+import {
+  GLOBAL_BROWSER_PROJECT_ID,
+  INBOX_PROJECT_ID,
+  type Thread,
+  type ThreadAddress,
+  type ThreadSettings,
+} from '../../lib/types/thread.ts';
 import { DEFAULT_SCOPE_BUCKET_ID } from '../../lib/types/scope.ts';
 import { withoutAbsent } from '../../lib/without-absent.ts';
 import { Highlighter } from '../code/highlighter.ts';
@@ -150,6 +156,8 @@ export class Workspace {
 
   /** With its messages, so that the page is drawn once. Something else may have been opened meanwhile, as from a notification. */
   async #openThreadOfLastTime(last: ThreadAddress | null): Promise<void> {
+    // A tab's conversation was open beside its page.
+    if (last?.projectId === GLOBAL_BROWSER_PROJECT_ID) return this.navigation.openPage('browser');
     if (last && !this.navigation.place.get().threadId) await this.openFrom(last.projectId, last.threadId);
     const open = this.open.get();
     if (open) await once(open.conversation.load, ({ state }) => state !== 'loading');

@@ -1,0 +1,93 @@
+import { globSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { startTestBrowser } from '../../../../test/support/browser-in-memory.ts';
+import { WebSite } from '../../../../test/support/web-site.ts';
+import { extractIconHref, Favicons } from './favicons.ts';
+import { parseBrowserBookmarksSnapshot, parseBrowserHistorySnapshot } from './history-and-bookmarks.ts';
+import { parseGlobalBrowserTabsSnapshot } from './tab-list.ts';
+
+const url = 'https://shop.example/';
+
+test('a tab list is repaired field by field, and no tab is lost over it', () => {
+  const { tabs, boxes, defaultBoxId, activeTabId } = parseGlobalBrowserTabsSnapshot({
+    boxes: [{ id: 'box:work', name: ' ' }, { id: 'box:work', name: 'Twin' }, { id: '../up' }],
+    tabs: [
+      {
+        id: 'browser:a',
+        url: 'javascript:alert(1)',
+        boxId: 'box:gone',
+        groupId: 'group:gone',
+        pinned: true,
+        createdAt: 5,
+      },
+      { id: 'browser:a', url, boxId: 'box:work', pinnedAt: 7, favicon: 'https://spy.example/', color: 'url(x)' },
+    ],
+    defaultBoxId: 'box:gone',
+    activeTabId: 'browser:gone',
+  });
+  expect(boxes).toMatchObject([{ id: 'box:work', name: 'Box' }]);
+  expect(tabs).toMatchObject([
+    { id: 'browser:a', url: '', boxId: null, groupId: null, pinnedAt: 5, lastUsedAt: 5 },
+    {
+      id: expect.stringMatching(/^browser:.{36}$/),
+      url,
+      boxId: 'box:work',
+      pinnedAt: null,
+      favicon: null,
+      color: null,
+    },
+  ]);
+  expect([defaultBoxId, activeTabId]).toEqual([null, null]);
+});
+
+test('history holds an address once, and bookmarks once for each box', () => {
+  const entries = [
+    { url, title: 'Old', visitedAt: 1, visitCount: -3 },
+    { url: 'https://ada:secret@shop.example/', visitedAt: 9 },
+    { url: 'https://blog.example', title: ' ', visitedAt: 2 },
+    { url, title: 'New', visitedAt: 3, visitCount: 2 },
+  ];
+  expect(parseBrowserHistorySnapshot({ entries, boxEntries: { 'box:default': entries, other: entries } })).toEqual({
+    entries: [
+      { url, title: 'New', visitedAt: 3, visitCount: 3 },
+      { url: 'https://blog.example/', title: 'blog.example', visitedAt: 2, visitCount: 1 },
+    ],
+  });
+  const { bookmarks } = parseBrowserBookmarksSnapshot({
+    bookmarks: [
+      { id: 'a', url, title: 'First', groupId: 'gone' },
+      { url, title: 'Twin' },
+      { id: 'a', url, boxId: 'box:work' },
+    ],
+  });
+  expect(bookmarks).toMatchObject([
+    { id: 'a', title: 'First', groupId: null },
+    { id: expect.stringMatching(/^bookmark:/), boxId: 'box:work' },
+  ]);
+});
+
+test('a damaged file reads as empty and is kept aside by the next save', async () => {
+  const { root, invoke } = await startTestBrowser();
+  await invoke('browser:clearBookmarks');
+  const [file = ''] = globSync(join(root, 'browser/bookmarks*.json'));
+  writeFileSync(file, '{"bookmarks": [');
+  expect(await invoke('browser:loadBookmarks')).toEqual({ bookmarks: [], groups: [] });
+  await invoke('browser:saveBookmarks', { bookmarks: [{ url }] });
+  expect(globSync(`${file}.damaged-*`).map((kept) => readFileSync(kept, 'utf8'))).toEqual(['{"bookmarks": [']);
+});
+
+test('the icon that a site declares is found, and asked for once', async () => {
+  expect(
+    extractIconHref('<link rel="apple-touch-icon" href="a"><link rel="preload icon" href="b"><link rel=icon href=c>'),
+  ).toBe('a');
+  using site = await WebSite.serve({
+    '/': `<link rel="apple-touch-icon" href="/large.png"><LINK HREF='/small' REL='Icon'>`,
+    '/small': (_, response) => response.end(' <svg/>'),
+  });
+  const { host } = new URL(site.origin);
+  expect(await new Favicons().resolveFavicons([host, host])).toEqual({
+    [host]: `data:image/svg+xml;base64,${btoa(' <svg/>')}`,
+  });
+  expect(site.requests).toEqual(['/favicon.ico', '/', '/small']);
+});
