@@ -1,6 +1,6 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { delimiter, join } from 'node:path';
 import { stopProcessGroup } from '../../src/main/base/process-group-stop.ts';
 import { OpenCodeDriver } from '../../src/main/drivers/opencode/opencode-driver.ts';
 import { OPENCODE_PROTOCOL } from '../../src/main/drivers/opencode/v1/protocol.ts';
@@ -15,7 +15,12 @@ export const openCodeProgram = (generation: Generation): string =>
   join(import.meta.dirname, '../../node_modules/.bin', generation === 1 ? 'opencode' : 'opencode2');
 
 export function openCodeProvider(name: string, baseURL: string, apiKey: string, modelId: string): object {
-  const model = { reasoning: true, tool_call: true, limit: { context: 200_000, output: 8_000 } };
+  const model = {
+    reasoning: true,
+    tool_call: true,
+    modalities: { input: ['text', 'image'], output: ['text'] },
+    limit: { context: 200_000, output: 8_000 },
+  };
   return { npm: '@ai-sdk/openai-compatible', name, options: { baseURL, apiKey }, models: { [modelId]: model } };
 }
 
@@ -29,6 +34,16 @@ export function configureOpenCode(
   const scripted = openCodeProvider('Scripted', `${modelUrl}/v1`, 'scripted-key', 'small');
   mkdirSync(folder, { recursive: true });
   writeFileSync(join(folder, 'opencode.json'), JSON.stringify({ provider: { scripted, ...provider }, ...more }));
+}
+
+/** Makes an app in this home find OpenCode of this generation, and no other. Answers what its environment needs. */
+export function installOpenCode(home: string, generation: Generation): { PATH: string } {
+  const folder = join(home, 'bin');
+  mkdirSync(folder, { recursive: true });
+  rmSync(join(folder, 'opencode'), { force: true });
+  symlinkSync(openCodeProgram(generation), join(folder, 'opencode'));
+  const others = (process.env['PATH'] ?? '').split(delimiter).filter((each) => !each.includes('node_modules/.bin'));
+  return { PATH: [folder, ...others].join(delimiter) };
 }
 
 /** A user's home with a project in it, on a machine where OpenCode asks a model of our own. */

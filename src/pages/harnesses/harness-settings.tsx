@@ -1,5 +1,6 @@
 import { Ellipsis } from 'lucide-react';
 import { useEffect, useState, type ReactNode } from 'react';
+import { isOpenCodeV2Version } from '../../lib/opencode-version.ts';
 import type { RateLimitWindow } from '../../lib/types/account-usage.ts';
 import type { HarnessAccount, HarnessDetectionRow } from '../../lib/types/harness.ts';
 import type { LoginMode } from '../../lib/types/provider-account.ts';
@@ -16,6 +17,7 @@ import { useNow } from '../ui/use-now.ts';
 import { AddedAgentDialog, AgentSignIn } from './added-agent.tsx';
 import { HarnessAction } from './harness-action.tsx';
 import { harnessFacts } from './harness-facts.ts';
+import { OpenCodeCatalogDialog } from './opencode-catalog.tsx';
 
 /** The limits that the columns are named after. */
 const USUAL = new Set(['5 hours', 'week']);
@@ -86,6 +88,8 @@ function HarnessMenu({ row, isSignedIn }: { row: HarnessDetectionRow; isSignedIn
   const restart = useRestart(row);
   const run = terminals.run.bind(terminals);
   const other = row.status === 'available' ? OTHER_SIGN_IN[row.id] : undefined;
+  const hasCatalog = row.id === 'opencode' && row.status === 'available' && isOpenCodeV2Version(row.version ?? '');
+  const [showsCatalog, setShowsCatalog] = useState(false);
   const isOwn = row.executionTarget?.kind === 'bundled';
   const keptCurrent = useSelected(harnesses.keptCurrent, (kept) => kept[row.id] === true);
   const entries: MenuEntry[] = [
@@ -98,6 +102,7 @@ function HarnessMenu({ row, isSignedIn }: { row: HarnessDetectionRow; isSignedIn
         ]
       : []),
     ...(other ? [{ label: other.label, run: () => void harnesses.signIn(row.id, run, { mode: other.mode }) }] : []),
+    ...(hasCatalog ? [{ label: 'What it offers…', run: () => setShowsCatalog(true) }] : []),
     ...restart,
     ...(row.resolvedPath && !isOwn
       ? [
@@ -120,7 +125,12 @@ function HarnessMenu({ row, isSignedIn }: { row: HarnessDetectionRow; isSignedIn
         ]
       : []),
   ];
-  return entries.length > 0 ? <More name={row.name} entries={entries} /> : <span className="no-more" />;
+  return (
+    <>
+      {entries.length > 0 ? <More name={row.name} entries={entries} /> : <span className="no-more" />}
+      {showsCatalog && <OpenCodeCatalogDialog onClose={() => setShowsCatalog(false)} />}
+    </>
+  );
 }
 
 function Account({ account, isOnly }: { account: HarnessAccount; isOnly: boolean }) {

@@ -140,10 +140,10 @@ export class OpenCodeDriver implements AgentDriver {
   }
 
   /** On a server of its own, so that short work neither waits for a thread's turn nor delays it. */
-  async createIsolatedSession(projectPath: string, title: string, isSmallJob = false): Promise<IsolatedSession> {
+  async createIsolatedSession(projectPath: string, title: string): Promise<IsolatedSession> {
     const key = randomUUID();
     try {
-      const sessionId = await this.#create(await this.#servers.startIsolated(key, projectPath, isSmallJob), title);
+      const sessionId = await this.#create(await this.#servers.startIsolated(key, projectPath), title);
       this.#servers.isolate(sessionId, key, projectPath);
       return { sessionId };
     } catch (error) {
@@ -236,12 +236,14 @@ export class OpenCodeDriver implements AgentDriver {
   runCommand(
     projectPath: string,
     sessionId: string,
-    { name }: HarnessCommand,
+    command: HarnessCommand,
     args: string,
     settings: ThreadSettings,
   ): Promise<void> {
     const options = { sessionId, settings, text: args, attachments: [] };
-    return this.#run(projectPath, options, (link, runtime) => this.#protocol.runCommand(link, name, options, runtime));
+    return this.#run(projectPath, options, (link, runtime) =>
+      this.#protocol.runCommand(link, command, options, runtime),
+    );
   }
 
   async compactSession(projectPath: string, sessionId: string, settings: ThreadSettings): Promise<void> {
@@ -284,6 +286,9 @@ export class OpenCodeDriver implements AgentDriver {
         .catch((error: unknown) => Logger.dev(`${this.#protocol.name} interrupt failed:`, error));
       await atMost(turn.ended.promise);
     }
+    // The first generation keeps a set-up that was cut off, and fails every later turn with it.
+    const isAlone = this.#turns.all().every((other) => other === turn || other.server !== turn.server);
+    if (turn.isSent && !turn.hasOutput && isAlone) void turn.server?.stop();
     this.#turns.end(turn);
   }
 
@@ -476,6 +481,8 @@ export class OpenCodeDriver implements AgentDriver {
   }
 
   #emit(event: AgentEvent): void {
+    const turn = event.type === 'message.part.updated' ? this.#turns.get(event.sessionId) : undefined;
+    if (turn) turn.hasOutput = true;
     if (!this.#smallJobs.sessions.intercept(event, this.name)) this.#listener?.(event);
   }
 }

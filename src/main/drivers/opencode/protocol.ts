@@ -31,6 +31,8 @@ export interface OpenCodeProtocol {
   readonly name: string;
   /** One stream has the events of all the server's projects. */
   readonly eventRoute: string;
+  /** A prompt loads the plugins of a project even in a server that was told to read none of its files. */
+  readonly alwaysLoadsPlugins?: boolean;
   config(utilities: readonly ResolvedUtility[]): UnknownRecord;
   eventReader(host: EventHost): (frame: UnknownRecord) => void;
 
@@ -51,7 +53,7 @@ export interface OpenCodeProtocol {
   /** The command's arguments are the text of the options. */
   runCommand(
     link: Link,
-    name: string,
+    command: HarnessCommand,
     options: TurnSendOptions,
     runtime: PreparedUtilityRuntime | undefined,
   ): Promise<void>;

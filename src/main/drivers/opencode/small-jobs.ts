@@ -3,7 +3,6 @@ import type {
   AgentDriver,
   CheapModelRequest,
   CheapModelResult,
-  IsolatedSession,
   ModelCandidate,
   TitleAttempt,
   TitleRequest,
@@ -19,11 +18,12 @@ import { TitleTurnRegistry } from '../title-turn-registry.ts';
 const FIRST_FREE_MODEL = 'big-pickle';
 /** Each attempt starts a server. */
 const MAX_FREE_MODELS = 3;
+/** A job needs nothing of a project, so it runs where no project's files are read. */
+const JOBS_FOLDER = 'auxiliary/opencode';
 
-type Driver = Pick<AgentDriver, 'name' | 'sendPrompt' | 'loadMessages' | 'abort'> & {
-  createIsolatedSession(projectPath: string, title: string, isSmallJob: boolean): Promise<IsolatedSession>;
-  deleteSession(projectPath: string, sessionId: string): Promise<void>;
-};
+type Driver = Required<
+  Pick<AgentDriver, 'name' | 'createIsolatedSession' | 'sendPrompt' | 'loadMessages' | 'abort' | 'deleteSession'>
+>;
 
 /** Titles, summaries and pings: one question each, without tools, in a session that is deleted afterwards. */
 export class SmallJobs {
@@ -33,15 +33,19 @@ export class SmallJobs {
   #freeModels = [FIRST_FREE_MODEL];
 
   constructor(driver: Driver, storage: StorageEngine) {
+    const folder = storage.resolve(JOBS_FOLDER);
     this.#host = {
       driverName: driver.name,
       titleTurns: this.sessions,
       quotaBlocks: new AuxiliaryVerdictStore({ filePath: storage.resolve('auxiliary/verdicts.json') }),
-      createSession: async (path, title) => (await driver.createIsolatedSession(path, title, true)).sessionId,
-      sendPrompt: (path, options) => driver.sendPrompt(path, options),
-      requireSession: async (path, sessionId) => ({ messages: await driver.loadMessages(path, sessionId) }),
-      abort: (path, sessionId) => driver.abort(path, sessionId),
-      deleteSession: (path, sessionId) => driver.deleteSession(path, sessionId),
+      async createSession(_path, title) {
+        await storage.ensureDirectory(JOBS_FOLDER);
+        return (await driver.createIsolatedSession(folder, title)).sessionId;
+      },
+      sendPrompt: (_path, options) => driver.sendPrompt(folder, options),
+      requireSession: async (_path, sessionId) => ({ messages: await driver.loadMessages(folder, sessionId) }),
+      abort: (_path, sessionId) => driver.abort(folder, sessionId),
+      deleteSession: (_path, sessionId) => driver.deleteSession(folder, sessionId),
     };
   }
 

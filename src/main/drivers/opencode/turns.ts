@@ -38,6 +38,7 @@ export class Turn {
   isSent = false;
   /** OpenCode works on it; an end that is reported earlier is that of the turn before. */
   hasBegun = false;
+  hasOutput = false;
   isStopping = false;
   /** The permissions and questions that wait for an answer. */
   readonly requests = new Set<string>();

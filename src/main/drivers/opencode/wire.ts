@@ -86,10 +86,17 @@ export function mapOpenCodeUsage(value: unknown): { tokens?: MessageTokens; norm
   // A message begins with noughts, and keeps them when it is cut off.
   if (rawTotal === null && !Object.values(counts).some(Boolean)) return {};
   const [cacheRead, cacheWrite, reasoning] = [counts.cachedInput ?? 0, counts.cacheWrite ?? 0, counts.reasoning ?? 0];
-  const input = (counts.uncachedInput ?? 0) + cacheRead + cacheWrite;
+  const input = counts.uncachedInput ?? 0;
   const output = (counts.output ?? 0) + reasoning;
   return {
-    tokens: { input, output, reasoning, cacheRead, cacheWrite, total: rawTotal ?? input + output },
+    tokens: {
+      input,
+      output,
+      reasoning,
+      cacheRead,
+      cacheWrite,
+      total: rawTotal ?? input + output + cacheRead + cacheWrite,
+    },
     normalizedUsage: {
       ...counts,
       rawProviderUsage: { ...record },

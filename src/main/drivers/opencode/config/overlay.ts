@@ -1,9 +1,12 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
 import { parseJson } from '../../../../lib/formats/parse-json.ts';
 import { BRIDGE_TIMEOUT_VARIABLE } from '../../../../lib/gateway/bridge.ts';
 import type { PreparedUtilityRuntime, ResolvedUtility, Utility } from '../../../../lib/types/utility.ts';
 import { freeUtilityKey, utilityKey } from '../../../../lib/utility-key.ts';
-import { isRecord, type UnknownRecord } from '../../../../lib/validation.ts';
+import type { UnknownRecord } from '../../../../lib/validation.ts';
 import { recordOf } from '../../../../lib/wire-readers.ts';
+import { fieldsOf } from '../wire.ts';
 import { LEAN_AGENTS } from './lean-agents.ts';
 import { askingPermissions, EVERY_TOOL, v2Rules } from './permission-rules.ts';
 
@@ -61,10 +64,15 @@ export function runtimeEnvironment({ env, directory, configPaths }: PreparedUtil
   return Object.fromEntries(filled);
 }
 
+/** A server that reads no settings of a project would not read what the project tells agents either. */
+export function withProjectRules(config: string, projectPath: string): string {
+  const file = ['AGENTS.md', 'CLAUDE.md'].map((name) => join(projectPath, name)).find((path) => existsSync(path));
+  return file ? JSON.stringify({ ...fieldsOf(parseJson(config)), instructions: [file] }) : config;
+}
+
 /** Those that a runtime of the second generation names. */
 export function v2ToolServerNames(runtime: PreparedUtilityRuntime | undefined): string[] {
-  const config = parseJson(runtime?.env[CONFIG_VARIABLE] ?? '');
-  return Object.keys((isRecord(config) && recordOf(recordOf(config, 'mcp') ?? {}, 'servers')) || {});
+  return Object.keys(fieldsOf(parseJson(runtime?.env[CONFIG_VARIABLE] ?? ''), 'mcp', 'servers'));
 }
 
 function toolServers(name: string, utilities: readonly ResolvedUtility[]): Map<string, UnknownRecord> {

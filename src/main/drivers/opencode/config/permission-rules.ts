@@ -22,6 +22,9 @@ export interface PermissionRule {
 /** Matches every tool as `*` does, without taking the place of what the user wrote under that key. */
 export const EVERY_TOOL = '**';
 
+/** It tells of browser tools that work only in OpenCode's own desktop app. */
+export const BROWSER_SKILL = 'browser';
+
 /** What a list of allowed tools can leave out, and the names by which it allows each. */
 const LISTED_TOOLS: Readonly<Record<string, readonly string[]>> = {
   read: ['read'],
@@ -78,8 +81,12 @@ export function buildOpenCodeV2PermissionRuleset(
   toolServers: readonly string[],
 ): ReturnType<typeof v2Rules> {
   const lean = LEAN_AGENTS.find(({ name }) => name === agentOf(access));
-  // Its browser tools work only in OpenCode's own desktop app.
-  const ordinary: PermissionMap = { '*': 'ask', question: 'allow', browser: 'deny', skill: { browser: 'deny' } };
+  const ordinary: PermissionMap = {
+    '*': 'ask',
+    question: 'allow',
+    browser: 'deny',
+    skill: { [BROWSER_SKILL]: 'deny' },
+  };
   return [
     ...v2Rules(lean ? askingPermissions(lean, toolServers) : ordinary),
     ...v2Rules(Object.fromEntries(withheldTools(access).map((tool) => [tool, 'deny']))),

@@ -5,8 +5,9 @@ import type { ProcessObserver, TurnSendOptions } from '../../../../lib/types/dri
 import type { PreparedUtilityRuntime } from '../../../../lib/types/utility.ts';
 import { buildProcessEnvironmentAsync } from '../../../base/process-environment.ts';
 import { OWNED_SESSION_MARKER } from '../../../base/process-ownership.ts';
+import { UNREADABLE } from '../../project-program-files.ts';
 import type { ProjectPrograms } from '../../project-programs.ts';
-import { CONFIG_VARIABLE, runtimeEnvironment } from '../config/overlay.ts';
+import { CONFIG_VARIABLE, runtimeEnvironment, withProjectRules } from '../config/overlay.ts';
 import type { PermissionRule } from '../config/permission-rules.ts';
 import type { Launch, Link, OpenCodeProtocol } from '../protocol.ts';
 import type { EventHost, Turns } from '../turns.ts';
@@ -69,10 +70,11 @@ export class Servers {
   ): Promise<OpenCodeServer> {
     const { sessionId } = options;
     const isolated = this.#isolated.get(sessionId);
-    const own = isolated && this.#pool.running(isolated.key);
-    if (own) return own;
     // Work on the side says nothing of what the user allows in the project.
     const loadsProject = await this.#mayLoad(projectPath, isolated ? undefined : options);
+    if (!loadsProject) await this.#refusePlugins(projectPath);
+    const own = isolated && this.#pool.running(isolated.key);
+    if (own) return own;
     if (!runtime && options.allowedPrograms === undefined) return this.#shared(projectPath, loadsProject);
     const purpose = { kind: 'turn', projectPath, loadsProject, runtimeId: runtime?.id } as const;
     return this.#ensure(turnKey(sessionId), purpose, sessionId, runtime);
@@ -89,8 +91,8 @@ export class Servers {
     return this.forSession(existsSync(projectPath) ? projectPath : homedir(), sessionId);
   }
 
-  async startIsolated(key: string, projectPath: string, isSmallJob: boolean): Promise<Link> {
-    const loadsProject = !isSmallJob && (await this.#mayLoad(projectPath));
+  async startIsolated(key: string, projectPath: string): Promise<Link> {
+    const loadsProject = await this.#mayLoad(projectPath);
     return { server: await this.#ensure(key, { kind: 'isolated', projectPath, loadsProject }), projectPath };
   }
 
@@ -153,6 +155,20 @@ export class Servers {
       ?.server;
   }
 
+  async #refusePlugins(projectPath: string): Promise<void> {
+    const { protocol, programs } = this.#options;
+    const found = protocol.alwaysLoadsPlugins ? await programs.unallowed(OPENCODE_HARNESS_ID, projectPath) : undefined;
+    const plugin = found?.programs.find(
+      ({ file, command }) =>
+        /\.opencode\/plugins?\//.test(file) || /^(?:plugins?|package)=/.test(command) || command === UNREADABLE,
+    );
+    if (plugin) {
+      throw new Error(
+        `This version of OpenCode can't work here without running the plugin in ${plugin.file}. Allow it, update OpenCode, or pick a different harness.`,
+      );
+    }
+  }
+
   #mayLoad(projectPath: string, turn?: TurnSendOptions): Promise<boolean> {
     return this.#options.programs.mayLoad(OPENCODE_HARNESS_ID, projectPath, turn);
   }
@@ -172,9 +188,11 @@ export class Servers {
     const { projectPath, loadsProject } = purpose;
     if (this.#isClosed) return Promise.reject(new Error('OpenCode is shutting down'));
     return this.#pool.ensure(key, purpose, async (signal) => {
+      const overlay = runtime ? runtimeEnvironment(runtime) : {};
+      const config = overlay[CONFIG_VARIABLE] ?? JSON.stringify(protocol.config([]));
       const env = await this.environment({
-        [CONFIG_VARIABLE]: JSON.stringify(protocol.config([])),
-        ...(runtime && runtimeEnvironment(runtime)),
+        ...overlay,
+        [CONFIG_VARIABLE]: loadsProject || purpose.kind !== 'turn' ? config : withProjectRules(config, projectPath),
         ...(!loadsProject && WITHOUT_PROJECT),
         ...(sessionId && { [OWNED_SESSION_MARKER]: sessionId }),
       });

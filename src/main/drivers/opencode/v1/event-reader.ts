@@ -64,9 +64,12 @@ export class OpenCodeEventReader {
         if (isAbortError(data['error'])) return;
         progress.failure ??= openCodeIssue(data['error'], 'The OpenCode session failed');
         return turn.hasBegun ? undefined : this.#endAfter(turn, progress, BEGINNING_MS);
-      case 'session.idle':
+      case 'session.idle': {
         if (!turn.hasBegun) return;
-        return progress.openMessage ? this.#endAfter(turn, progress, CLOSING_MS) : this.#end(turn, progress);
+        // A turn that breaks before its first message tells why only afterwards.
+        const isClosed = !progress.openMessage && (progress.completed.size > 0 || progress.failure || turn.isStopping);
+        return isClosed ? this.#end(turn, progress) : this.#endAfter(turn, progress, CLOSING_MS);
+      }
       default:
         return this.#readRequest(turn, type, data);
     }

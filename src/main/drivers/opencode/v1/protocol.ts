@@ -24,6 +24,7 @@ const PLAN_TOOLS = ['plan_enter', 'plan_exit'];
 export const OPENCODE_PROTOCOL: OpenCodeProtocol = {
   name: 'OpenCode',
   eventRoute: '/global/event',
+  alwaysLoadsPlugins: true,
   config: openCodeConfig,
   listProviders: listOpenCodeProviders,
   readAccountUsage: async () => null,
@@ -91,7 +92,7 @@ export const OPENCODE_PROTOCOL: OpenCodeProtocol = {
     await sendPrompt(link, 'steer active OpenCode session', options, running);
   },
 
-  async runCommand(link, command, { sessionId, text, settings }) {
+  async runCommand(link, { name: command }, { sessionId, text, settings }) {
     const model = modelOf(settings);
     const body = {
       command,

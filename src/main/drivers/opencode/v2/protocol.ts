@@ -1,13 +1,14 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { AgentMessage } from '../../../../lib/types/agent-message.ts';
-import type { TurnSendOptions } from '../../../../lib/types/driver.ts';
+import type { HarnessCommand, TurnSendOptions } from '../../../../lib/types/driver.ts';
 import type { ThreadSettings } from '../../../../lib/types/thread.ts';
 import type { PreparedUtilityRuntime } from '../../../../lib/types/utility.ts';
+import type { UnknownRecord } from '../../../../lib/validation.ts';
 import { recordOf, textOf } from '../../../../lib/wire-readers.ts';
 import { Logger } from '../../../base/logger.ts';
 import { prependHistoryRecap } from '../../prompt-text.ts';
 import { openCodeV2Config, v2ToolServerNames } from '../config/overlay.ts';
-import { agentOf, buildOpenCodeV2PermissionRuleset, readRules } from '../config/permission-rules.ts';
+import { agentOf, BROWSER_SKILL, buildOpenCodeV2PermissionRuleset, readRules } from '../config/permission-rules.ts';
 import { attachmentParts, modelOf, systemPromptOf } from '../prompt.ts';
 import type { Link, OpenCodeProtocol } from '../protocol.ts';
 import { type RequestOptions, route } from '../server/client.ts';
@@ -56,10 +57,8 @@ export const OPENCODE_V2_PROTOCOL: OpenCodeProtocol = {
       async () => listData(await list(link, 'command')),
       (all) => all.length > 0,
     );
-    return commands.flatMap((command) => {
-      const [name, description] = [textOf(command, 'name'), textOf(command, 'description')];
-      return name ? [{ name, ...(description && { description }), source: 'command' }] : [];
-    });
+    const skills = listData(await list(link, 'skill')).filter(({ id }) => id !== BROWSER_SKILL);
+    return [...commands.flatMap(asCommand('name', 'command')), ...skills.flatMap(asCommand('id', 'skill'))];
   },
 
   async agentRules(link) {
@@ -115,9 +114,15 @@ export const OPENCODE_V2_PROTOCOL: OpenCodeProtocol = {
     await post(link, route`/api/session/${options.sessionId}/prompt`, await promptBody(link, options));
   },
 
-  async runCommand(link, name, options, runtime) {
+  async runCommand(link, { name, source }, options, runtime) {
+    const { sessionId, text } = options;
     await prepareTurn(link, options, runtime);
-    await post(link, route`/api/session/${options.sessionId}/command`, { name, text: options.text });
+    if (source !== 'skill') await post(link, route`/api/session/${sessionId}/command`, { name, text });
+    else
+      await post(link, route`/api/session/${sessionId}/prompt`, {
+        text: `/${name} ${text}`.trim(),
+        skills: [{ id: name }],
+      });
   },
 
   async compact(link, sessionId, settings) {
@@ -151,6 +156,13 @@ export const OPENCODE_V2_PROTOCOL: OpenCodeProtocol = {
     return listData(await list(link, 'form')).flatMap((form) => mapOpenCodeV2FormToQuestionRequest(form) ?? []);
   },
 };
+
+function asCommand(nameKey: string, source: string): (entry: UnknownRecord) => HarnessCommand[] {
+  return (entry) => {
+    const [name, description] = [textOf(entry, nameKey), textOf(entry, 'description')];
+    return name ? [{ name, ...(description && { description }), source }] : [];
+  };
+}
 
 async function promptBody(
   { projectPath }: Link,
