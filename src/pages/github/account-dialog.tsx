@@ -109,7 +109,6 @@ function DeviceFlow({ onSignedIn }: { onSignedIn: () => void }) {
   const finish = useEffectEvent(onSignedIn);
   useEffect(() => {
     const stop = new AbortController();
-    setFlow({});
     signIn(api, stop.signal, setFlow).then(
       () => stop.signal.aborted || finish(),
       (error: unknown) => stop.signal.aborted || setFlow({ failure: sentenceOf(error) }),
@@ -118,7 +117,14 @@ function DeviceFlow({ onSignedIn }: { onSignedIn: () => void }) {
   }, [api, attempt]);
   if (failure) {
     const again = (
-      <button type="button" className="plain" onClick={() => setAttempt(attempt + 1)}>
+      <button
+        type="button"
+        className="plain"
+        onClick={() => {
+          setFlow({});
+          setAttempt(attempt + 1);
+        }}
+      >
         Try again
       </button>
     );

@@ -1,25 +1,50 @@
-import { memo, type ReactNode } from 'react';
+import { memo, type ReactNode, useMemo } from 'react';
+import type { PageApi } from '../../lib/ipc/page-api.ts';
 import { type ForeignParts, ForeignText, Markdown } from '../conversation/markdown.tsx';
 import { useWorkspace } from '../state/workspace.ts';
 import { useAnswer } from '../ui/use-answer.ts';
 
+/** As many as one request may name. */
+const MOST_ASKED = 100;
+
+type PictureProps = Parameters<ForeignParts['picture']>[0];
+type Inline = (source: string) => Promise<string | null>;
+
 /** Markdown that others wrote on GitHub. Nothing in it runs, and its pictures come through the main process. */
 export const RemoteText = memo(function RemoteText({ text, pictures = true }: { text: string; pictures?: boolean }) {
+  const { api } = useWorkspace();
+  const parts = useMemo(
+    () => foreignParts(pictures ? inlineTogether(api) : () => Promise.resolve(null)),
+    [api, pictures],
+  );
   return (
-    <ForeignText value={pictures ? WITH_PICTURES : WITHOUT_PICTURES}>
+    <ForeignText value={parts}>
       <Markdown text={text} />
     </ForeignText>
   );
 });
 
-type PictureProps = Parameters<ForeignParts['picture']>[0];
-
-function partsWith(picture: ForeignParts['picture']): ForeignParts {
+function foreignParts(inline: Inline): ForeignParts {
+  const picture = (props: PictureProps) => <RemotePicture {...props} inline={inline} />;
   return { picture, html: (source) => wordsAndPictures(source, picture) };
 }
 
-const WITH_PICTURES = partsWith((props) => <RemotePicture {...props} />);
-const WITHOUT_PICTURES = partsWith((props) => <PictureName {...props} />);
+/** The pictures of one text go in one request, whose limit then holds for the text. */
+function inlineTogether(api: PageApi): Inline {
+  const sources = new Set<string>();
+  let request: Promise<Record<string, string | null>> | undefined;
+  const send = () => {
+    const asked = [...sources].slice(0, MOST_ASKED);
+    sources.clear();
+    request = undefined;
+    return api.invoke('github:resolveImages', asked);
+  };
+  return async (source) => {
+    if (!source.startsWith('https://')) return null;
+    sources.add(source);
+    return (await (request ??= Promise.resolve().then(send)))[source] ?? null;
+  };
+}
 
 /** Of HTML only the words and the pictures are shown. A template's content is inert: it loads and runs nothing. */
 function wordsAndPictures(source: string, picture: ForeignParts['picture']): ReactNode {
@@ -38,18 +63,9 @@ function wordsAndPictures(source: string, picture: ForeignParts['picture']): Rea
   return [...template.content.childNodes].map(draw);
 }
 
-function RemotePicture({ source, name }: PictureProps) {
-  const { api } = useWorkspace();
-  const answer = useAnswer(source, () => api.invoke('github:resolveImages', [source]));
-  const inlined = answer?.value && Object.hasOwn(answer.value, source) ? answer.value[source] : null;
-  return inlined ? (
-    <img className="remote-picture" src={inlined} alt={name} />
-  ) : (
-    <PictureName source={source} name={name} />
-  );
-}
-
-function PictureName({ source, name }: PictureProps) {
+function RemotePicture({ source, name, inline }: PictureProps & { inline: Inline }) {
+  const inlined = useAnswer(source, () => inline(source))?.value;
+  if (inlined) return <img className="remote-picture" src={inlined} alt={name} />;
   return (
     <span className="dim" title={source}>
       [{name || 'Picture'}]

@@ -39,12 +39,20 @@ interface TaskSession {
   isolated?: IsolatedSession;
 }
 
-/** A turn without a thread, in a session that ends with it. Answers the last response, accepted or not. */
-export async function runVirtualTask(
-  host: ChatEngine,
-  ...[projectId, taskId, settings, title, prompt, options]: VirtualTask
-): Promise<AgentMessage> {
-  const { structuredOutput, textOutputFallback: fallback, ...rest } = options;
+/** A turn without a thread. Answers the last response, accepted or not. */
+export async function runVirtualTask(host: ChatEngine, ...task: VirtualTask): Promise<AgentMessage> {
+  const [, , , , prompt, { structuredOutput, textOutputFallback: fallback }] = task;
+  let response = await runInOwnSession(host, task, prompt);
+  for (let attempt = 1; attempt <= (structuredOutput?.retryCount ?? 0); attempt += 1) {
+    if (!fallback || fallback.accepts(response)) break;
+    // A harness may keep no conversation of a small job, so a repair begins anew.
+    response = await runInOwnSession(host, task, `${prompt}\n\n${fallback.repairPrompt(response, attempt)}`);
+  }
+  return response;
+}
+
+async function runInOwnSession(host: ChatEngine, task: VirtualTask, text: string): Promise<AgentMessage> {
+  const [projectId, taskId, settings, title, , { structuredOutput, textOutputFallback: _fallback, ...rest }] = task;
   const driverId = settings.harnessId ?? 'pi';
   const accountId = await resolveAccountId(host, driverId, settings.providerId, settings.accountId);
   const { driver, projectPath } = await host.resolve(projectId, driverId, undefined, accountId);
@@ -55,21 +63,16 @@ export async function runVirtualTask(
   host.registerSession(sessionId, projectId, taskId, projectPath, 'auto_review', driverId, undefined, true);
   const record = host.sessionRegistry.get(sessionId);
   if (record) record.accountId = accountId;
-  const turn = {
-    ...rest,
-    ...(structuredOutput && { structuredOutput: { schema: structuredOutput.schema } }),
-    sessionId,
-    settings,
-    attachments: [],
-    minimalContext: true,
-  };
   try {
-    let response = await ask(host, session, title, { ...turn, text: prompt });
-    for (let attempt = 1; attempt <= (structuredOutput?.retryCount ?? 0); attempt += 1) {
-      if (!fallback || fallback.accepts(response)) break;
-      response = await ask(host, session, title, { ...turn, text: fallback.repairPrompt(response, attempt) });
-    }
-    return response;
+    return await ask(host, session, title, {
+      ...rest,
+      ...(structuredOutput && { structuredOutput: { schema: structuredOutput.schema } }),
+      sessionId,
+      settings,
+      text,
+      attachments: [],
+      minimalContext: true,
+    });
   } finally {
     await release(host, session);
   }
@@ -82,7 +85,6 @@ async function ask(
   turn: TurnSendOptions,
 ): Promise<AgentMessage> {
   const { driver, projectPath, sessionId, isolated } = session;
-  host.handledIdleSessions.delete(sessionId);
   const ended = host.units['turns-sessions'].waitForSessionCompletion(sessionId, INACTIVITY_TIMEOUT_MS, title);
   // Some harnesses take the prompt only at the turn's end, and none may outlast the limit by that.
   const [structuredOutput] = await Promise.all([
