@@ -43,8 +43,8 @@ async function startWith(home: TestHome, agent: string, added?: AcpHome): Promis
   );
   const app = await RunningApp.start(home, { dialogAnswers: [[repo]], environment: model.claudeEnvironment });
   if (added) {
-    const { name, command, args, env } = added.cline();
-    await app.page.evaluate((input) => api.invoke('acpAgents:save', input), { name, command, args, env });
+    const { command, args, env } = added.cline();
+    await app.page.evaluate((input) => api.invoke('acpAgents:save', input), { name: agent, command, args, env });
   }
   await app.page.getByRole('button', { name: /^Open a folder/ }).click();
   await choose(app.page, 'Agent', agent);
@@ -101,13 +101,13 @@ test.for([
   },
 );
 
-test.for(['Codex CLI', 'Cline'])(
+test.for(['Codex CLI', 'Added Cline'])(
   '%s goes on in a thread that was moved to a worktree, and back',
   { timeout: 180_000 },
   async (agent) => {
     using home = new TestHome();
     using added = new AcpHome(model.url);
-    await using app = await startWith(home, agent, agent === 'Cline' ? added : undefined);
+    await using app = await startWith(home, agent, agent === 'Added Cline' ? added : undefined);
     const { page } = app;
     await ask(page, 'Where are you?', 'In the project.');
     const { projectId, id } = await threadIn(page);
