@@ -50,7 +50,7 @@ function Steps({ part, session, folder, running }: AgentRowProps & { session: st
       )}
       {error && messages.some((message) => message.error) && <Told text={error} />}
       {running && (
-        <button type="button" className="quiet" onClick={() => void notices.attempt(stop)}>
+        <button type="button" className="plain" onClick={() => void notices.attempt(stop)}>
           Stop this agent
         </button>
       )}

@@ -27,7 +27,10 @@ export function TasksPanel({ threadId }: { threadId: string }) {
   const stop = (process: TaskManagerProcess, force: boolean) =>
     void notices.attempt(() => api.invoke('taskManager:killProcess', process.pid, force));
   const own = processes.filter((process) => process.threadId === threadId);
-  const others = processes.filter((process) => process.threadId !== threadId);
+  // A helper of the app is listed under its own name.
+  const others = processes.filter(
+    (process) => process.threadId !== threadId && !services.some(({ pid }) => pid === process.pid),
+  );
   return (
     <div className="scroll running">
       <Group title="Started in this thread">

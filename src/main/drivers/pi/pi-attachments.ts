@@ -3,7 +3,6 @@ import type { TurnSendOptions } from '../../../lib/types/driver.ts';
 import { attachmentBytes, attachmentTarget, isRemoteAttachment } from '../attachment-reference.ts';
 import { materializeAttachment } from '../attachment-staging.ts';
 import { inlineSvgAttachments, isSvgAttachment } from '../attachment-text.ts';
-import { readDocumentText } from '../document-attachment-core.ts';
 import { formatDocumentAsText, isDocumentAttachment } from '../document-attachment-meta.ts';
 import type { PiImage, PiPrompt } from './pi-client.ts';
 
@@ -25,7 +24,7 @@ export async function composePiPrompt(
     if (isImage) {
       images.push({ type: 'image', data: (await attachmentBytes(staged)).toString('base64'), mimeType: staged.mime });
     } else if (isDocumentAttachment(staged)) {
-      const content = await readDocumentText(staged);
+      const content = await (await import('../document-attachment-core.ts')).readDocumentText(staged);
       if (content) pieces.push(formatDocumentAsText(attachment, content));
     }
   }

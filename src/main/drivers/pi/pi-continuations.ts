@@ -107,7 +107,10 @@ async function promptContinuation(host: PiUnitHost, turn: PiTurn, message: strin
   }
   try {
     await rpcSessions.disposeClient(session.id);
-    if (turn.isWanted) await turn.prompt(await rpcSessions.ensureClient(projectPath, session), { message });
+    if (!turn.isWanted) return;
+    const fresh = await rpcSessions.ensureClient(projectPath, session);
+    if (turn.settings) await rpcSessions.applySettings(session.id, turn.settings);
+    await turn.prompt(fresh, { message });
   } catch (error) {
     host.log.error('Pi continuation retry on a fresh RPC process failed', error);
     throw new Error(fallback, { cause: error });

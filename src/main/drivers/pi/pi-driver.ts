@@ -163,6 +163,8 @@ export class PiDriver extends PersistentCliDriver {
       this.appendUserMessage(session, options);
       await steps.step('promptAccepted', this.#promptIntoSession(turn, client, prompt));
     });
+    // After a crash the record must still know the prompt that the transcript holds.
+    this.persistSession(session).catch((error: unknown) => this.log.error('Pi session persistence failed:', error));
     this.log.dev('Pi dispatch phases', { sessionId, totalMs: steps.elapsedMs, steps: steps.records() });
   }
 
@@ -185,9 +187,11 @@ export class PiDriver extends PersistentCliDriver {
     if (turns.hasActiveTurn(sessionId)) throw new Error(`A turn is already active for session ${sessionId}`);
     // Pi lists its commands without the slash, and knows them only with it.
     const message = `/${command.name.replace(/^\//, '')} ${args}`.trim();
-    await turns.begin(session, projectPath, async (turn) =>
-      this.#promptIntoSession(turn, await this.#readyClient(turn, settings), { message }),
-    );
+    await turns.begin(session, projectPath, async (turn) => {
+      const client = await this.#readyClient(turn, settings);
+      this.appendUserMessage(session, { sessionId, settings, text: message, attachments: [] });
+      await this.#promptIntoSession(turn, client, { message });
+    });
   }
 
   async compactSession(projectPath: string, sessionId: string, settings: ThreadSettings): Promise<void> {
@@ -397,6 +401,7 @@ export class PiDriver extends PersistentCliDriver {
     if (!turn.isWanted) return client;
     client.setAutoRetry(true).catch((error: unknown) => this.log.dev('Pi auto-retry re-arm failed:', error));
     await Promise.all([tdlFiles.clearStopRequest(session.id), rpcSessions.applySettings(session.id, settings)]);
+    turn.settings = settings;
     this.#noteProvenance(session.id, settings);
     return client;
   }

@@ -79,7 +79,9 @@ export class PiModelCatalog {
   async providerSignature(overlay: ProviderOverlay): Promise<string> {
     const read = (name: string) => readAgentFile(this.#host.agentDirectory, name).catch(() => ({}));
     const [models, credentials] = await Promise.all([read('models.json'), read('auth.json')]);
-    return digestOf([overlay, models, Object.keys(credentials).sort()]);
+    // Pi renews the tokens of a sign-in by itself.
+    const keys = Object.entries(credentials).map(([id, entry]) => [id, isRecord(entry) && entry['key']]);
+    return digestOf([overlay, models, keys]);
   }
 
   /** Pi asks its providers for their models only every few hours unless it is told to. */

@@ -128,7 +128,7 @@ export class PiRpcSessions {
 
   /** A turn that was under way ends at once, with the reason. */
   async settleDeadClient(sessionId: string, reason: string): Promise<void> {
-    const error = `${PI_NAME} stopped in the middle of the turn: ${reason}. Send your message again to go on.`;
+    const error = `${PI_NAME} stopped in the middle of the turn: ${reason}. Try again to let it go on.`;
     await Promise.all([this.disposeClient(sessionId), this.#host.units.turns.failTurn(sessionId, error)]);
   }
 

@@ -103,7 +103,6 @@ export class PiStreamFold {
 
   /** Ends what a run that is over has left open, except for workers that go on elsewhere. */
   closeOpenWork({ keepsWorkers = false } = {}): CliParseResult {
-    this.#begun = undefined;
     return {
       events: this.#messages().flatMap((message) => [
         ...unfinishedParts(message)

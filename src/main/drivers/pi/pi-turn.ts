@@ -1,3 +1,4 @@
+import type { ThreadSettings } from '../../../lib/types/thread.ts';
 import type { CliSessionRecord } from '../cli-session.ts';
 import type { PiClient, PiPrompt } from './pi-client.ts';
 import type { StopReason } from './pi-markers.ts';
@@ -8,6 +9,8 @@ export class PiTurn {
   readonly session: CliSessionRecord;
   readonly projectPath: string;
   readonly fold: PiStreamFold;
+  /** Unknown for a run that one of the user's extensions began. */
+  settings: ThreadSettings | undefined;
   /** Steps of the driver's own that are under way, such as a prompt on its way or a compaction. */
   holds = 0;
   isRunning = false;

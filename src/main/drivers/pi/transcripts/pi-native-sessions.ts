@@ -14,6 +14,7 @@ import {
   parseNativePiTranscriptText,
   prefillTranscriptEntries,
   reconcileNativeCompactions,
+  SEEDED_API,
 } from './transcript-entries.ts';
 import {
   findNativePiTranscriptName,
@@ -161,8 +162,8 @@ export class PiNativeSessions {
     const branch = activeBranch(await parseEntries(transcript.text));
     const since = session.messages.at(-1)?.createdAt ?? session.createdAt;
     const first = branch.findIndex((entry) => {
-      const { role, timestamp } = messageOf(entry);
-      return role === 'assistant' && typeof timestamp === 'number' && timestamp > since;
+      const { role, timestamp, api } = messageOf(entry);
+      return role === 'assistant' && api !== SEEDED_API && typeof timestamp === 'number' && timestamp > since;
     });
     if (first < 0) return true;
     const lost = entriesToMessages(branch.slice(first), session.id, latestPiTurnIndex(session.messages, session.id))

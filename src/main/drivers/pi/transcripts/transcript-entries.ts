@@ -9,6 +9,9 @@ import { buildAssistantMessage, buildCompactionMessage, plainTextOf, withToolRes
 /** So many lines are read at a time, so that a long transcript never holds up the app. */
 const LINES_AT_ONCE = 200;
 
+/** Marks an answer that the app wrote into a transcript. */
+export const SEEDED_API = 'unknown';
+
 /** One line of a transcript. */
 export type TranscriptEntry = UnknownRecord & { id: string };
 
@@ -133,7 +136,7 @@ export function prefillTranscriptEntries(
         id: randomUUID(),
         parentId,
         timestamp: new Date(createdAt).toISOString(),
-        message: role === 'user' ? said : { ...said, ...answer, api: 'unknown', provider: providerId, model: modelId },
+        message: role === 'user' ? said : { ...said, ...answer, api: SEEDED_API, provider: providerId, model: modelId },
       };
       parentId = entry.id;
       return entry;
