@@ -213,4 +213,14 @@ test('a tab has a conversation of its own in the side, and the thread from befor
   await app.screenshot('global-browser-floating');
   await press(page, 'Browser');
   await page.getByText('Say below what you want done in shop').waitFor();
+
+  await page.getByRole('button', { name: 'More tabs' }).click();
+  await pick(page, 'Tasks');
+  await page.locator('.runner', { hasText: 'Docs' }).waitFor();
+
+  await openBrowser(page);
+  await answer.waitFor();
+  expect(await app.stop()).toBe(0);
+  await using next = await RunningApp.start(home);
+  await next.page.locator('.tab-assistant').getByText('It offers one file.').waitFor();
 });

@@ -33,6 +33,18 @@ export async function startBrowser(
   );
   hooks.windowReleased.add(() => browser.lifecycle.release());
   hooks.downloadsInFlight.push(() => browser.downloads.inFlight());
+  const { state } = core.chatEngine;
+  const { openPages: windowPages } = state;
+  state.openPages = () => [
+    ...(windowPages?.() ?? []),
+    ...browser.tabs.all().map(({ view }) => ({
+      isDestroyed: () => view.isDestroyed(),
+      pid: view.getProcessId(),
+      kind: 'browser' as const,
+      title: view.navigation.title,
+      url: view.navigation.url,
+    })),
+  ];
   core.onQuit('services', 'browser', () => browser.lifecycle.close());
 
   serveTabChannels(ipc, browser);

@@ -1,5 +1,5 @@
 import { ChevronDown, MessageSquare, PanelLeft, Star } from 'lucide-react';
-import type { FC } from 'react';
+import { useEffect, useEffectEvent, type FC } from 'react';
 import { normalizeBrowserLibraryUrl } from '../../lib/browser/addresses.ts';
 import type { GlobalBrowserTab } from '../../lib/types/browser-library.ts';
 import { GLOBAL_BROWSER_PROJECT_ID } from '../../lib/types/thread.ts';
@@ -35,6 +35,7 @@ const SHEETS: Readonly<Record<string, FC>> = {
   boxes: BoxesSheet,
 };
 
+/** Its subject is one of the sheets, or the thread of a tab's assistant. */
 export function BrowserPage({ subject }: SubjectProps) {
   const workspace = useWorkspace();
   const tabs = globalTabsOf(workspace);
@@ -43,6 +44,17 @@ export function BrowserPage({ subject }: SubjectProps) {
   const [side, setSide] = useKept('browser-assistant', ['closed', 'open'], 'closed');
   const tab = list?.tabs.find(({ id }) => id === list.activeTabId);
   const Sheet = SHEETS[subject ?? ''];
+  const showConversation = useEffectEvent((threadId: string) => {
+    const owner = tabs.now.tabs.find(({ assistantThreadId }) => assistantThreadId === threadId);
+    // It has outlived its tab.
+    if (!owner) return workspace.navigation.openThread(threadId);
+    setSide('open');
+    tabs.activate(owner.id);
+  });
+  const soughtThreadId = list && !Sheet ? subject : undefined;
+  useEffect(() => {
+    if (soughtThreadId) showConversation(soughtThreadId);
+  }, [soughtThreadId]);
   const toggleAssistant = (): void => {
     setSide(side === 'open' ? 'closed' : 'open');
     if (side === 'closed' && tab && !tab.assistantThreadId)

@@ -1,4 +1,5 @@
 import type { NotificationPayload, NotificationSound } from '../../lib/types/notification.ts';
+import { GLOBAL_BROWSER_PROJECT_ID } from '../../lib/types/thread.ts';
 import type { Workspace } from '../state/workspace.ts';
 
 /** A burst of news makes one sound. */
@@ -23,9 +24,11 @@ export function followAlerts(workspace: Workspace): void {
     play(NOTES[kind]);
   };
   api.on('notification:playSound', sound);
-  const isInView = ({ threadId, temporaryChatId }: NotificationPayload): boolean => {
+  const isInView = ({ projectId, threadId, temporaryChatId }: NotificationPayload): boolean => {
     const place = navigation.place.get();
-    return place.threadId === threadId && !place.sheet && (!temporaryChatId || (place.dock === 'aside' && !place.rail));
+    // The global browser shows the conversation of a tab in its side.
+    const isCovered = place.sheet && !(projectId === GLOBAL_BROWSER_PROJECT_ID && place.sheet.kind === 'page');
+    return place.threadId === threadId && !isCovered && (!temporaryChatId || (place.dock === 'aside' && !place.rail));
   };
   api.on('notification:show', (news, focused) => {
     if (!focused || isInView(news)) return;

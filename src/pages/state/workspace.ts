@@ -156,8 +156,6 @@ export class Workspace {
 
   /** With its messages, so that the page is drawn once. Something else may have been opened meanwhile, as from a notification. */
   async #openThreadOfLastTime(last: ThreadAddress | null): Promise<void> {
-    // A tab's conversation was open beside its page.
-    if (last?.projectId === GLOBAL_BROWSER_PROJECT_ID) return this.navigation.openPage('browser');
     if (last && !this.navigation.place.get().threadId) await this.openFrom(last.projectId, last.threadId);
     const open = this.open.get();
     if (open) await once(open.conversation.load, ({ state }) => state !== 'loading');
@@ -192,7 +190,8 @@ export class Workspace {
       if (!thread) return;
       this.threads.put([thread]);
     }
-    this.navigation.openThread(threadId);
+    if (projectId === GLOBAL_BROWSER_PROJECT_ID) this.navigation.openPage('browser', threadId);
+    else this.navigation.openThread(threadId);
   }
 
   /** Opens a found thread, where a message was found at the turn it belongs to. */

@@ -12,6 +12,7 @@ import { PAGE_ORIGIN, type PageAddresses } from './page-addresses.ts';
 import { PageChannel } from './page-channel.ts';
 import { BINDING, pageScript } from './page-script.ts';
 import { Watchdog } from './watchdog.ts';
+import { askForProcessId, followProcessId } from './page-process.ts';
 
 export interface PageServices {
   readonly addresses: PageAddresses;
@@ -62,11 +63,7 @@ export class ChromiumPage extends PageBase implements PageContents {
 
   getProcessId(): number | undefined {
     const session = this.#host?.session;
-    if (this.#processId === undefined && this.state === 'ready')
-      session?.send('Tracing.start', TRACE_OF_FRAMES).then(
-        () => session.tell('Tracing.end', {}),
-        () => {},
-      );
+    if (session && this.#processId === undefined && this.state === 'ready') askForProcessId(session);
     return this.#processId;
   }
 
@@ -143,11 +140,7 @@ export class ChromiumPage extends PageBase implements PageContents {
       if (origin === PAGE_ORIGIN && auxData.isDefault && auxData.frameId === targetId) this.#context = id;
     });
     session.on('Runtime.bindingCalled', (event) => this.#hear(event));
-    session.on('Tracing.dataCollected', ({ value }) => {
-      this.#processId =
-        value.flatMap(({ args }) => args.data?.frames ?? []).find(({ frame }) => frame === targetId)?.processId ??
-        this.#processId;
-    });
+    followProcessId(session, targetId, (pid) => (this.#processId = pid));
     const source = pageScript(await this.#options.bridge, this.#options.arguments);
     await Promise.all([
       session.send('Page.enable', {}),
@@ -293,14 +286,5 @@ export class ChromiumPage extends PageBase implements PageContents {
     return { sender: this, senderFrame: { url: this.url, parent: null } };
   }
 }
-
-/** The browser names the process of a page nowhere else than at the beginning of a trace. */
-const TRACE_OF_FRAMES = {
-  traceConfig: {
-    includedCategories: ['disabled-by-default-devtools.timeline', 'devtools.timeline'],
-    excludedCategories: ['*'],
-  },
-  transferMode: 'ReportEvents',
-} as const;
 
 const withoutFragment = (url: string): string => url.replace(/#.*$/s, '');

@@ -48,6 +48,10 @@ export class FakeView extends ViewBase implements View {
     return [this.mainFrame];
   }
 
+  getProcessId(): number {
+    return process.pid;
+  }
+
   async extensionTabId(): Promise<number> {
     return this.id;
   }
@@ -196,6 +200,10 @@ class FakeSurface implements ViewSurface {
     this.blur();
     this.state = 'parked';
     this.bounds = { x: 0, y: 0, width, height };
+  }
+
+  whilePainting<T>(job: () => Promise<T>): Promise<T> {
+    return job();
   }
 
   release(): void {

@@ -87,6 +87,8 @@ export interface ViewSurface {
   /** Lays the page out at this size and lets it go on as if it were seen, without sending pictures. */
   park(size: Size): void;
   release(): void;
+  /** A page that is not shown draws about once a second, and takes the pointer as slowly; meanwhile it keeps full pace. */
+  whilePainting<T>(job: () => Promise<T>): Promise<T>;
   /** Only a view that is shown can have the keyboard, and no page can take it by itself. */
   focus(): void;
   /** Hands the keyboard back to the window's page. */
@@ -229,6 +231,8 @@ export interface View {
   isDestroyed(): boolean;
   /** The main frame first, and each frame before those in it. */
   frames(): ViewFrame[];
+  /** Of the process that draws the page. The first call after a navigation only begins to find it out. */
+  getProcessId(): number | undefined;
   /** The number by which extensions know the page. */
   extensionTabId(): Promise<number>;
   setMuted(muted: boolean): void;

@@ -3,6 +3,7 @@ import { ViewBase } from '../../web/view-base.ts';
 import type { CaptureOptions, View, ViewFrame, WindowOpenHandler, WindowOpenRequest } from '../../web/web.ts';
 import type { DevToolsSession } from '../devtools-connection.ts';
 import type { Events } from '../devtools-protocol.ts';
+import { askForProcessId, followProcessId } from '../page-process.ts';
 import { DevTools } from './dev-tools.ts';
 import { Finder } from './finder.ts';
 import { FrameTree } from './frame-tree.ts';
@@ -30,6 +31,7 @@ export class ChromiumView extends ViewBase implements View {
   readonly finder: Finder;
   readonly devTools: DevTools;
   #tabId: number | undefined;
+  #processId: number | undefined;
   #wish: { readonly request: WindowOpenRequest; readonly at: number } | undefined;
 
   /** Without a page, one is opened. */
@@ -50,6 +52,11 @@ export class ChromiumView extends ViewBase implements View {
     this.navigation.changed.subscribe(() => this.changed.emit());
     this.navigation.onCommitted(() => void this.#readZoom().catch(() => {}));
     link.attached.subscribe(() => queueMicrotask(() => void this.#meetTab().catch(() => {})));
+    link.attached.subscribe(({ session, targetId }) =>
+      followProcessId(session, targetId, (pid) => (this.#processId = pid)),
+    );
+    link.ended.subscribe(() => (this.#processId = undefined));
+    this.navigation.onCommitted(() => (this.#processId = undefined));
     link.sessionOpened.subscribe(({ session }) => this.#listenForWishes(session));
     if (page) link.adopt(page);
     else link.revive().catch(() => {});
@@ -65,6 +72,11 @@ export class ChromiumView extends ViewBase implements View {
 
   frames(): ViewFrame[] {
     return this.frameTree.list();
+  }
+
+  getProcessId(): number | undefined {
+    if (this.link.page && this.#processId === undefined) askForProcessId(this.link.page.session);
+    return this.#processId;
   }
 
   extensionTabId(): Promise<number> {
