@@ -1,6 +1,8 @@
 // What a person waits for in a page of the browser: its first picture, its frames while it moves, and the answer to a click.
+// And what an agent waits for: its snapshot.
 import { setTimeout as pause } from 'node:timers/promises';
 import { RunningApp, TestHome } from '../test/running-app.ts';
+import { startBrowserAgent } from '../test/support/browser-agent.ts';
 import { Browsing } from '../test/support/browsing.ts';
 import { WebSite } from '../test/support/web-site.ts';
 import { printFigures } from './figures.ts';
@@ -10,6 +12,7 @@ const PAGE = { x: 100, y: 100, width: 1280, height: 800 };
 const SECONDS = 4;
 const CLICKS = 15;
 const FURTHER_TABS = 3;
+const SNAPSHOTS = 9;
 
 /** A corner whose colour a press changes, above a long text. */
 const CORNER = `<div style="position: fixed; inset: 0 auto auto 0; width: 99px; height: 99px; background: #f00"
@@ -19,6 +22,7 @@ const TEXT = '<p>Amounts are integer cents, and every delivery that was accepted
 );
 
 using site = await WebSite.serve({
+  '/table': `<table>${'<tr><td><a href="/still">Delivery</a><td><label><b>Amount</b> <input value="1200"></label><td><i>Paid</i><td>Today'.repeat(500)}</table>`,
   '/still': `<title>Still</title>${CORNER}${TEXT}`,
   '/moving': `<title>Moving</title><style>@keyframes cross { to { translate: 800px 400px; rotate: 1turn } }</style>${CORNER}
     <div style="position: fixed; left: 120px; width: 300px; height: 300px; background: teal; animation: cross 2s linear infinite"></div>${TEXT}`,
@@ -85,6 +89,23 @@ async function click(page: BarePage, part: number): Promise<number> {
   await pause(200);
   await page.send('Input.dispatchMouseEvent', { type: 'mousePressed', ...press });
   return shown.finally(() => page.send('Input.dispatchMouseEvent', { type: 'mouseReleased', ...press }));
+}
+
+{
+  const refuse = (): Promise<never> => Promise.reject(new Error('Nobody is asked here'));
+  await using bench = await startBrowserAgent({ approve: refuse, chooseFiles: refuse });
+  const use = (operation: string, input: Record<string, unknown>) =>
+    bench.agent.executeUtility(operation, input, { projectId: 'shop', threadId: 'bench' });
+  const snapshots: number[] = [];
+  for (let run = 0; run < SNAPSHOTS; run += 1) {
+    // A fresh document, in which no element has a reference yet.
+    await use('open', { url: `${site.origin}/table` });
+    const began = performance.now();
+    const answer = JSON.stringify(await use('snapshot', { maxElements: 1_000 }));
+    snapshots.push(performance.now() - began);
+    if (!answer.includes('"elements":1000')) throw new Error(`The snapshot did not read 1,000 rows: ${answer}`);
+  }
+  printFigures('a snapshot of 1,000 rows of 5,000 elements', snapshots);
 }
 
 for (const scale of [1, 2]) {

@@ -10,6 +10,13 @@ import type {
   BrowserStatusOverlay,
   BrowserTabState,
 } from '../types/browser.ts';
+import type { PageKeyReport } from '../browser/shortcuts.ts';
+import type {
+  BrowserFindResult,
+  BrowserPeek,
+  BrowserPopupWindow,
+  PopupWindowAction,
+} from '../types/browser-windows.ts';
 import type { BrowserDownload, BrowserSitePermissions } from '../types/browser-chrome.ts';
 import type { HarnessDetectionRow } from '../types/harness.ts';
 import type {
@@ -28,6 +35,7 @@ import type { TdlCleanupProgress, TdlCleanupState } from '../types/tdl-cleanup.t
 import type { Thread, ThreadAddress } from '../types/thread.ts';
 import type { ForeignRun } from '../types/thread-transfer.ts';
 import type { McpOAuthEvent } from '../types/utility.ts';
+import type { AgentTabClaim } from '../types/browser-agent.ts';
 import { channel, type CallOf } from './channel.ts';
 
 /** What the main process tells pages, beside the output and exit of each terminal. */
@@ -58,17 +66,19 @@ export const appEvents = {
   'browser:state': channel<(state: BrowserTabState) => void>(),
   'browser:devToolsChanged': channel<(state: { tabId: string; open: boolean }) => void>(),
   'browser:openRequested': channel<(url: string, request: BrowserOpenRequest) => void>(),
-  'browser:findResult': channel(),
+  'browser:findResult': channel<(result: BrowserFindResult) => void>(),
+  'browser:peekOpened': channel<(peek: BrowserPeek) => void>(),
   'browser:panelShortcut': channel<(tabId: string, target: BrowserPanelTarget) => void>(),
-  'browser:pageKey': channel(),
-  'browser:switcherKey': channel(),
+  'browser:pageKey': channel<(key: PageKeyReport) => void>(),
+  'browser:switcherKey': channel<(step: { backward: boolean }) => void>(),
   'browser:siteMenuClosed': channel<() => void>(),
   'browser:sitePermissions': channel<(request: BrowserSitePermissions) => void>(),
   'browser:screenShareSources': channel(),
   'browser:download': channel<(download: BrowserDownload) => void>(),
-  'browser:agentTabClaimsChanged': channel(),
-  'browser:popupWindows': channel(),
-  'browser:popupWindowAction': channel(),
+  'browser:agentTabClaimsChanged': channel<(claims: AgentTabClaim[]) => void>(),
+  'browser:popupWindows': channel<(popups: BrowserPopupWindow[]) => void>(),
+  /** For the actions with a box, null asks for a new one. */
+  'browser:popupWindowAction': channel<(popupId: string, action: PopupWindowAction, boxId: string | null) => void>(),
   'browser:overlay:stack': channel(),
   'browser:overlay:strip': channel(),
   'browser:overlay:status': channel<(status: BrowserStatusOverlay | null) => void>(),
@@ -166,7 +176,6 @@ export const pageSends = {
   'browser:overlay:reportPointer': channel(),
   'browser:overlay:reportDockFocus': channel(),
   'browser:setBounds': channel<(tabId: string, bounds: BrowserBounds) => void>(),
-  'browser:setToolbarFocus': channel(),
   'pty:write': channel<(id: string, data: string) => void>(),
   'pty:resize': channel<(id: string, cols: number, rows: number) => void>(),
   'pty:ack': channel<(id: string, length: number) => void>(),

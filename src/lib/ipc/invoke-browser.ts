@@ -1,3 +1,5 @@
+import type { BrowserKeymap } from '../browser/shortcuts.ts';
+import type { BrowserFindRequest, BrowserPopupWindow, FindStopAction } from '../types/browser-windows.ts';
 import type {
   BrowserBounds,
   BrowserBoxMenuInput,
@@ -73,9 +75,11 @@ export const invokeBrowserContract = {
   'browser:darkReaderTabScope': channel(),
   'browser:inspectSetArmed': channel(),
   'browser:inspectFocus': channel(),
-  'browser:moveTabToSidePanel': channel(),
-  'browser:openPopupAsTab': channel(),
-  'browser:popupWindowMenu': channel(),
+  /** The side window's id; null when none came of it. The tab stays. */
+  'browser:moveTabToSidePanel': channel<(tabId: string, url: string) => string | null>(),
+  /** Without a box it keeps its own. */
+  'browser:openPopupAsTab': channel<(popupId: string, duplicate: boolean, boxId?: string | null) => void>(),
+  'browser:popupWindowMenu': channel<(popupId: string, x: number, y: number) => void>(),
   'browser:openExtensionPage': channel(),
   /** Makes the hidden project that holds the conversations of the global browser's tabs. */
   'browser:ensureScope': channel<() => void>(),
@@ -97,9 +101,12 @@ export const invokeBrowserContract = {
   'browser:runShortcut': channel<(tabId: string, action: BrowserPageAction) => void>(),
   'browser:stop': channel<(tabId: string) => void>(),
   'browser:setViewport': channel(),
-  'browser:find': channel(),
-  'browser:stopFind': channel(),
-  'browser:pageMenu': channel(),
+  'browser:find': channel<(tabId: string, request: BrowserFindRequest) => void>(),
+  'browser:stopFind': channel<(tabId: string, action: FindStopAction) => void>(),
+  'browser:pageMenu': channel<(tabId: string, x: number, y: number) => void>(),
+  'browser:savePage': channel<(tabId: string) => void>(),
+  'browser:printPage': channel<(tabId: string) => void>(),
+  'browser:keepPeek': channel<(tabId: string) => void>(),
   'browser:newTabMenu': channel<(input: BrowserNewTabMenuInput, x: number, y: number) => BrowserNewTabChoice | null>(),
   'browser:boxMenu': channel<(input: BrowserBoxMenuInput, x: number, y: number) => { boxId: string | null } | null>(),
   'browser:tabMenu': channel<(input: BrowserTabContextMenuInput, x: number, y: number) => BrowserTabChoice | null>(),
@@ -107,7 +114,9 @@ export const invokeBrowserContract = {
     channel<(input: BrowserTabSelectionMenuInput, x: number, y: number) => BrowserTabSelectionChoice | null>(),
   'browser:railMenu': channel<(x: number, y: number) => BrowserRailChoice | null>(),
   'browser:agentTabMenu': channel<(input: { title: string }, x: number, y: number) => BrowserAgentTabChoice | null>(),
-  'browser:setKeymap': channel(),
+  'browser:setKeymap': channel<(keymap: BrowserKeymap) => void>(),
+  /** The tab that the browser's chords are for while they are pressed in the window's own page. */
+  'browser:setToolbarFocus': channel<(tabId: string | null) => void>(),
   'browser:setScrollbarTheme': channel<(theme: BrowserScrollbarTheme) => void>(),
   'browser:resolveFavicons': channel<(hosts: string[]) => Record<string, string | null>>(),
   'browser:chooseScreenShare': channel(),
@@ -134,10 +143,12 @@ export const invokeBrowserContract = {
   'browser:extensionMenu': channel(),
   'browser:extensionBarMenu': channel(),
   'browser:openExtensionPopup': channel(),
-  'browser:showPopupWindow': channel(),
-  'browser:setPopupsSuspended': channel(),
+  'browser:listPopupWindows': channel<() => BrowserPopupWindow[]>(),
+  'browser:showPopupWindow': channel<(popupId: string, frame: BrowserBounds) => void>(),
+  'browser:hidePopupWindow': channel<(popupId: string) => void>(),
+  'browser:reloadPopupWindow': channel<(popupId: string) => void>(),
   'browser:dismissPopupWindow': channel(),
-  'browser:closePopupWindow': channel(),
+  'browser:closePopupWindow': channel<(popupId: string) => void>(),
   'browser:showSidePanel': channel(),
   'browser:closeSidePanel': channel(),
 };

@@ -1,18 +1,32 @@
 /** Models scale larger pictures down anyway, and charge for their size. */
 export const MAX_SCREENSHOT_EDGE = 1_568;
+/** A picture full of photographs is far smaller as JPEG. */
+const SCREENSHOT_MAX_BYTES = 1_000_000;
 
 export interface AgentScreenshot {
   dataUrl: string;
   width: number;
   height: number;
+  /** As captured, where the picture was scaled down. */
+  sourceWidth?: number;
+  sourceHeight?: number;
 }
 
-/** A captured PNG within the bound for pictures that agents get; a smaller one stays as it is. */
+/** A captured PNG within the bounds for pictures that agents get; a smaller one stays as it is. */
 export async function fitScreenshot(png: Uint8Array): Promise<AgentScreenshot> {
   const { default: sharp } = await import('sharp');
-  const { data, info } = await sharp(png)
+  const source = sharp(png, { limitInputPixels: false });
+  const { width: sourceWidth, height: sourceHeight } = await source.metadata();
+  const { data, info } = await source
     .resize(MAX_SCREENSHOT_EDGE, MAX_SCREENSHOT_EDGE, { fit: 'inside', withoutEnlargement: true })
     .png()
     .toBuffer({ resolveWithObject: true });
-  return { dataUrl: `data:image/png;base64,${data.toString('base64')}`, width: info.width, height: info.height };
+  const { width, height } = info;
+  const jpeg = data.length > SCREENSHOT_MAX_BYTES ? await sharp(data).jpeg({ quality: 82 }).toBuffer() : undefined;
+  return {
+    dataUrl: `data:image/${jpeg ? 'jpeg' : 'png'};base64,${(jpeg ?? data).toString('base64')}`,
+    width,
+    height,
+    ...((width !== sourceWidth || height !== sourceHeight) && { sourceWidth, sourceHeight }),
+  };
 }

@@ -23,14 +23,20 @@ export async function installFeatures(core: Core, install: Install): Promise<voi
   await install('OpenCode', import('../opencode-setup/install.ts'), (it) => it.installOpenCodeSetup(core));
   await install('terminals', import('../terminals/install.ts'), (it) => it.installTerminals(core));
   await install('notifications', import('../notifications/install.ts'), (it) => it.installNotifications(core));
-  await install('browser', import('../browser/install.ts'), (it) => it.installBrowser(core));
+  const browser = await install('browser', import('../browser/install.ts'), (it) => it.installBrowser(core));
   await install('late handlers', import('../handlers/install.ts'), (it) => it.installLateHandlers(core));
   await install('clean-up', import('../tdl-cleanup/install.ts'), (it) => it.installTdlCleanup(core));
   await install('storage manager', import('../storage-manager/install.ts'), (it) => it.installStorageManager(core));
   await install('diagnostics', import('../diagnostics/install.ts'), (it) => it.installDiagnostics(core));
   if (utilities) {
     await install('market', import('../market/install.ts'), (it) => it.installMarket(core, utilities));
-    await install('app control', import('../app-control/install.ts'), (it) => it.installAppControl(core, utilities));
+    const control = await install('app control', import('../app-control/install.ts'), (it) =>
+      it.installAppControl(core, utilities),
+    );
+    if (browser)
+      await install('browser agent', import('../browser/agent/install.ts'), (it) =>
+        it.installBrowserAgent(core, browser, utilities.gateway, control),
+      );
     await install('diagnostics tool', import('../diagnostics/agent-tool/install.ts'), (it) =>
       it.installDiagnosticsTool(core, utilities),
     );

@@ -4,6 +4,7 @@ import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Menu, type MenuEntry } from '../ui/menu.tsx';
 import { Stage } from '../ui/stage.tsx';
+import { AgentLine } from './agent/agent-line.tsx';
 import { dockTabsOf } from './dock-tabs.ts';
 import { BoxPick, DownloadsButton } from './jar-controls.tsx';
 import { PageControls, usePageAction } from './page-controls.tsx';
@@ -13,7 +14,8 @@ import { TabStrip } from './tab-strip.tsx';
 import './browser.css';
 
 /** The browser of the thread's project. */
-export function BrowserPanel({ thread: { id: threadId, projectId } }: DockProps) {
+export function BrowserPanel({ thread }: DockProps) {
+  const { id: threadId, projectId } = thread;
   const workspace = useWorkspace();
   const { api, notices } = workspace;
   const tabs = dockTabsOf(workspace);
@@ -55,6 +57,7 @@ export function BrowserPanel({ thread: { id: threadId, projectId } }: DockProps)
           onNew={() => tabs.open({ projectId, threadId })}
         />
       }
+      line={row?.url && <AgentLine row={row} thread={thread} />}
       toolbar={
         <>
           <PageControls row={row} addressWanted={tabs.addressWanted} onGo={go} />

@@ -2,6 +2,7 @@ import { Plus, Volume2, VolumeX, X } from 'lucide-react';
 import { useEffect, useRef, type KeyboardEvent } from 'react';
 import { useWorkspace } from '../state/workspace.ts';
 import { Mark } from '../ui/mark.tsx';
+import { AgentMark } from './agent/agent-mark.tsx';
 import { nameOfTab, useTabState, type TabRow } from './tab-row.ts';
 
 interface TabStripProps {
@@ -70,7 +71,7 @@ function Tab({
         ) : state?.loadError ? (
           <Mark name="fail" />
         ) : (
-          favicon && <img src={favicon} alt="" />
+          <AgentMark tabId={row.tabId}>{favicon && <img src={favicon} alt="" />}</AgentMark>
         )}
         <span className="cut">{name}</span>
       </button>

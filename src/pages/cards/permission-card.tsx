@@ -24,10 +24,13 @@ export function PermissionCard({
   request,
   thread,
   focus,
+  single,
 }: {
   request: PermissionRequest;
   thread: Thread;
   focus: boolean;
+  /** An action that its feature shows in its own way, and that can be allowed only once. */
+  single?: { title: string; body: ReactNode };
 }) {
   const { waiting, api } = useWorkspace();
   const [instead, setInstead] = useState<string | null>(null);
@@ -57,22 +60,24 @@ export function PermissionCard({
     <CardFrame
       mark="command"
       label="Permission request"
-      title={title}
+      title={single?.title ?? title}
       focus={focus}
       onKey={onKey}
       onConfirm={() => wasSeen() && reply('once')}
       aside={critical ? <b>Critical</b> : request.policy?.risk === 'high' && <b>High risk</b>}
     >
       {about && <p className="why">{about}</p>}
-      <ol className={steps.some((step) => step.effect) ? 'steps' : 'steps bare'}>
-        {steps.map((step, index) => (
-          <li key={index} className={step.harm && 'harm'}>
-            <i>{steps.length > 1 && index + 1}</i>
-            {isCode ? <code>{marked(step)}</code> : <span>{step.text}</span>}
-            {step.effect && <span>{step.effect}</span>}
-          </li>
-        ))}
-      </ol>
+      {single?.body ?? (
+        <ol className={steps.some((step) => step.effect) ? 'steps' : 'steps bare'}>
+          {steps.map((step, index) => (
+            <li key={index} className={step.harm && 'harm'}>
+              <i>{steps.length > 1 && index + 1}</i>
+              {isCode ? <code>{marked(step)}</code> : <span>{step.text}</span>}
+              {step.effect && <span>{step.effect}</span>}
+            </li>
+          ))}
+        </ol>
+      )}
       {reason && <p className="why">{reason}</p>}
       {instead === null ? (
         <div className="answers">
@@ -84,7 +89,7 @@ export function PermissionCard({
           >
             Allow once<kbd>{showKeys('Mod Enter', api.windowInfo.platform)}</kbd>
           </button>
-          {!critical && (
+          {!critical && !single && (
             <button type="button" className="plain" disabled={busy} onClick={() => reply('always')}>
               Allow always
             </button>

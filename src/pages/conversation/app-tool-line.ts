@@ -4,10 +4,11 @@ import type { Utility } from '../../lib/types/utility.ts';
 import { isRecord, type UnknownRecord } from '../../lib/validation.ts';
 import { listOf, recordOf, textOf } from '../../lib/wire-readers.ts';
 import { count } from '../ui/count.ts';
+import { browserCallLine } from './browser-call-line.ts';
 
 export type NamedUtilities = readonly Pick<Utility, 'id' | 'name'>[];
 
-interface AppToolLine {
+export interface AppToolLine {
   /** Done, under way, and as the running line says it. */
   verbs: readonly [string, string, string];
   code?: string;
@@ -28,7 +29,11 @@ const VERBS = {
 
 /** How a call of one of the app's own tools reads; undefined where its general label says all. */
 export function appToolLine({ tool, state }: ToolPart, utilities: NamedUtilities): AppToolLine | undefined {
-  return lineOfCall(bareToolName(tool), state.input, utilities);
+  const { input, output } = state;
+  const name = bareToolName(tool);
+  const browses = name === 'tdl_util_use' && input['utility_id'] === 'tdl:browser' && !listOf(input, 'inputs');
+  const browsed = browses && browserCallLine(textOf(input, 'operation') ?? '', recordOf(input, 'input') ?? {}, output);
+  return browsed || lineOfCall(name, input, utilities);
 }
 
 function lineOfCall(tool: string, input: UnknownRecord, utilities: NamedUtilities): AppToolLine | undefined {

@@ -56,7 +56,7 @@ export class AgentCursor {
   }
 
   async #run(request: () => Promise<PageRequests['cursor']>): Promise<void> {
-    if (this.#view.isDestroyed()) return;
+    if (this.#view.isDestroyed() || this.#view.dialogs.open) return;
     try {
       await new AgentDocument(this.#view).run('cursor', await request());
     } catch (error) {

@@ -91,8 +91,9 @@ export class BrowserAgent {
     if (changesUserPage && tab !== approvedTab && !isUnrestricted(permissionLevel))
       await this.#approve(operation, input, page, context);
     const { chooseFiles } = this.#services;
+    const call = { browser: this.#browser, page, input, contextKey: keyOf(context), permissionLevel, chooseFiles };
     const answer = perform
-      ? await perform({ browser: this.#browser, page, input, contextKey: keyOf(context), permissionLevel, chooseFiles })
+      ? await tab.view.surface.whilePainting(async () => perform(call))
       : await runSteps(input, (op, step) => this.#execute(op, step, context, attached ? tab : undefined));
     this.pages.stampUse(tab);
     return {
@@ -147,7 +148,7 @@ export class BrowserAgent {
       ...(view.dialogs.open && { control: { kind: 'dialog', label: view.dialogs.open.message } }),
     });
     if (alternative) throw new Error(`Browser action rejected. User instruction: ${alternative}`);
-    if (!approved) throw new Error('The user rejected this action. Nothing was done on the page.');
+    if (!approved) throw new Error('The user rejected this action.');
     if (!isSamePage() || this.pages.resolveTarget(context, 'user')?.tab !== tab)
       throw new Error('The page changed while the browser action was being approved; retry on the current page');
     const change = target && agentTargetChange(target, await reviewedActionTarget(view, operation, input));

@@ -65,6 +65,7 @@ export interface PageRequests {
 
   elementPoint: Named;
   elementRect: Named;
+  isHovered: Named;
   domClick: Named;
   hitTest: Point;
   scroll: Partial<Named> & { to?: 'top' | 'bottom'; deltaX: number; deltaY: number };

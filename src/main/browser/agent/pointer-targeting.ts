@@ -6,9 +6,11 @@ import type { View } from '../../../shell/index.ts';
 import { AgentDocument, agentTarget, type AgentTarget } from './agent-document.ts';
 import type { AgentPage } from './agent-page.ts';
 import { normalizeAgentModifiers } from './keyboard.ts';
+import type { AgentMouse } from './mouse.ts';
 import { agentBoundedNumber, namesElement } from './tool-input.ts';
 
 const SCREEN_SETTLE_MS = 120;
+const APPROACHES = 4;
 const PARKING_POINT = { x: 2, y: 2 };
 
 /** In the viewport of the page's own document, which input goes by. */
@@ -89,6 +91,22 @@ export async function pageRectFor({ document, selector }: AgentTarget): Promise<
   return { x: x + scrolled.x, y: y + scrolled.y, width: width * scale, height: height * scale };
 }
 
+/** Input finds a frame by the page's last picture, which may be late; the element's hover proves that it arrives. */
+async function approach(
+  mouse: AgentMouse,
+  { document, selector }: AgentTarget,
+  local: Point,
+): Promise<Point | undefined> {
+  if (document.index === 0) return local;
+  for (let attempt = 0; attempt < APPROACHES; attempt += 1) {
+    const carried = await measure(document, local);
+    if (!carried?.reached) return undefined;
+    await mouse.send({ action: 'move', ...rounded(carried) });
+    if ((await document.run('isHovered', { selector }))?.['hovered'] === true) return rounded(carried);
+  }
+  return undefined;
+}
+
 /** With the pointer where that reaches the element, otherwise through the element's own click. */
 export async function clickAgentTarget(
   { mouse, cursor }: AgentPage,
@@ -107,9 +125,8 @@ export async function clickAgentTarget(
   const coveredBy = recordOf(probe, 'coveredBy');
   const about = { label: textOf(probe, 'label'), ...document.mention };
   const local = probe['found'] === true && !coveredBy && pointIn(probe);
-  const carried = local ? await measure(document, local) : undefined;
-  if (carried?.reached) {
-    const point = rounded(carried);
+  const point = local && (await approach(mouse, { document, selector }, local));
+  if (point) {
     await mouse.send({ action: 'click', ...point, clickCount, modifiers });
     await cursor.paint(point);
     return { clicked: true, via: 'pointer', ...point, clickCount, ...about };

@@ -2,6 +2,7 @@ import { isDeepStrictEqual } from 'node:util';
 import {
   APP_ADB_UTILITY_ID,
   APP_ARTIFACT_UTILITY_ID,
+  APP_BROWSER_UTILITY_ID,
   APP_CITE_UTILITY_ID,
   APP_IMAGE_DESCRIPTOR_UTILITY_ID,
   APP_SCOPE_UTILITY_ID,
@@ -12,6 +13,11 @@ import {
   ARTIFACT_CAPABILITY_SUMMARY,
   artifactCapabilityDocs,
 } from '../../../lib/capability-docs/artifact.ts';
+import {
+  BROWSER_CAPABILITY_DOCS,
+  BROWSER_CAPABILITY_NAME,
+  BROWSER_CAPABILITY_SUMMARY,
+} from '../../../lib/capability-docs/browser.ts';
 import {
   CITE_CAPABILITY_DOCS,
   CITE_CAPABILITY_NAME,
@@ -47,6 +53,7 @@ export function appUtilities(): AppUtilities {
       ARTIFACT_CAPABILITY_SUMMARY,
       artifactCapabilityDocs(appDesignTokenCatalog()),
     ),
+    [APP_BROWSER_UTILITY_ID]: skill(BROWSER_CAPABILITY_NAME, BROWSER_CAPABILITY_SUMMARY, BROWSER_CAPABILITY_DOCS),
     [APP_CITE_UTILITY_ID]: skill(CITE_CAPABILITY_NAME, CITE_CAPABILITY_SUMMARY, CITE_CAPABILITY_DOCS),
     [APP_IMAGE_DESCRIPTOR_UTILITY_ID]: {
       kind: 'image_descriptor',

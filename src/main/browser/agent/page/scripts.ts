@@ -43,6 +43,7 @@ const SCRIPTS: { [Name in keyof PageRequests]: (request: PageRequests[Name]) => 
   fileInput,
   elementPoint: ({ selector }) => pointOf(resolveElement(selector)),
   elementRect,
+  isHovered: ({ selector }) => ({ hovered: resolveElement(selector)?.matches(':hover') === true }),
   domClick: ({ selector }) => clickElement(resolveElement(selector)),
   hitTest,
   scroll,

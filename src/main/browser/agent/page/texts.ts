@@ -1,6 +1,6 @@
 import { cutText } from '../../../../lib/text-bounds.ts';
 import { REDACTED } from '../page-requests.ts';
-import { isElement, rootOf } from './dom.ts';
+import { isElement, rootOf, type Root } from './dom.ts';
 
 const MAX_LABEL = 120;
 const MAX_NAME = 300;
@@ -22,34 +22,58 @@ export const oneLine = (text: string): string => text.replaceAll(/\s+/g, ' ').tr
 
 /** As it is drawn: with what shadow roots show, which `innerText` leaves out. */
 export function textOf(from: Element, limit = Infinity): string {
-  let text = '';
-  const breakWith = (gap: string): void => {
-    if (text && !text.endsWith('\n')) text = text.replace(/ $/, '') + gap;
+  const pieces: string[] = [];
+  let length = 0;
+  /** What stands before the next piece. A line break outweighs a space. */
+  let gap = '';
+  const breakWith = (wanted: string): void => void (gap = gap === '\n' ? gap : wanted);
+  const write = (words: string): void => {
+    if (words === '') return;
+    pieces.push(gap + words);
+    length += gap.length + words.length;
+    gap = '';
   };
   const visit = (element: Element): void => {
     if (SILENT.has(element.localName)) return;
     const { display, visibility, whiteSpaceCollapse } = getComputedStyle(element);
     if (element !== from && display !== 'contents' && !element.checkVisibility()) return;
     const isInline = /^(inline|contents)/.test(display) && element.localName !== 'br';
-    const gap = display === 'table-cell' ? ' ' : '\n';
-    if (!isInline) breakWith(gap);
+    const border = display === 'table-cell' ? ' ' : '\n';
+    if (!isInline) breakWith(border);
     for (const child of drawnChildren(element)) {
-      if (text.length > limit) return;
+      if (length > limit + 1) return;
       if (isElement(child)) visit(child);
       if (!(child instanceof Text) || visibility !== 'visible') continue;
-      const words = whiteSpaceCollapse === 'collapse' ? child.data.replaceAll(/\s+/g, ' ') : child.data;
-      text += whiteSpaceCollapse === 'collapse' && /^$|\s/.test(text.slice(-1)) ? words.trimStart() : words;
+      const collapses = whiteSpaceCollapse === 'collapse';
+      if (collapses && /^\s/.test(child.data)) breakWith(' ');
+      write(collapses ? oneLine(child.data) : child.data);
+      if (collapses && /\s$/.test(child.data)) breakWith(' ');
     }
-    if (!isInline) breakWith(gap);
+    if (!isInline) breakWith(border);
   };
   visit(from);
-  return cutText(text.trim(), limit);
+  return cutText(pieces.join('').trim(), limit);
 }
 
 function drawnChildren(element: Element): Iterable<Node> {
   if (element instanceof HTMLDetailsElement && !element.open) return element.querySelectorAll(':scope > summary');
   const slotted = element instanceof HTMLSlotElement ? element.assignedNodes() : [];
   return slotted.length > 0 ? slotted : (element.shadowRoot ?? element).childNodes;
+}
+
+const labelsByRoot = new Map<Root, Map<Element | null, Element[]>>();
+
+/** A field's own `labels` searches the whole document each time. This list holds until the script yields. */
+function labelsOf(field: Element): Element[] {
+  const root = rootOf(field);
+  if (!labelsByRoot.has(root)) {
+    labelsByRoot.set(
+      root,
+      Map.groupBy(root.querySelectorAll('label'), ({ control }) => control),
+    );
+    queueMicrotask(() => labelsByRoot.delete(root));
+  }
+  return labelsByRoot.get(root)?.get(field) ?? [];
 }
 
 export function accessibleNameOf(element: Element): string {
@@ -62,7 +86,7 @@ export function accessibleNameOf(element: Element): string {
   const name =
     oneLine(textsOf(ids.map((id) => rootOf(element).getElementById(id)))) ||
     attribute('aria-label') ||
-    oneLine(isControl ? textsOf(element.labels ?? []) : textOf(element, MAX_NAME)) ||
+    oneLine(isControl ? textsOf(labelsOf(element)) : textOf(element, MAX_NAME)) ||
     (isButton && element.value) ||
     attribute('alt') ||
     attribute('title') ||

@@ -4,10 +4,11 @@ import { messageId } from '../../../../lib/ids.ts';
 import { isUnrestrictedLevel } from '../../../../lib/permission-level.ts';
 import type { PermissionAskedEvent, PermissionRequest } from '../../../../lib/types/agent-event.ts';
 import type { ToolPart } from '../../../../lib/types/agent-message.ts';
+import type { BrowserActionReview } from '../../../../lib/types/browser-agent.ts';
 import type { AgentDriver } from '../../../../lib/types/driver.ts';
 import type { ChatPermissionScope, PendingPermission } from '../../../../lib/types/pending-permission.ts';
 import { PERMISSION_REPLIES } from '../../../../lib/types/permission.ts';
-import type { PermissionDecision, PermissionReply, PermissionRisk } from '../../../../lib/types/permission.ts';
+import type { PermissionDecision, PermissionReply } from '../../../../lib/types/permission.ts';
 import type { SessionRecord } from '../../../../lib/types/session.ts';
 import { validateBoundedString, validateEntityId } from '../../../../lib/validation.ts';
 import { DEFAULT_APPROVAL_TTL_MS, PermissionPolicy } from '../../../drivers/permission-policy.ts';
@@ -19,12 +20,6 @@ import { recordPermissionDecision } from './permission-log.ts';
 import { isGatewayRequest, policyRequestOf, tempFolderRefusal } from './permission-request.ts';
 import { rootRecordOf } from '../sessions/session-registry.ts';
 import { dropSessionCreations, trackToolCreations } from '../changes/tool-creations.ts';
-
-export interface BrowserActionReview {
-  approved: boolean;
-  risk: PermissionRisk;
-  reason: string;
-}
 
 /** Only the user may release what is critical; an agent that speaks for them may not. */
 export type PermissionDecider = 'user' | 'agent';

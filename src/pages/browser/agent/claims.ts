@@ -1,0 +1,12 @@
+import type { AgentTabClaim } from '../../../lib/types/browser-agent.ts';
+import { perWorkspace } from '../../state/per-workspace.ts';
+import { Store } from '../../state/store.ts';
+
+/** Which conversation's agent last worked on which tab. */
+export const claimsOf = perWorkspace(({ api }) => {
+  const claims = new Store<readonly AgentTabClaim[]>([]);
+  api.on('browser:agentTabClaimsChanged', (list) => claims.set(list));
+  return claims;
+});
+
+export const HANDED_TABS_KEY = 'browser-handed-tabs';
