@@ -77,7 +77,8 @@ export class CoolifyProvider implements CloudDeploymentProvider {
 
   async listDeployments(containerId: string): Promise<CloudDeploymentDeployment[]> {
     const deployments = await this.#fetchDeployments(containerId);
-    return deployments.slice(0, DEPLOYMENT_LIMIT).map(({ log: _, ...deployment }) => deployment);
+    for (const deployment of deployments) delete deployment.log;
+    return deployments.slice(0, DEPLOYMENT_LIMIT);
   }
 
   async getLogs(containerId: string, deploymentId?: string, serviceName?: string): Promise<string> {

@@ -41,6 +41,7 @@ export function ContainerSheet(props: ContainerProps) {
       lead={
         <>
           {STANDINGS[runtimeStatus].words.replace(/^./, (letter) => letter.toUpperCase())}
+          {value?.live?.status === 'failed' && ', its latest deployment failed'}
           {urls.filter(isWebAddress).map((url) => (
             <Fragment key={url}>
               ,{' '}

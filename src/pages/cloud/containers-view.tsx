@@ -31,8 +31,8 @@ export function ContainersView({ project: { id: projectId }, chosen: chosenId, o
   const active = attached.find(({ id }) => id === association?.activeAccountId);
   const containers = overview?.containers ?? [];
   const chosen = containers.find(({ id }) => id === chosenId) ?? containers[0];
-  const groups = [...Map.groupBy(containers, ({ project }) => project)].map(([name, own]) => ({
-    ...(name && { name }),
+  const groups = [...Map.groupBy(containers, ({ project }) => project)].map(([name, own], _index, all) => ({
+    ...((name || all.length > 1) && { name: name ?? 'Others' }),
     items: own.map(itemOf),
   }));
   const trouble = stored.failure ?? failure ?? (attached.length > 0 ? overview?.accessError : undefined);

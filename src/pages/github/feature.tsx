@@ -28,6 +28,7 @@ export const github: Feature = {
       name: 'Issues',
       when: isOnGitHub,
       Page: later(async () => (await import('./issues/issues-page.tsx')).IssuesPage),
+      Fact: later(async () => (await import('./issues/open-count.tsx')).OpenIssueCount),
     },
     {
       id: 'inbox',

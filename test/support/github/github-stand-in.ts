@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { TestRepository } from '../git-repository.ts';
 import { GitHubActions } from './github-actions.ts';
+import { GitHubIssues } from './github-issues.ts';
 import { GitHubItems, OWNER, REPO } from './github-items.ts';
 import { GitHubPulls } from './github-pulls.ts';
 import { GitHubServer } from './github-server.ts';
@@ -19,6 +20,7 @@ export class GitHubStandIn extends GitHubServer {
   readonly origin = new TestRepository(this.#folder);
   readonly signIn = new GitHubSignIn(this);
   readonly items = new GitHubItems(this);
+  readonly issues = new GitHubIssues(this, this.items);
   readonly actions = new GitHubActions(this, this.items);
   readonly pulls = new GitHubPulls(this, this.items, this.actions, this.origin);
 
