@@ -61,6 +61,7 @@ export type BrowserTabAction =
   | 'duplicate'
   | 'edit'
   | 'note'
+  | 'moveToSide'
   | 'togglePin'
   | 'toggleMute'
   | 'toggleBookmark'

@@ -57,6 +57,7 @@ export interface BrowserTabState extends BrowserPageOwner, TabMark {
   loadError: BrowserLoadError | null;
   audible: boolean;
   muted: boolean;
+  zoomFactor: number;
   canGoBack: boolean;
   canGoForward: boolean;
 }
@@ -85,7 +86,14 @@ export interface BrowserOpenRequest extends BrowserJar {
   reveal: boolean;
 }
 
-export type BrowserPanelTarget = 'focus-address' | 'new-tab' | 'close-tab' | 'reopen-tab';
+export type BrowserPanelTarget =
+  | 'focus-address'
+  | 'new-tab'
+  | 'close-tab'
+  | 'reopen-tab'
+  | 'find'
+  | 'design-undo'
+  | 'design-redo';
 
 export const BROWSER_PAGE_ACTIONS = [
   'reload',

@@ -4,7 +4,7 @@ import { pathToFileURL } from 'node:url';
 import { matchesChord } from '../../lib/key-chords.ts';
 import type { AppEvents, EventChannel } from '../../lib/ipc/events.ts';
 import type { WindowInfo } from '../../lib/ipc/page-api.ts';
-import type { AppWindow, PageGone, Shell } from '../../shell/index.ts';
+import type { AppWindow, KeyChord, PageGone, Shell } from '../../shell/index.ts';
 import { sendToRenderer } from '../ipc/renderer-delivery.ts';
 import { Logger } from '../base/logger.ts';
 import type { BootstrapState } from './boot-state.ts';
@@ -49,6 +49,7 @@ interface MainWindowCollaborators {
 export class MainWindow {
   readonly #with: MainWindowCollaborators;
   #recentStops: number[] = [];
+  #claimedKeys: readonly KeyChord[] = [];
   #creating: Promise<AppWindow> | undefined;
   #painted: Promise<void> = Promise.resolve();
   readonly #spans = new LifecycleDiagnostics();
@@ -99,6 +100,12 @@ export class MainWindow {
     if (state.mainWindow && !state.mainWindow.isDestroyed()) this.#withholdKeys(state.mainWindow);
   }
 
+  claimWindowKeys(chords: readonly KeyChord[]): void {
+    const { mainWindow } = this.#with.state;
+    this.#claimedKeys = chords;
+    if (mainWindow && !mainWindow.isDestroyed()) this.#withholdKeys(mainWindow);
+  }
+
   async #create(): Promise<AppWindow> {
     const { state, shell, quit, windowState, zoomFactor, bridge, windowInfo } = this.#with;
     const [{ bounds, maximized }, zoom] = await Promise.all([windowState.restore(), zoomFactor()]);
@@ -115,6 +122,7 @@ export class MainWindow {
     });
     state.mainWindow = window;
     state.terminalFocused = false;
+    this.#claimedKeys = [];
     if (zoom !== 1) window.contents.setZoomFactor(zoom);
     if (maximized) window.maximize();
     windowState.track(window);
@@ -152,13 +160,17 @@ export class MainWindow {
       state: { terminalFocused },
       shippedBuild,
     } = this.#with;
-    window.contents.withholdKeys(withheldKeys({ platform: process.platform, terminalFocused, shippedBuild }));
+    window.contents.withholdKeys([
+      ...this.#claimedKeys,
+      ...withheldKeys({ platform: process.platform, terminalFocused, shippedBuild }),
+    ]);
   }
 
   #takeKeys(window: AppWindow): void {
     this.#withholdKeys(window);
     window.contents.onKey((input) => {
       if (input.type !== 'keyDown' || !input.withheld) return;
+      if (this.#claimedKeys.some((chord) => matchesChord(chord, input))) return;
       if (matchesChord(closeChord(process.platform), input)) sendToRenderer(window.contents, 'window:closeShortcut');
       if (matchesChord(newTerminalChord(process.platform), input))
         sendToRenderer(window.contents, 'window:newTerminalShortcut');

@@ -81,7 +81,7 @@ interface ServiceOptions {
 
 export interface Services {
   /** Behind the first picture: the vault asks the desktop's keyring as it is made. */
-  createCore(mainWindow: Pick<Core, 'revealAndSend'>): Core;
+  createCore(mainWindow: Pick<Core, 'revealAndSend' | 'claimWindowKeys'>): Core;
   databasePath: string;
   database: Database;
   storage: StorageEngine;
@@ -401,6 +401,7 @@ export function createServices({
         toasts,
         openExternal,
         revealAndSend: mainWindow.revealAndSend.bind(mainWindow),
+        claimWindowKeys: (chords) => mainWindow.claimWindowKeys(chords),
         ipc: gatedIpc,
         privilegedIpc: validator,
         broadcast(channel, ...args) {

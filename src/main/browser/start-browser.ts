@@ -2,6 +2,7 @@ import type { Core } from '../core/core.ts';
 import { BrowserService } from './browser-service.ts';
 import { serveChromeChannels } from './channels/chrome-channels.ts';
 import { serveJarChannels } from './channels/jar-channels.ts';
+import { servePageChannels } from './channels/page-channels.ts';
 import { serveTabChannels } from './channels/tab-channels.ts';
 import type { BrowserLibrary } from './library/browser-library.ts';
 
@@ -50,6 +51,7 @@ export async function startBrowser(
   serveTabChannels(ipc, browser);
   serveJarChannels(ipc, browser);
   serveChromeChannels(ipc, browser);
+  servePageChannels(ipc, browser, core.claimWindowKeys);
   ipc.handle('browser:ensureScope', async () => {
     await core.projectManager.ensureGlobalBrowserSpace();
     await core.threadManager.ensureGlobalBrowserThread();

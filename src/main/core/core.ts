@@ -1,7 +1,7 @@
 import type { AppEvents, EventChannel } from '../../lib/ipc/events.ts';
 import type { ScopeWorktreeHealth } from '../../lib/types/scope.ts';
 import type { External } from '../../shell/external.ts';
-import type { AppWindow, Shell } from '../../shell/index.ts';
+import type { AppWindow, KeyChord, Shell } from '../../shell/index.ts';
 import type { Keyring } from '../../shell/keyring.ts';
 import type { Notifications } from '../../shell/notifications.ts';
 import type { SessionBus } from '../../shell/session-bus.ts';
@@ -60,6 +60,8 @@ export interface Core extends HandlerFunctions {
   readonly sessionBus: SessionBus;
   /** Null while the app goes on without a window. */
   readonly mainWindow: () => AppWindow | null;
+  /** Keys that the main window's page must not see, and that mean nothing else meanwhile. Replaces the former list. */
+  readonly claimWindowKeys: (chords: readonly KeyChord[]) => void;
   readonly desktopNotifications: Notifications;
   /** The number on the app's icon. */
   readonly setBadge: (count: number) => Promise<void>;

@@ -5,13 +5,23 @@ import { Store } from '../state/store.ts';
 
 export const DOCK_TABS_KEY = 'browser-tabs';
 
+/** The search that the find bar shows. */
+export interface Finding {
+  readonly tabId: string;
+  readonly text: string;
+  /** Each takes the keyboard to the field. */
+  readonly wishes: number;
+}
+
 /** What the main process has said of the tabs that have a page, in the dock or in the global browser. */
 export class BrowserNews {
   readonly states = new Store<ReadonlyMap<string, BrowserTabState>>(new Map());
   readonly status = new Store<BrowserStatusOverlay | null>(null);
   readonly prompt = new Store<BrowserPermissionPrompt | null>(null);
+  readonly finding = new Store<Finding | null>(null);
 
   constructor(api: PageApi) {
+    api.on('browser:panelShortcut', (tabId, target) => target === 'find' && this.wantFind(tabId));
     api.on('browser:state', (state) => this.take(state));
     api.on('browser:overlay:status', (status) => this.status.set(status));
     api.on('browser:permissionRequest', (prompt) => this.prompt.set(prompt));
@@ -19,6 +29,11 @@ export class BrowserNews {
 
   take(state: BrowserTabState): void {
     this.states.update((states) => new Map(states).set(state.tabId, state));
+  }
+
+  wantFind(tabId: string): void {
+    if (!this.states.get().has(tabId)) return;
+    this.finding.update((now) => ({ tabId, text: now?.text ?? '', wishes: (now?.wishes ?? 0) + 1 }));
   }
 
   forget(tabId: string): void {

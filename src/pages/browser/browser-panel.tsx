@@ -7,10 +7,12 @@ import { Stage } from '../ui/stage.tsx';
 import { AgentLine } from './agent/agent-line.tsx';
 import { dockTabsOf } from './dock-tabs.ts';
 import { BoxPick, DownloadsButton } from './jar-controls.tsx';
-import { PageControls, usePageAction } from './page-controls.tsx';
+import { PageControls } from './page-controls.tsx';
+import { pageEntries } from './page-entries.ts';
 import { TabPage } from './tab-page.tsx';
 import { useTabState } from './tab-row.ts';
 import { TabStrip } from './tab-strip.tsx';
+import { stepAmong, useBrowserKeys } from './use-browser-keys.ts';
 import './browser.css';
 
 /** The browser of the thread's project. */
@@ -23,7 +25,14 @@ export function BrowserPanel({ thread }: DockProps) {
   const rows = list.rows.filter((each) => each.projectId === projectId);
   const row = rows.find(({ tabId }) => tabId === list.active[projectId]) ?? rows[0];
   const hasPage = useTabState(row?.tabId) !== undefined;
-  const run = usePageAction(row);
+  useBrowserKeys({
+    tabId: row?.tabId,
+    area: '.dock *, .head-dock *',
+    onSwitch: (by) => {
+      const next = stepAmong(rows, row, by);
+      if (next) tabs.activate(next);
+    },
+  });
 
   const go = (url: string): void => {
     const tab = row ?? tabs.open({ projectId, threadId }, url);
@@ -39,10 +48,7 @@ export function BrowserPanel({ thread }: DockProps) {
     });
   const more = (): MenuEntry[] => [
     { label: 'Reopen the closed tab', disabled: !tabs.lastClosed(projectId), run: () => tabs.reopen(projectId) },
-    { label: 'Zoom in', apart: true, disabled: !hasPage, run: () => run('zoomIn') },
-    { label: 'Zoom out', disabled: !hasPage, run: () => run('zoomOut') },
-    { label: 'Actual size', disabled: !hasPage, run: () => run('zoomReset') },
-    { label: 'Developer tools', apart: true, disabled: !hasPage, run: () => run('toggleDevTools') },
+    ...pageEntries(workspace, row?.tabId),
     { label: 'Clear this browser…', run: askToClear },
   ];
 

@@ -15,6 +15,10 @@ export const browser: Feature = {
     browserNewsOf(workspace);
     api.on('browser:openRequested', (url, request) => void dockTabs().then((tabs) => tabs.adopt(url, request)));
     api.on('browser:panelShortcut', (tabId, target) => void dockTabs().then((tabs) => tabs.follow(tabId, target)));
+    // One of the app's own chords, pressed in a page.
+    api.on('browser:pageKey', ({ key, code, repeat, meta: metaKey, control: ctrlKey, shift: shiftKey, alt: altKey }) =>
+      dispatchEvent(new KeyboardEvent('keydown', { key, code, repeat, metaKey, ctrlKey, shiftKey, altKey })),
+    );
     api.on('thread:deleted', ({ id }) => {
       if (localStorage.getItem(DOCK_TABS_KEY)?.includes(id)) void dockTabs().then((tabs) => tabs.forgetThread(id));
     });
@@ -25,6 +29,13 @@ export const browser: Feature = {
       name: 'Browser',
       wide: true,
       Panel: later(async () => (await import('./browser-panel.tsx')).BrowserPanel),
+    },
+  ],
+  settingsSections: [
+    {
+      page: 'keyboard',
+      Section: later(async () => (await import('./key-settings.tsx')).BrowserKeySettings),
+      settings: [{ name: 'Site shortcuts', also: 'browser keys override' }],
     },
   ],
   commands: [

@@ -1,11 +1,12 @@
 import { ArrowLeft, ArrowRight, Info, Lock, RotateCw, Search, X } from 'lucide-react';
-import { useEffect, useRef, useState, type FormEvent } from 'react';
+import { useEffect, useRef, useState, type FormEvent, type MouseEvent } from 'react';
 import { findBrowserSearchEngine } from '../../lib/browser-search-engines.ts';
 import { addressForTyped } from '../../lib/browser/typed-address.ts';
 import type { BrowserPageAction } from '../../lib/types/browser.ts';
 import type { Store } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Padlock } from './jar-controls.tsx';
+import { menuPoint } from './menu-point.ts';
 import { useTabState, type TabRow } from './tab-row.ts';
 
 export function usePageAction(row: TabRow | undefined): (action: BrowserPageAction) => void {
@@ -28,6 +29,12 @@ export function PageControls({ row, addressWanted, onGo }: PageControlsProps) {
   const reloadLabel = state?.loading ? 'Stop' : 'Reload';
   const reloadOrStop = (): void =>
     state?.loading ? void notices.attempt(() => api.invoke('browser:stop', state.tabId)) : run('reload');
+  const showPageMenu = (event: MouseEvent): void => {
+    event.preventDefault();
+    const at = menuPoint(event);
+    if (state) void notices.attempt(() => api.invoke('browser:pageMenu', state.tabId, ...at));
+  };
+  const zoom = Math.round((state?.zoomFactor ?? 1) * 100);
   return (
     <>
       <button
@@ -57,10 +64,16 @@ export function PageControls({ row, addressWanted, onGo }: PageControlsProps) {
         title={reloadLabel}
         disabled={!state}
         onClick={reloadOrStop}
+        onContextMenu={showPageMenu}
       >
         {state?.loading ? <X className="i" /> : <RotateCw className="i" />}
       </button>
       <Address row={row} addressWanted={addressWanted} onGo={onGo} />
+      {zoom !== 100 && (
+        <button type="button" className="quiet" title="Back to the actual size" onClick={() => run('zoomReset')}>
+          {zoom} %
+        </button>
+      )}
     </>
   );
 }

@@ -6,11 +6,23 @@ import { useWorkspace } from '../state/workspace.ts';
 import { StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { ViewPlace } from '../views/view-place.tsx';
 import { browserNewsOf } from './browser-news.ts';
+import { FindBar } from './find-bar.tsx';
 import { usePageAction } from './page-controls.tsx';
 import { nameOfTab, useTabState, type TabRow } from './tab-row.ts';
 
 /** What a stage shows of a tab: its page, or why there is none. Give it the tab's id as its key. */
 export function TabPage({ row }: { row: TabRow | undefined }) {
+  return (
+    <div className="tab-page">
+      {row && <FindBar tabId={row.tabId} />}
+      <div className="stage">
+        <PageOrReason row={row} />
+      </div>
+    </div>
+  );
+}
+
+function PageOrReason({ row }: { row: TabRow | undefined }) {
   const workspace = useWorkspace();
   const { api, notices } = workspace;
   const state = useTabState(row?.tabId);

@@ -5,9 +5,10 @@ import type { GlobalBrowserTab } from '../../lib/types/browser-library.ts';
 import { GLOBAL_BROWSER_PROJECT_ID } from '../../lib/types/thread.ts';
 import { DownloadsButton } from '../browser/jar-controls.tsx';
 import { useBoxes } from '../browser/kept-list.ts';
-import { PageControls, usePageAction } from '../browser/page-controls.tsx';
+import { PageControls } from '../browser/page-controls.tsx';
+import { pageEntries } from '../browser/page-entries.ts';
 import { TabPage } from '../browser/tab-page.tsx';
-import { useTabState } from '../browser/tab-row.ts';
+import { stepAmong, useBrowserKeys } from '../browser/use-browser-keys.ts';
 import type { SubjectProps } from '../feature.ts';
 import { useSelected, useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
@@ -19,10 +20,12 @@ import { useKept } from '../ui/use-kept.ts';
 import { Assistant, beginConversation } from './assistant.tsx';
 import { EditingDialog } from './editing-dialog.tsx';
 import { askForNewBox } from './editing.ts';
-import { globalTabsOf, rowOf } from './global-tabs.ts';
+import { globalTabsOf, rowOf, sectionsOf } from './global-tabs.ts';
 import { BoxesSheet, DownloadsSheet } from './jar-sheets.tsx';
 import { BookmarksSheet, HistorySheet, MoreMenu, NewTab } from './library-sheets.tsx';
 import { bookmarkOf, libraryOf } from './library.ts';
+import { WithSideWindows } from './side-panel.tsx';
+import { sideWindowsOf } from './side-windows.ts';
 import { TabPane } from './tab-pane.tsx';
 import '../browser/browser.css';
 import './global-browser.css';
@@ -98,25 +101,38 @@ function TabStage({ tab }: { tab: GlobalBrowserTab | undefined }) {
   const { navigation } = workspace;
   const tabs = globalTabsOf(workspace);
   const row = tab && rowOf(tab);
-  const hasPage = useTabState(tab?.id) !== undefined;
-  const run = usePageAction(row);
+  const windows = sideWindowsOf(workspace);
+  const frontId = useStore(windows.peek)?.tabId ?? tab?.id;
+  useBrowserKeys({
+    tabId: frontId,
+    area: ':is(.frame, .head-wide) :not(.tab-assistant, .tab-assistant *)',
+    onSwitch: (by) => {
+      const next = stepAmong(
+        sectionsOf(tabs.now).flatMap((section) => section.tabs),
+        tabs.active,
+        by,
+      );
+      if (next) tabs.activate(next.id);
+    },
+  });
+  const go = (url: string): void => {
+    windows.closePeek();
+    tabs.go(url);
+  };
   const more = (): MenuEntry[] => [
     ...['History', 'Bookmarks', 'Downloads', 'Boxes'].map((label) => ({
       label,
       run: () => navigation.openPage('browser', label.toLowerCase()),
     })),
     { label: 'Reopen the closed tab', apart: true, disabled: !tabs.canReopen, run: () => tabs.reopen() },
-    { label: 'Zoom in', apart: true, disabled: !hasPage, run: () => run('zoomIn') },
-    { label: 'Zoom out', disabled: !hasPage, run: () => run('zoomOut') },
-    { label: 'Actual size', disabled: !hasPage, run: () => run('zoomReset') },
-    { label: 'Developer tools', apart: true, disabled: !hasPage, run: () => run('toggleDevTools') },
+    ...pageEntries(workspace, frontId),
     { label: 'Settings', run: () => navigation.openSettings('general', 'Search engine') },
   ];
   return (
     <Stage
       toolbar={
         <>
-          <PageControls row={row} addressWanted={tabs.addressWanted} onGo={(url) => tabs.go(url)} />
+          <PageControls row={row} addressWanted={tabs.addressWanted} onGo={go} />
           {tab && <BoxOfTab tab={tab} />}
           {tab && <BookmarkStar tab={tab} />}
           <DownloadsButton projectId={GLOBAL_BROWSER_PROJECT_ID} />
@@ -124,7 +140,9 @@ function TabStage({ tab }: { tab: GlobalBrowserTab | undefined }) {
         </>
       }
     >
-      {tab?.url ? <TabPage key={tab.id} row={row} /> : <NewTab boxId={tab ? tab.boxId : tabs.now.defaultBoxId} />}
+      <WithSideWindows tabId={tab?.id}>
+        {tab?.url ? <TabPage key={tab.id} row={row} /> : <NewTab boxId={tab ? tab.boxId : tabs.now.defaultBoxId} />}
+      </WithSideWindows>
     </Stage>
   );
 }

@@ -10,6 +10,7 @@ import type { MenuEntry } from '../ui/menu.tsx';
 import { askFirst, askForName, askForNewGroup, editingOf } from './editing.ts';
 import { globalTabsOf } from './global-tabs.ts';
 import { bookmarkOf, libraryOf } from './library.ts';
+import { sideWindowsOf } from './side-windows.ts';
 
 type At = [x: number, y: number];
 
@@ -84,6 +85,7 @@ export async function showTabMenu(workspace: Workspace, tab: GlobalBrowserTab, a
   const actions: Record<BrowserTabAction, () => unknown> = {
     reload: () => api.invoke('browser:runShortcut', id, 'reload'),
     duplicate: () => tabs.open({ url, title, groupId, boxId }, { besideId: id }),
+    moveToSide: () => sideWindowsOf(workspace).moveTabHere(id, url),
     togglePin: () => tabs.change(id, { pinned: !pinned, pinnedAt: pinned ? null : Date.now() }),
     toggleMute: () => api.invoke('browser:setMuted', id, !state?.muted),
     hibernate: () => tabs.hibernate(id),

@@ -1,10 +1,22 @@
 import { useState, type KeyboardEvent } from 'react';
+import type { Shortcut } from '../state/feature-set.ts';
 import { chordOf, keysOf, showKeys } from '../state/shortcuts.ts';
 import { useSelected } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 
 export function KeyboardSettings() {
-  const { settings, api, features } = useWorkspace();
+  return (
+    <div className="sheet-of-settings">
+      <h2>Keys</h2>
+      <KeyBindings shortcuts={useWorkspace().features.shortcuts} />
+      <p className="why fact">On a card that has the focus: 1 to 9 choose, A allows once, R rejects, Enter answers.</p>
+    </div>
+  );
+}
+
+/** One line for each of some commands that work in the same place. */
+export function KeyBindings({ shortcuts }: { shortcuts: readonly Pick<Shortcut, 'id' | 'title' | 'keys'>[] }) {
+  const { settings, api } = useWorkspace();
   const { platform } = api.windowInfo;
   const bindings = useSelected(settings.config, (config) => config?.keybindings) ?? {};
   const [listening, setListening] = useState<string | null>(null);
@@ -25,12 +37,11 @@ export function KeyboardSettings() {
   };
 
   return (
-    <div className="sheet-of-settings">
-      <h2>Keys</h2>
-      {features.shortcuts.map((shortcut) => {
+    <>
+      {shortcuts.map((shortcut) => {
         const { id, title } = shortcut;
         const keys = keysOf(shortcut, bindings);
-        const twin = keys && features.shortcuts.find((other) => other !== shortcut && keysOf(other, bindings) === keys);
+        const twin = keys && shortcuts.find((other) => other !== shortcut && keysOf(other, bindings) === keys);
         return (
           <div key={id} className="setting">
             <div>
@@ -58,7 +69,6 @@ export function KeyboardSettings() {
           </div>
         );
       })}
-      <p className="why fact">On a card that has the focus: 1 to 9 choose, A allows once, R rejects, Enter answers.</p>
-    </div>
+    </>
   );
 }

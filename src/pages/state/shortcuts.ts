@@ -3,7 +3,7 @@ import type { Shortcut } from './feature-set.ts';
 export type Keybindings = Readonly<Record<string, string>>;
 
 /** The chord in force; an empty text for one the user unbound. */
-export function keysOf({ id, keys }: Shortcut, bindings: Keybindings = {}): string {
+export function keysOf({ id, keys }: Pick<Shortcut, 'id' | 'keys'>, bindings: Keybindings = {}): string {
   return bindings[id] ?? keys;
 }
 

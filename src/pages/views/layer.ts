@@ -125,13 +125,12 @@ export class Layer {
     });
   }
 
-  /** The page would jump by a whole notch, so one is spread over some frames. */
+  /** The page would jump by a whole notch, so one is spread over some frames. Sideways, that would look like a swipe. */
   #scroll(event: WheelEvent): void {
     const { deltaX, deltaY } = event;
     const action = { type: 'wheel', ...this.#facts(event), deltaX, deltaY } as const;
     const rest = this.#gliding;
-    if (!rest && (event.ctrlKey || Math.hypot(deltaX, deltaY) < NOTCH))
-      return this.#host.input({ kind: 'mouse', action });
+    if (!rest && (event.ctrlKey || Math.abs(deltaY) < NOTCH)) return this.#host.input({ kind: 'mouse', action });
     this.#gliding = { ...action, deltaX: deltaX + (rest?.deltaX ?? 0), deltaY: deltaY + (rest?.deltaY ?? 0) };
     if (!rest) this.#glide();
   }
@@ -176,6 +175,8 @@ export class Layer {
     if (event.isComposing || keyCode === COMPOSING || key === 'Dead' || key === 'Unidentified') return;
     event.preventDefault();
     if (key === 'F6') return this.blur();
+    // The rest of a notch would undo a key that scrolls.
+    if (type === 'down') this.#gliding = undefined;
     const modifiers = modifiersOf(event);
     const typesNothing = modifiers.control || modifiers.meta || (modifiers.alt && /^\w$/.test(key));
     const character = key === 'Enter' ? '\r' : /^.$/u.test(key) ? key : undefined;

@@ -123,6 +123,7 @@ export function tabMenu(tab: BrowserTabContextMenuInput, muted: boolean): Choice
   return [
     { label: 'Reload', enabled: hasPage, choice: { action: 'reload' } },
     { label: 'Duplicate', enabled: tab.url !== null, choice: { action: 'duplicate' } },
+    { label: 'Move to side panel', enabled: hasPage && !tab.threadScoped, choice: { action: 'moveToSide' } },
     { label: tab.pinned ? 'Unpin' : 'Pin', choice: { action: 'togglePin' } },
     { label: muted ? 'Unmute' : 'Mute', enabled: hasPage, choice: { action: 'toggleMute' } },
     { label: 'Hibernate', enabled: hasPage && !tab.active, choice: { action: 'hibernate' } },

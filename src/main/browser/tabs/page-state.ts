@@ -42,6 +42,7 @@ export class PageState {
       loadError,
       audible: view.isAudible,
       muted: view.isMuted,
+      zoomFactor: view.zoomFactor,
       design,
       composition,
       canGoBack,

@@ -14,6 +14,12 @@ export function validateTabId(value: unknown): string {
   return value;
 }
 
+export function validatePopupWindowId(value: unknown): string {
+  if (typeof value !== 'string' || !/^popup:[0-9a-f-]{36}$/.test(value))
+    throw new TypeError('Browser popup window ID is invalid');
+  return value;
+}
+
 export const validateProjectId = (value: unknown): string => validateEntityId(value, 'Project ID');
 export const validateThreadId = (value: unknown): string => validateEntityId(value, 'Thread ID');
 

@@ -1,0 +1,45 @@
+import { writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { safeBasename } from '../../../lib/browser/addresses.ts';
+import type { View } from '../../../shell/index.ts';
+import { Logger } from '../../base/logger.ts';
+import type { BrowserService } from '../browser-service.ts';
+
+interface PageFile {
+  readonly title: string;
+  readonly kind: string;
+  readonly extension: string;
+  readonly content: () => Promise<string | Uint8Array>;
+}
+
+/** As it is now, with its pictures and styles, in one file. */
+export const savePage = (browser: BrowserService, view: View): Promise<void> =>
+  saveAs(browser, view, {
+    title: 'Save page',
+    kind: 'Web page, complete',
+    extension: 'mhtml',
+    content: () => view.archive(),
+  });
+
+/** A view reaches no printer. */
+export const printPage = (browser: BrowserService, view: View): Promise<void> =>
+  saveAs(browser, view, { title: 'Print to a file', kind: 'PDF', extension: 'pdf', content: () => view.printToPdf() });
+
+/** Never rejects. */
+async function saveAs(browser: BrowserService, view: View, { title, kind, extension, content }: PageFile) {
+  const { window, environment, downloads } = browser;
+  if (!window || view.isDestroyed()) return;
+  const name = safeBasename(view.navigation.title || view.navigation.url);
+  try {
+    const path = await environment.dialogs.showSave({
+      title,
+      defaultPath: join(downloads.folder, `${name}.${extension}`),
+      filters: [{ name: kind, extensions: [extension] }],
+      parent: window,
+    });
+    if (path && !view.isDestroyed()) await writeFile(path, await content());
+  } catch (error) {
+    Logger.error('Browser page could not be saved:', error);
+    browser.send('app:toast', { message: 'This page could not be saved to that file.', type: 'error' });
+  }
+}

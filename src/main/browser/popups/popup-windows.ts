@@ -1,0 +1,168 @@
+import { randomUUID } from 'node:crypto';
+import type { BrowserPopupWindow } from '../../../lib/types/browser-windows.ts';
+import type { BrowserBounds, BrowserPageOwner, BrowserViewport } from '../../../lib/types/browser.ts';
+import type { View } from '../../../shell/index.ts';
+import { Logger } from '../../base/logger.ts';
+import { fetchImageAsDataUrl } from '../../base/remote-image.ts';
+import type { BrowserService } from '../browser-service.ts';
+
+const DEFAULT_VIEWPORT: BrowserViewport = { width: 480, height: 720 };
+
+export interface PopupRecord extends BrowserPageOwner {
+  readonly id: string;
+  readonly side: boolean;
+  readonly view: View;
+  /** Stands for its address until the page has one. */
+  readonly firstUrl: string;
+  readonly requestedViewport: BrowserViewport;
+  favicon: string | null;
+  crashed: boolean;
+  displayedBounds: BrowserBounds | null;
+}
+
+interface Hosted {
+  readonly url: string;
+  readonly side: boolean;
+  readonly viewport: BrowserViewport | null;
+}
+
+/** The pages that stand beside the global browser's tab: which there are, which one is on the screen, and when one is gone. */
+export class BrowserPopupWindows {
+  readonly #browser: BrowserService;
+  readonly #records = new Map<string, PopupRecord>();
+  #displayed: PopupRecord | undefined;
+
+  constructor(browser: BrowserService) {
+    this.#browser = browser;
+    const { hooks, tabs, jars } = browser;
+    tabs.ownerFinders.push((view) => {
+      const record = this.all().find((each) => each.view === view);
+      return record && this.tabIdOf(record);
+    });
+    jars.pageHolders.push(() => this.all());
+    hooks.tabClosing.add((tab) =>
+      this.#closeWhere(({ tabId, side }) => tabId === tab.tabId && !side, 'its tab closed'),
+    );
+    hooks.releasing.add(() => this.#closeWhere(() => true, 'the browser was torn down'));
+    hooks.windowPageLost.add(() => this.#displayed && this.hide(this.#displayed.id));
+    hooks.toastChanged.add(() => this.#place());
+  }
+
+  /** Oldest first. */
+  all(): PopupRecord[] {
+    return [...this.#records.values()];
+  }
+
+  find(id: string): PopupRecord | undefined {
+    return this.#records.get(id);
+  }
+
+  /** A side window outlives its tab, and answers to the one at the front from then on. */
+  tabIdOf({ tabId, projectId }: PopupRecord): string {
+    const { tabs, views } = this.#browser;
+    return tabs.get(tabId) ? tabId : (views.activeTabIdInProject(projectId) ?? tabId);
+  }
+
+  list(): BrowserPopupWindow[] {
+    return this.all().map(({ id, tabId, projectId, side, favicon, crashed, firstUrl, view }) => {
+      const { url, title, isLoading } = view.navigation;
+      return { id, tabId, projectId, side, url: url || firstUrl, title, favicon, loading: isLoading, crashed };
+    });
+  }
+
+  /** It is parked at once, so that its page runs at a real size also when nobody shows it. */
+  host({ tabId, projectId, threadId, boxId }: BrowserPageOwner, view: View, { url, side, viewport }: Hosted) {
+    const record: PopupRecord = {
+      id: `popup:${randomUUID()}`,
+      tabId,
+      projectId,
+      threadId,
+      boxId,
+      side,
+      view,
+      firstUrl: url,
+      requestedViewport: viewport ?? DEFAULT_VIEWPORT,
+      favicon: null,
+      crashed: false,
+      displayedBounds: null,
+    };
+    this.#records.set(record.id, record);
+    this.#track(record);
+    this.#park(record);
+    Logger.dev(side ? 'Browser tab moved to the side panel' : 'Browser popup window opened', { id: record.id, tabId });
+    this.#publish();
+    return record;
+  }
+
+  /** One at a time. The first time, its page gets the keyboard. */
+  show(id: string, frame: BrowserBounds): void {
+    const record = this.find(id);
+    if (!record) return;
+    if (this.#displayed && this.#displayed !== record) this.#park(this.#displayed);
+    const isFirst = record.displayedBounds === null;
+    record.displayedBounds = frame;
+    this.#displayed = record;
+    this.#place();
+    if (isFirst) record.view.surface.focus();
+  }
+
+  hide(id: string): void {
+    if (this.#displayed?.id !== id) return;
+    this.#park(this.#displayed);
+    this.#displayed = undefined;
+  }
+
+  close(id: string, reason: string): void {
+    const record = this.find(id);
+    if (!record) return;
+    const { views, jars, hooks } = this.#browser;
+    const hadKeyboard = record.view.surface.isFocused();
+    this.#records.delete(id);
+    if (this.#displayed === record) this.#displayed = undefined;
+    Logger.dev('Browser popup window closed', { id, reason });
+    views.stage.release(record.view);
+    if (!record.view.isDestroyed()) record.view.close();
+    if (hadKeyboard) views.activeTab?.view.surface.focus();
+    this.#publish();
+    if (!jars.jarHasLivePage(record)) void hooks.jarEmptied.run({ projectId: record.projectId, boxId: record.boxId });
+  }
+
+  #closeWhere(matches: (record: PopupRecord) => boolean, reason: string): void {
+    for (const { id } of this.all().filter(matches)) this.close(id, reason);
+  }
+
+  #place(): void {
+    const { window, views } = this.#browser;
+    const record = this.#displayed;
+    if (!record?.displayedBounds || !window) return;
+    if (views.toastVisible) this.#park(record);
+    else record.view.surface.show(window, record.displayedBounds);
+  }
+
+  #park({ view, displayedBounds, requestedViewport }: PopupRecord): void {
+    const { stage, activeTab } = this.#browser.views;
+    stage.park(view, displayedBounds ?? requestedViewport, activeTab?.view);
+  }
+
+  #track(record: PopupRecord): void {
+    const { id, view } = record;
+    const change = (fields: Partial<PopupRecord>): void => {
+      Object.assign(record, fields);
+      if (this.#records.has(id)) this.#publish();
+    };
+    const loadIcon = async (address: string): Promise<void> => {
+      const { url } = view.navigation;
+      const favicon = await fetchImageAsDataUrl(address);
+      if (favicon && view.navigation.url === url) change({ favicon });
+    };
+    view.onChanged(() => change({}));
+    view.onGone(({ reason }) => change({ crashed: reason !== 'clean-exit' }));
+    view.navigation.onCommitted(() => change({ crashed: false }));
+    view.onFavicon((address) => void loadIcon(address));
+    view.onClosed(() => this.close(id, 'it closed itself'));
+  }
+
+  #publish(): void {
+    this.#browser.send('browser:popupWindows', this.list());
+  }
+}

@@ -1,0 +1,66 @@
+import { useEffect, useEffectEvent, useState } from 'react';
+import { useStore } from '../state/store.ts';
+import { useWorkspace } from '../state/workspace.ts';
+import { keymapOf } from './keymap.ts';
+
+const SIDE_BUTTONS: Readonly<Record<number, 'back' | 'forward'>> = { 3: 'back', 4: 'forward' };
+
+interface BrowserKeysOptions {
+  /** The tab at the front. */
+  tabId: string | undefined;
+  /** Selects the elements that belong to this browser. */
+  area: string;
+  /** Goes to the next tab, or by -1 to the one before. */
+  onSwitch: (by: 1 | -1) => void;
+}
+
+/** The neighbour in a ring. */
+export function stepAmong<Tab>(tabs: readonly Tab[], from: Tab | undefined, by: number): Tab | undefined {
+  return from && tabs.at((tabs.indexOf(from) + by) % tabs.length);
+}
+
+/** For a browser that is on the screen: tells the main process its keys, and when the reader is at it. */
+export function useBrowserKeys({ tabId, area, onSwitch }: BrowserKeysOptions): void {
+  const { api, settings, features, notices } = useWorkspace();
+  const config = useStore(settings.config);
+  const [isAtIt, setAtIt] = useState(false);
+  const target = isAtIt && tabId ? tabId : null;
+
+  useEffect(() => {
+    const keymap = config && keymapOf(config, features.shortcuts, api.windowInfo.platform);
+    if (keymap) void notices.attempt(() => api.invoke('browser:setKeymap', keymap));
+  }, [api, config, features, notices]);
+
+  // The keyboard falls to the body when a tab closes, which takes the reader nowhere else.
+  useEffect(() => {
+    const note = (element: EventTarget | null): void => {
+      if (element instanceof Element && element !== document.body)
+        setAtIt(element.matches(`${area}, .view-layer, .view-layer *`));
+    };
+    const listening = new AbortController();
+    for (const type of ['focusin', 'pointerdown'])
+      addEventListener(type, (event) => note(event.target), { capture: true, signal: listening.signal });
+    note(document.activeElement);
+    return () => listening.abort();
+  }, [area]);
+
+  useEffect(() => {
+    if (!target) return undefined;
+    const tell = (id: string | null): void => void notices.attempt(() => api.invoke('browser:setToolbarFocus', id));
+    // Over a page, the page gets the button.
+    const goBySideButton = ({ button, target: element }: MouseEvent): void => {
+      const action = SIDE_BUTTONS[button];
+      if (action && element instanceof Element && element.matches(area))
+        api.invoke('browser:runShortcut', target, action).catch(() => undefined);
+    };
+    tell(target);
+    addEventListener('mouseup', goBySideButton);
+    return () => {
+      removeEventListener('mouseup', goBySideButton);
+      tell(null);
+    };
+  }, [api, area, notices, target]);
+
+  const switchTab = useEffectEvent(onSwitch);
+  useEffect(() => api.on('browser:switcherKey', ({ backward }) => switchTab(backward ? -1 : 1)), [api]);
+}

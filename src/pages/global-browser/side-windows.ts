@@ -1,0 +1,76 @@
+import type { BrowserPeek, BrowserPopupWindow, PopupWindowAction } from '../../lib/types/browser-windows.ts';
+import { browserNewsOf } from '../browser/browser-news.ts';
+import { perWorkspace } from '../state/per-workspace.ts';
+import { Store } from '../state/store.ts';
+import type { Workspace } from '../state/workspace.ts';
+import { askForNewBox } from './editing.ts';
+import { globalTabsOf } from './global-tabs.ts';
+
+export const sideWindowsOf = perWorkspace((workspace) => new SideWindows(workspace));
+
+/** The pages of the global browser that have no row: pop-ups and side windows beside the tab, and the Peek over it. */
+export class SideWindows {
+  readonly popups = new Store<readonly BrowserPopupWindow[]>([]);
+  /** The one that was opened or chosen last. */
+  readonly chosenId = new Store<string | null>(null);
+  /** The one that has taken the tab's room too. */
+  readonly fullId = new Store<string | null>(null);
+  readonly peek = new Store<BrowserPeek | null>(null);
+  readonly #workspace: Workspace;
+
+  constructor(workspace: Workspace) {
+    const { api, notices } = (this.#workspace = workspace);
+    api.on('browser:popupWindows', (popups) => this.#take(popups));
+    void notices.attempt(async () => this.#take(await api.invoke('browser:listPopupWindows')));
+    api.on('browser:popupWindowAction', (id, action, boxId) => this.#act(id, action, boxId));
+    api.on('browser:peekOpened', (peek) =>
+      this.peek.update((earlier) => ({ ...peek, backdrop: peek.backdrop ?? earlier?.backdrop ?? null })),
+    );
+    api.on('browser:panelShortcut', (tabId, target) => {
+      if (target === 'close-tab' && tabId === this.peek.get()?.tabId) this.closePeek();
+    });
+    const tabs = globalTabsOf(workspace);
+    tabs.list.store.subscribe(() => {
+      const peek = this.peek.get();
+      // One that was kept has a row now.
+      if (peek && tabs.find(peek.tabId)) this.peek.set(null);
+      else if (peek && peek.sourceTabId !== tabs.now.activeTabId) this.closePeek();
+    });
+  }
+
+  closePeek(): void {
+    const { api, notices } = this.#workspace;
+    const peek = this.peek.get();
+    if (!peek) return;
+    this.peek.set(null);
+    void notices.attempt(async () => {
+      await api.invoke('browser:destroy', peek.tabId, 'closed');
+      browserNewsOf(this.#workspace).forget(peek.tabId);
+    });
+  }
+
+  /** The tab is given up only once its page stands at the side. */
+  async moveTabHere(tabId: string, url: string): Promise<void> {
+    const { api, notices } = this.#workspace;
+    if (await api.invoke('browser:moveTabToSidePanel', tabId, url)) globalTabsOf(this.#workspace).close(tabId);
+    else notices.fail('This tab could not be moved to the side panel.');
+  }
+
+  #take(popups: readonly BrowserPopupWindow[]): void {
+    const known = new Set(this.popups.get().map(({ id }) => id));
+    const newest = popups.findLast(({ id }) => !known.has(id));
+    this.popups.set(popups);
+    if (newest) this.chosenId.set(newest.id);
+  }
+
+  #act(id: string, action: PopupWindowAction, boxId: string | null): void {
+    const { api, notices } = this.#workspace;
+    if (action === 'fullscreen') return this.fullId.set(id);
+    const duplicates = action === 'duplicate' || action === 'duplicateBox';
+    const open = (...box: [string?]): void =>
+      void notices.attempt(() => api.invoke('browser:openPopupAsTab', id, duplicates, ...box));
+    if (action === 'open' || action === 'duplicate') open();
+    else if (boxId) open(boxId);
+    else askForNewBox(this.#workspace, open);
+  }
+}
