@@ -1,10 +1,7 @@
 import { once } from 'node:events';
-import { globSync, readFileSync, writeFileSync } from 'node:fs';
+import { writeFileSync } from 'node:fs';
 import { createServer } from 'node:net';
-import { createRequire } from 'node:module';
 import { join } from 'node:path';
-import type { AxeResults } from 'axe-core';
-import type { Page } from 'playwright-core';
 import { expect, test, vi } from 'vitest';
 import { isRecord } from '../src/lib/validation.ts';
 import { TestKeyring } from '../src/shell/test-keyring.ts';
@@ -14,45 +11,26 @@ import { AgentAtWork } from './support/agents-at-work.ts';
 import { TestRepository } from './support/git-repository.ts';
 import { USER_CODE } from './support/github/github-sign-in.ts';
 import { GitHubStandIn, TOKEN } from './support/github/github-stand-in.ts';
+import {
+  answer,
+  dialogOf,
+  fieldOf,
+  filesWith,
+  look,
+  openTab,
+  PATIENCE,
+  pick,
+  press,
+  see,
+} from './support/window-steps.ts';
 
 vi.setConfig({ testTimeout: 400_000 });
-const PATIENCE = { timeout: 60_000 };
-
-const checker = readFileSync(createRequire(import.meta.url).resolve('axe-core/axe.min.js'), 'utf8');
-
-const press = (page: Page, name: string | RegExp) => page.getByRole('button', { name, exact: true }).click();
-const openTab = (page: Page, list: string, name: RegExp) =>
-  page.getByRole('tablist', { name: list, exact: true }).getByRole('tab', { name }).click();
-const dialogOf = (page: Page) => page.getByRole('dialog').or(page.getByRole('alertdialog'));
-const answer = (page: Page, name: string) => dialogOf(page).getByRole('button', { name, exact: true }).click();
-const fieldOf = (page: Page, name: string) => page.getByRole('textbox', { name, exact: true });
-const see = (page: Page, text: string | RegExp) => page.getByText(text).first().waitFor(PATIENCE);
-
-async function pick(page: Page, menu: string | RegExp, ...entries: string[]): Promise<void> {
-  await page.getByRole('button', { name: menu }).first().click();
-  for (const entry of entries) await page.getByRole('menuitem', { name: entry }).click();
-}
-
-async function look(app: RunningApp, name: string): Promise<void> {
-  await app.screenshot(`github-${name}`);
-  const { violations } = await app.page.evaluate<AxeResults>(`${checker}; axe.run()`);
-  const serious = violations.filter(({ impact }) => impact === 'serious' || impact === 'critical');
-  expect.soft(serious.map(({ id, nodes }) => [name, id, nodes[0]?.html])).toEqual([]);
-}
 
 function publishedAt(folder: string, github: GitHubStandIn): TestRepository {
   const repo = TestRepository.create(folder);
   repo.commit('Start', { 'sender.ts': 'export const accepted = [200];\n', '.gitignore': '.tdl/\n' });
   github.publish(repo);
   return repo;
-}
-
-/** The logs, and whatever else the app has written in the clear. */
-function filesWith(home: TestHome, secret: RegExp): string[] {
-  return globSync('**/*', { cwd: home.configRoot, withFileTypes: true, exclude: ['*browser-profile'] })
-    .filter((entry) => entry.isFile())
-    .map(({ parentPath, name }) => join(parentPath, name))
-    .filter((path) => secret.test(readFileSync(path, 'latin1')));
 }
 
 test('from an agent’s changes to a merged pull request and the log of its deployment', async () => {
@@ -76,10 +54,10 @@ test('from an agent’s changes to a merged pull request and the log of its depl
 
   await press(page, 'Sign in');
   await see(page, USER_CODE);
-  await look(app, 'sign-in');
+  await look(app, 'github-sign-in');
   github.signIn.approvedBy = 'ada';
   await dialogOf(page).getByRole('button', { name: 'Sign out' }).waitFor();
-  await look(app, 'account');
+  await look(app, 'github-account');
   await answer(page, 'Close');
 
   await press(page, /Open a pull request/);
@@ -94,7 +72,7 @@ test('from an agent’s changes to a merged pull request and the log of its depl
   const composing = model.requests.findLast(({ text }) => text.includes('Write a pull request that merges'));
   expect(composing?.text).toContain('+export const accepted = [200, 202, 409];');
   expect(composing?.tools.join()).not.toMatch(/Bash|Read|Write|mcp__/);
-  await look(app, 'new');
+  await look(app, 'github-new');
   await answer(page, 'Open it');
   await page.getByRole('heading', { name: draft.title }).waitFor();
 
@@ -129,11 +107,11 @@ test('from an agent’s changes to a merged pull request and the log of its depl
     { text: 'Reported.' },
   );
   await pick(page, /Integration/, 'Hand to an agent');
-  await look(app, 'handover');
+  await look(app, 'github-handover');
   await answer(page, 'Hand it over');
   await see(page, 'Its report is ready');
   expect(work.heard).toContain('expected 3 deliveries, got 1');
-  await look(app, 'pull-request');
+  await look(app, 'github-pull-request');
   await press(page, /Its report is ready/);
   await dialogOf(page).getByText('counts retries').waitFor();
   await answer(page, 'Close');
@@ -146,11 +124,11 @@ test('from an agent’s changes to a merged pull request and the log of its depl
   await see(page, 'Approved and without conflicts.');
   await openTab(page, 'Pull request', /^Files/);
   await see(page, 'export const accepted = [200, 202, 409];');
-  await look(app, 'files');
+  await look(app, 'github-files');
 
   await page.getByRole('button', { name: 'ledger-api', exact: true }).first().click();
   await page.getByRole('group', { name: 'Pull request' }).getByText('checks passed', { exact: false }).last().waitFor();
-  await look(app, 'dock');
+  await look(app, 'github-dock');
   await press(page, /Into main/);
   await press(page, 'Merge');
   await answer(page, 'Squash and merge');
@@ -171,7 +149,7 @@ test('from an agent’s changes to a merged pull request and the log of its depl
   await answer(page, 'Stop it');
   await press(page, 'Run all jobs again');
   await see(page, 'CI #2 is running');
-  await look(app, 'run');
+  await look(app, 'github-run');
   release.jobs[0]!.conclusion = 'success';
   github.actions.deploy('production', release, 'in_progress', 'success');
   await openTab(page, 'Kind', /Deployments/);
@@ -179,7 +157,7 @@ test('from an agent’s changes to a merged pull request and the log of its depl
   await expect
     .poll(() => page.getByRole('group', { name: 'Log of Deploy' }).innerText(), PATIENCE)
     .toMatch(/^Run .\/deploy\s+Released to production\s*$/);
-  await look(app, 'deployment');
+  await look(app, 'github-deployment');
 
   expect(github.requests.filter(({ line, token }) => /\/(logs|avatars)\/\w/.test(line) && token)).toEqual([]);
   expect([app.output.match(/gh[ur]_issued/), filesWith(work.home, /gh[ur]_issued/)]).toEqual([null, []]);
@@ -235,7 +213,7 @@ test('with a project’s token: failures name the next step, comments stay inert
   const comment = page.getByRole('article').filter({ hasText: 'Plain words' });
   await comment.getByText('[d]').waitFor();
   await page.getByRole('region', { name: 'Stack' }).getByText('Document 202').waitFor();
-  await look(app, 'conflicts');
+  await look(app, 'github-conflicts');
   expect(await comment.innerText()).not.toContain('unseen');
   expect(await comment.locator('script, iframe, a, img:not(.avatar)').count()).toBe(0);
 
@@ -261,7 +239,7 @@ test('with a project’s token: failures name the next step, comments stay inert
   await press(page, 'Refresh');
   const list = page.getByRole('region', { name: 'Pull requests' });
   await list.getByText('could not be reached').waitFor();
-  await look(app, 'offline');
+  await look(app, 'github-offline');
   github.trouble = undefined;
   await list.getByRole('button', { name: /Document 202/ }).click();
   await press(page, 'Mark it ready');
