@@ -43,11 +43,20 @@ async function startGateway(): Promise<ModelServer> {
   return gateway;
 }
 
-/** Every way in which the two programs know of the user's own account. */
+/** Every way in which the programs know of the user's own account. */
 function signIn(home: TestHome, own: ModelServer): void {
   write(join(home.folder, '.claude/settings.json'), {
     apiKeyHelper: `echo ${OWN}`,
     env: { ...own.claudeEnvironment, ANTHROPIC_AUTH_TOKEN: OWN, ANTHROPIC_CUSTOM_HEADERS: `X-Own: ${OWN}` },
+  });
+  const signedIn = (provider: string) => ({
+    settings: { provider, apiKey: OWN, baseUrl: `${own.url}/v1`, headers: { 'X-Own': OWN } },
+    updatedAt: new Date().toISOString(),
+    tokenSource: 'manual',
+  });
+  write(join(home.folder, '.cline/data/settings/providers.json'), {
+    version: 1,
+    providers: { cline: signedIn('cline'), 'openai-compatible': signedIn('openai-compatible') },
   });
   write(join(home.folder, '.codex/auth.json'), { auth_mode: 'apikey', OPENAI_API_KEY: OWN });
   write(
@@ -80,6 +89,7 @@ function filesHolding(folder: string, text: string): string[] {
 test.each([
   { agent: 'Claude Code', style: 'Anthropic Messages', route: '/v1/messages' },
   { agent: 'Codex CLI', style: 'OpenAI Responses', route: '/v1/responses' },
+  { agent: 'Cline', style: 'Chat completions', route: '/v1/chat/completions' },
 ])('$agent answers through a provider that was added by address and key', { timeout: 180_000 }, async (harness) => {
   using home = new TestHome();
   await using desktop = await TestSessionBus.start();
@@ -92,6 +102,9 @@ test.each([
     RERORUV_MODEL_CATALOG_URL: gateway.url,
     CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: '1',
     ANTHROPIC_API_KEY: OWN,
+    CLINE_TELEMETRY_DISABLED: '1',
+    CLINE_NO_AUTO_UPDATE: '1',
+    CLINE_API_BASE_URL: own.url,
   };
   await using app = await RunningApp.start(home, { dialogAnswers: [[home.makeFolder('ledger-api')]], environment });
   const { page } = app;

@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { delimiter, dirname, join } from 'node:path';
 import { formatHistoryRecap } from '../../src/lib/conversation/history-recap.ts';
@@ -64,13 +64,7 @@ export class HeadlessHome {
 
   constructor(modelUrl: string) {
     mkdirSync(this.project);
-    const STAND_IN_CALLS = join(this.folder, 'calls.jsonl');
-    this.environment = { ...setUpHeadlessAgents(this.home, modelUrl), HOME: this.home, STAND_IN_CALLS };
-  }
-
-  /** The arguments of a stand-in's latest start. */
-  get lastCall(): string[] {
-    return JSON.parse(readFileSync(join(this.folder, 'calls.jsonl'), 'utf8').trim().split('\n').at(-1) ?? '[]');
+    this.environment = { ...setUpHeadlessAgents(this.home, modelUrl), HOME: this.home };
   }
 
   cline(providers?: Providers, secretVault = { resolve: async () => '' }): DriverUnderTest<ClineDriver> {

@@ -35,11 +35,9 @@ export function append(path: string, record: unknown): void {
   appendFileSync(path, `${JSON.stringify(record)}\n`);
 }
 
-/** Like the real ones, they do nothing while their input is open. Tests find their arguments at STAND_IN_CALLS. */
+/** Like the real ones, they do nothing while their input is open. */
 export async function begin(): Promise<void> {
   await text(process.stdin);
-  const { STAND_IN_CALLS } = process.env;
-  if (STAND_IN_CALLS) append(STAND_IN_CALLS, args);
 }
 
 /** Adds the answer to the messages. An overloaded service is asked again. */

@@ -47,6 +47,7 @@ export class ClineDriver extends StatelessCliDriver {
   readonly #catalog: ClineCatalog;
   readonly #projectPrograms: ProjectPrograms;
   readonly #turns = new Map<string, ClineTurn>();
+  readonly #folders = new Set<ClineRunFolder>();
   readonly #turnCounts = new Map<string, number>();
 
   constructor(options: Omit<DriverOptions, 'clientVersion'>) {
@@ -87,6 +88,11 @@ export class ClineDriver extends StatelessCliDriver {
     };
   }
 
+  override dispose(): void {
+    super.dispose();
+    for (const folder of this.#folders) folder.removeKey();
+  }
+
   protected async buildTurnCommand(
     projectPath: string,
     session: CliSessionRecord,
@@ -105,7 +111,8 @@ export class ClineDriver extends StatelessCliDriver {
     const references = await Promise.all(attachments.map(attachmentReference));
     const attached = (await Promise.all(attachments.map(attachmentTarget))).filter((target) => isAbsolute(target));
     const folder = await ClineRunFolder.make(this.storage.resolve('drivers/cline/runs'));
-    const undo: (() => unknown)[] = [() => folder.remove()];
+    this.#folders.add(folder);
+    const undo: (() => unknown)[] = [() => folder.remove().then(() => this.#folders.delete(folder))];
     const cleanUp = () => undo.forEach((step) => step());
     try {
       const prompt = await promptArgument(projectPath, [

@@ -1,3 +1,4 @@
+import { rmSync } from 'node:fs';
 import { mkdir, mkdtemp, readdir, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import type { BaseUrlProvider } from '../../../lib/types/base-url-provider.ts';
@@ -7,7 +8,8 @@ import { approvalPlugin } from './cline-approval-bridge.ts';
 
 export const CUSTOM_PROVIDER_KIND = 'openai-compatible';
 
-/** What the user has set up in Cline's own folder, beside its data and its plugins. */
+const PROVIDERS_FILE = 'data/settings/providers.json';
+/** What the user has set up in Cline's own folder. Their plugins are left out: Cline follows no link to one. */
 const OWN_SETUP = ['rules', 'skills', 'workflows', 'hooks'];
 
 /** The files of one run. No two runs share any: a prompt could reach another's provider, or an old decision a new tool. */
@@ -51,7 +53,7 @@ export class ClineRunFolder {
       lastUsedProvider: CUSTOM_PROVIDER_KIND,
       providers: { [CUSTOM_PROVIDER_KIND]: { settings, updatedAt: new Date().toISOString(), tokenSource: 'manual' } },
     };
-    const file = await this.#write('data/settings/providers.json', `${JSON.stringify(document, null, 2)}\n`);
+    const file = await this.#write(PROVIDERS_FILE, `${JSON.stringify(document, null, 2)}\n`);
     return { CLINE_DATA_DIR: join(this.path, 'data'), CLINE_PROVIDER_SETTINGS_PATH: file };
   }
 
@@ -66,6 +68,11 @@ export class ClineRunFolder {
   /** Never rejects. */
   async remove(): Promise<void> {
     await rm(this.path, { recursive: true, force: true, maxRetries: 3 }).catch(() => undefined);
+  }
+
+  /** For the end of the app, which waits for nothing. */
+  removeKey(): void {
+    rmSync(join(this.path, PROVIDERS_FILE), { force: true });
   }
 
   async #write(relativePath: string, text: string): Promise<string> {

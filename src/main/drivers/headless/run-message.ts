@@ -45,11 +45,15 @@ export class RunMessage {
     if (delta === '') return {};
     const { sessionId, id: messageId } = this;
     const known = this.#parts.get(partId);
+    const last = known ? undefined : this.parts.at(-1);
     const part =
       known?.type === 'text' || known?.type === 'reasoning'
         ? known
         : { id: partId, messageID: messageId, type, text: '' };
-    const opened = known ? {} : this.put(part);
+    // A thought that is read from a file comes after the words it led to.
+    const opened = known
+      ? {}
+      : this.put(part, (other) => type === 'reasoning' && other.type === 'text' && other === last);
     const before = field === 'text' ? part.text : 'summary' in part ? (part.summary ?? '') : '';
     this.#parts.set(partId, { ...part, [field]: before + delta });
     return joinResults(opened, {
