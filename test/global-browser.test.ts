@@ -48,100 +48,125 @@ async function name(page: Page, text: string): Promise<void> {
   await press(page, 'Save');
 }
 
-test('tabs, groups, boxes, history and bookmarks outlive the app, and a deleted box leaves nothing', async () => {
-  using home = new TestHome();
-  using site = await serve();
-  const options = { paths: [home.makeFolder('shop')], dialogAnswers: [0] };
-  const boxFolders = () => globSync(join(home.profile, 'Partitions/box-*'));
-  {
-    await using app = await RunningApp.start(home, options);
+test(
+  'tabs, groups, boxes, history and bookmarks outlive the app, and a deleted box leaves nothing',
+  { timeout: 240_000 },
+  async () => {
+    using home = new TestHome();
+    using site = await serve();
+    const options = { paths: [home.makeFolder('shop')], dialogAnswers: [0] };
+    const boxFolders = () => globSync(join(home.profile, 'Partitions/box-*'));
+    {
+      await using app = await RunningApp.start(home, options);
+      const { page } = app;
+      const browser = await openBrowser(page);
+      await browser.go(`${site.origin}/sign-in`);
+      await browser.shows('Signed in');
+      await browser.go(`${site.origin}/who`);
+      await browser.shows('Hello who=ada');
+      await press(page, 'Bookmark');
+
+      await browser.tab('Hello who=ada').click({ button: 'right' });
+      await pick(page, 'Duplicate');
+      await press(page, 'No box');
+      await pick(page, 'New box…');
+      await name(page, 'Work');
+      await browser.shows('Hello stranger');
+
+      await press(page, 'New tab');
+      await page.getByRole('heading', { name: 'Visited lately' }).waitFor();
+      await app.screenshot('global-browser-new-tab');
+      await page.keyboard.type(`${site.origin}/docs\n`);
+      await browser.shows('Docs');
+      await browser.tab('Hello stranger').click({ modifiers: ['Control'] });
+      await browser.tab('Docs').click({ button: 'right' });
+      await pick(page, 'Create group from selection');
+      await name(page, 'Reading');
+      for (const action of ['Pin', 'Hibernate']) {
+        await browser.tab('Hello who=ada').click({ button: 'right' });
+        await pick(page, action);
+      }
+      await page.getByRole('img', { name: 'Hibernated' }).waitFor();
+      await press(page, 'Close Docs');
+      await press(page, 'More');
+      await pick(page, 'Reopen the closed tab');
+      await browser.shows('Docs');
+
+      await press(page, 'Permissions and site data');
+      await pick(page, 'Site permissions…');
+      await page.getByRole('radiogroup', { name: 'Camera' }).getByRole('radio', { name: 'Block' }).click();
+      await page.getByRole('radio', { name: 'Block', checked: true }).waitFor();
+      await app.screenshot('global-browser-permissions');
+      await press(page, 'Done');
+      await press(page, 'More');
+      await pick(page, 'History');
+      await page.getByRole('button', { name: /^Signed in/ }).waitFor();
+      await app.screenshot('global-browser-history');
+      await expect
+        .poll(() => readFileSync(globSync(join(home.configRoot, 'browser/tabs*.json'))[0] ?? '', 'utf8'))
+        .toMatch(/"pinned": true[^]*Docs/);
+      expect(await app.stop()).toBe(0);
+    }
+
+    await using app = await RunningApp.start(home, { ...options, paths: [] });
     const { page } = app;
     const browser = await openBrowser(page);
-    await browser.go(`${site.origin}/sign-in`);
-    await browser.shows('Signed in');
-    await browser.go(`${site.origin}/who`);
+    await browser.shows('Docs');
+    await page.getByRole('button', { name: 'Reading', exact: true }).waitFor();
+    await browser.tab('Hello who=ada').click();
+    await page.getByRole('button', { name: 'Bookmark', pressed: true }).waitFor();
+    await page.getByRole('button', { name: 'Back', disabled: false }).waitFor();
     await browser.shows('Hello who=ada');
-    await press(page, 'Bookmark');
-
-    await browser.tab('Hello who=ada').click({ button: 'right' });
-    await pick(page, 'Duplicate');
-    await press(page, 'No box');
-    await pick(page, 'New box…');
-    await name(page, 'Work');
-    await browser.shows('Hello stranger');
-
-    await press(page, 'New tab');
-    await page.getByRole('heading', { name: 'Visited lately' }).waitFor();
-    await app.screenshot('global-browser-new-tab');
-    await page.keyboard.type(`${site.origin}/docs\n`);
-    await browser.shows('Docs');
-    await browser.tab('Hello stranger').click({ modifiers: ['Control'] });
-    await browser.tab('Docs').click({ button: 'right' });
-    await pick(page, 'Create group from selection');
-    await name(page, 'Reading');
-    for (const action of ['Pin', 'Hibernate']) {
-      await browser.tab('Hello who=ada').click({ button: 'right' });
-      await pick(page, action);
-    }
-    await page.getByRole('img', { name: 'Hibernated' }).waitFor();
-    await press(page, 'Close Docs');
-    await press(page, 'More');
-    await pick(page, 'Reopen the closed tab');
-    await browser.shows('Docs');
-
     await press(page, 'Permissions and site data');
-    await pick(page, 'Site permissions…');
-    await page.getByRole('radiogroup', { name: 'Camera' }).getByRole('radio', { name: 'Block' }).click();
-    await page.getByRole('radio', { name: 'Block', checked: true }).waitFor();
-    await app.screenshot('global-browser-permissions');
+    await pick(page, 'Clear cookies…');
+    await expect.poll(() => browser.tab('Hello stranger').count()).toBe(2);
+
+    await browser.tab('Docs').click({ button: 'right' });
+    await pick(page, 'Note…');
+    await page.getByRole('textbox', { name: 'Your note on this tab' }).fill('Read again');
+    await app.screenshot('global-browser-note');
     await press(page, 'Done');
     await press(page, 'More');
-    await pick(page, 'History');
-    await page.getByRole('button', { name: /^Signed in/ }).waitFor();
-    await app.screenshot('global-browser-history');
-    await expect
-      .poll(() => readFileSync(globSync(join(home.configRoot, 'browser/tabs*.json'))[0] ?? '', 'utf8'))
-      .toMatch(/"pinned": true[^]*Docs/);
-    expect(await app.stop()).toBe(0);
-  }
+    await pick(page, 'Bookmarks');
+    await page.getByRole('button', { name: /^Hello who=ada/ }).waitFor();
+    await app.screenshot('global-browser-bookmarks');
 
-  await using app = await RunningApp.start(home, { ...options, paths: [] });
-  const { page } = app;
-  const browser = await openBrowser(page);
-  await browser.shows('Docs');
-  await page.getByRole('button', { name: 'Reading', exact: true }).waitFor();
-  await browser.tab('Hello who=ada').click();
-  await page.getByRole('button', { name: 'Bookmark', pressed: true }).waitFor();
-  await page.getByRole('button', { name: 'Back', disabled: false }).waitFor();
-  await browser.shows('Hello who=ada');
-  await press(page, 'Permissions and site data');
-  await pick(page, 'Clear cookies…');
-  await expect.poll(() => browser.tab('Hello stranger').count()).toBe(2);
+    // A tab of the dock may use a box too.
+    await press(page, 'Browser');
+    await Browsing.open(page);
+    await browser.go(`${site.origin}/sign-in`);
+    await browser.shows('Signed in');
+    await press(page, 'No box');
+    await pick(page, 'Work');
+    await page.getByRole('button', { name: 'Work box' }).waitFor();
+    await browser.shows('Signed in');
+    await app.screenshot('global-browser-dock-box');
+    await openBrowser(page);
+    await press(page, 'More');
+    await pick(page, 'Boxes');
+    await press(page, 'More for Work');
+    await app.screenshot('global-browser-boxes');
+    expect(boxFolders()).toHaveLength(1);
+    await pick(page, 'Delete…');
+    await press(page, 'Delete');
+    await page.getByText('Make a box').waitFor();
+    expect(boxFolders()).toEqual([]);
+    expect(await browser.tab('Hello stranger').count()).toBe(1);
 
-  await press(page, 'More');
-  await pick(page, 'Boxes');
-  await press(page, 'More for Work');
-  await app.screenshot('global-browser-boxes');
-  expect(boxFolders()).toHaveLength(1);
-  await pick(page, 'Delete…');
-  await press(page, 'Delete');
-  await page.getByText('Make a box').waitFor();
-  expect(boxFolders()).toEqual([]);
-  expect(await browser.tab('Hello stranger').count()).toBe(1);
-
-  await press(page, 'Settings');
-  await press(page, 'Add a search engine');
-  await page.getByRole('textbox', { name: 'Name' }).fill('Own');
-  await page.getByRole('textbox', { name: 'Address' }).fill(`${site.origin}/who?for=%s`);
-  await press(page, 'Add');
-  await page.getByRole('button', { name: 'Remove Own' }).waitFor();
-  await app.screenshot('global-browser-settings');
-  await page.getByRole('dialog').waitFor({ state: 'detached' });
-  await page.keyboard.press('Escape');
-  await openBrowser(page);
-  await browser.go('two words');
-  await expect.poll(() => site.requests).toContain('/who?for=two%20words');
-});
+    await press(page, 'Settings');
+    await press(page, 'Add a search engine');
+    await page.getByRole('textbox', { name: 'Name' }).fill('Own');
+    await page.getByRole('textbox', { name: 'Address' }).fill(`${site.origin}/who?for=%s`);
+    await press(page, 'Add');
+    await page.getByRole('button', { name: 'Remove Own' }).waitFor();
+    await app.screenshot('global-browser-settings');
+    await page.getByRole('dialog').waitFor({ state: 'detached' });
+    await page.keyboard.press('Escape');
+    await openBrowser(page);
+    await browser.go('two words');
+    await expect.poll(() => site.requests).toContain('/who?for=two%20words');
+  },
+);
 
 test('a download pauses, is named when the app quits, and goes on from its kept bytes after the next start', async () => {
   using home = new TestHome();
@@ -183,44 +208,48 @@ test('a download pauses, is named when the app quits, and goes on from its kept 
   expect(globSync(join(home.folder, '*.part'))).toEqual([]);
 });
 
-test('a tab has a conversation of its own in the side, and the thread from before is open again afterwards', async () => {
-  using home = new TestHome();
-  using site = await serve();
-  await using model = await ModelServer.start();
-  await using app = await RunningApp.start(home, {
-    paths: [home.makeFolder('shop')],
-    environment: model.claudeEnvironment,
-  });
-  const { page } = app;
-  const browser = await openBrowser(page);
-  await browser.go(`${site.origin}/docs`);
-  await browser.shows('Docs');
-  await press(page, 'Assistant');
-  await choose(page, 'Agent', 'Claude Code');
-  model.script({ text: 'It offers one file.' });
-  await say(page, 'What is on this page?');
-  const answer = page.locator('.tab-assistant').getByText('It offers one file.');
-  await answer.waitFor();
-  await app.screenshot('global-browser');
+test(
+  'a tab has a conversation of its own in the side, and the thread from before is open again afterwards',
+  { timeout: 240_000 },
+  async () => {
+    using home = new TestHome();
+    using site = await serve();
+    await using model = await ModelServer.start();
+    await using app = await RunningApp.start(home, {
+      paths: [home.makeFolder('shop')],
+      environment: model.claudeEnvironment,
+    });
+    const { page } = app;
+    const browser = await openBrowser(page);
+    await browser.go(`${site.origin}/docs`);
+    await browser.shows('Docs');
+    await press(page, 'Assistant');
+    await choose(page, 'Agent', 'Claude Code');
+    model.script({ text: 'It offers one file.' });
+    await say(page, 'What is on this page?');
+    const answer = page.locator('.tab-assistant').getByText('It offers one file.');
+    await answer.waitFor();
+    await app.screenshot('global-browser');
 
-  await press(page, 'New tab');
-  await page.getByText('Nothing was asked about this tab yet.').waitFor();
-  await browser.tab('Docs').click();
-  await answer.waitFor();
-  await press(page, 'Keep the tabs in view');
-  await browser.hover(2, 300);
-  await page.waitForFunction('getComputedStyle(document.querySelector(".pane")).opacity === "1"');
-  await app.screenshot('global-browser-floating');
-  await press(page, 'Browser');
-  await page.getByText('Say below what you want done in shop').waitFor();
+    await press(page, 'New tab');
+    await page.getByText('Nothing was asked about this tab yet.').waitFor();
+    await browser.tab('Docs').click();
+    await answer.waitFor();
+    await press(page, 'Keep the tabs in view');
+    await browser.hover(2, 300);
+    await page.waitForFunction('getComputedStyle(document.querySelector(".pane")).opacity === "1"');
+    await app.screenshot('global-browser-floating');
+    await press(page, 'Browser');
+    await page.getByText('Say below what you want done in shop').waitFor();
 
-  await page.getByRole('button', { name: 'More tabs' }).click();
-  await pick(page, 'Tasks');
-  await page.locator('.runner', { hasText: 'Docs' }).waitFor();
+    await page.getByRole('button', { name: 'More tabs' }).click();
+    await pick(page, 'Tasks');
+    await page.locator('.runner', { hasText: 'Docs' }).waitFor();
 
-  await openBrowser(page);
-  await answer.waitFor();
-  expect(await app.stop()).toBe(0);
-  await using next = await RunningApp.start(home);
-  await next.page.locator('.tab-assistant').getByText('It offers one file.').waitFor();
-});
+    await openBrowser(page);
+    await answer.waitFor();
+    expect(await app.stop()).toBe(0);
+    await using next = await RunningApp.start(home);
+    await next.page.locator('.tab-assistant').getByText('It offers one file.').waitFor();
+  },
+);

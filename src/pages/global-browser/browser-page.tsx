@@ -182,7 +182,7 @@ function BookmarkStar({ tab }: { tab: GlobalBrowserTab }) {
       disabled={normalizeBrowserLibraryUrl(tab.url) === null}
       onClick={() => library.toggleBookmark(tab)}
     >
-      <Star className="i" fill={isKept ? 'currentColor' : 'none'} />
+      <Star className="i" style={{ fill: isKept ? 'currentColor' : 'none' }} />
     </button>
   );
 }
