@@ -45,6 +45,7 @@ const FLOORS: Record<string, string[]> = {
     'tdl-cleanup',
     'terminals',
     'updates',
+    'usage-pings',
     'vantles',
     'video',
   ],

@@ -193,6 +193,7 @@ export function launch(
       XDG_DATA_HOME: join(home.folder, '.local/share'),
       PATH: [join(projectRoot, 'node_modules/.bin'), process.env['PATH']].join(delimiter),
       RERORUV_BROWSER_FLAGS: '--remote-debugging-port=0',
+      RERORUV_DEV_LOG: '1',
       RERORUV_TEST_DIALOG_ANSWERS: answers,
       // Cline is installed, and its models would be looked up outside.
       RERORUV_CLINE_API_URL: 'http://127.0.0.1:2',

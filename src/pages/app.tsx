@@ -18,6 +18,7 @@ import { Slot } from './ui/slot.tsx';
 import { StateLine, WorkingLine } from './ui/state-line.tsx';
 import { useFolderDrop } from './ui/use-folder-drop.ts';
 import { useShortcuts } from './ui/use-shortcuts.ts';
+import { ColumnEdge } from './window/column-edge.tsx';
 import { Rail, RailHead } from './cards/rail.tsx';
 
 const ProjectPage = later(async () => (await import('./project/project-page.tsx')).ProjectPage, { ahead: true });
@@ -154,6 +155,8 @@ function Work() {
       <ThreadList />
       <ConversationView />
       {rail ? <Rail /> : <Dock />}
+      <ColumnEdge side="left" />
+      <ColumnEdge side="right" />
     </>
   );
 }

@@ -27,6 +27,7 @@ import { threads } from './threads/feature.tsx';
 import { usage } from './usage/feature.tsx';
 import { views } from './views/feature.tsx';
 import { utilities } from './utilities/feature.tsx';
+import { windowHabits } from './window/feature.tsx';
 
 /** In the order in which their commands are offered and their parts stand in a slot. */
 export const FEATURES: readonly Feature[] = [
@@ -57,5 +58,6 @@ export const FEATURES: readonly Feature[] = [
   cloud,
   usage,
   settings,
+  windowHabits,
   appControl,
 ];

@@ -1,4 +1,4 @@
-import type { KeyInput, LoadFailure, NavigationEvent, PageGone } from './page-contents.ts';
+import type { BlobDownload, KeyInput, LoadFailure, NavigationEvent, PageGone } from './page-contents.ts';
 import { Signal } from './signal.ts';
 
 /** What a page is and raises, whatever shows it. */
@@ -13,6 +13,7 @@ export abstract class PageBase {
     loadFailed: new Signal<LoadFailure>(),
     navigate: new Signal<NavigationEvent>(),
     openWindow: new Signal<string>(),
+    blobDownload: new Signal<BlobDownload>(),
     gone: new Signal<PageGone>(),
     unresponsive: new Signal(),
     responsive: new Signal(),
@@ -23,6 +24,7 @@ export abstract class PageBase {
   readonly onLoadFailed = this.signals.loadFailed.subscribe;
   readonly onNavigate = this.signals.navigate.subscribe;
   readonly onOpenWindow = this.signals.openWindow.subscribe;
+  readonly onBlobDownload = this.signals.blobDownload.subscribe;
   readonly onGone = this.signals.gone.subscribe;
   readonly onUnresponsive = this.signals.unresponsive.subscribe;
   readonly onResponsive = this.signals.responsive.subscribe;

@@ -16,6 +16,14 @@ export interface LoadFailure {
   readonly message: string;
 }
 
+/** Something that the page made and offered for download. */
+export interface BlobDownload {
+  readonly url: string;
+  readonly name: string;
+  /** Holds the bytes; the listener removes it. */
+  readonly file: string;
+}
+
 export interface NavigationEvent extends VetoableEvent {
   /** The app's own documents appear under their `file:` address. */
   readonly url: string;
@@ -59,6 +67,8 @@ export interface PageContents {
   onNavigate(listener: (event: NavigationEvent) => void): Unsubscribe;
   /** A link or script asked for a window of its own. None is opened: the listener decides what to do with the address. */
   onOpenWindow(listener: (url: string) => void): Unsubscribe;
+  /** Downloads of other addresses are cancelled. */
+  onBlobDownload(listener: (download: BlobDownload) => void): Unsubscribe;
   onGone(listener: (gone: PageGone) => void): Unsubscribe;
   onUnresponsive(listener: () => void): Unsubscribe;
   onResponsive(listener: () => void): Unsubscribe;

@@ -24,6 +24,10 @@ export interface WindowOptions {
   readonly pageArguments?: readonly string[];
   /** False: no title bar and border. */
   readonly frame?: boolean;
+  /** Held only where the desktop can be told. */
+  readonly leastSize?: { readonly width: number; readonly height: number };
+  /** Absolute path of a PNG for the desktop's panel and window switcher. */
+  readonly icon?: string;
   readonly resizable?: boolean;
   readonly skipTaskbar?: boolean;
   readonly alwaysOnTop?: boolean;

@@ -16,6 +16,7 @@ export const invokeAppContract = {
   'app:releaseFloatingPanel': channel<(panelId: string) => unknown>(),
   'app:confirmClose': channel<(forced?: boolean) => void>(),
   'app:parkWindow': channel<() => void>(),
+  'app:quit': channel<() => void>(),
   'app:declineClose': channel<() => void>(),
   'app:openNewInstance': channel<() => void>(),
   'app:awaitFeatures': channel<() => void>(),

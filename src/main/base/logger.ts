@@ -54,6 +54,7 @@ export class Logger {
   private static writing = false;
   private static writeQueue: Promise<void> = Promise.resolve();
   private static remoteOutput = false;
+  private static printsDev = true;
   private static readonly guardedStreams = new Set<NodeJS.WriteStream>();
 
   /** Starts the log files below an absolute folder; until then lines only reach the console. */
@@ -85,6 +86,11 @@ export class Logger {
     Logger.remoteOutput = true;
   }
 
+  /** Development detail then goes to `main.jsonl` alone. */
+  static keepDevOffConsole(): void {
+    Logger.printsDev = false;
+  }
+
   static format(level: LogLevel, args: readonly unknown[]): string {
     return `[${level}] ${Logger.message(args)}`;
   }
@@ -99,7 +105,11 @@ export class Logger {
 
   private static write(level: LogLevel, args: readonly unknown[]): void {
     const message = Logger.message(args);
-    Logger.print(level === 'error' || Logger.remoteOutput ? process.stderr : process.stdout, `[${level}] ${message}\n`);
+    if (level !== 'dev' || Logger.printsDev)
+      Logger.print(
+        level === 'error' || Logger.remoteOutput ? process.stderr : process.stdout,
+        `[${level}] ${message}\n`,
+      );
 
     const sinks = Logger.resolveDaySinks();
     if (sinks === undefined) return;

@@ -1,6 +1,7 @@
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { APP_ID, APP_NAME, APP_SLUG } from '../../lib/brand.ts';
+import { errorText } from '../../lib/error-text.ts';
 import type { External } from '../../shell/external.ts';
 import type { Shell } from '../../shell/index.ts';
 import { setLoginItem } from '../../shell/login-item.ts';
@@ -9,6 +10,7 @@ import type { SessionBus } from '../../shell/session-bus.ts';
 import { createTray } from '../../shell/tray.ts';
 import { isUnpackagedLaunch } from '../base/config-files.ts';
 import { ExtraInstances } from '../instances/extra-instances.ts';
+import { AppToasts } from '../system/app-toasts.ts';
 import { Logger } from '../base/logger.ts';
 import { flushOpenedPathsToRenderer } from '../workspaces/opened-paths.ts';
 import { BackgroundLifecycleService } from './background-lifecycle-service.ts';
@@ -23,6 +25,7 @@ import { QuitController } from './quit.ts';
 import { launchCommand, queueAppRelaunch } from './relaunch.ts';
 import { logFromPage } from './renderer-log.ts';
 import { Restarts } from './restart.ts';
+import { saveBlobDownload } from './save-blob-download.ts';
 import type { Services } from './services.ts';
 import type { ShutdownPipeline } from './shutdown.ts';
 import type { Splash } from './splash-window.ts';
@@ -129,6 +132,18 @@ export function createDesktopLife({
     shippedBuild: !isUnpackagedLaunch(),
     isTrustedNavigation: services.isTrustedNavigation,
     openExternal: services.openExternal,
+    onCreated(window) {
+      window.contents.onKey(({ type }) => type === 'keyDown' && services.keyPressed());
+      window.contents.onBlobDownload((download) => {
+        const name = services.localDownloadName(download.url) ?? download.name;
+        saveBlobDownload(dialogs, window, { ...download, name }).catch((error: unknown) =>
+          new AppToasts(windows).broadcastAppToast({
+            type: 'error',
+            message: `${name} could not be saved: ${errorText(error)}`,
+          }),
+        );
+      });
+    },
     onPageLost: (error, page) => void recover(error, describeLostPage(error, page)),
   });
   const extraInstances = new ExtraInstances({ root, command: launchCommand(), dialogs, instances });
@@ -170,6 +185,7 @@ export function createDesktopLife({
   // The desktop draws the window's buttons beside the page, in its own colours.
   ipc.handle('app:setWindowControls', () => undefined);
   ipc.handle('app:confirmClose', (_event, forced) => quit.closeConfirmed(forced === true));
+  ipc.handle('app:quit', () => quit.quitApp());
   ipc.handle('app:declineClose', () => quit.closeDeclined());
   ipc.handle('app:parkWindow', () => background.park());
   ipc.handle('app:openNewInstance', () => extraInstances.openNewInstance());

@@ -25,6 +25,7 @@ export async function installFeatures(core: Core, install: Install): Promise<voi
   await install('notifications', import('../notifications/install.ts'), (it) => it.installNotifications(core));
   const browser = await install('browser', import('../browser/install.ts'), (it) => it.installBrowser(core));
   await install('late handlers', import('../handlers/install.ts'), (it) => it.installLateHandlers(core));
+  await install('usage pings', import('../usage-pings/install.ts'), (it) => it.installUsagePings(core));
   await install('clean-up', import('../tdl-cleanup/install.ts'), (it) => it.installTdlCleanup(core));
   await install('storage manager', import('../storage-manager/install.ts'), (it) => it.installStorageManager(core));
   await install('diagnostics', import('../diagnostics/install.ts'), (it) => it.installDiagnostics(core));

@@ -15,6 +15,7 @@ import { closeChord, newTerminalChord, withheldKeys } from './window-keys.ts';
 import type { WindowStateService } from './window-state-service.ts';
 
 const DEFAULT_SIZE = { width: 1440, height: 900 };
+const LEAST_SIZE = { width: 720, height: 480 };
 /** A new window is shown with something in it, unless that takes longer. */
 const FIRST_FRAME_LIMIT_MS = 2_000;
 const RENDERER_RECOVERY_WINDOW_MS = 60_000;
@@ -41,6 +42,8 @@ interface MainWindowCollaborators {
   shippedBuild: boolean;
   isTrustedNavigation(url: string): boolean;
   openExternal(url: string): Promise<void>;
+  /** Called for each new window, before its page runs. */
+  onCreated?(window: AppWindow): void;
   /** The page stopped for good; the error says why. */
   onPageLost(error: Error, page: LostPage): void;
 }
@@ -113,6 +116,8 @@ export class MainWindow {
       url: pathToFileURL(join(shell.app.paths.pages, 'index.html')).href,
       ...DEFAULT_SIZE,
       ...bounds,
+      leastSize: LEAST_SIZE,
+      icon: join(shell.app.paths.app, 'resources/icon.png'),
       show: false,
       bridge,
       pageArguments: [
@@ -135,6 +140,7 @@ export class MainWindow {
     this.#guardNavigation(window);
     this.#takeKeys(window);
     this.#watchPage(window);
+    this.#with.onCreated?.(window);
     const opened = this.#spans.begin('window:open');
     this.#painted = new Promise((resolve) => {
       window.onFirstFrame(() => {

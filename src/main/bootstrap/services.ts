@@ -96,6 +96,9 @@ export interface Services {
   openExternal(url: string): Promise<void>;
   activeProjects(): ActiveThreadProject[];
   downloadsInFlight(): unknown[];
+  /** The name that a page gave to what it offers for download. */
+  localDownloadName(url: string): string | undefined;
+  keyPressed(): void;
   /** Ends what only the window showed, when the app goes on without one. */
   releaseWindowServices(): void;
   openDataStores(): Promise<void>;
@@ -114,6 +117,7 @@ export function createServices({
   features,
 }: ServiceOptions): Services {
   const hooks = new CoreHooks();
+  const localDownloads = new LocalDownloadNames();
   const storage = new StorageEngine({ root, trackStep: trackStartupStep });
   const databasePath = join(root, 'reroruv.db');
   const prices = new ModelPrices();
@@ -328,7 +332,7 @@ export function createServices({
     scopeManager,
     scopeWorktrees,
     scopeConfirmations,
-    localDownloads: new LocalDownloadNames(),
+    localDownloads,
     openWith,
     repositoryService,
     moveToTrash,
@@ -457,6 +461,8 @@ export function createServices({
     openExternal,
     activeProjects: () => getActiveThreadProjects(database),
     downloadsInFlight: () => hooks.downloadsInFlight.flatMap((list) => list()),
+    localDownloadName: (url) => localDownloads.get(url),
+    keyPressed: () => void hooks.keyPressed.run(),
     releaseWindowServices: () => void hooks.windowReleased.run(),
     async openDataStores() {
       instances.start();

@@ -16,6 +16,7 @@ import { startupTelemetry, trackStartupStep } from './startup-telemetry.ts';
 
 /** From the first line of the process to a window that shows the restored conversation; everything else comes after. */
 export async function startApplication(): Promise<void> {
+  if (!process.env['RERORUV_DEV_LOG']) Logger.keepDevOffConsole();
   startupTelemetry.mark('process:entry');
   startupTelemetry.startEventLoopMonitor();
   const programRoot = findProgramRoot();
@@ -45,7 +46,7 @@ async function openConfigRoot(): Promise<string> {
   if (redirect === 'ignored') {
     const reason =
       'an absolute path is required, and only an unpackaged launch or the packaged smoke harness may redirect the data root';
-    Logger.info('RERORUV_CONFIG_ROOT ignored', { configuredRoot: root, reason });
+    Logger.info('RERORUV_CONFIG_ROOT ignored', { configuredRoot: process.env['RERORUV_CONFIG_ROOT'], reason });
   }
   return root;
 }

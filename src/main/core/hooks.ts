@@ -13,6 +13,8 @@ export class CoreHooks {
   readonly projectDeleted = new Hook<[projectId: string]>('project deleted');
   /** The engine has forgotten the session. Not waited for. */
   readonly sessionRetired = new Hook<[sessionId: string]>('session retired');
+  /** In the main window. Not waited for. */
+  readonly keyPressed = new Hook('key pressed');
   /** The app goes on without a window: the time to end what only the window showed. Not waited for. */
   readonly windowReleased = new Hook('window released');
   /** Whoever loads files adds what answers those that a quit would cut off. */

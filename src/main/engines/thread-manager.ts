@@ -177,6 +177,11 @@ export class ThreadManager {
   }
 
   async getThreadById(threadId: string): Promise<Thread | undefined> {
+    return this.findThread(threadId);
+  }
+
+  /** For callers that must not yield. */
+  findThread(threadId: string): Thread | undefined {
     return this.#repo.get(threadId);
   }
 

@@ -6,7 +6,6 @@ export interface SettingsFollowers {
   windows: Pick<Windows, 'all' | 'focused'>;
   features?: { run(config: AppConfig, patch: Partial<AppConfig>): Promise<void> };
   chatEngine?: { refreshSensitiveFilePermissions(): void | Promise<void> };
-  usageAnalytics?: { setConsent(allowed: boolean): void };
   prototypePreviewService?: { setCdnPolicy(policy: { allowExternalCdn: boolean; userOrigins: string[] }): void };
   powerWakeService?: {
     setEnabled(enabled: boolean): void;
@@ -30,7 +29,6 @@ export async function applySettings(
 ): Promise<void> {
   if (patch.bundledPiSensitiveFileProtectionEnabled === false)
     await followers.chatEngine?.refreshSensitiveFilePermissions();
-  if (patch.shareAnonymousUsage !== undefined) followers.usageAnalytics?.setConsent(config.shareAnonymousUsage);
   followers.prototypePreviewService?.setCdnPolicy({
     allowExternalCdn: config.allowPrototypeExternalCdn,
     userOrigins: config.prototypeCdnAllowlist,

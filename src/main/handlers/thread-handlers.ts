@@ -120,10 +120,11 @@ function registerLifeHandlers(context: ThreadHandlerContext): void {
 /** The page gets the complete thread at once; its row follows, and whoever reads the thread waits for it. */
 async function createThread(context: ThreadHandlerContext, input: CreateThreadInput): Promise<Thread> {
   const { threadManager, threadCreation, threadBroadcast, threadBranches, projectManager, log } = context;
-  if (input.id !== undefined) {
-    const known = await existingThread(context, input.id, input.projectId);
-    if (known) return known;
-  }
+  // A repeated request answers the thread it made. Nothing else is awaited before the gate opens.
+  if (input.id !== undefined && threadCreation.isPending(input.id)) await threadCreation.awaitReady(input.id);
+  const known = input.id === undefined ? undefined : threadManager.findThread(input.id);
+  if (known && known.projectId !== input.projectId) throw new Error('Thread ID is already in use');
+  if (known) return known;
   const { thread, finalize } = threadManager.prepareCreateThread(input, {
     onEviction: (outcome) => logEviction(log, thread.id, outcome),
   });
@@ -148,18 +149,6 @@ async function createThread(context: ThreadHandlerContext, input: CreateThreadIn
   threadCreation.beginDetached(thread.id, async (aborted) => {
     if (!aborted) threadBranches.settle(thread);
   });
-  return thread;
-}
-
-/** A repeated request answers the thread it made; an id never takes over another project's thread. */
-async function existingThread(
-  { threadManager, threadCreation }: ThreadHandlerContext,
-  threadId: string,
-  projectId: string,
-): Promise<Thread | undefined> {
-  if (threadCreation.isPending(threadId)) await threadCreation.awaitReady(threadId);
-  const thread = await threadManager.getThreadById(threadId);
-  if (thread && thread.projectId !== projectId) throw new Error('Thread ID is already in use');
   return thread;
 }
 

@@ -1,10 +1,13 @@
 import { APP_NAME } from '../../lib/brand.ts';
+import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
+import { Tick } from '../ui/tick.tsx';
 import { AccountSetting } from './account-setting.tsx';
 import { Setting } from './setting.tsx';
 
 export function AboutSettings() {
-  const { api, notices } = useWorkspace();
+  const { api, notices, settings } = useWorkspace();
+  const config = useStore(settings.config);
   const exportReport = () =>
     void notices.attempt(async () => {
       const path = await api.invoke('diagnostics:export');
@@ -51,6 +54,13 @@ export function AboutSettings() {
           Open the form
         </button>
       </Setting>
+      <Tick
+        checked={config?.shareAnonymousUsage ?? false}
+        note="Once a day: that the app is in use, its version and the kind of system. A build that names no address for it sends nothing."
+        onChange={(shareAnonymousUsage) => void settings.change({ shareAnonymousUsage })}
+      >
+        Share anonymous usage
+      </Tick>
     </div>
   );
 }

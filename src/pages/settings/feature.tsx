@@ -93,6 +93,7 @@ export const settings: Feature = {
         { name: 'Online account', also: 'sign in login' },
         { name: 'Your data', also: 'folder configuration' },
         { name: 'Diagnostic report', also: 'bug log support' },
+        { name: 'Share anonymous usage', also: 'telemetry privacy analytics' },
         { name: 'Report a problem', also: 'bug issue support' },
       ],
     },

@@ -10,6 +10,7 @@ import { Pick } from '../ui/pick.tsx';
 import { Segments, type Choice } from '../ui/segments.tsx';
 import { Tick } from '../ui/tick.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
+import { ZOOMS } from '../window/zoom.ts';
 import { Setting } from './setting.tsx';
 
 const THEMES: Choice<string>[] = [
@@ -31,7 +32,6 @@ const BACKGROUND: (Choice<BackgroundMode> & { note: string })[] = [
   },
   { value: 'always', label: 'Keep running', note: `${APP_NAME} stays until you quit it.` },
 ];
-const ZOOMS = [0.5, 0.67, 0.75, 0.8, 0.9, 1, 1.1, 1.25, 1.5, 1.75, 2];
 const OWN_FONT = '';
 const SYSTEM_EDITOR = 'system';
 

@@ -31,6 +31,12 @@ interface Pressed {
 export function chordOf(event: Pressed, platform: string): string {
   if (['Control', 'Meta', 'Alt', 'Shift', 'Dead', 'AltGraph'].includes(event.key)) return '';
   const mac = platform === 'darwin';
+  // Plus and equals share a key on some layouts and not on others; both zoom in.
+  if (event.key === '+')
+    return chordOf(
+      { key: '=', shiftKey: false, ctrlKey: event.ctrlKey, metaKey: event.metaKey, altKey: event.altKey },
+      platform,
+    );
   return [
     (mac ? event.metaKey : event.ctrlKey) && 'Mod',
     mac && event.ctrlKey && 'Ctrl',

@@ -35,7 +35,13 @@ export class XtermScreen implements TerminalScreen {
     terminal.loadAddon(this.#fit);
     terminal.open(this.element);
     terminal.registerLinkProvider({ provideLinks: (line, answer) => answer(linksOf(terminal, line)) });
-    terminal.attachCustomKeyEventHandler((event) => !isForWindow(event));
+    terminal.attachCustomKeyEventHandler((event) => {
+      if (!isCopyChord(event)) return !isForWindow(event);
+      event.preventDefault();
+      if (event.type === 'keydown' && terminal.hasSelection())
+        void navigator.clipboard.writeText(terminal.getSelection());
+      return false;
+    });
     const theme = new MutationObserver(() => Object.assign(terminal.options, look()));
     theme.observe(document.documentElement, { attributes: true });
     this.#stops = [
@@ -70,9 +76,13 @@ export class XtermScreen implements TerminalScreen {
   }
 }
 
-/** Chords with Ctrl and Shift, and the way out, belong to the window; all others to the program in the terminal. */
+function isCopyChord({ ctrlKey, shiftKey, code }: KeyboardEvent): boolean {
+  return ctrlKey && shiftKey && code === 'KeyC';
+}
+
+/** Chords with Ctrl and Shift, zooming and the way out belong to the window; all others to the program in the terminal. */
 function isForWindow({ ctrlKey, shiftKey, metaKey, key }: KeyboardEvent): boolean {
-  return (ctrlKey && shiftKey && key.toLowerCase() !== 'c') || metaKey || (ctrlKey && ['k', 'j'].includes(key));
+  return metaKey || (ctrlKey && (shiftKey || ['j', '+', '=', '-', '0'].includes(key)));
 }
 
 function look() {

@@ -85,6 +85,8 @@ function commonFlags(profile: string): string[] {
     '--disable-background-networking',
     '--disable-component-update',
     ...(hasLittleSharedMemory() ? ['--disable-dev-shm-usage'] : []),
+    // Light text on dark surfaces is drawn, and pages scroll, as on the other systems.
+    ...(process.platform === 'win32' ? ['--disable-lcd-text', '--enable-smooth-scrolling'] : []),
     // The browser's sandbox does not work for root.
     ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
   ];

@@ -25,6 +25,8 @@ export class Browser {
   readonly root: DevToolsSession;
   /** Settles with a sentence when the process has ended, for whatever reason. */
   readonly ended: Promise<string>;
+  /** Where downloads are gathered. */
+  readonly downloads: string;
   readonly #extension: string;
   readonly #process: BrowserProcess;
   readonly #helper = Promise.withResolvers<WindowHelper>();
@@ -33,6 +35,7 @@ export class Browser {
   readonly #openings = new Set<Promise<number>>();
 
   constructor(options: BrowserOptions) {
+    this.downloads = join(options.profile, 'blob-downloads');
     this.#extension = join(options.profile, 'window-helper');
     writeHelperExtension(this.#extension);
     this.#process = new BrowserProcess({ ...options, flags: windowFlags(options) });
@@ -57,8 +60,6 @@ export class Browser {
       // Only a discovered target says how its process ended.
       this.root.send('Target.setDiscoverTargets', { discover: true, filter: [{ type: 'page' }] }),
       this.root.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true }),
-      // Otherwise a link could put files into the user's folder for downloads unasked.
-      this.root.send('Browser.setDownloadBehavior', { behavior: 'deny' }),
       // Not every browser follows the command-line switch for this.
       this.root.send('Extensions.loadUnpacked', { path: this.#extension }),
     ]);

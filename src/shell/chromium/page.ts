@@ -3,7 +3,7 @@ import type { FromPage } from '../../lib/wire.ts';
 import type { IpcRegistry } from '../ipc-registry.ts';
 import { Navigation } from '../navigation.ts';
 import { PageBase } from '../page-base.ts';
-import type { KeyChord, PageContents } from '../page-contents.ts';
+import type { BlobDownload, KeyChord, PageContents } from '../page-contents.ts';
 import { Signal } from '../signal.ts';
 import type { Browser, BrowserPage } from './browser.ts';
 import type { Events } from './devtools-protocol.ts';
@@ -183,6 +183,10 @@ export class ChromiumPage extends PageBase implements PageContents {
     const navigation = new Navigation(url);
     this.signals.navigate.emit(navigation);
     return own && !navigation.defaultPrevented;
+  }
+
+  downloaded(download: BlobDownload): void {
+    this.signals.blobDownload.emit(download);
   }
 
   failed(message: string, browserUrl = this.url): void {

@@ -4,6 +4,7 @@ import { errorText } from '../../lib/error-text.ts';
 import type { WindowList } from '../shell-app.ts';
 import { Signal } from '../signal.ts';
 import type { AppWindow, Bounds, WindowOptions, Windows } from '../windows.ts';
+import { gatherBlobDownloads } from './blob-downloads.ts';
 import type { Browser, BrowserPage } from './browser.ts';
 import type { Desktop } from './desktop.ts';
 import { ChromiumPage, type PageServices } from './page.ts';
@@ -71,7 +72,10 @@ export class ChromiumWindows implements Windows, WindowList, WindowOwner {
     });
     root.on('Target.detachedFromTarget', ({ targetId }) => void this.#targetGone(browser, targetId));
     root.on('Target.targetCrashed', (event) => this.#shownIn(event.targetId)?.contents.crashed(event));
-    await browser.start();
+    await Promise.all([
+      browser.start(),
+      gatherBlobDownloads(root, browser.downloads, (frameId) => this.#shownIn(frameId)?.contents),
+    ]);
     const helper = await browser.helper;
     helper.boundsChanged.subscribe((id) => {
       this.#windows.find(({ host }) => host?.page.windowId === id)?.refresh();

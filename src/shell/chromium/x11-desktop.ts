@@ -1,9 +1,14 @@
+import { readFile } from 'node:fs/promises';
+import { decodePng } from '../png.ts';
 import type { Bounds, WindowOptions } from '../windows.ts';
 import { x11, type XClient, type XDisplay, type XEvent } from './x11-client.ts';
+import { iconProperty, withLeastSize } from './x11-hints.ts';
 import type { Desktop, DesktopWindow, NewDesktopWindow } from './desktop.ts';
 
 const REPLACE = 0;
 const ANY_TYPE = 0;
+/** A length of a property, in units of four bytes, that none of ours exceeds. */
+const WHOLE = 65_536;
 const ADD = 1;
 /** Of the window manager hints that every desktop still follows. */
 const HAS_FUNCTIONS = 1;
@@ -65,6 +70,8 @@ export class X11Desktop implements Desktop {
       this.#windows.set(id, desktop);
       for (const event of created.get(id) ?? []) desktop.take(event);
       await this.#decorate(id, options.options);
+      // The window is of use without them.
+      this.#keepHints(desktop, options.options).catch(() => {});
       return { page, desktop };
     } finally {
       this.#created = undefined;
@@ -77,7 +84,7 @@ export class X11Desktop implements Desktop {
     if (name === 'CreateNotify' && !overrideRedirect && this.#created) {
       this.#created.set(wid, []);
       this.#client.ChangeWindowAttributes(wid, {
-        eventMask: x11.eventMask.StructureNotify | x11.eventMask.FocusChange,
+        eventMask: x11.eventMask.StructureNotify | x11.eventMask.FocusChange | x11.eventMask.PropertyChange,
       });
     }
     const window = this.#windows.get(wid);
@@ -108,6 +115,16 @@ export class X11Desktop implements Desktop {
       ...(alwaysOnTop ? ['_NET_WM_STATE_ABOVE'] : []),
     ];
     for (const state of states) await this.#addState(id, state);
+  }
+
+  async #keepHints(window: X11Window, { leastSize, icon }: WindowOptions): Promise<void> {
+    if (leastSize)
+      window.keep(await this.#atom('WM_NORMAL_HINTS'), await this.#atom('WM_SIZE_HINTS'), (hints) =>
+        withLeastSize(hints, leastSize),
+      );
+    if (!icon) return;
+    const picture = iconProperty(decodePng(await readFile(icon)));
+    window.keep(await this.#atom('_NET_WM_ICON'), await this.#atom('CARDINAL'), () => picture);
   }
 
   async #addState(id: number, state: string): Promise<void> {
@@ -142,6 +159,7 @@ class X11Window implements DesktopWindow {
   readonly nativeId: number;
   readonly #client: XClient;
   readonly #options: NewDesktopWindow;
+  readonly #kept = new Map<number, () => void>();
   #hidden: boolean;
 
   constructor(id: number, client: XClient, options: NewDesktopWindow) {
@@ -161,7 +179,20 @@ class X11Window implements DesktopWindow {
     this.#client.UnmapWindow(this.nativeId);
   }
 
-  take({ name, detail = 0, mode = 0 }: XEvent): void {
+  /** Sets a property that the browser also writes, and again whenever it did. */
+  keep(property: number, type: number, wanted: (now: Buffer) => Buffer): void {
+    const mend = (): void =>
+      this.#client.GetProperty(0, this.nativeId, property, ANY_TYPE, 0, WHOLE, (error, now) => {
+        if (error) return;
+        const value = wanted(now.data);
+        if (!value.equals(now.data)) this.#client.ChangeProperty(REPLACE, this.nativeId, property, type, 32, value);
+      });
+    this.#kept.set(property, mend);
+    mend();
+  }
+
+  take({ name, atom = 0, detail = 0, mode = 0 }: XEvent): void {
+    if (name === 'PropertyNotify') this.#kept.get(atom)?.();
     // The browser shows each new window by itself.
     if (name === 'MapNotify' && this.#hidden) this.hide();
     if (NO_REAL_FOCUS.includes(detail) || GRABBED.includes(mode)) return;

@@ -87,7 +87,7 @@ export class ChatEngineLifecycleBoot extends EngineUnit {
         const ids = threadIds(projectId, threadId);
         // A page speaks for the user and never for the app.
         return host.sendPrompt(...ids, validateThreadSettings(settings), validatePrompt(text), {
-          ...(await this.#promptOptions(ids[0], [attachments, userMessageId, context, ...references])),
+          ...(await this.#promptOptions(ids, [attachments, userMessageId, context, ...references])),
           specAction: specAction ?? undefined,
         });
       },
@@ -95,7 +95,7 @@ export class ChatEngineLifecycleBoot extends EngineUnit {
 
     ipc.handle('agent:steerPrompt', async (_event, projectId, threadId, text, ...options) => {
       const ids = threadIds(projectId, threadId);
-      const message = await host.steerPrompt(...ids, validatePrompt(text), await this.#promptOptions(ids[0], options));
+      const message = await host.steerPrompt(...ids, validatePrompt(text), await this.#promptOptions(ids, options));
       return {
         message,
         held: [...host.state.heldSteers.values()].some((steer) => steer.userMessageId === message.id),
@@ -112,15 +112,16 @@ export class ChatEngineLifecycleBoot extends EngineUnit {
 
   /** What a prompt refers to, in the order both channels send it. */
   async #promptOptions(
-    projectId: string,
+    [projectId, threadId]: readonly [string, string],
     [attachments, userMessageId, context, prompt, project, presentation, tasks]: readonly unknown[],
   ): Promise<PromptOptions> {
+    const scopeBucketId = this.host.threadManager.findThread(threadId)?.scopeBucketId;
     return {
       attachments: validatePromptAttachments(attachments),
       userMessageId: validateUserMessageId(userMessageId),
       promptContext: validateContext(context),
       promptReferences: validatePromptReferences(prompt ?? undefined),
-      projectReferences: await this.host.units.turns.validateProjectReferences(projectId, project),
+      projectReferences: await this.host.units.turns.validateProjectReferences(projectId, project, scopeBucketId),
       presentation: validateUserMessagePresentation(presentation ?? undefined),
       taskReferences: validateTaskReferences(tasks),
     };

@@ -119,6 +119,22 @@ export function engineeringArtifactBoundaryInstruction(artifactDirectory: string
   ].join(' ');
 }
 
+/** Tells a chat, or an assistant's thread, of the folder that is its own. */
+export function workspaceInstruction(
+  directory: string,
+  owner: 'this chat' | 'this assistant',
+  fileSystemMode: boolean,
+): string {
+  return [
+    `Your workspace in ${owner} is ${directory}/.`,
+    `Save every file you create for the user there (images, Markdown, documents, generated code, exports) under a descriptive name: it is the pre-authorised workspace of ${owner}, where reading and writing never needs approval, and its files appear in the user's Files panel.`,
+    'Write the actual asset before you answer, and render a requested image, graphic, HTML or SVG file with the artifact render operation: describing an asset is not delivering it.',
+    fileSystemMode
+      ? 'File System mode is on: honour a path outside that directory when the user explicitly asks for it.'
+      : `Everything outside that directory is gated: never create or touch files elsewhere silently, but ask the user to turn on File System mode for ${owner}.`,
+  ].join(' ');
+}
+
 const CHAT_FILESYSTEM_BOUNDARY =
   'This is a standalone chat: no project is open. Read files the user gave you where they are, and touch no other file of theirs unless they ask for it and allow it.';
 

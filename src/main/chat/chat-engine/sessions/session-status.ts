@@ -161,6 +161,7 @@ export function retireSessionState(host: ChatEngine, sessionId: string): void {
     state.taskReconcileTurns,
     state.todoReconcileAttempts,
     state.connectionRetryDelays,
+    state.sessionModelIds,
   ])
     kept.delete(sessionId);
   forgetMessageNotes(state, sessionId);

@@ -23,6 +23,7 @@ import {
   artifactInstruction,
   chatFilesystemBoundaryInstruction,
   composeTurnSystemPrompt,
+  workspaceInstruction,
 } from '../prompts/system-prompt.ts';
 import { bindSession, resolveAccountId } from '../threads/thread-session.ts';
 import type { TurnRuntime } from '../threads/thread-session.ts';
@@ -185,9 +186,7 @@ async function composePrompt(
     utilityInstructions,
     behaviorMode: mode,
     imageDescriptorNote: images.note,
-    chatPrompt: isChat(projectId)
-      ? chatFilesystemBoundaryInstruction(runtime.projectPath)
-      : await pictureInstruction(host, thread),
+    chatPrompt: await placeInstruction(host, thread, runtime.projectPath, settings),
   });
   const sent = composeBudgetedSend({
     userText: request.text,
@@ -314,8 +313,16 @@ function kindOfTurn({ projectId, settings, specAction }: DispatchRequest): { sco
   return { mode, scope: 'project-thread' };
 }
 
-async function pictureInstruction({ state, log }: ChatEngine, thread: Thread): Promise<string | undefined> {
-  if (thread.projectId === ASSISTANT_SPACE_ID || !state.generatedArtifactService) return undefined;
+async function placeInstruction(
+  { state, log }: ChatEngine,
+  thread: Thread,
+  directory: string,
+  { fileSystemMode = false }: ThreadSettings,
+): Promise<string | undefined> {
+  if (thread.projectId === ASSISTANT_SPACE_ID) return workspaceInstruction(directory, 'this assistant', fileSystemMode);
+  if (isChat(thread.projectId))
+    return `${chatFilesystemBoundaryInstruction()} ${workspaceInstruction(directory, 'this chat', fileSystemMode)}`;
+  if (!state.generatedArtifactService) return undefined;
   try {
     return artifactInstruction(await state.generatedArtifactService.projectArtifactDirectory(thread));
   } catch (error) {
