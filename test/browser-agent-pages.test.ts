@@ -109,6 +109,8 @@ test('fields take real keys, and each answer says what they kept', async () => {
   for (const [operation, input, answer] of cases)
     expect(await use(operation, input), JSON.stringify(input)).toMatchObject(answer);
   expect(await read('log')).toEqual(['Z', 'o', 'ë', '😀', 'a', 'Backspace', 'Enter', 'submitted']);
+  const atOnce = ['#name', '#notes'].map((selector) => use('type', { selector, text: selector }));
+  expect(await Promise.all(atOnce)).toMatchObject([{ value: '#name' }, { value: '#notes' }]);
 });
 
 test('no read gives a password back', async () => {

@@ -5,6 +5,7 @@ import type {
   GlobalBrowserTabGroup,
   GlobalBrowserTabsSnapshot,
 } from '../../lib/types/browser-library.ts';
+import { AgentMark } from '../browser/agent/agent-mark.tsx';
 import { menuPoint } from '../browser/menu-point.ts';
 import { nameOfTab, useTabState } from '../browser/tab-row.ts';
 import { useWorkspace } from '../state/workspace.ts';
@@ -176,7 +177,9 @@ function TabLine({ tab, boxName, isActive, isSelected, onChoose, onMenu }: TabLi
         ) : state?.loadError ? (
           <Mark name="fail" />
         ) : (
-          <SiteMark of={tab} />
+          <AgentMark tabId={tab.id}>
+            <SiteMark of={tab} />
+          </AgentMark>
         )}
         <span className="name">{name}</span>
         {boxName && <span className="fact cut">{boxName}</span>}

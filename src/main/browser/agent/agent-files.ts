@@ -75,7 +75,7 @@ async function resolveUploadPath(path: string): Promise<string> {
   throw new Error(`Upload path is not a file: ${basename(path)}`);
 }
 
-export function fileChooserFilters(accept: string): OpenDialogOptions['filters'] {
+function fileChooserFilters(accept: string): OpenDialogOptions['filters'] {
   const extensions = accept
     .split(',')
     .flatMap((entry) => /^\.([a-z\d.+_-]+)$/.exec(entry.trim().toLowerCase())?.[1] ?? []);
@@ -90,15 +90,14 @@ export async function captureScreenshot(
 ): Promise<UnknownRecord> {
   const whole = input['fullPage'] === true ? 'page' : 'viewport';
   const target = namesElement(input) ? `${agentSelector(input)}|${frameNumber(input)}` : whole;
-  const capture = (clip?: Rectangle): Promise<Uint8Array> => askPage(view, () => view.capture({ clip }));
   let png: Uint8Array | undefined;
   try {
-    if (target !== 'viewport') png = await capture(await clipOf(view, input));
+    if (target !== 'viewport') png = await (namesElement(input) ? captureElement(view, input) : capturePage(view));
   } catch (error) {
     Logger.dev('A full-page browser capture fell back to the viewport:', error);
   }
   const fallback = target !== 'viewport' && !png && { captured: 'viewport' };
-  const picture = await fitScreenshot(png ?? (await capture()));
+  const picture = await fitScreenshot(png ?? (await capture(view)));
   const digest = createHash('sha256').update(picture.dataUrl).digest('hex');
   const key = `${contextKey}:${target}`;
   const isUnchanged = input['force'] !== true && lastScreenshots.get(key) === digest;
@@ -113,15 +112,36 @@ export async function captureScreenshot(
   };
 }
 
-async function clipOf(view: View, input: UnknownRecord): Promise<Rectangle> {
-  const area = namesElement(input) ? await pageRectFor(agentTarget(view, input)) : await wholePage(view);
-  if (!area)
-    throw new Error(namesElement(input) ? 'the element could not be measured' : 'the page size is unavailable');
-  return { ...area, width: Math.min(area.width, MAX_CAPTURE_SIDE), height: Math.min(area.height, MAX_CAPTURE_SIDE) };
+const capture = (view: View, clip?: Rectangle): Promise<Uint8Array> => askPage(view, () => view.capture({ clip }));
+
+function captureArea(view: View, area: Rectangle): Promise<Uint8Array> {
+  const [width, height] = [Math.min(area.width, MAX_CAPTURE_SIDE), Math.min(area.height, MAX_CAPTURE_SIDE)];
+  return capture(view, { ...area, width, height });
 }
 
-async function wholePage(view: View): Promise<Rectangle | undefined> {
-  const size = (await new AgentDocument(view).run('viewport', {})) ?? {};
-  const [width, height] = [numberOf(size, 'scrollWidth'), numberOf(size, 'scrollHeight')];
-  return width && height ? { x: 0, y: 0, width, height } : undefined;
+async function measurePage(view: View): Promise<(name: string) => number> {
+  const figures = (await new AgentDocument(view).run('viewport', {})) ?? {};
+  return (name) => numberOf(figures, name) ?? 0;
+}
+
+async function capturePage(view: View): Promise<Uint8Array> {
+  const page = await measurePage(view);
+  if (!page('scrollWidth') || !page('scrollHeight')) throw new Error('the page size is unavailable');
+  return captureArea(view, { x: 0, y: 0, width: page('scrollWidth'), height: page('scrollHeight') });
+}
+
+/** Cut from the viewport where it fits in: painting beyond that lays the page out anew, and its frames follow late. */
+async function captureElement(view: View, input: UnknownRecord): Promise<Uint8Array> {
+  const rect = await pageRectFor(agentTarget(view, input));
+  if (!rect) throw new Error('the element could not be measured');
+  const page = await measurePage(view);
+  const { x, y, width, height } = rect;
+  if (x < 0 || y < 0 || x + width > page('width') || y + height > page('height'))
+    return captureArea(view, { ...rect, x: x + page('x'), y: y + page('y') });
+  const { default: sharp } = await import('sharp');
+  const picture = sharp(await capture(view));
+  const density = (await picture.metadata()).width / page('width');
+  const pixels = (length: number): number => Math.floor(length * density);
+  const part = { left: pixels(x), top: pixels(y), width: pixels(width) || 1, height: pixels(height) || 1 };
+  return picture.extract(part).png().toBuffer();
 }

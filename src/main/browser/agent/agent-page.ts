@@ -1,3 +1,4 @@
+import { createWorkQueue } from '../../../lib/async/work-queue.ts';
 import type { View } from '../../../shell/index.ts';
 import type { BrowserTab } from '../tabs/browser-tab.ts';
 import { AgentCursor, type CursorSettings } from './agent-cursor.ts';
@@ -9,6 +10,8 @@ export class AgentPage {
   readonly view: View;
   readonly mouse: AgentMouse;
   readonly cursor: AgentCursor;
+  /** A page has one focus and one pointer: of calls that come at once, each has them alone. */
+  readonly inTurn = createWorkQueue(1);
   /** The digest of the last picture, by conversation and by what was captured. */
   readonly lastScreenshots = new Map<string, string>();
 

@@ -87,14 +87,18 @@ export class BrowserAgent {
     if (dialogs.open && !PAST_A_DIALOG.includes(operation)) throw new Error(dialogSentence(dialogs.open));
 
     const { permissionLevel } = context;
-    const changesUserPage = attached && !ATTACHED_PAGE_READ_OPERATIONS.includes(operation);
-    if (changesUserPage && tab !== approvedTab && !isUnrestricted(permissionLevel))
-      await this.#approve(operation, input, page, context);
+    const isRead = ATTACHED_PAGE_READ_OPERATIONS.includes(operation);
+    const isReviewed = attached && !isRead && tab !== approvedTab && !isUnrestricted(permissionLevel);
+    const confirm = isReviewed ? await this.#approve(operation, input, page, context) : undefined;
     const { chooseFiles } = this.#services;
     const call = { browser: this.#browser, page, input, contextKey: keyOf(context), permissionLevel, chooseFiles };
-    const answer = perform
-      ? await tab.view.surface.whilePainting(async () => perform(call))
-      : await runSteps(input, (op, step) => this.#execute(op, step, context, attached ? tab : undefined));
+    const act = async (): Promise<UnknownRecord | undefined> => {
+      await confirm?.();
+      return perform
+        ? tab.view.surface.whilePainting(async () => perform(call))
+        : runSteps(input, (op, step) => this.#execute(op, step, context, attached ? tab : undefined));
+    };
+    const answer = await (isRead || !perform ? act() : page.inTurn(act));
     this.pages.stampUse(tab);
     return {
       ...tabContext(resolved),
@@ -113,7 +117,7 @@ export class BrowserAgent {
     throw new Error(
       request === 'user' || request === 'strip'
         ? 'The user has given this conversation no page. Ask them to give it one in Browser, or open one of your own with "open".'
-        : 'This conversation has no browser page yet. Open one with "open".',
+        : 'This conversation has no browser page yet. Open one with "open", or ask the user to give it one of their tabs in Browser.',
     );
   }
 
@@ -127,7 +131,7 @@ export class BrowserAgent {
     return page;
   }
 
-  /** An approval covers one control of one document, as they were when the user was asked. */
+  /** An approval covers one control of one document. Answers what checks, at the last moment, that both are still those. */
   async #approve(operation: string, input: UnknownRecord, page: AgentPage, context: BrowserUtilityContext) {
     const { view, tab } = page;
     const { projectId, threadId, sessionId } = context;
@@ -149,10 +153,12 @@ export class BrowserAgent {
     });
     if (alternative) throw new Error(`Browser action rejected. User instruction: ${alternative}`);
     if (!approved) throw new Error('The user rejected this action.');
-    if (!isSamePage() || this.pages.resolveTarget(context, 'user')?.tab !== tab)
-      throw new Error('The page changed while the browser action was being approved; retry on the current page');
-    const change = target && agentTargetChange(target, await reviewedActionTarget(view, operation, input));
-    if (change) throw new Error(change);
+    return async (): Promise<void> => {
+      if (!isSamePage() || this.pages.resolveTarget(context, 'user')?.tab !== tab)
+        throw new Error('The page changed while the browser action was being approved; retry on the current page');
+      const change = target && agentTargetChange(target, await reviewedActionTarget(view, operation, input));
+      if (change) throw new Error(change);
+    };
   }
 
   async #open(input: UnknownRecord, context: BrowserUtilityContext): Promise<UnknownRecord> {

@@ -80,15 +80,14 @@ export async function agentPointFrom(view: View, input: UnknownRecord, label: st
   );
 }
 
-/** In the page's own document, for a capture. */
+/** In the page's viewport, for a capture. */
 export async function pageRectFor({ document, selector }: AgentTarget): Promise<Rectangle | undefined> {
   const rect = (await document.run('elementRect', { selector })) ?? {};
   const [local, width = 0, height = 0] = [pointIn(rect), numberOf(rect, 'width'), numberOf(rect, 'height')];
   const corner = local && width > 0 && height > 0 && (await measure(document, local));
   if (!corner) return undefined;
-  const scrolled = pointIn(await new AgentDocument(document.view).run('viewport', {})) ?? { x: 0, y: 0 };
   const { x, y, scale } = corner;
-  return { x: x + scrolled.x, y: y + scrolled.y, width: width * scale, height: height * scale };
+  return { x, y, width: width * scale, height: height * scale };
 }
 
 /** Input finds a frame by the page's last picture, which may be late; the element's hover proves that it arrives. */

@@ -24,7 +24,7 @@ export function snapshot({ interactiveOnly, maxElements, maxText }: PageRequests
   const candidates = roots
     .flatMap((root) => [...root.querySelectorAll(interactiveOnly ? CONTROLS : READABLE)])
     .filter((element) => !ownerMark(element) && !element.matches('input[type=hidden i]'));
-  const { scrollHeight = 0, scrollWidth = 0 } = document.scrollingElement ?? document.documentElement ?? {};
+  const { scrollHeight, scrollWidth } = document.scrollingElement ?? document.documentElement;
   return {
     url: location.href,
     title: document.title,
@@ -137,11 +137,13 @@ export async function summarize(expression: () => Promise<unknown>) {
   }
 }
 
+const textForm = (value: unknown): string => String(value);
+
 function plainValue(value: unknown): unknown {
   if (value === undefined || value === null) return null;
   if (typeof value === 'number' || typeof value === 'boolean') return value;
   if (typeof value === 'string') return cutText(value, 3_200);
   if (value instanceof Element)
     return attempt(() => ({ element: deepSelector(value), ref: referenceFor(value) })) ?? '[element]';
-  return attempt((): unknown => JSON.parse(JSON.stringify(value))) ?? attempt(() => [value].join()) ?? '[value]';
+  return attempt((): unknown => JSON.parse(JSON.stringify(value))) ?? attempt(() => textForm(value)) ?? '[value]';
 }
