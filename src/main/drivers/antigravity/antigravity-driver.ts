@@ -142,12 +142,19 @@ export class AntigravityDriver extends PersistentCliDriver {
     return {
       command: this.program,
       args: [
-        ...['-p', prompt.text, '--output-format', 'stream-json', '--add-dir', projectPath],
+        '-p',
+        prompt.text,
+        '--output-format',
+        'stream-json',
+        '--add-dir',
+        projectPath,
         ...(resumed ? ['--conversation', resumed] : []),
         ...(slug ? ['--model', slug] : []),
         ...(readOnly ? ['--mode', 'plan'] : []),
         ...(isUnrestrictedLevel(permissionLevel) ? [] : ['--sandbox']),
-        ...['--dangerously-skip-permissions', '--print-timeout', '30m'],
+        '--dangerously-skip-permissions',
+        '--print-timeout',
+        '30m',
       ],
       env,
       onJsonRecord: (record) => {

@@ -94,7 +94,11 @@ export class MuseDriver extends StatelessCliDriver {
     return {
       command: this.program,
       args: [
-        ...['exec', '--json', '--no-foreign-personal-context', '--session-id', museSessionId],
+        'exec',
+        '--json',
+        '--no-foreign-personal-context',
+        '--session-id',
+        museSessionId,
         ...(!isReviewed || allowance?.wasHeldByZado ? ['--yolo'] : []),
         ...(modelId && modelId !== 'default' ? ['--model', modelId] : []),
         ...(providerId ? ['--provider', providerId] : []),
