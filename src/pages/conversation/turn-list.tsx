@@ -220,7 +220,7 @@ export function TurnList({
               folder={directoryAt(thread, turn.ask?.message.createdAt ?? turn.items[0]?.time ?? Infinity)}
               changes={changes}
               changed={ends ? changedBy.get(turn.id) : undefined}
-              running={busy && !hasNewer && turn === current}
+              running={(busy || cards.length > 0) && !hasNewer && turn === current}
               asked={turn === current ? asked : undefined}
               leftAt={stretch === unseen ? leftAt : null}
             >
