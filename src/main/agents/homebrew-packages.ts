@@ -26,7 +26,9 @@ export async function homebrewPackageFor(
   if (path === undefined || platform === 'win32') return undefined;
   const real = await realpath(path).catch(() => path);
   const [, folder, name] = /\/(Caskroom|Cellar)\/([^/]+)\//.exec(real) ?? [];
-  return name === undefined ? undefined : { kind: folder === 'Caskroom' ? 'cask' : 'formula', name };
+  // Global packages may lie inside the folder of Homebrew's Node.js.
+  if (name === undefined || /^node(@\d+)?$/.test(name)) return undefined;
+  return { kind: folder === 'Caskroom' ? 'cask' : 'formula', name };
 }
 
 export function homebrewUpgradeArgs({ kind, name }: HomebrewPackage): string[] {

@@ -2,7 +2,6 @@ import { ArrowDown } from 'lucide-react';
 import { useEffect, useLayoutEffect, useMemo, useRef, useState, type MouseEvent } from 'react';
 import { Virtualizer, type CustomItemComponentProps, type VirtualizerHandle } from 'virtua';
 import { directoryAt } from '../../lib/workspace/former-directories.ts';
-import { isThreadBusyStatus } from '../../lib/workspace/thread-status.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { changesByTurn } from '../changes/changes-of-turns.ts';
 import { Card } from '../cards/card.tsx';
@@ -170,7 +169,6 @@ export function TurnList({
 
   const newest = hasNewer ? undefined : turns.at(-1);
   const unseen = newest && leftAt !== null ? firstUnseen(newest, leftAt) : undefined;
-  const busy = isThreadBusyStatus(thread.status);
   const last = rows.length - 1;
   const end = useMemo(
     () => (
@@ -220,7 +218,7 @@ export function TurnList({
               folder={directoryAt(thread, turn.ask?.message.createdAt ?? turn.items[0]?.time ?? Infinity)}
               changes={changes}
               changed={ends ? changedBy.get(turn.id) : undefined}
-              running={(busy || cards.length > 0) && !hasNewer && turn === current}
+              running={isAtWork(thread) && !hasNewer && turn === current}
               asked={turn === current ? asked : undefined}
               leftAt={stretch === unseen ? leftAt : null}
             >
