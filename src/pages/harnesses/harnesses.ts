@@ -116,12 +116,19 @@ export class Harnesses {
     }
   }
 
-  install(id: string, run: RunInTerminal): Promise<void> {
-    return this.#change(id, () => this.#api.invoke('harnessInstall:handoff', id), run);
+  async install(id: string, run: RunInTerminal): Promise<void> {
+    const exitCode = await this.#change(id, () => this.#api.invoke('harnessInstall:handoff', id), run);
+    const row = this.rows.get()?.find((each) => each.id === id);
+    // An installer that could not even be fetched leaves its shell with nothing to fail at.
+    if (exitCode === 0 && row?.status === 'not_found')
+      this.#notices.add({
+        kind: 'error',
+        message: `${row.name} was not installed: its installer ended, but the program is not there.`,
+      });
   }
 
-  uninstall(id: string, run: RunInTerminal): Promise<void> {
-    return this.#change(id, () => this.#api.invoke('harnessUninstall:handoff', id), run);
+  async uninstall(id: string, run: RunInTerminal): Promise<void> {
+    await this.#change(id, () => this.#api.invoke('harnessUninstall:handoff', id), run);
   }
 
   async update(id: string, run: RunInTerminal): Promise<void> {
@@ -151,10 +158,11 @@ export class Harnesses {
     await this.check(id);
   }
 
-  async #change(id: string, prepare: () => Promise<TerminalHandoff>, run: RunInTerminal): Promise<void> {
+  async #change(id: string, prepare: () => Promise<TerminalHandoff>, run: RunInTerminal): Promise<number | undefined> {
     const handoff = await this.#notices.attempt(prepare);
-    if (!handoff) return;
-    await run(handoff);
+    if (!handoff) return undefined;
+    const exitCode = await run(handoff);
     await this.check(id);
+    return exitCode;
   }
 }
