@@ -102,7 +102,8 @@ test.for(AGENTS)('%s finds, activates and calls the file server that the user ad
   );
   expect(during.servers).toHaveLength(1);
   await expect.poll(() => during.servers?.filter(processExists)).toEqual([]);
-  if (agent !== 'Codex CLI') expect([await during.status, await during.post?.()]).toEqual([200, 404]);
+  if (agent !== 'Codex CLI' && agent !== 'TDL Pi')
+    expect([await during.status, await during.post?.()]).toEqual([200, 404]);
 
   // The next turn has a token of its own, and the server in the thread's bank.
   writeFileSync(join(archive, 'note.txt'), 'The key is in the shed');

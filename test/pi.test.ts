@@ -1,5 +1,6 @@
 import { existsSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { DatabaseSync } from 'node:sqlite';
 import { expect, test } from 'vitest';
 import { processExists } from '../src/main/base/process-exists.ts';
 import { openFifth } from './pages/steps.ts';
@@ -37,6 +38,9 @@ test('a sub-agent is a row that opens live and is stopped alone, while its host 
   await conversation.getByText('1 file').waitFor();
   expect(existsSync(join(folder, 'notes.txt'))).toBe(true);
   await app.screenshot('pi-sub-agent-stopped');
+  using database = new DatabaseSync(join(home.configRoot, 'reroruv.db'), { readOnly: true });
+  const spent = database.prepare("SELECT provider_id FROM usage_events WHERE feature = 'subagent'");
+  await expect.poll(() => spent.get(), { timeout: 20_000 }).toEqual({ provider_id: 'other' });
 });
 
 test('a skill is a slash command, a quota shows, and a host that is stopped ends its turn alone', LONG, async () => {

@@ -1,5 +1,4 @@
 import type { PermissionLevel } from '../../../../lib/permission-level.ts';
-import type { AgentMessage } from '../../../../lib/types/agent-message.ts';
 import type { ModelContext } from '../../../../lib/types/driver.ts';
 import { PERMISSION_REPLIES } from '../../../../lib/types/permission.ts';
 import {

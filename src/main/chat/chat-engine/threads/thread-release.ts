@@ -2,12 +2,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { errorText } from '../../../../lib/error-text.ts';
 import type { AgentDriver } from '../../../../lib/types/driver.ts';
 import type { Thread } from '../../../../lib/types/thread.ts';
-import type {
-  HandedOffWorker,
-  IdleCodexRelease,
-  ThreadTransferRelease,
-  TransferTarget,
-} from '../../../../lib/types/thread-transfer.ts';
+import type { IdleCodexRelease, ThreadTransferRelease, TransferTarget } from '../../../../lib/types/thread-transfer.ts';
 import { validateEntityId } from '../../../../lib/validation.ts';
 import { handedOffQuestions } from '../../thread-transfer-service/thread-transfer-attention.ts';
 import type { ChatEngine } from '../chat-engine.ts';
