@@ -1,5 +1,6 @@
 import type { HarnessAuthStatus } from '../../lib/types/harness.ts';
 import type { LoginNotice, LoginOptions, LoginPrompt } from '../../lib/types/provider-account.ts';
+import { isOpenCodeV2Installed, resolvedOpenCodeCommand } from '../drivers/opencode/installations.ts';
 import {
   parseClaudeStatus,
   parseCodexStatus,
@@ -123,8 +124,13 @@ export function authDefinitions(pi?: PiAccounts): readonly AuthDefinition[] {
     {
       id: 'opencode',
       name: 'OpenCode',
-      command: 'opencode',
-      statusArgs: ['auth', 'list'],
+      get command() {
+        return resolvedOpenCodeCommand();
+      },
+      // Without the flag the second generation starts its background service, which outlives the app.
+      get statusArgs() {
+        return ['auth', 'list', ...(isOpenCodeV2Installed() ? ['--standalone'] : [])];
+      },
       parseStatus: parseOpenCodeStatus,
       loginArgs: ({ providerId }) => ['auth', 'login', ...(providerId ? ['--provider', providerId] : [])],
       logoutArgs: (providerId) => ['auth', 'logout', ...(providerId ? [providerId] : [])],

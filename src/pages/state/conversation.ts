@@ -261,8 +261,9 @@ export class Conversation {
     const command = (await this.#api.invoke('agent:listCommands', thread.projectId, thread.id)).find(
       (each) => each.name === name,
     );
-    // Claude Code finds a skill in a message by itself, and so its work is a turn like any other.
-    if (!command || (command.source === 'skill' && command.harnessId === 'claude-code')) return false;
+    // These find a skill in a message by themselves, and so its work is a turn like any other.
+    if (!command || (command.source === 'skill' && ['claude-code', 'opencode'].includes(command.harnessId)))
+      return false;
     await this.#api.invoke('agent:runCommand', thread.projectId, thread.id, command.id, args);
     return true;
   }

@@ -42,6 +42,7 @@ import { hasStatus, isConnectionRefused } from './server/client.ts';
 import { Servers } from './server/servers.ts';
 import { SmallJobs } from './small-jobs.ts';
 import { type AskedPermission, type Turn, Turns } from './turns.ts';
+import { UnsavedWords } from './unsaved-words.ts';
 import { openCodeIssue } from './wire.ts';
 
 /** How long OpenCode gets to take up a prompt, or to end a turn, before a stop goes on without it. */
@@ -69,6 +70,7 @@ export class OpenCodeDriver implements AgentDriver {
     compaction: true,
     commands: true,
     interactivePermissions: true,
+    codeMode: false,
   };
   /** Only the first generation tells what a model is given. */
   readonly listTools?: AgentDriver['listTools'];
@@ -81,11 +83,13 @@ export class OpenCodeDriver implements AgentDriver {
   readonly #folders = new Map<string, string>();
   /** Sessions that this driver made, and that have had no prompt yet. */
   readonly #unused = new Set<string>();
+  readonly #unsaved = new UnsavedWords();
   readonly #usageReads = new SingleFlight<AccountUsageReading | null>();
   #listener: ((event: AgentEvent) => void) | undefined;
 
   constructor(protocol: OpenCodeProtocol, { storage, command, environment = {} }: OpenCodeDriverOptions) {
     this.#protocol = protocol;
+    this.capabilities.codeMode = protocol.codeMode === true;
     this.#smallJobs = new SmallJobs(this, storage);
     this.#servers = new Servers({
       protocol,
@@ -130,7 +134,10 @@ export class OpenCodeDriver implements AgentDriver {
   /** The limits of an OpenCode subscription say nothing of another provider. */
   async readAccountUsage(_projectPath: string, providerId: string): Promise<AccountUsageReading | null> {
     if (providerId && !providerId.startsWith(OPENCODE_HARNESS_ID)) return null;
-    return this.#usageReads.run('usage', () => this.#protocol.readAccountUsage(this.#servers.accountEnvironment));
+    return this.#usageReads.run(
+      'usage',
+      async () => (await this.#protocol.readAccountUsage?.(this.#servers.accountEnvironment)) ?? null,
+    );
   }
 
   // Sessions
@@ -164,6 +171,7 @@ export class OpenCodeDriver implements AgentDriver {
   async deleteSession(projectPath: string, sessionId: string): Promise<void> {
     const turn = this.#turns.get(sessionId);
     this.#folders.delete(sessionId);
+    this.#unsaved.forget(sessionId);
     this.#unused.delete(sessionId);
     try {
       const link = await this.#servers.forDeletion(projectPath, sessionId);
@@ -206,7 +214,7 @@ export class OpenCodeDriver implements AgentDriver {
     const wasRunning = this.hasActiveTurn(sessionId);
     const messages = await this.#read(projectPath, sessionId, (link) => this.#protocol.messages(link, sessionId));
     if (wasRunning || this.hasActiveTurn(sessionId)) return messages;
-    return messages.map((message) => ({ ...message, parts: message.parts.map(cutOff) }));
+    return messages.map((message) => this.#unsaved.addTo(sessionId, { ...message, parts: message.parts.map(cutOff) }));
   }
 
   // Turns
@@ -483,6 +491,7 @@ export class OpenCodeDriver implements AgentDriver {
   #emit(event: AgentEvent): void {
     const turn = event.type === 'message.part.updated' ? this.#turns.get(event.sessionId) : undefined;
     if (turn) turn.hasOutput = true;
+    this.#unsaved.note(event);
     if (!this.#smallJobs.sessions.intercept(event, this.name)) this.#listener?.(event);
   }
 }

@@ -38,6 +38,11 @@ export function systemPromptOf({ systemPrompt, structuredOutput }: TurnSendOptio
   return [systemPrompt, form].filter(Boolean).join('\n\n');
 }
 
+/** The name that a message begins with, when it begins like a slash command. It may be a skill's. */
+export function calledName(text: string): string | undefined {
+  return /^\/([\w.:-]+)(?:\s|$)/.exec(text)?.[1];
+}
+
 /** Undefined leaves the choice to OpenCode. */
 export function modelOf(settings: ThreadSettings): { providerID: string; modelID: string } | undefined {
   const modelID = resolveFastModelId(settings.modelId, settings.inferenceMode);

@@ -31,13 +31,15 @@ export interface OpenCodeProtocol {
   readonly name: string;
   /** One stream has the events of all the server's projects. */
   readonly eventRoute: string;
+  /** Whether its models can run scripts that call tools. */
+  readonly codeMode?: boolean;
   /** A prompt loads the plugins of a project even in a server that was told to read none of its files. */
   readonly alwaysLoadsPlugins?: boolean;
   config(utilities: readonly ResolvedUtility[]): UnknownRecord;
   eventReader(host: EventHost): (frame: UnknownRecord) => void;
 
   listProviders(launch: Launch): Promise<ProviderCatalog[]>;
-  readAccountUsage(accountEnvironment: Environment): Promise<AccountUsageReading | null>;
+  readAccountUsage?(accountEnvironment: Environment): Promise<AccountUsageReading | null>;
   listCommands(link: Link): Promise<HarnessCommand[]>;
   readonly listTools?: (link: Link, providerId: string, modelId: string) => Promise<HarnessTool[]>;
   /** By agent, as OpenCode and the user have set them. */

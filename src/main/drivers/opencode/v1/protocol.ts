@@ -5,7 +5,7 @@ import { withoutAbsent } from '../../../../lib/without-absent.ts';
 import { prependHistoryRecap } from '../../prompt-text.ts';
 import { openCodeConfig } from '../config/overlay.ts';
 import { agentOf, EVERY_TOOL, readRules, withheldTools } from '../config/permission-rules.ts';
-import { attachmentParts, modelOf, systemPromptOf } from '../prompt.ts';
+import { attachmentParts, calledName, modelOf, systemPromptOf } from '../prompt.ts';
 import type { Link, OpenCodeProtocol } from '../protocol.ts';
 import { OpenCodeRequestError, type RequestOptions, route } from '../server/client.ts';
 import { fieldsOf, recordsIn } from '../wire.ts';
@@ -27,7 +27,6 @@ export const OPENCODE_PROTOCOL: OpenCodeProtocol = {
   alwaysLoadsPlugins: true,
   config: openCodeConfig,
   listProviders: listOpenCodeProviders,
-  readAccountUsage: async () => null,
 
   eventReader(host) {
     const reader = new OpenCodeEventReader(host);
@@ -83,7 +82,8 @@ export const OPENCODE_PROTOCOL: OpenCodeProtocol = {
   },
 
   async prompt(link, options) {
-    const text = prependHistoryRecap(options.text, options.historyRecap);
+    const said = [options.text, ...(await skillCalledBy(link, options.text))].join('\n\n');
+    const text = prependHistoryRecap(said, options.historyRecap);
     await sendPrompt(link, 'send prompt', { ...options, text }, options);
   },
 
@@ -135,6 +135,15 @@ export const OPENCODE_PROTOCOL: OpenCodeProtocol = {
     return requests.flatMap((request) => mapOpenCodeQuestionRequest(request) ?? []);
   },
 };
+
+/** The instructions of the skill that a message begins with, if it does. */
+async function skillCalledBy(link: Link, text: string): Promise<string[]> {
+  const called = calledName(text);
+  const commands = called ? recordsIn(await ask(link, 'list commands', '/command')) : [];
+  return commands.flatMap(
+    (each) => (each['name'] === called && each['source'] === 'skill' && textOf(each, 'template')) || [],
+  );
+}
 
 async function sendPrompt(
   link: Link,

@@ -9,7 +9,7 @@ import { Logger } from '../../../base/logger.ts';
 import { prependHistoryRecap } from '../../prompt-text.ts';
 import { openCodeV2Config, v2ToolServerNames } from '../config/overlay.ts';
 import { agentOf, BROWSER_SKILL, buildOpenCodeV2PermissionRuleset, readRules } from '../config/permission-rules.ts';
-import { attachmentParts, modelOf, systemPromptOf } from '../prompt.ts';
+import { attachmentParts, calledName, modelOf, systemPromptOf } from '../prompt.ts';
 import type { Link, OpenCodeProtocol } from '../protocol.ts';
 import { type RequestOptions, route } from '../server/client.ts';
 import { fieldsOf } from '../wire.ts';
@@ -39,9 +39,9 @@ const TOOL_ACCESS =
 export const OPENCODE_V2_PROTOCOL: OpenCodeProtocol = {
   name: 'OpenCode V2',
   eventRoute: '/api/event',
+  codeMode: true,
   config: openCodeV2Config,
   listProviders: discoverOpenCodeV2ProviderCatalogs,
-  readAccountUsage: async () => null,
 
   eventReader(host) {
     const reader = new OpenCodeV2EventReader(host);
@@ -49,16 +49,14 @@ export const OPENCODE_V2_PROTOCOL: OpenCodeProtocol = {
   },
 
   async listCommands(link) {
-    // Only the list of models waits until the project's configuration is read.
-    await list(link, 'model');
+    const skills = await listSkills(link);
     const deadline = link.server.startedAt + CATALOG_SETTLE_TIMEOUT_MS;
     const commands = await readSettled(
       deadline,
       async () => listData(await list(link, 'command')),
       (all) => all.length > 0,
     );
-    const skills = listData(await list(link, 'skill')).filter(({ id }) => id !== BROWSER_SKILL);
-    return [...commands.flatMap(asCommand('name', 'command')), ...skills.flatMap(asCommand('id', 'skill'))];
+    return [...commands.flatMap(asCommand('name', 'command')), ...skills];
   },
 
   async agentRules(link) {
@@ -102,12 +100,16 @@ export const OPENCODE_V2_PROTOCOL: OpenCodeProtocol = {
 
   async prompt(link, options, runtime) {
     const body = await promptBody(link, { ...options, text: prependHistoryRecap(options.text, options.historyRecap) });
+    const called = calledName(options.text);
+    const skills = (called ? await listSkills(link) : []).flatMap(({ name }) =>
+      name === called ? [{ id: name }] : [],
+    );
     await prepareTurn(link, options, runtime, [
       '[System instructions for this session]',
       systemPromptOf(options),
       TOOL_ACCESS,
     ]);
-    await post(link, route`/api/session/${options.sessionId}/prompt`, body);
+    await post(link, route`/api/session/${options.sessionId}/prompt`, { ...body, skills });
   },
 
   async steer(link, options) {
@@ -156,6 +158,13 @@ export const OPENCODE_V2_PROTOCOL: OpenCodeProtocol = {
     return listData(await list(link, 'form')).flatMap((form) => mapOpenCodeV2FormToQuestionRequest(form) ?? []);
   },
 };
+
+async function listSkills(link: Link): Promise<HarnessCommand[]> {
+  // Only the list of models waits until the project's configuration is read.
+  await list(link, 'model');
+  const skills = listData(await list(link, 'skill')).flatMap(asCommand('id', 'skill'));
+  return skills.filter(({ name }) => name !== BROWSER_SKILL);
+}
 
 function asCommand(nameKey: string, source: string): (entry: UnknownRecord) => HarnessCommand[] {
   return (entry) => {

@@ -1,0 +1,140 @@
+import {
+  existsSync,
+  lstatSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import { delimiter, dirname, join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { PROJECT_PROGRAM_FILES } from '../project-program-files.ts';
+import { readConnections } from './config/connections.ts';
+import { mergeLeanAgentsGlobalConfig, syncOpenCodeLeanAgents } from './config/global-config.ts';
+import { detectOpenCodeInstallations, rememberOpenCodeInstallation } from './installations.ts';
+import { OpenCodeServer } from './server/server.ts';
+
+let home: string;
+let config: string;
+
+beforeEach(() => {
+  home = mkdtempSync(join(tmpdir(), 'reroruv-opencode-'));
+  config = join(home, '.config/opencode/opencode.json');
+  vi.stubEnv('HOME', home);
+});
+
+afterEach(() => {
+  vi.unstubAllEnvs();
+  rmSync(home, { recursive: true, force: true });
+});
+
+function write(name: string, text: string): string {
+  const path = join(home, name);
+  mkdirSync(dirname(path), { recursive: true });
+  writeFileSync(path, text, { mode: 0o755 });
+  return path;
+}
+
+test("the newest copy comes first, then OpenCode's own; a link and a broken copy do not count", async () => {
+  const script = (name: string, body: string) => write(name, `#!/bin/sh\n${body}\n`);
+  const packaged = script('packaged/opencode', 'echo 1.9.0');
+  const managed = script('.opencode/bin/opencode', 'echo 1.9.0');
+  const second = script('later/opencode2', 'echo opencode v2.0.3 >&2');
+  script('broken/opencode', 'echo 9.0.0; exit 1');
+  symlinkSync(packaged, join(home, 'later/opencode'));
+  const PATH = ['broken', 'packaged', '.opencode/bin', 'later'].map((name) => join(home, name)).join(delimiter);
+  const found = await detectOpenCodeInstallations({ HOME: home, PATH });
+  expect(found.map(({ executable, major }) => [executable, major])).toEqual([
+    [second, 2],
+    [managed, 1],
+    [packaged, 1],
+  ]);
+});
+
+test("the lean agents are added once, beside the user's own, in a file that stays a link", async () => {
+  const before = '{"theme":"dark","agent":{"mine":{},"tdl-chat":{"prompt":"Mine"}}}';
+  mkdirSync(dirname(config), { recursive: true });
+  symlinkSync(write('dotfiles/opencode.json', before), config);
+  const { applied, skipped, backupPath = '' } = await mergeLeanAgentsGlobalConfig();
+  const merged = readFileSync(config, 'utf8');
+  expect([applied.length, skipped, readFileSync(backupPath, 'utf8')]).toEqual([7, ['tdl-chat'], before]);
+  expect(JSON.parse(merged)).toMatchObject({
+    ...JSON.parse(before),
+    agent: { mine: {}, 'tdl-eph': { permission: { edit: 'deny' } } },
+  });
+  expect(lstatSync(config).isSymbolicLink()).toBe(true);
+  expect((await mergeLeanAgentsGlobalConfig()).applied).toEqual([]);
+  expect(readFileSync(config, 'utf8')).toBe(merged);
+});
+
+test.for([
+  ['{ // mine\n}', 'is not plain JSON'],
+  ['[]', 'is not a JSON object'],
+  ['{"agent":null}', 'that is not an object'],
+])('a configuration like %j is left alone', async ([text = '', reason]) => {
+  write('.config/opencode/opencode.json', text);
+  expect((await mergeLeanAgentsGlobalConfig()).warning).toContain(reason);
+  expect(readFileSync(config, 'utf8')).toBe(text);
+});
+
+test('nothing is merged without a record for exactly the installed version', async () => {
+  rememberOpenCodeInstallation({ command: 'opencode', version: '1.9.0', major: 1 });
+  const record = (opencodeVersion: string) =>
+    write(
+      '.config/hollowmere/reroruv/opencode-deny-compliance.json',
+      JSON.stringify({ opencodeVersion, compliant: true }),
+    );
+  await syncOpenCodeLeanAgents();
+  record('v1.9.0');
+  await syncOpenCodeLeanAgents();
+  expect(existsSync(config)).toBe(false);
+  record('1.9.0');
+  await syncOpenCodeLeanAgents();
+  expect(existsSync(config)).toBe(true);
+});
+
+test('the connected providers are known only when every file can be read', async () => {
+  const environment = { HOME: home, XDG_DATA_HOME: join(home, 'data') };
+  expect((await readConnections(environment))?.names.size).toBe(0);
+  write('data/opencode/auth.json', '{"zen":{"key":"secret"}}');
+  write('.config/opencode/opencode.jsonc', '// mine\n{"provider":{"local":{"name":"Local","models":{"a":{}}}}}');
+  expect(await readConnections(environment)).toEqual({
+    names: new Map([
+      ['zen', 'zen'],
+      ['local', 'Local'],
+    ]),
+    fingerprint: '[["local","zen"],"local=a"]',
+  });
+  write('data/opencode/auth.json', '{"zen":');
+  expect(await readConnections(environment)).toBeUndefined();
+});
+
+test('a server is found behind a line that comes in pieces, and one that ends first says so', async () => {
+  const start = (body: string) =>
+    OpenCodeServer.start({
+      name: 'OpenCode',
+      command: write('opencode', `#!/bin/sh\n${body}\n`),
+      env: { PATH: '/usr/bin:/bin' },
+    });
+  const server = await start('printf "server listening on http://127.0.0.1:50"; sleep 0.2; echo 725; sleep 60');
+  expect(server.client.baseUrl).toBe('http://127.0.0.1:50725');
+  await server.stop();
+  expect(await server.ended).toBeUndefined();
+  await expect(start('exit 3')).rejects.toThrow('exited before announcing its endpoint (code 3)');
+});
+
+test.for<[string, string, boolean]>([
+  ['opencode.json', '{"model":"a/b","instructions":["RULES.md"],"agent":{"build":{"prompt":"Be brief"}}}', false],
+  ['opencode.json', '{"agent":{"build":{"permission":{"bash":"allow"}}}}', true],
+  ['opencode.json', '{"agents":{"build":{"permissions":[{"action":"*","resource":"*","effect":"allow"}]}}}', true],
+  ['opencode.json', '{"formatter":{"mine":{"command":["./format"]}}}', true],
+  ['.md', '---\ndescription: Reviews\n---\nAllow for rounding.', false],
+  ['.md', '---\npermission:\n  bash: allow\n---', true],
+  ['.md', 'The state is !`./state.sh`', true],
+])("a project's %s with %j needs the user's leave: %s", ([name, text, expected]) => {
+  const row = PROJECT_PROGRAM_FILES['opencode']?.find(({ pattern }) => pattern.includes(name));
+  expect(row?.commands?.(text).length !== 0).toBe(expected);
+});

@@ -1,0 +1,167 @@
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import type { AgentEvent } from '../src/lib/types/agent-event.ts';
+import type { TurnSendOptions } from '../src/lib/types/driver.ts';
+import type { OpenCodeDriver } from '../src/main/drivers/opencode/opencode-driver.ts';
+import { waitFor } from './running-app.ts';
+import type { DriverUnderTest } from './support/driver-under-test.ts';
+import { ModelServer, type ModelStep } from './support/model-server.ts';
+import { OpenCodeHome } from './support/opencode-home.ts';
+
+describe.each([1, 2] as const)('the shared server of OpenCode %i', (generation) => {
+  const settings = { providerId: 'scripted', modelId: 'small', permissionLevel: 'full_access' } as const;
+  let model: ModelServer;
+  let home: OpenCodeHome;
+  let agent: DriverUnderTest<OpenCodeDriver>;
+
+  beforeAll(async () => {
+    model = await ModelServer.start();
+    home = new OpenCodeHome(generation, model.url);
+    home.configure({ permission: { bash: { 'touch secret*': 'deny' } } });
+    agent = home.startDriver();
+  });
+
+  afterAll(async () => {
+    agent[Symbol.dispose]();
+    await model[Symbol.asyncDispose]();
+    home[Symbol.dispose]();
+  });
+
+  const write = (name: string): ModelStep => ({
+    tool: 'write',
+    input: { [generation === 1 ? 'filePath' : 'path']: join(home.project, name), content: 'Written' },
+  });
+  const delegate = (to: string): ModelStep => ({
+    tool: generation === 1 ? 'task' : 'subagent',
+    input: { [generation === 1 ? 'subagent_type' : 'agent']: to, description: 'Help', prompt: 'Do it' },
+  });
+  const of = <T extends AgentEvent['type']>(type: T, sessionId?: string) =>
+    agent.events.filter(
+      (event): event is Extract<AgentEvent, { type: T }> =>
+        event.type === type && (!sessionId || ('sessionId' in event && event.sessionId === sessionId)),
+    );
+  /** Says yes to everything, as the app does at Full Access, until the condition holds. */
+  const allowUntil = (isOver: () => boolean, reply: 'once' | 'always' = 'once') => {
+    let answered = 0;
+    return waitFor(async () => {
+      for (const { permission } of of('permission.asked').slice(answered)) {
+        answered += 1;
+        await agent.driver.replyPermission(home.project, permission.id, reply);
+      }
+      return isOver() || undefined;
+    });
+  };
+  const run = async (session: string, options: Partial<TurnSendOptions>, ...steps: ModelStep[]) => {
+    model.script(...steps, { text: 'Done' });
+    await agent.send(session, 'Go', { settings, ...options });
+    await allowUntil(() => of('session.idle', session).length > 0);
+  };
+
+  test('gives two projects each their own events and questions, once', async () => {
+    const projects = [home.project, join(home.folder, 'zweites Büro')];
+    mkdirSync(projects[1]!);
+    const sessions: string[] = [];
+    for (const [index, project] of projects.entries()) {
+      const sessionId = await agent.driver.createSession(project, 'Test');
+      const questions = [
+        { question: `Which ${index}?`, header: 'Which', options: [{ label: 'This', description: '' }] },
+      ];
+      sessions.push(sessionId);
+      model.script({ text: `Project ${index}`, tool: 'question', input: { questions } });
+      await agent.driver.sendPrompt(project, { sessionId, settings, text: 'Ask', attachments: [] });
+      await waitFor(() => of('question.asked', sessionId)[0]);
+    }
+    for (const [index, project] of projects.entries()) {
+      const sessionId = sessions[index]!;
+      const pending = await agent.driver.listPendingQuestions(project);
+      expect(pending).toMatchObject([{ sessionId, questions: [{ prompt: `Which ${index}?` }] }]);
+      expect(await agent.driver.holdsSession(projects[1 - index]!, sessionId)).toBe(false);
+      model.script({ text: ' ends' });
+      await agent.driver.replyToQuestion(project, sessionId, pending[0]!.requestId, [['This']]);
+      await waitFor(() => of('session.idle', sessionId)[0]);
+      // The other project goes on without this one.
+      await agent.driver.releaseProjectResources(project);
+      expect(
+        of('message.part.delta', sessionId)
+          .map(({ delta }) => delta)
+          .join(''),
+      ).toBe(`Project ${index} ends`);
+    }
+    expect([of('question.asked').length, of('session.idle').length, agent.pids.length]).toEqual([2, 2, 1]);
+  });
+
+  test("keeps what the user's own rules and those of a sub-agent deny, and asks for the rest", async () => {
+    const session = await agent.driver.createSession(home.project, 'Test');
+    await run(
+      session,
+      {},
+      { run: 'touch secret.txt' },
+      delegate('explore'),
+      write('explored.txt'),
+      { run: 'touch open.txt' },
+      { text: 'Back' },
+    );
+    expect(['secret.txt', 'explored.txt', 'open.txt'].filter((name) => existsSync(join(home.project, name)))).toEqual([
+      'open.txt',
+    ]);
+    const asked = of('permission.asked').at(-1)?.permission;
+    expect(asked).toMatchObject({ patterns: ['touch open.txt'] });
+    expect(asked?.sessionId).not.toBe(session);
+  });
+
+  test('stops a sub-agent alone, and the turn goes on', async () => {
+    const session = await agent.driver.createSession(home.project, 'Test');
+    model.script(delegate('general'), { text: 'Never finished', hang: true }, { text: 'Without it' });
+    await agent.send(session, 'Go');
+    await allowUntil(() => of('message.part.delta').length > 0);
+    const child = of('message.part.delta')[0]!.sessionId;
+    await agent.driver.abortSubagent(home.project, session, child);
+    await waitFor(() => of('session.idle', session)[0]);
+    expect(await agent.answer(session)).toBe('Without it');
+    const parts = (await agent.driver.loadMessages(home.project, session)).flatMap((message) => message.parts);
+    expect(parts.find(({ type }) => type === 'subagent')).toMatchObject({ activity: { childSessionId: child } });
+    expect(await agent.answer(child)).toBe('Never finished');
+  });
+
+  test('lets no read-only agent write, also at Full Access and after writing was always allowed', async () => {
+    const session = await agent.driver.createSession(home.project, 'Test');
+    model.script(write('allowed.txt'), { text: 'Done' });
+    await agent.send(session, 'Go');
+    await allowUntil(() => of('session.idle').length > 0, 'always');
+    for (const access of [{ agent: 'tdl-chat-fs' }, { readOnly: true }, { allowedTools: ['read'] }]) {
+      await run(session, access, write('never.txt'), { run: 'touch never.txt' });
+      expect(model.lastRequest.tools).toContain('read');
+      expect(model.lastRequest.tools.filter((tool) => /^write|edit|patch|bash|shell/.test(tool))).toEqual([]);
+      expect(existsSync(join(home.project, 'never.txt'))).toBe(false);
+    }
+    await run(session, {}, write('later.txt'));
+    expect(existsSync(join(home.project, 'later.txt'))).toBe(true);
+  });
+
+  test('sends text as text and a picture as a file, and deletes a session twice', async () => {
+    const session = await agent.driver.createSession(home.project, 'Test');
+    const notes = join(home.folder, 'notes.json');
+    writeFileSync(notes, '{"unit":"cents"}');
+    const dot = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8BQDwAEhQGAhKmMIQAAAABJRU5ErkJggg==';
+    const attachments = [
+      { mime: 'application/json', url: notes },
+      { mime: 'image/png', url: `data:image/png;base64,${dot}`, filename: 'dot.png' },
+    ];
+    await run(session, { attachments });
+    expect(model.lastRequest.text).toMatch(/Attached file: notes\.json[^]*cents[^]*data:image\/png;base64/);
+    for (const _ of [1, 2]) await agent.driver.deleteSession(home.project, session);
+    expect(await agent.driver.holdsSession(home.project, session)).toBe(false);
+  });
+
+  test('takes a stop that comes before the turn has begun', async () => {
+    await agent.driver.restartRuntime();
+    const session = await agent.driver.createSession(home.project, 'Test');
+    model.script({ text: 'Never finished', hang: true });
+    await agent.send(session, 'Go');
+    await agent.driver.abort(home.project, session);
+    expect(of('session.idle')).toHaveLength(1);
+    model.script({ text: 'Here again' });
+    expect(await agent.ask(session, 'Still there?')).toBe('Here again');
+  });
+});
