@@ -8,6 +8,7 @@ import { RunningApp, TestHome } from './running-app.ts';
 import { AcpHome } from './support/acp-home.ts';
 import { ModelServer, type ModelStep } from './support/model-server.ts';
 import { choose, conversationIn, say } from './support/person.ts';
+import { programPath } from './support/programs.ts';
 
 declare const api: PageApi;
 
@@ -44,7 +45,12 @@ async function startWith(home: TestHome, agent: string, added?: AcpHome): Promis
   const app = await RunningApp.start(home, { dialogAnswers: [[repo]], environment: model.claudeEnvironment });
   if (added) {
     const { command, args, env } = added.cline();
-    await app.page.evaluate((input) => api.invoke('acpAgents:save', input), { name: agent, command, args, env });
+    await app.page.evaluate((input) => api.invoke('acpAgents:save', input), {
+      name: agent,
+      command: programPath(command),
+      args,
+      env,
+    });
   }
   await app.page.getByRole('button', { name: /^Open a folder/ }).click();
   await choose(app.page, 'Agent', agent);

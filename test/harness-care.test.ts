@@ -3,6 +3,7 @@ import { createServer } from 'node:http';
 import { delimiter, join } from 'node:path';
 import { expect, test } from 'vitest';
 import { RunningApp, TestHome } from './running-app.ts';
+import { searchPath } from './support/programs.ts';
 
 /** A program of the user's, in place of the real one. */
 function writeProgram(path: string, script: string): void {
@@ -49,7 +50,7 @@ test('an agent is updated when the app starts, its account shows its limits, and
   await new Promise((resolve) => registry.once('listening', resolve));
   const address = registry.address();
   const environment = {
-    PATH: [bin, process.env['PATH']].join(delimiter),
+    PATH: [bin, searchPath(home.makeFolder('.programs'))].join(delimiter),
     npm_config_registry: `http://127.0.0.1:${typeof address === 'object' ? address?.port : ''}`,
   };
   mkdirSync(home.configRoot, { recursive: true });

@@ -106,7 +106,12 @@ test.each([
     CLINE_NO_AUTO_UPDATE: '1',
     CLINE_API_BASE_URL: own.url,
   };
-  await using app = await RunningApp.start(home, { dialogAnswers: [[home.makeFolder('ledger-api')]], environment });
+  const agents = harness.agent === 'Cline' ? ['cline'] : [];
+  await using app = await RunningApp.start(home, {
+    dialogAnswers: [[home.makeFolder('ledger-api')]],
+    environment,
+    agents,
+  });
   const { page } = app;
   await page.getByRole('button', { name: /^Open a folder/ }).click();
   await choose(page, 'Agent', harness.agent);

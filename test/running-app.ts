@@ -2,9 +2,10 @@ import { spawn, type ChildProcess } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { delimiter, join } from 'node:path';
+import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { chromium, type Browser, type Page } from 'playwright-core';
+import { searchPath } from './support/programs.ts';
 
 const projectRoot = join(import.meta.dirname, '..');
 const WORKSPACE = 'https://app.reroruv.invalid/index.html';
@@ -62,6 +63,8 @@ export interface StartOptions {
   /** What dialogs answer, one after the other, instead of appearing. */
   dialogAnswers?: unknown[];
   environment?: Record<string, string>;
+  /** The programs of agents that are installed beside Claude Code and Codex. */
+  agents?: string[];
   /** An X display to draw real windows on. */
   display?: string;
   /** Starts an extra instance beside the ordinary one. */
@@ -171,6 +174,7 @@ export function launch(
   {
     dialogAnswers = [],
     environment = {},
+    agents,
     display,
     slot,
     paths = [],
@@ -191,7 +195,7 @@ export function launch(
       XDG_CONFIG_HOME: join(home.folder, '.config'),
       XDG_CACHE_HOME: join(home.folder, '.cache'),
       XDG_DATA_HOME: join(home.folder, '.local/share'),
-      PATH: [join(projectRoot, 'node_modules/.bin'), process.env['PATH']].join(delimiter),
+      PATH: searchPath(join(home.folder, '.programs'), agents),
       RERORUV_BROWSER_FLAGS: '--remote-debugging-port=0',
       RERORUV_DEV_LOG: '1',
       RERORUV_TEST_DIALOG_ANSWERS: answers,

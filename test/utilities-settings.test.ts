@@ -8,6 +8,7 @@ import { TestSessionBus } from '../src/shell/test-session-bus.ts';
 import { RunningApp, TestHome } from './running-app.ts';
 import { choose } from './support/person.ts';
 import { ProtectedToolServer } from './support/protected-tool-server.ts';
+import { searchPath } from './support/programs.ts';
 
 const FILE_SERVER = join(import.meta.dirname, '../node_modules/.bin/mcp-server-filesystem');
 const KEY = 'files-key-4711';
@@ -32,7 +33,10 @@ test('utilities are added, tested, authorized, scoped and deleted in Settings', 
     writeFileSync(join(programs, opener), `#!${process.execPath}\nfetch(process.argv.at(-1))`, { mode: 0o755 });
   await using app = await RunningApp.start(home, {
     dialogAnswers: [[project]],
-    environment: { DBUS_SESSION_BUS_ADDRESS: desktop.address, PATH: [programs, process.env['PATH']].join(delimiter) },
+    environment: {
+      DBUS_SESSION_BUS_ADDRESS: desktop.address,
+      PATH: [programs, searchPath(home.makeFolder('.programs'))].join(delimiter),
+    },
   });
   const { page } = app;
   const sheet = page.locator('.detail');

@@ -10,6 +10,7 @@ import { AcpHome } from './acp-home.ts';
 import { ModelServer, type ModelStep } from './model-server.ts';
 import { writePiFolder } from './pi-home.ts';
 import { choose, conversationIn, say } from './person.ts';
+import { programPath } from './programs.ts';
 
 declare const api: PageApi;
 
@@ -73,7 +74,11 @@ export class AgentAtWork {
     );
     const { page } = app;
     if (agent === 'Added agent')
-      await page.evaluate((input) => api.invoke('acpAgents:save', input), { name: agent, command, args });
+      await page.evaluate((input) => api.invoke('acpAgents:save', input), {
+        name: agent,
+        command: programPath(command),
+        args,
+      });
     await page.getByRole('button', { name: /^Open a folder/ }).click();
     await choose(page, 'Agent', agent);
     // The scripted server knows the tools of this model.

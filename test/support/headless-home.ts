@@ -11,6 +11,7 @@ import { MuseDriver } from '../../src/main/drivers/zado-code/muse-driver.ts';
 import { StorageEngine } from '../../src/main/storage/storage-engine.ts';
 import { estimateCost } from './acp-home.ts';
 import { DriverUnderTest } from './driver-under-test.ts';
+import { searchPath } from './programs.ts';
 
 interface Providers {
   listEnabled(): readonly BaseUrlProvider[];
@@ -45,7 +46,7 @@ export function setUpHeadlessAgents(home: string, modelUrl: string): Record<stri
     writeInto(join(bin, program), `#!/bin/sh\nexec "${process.execPath}" "${script}" "$@"\n`, 0o755);
   }
   return {
-    PATH: [bin, join(import.meta.dirname, '../../node_modules/.bin'), process.env['PATH']].join(delimiter),
+    PATH: [bin, searchPath(join(home, '.programs'), ['cline'])].join(delimiter),
     MODEL_URL: modelUrl,
     RERORUV_CLINE_API_URL: modelUrl,
     RERORUV_CLOUD_CODE_URLS: modelUrl,

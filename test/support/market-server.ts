@@ -4,8 +4,7 @@ import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { delimiter, join } from 'node:path';
 import { TestRepository } from './git-repository.ts';
-
-const programs = join(import.meta.dirname, '../../node_modules/.bin');
+import { searchPath } from './programs.ts';
 
 export const skillText = (name: string, body: string): string =>
   `---\nname: ${name}\ndescription: Writes ${name} for a release\n---\n\n${body}\n`;
@@ -49,7 +48,7 @@ export class MarketServer {
       RERORUV_SKILL_MARKET_URL: `${url}/market`,
       RERORUV_GITHUB_API_URL: `${url}/api`,
       RERORUV_GITHUB_RAW_URL: `${url}/raw`,
-      PATH: [join(this.#folder, 'bin'), programs, process.env['PATH']].join(delimiter),
+      PATH: [join(this.#folder, 'bin'), searchPath(join(this.#folder, 'programs'))].join(delimiter),
       GIT_CONFIG_COUNT: '1',
       GIT_CONFIG_KEY_0: `url.file://${this.#folder}/.insteadOf`,
       GIT_CONFIG_VALUE_0: 'https://github.com/',

@@ -1,0 +1,20 @@
+import { mkdirSync, readdirSync, rmSync, symlinkSync } from 'node:fs';
+import { delimiter, join } from 'node:path';
+
+const PROGRAMS = join(import.meta.dirname, '../../node_modules/.bin');
+/** An app that finds one of these starts it to ask for its models, which takes seconds of work. */
+const COSTLY_AGENTS = ['opencode', 'opencode2', 'cline', 'pi'];
+
+export const programPath = (name: string): string => join(PROGRAMS, name);
+
+/** A search path with the project's programs, linked into `folder`; of the costly agents only those named. */
+export function searchPath(folder: string, agents: readonly string[] = []): string {
+  mkdirSync(folder, { recursive: true });
+  const linked = new Set(readdirSync(folder));
+  for (const name of readdirSync(PROGRAMS)) {
+    if (COSTLY_AGENTS.includes(name) && !agents.includes(name)) rmSync(join(folder, name), { force: true });
+    else if (!linked.has(name)) symlinkSync(programPath(name), join(folder, name));
+  }
+  const inherited = (process.env['PATH'] ?? '').split(delimiter).filter((each) => !each.includes('node_modules/.bin'));
+  return [folder, ...inherited].join(delimiter);
+}
