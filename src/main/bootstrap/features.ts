@@ -18,7 +18,7 @@ export async function installFeatures(core: Core, install: Install): Promise<voi
   const git = await install('source control', import('../source-control/install.ts'), (it) =>
     it.installSourceControl(core),
   );
-  if (git) await install('GitHub', import('../github/install.ts'), (it) => it.installGitHub(core, git));
+  const github = git && (await install('GitHub', import('../github/install.ts'), (it) => it.installGitHub(core, git)));
   await install('cloud', import('../cloud/install.ts'), (it) => it.installCloud(core));
   await install('OpenCode', import('../opencode-setup/install.ts'), (it) => it.installOpenCodeSetup(core));
   await install('terminals', import('../terminals/install.ts'), (it) => it.installTerminals(core));
@@ -30,7 +30,9 @@ export async function installFeatures(core: Core, install: Install): Promise<voi
   await install('storage manager', import('../storage-manager/install.ts'), (it) => it.installStorageManager(core));
   await install('diagnostics', import('../diagnostics/install.ts'), (it) => it.installDiagnostics(core));
   if (utilities) {
-    await install('market', import('../market/install.ts'), (it) => it.installMarket(core, utilities));
+    await install('market', import('../market/install.ts'), (it) =>
+      it.installMarket(core, utilities, github?.accountToken),
+    );
     const control = await install('app control', import('../app-control/install.ts'), (it) =>
       it.installAppControl(core, utilities),
     );

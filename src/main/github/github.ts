@@ -27,6 +27,8 @@ import { GitHubOAuth } from './sign-in/github-oauth.ts';
 export interface GitHub {
   /** For the agents' scope tool. */
   createPullRequest: (input: PullRequestInput) => Promise<PullRequestReference>;
+  /** Of the account in use; null when nobody is signed in. */
+  accountToken: () => Promise<string | null>;
 }
 
 /** Makes the sign-in and serves all of GitHub's channels. */
@@ -63,6 +65,7 @@ export function startGitHub(core: Core, { gitService, resolveGitToken }: SourceC
       createPullRequest(github, checkouts, input).catch((error: unknown) => {
         throw explainGitHubFailure(error);
       }),
+    accountToken: async () => (await auth.resolveToken()) ?? null,
   };
 }
 

@@ -15,6 +15,9 @@ const VARIABLES: Readonly<Record<string, string>> = {
   [GITHUB_RAW]: 'RERORUV_GITHUB_RAW_URL',
 };
 
+/** Only this machine gets the user's token without encryption. */
+const MAY_SEE_TOKENS = /^(?:https:|http:\/\/(?:localhost|127\.0\.0\.1)(?::\d+)?(?:\/|$))/;
+
 export type WebReader = typeof fetchBounded;
 
 /** Reads the outside services, each at the address that its variable names where one is set. */
@@ -22,7 +25,10 @@ export function webReader(environment: NodeJS.ProcessEnv = process.env): WebRead
   return (url, options) => {
     const { origin } = new URL(url);
     const base = environment[VARIABLES[origin] ?? '']?.replace(/\/+$/, '');
-    return fetchBounded(base ? base + url.slice(origin.length) : url, options);
+    if (!base) return fetchBounded(url, options);
+    const headers = { ...options.headers };
+    if (!MAY_SEE_TOKENS.test(base)) delete headers['Authorization'];
+    return fetchBounded(base + url.slice(origin.length), { ...options, headers });
   };
 }
 
