@@ -54,3 +54,8 @@ test('a request ends with its time limit, or with the connection', async () => {
   await expect(peer.request('after')).rejects.toThrow('gone');
   expect(sent).toHaveLength(2);
 });
+
+test('an error that is only a text is no success', async () => {
+  const peer: JsonRpcPeer = new JsonRpcPeer({ name: 'Peer', send: ({ id }) => peer.receive({ id, error: 'No room' }) });
+  await expect(peer.request('store')).rejects.toThrow('No room');
+});

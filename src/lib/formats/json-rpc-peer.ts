@@ -104,15 +104,16 @@ export class JsonRpcPeer {
     this.#pending.clear();
   }
 
-  #settle(id: number, { result, error }: Record<string, unknown>): void {
+  #settle(id: number, { result, error: refusal }: Record<string, unknown>): void {
     const waiting = this.#pending.get(id);
     if (!waiting) return;
     this.#pending.delete(id);
     clearTimeout(waiting.timer);
-    if (!isRecord(error)) {
+    if (!refusal) {
       waiting.resolve(result);
       return;
     }
+    const error = isRecord(refusal) ? refusal : { message: refusal };
     const message =
       typeof error.message === 'string' && error.message ? error.message : `${this.#options.name} request failed`;
     waiting.reject(

@@ -118,6 +118,8 @@ test('a server of Codex is changed key by key, and goes with its sub-tables', ()
   expect(removeMcpEntry(files, TOML)).toBe(`model = "m" # mine\n\n${DOCS}`);
   expect(removeMcpEntry({ ...files, serverName: 'docs.site' }, DOCS.replace(/#.*\n/, ''))).toBe('');
   expect(rewriteMcpEntry({ ...files, serverName: 'fake' }, TOML, LOCAL)).toBeNull();
+  const escaped = `[mcp_servers.s]\ncommand = "caf\\u00e9face \\U0001F600 \\UFFFFFFFF"`;
+  expect(parseMcpFileEntries('codex-toml', escaped)[0]?.command).toBe('caféface 😀 \\UFFFFFFFF');
 });
 
 test.each<[McpFileFormat, object, McpServerContent, object]>([

@@ -18,6 +18,7 @@ const KEY_PIECE = String.raw`[\w-]+|"(?:\\.|[^"\\])*"|'[^']*'`;
 const KEY = String.raw`(?:${KEY_PIECE})(?:\s*\.\s*(?:${KEY_PIECE}))*`;
 const HEADER = new RegExp(String.raw`^\[\[?\s*(${KEY})\s*\]\]?$`);
 const ASSIGNMENT = new RegExp(String.raw`^(${KEY})\s*=\s*([^]*)$`);
+const ESCAPE = /\\(?:U(00(?:0[\dA-Fa-f]|10)[\dA-Fa-f]{4})|u[\dA-Fa-f]{4}|(\s+)|.)/g;
 
 /** Enough of TOML to change some keys and leave all else alone: values stay text, comments are left out. */
 export function tomlStatements(text: string): TomlStatement[] {
@@ -46,7 +47,7 @@ export function unquoteToml(value: string): string {
   if (inner === undefined) return value;
   const text = quotes.length === 3 ? inner.replace(/^\n/, '') : inner;
   if (quotes.startsWith("'")) return text;
-  return text.replace(/\\(?:U([\da-f]{8})|u[\da-f]{4}|(\s+)|.)/gi, (escape, wide?: string, space?: string) => {
+  return text.replace(ESCAPE, (escape, wide?: string, space?: string) => {
     if (space) return '';
     const meant = wide ? String.fromCodePoint(Number.parseInt(wide, 16)) : parseJson(`"${escape}"`);
     return typeof meant === 'string' ? meant : escape;

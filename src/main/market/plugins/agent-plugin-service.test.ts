@@ -12,7 +12,7 @@ const manifest = (version: string) =>
   JSON.stringify({
     name: 'Acme',
     plugins: [
-      { name: 'release', source: './plugins/release', version, icon: './icon.svg' },
+      { name: 'release', source: './plugins/release', version, icon: './icon.svg', skills: './skills/tags' },
       { name: 'Boxed', source: { source: 'npm' }, icon: 'https://elsewhere.test/icon.svg' },
     ],
   });

@@ -61,10 +61,11 @@ export class PluginPackage {
     return (await this.#file(path)).toString('utf8');
   }
 
-  /** Those that the manifests name, each a skill or a folder of skills; else all below `skills`. */
+  /** All below `skills`, and those that the manifests name, each a skill or a folder of skills. */
   skillFolders(): string[] {
     const declared = declaredPaths(this.#declared['skills']);
-    const places = declared.length > 0 ? declared : ['skills'];
+    // Several plugins may share a repository's root, and with it one `skills` folder; each names its own.
+    const places = declared.length > 0 && this.source.path === '' ? declared : ['skills', ...declared];
     return this.paths
       .filter((path) => posix.basename(path) === 'SKILL.md')
       .map((path) => posix.dirname(path))

@@ -13,7 +13,8 @@ const FIRST_SEEN = new RegExp(String.raw`${CHILD}First Seen\\"[^]{0,600}?${CHILD
 const AUDIT_WINDOW = 12_000;
 const AUDIT_PATTERNS = [
   /text-foreground truncate">([^<]+)<\/span>[^]{0,600}?>(Pass|Warn|Fail)<\/span>/g,
-  new RegExp(String.raw`${CHILD}([^"\\]+)\\"[^]{0,500}?${CHILD}(Pass|Warn|Fail)\\"`, 'g'),
+  // The heading stands in the script's data too, just before the first audit, whose status it would take.
+  new RegExp(String.raw`${CHILD}(?!Security Audits)([^"\\]+)\\"[^]{0,500}?${CHILD}(Pass|Warn|Fail)\\"`, 'g'),
 ];
 
 export function embeddedLeaderboard(html: string): SkillMarketEntry[] {
@@ -61,8 +62,7 @@ export function skillDetailMetadata(html: string): { firstSeen: string | null; a
   const audits = new Map<string, SkillAudit>();
   for (const [, name = '', word] of AUDIT_PATTERNS.flatMap((pattern) => [...window.matchAll(pattern)])) {
     const status = word === 'Pass' ? 'pass' : word === 'Warn' ? 'warn' : 'fail';
-    // The heading stands in the script's data too, just before the first audit.
-    if (!audits.has(name) && name !== 'Security Audits') audits.set(name, { name, status });
+    if (!audits.has(name)) audits.set(name, { name, status });
   }
   return { firstSeen: FIRST_SEEN.exec(html)?.[1] ?? null, audits: [...audits.values()] };
 }

@@ -77,6 +77,8 @@ test('the market is read from its pages, and a skill once for all who ask', asyn
   expect(() => embeddedLeaderboard('<html>')).toThrow('invalid leaderboard');
   const twice = String.raw`Security Audits <span class="text-foreground truncate">Snyk</span><span>Fail</span> children\":\"Snyk\" children\":\"Pass\"`;
   expect(skillDetailMetadata(twice).audits).toEqual([{ name: 'Snyk', status: 'fail' }]);
+  const headed = String.raw`Security Audits children\":\"Security Audits\" children\":\"Snyk\" children\":\"Fail\"`;
+  expect(skillDetailMetadata(headed).audits).toEqual([{ name: 'Snyk', status: 'fail' }]);
 });
 
 test('a domain names its skills’ versions in either of its indexes', async () => {

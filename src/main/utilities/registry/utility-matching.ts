@@ -41,7 +41,10 @@ function credentialTarget({ kind, config }: UtilityDefinition): unknown[] {
   // Behind a package runner, the arguments say which program it is.
   if (kind === 'mcp')
     return config.transport === 'stdio' ? [config.command, config.args ?? []] : [originOf(config.url)];
-  return ['endpoint' in config ? originOf(config.endpoint) : undefined];
+  return [
+    'provider' in config ? config.provider : undefined,
+    'endpoint' in config ? originOf(config.endpoint) : undefined,
+  ];
 }
 
 /** Whether a task's text names the utility, by its name, kind or description. */
