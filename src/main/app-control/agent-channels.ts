@@ -3,7 +3,8 @@ import type { AppConfig } from '../../lib/types/app-config.ts';
 
 /**
  * A channel is closed to agents until it stands here. None may stand here that answers a card or approves for the user,
- * that reads, stores or sends a key, that runs a command or installs a program, or that reads or writes arbitrary files.
+ * that reads or stores a key, that acts with the user's sign-in to another service, that runs a command or installs a
+ * program, or that reads or writes arbitrary files.
  */
 const OPEN_CHANNELS: readonly InvokeChannel[] = [
   'project:list',
@@ -89,31 +90,19 @@ const OPEN_CHANNELS: readonly InvokeChannel[] = [
   'utilities:list',
   'utilities:search',
   'utilities:listSkillMarket',
-  'utilities:getMarketSkill',
   'utilities:listSkillLocations',
   'plugins:list',
-  'plugins:getDetail',
   'plugins:listInstalled',
   'git:status',
   'git:log',
   'git:branches',
   'git:listStashes',
-  'git:fetch',
   'git:stage',
   'git:unstage',
   'git:createBranch',
   'git:checkout',
   'git:commit',
-  'git:push',
   'git:discard',
-  'pr:list',
-  'pr:page',
-  'pr:detail',
-  'pr:search',
-  'issue:page',
-  'issue:bundle',
-  'deployment:runs',
-  'deployment:runDetail',
   'assistant:list',
   'assistant:get',
   'assistant:listTasks',
@@ -133,7 +122,7 @@ const OPEN_CHANNELS: readonly InvokeChannel[] = [
 
 export const AGENT_CHANNELS: readonly string[] = OPEN_CHANNELS;
 
-const DESTRUCTIVE_VERB = /[:.](delete|remove|clear|discard|rollback|redo|push)/;
+const DESTRUCTIVE_VERB = /[:.](delete|remove|clear|discard|rollback|redo)/;
 
 /** They set the thread in their first two arguments to work, at that thread's own permission level. */
 export const WORK_CHANNELS: readonly string[] = [
@@ -185,12 +174,20 @@ const AGENT_SETTINGS: readonly string[] = [
   'keepAwakeWhileWorking',
 ] satisfies (keyof AppConfig)[];
 
+/** The variables and flags of these programs may hold keys. */
+const SETTINGS_WITH_KEYS: readonly string[] = ['ideLanguageServers', 'llamaCppServers'] satisfies (keyof AppConfig)[];
+
 export function isForbiddenChannel(channel: string): boolean {
   return !AGENT_CHANNELS.includes(channel) && invokeContracts.some((contract) => Object.hasOwn(contract, channel));
 }
 
 export function isDestructive(channelOrAction: string): boolean {
   return DESTRUCTIVE_VERB.test(channelOrAction);
+}
+
+export function withoutKeyBearingSettings(config: unknown): unknown {
+  if (typeof config !== 'object' || config === null) return config;
+  return Object.fromEntries(Object.entries(config).filter(([key]) => !SETTINGS_WITH_KEYS.includes(key)));
 }
 
 export function withoutUserOwnedSettings(patch: unknown): unknown {

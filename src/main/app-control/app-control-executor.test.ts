@@ -6,6 +6,7 @@ import type { UnknownRecord } from '../../lib/validation.ts';
 import { AppControlExecutor, type OpenBrowser } from './app-control-executor.ts';
 
 const ACTIONS = [{ id: 'browser.open', description: 'In the page', params: ['url'] }];
+const CONFIG = { theme: 'dark', ideLanguageServers: [{ env: { LICENCE_KEY: 'k' } }] };
 
 function control(permissionLevel: PermissionLevel, openBrowser?: OpenBrowser) {
   const reached: AppControlTarget[] = [];
@@ -16,7 +17,11 @@ function control(permissionLevel: PermissionLevel, openBrowser?: OpenBrowser) {
   };
   const executor = new AppControlExecutor({
     bridge: {
-      requestAppControl: async (target) => (target.kind === 'actions' ? ACTIONS : reached.push(target)),
+      requestAppControl: async (target) => {
+        if (target.kind === 'actions') return ACTIONS;
+        reached.push(target);
+        return CONFIG;
+      },
       captureAppWindow: async () => ({ dataUrl: 'data:', width: 1, height: 1 }),
     },
     getThread: async (_project, id) => ({ settings: { permissionLevel: levels[id] } }) as Thread,
@@ -41,6 +46,8 @@ test.each([
   'baseUrlProviders:copyProviderToClipboard',
   'baseUrlProviders:fetchModels',
   'baseUrlProviders:previewUsage',
+  'git:push',
+  'pr:detail',
   'utilities:installBundle',
   'pty:createCommand',
   'file:read',
@@ -64,6 +71,11 @@ test.each<[PermissionLevel, UnknownRecord, string]>([
     'cannot raise',
   ],
   ['full_access', { channel: 'thread:updateSettings', args: ['p', 'own', {}] }, 'of its own thread'],
+  [
+    'auto_review',
+    { channel: 'thread:updateSettings', args: ['p', 'own', { fileSystemMode: true }] },
+    'File System mode',
+  ],
   ['auto_review', { channel: 'agent:steerPrompt', args: ['p', ' free', 'rm -rf'] }, 'cannot steer'],
   ['auto_review', { channel: 'agent:sendPrompt', args: ['p', 'reviewed', {}, '@tdl-utility'] }, 'Only the user'],
 ])('at %s, %j never reaches the page', async (level, input, refusal) => {
@@ -85,6 +97,10 @@ test('what is allowed reaches the page, without the settings that are the userâ€
     ['p', 'reviewed', FULL],
     [],
   ]);
+});
+
+test.each(['config:get', 'config:update'])('%s answers no setting that may hold a key', async (channel) => {
+  expect((await control('full_access').call({ channel })).result).toEqual({ theme: 'dark' });
 });
 
 test('the catalog narrows to a domain, and the browser opens its tabs without the page', async () => {

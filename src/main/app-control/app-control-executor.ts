@@ -7,6 +7,7 @@ import {
   CHANNEL_ARGUMENT_HINTS,
   isDestructive,
   isForbiddenChannel,
+  withoutKeyBearingSettings,
   withoutUserOwnedSettings,
 } from './agent-channels.ts';
 import type { AppControlBridge } from './app-control-bridge.ts';
@@ -85,7 +86,8 @@ export class AppControlExecutor {
     assertConfirmed(channel, input);
     const args: unknown[] = channel === 'config:update' ? given.map(withoutUserOwnedSettings) : given;
     await assertKeepsPermissionLevel(channel, args, context, this.#services.getThread);
-    return this.#services.bridge.requestAppControl({ kind: 'channel', channel, args });
+    const result = await this.#services.bridge.requestAppControl({ kind: 'channel', channel, args });
+    return domainOf(channel) === 'config' ? withoutKeyBearingSettings(result) : result;
   }
 
   async #run(action: string, input: UnknownRecord, context: AppControlContext): Promise<unknown> {

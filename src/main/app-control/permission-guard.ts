@@ -15,24 +15,28 @@ export async function assertKeepsPermissionLevel(
 ): Promise<void> {
   const isHigher = (level: unknown) =>
     PERMISSION_LEVELS.findIndex((each) => each === level) > PERMISSION_LEVELS.indexOf(permissionLevel);
-  const named = namedLevels(args);
+  const named = valuesOf('permissionLevel', args);
   if (named.some(isHigher)) throw new Error('An agent cannot raise a permission level above that of its own turn.');
   if (!WORK_CHANNELS.includes(channel)) return;
 
   // Ids are read as the handlers read them, so that no other spelling reaches a thread unchecked.
   const [project = '', target = ''] = args.map((value) => (typeof value === 'string' ? value.trim() : ''));
-  const current = (await getThread(project, target))?.settings?.permissionLevel ?? 'auto_review';
+  const settings = (await getThread(project, target))?.settings;
+  const current = settings?.permissionLevel ?? 'auto_review';
   const replacesSettings = channel === 'thread:updateSettings' || channel === 'agent:sendPrompt';
   const next = named[0] ?? (replacesSettings ? 'auto_review' : current);
   if (target === threadId && [next, ...named].some((level) => level !== current))
     throw new Error('An agent cannot change the permission level of its own thread.');
+  if (target === threadId && !settings?.fileSystemMode && valuesOf('fileSystemMode', args).some(Boolean))
+    throw new Error('Only the user can turn on File System mode for this thread.');
   if (isHigher(current)) throw new Error('An agent cannot steer a thread whose permission level is above its own.');
   if (!isUnrestrictedLevel(permissionLevel) && /@tdl-utility/i.test(JSON.stringify(args)))
     throw new Error('Only the user can open utility management with @tdl-utility.');
 }
 
-function namedLevels(value: unknown): unknown[] {
-  if (Array.isArray(value)) return value.flatMap(namedLevels);
+/** At any depth. */
+function valuesOf(field: string, value: unknown): unknown[] {
+  if (Array.isArray(value)) return value.flatMap((each) => valuesOf(field, each));
   if (!isRecord(value)) return [];
-  return Object.entries(value).flatMap(([key, each]) => (key === 'permissionLevel' ? [each] : namedLevels(each)));
+  return Object.entries(value).flatMap(([key, each]) => (key === field ? [each] : valuesOf(field, each)));
 }
