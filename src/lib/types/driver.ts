@@ -25,6 +25,8 @@ export interface DriverCapabilities {
   compaction?: boolean;
   commands?: boolean;
   interactivePermissions?: boolean;
+  /** Its model can run scripts that call tools. */
+  codeMode?: boolean;
   reportsTaskReconcileAnswer?: boolean;
 }
 

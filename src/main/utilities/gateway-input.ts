@@ -44,11 +44,6 @@ export function optionalKinds(value: unknown): Set<UtilityKind> | undefined {
   return new Set(value);
 }
 
-export function requiredDatabase<T>(database: T | null | undefined): T {
-  if (!database) throw new TypeError('App diagnostics are unavailable in this deployment');
-  return database;
-}
-
 function isText(value: unknown, maximumLength: number): value is string {
   return typeof value === 'string' && value.length <= maximumLength && !value.includes('\0');
 }

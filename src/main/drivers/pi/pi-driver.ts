@@ -58,6 +58,7 @@ export class PiDriver extends PersistentCliDriver {
       compaction: true,
       commands: true,
       interactivePermissions: true,
+      codeMode: true,
     };
     super({ id: PI_ID, name: PI_NAME, capabilities, storage, estimateCost, log });
     const units = () => this.#units;

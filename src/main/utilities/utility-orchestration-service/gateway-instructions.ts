@@ -6,8 +6,6 @@ import { CORE_GATEWAY_TOOL_NAMES, GATEWAY_DISCOVERY_INSTRUCTION } from '../../..
 import type { UtilityTurnState } from './turn-state.ts';
 import { BUNDLE_SHAPE, DEFINITION_EXAMPLE } from './utility-bundle.ts';
 
-const CODE_MODE_HARNESS = 'pi';
-
 /** For the app's own utilities that an agent would not think of searching for. */
 const POINTERS = new Map([
   [APP_SCOPE_UTILITY_ID, 'manages scopes and Git worktrees when the user asks for one; never add a worktree yourself'],
@@ -24,6 +22,7 @@ export function gatewayInstructions(turn: UtilityTurnState, transport: 'server' 
   if (granted.length === 0) return '';
   const has = (tool: string): boolean => granted.includes(tool);
   const further = granted.filter((name) => !CORE_GATEWAY_TOOL_NAMES.has(name));
+  const codeMode = turn.request.nativeCapabilities.includes('codeMode');
   const whose = transport === 'server' ? `come from the MCP server "${GATEWAY_TRANSPORT_NAME}"` : 'are among your own';
   return [
     `${APP_NAME} utilities\nThe tools whose names begin with \`tdl_\` ${whose}. Call them as tools, never through the shell.`,
@@ -41,8 +40,8 @@ export function gatewayInstructions(turn: UtilityTurnState, transport: 'server' 
       `${GATEWAY_DISCOVERY_INSTRUCTION} This turn has: ${further.join(', ')}.`,
     has('tdl_util_manage') &&
       `The user lets you set utilities up in this thread: \`tdl_util_manage\` installs a bundle shaped ${BUNDLE_SHAPE}, with definitions such as ${DEFINITION_EXAMPLE}, or a skill's Markdown in config.instructions. Refer to a secret as {env:NAME} and collect it afterwards with \`tdl_ask_secret\`, giving the installed id.`,
-    has('tdl_util_use') && gatewayBatchingInstruction(turn.request.harnessId === CODE_MODE_HARNESS),
-    has('tdl_util_use') && gatewayPerItemInstruction(turn.request.harnessId === CODE_MODE_HARNESS),
+    has('tdl_util_use') && gatewayBatchingInstruction(codeMode),
+    has('tdl_util_use') && gatewayPerItemInstruction(codeMode),
     ...standingUtilities(turn),
   ]
     .filter(Boolean)

@@ -144,7 +144,7 @@ export class UtilityOrchestrationService {
       this.#banks.loadThreadBank(request.threadId),
     ]);
     const { projectId, threadId, projectPath, sessionId, harnessId, withheldTools } = request;
-    const hasOnDemand = eligible.some(({ utility }) => utility.activation === 'on_demand');
+    const hasOnDemand = eligible.some(({ utility }) => isReachedByTools(utility));
     const ending = new AbortController();
     const state: UtilityTurnState = {
       id: randomUUID(),
@@ -273,6 +273,11 @@ export class UtilityOrchestrationService {
   #states(): UtilityTurnState[] {
     return Array.from(this.#turns.values(), ({ state }) => state);
   }
+}
+
+/** Of those that are always on, a skill goes into the prompt and a provider into the launch. */
+function isReachedByTools({ activation, kind }: Utility): boolean {
+  return activation === 'on_demand' || (kind !== 'skill' && kind !== 'provider');
 }
 
 /** The gateway as a harness's configuration has it. */

@@ -5,6 +5,7 @@ import { validateBoundedString, validateEntityId } from '../../../../lib/validat
 import { scopeHarnessCommands } from '../../../ipc/validation/prompt-input.ts';
 import { EngineUnit } from '../engine-unit.ts';
 import { loadPersistedProviders } from '../providers/provider-catalog-snapshot.ts';
+import { turnAccess } from '../turns/turn-access.ts';
 
 export interface VisionSelection {
   harnessId: string;
@@ -64,7 +65,19 @@ export class ChatEngineRuntimeAgents extends EngineUnit {
       throw new Error(`${driver.name} does not support slash commands`);
     const command = (await this.#commands(driver, projectPath)).find((known) => known.id === id);
     if (!command) throw new Error(`Command is not available in ${driver.name}`);
-    await driver.runCommand(projectPath, thread.sessionId, command, input, thread.settings);
+    const { units, sessionRegistry } = this.host;
+    const { sessionId } = thread;
+    const { settings } = turnAccess(projectId, thread.settings);
+    const begin = async () => driver.runCommand?.(projectPath, sessionId, command, input, settings);
+    // A turn that runs or starts keeps the tools it has.
+    const isIdle = driver.hasActiveTurn?.(sessionId) === false && !units['turns-send-prompt'].isStarting(threadId);
+    if (!isIdle || !units.utilities) return begin();
+    // Its cards, and the end that takes its tools away, reach only a session that is registered.
+    const level = settings.permissionLevel ?? 'auto_review';
+    units['lifecycle-boot'].registerSession(sessionId, projectId, threadId, projectPath, level, harnessId);
+    const record = sessionRegistry.get(sessionId);
+    if (record) record.accountId ??= thread.sessionAccountId ?? accountId;
+    await units.utilities.runWithUtilities({ driver, thread, sessionId, projectPath, settings }, begin);
   }
 
   /** Only a model that is known to read no images is denied them, and the user's word counts more than any catalog's. */

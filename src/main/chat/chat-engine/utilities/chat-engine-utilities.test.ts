@@ -12,7 +12,7 @@ import { requestUtilitySuggestion } from './utility-suggestion.ts';
 /** A thread whose agent has the gateway, and works until the test lets it go. */
 async function working({ callsDirectly = true } = {}) {
   await using held = new AsyncDisposableStack();
-  const driver = new ScriptedDriver({ holdsTurns: true });
+  const driver = new ScriptedDriver({ holdsTurns: true, capabilities: { commands: true } });
   const published: (UtilityGatewayEndpoint | null)[] = [];
   const publish = async (_path: string, _session: string, endpoint: UtilityGatewayEndpoint | null) =>
     void published.push(endpoint);
@@ -65,6 +65,33 @@ test('a turn that fails or is stopped loses its gateway', async () => {
   await using stopped = await working();
   await stopped.engine.abort(TEST_PROJECT, 't');
   await vi.waitFor(() => expect([failing.gatewayId(), stopped.gatewayId()]).toEqual([undefined, undefined]));
+});
+
+test('a slash command has the gateway for as long as its harness works on it', async () => {
+  await using thread = await working();
+  const { engine, driver, turn, gatewayId } = thread;
+  const seen: (string | undefined)[] = [];
+  const runCommand = async (_path: string, sessionId: string, _command: unknown, args: string) => {
+    seen.push(gatewayId());
+    if (args === 'fail') throw new Error('Refused');
+    if (args === 'work') driver.heldTurns.add(sessionId);
+  };
+  Object.assign(driver, { runCommand, listCommands: async () => [{ name: 'review', source: 'skill' }] });
+  const run = (args: string) => engine.units['runtime-agents'].runCommand(TEST_PROJECT, 't', 'pi:skill:review', args);
+  const first = gatewayId();
+  await run('');
+  expect([seen.pop(), gatewayId()]).toEqual([first, first]);
+  turn.complete(turn.say('Done.'));
+  turn.idle();
+  await vi.waitFor(() => expect(gatewayId()).toBeUndefined());
+
+  await expect(run('fail')).rejects.toThrow('Refused');
+  expect(gatewayId()).toBeUndefined();
+  await run('work');
+  expect(seen).toEqual([expect.any(String), expect.any(String)]);
+  expect(gatewayId()).toBe(seen[1]);
+  turn.idle();
+  await vi.waitFor(() => expect(gatewayId()).toBeUndefined());
 });
 
 test('calls of missing tools steer the turn towards the search once', async () => {

@@ -38,6 +38,11 @@ export interface TurnUtilityServices {
   secrets: Pick<AgentSecretService, 'materializeSecretFiles' | 'purgeSecretFiles'>;
 }
 
+/** Of a turn for which no prompt was composed. */
+function unknownBudget(sessionId: string): BudgetContext {
+  return { selectedModelInputTokens: 0, composedTurnTokens: 0, parentTurnId: sessionId };
+}
+
 /** Binds one turn of the gateway to a harness's session, and ends it once. */
 export class ChatEngineUtilities extends EngineUnit {
   readonly #services: TurnUtilityServices;
@@ -82,6 +87,23 @@ export class ChatEngineUtilities extends EngineUnit {
       .join('\n\n');
   }
 
+  /** For a slash command, which its harness runs as a turn that the engine did not dispatch. */
+  async runWithUtilities(turn: UtilityTurn, begin: () => Promise<void>): Promise<void> {
+    const { driver, sessionId } = turn;
+    let gatewayId: string | undefined;
+    try {
+      await this.prepareTurnUtilities(turn, unknownBudget(sessionId)).finally(() => {
+        gatewayId = this.turnGatewayId(sessionId);
+      });
+      // Its end counts even if the harness shows no work before it.
+      this.host.handledIdleSessions.delete(sessionId);
+      await begin();
+    } finally {
+      // A command that failed, or that needs no model, leaves no turn whose end would clean up.
+      if (gatewayId && !driver.hasActiveTurn?.(sessionId)) await this.cleanupTurnUtilities(sessionId, gatewayId);
+    }
+  }
+
   /** For words that join a turn. Only a harness that calls the gateway itself can be handed another one while it runs. */
   async rearmSteerUtilities(turn: UtilityTurn): Promise<void> {
     const { driver, sessionId, thread } = turn;
@@ -92,8 +114,7 @@ export class ChatEngineUtilities extends EngineUnit {
     // The harness keeps the files that it was launched with.
     await live?.gateway.cleanup();
     try {
-      const budget = { selectedModelInputTokens: 0, composedTurnTokens: 0, parentTurnId: sessionId };
-      (await this.#start(turn, budget)).runtime = live?.runtime;
+      (await this.#start(turn, unknownBudget(sessionId))).runtime = live?.runtime;
     } catch (error) {
       await this.cleanupTurnUtilities(sessionId);
       this.host.log.error('Steer utility re-arm failed:', error);
