@@ -72,6 +72,6 @@ test.skipIf(!TestDesktop.isAvailable())('a real window has a least size', async 
       })
       .toBe(720);
   } finally {
-    await desktop.stop();
+    desktop.stop();
   }
 });
