@@ -47,6 +47,4 @@ export interface BrowserPeek extends BrowserPageOwner {
   media: PeekMedia | null;
   /** The place in the window that it grows out of. */
   origin: BrowserBounds;
-  /** The source's page as it looked, as a `data:` address. */
-  backdrop: string | null;
 }

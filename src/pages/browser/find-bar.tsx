@@ -1,5 +1,5 @@
-import { CaseSensitive, ChevronDown, ChevronUp, X } from 'lucide-react';
-import { useEffect, useRef, useState, type KeyboardEvent } from 'react';
+import { CaseSensitive, ChevronDown, ChevronUp, X, type LucideIcon } from 'lucide-react';
+import { useEffect, useRef, useState, type ComponentProps, type KeyboardEvent } from 'react';
 import type { BrowserFindResult } from '../../lib/types/browser-windows.ts';
 import { useSelected } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
@@ -45,11 +45,6 @@ function OpenFindBar({ finding: { tabId, text, wishes } }: { finding: Finding })
     if (steps) step(!event.shiftKey);
     else close();
   };
-  const button = (label: string, Icon: typeof X, onClick: () => void, more?: object) => (
-    <button type="button" className="icon" aria-label={label} title={label} onClick={onClick} {...more}>
-      <Icon className="i" />
-    </button>
-  );
   return (
     <search className="toolbar find-bar" onKeyDown={onKeyDown}>
       <input
@@ -66,10 +61,23 @@ function OpenFindBar({ finding: { tabId, text, wishes } }: { finding: Finding })
         {found && (found.matches > 0 ? `${found.activeMatchOrdinal} of ${found.matches}` : 'Not found')}
       </span>
       <span className="push" />
-      {button('Match case', CaseSensitive, () => setMatchCase(!matchCase), { 'aria-pressed': matchCase })}
-      {button('Previous match', ChevronUp, () => step(false), { disabled: text === '' })}
-      {button('Next match', ChevronDown, () => step(true), { disabled: text === '' })}
-      {button('Stop finding', X, close)}
+      <FindButton
+        label="Match case"
+        Icon={CaseSensitive}
+        aria-pressed={matchCase}
+        onClick={() => setMatchCase(!matchCase)}
+      />
+      <FindButton label="Previous match" Icon={ChevronUp} disabled={text === ''} onClick={() => step(false)} />
+      <FindButton label="Next match" Icon={ChevronDown} disabled={text === ''} onClick={() => step(true)} />
+      <FindButton label="Stop finding" Icon={X} onClick={close} />
     </search>
+  );
+}
+
+function FindButton({ label, Icon, ...props }: { label: string; Icon: LucideIcon } & ComponentProps<'button'>) {
+  return (
+    <button type="button" className="icon" aria-label={label} title={label} {...props}>
+      <Icon className="i" />
+    </button>
   );
 }

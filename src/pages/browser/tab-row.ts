@@ -12,7 +12,7 @@ export interface TabRow extends BrowserPageOwner {
 }
 
 export const nameOfTab = ({ title, url }: Pick<TabRow, 'title' | 'url'>): string =>
-  title || URL.parse(url)?.host || 'New tab';
+  title || URL.parse(url)?.host || (url.startsWith('view-source:') ? url : 'New tab');
 
 /** Undefined while the tab has no page. */
 export function useTabState(tabId: string | undefined): BrowserTabState | undefined {

@@ -1,15 +1,14 @@
 import { X } from 'lucide-react';
 import { useLayoutEffect, useRef, useState, type KeyboardEvent } from 'react';
-import type { BrowserPeek } from '../../lib/types/browser-windows.ts';
 import { TabPage } from '../browser/tab-page.tsx';
 import { nameOfTab, useTabState } from '../browser/tab-row.ts';
 import { useWorkspace } from '../state/workspace.ts';
-import { sideWindowsOf } from './side-windows.ts';
+import { sideWindowsOf, type OpenPeek } from './side-windows.ts';
 
 const GROWING_MS = 160;
 
 /** A link's page over a picture of the page that it was on. */
-export function Peek({ peek }: { peek: BrowserPeek }) {
+export function Peek({ peek }: { peek: OpenPeek }) {
   const workspace = useWorkspace();
   const { api, notices } = workspace;
   const { tabId, projectId, threadId, boxId, origin, backdrop, media } = peek;
@@ -47,7 +46,7 @@ export function Peek({ peek }: { peek: BrowserPeek }) {
   };
   return (
     <div className="peek" onKeyDown={closeOnEscape}>
-      {backdrop && <img src={backdrop} alt="" />}
+      {backdrop && <img srcSet={`${backdrop} ${devicePixelRatio}x`} alt="" />}
       <div className="beside-peek" role="presentation" onClick={close} />
       <section ref={card} aria-label={media ? `Peek at the ${media}` : 'Peek'}>
         <div className="toolbar">

@@ -3,8 +3,14 @@ import { browserNewsOf } from '../browser/browser-news.ts';
 import { perWorkspace } from '../state/per-workspace.ts';
 import { Store } from '../state/store.ts';
 import type { Workspace } from '../state/workspace.ts';
+import { layersOf } from '../views/layers.ts';
 import { askForNewBox } from './editing.ts';
 import { globalTabsOf } from './global-tabs.ts';
+
+export interface OpenPeek extends BrowserPeek {
+  /** The page below it, which is parked meanwhile. */
+  backdrop: string | undefined;
+}
 
 export const sideWindowsOf = perWorkspace((workspace) => new SideWindows(workspace));
 
@@ -15,7 +21,7 @@ export class SideWindows {
   readonly chosenId = new Store<string | null>(null);
   /** The one that has taken the tab's room too. */
   readonly fullId = new Store<string | null>(null);
-  readonly peek = new Store<BrowserPeek | null>(null);
+  readonly peek = new Store<OpenPeek | null>(null);
   readonly #workspace: Workspace;
 
   constructor(workspace: Workspace) {
@@ -24,7 +30,10 @@ export class SideWindows {
     void notices.attempt(async () => this.#take(await api.invoke('browser:listPopupWindows')));
     api.on('browser:popupWindowAction', (id, action, boxId) => this.#act(id, action, boxId));
     api.on('browser:peekOpened', (peek) =>
-      this.peek.update((earlier) => ({ ...peek, backdrop: peek.backdrop ?? earlier?.backdrop ?? null })),
+      this.peek.update((earlier) => ({
+        ...peek,
+        backdrop: earlier?.backdrop ?? layersOf(workspace).pictureAt(peek.origin),
+      })),
     );
     api.on('browser:panelShortcut', (tabId, target) => {
       if (target === 'close-tab' && tabId === this.peek.get()?.tabId) this.closePeek();

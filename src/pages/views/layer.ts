@@ -65,6 +65,11 @@ export class Layer {
     canvas.getContext('bitmaprenderer', { alpha: false })?.transferFromImageBitmap(picture);
   }
 
+  /** As a `data:` address. */
+  picture(): string {
+    return this.#canvas.toDataURL('image/jpeg', 0.7);
+  }
+
   hover(cursor: string, title: string): void {
     this.#element.style.cursor = cursor;
     this.#element.title = title;

@@ -64,6 +64,14 @@ export class Layers {
     this.#layers.get(id)?.focus();
   }
 
+  /** What the view at a point of the window shows now. */
+  pictureAt(point: Point): string | undefined {
+    const covers = ({ x, y, width, height }: Rectangle): boolean =>
+      point.x >= x && point.x < x + width && point.y >= y && point.y < y + height;
+    const [id = 0] = [...this.places.get()].find(([, place]) => covers(place)) ?? [];
+    return this.#layers.get(id)?.picture();
+  }
+
   #hear(message: ToLayers): void {
     switch (message.kind) {
       case 'place':

@@ -113,7 +113,8 @@ export class BrowserPageMenus {
       }
       case 'searchFor': {
         const url = validateOptionalBrowserUrl(buildBrowserSearchUrl(configuration.searchEngine, command.text));
-        return void (url && tabs.openNewTabFor(page, url));
+        if (url) tabs.openNewTabFor(page, url);
+        return;
       }
       case 'openInSidePanel':
         if (await this.#neighbours.openSideWindow(page, command.url)) return;
@@ -142,7 +143,8 @@ export class BrowserPageMenus {
       case 'viewSource': {
         const { url: shown } = view.navigation;
         const url = validateOptionalBrowserUrl(shown.startsWith(VIEW_SOURCE) ? shown.slice(VIEW_SOURCE.length) : shown);
-        return void (url && this.#browser.tabs.openNewTabFor(page, VIEW_SOURCE + url));
+        if (url) this.#browser.tabs.openNewTabFor(page, VIEW_SOURCE + url);
+        return;
       }
       case 'copyPageAddress':
         return this.#run(page, { run: 'copyText', text: view.navigation.url }, point);

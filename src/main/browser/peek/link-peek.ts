@@ -11,9 +11,8 @@ import type { BrowserTab } from '../tabs/browser-tab.ts';
 import { newTabId } from '../tabs/tab-ids.ts';
 import { parsePeekProbeAnswer, resolvePeekOrigin } from './peek-origin.ts';
 
-/** A slow page gets its Peek without the niceties. */
-const LOOK_LIMIT_MS = 600;
-const BACKDROP_QUALITY = 60;
+/** On a slower page, the Peek grows out of the click and not the link. */
+const LOOK_LIMIT_MS = 300;
 
 const PEEK_OBSERVER: PageObserver = {
   name: 'link peek',
@@ -64,11 +63,8 @@ export class LinkPeek {
     const { zoomFactor } = view;
     const frame = view.surface.bounds;
     const { x, y } = point ?? { x: frame.width / 2, y: frame.height / 2 };
-    const [link, picture] = await Promise.all([
-      point &&
-        ifSoon(view.mainFrame.evaluate(probeScript({ x: x / zoomFactor, y: y / zoomFactor }), { world: 'probe' })),
-      from.peekSourceTabId ? null : ifSoon(view.capture({ quality: BACKDROP_QUALITY })),
-    ]);
+    const probe = probeScript({ x: x / zoomFactor, y: y / zoomFactor });
+    const link = point && (await ifSoon(view.mainFrame.evaluate(probe, { world: 'probe' })));
     if (!tabs.holds(from)) return;
     const sourceTabId = from.peekSourceTabId ?? from.tabId;
     const earlier = this.#peeks();
@@ -87,7 +83,6 @@ export class LinkPeek {
         link: parsePeekProbeAnswer(link),
         zoomFactor,
       }),
-      backdrop: picture && `data:image/jpeg;base64,${Buffer.from(picture).toString('base64')}`,
     });
     tabs.requestRelease(earlier);
   }

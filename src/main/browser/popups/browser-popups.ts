@@ -102,7 +102,9 @@ export class BrowserPopups {
   #menuItems({ id, side }: PopupRecord): ChoiceItem<() => void>[] {
     const item = (label: string, action: PopupWindowAction, boxId: string | null = null): ChoiceItem<() => void> => ({
       label,
-      choice: () => void (this.windows.find(id) && this.#browser.send('browser:popupWindowAction', id, action, boxId)),
+      choice: () => {
+        if (this.windows.find(id)) this.#browser.send('browser:popupWindowAction', id, action, boxId);
+      },
     });
     const boxes = this.#browser.environment.library.getGlobalBrowserContextMenuBoxes();
     const inBox = (action: PopupWindowAction): ChoiceItem<() => void>[] => [
