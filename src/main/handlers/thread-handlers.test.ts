@@ -112,6 +112,13 @@ test('a page works with its new thread before the row is stored', async () => {
   expect(await call('thread:get', 'p', thread.id)).toBeNull();
 });
 
+test('a thread whose id the page chose can be used before its creation has answered', async () => {
+  await using fixture = await app();
+  const created = fixture.call('thread:create', { ...input, id: 'chosen' });
+  expect(await fixture.call('thread:update', 'p', 'chosen', { title: 'Renamed' })).toMatchObject({ title: 'Renamed' });
+  await created;
+});
+
 test('a creation that fails is reported, and readers learn of it', async () => {
   await using fixture = await app();
   const { call, sent, database } = fixture;

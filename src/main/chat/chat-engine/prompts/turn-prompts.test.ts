@@ -81,6 +81,7 @@ test('an assistant answers in a voice of its own', async () => {
   await engine.sendPrompt(TEST_PROJECT, 't', { harnessId: 'pi' }, 'Hi');
   await engine.sendPrompt('assistant', 'a', { harnessId: 'pi' }, 'Hi');
   expect(driver.prompts.map(({ systemPrompt }) => systemPrompt?.includes('Answer plainly'))).toEqual([true, false]);
+  expect(driver.prompts[1]?.systemPrompt).toContain('turn on File System mode for this assistant');
 });
 
 test('news about moved folders goes in front of the words, and the stored message shows it', async () => {
