@@ -3,6 +3,7 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest';
+import type { BaseUrlProvider } from '../src/lib/types/base-url-provider.ts';
 import type { TurnSendOptions } from '../src/lib/types/driver.ts';
 import { readPiHosts } from '../src/main/drivers/pi/hosts/pi-hosts.ts';
 import type { PiDriver } from '../src/main/drivers/pi/pi-driver.ts';
@@ -133,6 +134,42 @@ describe('hosts', () => {
     expect(await agent.ask(session, 'Hello')).toBe('From elsewhere');
     expect(workerModel.lastRequest.text).toContain('My colour is blue');
   });
+});
+
+describe('prompts that meet', () => {
+  test('one that was steered into a stopped turn does not reach the next', async () => {
+    model.script({ text: 'Never finished', hang: true }, { text: 'Hello' });
+    await agent.send(session, 'Clean up');
+    await agent.next('message.part.delta');
+    await agent.send(session, 'Delete the backups too');
+    await agent.driver.abort(home.project, session);
+    expect(await agent.ask(session, 'Greet me')).toBe('Hello');
+    expect(model.lastRequest.text).not.toContain('Delete the backups too');
+  });
+
+  test('two that are sent at once make one turn, in their order and with its model', async () => {
+    const settings = { ...PI_MODEL, modelId: 'large' };
+    model.script({ text: 'Noted' }, { text: 'Noted' });
+    await Promise.all([agent.send(session, 'Apples', { settings }), agent.send(session, 'Pears', { settings })]);
+    await agent.next('session.idle');
+    expect(model.lastRequest).toMatchObject({
+      body: { model: 'large' },
+      text: expect.stringMatching(/Apples.*Pears/s),
+    });
+    expect((await messages()).filter(({ role }) => role === 'user')).toHaveLength(2);
+    expect(eventsOf('session.idle')).toHaveLength(1);
+  });
+});
+
+test('a provider whose key cannot be read leaves the others usable', async () => {
+  const locked = { id: 'locked', name: 'Locked', apiKeyRef: 'gone', models: [] } as unknown as BaseUrlProvider;
+  agent[Symbol.dispose]();
+  agent = home.startDriver({
+    baseUrlProviders: { listEnabled: async () => [locked] },
+    secretVault: { resolve: () => Promise.reject(new Error('The keychain is locked')) },
+  });
+  model.script({ text: 'Hello' });
+  expect(await agent.ask(session, 'Greet me')).toBe('Hello');
 });
 
 describe('what a turn may do', () => {

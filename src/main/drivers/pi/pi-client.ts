@@ -93,6 +93,11 @@ export abstract class PiClient {
     await this.send({ type: 'abort' });
   }
 
+  /** Drops the messages that wait for the run's next step. */
+  async clearQueue(): Promise<void> {
+    await this.send({ type: 'clear_queue' });
+  }
+
   compact(): Promise<UnknownRecord> {
     return this.#ask({ type: 'compact' });
   }

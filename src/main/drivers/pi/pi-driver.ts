@@ -147,13 +147,17 @@ export class PiDriver extends PersistentCliDriver {
     const { sessionId, settings } = options;
     const session = await this.requireSession(projectPath, sessionId);
     await turns.finished(sessionId);
-    const running = turns.activeTurn(sessionId);
-    if (running?.isWanted) {
-      await rpcSessions.applySettings(sessionId, settings).catch(() => undefined);
-      this.#noteProvenance(sessionId, settings);
+    // Asked anew after every wait, in which another prompt may have begun a turn.
+    for (let running; (running = turns.activeTurn(sessionId)); await turns.finished(sessionId)) {
+      if (running.isWanted) await running.opening;
+      if (running.isWanted) {
+        await rpcSessions.applySettings(sessionId, settings).catch(() => undefined);
+        this.#noteProvenance(sessionId, settings);
+      }
       if (running.isWanted) return this.#steer(running, options);
+      // A stop that is still under way must end its own turn, not the next.
+      if (!running.isOver) await stopSession(this.#host, sessionId, running.stopReason ?? 'user');
     }
-    await this.#leaveStoppedTurn(sessionId);
     const steps = new DevStepClock();
     await turns.begin(session, projectPath, async (turn) => {
       const [client, prompt] = await Promise.all([
@@ -410,7 +414,7 @@ export class PiDriver extends PersistentCliDriver {
   async #steer(turn: PiTurn, options: TurnSendOptions): Promise<void> {
     const { turns, rpcSessions } = this.#units;
     await turns.hold(turn, async () => {
-      const prompt = await composePiPrompt(options, turn.projectPath);
+      const [prompt] = await Promise.all([composePiPrompt(options, turn.projectPath), turn.opening]);
       const client = await rpcSessions.settledClient(turn.session.id);
       if (!client || !turn.isWanted) throw noTurnToSteer(turn.session.id);
       this.appendUserMessage(turn.session, options);
@@ -428,12 +432,6 @@ export class PiDriver extends PersistentCliDriver {
       await turn.prompt(client, prompt);
       this.log.dev('Pi prompt joined the run already in flight:', { sessionId: turn.session.id });
     }
-  }
-
-  /** A stop that is still under way must end its own turn, not the next. */
-  async #leaveStoppedTurn(sessionId: string): Promise<void> {
-    if (this.hasActiveTurn(sessionId)) await stopSession(this.#host, sessionId, 'user');
-    await this.#units.turns.finished(sessionId);
   }
 
   #noteProvenance(sessionId: string, { providerId, modelId, thinkingLevel }: ThreadSettings): void {

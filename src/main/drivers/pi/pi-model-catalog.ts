@@ -108,12 +108,19 @@ export class PiModelCatalog {
   }
 
   async resolveOverlayProviders(): Promise<ProviderOverlay> {
-    const { baseUrlProviders, secretVault } = this.#host;
+    const { baseUrlProviders, secretVault, log } = this.#host;
     const overlay: ProviderOverlay = { providers: [], env: {} };
     for (const provider of await this.#customProviders().catch(() => [])) {
-      const key = await (provider.apiKeyRef
-        ? secretVault?.resolve(provider.apiKeyRef)
-        : baseUrlProviders?.readNativeApiKey?.(PI_ID, provider.id).catch(() => undefined));
+      let key;
+      try {
+        key = await (provider.apiKeyRef
+          ? secretVault?.resolve(provider.apiKeyRef)
+          : baseUrlProviders?.readNativeApiKey?.(PI_ID, provider.id).catch(() => undefined));
+      } catch (error) {
+        // The account's other providers still work.
+        log.dev('Pi provider left out, its key could not be read:', provider.id, error);
+        continue;
+      }
       const apiKeyEnvVar = key && key !== 'local' ? (provider.apiKeyEnvVar ?? apiKeyEnvVarFor(provider.id)) : undefined;
       if (apiKeyEnvVar && key) overlay.env[apiKeyEnvVar] = key;
       overlay.providers.push({ ...provider, apiKeyEnvVar });

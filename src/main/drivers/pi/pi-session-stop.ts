@@ -54,6 +54,8 @@ async function abort(host: PiUnitHost, client: PiClient, delivery: Promise<unkno
   client.setAutoRetry(false).catch((error: unknown) => host.log.dev('Pi auto-retry disarm after stop failed:', error));
   if (delivery) await withTimeout(delivery, PROBE_TIMEOUT_MS, NO_ANSWER);
   await client.abort();
+  // Pi keeps what was steered into the stopped run, and would put it behind the next prompt.
+  await client.clearQueue().catch((error: unknown) => host.log.dev('Pi queue removal after stop failed:', error));
 }
 
 /** Ends the process of a Pi that works on after it was stopped. */

@@ -47,7 +47,7 @@ export class PiTurnLifecycle {
   /** Begins a turn with its first step. When that fails there was no turn, and the caller alone hears why. */
   async begin(session: CliSessionRecord, projectPath: string, step: (turn: PiTurn) => Promise<void>): Promise<void> {
     const turn = this.#register(session, projectPath);
-    await this.hold(turn, () =>
+    const opening = this.hold(turn, () =>
       step(turn).catch((error: unknown) => {
         // Its end has been told already.
         if (!turn.isWanted) return;
@@ -55,6 +55,8 @@ export class PiTurnLifecycle {
         throw error;
       }),
     );
+    turn.opening = opening.catch(() => undefined);
+    await opening;
   }
 
   /** The turn does not end before the step has. */

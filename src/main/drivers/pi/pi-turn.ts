@@ -27,6 +27,8 @@ export class PiTurn {
   checkpoints = 0;
   /** Pi's next request goes without what made the last too large. */
   isRecovering = false;
+  /** Settles when the first step is over: before, Pi has neither the turn's model nor its rights. */
+  opening: Promise<unknown> = Promise.resolve();
   /** Settles when the last prompt has been taken or refused. */
   delivery: Promise<unknown> = Promise.resolve();
 

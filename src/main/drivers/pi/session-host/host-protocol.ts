@@ -25,6 +25,7 @@ export interface CreateSessionCommand {
 
 const PLAIN_COMMANDS = [
   'abort',
+  'clear_queue',
   'get_state',
   'get_messages',
   'get_session_stats',

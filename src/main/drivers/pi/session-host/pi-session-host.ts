@@ -83,6 +83,8 @@ export class PiSessionHost {
         return { disposition: await session.followUp(command.message, command.images, SOURCE) };
       case 'abort':
         return session.abort();
+      case 'clear_queue':
+        return session.clearQueue();
       case 'get_messages':
         return session.messages;
       case 'get_session_stats':
