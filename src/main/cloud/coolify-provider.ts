@@ -7,7 +7,7 @@ import type {
 } from '../../lib/types/cloud-deployment.ts';
 import { isUnpackagedLaunch } from '../base/config-files.ts';
 import { fetchBounded } from '../base/fetch-bounded.ts';
-import { isNetworkError, networkErrorCode } from '../base/network-error.ts';
+import { networkErrorCode } from '../base/network-error.ts';
 import { readComposeLogSources, toApplicationContainer, toDeployment } from './coolify-mappers.ts';
 import { readDeploymentLogPage } from './deployment-log-pages.ts';
 import type { CloudDeploymentProvider, CloudDeploymentProviderContext } from './deployment-provider.ts';
@@ -149,10 +149,10 @@ export class CoolifyProvider implements CloudDeploymentProvider {
   }
 }
 
+/** Any other failure says itself what is wrong, as a refused certificate does. */
 function explainSilence(cause: unknown): never {
-  if (!isNetworkError(cause)) throw cause;
-  const message = networkErrorCode(cause)
-    ? 'Coolify could not be reached. Check your connection and the base URL.'
-    : 'Coolify request timed out';
-  throw new Error(message, { cause });
+  if (networkErrorCode(cause))
+    throw new Error('Coolify could not be reached. Check your connection and the base URL.', { cause });
+  const timedOut = readString(cause, 'cause', 'name') === 'TimeoutError';
+  throw timedOut ? new Error('Coolify request timed out', { cause }) : cause;
 }
