@@ -1,5 +1,7 @@
+import type { GitHubPage } from '../../lib/types/github.ts';
 import { RERUN_MODES, WORKFLOW_RUN_FILTERS } from '../../lib/types/workflow-run.ts';
 import { assertEnum, validateEntityId } from '../../lib/validation.ts';
+import { isNetworkError } from '../base/network-error.ts';
 import type { ProjectManager } from '../engines/project-manager.ts';
 import { validateGitHubId, validateListPage } from '../ipc/validation/pull-request.ts';
 import type { GitHubContext } from './github-context.ts';
@@ -38,20 +40,32 @@ export function registerDeploymentHandlers(
     }
   });
 
-  github.handle('deployment:runs', async (_event, ...args) => {
-    const { workflows, target } = await reach(args, 'monitor deployments');
-    const page = validateListPage(args[4]);
-    const filter = assertEnum(args[3], WORKFLOW_RUN_FILTERS, 'Workflow run filter');
-    return readListing(page, () =>
-      workflows.listWorkflowRunPage(target, { filter, page, perPage: DEPLOYMENT_PAGE_SIZE }),
-    );
-  });
+  /** A token that can't be renewed offline is the listing's outage; a missing sign-in is told before all else. */
+  const list = async <Item>(
+    args: readonly unknown[],
+    requestedPage: unknown,
+    read: (reached: Awaited<ReturnType<typeof reach>>, page: number) => Promise<GitHubPage<Item>>,
+  ): Promise<GitHubPage<Item>> => {
+    const reached = reach(args, 'monitor deployments');
+    await reached.catch((error: unknown) => {
+      if (!isNetworkError(error)) throw error;
+    });
+    const page = validateListPage(requestedPage);
+    return readListing(page, async () => read(await reached, page));
+  };
 
-  github.handle('deployment:deployments', async (_event, ...args) => {
-    const { workflows, target } = await reach(args, 'monitor deployments');
-    const page = validateListPage(args[3]);
-    return readListing(page, () => workflows.listDeploymentPage(target, { page, perPage: DEPLOYMENT_PAGE_SIZE }));
-  });
+  github.handle('deployment:runs', (_event, ...args) =>
+    list(args, args[4], ({ workflows, target }, page) => {
+      const filter = assertEnum(args[3], WORKFLOW_RUN_FILTERS, 'Workflow run filter');
+      return workflows.listWorkflowRunPage(target, { filter, page, perPage: DEPLOYMENT_PAGE_SIZE });
+    }),
+  );
+
+  github.handle('deployment:deployments', (_event, ...args) =>
+    list(args, args[3], ({ workflows, target }, page) =>
+      workflows.listDeploymentPage(target, { page, perPage: DEPLOYMENT_PAGE_SIZE }),
+    ),
+  );
 
   github.handle('deployment:detail', async (_event, ...args) => {
     const { workflows, target } = await reach(args, 'inspect deployments');

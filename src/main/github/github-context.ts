@@ -11,13 +11,13 @@ export const CONFIGURE_TOKEN_FIRST = 'Configure a GitHub token first (Git panel 
 
 interface GitHubContextOptions {
   ipc: Pick<TrustedIpcMain, 'handle'>;
-  auth: GitHubAuthService;
+  auth: Pick<GitHubAuthService, 'resolveToken'>;
   resolveGitToken: (projectId: string) => Promise<string | undefined>;
 }
 
 /** What every family of GitHub's channels needs. Tokens end here and never reach a page. */
 export class GitHubContext {
-  readonly auth: GitHubAuthService;
+  readonly auth: GitHubContextOptions['auth'];
   readonly #ipc: GitHubContextOptions['ipc'];
   readonly #resolveGitToken: GitHubContextOptions['resolveGitToken'];
 

@@ -5,6 +5,7 @@ const ADDRESSES = vi.hoisted<Record<string, string[]>>(() => ({
   'pictures.invalid': ['203.0.113.7'],
   'home.invalid': ['203.0.113.7', '192.168.0.4'],
   'mapped.invalid': ['::ffff:169.254.169.254'],
+  'mesh.invalid': ['100.101.102.103'],
   'loop.invalid': ['0:0:0:0:0:0:0:1'],
   'link.invalid': ['fe80::1%eth0'],
 }));
@@ -34,6 +35,7 @@ test.each([
   'https://localhost./',
   'https://home.invalid/',
   'https://mapped.invalid/',
+  'https://mesh.invalid/',
   'https://loop.invalid/',
   'https://link.invalid/',
   'http://pictures.invalid/',
@@ -62,4 +64,9 @@ test('pictures are fetched once and so many at most, and only the provider’s o
     { 'ci[bot]': PICTURE, eve: null },
     ['http://localhost:9/ci'],
   ]);
+});
+
+test('an avatar may be larger than a site’s icon', async () => {
+  vi.stubGlobal('fetch', async () => new Response(Buffer.alloc(400_000), { headers: { 'content-type': 'image/png' } }));
+  expect(await new ImageInlining('').inlineAvatar('https://pictures.invalid/ada')).not.toBeNull();
 });

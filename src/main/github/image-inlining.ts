@@ -7,7 +7,12 @@ import { fetchImageAsDataUrl } from '../base/remote-image.ts';
 
 const MAX_URLS_PER_CALL = 20;
 const MAX_IMAGE_BYTES = 5 * 1024 * 1024;
+/** The largest that GitHub lets an account upload; a declared address serves it in full size. */
+const MAX_AVATAR_BYTES = 1024 * 1024;
 const IMAGE_TIMEOUT_MS = 15_000;
+
+/** 100.64.0.0/10, where mesh networks put their machines, with names and certificates that are valid anywhere. */
+const SHARED_ADDRESS = /^100\.(6[4-9]|[7-9]\d|1[01]\d|12[0-7])\./;
 
 interface AvatarRequest {
   login: string;
@@ -41,6 +46,7 @@ export class ImageInlining {
   /** The provider itself may serve its avatars from a local address. */
   inlineAvatar(url: string): Promise<string | null> {
     return fetchImageAsDataUrl(url, {
+      maxBytes: MAX_AVATAR_BYTES,
       admit: (hop) => originOf(hop) === this.#providerOrigin || isPublicHttpsUrl(hop),
     });
   }
@@ -70,5 +76,5 @@ async function isPublicHttpsUrl(address: string): Promise<boolean> {
   const url = URL.parse(address);
   if (url?.protocol !== 'https:' || isBlockedFetchHost(url)) return false;
   const found = await lookup(url.hostname.replace(/^\[|\]$/g, ''), { all: true });
-  return found.every((each) => !isPrivateIpAddress(each.address));
+  return found.every((each) => !isPrivateIpAddress(each.address) && !SHARED_ADDRESS.test(each.address));
 }

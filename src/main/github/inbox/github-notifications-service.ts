@@ -73,7 +73,9 @@ export class GitHubNotificationsService {
   async setSubscribed(threadId: string, subscribed: boolean): Promise<void> {
     await this.#request(
       `${threadPath(threadId)}/subscription`,
-      subscribed ? { method: 'DELETE' } : { method: 'PUT', body: { ignored: true } },
+      subscribed
+        ? { method: 'DELETE' }
+        : { method: 'PUT', body: { ignored: true }, headers: { 'Content-Type': 'application/json' } },
     );
   }
 
@@ -136,7 +138,7 @@ export class GitHubNotificationsService {
   async #connect(): Promise<GitHubProviderApiCore> {
     const token = await this.#signIn.resolveToken();
     if (!token) throw new GitHubNotificationTokenMissingError();
-    return new GitHubProviderApiCore({ token, baseUrl: this.#baseUrl });
+    return new GitHubProviderApiCore({ token, baseUrl: this.#baseUrl, personal: true });
   }
 
   async #request(path: string, request?: GitHubRequest): Promise<unknown> {

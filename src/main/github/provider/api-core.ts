@@ -20,12 +20,15 @@ export interface GitHubConnection {
   /** Asked once for each request that GitHub answers with 401. */
   refreshAccessToken?: () => Promise<string | undefined>;
   timeoutMs?: number;
+  /** What is asked belongs to the account, so a 404 is not asked again without the token. */
+  personal?: boolean;
 }
 
 export interface GitHubRequest {
   method?: 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';
   /** Sent as JSON; fields that hold `undefined` are left out. */
   body?: object;
+  headers?: Record<string, string>;
 }
 
 export function repoPath({ owner, repo }: RepositoryTarget): string {
@@ -46,13 +49,21 @@ export class GitHubProviderApiCore {
   readonly #baseUrl: string;
   readonly #refreshAccessToken: GitHubConnection['refreshAccessToken'];
   readonly #timeoutMs: number;
+  readonly #asksAnonymously: boolean;
   #token: string;
 
-  constructor({ token, baseUrl, refreshAccessToken, timeoutMs = PROVIDER_FETCH_TIMEOUT_MS }: GitHubConnection) {
+  constructor({
+    token,
+    baseUrl,
+    refreshAccessToken,
+    timeoutMs = PROVIDER_FETCH_TIMEOUT_MS,
+    personal,
+  }: GitHubConnection) {
     this.#token = token;
     this.#baseUrl = baseUrl ?? resolveProviderBaseUrl();
     this.#refreshAccessToken = refreshAccessToken;
     this.#timeoutMs = timeoutMs;
+    this.#asksAnonymously = !personal && this.#baseUrl === GITHUB_API_BASE_URL;
   }
 
   /** An answer without a body is an empty record. */
@@ -112,7 +123,7 @@ export class GitHubProviderApiCore {
       const renewed = this.#token === token ? await this.#refreshAccessToken?.() : this.#token;
       if (renewed && renewed !== token) answer = await send((this.#token = renewed));
     }
-    if (answer.status !== 404 || method !== 'GET' || this.#baseUrl !== GITHUB_API_BASE_URL) return answer;
+    if (answer.status !== 404 || method !== 'GET' || !this.#asksAnonymously) return answer;
     // A token that is bound to some repositories doesn't see the other public ones.
     const anonymous = await send('');
     return anonymous.ok || anonymous.status === 404 ? anonymous : answer;
@@ -121,7 +132,7 @@ export class GitHubProviderApiCore {
   /** `fetch` drops the token where a redirect leaves the host, as that of a job's log does. */
   async #send(
     path: string,
-    { method = 'GET', body }: GitHubRequest,
+    { method = 'GET', body, headers }: GitHubRequest,
     token: string,
     signal: AbortSignal,
   ): Promise<Answer> {
@@ -132,6 +143,7 @@ export class GitHubProviderApiCore {
         'X-GitHub-Api-Version': GITHUB_API_VERSION,
         'User-Agent': USER_AGENT,
         ...(token && { Authorization: `Bearer ${token}` }),
+        ...headers,
       }),
       ...(body && { body: JSON.stringify(body) }),
       signal,
