@@ -86,6 +86,7 @@ test('cards and drafts outlive a reload, and the agent goes on with what the use
   const asked = questionIn(page);
   await asked.getByText('Monthly').waitFor();
   expect(model.lastRequest.text).toContain('Archive it');
+  expect(await conversationIn(page).innerText()).toMatch(/Run\s+rm -r old\s+Rejected\s+You\s+Archive it/);
   expect(existsSync(old)).toBe(true);
   const draft = page.getByRole('textbox', { name: 'Message' });
   await draft.fill('And th');

@@ -240,8 +240,9 @@ export const DidRow = memo(function DidRow({ action, body }: { action: string; b
     .split('\n')
     .filter((line) => line.startsWith('   - '))
     .map((line) => line.slice(5));
+  const said = action.startsWith('Alternative for ') ? firstLine(body) : answers.join(', ');
   return (
-    <Row mark="done" verb="You" note={<b>{answers.join(', ') || action}</b>}>
+    <Row mark="done" verb="You" note={<b>{said || action}</b>}>
       {() => <Output text={body} wrap />}
     </Row>
   );

@@ -33,6 +33,8 @@ export interface AskingProcess {
 export class ClaudeInteractions {
   readonly #pendingClaudePermissions = new Map<string, ClaudePendingPermission>();
   readonly #pendingClaudeQuestions = new Map<string, ClaudePendingQuestion>();
+  /** By session. The program reports a call that it was denied as one that failed with the reason it was given. */
+  readonly #denials = new Map<string, Set<string | undefined>>();
   readonly #process: AskingProcess;
   readonly #driverName: string;
 
@@ -47,6 +49,13 @@ export class ClaudeInteractions {
       if (event.type === 'permission.asked') {
         const { input } = event.permission.metadata;
         this.#pendingClaudePermissions.set(event.permission.id, { sessionId, input: isRecord(input) ? input : {} });
+      }
+      if (event.type === 'message.part.updated' && event.part.type === 'tool') {
+        const { state } = event.part;
+        if (state.status === 'error' && this.#denials.get(sessionId)?.has(state.error?.trim()))
+          return [
+            { ...event, part: { ...event.part, state: { ...state, metadata: { ...state.metadata, refused: true } } } },
+          ];
       }
       if (event.type !== 'question.asked') return [event];
       const input = event.metadata?.['input'];
@@ -100,6 +109,8 @@ export class ClaudeInteractions {
         message: `Claude permission request is no longer pending: ${requestId}`,
       });
     }
+    if (reply === 'reject' && message)
+      this.#denials.set(target, (this.#denials.get(target) ?? new Set()).add(message.trim()));
     await this.#process.write(
       target,
       controlResponseLine(requestId, {
@@ -141,12 +152,14 @@ export class ClaudeInteractions {
 
   /** A new process knows nothing of what an earlier one asked. */
   forget(sessionId: string): void {
+    this.#denials.delete(sessionId);
     for (const pending of [this.#pendingClaudePermissions, this.#pendingClaudeQuestions]) {
       for (const [requestId, request] of pending) if (request.sessionId === sessionId) pending.delete(requestId);
     }
   }
 
   clear(): void {
+    this.#denials.clear();
     this.#pendingClaudePermissions.clear();
     this.#pendingClaudeQuestions.clear();
   }
