@@ -64,8 +64,8 @@ export function SecretCard({ card, thread, focus }: { card: PendingQuestionReque
             <div key={question.secretId ?? index} className="secret">
               <code>{name}</code>
               <p>
-                {question.description ?? (question.header ? question.prompt : '')} The agent learns the name, never the
-                value.
+                {question.description ?? (question.header ? question.prompt : '')} The agent is told the name, not the
+                value. Its commands can read the value.
               </p>
               <span>
                 {draft.alternativeMode ? (

@@ -111,7 +111,9 @@ test('a server that dies says why, and which credentials it lacked', async () =>
   await expect(connect(dying, { credentials: [credential('A'), credential('B')] })).rejects.toThrow(
     /^Utility `Tracker` could not start: MCP server `.*` exited with exit code 3: a{800}\n…\na{794}no key\. Set its credential variables `A`, `B` in Utilities$/,
   );
-  await expect(connect({ transport: 'stdio', command: 'no-such-server' })).rejects.toThrow(/could not start: .*ENOENT/);
+  await expect(connect({ transport: 'stdio', command: 'no-such-server' })).rejects.toThrow(
+    'could not start: The program `no-such-server` was not found',
+  );
   const killed = await connect(answering("process.kill(process.pid, 'SIGKILL')"));
   await expect(killed.listTools()).rejects.toThrow(/exited with signal SIGKILL$/);
 });

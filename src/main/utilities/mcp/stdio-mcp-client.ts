@@ -5,6 +5,7 @@ import { LineReader } from '../../../lib/formats/line-reader.ts';
 import { parseJson } from '../../../lib/formats/parse-json.ts';
 import { cutText, lastText } from '../../../lib/text-bounds.ts';
 import { isRecord } from '../../../lib/validation.ts';
+import { errorCode } from '../../base/config-files.ts';
 import { buildProcessEnvironmentAsync } from '../../base/process-environment.ts';
 import { stopChild } from '../../base/process-group-stop.ts';
 import { answerServerRequest, BaseMcpClient, MCP_TIMEOUT_MS, type McpClientOwner } from './mcp-client.ts';
@@ -86,7 +87,11 @@ export class StdioMcpClient extends BaseMcpClient {
     child.stderr.setEncoding('utf8').on('data', (text: string) => {
       this.#stderrTail = lastText(this.#stderrTail + text, STDERR_TAIL_LIMIT);
     });
-    child.on('error', (error) => this.retire(error));
+    child.on('error', (cause) =>
+      this.retire(
+        errorCode(cause) === 'ENOENT' ? new Error(`The program \`${command}\` was not found`, { cause }) : cause,
+      ),
+    );
     child.on('close', () => this.retire(this.#exitError()));
     child.on('exit', () => setTimeout(() => this.retire(this.#exitError()), LAST_OUTPUT_MS).unref());
   }
