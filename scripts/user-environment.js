@@ -19,6 +19,9 @@ export function userEnvironment(environment) {
     npm_config_allow_scripts: '',
     EDITOR: environment.VISUAL || 'vi',
   };
+  // `npm --prefix FOLDER start` names the app's folder, where global installs would then go.
+  if (environment.npm_config_prefix === environment.npm_config_local_prefix)
+    defaults.npm_config_prefix = environment.npm_config_prefix;
   const own = Object.entries(environment).filter(
     ([name, value]) => !ADDED_BY_NPM.test(name) && defaults[name] !== value,
   );

@@ -6,7 +6,7 @@ import { expect, test } from 'vitest';
 
 const root = join(import.meta.dirname, '..');
 
-test('the app is started with the environment that the user gave to npm', () => {
+test.for(['start', '--prefix . start'])('`npm %s` starts the app with the environment that the user gave', (words) => {
   using folder = mkdtempDisposableSync(join(tmpdir(), 'reroruv-start-'));
   const write = (path: string, text: string) => writeFileSync(join(folder.path, path), text);
   mkdirSync(join(folder.path, 'scripts'));
@@ -30,7 +30,11 @@ test('the app is started with the environment that the user gave to npm', () => 
     npm_config_update_notifier: 'false',
   };
   const npm = join(root, 'runtime/node_modules/npm/bin/npm-cli.js');
-  const output = execFileSync(process.execPath, [npm, 'start'], { cwd: folder.path, env, encoding: 'utf8' });
+  const output = execFileSync(process.execPath, [npm, ...words.split(' ')], {
+    cwd: folder.path,
+    env,
+    encoding: 'utf8',
+  });
   const { PWD: _folder, SHLVL: _level, _: _program, ...seen } = JSON.parse(output.slice(output.indexOf('{')));
   expect(seen).toEqual(env);
 });
