@@ -7,14 +7,21 @@ import { openGit } from './git-subject.ts';
 export function switchTo(checkout: Checkout, { kind, name, remote }: GitBranch): void {
   const { api, projectId, scope, snapshot } = checkout;
   const isLocal = kind === 'local' || snapshot?.branches.some((other) => other.kind === 'local' && other.name === name);
-  leavingBranch(checkout, () =>
+  const go = () =>
     checkout.act('Switching', async () =>
       valueOf(
         isLocal || !remote
           ? await api.invoke('git:checkout', projectId, name, scope)
           : await api.invoke('git:createTrackingBranch', projectId, remote, name, name, scope),
       ),
-    ),
+    );
+  const [last] = snapshot?.recent ?? [];
+  if (!snapshot?.status.detached || last?.refs.length !== 1) return leavingBranch(checkout, go);
+  checkout.askThen(
+    `Leave the commit ${last.shortHash}?`,
+    'This checkout is on no branch. Commits that were made here are left behind, unless you make a branch of them first.',
+    `Switch to ${name}`,
+    go,
   );
 }
 

@@ -1,5 +1,5 @@
 import { ChevronDown, Minus, Plus } from 'lucide-react';
-import type { ReactNode } from 'react';
+import { type ReactNode, useLayoutEffect, useRef } from 'react';
 import { Virtualizer } from 'virtua';
 import type { GitFileChange, GitLineCount } from '../../lib/types/git.ts';
 import { folderOf, nameOf } from '../changes/change-names.ts';
@@ -27,6 +27,16 @@ interface Props extends GitProps {
 export function ChangeList({ checkout, snapshot: { status }, chosen, onChoose, children }: Props) {
   const counts = useStore(checkout.counts);
   const { conflicts = [], staged = [], working = [] } = Object.groupBy(status.changes, groupOf);
+  const list = useRef<HTMLDivElement>(null);
+  const focused = useRef<{ element: Element; at: number }>(undefined);
+  const items = () => [...(list.current?.querySelectorAll<HTMLElement>('.change') ?? [])];
+  // A staged file's line leaves its group, and would take the focus with it.
+  useLayoutEffect(() => {
+    if (!focused.current || focused.current.element.isConnected) return;
+    const { at } = focused.current;
+    focused.current = undefined;
+    if (document.activeElement === document.body) (items()[at] ?? items().at(-1))?.focus({ preventScroll: true });
+  });
   const tabStop = chosen ?? conflicts[0] ?? staged[0] ?? working[0];
   const group = (name: string, changes: GitFileChange[], counted: GitLineCount[], action: ReactNode) => {
     if (changes.length === 0) return [];
@@ -71,7 +81,16 @@ export function ChangeList({ checkout, snapshot: { status }, chosen, onChoose, c
     ),
   ];
   return (
-    <div className="scroll git-changes" onKeyDown={moveThroughItems}>
+    <div
+      ref={list}
+      className="scroll git-changes"
+      onKeyDown={moveThroughItems}
+      onFocus={({ target, currentTarget }) => {
+        if (!currentTarget.contains(target)) return;
+        const at = items().findIndex((item) => item.closest('.git-line')?.contains(target));
+        focused.current = { element: target, at: Math.max(at, 0) };
+      }}
+    >
       <div role="group" aria-label="Uncommitted changes">
         {lines.length > MOST_DRAWN ? null : lines}
         {status.clean && <StateLine mark="done">Nothing to commit.</StateLine>}

@@ -10,12 +10,12 @@ interface Props {
   firstLine: number;
   language: string;
   onSettle: (settlement: Settlement) => void;
+  onWrite: (text: string | undefined) => void;
 }
 
 /** An open conflict. Neither side is right yet, so neither is green. */
-export function ConflictBlock({ name, conflict, currentName, firstLine, language, onSettle }: Props) {
-  const { current, incoming, base, currentLabel, incomingLabel } = conflict;
-  const [written, setWritten] = useState<string | null>(null);
+export function ConflictBlock({ name, conflict, currentName, firstLine, language, onSettle, onWrite }: Props) {
+  const { current, incoming, base, currentLabel, incomingLabel, writing: written } = conflict;
   const [showsBase, setShowsBase] = useState(false);
   const rows = useMemo(
     () => diffRows({ before: current, after: incoming, beforeStartLine: firstLine, afterStartLine: firstLine }),
@@ -50,10 +50,10 @@ export function ConflictBlock({ name, conflict, currentName, firstLine, language
       {showsBase && (
         <Side title="What both began from" label="" text={base ?? ''} lines={baseLines} language={language} />
       )}
-      {written === null ? (
+      {written === undefined ? (
         <footer>
           {button('Take both', () => onSettle({ how: 'both' }))}
-          {button('Write it yourself', () => setWritten((current + incoming).replace(/\n$/, '')), 'quiet')}
+          {button('Write it yourself', () => onWrite((current + incoming).replace(/\n$/, '')), 'quiet')}
           {base !== null &&
             button(`${showsBase ? 'Hide' : 'Show'} what both began from`, () => setShowsBase(!showsBase), 'quiet')}
         </footer>
@@ -65,11 +65,11 @@ export function ConflictBlock({ name, conflict, currentName, firstLine, language
             spellCheck={false}
             aria-label={`Text for ${name.toLowerCase()}`}
             value={written}
-            onChange={(event) => setWritten(event.target.value)}
+            onChange={(event) => onWrite(event.target.value)}
           />
           <footer>
             {button('Take this text', () => onSettle({ how: 'written', text: written && `${written}\n` }))}
-            {button('Cancel', () => setWritten(null), 'quiet')}
+            {button('Cancel', () => onWrite(undefined), 'quiet')}
           </footer>
         </>
       )}

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { type ConflictDocument, documentOf, draftOf, type Settlement } from './conflict-document.ts';
+import { carryOver, type ConflictDocument, documentOf, draftOf, type Settlement } from './conflict-document.ts';
 
 const analysis = {
   path: 'a',
@@ -23,4 +23,16 @@ test.each<[Settlement, string]>([
   const settled = { ...fresh, conflicts: fresh.conflicts.map((conflict) => ({ ...conflict, settlement })) };
   expect(draftOf(settled).content).toBe(content);
   expect(opened(draftOf(settled))).toEqual(settled);
+});
+
+test('an underline stays on its side, and a change elsewhere in the file costs only the conflicts it touched', () => {
+  const read = (above: string, theirs: string) => {
+    const content = `${above}\n<<<<<<< HEAD\nChangelog\n=========\n=======\n${theirs}\n>>>>>>> side\n`;
+    const hunks = [{ ...analysis.hunks[0]!, ours: 'Changelog\n=========', theirs, base: null }];
+    return documentOf({ analysis: { ...analysis, content, hunks }, scratchPath: '', content: '', hunks: [] });
+  };
+  const first = read('a', 'News');
+  const settled: ConflictDocument = { ...first, conflicts: [{ ...first.conflicts[0]!, settlement: { how: 'both' } }] };
+  expect(draftOf(carryOver(settled, read('b', 'News'))).content).toBe('b\nChangelog\n=========\nNews\n');
+  expect(carryOver(settled, read('a', 'Other')).conflicts).toMatchObject([{ settlement: null }]);
 });

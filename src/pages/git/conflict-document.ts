@@ -10,6 +10,8 @@ export interface Conflict {
   currentLabel: string;
   incomingLabel: string;
   settlement: Settlement | null;
+  /** What the reader has typed for it and not taken yet. */
+  writing?: string | undefined;
 }
 
 /** A conflicted file while it is being settled. */
@@ -35,8 +37,10 @@ export function documentOf({ analysis, content, hunks: states }: ConflictWorkFil
 
 /** From the lines themselves: a hunk's texts don't tell no line from one empty line. */
 function conflictOf(hunk: ConflictHunk, block: readonly string[], settlement: Settlement | null): Conflict {
-  const currentEnd = block.findIndex((line) => /^(={7}|\|{7})/.test(line));
-  const separator = block.findIndex((line) => line.startsWith('======='));
+  const endOf = (text: string, start: number) =>
+    start + (text === '' && block[start] !== '\n' ? 0 : text.split('\n').length);
+  const currentEnd = endOf(hunk.ours, 0);
+  const separator = hunk.base === null ? currentEnd : endOf(hunk.base, currentEnd + 1);
   return {
     current: block.slice(0, currentEnd).join(''),
     base: hunk.base === null ? null : block.slice(currentEnd + 1, separator).join(''),
@@ -51,6 +55,22 @@ function settlementOf(state: ConflictWorkHunkState | undefined, content: string)
   if (state?.edited) return { how: 'written', text: content.slice(state.from, state.to) };
   if (state?.acceptedCurrent) return { how: state.acceptedIncoming ? 'both' : 'current' };
   return state?.acceptedIncoming ? { how: 'incoming' } : null;
+}
+
+/** The file has changed: each conflict that is still the same keeps what the reader did about it. */
+export function carryOver(before: ConflictDocument | undefined, document: ConflictDocument): ConflictDocument {
+  const left = [...(before?.conflicts ?? [])];
+  const conflicts = document.conflicts.map((conflict) => {
+    const isSame = ({ current, incoming }: Conflict) => current === conflict.current && incoming === conflict.incoming;
+    // Of twins, nobody knows which one has gone.
+    const at =
+      before?.conflicts.filter(isSame).length === document.conflicts.filter(isSame).length
+        ? left.findIndex(isSame)
+        : -1;
+    const [same] = at < 0 ? [] : left.splice(at, 1);
+    return same ? { ...conflict, settlement: same.settlement, writing: same.writing } : conflict;
+  });
+  return { ...document, conflicts };
 }
 
 /** An open conflict stands for its current side. */

@@ -159,6 +159,7 @@ function Conflicts({ checkout, snapshot: { status }, path, document }: Props & {
           firstLine={firstLine}
           language={language}
           onSettle={(settlement) => settle(index, settlement)}
+          onWrite={(writing) => checkout.conflicts.write(path, index, writing)}
         />
       ),
     );
@@ -198,7 +199,7 @@ function Conflicts({ checkout, snapshot: { status }, path, document }: Props & {
         <OpenInEditor checkout={checkout} path={path} />
       </FileBar>
       <div className="diff scroll" tabIndex={0} role="region" aria-label="Conflicts of the file">
-        {/* A conflict that is being written keeps its text while it is out of view. */}
+        {/* A conflict that is being written keeps its caret while it is out of view. */}
         <Virtualizer ref={list} keepMounted={rowOfConflict}>
           {rows}
         </Virtualizer>

@@ -2,7 +2,14 @@ import type { ConflictAnalysis, ConflictSide } from '../../lib/types/git.ts';
 import { nameOf } from '../changes/change-names.ts';
 import { Store } from '../state/store.ts';
 import type { Checkout } from './checkout.ts';
-import { type ConflictDocument, documentOf, draftOf, type Settlement } from './conflict-document.ts';
+import {
+  carryOver,
+  type Conflict,
+  type ConflictDocument,
+  documentOf,
+  draftOf,
+  type Settlement,
+} from './conflict-document.ts';
 
 /** The conflicts of a checkout. What the reader has settled in a file stays while they look at another. */
 export class ConflictWork {
@@ -13,7 +20,6 @@ export class ConflictWork {
     this.#checkout = checkout;
   }
 
-  /** A file that was changed elsewhere begins anew. */
   async open(path: string): Promise<ConflictAnalysis> {
     const { api, projectId, scope } = this.#checkout;
     const analysis = await api.invoke('git:analyzeConflict', projectId, path, scope);
@@ -21,7 +27,7 @@ export class ConflictWork {
       this.keepOnly([...this.documents.get().keys()].filter((other) => other !== path));
     else if (this.documents.get().get(path)?.source !== analysis.content) {
       const document = documentOf(await api.invoke('git:prepareConflictWorkFile', projectId, path, scope));
-      this.documents.update((all) => new Map(all).set(path, document));
+      this.documents.update((all) => new Map(all).set(path, carryOver(all.get(path), document)));
     }
     return analysis;
   }
@@ -33,9 +39,20 @@ export class ConflictWork {
   }
 
   settle(path: string, index: number, settlement: Settlement | null): void {
+    const before = this.documents.get().get(path)?.conflicts[index]?.settlement;
+    // An undone text comes back to be written on.
+    const writing = !settlement && before?.how === 'written' ? before.text.replace(/\n$/, '') : undefined;
+    this.#change(path, index, { settlement, writing });
+  }
+
+  write(path: string, index: number, writing: string | undefined): void {
+    this.#change(path, index, { writing });
+  }
+
+  #change(path: string, index: number, change: Partial<Conflict>): void {
     const document = this.documents.get().get(path);
     if (!document) return;
-    const conflicts = document.conflicts.map((conflict, at) => (at === index ? { ...conflict, settlement } : conflict));
+    const conflicts = document.conflicts.map((conflict, at) => (at === index ? { ...conflict, ...change } : conflict));
     this.documents.update((all) => new Map(all).set(path, { ...document, conflicts }));
   }
 

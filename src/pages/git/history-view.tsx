@@ -103,7 +103,7 @@ function commitEntries(checkout: Checkout, commit: GitCommit): MenuEntry[] {
   const remove = () =>
     checkout.askThen(
       `Delete the commit ${commit.shortHash}?`,
-      `The changes of “${commit.message}” leave this branch, and the commits after it are made anew. If it was pushed, the remote keeps it: this app never force-pushes.`,
+      `The changes of “${commit.message}” leave this branch, and the commits after it are made anew, without the merge commits among them and what those alone changed. If it was pushed, the remote keeps it: this app never force-pushes.`,
       'Delete',
       () =>
         checkout.act('Deleting the commit', async () =>

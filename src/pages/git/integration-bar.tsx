@@ -39,8 +39,11 @@ export function IntegrationBar({ checkout, snapshot: { status }, children }: Git
   if (conflictState === 'rebase') {
     return (
       <Decide question="Rebasing." note={left || 'No conflict is left.'}>
-        {risky('Abort the rebase', `The branch is as it was before the rebase. ${LOSS}`, 'Aborting', () =>
-          api.invoke('git:abortRebase', projectId, scope),
+        {risky(
+          'Abort the rebase',
+          'The branch is as it was before the rebase. Whatever you have resolved, changed or committed since it began is lost.',
+          'Aborting',
+          () => api.invoke('git:abortRebase', projectId, scope),
         )}
         {risky(
           'Skip this commit',

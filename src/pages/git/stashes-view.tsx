@@ -1,4 +1,5 @@
 import type { GitStash } from '../../lib/types/git.ts';
+import { sentenceOf } from '../state/notices.ts';
 import { saysTheSame } from '../state/says-the-same.ts';
 import { useStore } from '../state/store.ts';
 import { List } from '../ui/list.tsx';
@@ -8,6 +9,7 @@ import { useAnswer } from '../ui/use-answer.ts';
 import { useNow } from '../ui/use-now.ts';
 import type { Checkout } from './checkout.ts';
 import type { ViewProps } from './git-page.tsx';
+import { openGit } from './git-subject.ts';
 import { RevisionSheet } from './revision-sheet.tsx';
 
 const titleOf = ({ message }: GitStash): string => message.replace(/^On [^:]+: /, '');
@@ -57,7 +59,11 @@ function StashSheet({ checkout, stash }: { checkout: Checkout; stash: GitStash }
       const stashes = await api.invoke('git:listStashes', projectId, scope);
       if (!stashes.some((other) => saysTheSame(other, stash)))
         throw new Error('The stashes have changed meanwhile. Choose it again.');
-      await api.invoke(channel, projectId, id, scope);
+      await api.invoke(channel, projectId, id, scope).catch((error: unknown) => {
+        if (!/^CONFLICT /m.test(sentenceOf(error))) throw error;
+        openGit(checkout.workspace, checkout.place);
+        checkout.tell('The stash came back with conflicts. It is kept until you drop it.');
+      });
     });
   const drop = () =>
     checkout.askThen(`Drop “${titleOf(stash)}”?`, 'The changes that it holds are lost.', 'Drop', () =>

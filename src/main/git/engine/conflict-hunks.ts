@@ -2,7 +2,7 @@ import { parseJson } from '../../../lib/formats/parse-json.ts';
 import type { ConflictHunk, ConflictWorkHunkState } from '../../../lib/types/git.ts';
 import { isRecord } from '../../../lib/validation.ts';
 
-const [OPENING, BASE, SEPARATOR, CLOSING] = ['<<<<<<<', '|||||||', '=======', '>>>>>>>'];
+const [OPENING, BASE, SEPARATOR, CLOSING] = [/^<{7}/, /^\|{7}/, /^={7}/, /^>{7}/];
 
 /** The sidecar of a conflicted file's scratch document. */
 export interface ConflictWorkMetadata {
@@ -16,17 +16,25 @@ export interface ConflictWorkMetadata {
 /** The complete conflict blocks of a text, with or without their base. */
 export function parseConflictHunks(content: string): ConflictHunk[] {
   const lines = content.split('\n');
-  const find = (from: number, ...markers: string[]): number => {
+  const find = (from: number, marker: RegExp, end = lines.length): number => {
     let at = from;
-    while (at < lines.length && !markers.some((marker) => lines[at]?.startsWith(marker))) at++;
+    while (at < end && !marker.test(lines[at] ?? '')) at++;
     return at;
+  };
+  /** A side may hold a heading's underline, and a base the longer markers of an earlier merge. */
+  const markersOf = (start: number): [oursEnd: number, separator: number, end: number] => {
+    const size = lines[start]?.search(/[^<]|$/);
+    const [base, separator, closing] = [`\\|{${size}}( |\\r?$)`, `={${size}}\\r?$`, `>{${size}}( |\\r?$)`];
+    const end = find(start + 1, new RegExp(`^${closing}`));
+    const middle = find(start + 1, new RegExp(`^${separator}`), end);
+    if (middle < end && end < lines.length) return [find(start + 1, new RegExp(`^${base}`), middle), middle, end];
+    const loose = find(start + 1, SEPARATOR);
+    return [find(start + 1, BASE, loose), loose, find(loose + 1, CLOSING)];
   };
   const between = (first: number, last: number): string => lines.slice(first + 1, last).join('\n');
   const hunks: ConflictHunk[] = [];
   for (let start = find(0, OPENING); start < lines.length;) {
-    const oursEnd = find(start + 1, SEPARATOR, BASE);
-    const separator = find(oursEnd, SEPARATOR);
-    const end = find(separator + 1, CLOSING);
+    const [oursEnd, separator, end] = markersOf(start);
     if (end >= lines.length) break;
     hunks.push({
       startLine: start + 1,

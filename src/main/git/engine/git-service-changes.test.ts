@@ -130,3 +130,15 @@ test('a failed hook and a held lock are told in git’s words, and an abandoned 
   await expect(git.commit(repo.path, 'Two')).rejects.toThrow('git commit ended with exit code 1');
   expect(repo.subjects()).toEqual(['Start']);
 });
+
+test('a staged rename is stashed by its two names', async () => {
+  using place = repositories();
+  const { repo } = place;
+  repo.commit('Start', { old: 'text', other: '1' });
+  repo.git('mv', 'old', 'new');
+  repo.write({ other: '2' });
+  await git.stash(repo.path, '', ['new', 'old']);
+  expect(repo.status()).toEqual([' M other']);
+  await git.popStash(repo.path);
+  expect([repo.read('new'), existsSync(join(repo.path, 'old'))]).toEqual(['text', false]);
+});

@@ -1,7 +1,7 @@
 import { chmodSync, mkdirSync, readdirSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
-import { isolateGit, repositories, type TestRepository } from '../../../../test/support/git-repository.ts';
+import { isolateGit, repositories, TestRepository } from '../../../../test/support/git-repository.ts';
 import { buildInitialConflictWorkFile, parseConflictHunks } from './conflict-hunks.ts';
 import { GitService } from './git-service.ts';
 
@@ -30,6 +30,12 @@ test.each([
   ],
   ['<<<<<<<\nx\n||||||| base\no\n=======\ny\n>>>>>>>\n', [{ oursLabel: 'ours', base: 'o', theirs: 'y' }], 'x\n'],
   ['a\n<<<<<<< HEAD\n=======\ny\n>>>>>>> side\n', [{ ours: '' }], 'a\n'],
+  ['<<<<<<< HEAD\nChangelog\n=========\n=======\ny\n>>>>>>> side\n', [{ theirs: 'y' }], 'Changelog\n=========\n'],
+  [
+    '<<<<<<< HEAD\nx\n||||||| base\n<<<<<<<<< a\n=========\n>>>>>>>>> b\n=======\ny\n>>>>>>> side\n',
+    [{ endLine: 9, theirs: 'y' }],
+    'x\n',
+  ],
   ['<<<<<<< HEAD\nx\n=======\nnever closed\n', [], '<<<<<<< HEAD\nx\n=======\nnever closed\n'],
 ])('the blocks of %j', (text, hunks, document) => {
   expect(parseConflictHunks(text)).toMatchObject(hunks);
@@ -100,4 +106,34 @@ test('a merge or rebase that can’t start fails with git’s words, and so does
   await git.checkout(repo.path, 'side');
   await expect(git.popStash(repo.path)).rejects.toThrow('CONFLICT');
   expect(await git.listStashes(repo.path)).toHaveLength(1);
+});
+
+test('a continued rebase keeps a message that begins with an issue’s number', async () => {
+  using place = repositories();
+  const { repo } = place;
+  diverge(repo, { a: ['1', '2', '3'] });
+  await git.amend(repo.path, '#12 Ours');
+  repo.commit('Later', { b: '' });
+  await git.rebase(repo.path, 'side');
+  await git.acceptConflictSide(repo.path, 'incoming');
+  expect(await git.rebaseAction(repo.path, 'continue')).toMatchObject({ branch: 'main', conflictState: 'none' });
+  expect(repo.subjects()).toEqual(['Later', '#12 Ours', 'Theirs', 'Start']);
+});
+
+test('a side of a submodule is that side’s commit, not the one that is checked out', async () => {
+  using place = repositories();
+  const { repo } = place;
+  const inner = TestRepository.create(join(repo.path, 'inner'));
+  const start = inner.commit('Start', { a: '1' });
+  repo.commit('Start');
+  repo.git('checkout', '-qb', 'side');
+  const theirs = inner.commit('Theirs', { a: '2' });
+  repo.commit('Theirs');
+  repo.git('checkout', '-q', 'main');
+  inner.git('checkout', '-q', start);
+  inner.commit('Ours', { a: '3' });
+  repo.commit('Ours');
+  await git.merge(repo.path, 'side');
+  expect((await git.acceptConflictSide(repo.path, 'incoming')).conflicted).toEqual([]);
+  expect(repo.git('rev-parse', ':inner')).toBe(theirs);
 });

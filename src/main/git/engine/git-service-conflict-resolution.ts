@@ -21,6 +21,7 @@ import { makeScratchFolder } from '../../base/scratch-folder.ts';
 export const DEFAULT_MAX_CONFLICT_FILE_BYTES = 1_572_864;
 const SCRATCH_FOLDER = '.tdl/git/merge-conflict';
 const SIDECAR = '.merge.json';
+const SUBMODULE_MODE = '160000';
 const SIDES = { current: { stage: '2', option: '--ours' }, incoming: { stage: '3', option: '--theirs' } };
 
 /** Settling the files that an integration left unmerged. Texts travel with line feeds; a file keeps its own line ends. */
@@ -106,9 +107,16 @@ export class GitServiceConflictResolution {
     return this.#core.mutate(projectPath, async (git) => {
       const stages = await unmergedStages(git);
       const paths = [...stages.keys()].filter((path) => onlyPath === undefined || path === onlyPath);
-      const { kept, gone } = Object.groupBy(paths, (path) =>
-        stages.get(path)?.includes(SIDES[side].stage) ? 'kept' : 'gone',
-      );
+      const entryOf = (path: string) => stages.get(path)?.[SIDES[side].stage];
+      const { kept, gone, submodules } = Object.groupBy(paths, (path) => {
+        if (entryOf(path)?.startsWith(SUBMODULE_MODE)) return 'submodules';
+        return entryOf(path) ? 'kept' : 'gone';
+      });
+      // Adding a submodule would stage whichever commit it has checked out.
+      if (submodules) {
+        const input = submodules.map((path) => `${entryOf(path)}\t${path}\0`).join('');
+        await git.with({ input }).run('update-index', '-z', '--index-info');
+      }
       if (kept) {
         await git.runOn(kept, 'checkout', SIDES[side].option);
         await git.runOn(kept, 'add', '--update');
@@ -128,12 +136,12 @@ export class GitServiceConflictResolution {
   }
 }
 
-/** For each unmerged path, the stages of the index that hold a version of it. */
-async function unmergedStages(git: GitClient): Promise<Map<string, string>> {
-  const stages = new Map<string, string>();
+/** For each unmerged path, the mode and object that each stage of the index holds of it. */
+async function unmergedStages(git: GitClient): Promise<Map<string, Record<string, string>>> {
+  const stages = new Map<string, Record<string, string>>();
   const listing = await git.read('ls-files', '--unmerged', '-z');
-  for (const [, stage = '', path = ''] of listing.matchAll(/\d+ \w+ (\d)\t([^\0]+)\0/g))
-    stages.set(path, (stages.get(path) ?? '') + stage);
+  for (const [, entry = '', stage = '', path = ''] of listing.matchAll(/(\d+ \w+) (\d)\t([^\0]+)\0/g))
+    stages.set(path, { ...stages.get(path), [stage]: entry });
   return stages;
 }
 

@@ -1,10 +1,13 @@
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
 import { errorText } from '../../../lib/error-text.ts';
 import type { GitMergeResult, GitRebaseAction, GitStatus } from '../../../lib/types/git.ts';
+import { pathIsAccessible } from '../../base/config-files.ts';
 import { Logger } from '../../base/logger.ts';
 import type { GitClient } from './git-client.ts';
 import { GitRefusal, rebaseFailureDetail } from './git-failures.ts';
 import { mapMergeResult } from './git-parsers.ts';
-import { assertTreeIsh } from './git-reads.ts';
+import { assertTreeIsh, gitDirPath } from './git-reads.ts';
 import type { GitServiceCore } from './git-service-core.ts';
 import { readStatus } from './git-status.ts';
 
@@ -50,12 +53,15 @@ export class GitServiceMergeRebase {
 
   rebaseAction(projectPath: string, action: GitRebaseAction): Promise<GitStatus> {
     return this.#core.mutate(projectPath, async (git) => {
-      const left = (await readStatus(git)).conflicted.length;
+      const before = await readStatus(git);
+      const left = before.conflicted.length;
       if (action === 'continue' && left > 0) {
         const files = left === 1 ? 'the remaining conflicted file' : `the ${left} remaining conflicted files`;
         throw new GitRefusal(`Resolve and stage ${files}, then continue the rebase`);
       }
       try {
+        if (action === 'continue' && before.stagedChanges > 0 && before.unstagedChanges === 0)
+          await commitStoppedPick(git);
         await git.run('rebase', `--${action}`);
       } catch (error) {
         const { conflictState, conflicted } = await readStatus(git);
@@ -69,6 +75,17 @@ export class GitServiceMergeRebase {
       }
     });
   }
+}
+
+/** Left to the rebase, the commit would lose every line of its message that begins with "#", as "#12 Fix it" does. */
+async function commitStoppedPick(git: GitClient): Promise<void> {
+  const folder = join(await gitDirPath(git), 'rebase-merge');
+  const done = await readFile(join(folder, 'done'), 'utf8').catch(() => '');
+  const picked = /^pick ([0-9a-f]+)/.exec(done.trimEnd().split('\n').at(-1) ?? '')?.[1];
+  // Without that file the rebase stopped before it applied the commit.
+  if (!picked || !(await pathIsAccessible(join(folder, 'message')))) return;
+  if (!/^#/m.test(await git.read('log', '--max-count=1', '--format=%B', picked, '--'))) return;
+  await git.run('commit', '--no-verify', '--cleanup=whitespace', `--reuse-message=${picked}`);
 }
 
 /** Runs a merge, rebase or pull. Answers the conflicts it stopped on; any other failure is git's own. */

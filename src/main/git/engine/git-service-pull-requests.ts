@@ -9,13 +9,14 @@ import { Logger } from '../../base/logger.ts';
 import type { GitClient } from './git-client.ts';
 import { untrackedComposeContext } from './git-diffs.ts';
 import { GitRefusal } from './git-failures.ts';
-import { assertRemote, assertTreeIsh, firstExistingRef, gitDirPath } from './git-reads.ts';
+import { assertRemote, assertTreeIsh, firstExistingRef, gitDirPath, isAncestor, refExists } from './git-reads.ts';
 import { type GitServiceCore, withAuthHeader } from './git-service-core.ts';
 import { integrate } from './git-service-merge-rebase.ts';
 import type { WithToken } from './git-service-sync.ts';
 import { detectConflictState } from './git-status.ts';
 import { clearPrResolveSession, readPrResolveSession, writePrResolveSession } from './pr-resolve-session.ts';
 
+const PULL_HEAD = 'refs/tdl/pull-head';
 const PATCH = ['diff', '--no-color', '--unified=2'];
 const WHOLE_BOUNDS = { commits: 16_384, patch: 57_344 };
 const PENDING_BOUNDS = { commits: 12_288, patch: 20_480 };
@@ -71,14 +72,9 @@ export class GitServicePullRequests {
       await assertRemote(git, remote);
       const base = `refs/remotes/${remote}/${baseBranch}`;
       await this.#core.enqueueRemote(projectPath, () =>
-        git.run(
-          'fetch',
-          remote,
-          `+refs/pull/${pullNumber}/head:refs/heads/${branch}`,
-          `+refs/heads/${baseBranch}:${base}`,
-        ),
+        git.run('fetch', remote, `+refs/pull/${pullNumber}/head:${PULL_HEAD}`, `+refs/heads/${baseBranch}:${base}`),
       );
-      await git.run('checkout', branch, '--');
+      await checkOutPullHead(git, branch, base).finally(() => git.run('update-ref', '-d', PULL_HEAD));
       const session = { remote, pullNumber, baseBranch, headBranch, returnBranch, branch, createdAt: Date.now() };
       await writePrResolveSession(await gitDirPath(git), session).catch(() =>
         Logger.dev('Could not record the PR conflict-resolution session'),
@@ -104,6 +100,21 @@ export class GitServicePullRequests {
       await clearPrResolveSession(gitDirectory, options.pullNumber);
     });
   }
+}
+
+/** A resolution that was committed and not pushed is taken up again; no other commit of the branch is dropped either. */
+async function checkOutPullHead(git: GitClient, branch: string, base: string): Promise<void> {
+  const local = `refs/heads/${branch}`;
+  const hasOwnCommits =
+    (await refExists(git, local)) &&
+    (await git.read('rev-list', '-1', local, '--not', PULL_HEAD, base, '--remotes', '--')) !== '';
+  if (!hasOwnCommits) return void (await git.run('checkout', '--no-track', '-B', branch, PULL_HEAD, '--'));
+  const isResolution = (await readPrResolveSession(await gitDirPath(git), branch)) !== null;
+  if (!isResolution || !(await isAncestor(git, PULL_HEAD, local)))
+    throw new GitRefusal(
+      `The branch ${branch} has commits that the pull request lacks. Delete or rename it, then try again`,
+    );
+  await git.run('checkout', branch, '--');
 }
 
 async function assertNothingOpen(git: GitClient, occasion: string): Promise<void> {

@@ -1,6 +1,6 @@
 import type { GitStash, GitStatus } from '../../../lib/types/git.ts';
 import { parseStashes, STASH_FORMAT } from './git-parsers.ts';
-import { assertRelativePath, assertTreeIsh } from './git-reads.ts';
+import { assertRelativePath, assertTreeIsh, coveredBy } from './git-reads.ts';
 import type { GitServiceCore } from './git-service-core.ts';
 
 const NEWEST = 'stash@{0}';
@@ -14,10 +14,15 @@ export class GitServiceStashes {
 
   /** Everything tracked, or the given paths alone. */
   stash(projectPath: string, message?: string, paths: readonly string[] = []): Promise<GitStatus> {
-    return this.#core.mutate(projectPath, (git) => {
+    return this.#core.mutate(projectPath, async (git) => {
       const args = ['stash', 'push', ...(message ? ['-m', message] : [])];
       const checked = paths.map((path) => assertRelativePath(git.directory, path));
-      return checked.length > 0 ? git.runOn(checked, ...args) : git.run(...args);
+      if (checked.length === 0) return git.run(...args);
+      // Git refuses a path that has left the index, as the old name of a staged rename has.
+      const listing = await git.read('diff', '--staged', '--name-only', '--no-renames', '--diff-filter=D', '-z');
+      const removed = listing.split('\0').filter(Boolean).filter(coveredBy(checked));
+      if (removed.length > 0) await git.runOn(removed, 'reset', '--quiet');
+      return git.runOn(checked, ...args);
     });
   }
 

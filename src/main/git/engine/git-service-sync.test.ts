@@ -223,6 +223,8 @@ test('a pull request is described, and its conflicts are settled on a branch tha
   await git.acceptConflictSide(repo.path, 'current');
   await expect(git.finishPrResolve(repo.path, options)).rejects.toThrow('Finish or abort the in-progress merge');
   await git.commit(repo.path, 'Merge main');
+  await git.checkout(repo.path, 'main');
+  expect(await git.preparePrResolve(repo.path, options)).toMatchObject({ branch: 'pr-7', conflicted: [] });
   expect(await git.finishPrResolve(repo.path, { ...options, headBranch: 'main' })).toMatchObject({
     branch: 'main',
     clean: true,
@@ -233,4 +235,10 @@ test('a pull request is described, and its conflicts are settled on a branch tha
     'Main',
     '* main',
   ]);
+
+  repo.git('checkout', '-qb', 'pr-7');
+  const own = repo.commit('My own', { b: '' });
+  repo.git('checkout', '-q', 'main');
+  await expect(git.preparePrResolve(repo.path, options)).rejects.toThrow('has commits that the pull request lacks');
+  expect([repo.git('rev-parse', 'pr-7'), repo.git('for-each-ref', 'refs/tdl')]).toEqual([own, '']);
 });
