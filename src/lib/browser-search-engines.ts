@@ -5,7 +5,6 @@ export const DEFAULT_BROWSER_SEARCH_ENGINE_ID = 'duckduckgo';
 export const MAX_BROWSER_SEARCH_URL_TEMPLATE_LENGTH = 2_048;
 const MAX_CUSTOM_ENGINES = 20;
 const MAX_NAME_LENGTH = 48;
-const MAX_SEARCH_ENGINE_ID_LENGTH = 128;
 
 const DUCKDUCKGO: BrowserSearchEngine = {
   id: DEFAULT_BROWSER_SEARCH_ENGINE_ID,
@@ -73,26 +72,6 @@ export function sanitizeCustomSearchEngines(value: unknown): BrowserSearchEngine
   return [...kept.values()];
 }
 
-/** The engine a page reports. */
-export function validateBrowserSearchEngine(value: unknown): BrowserSearchEngine {
-  if (!isRecord(value)) throw new TypeError('Browser search engine must be an object');
-  const { id, name, searchUrlTemplate } = value;
-  if (!isBoundedText(id, MAX_SEARCH_ENGINE_ID_LENGTH)) throw new TypeError('Browser search engine needs a bounded id');
-  if (!isBoundedText(name, MAX_NAME_LENGTH) || name.trim() === '')
-    throw new TypeError('Browser search engine needs a bounded name');
-  if (!isBoundedText(searchUrlTemplate, MAX_BROWSER_SEARCH_URL_TEMPLATE_LENGTH)) {
-    throw new TypeError('Browser search engine needs a bounded URL template');
-  }
-  if (buildBrowserSearchUrl({ searchUrlTemplate }, 'query') === null) {
-    throw new TypeError('Browser search engine template cannot produce an http or https URL');
-  }
-  return { id, name, searchUrlTemplate };
-}
-
 function trimmedText(value: unknown): string {
   return typeof value === 'string' ? value.trim() : '';
-}
-
-function isBoundedText(value: unknown, maximum: number): value is string {
-  return typeof value === 'string' && value.length > 0 && value.length <= maximum;
 }

@@ -36,6 +36,12 @@ export function normalizeBrowserLibraryUrl(value: unknown): string | null {
   return url !== null && url.length <= MAX_STORED_URL_LENGTH ? url : null;
 }
 
+/** The address that shows the source of a page, or of the page whose source is shown. Null when that is no site. */
+export function viewSourceUrl(address: string): string | null {
+  const url = validateOptionalBrowserUrl(address.replace(/^view-source:/, ''));
+  return url && `view-source:${url}`;
+}
+
 export const isAllowedPopupWindowUrl = (url: string): boolean =>
   url === 'about:blank' || validateOptionalBrowserUrl(url) !== null;
 

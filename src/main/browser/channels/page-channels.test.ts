@@ -151,6 +151,26 @@ test('a pop-up stands beside a global tab and ends with it; a side window stays'
   expect(await listed()).toEqual([]);
 });
 
+test('a side window whose tab has closed asks under its own name, beside the tab that was shown last', async () => {
+  const { show, invoke, browser, web, sent } = await start();
+  await show('browser:moved', SITE, GLOBAL);
+  await invoke('browser:moveTabToSidePanel', 'browser:moved', SITE);
+  const side = web.sessions.get('project-browser-global')?.views.at(-1);
+  await invoke('browser:destroy', 'browser:moved', 'closed');
+  await show('browser:front', 'https://other.test/', GLOBAL);
+  await invoke('browser:hide', 'browser:front');
+
+  side?.askForWindow(SITE, POPUP);
+  expect(await invoke('browser:listPopupWindows')).toMatchObject([{ side: true }, { tabId: 'browser:front' }]);
+  side?.askForWindow('mailto:ada@example.com');
+  await expect
+    .poll(() => sent('browser:permissionRequest').at(-1))
+    .toMatchObject([{ request: { origin: 'https://shop.test' } }]);
+  side?.askForWindow(SITE);
+  await invoke('browser:destroy', 'browser:front', 'closed');
+  expect(browser.tabs.all()).toHaveLength(1);
+});
+
 test.each([
   [{}, 'linux', 'back'],
   [{ horizontal: 300 }, 'linux', 'forward'],

@@ -1,3 +1,4 @@
+import { viewSourceUrl } from '../../../lib/browser/addresses.ts';
 import { BROWSER_PAGE_ACTIONS } from '../../../lib/types/browser.ts';
 import { assertEnum } from '../../../lib/validation.ts';
 import { Logger } from '../../base/logger.ts';
@@ -17,7 +18,10 @@ export function serveTabChannels(ipc: Pick<TrustedIpcMain, 'handle' | 'on'>, bro
     const owner = validatePageOwner(tabId, projectId, threadId, boxId);
     // Where a tab has gone since is no address to load, and need not be one that could be.
     const isUnused = url === undefined || url === null || url === '' || tabs.get(owner.tabId)?.initialNavigationStarted;
-    return views.show(owner, isUnused ? null : navigation.validateTabNavigationUrl(owner, url), validateBounds(bounds));
+    if (isUnused) return views.show(owner, null, validateBounds(bounds));
+    // A tab with a page's source comes back like any other, after hibernating or closing.
+    const isSource = typeof url === 'string' && viewSourceUrl(url) === url;
+    return views.show(owner, isSource ? url : navigation.validateTabNavigationUrl(owner, url), validateBounds(bounds));
   });
   ipc.on('browser:setBounds', (_event, tabId, bounds) => {
     try {

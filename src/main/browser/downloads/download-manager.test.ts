@@ -71,6 +71,17 @@ test('a site overwrites no file of the user, and a start over keeps its row and 
   expect(readFileSync(join(downloads.folder, 'report.pdf'), 'utf8')).toBe('mine');
 });
 
+test('the download of a deleted box ends, and a start over does not bring the box back', async () => {
+  const { browser, downloads, show, invoke } = await start();
+  (await show('browser:a', FILE_URL, { boxId: 'box:work' })).session.download(FILE_URL);
+  const [{ id } = { id: '' }] = downloads.list('shop');
+  await invoke('browser:forgetBox', 'shop', 'box:work');
+  expect(downloads.inFlight()).toEqual([]);
+  downloads.retry(id);
+  expect([downloads.inFlight().length, browser.sessions.configured]).toEqual([1, ['project-shop']]);
+  downloads.cancel(id);
+});
+
 test('instances keep each other’s records, and a removed one does not come back', async () => {
   const one = await start();
   const other = await start(one.root);

@@ -84,6 +84,7 @@ export class BrowserDownloadManager {
       session.onDownload((item, view) => this.#handleDownload(item, jar, view)),
     );
     browser.hooks.projectDropped.add((projectId) => this.forgetProject(projectId));
+    browser.hooks.erasingJar.add((jar, forever) => forever && this.#leaveJar(jar));
   }
 
   get folder(): string {
@@ -129,6 +130,8 @@ export class BrowserDownloadManager {
         this.#change(entry, { ...previous, error: 'The download could not be started again.' });
     };
     const timer = setTimeout(abandon, ADOPTION_TIMEOUT_MS).unref();
+    // The time of an earlier request, cancelled since, must not run out on this one.
+    if (this.#adoptions.get(key)?.entry === entry) this.#takeAdoption(key);
     this.#adoptions.set(key, { entry, timer });
     this.#dropKeptBytes(entry);
     this.#change(entry, { ...RUNNING, receivedBytes: 0, totalBytes: 0, progress: 0, startedAt: Date.now() });
@@ -308,6 +311,15 @@ export class BrowserDownloadManager {
   #dropKeptBytes(entry: TrackedDownload): void {
     if (entry.stagedPath) void removeFileQuietly(entry.stagedPath);
     entry.stagedPath = '';
+  }
+
+  /** A resume or a start over would bring the deleted box's folder back. */
+  #leaveJar(jar: BrowserJar): void {
+    for (const entry of this.#entries.values()) {
+      if (partitionOf(jarOf(entry)) !== partitionOf(jar)) continue;
+      if (entry.download.state === 'progressing') this.cancel(entry.download.id);
+      entry.boxId = null;
+    }
   }
 
   #stopAndRemove(id: string): void {

@@ -1,6 +1,6 @@
-import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { startTestBrowser } from '../../../../test/support/browser-in-memory.ts';
 import { sweepUnclaimedBrowserProfiles } from './browser-profiles.ts';
 import { SNAPSHOT_FILE } from './session-cookies.ts';
@@ -36,6 +36,18 @@ test('session cookies come back before the first page, encrypted meanwhile, and 
     return seen;
   };
   expect([await atFirstRequest(), await atFirstRequest()]).toEqual([kept, []]);
+});
+
+test('a clearing signs out for good, also without a keyring and when the permissions cannot be written', async () => {
+  const { browser, show, invoke } = await startTestBrowser();
+  vi.spyOn(browser.environment.encryption, 'isAvailable').mockResolvedValue(false);
+  vi.spyOn(browser.permissions.memory, 'forget').mockRejectedValue(new Error('The disk is full'));
+  const { cookies, storagePath = '' } = (await show('browser:a', SITE)).session;
+  await cookies.set({ url: SITE, name: 'session', value: 'secret' });
+  mkdirSync(storagePath, { recursive: true });
+  writeFileSync(join(storagePath, SNAPSHOT_FILE), 'of an earlier run');
+  await expect(invoke('browser:clearProjectData', 'shop')).rejects.toThrow('The disk is full');
+  expect([await cookies.get(), existsSync(join(storagePath, SNAPSHOT_FILE))]).toEqual([[], false]);
 });
 
 test('a deleted box or project leaves no tab, folder or permission, and takes no other jar with it', async () => {

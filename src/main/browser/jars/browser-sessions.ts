@@ -43,8 +43,8 @@ export class BrowserSessions {
     await this.#configured.get(partition)?.cookies.settled();
   }
 
-  async flushCookies(partition: string): Promise<void> {
-    await this.#configured.get(partition)?.cookies.flush();
+  async discardCookieSnapshot(partition: string): Promise<void> {
+    await this.#configured.get(partition)?.cookies.discard();
   }
 
   /** Ends the jar's process, so that nothing writes into its folder any more. */

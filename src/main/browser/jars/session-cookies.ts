@@ -1,4 +1,4 @@
-import { mkdir, readFile, stat } from 'node:fs/promises';
+import { mkdir, readFile, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { toNewCookie, type Cookie } from '../../../lib/cookies.ts';
 import { isRecord } from '../../../lib/validation.ts';
@@ -45,8 +45,15 @@ export class SessionCookies {
     return this.#tail;
   }
 
-  /** Writes now, so that an older snapshot brings no sign-in back. */
-  flush(): Promise<void> {
+  /** After a clearing. The file goes also where no new one can be written, as while the keyring is locked. */
+  async discard(): Promise<void> {
+    const folder = this.#session.storagePath;
+    await this.#tail;
+    if (folder !== undefined) await rm(join(folder, SNAPSHOT_FILE), { force: true });
+    await this.#flush();
+  }
+
+  #flush(): Promise<void> {
     clearTimeout(this.#timer);
     this.#timer = undefined;
     return (this.#tail = this.#tail.then(() =>
@@ -56,7 +63,7 @@ export class SessionCookies {
 
   /** Writes what has changed, and nothing afterwards. */
   async close(): Promise<void> {
-    await (this.#timer ? this.flush() : this.#tail);
+    await (this.#timer ? this.#flush() : this.#tail);
     this.#stopListening?.();
     clearTimeout(this.#timer);
     this.#folder = undefined;
@@ -71,7 +78,7 @@ export class SessionCookies {
     this.#folder = folder;
     this.#stopListening = this.#session.cookies.onChanged(() => {
       clearTimeout(this.#timer);
-      this.#timer = setTimeout(() => void this.flush(), QUIET_MS).unref();
+      this.#timer = setTimeout(() => void this.#flush(), QUIET_MS).unref();
     });
   }
 

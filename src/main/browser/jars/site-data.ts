@@ -25,24 +25,30 @@ export class BrowserSiteDataService {
     return this.clearSiteData(projectId, EVERYTHING);
   }
 
+  /** What fails is reported only once all the rest is gone, so that it leaves nobody signed in. */
   async clearJars(jars: readonly BrowserJar[], scopes = EVERYTHING): Promise<void> {
-    await Promise.all(jars.map((jar) => this.#clearJar(jar, scopes)));
+    const work = jars.map((jar) => this.#clearStorage(jar, scopes));
+    if (scopes.includes('permissions')) work.push(...jars.map((jar) => this.#forgetPermissions(partitionOf(jar))));
+    await Promise.allSettled(work);
     for (const jar of jars) this.#browser.tabs.reloadIn(partitionOf(jar));
+    await Promise.all(work);
   }
 
-  async #clearJar(jar: BrowserJar, scopes: readonly SiteDataScope[]): Promise<void> {
-    const { sessions, permissions, tabs } = this.#browser;
+  #forgetPermissions(partition: string): Promise<void> {
+    const { permissions } = this.#browser;
+    permissions.dismissWhere((_request, askedIn) => askedIn === partition);
+    return permissions.forget(partition);
+  }
+
+  async #clearStorage(jar: BrowserJar, scopes: readonly SiteDataScope[]): Promise<void> {
+    const { sessions } = this.#browser;
     const partition = partitionOf(jar);
-    if (scopes.includes('permissions')) {
-      permissions.dismissWhere(({ tabId }) => tabs.get(tabId)?.partition === partition);
-      await permissions.forget(partition);
-    }
     const kinds = scopes.filter((scope) => scope !== 'permissions');
     if (kinds.length === 0) return;
     const session = sessions.sessionForProject(jar.projectId, jar.boxId);
     // Neither a restore that runs late nor an older snapshot may bring a sign-in back.
     await sessions.waitForCookies(partition);
     await session.clear(kinds);
-    await sessions.flushCookies(partition);
+    if (kinds.includes('cookies')) await sessions.discardCookieSnapshot(partition);
   }
 }

@@ -1,5 +1,5 @@
 import { buildBrowserSearchUrl } from '../../../lib/browser-search-engines.ts';
-import { validateOptionalBrowserUrl } from '../../../lib/browser/addresses.ts';
+import { validateBrowserUrl, validateOptionalBrowserUrl, viewSourceUrl } from '../../../lib/browser/addresses.ts';
 import type { BrowserPageOwner } from '../../../lib/types/browser.ts';
 import { GLOBAL_BROWSER_PROJECT_ID } from '../../../lib/types/thread.ts';
 import type { Point } from '../../../lib/view-layers.ts';
@@ -19,7 +19,6 @@ import {
 } from './page-menu-items.ts';
 import { printPage, savePage } from './page-saving.ts';
 
-const VIEW_SOURCE = 'view-source:';
 const IS_EDITING_VIDEO = 'globalThis.TDLVideo?.editing === true';
 
 /** The page that a menu acts on, and the tab beside which it opens others. */
@@ -112,8 +111,12 @@ export class BrowserPageMenus {
         return;
       }
       case 'searchFor': {
-        const url = validateOptionalBrowserUrl(buildBrowserSearchUrl(configuration.searchEngine, command.text));
-        if (url) tabs.openNewTabFor(page, url);
+        const url = buildBrowserSearchUrl(configuration.searchEngine, command.text);
+        try {
+          if (url) tabs.openNewTabFor(page, validateBrowserUrl(url));
+        } catch (error) {
+          Logger.error('Browser context menu could not run a search:', error);
+        }
         return;
       }
       case 'openInSidePanel':
@@ -141,9 +144,8 @@ export class BrowserPageMenus {
       case 'print':
         return printPage(this.#browser, view);
       case 'viewSource': {
-        const { url: shown } = view.navigation;
-        const url = validateOptionalBrowserUrl(shown.startsWith(VIEW_SOURCE) ? shown.slice(VIEW_SOURCE.length) : shown);
-        if (url) this.#browser.tabs.openNewTabFor(page, VIEW_SOURCE + url);
+        const url = viewSourceUrl(view.navigation.url);
+        if (url) this.#browser.tabs.openNewTabFor(page, url);
         return;
       }
       case 'copyPageAddress':

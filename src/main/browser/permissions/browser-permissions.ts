@@ -50,11 +50,14 @@ export class BrowserPermissions {
     };
   }
 
-  /** True when the address is another program's; it opens only once the user has agreed, and they are always asked. */
-  offerExternalNavigation(owner: BrowserPageOwner, url: string, requestingFrameUrl = ''): boolean {
+  /**
+   * True when the address is another program's; it opens only once the user has agreed, and they are always asked.
+   * The card names the first of `askers` that is a site, or else the tab's page.
+   */
+  offerExternalNavigation(owner: BrowserPageOwner, url: string, ...askers: string[]): boolean {
     const externalUrl = externalProtocolTarget(url);
     const tab = this.#browser.tabs.get(owner.tabId);
-    const origin = tab && (permissionOrigin(requestingFrameUrl) ?? permissionOrigin(tab.view.navigation.url));
+    const origin = tab && [...askers, tab.view.navigation.url].map(permissionOrigin).find(Boolean);
     if (!externalUrl || !origin || !this.#browser.window) return false;
     const wish = { origin, permission: EXTERNAL_PROTOCOL_PERMISSION, mediaTypes: [], externalUrl };
     void this.#ask(owner, partitionOf(owner), wish)
@@ -74,9 +77,9 @@ export class BrowserPermissions {
     this.showNextPermissionPrompt();
   }
 
-  dismissWhere(matches: (request: BrowserPermissionRequest) => boolean): void {
-    for (const { request } of this.#pending.values())
-      if (matches(request)) this.resolvePermission(request.id, 'dismiss');
+  dismissWhere(matches: (request: BrowserPermissionRequest, partition: string) => boolean): void {
+    for (const { request, partition } of this.#pending.values())
+      if (matches(request, partition)) this.resolvePermission(request.id, 'dismiss');
   }
 
   dismissProjectPermissions(projectId: string): void {

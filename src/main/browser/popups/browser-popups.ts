@@ -89,12 +89,13 @@ export class BrowserPopups {
     this.#menus.followDevToolsLinks(record);
     view.onContextMenu((facts) => void this.#menus.showPageContextMenu(record, facts, this.#menuItems(record)));
     view.onConsole((message) => pageState.appendConsoleEntry(tabId, message));
-    view.setWindowOpenHandler((request) => windowOpening.answer(record, request));
+    view.setWindowOpenHandler((request) => windowOpening.answer(record, request, windows.tabIdOf(record)));
     view.navigation.onRequest((request) => {
       const { url, frame, isRedirect } = request;
       const isRefused = frame === view.mainFrame && !isRedirect && !isAllowedPopupWindowUrl(url);
       const owner = { ...record, tabId: windows.tabIdOf(record) };
-      if (permissions.offerExternalNavigation(owner, url, frame.url) || isRefused) request.preventDefault();
+      if (permissions.offerExternalNavigation(owner, url, frame.url, view.navigation.url) || isRefused)
+        request.preventDefault();
     });
   }
 

@@ -57,10 +57,16 @@ export class BrowserPopupWindows {
     return this.#records.get(id);
   }
 
-  /** A side window outlives its tab, and answers to the one at the front from then on. */
+  /** A side window outlives its tab, and answers to the one at the front from then on, also while it covers that. */
   tabIdOf({ tabId, projectId }: PopupRecord): string {
-    const { tabs, views } = this.#browser;
-    return tabs.get(tabId) ? tabId : (views.activeTabIdInProject(projectId) ?? tabId);
+    const { tabs } = this.#browser;
+    if (tabs.get(tabId)) return tabId;
+    const lastShown = tabs
+      .all()
+      .filter((tab) => tab.projectId === projectId && !tab.peekSourceTabId)
+      .toSorted((one, other) => (one.displayedViewport?.at ?? 0) - (other.displayedViewport?.at ?? 0))
+      .at(-1);
+    return lastShown?.tabId ?? tabId;
   }
 
   list(): BrowserPopupWindow[] {

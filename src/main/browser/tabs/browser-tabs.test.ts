@@ -35,8 +35,15 @@ test.each([
 
 test('only addresses of the web load, and those of other programs wait for the user', async () => {
   const { browser, show, invoke, sent, openedWithSystem } = await startTestBrowser();
-  for (const address of ['file:///etc/passwd', 'https://ada:pw@a.example/', 'about:blank'])
+  for (const address of [
+    'file:///etc/passwd',
+    'https://ada:pw@a.example/',
+    'about:blank',
+    'view-source:file:///etc/passwd',
+  ])
     await expect(show(A, address)).rejects.toThrow('Browser URL must use http or https');
+  expect((await show(B, `view-source:${url('b')}`)).navigation.url).toBe(`view-source:${url('b')}`);
+  await invoke('browser:destroy', B, 'closed');
   const view = await show(A, url('a'));
   view.navigation.follow('https://ada:pw@b.example/');
   view.navigation.follow('smb://host/share');

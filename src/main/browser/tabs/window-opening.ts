@@ -1,6 +1,6 @@
 import { isAllowedPopupWindowUrl } from '../../../lib/browser/addresses.ts';
 import type { BrowserPageOwner } from '../../../lib/types/browser.ts';
-import type { WindowOpenHandler, WindowOpenRequest } from '../../../shell/index.ts';
+import type { View, WindowOpenHandler, WindowOpenRequest } from '../../../shell/index.ts';
 import type { BrowserService } from '../browser-service.ts';
 
 const MAX_CHILD_TABS = 12;
@@ -17,11 +17,13 @@ export class WindowOpening {
     this.#browser = browser;
   }
 
-  answer(owner: BrowserPageOwner, request: WindowOpenRequest): Answer {
+  /** A page whose own tab has closed names another, beside which its cards and pop-ups are shown. */
+  answer(owner: BrowserPageOwner & { view: View }, request: WindowOpenRequest, besideTabId = owner.tabId): Answer {
     const { permissions, tabs } = this.#browser;
     const url = request.url || 'about:blank';
-    if (permissions.offerExternalNavigation(owner, url)) return null;
-    const popup = this.hostPopup?.(owner, { ...request, url });
+    const beside = { ...owner, tabId: besideTabId };
+    if (permissions.offerExternalNavigation(beside, url, owner.view.navigation.url)) return null;
+    const popup = this.hostPopup?.(beside, { ...request, url });
     if (popup) return popup;
     const children = tabs.all().filter(({ openerTabId }) => openerTabId === owner.tabId);
     if (!isAllowedPopupWindowUrl(url) || children.length >= MAX_CHILD_TABS) return null;

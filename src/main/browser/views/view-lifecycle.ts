@@ -34,10 +34,6 @@ export class ViewLifecycle {
     return this.#browser.tabs.get(this.activeTabId ?? '');
   }
 
-  activeTabIdInProject(projectId: string): string | null {
-    return this.activeTab?.projectId === projectId ? this.activeTabId : null;
-  }
-
   isPageOnScreen(tabId: string): boolean {
     return this.#browser.tabs.get(tabId)?.view.surface.state === 'shown';
   }
