@@ -195,6 +195,8 @@ export interface CustomProviders {
   getProvider(harnessId: string, providerId: string): Promise<BaseUrlProvider | null | undefined>;
   /** The key in the harness's own configuration. */
   readNativeApiKey(harnessId: string, providerId: string): Promise<string | null | undefined>;
+  /** Tells a harness that goes by its own file that a model takes images. */
+  markModelVisionCapable?(harnessId: string, providerId: string, modelId: string): Promise<boolean>;
   /** Asks each provider which models it serves now, and stores that. */
   refreshModels?(): Promise<unknown>;
 }

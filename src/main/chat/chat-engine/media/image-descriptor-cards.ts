@@ -211,5 +211,8 @@ async function reportVision(
   const model = request?.requestingModel ?? host.units['runtime-agents'].visionReportModel(settings);
   if (!model) throw new Error('This report needs the model that was executing the turn');
   await host.storage.addVisionModel(model.modelId);
+  await host.state.baseUrlProviders
+    ?.markModelVisionCapable?.(model.harnessId, model.providerId, model.modelId)
+    .catch((error: unknown) => host.log.error("The model could not be marked in its harness's own file:", error));
   host.log.info('Vision capability recorded from user report', model);
 }
