@@ -30,6 +30,7 @@ const SUB_AGENT_TOOLS = 'spawn_agent|ux_verifier|team_\\w+|subagent_\\w+';
 const KNOWN_TOOLS = new RegExp(
   `^(?:read_files|search_codebase|run_commands|editor|apply_patch|skills|${WEB_TOOLS}|.+__.+)$`,
 );
+const FILE_TOOLS = new Set(['read_files', 'editor', 'apply_patch']);
 const PERMISSIONS: readonly (readonly [words: RegExp, permission: string])[] = [
   [/command|terminal|bash|shell/, 'bash'],
   [/write|edit|create|apply|delete|rename|move|filesystem|file-change/, 'write'],
@@ -52,10 +53,11 @@ export function reviewByPolicy(projectPath: string, readOnly: boolean): ClineToo
       if (readOnly && permission !== 'read') return { approved: false, reason: READ_ONLY };
       if (new RegExp(`^${GATEWAY_TOOLS}$`).test(tool)) return { approved: true };
       const commands = clineCommands(input);
-      const paths = [...permissionPatterns(input), ...clinePaths(tool, input)].filter(
-        (path) => !commands.includes(path),
-      );
-      const isRead = KNOWN_TOOLS.test(tool) && (tool !== 'run_commands' || commands.length > 0);
+      const files = clinePaths(tool, input);
+      const paths = [...permissionPatterns(input).filter((pattern) => !commands.includes(pattern)), ...files];
+      // Cline takes more forms of input than are read here.
+      const subjects = tool === 'run_commands' ? commands : FILE_TOOLS.has(tool) ? files : undefined;
+      const isRead = KNOWN_TOOLS.test(tool) && subjects?.length !== 0;
       const { approved, reason } = policy.evaluate({
         permission,
         paths,

@@ -22,14 +22,18 @@ export function compactionResult(
 }
 
 /** Zado Code keeps no history that it could summarise, so the end of the conversation stands for all of it. */
-export function buildLocalCompactionSummary(messages: readonly AgentMessage[]): string {
+export function endOfTranscript(messages: readonly AgentMessage[]): string {
   const entries = messages.flatMap(({ role, parts }) => {
     const text = parts.flatMap(wordsOf).join('\n').trim();
     return text ? [`${role === 'user' ? 'USER' : 'ASSISTANT'}: ${text}`] : [];
   });
+  return lastText(entries.join('\n\n'), MAX_TRANSCRIPT_LENGTH);
+}
+
+export function buildLocalCompactionSummary(messages: readonly AgentMessage[]): string {
   return [
     `Manual compaction of ${messages.length} messages. Older context summarized below; the next turn replays only this summary plus suffix per summary-preserved-suffix/v1.`,
-    lastText(entries.join('\n\n'), MAX_TRANSCRIPT_LENGTH),
+    endOfTranscript(messages),
   ]
     .filter(Boolean)
     .join('\n\n');

@@ -20,7 +20,7 @@ import { promptArgument } from '../headless/prompt-argument.ts';
 import { StatelessCliDriver } from '../headless/stateless-cli.ts';
 import { MUSE_HARNESS_ID, type MuseCliCapabilities, parseMuseCliCapabilities } from './muse-catalog.ts';
 import { readMuseModelCatalog } from './muse-catalog.ts';
-import { buildLocalCompactionSummary, compactionResult } from './muse-compaction.ts';
+import { buildLocalCompactionSummary, compactionResult, endOfTranscript } from './muse-compaction.ts';
 import { findMuseSessionLog } from './muse-session-log.ts';
 import { type MuseAllowance, MuseTurn } from './muse-turn.ts';
 
@@ -84,7 +84,13 @@ export class MuseDriver extends StatelessCliDriver {
     const isReviewed = !isUnrestrictedLevel(permissionLevel);
 
     const museSessionId = randomUUID();
-    const turn = new MuseTurn({ sessionId, messageId: `muse:${sessionId}:${museSessionId}`, isReviewed, allowance });
+    const turn = new MuseTurn({
+      sessionId,
+      messageId: `muse:${sessionId}:${museSessionId}`,
+      isReviewed,
+      allowance,
+      transcript: () => endOfTranscript(session.messages),
+    });
     const log = new JsonLinesFollower({
       find: () => findMuseSessionLog(this.#home, museSessionId),
       onRecord: (record) => this.applyParseResult(this.#fold(run, record, 'log') ?? {}, session),

@@ -3,7 +3,13 @@ import type { UnknownRecord } from '../../../lib/validation.ts';
 import { type MuseAllowance, type MuseSource, MuseTurn } from './muse-turn.ts';
 
 function start(isReviewed: boolean, allowance?: MuseAllowance) {
-  const turn = new MuseTurn({ sessionId: 's', messageId: 'm', isReviewed, allowance });
+  const turn = new MuseTurn({
+    sessionId: 's',
+    messageId: 'm',
+    isReviewed,
+    allowance,
+    transcript: () => 'USER: Mend it',
+  });
   const see = (payload_type: string, payload: UnknownRecord, source: MuseSource = 'output') =>
     turn.mapRecord({ payload_type, payload }, source)?.events ?? [];
   const propose = (task_id: string, tool: string, input?: UnknownRecord) =>
@@ -57,9 +63,18 @@ test('what comes from both the output and the log counts once', () => {
   expect(twice('run.output.delta', { text: 'Hi' })).toMatchObject([{ part: {} }, { delta: 'Hi' }]);
   expect(twice('run.thinking.delta', { delta: 'Hm' })).toMatchObject([{ part: {} }, { delta: 'Hm' }]);
   expect(twice('context.compaction', { overflow: true })).toMatchObject([
-    { part: { type: 'compaction', auto: true, overflow: true, summary: expect.stringMatching(/^Automatic/) } },
+    {
+      part: {
+        type: 'compaction',
+        auto: true,
+        overflow: true,
+        summary: expect.stringMatching(/^Automatic.*USER: Mend it$/s),
+      },
+    },
     { compaction: true },
   ]);
+  expect(twice('context.compaction', { summary: 'Mended' })).toHaveLength(2);
+  expect(twice('context.compaction', { overflow: true })).toEqual([]);
   propose('t', 'spawn_agent', { objective: 'Look around', background: true });
   see('task.lifecycle.side_effect_intent', { task_id: 't', call_id: 'c' });
   expect(twice('tool.result', { call_id: 'c', is_error: true })).toMatchObject([

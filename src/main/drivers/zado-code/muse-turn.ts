@@ -34,6 +34,8 @@ export interface MuseTurnOptions {
   /** Calls that change something stop the run and are put to the user. */
   isReviewed: boolean;
   allowance: MuseAllowance | undefined;
+  /** The end of the conversation, for a compaction that comes without a summary. */
+  transcript: () => string;
 }
 
 /** The log repeats much of the output, and alone holds reasoning and the arguments of calls. */
@@ -49,9 +51,10 @@ export class MuseTurn {
   readonly #calls = new Map<string, MuseToolCall>();
   /** Arguments that the log told before their call was announced. */
   readonly #committed: { callId?: string; tool?: string; input: UnknownRecord }[] = [];
+  /** The summaries told so far; an empty one stands for a compaction without any. */
+  readonly #compactions = new Set<string>();
   #allowedTask: string | undefined;
   #reasoningSource: MuseSource | undefined;
-  #lastCompactionSummary: string | undefined;
   #model: Pick<AgentMessage, 'providerId' | 'modelId'> = {};
   #hasEnded = false;
 
@@ -231,9 +234,11 @@ export class MuseTurn {
   }
 
   #compaction(event: UnknownRecord): CliParseResult {
-    const summary = textOf(event, 'summary') || AUTOMATIC_COMPACTION;
-    if (summary === this.#lastCompactionSummary) return {};
-    this.#lastCompactionSummary = summary;
+    const told = textOf(event, 'summary') ?? '';
+    if (told ? this.#compactions.has(told) : this.#compactions.size > 0) return {};
+    this.#compactions.add(told);
+    // The next run knows nothing of the conversation before this but the summary.
+    const summary = told || `${AUTOMATIC_COMPACTION}\n\n${this.#options.transcript()}`;
     const { sessionId } = this.#message;
     return compactionResult(
       sessionId,
