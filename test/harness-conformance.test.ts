@@ -8,6 +8,7 @@ import { messageId } from '../src/lib/ids.ts';
 import type { AgentEvent } from '../src/lib/types/agent-event.ts';
 import type { AgentDriver } from '../src/lib/types/driver.ts';
 import type { Utility } from '../src/lib/types/utility.ts';
+import { processExists } from '../src/main/base/process-exists.ts';
 import { PROGRAMS, type ProgramHome } from './harness-conformance-programs.ts';
 import { waitFor } from './running-app.ts';
 import type { DriverUnderTest } from './support/driver-under-test.ts';
@@ -367,7 +368,8 @@ describe.each(PROGRAMS)('$name', ({ name, open, settings, modelOf, calls, differ
     model.script({ text: 'An answer that is never finished', hang: true }, { text: 'Back' });
     await agent.send(session, 'Hello');
     await agent.next('message.part.delta');
-    process.kill(agent.pids.findLast(isGroupAlive)!, 'SIGKILL');
+    // Some keep several processes, and nothing tells which of them has the turn.
+    for (const pid of new Set(agent.pids)) if (processExists(pid)) process.kill(pid, 'SIGKILL');
     await agent.next('session.idle');
     expect(await agent.next('session.error')).toMatchObject({
       ...differs.death,

@@ -30,6 +30,8 @@ export interface ServerOptions {
   signal?: AbortSignal | undefined;
 }
 
+class EarlyExitError extends Error {}
+
 /** One `opencode serve` of the app's own, on a loopback port and behind a password that is made for it. */
 export class OpenCodeServer {
   readonly client: OpenCodeClient;
@@ -59,7 +61,15 @@ export class OpenCodeServer {
     else exited();
   }
 
-  static async start({ name, command, projectPath, env, signal }: ServerOptions): Promise<OpenCodeServer> {
+  /** Tries twice: when two of OpenCode's processes set up its database at the same moment, one fails. */
+  static start(options: ServerOptions): Promise<OpenCodeServer> {
+    return OpenCodeServer.#start(options).catch((error: unknown) => {
+      if (!(error instanceof EarlyExitError)) throw error;
+      return OpenCodeServer.#start(options);
+    });
+  }
+
+  static async #start({ name, command, projectPath, env, signal }: ServerOptions): Promise<OpenCodeServer> {
     signal?.throwIfAborted();
     const password = randomBytes(24).toString('base64url');
     const invocation = await prepareHarnessInvocation(command, ['serve', '--hostname', '127.0.0.1', '--port', '0'], {
@@ -172,7 +182,7 @@ function handshake(
   );
   child.once('close', (code) => {
     const message = `${name} server exited before announcing its endpoint (code ${code})`;
-    reject(new Error(message, complaint ? { cause: complaint } : {}));
+    reject(new EarlyExitError(message, complaint ? { cause: complaint } : {}));
   });
   if (signal?.aborted) cancel();
   signal?.addEventListener('abort', cancel);
