@@ -29,6 +29,7 @@ import type { IdeProgress } from '../types/ide.ts';
 import type { OpenedPath, ProjectDeletionProgress } from '../types/project.ts';
 import type { ProjectAction } from '../types/project-action.ts';
 import type { ProjectFilesChange } from '../types/project-file.ts';
+import type { OAuthLoginEvent } from '../types/provider-account.ts';
 import type { ScopeConfirmationRequest, ScopeWorktreeProgress } from '../types/scope-worktree.ts';
 import type { SkillUpdateStatus } from '../types/skill-market.ts';
 import type { TdlCleanupProgress, TdlCleanupState } from '../types/tdl-cleanup.ts';
@@ -124,7 +125,7 @@ export const appEvents = {
   /** Of trees that pages have listed. */
   'projectFiles:changed': channel<(change: ProjectFilesChange) => void>(),
   'projectFiles:ideProgress': channel<(progress: IdeProgress) => void>(),
-  'providerAccounts:oauthEvent': channel<(oAuthLoginEvent: unknown) => void>(),
+  'providerAccounts:oauthEvent': channel<(event: OAuthLoginEvent) => void>(),
   'providers:status': channel<(harnessDetectionRows: HarnessDetectionRow[]) => void>(),
   'scope:agentConfirmation': channel<(request: ScopeConfirmationRequest) => void>(),
   'scope:boardChanged': channel<(projectId: string, scopeBucketId?: string) => void>(),

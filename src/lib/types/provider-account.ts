@@ -38,7 +38,9 @@ export interface OfferedProvider {
   name: string;
   modelCount: number;
   authenticated: boolean;
+  /** The ways in, where the harness tells them. */
   oauth?: boolean;
+  apiKey?: boolean;
 }
 
 export type LoginNotice =

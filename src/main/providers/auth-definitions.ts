@@ -1,5 +1,5 @@
 import type { HarnessAuthStatus } from '../../lib/types/harness.ts';
-import type { LoginNotice, LoginOptions, LoginPrompt } from '../../lib/types/provider-account.ts';
+import type { LoginNotice, LoginOptions, LoginPrompt, OfferedProvider } from '../../lib/types/provider-account.ts';
 import { isOpenCodeV2Installed, resolvedOpenCodeCommand } from '../drivers/opencode/installations.ts';
 import {
   parseClaudeStatus,
@@ -40,7 +40,7 @@ export interface AuthDefinition {
 
 /** Pi's own credentials and sign-in flows, which run inside the app. */
 export interface PiAccounts {
-  listProviders(): Promise<{ id: string; name: string; modelCount: number; oauth: boolean }[]>;
+  listProviders(): Promise<Omit<OfferedProvider, 'authenticated'>[]>;
   setApiKey(providerId: string, apiKey: string, environment: AccountEnvironment): Promise<void>;
   removeCredential(providerId: string, environment: AccountEnvironment): Promise<void>;
   /** Settles once the credential is stored. */
@@ -93,11 +93,16 @@ export function authDefinitions(pi?: PiAccounts): readonly AuthDefinition[] {
       id: 'pi',
       name: 'TDL Pi',
       command: 'pi',
-      readStatus: readPiStatus,
+      readStatus: async (projectPath, environment) => withPiNames(await readPiStatus(projectPath, environment), pi),
       loginArgs: () => [],
       ...(pi && {
-        removeStoredCredential: (providerId: string, environment: AccountEnvironment) =>
-          pi.removeCredential(providerId, environment),
+        removeStoredCredential: async (providerId: string, environment: AccountEnvironment) => {
+          await pi.removeCredential(providerId, environment);
+          if ((await readPiStatus(undefined, environment)).accounts.some((entry) => entry.providerId === providerId))
+            throw new Error(
+              `The key for ${providerId} stands in Pi's models.json. Remove it there or under Providers.`,
+            );
+        },
         setCredential: (providerId: string, apiKey: string, environment: AccountEnvironment) =>
           pi.setApiKey(providerId, apiKey, environment),
       }),
@@ -137,6 +142,14 @@ export function authDefinitions(pi?: PiAccounts): readonly AuthDefinition[] {
       pickerLogin: true,
     },
   ];
+}
+
+async function withPiNames(status: HarnessAuthStatus, pi: PiAccounts | undefined): Promise<HarnessAuthStatus> {
+  if (!pi || status.accounts.length === 0) return status;
+  const catalog = await pi.listProviders().catch(() => []);
+  const names = new Map(catalog.map(({ id, name }) => [id, name]));
+  const accounts = status.accounts.map((entry) => ({ ...entry, label: names.get(entry.providerId) ?? entry.label }));
+  return { ...status, accounts };
 }
 
 function assertAntigravityLoggedOut({ state }: HarnessAuthStatus): void {

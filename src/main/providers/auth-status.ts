@@ -170,7 +170,7 @@ export async function readPiStatus(
   environment: Environment = {},
   home = homedir(),
 ): Promise<HarnessAuthStatus> {
-  const folder = environment.PI_CODING_AGENT_DIR;
+  const folder = environment.PI_CODING_AGENT_DIR || process.env.PI_CODING_AGENT_DIR;
   const [models, store] = await Promise.all(
     ['models.json', 'auth.json'].map((name) =>
       folder ? readObject(join(folder, name)) : readHomeObject('pi', `.pi/agent/${name}`, home, projectPath),
@@ -198,7 +198,7 @@ export async function readPiStatus(
     });
   }
   if (accounts.size > 0) return signedIn([...accounts.values()]);
-  return models ? SIGNED_OUT : { state: 'unknown', accounts: [] };
+  return (models ?? store) ? SIGNED_OUT : { state: 'unknown', accounts: [] };
 }
 
 function signedIn(accounts: HarnessAuthEntry[]): HarnessAuthStatus {

@@ -66,6 +66,7 @@ export function registerProviderAccountIpc(options: ProviderAccountIpcOptions): 
     const provider = validateEntityId(providerId, 'Provider ID');
     const key = text(apiKey, 'API key', 4096, { keepSpace: true });
     await orchestrator.setCredential(id, provider, key, await accounts.environmentOf(id, optional(accountId, account)));
+    notifyProvidersChanged?.();
   });
   ipc.handle('providerAccounts:beginOAuthLogin', async (_event, harnessId, providerId, accountId) => {
     const id = harness(harnessId);

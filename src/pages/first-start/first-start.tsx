@@ -6,7 +6,7 @@ import { useWorkspace } from '../state/workspace.ts';
 import { HarnessAction } from '../harnesses/harness-action.tsx';
 import { harnessFacts } from '../harnesses/harness-facts.ts';
 import { Mark } from '../ui/mark.tsx';
-import { WorkingLine } from '../ui/state-line.tsx';
+import { StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { useKeys } from '../ui/use-keys.ts';
 
 const HINTS = {
@@ -92,8 +92,26 @@ function FoundAgents() {
       ) : (
         <WorkingLine>Looking for agents</WorkingLine>
       )}
+      {rows && <NothingInstalled rows={rows} />}
       <p className="fact">Signed-in agents are used as they are. Their own settings and folders stay untouched.</p>
     </section>
+  );
+}
+
+/** The agent that comes with the app needs only a provider. */
+function NothingInstalled({ rows }: { rows: readonly HarnessDetectionRow[] }) {
+  const { harnesses } = useWorkspace();
+  const own = rows.find((row) => row.executionTarget?.kind === 'bundled');
+  if (own?.signIn?.accounts.length !== 0 || rows.some((row) => row !== own && row.status !== 'not_found')) return null;
+  const connect = (
+    <button type="button" className="primary" onClick={() => harnesses.connecting.set({ harnessId: own.id })}>
+      Connect a provider
+    </button>
+  );
+  return (
+    <StateLine mark="todo" action={connect}>
+      There is nothing to install: {own.name} works with a key or subscription of yours.
+    </StateLine>
   );
 }
 

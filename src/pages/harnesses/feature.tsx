@@ -1,6 +1,15 @@
 import { SquareTerminal } from 'lucide-react';
 import type { Feature } from '../feature.ts';
+import { useStore } from '../state/store.ts';
+import { useWorkspace } from '../state/workspace.ts';
 import { later } from '../ui/later.tsx';
+
+const ConnectProvider = later(async () => (await import('./connect-provider.tsx')).ConnectProvider);
+
+function Overlay() {
+  const connection = useStore(useWorkspace().harnesses.connecting);
+  return connection && <ConnectProvider {...connection} />;
+}
 
 export const harnesses: Feature = {
   settingsPages: [
@@ -13,5 +22,6 @@ export const harnesses: Feature = {
       Actions: later(async () => (await import('./harnesses-head.tsx')).HarnessesHead),
     },
   ],
+  Overlay,
   commands: [{ title: 'Look for agents on this machine', run: (workspace) => void workspace.harnesses.lookAgain() }],
 };

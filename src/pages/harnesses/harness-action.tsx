@@ -2,7 +2,7 @@ import type { HarnessDetectionRow } from '../../lib/types/harness.ts';
 import { useSelected } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { useAnswer } from '../ui/use-answer.ts';
-import { harnessFacts } from './harness-facts.ts';
+import { harnessFacts, signsInHere } from './harness-facts.ts';
 
 /** The next step with an agent, and why it is due. */
 export function HarnessAction({ row, isSignedIn }: { row: HarnessDetectionRow; isSignedIn: boolean }) {
@@ -35,6 +35,11 @@ export function HarnessAction({ row, isSignedIn }: { row: HarnessDetectionRow; i
     );
   if (row.status === 'error')
     return <Step fact={remark} label="Try again" name={row.name} onClick={() => void harnesses.check(row.id)} />;
+  // Before its first start such an agent has no files that could tell.
+  if (row.status === 'available' && !isSignedIn && signsInHere(row.id) && row.signIn?.accounts.length === 0) {
+    const connect = () => void harnesses.signIn(row.id, run);
+    return <Step fact="No provider is connected" label="Connect" name={row.name} onClick={connect} />;
+  }
   if (row.status === 'available' && !isSignedIn && row.signIn?.state === 'unauthenticated') {
     return (
       <Step

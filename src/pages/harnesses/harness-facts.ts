@@ -28,6 +28,9 @@ export function harnessFacts(row: HarnessDetectionRow): HarnessFacts {
   }
 }
 
+/** The app runs Pi's sign-ins itself; the others have a command for it. */
+export const signsInHere = (harnessId: string): boolean => harnessId === 'pi';
+
 /** Paths below a home folder read shorter with a tilde. */
 export function shortPath(path: string): string {
   return path.replace(/^(\/home\/[^/]+|\/Users\/[^/]+|\/root)(?=\/|$)/, '~');

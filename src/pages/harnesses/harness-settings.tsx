@@ -16,7 +16,7 @@ import { WorkingLine } from '../ui/state-line.tsx';
 import { useNow } from '../ui/use-now.ts';
 import { AddedAgentDialog, AgentSignIn } from './added-agent.tsx';
 import { HarnessAction } from './harness-action.tsx';
-import { harnessFacts } from './harness-facts.ts';
+import { harnessFacts, signsInHere } from './harness-facts.ts';
 import { OpenCodeCatalogDialog } from './opencode-catalog.tsx';
 
 /** The limits that the columns are named after. */
@@ -41,12 +41,14 @@ export function HarnessSettings() {
   if (!rows) return <WorkingLine>Looking for agents</WorkingLine>;
   return (
     <>
-      <div className="heads">
-        <span>Account</span>
-        <span>Provider</span>
-        <span>5-hour limit</span>
-        <span>Weekly limit</span>
-      </div>
+      {accounts.length > 0 && (
+        <div className="heads">
+          <span>Account</span>
+          <span>Provider</span>
+          <span>5-hour limit</span>
+          <span>Weekly limit</span>
+        </div>
+      )}
       {rows.map((row) => (
         <Harness key={row.id} row={row} accounts={accounts.filter((account) => account.harnessId === row.id)} />
       ))}
@@ -96,10 +98,13 @@ function HarnessMenu({ row, isSignedIn }: { row: HarnessDetectionRow; isSignedIn
     ...(row.status === 'available'
       ? [
           {
-            label: isSignedIn ? 'Sign in to another account' : 'Sign in',
+            label: signsInHere(row.id) ? 'Connect a provider…' : isSignedIn ? 'Sign in to another account' : 'Sign in',
             run: () => void harnesses.signIn(row.id, run),
           },
         ]
+      : []),
+    ...(row.status === 'available' && signsInHere(row.id) && !isOwn
+      ? [{ label: 'Sign in to another account in a terminal', run: () => void harnesses.signInByTerminal(row.id, run) }]
       : []),
     ...(other ? [{ label: other.label, run: () => void harnesses.signIn(row.id, run, { mode: other.mode }) }] : []),
     ...(hasCatalog ? [{ label: 'What it offers…', run: () => setShowsCatalog(true) }] : []),

@@ -1,12 +1,24 @@
 import type { PageApi } from '../../lib/ipc/page-api.ts';
 import type { HarnessUpdateStatus } from '../../lib/types/harness-install.ts';
-import type { HarnessBehaviors, HarnessDetectionRow, TerminalHandoff } from '../../lib/types/harness.ts';
+import type {
+  HarnessAccount,
+  HarnessBehaviors,
+  HarnessDetectionRow,
+  TerminalHandoff,
+} from '../../lib/types/harness.ts';
 import type { LoginOptions } from '../../lib/types/provider-account.ts';
 import { AddedAgents } from './added-agents.ts';
 import { HarnessAccounts, type RunInTerminal } from './harness-accounts.ts';
+import { signsInHere } from './harness-facts.ts';
 import type { Notices } from '../state/notices.ts';
 import { Store } from '../state/store.ts';
 import type { UnseenRun } from '../feature.ts';
+
+export interface Connection {
+  harnessId: string;
+  /** The account that signs in again. */
+  account?: HarnessAccount | undefined;
+}
 
 /** The coding agents of this machine. */
 export class Harnesses {
@@ -16,6 +28,8 @@ export class Harnesses {
   /** The agents that are brought up to date unasked whenever the app starts. */
   readonly keptCurrent = new Store<Readonly<Record<string, boolean>>>({});
   readonly behaviors = new Store<Readonly<Record<string, HarnessBehaviors>>>({});
+  /** The sign-in that runs in a dialog. */
+  readonly connecting = new Store<Connection | null>(null);
   readonly accounts: HarnessAccounts;
   readonly added: AddedAgents;
   readonly #api: PageApi;
@@ -62,7 +76,7 @@ export class Harnesses {
   /** What only the page about agents shows: accounts, newer releases, and what the person added. */
   async loadDetails(): Promise<void> {
     void this.added.load();
-    void this.#lookForUpdates(false);
+    void this.lookForUpdates(false);
     void this.#api.invoke('harnessAutoUpdate:list').then(
       (kept) => this.keptCurrent.set(kept),
       () => undefined,
@@ -76,7 +90,7 @@ export class Harnesses {
       if (status === 'available' && transport === 'native') void this.accounts.refresh(id);
   }
 
-  async #lookForUpdates(force: boolean): Promise<void> {
+  async lookForUpdates(force: boolean): Promise<void> {
     // Offline nobody knows, and the page says nothing.
     const updates = await this.#api.invoke('harnessUpdates:checkAll', force).catch(() => undefined);
     if (updates) this.updates.set(updates);
@@ -94,7 +108,7 @@ export class Harnesses {
     const kept: Readonly<Record<string, boolean>> = await this.#api.invoke('harnessAutoUpdate:list').catch(() => ({}));
     this.keptCurrent.set(kept);
     if (!Object.values(kept).includes(true)) return;
-    await this.#lookForUpdates(false);
+    await this.lookForUpdates(false);
     for (const { harnessId, state, latestVersion = 'the newest version' } of this.updates.get()) {
       if (state !== 'update_available' || !kept[harnessId]) continue;
       const name = this.rows.get()?.find((row) => row.id === harnessId)?.name ?? harnessId;
@@ -128,7 +142,14 @@ export class Harnesses {
   }
 
   async uninstall(id: string, run: RunInTerminal): Promise<void> {
-    await this.#change(id, () => this.#api.invoke('harnessUninstall:handoff', id), run);
+    const exitCode = await this.#change(id, () => this.#api.invoke('harnessUninstall:handoff', id), run);
+    const row = this.rows.get()?.find((each) => each.id === id);
+    // npm is content when it finds nothing to remove.
+    if (exitCode === 0 && row?.resolvedPath)
+      this.#notices.add({
+        kind: 'error',
+        message: `${row.name} is still there: ${row.resolvedPath} was installed in another way.`,
+      });
   }
 
   async update(id: string, run: RunInTerminal): Promise<void> {
@@ -154,6 +175,19 @@ export class Harnesses {
   }
 
   async signIn(id: string, run: RunInTerminal, options?: LoginOptions): Promise<void> {
+    if (!signsInHere(id)) return this.signInByTerminal(id, run, options);
+    const account = this.accounts.list.get().find((each) => each.id === options?.accountId);
+    this.connecting.set({ harnessId: id, account });
+  }
+
+  /** After a sign-in in the dialog. What runs already keeps the credential it began with. */
+  async connected(id: string): Promise<void> {
+    await this.accounts.refresh(id, true);
+    await this.#notices.attempt(() => this.#api.invoke('agent:restartHarnessRuntime', id));
+    await this.check(id);
+  }
+
+  async signInByTerminal(id: string, run: RunInTerminal, options?: LoginOptions): Promise<void> {
     await this.accounts.signIn(id, run, options);
     await this.check(id);
   }

@@ -17,6 +17,7 @@ import { registerAcpAgentIpc } from '../../providers/acp-agent-ipc.ts';
 import { isAcpAgentId } from '../../agents/acp-agent-rules.ts';
 import { AcpSignIn } from '../../providers/acp-agent-sign-in.ts';
 import { AcpAgentStore } from '../../providers/acp-agent-store.ts';
+import { piAccounts } from '../../providers/pi/pi-accounts.ts';
 import { registerProviderAccountIpc } from '../../providers/provider-account-ipc.ts';
 import { ProviderAccountOrchestrator } from '../../providers/provider-account-orchestrator.ts';
 import { type DetectionSnapshot, ProviderConnectionService } from '../../providers/provider-connection.ts';
@@ -93,6 +94,7 @@ export function registerHarnessServices({
 
   const orchestrator = new ProviderAccountOrchestrator({
     agents: acpAgents,
+    pi: piAccounts,
     acpStatus: async (agent, projectPath) => signIn.acpAgentAuthStatus(agent, projectPath ?? (await defaultFolder())),
     broadcast: (event) => {
       for (const { contents } of shell.windows.all()) sendToRenderer(contents, 'providerAccounts:oauthEvent', event);

@@ -1,0 +1,33 @@
+import { readRecord, readText } from '../../../lib/formats/payload.ts';
+import { piAgentDirectory } from '../../drivers/pi/pi-agent-files.ts';
+import type { PiAccounts } from '../auth-definitions.ts';
+import { importPiAiProvidersRegistry } from './pi-ai-registry.ts';
+import { PiAuthConfigService } from './pi-auth-config.ts';
+import { runPiLogin } from './pi-login.ts';
+
+/** Pi's registry is large, and is loaded when somebody needs it. */
+export const piAccounts: PiAccounts = {
+  async listProviders() {
+    const registry = await importPiAiProvidersRegistry('The list of Pi providers');
+    const records = new Map(registry.builtinProviders().map((provider) => [provider.id, provider]));
+    return registry.getBuiltinProviders().map((id) => {
+      const { name, auth } = records.get(id) ?? {};
+      const ways = { oauth: auth?.oauth !== undefined, apiKey: auth?.apiKey !== undefined };
+      return { id, name: name || id, modelCount: registry.getBuiltinModels(id).length, ...ways };
+    });
+  },
+
+  setApiKey: (providerId, apiKey, environment) => new PiAuthConfigService(environment).setApiKey(providerId, apiKey),
+
+  removeCredential: (providerId, environment) => new PiAuthConfigService(environment).removeCredential(providerId),
+
+  async login(providerId, environment, dialog) {
+    const registry = await importPiAiProvidersRegistry('Pi sign-in');
+    const credential = await runPiLogin(registry, providerId, dialog, piAgentDirectory(environment));
+    dialog.signal.throwIfAborted();
+    const store = new PiAuthConfigService(environment);
+    await (credential['type'] === 'oauth'
+      ? store.setOAuthCredential(providerId, credential)
+      : store.setApiKey(providerId, readText(credential, 'key'), readRecord(credential, 'env') ?? {}));
+  },
+};

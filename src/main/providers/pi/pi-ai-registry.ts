@@ -1,0 +1,41 @@
+import { access } from 'node:fs/promises';
+import { findPackageJSON } from 'node:module';
+import { dirname, join } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import type { UnknownRecord } from '../../../lib/validation.ts';
+import { Logger } from '../../base/logger.ts';
+
+export interface PiLoginFlow {
+  login?(
+    interaction: { signal: AbortSignal; prompt(raw: UnknownRecord): Promise<string>; notify(raw: UnknownRecord): void },
+    options: { getDeviceId(): string },
+  ): Promise<UnknownRecord>;
+}
+
+/** Pi's own list of the providers it knows, with their sign-ins. */
+export interface PiAiRegistry {
+  getBuiltinProviders(): string[];
+  getBuiltinModels(providerId: string): unknown[];
+  builtinProviders(): { id: string; name?: string; auth?: { oauth?: PiLoginFlow; apiKey?: PiLoginFlow } }[];
+}
+
+/** `scope` says what it is needed for. */
+export async function importPiAiProvidersRegistry(scope: string): Promise<PiAiRegistry> {
+  const path = await locateRegistry().catch(() => undefined);
+  if (!path) throw new Error(`${scope} is unavailable: the Pi provider registry could not be located.`);
+  try {
+    return await import(pathToFileURL(path).href);
+  } catch (error) {
+    Logger.error(`[pi-ai] Failed to load the Pi provider registry from ${path}:`, error);
+    throw error;
+  }
+}
+
+/** The library comes with the Pi that the app ships, so it is looked for from there. */
+async function locateRegistry(): Promise<string | undefined> {
+  const agent = findPackageJSON('@earendil-works/pi-coding-agent', import.meta.url);
+  const library = agent && findPackageJSON('@earendil-works/pi-ai', agent);
+  const path = library && join(dirname(library), 'dist/providers/all.js');
+  if (path) await access(path);
+  return path;
+}

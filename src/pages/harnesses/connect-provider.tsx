@@ -1,0 +1,231 @@
+import { useEffect, useEffectEvent, useState } from 'react';
+import type { LoginNotice, LoginPrompt, OAuthLoginEvent, OfferedProvider } from '../../lib/types/provider-account.ts';
+import { sentenceOf } from '../state/notices.ts';
+import { useWorkspace } from '../state/workspace.ts';
+import { FormDialog } from '../ui/form-dialog.tsx';
+import { Pick } from '../ui/pick.tsx';
+import { StateLine, WorkingLine } from '../ui/state-line.tsx';
+import { useAnswer } from '../ui/use-answer.ts';
+import type { Connection } from './harnesses.ts';
+
+/** Connects one of the providers that an agent knows, by a pasted key or the provider's own sign-in. */
+export function ConnectProvider({ harnessId, account }: Connection) {
+  const { api, harnesses, notices } = useWorkspace();
+  const offered = useAnswer(harnessId, () => api.invoke('providerAccounts:listOffered', harnessId));
+  const [providerId, setProviderId] = useState(account?.providerId ?? '');
+  const [key, setKey] = useState('');
+  const [isSigningIn, setIsSigningIn] = useState(false);
+  const provider = offered?.value?.find(({ id }) => id === providerId);
+  const close = () => harnesses.connecting.set(null);
+  if (provider && isSigningIn)
+    return <SignIn harnessId={harnessId} account={account} provider={provider} onClose={close} />;
+
+  const saveKey = async () => {
+    const isSaved = await notices.attempt(async () => {
+      await api.invoke('providerAccounts:setApiKey', harnessId, providerId, key.trim(), account?.id);
+      return true;
+    });
+    if (isSaved) void harnesses.connected(harnessId);
+    return isSaved === true;
+  };
+  const takesKey = provider?.apiKey !== false;
+  return (
+    <FormDialog
+      title="Connect a provider"
+      confirm={takesKey ? 'Connect' : 'Sign in'}
+      ready={provider !== undefined && (!takesKey || key.trim() !== '')}
+      onSubmit={async () => (takesKey ? saveKey() : (setIsSigningIn(true), false))}
+      onClose={close}
+    >
+      <p className="why">Pi works with your key or subscription, and keeps it in its own folder on this machine.</p>
+      {!offered && <WorkingLine>Looking for providers</WorkingLine>}
+      {offered?.failure && <StateLine mark="fail">{offered.failure}</StateLine>}
+      {offered?.value && (
+        <div className="line">
+          Provider
+          <Pick
+            label="Provider"
+            className="pick boxed"
+            value={providerId}
+            onChange={setProviderId}
+            choices={offered.value
+              .filter(({ id }) => !account?.providerId || id === account.providerId)
+              .toSorted((one, other) => one.name.localeCompare(other.name))
+              .map((each) => ({ value: each.id, label: each.name, note: noteOn(each) }))}
+          />
+        </div>
+      )}
+      {provider && takesKey && (
+        <>
+          <Field label="API key" isSecret value={key} onChange={setKey} />
+          <div className="line">
+            Or
+            <span className="chosen">
+              <button type="button" className="plain" onClick={() => setIsSigningIn(true)}>
+                {provider.oauth ? 'Sign in with your account' : 'Set it up step by step'}
+              </button>
+            </span>
+          </div>
+        </>
+      )}
+    </FormDialog>
+  );
+}
+
+function noteOn({ authenticated, modelCount }: OfferedProvider): string {
+  if (authenticated) return 'connected';
+  return modelCount === 1 ? '1 model' : `${modelCount} models`;
+}
+
+/** The provider's own steps. Closing the dialog ends them. */
+function SignIn({
+  harnessId,
+  account,
+  provider,
+  onClose,
+}: Connection & { provider: OfferedProvider; onClose(): void }) {
+  const { api, harnesses } = useWorkspace();
+  const [attempt, setAttempt] = useState(0);
+  const [notices, setNotices] = useState<LoginNotice[]>([]);
+  const [asked, setAsked] = useState<{ loginId: string; promptId: string; prompt: LoginPrompt } | null>(null);
+  const [answer, setAnswer] = useState('');
+  const [failure, setFailure] = useState<string | null>(null);
+
+  const hear = useEffectEvent((news: OAuthLoginEvent) => {
+    if (news.kind === 'event') setNotices((all) => [...all.filter(({ type }) => type !== news.event.type), news.event]);
+    else if (news.kind === 'failed') setFailure(news.error);
+    else if (news.kind === 'prompt') {
+      setAsked(news);
+      setAnswer(news.prompt.options?.[0]?.id ?? '');
+    } else {
+      void harnesses.connected(harnessId);
+      onClose();
+    }
+  });
+  useEffect(() => {
+    const begun = api.invoke('providerAccounts:beginOAuthLogin', harnessId, provider.id, account?.id);
+    const withId = (use: (loginId: string) => unknown) => void begun.then(use).catch(() => undefined);
+    begun.catch((error: unknown) => setFailure(sentenceOf(error)));
+    const stop = api.on('providerAccounts:oauthEvent', (news) => withId((id) => id === news.loginId && hear(news)));
+    return () => {
+      stop();
+      withId((id) => api.invoke('providerAccounts:cancelOAuthLogin', id));
+    };
+  }, [api, harnessId, provider.id, account?.id, attempt]);
+
+  const goOn = async () => {
+    setAsked(null);
+    if (failure !== null) {
+      setFailure(null);
+      setNotices([]);
+      setAttempt(attempt + 1);
+    } else if (asked) {
+      await api
+        .invoke('providerAccounts:respondOAuthPrompt', asked.loginId, answer.trim())
+        .catch((error: unknown) => setFailure(sentenceOf(error)));
+    }
+    return false;
+  };
+  return (
+    <FormDialog
+      title={`Sign in to ${provider.name}`}
+      confirm={failure === null ? 'Continue' : 'Try again'}
+      ready={failure !== null || asked !== null}
+      onSubmit={goOn}
+      onClose={onClose}
+    >
+      {failure !== null ? (
+        <StateLine mark="fail">{failure}</StateLine>
+      ) : (
+        <>
+          {notices.map((notice) => (
+            <Notice key={notice.type} notice={notice} />
+          ))}
+          {asked ? (
+            <Question key={asked.promptId} prompt={asked.prompt} value={answer} onChange={setAnswer} />
+          ) : (
+            <WorkingLine>Waiting for {provider.name}</WorkingLine>
+          )}
+        </>
+      )}
+    </FormDialog>
+  );
+}
+
+function Notice({ notice }: { notice: LoginNotice }) {
+  if ('message' in notice) return <p className="why">{notice.message}</p>;
+  const url = notice.type === 'auth_url' ? notice.url : notice.verificationUri;
+  return (
+    <>
+      <p className="why">
+        {notice.type === 'auth_url' ? (
+          (notice.instructions ?? 'Sign in on the provider’s page, then come back here.')
+        ) : (
+          <>
+            Enter the code <code>{notice.userCode}</code> on the provider’s page.
+          </>
+        )}
+      </p>
+      <div className="line">
+        Page
+        <span className="chosen">
+          <span className="cut" title={url}>
+            {URL.parse(url)?.host ?? url}
+          </span>
+          <button
+            type="button"
+            className="plain"
+            disabled={!/^https?:\/\//i.test(url)}
+            onClick={() => void window.open(url, '_blank', 'noreferrer')}
+          >
+            Open in the browser
+          </button>
+        </span>
+      </div>
+    </>
+  );
+}
+
+interface Entry {
+  value: string;
+  onChange: (value: string) => void;
+}
+
+function Question({ prompt: { type, message, options, placeholder }, ...entry }: Entry & { prompt: LoginPrompt }) {
+  return (
+    <>
+      <p className="why">{message}</p>
+      {options ? (
+        <div className="line">
+          Answer
+          <Pick
+            label="Answer"
+            className="pick boxed"
+            choices={options.map(({ id, label }) => ({ value: id, label }))}
+            {...entry}
+          />
+        </div>
+      ) : (
+        <Field label="Answer" isSecret={type === 'secret'} placeholder={placeholder} {...entry} />
+      )}
+    </>
+  );
+}
+
+function Field(props: Entry & { label: string; isSecret: boolean; placeholder?: string | undefined }) {
+  return (
+    <label className="line">
+      {props.label}
+      <input
+        className="field"
+        type={props.isSecret ? 'password' : 'text'}
+        autoFocus
+        autoComplete="off"
+        spellCheck={false}
+        placeholder={props.placeholder}
+        value={props.value}
+        onChange={(event) => props.onChange(event.target.value)}
+      />
+    </label>
+  );
+}
