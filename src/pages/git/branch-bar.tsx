@@ -12,10 +12,12 @@ const MOST_OFFERED = 12;
 /** The branch, how it stands to its upstream, and what moves commits between them. */
 export function BranchBar({ wide = false, ...props }: GitProps & { wide?: boolean }) {
   const { checkout, snapshot } = props;
-  const { status, recent } = snapshot;
+  const { status, recent, branches } = snapshot;
   const busy = useStore(checkout.busy);
   const isSettled = !busy && !status.detached && status.conflictState === 'none' && !status.prResolveSession;
-  const drift = status.upstream || status.detached || recent.length === 0 ? driftOf(status) : 'not published';
+  // Git goes on naming an upstream that was deleted, as after a merged pull request.
+  const isPublished = branches.some(({ ref }) => ref === status.upstream);
+  const drift = isPublished || status.detached || recent.length === 0 ? driftOf(status) : 'not published';
   return (
     <>
       <Menu

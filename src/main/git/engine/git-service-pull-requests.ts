@@ -103,18 +103,18 @@ export class GitServicePullRequests {
 }
 
 /** A resolution that was committed and not pushed is taken up again; no other commit of the branch is dropped either. */
-async function checkOutPullHead(git: GitClient, branch: string, base: string): Promise<void> {
+async function checkOutPullHead(git: GitClient, branch: string, base: string): Promise<string> {
   const local = `refs/heads/${branch}`;
   const hasOwnCommits =
     (await refExists(git, local)) &&
     (await git.read('rev-list', '-1', local, '--not', PULL_HEAD, base, '--remotes', '--')) !== '';
-  if (!hasOwnCommits) return void (await git.run('checkout', '--no-track', '-B', branch, PULL_HEAD, '--'));
+  if (!hasOwnCommits) return git.run('checkout', '--no-track', '-B', branch, PULL_HEAD, '--');
   const isResolution = (await readPrResolveSession(await gitDirPath(git), branch)) !== null;
   if (!isResolution || !(await isAncestor(git, PULL_HEAD, local)))
     throw new GitRefusal(
       `The branch ${branch} has commits that the pull request lacks. Delete or rename it, then try again`,
     );
-  await git.run('checkout', branch, '--');
+  return git.run('checkout', branch, '--');
 }
 
 async function assertNothingOpen(git: GitClient, occasion: string): Promise<void> {

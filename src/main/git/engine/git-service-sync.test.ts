@@ -220,6 +220,8 @@ test('a pull request is described, and its conflicts are settled on a branch tha
     conflicted: ['a'],
     prResolveSession: options,
   });
+  await git.abortMerge(repo.path);
+  expect((await git.preparePrResolve(repo.path, options)).conflicted).toEqual(['a']);
   await git.acceptConflictSide(repo.path, 'current');
   await expect(git.finishPrResolve(repo.path, options)).rejects.toThrow('Finish or abort the in-progress merge');
   await git.commit(repo.path, 'Merge main');

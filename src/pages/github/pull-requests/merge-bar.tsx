@@ -3,9 +3,12 @@ import { MERGE_METHODS, type MergeMethod, type ReviewEvent } from '../../../lib/
 import { checkoutOf } from '../../git/checkout.ts';
 import { openGit } from '../../git/git-subject.ts';
 import { Choices } from '../../ui/choices.tsx';
+import { count } from '../../ui/count.ts';
 import { FormDialog } from '../../ui/form-dialog.tsx';
 import { Decide } from '../../ui/frame.tsx';
 import { Pick } from '../../ui/pick.tsx';
+import { StateLine } from '../../ui/state-line.tsx';
+import { useAnswer } from '../../ui/use-answer.ts';
 import { useKept } from '../../ui/use-kept.ts';
 import { MarkdownField } from '../comment-form.tsx';
 import { useDraft } from '../github-repository.ts';
@@ -105,11 +108,13 @@ async function resolveLocally({
   bundle: { detail },
 }: PullProps): Promise<void> {
   const isPrepared = await checkoutOf(workspace, { projectId }).act('Checking out the pull request', async () => {
-    const { branch, detached, prResolveSession, stagedChanges, unstagedChanges } = await api.invoke(
+    const { branch, detached, conflictState, prResolveSession, stagedChanges, unstagedChanges } = await api.invoke(
       'git:status',
       projectId,
     );
-    if (prResolveSession?.pullNumber === detail.number) return;
+    // After an aborted merge the branch is still checked out, and the merge begins anew.
+    const begun = prResolveSession?.pullNumber === detail.number ? prResolveSession : undefined;
+    if (begun && conflictState !== 'none') return;
     if (!branch || detached)
       throw new Error('Switch to a branch first, to which the project’s folder returns afterwards.');
     if (stagedChanges + unstagedChanges > 0)
@@ -119,7 +124,7 @@ async function resolveLocally({
       pullNumber: detail.number,
       baseBranch: detail.baseRef,
       headBranch: detail.headRef,
-      returnBranch: branch,
+      returnBranch: begun?.returnBranch ?? branch,
     };
     await api.invoke('git:preparePrResolve', projectId, options);
   });
@@ -197,7 +202,9 @@ function ReviewDialog({ repository, bundle: { detail }, onClose }: DialogProps) 
 }
 
 function MergeDialog({ repository, bundle, method, onClose }: DialogProps & { method: MergeMethod }) {
-  const { number, baseRef } = bundle.detail;
+  const { number, headRef, baseRef } = bundle.detail;
+  const branches = useAnswer('', () => repository.api.invoke('git:branches', repository.projectId))?.value;
+  const local = branches?.find(({ name, upstream }) => name === headRef && upstream === `origin/${headRef}`);
   const [title = '', setTitle] = useDraft(repository, `merge title ${number}`);
   const [message = '', setMessage] = useDraft(repository, `merge message ${number}`);
   const merge = () =>
@@ -210,6 +217,11 @@ function MergeDialog({ repository, bundle, method, onClose }: DialogProps & { me
       onClose={onClose}
     >
       <p className="why">{mergeNote(bundle)}</p>
+      {isOwnBranch(bundle.detail) && local && local.ahead > 0 && (
+        <StateLine mark="todo">
+          Your branch {headRef} has {count(local.ahead, 'commit')} to push, which this merge leaves out.
+        </StateLine>
+      )}
       {method !== 'rebase' && (
         <>
           <input
