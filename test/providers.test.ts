@@ -117,7 +117,7 @@ test.each([
   await choose(page, 'Agent', harness.agent);
 
   await openSettings(page, 'Providers');
-  const dialog = await beginAdding(page, harness.agent, `${gateway.url}/v1`);
+  const dialog = await beginAdding(page, harness.agent, gateway.url);
   await dialog.getByText(`${harness.agent} speaks only ${harness.style}`).waitFor();
   await dialog.getByLabel('Headers').fill('X-Team: ledger');
   await dialog.getByLabel('Key').fill('another');

@@ -12,7 +12,10 @@ export function HarnessesHead() {
   const [adding, setAdding] = useState(false);
   const lookAgain = () => {
     setLooking(true);
-    void harnesses.lookAgain().finally(() => setLooking(false));
+    void harnesses.lookAgain().finally(() => {
+      setLooking(false);
+      void harnesses.lookForUpdates(true);
+    });
   };
   return (
     <>

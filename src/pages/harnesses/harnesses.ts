@@ -180,7 +180,7 @@ export class Harnesses {
     this.connecting.set({ harnessId: id, account });
   }
 
-  /** After a sign-in in the dialog. What runs already keeps the credential it began with. */
+  /** After a dialog has changed its providers. What runs already keeps those it began with. */
   async connected(id: string): Promise<void> {
     await this.accounts.refresh(id, true);
     await this.#notices.attempt(() => this.#api.invoke('agent:restartHarnessRuntime', id));

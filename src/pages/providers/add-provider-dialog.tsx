@@ -48,9 +48,9 @@ export function AddProviderDialog({ harnesses, onAdded, onClose }: Props) {
         headers: parseHeaderLines(form.headers),
         ...(form.key.trim() && { apiKey: form.key }),
       };
-      const models = model ? [{ name: model }] : await providers.fetchModels(endpoint);
+      const found = model ? { models: [{ name: model }] } : await providers.findModels(endpoint);
       const name = form.name.trim() || new URL(endpoint.baseURL).host;
-      onAdded(await providers.add({ ...endpoint, harnessId: harness.id, npm: API_PACKAGES[style], name, models }));
+      onAdded(await providers.add({ ...endpoint, ...found, harnessId: harness.id, npm: API_PACKAGES[style], name }));
       return true;
     } catch (error) {
       setFailure(sentenceOf(error));

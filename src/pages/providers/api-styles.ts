@@ -32,5 +32,8 @@ export function checkedAddress(text: string): string {
   const address = text.trim();
   if (!/^https?:\/\//i.test(address) || !URL.canParse(address))
     throw new Error('The address has to begin with https:// or http:// and name a host.');
+  const { username, password } = new URL(address);
+  if (username || password)
+    throw new Error('The address cannot hold a name or a password. Give a key or a header instead.');
   return address;
 }

@@ -1,5 +1,6 @@
 import { KeyedQueue } from '../../lib/async/keyed-queue.ts';
 import { isProviderModelId, MAX_PROVIDER_MODELS } from '../../lib/base-url-provider-rules.ts';
+import { errorText } from '../../lib/error-text.ts';
 import type { PageApi } from '../../lib/ipc/page-api.ts';
 import type {
   BaseUrlProvider,
@@ -68,6 +69,15 @@ export class Providers {
     const models = found.filter(({ id }) => isProviderModelId(id));
     if (!models.length) throw new Error('The provider lists no model.');
     return models.map((model) => ({ ...model, name: model.name.slice(0, 256) }));
+  }
+
+  /** Providers often give out their address without the `/v1` that their routes lie below. */
+  async findModels(request: FetchModelsRequest): Promise<{ baseURL: string; models: BaseUrlProviderModelInput[] }> {
+    const at = async (baseURL: string) => ({ baseURL, models: await this.fetchModels({ ...request, baseURL }) });
+    return at(request.baseURL).catch((error: unknown) => {
+      if (!errorText(error).includes('failed: 404') || /\/v\d|[?#]/.test(request.baseURL)) throw error;
+      return at(`${request.baseURL.replace(/\/+$/, '')}/v1`);
+    });
   }
 
   /** Adds the models that it lists and that are not there yet, and answers how many. */

@@ -1,5 +1,5 @@
 import { Dialog } from '@base-ui/react/dialog';
-import { lazy, Suspense, useState } from 'react';
+import { lazy, Suspense, useRef, useState } from 'react';
 import { terminalsOf, type RunningHandoff } from './terminals.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Mark } from '../ui/mark.tsx';
@@ -11,9 +11,12 @@ const TerminalView = lazy(() => import('./terminal-view.tsx'));
 export function HandoffDialog({ running }: { running: RunningHandoff }) {
   const terminals = terminalsOf(useWorkspace());
   const [exitCode, setExitCode] = useState<number | null>(null);
+  const close = useRef<HTMLButtonElement>(null);
   const { handoff } = running;
   const end = (code: number) => {
     setExitCode(code);
+    // The terminal would keep every key, though nothing reads them any more.
+    close.current?.focus();
     running.onEnd(code);
   };
   return (
@@ -44,7 +47,7 @@ export function HandoffDialog({ running }: { running: RunningHandoff }) {
               </>
             )}
             <span className="push" />
-            <Dialog.Close className={exitCode === null ? 'plain' : 'primary'}>
+            <Dialog.Close ref={close} className={exitCode === null ? 'plain' : 'primary'}>
               {exitCode === null ? 'Stop it' : 'Close'}
             </Dialog.Close>
           </div>

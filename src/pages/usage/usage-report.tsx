@@ -31,6 +31,19 @@ export function UsageReport({ usage, span }: { usage: LocalUsage; span: number }
     offers
       .find((each) => each.harnessId === harnessId && each.id === providerId)
       ?.models.find((model) => model.id === id)?.name ?? id;
+  const agentName = (id: string) => rows?.find((row) => row.id === id)?.name ?? id;
+  const providerName = (id: string) => offers.find((each) => each.id === id)?.name ?? id;
+  /** A model has a row for each way in which it was reached. */
+  const modelRowName = (model: LocalUsage['models'][number]) => {
+    const others = models.filter((other) => modelName(other) === modelName(model));
+    return [
+      modelName(model),
+      others.some(({ harnessId }) => harnessId !== model.harnessId) && agentName(model.harnessId),
+      others.some(({ providerId }) => providerId !== model.providerId) && providerName(model.providerId),
+    ]
+      .filter(Boolean)
+      .join(', ');
+  };
   const { costPerTurnUsd, durationPerTurnMs, cachedInputShare } = efficiency;
   const figures: [string, string | false][] = [
     ['Cost', costText(totals)],
@@ -58,13 +71,9 @@ export function UsageReport({ usage, span }: { usage: LocalUsage; span: number }
           {caveat}
         </p>
       ))}
-      <Groups title="Models" groups={models} nameOf={modelName} />
-      <Groups
-        title="Providers"
-        groups={providers}
-        nameOf={({ id }) => offers.find((each) => each.id === id)?.name ?? id}
-      />
-      <Groups title="Agents" groups={harnesses} nameOf={({ id }) => rows?.find((row) => row.id === id)?.name ?? id} />
+      <Groups title="Models" groups={models} nameOf={modelRowName} />
+      <Groups title="Providers" groups={providers} nameOf={({ id }) => providerName(id)} />
+      <Groups title="Agents" groups={harnesses} nameOf={({ id }) => agentName(id)} />
       <Groups title="Projects" groups={projects} nameOf={({ name }) => name} />
       <Groups title="Purposes" groups={features} nameOf={({ id }) => PURPOSES[id]} />
       <Groups title="Utilities" groups={utilities} nameOf={({ id }) => id} />
