@@ -40,21 +40,13 @@ export class TestHome {
 
   /** Every process that was started for this home and still runs. */
   processes(): number[] {
-    const mark = `HOME=${this.folder}\0`;
-    return readdirSync('/proc')
-      .filter((name) => /^\d+$/.test(name))
-      .filter((pid) => {
-        try {
-          return readFileSync(`/proc/${pid}/environ`, 'latin1').includes(mark);
-        } catch {
-          return false;
-        }
-      })
-      .map(Number);
+    return processesWith('environ', `HOME=${this.folder}\0`);
   }
 
   [Symbol.dispose](): void {
-    for (const pid of this.processes()) endProcess(pid);
+    // A browser writes over its environment, but its command line names its profile.
+    const browsers = processesWith('cmdline', `--user-data-dir=${this.folder}/`);
+    for (const pid of [...this.processes(), ...browsers]) endProcess(pid);
     rmSync(this.folder, { recursive: true, force: true, maxRetries: 5 });
   }
 }
@@ -130,6 +122,19 @@ export class RunningApp {
   async [Symbol.asyncDispose](): Promise<void> {
     await this.stop('SIGKILL');
   }
+}
+
+function processesWith(file: 'environ' | 'cmdline', mark: string): number[] {
+  return readdirSync('/proc')
+    .filter((name) => /^\d+$/.test(name))
+    .filter((pid) => {
+      try {
+        return readFileSync(`/proc/${pid}/${file}`, 'latin1').includes(mark);
+      } catch {
+        return false;
+      }
+    })
+    .map(Number);
 }
 
 /** A process may end by itself at any moment. */
