@@ -55,6 +55,8 @@ test("the first generation's messages: a stop is no failure, and the words after
   });
   expect(mapOpenCodeMessage(error('MessageAbortedError'), [])?.error).toBeUndefined();
   expect(mapOpenCodeMessage(error('APIError'), [])?.error).toBe('Request aborted');
+  const dismissed = { type: 'tool.execution', message: 'The user dismissed this question' };
+  expect(mapOpenCodeV2Message({ id: 'm', type: 'assistant', error: dismissed })).not.toHaveProperty('error');
   const goOn = { type: 'text', text: 'Continue', metadata: { compaction_continue: true } };
   expect(mapOpenCodeMessage({ id: 'm', role: 'user' }, [goOn])).toMatchObject({
     visibility: 'hidden',

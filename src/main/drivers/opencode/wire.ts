@@ -17,8 +17,8 @@ import { withoutAbsent } from '../../../lib/without-absent.ts';
 
 // What both generations say alike. Nothing here fails: a value of the wrong kind counts as absent.
 
-const ABORT_WORDS =
-  /operation was aborted|request aborted|stream aborted|aborted by user|step interrupted|user dismissed/i;
+const STOP_WORDS = /aborted by user|step interrupted|user dismissed/i;
+const ABORT_WORDS = /operation was aborted|request aborted|stream aborted/i;
 
 /** The record at the end of the keys; an empty one when there is none. */
 export function fieldsOf(value: unknown, ...keys: string[]): UnknownRecord {
@@ -41,9 +41,10 @@ export function errorMessageOf(error: unknown): string | undefined {
 /** A stop that the user asked for, which is never shown as a failure. */
 export function isAbortError(error: unknown): boolean {
   const { name, type } = fieldsOf(error);
-  // A connection that breaks off is called aborted too, so the words count only where no kind is named.
-  if (name !== undefined || type !== undefined) return name === 'MessageAbortedError' || type === 'aborted';
-  return ABORT_WORDS.test(errorMessageOf(error) ?? '');
+  const message = errorMessageOf(error) ?? '';
+  if (name === 'MessageAbortedError' || type === 'aborted' || STOP_WORDS.test(message)) return true;
+  // A connection that breaks off is called aborted too, so these words count only where no kind is named.
+  return name === undefined && type === undefined && ABORT_WORDS.test(message);
 }
 
 export function openCodeIssue(error: unknown, fallback: string, overrides: Partial<ProviderIssue> = {}): ProviderIssue {

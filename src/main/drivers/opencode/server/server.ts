@@ -14,6 +14,8 @@ import { BASIC_AUTH_USER, isConnectionRefused, isSuccess, OpenCodeClient } from 
 const START_TIMEOUT_MS = 60_000;
 const SHUTDOWN_GRACE_MS = 3_000;
 const SSE_RECONNECT_MS = 500;
+/** A stream that says nothing at first does not hold up the work for longer. */
+const FIRST_EVENT_MS = 15_000;
 /** Time for the exit of a dead server to be reported, which says more than its refused connection. */
 const EXIT_REPORT_MS = 200;
 const LISTENING_PATTERN = /listening on (http:\/\/127\.0\.0\.1:\d+)/;
@@ -110,7 +112,7 @@ export class OpenCodeServer {
         Logger.error(`An event of ${this.#name} could not be handled:`, error);
       }
     }).finally(resolve);
-    return promise;
+    return Promise.race([promise, sleep(FIRST_EVENT_MS, undefined, { ref: false })]);
   }
 
   /** It is dead or out of reach. Only the first reason counts. */

@@ -85,7 +85,7 @@ export class OpenCodeEventReader {
     turn.agent = textOf(info, 'agent') ?? turn.agent;
     turn.root = textOf(fieldsOf(info, 'path'), 'root') ?? turn.root;
     if (error === undefined && numberOf(fieldsOf(info, 'time'), 'completed') === undefined) {
-      if (progress.openMessage !== messageId) progress.failure = undefined;
+      if (progress.openMessage !== messageId) Object.assign(progress, { failure: undefined, isFailureTold: false });
       progress.openMessage = messageId;
       return;
     }

@@ -1,8 +1,10 @@
 import { errorText } from '../../../../lib/error-text.ts';
 import type { TurnSendOptions } from '../../../../lib/types/driver.ts';
+import type { UnknownRecord } from '../../../../lib/validation.ts';
 import { textOf } from '../../../../lib/wire-readers.ts';
 import { withoutAbsent } from '../../../../lib/without-absent.ts';
 import { prependHistoryRecap } from '../../prompt-text.ts';
+import { readOpenCodeAccountUsage } from '../account/account-usage.ts';
 import { openCodeConfig } from '../config/overlay.ts';
 import { agentOf, EVERY_TOOL, readRules, withheldTools } from '../config/permission-rules.ts';
 import { attachmentParts, calledName, modelOf, systemPromptOf } from '../prompt.ts';
@@ -24,6 +26,7 @@ const PLAN_TOOLS = ['plan_enter', 'plan_exit'];
 export const OPENCODE_PROTOCOL: OpenCodeProtocol = {
   name: 'OpenCode',
   eventRoute: '/global/event',
+  readAccountUsage: (environment) => readOpenCodeAccountUsage(environment, 'v1'),
   alwaysLoadsPlugins: true,
   config: openCodeConfig,
   listProviders: listOpenCodeProviders,
@@ -34,7 +37,7 @@ export const OPENCODE_PROTOCOL: OpenCodeProtocol = {
   },
 
   async listCommands(link) {
-    return recordsIn(await ask(link, 'list commands', '/command')).flatMap((command) => {
+    return (await commandsOf(link)).flatMap((command) => {
       const name = textOf(command, 'name');
       const about = { description: textOf(command, 'description'), source: textOf(command, 'source') };
       return name ? [withoutAbsent({ name, ...about })] : [];
@@ -136,10 +139,20 @@ export const OPENCODE_PROTOCOL: OpenCodeProtocol = {
   },
 };
 
+/** None when the server refuses to list them. */
+async function commandsOf(link: Link): Promise<UnknownRecord[]> {
+  try {
+    return recordsIn(await ask(link, 'list commands', '/command'));
+  } catch (error) {
+    if (error instanceof OpenCodeRequestError) return [];
+    throw error;
+  }
+}
+
 /** The instructions of the skill that a message begins with, if it does. */
 async function skillCalledBy(link: Link, text: string): Promise<string[]> {
   const called = calledName(text);
-  const commands = called ? recordsIn(await ask(link, 'list commands', '/command')) : [];
+  const commands = called ? await commandsOf(link) : [];
   return commands.flatMap(
     (each) => (each['name'] === called && each['source'] === 'skill' && textOf(each, 'template')) || [],
   );
