@@ -54,6 +54,7 @@ import { CliTurnProcess, type TurnProcessExit, waitForProcessExit } from './pers
 import { type OutboundMessage, restartedPrompt } from './persistent-cli-text.ts';
 import { sanitizeGeneratedTitle, titlePrompt } from './prompt-text.ts';
 import { TITLE_GENERATION_TIMEOUT_MS, TitleTurnRegistry } from './title-turn-registry.ts';
+import { maskMessages } from '../base/secret-masks.ts';
 
 /** A harness stops its running tools first. */
 const ABORT_TERM_GRACE_MS = 3_000;
@@ -564,7 +565,9 @@ export abstract class PersistentCliDriver implements AgentDriver {
 
   protected persistSession(session: CliSessionRecord): Promise<void> {
     return this.#writes.run(session.id, async () => {
-      if (!this.#deletedSessions.has(session.id)) await this.storage.write(this.sessionPath(session.id), session);
+      if (this.#deletedSessions.has(session.id)) return;
+      const messages = maskMessages(session.threadId, session.messages);
+      await this.storage.write(this.sessionPath(session.id), { ...session, messages });
     });
   }
 

@@ -21,6 +21,7 @@ import type {
   PageStatement,
   UsageBearingMessage,
 } from '../database/repositories/agent-message-statements.ts';
+import { maskMessages } from '../base/secret-masks.ts';
 
 const TRANSCRIPT_PAGE_SIZE = 1_000;
 const MAX_TRANSCRIPT_PAGES = 100_000;
@@ -92,7 +93,7 @@ export class ThreadTranscriptStore {
    * that is cut short leaves the old messages or the new ones.
    */
   async saveMessages(projectId: string, threadId: string, messages: readonly AgentMessage[]): Promise<void> {
-    await this.#replaces.run(threadId, () => this.#replace(threadId, messages));
+    await this.#replaces.run(threadId, () => this.#replace(threadId, maskMessages(threadId, messages)));
     this.forgetUserMessages(projectId, threadId);
     this.#onChange(projectId, threadId);
   }
@@ -104,7 +105,9 @@ export class ThreadTranscriptStore {
     sessionId: string,
     messages: readonly AgentMessage[],
   ): Promise<ProviderDeltaOutcome> {
-    const outcome = await this.#database.syncProviderDeltasViaWorker(threadId, sessionId, [...messages]);
+    const outcome = await this.#database.syncProviderDeltasViaWorker(threadId, sessionId, [
+      ...maskMessages(threadId, messages),
+    ]);
     if (outcome.applied > 0) {
       if (messages.some(({ role }) => role === 'user')) this.forgetUserMessages(projectId, threadId);
       this.#onChange(projectId, threadId);
@@ -119,7 +122,7 @@ export class ThreadTranscriptStore {
     sessionId: string,
     messages: readonly AgentMessage[],
   ): Promise<void> {
-    await this.#write(buildSaveSubagentStatements(threadId, sessionId, messages));
+    await this.#write(buildSaveSubagentStatements(threadId, sessionId, maskMessages(threadId, messages)));
     this.#onChange(projectId, threadId);
   }
 

@@ -11,6 +11,7 @@ import { JsonStore } from '../storage/json-store.ts';
 import type { JsonStoreStorage } from '../storage/json-store.ts';
 import { Logger } from '../base/logger.ts';
 import type { Log } from '../base/logger.ts';
+import { addSecretMask, forgetSecretMasks } from '../base/secret-masks.ts';
 
 const AGENT_SECRET_ROOT = 'secrets/agent';
 const SECRET_REGISTRY_DIRECTORY = `${AGENT_SECRET_ROOT}/threads`;
@@ -72,6 +73,8 @@ export class AgentSecretService {
   readonly #vault: Vault;
   #utilities: SecretUtilities | undefined;
   readonly #log: Log;
+  /** By thread id. */
+  readonly #maskLoads = new Map<string, Promise<unknown>>();
 
   constructor(storage: JsonStoreStorage, vault: Vault, utilities?: SecretUtilities, log: Log = Logger) {
     this.#storage = storage;
@@ -89,6 +92,7 @@ export class AgentSecretService {
     const environmentVariable = validateTargetEnvironmentVariable(request.environmentVariable);
     if (request.value === '') throw new TypeError('Secret value must not be empty');
     const { secretId, label, value, utilityId } = request;
+    addSecretMask(request.threadId, value);
     if (utilityId) {
       await this.#bindUtilityCredential({ ...request, environmentVariable }, utilityId);
       return { secretId, label, environmentVariable, boundUtilityId: utilityId, value };
@@ -117,9 +121,18 @@ export class AgentSecretService {
     const environment: Record<string, string> = {};
     for (const { environmentVariable, secretRef } of await this.#loadThreadSecrets(threadId)) {
       const value = await this.#resolve(secretRef);
-      if (value !== null) environment[environmentVariable] = value;
+      if (value === null) continue;
+      environment[environmentVariable] = value;
+      addSecretMask(threadId, value);
     }
     return environment;
+  }
+
+  /** Before a harness's own transcript is read: it may hold what the thread collected in an earlier run of the app. */
+  async loadSecretMasks(threadId: string): Promise<void> {
+    const load = this.#maskLoads.get(threadId) ?? this.secretEnvironment(threadId).then(() => {});
+    this.#maskLoads.set(threadId, load);
+    await load;
   }
 
   async resolveThreadSecret(threadId: string, environmentVariable: string): Promise<string | null> {
@@ -189,6 +202,8 @@ export class AgentSecretService {
     await this.purgeSecretFiles(threadId);
     await rm(this.#storage.resolve(registryPath(threadId)), { force: true }).catch(() => {});
     await Promise.allSettled(secrets.map(({ secretRef }) => this.#vault.remove(secretRef)));
+    forgetSecretMasks(threadId);
+    this.#maskLoads.delete(threadId);
   }
 
   async #registerThreadSecret({ threadId, environmentVariable, value, label }: SecretStoreRequest): Promise<void> {

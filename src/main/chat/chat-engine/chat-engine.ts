@@ -11,6 +11,7 @@ import type { StorageEngine } from '../../storage/storage-engine.ts';
 import { Hook } from '../../base/hook.ts';
 import { Logger } from '../../base/logger.ts';
 import type { Log } from '../../base/logger.ts';
+import { maskingListener } from './events/masked-events.ts';
 import type { ChatEngineLifecycleBoot } from './lifecycle/chat-engine-lifecycle-boot.ts';
 import type { ChatEngineMessagesLoad } from './messages/chat-engine-messages-load.ts';
 import type { ChatEngineMessagesWrite } from './messages/chat-engine-messages-write.ts';
@@ -127,7 +128,9 @@ export class ChatEngine {
   /** Every driver goes through here before its first use. */
   attachDriver(driver: AgentDriver): void {
     if (this.state.agentProcesses) driver.setProcessObserver?.(this.state.agentProcesses);
-    driver.onEvent((event) => this.handleDriverEvent(driver.id, event, driver));
+    const threadOf = (sessionId: string) =>
+      (this.sessionRegistry.get(sessionId) ?? this.state.childSessionOwners.get(sessionId))?.threadId;
+    driver.onEvent(maskingListener(threadOf, (event) => this.handleDriverEvent(driver.id, event, driver)));
   }
 
   /** What a person asks for; refused while the machine has no room for a new turn. */

@@ -29,7 +29,7 @@ export interface CardServices {
   /** The app's own tools, which ask for what they need themselves. */
   gatewayToolNames?: ReadonlySet<string>;
   /** Keeps the secrets that cards collect. */
-  agentSecrets?: Pick<AgentSecretService, 'store' | 'reuse' | 'deleteThreadSecrets'>;
+  agentSecrets?: Pick<AgentSecretService, 'store' | 'reuse' | 'loadSecretMasks' | 'deleteThreadSecrets'>;
   /** Signs the user in to servers of tools. */
   mcpOAuth?: { cancel(utilityId: string): Promise<unknown> };
 }

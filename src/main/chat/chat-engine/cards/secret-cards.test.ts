@@ -8,6 +8,7 @@ import { TestSafeStorage } from '../../../secrets/test-safe-storage.ts';
 import { AgentSecretService } from '../../../utilities/agent-secret-service.ts';
 import { ScriptedDriver } from '../scripted-driver.ts';
 import { TEST_PROJECT, testEngine } from '../test-engine.ts';
+import { forgetSecretMasks } from '../../../base/secret-masks.ts';
 
 /** Agents in the middle of their turns, and a vault. */
 async function app() {
@@ -103,6 +104,38 @@ test('a secret reaches the vault and a file of its owner, and no event or messag
     {},
     { API_KEY: 'hunter2' },
   ]);
+}, 20_000);
+
+test('a secret that an agent prints is masked in what is stored and shown, also after a restart', async () => {
+  await using fixture = await app();
+  const { engine, driver, secretService, events } = fixture;
+  const value = 'sk-live-4711';
+  const request = { secretId: 'A', environmentVariable: 'KEY', label: '', threadId: 'a', value };
+  const { secretPath } = await secretService.store(request);
+  forgetSecretMasks('a');
+  await secretService.loadSecretMasks('a');
+
+  const sessionId = 's-a';
+  const state = { status: 'completed', input: { command: 'cat key' }, output: `${value}\n` } as const;
+  const part = { id: 'cat', messageID: 'm', type: 'tool', tool: 'bash', callID: 'cat', state } as const;
+  driver.emit({ type: 'message.part.updated', sessionId, part });
+  driver.emit({ type: 'message.part.updated', sessionId, part: { id: 'p', messageID: 'm', type: 'text', text: '' } });
+  for (const delta of ['It is s', 'k-live', '-4711, as it says'])
+    driver.emit({ type: 'message.part.delta', sessionId, messageId: 'm', partId: 'p', field: 'text', delta });
+  driver.emit({ type: 'message.completed', sessionId, messageId: 'm' });
+  await engine.threadManager.upsertMessages(TEST_PROJECT, 'a', [
+    { id: 'm', role: 'assistant', parts: [part], createdAt: 1 },
+  ]);
+
+  await vi.waitFor(() =>
+    expect(events.map((event) => (event.type === 'message.part.delta' ? event.delta : '')).join('')).toBe(
+      'It is [REDACTED], as it says',
+    ),
+  );
+  expect(await engine.threadManager.loadMessages(TEST_PROJECT, 'a')).toMatchObject([
+    { parts: [{ state: { output: '[REDACTED]\n' } }] },
+  ]);
+  expect(await kept(fixture, secretPath!)).not.toContain(value);
 }, 20_000);
 
 test('what was typed before the user left is kept, an empty card closes', async () => {

@@ -24,6 +24,7 @@ import { applyObservedTimes } from '../turns/turn-rereads.ts';
 import { applyGenerationStamps } from '../turns/turn-stamps.ts';
 import { loadCompletedTurnStreamParts, loadTurnStreamParts } from '../events/working-trace.ts';
 import type { CompletedTurnParts, TurnStreamParts, TurnStreamQuery } from '../events/working-trace.ts';
+import { maskMessages } from '../../../base/secret-masks.ts';
 
 /** What a memory is judged by needs no more of an earlier message. */
 const MEMORY_PREVIOUS_MESSAGE_CHARACTERS = 2_000;
@@ -108,7 +109,11 @@ export class ChatEngineMessagesLoad extends EngineUnit {
     ]);
     this.#registerLoadedSession(thread, sessionId, driverId, projectPath, account?.id ?? accountId);
 
-    const stamped = stampHarnessId(await driver.loadMessages(projectPath, sessionId), driverId);
+    await this.host.state.agentSecrets?.loadSecretMasks(thread.id);
+    const stamped = stampHarnessId(
+      maskMessages(thread.id, await driver.loadMessages(projectPath, sessionId)),
+      driverId,
+    );
     const reported = account ? stampAccount(stamped, account.id, account.label) : stamped;
     applyObservedTimes(this.host, sessionId, reported);
     applyGenerationStamps(state.generationClock, sessionId, reported);

@@ -16,6 +16,7 @@ import { setSessionStatus } from '../sessions/session-status.ts';
 import { resolveThreadPath } from '../threads/thread-paths.ts';
 import { applyObservedTimes } from '../turns/turn-rereads.ts';
 import { messagesFromCard, runningWorkers } from './subagent-cards.ts';
+import { maskMessages } from '../../../base/secret-masks.ts';
 
 const LOAD_TIMEOUT_MS = 15_000;
 const NOT_OF_THREAD = 'Sub-agent session does not belong to this thread';
@@ -135,11 +136,15 @@ export class ChatEngineSubagents extends EngineUnit {
   async #load(child: ChildSession, waitForFlush: boolean): Promise<AgentMessage[]> {
     const { sessionId, projectPath, driverId, accountId } = child;
     const driver = await this.host.units['providers-accounts'].driverForAccount(driverId, accountId);
+    await this.host.state.agentSecrets?.loadSecretMasks(child.threadId);
     const loading =
       driver.loadSubagentMessages?.(projectPath, sessionId, { waitForFlush }) ??
       driver.loadMessages(projectPath, sessionId);
     const slow = 'The provider took too long to load the sub-agent transcript';
-    const messages = stampHarnessId(await withTimeout(loading, LOAD_TIMEOUT_MS, slow), driverId);
+    const messages = stampHarnessId(
+      maskMessages(child.threadId, await withTimeout(loading, LOAD_TIMEOUT_MS, slow)),
+      driverId,
+    );
     const account = await this.host.state.accountRegistry?.resolve(driverId, accountId);
     const stamped = account ? stampAccount(messages, account.id, account.label) : messages;
     applyObservedTimes(this.host, sessionId, stamped);

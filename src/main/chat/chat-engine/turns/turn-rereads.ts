@@ -11,6 +11,7 @@ import {
 } from '../messages/chat-engine-message-merge.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { applyGenerationStamps } from './turn-stamps.ts';
+import { maskMessages } from '../../../base/secret-masks.ts';
 
 const MIRROR_PAGE = 100;
 const MAX_MIRROR_PAGES = 4;
@@ -37,11 +38,13 @@ async function readDriverMessages(host: ChatEngine, record: SessionRecord): Prom
 
 async function loadTurnMessages(
   driver: AgentDriver,
-  { projectPath, sessionId, activeTurnUserMessageId }: SessionRecord,
+  { projectPath, sessionId, threadId, activeTurnUserMessageId }: SessionRecord,
 ): Promise<AgentMessage[]> {
-  return activeTurnUserMessageId && driver.loadMessagesSince
-    ? driver.loadMessagesSince(projectPath, sessionId, activeTurnUserMessageId)
-    : driver.loadMessages(projectPath, sessionId);
+  const loading =
+    activeTurnUserMessageId && driver.loadMessagesSince
+      ? driver.loadMessagesSince(projectPath, sessionId, activeTurnUserMessageId)
+      : driver.loadMessages(projectPath, sessionId);
+  return maskMessages(threadId, await loading);
 }
 
 async function readMirror(

@@ -1,0 +1,74 @@
+import type { AgentMessage } from '../../lib/types/agent-message.ts';
+import { isRecord } from '../../lib/validation.ts';
+
+const MARK = '[REDACTED]';
+/** Anything shorter stands in ordinary text all the time. */
+const MIN_VALUE_LENGTH = 6;
+const MIN_LINE_LENGTH = 16;
+/** They tell what a part is and where it belongs. */
+const PART_NAMES = /^(?:id|type|tool|status|mime|url|\w+(?:Id|ID))$/;
+
+/** By thread id, longest first. Only threads that collected a secret have an entry. */
+const spellings = new Map<string, string[]>();
+
+/** From now on the value is masked in what the thread's agents report. */
+export function addSecretMask(threadId: string, secret: string): void {
+  const value = secret.trim();
+  if (value.length < MIN_VALUE_LENGTH) return;
+  // A key of many lines is often printed with something between them.
+  const lines = value.split(/\s*\n\s*/).filter((line) => line.length >= MIN_LINE_LENGTH);
+  const all = new Set([...(spellings.get(threadId) ?? []), value, JSON.stringify(value).slice(1, -1), ...lines]);
+  spellings.set(
+    threadId,
+    [...all].sort((left, right) => right.length - left.length),
+  );
+}
+
+export function forgetSecretMasks(threadId: string): void {
+  spellings.delete(threadId);
+}
+
+export function hasSecretMasks(threadId: string | undefined): threadId is string {
+  return threadId !== undefined && spellings.has(threadId);
+}
+
+export function maskText(threadId: string, text: string): string {
+  return (spellings.get(threadId) ?? []).reduce((masked, value) => masked.replaceAll(value, MARK), text);
+}
+
+/** How many of the text's last characters may be the beginning of a secret. */
+export function openSecretLength(threadId: string, text: string): number {
+  const values = spellings.get(threadId) ?? [];
+  for (let length = Math.min(text.length, values[0]?.length ?? 0); length > 0; length--) {
+    const end = text.slice(-length);
+    if (values.some((value) => value.startsWith(end))) return length;
+  }
+  return 0;
+}
+
+/** A copy of a part, or of anything in one, without the thread's secrets. */
+export function maskContent<T>(threadId: string, content: T): T {
+  const mask = (value: unknown, isFree: boolean): unknown => {
+    if (typeof value === 'string') return maskText(threadId, value);
+    if (Array.isArray(value)) return value.map((each) => mask(each, isFree));
+    if (!isRecord(value)) return value;
+    return Object.fromEntries(
+      Object.entries(value).map(([key, each]) => [
+        key,
+        !isFree && PART_NAMES.test(key) ? each : mask(each, isFree || key === 'input' || key === 'metadata'),
+      ]),
+    );
+  };
+  return mask(content, false) as T;
+}
+
+/** The messages themselves for a thread without secrets. What the user wrote stays as it is. */
+export function maskMessages<List extends readonly AgentMessage[]>(
+  threadId: string | undefined,
+  messages: List,
+): List | AgentMessage[] {
+  if (!hasSecretMasks(threadId)) return messages;
+  return messages.map((message) =>
+    message.role === 'user' ? message : { ...message, parts: maskContent(threadId, message.parts) },
+  );
+}
