@@ -20,6 +20,7 @@ const VERBS = {
   load: ['Loaded', 'Load', 'Loading'],
   use: ['Used', 'Use', 'Using'],
   start: ['Started', 'Start', 'Starting'],
+  run: ['Ran', 'Run', 'Running'],
   stop: ['Stopped', 'Stop', 'Stopping'],
   show: ['Showed', 'Show', 'Showing'],
   cite: ['Cited', 'Cite', 'Citing'],
@@ -33,7 +34,9 @@ export function appToolLine({ tool, state }: ToolPart, utilities: NamedUtilities
   const name = bareToolName(tool);
   const browses = name === 'tdl_util_use' && input['utility_id'] === 'tdl:browser' && !listOf(input, 'inputs');
   const browsed = browses && browserCallLine(textOf(input, 'operation') ?? '', recordOf(input, 'input') ?? {}, output);
-  return browsed || lineOfCall(name, input, utilities);
+  const line = browsed || lineOfCall(name, input, utilities);
+  const hasEnded = line?.verbs === VERBS.start && /"ended\\?":/.test(output ?? '');
+  return hasEnded ? { ...line, verbs: VERBS.run, note: 'ended at once with exit code 0' } : line;
 }
 
 function lineOfCall(tool: string, input: UnknownRecord, utilities: NamedUtilities): AppToolLine | undefined {

@@ -70,6 +70,17 @@ test.skipIf(process.platform === 'win32')(
   60_000,
 );
 
+test.skipIf(process.platform === 'win32')('a program that ends at once is not reported as running', async () => {
+  await using running = await start();
+  vi.stubEnv('SHELL', '/bin/sh');
+  await expect(running.run('start', { command: 'echo port taken >&2; exit 3' })).rejects.toThrow(
+    'The process ended at once with exit code 3. Its last output:\nport taken',
+  );
+  expect(await running.run('start', { command: 'echo done' })).toMatchObject({
+    ended: { exitCode: 0, lastOutput: 'done' },
+  });
+});
+
 test('what an agent asks for wrongly starts and stops nothing', async () => {
   await using running = await start();
   for (const pid of [1, 0, -5, 2.5, '12']) {
