@@ -42,7 +42,7 @@ export function ContextUtilities({ thread }: { thread: Thread }) {
     if (grant?.required && grant.state !== 'connected')
       return { mark: 'fail', label: 'Not authorized', fact: 'Authorize' };
     return registry?.value?.find((each) => each.id === source.utilityId)?.activation === 'always'
-      ? { mark: 'done', label: 'Loaded', fact: 'Always' }
+      ? { mark: 'done', label: 'Offered in every turn', fact: 'Always' }
       : { mark: 'todo', label: 'Loaded when the agent looks for it', fact: 'On demand' };
   };
   const line = (entry: CapabilityEntry, { mark, label, fact }: Look) => (
