@@ -18,7 +18,7 @@ const LOG = `<script>log = []; note = (what) => log.push(what)</script>`;
 const PAGES = {
   '/fields': `${LOG}<form onsubmit="event.preventDefault(); note('submitted')">
     <label>Name <input id=name value=old onkeydown="note(event.isTrusted && event.key)"></label>
-    <input id=count type=number value=12><input id=day type=date><input id=off disabled><input id=hidden style="display:none">
+    <input name=children><input id=count type=number value=12><input id=day type=date><input id=off disabled><input id=hidden style="display:none">
     <textarea id=notes></textarea><div id=rich contenteditable>Dear</div><button>Go</button>
     <select id=size><option>Small<option value=l>Large</select><input id=tick type=checkbox><input id=stuck type=checkbox disabled></form>
     <input id=city role=combobox aria-expanded=false oninput="setTimeout(() => cities.hidden = false, 200)">
@@ -242,8 +242,19 @@ test('on a handed page nothing harmful happens without an approval of that very 
   await use('run', { page: 'user', steps: [step, step] });
   expect([approve.mock.calls.length, await inPage('log')]).toEqual([1, ['deleted', 'deleted']]);
 
+  expect(await use('query', { page: 'user', ref: '', text: 'Delete' })).toMatchObject({ count: 1 });
   await expect(conversation().use('snapshot', { page: 'user' })).rejects.toThrow('no page');
   approve.mockImplementation(async () => (bench.agent.pages.bind(context, null), { approved: true }));
   await expect(use('click', step)).rejects.toThrow('The page changed while');
   expect(await inPage('log')).toHaveLength(2);
+});
+
+test('an agent hears that the user gave it another tab, but not of its own change of page', async () => {
+  const { use, open, give } = conversation();
+  await open('/fields');
+  give('/account');
+  const first = await use('console', { page: 'user' });
+  expect(first).not.toHaveProperty('pageMoved');
+  give('/secret');
+  expect(await use('console', { page: 'user' })).toMatchObject({ pageMoved: { fromTabId: first['tabId'] } });
 });

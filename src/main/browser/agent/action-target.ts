@@ -46,6 +46,7 @@ export async function reviewedActionTarget(
 
 /** A pointer works whatever lies at its point, which need not be the element that it was aimed at. */
 async function touchedElement(view: View, operation: string, input: UnknownRecord): Promise<AgentTarget | undefined> {
+  if (operation === 'query') return undefined;
   if (operation !== 'mouse' && operation !== 'drag') return namesElement(input) ? agentTarget(view, input) : undefined;
   const point = await agentPointFrom(view, input, operation === 'drag' ? 'to' : 'point').catch(() => undefined);
   const ref = point && textOf((await point.document.run('hitTest', point.local)) ?? {}, 'ref');

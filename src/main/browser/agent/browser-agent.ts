@@ -45,6 +45,8 @@ const tabContext = ({ tab: { tabId, projectId, threadId }, attached }: ResolvedP
   page: attached ? 'user' : 'agent',
 });
 
+const dialogHint = ({ view: { dialogs } }: BrowserTab) => dialogs.open && { dialog: dialogSentence(dialogs.open) };
+
 /** Carries out an agent's operations: freely on the page it opened, after a review on one that the user handed over. */
 export class BrowserAgent {
   readonly pages: ConversationPages;
@@ -81,7 +83,7 @@ export class BrowserAgent {
       );
     const resolved = this.#resolve(input, context);
     const { tab, attached } = resolved;
-    const moved = this.pages.recordCall(context, resolved);
+    const moved = this.pages.recordCall(context, resolved, isGiven(input['page']));
     const page = await this.#readyPage(tab, context);
     const { dialogs } = tab.view;
     if (dialogs.open && !PAST_A_DIALOG.includes(operation)) throw new Error(dialogSentence(dialogs.open));
@@ -103,9 +105,8 @@ export class BrowserAgent {
     return {
       ...tabContext(resolved),
       ...answer,
-      ...(dialogs.open && { dialog: dialogSentence(dialogs.open) }),
-      // An agent that names its page has moved by itself.
-      ...(!isGiven(input['page']) && moved),
+      ...dialogHint(tab),
+      ...moved,
       ...this.pages.threadBrowserHint(context, tab),
     };
   }
@@ -186,7 +187,12 @@ export class BrowserAgent {
     const answer = this.#present({ tab, attached: false }, url, wantsFocus, context);
     agentTabs.closeUnreferencedAgentTabs(keyOf(context));
     agentTabs.releaseStaleAgentTabs({ ...STALE_TABS, projectId, keepTabId: tab.tabId });
-    return { ...answer, ...(await loadOutcome(tab, loading)), ...this.pages.threadBrowserHint(context, tab) };
+    return {
+      ...answer,
+      ...(await loadOutcome(tab, loading)),
+      ...dialogHint(tab),
+      ...this.pages.threadBrowserHint(context, tab),
+    };
   }
 
   /** Gives the tab its row in the window, and brings it to the front unless the user keeps turning away. */

@@ -31,7 +31,7 @@ const describePage = ({ tabId, view }: BrowserTab) => ({
 export class ConversationPages {
   readonly #browser: BrowserService;
   /** By conversation: where its last call worked. */
-  readonly #targets = new Map<string, { readonly tabId: string; readonly url: string }>();
+  readonly #targets = new Map<string, { readonly tabId: string; readonly url: string; readonly attached: boolean }>();
   /** By conversation: the handed page that it last worked on. */
   readonly #userPageTabIds = new Map<string, string>();
 
@@ -54,16 +54,18 @@ export class ConversationPages {
   }
 
   /** Claims the tab for the conversation. Answers the hint for an agent whose last call worked elsewhere. */
-  recordCall(conversation: Conversation, { tab, attached }: ResolvedPage): UnknownRecord {
+  recordCall(conversation: Conversation, { tab, attached }: ResolvedPage, namedItsPage = false): UnknownRecord {
     const { projectId, threadId } = conversation;
     const { tabId } = tab;
     const key = keyOf(conversation);
     const previous = this.#targets.get(key);
-    this.#targets.set(key, { tabId, url: tab.view.navigation.url });
+    this.#targets.set(key, { tabId, url: tab.view.navigation.url, attached });
     if (attached) this.#userPageTabIds.set(key, tabId);
     this.#browser.agentTabs.claimOwners.set(tabId, { projectId, threadId });
     this.stampUse(tab);
     if (!previous || previous.tabId === tabId) return {};
+    // An agent that asks for the other kind of page has moved by itself.
+    if (namedItsPage && previous.attached !== attached) return {};
     const detail =
       'The page this call worked on is not the one the previous call worked on: the user pointed this conversation at another tab. Read the page before acting again, or open a page of your own with "open" and use page "agent" to keep one of your own.';
     return { pageMoved: { fromTabId: previous.tabId, fromUrl: previous.url, detail } };

@@ -1,5 +1,5 @@
 import { AGENT_REF_ATTRIBUTE, REFERENCE } from '../page-requests.ts';
-import { deepQuery, rootOf, SHADOW_STEP } from './dom.ts';
+import { deepQuery, isElement, rootOf, SHADOW_STEP } from './dom.ts';
 
 const REF_SELECTOR = new RegExp(`^\\[${AGENT_REF_ATTRIBUTE}="(\\w+)"\\]$`);
 const STATE = Symbol.for('tdl.references');
@@ -65,7 +65,10 @@ export function deepSelector(element: Element, places: Places = new Map()): stri
 }
 
 function placeOf(element: Element, places: Places): number {
-  if (!places.has(element))
-    for (const [index, sibling] of [...(element.parentNode?.children ?? [])].entries()) places.set(sibling, index + 1);
+  if (!places.has(element)) {
+    // A field named "children" hides its form's own property.
+    const siblings = [...(element.parentNode?.childNodes ?? [])].filter(isElement);
+    for (const [index, sibling] of siblings.entries()) places.set(sibling, index + 1);
+  }
   return places.get(element) ?? 1;
 }
