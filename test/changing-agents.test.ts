@@ -257,7 +257,7 @@ test.each(ACCOUNTS)(
         );
         await Promise.all(
           threads.map(({ id, label, settings }) =>
-            api.invoke('agent:sendPrompt', project!.id, id, settings, `I am ${label}`, []),
+            api.invoke('agent:sendPrompt', project!.id, id, settings, `I am ${label} of ${chosen.harnessId}`, []),
           ),
         );
         return list;
@@ -267,7 +267,7 @@ test.each(ACCOUNTS)(
     expect(accounts.map(({ containerKind }) => containerKind)).toEqual(['legacy-default', 'managed']);
     const sent = await waitFor(() => {
       const found = accounts.map(({ label }) =>
-        model.requests.find(({ text, tools }) => tools.length > 0 && text.includes(`I am ${label}`)),
+        model.requests.find(({ text, tools }) => tools.length > 0 && text.includes(`I am ${label} of ${harnessId}`)),
       );
       return found.every((each) => each !== undefined) ? found : undefined;
     });
