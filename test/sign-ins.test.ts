@@ -1,9 +1,12 @@
+import { execFileSync } from 'node:child_process';
 import { readFileSync, statSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
+import { DatabaseSync } from 'node:sqlite';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { parseJsonc } from '../src/lib/formats/jsonc.ts';
-import { RunningApp, TestHome } from './running-app.ts';
+import { OPENCODE_OFFLINE, RunningApp, TestHome } from './running-app.ts';
+import { configureOpenCode, installOpenCode, openCodeProgram } from './support/opencode-home.ts';
 import { choose } from './support/person.ts';
 import { answer, dialogOf, look, PATIENCE, pick, press, see } from './support/window-steps.ts';
 
@@ -26,7 +29,6 @@ test(
       environment: { PATH: `${dirname(process.execPath)}:/usr/bin:/bin` },
     });
     const { page } = app;
-    page.setDefaultTimeout(25_000);
 
     await see(page, 'There is nothing to install');
     await look(app, 'sign-in-first-start');
@@ -72,5 +74,70 @@ test(
     await openSettings(page, 'Providers');
     await see(page, 'Lab');
     await look(app, 'sign-in-native-provider');
+  },
+);
+
+async function startWithOpenCode(home: TestHome, generation: 1 | 2): Promise<RunningApp> {
+  configureOpenCode(home.folder, 'http://127.0.0.1:9');
+  const environment = { ...installOpenCode(home.folder, generation), npm_config_offline: 'true' };
+  const app = await RunningApp.start(home, { environment });
+  app.page.setDefaultTimeout(PATIENCE.timeout);
+  await press(app.page, 'Settings');
+  await openSettings(app.page, 'Harnesses');
+  return app;
+}
+
+async function hideScripted(app: RunningApp): Promise<void> {
+  await pick(app.page, 'More for OpenCode', 'Hide providers…');
+  await dialogOf(app.page).getByRole('checkbox', { name: 'Scripted' }).click();
+  await look(app, 'sign-in-hidden-providers');
+  await answer(app.page, 'Save');
+}
+
+test('the first OpenCode signs out of a provider whose label is not its id, and hides another', LONG, async () => {
+  using home = new TestHome();
+  const auth = join(home.makeFolder('.local/share/opencode'), 'auth.json');
+  const credential = { type: 'api', key: 'k' };
+  writeFileSync(auth, JSON.stringify({ zai: credential, openai: credential }));
+  await using app = await startWithOpenCode(home, 1);
+  await pick(app.page, 'More for Z.AI', 'Sign out…');
+  await answer(app.page, 'Sign out');
+  await expect.poll(read(auth), PATIENCE).toEqual({ openai: credential });
+  await hideScripted(app);
+  const config = read(join(home.folder, '.config/opencode/opencode.json'));
+  await expect.poll(config, PATIENCE).toMatchObject({ disabled_providers: ['scripted'] });
+});
+
+test(
+  'the second OpenCode switches between two credentials, signs out of one alone, and hides by policy',
+  LONG,
+  async () => {
+    using home = new TestHome();
+    const env = { ...OPENCODE_OFFLINE, HOME: home.folder, PATH: process.env['PATH'] };
+    execFileSync(openCodeProgram(2), ['auth', 'list', '--standalone'], { env, cwd: home.folder });
+    using database = new DatabaseSync(join(home.folder, '.local/share/opencode/opencode.db'), { timeout: 5_000 });
+    const insert = database.prepare(
+      `INSERT INTO credential (id, integration_id, label, value, active, time_created, time_updated)
+     VALUES (?, 'openai', ?, '{"type":"key","key":"k"}', ?, 1, 1)`,
+    );
+    insert.run('cred_work', 'Work', 1);
+    insert.run('cred_home', 'Home', 0);
+    const labels = (where: string) => () => database.prepare(`SELECT label FROM credential WHERE ${where}`).all();
+    await using app = await startWithOpenCode(home, 2);
+    const { page } = app;
+    const rowOf = (label: string) => page.getByRole('listitem').filter({ hasText: label });
+    await rowOf('OpenAI (Work)').getByText('default').waitFor();
+    await pick(page, 'More for OpenAI (Home)', 'Use for new threads');
+    await rowOf('OpenAI (Home)').getByText('default').waitFor();
+    expect(labels('active')()).toEqual([{ label: 'Home' }]);
+    await look(app, 'sign-in-opencode-accounts');
+    await pick(page, 'More for OpenAI (Work)', 'Sign out…');
+    await answer(page, 'Sign out');
+    await rowOf('OpenAI (Work)').waitFor({ state: 'detached' });
+    expect(labels('true')()).toEqual([{ label: 'Home' }]);
+    await hideScripted(app);
+    await expect.poll(read(join(home.folder, '.config/opencode/opencode.json')), PATIENCE).toMatchObject({
+      experimental: { policies: [{ action: 'provider.use', resource: 'scripted', effect: 'deny' }] },
+    });
   },
 );

@@ -1,19 +1,32 @@
 import type { HarnessAuthStatus } from '../../lib/types/harness.ts';
 import type { LoginNotice, LoginOptions, LoginPrompt, OfferedProvider } from '../../lib/types/provider-account.ts';
-import { isOpenCodeV2Installed, resolvedOpenCodeCommand } from '../drivers/opencode/installations.ts';
 import {
   parseClaudeStatus,
   parseCodexStatus,
-  parseOpenCodeStatus,
   readAntigravityStatus,
   readClineStatus,
   readMuseStatus,
   readPiStatus,
   removeClineCredential,
 } from './auth-status.ts';
+import { openCodeAuth } from './opencode/opencode-auth.ts';
 
 /** Variables that point a harness at an account's credentials; none for its own home. */
 export type AccountEnvironment = Readonly<Record<string, string>>;
+
+/** What the app knows of an account beside its provider's id. */
+export interface LogoutHints {
+  /** The provider's name, or the account's label. */
+  provider?: string | undefined;
+  /** Its id in the harness's own store. */
+  credential?: string | undefined;
+}
+
+/** An account as a harness's logout command wants it named. */
+export interface LogoutTarget {
+  target: string;
+  credential?: string | undefined;
+}
 
 /** How one harness signs its user in and out. */
 export interface AuthDefinition {
@@ -26,7 +39,19 @@ export interface AuthDefinition {
   /** For a harness without a status command. */
   readStatus?(projectPath: string | undefined, environment: AccountEnvironment): Promise<HarnessAuthStatus>;
   loginArgs(options: LoginOptions): string[];
-  logoutArgs?(providerId?: string): string[];
+  logoutArgs?(target?: string, credential?: string): string[];
+  /** For a status that does not say which of several credentials is in use. */
+  markActiveAccounts?(status: HarnessAuthStatus, environment: AccountEnvironment): Promise<HarnessAuthStatus>;
+  /** The id under which the harness's own store knows a provider. */
+  resolveStoredIntegration?(providerId: string, environment: AccountEnvironment): Promise<string>;
+  resolveLogoutTarget?(providerId: string, hints: LogoutHints, environment: AccountEnvironment): Promise<LogoutTarget>;
+  /** Removes what the logout command left behind, or `refused` because it does not know the provider. */
+  sweepCredentials?(
+    providerId: string,
+    target: LogoutTarget,
+    environment: AccountEnvironment,
+    refused: boolean,
+  ): Promise<void>;
   /** Edits the harness's own store, for one without a command for it. */
   removeStoredCredential?(providerId: string, environment: AccountEnvironment): Promise<void>;
   setCredential?(providerId: string, apiKey: string, environment: AccountEnvironment): Promise<void>;
@@ -126,21 +151,7 @@ export function authDefinitions(pi?: PiAccounts): readonly AuthDefinition[] {
       logoutArgs: () => ['logout'],
       pickerLogin: true,
     },
-    {
-      id: 'opencode',
-      name: 'OpenCode',
-      get command() {
-        return resolvedOpenCodeCommand();
-      },
-      // Without the flag the second generation starts its background service, which outlives the app.
-      get statusArgs() {
-        return ['auth', 'list', ...(isOpenCodeV2Installed() ? ['--standalone'] : [])];
-      },
-      parseStatus: parseOpenCodeStatus,
-      loginArgs: ({ providerId }) => ['auth', 'login', ...(providerId ? ['--provider', providerId] : [])],
-      logoutArgs: (providerId) => ['auth', 'logout', ...(providerId ? [providerId] : [])],
-      pickerLogin: true,
-    },
+    openCodeAuth(),
   ];
 }
 

@@ -86,6 +86,15 @@ export function registerProviderAccountIpc(options: ProviderAccountIpcOptions): 
     orchestrator.cancelOAuthLogin(validateEntityId(loginId, 'Login ID')),
   );
   ipc.handle('providerAccounts:listOffered', (_event, harnessId) => orchestrator.listOffered(harness(harnessId)));
+  ipc.handle('providerAccounts:getHiddenProviders', (_event, harnessId) =>
+    orchestrator.getHiddenProviders(harness(harnessId)),
+  );
+  ipc.handle('providerAccounts:setProviderHidden', async (_event, harnessId, providerId, hidden) => {
+    const provider = validateEntityId(providerId, 'Provider ID');
+    const all = await orchestrator.setProviderHidden(harness(harnessId), provider, validateBoolean(hidden, 'Hidden'));
+    notifyProvidersChanged?.();
+    return all;
+  });
 
   ipc.handle('providerAccounts:setDefault', (_event, accountId) => registry.setDefault(account(accountId)));
   ipc.handle('providerAccounts:rename', (_event, accountId, label) =>

@@ -16,10 +16,20 @@ import { harnessSupportsMultipleAccounts } from '../agents/harness-catalog.ts';
 import { holdAntigravitySelfUpdate } from '../drivers/antigravity/antigravity-update-hold.ts';
 import { HarnessCommandError, runHarnessCommand } from '../drivers/harness-runtime.ts';
 import { prepareHarnessTerminalHandoff } from '../drivers/harness-terminal.ts';
+import { detectOpenCodeInstallation } from '../drivers/opencode/installations.ts';
 import { buildProcessEnvironmentAsync } from '../base/process-environment.ts';
 import { type Log, Logger } from '../base/logger.ts';
-import { type AccountEnvironment, type AuthDefinition, authDefinitions, type PiAccounts } from './auth-definitions.ts';
+import {
+  type AccountEnvironment,
+  type AuthDefinition,
+  authDefinitions,
+  type LogoutHints,
+  type LogoutTarget,
+  type PiAccounts,
+} from './auth-definitions.ts';
 import { STATUS_LIMITS } from './auth-status.ts';
+import { readHiddenProviders, setProviderHidden } from './opencode/hidden-providers.ts';
+import { openCodeAuth } from './opencode/opencode-auth.ts';
 
 const READ_AND_HANDOFF_ONLY: AuthCapabilities = {
   status: true,
@@ -36,6 +46,8 @@ const SINGLE_PROVIDERS: Readonly<Record<string, { id: string; name: string }>> =
   'claude-code': { id: 'anthropic', name: 'Anthropic' },
   codex: { id: 'openai', name: 'OpenAI' },
 };
+const NOTHING_TO_LOG_OUT =
+  /(integration|credential|account) not found|unknown (integration|configured provider)|no (saved )?(credentials|accounts)/i;
 
 export interface ProviderAccountOrchestratorOptions {
   agents: { isAcpAgentId(id: string): boolean; findAcpAgent(id: string): Promise<AcpAgent | undefined> };
@@ -78,7 +90,7 @@ export class ProviderAccountOrchestrator {
   /** Null for a harness whose sign-in is unknown. */
   capabilities(harnessId: string): AuthCapabilities | null {
     if (this.isAcpAgent(harnessId)) return { ...READ_AND_HANDOFF_ONLY, loginHandoff: false };
-    const definition = this.#definitions.get(harnessId);
+    const definition = this.#definition(harnessId);
     if (!definition) return null;
     const multipleAccounts = harnessSupportsMultipleAccounts(harnessId);
     return {
@@ -105,7 +117,9 @@ export class ProviderAccountOrchestrator {
     environment: AccountEnvironment = {},
   ): Promise<HarnessAuthStatus> {
     if (this.isAcpAgent(harnessId)) return this.acpStatus(harnessId, projectPath);
-    return this.#statusReads.run('status', () => this.#readStatus(this.#require(harnessId), environment, projectPath));
+    return this.#statusReads.run('status', async () =>
+      this.#readStatus(await this.#resolve(harnessId), environment, projectPath),
+    );
   }
 
   /** The providers stay inside the agent, so the agent is the account. */
@@ -144,7 +158,8 @@ export class ProviderAccountOrchestrator {
       projectPath,
     );
     const status = definition.parseStatus(stdout.trim() || stderr.trim(), succeeded);
-    return status.state === 'error' && error ? { ...status, detail: error } : status;
+    if (status.state === 'error' && error) return { ...status, detail: error };
+    return definition.markActiveAccounts?.(status, environment) ?? status;
   }
 
   // Signing in
@@ -161,11 +176,14 @@ export class ProviderAccountOrchestrator {
         'This ACP agent signs in through its own protocol. Use the sign-in methods it offers instead of a terminal command.',
       );
     }
-    const definition = this.#require(harnessId);
+    const definition = await this.#resolve(harnessId);
     if (harnessId === 'antigravity') await holdAntigravitySelfUpdate(await this.#environment(environment), this.#log);
     const { providerId, ...rest } = options;
     // The keys of the app's own providers stand with their records.
-    const wanted = providerId && !isReroruvCustomProviderId(providerId) ? { ...rest, providerId } : rest;
+    const wanted =
+      providerId && !isReroruvCustomProviderId(providerId)
+        ? { ...rest, providerId: await storedId(definition, providerId, environment) }
+        : rest;
     const { command, args } = await prepareHarnessTerminalHandoff(definition.command, definition.loginArgs(wanted));
     const isOwnHome = Object.keys(environment).length === 0;
     return {
@@ -256,17 +274,48 @@ export class ProviderAccountOrchestrator {
 
   // Signing out
 
-  async logout(harnessId: string, providerId?: string, environment: AccountEnvironment = {}): Promise<void> {
-    const definition = this.#require(harnessId);
+  async logout(
+    harnessId: string,
+    providerId?: string,
+    environment: AccountEnvironment = {},
+    hints: LogoutHints = {},
+  ): Promise<void> {
+    const definition = await this.#resolve(harnessId);
     if (definition.removeStoredCredential) {
       if (!providerId) throw new Error(`${harnessId} requires a provider to disconnect.`);
       return definition.removeStoredCredential(providerId, environment);
     }
     if (!definition.logoutArgs)
       throw new Error(`${harnessId} does not expose a logout command. Remove the credential in the harness itself.`);
-    const outcome = await this.#run(definition, definition.logoutArgs(providerId), environment, homedir());
-    if (!outcome.succeeded) throw new Error(failureOf('Logout', definition.command, outcome));
+    const named = providerId ? await definition.resolveLogoutTarget?.(providerId, hints, environment) : undefined;
+    const args = definition.logoutArgs(named?.target ?? providerId, named?.credential);
+    const outcome = await this.#run(definition, args, environment, homedir());
+    if (!outcome.succeeded) {
+      const isUnknown = NOTHING_TO_LOG_OUT.test(outcome.stderr + outcome.stdout);
+      if (isUnknown && providerId && named && (await this.#removeDirectly(definition, providerId, named, environment)))
+        return;
+      throw new Error(failureOf('Logout', definition.command, outcome));
+    }
     if (definition.verifyLogout) definition.verifyLogout(await this.#readStatus(definition, environment));
+    if (providerId && named)
+      await definition
+        .sweepCredentials?.(providerId, named, environment, false)
+        .catch((error: unknown) => this.#log.dev('OpenCode stale alias sweep failed:', error));
+  }
+
+  /** True only when the harness itself no longer lists the account. */
+  async #removeDirectly(
+    definition: AuthDefinition,
+    providerId: string,
+    named: LogoutTarget,
+    environment: AccountEnvironment,
+  ): Promise<boolean> {
+    await definition.sweepCredentials?.(providerId, named, environment, true);
+    const { state, accounts } = await this.#readStatus(definition, environment);
+    const remains = accounts.some((entry) =>
+      named.credential ? entry.id === named.credential : entry.providerId === providerId,
+    );
+    return !remains && (state === 'authenticated' || state === 'unauthenticated');
   }
 
   async activateAccount(
@@ -275,11 +324,11 @@ export class ProviderAccountOrchestrator {
     credentialId: string,
     environment: AccountEnvironment = {},
   ): Promise<void> {
-    const definition = this.#require(harnessId);
+    const definition = await this.#resolve(harnessId);
     if (!definition.activateArgs) throw new Error(`${harnessId} does not support switching its active account.`);
     const outcome = await this.#run(
       definition,
-      definition.activateArgs(providerId, credentialId),
+      definition.activateArgs(await storedId(definition, providerId, environment), credentialId),
       environment,
       homedir(),
     );
@@ -309,7 +358,8 @@ export class ProviderAccountOrchestrator {
     const { pi } = this.#options;
     if (harnessId === 'pi' && pi) return this.#piOffered(pi, accounts);
     if (state === 'error') return [];
-    return accounts.map(({ providerId, label }) => ({
+    const oneEach = new Map(accounts.map(({ providerId, label }) => [providerId, label]));
+    return [...oneEach].map(([providerId, label]) => ({
       id: providerId,
       name: label,
       modelCount: 0,
@@ -330,8 +380,33 @@ export class ProviderAccountOrchestrator {
     return [...catalog, ...beside].map((provider) => ({ ...provider, authenticated: connected.has(provider.id) }));
   }
 
+  async getHiddenProviders(harnessId: string): Promise<string[]> {
+    if (harnessId !== 'opencode') return [];
+    await detectOpenCodeInstallation();
+    return readHiddenProviders();
+  }
+
+  /** Answers all that are hidden now. */
+  async setProviderHidden(harnessId: string, providerId: string, hidden: boolean): Promise<string[]> {
+    if (harnessId !== 'opencode')
+      throw new Error(`${harnessId} does not support hiding providers from its config file.`);
+    await detectOpenCodeInstallation();
+    return setProviderHidden(providerId, hidden);
+  }
+
+  /** OpenCode's follows the generation that was last found. */
+  #definition(harnessId: string): AuthDefinition | undefined {
+    return harnessId === 'opencode' ? openCodeAuth() : this.#definitions.get(harnessId);
+  }
+
+  /** Before a command is run, the generation must be known. */
+  async #resolve(harnessId: string): Promise<AuthDefinition> {
+    if (harnessId === 'opencode') await detectOpenCodeInstallation();
+    return this.#require(harnessId);
+  }
+
   #require(harnessId: string): AuthDefinition {
-    const definition = this.#definitions.get(harnessId);
+    const definition = this.#definition(harnessId);
     if (!definition) throw new Error(`Authentication is not supported for harness: ${harnessId}`);
     return definition;
   }
@@ -359,6 +434,14 @@ export class ProviderAccountOrchestrator {
       return { succeeded: false, stdout, stderr, error: message, ...(exitCode !== undefined && { exitCode }) };
     }
   }
+}
+
+async function storedId(
+  definition: AuthDefinition,
+  providerId: string,
+  environment: AccountEnvironment,
+): Promise<string> {
+  return definition.resolveStoredIntegration?.(providerId, environment) ?? providerId;
 }
 
 function failureOf(action: string, command: string, { exitCode, stdout, stderr, error }: CommandOutcome): string {

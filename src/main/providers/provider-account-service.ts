@@ -155,6 +155,7 @@ export class ProviderAccounts {
       harnessId,
       providerId ?? account?.providerId,
       account && this.#registry.environment(account),
+      { provider: account?.providerName || account?.label, credential: account?.sourceId },
     );
     this.#lastSync.delete(harnessId);
   }

@@ -62,7 +62,7 @@ export function AccountPick({
     <Pick
       label="Account"
       value={taken.id}
-      onChange={onChange}
+      onChange={(id) => void accounts.activate(id).then((isInUse) => isInUse && onChange(id))}
       onOpen={() => own.forEach((account) => void quotas.refresh({ ...account, accountId: account.id }))}
       choices={choices}
     >

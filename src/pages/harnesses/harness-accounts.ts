@@ -78,7 +78,25 @@ export class HarnessAccounts {
     await this.refresh(harnessId, true);
   }
 
+  /** Of several accounts in an agent's own store, only one is in use. False when the agent did not switch. */
+  async activate(accountId: string): Promise<boolean> {
+    const kept = this.list.get().filter(({ containerKind }) => containerKind === 'legacy-default');
+    const account = kept.find(({ id }) => id === accountId);
+    const siblings = kept.filter(
+      (each) => each.harnessId === account?.harnessId && each.providerId === account.providerId,
+    );
+    if (!account || siblings.length < 2) return true;
+    const isSwitched = await this.#notices.attempt(async () => {
+      await this.#api.invoke('providerAccounts:activate', accountId);
+      await this.#api.invoke('agent:restartHarnessRuntime', account.harnessId);
+      return true;
+    });
+    await this.refresh(account.harnessId, true);
+    return isSwitched === true;
+  }
+
   async makeDefault({ id, harnessId }: HarnessAccount): Promise<void> {
+    if (!(await this.activate(id))) return;
     await this.#notices.attempt(() => this.#api.invoke('providerAccounts:setDefault', id));
     await this.refresh(harnessId);
   }

@@ -17,6 +17,7 @@ import { useNow } from '../ui/use-now.ts';
 import { AddedAgentDialog, AgentSignIn } from './added-agent.tsx';
 import { HarnessAction } from './harness-action.tsx';
 import { harnessFacts, signsInHere } from './harness-facts.ts';
+import { HiddenProvidersDialog } from './hidden-providers.tsx';
 import { OpenCodeCatalogDialog } from './opencode-catalog.tsx';
 
 /** The limits that the columns are named after. */
@@ -92,6 +93,10 @@ function HarnessMenu({ row, isSignedIn }: { row: HarnessDetectionRow; isSignedIn
   const other = row.status === 'available' ? OTHER_SIGN_IN[row.id] : undefined;
   const hasCatalog = row.id === 'opencode' && row.status === 'available' && isOpenCodeV2Version(row.version ?? '');
   const [showsCatalog, setShowsCatalog] = useState(false);
+  const [showsHidden, setShowsHidden] = useState(false);
+  const isOutdated = useSelected(harnesses.updates, (updates) =>
+    updates.some(({ harnessId, state }) => harnessId === row.id && state === 'update_available'),
+  );
   const isOwn = row.executionTarget?.kind === 'bundled';
   const keptCurrent = useSelected(harnesses.keptCurrent, (kept) => kept[row.id] === true);
   const entries: MenuEntry[] = [
@@ -108,7 +113,12 @@ function HarnessMenu({ row, isSignedIn }: { row: HarnessDetectionRow; isSignedIn
       : []),
     ...(other ? [{ label: other.label, run: () => void harnesses.signIn(row.id, run, { mode: other.mode }) }] : []),
     ...(hasCatalog ? [{ label: 'What it offers…', run: () => setShowsCatalog(true) }] : []),
+    ...(row.id === 'opencode' && row.status === 'available'
+      ? [{ label: 'Hide providers…', run: () => setShowsHidden(true) }]
+      : []),
     ...restart,
+    // The row's own button asks for a sign-in first, which an added provider does not need.
+    ...(isOutdated ? [{ label: 'Update now', run: () => void harnesses.update(row.id, run) }] : []),
     ...(row.resolvedPath && !isOwn
       ? [
           {
@@ -133,6 +143,7 @@ function HarnessMenu({ row, isSignedIn }: { row: HarnessDetectionRow; isSignedIn
   return (
     <>
       {entries.length > 0 ? <More name={row.name} entries={entries} /> : <span className="no-more" />}
+      {showsHidden && <HiddenProvidersDialog harnessId={row.id} onClose={() => setShowsHidden(false)} />}
       {showsCatalog && <OpenCodeCatalogDialog onClose={() => setShowsCatalog(false)} />}
     </>
   );

@@ -4,6 +4,11 @@ import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
 import { numberOf, recordOf, textOf } from '../../../lib/wire-readers.ts';
 import { fetchBounded } from '../../base/fetch-bounded.ts';
 import type { Log } from '../../base/logger.ts';
+import {
+  mapOpenCodeAccountUsage,
+  OPENCODE_ACCOUNT_IDS,
+  OPENCODE_USAGE_URL,
+} from '../opencode/account/account-usage.ts';
 import { readAgentFile } from './pi-agent-files.ts';
 import { percentOf } from './pi-usage.ts';
 
@@ -18,6 +23,9 @@ export interface ProviderProbe {
 
 /** The providers that tell what is left of an account, by Pi's ids. */
 export const PROVIDER_PROBES: Readonly<Record<string, ProviderProbe>> = {
+  ...Object.fromEntries(
+    OPENCODE_ACCOUNT_IDS.map((id) => [id, { url: OPENCODE_USAGE_URL, read: mapOpenCodeAccountUsage }]),
+  ),
   'vercel-ai-gateway': {
     url: 'https://ai-gateway.vercel.sh/v1/credits',
     read(answer) {

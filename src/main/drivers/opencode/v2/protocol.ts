@@ -7,6 +7,7 @@ import type { UnknownRecord } from '../../../../lib/validation.ts';
 import { recordOf, textOf } from '../../../../lib/wire-readers.ts';
 import { Logger } from '../../../base/logger.ts';
 import { prependHistoryRecap } from '../../prompt-text.ts';
+import { readOpenCodeAccountUsage } from '../account/account-usage.ts';
 import { openCodeV2Config, v2ToolServerNames } from '../config/overlay.ts';
 import { agentOf, BROWSER_SKILL, buildOpenCodeV2PermissionRuleset, readRules } from '../config/permission-rules.ts';
 import { attachmentParts, calledName, modelOf, systemPromptOf } from '../prompt.ts';
@@ -39,6 +40,7 @@ const TOOL_ACCESS =
 export const OPENCODE_V2_PROTOCOL: OpenCodeProtocol = {
   name: 'OpenCode V2',
   eventRoute: '/api/event',
+  readAccountUsage: (environment) => readOpenCodeAccountUsage(environment, 'v2'),
   codeMode: true,
   config: openCodeV2Config,
   listProviders: discoverOpenCodeV2ProviderCatalogs,
