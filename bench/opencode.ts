@@ -7,7 +7,7 @@ import { configureOpenCode, type Generation, installOpenCode, openCodeProgram } 
 import { choose, conversationIn } from '../test/support/person.ts';
 import { printFigures } from './figures.ts';
 
-const TURNS = Number(process.argv[2] ?? 5);
+const TURNS = Number(process.argv[2] ?? 3);
 
 /** A new server, a session and a prompt, until the word arrives as an event. */
 async function timeAlone(generation: Generation, projectPath: string, env: Record<string, string>): Promise<number> {

@@ -146,6 +146,11 @@ export class OpenCodeDriver implements AgentDriver {
     return this.#create(await this.#servers.shared(projectPath), title);
   }
 
+  /** While the user types: the session is made and its folder known, so that Enter starts the turn's server alone. */
+  async warmSession(projectPath: string, sessionId: string): Promise<void> {
+    await this.holdsSession(projectPath, sessionId);
+  }
+
   /** On a server of its own, so that short work neither waits for a thread's turn nor delays it. */
   async createIsolatedSession(projectPath: string, title: string): Promise<IsolatedSession> {
     const key = randomUUID();
