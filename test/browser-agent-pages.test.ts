@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import sharp from 'sharp';
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import type { PermissionLevel } from '../src/lib/permission-level.ts';
-import type { BrowserActionDecision, BrowserActionRequest } from '../src/lib/types/browser-agent.ts';
+import type { BrowserActionDecision, BrowserActionRequest } from '../src/lib/types/browser/browser-agent.ts';
 import { assertRecord, isRecord, type UnknownRecord } from '../src/lib/validation.ts';
 import { listOf } from '../src/lib/wire-readers.ts';
 import type { ChooseFiles } from '../src/main/browser/agent/agent-files.ts';

@@ -3,7 +3,7 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest';
-import type { BaseUrlProvider } from '../src/lib/types/base-url-provider.ts';
+import type { BaseUrlProvider } from '../src/lib/types/providers/base-url-provider.ts';
 import type { TurnSendOptions } from '../src/lib/types/driver.ts';
 import { readPiHosts } from '../src/main/drivers/pi/hosts/pi-hosts.ts';
 import type { PiDriver } from '../src/main/drivers/pi/pi-driver.ts';

@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import sharp from 'sharp';
 import { expect, test } from 'vitest';
 import type { PageApi } from '../src/lib/ipc/page-api.ts';
-import { API_PACKAGES } from '../src/lib/types/base-url-provider.ts';
+import { API_PACKAGES } from '../src/lib/types/providers/base-url-provider.ts';
 import type { UtilityBundle } from '../src/lib/types/utility.ts';
 import { AgentAtWork } from './support/agents-at-work.ts';
 import { choose } from './support/person.ts';

@@ -6,7 +6,7 @@ import {
   type BaseUrlProviderModel,
   type BaseUrlProviderUsageFormat,
   USAGE_FORMATS,
-} from './types/base-url-provider.ts';
+} from './types/providers/base-url-provider.ts';
 import type { ThinkingPreset } from './types/provider-catalog.ts';
 import { assertRecord, type UnknownRecord, validateEntityId } from './validation.ts';
 import { withoutAbsent } from './without-absent.ts';

@@ -1,8 +1,8 @@
 import type { LucideIcon } from 'lucide-react';
 import type { FC } from 'react';
 import type { ToolPart } from '../lib/types/agent-message.ts';
-import type { UiActionDescriptor } from '../lib/types/app-control.ts';
-import type { GitStatus } from '../lib/types/git.ts';
+import type { UiActionDescriptor } from '../lib/types/tools/app-control.ts';
+import type { GitStatus } from '../lib/types/source-control/git.ts';
 import type { TerminalHandoff } from '../lib/types/harness.ts';
 import type { Project } from '../lib/types/project.ts';
 import type { ProjectFileEntry } from '../lib/types/project-file.ts';

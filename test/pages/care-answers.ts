@@ -2,7 +2,7 @@ import type { AdmissionDecision } from '../../src/lib/types/admission.ts';
 import type { InboxNotification } from '../../src/lib/types/notification.ts';
 import type { StorageAreaUsage } from '../../src/lib/types/storage-area.ts';
 import type { TdlCleanupExclusion, TdlCleanupSummary } from '../../src/lib/types/tdl-cleanup.ts';
-import type { UsageGroup } from '../../src/lib/types/usage-report.ts';
+import type { UsageGroup } from '../../src/lib/types/providers/usage-report.ts';
 import type { Handlers, StandIn } from './stand-in.ts';
 
 const MB = 1_048_576;

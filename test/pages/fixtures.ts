@@ -1,6 +1,6 @@
 import type { AgentMessage, AgentPart, ToolPart } from '../../src/lib/types/agent-message.ts';
 import type { PermissionRequest } from '../../src/lib/types/agent-event.ts';
-import type { ImageDescriptorCard } from '../../src/lib/types/image-descriptor.ts';
+import type { ImageDescriptorCard } from '../../src/lib/types/tools/image-descriptor.ts';
 import type { HarnessDetectionRow } from '../../src/lib/types/harness.ts';
 import type { PendingQuestionRequest } from '../../src/lib/types/pending-question.ts';
 import type { TurnCheckpointSummary } from '../../src/lib/types/checkpoint.ts';

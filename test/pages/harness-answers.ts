@@ -1,5 +1,5 @@
-import type { AcpAgentSettings } from '../../src/lib/types/acp-agent.ts';
-import type { RateLimitWindow } from '../../src/lib/types/account-usage.ts';
+import type { AcpAgentSettings } from '../../src/lib/types/providers/acp-agent.ts';
+import type { RateLimitWindow } from '../../src/lib/types/providers/account-usage.ts';
 import type { HarnessAccount, TerminalHandoff } from '../../src/lib/types/harness.ts';
 import { providerRecord } from '../support/provider-record.ts';
 import type { Handlers, StandIn } from './stand-in.ts';

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { onTestFinished } from 'vitest';
-import type { BrowserPageOwner } from '../../src/lib/types/browser.ts';
+import type { BrowserPageOwner } from '../../src/lib/types/browser/browser.ts';
 import { FakeShell } from '../../src/shell/fake.ts';
 import { FakeView } from '../../src/shell/web/fake-view.ts';
 import { TrustedIpcMain } from '../../src/main/ipc/trusted-ipc-main.ts';

@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { delimiter, dirname, join } from 'node:path';
 import { formatHistoryRecap } from '../../src/lib/conversation/history-recap.ts';
-import type { BaseUrlProvider } from '../../src/lib/types/base-url-provider.ts';
+import type { BaseUrlProvider } from '../../src/lib/types/providers/base-url-provider.ts';
 import type { AgentDriver, TurnSendOptions } from '../../src/lib/types/driver.ts';
 import type { ThreadSettings } from '../../src/lib/types/thread.ts';
 import { AntigravityDriver } from '../../src/main/drivers/antigravity/antigravity-driver.ts';

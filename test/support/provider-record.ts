@@ -1,4 +1,4 @@
-import type { BaseUrlProvider } from '../../src/lib/types/base-url-provider.ts';
+import type { BaseUrlProvider } from '../../src/lib/types/providers/base-url-provider.ts';
 
 /** A provider as the user added it, with the one model `model-x`. */
 export function providerRecord(

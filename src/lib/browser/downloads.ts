@@ -1,5 +1,5 @@
 import { size } from '../sizes.ts';
-import type { BrowserDownload, BrowserDownloadAction } from '../types/browser-chrome.ts';
+import type { BrowserDownload, BrowserDownloadAction } from '../types/browser/browser-chrome.ts';
 
 export function downloadStatusLabel(download: BrowserDownload): string {
   const { state, paused, resumable, receivedBytes, totalBytes, speedBytes } = download;

@@ -1,4 +1,4 @@
-import type { BrowserAppearance } from '../types/browser-library.ts';
+import type { BrowserAppearance } from '../types/browser/browser-library.ts';
 
 export const MAX_GLOBAL_BROWSER_TABS = 100;
 export const MAX_BROWSER_TAB_GROUPS = 40;

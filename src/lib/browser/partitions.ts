@@ -1,4 +1,4 @@
-import type { BrowserJar } from '../types/browser.ts';
+import type { BrowserJar } from '../types/browser/browser.ts';
 import { GLOBAL_BROWSER_PROJECT_ID } from '../types/thread.ts';
 
 export const BOX_ID_PATTERN = /^box:[A-Za-z0-9][\w-]{0,63}$/;

@@ -1,5 +1,5 @@
 import type { KeyInput } from '../key-chords.ts';
-import { BROWSER_PAGE_ACTIONS } from '../types/browser.ts';
+import { BROWSER_PAGE_ACTIONS } from '../types/browser/browser.ts';
 
 /** Of two actions with one chord, the earlier is run. */
 export const BROWSER_SHORTCUT_ACTIONS = [

@@ -1,4 +1,4 @@
-import type { ProviderClipboardRequest } from '../types/base-url-provider.ts';
+import type { ProviderClipboardRequest } from '../types/providers/base-url-provider.ts';
 
 /** A provider's settings as text, the key included. */
 export function serializeProviderClipboard(provider: ProviderClipboardRequest): string {

@@ -1,6 +1,6 @@
 import type { EngineEvent } from '../types/agent-event.ts';
 import type { AppConfig } from '../types/app-config.ts';
-import type { AppControlRequest } from '../types/app-control.ts';
+import type { AppControlRequest } from '../types/tools/app-control.ts';
 import type { ArchiveKind } from '../types/archive.ts';
 import type {
   BrowserBounds,
@@ -9,15 +9,15 @@ import type {
   BrowserPermissionPrompt,
   BrowserStatusOverlay,
   BrowserTabState,
-} from '../types/browser.ts';
+} from '../types/browser/browser.ts';
 import type { PageKeyReport } from '../browser/shortcuts.ts';
 import type {
   BrowserFindResult,
   BrowserPeek,
   BrowserPopupWindow,
   PopupWindowAction,
-} from '../types/browser-windows.ts';
-import type { BrowserDownload, BrowserSitePermissions } from '../types/browser-chrome.ts';
+} from '../types/browser/browser-windows.ts';
+import type { BrowserDownload, BrowserSitePermissions } from '../types/browser/browser-chrome.ts';
 import type { HarnessDetectionRow } from '../types/harness.ts';
 import type {
   NotificationClick,
@@ -29,14 +29,14 @@ import type { IdeProgress } from '../types/ide.ts';
 import type { OpenedPath, ProjectDeletionProgress } from '../types/project.ts';
 import type { ProjectAction } from '../types/project-action.ts';
 import type { ProjectFilesChange } from '../types/project-file.ts';
-import type { OAuthLoginEvent } from '../types/provider-account.ts';
+import type { OAuthLoginEvent } from '../types/providers/provider-account.ts';
 import type { ScopeConfirmationRequest, ScopeWorktreeProgress } from '../types/scope-worktree.ts';
-import type { SkillUpdateStatus } from '../types/skill-market.ts';
+import type { SkillUpdateStatus } from '../types/tools/skill-market.ts';
 import type { TdlCleanupProgress, TdlCleanupState } from '../types/tdl-cleanup.ts';
 import type { Thread, ThreadAddress } from '../types/thread.ts';
 import type { ForeignRun } from '../types/thread-transfer.ts';
 import type { McpOAuthEvent } from '../types/utility.ts';
-import type { AgentTabClaim } from '../types/browser-agent.ts';
+import type { AgentTabClaim } from '../types/browser/browser-agent.ts';
 import { channel, type CallOf } from './channel.ts';
 
 /** What the main process tells pages, beside the output and exit of each terminal. */

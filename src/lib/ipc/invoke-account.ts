@@ -1,5 +1,5 @@
 import type { ProductAccountSignIn, ProductAccountStatus } from '../types/product-account.ts';
-import type { LocalUsage, UsageRange, UsageStore } from '../types/usage-report.ts';
+import type { LocalUsage, UsageRange, UsageStore } from '../types/providers/usage-report.ts';
 import { channel } from './channel.ts';
 
 export const invokeAccountContract = {

@@ -1,4 +1,4 @@
-import type { AccountUsageQuery, AccountUsageTelemetry } from '../types/account-usage.ts';
+import type { AccountUsageQuery, AccountUsageTelemetry } from '../types/providers/account-usage.ts';
 import type { PermissionRequest } from '../types/agent-event.ts';
 import type { AgentMessage, UserPresentation } from '../types/agent-message.ts';
 import type { DirectReply } from '../types/direct-reply.ts';
@@ -12,9 +12,9 @@ import type {
   SkillDocument,
   SkillRelocation,
   ToolCatalog,
-} from '../types/capability.ts';
+} from '../types/tools/capability.ts';
 import type { GeneratedArtifact, PlanArtifact } from '../types/generated-artifact.ts';
-import type { ImageDescriptorAction, ImageDescriptorCard } from '../types/image-descriptor.ts';
+import type { ImageDescriptorAction, ImageDescriptorCard } from '../types/tools/image-descriptor.ts';
 import type { PendingQuestionRequest } from '../types/pending-question.ts';
 import type { ProjectPromptReference, PromptReference } from '../types/prompt-reference.ts';
 import type { ProviderCatalog } from '../types/provider-catalog.ts';

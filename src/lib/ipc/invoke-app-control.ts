@@ -1,4 +1,4 @@
-import type { AppControlAnswer } from '../types/app-control.ts';
+import type { AppControlAnswer } from '../types/tools/app-control.ts';
 import { channel } from './channel.ts';
 
 export const invokeAppControlContract = {

@@ -1,5 +1,5 @@
 import type { BrowserKeymap } from '../browser/shortcuts.ts';
-import type { BrowserFindRequest, BrowserPopupWindow, FindStopAction } from '../types/browser-windows.ts';
+import type { BrowserFindRequest, BrowserPopupWindow, FindStopAction } from '../types/browser/browser-windows.ts';
 import type {
   BrowserBounds,
   BrowserBoxMenuInput,
@@ -12,7 +12,7 @@ import type {
   BrowserTabState,
   SitePermissionState,
   TabCloseReason,
-} from '../types/browser.ts';
+} from '../types/browser/browser.ts';
 import type {
   BrowserAgentTabChoice,
   BrowserDownload,
@@ -22,13 +22,13 @@ import type {
   BrowserRailChoice,
   BrowserTabChoice,
   BrowserTabSelectionChoice,
-} from '../types/browser-chrome.ts';
+} from '../types/browser/browser-chrome.ts';
 import type {
   BrowserBookmarksSnapshot,
   BrowserHistorySnapshot,
   GlobalBrowserTabsSnapshot,
-} from '../types/browser-library.ts';
-import type { ThreadBrowserPage } from '../types/browser-agent.ts';
+} from '../types/browser/browser-library.ts';
+import type { ThreadBrowserPage } from '../types/browser/browser-agent.ts';
 import { channel } from './channel.ts';
 
 export const invokeBrowserContract = {

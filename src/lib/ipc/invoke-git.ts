@@ -24,7 +24,7 @@ import type {
   GitSyncResult,
   PrResolveOptions,
   SyncPeerOption,
-} from '../types/git.ts';
+} from '../types/source-control/git.ts';
 import type { GitCloneHandoff } from '../types/project.ts';
 import { channel } from './channel.ts';
 

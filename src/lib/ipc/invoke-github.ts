@@ -9,13 +9,13 @@ import type {
   CloudDeploymentOverview,
   CloudDeploymentProviderInfo,
   CloudDeploymentProviderKind,
-} from '../types/cloud-deployment.ts';
+} from '../types/source-control/cloud-deployment.ts';
 import type {
   NotificationAccessAnswer,
   NotificationCounts,
   NotificationPage,
   NotificationPageInput,
-} from '../types/github-notification.ts';
+} from '../types/source-control/github-notification.ts';
 import type {
   ConversationComment,
   GitHubAssignee,
@@ -30,8 +30,14 @@ import type {
   ReactionContent,
   ReactionGroup,
   TimelineEvent,
-} from '../types/github.ts';
-import type { IssueBundle, IssueListRequest, IssueRelationships, IssueState, NewIssueInput } from '../types/issue.ts';
+} from '../types/source-control/github.ts';
+import type {
+  IssueBundle,
+  IssueListRequest,
+  IssueRelationships,
+  IssueState,
+  NewIssueInput,
+} from '../types/source-control/issue.ts';
 import { channel } from './channel.ts';
 import { inRepository, writeTo } from './invoke-pull-request.ts';
 

@@ -1,5 +1,5 @@
-import type { OpenCodeDiscovery } from '../types/opencode-catalog.ts';
-import type { AcpAgentInput, AcpAgentSettings, AcpAuthStatus } from '../types/acp-agent.ts';
+import type { OpenCodeDiscovery } from '../types/providers/opencode-catalog.ts';
+import type { AcpAgentInput, AcpAgentSettings, AcpAuthStatus } from '../types/providers/acp-agent.ts';
 import type {
   BaseUrlProvider,
   BaseUrlProviderInput,
@@ -10,10 +10,10 @@ import type {
   FetchModelsRequest,
   ProviderClipboardRequest,
   UsagePreviewRequest,
-} from '../types/base-url-provider.ts';
-import type { HarnessInstallInfo, HarnessUpdateStatus } from '../types/harness-install.ts';
+} from '../types/providers/base-url-provider.ts';
+import type { HarnessInstallInfo, HarnessUpdateStatus } from '../types/providers/harness-install.ts';
 import type { HarnessAccount, HarnessBehaviors, HarnessDetectionRow, TerminalHandoff } from '../types/harness.ts';
-import type { LoginOptions, OfferedProvider, ProviderAuthStatus } from '../types/provider-account.ts';
+import type { LoginOptions, OfferedProvider, ProviderAuthStatus } from '../types/providers/provider-account.ts';
 import { channel } from './channel.ts';
 
 export const invokeHarnessContract = {

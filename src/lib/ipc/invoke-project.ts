@@ -9,7 +9,7 @@ import type {
   ProjectFileInfo,
   ProjectTextFile,
 } from '../types/project-file.ts';
-import type { RepositoryPreflight } from '../types/repository.ts';
+import type { RepositoryPreflight } from '../types/source-control/repository.ts';
 import type {
   ScopeAppearancePatch,
   ScopeBoard,

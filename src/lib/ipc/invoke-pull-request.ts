@@ -1,5 +1,5 @@
 import type { GitHubListSort, PrListFilter } from '../github-lists.ts';
-import type { PullRequestComposeInput } from '../types/git.ts';
+import type { PullRequestComposeInput } from '../types/source-control/git.ts';
 import type {
   ConversationComment,
   GitHubAssignee,
@@ -14,7 +14,7 @@ import type {
   PullRequestReference,
   ReactionContent,
   ReactionGroup,
-} from '../types/github.ts';
+} from '../types/source-control/github.ts';
 import type {
   BranchDeletionOutcome,
   BranchDeletionState,
@@ -34,7 +34,7 @@ import type {
   PullRequestSummary,
   ReviewComment,
   ReviewEvent,
-} from '../types/pull-request.ts';
+} from '../types/source-control/pull-request.ts';
 import type { ThreadSettings } from '../types/thread.ts';
 import type {
   DeploymentDetail,
@@ -44,7 +44,7 @@ import type {
   WorkflowRun,
   WorkflowRunDetail,
   WorkflowRunFilter,
-} from '../types/workflow-run.ts';
+} from '../types/source-control/workflow-run.ts';
 import { channel } from './channel.ts';
 
 /** How a call on a repository begins. The project decides whose token is used. */

@@ -12,7 +12,7 @@ import type {
 } from '../types/thread.ts';
 import type { ThreadSearchHit, ThreadSearchOptions } from '../types/thread-search.ts';
 import type { ForeignRun, ThreadTransferResult } from '../types/thread-transfer.ts';
-import type { EfficiencyKpis, HarnessUsage } from '../types/usage-report.ts';
+import type { EfficiencyKpis, HarnessUsage } from '../types/providers/usage-report.ts';
 import { channel } from './channel.ts';
 
 export const invokeThreadContract = {

@@ -14,7 +14,7 @@ import type {
   PluginMarketplace,
   PluginPlatform,
   PluginView,
-} from '../types/plugin.ts';
+} from '../types/tools/plugin.ts';
 import type {
   SkillInstallRequest,
   SkillLocation,
@@ -23,7 +23,7 @@ import type {
   SkillMarketListing,
   SkillUninstallOutcome,
   SkillUpdateStatus,
-} from '../types/skill-market.ts';
+} from '../types/tools/skill-market.ts';
 import { channel } from './channel.ts';
 
 export const invokeUtilitiesContract = {

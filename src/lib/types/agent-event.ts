@@ -1,7 +1,7 @@
 import type { ProviderIssue } from '../provider-issue.ts';
-import type { AccountCredits, BankedResets, RateLimitWindow } from './account-usage.ts';
+import type { AccountCredits, BankedResets, RateLimitWindow } from './providers/account-usage.ts';
 import type { AgentPart, AgentQuestion } from './agent-message.ts';
-import type { ImageDescriptorAction, ImageDescriptorCard } from './image-descriptor.ts';
+import type { ImageDescriptorAction, ImageDescriptorCard } from './tools/image-descriptor.ts';
 import type { PermissionPolicySummary, PermissionReply } from './permission.ts';
 import type { ProviderCatalog } from './provider-catalog.ts';
 import type { SessionStatus } from './session.ts';

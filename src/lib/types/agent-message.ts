@@ -1,4 +1,4 @@
-import type { AccountCredits, BankedResets, RateLimitWindow } from './account-usage.ts';
+import type { AccountCredits, BankedResets, RateLimitWindow } from './providers/account-usage.ts';
 import type { MessageTokens, NormalizedUsage, PricingProvenance } from './usage.ts';
 
 export type { MessageTokens } from './usage.ts';

@@ -1,4 +1,4 @@
-import type { AccountUsageReading } from './account-usage.ts';
+import type { AccountUsageReading } from './providers/account-usage.ts';
 import type { AgentEvent, QuestionRequest } from './agent-event.ts';
 import type { AgentMessage, SubagentPart } from './agent-message.ts';
 import type { HarnessAuthStatus } from './harness.ts';

@@ -1,4 +1,4 @@
-import type { McpCapabilitySource } from './capability.ts';
+import type { McpCapabilitySource } from './tools/capability.ts';
 
 export const UTILITY_KIND_VALUES = [
   'mcp',

@@ -4,7 +4,7 @@ import type {
   CapabilitySource,
   McpServerContent,
   SkillRelocation,
-} from '../../lib/types/capability.ts';
+} from '../../lib/types/tools/capability.ts';
 import { assertRecord, isRecord, requireString, validateBoolean, validateEntityId } from '../../lib/validation.ts';
 import { listOf, textOf } from '../../lib/wire-readers.ts';
 import type { CapabilityDiscoveryService } from '../capabilities/capability-discovery-service.ts';

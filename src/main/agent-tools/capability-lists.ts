@@ -1,6 +1,6 @@
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import type { CapabilityEntry, CapabilityLists, ContextCapabilities } from '../../lib/types/capability.ts';
+import type { CapabilityEntry, CapabilityLists, ContextCapabilities } from '../../lib/types/tools/capability.ts';
 import type { Utility } from '../../lib/types/utility.ts';
 import { validateBoundedString, validateEntityId } from '../../lib/validation.ts';
 import { CapabilityDiscoveryService, mcpDetail } from '../capabilities/capability-discovery-service.ts';

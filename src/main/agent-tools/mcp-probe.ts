@@ -1,5 +1,5 @@
 import { errorText } from '../../lib/error-text.ts';
-import type { McpCapabilitySource, McpServerDocument } from '../../lib/types/capability.ts';
+import type { McpCapabilitySource, McpServerDocument } from '../../lib/types/tools/capability.ts';
 import type { McpProbeResult, McpProbeTarget, McpUtility, UtilityCredential } from '../../lib/types/utility.ts';
 import type { SecretsService } from '../secrets/secrets-service.ts';
 import type { McpOAuthService } from '../utilities/mcp-oauth/mcp-oauth-service.ts';

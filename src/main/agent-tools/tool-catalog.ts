@@ -4,7 +4,7 @@ import type {
   ToolCatalogContext,
   ToolCatalogEntry,
   ToolCatalogHarness,
-} from '../../lib/types/capability.ts';
+} from '../../lib/types/tools/capability.ts';
 import type { AgentDriver } from '../../lib/types/driver.ts';
 import { validateBoundedString, validateEntityId } from '../../lib/validation.ts';
 import { withoutAbsent } from '../../lib/without-absent.ts';

@@ -1,5 +1,5 @@
 import { slugOf } from '../../lib/slug.ts';
-import type { AcpAgentInput, KnownAcpAgent } from '../../lib/types/acp-agent.ts';
+import type { AcpAgentInput, KnownAcpAgent } from '../../lib/types/providers/acp-agent.ts';
 import type { AcpAgent } from '../../lib/types/harness.ts';
 import { isRecord, type UnknownRecord } from '../../lib/validation.ts';
 

@@ -1,7 +1,7 @@
 import { realpathSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { posixWord } from '../../lib/commands/shell-words.ts';
-import type { HarnessInstallInfo } from '../../lib/types/harness-install.ts';
+import type { HarnessInstallInfo } from '../../lib/types/providers/harness-install.ts';
 import type {
   HarnessDetectionRow,
   HarnessDescriptor,

@@ -3,7 +3,7 @@ import { isAbsolute, join, relative, sep } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { KeyedQueue } from '../../lib/async/keyed-queue.ts';
 import { SingleFlight } from '../../lib/async/single-flight.ts';
-import type { HarnessUpdateStatus } from '../../lib/types/harness-install.ts';
+import type { HarnessUpdateStatus } from '../../lib/types/providers/harness-install.ts';
 import type { AcpAgent, HarnessDetectionRow, TerminalHandoff } from '../../lib/types/harness.ts';
 import { compareVersions, parseMajorVersion } from '../../lib/version-compare.ts';
 import {

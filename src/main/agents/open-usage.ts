@@ -1,7 +1,7 @@
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { epochMs } from '../../lib/formats/epoch-time.ts';
-import type { AccountUsageReading, RateLimitWindow } from '../../lib/types/account-usage.ts';
+import type { AccountUsageReading, RateLimitWindow } from '../../lib/types/providers/account-usage.ts';
 import { isRecord } from '../../lib/validation.ts';
 import type { UnknownRecord } from '../../lib/validation.ts';
 import { withoutAbsent } from '../../lib/without-absent.ts';

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { withTimeout } from '../../lib/async/timing.ts';
 import { APP_NAME } from '../../lib/brand.ts';
-import type { AppControlTarget } from '../../lib/types/app-control.ts';
+import type { AppControlTarget } from '../../lib/types/tools/app-control.ts';
 import { assertRecord, requireString } from '../../lib/validation.ts';
 import { textOf } from '../../lib/wire-readers.ts';
 import type { AppWindow } from '../../shell/index.ts';

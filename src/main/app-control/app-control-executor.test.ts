@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { PermissionLevel } from '../../lib/permission-level.ts';
-import type { AppControlTarget } from '../../lib/types/app-control.ts';
+import type { AppControlTarget } from '../../lib/types/tools/app-control.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import type { UnknownRecord } from '../../lib/validation.ts';
 import { AppControlExecutor, type OpenBrowser } from './app-control-executor.ts';

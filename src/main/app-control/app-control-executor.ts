@@ -1,5 +1,5 @@
 import type { PermissionLevel } from '../../lib/permission-level.ts';
-import type { UiActionDescriptor } from '../../lib/types/app-control.ts';
+import type { UiActionDescriptor } from '../../lib/types/tools/app-control.ts';
 import { isRecord, type UnknownRecord } from '../../lib/validation.ts';
 import { recordOf, textOf } from '../../lib/wire-readers.ts';
 import {

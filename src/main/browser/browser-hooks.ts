@@ -1,4 +1,4 @@
-import type { BrowserJar, TabCloseReason } from '../../lib/types/browser.ts';
+import type { BrowserJar, TabCloseReason } from '../../lib/types/browser/browser.ts';
 import type { WebSession } from '../../shell/index.ts';
 import { Hook } from '../base/hook.ts';
 import type { BrowserTab } from './tabs/browser-tab.ts';

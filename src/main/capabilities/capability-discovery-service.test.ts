@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, readdirSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { repositories, TestRepository } from '../../../test/support/git-repository.ts';
-import type { McpFileFormat, McpServerContent } from '../../lib/types/capability.ts';
+import type { McpFileFormat, McpServerContent } from '../../lib/types/tools/capability.ts';
 import { CapabilityDiscoveryService } from './capability-discovery-service.ts';
 import { parseMcpFileEntries, removeMcpEntry, rewriteMcpEntry } from './mcp-files.ts';
 

@@ -14,7 +14,7 @@ import type {
   McpServerDocument,
   SkillDocument,
   SkillRelocation,
-} from '../../lib/types/capability.ts';
+} from '../../lib/types/tools/capability.ts';
 import { isInside } from '../base/contained-path.ts';
 import { replaceFile } from '../base/replace-file.ts';
 import { DEFAULT_SPEC, HARNESS_SPECS, harnessSpec, type HarnessCapabilitySpec } from './harness-specs.ts';

@@ -1,4 +1,4 @@
-import type { McpFileFormat } from '../../lib/types/capability.ts';
+import type { McpFileFormat } from '../../lib/types/tools/capability.ts';
 
 /** Where a harness keeps its own servers and skills; `global…` is relative to the home folder, `project…` to a project. */
 export interface HarnessCapabilitySpec {

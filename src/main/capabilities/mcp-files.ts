@@ -3,7 +3,7 @@ import type {
   McpFileFormat,
   McpServerContent,
   McpServerEntry,
-} from '../../lib/types/capability.ts';
+} from '../../lib/types/tools/capability.ts';
 import { parseMcpDocument, parseMcpServersJson, removeJsonMcpEntry, rewriteJsonMcpEntry } from './mcp-json-file.ts';
 import { parseTomlMcpServers, removeTomlMcpEntry, rewriteTomlMcpEntry } from './mcp-toml-file.ts';
 

@@ -1,6 +1,6 @@
 import { editJsonc, parseJsonc } from '../../lib/formats/jsonc.ts';
 import { parseJson } from '../../lib/formats/parse-json.ts';
-import type { McpFileFormat, McpServerContent, McpServerEntry } from '../../lib/types/capability.ts';
+import type { McpFileFormat, McpServerContent, McpServerEntry } from '../../lib/types/tools/capability.ts';
 import { isRecord, type UnknownRecord } from '../../lib/validation.ts';
 import { recordOf, textOf } from '../../lib/wire-readers.ts';
 

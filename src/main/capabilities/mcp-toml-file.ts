@@ -1,5 +1,5 @@
 import { tomlValue } from '../../lib/formats/toml-value.ts';
-import type { McpServerContent, McpServerEntry } from '../../lib/types/capability.ts';
+import type { McpServerContent, McpServerEntry } from '../../lib/types/tools/capability.ts';
 import { parseTomlStringArray, tomlStatements, unquoteToml, type TomlStatement } from './toml-statements.ts';
 
 const SERVERS = 'mcp_servers';

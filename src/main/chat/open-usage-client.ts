@@ -1,4 +1,4 @@
-import type { AccountUsageReading } from '../../lib/types/account-usage.ts';
+import type { AccountUsageReading } from '../../lib/types/providers/account-usage.ts';
 import { distinctIds, parseOpenUsageAnswer, readOpenUsageCli } from '../agents/open-usage.ts';
 import type { AccountUsageReader } from './chat-engine/engine-services.ts';
 

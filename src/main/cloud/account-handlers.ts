@@ -1,4 +1,7 @@
-import { CLOUD_PROVIDER_KINDS, type CloudDeploymentProviderKind } from '../../lib/types/cloud-deployment.ts';
+import {
+  CLOUD_PROVIDER_KINDS,
+  type CloudDeploymentProviderKind,
+} from '../../lib/types/source-control/cloud-deployment.ts';
 import { assertRecord, type UnknownRecord } from '../../lib/validation.ts';
 import { optional } from '../ipc/validation/fields.ts';
 import type { AccountChange, CloudAccounts } from './cloud-accounts.ts';

@@ -4,7 +4,7 @@ import type {
   CloudDeploymentAccount,
   CloudDeploymentAccountRegistry,
   CloudDeploymentProviderKind,
-} from '../../lib/types/cloud-deployment.ts';
+} from '../../lib/types/source-control/cloud-deployment.ts';
 import type { SecretsService } from '../secrets/secrets-service.ts';
 import { JsonStore, type JsonStoreStorage } from '../storage/json-store.ts';
 import { parseAccountRegistry } from './cloud-validation.ts';

@@ -2,7 +2,7 @@ import {
   CLOUD_CONFIG_VERSION,
   CLOUD_PROVIDER_KINDS,
   type CloudDeploymentConfig,
-} from '../../lib/types/cloud-deployment.ts';
+} from '../../lib/types/source-control/cloud-deployment.ts';
 import { Logger } from '../base/logger.ts';
 import type { ProjectManager } from '../engines/project-manager.ts';
 import { JsonStore } from '../storage/json-store.ts';

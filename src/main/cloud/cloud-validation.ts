@@ -7,7 +7,7 @@ import {
   type CloudDeploymentContainer,
   type CloudDeploymentProjectProviderAccounts,
   type CloudDeploymentProviderKind,
-} from '../../lib/types/cloud-deployment.ts';
+} from '../../lib/types/source-control/cloud-deployment.ts';
 import {
   assertEnum,
   assertRecord,

@@ -4,7 +4,7 @@ import type {
   CloudDeploymentDeployment,
   CloudDeploymentLogSource,
   CloudDeploymentStatus,
-} from '../../lib/types/cloud-deployment.ts';
+} from '../../lib/types/source-control/cloud-deployment.ts';
 import { isRecord } from '../../lib/validation.ts';
 import { readList, readRecord, readString, readText } from '../../lib/formats/payload.ts';
 

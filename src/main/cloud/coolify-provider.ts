@@ -4,7 +4,7 @@ import type {
   CloudDeploymentContainer,
   CloudDeploymentDeployment,
   CloudDeploymentProviderInfo,
-} from '../../lib/types/cloud-deployment.ts';
+} from '../../lib/types/source-control/cloud-deployment.ts';
 import { isUnpackagedLaunch } from '../base/config-files.ts';
 import { fetchBounded } from '../base/fetch-bounded.ts';
 import { networkErrorCode } from '../base/network-error.ts';

@@ -1,4 +1,4 @@
-import type { DeploymentLogWindow } from '../../lib/types/cloud-deployment.ts';
+import type { DeploymentLogWindow } from '../../lib/types/source-control/cloud-deployment.ts';
 
 const DEPLOYMENT_LOG_PAGE_CHARACTERS = 64_000;
 

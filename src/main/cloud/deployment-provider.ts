@@ -2,7 +2,7 @@ import type {
   CloudDeploymentContainer,
   CloudDeploymentDeployment,
   CloudDeploymentProviderInfo,
-} from '../../lib/types/cloud-deployment.ts';
+} from '../../lib/types/source-control/cloud-deployment.ts';
 
 export interface CloudDeploymentProviderContext {
   baseUrl?: string | undefined;

@@ -4,7 +4,7 @@ import type {
   CloudDeploymentContainerOwner,
   CloudDeploymentOverview,
   CloudDeploymentProviderKind as Kind,
-} from '../../lib/types/cloud-deployment.ts';
+} from '../../lib/types/source-control/cloud-deployment.ts';
 import { requireString } from '../../lib/validation.ts';
 import type { CloudContext } from './cloud-context.ts';
 import { hasCloudDeployments } from './cloud-deployment-config-store.ts';

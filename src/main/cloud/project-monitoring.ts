@@ -4,7 +4,7 @@ import {
   type CloudDeploymentContainer,
   type CloudDeploymentProjectProviderAccounts,
   type CloudDeploymentProviderKind as Kind,
-} from '../../lib/types/cloud-deployment.ts';
+} from '../../lib/types/source-control/cloud-deployment.ts';
 
 // The rules of what one project monitors. The changing ones edit the record that they are given.
 

@@ -1,4 +1,4 @@
-import type { CloudDeploymentProviderKind } from '../../lib/types/cloud-deployment.ts';
+import type { CloudDeploymentProviderKind } from '../../lib/types/source-control/cloud-deployment.ts';
 import { CoolifyProvider } from './coolify-provider.ts';
 import type { CloudDeploymentProvider, CloudDeploymentProviderContext } from './deployment-provider.ts';
 

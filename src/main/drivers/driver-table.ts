@@ -1,6 +1,6 @@
 import type { AdmissionDecision } from '../../lib/types/admission.ts';
 import type { AgentDriver } from '../../lib/types/driver.ts';
-import type { BaseUrlProvider } from '../../lib/types/base-url-provider.ts';
+import type { BaseUrlProvider } from '../../lib/types/providers/base-url-provider.ts';
 import type { StorageEngine } from '../storage/storage-engine.ts';
 import type { EstimateModelCost } from './cli-session.ts';
 

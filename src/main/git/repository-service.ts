@@ -1,6 +1,6 @@
 import { realpath, stat } from 'node:fs/promises';
 import { resolve } from 'node:path';
-import type { RepositoryPreflight } from '../../lib/types/repository.ts';
+import type { RepositoryPreflight } from '../../lib/types/source-control/repository.ts';
 import type { Log } from '../base/logger.ts';
 import { Logger } from '../base/logger.ts';
 import { GitCommandError, hasSucceeded, runGitProgram } from './git-runner.ts';

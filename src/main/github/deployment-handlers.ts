@@ -1,5 +1,5 @@
-import type { GitHubPage } from '../../lib/types/github.ts';
-import { RERUN_MODES, WORKFLOW_RUN_FILTERS } from '../../lib/types/workflow-run.ts';
+import type { GitHubPage } from '../../lib/types/source-control/github.ts';
+import { RERUN_MODES, WORKFLOW_RUN_FILTERS } from '../../lib/types/source-control/workflow-run.ts';
 import { assertEnum, validateEntityId } from '../../lib/validation.ts';
 import { isNetworkError } from '../base/network-error.ts';
 import type { ProjectManager } from '../engines/project-manager.ts';

@@ -1,4 +1,4 @@
-import type { GitHubWrite, PullRequestTarget, RepositoryTarget } from '../../lib/types/github.ts';
+import type { GitHubWrite, PullRequestTarget, RepositoryTarget } from '../../lib/types/source-control/github.ts';
 import { validateEntityId } from '../../lib/validation.ts';
 import type { TrustedIpcMain } from '../ipc/trusted-ipc-main.ts';
 import { validatePullNumber, validateRepository } from '../ipc/validation/pull-request.ts';

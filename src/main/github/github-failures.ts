@@ -1,4 +1,9 @@
-import type { GitHubPage, GitHubWrite, PermissionRequiredAnswer, RepositoryTarget } from '../../lib/types/github.ts';
+import type {
+  GitHubPage,
+  GitHubWrite,
+  PermissionRequiredAnswer,
+  RepositoryTarget,
+} from '../../lib/types/source-control/github.ts';
 import { isNetworkError } from '../base/network-error.ts';
 
 export const GITHUB_REPOSITORY_ACCESS_MESSAGE =

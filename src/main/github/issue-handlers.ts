@@ -4,8 +4,8 @@ import {
   LIST_STATES,
   REACTION_CONTENTS,
   type RepositoryTarget,
-} from '../../lib/types/github.ts';
-import { ISSUE_STATES } from '../../lib/types/issue.ts';
+} from '../../lib/types/source-control/github.ts';
+import { ISSUE_STATES } from '../../lib/types/source-control/issue.ts';
 import { assertEnum, validateBoolean, validateBoundedString } from '../../lib/validation.ts';
 import {
   validateIssueListRequest,

@@ -8,7 +8,7 @@ import type {
   PrAgentAssignmentInput,
   PrAgentAssignmentSummary,
   PrAgentReport,
-} from '../../lib/types/pull-request.ts';
+} from '../../lib/types/source-control/pull-request.ts';
 import { makeScratchFolder } from '../base/scratch-folder.ts';
 import { oneOf, readId, readString } from '../../lib/formats/payload.ts';
 

@@ -1,5 +1,5 @@
 import { harnessFailureIssue } from '../../lib/provider-issue.ts';
-import type { PrComposeOutcome } from '../../lib/types/pull-request.ts';
+import type { PrComposeOutcome } from '../../lib/types/source-control/pull-request.ts';
 import type { ThreadSettings } from '../../lib/types/thread.ts';
 import { validateEntityId } from '../../lib/validation.ts';
 import { Logger } from '../base/logger.ts';

@@ -1,6 +1,6 @@
 import { parseJson } from '../../lib/formats/parse-json.ts';
 import type { AgentMessage } from '../../lib/types/agent-message.ts';
-import type { PullRequestComposeContext, PullRequestComposeInput } from '../../lib/types/git.ts';
+import type { PullRequestComposeContext, PullRequestComposeInput } from '../../lib/types/source-control/git.ts';
 import { textOf } from '../chat/chat-engine/side-chats/temporary-chat-display.ts';
 import type { VirtualTaskOptions } from '../chat/chat-engine/side-chats/virtual-task.ts';
 import { readString } from '../../lib/formats/payload.ts';

@@ -1,5 +1,5 @@
-import { REACTION_CONTENTS } from '../../lib/types/github.ts';
-import { COMMENT_KINDS, MINIMIZE_REASONS, REVIEW_EVENTS } from '../../lib/types/pull-request.ts';
+import { REACTION_CONTENTS } from '../../lib/types/source-control/github.ts';
+import { COMMENT_KINDS, MINIMIZE_REASONS, REVIEW_EVENTS } from '../../lib/types/source-control/pull-request.ts';
 import { assertEnum, validateBoolean } from '../../lib/validation.ts';
 import { validateCommentBody, validateGitHubId, validateNodeId } from '../ipc/validation/pull-request.ts';
 import type { GitHubContext } from './github-context.ts';

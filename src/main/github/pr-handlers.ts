@@ -1,6 +1,6 @@
 import { canonicalGitHubBranch } from '../../lib/github-remote.ts';
-import { LIST_STATES, type RepositoryTarget } from '../../lib/types/github.ts';
-import { MERGE_METHODS } from '../../lib/types/pull-request.ts';
+import { LIST_STATES, type RepositoryTarget } from '../../lib/types/source-control/github.ts';
+import { MERGE_METHODS } from '../../lib/types/source-control/pull-request.ts';
 import { assertEnum, validateBoundedString, validateEntityId } from '../../lib/validation.ts';
 import { Logger } from '../base/logger.ts';
 import { isNetworkError } from '../base/network-error.ts';

@@ -1,5 +1,5 @@
-import type { PullRequestTarget, RepositoryTarget } from '../../lib/types/github.ts';
-import type { PullRequestBundle, PullRequestComparison } from '../../lib/types/pull-request.ts';
+import type { PullRequestTarget, RepositoryTarget } from '../../lib/types/source-control/github.ts';
+import type { PullRequestBundle, PullRequestComparison } from '../../lib/types/source-control/pull-request.ts';
 import { hasStatus, type ProviderHttpError } from './github-failures.ts';
 import type { GitHubProvider } from './provider/github-provider.ts';
 

@@ -1,4 +1,4 @@
-import type { UsageRange, UsageStore } from '../../lib/types/usage-report.ts';
+import type { UsageRange, UsageStore } from '../../lib/types/providers/usage-report.ts';
 import { isRecord } from '../../lib/validation.ts';
 import type { HarnessUsageRepo } from '../database/repositories/harness-usage-repo.ts';
 import { efficiencyKpisForThread, readLocalUsage } from '../database/repositories/usage-analytics.ts';

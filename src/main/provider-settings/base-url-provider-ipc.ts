@@ -4,7 +4,7 @@ import {
   validateProviderId,
 } from '../../lib/base-url-provider-rules.ts';
 import { serializeProviderClipboard } from '../../lib/formats/provider-clipboard.ts';
-import type { BaseUrlProvider, EndpointRequest } from '../../lib/types/base-url-provider.ts';
+import type { BaseUrlProvider, EndpointRequest } from '../../lib/types/providers/base-url-provider.ts';
 import { Logger } from '../base/logger.ts';
 import type { TrustedIpcMain } from '../ipc/trusted-ipc-main.ts';
 import type { SecretsService } from '../secrets/secrets-service.ts';

@@ -22,7 +22,7 @@ import type {
   ProviderClipboardModel,
   ProviderClipboardRequest,
   UsagePreviewRequest,
-} from '../../lib/types/base-url-provider.ts';
+} from '../../lib/types/providers/base-url-provider.ts';
 import { assertRecord, rejectUnknownFields, type UnknownRecord, validateBoolean } from '../../lib/validation.ts';
 import { withoutAbsent } from '../../lib/without-absent.ts';
 

@@ -1,4 +1,4 @@
-import type { AcpAgentSettings, AcpAuthStatus } from '../../lib/types/acp-agent.ts';
+import type { AcpAgentSettings, AcpAuthStatus } from '../../lib/types/providers/acp-agent.ts';
 import type { AcpAgent } from '../../lib/types/harness.ts';
 import type { TrustedIpcMain } from '../ipc/trusted-ipc-main.ts';
 import { isAcpAgentId, KNOWN_ACP_AGENTS, readAcpAgentInput } from '../agents/acp-agent-rules.ts';

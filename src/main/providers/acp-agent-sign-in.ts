@@ -1,5 +1,5 @@
 import { errorText } from '../../lib/error-text.ts';
-import type { AcpAuthMethod, AcpAuthStatus } from '../../lib/types/acp-agent.ts';
+import type { AcpAuthMethod, AcpAuthStatus } from '../../lib/types/providers/acp-agent.ts';
 import type { AcpAgent } from '../../lib/types/harness.ts';
 import { withTimeout } from '../../lib/async/timing.ts';
 import {

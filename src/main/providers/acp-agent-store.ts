@@ -1,5 +1,5 @@
 import { access } from 'node:fs/promises';
-import type { AcpAgentInput, AcpAgentStatus } from '../../lib/types/acp-agent.ts';
+import type { AcpAgentInput, AcpAgentStatus } from '../../lib/types/providers/acp-agent.ts';
 import type { AcpAgent } from '../../lib/types/harness.ts';
 import { isRecord } from '../../lib/validation.ts';
 import { resolveExecutablePathAsync } from '../base/executable-path.ts';

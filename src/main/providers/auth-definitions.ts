@@ -1,5 +1,10 @@
 import type { HarnessAuthStatus } from '../../lib/types/harness.ts';
-import type { LoginNotice, LoginOptions, LoginPrompt, OfferedProvider } from '../../lib/types/provider-account.ts';
+import type {
+  LoginNotice,
+  LoginOptions,
+  LoginPrompt,
+  OfferedProvider,
+} from '../../lib/types/providers/provider-account.ts';
 import {
   parseClaudeStatus,
   parseCodexStatus,

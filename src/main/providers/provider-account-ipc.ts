@@ -1,5 +1,5 @@
 import type { HarnessAccount } from '../../lib/types/harness.ts';
-import { LOGIN_MODES, type LoginOptions } from '../../lib/types/provider-account.ts';
+import { LOGIN_MODES, type LoginOptions } from '../../lib/types/providers/provider-account.ts';
 import { assertRecord, rejectUnknownFields, validateBoolean, validateEntityId } from '../../lib/validation.ts';
 import type { TrustedIpcMain } from '../ipc/trusted-ipc-main.ts';
 import { ProviderAccounts, type ProviderAccountsOptions } from './provider-account-service.ts';

@@ -4,14 +4,14 @@ import { stripVTControlCharacters } from 'node:util';
 import { isReroruvCustomProviderId } from '../../lib/custom-provider-id.ts';
 import { KeyedQueue } from '../../lib/async/keyed-queue.ts';
 import { errorText } from '../../lib/error-text.ts';
-import type { AcpAuthStatus } from '../../lib/types/acp-agent.ts';
+import type { AcpAuthStatus } from '../../lib/types/providers/acp-agent.ts';
 import type { AcpAgent, HarnessAuthStatus, TerminalHandoff } from '../../lib/types/harness.ts';
 import type {
   AuthCapabilities,
   LoginOptions,
   OAuthLoginEvent,
   OfferedProvider,
-} from '../../lib/types/provider-account.ts';
+} from '../../lib/types/providers/provider-account.ts';
 import { harnessSupportsMultipleAccounts } from '../agents/harness-catalog.ts';
 import { holdAntigravitySelfUpdate } from '../drivers/antigravity/antigravity-update-hold.ts';
 import { HarnessCommandError, runHarnessCommand } from '../drivers/harness-runtime.ts';

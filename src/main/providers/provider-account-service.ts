@@ -1,6 +1,6 @@
 import { SingleFlight } from '../../lib/async/single-flight.ts';
 import type { HarnessAccount, HarnessAuthEntry, HarnessAuthStatus } from '../../lib/types/harness.ts';
-import type { LoginOptions, ProviderAuthStatus } from '../../lib/types/provider-account.ts';
+import type { LoginOptions, ProviderAuthStatus } from '../../lib/types/providers/provider-account.ts';
 import { type HarnessAccountRegistry, legacyHarnessAccountId } from '../agents/harness-account-registry.ts';
 import { credentialsAreReadable } from './auth-status.ts';
 import type { ProviderAccountOrchestrator } from './provider-account-orchestrator.ts';

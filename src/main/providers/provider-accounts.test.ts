@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync
 import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import type { OAuthLoginEvent } from '../../lib/types/provider-account.ts';
+import type { OAuthLoginEvent } from '../../lib/types/providers/provider-account.ts';
 import { HarnessAccountRegistry } from '../agents/harness-account-registry.ts';
 import { StorageEngine } from '../storage/storage-engine.ts';
 import { authDefinitions, type PiAccounts } from './auth-definitions.ts';

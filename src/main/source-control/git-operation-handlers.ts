@@ -1,4 +1,4 @@
-import type { GitInvocation, GitStatus } from '../../lib/types/git.ts';
+import type { GitInvocation, GitStatus } from '../../lib/types/source-control/git.ts';
 import {
   assertEnum,
   validateBoolean,

@@ -1,5 +1,5 @@
 import { gitCredentialRef } from '../../lib/secret-refs.ts';
-import type { GitCredentialStatus } from '../../lib/types/git.ts';
+import type { GitCredentialStatus } from '../../lib/types/source-control/git.ts';
 import { gitInvocation } from '../git/engine/git-failures.ts';
 import {
   validateBranchName,

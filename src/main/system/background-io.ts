@@ -1,5 +1,5 @@
 import type { PromptAttachment } from '../../lib/types/driver.ts';
-import type { DanglingReference } from '../../lib/types/git.ts';
+import type { DanglingReference } from '../../lib/types/source-control/git.ts';
 import type { TurnStreamRead } from '../../lib/types/turn-stream.ts';
 import type { PreparedIcon } from '../../lib/workspace/custom-icon.ts';
 import { entryUrl } from '../entry-url.ts';

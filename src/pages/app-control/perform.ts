@@ -1,4 +1,4 @@
-import type { AppControlRequest, AppControlTarget } from '../../lib/types/app-control.ts';
+import type { AppControlRequest, AppControlTarget } from '../../lib/types/tools/app-control.ts';
 import { sentenceOf } from '../state/notices.ts';
 import type { Workspace } from '../state/workspace.ts';
 import { navigationActions } from './navigation-actions.ts';

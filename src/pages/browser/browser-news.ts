@@ -1,5 +1,9 @@
 import type { PageApi } from '../../lib/ipc/page-api.ts';
-import type { BrowserPermissionPrompt, BrowserStatusOverlay, BrowserTabState } from '../../lib/types/browser.ts';
+import type {
+  BrowserPermissionPrompt,
+  BrowserStatusOverlay,
+  BrowserTabState,
+} from '../../lib/types/browser/browser.ts';
 import { perWorkspace } from '../state/per-workspace.ts';
 import { Store } from '../state/store.ts';
 

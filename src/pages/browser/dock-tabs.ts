@@ -1,5 +1,5 @@
 import { validateOptionalBrowserUrl } from '../../lib/browser/addresses.ts';
-import type { BrowserOpenRequest, BrowserPanelTarget } from '../../lib/types/browser.ts';
+import type { BrowserOpenRequest, BrowserPanelTarget } from '../../lib/types/browser/browser.ts';
 import { GLOBAL_BROWSER_PROJECT_ID, HIDDEN_CONTAINER_PROJECT_IDS } from '../../lib/types/thread.ts';
 import { isRecord } from '../../lib/validation.ts';
 import { perWorkspace } from '../state/per-workspace.ts';

@@ -1,4 +1,4 @@
-import type { BrowserDownload } from '../../lib/types/browser-chrome.ts';
+import type { BrowserDownload } from '../../lib/types/browser/browser-chrome.ts';
 import { useEffect, useState } from 'react';
 import { useWorkspace } from '../state/workspace.ts';
 

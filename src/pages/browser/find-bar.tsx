@@ -1,6 +1,6 @@
 import { CaseSensitive, ChevronDown, ChevronUp, X, type LucideIcon } from 'lucide-react';
 import { useEffect, useRef, useState, type ComponentProps, type KeyboardEvent } from 'react';
-import type { BrowserFindResult } from '../../lib/types/browser-windows.ts';
+import type { BrowserFindResult } from '../../lib/types/browser/browser-windows.ts';
 import { useSelected } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { layersOf } from '../views/layers.ts';

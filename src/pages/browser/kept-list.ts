@@ -1,4 +1,4 @@
-import type { GlobalBrowserBox, GlobalBrowserTabsSnapshot } from '../../lib/types/browser-library.ts';
+import type { GlobalBrowserBox, GlobalBrowserTabsSnapshot } from '../../lib/types/browser/browser-library.ts';
 import { perWorkspace } from '../state/per-workspace.ts';
 import { Store, useSelected } from '../state/store.ts';
 import { useWorkspace, type Workspace } from '../state/workspace.ts';

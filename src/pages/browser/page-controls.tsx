@@ -2,7 +2,7 @@ import { ArrowLeft, ArrowRight, Info, Lock, RotateCw, Search, X } from 'lucide-r
 import { useEffect, useRef, useState, type FormEvent, type MouseEvent } from 'react';
 import { findBrowserSearchEngine } from '../../lib/browser-search-engines.ts';
 import { addressForTyped } from '../../lib/browser/typed-address.ts';
-import type { BrowserPageAction } from '../../lib/types/browser.ts';
+import type { BrowserPageAction } from '../../lib/types/browser/browser.ts';
 import type { Store } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Padlock } from './jar-controls.tsx';

@@ -1,5 +1,5 @@
 import type { BrowserShortcutAction } from '../../lib/browser/shortcuts.ts';
-import type { BrowserPageAction } from '../../lib/types/browser.ts';
+import type { BrowserPageAction } from '../../lib/types/browser/browser.ts';
 import { showKeys } from '../state/shortcuts.ts';
 import type { Workspace } from '../state/workspace.ts';
 import type { MenuEntry } from '../ui/menu.tsx';

@@ -5,7 +5,7 @@ import {
   type BrowserPermissionDecision,
   type BrowserPermissionPrompt,
   type BrowserPermissionRequest,
-} from '../../lib/types/browser.ts';
+} from '../../lib/types/browser/browser.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import '../views/views.css';
 import './browser.css';

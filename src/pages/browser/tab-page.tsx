@@ -1,6 +1,6 @@
 import { useEffect } from 'react';
 import { createPortal } from 'react-dom';
-import type { BrowserBounds, BrowserLoadError } from '../../lib/types/browser.ts';
+import type { BrowserBounds, BrowserLoadError } from '../../lib/types/browser/browser.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { StateLine, WorkingLine } from '../ui/state-line.tsx';

@@ -1,4 +1,4 @@
-import type { BrowserPageOwner, BrowserTabState } from '../../lib/types/browser.ts';
+import type { BrowserPageOwner, BrowserTabState } from '../../lib/types/browser/browser.ts';
 import { useSelected } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { browserNewsOf } from './browser-news.ts';

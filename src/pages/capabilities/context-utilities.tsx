@@ -1,5 +1,5 @@
 import './capabilities.css';
-import type { CapabilityEntry } from '../../lib/types/capability.ts';
+import type { CapabilityEntry } from '../../lib/types/tools/capability.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';

@@ -1,6 +1,6 @@
 import './capabilities.css';
 import { useState } from 'react';
-import type { CapabilityEntry } from '../../lib/types/capability.ts';
+import type { CapabilityEntry } from '../../lib/types/tools/capability.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import type { ListItem } from '../ui/list.tsx';

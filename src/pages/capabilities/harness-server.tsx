@@ -1,7 +1,7 @@
 import { Ellipsis } from 'lucide-react';
 import { useState } from 'react';
 import { KeyedQueue } from '../../lib/async/keyed-queue.ts';
-import type { McpCapabilitySource, McpServerContent } from '../../lib/types/capability.ts';
+import type { McpCapabilitySource, McpServerContent } from '../../lib/types/tools/capability.ts';
 import { withoutAbsent } from '../../lib/without-absent.ts';
 import { headerLines, parseHeaderLines } from '../settings/header-lines.ts';
 import { SavedField } from '../settings/saved-field.tsx';

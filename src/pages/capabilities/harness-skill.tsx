@@ -1,7 +1,7 @@
 import { Ellipsis } from 'lucide-react';
 import { useState } from 'react';
 import { harnessGlobalSkillPath } from '../../lib/native-skill-paths.ts';
-import type { CapabilityEntry, SkillRelocation } from '../../lib/types/capability.ts';
+import type { CapabilityEntry, SkillRelocation } from '../../lib/types/tools/capability.ts';
 import { TextSetting } from '../settings/text-setting.tsx';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';

@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import type { AgentModelSelection } from '../../lib/types/app-config.ts';
-import type { ImageDescriptorAction, ImageDescriptorCard } from '../../lib/types/image-descriptor.ts';
+import type { ImageDescriptorAction, ImageDescriptorCard } from '../../lib/types/tools/image-descriptor.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { ModelChoice } from '../settings/model-choice.tsx';
 import { useWorkspace } from '../state/workspace.ts';

@@ -1,5 +1,5 @@
 import { type ReactNode, useState } from 'react';
-import type { CloudDeploymentAccount } from '../../lib/types/cloud-deployment.ts';
+import type { CloudDeploymentAccount } from '../../lib/types/source-control/cloud-deployment.ts';
 import { sentenceOf } from '../state/notices.ts';
 import { count } from '../ui/count.ts';
 import { FormDialog } from '../ui/form-dialog.tsx';

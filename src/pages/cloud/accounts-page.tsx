@@ -1,6 +1,6 @@
 import { Plus } from 'lucide-react';
 import { useState } from 'react';
-import type { CloudDeploymentAccount } from '../../lib/types/cloud-deployment.ts';
+import type { CloudDeploymentAccount } from '../../lib/types/source-control/cloud-deployment.ts';
 import { HIDDEN_CONTAINER_PROJECT_IDS } from '../../lib/types/thread.ts';
 import { openDeployments } from '../github/github-places.ts';
 import { FailureLine } from '../github/reading-lines.tsx';

@@ -1,5 +1,8 @@
 import { useState } from 'react';
-import type { CloudDeploymentAccount, CloudDeploymentContainer } from '../../lib/types/cloud-deployment.ts';
+import type {
+  CloudDeploymentAccount,
+  CloudDeploymentContainer,
+} from '../../lib/types/source-control/cloud-deployment.ts';
 import { FormDialog } from '../ui/form-dialog.tsx';
 import { Pick } from '../ui/pick.tsx';
 import { StateLine, WorkingLine } from '../ui/state-line.tsx';

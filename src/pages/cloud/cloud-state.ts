@@ -1,5 +1,5 @@
 import type { PageApi } from '../../lib/ipc/page-api.ts';
-import type { CloudDeploymentAccount, CloudDeploymentStatus } from '../../lib/types/cloud-deployment.ts';
+import type { CloudDeploymentAccount, CloudDeploymentStatus } from '../../lib/types/source-control/cloud-deployment.ts';
 import { type Reading, useReading } from '../github/use-reading.ts';
 import { perWorkspace } from '../state/per-workspace.ts';
 import { Store } from '../state/store.ts';

@@ -5,7 +5,7 @@ import type {
   CloudDeploymentContainer,
   CloudDeploymentLogPage,
   CloudDeploymentStatus,
-} from '../../lib/types/cloud-deployment.ts';
+} from '../../lib/types/source-control/cloud-deployment.ts';
 import { withoutColours } from '../github/deployments/log-sections.ts';
 import { FailureLine } from '../github/reading-lines.tsx';
 import { AT_REST_MS, UNDER_WAY_MS, useReading } from '../github/use-reading.ts';

@@ -1,7 +1,10 @@
 import './cloud.css';
 import { Ellipsis } from 'lucide-react';
 import { Fragment, useState } from 'react';
-import type { CloudDeploymentContainer, CloudDeploymentDeployment } from '../../lib/types/cloud-deployment.ts';
+import type {
+  CloudDeploymentContainer,
+  CloudDeploymentDeployment,
+} from '../../lib/types/source-control/cloud-deployment.ts';
 import { FailureLine, isWebAddress } from '../github/reading-lines.tsx';
 import { AT_REST_MS, UNDER_WAY_MS, useReading } from '../github/use-reading.ts';
 import { FormDialog } from '../ui/form-dialog.tsx';

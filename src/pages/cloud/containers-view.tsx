@@ -1,6 +1,6 @@
 import { Plus } from 'lucide-react';
 import { useState } from 'react';
-import type { CloudDeploymentContainer } from '../../lib/types/cloud-deployment.ts';
+import type { CloudDeploymentContainer } from '../../lib/types/source-control/cloud-deployment.ts';
 import type { ViewProps } from '../github/deployments/deployments-page.tsx';
 import { FailureLine, RefreshButton } from '../github/reading-lines.tsx';
 import { AT_REST_MS, UNDER_WAY_MS, useReading } from '../github/use-reading.ts';

@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import type { CloudDeploymentAccount } from '../../lib/types/cloud-deployment.ts';
+import type { CloudDeploymentAccount } from '../../lib/types/source-control/cloud-deployment.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Menu, type MenuEntry } from '../ui/menu.tsx';
 import { AddAccountDialog, ReconnectDialog } from './account-dialogs.tsx';

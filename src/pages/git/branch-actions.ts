@@ -1,4 +1,4 @@
-import type { GitBranch } from '../../lib/types/git.ts';
+import type { GitBranch } from '../../lib/types/source-control/git.ts';
 import type { Checkout } from './checkout.ts';
 import { valueOf } from './git-failures.ts';
 import { openGit } from './git-subject.ts';

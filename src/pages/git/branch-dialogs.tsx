@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import type { GitBranch, PullStrategy, SyncDirection } from '../../lib/types/git.ts';
+import type { GitBranch, PullStrategy, SyncDirection } from '../../lib/types/source-control/git.ts';
 import { Choices } from '../ui/choices.tsx';
 import { FormDialog } from '../ui/form-dialog.tsx';
 import { Pick } from '../ui/pick.tsx';

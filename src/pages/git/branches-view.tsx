@@ -1,4 +1,4 @@
-import type { GitBranch } from '../../lib/types/git.ts';
+import type { GitBranch } from '../../lib/types/source-control/git.ts';
 import { Setting } from '../settings/setting.tsx';
 import { useStore } from '../state/store.ts';
 import { Detail } from '../ui/frame.tsx';

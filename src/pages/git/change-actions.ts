@@ -1,5 +1,5 @@
 import { toPosixPath } from '../../lib/path-text.ts';
-import type { GitChangeStatus, GitFileChange } from '../../lib/types/git.ts';
+import type { GitChangeStatus, GitFileChange } from '../../lib/types/source-control/git.ts';
 import { nameOf } from '../changes/change-names.ts';
 import { count } from '../ui/count.ts';
 import type { MenuEntry } from '../ui/menu.tsx';

@@ -1,7 +1,7 @@
 import { ChevronDown, Minus, Plus } from 'lucide-react';
 import { type ReactNode, useLayoutEffect, useRef } from 'react';
 import { Virtualizer } from 'virtua';
-import type { GitFileChange, GitLineCount } from '../../lib/types/git.ts';
+import type { GitFileChange, GitLineCount } from '../../lib/types/source-control/git.ts';
 import { folderOf, nameOf } from '../changes/change-names.ts';
 import { useSelected, useStore } from '../state/store.ts';
 import { Delta } from '../ui/delta.tsx';

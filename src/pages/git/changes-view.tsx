@@ -1,5 +1,5 @@
 import { Ellipsis } from 'lucide-react';
-import type { GitFileChange } from '../../lib/types/git.ts';
+import type { GitFileChange } from '../../lib/types/source-control/git.ts';
 import { useSelected, useStore } from '../state/store.ts';
 import { Frame } from '../ui/frame.tsx';
 import { Menu } from '../ui/menu.tsx';

@@ -1,7 +1,13 @@
 import { useEffect } from 'react';
 import { KeyedQueue } from '../../lib/async/keyed-queue.ts';
 import type { PageApi } from '../../lib/ipc/page-api.ts';
-import type { GitBranch, GitCommit, GitFileChange, GitLineCounts, GitStatus } from '../../lib/types/git.ts';
+import type {
+  GitBranch,
+  GitCommit,
+  GitFileChange,
+  GitLineCounts,
+  GitStatus,
+} from '../../lib/types/source-control/git.ts';
 import { type FilePlace, keyOfPlace } from '../state/file-place.ts';
 import { sentenceOf } from '../state/notices.ts';
 import { perWorkspace } from '../state/per-workspace.ts';

@@ -1,4 +1,4 @@
-import type { ConflictHunk, ConflictWorkFile, ConflictWorkHunkState } from '../../lib/types/git.ts';
+import type { ConflictHunk, ConflictWorkFile, ConflictWorkHunkState } from '../../lib/types/source-control/git.ts';
 
 export type Settlement = { how: 'current' | 'incoming' | 'both' } | { how: 'written'; text: string };
 

@@ -1,4 +1,4 @@
-import type { ConflictAnalysis, ConflictSide } from '../../lib/types/git.ts';
+import type { ConflictAnalysis, ConflictSide } from '../../lib/types/source-control/git.ts';
 import { nameOf } from '../changes/change-names.ts';
 import { Store } from '../state/store.ts';
 import type { Checkout } from './checkout.ts';

@@ -1,6 +1,6 @@
 import { type ReactNode, useMemo } from 'react';
 import { Virtualizer } from 'virtua';
-import type { GitFileDiff } from '../../lib/types/git.ts';
+import type { GitFileDiff } from '../../lib/types/source-control/git.ts';
 import { folderOf, languageOf, nameOf } from '../changes/change-names.ts';
 import { linesOf } from '../diff/diff-lines.ts';
 import { type DiffLayout, DiffView, Line } from '../diff/diff-view.tsx';

@@ -1,4 +1,4 @@
-import type { GitInvocation, RemoteIssueKind } from '../../lib/types/git.ts';
+import type { GitInvocation, RemoteIssueKind } from '../../lib/types/source-control/git.ts';
 import { type Notice, sentenceOf } from '../state/notices.ts';
 import type { Checkout, GitDialog } from './checkout.ts';
 

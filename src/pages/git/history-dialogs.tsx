@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import type { GitCommit, GitFileChange, GitResetMode } from '../../lib/types/git.ts';
+import type { GitCommit, GitFileChange, GitResetMode } from '../../lib/types/source-control/git.ts';
 import { nameOf } from '../changes/change-names.ts';
 import { Choices } from '../ui/choices.tsx';
 import { count } from '../ui/count.ts';

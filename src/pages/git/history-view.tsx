@@ -1,6 +1,6 @@
 import { Ellipsis } from 'lucide-react';
 import { useDeferredValue, useState } from 'react';
-import type { GitCommit, GitRemoteUpdate, GitStatus } from '../../lib/types/git.ts';
+import type { GitCommit, GitRemoteUpdate, GitStatus } from '../../lib/types/source-control/git.ts';
 import { List, type ListGroup } from '../ui/list.tsx';
 import { Menu, type MenuEntry } from '../ui/menu.tsx';
 import { StateLine, WorkingLine } from '../ui/state-line.tsx';

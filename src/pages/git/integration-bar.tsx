@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react';
-import type { PrResolveSession } from '../../lib/types/git.ts';
+import type { PrResolveSession } from '../../lib/types/source-control/git.ts';
 import { useStore } from '../state/store.ts';
 import { count } from '../ui/count.ts';
 import { Decide } from '../ui/frame.tsx';

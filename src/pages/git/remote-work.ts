@@ -1,4 +1,4 @@
-import type { GitSyncOptions, GitSyncResult, PullStrategy } from '../../lib/types/git.ts';
+import type { GitSyncOptions, GitSyncResult, PullStrategy } from '../../lib/types/source-control/git.ts';
 import { count } from '../ui/count.ts';
 import type { Checkout } from './checkout.ts';
 import { valueOf } from './git-failures.ts';

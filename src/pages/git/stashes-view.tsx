@@ -1,4 +1,4 @@
-import type { GitStash } from '../../lib/types/git.ts';
+import type { GitStash } from '../../lib/types/source-control/git.ts';
 import { sentenceOf } from '../state/notices.ts';
 import { saysTheSame } from '../state/says-the-same.ts';
 import { useStore } from '../state/store.ts';

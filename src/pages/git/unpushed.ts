@@ -1,4 +1,4 @@
-import type { GitCommit, GitStatus } from '../../lib/types/git.ts';
+import type { GitCommit, GitStatus } from '../../lib/types/source-control/git.ts';
 
 /** Of the branch's newest commits, those that its upstream lacks. */
 export function unpushedOf(commits: readonly GitCommit[], { upstream, ahead }: GitStatus): ReadonlySet<string> {

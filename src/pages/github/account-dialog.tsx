@@ -1,7 +1,7 @@
 import { Dialog } from '@base-ui/react/dialog';
 import { useEffect, useEffectEvent, useState } from 'react';
 import type { PageApi } from '../../lib/ipc/page-api.ts';
-import type { GitHubAuthStatus, GitHubDeviceCode } from '../../lib/types/github.ts';
+import type { GitHubAuthStatus, GitHubDeviceCode } from '../../lib/types/source-control/github.ts';
 import { sentenceOf } from '../state/notices.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';

@@ -7,7 +7,7 @@ import {
   REACTION_CONTENTS,
   type ReactionContent,
   type ReactionGroup,
-} from '../../lib/types/github.ts';
+} from '../../lib/types/source-control/github.ts';
 import { Menu, type MenuEntry } from '../ui/menu.tsx';
 import { CommentForm } from './comment-form.tsx';
 import { type RepositoryProps, useDraft } from './github-repository.ts';

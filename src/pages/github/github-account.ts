@@ -1,5 +1,5 @@
 import type { PageApi } from '../../lib/ipc/page-api.ts';
-import type { GitHubAuthStatus } from '../../lib/types/github.ts';
+import type { GitHubAuthStatus } from '../../lib/types/source-control/github.ts';
 import { perWorkspace } from '../state/per-workspace.ts';
 import { saysTheSame } from '../state/says-the-same.ts';
 import { Store } from '../state/store.ts';

@@ -1,6 +1,6 @@
 import type { InRepository } from '../../lib/ipc/invoke-pull-request.ts';
 import type { PageApi } from '../../lib/ipc/page-api.ts';
-import type { GitHubWrite, RepositoryTarget } from '../../lib/types/github.ts';
+import type { GitHubWrite, RepositoryTarget } from '../../lib/types/source-control/github.ts';
 import { type Notice, sentenceOf } from '../state/notices.ts';
 import { perWorkspace } from '../state/per-workspace.ts';
 import { Store, useSelected } from '../state/store.ts';

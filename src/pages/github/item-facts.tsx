@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import type { GitHubItemSummary, GitHubWrite } from '../../lib/types/github.ts';
+import type { GitHubItemSummary, GitHubWrite } from '../../lib/types/source-control/github.ts';
 import { Menu, type MenuEntry } from '../ui/menu.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
 import type { RepositoryProps } from './github-repository.ts';

@@ -1,7 +1,7 @@
 import { ListFilter } from 'lucide-react';
 import { useState } from 'react';
 import { type GitHubListSort, PR_LIST_SORTS } from '../../lib/github-lists.ts';
-import { type GitHubListState, LIST_STATES } from '../../lib/types/github.ts';
+import { type GitHubListState, LIST_STATES } from '../../lib/types/source-control/github.ts';
 import { Menu } from '../ui/menu.tsx';
 import { Pick } from '../ui/pick.tsx';
 import { useKept } from '../ui/use-kept.ts';

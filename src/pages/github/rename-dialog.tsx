@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import type { GitHubReference, GitHubWrite } from '../../lib/types/github.ts';
+import type { GitHubReference, GitHubWrite } from '../../lib/types/source-control/github.ts';
 import { FormDialog } from '../ui/form-dialog.tsx';
 import type { RepositoryProps } from './github-repository.ts';
 

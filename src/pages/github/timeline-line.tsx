@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react';
-import type { TimelineEvent, TimelineEventKind } from '../../lib/types/github.ts';
+import type { TimelineEvent, TimelineEventKind } from '../../lib/types/source-control/github.ts';
 import { useMomentOf, useNameOf } from './people.tsx';
 import { isWebAddress } from './reading-lines.tsx';
 

@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useState } from 'react';
-import type { GitHubPage } from '../../lib/types/github.ts';
+import type { GitHubPage } from '../../lib/types/source-control/github.ts';
 import { sentenceOf } from '../state/notices.ts';
 import { type Store, useStore } from '../state/store.ts';
 

@@ -1,7 +1,7 @@
 import { Ellipsis } from 'lucide-react';
 import { useEffect } from 'react';
 import { NO_APPEARANCE } from '../../lib/browser/library.ts';
-import type { GlobalBrowserTab } from '../../lib/types/browser-library.ts';
+import type { GlobalBrowserTab } from '../../lib/types/browser/browser-library.ts';
 import { GLOBAL_BROWSER_PROJECT_ID, type Thread } from '../../lib/types/thread.ts';
 import { menuPoint } from '../browser/menu-point.ts';
 import { useTabState } from '../browser/tab-row.ts';

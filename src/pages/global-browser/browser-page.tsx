@@ -1,7 +1,7 @@
 import { ChevronDown, MessageSquare, PanelLeft, Star } from 'lucide-react';
 import { useEffect, useEffectEvent, type FC } from 'react';
 import { normalizeBrowserLibraryUrl } from '../../lib/browser/addresses.ts';
-import type { GlobalBrowserTab } from '../../lib/types/browser-library.ts';
+import type { GlobalBrowserTab } from '../../lib/types/browser/browser-library.ts';
 import { GLOBAL_BROWSER_PROJECT_ID } from '../../lib/types/thread.ts';
 import { DownloadsButton } from '../browser/jar-controls.tsx';
 import { useBoxes } from '../browser/kept-list.ts';

@@ -1,5 +1,5 @@
 import { freshBrowserId, MAX_BROWSER_BOXES, MAX_BROWSER_TAB_GROUPS, NO_APPEARANCE } from '../../lib/browser/library.ts';
-import type { BrowserAppearance } from '../../lib/types/browser-library.ts';
+import type { BrowserAppearance } from '../../lib/types/browser/browser-library.ts';
 import { perWorkspace } from '../state/per-workspace.ts';
 import { Store } from '../state/store.ts';
 import type { Workspace } from '../state/workspace.ts';

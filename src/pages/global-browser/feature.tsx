@@ -1,7 +1,7 @@
 import { Globe } from 'lucide-react';
 import { useEffect, useState, type MouseEvent } from 'react';
 import { lazy } from '../../lib/async/lazy.ts';
-import type { BrowserSitePermissions } from '../../lib/types/browser-chrome.ts';
+import type { BrowserSitePermissions } from '../../lib/types/browser/browser-chrome.ts';
 import { GLOBAL_BROWSER_PROJECT_ID } from '../../lib/types/thread.ts';
 import { menuPoint } from '../browser/menu-point.ts';
 import type { Command, Feature } from '../feature.ts';

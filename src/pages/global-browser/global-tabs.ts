@@ -8,8 +8,8 @@ import type {
   GlobalBrowserTab,
   GlobalBrowserTabGroup,
   GlobalBrowserTabsSnapshot,
-} from '../../lib/types/browser-library.ts';
-import type { BrowserOpenRequest, BrowserPanelTarget } from '../../lib/types/browser.ts';
+} from '../../lib/types/browser/browser-library.ts';
+import type { BrowserOpenRequest, BrowserPanelTarget } from '../../lib/types/browser/browser.ts';
 import { GLOBAL_BROWSER_PROJECT_ID, GLOBAL_BROWSER_THREAD_ID } from '../../lib/types/thread.ts';
 import { browserNewsOf } from '../browser/browser-news.ts';
 import { dockTabsOf } from '../browser/dock-tabs.ts';

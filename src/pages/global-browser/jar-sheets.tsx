@@ -1,6 +1,6 @@
 import { DOWNLOAD_ACTION_LABELS, downloadActions, downloadStatusLabel } from '../../lib/browser/downloads.ts';
-import type { BrowserDownload, BrowserDownloadAction } from '../../lib/types/browser-chrome.ts';
-import type { GlobalBrowserBox } from '../../lib/types/browser-library.ts';
+import type { BrowserDownload, BrowserDownloadAction } from '../../lib/types/browser/browser-chrome.ts';
+import type { GlobalBrowserBox } from '../../lib/types/browser/browser-library.ts';
 import { GLOBAL_BROWSER_PROJECT_ID } from '../../lib/types/thread.ts';
 import { useDownloads } from '../browser/downloads.ts';
 import { NO_TABS } from '../browser/kept-list.ts';

@@ -6,7 +6,7 @@ import {
   MAX_BROWSER_BOOKMARK_GROUPS,
   NO_APPEARANCE,
 } from '../../lib/browser/library.ts';
-import type { BrowserBookmark, BrowserBookmarkGroup } from '../../lib/types/browser-library.ts';
+import type { BrowserBookmark, BrowserBookmarkGroup } from '../../lib/types/browser/browser-library.ts';
 import { useBoxes } from '../browser/kept-list.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace, type Workspace } from '../state/workspace.ts';

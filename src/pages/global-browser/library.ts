@@ -7,7 +7,7 @@ import type {
   BrowserHistoryEntry,
   BrowserHistorySnapshot,
   GlobalBrowserTab,
-} from '../../lib/types/browser-library.ts';
+} from '../../lib/types/browser/browser-library.ts';
 import { KeptList } from '../browser/kept-list.ts';
 import { perWorkspace } from '../state/per-workspace.ts';
 import type { Workspace } from '../state/workspace.ts';

@@ -1,6 +1,6 @@
 import { Ellipsis, Minimize2, X } from 'lucide-react';
 import type { MouseEvent, ReactNode } from 'react';
-import type { BrowserPopupWindow } from '../../lib/types/browser-windows.ts';
+import type { BrowserPopupWindow } from '../../lib/types/browser/browser-windows.ts';
 import { menuPoint } from '../browser/menu-point.ts';
 import { nameOfTab } from '../browser/tab-row.ts';
 import { useStore } from '../state/store.ts';

@@ -1,4 +1,4 @@
-import type { BrowserPeek, BrowserPopupWindow, PopupWindowAction } from '../../lib/types/browser-windows.ts';
+import type { BrowserPeek, BrowserPopupWindow, PopupWindowAction } from '../../lib/types/browser/browser-windows.ts';
 import { browserNewsOf } from '../browser/browser-news.ts';
 import { perWorkspace } from '../state/per-workspace.ts';
 import { Store } from '../state/store.ts';

@@ -1,5 +1,5 @@
 import { Globe } from 'lucide-react';
-import type { BrowserAppearance } from '../../lib/types/browser-library.ts';
+import type { BrowserAppearance } from '../../lib/types/browser/browser-library.ts';
 import { LookMark, type Look } from '../ui/look-mark.tsx';
 
 const GREY = '#808080';

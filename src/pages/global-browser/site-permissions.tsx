@@ -1,7 +1,7 @@
 import { Dialog } from '@base-ui/react/dialog';
 import { useState } from 'react';
-import type { BrowserSitePermissions } from '../../lib/types/browser-chrome.ts';
-import type { SitePermissionState } from '../../lib/types/browser.ts';
+import type { BrowserSitePermissions } from '../../lib/types/browser/browser-chrome.ts';
+import type { SitePermissionState } from '../../lib/types/browser/browser.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Segments, type Choice } from '../ui/segments.tsx';
 

@@ -1,8 +1,8 @@
 import { normalizeBrowserLibraryUrl } from '../../lib/browser/addresses.ts';
 import { MAX_BROWSER_TAB_GROUPS } from '../../lib/browser/library.ts';
-import type { BrowserTabAction, BrowserTabSelectionChoice } from '../../lib/types/browser-chrome.ts';
-import type { GlobalBrowserTab, GlobalBrowserTabGroup } from '../../lib/types/browser-library.ts';
-import type { NamedChoice } from '../../lib/types/browser.ts';
+import type { BrowserTabAction, BrowserTabSelectionChoice } from '../../lib/types/browser/browser-chrome.ts';
+import type { GlobalBrowserTab, GlobalBrowserTabGroup } from '../../lib/types/browser/browser-library.ts';
+import type { NamedChoice } from '../../lib/types/browser/browser.ts';
 import { GLOBAL_BROWSER_PROJECT_ID } from '../../lib/types/thread.ts';
 import { browserNewsOf } from '../browser/browser-news.ts';
 import type { Workspace } from '../state/workspace.ts';

@@ -4,7 +4,7 @@ import type {
   GlobalBrowserTab,
   GlobalBrowserTabGroup,
   GlobalBrowserTabsSnapshot,
-} from '../../lib/types/browser-library.ts';
+} from '../../lib/types/browser/browser-library.ts';
 import { AgentMark } from '../browser/agent/agent-mark.tsx';
 import { menuPoint } from '../browser/menu-point.ts';
 import { nameOfTab, useTabState } from '../browser/tab-row.ts';

@@ -1,7 +1,7 @@
 import { Dialog } from '@base-ui/react/dialog';
 import { useState } from 'react';
 import { joinArguments, splitArguments } from '../../lib/commands/argument-list.ts';
-import type { AcpAgentStatus, AcpAuthMethod } from '../../lib/types/acp-agent.ts';
+import type { AcpAgentStatus, AcpAuthMethod } from '../../lib/types/providers/acp-agent.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { FormDialog } from '../ui/form-dialog.tsx';

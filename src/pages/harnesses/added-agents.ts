@@ -1,5 +1,5 @@
 import type { PageApi } from '../../lib/ipc/page-api.ts';
-import type { AcpAgentInput, AcpAgentSettings, AcpAuthStatus } from '../../lib/types/acp-agent.ts';
+import type { AcpAgentInput, AcpAgentSettings, AcpAuthStatus } from '../../lib/types/providers/acp-agent.ts';
 import type { Notices } from '../state/notices.ts';
 import { Store } from '../state/store.ts';
 

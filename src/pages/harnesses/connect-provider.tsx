@@ -1,5 +1,10 @@
 import { useEffect, useEffectEvent, useState } from 'react';
-import type { LoginNotice, LoginPrompt, OAuthLoginEvent, OfferedProvider } from '../../lib/types/provider-account.ts';
+import type {
+  LoginNotice,
+  LoginPrompt,
+  OAuthLoginEvent,
+  OfferedProvider,
+} from '../../lib/types/providers/provider-account.ts';
 import { sentenceOf } from '../state/notices.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { FormDialog } from '../ui/form-dialog.tsx';

@@ -1,6 +1,6 @@
 import type { PageApi } from '../../lib/ipc/page-api.ts';
 import type { HarnessAccount, TerminalHandoff } from '../../lib/types/harness.ts';
-import type { LoginOptions } from '../../lib/types/provider-account.ts';
+import type { LoginOptions } from '../../lib/types/providers/provider-account.ts';
 import type { ThreadSettings } from '../../lib/types/thread.ts';
 import type { Notices } from '../state/notices.ts';
 import { Store } from '../state/store.ts';

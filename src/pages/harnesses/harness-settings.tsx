@@ -1,9 +1,9 @@
 import { Ellipsis } from 'lucide-react';
 import { useEffect, useState, type ReactNode } from 'react';
 import { isOpenCodeV2Version } from '../../lib/opencode-version.ts';
-import type { RateLimitWindow } from '../../lib/types/account-usage.ts';
+import type { RateLimitWindow } from '../../lib/types/providers/account-usage.ts';
 import type { HarnessAccount, HarnessDetectionRow } from '../../lib/types/harness.ts';
-import type { LoginMode } from '../../lib/types/provider-account.ts';
+import type { LoginMode } from '../../lib/types/providers/provider-account.ts';
 import { keyOf } from '../state/quotas.ts';
 import { useSelected, useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';

@@ -1,12 +1,12 @@
 import type { PageApi } from '../../lib/ipc/page-api.ts';
-import type { HarnessUpdateStatus } from '../../lib/types/harness-install.ts';
+import type { HarnessUpdateStatus } from '../../lib/types/providers/harness-install.ts';
 import type {
   HarnessAccount,
   HarnessBehaviors,
   HarnessDetectionRow,
   TerminalHandoff,
 } from '../../lib/types/harness.ts';
-import type { LoginOptions } from '../../lib/types/provider-account.ts';
+import type { LoginOptions } from '../../lib/types/providers/provider-account.ts';
 import { AddedAgents } from './added-agents.ts';
 import { HarnessAccounts, type RunInTerminal } from './harness-accounts.ts';
 import { signsInHere } from './harness-facts.ts';

@@ -1,6 +1,6 @@
 import { Dialog } from '@base-ui/react/dialog';
 import { useState } from 'react';
-import type { OpenCodeCatalog } from '../../lib/types/opencode-catalog.ts';
+import type { OpenCodeCatalog } from '../../lib/types/providers/opencode-catalog.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { tokens } from '../ui/amounts.ts';
 import { StateLine, WorkingLine } from '../ui/state-line.tsx';

@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { PLUGIN_PLATFORMS, type PluginMarketplace, type PluginPlatform } from '../../lib/types/plugin.ts';
+import { PLUGIN_PLATFORMS, type PluginMarketplace, type PluginPlatform } from '../../lib/types/tools/plugin.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { count } from '../ui/count.ts';
 import { FormDialog } from '../ui/form-dialog.tsx';

@@ -1,5 +1,5 @@
 import { Bookmark } from 'lucide-react';
-import type { InstalledPlugin, PluginComponent, PluginEntry } from '../../lib/types/plugin.ts';
+import type { InstalledPlugin, PluginComponent, PluginEntry } from '../../lib/types/tools/plugin.ts';
 import { Markdown } from '../conversation/markdown.tsx';
 import { useWorkspace } from '../state/workspace.ts';
 import { Detail, DetailHeading } from '../ui/frame.tsx';

@@ -1,7 +1,7 @@
 import './market.css';
 import { useState } from 'react';
 import type { PageApi } from '../../lib/ipc/page-api.ts';
-import { MAX_PLUGIN_PAGE, type PluginEntry, type PluginView } from '../../lib/types/plugin.ts';
+import { MAX_PLUGIN_PAGE, type PluginEntry, type PluginView } from '../../lib/types/tools/plugin.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { count } from '../ui/count.ts';
 import { UnderWay } from '../ui/frame.tsx';

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { APP_NAME } from '../../lib/brand.ts';
 import { skillBody } from '../../lib/skills/skill-frontmatter.ts';
-import type { SkillLocation, SkillMarketDetail, SkillUpdateResult } from '../../lib/types/skill-market.ts';
+import type { SkillLocation, SkillMarketDetail, SkillUpdateResult } from '../../lib/types/tools/skill-market.ts';
 import { Markdown } from '../conversation/markdown.tsx';
 import { useWorkspace } from '../state/workspace.ts';
 import { count } from '../ui/count.ts';

@@ -1,6 +1,6 @@
 import './market.css';
 import { useEffect, useState } from 'react';
-import type { SkillLocation, SkillMarketListing, SkillUpdateStatus } from '../../lib/types/skill-market.ts';
+import type { SkillLocation, SkillMarketListing, SkillUpdateStatus } from '../../lib/types/tools/skill-market.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { tokens as compact } from '../ui/amounts.ts';
 import { count } from '../ui/count.ts';

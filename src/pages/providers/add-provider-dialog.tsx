@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { API_PACKAGES, type ApiStyle, type BaseUrlProvider } from '../../lib/types/base-url-provider.ts';
+import { API_PACKAGES, type ApiStyle, type BaseUrlProvider } from '../../lib/types/providers/base-url-provider.ts';
 import type { HarnessDetectionRow } from '../../lib/types/harness.ts';
 import { sentenceOf } from '../state/notices.ts';
 import { useWorkspace } from '../state/workspace.ts';

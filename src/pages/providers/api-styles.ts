@@ -1,4 +1,4 @@
-import type { ApiStyle } from '../../lib/types/base-url-provider.ts';
+import type { ApiStyle } from '../../lib/types/providers/base-url-provider.ts';
 import type { Choice } from '../ui/segments.tsx';
 
 export const STYLE_NAMES: Readonly<Record<ApiStyle, string>> = {

@@ -1,6 +1,10 @@
 import { Ellipsis } from 'lucide-react';
 import { apiStyleOf, hasNativeProviderCatalog } from '../../lib/base-url-provider-rules.ts';
-import { API_PACKAGES, type BaseUrlProvider, type BaseUrlProviderPatch } from '../../lib/types/base-url-provider.ts';
+import {
+  API_PACKAGES,
+  type BaseUrlProvider,
+  type BaseUrlProviderPatch,
+} from '../../lib/types/providers/base-url-provider.ts';
 import { Setting } from '../settings/setting.tsx';
 import { useWorkspace } from '../state/workspace.ts';
 import { Detail, DetailHeading } from '../ui/frame.tsx';

@@ -5,7 +5,7 @@ import type {
   BaseUrlProvider,
   BaseUrlProviderModel,
   BaseUrlProviderModelInput,
-} from '../../lib/types/base-url-provider.ts';
+} from '../../lib/types/providers/base-url-provider.ts';
 import { Setting } from '../settings/setting.tsx';
 import { sentenceOf } from '../state/notices.ts';
 import { useWorkspace } from '../state/workspace.ts';

@@ -4,7 +4,7 @@ import type {
   BaseUrlProvider,
   BaseUrlProviderUsageFormat,
   CustomProviderUsageOutcome,
-} from '../../lib/types/base-url-provider.ts';
+} from '../../lib/types/providers/base-url-provider.ts';
 import { Setting } from '../settings/setting.tsx';
 import { useWorkspace } from '../state/workspace.ts';
 import { DetailHeading } from '../ui/frame.tsx';

@@ -1,7 +1,7 @@
 import './providers.css';
 import { Plus } from 'lucide-react';
 import { useEffect, useState } from 'react';
-import type { BaseUrlProvider } from '../../lib/types/base-url-provider.ts';
+import type { BaseUrlProvider } from '../../lib/types/providers/base-url-provider.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { count } from '../ui/count.ts';

@@ -9,7 +9,7 @@ import type {
   BaseUrlProviderPatch,
   FetchModelsRequest,
   ProviderClipboardModel,
-} from '../../lib/types/base-url-provider.ts';
+} from '../../lib/types/providers/base-url-provider.ts';
 import { type Notices, sentenceOf } from '../state/notices.ts';
 import { perWorkspace } from '../state/per-workspace.ts';
 import { Store } from '../state/store.ts';

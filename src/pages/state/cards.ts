@@ -1,5 +1,5 @@
 import type { EngineEvent, PermissionRequest } from '../../lib/types/agent-event.ts';
-import type { ImageDescriptorCard } from '../../lib/types/image-descriptor.ts';
+import type { ImageDescriptorCard } from '../../lib/types/tools/image-descriptor.ts';
 import type { PendingQuestionRequest } from '../../lib/types/pending-question.ts';
 import { isRecord } from '../../lib/validation.ts';
 

@@ -1,5 +1,5 @@
 import type { PageApi } from '../../lib/ipc/page-api.ts';
-import type { AccountUsageReading, RateLimitWindow } from '../../lib/types/account-usage.ts';
+import type { AccountUsageReading, RateLimitWindow } from '../../lib/types/providers/account-usage.ts';
 import { isEngineEvent } from './cards.ts';
 import { Store } from './store.ts';
 

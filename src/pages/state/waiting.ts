@@ -1,5 +1,5 @@
 import type { PageApi } from '../../lib/ipc/page-api.ts';
-import type { ImageDescriptorAction, ImageDescriptorCard } from '../../lib/types/image-descriptor.ts';
+import type { ImageDescriptorAction, ImageDescriptorCard } from '../../lib/types/tools/image-descriptor.ts';
 import type { PermissionReply } from '../../lib/types/permission.ts';
 import type { Thread, ThreadModelSelection } from '../../lib/types/thread.ts';
 import type { MarkName } from '../ui/mark.tsx';

@@ -1,4 +1,4 @@
-import type { RateLimitWindow } from '../../lib/types/account-usage.ts';
+import type { RateLimitWindow } from '../../lib/types/providers/account-usage.ts';
 import type { Quota } from '../state/quotas.ts';
 import { percent } from './amounts.ts';
 import { Scale } from './scale.tsx';

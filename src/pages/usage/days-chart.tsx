@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { localDay, localMidnight } from '../../lib/formats/local-day.ts';
-import type { UsageDay } from '../../lib/types/usage-report.ts';
+import type { UsageDay } from '../../lib/types/providers/usage-report.ts';
 import { money, tokens } from '../ui/amounts.ts';
 import { Segments, type Choice } from '../ui/segments.tsx';
 import { costText, tokensText } from './sums.ts';

@@ -1,4 +1,4 @@
-import type { AccountUsageReading } from '../../lib/types/account-usage.ts';
+import type { AccountUsageReading } from '../../lib/types/providers/account-usage.ts';
 import { money, tokens } from '../ui/amounts.ts';
 import { Limit, usedShare } from '../ui/limits.tsx';
 import { useNow } from '../ui/use-now.ts';

@@ -1,4 +1,4 @@
-import type { HarnessUsage, UsageSum } from '../../lib/types/usage-report.ts';
+import type { HarnessUsage, UsageSum } from '../../lib/types/providers/usage-report.ts';
 import { money, tokens } from '../ui/amounts.ts';
 
 const UNKNOWN = 'unknown';

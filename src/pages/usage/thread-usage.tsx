@@ -1,7 +1,7 @@
 import { useEffect } from 'react';
 import { isReroruvCustomProviderId } from '../../lib/custom-provider-id.ts';
 import type { Thread, ThreadSettings } from '../../lib/types/thread.ts';
-import type { EfficiencyKpis, HarnessUsage } from '../../lib/types/usage-report.ts';
+import type { EfficiencyKpis, HarnessUsage } from '../../lib/types/providers/usage-report.ts';
 import { findModel } from '../state/catalogs.ts';
 import { keyOf } from '../state/quotas.ts';
 import { useSelected, useStore } from '../state/store.ts';

@@ -1,4 +1,4 @@
-import type { LocalUsage, UsageSum } from '../../lib/types/usage-report.ts';
+import type { LocalUsage, UsageSum } from '../../lib/types/providers/usage-report.ts';
 import type { UsageEventFeature } from '../../lib/types/usage.ts';
 import { useCatalogs } from '../settings/model-choice.tsx';
 import { useStore } from '../state/store.ts';
@@ -6,6 +6,7 @@ import { useWorkspace } from '../state/workspace.ts';
 import { money, percent } from '../ui/amounts.ts';
 import { count } from '../ui/count.ts';
 import { clock } from '../ui/times.ts';
+import { useAnswer } from '../ui/use-answer.ts';
 import { DaysChart } from './days-chart.tsx';
 import { costText, tokensText } from './sums.ts';
 
@@ -26,7 +27,10 @@ const PURPOSES: Readonly<Record<UsageEventFeature, string>> = {
 export function UsageReport({ usage, span }: { usage: LocalUsage; span: number }) {
   const { totals, efficiency, days, models, harnesses, providers, projects, features, utilities } = usage;
   const rows = useStore(useWorkspace().harnesses.rows);
-  const offers = useCatalogs();
+  const { api } = useWorkspace();
+  // The agents are slow to tell what they offer, and say nothing of a provider that is switched off.
+  const added = useAnswer('added', () => api.invoke('baseUrlProviders:list'))?.value ?? [];
+  const offers = [...useCatalogs(), ...added];
   const modelName = ({ harnessId, providerId, id }: LocalUsage['models'][number]) =>
     offers
       .find((each) => each.harnessId === harnessId && each.id === providerId)

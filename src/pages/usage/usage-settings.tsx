@@ -1,7 +1,7 @@
 import './usage.css';
 import { useState } from 'react';
 import { localMidnight } from '../../lib/formats/local-day.ts';
-import type { UsageRange } from '../../lib/types/usage-report.ts';
+import type { UsageRange } from '../../lib/types/providers/usage-report.ts';
 import { SectionHead } from '../settings/setting.tsx';
 import { useWorkspace } from '../state/workspace.ts';
 import { Segments, type Choice } from '../ui/segments.tsx';

@@ -1,7 +1,7 @@
 import { RefreshCw } from 'lucide-react';
 import { useState } from 'react';
 import { APP_NAME } from '../../lib/brand.ts';
-import type { ToolCatalogEntry } from '../../lib/types/capability.ts';
+import type { ToolCatalogEntry } from '../../lib/types/tools/capability.ts';
 import { isRecord } from '../../lib/validation.ts';
 import { listOf, recordOf, textOf } from '../../lib/wire-readers.ts';
 import { useWorkspace } from '../state/workspace.ts';

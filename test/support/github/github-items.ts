@@ -1,4 +1,4 @@
-import { REACTION_CONTENTS } from '../../../src/lib/types/github.ts';
+import { REACTION_CONTENTS } from '../../../src/lib/types/source-control/github.ts';
 import { type Fields, found, type GitHubServer, paged } from './github-server.ts';
 
 export const OWNER = 'acme';

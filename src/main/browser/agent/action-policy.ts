@@ -1,4 +1,4 @@
-import type { BrowserActionReview } from '../../../lib/types/browser-agent.ts';
+import type { BrowserActionReview } from '../../../lib/types/browser/browser-agent.ts';
 import type { UnknownRecord } from '../../../lib/validation.ts';
 import { optionalText } from './tool-input.ts';
 

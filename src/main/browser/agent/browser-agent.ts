@@ -1,6 +1,6 @@
 import { samePageUrl, validateBrowserUrl, webOrigin } from '../../../lib/browser/addresses.ts';
 import type { PermissionLevel } from '../../../lib/permission-level.ts';
-import type { BrowserActionDecision, BrowserActionRequest } from '../../../lib/types/browser-agent.ts';
+import type { BrowserActionDecision, BrowserActionRequest } from '../../../lib/types/browser/browser-agent.ts';
 import { assertEnum, type UnknownRecord } from '../../../lib/validation.ts';
 import type { BrowserService } from '../browser-service.ts';
 import type { BrowserTab } from '../tabs/browser-tab.ts';

@@ -1,5 +1,5 @@
 import { browserContextKey } from '../../../lib/browser/partitions.ts';
-import type { AgentTabClaim, ThreadBrowserPage } from '../../../lib/types/browser-agent.ts';
+import type { AgentTabClaim, ThreadBrowserPage } from '../../../lib/types/browser/browser-agent.ts';
 import type { UnknownRecord } from '../../../lib/validation.ts';
 import { Logger } from '../../base/logger.ts';
 import type { BrowserService } from '../browser-service.ts';

@@ -1,4 +1,4 @@
-import { BROWSER_DOWNLOAD_ACTIONS } from '../../../lib/types/browser-chrome.ts';
+import { BROWSER_DOWNLOAD_ACTIONS } from '../../../lib/types/browser/browser-chrome.ts';
 import { assertEnum, assertRecord, validateEntityId } from '../../../lib/validation.ts';
 import type { Point } from '../../../lib/view-layers.ts';
 import { Logger } from '../../base/logger.ts';

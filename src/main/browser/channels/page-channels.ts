@@ -1,4 +1,4 @@
-import { FIND_STOP_ACTIONS } from '../../../lib/types/browser-windows.ts';
+import { FIND_STOP_ACTIONS } from '../../../lib/types/browser/browser-windows.ts';
 import { GLOBAL_BROWSER_PROJECT_ID } from '../../../lib/types/thread.ts';
 import { assertEnum } from '../../../lib/validation.ts';
 import type { Point } from '../../../lib/view-layers.ts';

@@ -1,5 +1,5 @@
 import { viewSourceUrl } from '../../../lib/browser/addresses.ts';
-import { BROWSER_PAGE_ACTIONS } from '../../../lib/types/browser.ts';
+import { BROWSER_PAGE_ACTIONS } from '../../../lib/types/browser/browser.ts';
 import { assertEnum } from '../../../lib/validation.ts';
 import { Logger } from '../../base/logger.ts';
 import type { TrustedIpcMain } from '../../ipc/trusted-ipc-main.ts';

@@ -1,6 +1,6 @@
 import { isDeepStrictEqual } from 'node:util';
 import { webOrigin } from '../../../lib/browser/addresses.ts';
-import type { BrowserBounds, DesignMark, TabMark } from '../../../lib/types/browser.ts';
+import type { BrowserBounds, DesignMark, TabMark } from '../../../lib/types/browser/browser.ts';
 import { Logger } from '../../base/logger.ts';
 import type { BrowserService } from '../browser-service.ts';
 import type { BrowserTab } from '../tabs/browser-tab.ts';

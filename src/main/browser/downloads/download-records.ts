@@ -1,6 +1,6 @@
 import { MAX_BROWSER_URL_LENGTH } from '../../../lib/browser/addresses.ts';
 import { APP_NAME } from '../../../lib/brand.ts';
-import { BROWSER_DOWNLOAD_STATES, type BrowserDownload } from '../../../lib/types/browser-chrome.ts';
+import { BROWSER_DOWNLOAD_STATES, type BrowserDownload } from '../../../lib/types/browser/browser-chrome.ts';
 import { isRecord } from '../../../lib/validation.ts';
 import { Logger } from '../../base/logger.ts';
 import { JsonStore, type JsonStoreStorage } from '../../storage/json-store.ts';

@@ -1,5 +1,5 @@
-import type { BrowserDownload } from '../../../lib/types/browser-chrome.ts';
-import type { BrowserJar } from '../../../lib/types/browser.ts';
+import type { BrowserDownload } from '../../../lib/types/browser/browser-chrome.ts';
+import type { BrowserJar } from '../../../lib/types/browser/browser.ts';
 
 export type ExtensionDownloadItem = ReturnType<typeof extensionDownloadItem>;
 

@@ -1,4 +1,4 @@
-import type { BrowserFindRequest, FindStopAction } from '../../../lib/types/browser-windows.ts';
+import type { BrowserFindRequest, FindStopAction } from '../../../lib/types/browser/browser-windows.ts';
 import { isRecord } from '../../../lib/validation.ts';
 import type { FindReport } from '../../../shell/index.ts';
 import type { BrowserService } from '../browser-service.ts';

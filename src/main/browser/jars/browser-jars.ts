@@ -4,7 +4,7 @@ import {
   browserPartitionFor,
   partitionOf,
 } from '../../../lib/browser/partitions.ts';
-import type { BrowserJar } from '../../../lib/types/browser.ts';
+import type { BrowserJar } from '../../../lib/types/browser/browser.ts';
 import { GLOBAL_BROWSER_PROJECT_ID } from '../../../lib/types/thread.ts';
 import { Logger } from '../../base/logger.ts';
 import type { BrowserService } from '../browser-service.ts';

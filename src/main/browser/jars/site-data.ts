@@ -1,5 +1,5 @@
 import { partitionOf } from '../../../lib/browser/partitions.ts';
-import type { BrowserJar, SiteDataScope } from '../../../lib/types/browser.ts';
+import type { BrowserJar, SiteDataScope } from '../../../lib/types/browser/browser.ts';
 import type { BrowserService } from '../browser-service.ts';
 
 const EVERYTHING: readonly SiteDataScope[] = ['cookies', 'site-data', 'cache', 'permissions'];

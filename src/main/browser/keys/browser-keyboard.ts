@@ -5,7 +5,7 @@ import {
   type BrowserShortcutAction,
   type PageKeyInput,
 } from '../../../lib/browser/shortcuts.ts';
-import type { BrowserPanelTarget } from '../../../lib/types/browser.ts';
+import type { BrowserPanelTarget } from '../../../lib/types/browser/browser.ts';
 import { isRecord } from '../../../lib/validation.ts';
 import type { KeyChord, PageContents, View } from '../../../shell/index.ts';
 import { Logger } from '../../base/logger.ts';

@@ -2,8 +2,8 @@ import type {
   BrowserBookmarksSnapshot,
   BrowserHistorySnapshot,
   GlobalBrowserTabsSnapshot,
-} from '../../../lib/types/browser-library.ts';
-import type { NamedChoice } from '../../../lib/types/browser.ts';
+} from '../../../lib/types/browser/browser-library.ts';
+import type { NamedChoice } from '../../../lib/types/browser/browser.ts';
 import { isUnpackagedLaunch, readJson } from '../../base/config-files.ts';
 import { Logger } from '../../base/logger.ts';
 import type { TrustedIpcMain } from '../../ipc/trusted-ipc-main.ts';

@@ -12,7 +12,7 @@ import type {
   BrowserBookmarksSnapshot,
   BrowserHistoryEntry,
   BrowserHistorySnapshot,
-} from '../../../lib/types/browser-library.ts';
+} from '../../../lib/types/browser/browser-library.ts';
 import { isRecord } from '../../../lib/validation.ts';
 import { isBoxId } from '../validation/ids.ts';
 import {

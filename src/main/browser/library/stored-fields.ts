@@ -1,6 +1,6 @@
 import { freshBrowserId, isStorableBrowserFavicon, MAX_BROWSER_NAME_LENGTH } from '../../../lib/browser/library.ts';
 import { cutText } from '../../../lib/text-bounds.ts';
-import type { BrowserAppearance } from '../../../lib/types/browser-library.ts';
+import type { BrowserAppearance } from '../../../lib/types/browser/browser-library.ts';
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
 
 const COLOR_PATTERN = /^#[\da-f]{6}$/i;

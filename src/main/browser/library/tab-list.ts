@@ -7,7 +7,7 @@ import type {
   GlobalBrowserTab,
   GlobalBrowserTabGroup,
   GlobalBrowserTabsSnapshot,
-} from '../../../lib/types/browser-library.ts';
+} from '../../../lib/types/browser/browser-library.ts';
 import { isEntityId, isRecord } from '../../../lib/validation.ts';
 import { isBoxId } from '../validation/ids.ts';
 import {

@@ -8,12 +8,12 @@ import type {
   BrowserRailChoice,
   BrowserTabChoice,
   BrowserTabSelectionChoice,
-} from '../../../lib/types/browser-chrome.ts';
+} from '../../../lib/types/browser/browser-chrome.ts';
 import type {
   BrowserBoxMenuInput,
   BrowserTabContextMenuInput,
   BrowserTabSelectionMenuInput,
-} from '../../../lib/types/browser.ts';
+} from '../../../lib/types/browser/browser.ts';
 import type { Point } from '../../../lib/view-layers.ts';
 import type { PopupMenuItem } from '../../../shell/index.ts';
 import type { BrowserService } from '../browser-service.ts';

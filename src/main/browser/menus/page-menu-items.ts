@@ -1,7 +1,7 @@
 import { validateOptionalBrowserUrl } from '../../../lib/browser/addresses.ts';
 import { cutText } from '../../../lib/text-bounds.ts';
-import type { PeekMedia } from '../../../lib/types/browser-windows.ts';
-import type { NamedChoice } from '../../../lib/types/browser.ts';
+import type { PeekMedia } from '../../../lib/types/browser/browser-windows.ts';
+import type { NamedChoice } from '../../../lib/types/browser/browser.ts';
 import type { ContextMenuFacts, EditCommand } from '../../../shell/index.ts';
 import type { ChoiceItem } from './chrome-menus.ts';
 

@@ -1,6 +1,6 @@
 import { buildBrowserSearchUrl } from '../../../lib/browser-search-engines.ts';
 import { validateBrowserUrl, validateOptionalBrowserUrl, viewSourceUrl } from '../../../lib/browser/addresses.ts';
-import type { BrowserPageOwner } from '../../../lib/types/browser.ts';
+import type { BrowserPageOwner } from '../../../lib/types/browser/browser.ts';
 import { GLOBAL_BROWSER_PROJECT_ID } from '../../../lib/types/thread.ts';
 import type { Point } from '../../../lib/view-layers.ts';
 import type { ContextMenuFacts, View } from '../../../shell/index.ts';

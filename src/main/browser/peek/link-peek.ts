@@ -1,6 +1,6 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { validateOptionalBrowserUrl } from '../../../lib/browser/addresses.ts';
-import type { PeekMedia } from '../../../lib/types/browser-windows.ts';
+import type { PeekMedia } from '../../../lib/types/browser/browser-windows.ts';
 import { GLOBAL_BROWSER_PROJECT_ID } from '../../../lib/types/thread.ts';
 import { isRecord } from '../../../lib/validation.ts';
 import type { Point } from '../../../lib/view-layers.ts';

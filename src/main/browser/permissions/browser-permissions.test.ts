@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import type { BrowserPermissionPrompt } from '../../../lib/types/browser.ts';
+import type { BrowserPermissionPrompt } from '../../../lib/types/browser/browser.ts';
 import type { MediaType, SitePermission } from '../../../shell/index.ts';
 import { startTestBrowser } from '../../../../test/support/browser-in-memory.ts';
 import { PERMISSION_TIMEOUT_MS } from './browser-permissions.ts';

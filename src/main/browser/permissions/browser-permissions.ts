@@ -7,7 +7,7 @@ import {
   type BrowserPermissionDecision,
   type BrowserPermissionRequest,
   type SitePermissionState,
-} from '../../../lib/types/browser.ts';
+} from '../../../lib/types/browser/browser.ts';
 import type { PermissionPolicy, PermissionRequest, View } from '../../../shell/index.ts';
 import { Logger } from '../../base/logger.ts';
 import type { BrowserService } from '../browser-service.ts';

@@ -1,5 +1,5 @@
 import { cutText } from '../../../lib/text-bounds.ts';
-import type { BrowserPageOwner } from '../../../lib/types/browser.ts';
+import type { BrowserPageOwner } from '../../../lib/types/browser/browser.ts';
 import { Logger } from '../../base/logger.ts';
 import type { BrowserEnvironment } from '../browser-service.ts';
 

@@ -1,4 +1,4 @@
-import type { BrowserPermissionRequest } from '../../../lib/types/browser.ts';
+import type { BrowserPermissionRequest } from '../../../lib/types/browser/browser.ts';
 
 /** Null for a document without an origin, which gets no permission. */
 export function permissionOrigin(address: string): string | null {

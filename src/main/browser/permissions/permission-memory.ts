@@ -1,5 +1,5 @@
 import { PARTITION_PATTERN } from '../../../lib/browser/partitions.ts';
-import type { SitePermissionState } from '../../../lib/types/browser.ts';
+import type { SitePermissionState } from '../../../lib/types/browser/browser.ts';
 import { isRecord } from '../../../lib/validation.ts';
 import { JsonStore, type JsonStoreStorage } from '../../storage/json-store.ts';
 

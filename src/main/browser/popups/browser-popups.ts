@@ -1,7 +1,7 @@
 import { isAllowedPopupWindowUrl } from '../../../lib/browser/addresses.ts';
 import { partitionOf } from '../../../lib/browser/partitions.ts';
-import type { PopupWindowAction } from '../../../lib/types/browser-windows.ts';
-import type { BrowserPageOwner } from '../../../lib/types/browser.ts';
+import type { PopupWindowAction } from '../../../lib/types/browser/browser-windows.ts';
+import type { BrowserPageOwner } from '../../../lib/types/browser/browser.ts';
 import { GLOBAL_BROWSER_PROJECT_ID } from '../../../lib/types/thread.ts';
 import type { Point } from '../../../lib/view-layers.ts';
 import type { WindowOpenHandler, WindowOpenRequest } from '../../../shell/index.ts';

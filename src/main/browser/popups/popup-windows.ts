@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
-import type { BrowserPopupWindow } from '../../../lib/types/browser-windows.ts';
-import type { BrowserBounds, BrowserPageOwner, BrowserViewport } from '../../../lib/types/browser.ts';
+import type { BrowserPopupWindow } from '../../../lib/types/browser/browser-windows.ts';
+import type { BrowserBounds, BrowserPageOwner, BrowserViewport } from '../../../lib/types/browser/browser.ts';
 import type { View } from '../../../shell/index.ts';
 import { Logger } from '../../base/logger.ts';
 import { fetchImageAsDataUrl } from '../../base/remote-image.ts';

@@ -1,6 +1,6 @@
 import { browserContextKey } from '../../../lib/browser/partitions.ts';
-import type { ThreadBrowserPage } from '../../../lib/types/browser-agent.ts';
-import type { TabCloseReason } from '../../../lib/types/browser.ts';
+import type { ThreadBrowserPage } from '../../../lib/types/browser/browser-agent.ts';
+import type { TabCloseReason } from '../../../lib/types/browser/browser.ts';
 import type { BrowserService } from '../browser-service.ts';
 import type { BrowserTab } from './browser-tab.ts';
 import { AGENT_TAB_PREFIX } from './tab-ids.ts';

@@ -4,7 +4,7 @@ import type {
   BrowserPageOwner,
   BrowserViewport,
   TabMark,
-} from '../../../lib/types/browser.ts';
+} from '../../../lib/types/browser/browser.ts';
 import type { View } from '../../../shell/index.ts';
 
 /** One page of the browser. What a further unit knows of a tab it keeps itself, in a `WeakMap` by this record. */

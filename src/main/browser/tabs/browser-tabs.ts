@@ -1,5 +1,5 @@
 import { partitionOf } from '../../../lib/browser/partitions.ts';
-import type { BrowserPageOwner, TabCloseReason } from '../../../lib/types/browser.ts';
+import type { BrowserPageOwner, TabCloseReason } from '../../../lib/types/browser/browser.ts';
 import type { View } from '../../../shell/index.ts';
 import type { BrowserService } from '../browser-service.ts';
 import type { BrowserTab } from './browser-tab.ts';

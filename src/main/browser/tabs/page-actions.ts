@@ -1,4 +1,4 @@
-import type { BrowserPageAction } from '../../../lib/types/browser.ts';
+import type { BrowserPageAction } from '../../../lib/types/browser/browser.ts';
 import type { View } from '../../../shell/index.ts';
 
 /** Each level is a fifth larger than the one below. */

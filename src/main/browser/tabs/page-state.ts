@@ -1,5 +1,5 @@
 import { cutText } from '../../../lib/text-bounds.ts';
-import type { BrowserConsoleEntry, BrowserTabState } from '../../../lib/types/browser.ts';
+import type { BrowserConsoleEntry, BrowserTabState } from '../../../lib/types/browser/browser.ts';
 import type { BrowserService } from '../browser-service.ts';
 import type { BrowserTab } from './browser-tab.ts';
 

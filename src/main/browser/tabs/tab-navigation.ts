@@ -5,7 +5,7 @@ import {
   validateOptionalBrowserUrl,
 } from '../../../lib/browser/addresses.ts';
 import { errorText } from '../../../lib/error-text.ts';
-import type { BrowserJar, BrowserLoadError } from '../../../lib/types/browser.ts';
+import type { BrowserJar, BrowserLoadError } from '../../../lib/types/browser/browser.ts';
 import { isRecord } from '../../../lib/validation.ts';
 import type { NavigationHistory, View } from '../../../shell/index.ts';
 import { Logger } from '../../base/logger.ts';

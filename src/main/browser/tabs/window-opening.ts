@@ -1,5 +1,5 @@
 import { isAllowedPopupWindowUrl } from '../../../lib/browser/addresses.ts';
-import type { BrowserPageOwner } from '../../../lib/types/browser.ts';
+import type { BrowserPageOwner } from '../../../lib/types/browser/browser.ts';
 import type { View, WindowOpenHandler, WindowOpenRequest } from '../../../shell/index.ts';
 import type { BrowserService } from '../browser-service.ts';
 

@@ -2,7 +2,7 @@ import { isBrowserTabId } from '../../../lib/browser-tab-id.ts';
 import { webOrigin } from '../../../lib/browser/addresses.ts';
 import { BOX_ID_PATTERN } from '../../../lib/browser/partitions.ts';
 import { cutText } from '../../../lib/text-bounds.ts';
-import type { BrowserPageOwner, SiteDataScope } from '../../../lib/types/browser.ts';
+import type { BrowserPageOwner, SiteDataScope } from '../../../lib/types/browser/browser.ts';
 import { validateEntityId } from '../../../lib/validation.ts';
 
 const MAX_LABEL_LENGTH = 512;

@@ -6,8 +6,8 @@ import type {
   BrowserTabContextMenuInput,
   BrowserTabSelectionMenuInput,
   NamedChoice,
-} from '../../../lib/types/browser.ts';
-import type { BrowserNewTabMenuInput } from '../../../lib/types/browser-chrome.ts';
+} from '../../../lib/types/browser/browser.ts';
+import type { BrowserNewTabMenuInput } from '../../../lib/types/browser/browser-chrome.ts';
 import { isRecord } from '../../../lib/validation.ts';
 import { boundedBoxLabel, validateOptionalBoxId, validateTabId } from './ids.ts';
 

@@ -1,6 +1,6 @@
 /** What the pages send to go into a tab's page, as a script's data or a style. */
 
-import type { BrowserScrollbarTheme, InspectorMarker } from '../../../lib/types/browser.ts';
+import type { BrowserScrollbarTheme, InspectorMarker } from '../../../lib/types/browser/browser.ts';
 import { isRecord } from '../../../lib/validation.ts';
 
 const INSPECTOR_MARKER_ID_PATTERN = /^[\w:.-]{1,128}$/;

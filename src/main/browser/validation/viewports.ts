@@ -1,4 +1,4 @@
-import type { BrowserBounds, BrowserViewport } from '../../../lib/types/browser.ts';
+import type { BrowserBounds, BrowserViewport } from '../../../lib/types/browser/browser.ts';
 import { isRecord } from '../../../lib/validation.ts';
 
 export const DEFAULT_PARKED_VIEWPORT: BrowserViewport = { width: 1280, height: 800 };

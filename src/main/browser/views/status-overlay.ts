@@ -1,5 +1,5 @@
 import { cutText } from '../../../lib/text-bounds.ts';
-import type { BrowserStatusOverlay } from '../../../lib/types/browser.ts';
+import type { BrowserStatusOverlay } from '../../../lib/types/browser/browser.ts';
 import type { BrowserService } from '../browser-service.ts';
 
 /** Links that the pointer only passes over are never announced. */

@@ -1,4 +1,4 @@
-import type { BrowserViewport } from '../../../lib/types/browser.ts';
+import type { BrowserViewport } from '../../../lib/types/browser/browser.ts';
 import type { View } from '../../../shell/index.ts';
 import { Logger } from '../../base/logger.ts';
 

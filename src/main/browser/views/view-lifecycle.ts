@@ -1,4 +1,9 @@
-import type { BrowserBounds, BrowserPageOwner, BrowserTabState, BrowserViewport } from '../../../lib/types/browser.ts';
+import type {
+  BrowserBounds,
+  BrowserPageOwner,
+  BrowserTabState,
+  BrowserViewport,
+} from '../../../lib/types/browser/browser.ts';
 import type { PageContents } from '../../../shell/index.ts';
 import type { BrowserService } from '../browser-service.ts';
 import type { BrowserTab } from '../tabs/browser-tab.ts';

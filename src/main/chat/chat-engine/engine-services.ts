@@ -1,9 +1,9 @@
 import type { AppConfig } from '../../../lib/types/app-config.ts';
-import type { AccountUsageReading, AccountUsageTelemetry } from '../../../lib/types/account-usage.ts';
+import type { AccountUsageReading, AccountUsageTelemetry } from '../../../lib/types/providers/account-usage.ts';
 import type { CheckpointUpdatedEvent, EngineEvent } from '../../../lib/types/agent-event.ts';
 import type { AgentMessage } from '../../../lib/types/agent-message.ts';
 import type { AgentDriver, ProcessObserver, PromptAttachment } from '../../../lib/types/driver.ts';
-import type { BaseUrlProvider, UsageRoute } from '../../../lib/types/base-url-provider.ts';
+import type { BaseUrlProvider, UsageRoute } from '../../../lib/types/providers/base-url-provider.ts';
 import type { AcpAgent, HarnessAccount } from '../../../lib/types/harness.ts';
 import type { Project } from '../../../lib/types/project.ts';
 import type { ProjectPromptReference } from '../../../lib/types/prompt-reference.ts';

@@ -7,7 +7,12 @@ import type {
   WorkerWriteResult,
 } from '../../../lib/types/database.ts';
 import type { MessageTokens, UsageEvent, UsageEventFeature } from '../../../lib/types/usage.ts';
-import type { CostCoverage, HarnessModelUsage, HarnessUsage, UsageRange } from '../../../lib/types/usage-report.ts';
+import type {
+  CostCoverage,
+  HarnessModelUsage,
+  HarnessUsage,
+  UsageRange,
+} from '../../../lib/types/providers/usage-report.ts';
 import type { Log } from '../../base/logger.ts';
 import { Logger } from '../../base/logger.ts';
 import { RECONCILE_THREAD_CONTEXT_USAGE_SQL } from '../thread-context-usage-sql.ts';

@@ -8,7 +8,7 @@ import type {
   UsageRange,
   UsageSum,
   UsageTotals,
-} from '../../../lib/types/usage-report.ts';
+} from '../../../lib/types/providers/usage-report.ts';
 import type { UsageEventFeature } from '../../../lib/types/usage.ts';
 import { PROFILE_MODEL_FEATURES, PROFILE_UTILITY_FEATURES, TURN_FEATURES } from './harness-usage-repo.ts';
 

@@ -2,7 +2,7 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { errorText } from '../../../lib/error-text.ts';
 import { isUnrestrictedLevel } from '../../../lib/permission-level.ts';
-import type { AccountUsageReading } from '../../../lib/types/account-usage.ts';
+import type { AccountUsageReading } from '../../../lib/types/providers/account-usage.ts';
 import type { CliParseResult, CliTurnCommand, ModelCandidate, TurnSendOptions } from '../../../lib/types/driver.ts';
 import type { CatalogModel, ProviderCatalog } from '../../../lib/types/provider-catalog.ts';
 import type { ThreadSettings } from '../../../lib/types/thread.ts';

@@ -2,7 +2,7 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { epochMs } from '../../../lib/formats/epoch-time.ts';
 import { parseJson } from '../../../lib/formats/parse-json.ts';
-import type { AccountUsageReading } from '../../../lib/types/account-usage.ts';
+import type { AccountUsageReading } from '../../../lib/types/providers/account-usage.ts';
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
 import { numberOf, recordOf, textOf } from '../../../lib/wire-readers.ts';
 import { readJson } from '../../base/config-files.ts';

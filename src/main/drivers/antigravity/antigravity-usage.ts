@@ -1,6 +1,6 @@
 import { epochMs } from '../../../lib/formats/epoch-time.ts';
 import { presentProviderError, type ProviderIssue } from '../../../lib/provider-issue.ts';
-import type { RateLimitWindow } from '../../../lib/types/account-usage.ts';
+import type { RateLimitWindow } from '../../../lib/types/providers/account-usage.ts';
 import type { UsageFigures } from '../../../lib/types/agent-event.ts';
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
 import { numberOf, recordOf } from '../../../lib/wire-readers.ts';

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { formatHistoryRecap } from '../../../lib/conversation/history-recap.ts';
 import { isUnrestrictedLevel } from '../../../lib/permission-level.ts';
-import type { AccountUsageReading } from '../../../lib/types/account-usage.ts';
+import type { AccountUsageReading } from '../../../lib/types/providers/account-usage.ts';
 import type { AgentEvent, QuestionRequest } from '../../../lib/types/agent-event.ts';
 import type { AgentPart } from '../../../lib/types/agent-message.ts';
 import type {
@@ -11,7 +11,7 @@ import type {
   ModelCandidate,
   TurnSendOptions,
 } from '../../../lib/types/driver.ts';
-import type { BaseUrlProvider } from '../../../lib/types/base-url-provider.ts';
+import type { BaseUrlProvider } from '../../../lib/types/providers/base-url-provider.ts';
 import type { HarnessAuthStatus } from '../../../lib/types/harness.ts';
 import type { PermissionReply } from '../../../lib/types/permission.ts';
 import type { ProviderCatalog } from '../../../lib/types/provider-catalog.ts';

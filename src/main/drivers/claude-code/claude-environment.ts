@@ -1,4 +1,4 @@
-import type { BaseUrlProvider } from '../../../lib/types/base-url-provider.ts';
+import type { BaseUrlProvider } from '../../../lib/types/providers/base-url-provider.ts';
 import { buildProcessEnvironmentAsync } from '../../base/process-environment.ts';
 
 /** By these a program knows that it was started inside another one's session, and behaves or refuses accordingly. */

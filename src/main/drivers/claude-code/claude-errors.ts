@@ -1,6 +1,6 @@
 import { classifyProviderIssue, parseUsageResetAt, presentProviderError } from '../../../lib/provider-issue.ts';
 import type { AgentProviderIssueKind, ProviderIssue } from '../../../lib/provider-issue.ts';
-import type { RateLimitWindow } from '../../../lib/types/account-usage.ts';
+import type { RateLimitWindow } from '../../../lib/types/providers/account-usage.ts';
 import { CLAUDE_HARNESS_ID } from './claude-messages.ts';
 
 /** Versions name the limit in many ways: "your session limit", "your 5-hour limit". One on spending does not reset by itself. */

@@ -1,6 +1,6 @@
 import { THINKING_LEVEL_ORDER, thinkingPresets } from '../../../lib/thinking-levels.ts';
 import type { ThinkingLevel } from '../../../lib/thinking-levels.ts';
-import type { BaseUrlProvider } from '../../../lib/types/base-url-provider.ts';
+import type { BaseUrlProvider } from '../../../lib/types/providers/base-url-provider.ts';
 import type { CatalogModel, ProviderCatalog, ThinkingPreset } from '../../../lib/types/provider-catalog.ts';
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
 import { withoutAbsent } from '../../../lib/without-absent.ts';

@@ -1,4 +1,4 @@
-import type { AccountUsageReading, RateLimitWindow } from '../../../lib/types/account-usage.ts';
+import type { AccountUsageReading, RateLimitWindow } from '../../../lib/types/providers/account-usage.ts';
 import type { MessageTokens, NormalizedUsage } from '../../../lib/types/usage.ts';
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
 import { withoutAbsent } from '../../../lib/without-absent.ts';

@@ -1,7 +1,7 @@
 import { homedir } from 'node:os';
 import { isAbsolute, join } from 'node:path';
 import { isUnrestrictedLevel } from '../../../lib/permission-level.ts';
-import type { BaseUrlProvider } from '../../../lib/types/base-url-provider.ts';
+import type { BaseUrlProvider } from '../../../lib/types/providers/base-url-provider.ts';
 import type { CliParseResult, CliTurnCommand, ModelCandidate, TurnSendOptions } from '../../../lib/types/driver.ts';
 import type { ProviderCatalog } from '../../../lib/types/provider-catalog.ts';
 import type { ThreadSettings } from '../../../lib/types/thread.ts';

@@ -1,7 +1,7 @@
 import { rmSync } from 'node:fs';
 import { mkdir, mkdtemp, readdir, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import type { BaseUrlProvider } from '../../../lib/types/base-url-provider.ts';
+import type { BaseUrlProvider } from '../../../lib/types/providers/base-url-provider.ts';
 import { processExists } from '../../base/process-exists.ts';
 import { linkInto } from '../headless/link-into.ts';
 import { approvalPlugin } from './cline-approval-bridge.ts';

@@ -1,6 +1,6 @@
 import { SingleFlight } from '../../../lib/async/single-flight.ts';
 import { tomlValue } from '../../../lib/formats/toml-value.ts';
-import type { BaseUrlProvider } from '../../../lib/types/base-url-provider.ts';
+import type { BaseUrlProvider } from '../../../lib/types/providers/base-url-provider.ts';
 import type { CatalogModel, ProviderCatalog } from '../../../lib/types/provider-catalog.ts';
 import { withoutAbsent } from '../../../lib/without-absent.ts';
 import {

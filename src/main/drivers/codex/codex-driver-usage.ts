@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import type { AccountUsageReading, BankedResets } from '../../../lib/types/account-usage.ts';
+import type { AccountUsageReading, BankedResets } from '../../../lib/types/providers/account-usage.ts';
 import type { TitleRequest } from '../../../lib/types/driver.ts';
 import type { HarnessAuthStatus } from '../../../lib/types/harness.ts';
 import { recordOf, textOf } from '../../../lib/wire-readers.ts';

@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { homedir } from 'node:os';
 import { isUnrestrictedLevel } from '../../../lib/permission-level.ts';
 import { tomlValue } from '../../../lib/formats/toml-value.ts';
-import type { AccountUsageReading } from '../../../lib/types/account-usage.ts';
+import type { AccountUsageReading } from '../../../lib/types/providers/account-usage.ts';
 import type { AgentEvent, QuestionRequest } from '../../../lib/types/agent-event.ts';
 import type { AgentMessage } from '../../../lib/types/agent-message.ts';
 import type {
@@ -13,7 +13,7 @@ import type {
   TitleRequest,
   TurnSendOptions,
 } from '../../../lib/types/driver.ts';
-import type { BaseUrlProvider } from '../../../lib/types/base-url-provider.ts';
+import type { BaseUrlProvider } from '../../../lib/types/providers/base-url-provider.ts';
 import type { HarnessAuthStatus } from '../../../lib/types/harness.ts';
 import type { PermissionReply } from '../../../lib/types/permission.ts';
 import type { ProviderCatalog } from '../../../lib/types/provider-catalog.ts';

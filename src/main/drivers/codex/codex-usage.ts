@@ -3,7 +3,7 @@ import type {
   AccountUsageReading,
   BankedResets,
   RateLimitWindow,
-} from '../../../lib/types/account-usage.ts';
+} from '../../../lib/types/providers/account-usage.ts';
 import type { MessageTokens, NormalizedUsage } from '../../../lib/types/usage.ts';
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
 import { listOf, numberOf, recordOf, textOf } from '../../../lib/wire-readers.ts';

@@ -8,7 +8,7 @@ import {
   SteerDeliveryFailedError,
 } from '../../../lib/driver-errors.ts';
 import { OPENCODE_HARNESS_ID } from '../../../lib/opencode-version.ts';
-import type { AccountUsageReading } from '../../../lib/types/account-usage.ts';
+import type { AccountUsageReading } from '../../../lib/types/providers/account-usage.ts';
 import type { AgentEvent, QuestionRequest } from '../../../lib/types/agent-event.ts';
 import type { AgentMessage, AgentPart } from '../../../lib/types/agent-message.ts';
 import type {

@@ -1,4 +1,4 @@
-import type { AccountUsageReading } from '../../../lib/types/account-usage.ts';
+import type { AccountUsageReading } from '../../../lib/types/providers/account-usage.ts';
 import type { QuestionRequest } from '../../../lib/types/agent-event.ts';
 import type { AgentMessage, SubagentPart } from '../../../lib/types/agent-message.ts';
 import type {

@@ -1,5 +1,5 @@
 import { parseJson } from '../../../lib/formats/parse-json.ts';
-import type { AccountUsageReading } from '../../../lib/types/account-usage.ts';
+import type { AccountUsageReading } from '../../../lib/types/providers/account-usage.ts';
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
 import { numberOf, recordOf, textOf } from '../../../lib/wire-readers.ts';
 import { fetchBounded } from '../../base/fetch-bounded.ts';

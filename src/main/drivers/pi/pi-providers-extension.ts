@@ -1,4 +1,4 @@
-import { API_PACKAGES, type BaseUrlProvider } from '../../../lib/types/base-url-provider.ts';
+import { API_PACKAGES, type BaseUrlProvider } from '../../../lib/types/providers/base-url-provider.ts';
 
 const APIS: Readonly<Record<string, string>> = {
   [API_PACKAGES.responses]: 'openai-responses',

@@ -1,6 +1,6 @@
 import type { AgentEvent } from '../../../lib/types/agent-event.ts';
 import type { AgentMessage } from '../../../lib/types/agent-message.ts';
-import type { BaseUrlProvider } from '../../../lib/types/base-url-provider.ts';
+import type { BaseUrlProvider } from '../../../lib/types/providers/base-url-provider.ts';
 import type { Log } from '../../base/logger.ts';
 import type { CliSessionRecord } from '../cli-session.ts';
 import type { DriverStorage } from '../persistent-cli.ts';

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 import { withTimeout } from '../../../lib/async/timing.ts';
-import type { AccountUsageReading, RateLimitWindow } from '../../../lib/types/account-usage.ts';
+import type { AccountUsageReading, RateLimitWindow } from '../../../lib/types/providers/account-usage.ts';
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
 import { listOf, numberOf, recordOf, textOf } from '../../../lib/wire-readers.ts';
 import { withoutAbsent } from '../../../lib/without-absent.ts';

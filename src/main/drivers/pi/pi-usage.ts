@@ -1,4 +1,4 @@
-import type { RateLimitWindow } from '../../../lib/types/account-usage.ts';
+import type { RateLimitWindow } from '../../../lib/types/providers/account-usage.ts';
 import type { AgentMessage } from '../../../lib/types/agent-message.ts';
 import type { NormalizedUsage } from '../../../lib/types/usage.ts';
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';

@@ -1,5 +1,5 @@
 import { parseJson } from '../../../lib/formats/parse-json.ts';
-import type { ConflictHunk, ConflictWorkHunkState } from '../../../lib/types/git.ts';
+import type { ConflictHunk, ConflictWorkHunkState } from '../../../lib/types/source-control/git.ts';
 import { isRecord } from '../../../lib/validation.ts';
 
 const [OPENING, BASE, SEPARATOR, CLOSING] = [/^<{7}/, /^\|{7}/, /^={7}/, /^>{7}/];

@@ -2,7 +2,7 @@ import { readFile, stat } from 'node:fs/promises';
 import { dirname, join, posix, resolve } from 'node:path';
 import { parse as parseJsonc } from 'jsonc-parser';
 import { mapConcurrent } from '../../../lib/async/work-queue.ts';
-import type { DanglingReference } from '../../../lib/types/git.ts';
+import type { DanglingReference } from '../../../lib/types/source-control/git.ts';
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
 import { SOURCE_EXTENSIONS } from './integration-references.ts';
 

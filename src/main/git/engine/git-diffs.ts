@@ -1,7 +1,7 @@
 import { lstat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { cutUtf8 } from '../../../lib/text-bounds.ts';
-import type { GitFileChange, GitFileDiff } from '../../../lib/types/git.ts';
+import type { GitFileChange, GitFileDiff } from '../../../lib/types/source-control/git.ts';
 import { type GitClient, literalPath } from './git-client.ts';
 import { parseNameStatus, parseNumstat } from './git-ranges.ts';
 import {

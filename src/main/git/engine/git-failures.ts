@@ -1,6 +1,6 @@
 import { errorText } from '../../../lib/error-text.ts';
 import { cutText } from '../../../lib/text-bounds.ts';
-import type { GitInvocation, RemoteIssueKind } from '../../../lib/types/git.ts';
+import type { GitInvocation, RemoteIssueKind } from '../../../lib/types/source-control/git.ts';
 
 export const GIT_UNAVAILABLE_MESSAGE = 'Git is not available on this machine. Install git, then try again';
 const DETAIL_LIMIT = 202;

@@ -5,7 +5,7 @@ import type {
   GitMergeResult,
   GitRemoteUpdate,
   GitStash,
-} from '../../../lib/types/git.ts';
+} from '../../../lib/types/source-control/git.ts';
 
 const COMMIT_FIELDS = ['%H', '%P', '%aI', '%aN', '%aE', '%D', '%s', '%b'];
 /** Goes with `-z`, so that every field ends in the one character that no message holds. */

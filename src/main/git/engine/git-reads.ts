@@ -1,6 +1,6 @@
 import { lstat, open, readlink, stat } from 'node:fs/promises';
 import { isAbsolute, join, relative, resolve, sep } from 'node:path';
-import type { GitRemote } from '../../../lib/types/git.ts';
+import type { GitRemote } from '../../../lib/types/source-control/git.ts';
 import { canonicalPath, isInside } from '../../base/contained-path.ts';
 import { readRange } from '../../base/raw-files.ts';
 import { decodeStart, type GitClient } from './git-client.ts';

@@ -1,6 +1,6 @@
 import { realpath } from 'node:fs/promises';
 import { resolve } from 'node:path';
-import type { GitBranch, GitRemoteUpdate, GitStatus } from '../../../lib/types/git.ts';
+import type { GitBranch, GitRemoteUpdate, GitStatus } from '../../../lib/types/source-control/git.ts';
 import type { GitClient } from './git-client.ts';
 import { BRANCH_FORMAT, parseBranchRefs, parseRemoteUpdates, REMOTE_UPDATE_FORMAT } from './git-parsers.ts';
 import { assertRemote, assertTreeIsh, refExists } from './git-reads.ts';

@@ -2,7 +2,7 @@ import { existsSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { isolateGit, repositories } from '../../../../test/support/git-repository.ts';
-import type { GitStatus } from '../../../lib/types/git.ts';
+import type { GitStatus } from '../../../lib/types/source-control/git.ts';
 import { GitService } from './git-service.ts';
 
 isolateGit();

@@ -1,5 +1,11 @@
 import { errorText } from '../../../lib/error-text.ts';
-import type { GitCommit, GitFileChange, GitFileDiff, GitResetMode, GitStatus } from '../../../lib/types/git.ts';
+import type {
+  GitCommit,
+  GitFileChange,
+  GitFileDiff,
+  GitResetMode,
+  GitStatus,
+} from '../../../lib/types/source-control/git.ts';
 import { Logger } from '../../base/logger.ts';
 import { GitCommandError } from '../git-runner.ts';
 import { removeCommitPathChanges } from './commit-rewrite.ts';

@@ -2,7 +2,12 @@ import { isUtf8 } from 'node:buffer';
 import { hash } from 'node:crypto';
 import { readFile, rm } from 'node:fs/promises';
 import { dirname } from 'node:path';
-import type { ConflictAnalysis, ConflictSide, ConflictWorkFile, GitStatus } from '../../../lib/types/git.ts';
+import type {
+  ConflictAnalysis,
+  ConflictSide,
+  ConflictWorkFile,
+  GitStatus,
+} from '../../../lib/types/source-control/git.ts';
 import { replaceFile } from '../../base/replace-file.ts';
 import {
   buildInitialConflictWorkFile,

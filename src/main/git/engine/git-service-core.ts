@@ -1,7 +1,7 @@
 import { stat } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import { KeyedQueue } from '../../../lib/async/keyed-queue.ts';
-import type { GitStatus } from '../../../lib/types/git.ts';
+import type { GitStatus } from '../../../lib/types/source-control/git.ts';
 import { pathIsAccessible } from '../../base/config-files.ts';
 import { Logger } from '../../base/logger.ts';
 import { GitCommandError } from '../git-runner.ts';

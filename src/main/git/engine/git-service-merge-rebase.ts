@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { errorText } from '../../../lib/error-text.ts';
-import type { GitMergeResult, GitRebaseAction, GitStatus } from '../../../lib/types/git.ts';
+import type { GitMergeResult, GitRebaseAction, GitStatus } from '../../../lib/types/source-control/git.ts';
 import { pathIsAccessible } from '../../base/config-files.ts';
 import { Logger } from '../../base/logger.ts';
 import type { GitClient } from './git-client.ts';

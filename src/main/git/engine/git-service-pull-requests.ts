@@ -4,7 +4,7 @@ import type {
   PullRequestBranchComparison,
   PullRequestComposeContext,
   PullRequestComposeInput,
-} from '../../../lib/types/git.ts';
+} from '../../../lib/types/source-control/git.ts';
 import { Logger } from '../../base/logger.ts';
 import type { GitClient } from './git-client.ts';
 import { untrackedComposeContext } from './git-diffs.ts';

@@ -1,4 +1,4 @@
-import type { GitRemote, GitStatus } from '../../../lib/types/git.ts';
+import type { GitRemote, GitStatus } from '../../../lib/types/source-control/git.ts';
 import type { GitClient } from './git-client.ts';
 import { assertRemote, readRemotes } from './git-reads.ts';
 import type { GitServiceCore } from './git-service-core.ts';

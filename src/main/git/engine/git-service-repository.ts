@@ -1,4 +1,4 @@
-import type { GitIdentity, GitStatus } from '../../../lib/types/git.ts';
+import type { GitIdentity, GitStatus } from '../../../lib/types/source-control/git.ts';
 import { GitClient } from './git-client.ts';
 import { type GitServiceCore, validateRepositoryDirectory } from './git-service-core.ts';
 import { readStatus } from './git-status.ts';

@@ -1,4 +1,4 @@
-import type { GitStash, GitStatus } from '../../../lib/types/git.ts';
+import type { GitStash, GitStatus } from '../../../lib/types/source-control/git.ts';
 import { parseStashes, STASH_FORMAT } from './git-parsers.ts';
 import { assertRelativePath, assertTreeIsh, coveredBy } from './git-reads.ts';
 import type { GitServiceCore } from './git-service-core.ts';

@@ -3,7 +3,7 @@ import { cpSync } from 'node:fs';
 import { createServer, type RequestListener } from 'node:http';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { isolateGit, repositories, TestRepository } from '../../../../test/support/git-repository.ts';
-import type { PullStrategy, SyncDirection } from '../../../lib/types/git.ts';
+import type { PullStrategy, SyncDirection } from '../../../lib/types/source-control/git.ts';
 import { gitInvocation } from './git-failures.ts';
 import { GitService } from './git-service.ts';
 

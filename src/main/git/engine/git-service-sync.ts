@@ -1,4 +1,9 @@
-import type { GitPullOptions, GitPushOptions, GitStatus, GitSyncResult } from '../../../lib/types/git.ts';
+import type {
+  GitPullOptions,
+  GitPushOptions,
+  GitStatus,
+  GitSyncResult,
+} from '../../../lib/types/source-control/git.ts';
 import { assertRemote } from './git-reads.ts';
 import { type GitServiceCore, withAuthHeader } from './git-service-core.ts';
 import { integrate } from './git-service-merge-rebase.ts';

@@ -1,4 +1,4 @@
-import type { GitStatus } from '../../../lib/types/git.ts';
+import type { GitStatus } from '../../../lib/types/source-control/git.ts';
 import { type GitRangeFile, rangeFiles } from './git-ranges.ts';
 import { assertTreeIsh } from './git-reads.ts';
 import { GitServiceBranches } from './git-service-branches.ts';

@@ -1,6 +1,11 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import type { GitChangeStatus, GitConflictState, GitFileChange, GitStatus } from '../../../lib/types/git.ts';
+import type {
+  GitChangeStatus,
+  GitConflictState,
+  GitFileChange,
+  GitStatus,
+} from '../../../lib/types/source-control/git.ts';
 import { pathIsAccessible } from '../../base/config-files.ts';
 import type { GitClient } from './git-client.ts';
 import { parseDrift } from './git-parsers.ts';

@@ -1,5 +1,5 @@
 import { posix } from 'node:path';
-import type { DanglingReference } from '../../../lib/types/git.ts';
+import type { DanglingReference } from '../../../lib/types/source-control/git.ts';
 import type { GitClient } from './git-client.ts';
 import { parseNameStatus } from './git-ranges.ts';
 import type { ScanReferences } from './peer-sync.ts';

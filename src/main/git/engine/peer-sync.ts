@@ -8,7 +8,7 @@ import type {
   IntegrationProbe,
   PullStrategy,
   SyncDirection,
-} from '../../../lib/types/git.ts';
+} from '../../../lib/types/source-control/git.ts';
 import { Logger } from '../../base/logger.ts';
 import type { GitClient } from './git-client.ts';
 import { GitRefusal } from './git-failures.ts';

@@ -1,7 +1,7 @@
 import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { parseJson } from '../../../lib/formats/parse-json.ts';
-import type { PrResolveSession } from '../../../lib/types/git.ts';
+import type { PrResolveSession } from '../../../lib/types/source-control/git.ts';
 import { isRecord } from '../../../lib/validation.ts';
 
 /** In git's own folder: a file of the working tree could come with the pull request, and name where to push. */

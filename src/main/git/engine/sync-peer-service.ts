@@ -1,5 +1,5 @@
 import { realpath } from 'node:fs/promises';
-import type { GitBranch, SyncPeer, SyncPeerOption } from '../../../lib/types/git.ts';
+import type { GitBranch, SyncPeer, SyncPeerOption } from '../../../lib/types/source-control/git.ts';
 import { DEFAULT_SCOPE_BUCKET_ID } from '../../../lib/types/scope.ts';
 import { checkoutClient } from './git-service-core.ts';
 import type { SyncPeerTarget } from './peer-sync.ts';

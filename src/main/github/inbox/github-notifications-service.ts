@@ -4,7 +4,7 @@ import type {
   NotificationCounts,
   NotificationPage,
   NotificationPageInput,
-} from '../../../lib/types/github-notification.ts';
+} from '../../../lib/types/source-control/github-notification.ts';
 import { GitHubProviderApiCore, type GitHubRequest } from '../provider/api-core.ts';
 import { mapUsable, readBack, readList } from '../../../lib/formats/payload.ts';
 import { toNotification } from './notification-mapper.ts';

@@ -1,4 +1,4 @@
-import type { NotificationAccessAnswer } from '../../../lib/types/github-notification.ts';
+import type { NotificationAccessAnswer } from '../../../lib/types/source-control/github-notification.ts';
 import { validateBoolean } from '../../../lib/validation.ts';
 import {
   validateNotificationPageInput,

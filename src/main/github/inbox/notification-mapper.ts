@@ -1,4 +1,4 @@
-import type { GitHubNotification } from '../../../lib/types/github-notification.ts';
+import type { GitHubNotification } from '../../../lib/types/source-control/github-notification.ts';
 import { readFlag, readId, readRecord, readString, readText } from '../../../lib/formats/payload.ts';
 
 const SUBJECT_PAGES = new Map([

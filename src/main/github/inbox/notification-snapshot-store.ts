@@ -1,4 +1,4 @@
-import type { GitHubNotification } from '../../../lib/types/github-notification.ts';
+import type { GitHubNotification } from '../../../lib/types/source-control/github-notification.ts';
 import { assertRecord, isRecord } from '../../../lib/validation.ts';
 import { type Log, Logger } from '../../base/logger.ts';
 import { JsonStore, type JsonStoreStorage } from '../../storage/json-store.ts';

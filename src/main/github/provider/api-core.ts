@@ -1,5 +1,5 @@
 import { parseJson } from '../../../lib/formats/parse-json.ts';
-import type { IssueTarget, PullRequestTarget, RepositoryTarget } from '../../../lib/types/github.ts';
+import type { IssueTarget, PullRequestTarget, RepositoryTarget } from '../../../lib/types/source-control/github.ts';
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
 import { sendableHeaders } from '../../base/fetch-bounded.ts';
 import { GITHUB_API_BASE_URL, resolveProviderBaseUrl } from '../github-addresses.ts';

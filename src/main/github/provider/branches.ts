@@ -1,5 +1,5 @@
-import type { RepositoryTarget } from '../../../lib/types/github.ts';
-import type { BranchDeletionOutcome, BranchDeletionState } from '../../../lib/types/pull-request.ts';
+import type { RepositoryTarget } from '../../../lib/types/source-control/github.ts';
+import type { BranchDeletionOutcome, BranchDeletionState } from '../../../lib/types/source-control/pull-request.ts';
 import { hasStatus } from '../github-failures.ts';
 import { type GitHubProviderApiCore, repoPath } from './api-core.ts';
 import { readFlag } from '../../../lib/formats/payload.ts';

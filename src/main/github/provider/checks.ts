@@ -1,5 +1,9 @@
-import type { PullRequestTarget } from '../../../lib/types/github.ts';
-import type { ChecksState, PullRequestCheck, PullRequestChecks } from '../../../lib/types/pull-request.ts';
+import type { PullRequestTarget } from '../../../lib/types/source-control/github.ts';
+import type {
+  ChecksState,
+  PullRequestCheck,
+  PullRequestChecks,
+} from '../../../lib/types/source-control/pull-request.ts';
 import type { GitHubProviderApiCore } from './api-core.ts';
 import { mapUsable, readList, readRecord, readString, readText } from '../../../lib/formats/payload.ts';
 import { jobIdFromUrls, workflowRunIdFromUrls } from './workflow-mappers.ts';

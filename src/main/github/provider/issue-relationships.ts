@@ -1,5 +1,5 @@
-import type { IssueTarget } from '../../../lib/types/github.ts';
-import type { IssueRelationshipItem, IssueRelationships } from '../../../lib/types/issue.ts';
+import type { IssueTarget } from '../../../lib/types/source-control/github.ts';
+import type { IssueRelationshipItem, IssueRelationships } from '../../../lib/types/source-control/issue.ts';
 import { hasStatus } from '../github-failures.ts';
 import { type GitHubProviderApiCore, issuePath } from './api-core.ts';
 import { toIssueSummary } from './mappers.ts';

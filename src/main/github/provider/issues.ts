@@ -9,8 +9,13 @@ import type {
   IssueTarget,
   RepositoryTarget,
   TimelineEvent,
-} from '../../../lib/types/github.ts';
-import type { IssueDetail, IssueListRequest, IssueState, NewIssueInput } from '../../../lib/types/issue.ts';
+} from '../../../lib/types/source-control/github.ts';
+import type {
+  IssueDetail,
+  IssueListRequest,
+  IssueState,
+  NewIssueInput,
+} from '../../../lib/types/source-control/issue.ts';
 import { type GitHubProviderApiCore, issuePath, repoPath } from './api-core.ts';
 import {
   ITEM_SELECTION,

@@ -14,8 +14,8 @@ import {
   type IssueSummary,
   type PullRequestReference,
   type RepositoryTarget,
-} from '../../../lib/types/github.ts';
-import type { PullRequestFile, PullRequestSummary } from '../../../lib/types/pull-request.ts';
+} from '../../../lib/types/source-control/github.ts';
+import type { PullRequestFile, PullRequestSummary } from '../../../lib/types/source-control/pull-request.ts';
 import { readChecksRollup } from './checks.ts';
 import {
   mapUsable,

@@ -1,5 +1,5 @@
 import { pullPermalink } from '../../../lib/github-remote.ts';
-import type { ConversationComment, PullRequestTarget } from '../../../lib/types/github.ts';
+import type { ConversationComment, PullRequestTarget } from '../../../lib/types/source-control/github.ts';
 import type {
   CommentKind,
   MinimizeReason,
@@ -8,7 +8,7 @@ import type {
   ReviewComment,
   ReviewEvent,
   ReviewThreadState,
-} from '../../../lib/types/pull-request.ts';
+} from '../../../lib/types/source-control/pull-request.ts';
 import { type GitHubProviderApiCore, issuePath, pullPath, repoPath } from './api-core.ts';
 import { toAuthor, toAuthorAssociation, toComment, toFiles } from './mappers.ts';
 import {

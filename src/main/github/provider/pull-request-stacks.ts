@@ -1,4 +1,4 @@
-import type { PullRequestSummary } from '../../../lib/types/pull-request.ts';
+import type { PullRequestSummary } from '../../../lib/types/source-control/pull-request.ts';
 
 const branchKey = (repository: string | null | undefined, ref: string): string | undefined =>
   repository && ref ? `${repository.toLowerCase()}:${ref}` : undefined;

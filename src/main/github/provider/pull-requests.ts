@@ -6,7 +6,7 @@ import type {
   PullRequestReference,
   PullRequestTarget,
   RepositoryTarget,
-} from '../../../lib/types/github.ts';
+} from '../../../lib/types/source-control/github.ts';
 import type {
   MergeMethod,
   PrCreateInput,
@@ -14,7 +14,7 @@ import type {
   PullRequestComparison,
   PullRequestDetail,
   PullRequestSummary,
-} from '../../../lib/types/pull-request.ts';
+} from '../../../lib/types/source-control/pull-request.ts';
 import { type GitHubProviderApiCore, pullPath, repoPath } from './api-core.ts';
 import { ROLLUP_SELECTION } from './checks.ts';
 import { ITEM_SELECTION, toAuthorAssociation, toGraphqlSummary, toReference, toSummary } from './mappers.ts';

@@ -3,7 +3,7 @@ import {
   type ReactionContent,
   type ReactionGroup,
   type ReactionsBySubject,
-} from '../../../lib/types/github.ts';
+} from '../../../lib/types/source-control/github.ts';
 import type { GitHubProviderApiCore } from './api-core.ts';
 import {
   mapUsable,

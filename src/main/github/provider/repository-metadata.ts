@@ -5,8 +5,8 @@ import type {
   IssueTarget,
   PullRequestTarget,
   RepositoryTarget,
-} from '../../../lib/types/github.ts';
-import type { PullRequestFile } from '../../../lib/types/pull-request.ts';
+} from '../../../lib/types/source-control/github.ts';
+import type { PullRequestFile } from '../../../lib/types/source-control/pull-request.ts';
 import { type GitHubProviderApiCore, issuePath, repoPath } from './api-core.ts';
 import { toAssignees, toFiles, toLabels, toMilestone } from './mappers.ts';
 import { mapUsable, readList, readRecord } from '../../../lib/formats/payload.ts';

@@ -1,5 +1,5 @@
 import type { GitHubListSort } from '../../../lib/github-lists.ts';
-import type { GitHubListState } from '../../../lib/types/github.ts';
+import type { GitHubListState } from '../../../lib/types/source-control/github.ts';
 import { ProviderGraphqlError, ProviderHttpError } from '../github-failures.ts';
 import type { GitHubProviderApiCore } from './api-core.ts';
 import { readFlag, readList, readString } from '../../../lib/formats/payload.ts';

@@ -3,7 +3,7 @@ import {
   type TimelineEvent,
   type TimelineEventKind,
   type TimelineReference,
-} from '../../../lib/types/github.ts';
+} from '../../../lib/types/source-control/github.ts';
 import { toAuthor, toBareLabel, toStateReason } from './mappers.ts';
 import { oneOf, readId, readRecord, readString, readText } from '../../../lib/formats/payload.ts';
 

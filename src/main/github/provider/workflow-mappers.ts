@@ -5,7 +5,7 @@ import type {
   GitHubDeploymentStatus,
   WorkflowRun,
   WorkflowStatus,
-} from '../../../lib/types/workflow-run.ts';
+} from '../../../lib/types/source-control/workflow-run.ts';
 import { mapUsable, oneOf, readId, readList, readNumber, readString, readText } from '../../../lib/formats/payload.ts';
 
 function statusOf(payload: unknown): WorkflowStatus {

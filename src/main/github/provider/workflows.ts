@@ -1,4 +1,4 @@
-import type { GitHubPage, RepositoryTarget } from '../../../lib/types/github.ts';
+import type { GitHubPage, RepositoryTarget } from '../../../lib/types/source-control/github.ts';
 import type {
   DeploymentDetail,
   DeploymentJob,
@@ -9,7 +9,7 @@ import type {
   WorkflowRun,
   WorkflowRunDetail,
   WorkflowRunFilter,
-} from '../../../lib/types/workflow-run.ts';
+} from '../../../lib/types/source-control/workflow-run.ts';
 import { hasStatus } from '../github-failures.ts';
 import { type GitHubProviderApiCore, repoPath } from './api-core.ts';
 import { capJobLog } from './job-log.ts';

@@ -1,7 +1,12 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { SingleFlight } from '../../../lib/async/single-flight.ts';
 import { errorText } from '../../../lib/error-text.ts';
-import type { GitHubAuthStatus, GitHubDeviceCode, GitHubPollResult, GitHubProfile } from '../../../lib/types/github.ts';
+import type {
+  GitHubAuthStatus,
+  GitHubDeviceCode,
+  GitHubPollResult,
+  GitHubProfile,
+} from '../../../lib/types/source-control/github.ts';
 import { Logger } from '../../base/logger.ts';
 import { isNetworkError } from '../../base/network-error.ts';
 import { clearRepeatedFailure, reportRepeatedFailure } from '../../base/repeated-failure.ts';

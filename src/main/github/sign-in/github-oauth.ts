@@ -1,5 +1,5 @@
 import { retry } from '../../../lib/async/timing.ts';
-import type { GitHubDeviceCode, GitHubProfile } from '../../../lib/types/github.ts';
+import type { GitHubDeviceCode, GitHubProfile } from '../../../lib/types/source-control/github.ts';
 import { Logger } from '../../base/logger.ts';
 import { isNetworkError, networkErrorCode } from '../../base/network-error.ts';
 import { GitHubProviderApiCore, USER_AGENT } from '../provider/api-core.ts';

@@ -1,5 +1,5 @@
-import { GIT_RESET_MODES, PULL_STRATEGIES, SYNC_DIRECTIONS } from '../../../lib/types/git.ts';
-import type { GitPullOptions, GitResetMode, GitSyncOptions, SyncPeer } from '../../../lib/types/git.ts';
+import { GIT_RESET_MODES, PULL_STRATEGIES, SYNC_DIRECTIONS } from '../../../lib/types/source-control/git.ts';
+import type { GitPullOptions, GitResetMode, GitSyncOptions, SyncPeer } from '../../../lib/types/source-control/git.ts';
 import { assertEnum, validateBoolean, validateBoundedString, validateEntityId } from '../../../lib/validation.ts';
 import { optional, recordOf } from './fields.ts';
 

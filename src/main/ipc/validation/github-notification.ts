@@ -1,5 +1,5 @@
 import { NOTIFICATION_FILTERS, NOTIFICATION_TABS } from '../../../lib/github-lists.ts';
-import type { NotificationPageInput } from '../../../lib/types/github-notification.ts';
+import type { NotificationPageInput } from '../../../lib/types/source-control/github-notification.ts';
 import { assertEnum, assertRecord, rejectUnknownFields, validateBoundedInteger } from '../../../lib/validation.ts';
 
 export function validateNotificationThreadId(value: unknown): string {

@@ -6,9 +6,9 @@ import {
   type PrListFilter,
 } from '../../../lib/github-lists.ts';
 import { canonicalGitHubBranch } from '../../../lib/github-remote.ts';
-import type { PrResolveOptions, PullRequestComposeInput } from '../../../lib/types/git.ts';
-import type { RepositoryTarget } from '../../../lib/types/github.ts';
-import type { PrAgentAssignmentInput, PrCreateInput } from '../../../lib/types/pull-request.ts';
+import type { PrResolveOptions, PullRequestComposeInput } from '../../../lib/types/source-control/git.ts';
+import type { RepositoryTarget } from '../../../lib/types/source-control/github.ts';
+import type { PrAgentAssignmentInput, PrCreateInput } from '../../../lib/types/source-control/pull-request.ts';
 import {
   assertEnum,
   assertRecord,

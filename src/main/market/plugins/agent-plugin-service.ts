@@ -10,7 +10,7 @@ import {
   type PluginEntry,
   type PluginMarketplace,
   type PluginView,
-} from '../../../lib/types/plugin.ts';
+} from '../../../lib/types/tools/plugin.ts';
 import type { Utility } from '../../../lib/types/utility.ts';
 import { isRecord } from '../../../lib/validation.ts';
 import type { SecretsService } from '../../secrets/secrets-service.ts';

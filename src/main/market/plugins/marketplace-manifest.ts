@@ -1,5 +1,10 @@
 import { cutText } from '../../../lib/text-bounds.ts';
-import type { PluginCandidate, PluginComponent, PluginMarketplace, PluginSource } from '../../../lib/types/plugin.ts';
+import type {
+  PluginCandidate,
+  PluginComponent,
+  PluginMarketplace,
+  PluginSource,
+} from '../../../lib/types/tools/plugin.ts';
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
 import { listOf, recordOf, textOf } from '../../../lib/wire-readers.ts';
 import { GITHUB_WEB } from '../web-reader.ts';

@@ -1,5 +1,5 @@
 import { APP_NAME } from '../../../lib/brand.ts';
-import type { PluginSource } from '../../../lib/types/plugin.ts';
+import type { PluginSource } from '../../../lib/types/tools/plugin.ts';
 import { assertRecord, type UnknownRecord } from '../../../lib/validation.ts';
 import { textOf } from '../../../lib/wire-readers.ts';
 import type { BoundedResponse } from '../../base/fetch-bounded.ts';

@@ -1,4 +1,4 @@
-import { MAX_PLUGIN_PAGE, PLUGIN_PLATFORMS, PLUGIN_VIEWS } from '../../../lib/types/plugin.ts';
+import { MAX_PLUGIN_PAGE, PLUGIN_PLATFORMS, PLUGIN_VIEWS } from '../../../lib/types/tools/plugin.ts';
 import { assertRecord, validateBoolean, validateBoundedString } from '../../../lib/validation.ts';
 import type { Core } from '../../core/core.ts';
 import type { MarketRegistry } from '../market-registry.ts';

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 import { parseJson } from '../../../lib/formats/parse-json.ts';
-import { PLUGIN_PLATFORMS, type PluginMarketplace, type PluginPlatform } from '../../../lib/types/plugin.ts';
+import { PLUGIN_PLATFORMS, type PluginMarketplace, type PluginPlatform } from '../../../lib/types/tools/plugin.ts';
 import { isRecord } from '../../../lib/validation.ts';
 import type { StorageEngine } from '../../storage/storage-engine.ts';
 import {

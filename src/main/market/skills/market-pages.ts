@@ -1,5 +1,5 @@
 import { parseJson } from '../../../lib/formats/parse-json.ts';
-import type { SkillAudit, SkillMarketEntry } from '../../../lib/types/skill-market.ts';
+import type { SkillAudit, SkillMarketEntry } from '../../../lib/types/tools/skill-market.ts';
 import { isRecord } from '../../../lib/validation.ts';
 import { withoutAbsent } from '../../../lib/without-absent.ts';
 import { listOf, numberOf, recordOf } from '../../../lib/wire-readers.ts';

@@ -5,7 +5,7 @@ import {
   SKILL_MANAGERS,
   SKILL_MARKET_LISTINGS,
   type SkillInstallRequest,
-} from '../../../lib/types/skill-market.ts';
+} from '../../../lib/types/tools/skill-market.ts';
 import {
   assertEnum,
   assertRecord,

@@ -4,7 +4,7 @@ import {
   SKILL_PLACEMENTS,
   type SkillManager,
   type SkillPlacement,
-} from '../../../lib/types/skill-market.ts';
+} from '../../../lib/types/tools/skill-market.ts';
 import { isRecord } from '../../../lib/validation.ts';
 import { listOf, numberOf, textOf } from '../../../lib/wire-readers.ts';
 import { JsonStore, type JsonStoreStorage } from '../../storage/json-store.ts';

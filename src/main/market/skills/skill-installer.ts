@@ -8,7 +8,7 @@ import {
 } from '../../../lib/native-skill-paths.ts';
 import { skillInstallDocument } from '../../../lib/skills/skill-frontmatter.ts';
 import { marketSkillName, skillMarketIdentity, skillSourceType } from '../../../lib/skills/skill-market-identity.ts';
-import type { SkillInstallRequest } from '../../../lib/types/skill-market.ts';
+import type { SkillInstallRequest } from '../../../lib/types/tools/skill-market.ts';
 import type { UtilityScope } from '../../../lib/types/utility.ts';
 import { isInside } from '../../base/contained-path.ts';
 import { SKILL_FILE } from '../../capabilities/skill-folders.ts';

@@ -7,7 +7,7 @@ import {
   SHARED_PROJECT_SKILL_PATH,
 } from '../../../lib/native-skill-paths.ts';
 import { marketSkillName, sameSkillSource } from '../../../lib/skills/skill-market-identity.ts';
-import type { SkillLocation, SkillUninstallOutcome } from '../../../lib/types/skill-market.ts';
+import type { SkillLocation, SkillUninstallOutcome } from '../../../lib/types/tools/skill-market.ts';
 import type { Utility } from '../../../lib/types/utility.ts';
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
 import { recordOf, textOf } from '../../../lib/wire-readers.ts';

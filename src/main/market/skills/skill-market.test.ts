@@ -2,7 +2,7 @@ import { existsSync, readdirSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { skillText } from '../../../../test/support/market-server.ts';
-import type { SkillInstallRequest } from '../../../lib/types/skill-market.ts';
+import type { SkillInstallRequest } from '../../../lib/types/tools/skill-market.ts';
 import { testMarket } from '../test-market.ts';
 import { embeddedLeaderboard, skillDetailMetadata } from './market-pages.ts';
 import type { SkillContext } from './skill-context.ts';

@@ -7,7 +7,7 @@ import {
   skillSourceType,
   type SkillMarketIdentity,
 } from '../../../lib/skills/skill-market-identity.ts';
-import type { SkillMarketDetail, SkillMarketEntry, SkillMarketListing } from '../../../lib/types/skill-market.ts';
+import type { SkillMarketDetail, SkillMarketEntry, SkillMarketListing } from '../../../lib/types/tools/skill-market.ts';
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
 import { listOf, numberOf, textOf } from '../../../lib/wire-readers.ts';
 import type { BoundedResponse } from '../../base/fetch-bounded.ts';

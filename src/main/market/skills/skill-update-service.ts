@@ -4,7 +4,7 @@ import { errorText } from '../../../lib/error-text.ts';
 import { harnessGlobalSkillPath } from '../../../lib/native-skill-paths.ts';
 import { skillInstallDocument } from '../../../lib/skills/skill-frontmatter.ts';
 import { marketSkillName, sameSkillSource } from '../../../lib/skills/skill-market-identity.ts';
-import type { SkillUpdateResult, SkillUpdateStatus } from '../../../lib/types/skill-market.ts';
+import type { SkillUpdateResult, SkillUpdateStatus } from '../../../lib/types/tools/skill-market.ts';
 import type { Utility } from '../../../lib/types/utility.ts';
 import { Logger } from '../../base/logger.ts';
 import { projectIdOf, reconcileFootprint, skillTransportNames, type SkillContext } from './skill-context.ts';

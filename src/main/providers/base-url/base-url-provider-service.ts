@@ -11,7 +11,7 @@ import type {
   BaseUrlProvider,
   BaseUrlProviderInput,
   BaseUrlProviderPatch,
-} from '../../../lib/types/base-url-provider.ts';
+} from '../../../lib/types/providers/base-url-provider.ts';
 import { withoutAbsent } from '../../../lib/without-absent.ts';
 import type { JsonStore, JsonStoreStorage } from '../../storage/json-store.ts';
 import { createProviderStore, type ProviderDocument } from './provider-store.ts';

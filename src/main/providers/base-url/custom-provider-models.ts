@@ -1,7 +1,7 @@
 import { isDeepStrictEqual } from 'node:util';
 import { mapConcurrent } from '../../../lib/async/work-queue.ts';
 import { isProviderModelId } from '../../../lib/base-url-provider-rules.ts';
-import type { BaseUrlProvider } from '../../../lib/types/base-url-provider.ts';
+import type { BaseUrlProvider } from '../../../lib/types/providers/base-url-provider.ts';
 import type { SecretsService } from '../../secrets/secrets-service.ts';
 import type { BaseUrlProviderService } from './base-url-provider-service.ts';
 import type { ModelDiscovery } from './model-discovery.ts';

@@ -4,7 +4,7 @@ import type {
   CustomProviderUsage,
   CustomProviderUsageOutcome,
   UsageRoute,
-} from '../../../lib/types/base-url-provider.ts';
+} from '../../../lib/types/providers/base-url-provider.ts';
 import { type Log, Logger } from '../../base/logger.ts';
 import { EndpointTimeoutError, getEndpoint, isSuccess, resolveRoute, statusLine } from './endpoint.ts';
 import { parseProviderUsage } from './provider-usage-formats.ts';

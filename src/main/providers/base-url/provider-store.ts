@@ -9,7 +9,7 @@ import {
   validateProviderName,
   validateProviderPackage,
 } from '../../../lib/base-url-provider-rules.ts';
-import type { BaseUrlProvider } from '../../../lib/types/base-url-provider.ts';
+import type { BaseUrlProvider } from '../../../lib/types/providers/base-url-provider.ts';
 import { assertRecord, requireTimestamp, validateEntityId } from '../../../lib/validation.ts';
 import { withoutAbsent } from '../../../lib/without-absent.ts';
 import { PROVIDERS_FILE } from '../../base/config-layout.ts';

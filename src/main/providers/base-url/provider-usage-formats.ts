@@ -1,4 +1,4 @@
-import type { AccountCredits, AccountUsageReading } from '../../../lib/types/account-usage.ts';
+import type { AccountCredits, AccountUsageReading } from '../../../lib/types/providers/account-usage.ts';
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
 import { listOf, recordOf, textOf } from '../../../lib/wire-readers.ts';
 import { withoutAbsent } from '../../../lib/without-absent.ts';

@@ -1,5 +1,5 @@
 import { epochMs } from '../../../lib/formats/epoch-time.ts';
-import type { AccountCredits, RateLimitWindow } from '../../../lib/types/account-usage.ts';
+import type { AccountCredits, RateLimitWindow } from '../../../lib/types/providers/account-usage.ts';
 import type { UnknownRecord } from '../../../lib/validation.ts';
 import { recordOf, textOf } from '../../../lib/wire-readers.ts';
 import { withoutAbsent } from '../../../lib/without-absent.ts';

@@ -1,4 +1,4 @@
-import type { AgentTabClaim } from '../../../lib/types/browser-agent.ts';
+import type { AgentTabClaim } from '../../../lib/types/browser/browser-agent.ts';
 import { perWorkspace } from '../../state/per-workspace.ts';
 import { Store } from '../../state/store.ts';
 

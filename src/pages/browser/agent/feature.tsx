@@ -1,5 +1,5 @@
 import { validateBrowserUrl } from '../../../lib/browser/addresses.ts';
-import { BROWSER_ACTION_PERMISSION } from '../../../lib/types/browser-agent.ts';
+import { BROWSER_ACTION_PERMISSION } from '../../../lib/types/browser/browser-agent.ts';
 import type { Feature } from '../../feature.ts';
 import { later } from '../../ui/later.tsx';
 import { claimsOf, HANDED_TABS_KEY } from './claims.ts';

@@ -1,4 +1,4 @@
-import type { DeploymentDetail, GitHubDeployment } from '../../../lib/types/workflow-run.ts';
+import type { DeploymentDetail, GitHubDeployment } from '../../../lib/types/source-control/workflow-run.ts';
 import { Detail, DetailHeading } from '../../ui/frame.tsx';
 import { List, type ListItem } from '../../ui/list.tsx';
 import { Mark } from '../../ui/mark.tsx';

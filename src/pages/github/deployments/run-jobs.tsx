@@ -1,5 +1,5 @@
 import { useMemo } from 'react';
-import type { DeploymentJob, WorkflowRun } from '../../../lib/types/workflow-run.ts';
+import type { DeploymentJob, WorkflowRun } from '../../../lib/types/source-control/workflow-run.ts';
 import { useStore } from '../../state/store.ts';
 import { Decide, UnderWay } from '../../ui/frame.tsx';
 import type { MarkName } from '../../ui/mark.tsx';

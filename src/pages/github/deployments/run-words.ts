@@ -1,4 +1,4 @@
-import type { GitHubDeploymentStatus } from '../../../lib/types/workflow-run.ts';
+import type { GitHubDeploymentStatus } from '../../../lib/types/source-control/workflow-run.ts';
 import type { MarkName } from '../../ui/mark.tsx';
 
 export interface Standing {

@@ -1,5 +1,9 @@
 import { useState } from 'react';
-import { WORKFLOW_RUN_FILTERS, type WorkflowRun, type WorkflowRunFilter } from '../../../lib/types/workflow-run.ts';
+import {
+  WORKFLOW_RUN_FILTERS,
+  type WorkflowRun,
+  type WorkflowRunFilter,
+} from '../../../lib/types/source-control/workflow-run.ts';
 import { Detail, DetailHeading } from '../../ui/frame.tsx';
 import { List, type ListItem } from '../../ui/list.tsx';
 import { Pick } from '../../ui/pick.tsx';

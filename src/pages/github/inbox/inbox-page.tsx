@@ -1,7 +1,7 @@
 import '../github.css';
 import { useState } from 'react';
 import { NOTIFICATION_FILTERS, type NotificationFilter, type NotificationTab } from '../../../lib/github-lists.ts';
-import type { GitHubNotification } from '../../../lib/types/github-notification.ts';
+import type { GitHubNotification } from '../../../lib/types/source-control/github-notification.ts';
 import type { Project } from '../../../lib/types/project.ts';
 import { useStore } from '../../state/store.ts';
 import { useWorkspace } from '../../state/workspace.ts';

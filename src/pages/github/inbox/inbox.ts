@@ -1,5 +1,5 @@
 import type { NotificationFilter, NotificationTab } from '../../../lib/github-lists.ts';
-import type { NotificationPage } from '../../../lib/types/github-notification.ts';
+import type { NotificationPage } from '../../../lib/types/source-control/github-notification.ts';
 import { perWorkspace } from '../../state/per-workspace.ts';
 import { Store, useSelected } from '../../state/store.ts';
 import { useWorkspace, type Workspace } from '../../state/workspace.ts';

@@ -1,7 +1,7 @@
 import { Ellipsis } from 'lucide-react';
 import type { NotificationTab } from '../../../lib/github-lists.ts';
 import { repositoryPermalink } from '../../../lib/github-remote.ts';
-import type { GitHubNotification } from '../../../lib/types/github-notification.ts';
+import type { GitHubNotification } from '../../../lib/types/source-control/github-notification.ts';
 import { useWorkspace } from '../../state/workspace.ts';
 import { Detail } from '../../ui/frame.tsx';
 import { Menu } from '../../ui/menu.tsx';

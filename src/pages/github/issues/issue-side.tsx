@@ -1,6 +1,6 @@
 import { Plus } from 'lucide-react';
 import { useState } from 'react';
-import type { IssueRelationshipItem, IssueRelationships } from '../../../lib/types/issue.ts';
+import type { IssueRelationshipItem, IssueRelationships } from '../../../lib/types/source-control/issue.ts';
 import { Choices } from '../../ui/choices.tsx';
 import { FormDialog } from '../../ui/form-dialog.tsx';
 import { Mark } from '../../ui/mark.tsx';

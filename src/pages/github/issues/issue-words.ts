@@ -1,5 +1,5 @@
-import type { IssueStateReason } from '../../../lib/types/github.ts';
-import type { IssueBundle, IssueState } from '../../../lib/types/issue.ts';
+import type { IssueStateReason } from '../../../lib/types/source-control/github.ts';
+import type { IssueBundle, IssueState } from '../../../lib/types/source-control/issue.ts';
 import type { MarkName } from '../../ui/mark.tsx';
 import type { RepositoryProps } from '../github-repository.ts';
 

@@ -1,10 +1,10 @@
-import type { ConversationComment } from '../../../lib/types/github.ts';
+import type { ConversationComment } from '../../../lib/types/source-control/github.ts';
 import type {
   PrAgentAssignmentInput,
   PullRequestCheck,
   PullRequestDetail,
   ReviewComment,
-} from '../../../lib/types/pull-request.ts';
+} from '../../../lib/types/source-control/pull-request.ts';
 import { plainLog } from '../deployments/log-sections.ts';
 import type { GitHubRepository } from '../github-repository.ts';
 

@@ -1,6 +1,6 @@
 import { Dialog } from '@base-ui/react/dialog';
 import { useState } from 'react';
-import type { PrAgentReport } from '../../../lib/types/pull-request.ts';
+import type { PrAgentReport } from '../../../lib/types/source-control/pull-request.ts';
 import type { Thread } from '../../../lib/types/thread.ts';
 import { useSelected, useStore } from '../../state/store.ts';
 import { isAtWork } from '../../state/threads.ts';

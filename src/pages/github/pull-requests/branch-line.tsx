@@ -1,4 +1,4 @@
-import type { GitStatus } from '../../../lib/types/git.ts';
+import type { GitStatus } from '../../../lib/types/source-control/git.ts';
 import type { Project } from '../../../lib/types/project.ts';
 import type { FilePlace } from '../../state/file-place.ts';
 import { useWorkspace } from '../../state/workspace.ts';

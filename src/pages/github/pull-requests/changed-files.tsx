@@ -1,5 +1,5 @@
 import { type ReactNode, useState } from 'react';
-import type { PullRequestFile } from '../../../lib/types/pull-request.ts';
+import type { PullRequestFile } from '../../../lib/types/source-control/pull-request.ts';
 import { patchLines } from '../../git/file-diff.tsx';
 import { Delta } from '../../ui/delta.tsx';
 import { StateLine, WorkingLine } from '../../ui/state-line.tsx';

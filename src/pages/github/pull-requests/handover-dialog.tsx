@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import type { PullRequestDetail } from '../../../lib/types/pull-request.ts';
+import type { PullRequestDetail } from '../../../lib/types/source-control/pull-request.ts';
 import { DEFAULT_SCOPE_BUCKET_ID, isManagedScopeRoot } from '../../../lib/types/scope.ts';
 import type { ThreadSettings } from '../../../lib/types/thread.ts';
 import { SettingsPickers } from '../../composer/turn-pickers.tsx';

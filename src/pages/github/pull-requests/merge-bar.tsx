@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import { MERGE_METHODS, type MergeMethod, type ReviewEvent } from '../../../lib/types/pull-request.ts';
+import { MERGE_METHODS, type MergeMethod, type ReviewEvent } from '../../../lib/types/source-control/pull-request.ts';
 import { checkoutOf } from '../../git/checkout.ts';
 import { openGit } from '../../git/git-subject.ts';
 import { Choices } from '../../ui/choices.tsx';

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { uuidv7 } from '../../../lib/ids.ts';
-import type { GitBranch } from '../../../lib/types/git.ts';
-import type { PullRequestComparison } from '../../../lib/types/pull-request.ts';
+import type { GitBranch } from '../../../lib/types/source-control/git.ts';
+import type { PullRequestComparison } from '../../../lib/types/source-control/pull-request.ts';
 import { DEFAULT_SCOPE_BUCKET_ID } from '../../../lib/types/scope.ts';
 import { SettingsPickers } from '../../composer/turn-pickers.tsx';
 import { type Checkout, type Snapshot, useCheckout } from '../../git/checkout.ts';

@@ -1,12 +1,12 @@
 import { type ReactNode, useState } from 'react';
-import type { ConversationComment, ReactionContent } from '../../../lib/types/github.ts';
+import type { ConversationComment, ReactionContent } from '../../../lib/types/source-control/github.ts';
 import {
   type CommentKind,
   MINIMIZE_REASONS,
   type MinimizeReason,
   type PullRequestReview,
   type ReviewComment,
-} from '../../../lib/types/pull-request.ts';
+} from '../../../lib/types/source-control/pull-request.ts';
 import { patchLines } from '../../git/file-diff.tsx';
 import { count } from '../../ui/count.ts';
 import { Mark, type MarkName } from '../../ui/mark.tsx';

@@ -1,4 +1,4 @@
-import type { PullRequestCheck } from '../../../lib/types/pull-request.ts';
+import type { PullRequestCheck } from '../../../lib/types/source-control/pull-request.ts';
 import { Delta } from '../../ui/delta.tsx';
 import { Mark } from '../../ui/mark.tsx';
 import { Menu, type MenuEntry } from '../../ui/menu.tsx';

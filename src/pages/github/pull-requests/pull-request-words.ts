@@ -1,4 +1,8 @@
-import type { PullRequestBundle, PullRequestCheck, PullRequestSummary } from '../../../lib/types/pull-request.ts';
+import type {
+  PullRequestBundle,
+  PullRequestCheck,
+  PullRequestSummary,
+} from '../../../lib/types/source-control/pull-request.ts';
 import { count } from '../../ui/count.ts';
 import type { ListItem } from '../../ui/list.tsx';
 import type { MarkName } from '../../ui/mark.tsx';

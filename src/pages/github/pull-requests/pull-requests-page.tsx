@@ -2,7 +2,7 @@ import { Plus } from 'lucide-react';
 import { useState } from 'react';
 import { PR_LIST_FILTERS, type PrListFilter } from '../../../lib/github-lists.ts';
 import type { Project } from '../../../lib/types/project.ts';
-import type { PullRequestBundle, PullRequestSummary } from '../../../lib/types/pull-request.ts';
+import type { PullRequestBundle, PullRequestSummary } from '../../../lib/types/source-control/pull-request.ts';
 import type { SubjectProps } from '../../feature.ts';
 import { useStore } from '../../state/store.ts';
 import { isAtWork } from '../../state/threads.ts';

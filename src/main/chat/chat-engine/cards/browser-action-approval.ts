@@ -3,7 +3,7 @@ import {
   BROWSER_ACTION_PERMISSION,
   type BrowserActionDecision,
   type BrowserActionRequest,
-} from '../../../../lib/types/browser-agent.ts';
+} from '../../../../lib/types/browser/browser-agent.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 
 /** Judged and shown like a harness's own request, but the answer goes to the browser. "Allow always" covers this one action. */

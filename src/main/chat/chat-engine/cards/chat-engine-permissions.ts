@@ -4,7 +4,7 @@ import { messageId } from '../../../../lib/ids.ts';
 import { isUnrestrictedLevel } from '../../../../lib/permission-level.ts';
 import type { PermissionAskedEvent, PermissionRequest } from '../../../../lib/types/agent-event.ts';
 import type { ToolPart } from '../../../../lib/types/agent-message.ts';
-import type { BrowserActionReview } from '../../../../lib/types/browser-agent.ts';
+import type { BrowserActionReview } from '../../../../lib/types/browser/browser-agent.ts';
 import type { AgentDriver } from '../../../../lib/types/driver.ts';
 import type { ChatPermissionScope, PendingPermission } from '../../../../lib/types/pending-permission.ts';
 import { PERMISSION_REPLIES } from '../../../../lib/types/permission.ts';

@@ -1,5 +1,5 @@
 import type { AgentProviderIssueKind } from '../../../../lib/provider-issue.ts';
-import type { ImageDescriptorCard } from '../../../../lib/types/image-descriptor.ts';
+import type { ImageDescriptorCard } from '../../../../lib/types/tools/image-descriptor.ts';
 import type { ThreadModelSelection } from '../../../../lib/types/thread.ts';
 import { validateEntityId } from '../../../../lib/validation.ts';
 import type { DescriptorResult } from '../../../utilities/utility-orchestration-service/image-descriptor.ts';

@@ -1,8 +1,8 @@
 import { uuidv7 } from '../../../../lib/ids.ts';
 import type { AgentProviderIssueKind } from '../../../../lib/provider-issue.ts';
 import type { ThreadStatus } from '../../../../lib/workspace/thread-status.ts';
-import { IMAGE_DESCRIPTOR_ACTIONS } from '../../../../lib/types/image-descriptor.ts';
-import type { ImageDescriptorAction, ImageDescriptorCard } from '../../../../lib/types/image-descriptor.ts';
+import { IMAGE_DESCRIPTOR_ACTIONS } from '../../../../lib/types/tools/image-descriptor.ts';
+import type { ImageDescriptorAction, ImageDescriptorCard } from '../../../../lib/types/tools/image-descriptor.ts';
 import type { ThreadModelSelection } from '../../../../lib/types/thread.ts';
 import { validateBoundedString, validateEntityId } from '../../../../lib/validation.ts';
 import { validateModelSelection } from '../../../ipc/validation/thread-input.ts';

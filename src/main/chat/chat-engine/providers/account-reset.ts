@@ -1,4 +1,4 @@
-import type { AccountUsageTelemetry } from '../../../../lib/types/account-usage.ts';
+import type { AccountUsageTelemetry } from '../../../../lib/types/providers/account-usage.ts';
 import { validateEntityId } from '../../../../lib/validation.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 

@@ -1,5 +1,5 @@
 import { isReroruvCustomProviderId, underlyingProviderId } from '../../../../lib/custom-provider-id.ts';
-import type { AccountUsageReading, AccountUsageTelemetry } from '../../../../lib/types/account-usage.ts';
+import type { AccountUsageReading, AccountUsageTelemetry } from '../../../../lib/types/providers/account-usage.ts';
 import type { AgentDriver } from '../../../../lib/types/driver.ts';
 import { withoutAbsent } from '../../../../lib/without-absent.ts';
 import { distinctIds, openUsageProviderCandidates } from '../../../agents/open-usage.ts';

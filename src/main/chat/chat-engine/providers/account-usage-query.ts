@@ -1,5 +1,5 @@
 import { isReroruvCustomProviderId } from '../../../../lib/custom-provider-id.ts';
-import type { AccountUsageQuery, AccountUsageTelemetry } from '../../../../lib/types/account-usage.ts';
+import type { AccountUsageQuery, AccountUsageTelemetry } from '../../../../lib/types/providers/account-usage.ts';
 import { validateEntityId } from '../../../../lib/validation.ts';
 import { findHarness } from '../../../agents/harness-catalog.ts';
 import { isHarnessAvailableAsync } from '../../../agents/harness-availability.ts';

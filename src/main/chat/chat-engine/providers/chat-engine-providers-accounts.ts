@@ -1,6 +1,6 @@
 import { harnessFailureIssue, isUsageResetWaitIssue } from '../../../../lib/provider-issue.ts';
 import type { ProviderIssue } from '../../../../lib/provider-issue.ts';
-import type { AccountUsageTelemetry } from '../../../../lib/types/account-usage.ts';
+import type { AccountUsageTelemetry } from '../../../../lib/types/providers/account-usage.ts';
 import type { AgentDriver } from '../../../../lib/types/driver.ts';
 import type { HarnessAccount } from '../../../../lib/types/harness.ts';
 import type { AuthoredWorkKind } from '../../../../lib/types/thread.ts';

@@ -1,4 +1,4 @@
-import type { AccountUsageQuery, AccountUsageTelemetry } from '../../../../lib/types/account-usage.ts';
+import type { AccountUsageQuery, AccountUsageTelemetry } from '../../../../lib/types/providers/account-usage.ts';
 import type { AgentDriver } from '../../../../lib/types/driver.ts';
 import type { AcpAgent } from '../../../../lib/types/harness.ts';
 import type { ProviderCatalog } from '../../../../lib/types/provider-catalog.ts';

@@ -2,7 +2,7 @@ import { chmod, mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
-import type { AccountUsageReading } from '../../../../lib/types/account-usage.ts';
+import type { AccountUsageReading } from '../../../../lib/types/providers/account-usage.ts';
 import type { ProviderCatalog } from '../../../../lib/types/provider-catalog.ts';
 import { HarnessAccountRegistry } from '../../../agents/harness-account-registry.ts';
 import { AcpAgentStore } from '../../../providers/acp-agent-store.ts';

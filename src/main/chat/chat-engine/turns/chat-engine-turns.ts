@@ -1,4 +1,4 @@
-import type { AccountUsageTelemetry } from '../../../../lib/types/account-usage.ts';
+import type { AccountUsageTelemetry } from '../../../../lib/types/providers/account-usage.ts';
 import type { AgentEvent } from '../../../../lib/types/agent-event.ts';
 import type { SubagentPart } from '../../../../lib/types/agent-message.ts';
 import type { AgentDriver, ModelCandidate } from '../../../../lib/types/driver.ts';

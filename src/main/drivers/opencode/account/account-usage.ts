@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { parseJson } from '../../../../lib/formats/parse-json.ts';
 import { readRecord, readString } from '../../../../lib/formats/payload.ts';
-import type { AccountUsageReading, RateLimitWindow } from '../../../../lib/types/account-usage.ts';
+import type { AccountUsageReading, RateLimitWindow } from '../../../../lib/types/providers/account-usage.ts';
 import { withoutAbsent } from '../../../../lib/without-absent.ts';
 import { fetchBounded } from '../../../base/fetch-bounded.ts';
 import { Logger } from '../../../base/logger.ts';

@@ -3,7 +3,7 @@ import type {
   OpenCodeAgentEntry,
   OpenCodeModelEntry,
   OpenCodeProviderEntry,
-} from '../../../../lib/types/opencode-catalog.ts';
+} from '../../../../lib/types/providers/opencode-catalog.ts';
 import type { CatalogModel, ProviderCatalog } from '../../../../lib/types/provider-catalog.ts';
 import type { UnknownRecord } from '../../../../lib/validation.ts';
 import { numberOf, textOf } from '../../../../lib/wire-readers.ts';

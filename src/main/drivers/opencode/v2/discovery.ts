@@ -3,7 +3,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { SingleFlight } from '../../../../lib/async/single-flight.ts';
 import { createWorkQueue } from '../../../../lib/async/work-queue.ts';
 import { errorText } from '../../../../lib/error-text.ts';
-import type { OpenCodeDiscovery } from '../../../../lib/types/opencode-catalog.ts';
+import type { OpenCodeDiscovery } from '../../../../lib/types/providers/opencode-catalog.ts';
 import type { ProviderCatalog } from '../../../../lib/types/provider-catalog.ts';
 import { numberOf, textOf } from '../../../../lib/wire-readers.ts';
 import { Logger } from '../../../base/logger.ts';

@@ -1,6 +1,6 @@
 import { apiStyleOf, parseUsageFormat } from '../../../../lib/base-url-provider-rules.ts';
 import { readRecord, readString } from '../../../../lib/formats/payload.ts';
-import type { BaseUrlProvider } from '../../../../lib/types/base-url-provider.ts';
+import type { BaseUrlProvider } from '../../../../lib/types/providers/base-url-provider.ts';
 import type { UnknownRecord } from '../../../../lib/validation.ts';
 import { withoutAbsent } from '../../../../lib/without-absent.ts';
 

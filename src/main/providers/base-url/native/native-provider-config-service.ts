@@ -2,7 +2,7 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { editJsonc } from '../../../../lib/formats/jsonc.ts';
 import { readList, readRecord, readString } from '../../../../lib/formats/payload.ts';
-import type { BaseUrlProvider } from '../../../../lib/types/base-url-provider.ts';
+import type { BaseUrlProvider } from '../../../../lib/types/providers/base-url-provider.ts';
 import { Logger } from '../../../base/logger.ts';
 import { piAgentDirectory } from '../../../drivers/pi/pi-agent-files.ts';
 import type { SecretsService } from '../../../secrets/secrets-service.ts';

@@ -1,6 +1,6 @@
 import { readList, readRecord, readString } from '../../../../lib/formats/payload.ts';
 import { parseThinkingLevel } from '../../../../lib/thinking-levels.ts';
-import type { BaseUrlProvider, BaseUrlProviderModel } from '../../../../lib/types/base-url-provider.ts';
+import type { BaseUrlProvider, BaseUrlProviderModel } from '../../../../lib/types/providers/base-url-provider.ts';
 import { isRecord, type UnknownRecord } from '../../../../lib/validation.ts';
 import { withoutAbsent } from '../../../../lib/without-absent.ts';
 import { accessFields, DEFAULT_LEVEL_KEY, harnessBaseUrl, positiveCount, readAccess } from './entry-fields.ts';

@@ -6,7 +6,7 @@ import {
   API_PACKAGES,
   type BaseUrlProvider,
   type BaseUrlProviderModel,
-} from '../../../../lib/types/base-url-provider.ts';
+} from '../../../../lib/types/providers/base-url-provider.ts';
 import { isRecord, type UnknownRecord } from '../../../../lib/validation.ts';
 import { withoutAbsent } from '../../../../lib/without-absent.ts';
 import { PI_THINKING_LEVELS } from '../../../drivers/pi/pi-thinking.ts';

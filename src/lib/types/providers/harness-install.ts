@@ -1,4 +1,4 @@
-import type { InstallMethod } from './harness.ts';
+import type { InstallMethod } from '../harness.ts';
 
 export interface HarnessInstallInfo {
   harnessId: string;

@@ -1,4 +1,4 @@
-import type { PermissionRisk } from './permission.ts';
+import type { PermissionRisk } from '../permission.ts';
 
 export const BROWSER_ACTION_PERMISSION = 'browser_action';
 

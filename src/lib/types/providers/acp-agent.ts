@@ -1,4 +1,4 @@
-import type { AcpAgent, HarnessAuthStatus } from './harness.ts';
+import type { AcpAgent, HarnessAuthStatus } from '../harness.ts';
 
 /** What the page submits for an agent. An absent field keeps what is stored; `null` clears it. */
 export interface AcpAgentInput {

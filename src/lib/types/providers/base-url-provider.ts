@@ -1,6 +1,6 @@
-import type { ThinkingLevel } from '../thinking-levels.ts';
+import type { ThinkingLevel } from '../../thinking-levels.ts';
 import type { AccountCredits, RateLimitWindow } from './account-usage.ts';
-import type { ThinkingPreset } from './provider-catalog.ts';
+import type { ThinkingPreset } from '../provider-catalog.ts';
 
 export const USAGE_FORMATS = ['auto', 'command-code', 'new-api', 'zai', 'kimi'] as const;
 export type BaseUrlProviderUsageFormat = (typeof USAGE_FORMATS)[number];

@@ -1,4 +1,4 @@
-import type { MessageTokens, UsageCategories, UsageEventFeature } from './usage.ts';
+import type { MessageTokens, UsageCategories, UsageEventFeature } from '../usage.ts';
 
 interface CumulativeUsage {
   threadId: string;

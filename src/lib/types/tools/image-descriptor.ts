@@ -1,5 +1,5 @@
-import type { AgentProviderIssueKind } from '../provider-issue.ts';
-import type { ThreadModelSelection } from './thread.ts';
+import type { AgentProviderIssueKind } from '../../provider-issue.ts';
+import type { ThreadModelSelection } from '../thread.ts';
 
 /** A description of a picture failed, and the user may choose how to go on. */
 export interface ImageDescriptorCard {

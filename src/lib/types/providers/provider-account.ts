@@ -1,4 +1,4 @@
-import type { HarnessAuthStatus } from './harness.ts';
+import type { HarnessAuthStatus } from '../harness.ts';
 
 export const LOGIN_MODES = ['console', 'subscription', 'device'] as const;
 export type LoginMode = (typeof LOGIN_MODES)[number];
