@@ -46,7 +46,7 @@ export function setUpHeadlessAgents(home: string, modelUrl: string): Record<stri
     writeInto(join(bin, program), `#!/bin/sh\nexec "${process.execPath}" "${script}" "$@"\n`, 0o755);
   }
   return {
-    PATH: [bin, searchPath(join(home, '.programs'), ['cline'])].join(delimiter),
+    PATH: [bin, searchPath(join(home, '.cline-programs'), ['cline'])].join(delimiter),
     MODEL_URL: modelUrl,
     RERORUV_CLINE_API_URL: modelUrl,
     RERORUV_CLOUD_CODE_URLS: modelUrl,
