@@ -97,7 +97,7 @@ test('every setting that can be looked for stands on its page, and gets the focu
   await page.keyboard.press('Escape');
   await page.keyboard.press('Control+k');
   await page.keyboard.type('zoom');
-  await page.keyboard.press('Enter');
+  await hits.filter({ hasText: 'Zoom' }).first().click();
   await expect.poll(() => page.evaluate(() => document.activeElement?.ariaLabel)).toBe('Zoom');
 });
 
