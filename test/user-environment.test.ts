@@ -26,7 +26,7 @@ test.for(['start', '--prefix . start'])('`npm %s` starts the app with the enviro
   write('scripts/run.ts', 'console.log(JSON.stringify(process.env));');
   const env = {
     HOME: folder.path,
-    PATH: `${dirname(process.execPath)}:/usr/bin:/bin:/work/of/the/user/node_modules/.bin`,
+    PATH: `${dirname(process.execPath)}:/usr/bin:/bin:/projects/of/the/user/node_modules/.bin`,
     npm_config_update_notifier: 'false',
   };
   const npm = join(root, 'runtime/node_modules/npm/bin/npm-cli.js');
