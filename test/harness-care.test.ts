@@ -67,7 +67,7 @@ test('an agent is updated when the app starts, its account shows its limits, and
 
   await app.page.keyboard.press('Control+k');
   await app.page.keyboard.type('zoom');
-  await app.page.keyboard.press('Enter');
+  await app.page.getByRole('option').filter({ hasText: 'Zoom' }).filter({ hasText: 'Settings' }).click();
   await app.page.getByRole('combobox', { name: 'Zoom' }).click();
   await app.page.getByRole('option', { name: '125%' }).click();
   const scale = (running: RunningApp) => () => running.page.evaluate(() => devicePixelRatio);
