@@ -38,13 +38,14 @@ test('a quit keeps the bytes of running downloads, and the next start says what 
   await first.downloads.prepareForQuit();
 
   const { lines, downloads } = await start(first.root);
-  expect(lines()).toEqual([
+  // Those begun in one millisecond have no order.
+  expect(lines().toSorted(([a = ''], [b = '']) => a.localeCompare(b))).toEqual([
+    ['paused', 'Paused - 20% of 10 B', ''],
     [
       'running',
       'Interrupted - 50% kept, resumable',
       'The download stopped when Reroruv closed. Resume it to continue.',
     ],
-    ['paused', 'Paused - 20% of 10 B', ''],
     ['unversioned', 'Interrupted - 3 B', expect.stringContaining('start over')],
     ['whole', 'Completed - 10 B', ''],
   ]);

@@ -8,6 +8,7 @@ import { answer, ScriptedDriver } from '../scripted-driver.ts';
 import type { ScriptedDriverOptions, TurnScript } from '../scripted-driver.ts';
 import { TEST_PROJECT, testEngine } from '../test-engine.ts';
 import type { TestEngine } from '../test-engine.ts';
+import { advanceClock } from '../test-clock.ts';
 
 beforeEach(() => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date'] });
@@ -19,8 +20,7 @@ afterEach(() => {
 /** Lets the files and the database answer while the engine's own clock runs as fast as it can. */
 async function pass(ms: number, step = Math.max(50, ms / 200)): Promise<void> {
   for (let passed = 0; passed < ms; passed += step) {
-    await vi.advanceTimersByTimeAsync(step);
-    for (let turn = 0; turn < 3; turn += 1) await new Promise(setImmediate);
+    await advanceClock(step);
   }
 }
 
@@ -267,7 +267,7 @@ const CASES: Case[] = [
   },
 ];
 
-describe('whatever a harness does, its turn ends once', { timeout: 30_000 }, () => {
+describe('whatever a harness does, its turn ends once', () => {
   test.for(CASES)('$name', async ({ options, script, status, words = [], continuations = 0 }) => {
     const driver = new ScriptedDriver(options);
     driver.play(script, answer('Here it is.'));

@@ -5,6 +5,7 @@ import { answer, ScriptedDriver } from '../scripted-driver.ts';
 import type { TurnScript } from '../scripted-driver.ts';
 import { TEST_PROJECT, testEngine } from '../test-engine.ts';
 import type { TestEngine } from '../test-engine.ts';
+import { advanceClock } from '../test-clock.ts';
 
 const MINUTE = 60_000;
 const SILENT = { dev: () => {}, info: () => {}, error: () => {} };
@@ -17,8 +18,7 @@ afterEach(() => void vi.useRealTimers());
 
 async function pass(ms: number): Promise<void> {
   for (let passed = 0; passed < ms; passed += Math.max(100, ms / 40)) {
-    await vi.advanceTimersByTimeAsync(Math.max(100, ms / 40));
-    for (let turn = 0; turn < 4; turn += 1) await new Promise(setImmediate);
+    await advanceClock(Math.max(100, ms / 40));
   }
 }
 
