@@ -29,6 +29,7 @@ export async function installFeatures(core: Core, install: Install): Promise<voi
   await install('clean-up', import('../tdl-cleanup/install.ts'), (it) => it.installTdlCleanup(core));
   await install('storage manager', import('../storage-manager/install.ts'), (it) => it.installStorageManager(core));
   await install('diagnostics', import('../diagnostics/install.ts'), (it) => it.installDiagnostics(core));
+  await install('planning', import('../planning/install.ts'), (it) => it.installPlanning(core, utilities));
   if (utilities) {
     await install('market', import('../market/install.ts'), (it) =>
       it.installMarket(core, utilities, github?.accountToken),
