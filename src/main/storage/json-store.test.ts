@@ -39,7 +39,9 @@ test('changes of several instances are all kept', async () => {
   expect(await stores[0]!.update(() => undefined)).toHaveLength(12);
   void stores[0]!.update(() => [1]);
   await stores[0]!.flush();
+  expect(stores[1]!.current).not.toEqual([1]);
   expect(await stores[1]!.read()).toEqual([1]);
+  expect([stores[0]!.current, stores[1]!.current]).toEqual([[1], [1]]);
 }, 20_000);
 
 test('a damaged document is kept beside the new one, or stops all work', async () => {

@@ -37,15 +37,26 @@ export class JsonStore<T> {
   private readonly options: JsonStoreOptions<T>;
   private readonly changes = new KeyedQueue();
   private readonly log: Log;
+  private last: T;
+  private written = 0;
 
   constructor(storage: JsonStoreStorage, options: JsonStoreOptions<T>) {
     this.storage = storage;
     this.options = options;
     this.log = options.log ?? Logger;
+    this.last = options.empty();
+  }
+
+  /** What was read or written last, for callers that cannot wait: empty before the first `read`. */
+  get current(): T {
+    return this.last;
   }
 
   async read(): Promise<T> {
-    return (await this.load()).document;
+    const written = this.written;
+    const { document } = await this.load();
+    if (written === this.written) this.last = document;
+    return document;
   }
 
   /** `change` answers the next document, or undefined to leave the file alone. Answers what is stored then. */
@@ -54,10 +65,13 @@ export class JsonStore<T> {
       this.exclusively(async () => {
         const { document, damage } = await this.load();
         const next = await change(document);
-        if (next === undefined) return document;
-        if (damage !== undefined) await this.setAside(damage);
-        await this.storage.write(this.options.path, next);
-        return next;
+        if (next !== undefined) {
+          if (damage !== undefined) await this.setAside(damage);
+          await this.storage.write(this.options.path, next);
+        }
+        this.written += 1;
+        this.last = next ?? document;
+        return this.last;
       }),
     );
   }
