@@ -1,18 +1,7 @@
+import type { AssistantSchedule } from './assistant-schedule.ts';
 import type { ThreadModelSelection } from './thread.ts';
 
-export const SCHEDULE_CADENCES = ['once', 'hourly', 'daily', 'weekdays', 'weekly'] as const;
-export type ScheduleCadence = (typeof SCHEDULE_CADENCES)[number];
-
-/** When an assistant runs, on the user's own clock. */
-export interface AssistantSchedule {
-  cadence: ScheduleCadence;
-  /** `HH:mm` on the 24-hour clock, ascending; read by `daily`, `weekdays` and `weekly`. */
-  times: string[];
-  /** 0 is Sunday; read by `weekly`, where an absent list means every day. */
-  weekdays?: number[];
-  /** The one moment of `once`. */
-  onceAt?: number;
-}
+export type { AssistantSchedule } from './assistant-schedule.ts';
 
 /** A utility that an assistant needs. */
 export interface AssistantConnection {

@@ -1,4 +1,5 @@
 import type { ThreadStatus } from '../workspace/thread-status.ts';
+import type { AssistantSchedule } from './assistant-schedule.ts';
 
 export type { ThreadStatus } from '../workspace/thread-status.ts';
 
@@ -205,8 +206,8 @@ export interface Thread {
   assistantId?: string;
   assistantIconType?: string;
   assistantIcon?: string;
-  /** A task's own schedule, in the form of the assistants' schedules. */
-  scheduleOverride?: object;
+  /** A task's own schedule, in place of its assistant's. */
+  scheduleOverride?: AssistantSchedule;
   scheduled?: boolean;
   lastRunAt?: number;
   lastDispatchedAt?: number;
@@ -254,7 +255,7 @@ export interface CreateThreadInput {
   assistantGettingStarted?: boolean;
   assistantIconType?: string;
   assistantIcon?: string;
-  scheduleOverride?: object;
+  scheduleOverride?: AssistantSchedule;
   scheduled?: boolean;
   groupParticipants?: string[];
   groupTitle?: string;

@@ -1,3 +1,4 @@
+import { storedSchedule } from '../../lib/assistants/schedule.ts';
 import { THREAD_STATUSES } from '../../lib/workspace/thread-status.ts';
 import { AUDIT_STATES, AUTHORED_WORK_KINDS, TITLE_SOURCES } from '../../lib/types/thread.ts';
 import type {
@@ -181,7 +182,7 @@ export function rowToThread(row: Row): Thread {
     assistantId: textIn(row.assistant_id),
     assistantIconType: textIn(row.assistant_icon_type),
     assistantIcon: textIn(row.assistant_icon),
-    scheduleOverride: recordIn(parseJson(row.schedule_override)),
+    scheduleOverride: storedSchedule(parseJson(row.schedule_override)),
     scheduled: row.scheduled === null ? undefined : row.scheduled === 1,
     lastRunAt: numberIn(row.last_run_at),
     lastDispatchedAt: numberIn(row.last_dispatched_at),
