@@ -33,6 +33,7 @@ import { ThreadRepo } from '../database/repositories/thread-repo.ts';
 import type { ThreadListOptions } from '../database/repositories/thread-repo.ts';
 import { Logger } from '../base/logger.ts';
 import type { Log } from '../base/logger.ts';
+import { EngineeringLifecycleEngine } from './engineering-lifecycle-engine.ts';
 import { ScopeManager } from './scope-manager.ts';
 import { ThreadCreationService } from './thread-creation-service.ts';
 import type { PreparedThread, PrepareThreadOptions } from './thread-creation-service.ts';
@@ -63,7 +64,7 @@ const LOCAL_VANTLE_ID = 'local';
 
 export interface EngineeringLifecycles {
   /** Whether the thread has an Engineering selection or has started one. */
-  isEngaged(projectId: string, threadId: string): Promise<boolean>;
+  isEngaged(projectId: string, threadId: string): boolean | Promise<boolean>;
 }
 
 export interface ThreadManagerOptions {
@@ -101,7 +102,7 @@ export class ThreadManager {
   readonly #sweep: ThreadSweepService;
   readonly #fork: ThreadForkService;
   readonly #messages: ThreadMessages;
-  readonly #lifecycles: EngineeringLifecycles | undefined;
+  readonly #lifecycles: EngineeringLifecycles;
   readonly #onDraftChange: ThreadManagerOptions['onDraftChange'];
   readonly #isSearchMetaReady: () => boolean;
   readonly #draftWrites = new Set<Promise<unknown>>();
@@ -119,7 +120,7 @@ export class ThreadManager {
     this.transcripts = new ThreadTranscriptStore(database, this.#agentMessages);
     this.#scopes = new ScopeManager(database, log);
     this.#rows = new ThreadRows(this.#repo, log, onChange);
-    this.#lifecycles = options.lifecycles;
+    this.#lifecycles = options.lifecycles ?? new EngineeringLifecycleEngine(database);
     this.#onDraftChange = options.onDraftChange;
     this.#isSearchMetaReady = () => database.isSearchMetaReady();
 
@@ -484,7 +485,7 @@ export class ThreadManager {
   }
 
   async #assertAuditable({ projectId, id, sessionId }: Thread): Promise<void> {
-    if (await this.#lifecycles?.isEngaged(projectId, id)) {
+    if (await this.#lifecycles.isEngaged(projectId, id)) {
       throw new Error('Independent audit excludes Engineering modes   turn them off first or fork the thread.');
     }
     if (!sessionId && this.#agentMessages.countConversationByThread(id) === 0) {

@@ -6,6 +6,7 @@ import type { SessionRecord, SessionStatus } from '../../../lib/types/session.ts
 import type { ThreadSettings } from '../../../lib/types/thread.ts';
 import type { Database } from '../../database/database.ts';
 import type { DriverTable } from '../../drivers/driver-table.ts';
+import { EngineeringLifecycleEngine } from '../../engines/engineering-lifecycle-engine.ts';
 import type { ThreadManager } from '../../engines/thread-manager.ts';
 import type { StorageEngine } from '../../storage/storage-engine.ts';
 import { Hook } from '../../base/hook.ts';
@@ -66,6 +67,8 @@ export class ChatEngine {
   readonly storage: StorageEngine;
   readonly database: Database;
   readonly threadManager: ThreadManager;
+  /** The engineering stages that threads work through. */
+  readonly engineeringLifecycle: EngineeringLifecycleEngine;
   readonly checkpointManager: TurnCheckpoints | undefined;
   readonly threadCreation: ChatEngineOptions['threadCreation'];
   readonly scopeRoots: ChatEngineOptions['scopeRoots'];
@@ -88,6 +91,7 @@ export class ChatEngine {
     this.storage = options.storage;
     this.database = options.database;
     this.threadManager = options.threadManager;
+    this.engineeringLifecycle = new EngineeringLifecycleEngine(options.database);
     this.checkpointManager = options.checkpointManager;
     this.threadCreation = options.threadCreation;
     this.scopeRoots = options.scopeRoots;

@@ -47,11 +47,14 @@ export async function resumePendingWorkflow(
 
 async function resumeLoop(host: ChatEngine, thread: Thread, mayDrive: () => Promise<boolean>): Promise<boolean> {
   const { misc, spec } = host.units;
-  const { projectId, id, settings, achievementGoal, auditState, loopIteration = 0, status, engineering } = thread;
+  const { projectId, id, settings, achievementGoal, auditState, loopIteration = 0, status } = thread;
   if (!misc || settings?.loopMode !== true) return false;
   const followsGoal = Boolean(achievementGoal?.trim());
   // A loop that implements a specification goes on with the lifecycle that wrote it.
-  if (!followsGoal && (engineering || (await spec?.getActiveSpec(projectId, id))?.status !== 'approved')) return false;
+  if (!followsGoal) {
+    if (host.engineeringLifecycle.isActive(projectId, id)) return false;
+    if ((await spec?.getActiveSpec(projectId, id))?.status !== 'approved') return false;
+  }
   if (!auditState && loopIteration === 0 && status !== 'completed') return false;
   if (!(await mayDrive())) return false;
   // The audit ended with the process that ran it.
