@@ -28,6 +28,8 @@ export interface DriverCapabilities {
   /** Its model can run scripts that call tools. */
   codeMode?: boolean;
   reportsTaskReconcileAnswer?: boolean;
+  /** Tells the model the schema of a turn's structured output itself. */
+  structuredOutput?: boolean;
 }
 
 export interface PromptAttachment {

@@ -156,6 +156,7 @@ export class ClaudeCodeDriver extends PersistentCliDriver {
         compaction: true,
         commands: true,
         interactivePermissions: true,
+        structuredOutput: true,
       },
     });
     this.#providers = baseUrlProviders;

@@ -116,7 +116,13 @@ export class CodexDriver extends PersistentCliDriver {
       name: 'Codex',
       storage,
       ...(estimateCost && { estimateCost }),
-      capabilities: { attachments: true, nativeResume: true, compaction: true, interactivePermissions: true },
+      capabilities: {
+        attachments: true,
+        nativeResume: true,
+        compaction: true,
+        interactivePermissions: true,
+        structuredOutput: true,
+      },
     });
     this.baseUrlProviders = baseUrlProviders;
     this.secretVault = secretVault;

@@ -71,6 +71,7 @@ export class OpenCodeDriver implements AgentDriver {
     commands: true,
     interactivePermissions: true,
     codeMode: false,
+    structuredOutput: true,
   };
   /** Only the first generation tells what a model is given. */
   readonly listTools?: AgentDriver['listTools'];

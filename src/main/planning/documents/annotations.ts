@@ -1,0 +1,37 @@
+import type { DocumentAnnotation, DocumentAnnotationInput } from '../../../lib/types/planning/document.ts';
+
+export function openAnnotation<Section extends string>(
+  input: DocumentAnnotationInput<Section>,
+  id: string,
+  createdAt: number,
+): DocumentAnnotation<Section> {
+  return { ...input, id, status: 'open', createdAt };
+}
+
+/** The list with another text for one of its annotations; undefined when it has none of this id. */
+export function withAnnotationBody<Annotation extends DocumentAnnotation>(
+  annotations: readonly Annotation[],
+  id: string,
+  body: string,
+): Annotation[] | undefined {
+  return replaced(annotations, id, (annotation) => ({ ...annotation, body }));
+}
+
+/** The list with one of its annotations resolved, as it was when that was resolved already; undefined when it has none of this id. */
+export function withAnnotationResolved<Annotation extends DocumentAnnotation>(
+  annotations: Annotation[],
+  id: string,
+  resolvedAt: number,
+): Annotation[] | undefined {
+  if (annotations.some((annotation) => annotation.id === id && annotation.status === 'resolved')) return annotations;
+  return replaced(annotations, id, (annotation) => ({ ...annotation, status: 'resolved', resolvedAt }));
+}
+
+function replaced<Annotation extends DocumentAnnotation>(
+  annotations: readonly Annotation[],
+  id: string,
+  change: (annotation: Annotation) => Annotation,
+): Annotation[] | undefined {
+  if (!annotations.some((annotation) => annotation.id === id)) return undefined;
+  return annotations.map((annotation) => (annotation.id === id ? change(annotation) : annotation));
+}

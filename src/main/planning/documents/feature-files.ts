@@ -1,0 +1,54 @@
+import { posix } from 'node:path';
+import { featureArtifactDirectory } from '../../../lib/slug.ts';
+import type { Project } from '../../../lib/types/project.ts';
+import type { Database } from '../../database/database.ts';
+import { ensureFeatureSlug, requireLocalProject } from '../../engines/feature-slug.ts';
+import type { StorageEngine } from '../../storage/storage-engine.ts';
+
+type ArtifactStorage = Pick<StorageEngine, 'resolveProjectSpecArtifact' | 'readProjectSpecRaw' | 'writeProjectSpecRaw'>;
+
+/** Where a thread's planning files lie: `.tdl/specs/<slug>` of its project. */
+export interface FeaturePlace {
+  project: Project;
+  slug: string;
+}
+
+/** The files of a thread's feature, by their path within its folder. Only projects on this machine have them. */
+export class FeatureFiles {
+  readonly #storage: ArtifactStorage;
+  readonly #database: Database;
+
+  constructor(storage: ArtifactStorage, database: Database) {
+    this.#storage = storage;
+    this.#database = database;
+  }
+
+  /** Names the folder when the thread has none yet. */
+  place(projectId: string, threadId: string): FeaturePlace {
+    const project = requireLocalProject(this.#database, projectId);
+    return { project, slug: ensureFeatureSlug(this.#database, projectId, threadId) };
+  }
+
+  /** As prompts name it. */
+  relativePath(projectId: string, threadId: string, file: string): string {
+    return posix.join(featureArtifactDirectory(ensureFeatureSlug(this.#database, projectId, threadId)), file);
+  }
+
+  async absolutePath(projectId: string, threadId: string, file: string): Promise<string> {
+    const { project, slug } = this.place(projectId, threadId);
+    return this.#storage.resolveProjectSpecArtifact(projectId, slug, file, project);
+  }
+
+  async read(projectId: string, threadId: string, file: string): Promise<string | null> {
+    const { project, slug } = this.place(projectId, threadId);
+    return this.#storage.readProjectSpecRaw(projectId, slug, file, project);
+  }
+
+  async write(projectId: string, threadId: string, file: string, text: string): Promise<void> {
+    await this.writeAt(this.place(projectId, threadId), file, text);
+  }
+
+  async writeAt({ project, slug }: FeaturePlace, file: string, text: string): Promise<void> {
+    await this.#storage.writeProjectSpecRaw(project.id, slug, file, text, project);
+  }
+}
