@@ -1,0 +1,68 @@
+import { createHash } from 'node:crypto';
+import { cutText } from '../../lib/text-bounds.ts';
+import { MEMORY_LIMITS } from '../../lib/types/memory.ts';
+import { SAFE_ENTITY_ID } from '../../lib/validation.ts';
+
+export const MAX_ID_LENGTH = 128;
+const TITLE_LENGTH = 80;
+/** Shorter labels were chosen, not cut. */
+const SLICED_LABEL_LENGTH = 40;
+
+/** Keys that are known by their form, and a password or key that stands behind its name. */
+const SECRET_PATTERNS = [
+  /-----BEGIN [A-Z ]*PRIVATE KEY-----/,
+  /\b(?:sk|pk|rk)[-_][A-Za-z0-9_-]{16,}/,
+  /\b(?:gh[opsru]_|github_pat_|glpat-|xox[abprs]-)[A-Za-z0-9_-]{10,}/,
+  /\b(?:AKIA|ASIA)[A-Z0-9]{16}\b/,
+  /\bAIza[A-Za-z0-9_-]{30,}/,
+  /\beyJ[A-Za-z0-9_-]{10,}\.[A-Za-z0-9_-]{10,}\./,
+  /\bbearer\s+(?=\S*\d)[\w.~+/=-]{16,}/i,
+  /\b(?:password|passwd|(?:api|secret|access)[ _-]?key|client[ _-]?secret|(?:auth|access)[ _-]?token)\b["']?\s*(?:[:=]|\bis\b)\s*["']?(?=[^\s"']*\d)[^\s"']{8,}/i,
+];
+
+export function holdsSecret(text: string): boolean {
+  return SECRET_PATTERNS.some((pattern) => pattern.test(text));
+}
+
+/** Two texts that differ only in letter case and white space say the same. */
+export function normalizeText(text: string): string {
+  return text.replace(/\s+/g, ' ').trim().toLowerCase();
+}
+
+/** The first sentence, whole words only. */
+export function memoryTitleFrom(content: string): string {
+  const text = content.replace(/\s+/g, ' ').trim();
+  const sentence = /^.{8,}?[.!?](?=\s|$)/.exec(text)?.[0].replace(/[.!?]+$/, '') ?? text;
+  if (sentence.length <= TITLE_LENGTH) return sentence;
+  const cut = cutText(sentence, TITLE_LENGTH - 1);
+  return `${cut.includes(' ') ? cut.replace(/\s+\S*$/, '') : cut}…`;
+}
+
+/** Labels were once cut in the middle of a word. */
+export function repairSlicedTitle(label: string, content: string): string {
+  const text = content.replace(/\s+/g, ' ').trim();
+  const isSliced =
+    label.length >= SLICED_LABEL_LENGTH && text.startsWith(label) && /^\w\w/.test(text.slice(label.length - 1));
+  return isSliced ? memoryTitleFrom(content) : label;
+}
+
+/** Stands on one line of the file. */
+export function singleLine(label: string): string {
+  return cutText(label.replace(/\s+/g, ' ').trim(), MEMORY_LIMITS.maxLabelCharacters);
+}
+
+export function sha256(text: string): string {
+  return createHash('sha256').update(text, 'utf8').digest('hex');
+}
+
+export function isSafeMemoryId(id: string): boolean {
+  return id.length <= MAX_ID_LENGTH && SAFE_ENTITY_ID.test(id);
+}
+
+/** `memory-<time>-<hash>`; a moment later where two of one label are made at once. */
+export function newMemoryId(prefix: string, text: string, now: number, taken: readonly { id: string }[]): string {
+  const hash = sha256(text).slice(0, 8);
+  let time = now;
+  while (taken.some(({ id }) => id === `${prefix}-${time}-${hash}`)) time += 1;
+  return `${prefix}-${time}-${hash}`;
+}
