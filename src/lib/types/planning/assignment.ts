@@ -1,5 +1,6 @@
 import type { ThinkingLevel } from '../../thinking-levels.ts';
-import type { ThreadModelSelection } from '../thread.ts';
+import type { Thread, ThreadModelSelection } from '../thread.ts';
+import type { DocumentAnnotation, DocumentAnnotationInput, DocumentAuthor } from './document.ts';
 
 export const ASSIGNMENT_STATUSES = [
   /** Unsigned: its content may change. */
@@ -121,36 +122,12 @@ export interface AssignmentPlanContent {
 /** A place of the plan: the overview, the graph, or a phase or task by its id. */
 export type AssignmentSection = 'overview' | 'graph' | `phase:${string}` | `task:${string}`;
 
-export interface AssignmentAnnotationInput {
-  section: AssignmentSection;
-  body: string;
-  author: string;
-  /** The text it is about, and where that stands in the exported Markdown. */
-  quote?: string;
-  startLine?: number;
-  endLine?: number;
-  startOffset?: number;
-  endOffset?: number;
-}
-
+export type AssignmentAnnotationInput = DocumentAnnotationInput<AssignmentSection>;
 /** The user's note on a draft. */
-export interface AssignmentAnnotation extends AssignmentAnnotationInput {
-  id: string;
-  status: 'open' | 'resolved';
-  createdAt: number;
-  resolvedAt?: number;
-}
-
-export interface AssignmentAuthor {
-  source: 'agent' | 'manual';
-  actor: string;
-  harnessId?: string;
-  providerId?: string;
-  modelId?: string;
-}
+export type AssignmentAnnotation = DocumentAnnotation<AssignmentSection>;
 
 /** Who made a version, and from which. */
-export interface AssignmentOrigin extends AssignmentAuthor {
+export interface AssignmentOrigin extends DocumentAuthor {
   createdAt: number;
   parentVersion?: number;
 }
@@ -220,6 +197,15 @@ export interface AssignmentPlan {
   stoppedAt?: number;
   auditorThreadId?: string;
   auditCycle?: AssignmentAuditCycle;
+}
+
+/** What an operation on one task did. A repeated operation id is answered with what was stored the first time. */
+export interface AssignmentTaskResult {
+  assignment: AssignmentPlan;
+  task: AssignmentTask;
+  /** Of an assignment: the thread that does the task now. */
+  thread?: Thread;
+  idempotent: boolean;
 }
 
 /** What the holder of an access key of the Assignment API may act on. */
