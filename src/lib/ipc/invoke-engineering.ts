@@ -1,6 +1,6 @@
+import type { PromptAttachment } from '../types/driver.ts';
 import type {
   AssignmentAnnotationInput,
-  AssignmentAuthor,
   AssignmentModel,
   AssignmentPlan,
   AssignmentPlanContent,
@@ -12,6 +12,7 @@ import type {
   BrainstormContent,
   BrainstormDecisionAction,
   BrainstormDocument,
+  BrainstormEntryChoice,
   BrainstormInput,
   BrainstormWorkflow,
 } from '../types/planning/brainstorm.ts';
@@ -29,6 +30,16 @@ import type {
   PrdEntryChoice,
   PrdWorkflowState,
 } from '../types/planning/prd.ts';
+import type {
+  EngineeringSpec,
+  EngineeringSpecContent,
+  SpecAnnotationInput,
+  SpecAuthor,
+  SpecContextReference,
+  SpecDecisionAction,
+  SpecValidation,
+  SpecValidationIssue,
+} from '../types/planning/spec.ts';
 import type { Thread } from '../types/thread.ts';
 import { channel } from './channel.ts';
 
@@ -111,7 +122,15 @@ export const invokeEngineeringContract = {
   'prototypePreview:getOrigin': channel<() => string | null>(),
   'brainstorm:ensureWorkflow': channel<(projectId: string, threadId: string) => BrainstormWorkflow>(),
   'brainstorm:getWorkflow': channel<(projectId: string, threadId: string) => BrainstormWorkflow | null>(),
-  'brainstorm:chooseEntry': channel(),
+  /** Begins the work on the chosen document and answers at its end: null when an interview comes first. */
+  'brainstorm:chooseEntry':
+    channel<
+      (
+        projectId: string,
+        threadId: string,
+        choice: BrainstormEntryChoice,
+      ) => BrainstormDocument | EngineeringSpec | null
+    >(),
   'brainstorm:resetWorkflow': channel<(projectId: string, threadId: string) => void>(),
   'brainstorm:getActive': channel<(projectId: string, threadId: string) => BrainstormDocument | null>(),
   'brainstorm:listVersions':
@@ -190,7 +209,17 @@ export const invokeEngineeringContract = {
     >(),
   'brainstorm:implement':
     channel<(projectId: string, threadId: string, brainstormId: string, version: number) => BrainstormDocument>(),
-  'brainstorm:finalize': channel(),
+  /** The specification when the thread goes on with it at once. */
+  'brainstorm:finalize':
+    channel<
+      (
+        projectId: string,
+        threadId: string,
+        brainstormId: string,
+        version: number,
+        note?: string,
+      ) => BrainstormDocument | EngineeringSpec
+    >(),
   'assignment:getActive': channel<(projectId: string, coordinatorThreadId: string) => AssignmentPlan | null>(),
   'assignment:listVersions':
     channel<(projectId: string, coordinatorThreadId: string, assignmentId: string) => AssignmentPlan[]>(),
@@ -200,7 +229,7 @@ export const invokeEngineeringContract = {
         projectId: string,
         coordinatorThreadId: string,
         content: AssignmentPlanContent,
-        provenance: AssignmentAuthor,
+        provenance: DocumentAuthor,
       ) => AssignmentPlan
     >(),
   'assignment:addAnnotation':
@@ -253,26 +282,110 @@ export const invokeEngineeringContract = {
     channel<(projectId: string, coordinatorThreadId: string, content: AssignmentPlanContent) => string>(),
   'assignment:revealInFiles':
     channel<(projectId: string, coordinatorThreadId: string, content: AssignmentPlanContent) => string>(),
-  'spec:addAnnotation': channel(),
-  'spec:addDecisionComment': channel(),
-  'spec:approve': channel(),
-  'spec:captureContext': channel(),
-  'spec:createDraft': channel(),
-  'spec:createVersion': channel(),
-  'spec:dismissValidationIssue': channel(),
-  'spec:exportMarkdown': channel(),
-  'spec:getActive': channel(),
-  'spec:getContextAttachments': channel(),
-  'spec:importMarkdown': channel(),
-  'spec:listVersions': channel(),
-  'spec:openInEditor': channel(),
-  'spec:revealInFiles': channel(),
-  'spec:resolveAnnotation': channel(),
-  'spec:updateAnnotation': channel(),
-  'spec:saveDraft': channel(),
-  'spec:setContext': channel(),
-  'spec:setReview': channel(),
-  'spec:validate': channel(),
+  'spec:addAnnotation':
+    channel<
+      (
+        projectId: string,
+        threadId: string,
+        specId: string,
+        version: number,
+        input: SpecAnnotationInput,
+      ) => EngineeringSpec
+    >(),
+  'spec:addDecisionComment':
+    channel<
+      (
+        projectId: string,
+        threadId: string,
+        specId: string,
+        version: number,
+        action: SpecDecisionAction,
+        body: string,
+      ) => EngineeringSpec
+    >(),
+  'spec:approve': channel<(projectId: string, threadId: string, specId: string, version: number) => EngineeringSpec>(),
+  /** Asks for a file when no path is given; null when the user picks none. */
+  'spec:captureContext':
+    channel<
+      (
+        projectId: string,
+        threadId: string,
+        specId: string,
+        version: number,
+        type: Exclude<SpecContextReference['type'], 'memory'>,
+        path?: string,
+      ) => EngineeringSpec | null
+    >(),
+  'spec:createDraft':
+    channel<
+      (projectId: string, threadId: string, content: EngineeringSpecContent, provenance: SpecAuthor) => EngineeringSpec
+    >(),
+  'spec:createVersion':
+    channel<
+      (
+        projectId: string,
+        threadId: string,
+        specId: string,
+        content: EngineeringSpecContent,
+        provenance: SpecAuthor,
+      ) => EngineeringSpec
+    >(),
+  'spec:dismissValidationIssue':
+    channel<
+      (
+        projectId: string,
+        threadId: string,
+        specId: string,
+        version: number,
+        issue: SpecValidationIssue,
+      ) => EngineeringSpec
+    >(),
+  'spec:exportMarkdown': channel<(spec: EngineeringSpec) => string | null>(),
+  'spec:getActive': channel<(projectId: string, threadId: string) => EngineeringSpec | null>(),
+  'spec:getContextAttachments':
+    channel<(projectId: string, threadId: string, specId: string, version: number) => PromptAttachment[]>(),
+  'spec:importMarkdown': channel<(projectId: string, threadId: string, specId?: string) => EngineeringSpec | null>(),
+  'spec:listVersions': channel<(projectId: string, threadId: string, specId: string) => EngineeringSpec[]>(),
+  'spec:openInEditor': channel<(spec: EngineeringSpec) => string>(),
+  'spec:revealInFiles': channel<(spec: EngineeringSpec) => string>(),
+  'spec:resolveAnnotation':
+    channel<
+      (projectId: string, threadId: string, specId: string, version: number, annotationId: string) => EngineeringSpec
+    >(),
+  'spec:updateAnnotation':
+    channel<
+      (
+        projectId: string,
+        threadId: string,
+        specId: string,
+        version: number,
+        annotationId: string,
+        body: string,
+      ) => EngineeringSpec
+    >(),
+  'spec:saveDraft':
+    channel<
+      (
+        projectId: string,
+        threadId: string,
+        specId: string,
+        version: number,
+        content: EngineeringSpecContent,
+      ) => EngineeringSpec
+    >(),
+  'spec:setContext':
+    channel<
+      (
+        projectId: string,
+        threadId: string,
+        specId: string,
+        version: number,
+        context: SpecContextReference[],
+      ) => EngineeringSpec
+    >(),
+  'spec:setReview':
+    channel<(projectId: string, threadId: string, specId: string, version: number) => EngineeringSpec>(),
+  'spec:validate': channel<(projectId: string, threadId: string, specId: string, version: number) => SpecValidation>(),
   'audit:getActive': channel(),
   'audit:listVersions': channel(),
   'audit:save': channel(),
