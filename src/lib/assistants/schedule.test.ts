@@ -6,6 +6,13 @@ import { describeSchedule, nextRunAt, nextRunAtExcluding, normalizedTimes, previ
 
 const daily = (...times: string[]): AssistantSchedule => ({ cadence: 'daily', times });
 const hourly: AssistantSchedule = { cadence: 'hourly', times: [] };
+const workdays = (...times: string[]): AssistantSchedule => ({ cadence: 'weekdays', times });
+const weekly = (weekday: number, ...times: string[]): AssistantSchedule => ({
+  cadence: 'weekly',
+  times,
+  weekdays: [weekday],
+});
+const once = (onceAt: number): AssistantSchedule => ({ cadence: 'once', times: [], onceAt });
 
 /** What a machine in the zone answers; its clock can only be set for a whole process. */
 function slotsIn(zone: string, cases: readonly { schedule: AssistantSchedule; at: string }[]): string[] {
@@ -44,16 +51,8 @@ test.each([
       { schedule: daily('08:30'), at: '2026-03-28T08:00Z', slots: '03-28T07:30 < 03-29T06:30' },
       { schedule: daily('08:30'), at: '2026-10-24T08:00Z', slots: '10-24T06:30 < 10-25T07:30' },
       // Friday evening
-      {
-        schedule: { cadence: 'weekdays', times: ['09:00', '17:00'] } as const,
-        at: '2026-03-27T18:00Z',
-        slots: '03-27T16:00 < 03-30T07:00',
-      },
-      {
-        schedule: { cadence: 'weekly', times: ['00:00'], weekdays: [0] } as const,
-        at: '2026-10-25T12:00Z',
-        slots: '10-24T22:00 < 10-31T23:00',
-      },
+      { schedule: workdays('09:00', '17:00'), at: '2026-03-27T18:00Z', slots: '03-27T16:00 < 03-30T07:00' },
+      { schedule: weekly(0, '00:00'), at: '2026-10-25T12:00Z', slots: '10-24T22:00 < 10-31T23:00' },
     ],
   },
   {
@@ -71,7 +70,7 @@ test.each([
 test('a slot is due at its own moment, and the next is another', () => {
   const nine = new Date(2026, 5, 10, 9).getTime();
   const hour = 3_600_000;
-  for (const schedule of [daily('09:00', '17:00'), hourly, { cadence: 'once', times: [], onceAt: nine } as const]) {
+  for (const schedule of [daily('09:00', '17:00'), hourly, once(nine)]) {
     expect(previousDueAt(schedule, nine)).toBe(nine);
     expect(nextRunAt(schedule, nine - 1)).toBe(nine);
     expect(nextRunAt(schedule, nine)).not.toBe(nine);
@@ -81,7 +80,7 @@ test('a slot is due at its own moment, and the next is another', () => {
 
 test('times that are none are left out, and without any nothing is scheduled', () => {
   expect(normalizedTimes(daily('09:00', '09:00', '25:00', '07:60', 'noon'))).toEqual(['09:00']);
-  const never: AssistantSchedule = { cadence: 'weekly', times: ['09:00'], weekdays: [7] };
+  const never = weekly(7, '09:00');
   expect([nextRunAt(never, 0), previousDueAt(never, 0), nextRunAt(daily('noon'), 0)]).toEqual([
     undefined,
     undefined,
