@@ -126,8 +126,10 @@ export type AssignmentAnnotationInput = DocumentAnnotationInput<AssignmentSectio
 /** The user's note on a draft. */
 export type AssignmentAnnotation = DocumentAnnotation<AssignmentSection>;
 
+export type AssignmentAuthor = DocumentAuthor;
+
 /** Who made a version, and from which. */
-export interface AssignmentOrigin extends DocumentAuthor {
+export interface AssignmentOrigin extends AssignmentAuthor {
   createdAt: number;
   parentVersion?: number;
 }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { AssignmentPlan } from '../../../lib/types/planning/assignment.ts';
+import type { AssignmentApiCapability, AssignmentPlan } from '../../../lib/types/planning/assignment.ts';
 import { testDatabase } from '../test-database.ts';
 import { AssignmentRepo } from './assignment-repo.ts';
 
@@ -74,8 +74,8 @@ test('the interface finds its port and its keys again', async () => {
     database.setMetaFlag('assignment_api_port', stored);
     expect(repo.loadApiPort()).toBe(port);
   }
-  const coordinator = { role: 'coordinator', assignmentId: 'plan', threadId: 'c' } as const;
-  const worker = { role: 'worker', assignmentId: 'plan', threadId: 'w', taskId: 't' } as const;
+  const coordinator: AssignmentApiCapability = { role: 'coordinator', assignmentId: 'plan', threadId: 'c' };
+  const worker: AssignmentApiCapability = { role: 'worker', assignmentId: 'plan', threadId: 'w', taskId: 't' };
   repo.saveApiCapability('1', coordinator);
   repo.saveApiCapability('2', worker);
   expect(repo.loadApiCapabilities()).toEqual(
