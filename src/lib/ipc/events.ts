@@ -2,6 +2,8 @@ import type { EngineEvent } from '../types/agent-event.ts';
 import type { AppConfig } from '../types/app-config.ts';
 import type { AppControlRequest } from '../types/tools/app-control.ts';
 import type { ArchiveKind } from '../types/archive.ts';
+import type { Assistant, BackgroundRun, MissedRun, SkippedAssistantRun } from '../types/assistant.ts';
+import type { AutoAnswerReport } from '../types/auto-answer.ts';
 import type {
   BrowserBounds,
   BrowserOpenRequest,
@@ -58,12 +60,13 @@ export const appEvents = {
   'app:toast:dismiss': channel<(id: string) => void>(),
   'appControl:request': channel<(request: AppControlRequest) => void>(),
   'archive:changed': channel<(kind: ArchiveKind, id: string, archived: boolean) => void>(),
-  'assistant:changed': channel(),
-  'assistant:missedRunsChanged': channel(),
-  'assistant:backgroundRunsChanged': channel(),
-  'assistant:skippedAssistantRunsChanged': channel(),
-  'assistant:autoAnswersChanged': channel(),
-  'assistant:checkpointChanged': channel(),
+  /** In no order; `sortAssistants` gives the one to show. */
+  'assistant:changed': channel<(assistants: Assistant[]) => void>(),
+  'assistant:missedRunsChanged': channel<(runs: MissedRun[]) => void>(),
+  'assistant:backgroundRunsChanged': channel<(runs: BackgroundRun[]) => void>(),
+  'assistant:skippedAssistantRunsChanged': channel<(runs: SkippedAssistantRun[]) => void>(),
+  'assistant:autoAnswersChanged': channel<(reports: AutoAnswerReport[]) => void>(),
+  'assistant:checkpointChanged': channel<(assistantId: string) => void>(),
   'browser:state': channel<(state: BrowserTabState) => void>(),
   'browser:devToolsChanged': channel<(state: { tabId: string; open: boolean }) => void>(),
   'browser:openRequested': channel<(url: string, request: BrowserOpenRequest) => void>(),

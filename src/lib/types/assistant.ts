@@ -1,5 +1,5 @@
 import type { AssistantSchedule } from './assistant-schedule.ts';
-import type { ThreadModelSelection } from './thread.ts';
+import type { Thread, ThreadModelSelection } from './thread.ts';
 
 export type { AssistantSchedule } from './assistant-schedule.ts';
 
@@ -122,6 +122,12 @@ export interface CreateAssistantInput extends Partial<
   >
 > {
   name: string;
+}
+
+export interface CreatedAssistant {
+  assistant: Assistant;
+  /** In which its knowledge is written. */
+  knowledgeThread: Thread;
 }
 
 type Clearable<Keys extends keyof Assistant> = { [Key in Keys]?: Assistant[Key] | null };
