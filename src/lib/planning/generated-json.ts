@@ -1,4 +1,5 @@
 import { errorText } from '../error-text.ts';
+import { isRecord } from '../validation.ts';
 
 /** A reply in which no JSON was found. */
 export class GeneratedJsonParseError extends Error {
@@ -18,7 +19,7 @@ export function parseGeneratedJson(raw: string, invalidMessage: string): unknown
   const attempt = (candidate: string): { value: unknown } | undefined => {
     try {
       if (candidate === '') throw new Error('The response was empty.');
-      return { value: JSON.parse(candidate) };
+      return { value: withoutNullMembers(JSON.parse(candidate)) };
     } catch (error) {
       failure = errorText(error) || 'The JSON parser rejected the response.';
       return undefined;
@@ -32,6 +33,14 @@ export function parseGeneratedJson(raw: string, invalidMessage: string): unknown
     if (found) return found.value;
   }
   throw new GeneratedJsonParseError(`${invalidMessage}: ${failure}`, raw);
+}
+
+/** Some harnesses hold a model to a schema in which null stands for what is left out. */
+function withoutNullMembers(value: unknown): unknown {
+  if (Array.isArray(value)) return value.map(withoutNullMembers);
+  if (!isRecord(value)) return value;
+  const given = Object.entries(value).filter(([, member]) => member !== null);
+  return Object.fromEntries(given.map(([name, member]) => [name, withoutNullMembers(member)]));
 }
 
 /** Where the object that opens at `start` closes; -1 when it never does. */

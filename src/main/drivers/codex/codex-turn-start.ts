@@ -23,6 +23,7 @@ import type { ActiveAppServerTurn, AppServerHost, LoadedThread } from './codex-a
 import type { CodexBaseHost } from './codex-base-host.ts';
 import type { CodexDriver } from './codex-driver.ts';
 import { transferPath } from './codex-driver-sessions.ts';
+import { strictSchema } from './strict-schema.ts';
 
 /** A message that joins a turn of before has no beginning of its own. */
 const TURN_BEGIN_TIMEOUT_MS = 5_000;
@@ -293,7 +294,7 @@ export class CodexTurnStarter {
       serviceTier: serviceTierFor(settings),
       ...(model !== undefined && { model }),
       ...(effort !== undefined && { effort }),
-      ...(structuredOutput && { outputSchema: structuredOutput.schema }),
+      ...(structuredOutput && { outputSchema: strictSchema(structuredOutput.schema) }),
       // The only instructions that can change from turn to turn and outlast a compaction.
       ...(model !== undefined && {
         collaborationMode: {
