@@ -1,14 +1,11 @@
-import { constants } from 'node:fs';
-import { open, readdir, realpath, stat } from 'node:fs/promises';
+import { readdir, realpath, stat } from 'node:fs/promises';
 import type { IncomingMessage, Server, ServerResponse } from 'node:http';
 import { join, relative, sep } from 'node:path';
-import { pipeline } from 'node:stream/promises';
 import { escapeHtml } from '../../lib/formats/html.ts';
-import { mimeTypeForPath } from '../../lib/formats/mime-types.ts';
-import { byteRange } from '../../lib/preview-range.ts';
 import { mapInBatches } from '../../lib/async/work-queue.ts';
 import { type Log, Logger } from '../base/logger.ts';
 import { isInside } from '../base/contained-path.ts';
+import { decodeSegments, sendFile, sendText } from '../base/serve-files.ts';
 import { DEFAULT_PROTECTED_PATTERNS, globMatcher } from '../drivers/protected-paths.ts';
 
 export interface PreviewEndpoint {
@@ -26,8 +23,6 @@ interface ListingEntry {
 const HOST = '127.0.0.1';
 const MAX_LISTING_ENTRIES = 2_000;
 const LISTING_STAT_CONCURRENCY = 32;
-const MAX_RANGE_HEADER_LENGTH = 128;
-const SINGLE_RANGE = /^bytes=\d*-\d*$/;
 const INDEX_DOCUMENT = /^index\.x?html?$/i;
 const UNITS = ['kB', 'MB', 'GB', 'TB'];
 const SENSITIVE_NAMES = DEFAULT_PROTECTED_PATTERNS.map(globMatcher);
@@ -142,55 +137,6 @@ export class DirectoryPreviewServer {
     if (real === undefined || !isInside(this.#root, real)) return undefined;
     return [...segments, ...relative(this.#root, real).split(sep)].some(isPrivate) ? undefined : real;
   }
-}
-
-function decodeSegments(pathname: string): string[] | undefined {
-  try {
-    const segments = pathname.split('/').filter(Boolean).map(decodeURIComponent);
-    return segments.some((segment) => /[/\\\0]/.test(segment)) ? undefined : segments;
-  } catch {
-    return undefined;
-  }
-}
-
-function sendText(
-  { method }: IncomingMessage,
-  response: ServerResponse,
-  status: number,
-  text: string,
-  type = 'text/plain; charset=utf-8',
-): void {
-  const body = Buffer.from(`${text}\n`);
-  response
-    .writeHead(status, { 'Content-Type': type, 'Content-Length': body.length })
-    .end(method === 'HEAD' ? undefined : body);
-}
-
-async function sendFile(request: IncomingMessage, response: ServerResponse, path: string): Promise<void> {
-  await using file = await open(path, constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0) | (constants.O_NONBLOCK ?? 0));
-  const { size } = await file.stat();
-  const asked = request.headers.range;
-  // Several ranges, or another unit: the whole file is a right answer too.
-  const isRange = asked !== undefined && (asked.length > MAX_RANGE_HEADER_LENGTH || SINGLE_RANGE.test(asked.trim()));
-  const part = isRange
-    ? size > 0 && asked.length <= MAX_RANGE_HEADER_LENGTH
-      ? byteRange(asked, size)
-      : null
-    : { start: 0, end: size - 1 };
-  if (!part) {
-    response
-      .writeHead(416, { 'Accept-Ranges': 'bytes', 'Content-Range': `bytes */${size}`, 'Content-Length': 0 })
-      .end();
-    return;
-  }
-  response.writeHead(isRange ? 206 : 200, {
-    'Content-Type': mimeTypeForPath(path),
-    'Accept-Ranges': 'bytes',
-    'Content-Length': part.end - part.start + 1,
-    ...(isRange && { 'Content-Range': `bytes ${part.start}-${part.end}/${size}` }),
-  });
-  if (request.method === 'HEAD' || size === 0) response.end();
-  else await pipeline(file.createReadStream({ ...part, autoClose: false }), response);
 }
 
 async function renderListing(folder: string, title: string): Promise<string> {
