@@ -1,5 +1,5 @@
 import type { AgentMessage } from '../../../lib/types/agent-message.ts';
-import type { EngineEvent } from '../../../lib/types/agent-event.ts';
+import type { AgentEvent, EngineEvent } from '../../../lib/types/agent-event.ts';
 import type { AgentDriver } from '../../../lib/types/driver.ts';
 import type { PendingQuestion } from '../../../lib/types/pending-question.ts';
 import type { SessionRecord, SessionStatus } from '../../../lib/types/session.ts';
@@ -84,6 +84,12 @@ export class ChatEngine {
   readonly state: EngineState;
   readonly units: ChatEngineUnits;
   readonly sessionRetired = new Hook<[sessionId: string]>('session retired');
+  /** The user stopped whatever a thread was doing. */
+  readonly threadStopped = new Hook<[projectId: string, threadId: string]>('thread stopped');
+  /** What the app's own short-lived sessions report. */
+  readonly disposableSessionEvent = new Hook<[record: SessionRecord, event: AgentEvent]>(
+    'event of a disposable session',
+  );
   readonly #driverTable: ChatEngineOptions['driverTable'];
   readonly #newTurnHold: ChatEngineOptions['newTurnHold'];
 

@@ -25,6 +25,7 @@ import type { UserTerminalWindow } from './changes/terminal-edits.ts';
 import type { EndedToolWindow } from './changes/unbounded-tool-window.ts';
 import type { TurnStreamEntry } from './messages/turn-stream-cache.ts';
 import type { ImageDescriptorSession } from './media/vision-calls.ts';
+import type { DocumentTurnKind } from './workflows/document-turns.ts';
 
 /** A user's steer that can still be taken back. */
 export interface HeldSteer {
@@ -96,6 +97,8 @@ export interface EngineState extends EngineServices {
   completionWaiters: Map<string, CompletionWaiter>;
   /** How long the next wait for a connection is; forgotten once the session produces something. */
   connectionRetryDelays: Map<string, number>;
+  /** Features add theirs. */
+  documentTurnKinds: DocumentTurnKind[];
   ghostWorkingCandidates: Set<string>;
   /** How long models write. */
   generationClock: GenerationClock;
@@ -206,6 +209,7 @@ export function createEngineState(services: EngineServices): EngineState {
     childSessionOwners: new Map(),
     completionWaiters: new Map(),
     connectionRetryDelays: new Map(),
+    documentTurnKinds: [],
     ghostWorkingCandidates: new Set(),
     generationClock: new GenerationClock(),
     heldSteers: new Map(),

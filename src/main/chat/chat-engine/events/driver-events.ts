@@ -65,6 +65,7 @@ export function handleDriverEvent(
 function handleEvent(source: EventSource, event: Exclude<AgentEvent, { type: 'catalog.updated' }>): void {
   if (isOwnPrompt(source, event)) return;
   noteGeneration(source.host.state.generationClock, event);
+  if (source.kind === 'disposable') void source.host.disposableSessionEvent.run(source.record, event);
   switch (event.type) {
     case 'message.part.delta':
       return handlePartDelta(source, event);

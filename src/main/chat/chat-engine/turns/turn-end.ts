@@ -16,6 +16,7 @@ import { visibleAnswer } from './turn-boundaries.ts';
 import { readTurnMessages, sinceMessage, storeTurnMessages } from './turn-rereads.ts';
 import { recordToolUsageEvents } from '../utilities/tool-usage.ts';
 import { recordTurnUsage } from '../events/usage-events.ts';
+import { endDocumentTurn } from '../workflows/document-turns.ts';
 import { driveWorkflow } from '../workflows/workflow-turn-end.ts';
 
 const RECENT_MESSAGES = 40;
@@ -34,6 +35,8 @@ interface EndedTurn {
   followUp?: FollowUp;
   /** What the user was told. */
   answer?: string | undefined;
+  /** Of a turn that ended well. */
+  messages?: readonly AgentMessage[];
   /** Why it could not be settled as it should. */
   failure?: string;
 }
@@ -88,8 +91,9 @@ export async function endTurn(host: ChatEngine, record: SessionRecord): Promise<
     if (gatewayId) await units.utilities?.cleanupTurnUtilities(sessionId, gatewayId);
   }
   if (!ended) return;
-  const { followUp, answer, failure = followUp?.owed } = ended;
-  if (!followUp || !(await continueTurn(turn, followUp))) {
+  const { followUp, answer, messages, failure = followUp?.owed } = ended;
+  const isSettled = messages !== undefined && !failure && (await endDocumentTurn(host, record, messages));
+  if (!isSettled && (!followUp || !(await continueTurn(turn, followUp)))) {
     const thread = await restThread(turn, failure);
     if (thread) await driveWorkflow(host, thread);
   }
@@ -142,7 +146,7 @@ async function settleTurn(turn: EndingTurn, thread: Thread): Promise<EndedTurn |
   recordUsage(turn, thread, messages);
   return {
     followUp: followUp ?? (await chooseCorrection(turn, messages)),
-    answer: stopped ? undefined : messages.map(visibleAnswer).findLast(Boolean),
+    ...(!stopped && { answer: messages.map(visibleAnswer).findLast(Boolean), messages }),
   };
 }
 

@@ -22,11 +22,13 @@ import type { RunScopeGate } from './run-scope-gate.ts';
 import {
   artifactInstruction,
   chatFilesystemBoundaryInstruction,
+  composeBrainstormSystemPrompt,
   composeTurnSystemPrompt,
   workspaceInstruction,
 } from '../prompts/system-prompt.ts';
 import { bindSession, resolveAccountId } from '../threads/thread-session.ts';
 import type { TurnRuntime } from '../threads/thread-session.ts';
+import { beginDocumentTurn } from '../workflows/document-turns.ts';
 import { isChat, turnAccess } from './turn-access.ts';
 import { inBackground } from './turn-signals.ts';
 
@@ -161,8 +163,17 @@ async function composePrompt(
     settings.contextWindow,
   );
   const budgetContext = { selectedModelInputTokens: budget, composedTurnTokens: 0, parentTurnId: message.id };
+  const plans = !request.remote && request.specAction !== 'implement';
+  const document = plans ? await beginDocumentTurn(host, { thread, sessionId, settings }) : undefined;
   const tools = units.utilities?.prepareTurnUtilities(
-    { driver: runtime.driver, thread, sessionId, projectPath: runtime.projectPath, settings },
+    {
+      driver: runtime.driver,
+      thread,
+      sessionId,
+      projectPath: runtime.projectPath,
+      settings,
+      ...(document?.utilities && { turnUtilities: document.utilities }),
+    },
     budgetContext,
   );
   const texts = Promise.all([
@@ -181,13 +192,14 @@ async function composePrompt(
   // Both end first: after a failure, nothing may be prepared that is not cleaned up.
   await Promise.allSettled([texts, tools]);
   const [[behaviorPrompt, recapText], utilityInstructions] = await Promise.all([texts, tools]);
-  const systemPrompt = composeTurnSystemPrompt({
-    behaviorPrompt,
-    utilityInstructions,
-    behaviorMode: mode,
-    imageDescriptorNote: images.note,
-    chatPrompt: await placeInstruction(host, thread, runtime.projectPath, settings),
-  });
+  const pieces = { behaviorPrompt, utilityInstructions, imageDescriptorNote: images.note };
+  const systemPrompt = document
+    ? composeBrainstormSystemPrompt({ ...pieces, ...document.prompt })
+    : composeTurnSystemPrompt({
+        ...pieces,
+        behaviorMode: mode,
+        chatPrompt: await placeInstruction(host, thread, runtime.projectPath, settings),
+      });
   const sent = composeBudgetedSend({
     userText: request.text,
     systemPrompt,

@@ -40,6 +40,7 @@ export async function stopTurn(
     ) {
       await threadManager.setStatus(projectId, threadId, 'interrupted', { read: true });
     }
+    await host.threadStopped.run(projectId, threadId);
   }
   if (!sessionId) return;
 

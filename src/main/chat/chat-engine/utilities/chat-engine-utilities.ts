@@ -4,7 +4,7 @@ import type { AgentDriver } from '../../../../lib/types/driver.ts';
 import type { Thread, ThreadSettings } from '../../../../lib/types/thread.ts';
 import type { PreparedUtilityRuntime } from '../../../../lib/types/utility.ts';
 import type { AgentSecretService } from '../../../utilities/agent-secret-service.ts';
-import type { BudgetContext } from '../../../utilities/utility-orchestration-service/turn-state.ts';
+import type { BudgetContext, TurnUtility } from '../../../utilities/utility-orchestration-service/turn-state.ts';
 import type {
   GatewayTurnHandle,
   UtilityOrchestrationService,
@@ -23,6 +23,8 @@ export interface UtilityTurn {
   sessionId: string;
   projectPath: string;
   settings: ThreadSettings;
+  /** Capabilities that only this turn has. */
+  turnUtilities?: readonly TurnUtility[];
 }
 
 export interface UtilityTurnRecord extends UtilityTurn {
@@ -114,7 +116,8 @@ export class ChatEngineUtilities extends EngineUnit {
     // The harness keeps the files that it was launched with.
     await live?.gateway.cleanup();
     try {
-      (await this.#start(turn, unknownBudget(sessionId))).runtime = live?.runtime;
+      const utilities = live?.turnUtilities && { turnUtilities: live.turnUtilities };
+      (await this.#start({ ...turn, ...utilities }, unknownBudget(sessionId))).runtime = live?.runtime;
     } catch (error) {
       await this.cleanupTurnUtilities(sessionId);
       this.host.log.error('Steer utility re-arm failed:', error);
@@ -131,7 +134,7 @@ export class ChatEngineUtilities extends EngineUnit {
 
   async #start(turn: UtilityTurn, budgetContext: BudgetContext): Promise<UtilityTurnRecord> {
     const { host } = this;
-    const { driver, thread, sessionId, projectPath, settings } = turn;
+    const { driver, thread, sessionId, projectPath, settings, turnUtilities } = turn;
     const { projectId, id: threadId } = thread;
     const access = turnAccess(projectId, settings);
     const [grants, nativeCapabilities] = await Promise.all([
@@ -148,6 +151,7 @@ export class ChatEngineUtilities extends EngineUnit {
       scopeBucketId: thread.scopeBucketId,
       permissionLevel: access.settings.permissionLevel ?? 'auto_review',
       ...grants,
+      ...(turnUtilities && { turnUtilities }),
       // A chat without a shell gets none by this way either.
       ...(access.allowedTools && { withheldTools: PROCESS_TOOL_NAMES }),
       nativeCapabilities,
