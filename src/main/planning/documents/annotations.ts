@@ -35,3 +35,12 @@ function replaced<Annotation extends DocumentAnnotation>(
   if (!annotations.some((annotation) => annotation.id === id)) return undefined;
   return annotations.map((annotation) => (annotation.id === id ? change(annotation) : annotation));
 }
+
+/** For a prompt: what the user still wants to see answered. */
+export function formatOpenAnnotations(annotations: readonly DocumentAnnotation[]): string {
+  const open = annotations.filter(({ status }) => status === 'open');
+  if (open.length === 0) return 'None.';
+  return open
+    .map(({ section, quote, body }) => `- ${section}${quote ? ` (on "${quote.replace(/\s+/g, ' ')}")` : ''}: ${body}`)
+    .join('\n');
+}
