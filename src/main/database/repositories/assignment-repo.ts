@@ -98,6 +98,18 @@ export class AssignmentRepo {
     );
   }
 
+  /** Makes the thread the coordinator of its plan, which also opens it to the user. Joins the caller's transaction. */
+  linkCoordinator({ id, coordinatorThreadId, scopeBucketId, updatedAt }: AssignmentPlan): void {
+    this.#database.run(
+      `UPDATE threads SET assignment_id = ?, assignment_role = 'coordinator', scope_bucket_id = ?, user_input_locked = 0, updated_at = ?
+        WHERE id = ?`,
+      id,
+      scopeBucketId ?? null,
+      updatedAt,
+      coordinatorThreadId,
+    );
+  }
+
   // Operations, each of which takes effect once
 
   /** The result of a completed operation. */

@@ -1,0 +1,70 @@
+import { stat } from 'node:fs/promises';
+import { AssignmentEngineError } from '../../../lib/assignment/assignment-error.ts';
+import type { AssignmentPlan, AssignmentTask } from '../../../lib/types/planning/assignment.ts';
+import type { FeatureFiles } from '../documents/feature-files.ts';
+import { exportAssignmentMarkdown, exportAuditChecklist } from './assignment-markdown.ts';
+
+export const EVIDENCE_KINDS = ['baseline', 'check'] as const;
+/** What a worker found before its change, and after it. */
+export type EvidenceKind = (typeof EVIDENCE_KINDS)[number];
+
+/** Linux dates files by a clock that it reads only so often. */
+const FILE_CLOCK_LAG_MS = 10;
+
+type Coordinated = Pick<AssignmentPlan, 'projectId' | 'coordinatorThreadId'>;
+
+/** The files of an Assignment, in the feature folder of its coordinator. */
+export class AssignmentArtifactWriter {
+  readonly #files: FeatureFiles;
+
+  constructor(files: FeatureFiles) {
+    this.#files = files;
+  }
+
+  /** Fails for a project that has no folder on this machine. */
+  requireFolder({ projectId, coordinatorThreadId }: Coordinated): void {
+    this.#files.place(projectId, coordinatorThreadId);
+  }
+
+  markdownPath(projectId: string, coordinatorThreadId: string): Promise<string> {
+    return this.#files.absolutePath(projectId, coordinatorThreadId, 'assignment.md');
+  }
+
+  writeMarkdown(plan: AssignmentPlan): Promise<void> {
+    return this.#write(plan, 'assignment.md', exportAssignmentMarkdown(plan));
+  }
+
+  async writeAuditChecklist(plan: Coordinated, task: AssignmentTask): Promise<void> {
+    if (task.threadId) await this.#write(plan, checklistFile(task.threadId), exportAuditChecklist(task));
+  }
+
+  writeTaskEvidence(plan: Coordinated, threadId: string, kind: EvidenceKind, content: string): Promise<void> {
+    return this.#write(plan, evidenceFile(threadId, kind), content);
+  }
+
+  /** Fails unless the task's thread submitted both kinds since it began. */
+  async requireWorkerTestEvidence(plan: Coordinated, { id, threadId, startedAt = 0 }: AssignmentTask): Promise<void> {
+    if (!threadId) throw new AssignmentEngineError('invalid_transition', 'Task thread is missing');
+    const isFresh = async (kind: EvidenceKind): Promise<boolean> => {
+      const file = evidenceFile(threadId, kind);
+      const { size, mtimeMs } = await stat(
+        await this.#files.absolutePath(plan.projectId, plan.coordinatorThreadId, file),
+      );
+      return size > 0 && mtimeMs + FILE_CLOCK_LAG_MS >= startedAt;
+    };
+    const found = await Promise.all(EVIDENCE_KINDS.map((kind) => isFresh(kind).catch(() => false)));
+    if (found.includes(false)) {
+      throw new AssignmentEngineError(
+        'invalid_transition',
+        `Task ${id} must submit fresh baseline and check evidence through the Assignment API`,
+      );
+    }
+  }
+
+  #write({ projectId, coordinatorThreadId }: Coordinated, file: string, text: string): Promise<void> {
+    return this.#files.write(projectId, coordinatorThreadId, file, text);
+  }
+}
+
+export const checklistFile = (threadId: string): string => `tasks/${threadId}/audit-checklist.md`;
+export const evidenceFile = (threadId: string, kind: EvidenceKind): string => `tasks/${threadId}/test/${kind}.txt`;

@@ -1,0 +1,345 @@
+import { AssignmentEngineError } from '../../../lib/assignment/assignment-error.ts';
+import type {
+  AssignmentApiCapability,
+  AssignmentPlan,
+  AssignmentStatus,
+  AssignmentTask,
+  AssignmentTaskReport,
+  AssignmentTaskResult,
+  AssignmentTaskReview,
+} from '../../../lib/types/planning/assignment.ts';
+import { DEFAULT_SCOPE_BUCKET_ID } from '../../../lib/types/scope.ts';
+import type { Thread, ThreadSettings } from '../../../lib/types/thread.ts';
+import { withoutAbsent } from '../../../lib/without-absent.ts';
+import { workerReportsToCoordinator } from '../../../lib/workspace/thread-roles.ts';
+import type { AssignmentRepo } from '../../database/repositories/assignment-repo.ts';
+import type { ThreadManager } from '../../engines/thread-manager.ts';
+import type { AssignmentWorkerScopeService } from '../../workspaces/assignment-worker-scope-service.ts';
+import type { AssignmentApiKeys } from './api/assignment-api-keys.ts';
+import { EVIDENCE_KINDS } from './assignment-artifact-writer.ts';
+import type { AssignmentArtifactWriter } from './assignment-artifact-writer.ts';
+import { AssignmentOperation, taskOperationKey } from './assignment-operation.ts';
+import { requireTask, withTask } from './assignment-plans.ts';
+import type { AssignmentPlans } from './assignment-plans.ts';
+import type { AssignmentWorkerSelection } from './assignment-worker-selection.ts';
+import {
+  buildReviewedTask,
+  buildSteeredTask,
+  buildUnblockedTasks,
+  isAllCompleted,
+  statusOfTasks,
+} from './task-graph.ts';
+
+const MAX_EVIDENCE_LENGTH = 750_000;
+
+export type AssignmentThreads = Pick<
+  ThreadManager,
+  'getThread' | 'findThread' | 'listThreads' | 'createThread' | 'deleteThread' | 'unlinkAssignmentThread'
+>;
+
+export interface TaskServices {
+  repo: AssignmentRepo;
+  plans: AssignmentPlans;
+  artifacts: AssignmentArtifactWriter;
+  workers: AssignmentWorkerSelection;
+  threads: AssignmentThreads;
+  keys: AssignmentApiKeys;
+  workerScopes: Pick<AssignmentWorkerScopeService, 'provisionWorkerScope'>;
+  announceThread: (thread: Thread) => void;
+  retireReplacedWorker: (projectId: string, threadId: string) => Promise<void>;
+  now: () => number;
+}
+
+/** What moves single tasks: handing them out, reports, evidence and reviews. To prompt threads is the callers' work. */
+export class AssignmentTasks {
+  readonly #services: TaskServices;
+
+  constructor(services: TaskServices) {
+    this.#services = services;
+  }
+
+  async assignTask(assignmentId: string, taskId: string, operationId: string): Promise<AssignmentTaskResult> {
+    const { repo, threads, now } = this.#services;
+    const operation = new AssignmentOperation(repo, 'assign_task', assignmentId, operationId);
+    const done = operation.done();
+    if (done) return done;
+    const plan = this.#requireSigned(assignmentId);
+    const task = requireTask(plan, taskId);
+    const isRetry = task.status === 'failed' || (task.status === 'attention' && !task.report);
+    if (!isRetry && task.status !== 'ready' && task.status !== 'rework')
+      throw refused(`Task ${taskId} is ${task.status}, not ready or retryable for assignment`);
+    const coordinator = await threads.getThread(plan.projectId, plan.coordinatorThreadId);
+    const settings = coordinator?.settings;
+    if (!settings) throw refused('Coordinator settings are missing');
+
+    return operation.run(async () => {
+      if (isRetry) await this.#retireWorker(plan, task);
+      const { report: _report, review: _review, threadId, workerName, ...definition } = task;
+      const open: AssignmentTask = { ...definition, status: 'running' };
+      const begin = (worker: Partial<AssignmentTask>) =>
+        this.#saveTask(assignmentId, { ...open, ...worker, startedAt: now() }, 'running');
+
+      if (task.owner === 'senior') return { ...(await begin({ threadId: coordinator.id })), thread: coordinator };
+      // A worker that the user deleted meanwhile is replaced as well.
+      const earlier = threadId && !isRetry ? await threads.getThread(plan.projectId, threadId) : undefined;
+      if (earlier)
+        return { ...(await begin({ threadId: earlier.id, ...(workerName && { workerName }) })), thread: earlier };
+      const { thread, ...worker } = await this.#createWorker(plan, open, coordinator, settings);
+      const saved = await begin({ ...worker, threadId: thread.id });
+      this.#services.announceThread(thread);
+      return { ...saved, thread };
+    });
+  }
+
+  async reportTask(
+    assignmentId: string,
+    taskId: string,
+    threadId: string,
+    report: AssignmentTaskReport,
+    operationId: string,
+  ): Promise<AssignmentTaskResult> {
+    const { repo, artifacts } = this.#services;
+    const plan = this.#requireSigned(assignmentId);
+    const task = requireTask(plan, taskId);
+    const operation = new AssignmentOperation(repo, 'report_task', assignmentId, taskOperationKey(operationId, task));
+    const done = operation.done();
+    if (done) return done;
+    const thread = await this.#requireWorkingThread(plan, task, threadId);
+    if (task.owner === 'worker' && !workerReportsToCoordinator(thread.settings)) {
+      throw refused(
+        `Reporting to the Sr. Engineer is switched off for worker thread ${threadId}. Do not call report-task; finish the work in the conversation and explain the outcome and your verification in your reply.`,
+      );
+    }
+    const isReady = report.status === 'ready_for_audit';
+    if (isReady) await artifacts.requireWorkerTestEvidence(plan, task);
+    return operation.run(() =>
+      this.#saveTask(
+        assignmentId,
+        { ...task, report, status: isReady ? 'reported' : 'attention' },
+        isReady ? 'running' : 'attention',
+      ),
+    );
+  }
+
+  async submitTaskTestEvidence(
+    assignmentId: string,
+    taskId: string,
+    threadId: string,
+    kind: string,
+    content: string,
+    operationId: string,
+  ): Promise<AssignmentTaskResult> {
+    const { repo, artifacts } = this.#services;
+    const assignment = this.#requireSigned(assignmentId);
+    const task = requireTask(assignment, taskId);
+    const key = taskOperationKey(operationId, task);
+    const operation = new AssignmentOperation(repo, 'submit_test_evidence', assignmentId, key);
+    const done = operation.done();
+    if (done) return done;
+    await this.#requireWorkingThread(assignment, task, threadId);
+    const known = EVIDENCE_KINDS.find((each) => each === kind);
+    if (!known) throw invalid('Test evidence must be of the kind baseline or check');
+    if (content.trim() === '' || content.length > MAX_EVIDENCE_LENGTH)
+      throw invalid(`Test evidence must contain between 1 and ${MAX_EVIDENCE_LENGTH} characters`);
+    return operation.run(async () => {
+      await artifacts.writeTaskEvidence(assignment, threadId, known, content);
+      return { assignment, task };
+    }, 'Evidence submission is in progress');
+  }
+
+  async reviewTask(
+    assignmentId: string,
+    taskId: string,
+    coordinatorThreadId: string,
+    review: AssignmentTaskReview,
+    operationId: string,
+  ): Promise<AssignmentTaskResult> {
+    const { repo, keys, plans, now } = this.#services;
+    const plan = this.#requireSigned(assignmentId);
+    if (plan.coordinatorThreadId !== coordinatorThreadId)
+      throw new AssignmentEngineError('unauthorized', 'Only the Sr. Engineer can review tasks');
+    const task = requireTask(plan, taskId);
+    const operation = new AssignmentOperation(repo, 'review_task', assignmentId, taskOperationKey(operationId, task));
+    const done = operation.done();
+    if (done) return done;
+    if (task.status !== 'reported' && task.status !== 'attention' && task.status !== 'failed')
+      throw refused(`Task ${taskId} has not reported`);
+    return operation.run(async () => {
+      const cycle = plan.auditCycle;
+      const reworkCycle = cycle?.status === 'reworking' ? (cycle.reworkCycle ?? 1) : undefined;
+      const reviewed = buildReviewedTask(task, review, reworkCycle, plan.version, now());
+      const tasks = buildUnblockedTasks(withTask(plan, reviewed));
+      const isDone = isAllCompleted(tasks);
+      if (isDone) keys.revokeWorkers(plan.id);
+      const assignment = await plans.saveSigned(
+        withoutAbsent<AssignmentPlan>({
+          ...plan,
+          content: { ...plan.content, tasks },
+          updatedAt: now(),
+          ...(isDone
+            ? {
+                status: 'completed',
+                completedAt: now(),
+                auditCycle: withoutAbsent({
+                  ...cycle,
+                  status: 'available',
+                  availableAt: now(),
+                  startedAt: undefined,
+                  reportedAt: undefined,
+                  completedAt: undefined,
+                  reworkCycle: reworkCycle ?? cycle?.reworkCycle,
+                }),
+              }
+            : {
+                status: tasks.some(({ status }) => status === 'failed') ? 'attention' : 'running',
+                completedAt: undefined,
+              }),
+        }),
+      );
+      return { assignment, task: requireTask(assignment, taskId) };
+    });
+  }
+
+  /** To end the worker's turn is the caller's work. */
+  async stopWorker(assignmentId: string, workerThreadId: string): Promise<AssignmentPlan> {
+    const task = requireWorkerTask(this.#requireSigned(assignmentId), workerThreadId);
+    if (!['running', 'reported', 'auditing', 'rework'].includes(task.status))
+      throw refused(`Task ${task.id} is ${task.status}, not active`);
+    return (await this.#saveTask(assignmentId, { ...task, status: 'attention' }, 'attention')).assignment;
+  }
+
+  /** A worker was given new instructions: its task runs again, and what it reported before no longer counts. */
+  async markWorkerSteered(assignmentId: string, workerThreadId: string): Promise<AssignmentPlan> {
+    const { plans, threads, now } = this.#services;
+    const plan = plans.require(assignmentId);
+    const task = requireWorkerTask(plan, workerThreadId);
+    if (plan.status === 'draft' || plan.status === 'stopped') return plan;
+    if (!workerReportsToCoordinator(threads.findThread(workerThreadId)?.settings)) return plan;
+    if (task.status === 'running' && plan.status === 'running' && !task.report && !task.review) return plan;
+    const steered = buildSteeredTask(task, now());
+    return (await this.#saveTask(assignmentId, steered, statusOfTasks(withTask(plan, steered)))).assignment;
+  }
+
+  /** The narrowest explicit choice wins; without one the worker joins the coordinator. */
+  async resolveWorkerScope(plan: AssignmentPlan, task: AssignmentTask, workerName: string): Promise<string> {
+    const { phases, workerScope } = plan.content;
+    const assignmentScopeBucketId = plan.scopeBucketId ?? DEFAULT_SCOPE_BUCKET_ID;
+    const levels = [task.workerScope, phases.find(({ id }) => id === task.phaseId)?.workerScope, workerScope];
+    const choice = levels.find((level) => level !== undefined && level.mode !== 'inherit');
+    if (!choice) return assignmentScopeBucketId;
+    return this.#services.workerScopes.provisionWorkerScope({
+      projectId: plan.projectId,
+      assignmentId: plan.id,
+      taskId: task.id,
+      taskTitle: task.title,
+      workerName,
+      assignmentScopeBucketId,
+      choice,
+      ...(task.workerScopeBucketId !== undefined && { existingBucketId: task.workerScopeBucketId }),
+    });
+  }
+
+  /** Whether a worker's access key still belongs to the thread that does the task. */
+  isCurrentWorker({ role, assignmentId, threadId, taskId }: AssignmentApiCapability): boolean {
+    if (role !== 'worker' || taskId === undefined) return false;
+    const plan = this.#services.repo.getLatest(assignmentId);
+    if (!plan || plan.status === 'stopped') return false;
+    return plan.content.tasks.some((task) => task.id === taskId && task.threadId === threadId);
+  }
+
+  /** A draft that amends a running plan has live tasks too; to change one would skip the user's sign-off. */
+  #requireSigned(assignmentId: string): AssignmentPlan {
+    const plan = this.#services.plans.require(assignmentId);
+    if (plan.status === 'draft') throw refused('The Assignment is waiting for the user to sign it off');
+    return plan;
+  }
+
+  /** Saves one task into the plan as it is now: others may have changed while the caller waited. */
+  async #saveTask(
+    assignmentId: string,
+    task: AssignmentTask,
+    status: AssignmentStatus,
+  ): Promise<{ assignment: AssignmentPlan; task: AssignmentTask }> {
+    const { plans, now } = this.#services;
+    const plan = this.#requireSigned(assignmentId);
+    const assignment = await plans.saveSigned(
+      withoutAbsent<AssignmentPlan>({
+        ...plan,
+        status,
+        content: { ...plan.content, tasks: withTask(plan, task) },
+        completedAt: undefined,
+        updatedAt: now(),
+      }),
+    );
+    return { assignment, task };
+  }
+
+  async #requireWorkingThread(plan: AssignmentPlan, task: AssignmentTask, threadId: string): Promise<Thread> {
+    if (task.threadId !== threadId)
+      throw new AssignmentEngineError('unauthorized', 'Worker thread does not own this task');
+    if (task.status !== 'running') throw refused(`Task ${task.id} is ${task.status}, not running`);
+    const thread = await this.#services.threads.getThread(plan.projectId, threadId);
+    const matches =
+      task.owner === 'senior'
+        ? thread?.id === plan.coordinatorThreadId && thread.assignmentRole === 'coordinator'
+        : thread?.assignmentId === plan.id &&
+          thread.assignmentTaskId === task.id &&
+          thread.coordinatorThreadId === plan.coordinatorThreadId;
+    if (!thread || !matches) throw new AssignmentEngineError('unauthorized', 'Task thread metadata does not match');
+    return thread;
+  }
+
+  async #createWorker(plan: AssignmentPlan, task: AssignmentTask, coordinator: Thread, settings: ThreadSettings) {
+    const { workers, threads, artifacts } = this.#services;
+    const workerName = await workers.workerName(plan);
+    const workerSettings = await workers.workerSettings(plan, task, settings);
+    const workerScopeBucketId = await this.resolveWorkerScope(plan, task, workerName);
+    const thread = await threads.createThread(
+      withoutAbsent({
+        projectId: plan.projectId,
+        providerId: workerSettings.providerId ?? coordinator.providerId,
+        title: `${workerName}: ${task.title}`,
+        titleSource: 'manual' as const,
+        settings: workerSettings,
+        featureSlug: coordinator.featureSlug,
+        workingDirectory: coordinator.workingDirectory,
+        scopeBucketId: workerScopeBucketId,
+        assignmentId: plan.id,
+        assignmentRole: 'worker' as const,
+        assignmentTaskId: task.id,
+        coordinatorThreadId: coordinator.id,
+      }),
+    );
+    try {
+      await artifacts.writeAuditChecklist(plan, { ...task, threadId: thread.id });
+    } catch (error) {
+      await threads.deleteThread(plan.projectId, thread.id);
+      throw error;
+    }
+    return { thread, workerName, workerScopeBucketId };
+  }
+
+  /** A worker that is replaced can neither report nor go on. */
+  async #retireWorker({ id, projectId, coordinatorThreadId }: AssignmentPlan, { threadId }: AssignmentTask) {
+    const { keys, threads, retireReplacedWorker } = this.#services;
+    if (!threadId || threadId === coordinatorThreadId) return;
+    keys.revokeThread(id, threadId);
+    if (!(await threads.getThread(projectId, threadId))) return;
+    await threads.unlinkAssignmentThread(projectId, threadId);
+    await retireReplacedWorker(projectId, threadId);
+  }
+}
+
+function requireWorkerTask({ content: { tasks } }: AssignmentPlan, threadId: string): AssignmentTask {
+  const task = tasks.find((each) => each.owner === 'worker' && each.threadId === threadId);
+  if (!task) throw new AssignmentEngineError('not_found', 'Assignment worker task not found');
+  return task;
+}
+
+function refused(message: string): AssignmentEngineError {
+  return new AssignmentEngineError('invalid_transition', message);
+}
+
+function invalid(message: string): AssignmentEngineError {
+  return new AssignmentEngineError('validation_failed', message);
+}

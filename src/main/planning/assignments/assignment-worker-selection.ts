@@ -1,0 +1,77 @@
+import type { AssignmentPlan, AssignmentTask } from '../../../lib/types/planning/assignment.ts';
+import type { Thread, ThreadModelSelection, ThreadSettings } from '../../../lib/types/thread.ts';
+import { withoutAbsent } from '../../../lib/without-absent.ts';
+import type { StorageEngine } from '../../storage/storage-engine.ts';
+
+interface NameSources {
+  storage: Pick<StorageEngine, 'getConfig' | 'getWorkerNames'>;
+  threads: { listThreads(projectId: string): Promise<Thread[]> };
+  /** A random whole number below its argument. */
+  randomIndex: (bound: number) => number;
+}
+
+/** Who works on an Assignment: the names of new workers and auditors, and the model of a worker. */
+export class AssignmentWorkerSelection {
+  readonly #sources: NameSources;
+
+  constructor(sources: NameSources) {
+    this.#sources = sources;
+  }
+
+  /** New among the tasks of the plan. */
+  workerName({ content: { tasks } }: AssignmentPlan): Promise<string> {
+    return this.#newName('wrk-', new Set(tasks.flatMap(({ workerName }) => workerName || [])));
+  }
+
+  /** New among the titles of the project's threads. */
+  async auditorName({ projectId }: AssignmentPlan): Promise<string> {
+    const threads = await this.#sources.threads.listThreads(projectId);
+    return this.#newName('audit-', new Set(threads.flatMap(({ title }) => /^(audit-[^:]*):/.exec(title)?.[1] ?? [])));
+  }
+
+  /** The coordinator's, with the first model chosen by the task, its phase and the user's defaults. */
+  async workerSettings(
+    { content: { phases } }: AssignmentPlan,
+    task: AssignmentTask,
+    coordinatorSettings: ThreadSettings,
+  ): Promise<ThreadSettings> {
+    const phase = phases.find(({ id }) => id === task.phaseId);
+    const model = task.model ?? phase?.defaultModel ?? (await this.#sources.storage.getConfig()).agentDefaults.worker;
+    return withoutAbsent<ThreadSettings>({
+      ...coordinatorSettings,
+      ...(model && withModel(coordinatorSettings, model)),
+      assignmentMode: false,
+      loopMode: false,
+      loopAuditor: undefined,
+      reportToCoordinator: undefined,
+      // What the app noted of the coordinator's own run.
+      stoppedByUserAt: undefined,
+      implementationBrainstorm: undefined,
+      formerDirectories: undefined,
+      orvoIntroAskedAt: undefined,
+    });
+  }
+
+  async #newName(prefix: string, used: ReadonlySet<string>): Promise<string> {
+    const pool = await this.#sources.storage.getWorkerNames();
+    const free = pool.filter((name) => !used.has(prefix + name));
+    const names = free.length > 0 ? free : pool;
+    const drawn = `${prefix}${names[this.#sources.randomIndex(names.length)] ?? 'worker'}`;
+    let name = drawn;
+    for (let number = 2; used.has(name); number += 1) name = `${drawn}-${number}`;
+    return name;
+  }
+}
+
+/** The account, speed and context window that went with another model are not those of the chosen one. */
+function withModel(settings: ThreadSettings, model: ThreadModelSelection): ThreadSettings {
+  return {
+    harnessId: model.harnessId,
+    providerId: model.providerId,
+    modelId: model.modelId,
+    thinkingLevel: model.thinkingLevel ?? settings.thinkingLevel,
+    accountId: model.accountId ?? (model.harnessId === settings.harnessId ? settings.accountId : undefined),
+    inferenceMode: model.inferenceMode,
+    contextWindow: model.contextWindow,
+  };
+}
