@@ -18,6 +18,7 @@ import { AssignmentRepo } from '../../database/repositories/assignment-repo.ts';
 import { ensureFeatureSlug, requireLocalProject } from '../../engines/feature-slug.ts';
 import type { StorageEngine } from '../../storage/storage-engine.ts';
 import type { AssignmentWorkerScopeService } from '../../workspaces/assignment-worker-scope-service.ts';
+import { markThreadEngineeringEngaged } from '../documents/engineering-mark.ts';
 import type { FeatureFiles } from '../documents/feature-files.ts';
 import { AssignmentApiKeys } from './api/assignment-api-keys.ts';
 import { AssignmentAnnotations } from './assignment-annotations.ts';
@@ -164,6 +165,7 @@ export class AssignmentEngine {
     }
     requireValidAssignment(content);
     const now = this.#now();
+    markThreadEngineeringEngaged(this.#database, projectId, coordinatorThreadId);
     return this.#plans.saveDraft({
       schemaVersion: 1,
       id: this.#newId(),
