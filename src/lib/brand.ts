@@ -11,6 +11,8 @@ export const WEBSITE_URL = 'https://reroruv.example';
 export const DOWNLOAD_URL = `${WEBSITE_URL}/download`;
 export const SOURCE_URL = `${WEBSITE_URL}/source`;
 export const SUPPORT_EMAIL = 'support@reroruv.example';
+/** Where a distributed build serves prototypes from; without it only a source tree shows previews of them. */
+export const PROTOTYPE_PREVIEW_ORIGIN: string = '';
 
 /** Tokens by which a site would take the in-app browser for something other than an ordinary one. */
 const OWN_TOKENS = ['HeadlessChrome/', `${APP_NAME}/`, 'Chrome/'];

@@ -26,7 +26,6 @@ test('services follow the settings one after the other, and the wake policy foll
   const followers: SettingsFollowers = {
     windows: { all: () => [], focused: () => null },
     chatEngine: { refreshSensitiveFilePermissions: slowly('permissions') },
-    prototypePreviewService: { setCdnPolicy: () => note('previews')() },
     powerWakeService: { setEnabled: note('awake'), setBackgroundPolicy: note('wake policy') },
     retryScheduler: { setEnabled: note('retries') },
     features: { run: () => slowly('features')() },
@@ -41,7 +40,6 @@ test('services follow the settings one after the other, and the wake policy foll
   await applySettings(followers, config, patch);
   expect(told).toEqual([
     ['permissions'],
-    ['previews'],
     ['awake', config.keepAwakeWhileWorking],
     ['retries', false],
     ['background', 'always'],
@@ -50,5 +48,5 @@ test('services follow the settings one after the other, and the wake policy foll
   ]);
   told.length = 0;
   await applySettings(followers, config, { zoomLevel: 1 });
-  expect(told.map(([name]) => name)).toEqual(['previews', 'awake', 'retries', 'background', 'wake policy', 'features']);
+  expect(told.map(([name]) => name)).toEqual(['awake', 'retries', 'background', 'wake policy', 'features']);
 });

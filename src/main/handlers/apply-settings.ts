@@ -6,7 +6,6 @@ export interface SettingsFollowers {
   windows: Pick<Windows, 'all' | 'focused'>;
   features?: { run(config: AppConfig, patch: Partial<AppConfig>): Promise<void> };
   chatEngine?: { refreshSensitiveFilePermissions(): void | Promise<void> };
-  prototypePreviewService?: { setCdnPolicy(policy: { allowExternalCdn: boolean; userOrigins: string[] }): void };
   powerWakeService?: {
     setEnabled(enabled: boolean): void;
     setBackgroundPolicy(enabled: boolean, wakeLeadMs: number, maxHoldMs: number): void;
@@ -29,10 +28,6 @@ export async function applySettings(
 ): Promise<void> {
   if (patch.bundledPiSensitiveFileProtectionEnabled === false)
     await followers.chatEngine?.refreshSensitiveFilePermissions();
-  followers.prototypePreviewService?.setCdnPolicy({
-    allowExternalCdn: config.allowPrototypeExternalCdn,
-    userOrigins: config.prototypeCdnAllowlist,
-  });
   if (patch.zoomLevel !== undefined) zoom(followers.windows, config.zoomLevel);
   followers.powerWakeService?.setEnabled(config.keepAwakeWhileWorking);
   followers.retryScheduler?.setEnabled(config.autoRetryAfterReset);
