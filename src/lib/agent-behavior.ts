@@ -1,3 +1,4 @@
+import { BRAINSTORM_SECTION_DEFINITIONS } from './types/planning/brainstorm.ts';
 import { APP_NAME } from './brand.ts';
 import type { DriverCapabilities } from './types/driver.ts';
 
@@ -224,6 +225,37 @@ export const SPEC_IMPLEMENT_SYSTEM_PROMPT = [
 ].join('\n');
 
 // Brainstorms
+
+/** Writes the report of a Brainstorm session. */
+export const BRAINSTORM_GENERATION_SYSTEM_PROMPT = [
+  'You write the concise session report of a Brainstorm, for the people who took part in it. Change no source file.',
+  'Research what the report rests on: the code that it touches, and outside facts where they decide something. Label each finding in "What We Learned" Verified, Inferred or Unknown, and say where it comes from.',
+  'Report what was agreed, in plain words and short lists. Keep the intent and the rationale of the user, invent no decision, and put every material choice that is still unresolved under "Still to Decide".',
+  'Use "Additional Notes" only for important context that fits no other section.',
+].join(' ');
+
+/** Goes with the block of decisions that the source of a report holds. */
+export const BRAINSTORM_DECISION_INTEGRITY_SYSTEM_PROMPT = [
+  `The block "Authoritative interview decisions" is conversation state that ${APP_NAME} owns.`,
+  'Every recorded answer, custom free-form text included, is an explicit decision of the user.',
+  'A question with a recorded answer is resolved and must not appear under "Still to Decide" unless later user input explicitly reopens or contradicts it.',
+].join(' ');
+
+/** For a harness that holds no answer to a schema. */
+export const BRAINSTORM_JSON_FALLBACK_SYSTEM_PROMPT = [
+  'Research the supplied discussion and project and return one valid Brainstorm JSON object. Read-only project and web research tools are available; use them when relevant. When the prompt supplies an exact session-report revision path, write the report there, and when it names prototype files to create or rebuild, write exactly those in the same turn. Write no other path and change nothing else. Put no prose outside the object and no Markdown fences around it.',
+  BRAINSTORM_GENERATION_SYSTEM_PROMPT,
+  `Use this exact object shape: ${JSON.stringify({
+    title: '',
+    summary: '',
+    sections: BRAINSTORM_SECTION_DEFINITIONS.filter(({ required }) => required).map(({ id, title }) => ({
+      id,
+      title,
+      markdown: '',
+    })),
+  })}`,
+  'First response character must be { and last must be }.',
+].join(' ');
 
 /** What a harness may use while it researches. */
 export const BRAINSTORM_RESEARCH_ALLOWED_TOOLS: readonly string[] = [

@@ -10,6 +10,8 @@ export const APP_ARTIFACT_UTILITY_ID = 'tdl:artifact';
 export const APP_CITE_UTILITY_ID = 'tdl:cite-report';
 export const APP_FOLLOW_UP_UTILITY_ID = 'tdl:follow-up';
 export const APP_BROWSER_UTILITY_ID = 'tdl:browser';
+/** Exists only in the turns of a Brainstorm's interview. */
+export const APP_BRAINSTORM_ALIGNMENT_UTILITY_ID = 'tdl:brainstorm-alignment';
 export const APP_CUA_DRIVER_UTILITY_ID = 'tdl:cua-driver';
 export const APP_IMAGE_DESCRIPTOR_UTILITY_ID = 'tdl:image-descriptor';
 

@@ -3,6 +3,7 @@ import type { AccountCredits, BankedResets, RateLimitWindow } from './providers/
 import type { AgentPart, AgentQuestion } from './agent-message.ts';
 import type { ImageDescriptorAction, ImageDescriptorCard } from './tools/image-descriptor.ts';
 import type { PermissionPolicySummary, PermissionReply } from './permission.ts';
+import type { PlanningEvent } from './planning/planning-event.ts';
 import type { ProviderCatalog } from './provider-catalog.ts';
 import type { SessionStatus } from './session.ts';
 import type { MessageTokens, NormalizedUsage } from './usage.ts';
@@ -216,4 +217,5 @@ export type EngineEvent =
   | CheckpointLiveUpdatedEvent
   | ImageDescriptorErrorEvent
   | ImageDescriptorResolvedEvent
-  | ProviderCatalogUpdatedEvent;
+  | ProviderCatalogUpdatedEvent
+  | PlanningEvent;
