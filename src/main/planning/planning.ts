@@ -1,25 +1,47 @@
 import type { Utilities } from '../agent-tools/install.ts';
 import type { Core } from '../core/core.ts';
+import { AssignmentEngine } from './assignments/assignment-engine.ts';
+import { BrainstormEngine } from './brainstorm/brainstorm-engine.ts';
 import { registerEngineeringLifecycleHandlers } from './channels/lifecycle-handlers.ts';
 import { FeatureFiles } from './documents/feature-files.ts';
+import { PrdEngine } from './prd/prd-engine.ts';
 import type { PrototypePreviewService } from './prototypes/prototype-preview-service.ts';
 import { startPrototypes } from './prototypes/start-prototypes.ts';
+import { SpecEngine } from './specs/spec-engine.ts';
 
-/** The engines of the planning documents and of the Assignments, one each. */
+/** The engines of the planning documents and of the Assignments, one each, which every subject is started with. */
 export interface Planning {
   readonly files: FeatureFiles;
+  readonly brainstorms: BrainstormEngine;
+  readonly prds: PrdEngine;
+  readonly specs: SpecEngine;
+  readonly assignments: AssignmentEngine;
   readonly prototypePreviews: PrototypePreviewService;
 }
 
 /** Makes the engines, adds their units to the conversation engine and serves their channels. */
 export async function startPlanning(core: Core, _utilities: Utilities | undefined): Promise<Planning> {
-  const { chatEngine, storage, database } = core;
+  const { chatEngine, storage, database, threadManager, threadBroadcast, workerScopes } = core;
   const files = new FeatureFiles(storage, database);
-  const prototypePreviews = await startPrototypes(core);
+  const planning: Planning = {
+    files,
+    brainstorms: new BrainstormEngine(database, files),
+    prds: new PrdEngine(database, files),
+    specs: new SpecEngine(database, files),
+    assignments: new AssignmentEngine({
+      database,
+      storage,
+      files,
+      threads: threadManager,
+      workerScopes,
+      announceThread: (thread) => threadBroadcast.broadcastThreadUpdate(thread),
+    }),
+    prototypePreviews: await startPrototypes(core),
+  };
   registerEngineeringLifecycleHandlers({
     ...core,
     lifecycle: chatEngine.engineeringLifecycle,
     stopTurn: (projectId, threadId) => chatEngine.abort(projectId, threadId),
   });
-  return { files, prototypePreviews };
+  return planning;
 }
