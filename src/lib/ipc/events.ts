@@ -38,6 +38,7 @@ import type { TdlCleanupProgress, TdlCleanupState } from '../types/tdl-cleanup.t
 import type { Thread, ThreadAddress } from '../types/thread.ts';
 import type { ForeignRun } from '../types/thread-transfer.ts';
 import type { McpOAuthEvent } from '../types/utility.ts';
+import type { VerdaneStatus } from '../types/verdane.ts';
 import type { AgentTabClaim } from '../types/browser/browser-agent.ts';
 import { channel, type CallOf } from './channel.ts';
 
@@ -155,7 +156,7 @@ export const appEvents = {
   'utilities:skillUpdates': channel<(status: SkillUpdateStatus) => void>(),
   'vantle:hostTrust:request': channel(),
   'vantle:hostTrust:closed': channel(),
-  'verdane:status': channel(),
+  'verdane:status': channel<(status: VerdaneStatus) => void>(),
   'video:gesture': channel(),
   'window:confirmClose': channel(),
   'window:beforeQuit': channel(),

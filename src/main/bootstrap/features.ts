@@ -28,7 +28,9 @@ export async function installFeatures(core: Core, install: Install): Promise<voi
   await install('usage pings', import('../usage-pings/install.ts'), (it) => it.installUsagePings(core));
   await install('clean-up', import('../tdl-cleanup/install.ts'), (it) => it.installTdlCleanup(core));
   await install('storage manager', import('../storage-manager/install.ts'), (it) => it.installStorageManager(core));
-  await install('diagnostics', import('../diagnostics/install.ts'), (it) => it.installDiagnostics(core));
+  const memory = await install('memory', import('../memory/install.ts'), (it) => it.installMemory(core, utilities));
+  await install('diagnostics', import('../diagnostics/install.ts'), (it) => it.installDiagnostics(core, memory?.usage));
+  await install('assistants', import('../assistants/install.ts'), (it) => it.installAssistants(core, utilities));
   await install('planning', import('../planning/install.ts'), (it) => it.installPlanning(core, utilities));
   if (utilities) {
     await install('market', import('../market/install.ts'), (it) =>

@@ -1,13 +1,21 @@
 import type { Core } from '../core/core.ts';
+import type { AuxiliaryUsage } from '../memory/auxiliary-usage.ts';
 import { installProbeControl } from './probe-control.ts';
 
 /** The report that a user sends when something is wrong, and the steering of the app by another program. */
-export function installDiagnostics(core: Core): void {
+export function installDiagnostics(core: Core, usage: AuxiliaryUsage | undefined): void {
   const { ipc, shell, database, configRoot } = core;
   core.atFirstUse('diagnostics', ['diagnostics:'], async () => {
     const { DiagnosticsService } = await import('./diagnostics-service.ts');
     const { registerDiagnosticsHandlers } = await import('./diagnostics-handlers.ts');
-    registerDiagnosticsHandlers({ ipc, shell, diagnostics: new DiagnosticsService(database, { configRoot }) });
+    registerDiagnosticsHandlers({
+      ipc,
+      shell,
+      diagnostics: new DiagnosticsService(database, {
+        configRoot,
+        auxiliaryUsage: usage && (() => usage.auxiliaryUsageByFeature()),
+      }),
+    });
   });
   core.onStart('upkeep', 'probe control', () => startProbeControl(core));
 }

@@ -20,6 +20,8 @@ const TELLING_KEYS = ['category', 'priority', 'scope', 'scopes', 'source', 'id']
 
 export interface MemoryFileText {
   entries: MemoryEntry[];
+  /** The marked blocks without a title or without a text, counted from 1. */
+  unreadable: number[];
   /** Some of the text is no entry, and would be lost when the entries are written back. */
   damaged: boolean;
 }
@@ -51,8 +53,13 @@ export function parseMemoryMd(text: string, now = Date.now()): MemoryEntry[] {
 /** What can be read is read; nothing a person wrote into the file makes it fail. */
 export function readMemoryMd(text: string, now = Date.now()): MemoryFileText {
   const [before = '', ...blocks] = text.split(ENTRY_MARKER);
-  const entries = blocks.flatMap((block, index) => entryOf(block, index, now) ?? []);
-  return { entries, damaged: before.trim() !== '' || entries.length < blocks.length };
+  const read = blocks.map((block, index) => entryOf(block, index, now));
+  const unreadable = read.flatMap((entry, index) => (entry ? [] : [index + 1]));
+  return {
+    entries: read.filter((entry) => entry !== undefined),
+    unreadable,
+    damaged: before.trim() !== '' || unreadable.length > 0,
+  };
 }
 
 function entryOf(block: string, index: number, now: number): MemoryEntry | undefined {

@@ -1,4 +1,4 @@
-import { validateMemoryScopes } from '../../lib/memory/memory-scopes.ts';
+import { memoryScopeKey, validateMemoryScopes } from '../../lib/memory/memory-scopes.ts';
 import { isModelKey } from '../../lib/model-key.ts';
 import {
   MEMORY_CATEGORIES,
@@ -12,6 +12,7 @@ import {
   type MemoryPriority,
   type MemoryProposal,
   type MemoryScope,
+  type MemorySource,
 } from '../../lib/types/memory.ts';
 import {
   assertEnum,
@@ -22,7 +23,14 @@ import {
 } from '../../lib/validation.ts';
 import { withoutAbsent } from '../../lib/without-absent.ts';
 import { ENTRY_MARKER } from './memory-markdown.ts';
-import { holdsSecret, isSafeMemoryId, MAX_ID_LENGTH, repairSlicedTitle, singleLine } from './memory-text.ts';
+import {
+  holdsSecret,
+  isSafeMemoryId,
+  MAX_ID_LENGTH,
+  normalizeText,
+  repairSlicedTitle,
+  singleLine,
+} from './memory-text.ts';
 
 export const MAX_MODEL_KEYS = 32;
 
@@ -124,6 +132,24 @@ export function normalizeStoredProposal(value: unknown, now = Date.now()): Memor
   }
 }
 
+type Meaning = Pick<MemoryEntry, 'scopes' | 'content'>;
+
+/** For the same audience or place, in the same words. */
+export function isSameMemory(one: Meaning, other: Meaning): boolean {
+  return (
+    memoryScopeKey(one.scopes) === memoryScopeKey(other.scopes) &&
+    normalizeText(one.content) === normalizeText(other.content)
+  );
+}
+
+/** As a page, an agent or a model gives it. */
+export interface UncheckedMemory extends MemoryOwners {
+  category?: unknown;
+  priority?: unknown;
+  scopes?: unknown;
+  modelKeys?: unknown;
+}
+
 /** What somebody wants remembered, as an entry or as a proposal. */
 export interface CheckedMemory {
   label: string;
@@ -137,7 +163,7 @@ export interface CheckedMemory {
 export function checkNewMemory(
   label: string,
   content: string,
-  options: { category?: unknown; priority?: unknown; scopes?: unknown; modelKeys?: unknown },
+  options: UncheckedMemory,
   names: { name: string; secretName: string; modelName: string },
 ): CheckedMemory {
   const { name, secretName, modelName } = names;
@@ -165,6 +191,10 @@ function validateContent(value: unknown, label: string, secretName: string): str
   if (holdsSecret(text)) throw new TypeError(`${secretName} appears to contain a credential or private key`);
   if (text.includes(ENTRY_MARKER)) throw new TypeError(`${label} holds the mark that separates memory entries`);
   return text;
+}
+
+export function sourceOf(value: unknown, label: string): MemorySource {
+  return value === undefined ? 'manual' : assertEnum(value, MEMORY_SOURCES, label);
 }
 
 function categoryOf(value: unknown, label: string): MemoryCategory {

@@ -46,6 +46,7 @@ import type { ChatEngineSearchNudges } from './utilities/chat-engine-search-nudg
 import type { ChatEngineUtilities } from './utilities/chat-engine-utilities.ts';
 import { ChatEngineUtilitiesTools } from './utilities/chat-engine-utilities-tools.ts';
 import type { TransferWorkers } from './threads/thread-release.ts';
+import type { PlanningUnits } from './workflows/planning-units.ts';
 
 export interface AssignmentTask {
   id: string;
@@ -69,7 +70,7 @@ export interface AssignmentReport {
 }
 
 /** Units that an installation may do without; their callers leave the feature out. */
-export interface OptionalUnits {
+export interface OptionalUnits extends PlanningUnits {
   'assignment-workers'?: {
     /** Messages that were not handed over yet. */
     readCoordinatorHandoffQueue(projectId: string, threadId: string): Promise<{ items: readonly { id: string }[] }>;
@@ -133,8 +134,12 @@ export interface OptionalUnits {
       settings: ThreadSettings,
       references: readonly MessageReference[],
     ): Promise<void>;
+    /** What the model of these settings is told in advance of a specification; empty when it made no mistakes. */
+    formatSpecGenerationMemory(projectId: string, settings: ThreadSettings): Promise<string>;
   };
   'assistant-authoring'?: {
+    /** Stored and announced; the task's own conversation stays the user's. */
+    createAssistantRunThread(run: { task: Thread; settings?: ThreadSettings; title: string }): Promise<Thread>;
     /** Whether the assistant's task goes on with its next model. */
     tryAssistantModelFallback(record: SessionRecord, sessionId: string, issue: ProviderIssue): Promise<boolean>;
   };

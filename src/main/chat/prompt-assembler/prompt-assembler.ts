@@ -7,6 +7,7 @@ import {
 } from '../../../lib/agent-behavior.ts';
 import { APP_NAME } from '../../../lib/brand.ts';
 import { estimateTextTokens } from '../../../lib/conversation/prompt-budget.ts';
+import type { PromptLayer } from '../../../lib/types/prompt-layer.ts';
 import { abbreviatedWorkspaceGuard, assistantWorkspaceGuard, buildWorkspaceContext } from './workspace-guards.ts';
 import type { PromptDriver } from './workspace-guards.ts';
 
@@ -15,19 +16,6 @@ export type PromptMode = 'implement' | 'chat' | 'brainstorm' | 'assistant';
 export type ExecutionScope = 'project-thread' | 'assistant' | 'ephemeral' | 'inbox-chat' | 'file-system-chat';
 /** How much an agent is told of where it works. */
 export type WorkspaceScope = 'full' | 'abbreviated' | 'assistant' | 'omitted';
-
-export interface PromptLayer {
-  title: string;
-  /** May be a placeholder, which is shown and never sent. */
-  content: string;
-  editable: boolean;
-  defaultOpen: boolean;
-  skipInPrompt?: boolean;
-  /** Tells texts apart without showing them; white space does not count. */
-  devHash: string;
-  characters: number;
-  estimatedTokens: number;
-}
 
 export interface SystemPromptConstants {
   SPEC_IMPLEMENT_SYSTEM_PROMPT?: string;

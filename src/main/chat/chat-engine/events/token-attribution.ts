@@ -1,6 +1,6 @@
 import type { Log } from '../../../base/logger.ts';
 import { layerSize } from '../../prompt-assembler/prompt-assembler.ts';
-import type { PromptLayer } from '../../prompt-assembler/prompt-assembler.ts';
+import type { PromptLayer } from '../../../../lib/types/prompt-layer.ts';
 import { runHarnessCommand } from '../../../drivers/harness-runtime.ts';
 
 export interface PromptLayerSize {

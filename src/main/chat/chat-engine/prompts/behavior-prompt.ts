@@ -7,6 +7,7 @@ import {
   SPEC_IMPLEMENT_SYSTEM_PROMPT,
 } from '../../../../lib/agent-behavior.ts';
 import { errorText } from '../../../../lib/error-text.ts';
+import { modelKey } from '../../../../lib/model-key.ts';
 import type { AgentDriver } from '../../../../lib/types/driver.ts';
 import type { ThreadSettings } from '../../../../lib/types/thread.ts';
 import { PromptAssembler } from '../../prompt-assembler/prompt-assembler.ts';
@@ -45,14 +46,15 @@ export async function getBehaviorPrompt(host: ChatEngine, request: BehaviorPromp
     const assembler = host.state.promptAssembler ?? new PromptAssembler();
     const { prompt, layers } = await assembler.getAssembledPromptWithLayers({
       projectId,
-      threadId,
+      // A run of a task has the memory of its task.
+      threadId: thread?.assistantTaskId ?? threadId,
       projectPath,
       mode,
       driver: driver ? await describeDriver(driver, projectPath) : null,
       systemPromptConstants: SYSTEM_PROMPT_CONSTANTS,
       agentBehaviorPrompt:
         scope === 'assistant' ? ASSISTANT_BEHAVIOR_PROMPT : (await host.storage.getConfig()).agentBehaviorPrompt,
-      ...(providerId && modelId && { modelKey: [harnessId, providerId, modelId].join('/') }),
+      ...(providerId && modelId && { modelKey: modelKey(harnessId, providerId, modelId) }),
       executionScope: scope,
       workspaceScope: workspaceScopeOf(scope, settings),
       ...(thread?.assistantId && { assistantId: thread.assistantId }),
@@ -90,7 +92,7 @@ async function describeDriver(driver: AgentDriver, projectPath: string): Promise
   return { id: driver.id, name: driver.name, nativeComputerUse: native.includes('computer_use') };
 }
 
-function workspaceScopeOf(scope: ExecutionScope, { fileSystemMode }: ThreadSettings): WorkspaceScope {
+export function workspaceScopeOf(scope: ExecutionScope, { fileSystemMode }: ThreadSettings): WorkspaceScope {
   if (scope === 'assistant') return 'assistant';
   if (scope === 'project-thread') return 'full';
   return scope === 'ephemeral' || fileSystemMode ? 'abbreviated' : 'omitted';

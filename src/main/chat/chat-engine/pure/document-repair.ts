@@ -60,6 +60,11 @@ export function specGenerationLesson({ diagnostic }: Pick<RejectedDocument, 'dia
   return { code, instruction: SPEC_LESSONS[code] };
 }
 
+/** Nothing for a code of another version. */
+export function knownSpecGenerationLessonInstruction(code: string): string | undefined {
+  return Object.entries(SPEC_LESSONS).find(([known]) => known === code)?.[1];
+}
+
 function specLessonCode(diagnostic: string): SpecLessonCode {
   if (diagnostic.includes('invalid json')) return 'valid-json-object';
   if (diagnostic.includes('assignment graph')) return 'assignment-graph-required';

@@ -2,7 +2,7 @@ import { SteerDeliveryFailedError } from '../../../../lib/driver-errors.ts';
 import { errorText } from '../../../../lib/error-text.ts';
 import { messageId } from '../../../../lib/ids.ts';
 import type { SteerEvent } from '../../../../lib/types/agent-event.ts';
-import type { AgentMessage } from '../../../../lib/types/agent-message.ts';
+import type { AgentMessage, MessageReference } from '../../../../lib/types/agent-message.ts';
 import type { AgentDriver, PromptAttachment } from '../../../../lib/types/driver.ts';
 import type { SessionRecord } from '../../../../lib/types/session.ts';
 import type { Thread, ThreadSettings } from '../../../../lib/types/thread.ts';
@@ -21,6 +21,9 @@ interface Steer {
   driver: AgentDriver;
   settings: ThreadSettings;
   message: AgentMessage;
+  /** What the user typed. */
+  text: string;
+  references: readonly MessageReference[];
   /** With what the user pointed at in front of the words. */
   driverText: string;
   attachments: readonly PromptAttachment[];
@@ -88,7 +91,17 @@ export class ChatEngineTurnsSteer extends EngineUnit {
       projectReferences,
       presentation,
     );
-    const steer: Steer = { record, driver, settings, message, driverText, attachments, sendAsTurn };
+    const steer: Steer = {
+      record,
+      driver,
+      settings,
+      message,
+      text,
+      references: promptReferences,
+      driverText,
+      attachments,
+      sendAsTurn,
+    };
     const root = this.rootSessionIdForSteer(record.sessionId);
     if (host.state.heldSteers.has(root) || hasOpenTool(host, root)) this.trackHeldSteer(root, this.#held(steer));
     else await this.#deliver(steer);
@@ -224,10 +237,23 @@ export class ChatEngineTurnsSteer extends EngineUnit {
       await steer.sendAsTurn();
       return;
     }
+    this.#addToMemoryInput(steer);
     // What the turn changes from now on is shown with these words.
     await host.checkpointManager
       ?.rebindActiveSource(projectId, threadId, message.id)
       .catch((error: unknown) => host.log.error('The changes of a turn could not follow the steer:', error));
+  }
+
+  /** What the user adds on the way may be worth remembering too. */
+  #addToMemoryInput({ record: { sessionId }, settings, text, references }: Steer): void {
+    const { units, state } = this.host;
+    if (!units.memory) return;
+    const earlier = state.pendingMemoryDecisions.get(sessionId);
+    state.pendingMemoryDecisions.set(sessionId, {
+      userMessage: earlier ? `${earlier.userMessage}\n\n${text}` : text,
+      settings,
+      references: [...(earlier?.references ?? []), ...references],
+    });
   }
 
   #holdsTurn(driver: AgentDriver, sessionId: string): boolean {

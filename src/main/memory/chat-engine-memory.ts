@@ -1,0 +1,381 @@
+import { errorText } from '../../lib/error-text.ts';
+import { type MemoryDecision, validateStructuredMemoryProposal } from '../../lib/memory/memory-decision.ts';
+import {
+  MEMORY_AUDIENCE_SCOPES,
+  memoryAudienceForContainer,
+  memoryLocationForScopes,
+} from '../../lib/memory/memory-scopes.ts';
+import { modelKey } from '../../lib/model-key.ts';
+import { parseGeneratedJson } from '../../lib/planning/generated-json.ts';
+import type { MessageReference } from '../../lib/types/agent-message.ts';
+import type { AgentDriver, CheapModelAttempt } from '../../lib/types/driver.ts';
+import {
+  MEMORY_PROPOSAL_NOTICE,
+  type MemoryCategory,
+  type MemoryPriority,
+  type MemoryScope,
+} from '../../lib/types/memory.ts';
+import type { Thread, ThreadSettings } from '../../lib/types/thread.ts';
+import { APP_NAME } from '../../lib/brand.ts';
+import { withoutAbsent } from '../../lib/without-absent.ts';
+import { isAssistantSetupThread } from '../../lib/workspace/thread-roles.ts';
+import type { ChatEngine } from '../chat/chat-engine/chat-engine.ts';
+import { EngineUnit } from '../chat/chat-engine/engine-unit.ts';
+import { composeMemoryUserInput } from '../chat/chat-engine/pure/document-repair.ts';
+import { resolveAuxiliaryRoute } from '../chat/chat-engine/providers/auxiliary-route.ts';
+import type { AppToasts } from '../system/app-toasts.ts';
+import type { AuxiliaryUsage } from './auxiliary-usage.ts';
+import { decisionPlaces, narrowMemoryDecisionScope } from './decision-scopes.ts';
+import { memoryDecisionPrompt } from './memory-prompt.ts';
+import type { MemoryService } from './memory-service.ts';
+import { normalizeText } from './memory-text.ts';
+import {
+  formatSpecGenerationMemory,
+  parseSpecGenerationMemory,
+  type SpecGenerationMemory,
+  specGenerationMemoryPath,
+} from './spec-lessons.ts';
+import {
+  buildMemoryDecisionQuestions,
+  buildMemoryDecisionState,
+  memorySpanCandidates,
+  readMemoryDecision,
+} from './verdane/memory-questions.ts';
+import { estimateRequestTokens, type VerdaneDecisionService } from './verdane/verdane-decision-service.ts';
+import { estimateVerdaneCost } from './verdane/verdane-protocol.ts';
+
+const MEMORY_DECISION_SEAM = 'memory-proposal';
+/** How long an answer to whether the decision service can answer holds. */
+const VERDANE_ANSWERABLE_TTL_MS = 60_000;
+const CHEAP_MODEL_TIMEOUT_MS = 60_000;
+
+interface Services {
+  memory: MemoryService;
+  verdane: VerdaneDecisionService;
+  usage: AuxiliaryUsage;
+  toasts: Pick<AppToasts, 'broadcastAppToast'>;
+}
+
+/** What models are asked with, and on whose account. */
+interface Asker {
+  driver: AgentDriver;
+  projectPath: string;
+  settings: ThreadSettings;
+}
+
+interface DecidedTurn {
+  userMessage: string;
+  assistantResponse: string;
+  previousUserMessage?: string;
+  projectId: string;
+  threadId: string;
+  parentTurnId: string;
+}
+
+export interface MemorySubmitInput {
+  label: string;
+  content: string;
+  category: MemoryCategory;
+  priority: MemoryPriority;
+  scopes: MemoryScope[];
+  modelKeys?: string[];
+}
+
+export type MemorySubmitResult = { message: string } & (
+  | { status: 'memory_unavailable' | 'memory_disabled' }
+  | { status: 'already_remembered'; memoryId: string; scopes: MemoryScope[] }
+  | { status: 'already_pending' | 'pending_approval'; proposalId: string; scopes: MemoryScope[] }
+);
+
+/** After a turn: finds out whether the user said something that should last, and offers to remember it. */
+export class ChatEngineMemory extends EngineUnit {
+  readonly #memory: MemoryService;
+  readonly #verdane: VerdaneDecisionService;
+  readonly #usage: AuxiliaryUsage;
+  readonly #toasts: Services['toasts'];
+  #verdaneAnswerable: { value: boolean; checkedAt: number } | undefined;
+
+  constructor(host: ChatEngine, { memory, verdane, usage, toasts }: Services) {
+    super(host);
+    this.#memory = memory;
+    this.#verdane = verdane;
+    this.#usage = usage;
+    this.#toasts = toasts;
+  }
+
+  async proposeMemoryFromCompletedTurn(
+    userMessage: string,
+    assistantResponse: string,
+    projectId: string,
+    threadId: string,
+    parentTurnId: string,
+    driver: AgentDriver,
+    projectPath: string,
+    settings: ThreadSettings,
+    references: readonly MessageReference[],
+  ): Promise<void> {
+    const thread = await this.host.threadManager.getThread(projectId, threadId);
+    if (!thread || isAssistantSetupThread(thread)) return;
+    const owners = memoryOwnersOf(thread);
+    const { extraction } = this.#memory;
+    const gate = await extraction.evaluateMemoryExtraction({
+      userMessage: composeMemoryUserInput(userMessage, references),
+      candidateUserMessage: [userMessage, ...references.map(({ comment }) => comment)].filter(Boolean).join('\n\n'),
+      assistantResponse,
+      owners,
+      requireDurableCandidate: !(await this.verdaneCanAnswer()),
+    });
+    if (!gate.run) return;
+
+    const asker = { driver, projectPath, settings };
+    const previousUserMessage =
+      (await this.host.units['messages-load'].loadPreviousUserMessage(projectId, threadId, userMessage)) ?? undefined;
+    const turn = {
+      userMessage: gate.userInput,
+      assistantResponse: gate.assistantInput,
+      ...(previousUserMessage && { previousUserMessage }),
+      projectId,
+      threadId,
+    };
+    let decision: MemoryDecision;
+    try {
+      decision = await this.generateMemoryProposal({ ...turn, parentTurnId }, asker);
+    } catch (error) {
+      const reason = errorText(error);
+      this.host.log.dev('Memory decision unavailable; queued for retry', { harnessId: driver.id, error: reason });
+      await extraction
+        .deferMemoryExtraction({ ...turn, reason })
+        .catch((cause: unknown) => this.host.log.error('Failed to queue deferred memory extraction', cause));
+      return;
+    }
+    await this.#submitDecision(decision, turn, asker);
+    // Whoever answered now may also answer what had to wait.
+    await this.drainDeferredMemoryExtractions(asker, projectId, threadId);
+  }
+
+  /** Rejects when nobody could decide. */
+  async generateMemoryProposal(turn: DecidedTurn, asker: Asker): Promise<MemoryDecision> {
+    return (await this.decideMemoryWithVerdane(turn)) ?? this.#decideWithCheapModel(turn, asker);
+  }
+
+  /** Null when the decision service gave no usable answer, whatever the reason. */
+  async decideMemoryWithVerdane(turn: Omit<DecidedTurn, 'parentTurnId'>): Promise<MemoryDecision | null> {
+    const { userMessage, projectId, threadId } = turn;
+    const { meanings, allowed, usual } = decisionPlaces(projectId);
+    const spans = memorySpanCandidates(userMessage);
+    if (spans.length === 0) return null;
+    const state = buildMemoryDecisionState(turn);
+    const questions = buildMemoryDecisionQuestions(meanings, spans);
+    // An ordinary turn gets a confident no, which is an answer: how sure it must be is judged here.
+    const thresholds = { noul: 0, confidence: 0 };
+    const result = await this.#verdane.decide({ seam: MEMORY_DECISION_SEAM, state, questions, thresholds, threadId });
+    if (result.status !== 'answered') return null;
+    const { answers, model, latencyMs } = result;
+    const usage = result.usage ?? { inputTokens: estimateRequestTokens({ state, questions }), outputTokens: 0 };
+    const decision = readMemoryDecision({ answers, spans, allowedScopes: allowed, defaultScope: usual });
+    this.#usage.recordAuxiliaryUsage('memory', usage.inputTokens, userMessage.length, {
+      outputTokens: usage.outputTokens,
+      costUsd: estimateVerdaneCost(usage),
+      costStatus: 'estimated',
+    });
+    const { propose } = decision;
+    this.host.log.dev('Memory proposal decided by Verdane', { projectId, threadId, propose, model, latencyMs });
+    return decision;
+  }
+
+  /** Stops at the first that fails again: the others would meet the same. */
+  async drainDeferredMemoryExtractions(asker: Asker, projectId: string, threadId: string): Promise<void> {
+    const { extraction } = this.#memory;
+    for (const deferred of await extraction.readDeferredExtractions(projectId)) {
+      const turn = { ...deferred, projectId: deferred.projectId ?? projectId, threadId: deferred.threadId ?? threadId };
+      try {
+        const parentTurnId = `deferred-${deferred.createdAt}`;
+        await this.#submitDecision(await this.generateMemoryProposal({ ...turn, parentTurnId }, asker), turn, asker);
+        await extraction.removeDeferredExtraction(deferred.id, projectId);
+      } catch (error) {
+        const reason = errorText(error);
+        this.host.log.dev('Deferred memory extraction retry failed', { deferredId: deferred.id, error: reason });
+        await extraction.recordDeferredExtractionFailure(deferred.id, reason, projectId);
+        return;
+      }
+    }
+  }
+
+  /** The messages are for an agent that asked to remember something. */
+  async submitMemoryProposal(
+    input: MemorySubmitInput,
+    projectId: string,
+    threadId: string,
+  ): Promise<MemorySubmitResult> {
+    const thread = await this.host.threadManager.getThread(projectId, threadId);
+    if (thread && isAssistantSetupThread(thread))
+      return {
+        status: 'memory_unavailable',
+        message:
+          "Memory is not collected on an assistant's getting-started thread. Save the knowledge first, then propose memory on a task.",
+      };
+    const owners = thread ? memoryOwnersOf(thread) : { projectId, threadId };
+    const { enabled, entries } = await this.#memory.current(owners);
+    if (!enabled)
+      return { status: 'memory_disabled', message: 'Persistent memory is disabled. No proposal was created.' };
+
+    const { label, content, ...options } = input;
+    const allowed = MEMORY_AUDIENCE_SCOPES[memoryAudienceForContainer(projectId)];
+    if (options.scopes.length === 0 || options.scopes.some((scope) => !allowed.includes(scope)))
+      throw new TypeError(`This context supports only ${allowed.join(', ')} memory`);
+    const queue = memoryLocationForScopes(options.scopes, owners).projectId;
+    const saysTheSame = (other: { content: string }): boolean =>
+      normalizeText(other.content) === normalizeText(content);
+    const known = entries.find(saysTheSame);
+    if (known)
+      return {
+        status: 'already_remembered',
+        memoryId: known.id,
+        scopes: known.scopes,
+        message: 'This information is already in persistent memory.',
+      };
+    const { proposals } = this.#memory;
+    const queues = await Promise.all(
+      [...new Set([undefined, queue])].map((each) => proposals.getPendingProposals(each)),
+    );
+    const waiting = queues.flat().find(saysTheSame);
+    if (waiting)
+      return {
+        status: 'already_pending',
+        proposalId: waiting.id,
+        scopes: waiting.scopes,
+        message: 'This memory proposal is already awaiting user approval.',
+      };
+    const proposal = await proposals.createProposal(label, content, { ...options, ...owners, learnedIn: threadId });
+    this.#toasts.broadcastAppToast({
+      id: MEMORY_PROPOSAL_NOTICE,
+      message: `${APP_NAME} found a preference worth remembering. Review it before saving.`,
+      type: 'info',
+      action: { label: 'Review Memory', projectId, threadId },
+    });
+    return {
+      status: 'pending_approval',
+      proposalId: proposal.id,
+      scopes: proposal.scopes,
+      message:
+        'Memory proposal created. The application will request approval separately; do not mention this internal workflow in the task response.',
+    };
+  }
+
+  /** What the model of these settings got wrong in earlier specifications of the project. */
+  async readSpecGenerationMemory(projectId: string, settings: ThreadSettings): Promise<SpecGenerationMemory | null> {
+    const stored = await this.host.storage.read(specGenerationMemoryPath(projectId, settings)).catch(() => null);
+    return parseSpecGenerationMemory(stored, settings);
+  }
+
+  async formatSpecGenerationMemory(projectId: string, settings: ThreadSettings): Promise<string> {
+    return formatSpecGenerationMemory(await this.readSpecGenerationMemory(projectId, settings));
+  }
+
+  /** Without it only messages that plainly state something lasting go to a model, which costs more. */
+  async verdaneCanAnswer(): Promise<boolean> {
+    const checkedAt = Date.now();
+    if (this.#verdaneAnswerable && checkedAt - this.#verdaneAnswerable.checkedAt < VERDANE_ANSWERABLE_TTL_MS)
+      return this.#verdaneAnswerable.value;
+    const value = await this.#verdane.getStatus().then(
+      ({ hasKey, availability }) => hasKey && (availability === 'ready' || availability === 'unverified'),
+      (error: unknown) => {
+        this.host.log.dev('Verdane availability could not be read:', error);
+        return false;
+      },
+    );
+    this.#verdaneAnswerable = { value, checkedAt };
+    return value;
+  }
+
+  /** The model that the user assigned to such work goes first, those of the thread's harness after it. */
+  async #decideWithCheapModel(turn: DecidedTurn, asker: Asker): Promise<MemoryDecision> {
+    const { projectId, threadId } = turn;
+    const { meanings, allowed } = decisionPlaces(projectId);
+    const prompt = memoryDecisionPrompt(turn, meanings);
+    const read = (text: string): MemoryDecision =>
+      validateStructuredMemoryProposal(parseGeneratedJson(text, 'The memory extractor returned invalid JSON'), allowed);
+    const route = await resolveAuxiliaryRoute(this.host, { harnessId: asker.driver.id, projectId, threadId });
+    let failure = 'No model was available';
+    for (const { driver, projectPath, settings, candidates } of [
+      ...(route ? [route] : []),
+      { ...asker, candidates: undefined },
+    ]) {
+      try {
+        const { text, attempts } = await driver.provideCheapModel(projectPath, {
+          settings,
+          purpose: 'Memory decision',
+          prompt,
+          timeoutMs: CHEAP_MODEL_TIMEOUT_MS,
+          validateResponse: (answer) => (isReadable(read, answer) ? answer : null),
+          ...(candidates && { candidates }),
+        });
+        this.#recordAttempts(turn, driver.id, settings, prompt, attempts);
+        if (text !== null) return read(text);
+        failure = attempts.at(-1)?.failure ?? failure;
+      } catch (error) {
+        failure = errorText(error);
+      }
+    }
+    throw new Error(`No model decided on memory: ${failure}`);
+  }
+
+  #recordAttempts(
+    { parentTurnId, threadId }: DecidedTurn,
+    harnessId: string,
+    settings: ThreadSettings,
+    inputText: string,
+    attempts: readonly CheapModelAttempt[],
+  ): void {
+    for (const [index, { providerId, modelId, ok, failure = null }] of attempts.entries()) {
+      // A model that is known to refuse was passed over.
+      if (failure?.startsWith('Skipped: ')) continue;
+      this.host.units['messages-write'].recordAuxiliaryUsageEvent({
+        feature: 'memory',
+        parentTurnId,
+        featureCallId: `${harnessId}:${providerId}:${modelId}`,
+        attempt: index + 1,
+        threadId,
+        harnessId,
+        settings: { ...settings, providerId, modelId, thinkingLevel: 'minimal' },
+        inputText,
+        failure: ok ? null : failure,
+      });
+    }
+  }
+
+  async #submitDecision(
+    { propose, title, content, category, priority, scope }: MemoryDecision,
+    { projectId, threadId }: { projectId: string; threadId: string },
+    { driver, settings: { providerId, modelId } }: Asker,
+  ): Promise<void> {
+    if (!propose) return;
+    const isForModel = category === 'models' && providerId && modelId;
+    await this.submitMemoryProposal(
+      {
+        label: title,
+        content,
+        category,
+        priority,
+        scopes: [narrowMemoryDecisionScope(scope, projectId)],
+        ...(isForModel && { modelKeys: [modelKey(driver.id, providerId, modelId)] }),
+      },
+      projectId,
+      threadId,
+    );
+  }
+}
+
+/** A run of a task shares the memory of its task. */
+function memoryOwnersOf({ projectId, id, assistantTaskId, assistantId, scopeBucketId }: Thread) {
+  return withoutAbsent({ projectId, threadId: assistantTaskId ?? id, assistantId, scopeBucketId });
+}
+
+function isReadable(read: (text: string) => unknown, text: string): boolean {
+  try {
+    read(text);
+    return true;
+  } catch {
+    return false;
+  }
+}

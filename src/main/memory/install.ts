@@ -1,0 +1,29 @@
+import type { Utilities } from '../agent-tools/install.ts';
+import { PromptAssembler } from '../chat/prompt-assembler/prompt-assembler.ts';
+import type { Core } from '../core/core.ts';
+import type { FirstUse } from '../core/first-use.ts';
+import { AuxiliaryUsage } from './auxiliary-usage.ts';
+import type { Memory } from './memory.ts';
+
+export interface InstalledMemory {
+  /** What agents should keep applying, and the service that helps to find it. Loaded with the first turn. */
+  readonly memory: FirstUse<Memory>;
+  readonly usage: AuxiliaryUsage;
+}
+
+export function installMemory(core: Core, utilities: Utilities | undefined): InstalledMemory {
+  const { chatEngine } = core;
+  const usage = new AuxiliaryUsage();
+  const memory = core.atFirstUse('memory', ['memory:', 'verdane:'], async () =>
+    (await import('./memory.ts')).startMemory(core, utilities, usage),
+  );
+  chatEngine.state.memoryService = usage;
+  chatEngine.state.promptAssembler = new PromptAssembler(memory.standIn((it) => it.memory, ['formatCurrent']));
+  chatEngine.addUnits({
+    memory: memory.standIn(
+      (it) => it.unit,
+      ['proposeMemoryFromCompletedTurn', 'readSpecGenerationMemory', 'formatSpecGenerationMemory'],
+    ),
+  });
+  return { memory, usage };
+}
