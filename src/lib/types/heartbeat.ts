@@ -21,4 +21,5 @@ export type HeartbeatPatch = Partial<Omit<HeartbeatInput, 'contextWindow'>> & { 
 
 export interface Heartbeat extends HeartbeatInput {
   id: string;
+  lastPing?: { at: number; error?: string };
 }

@@ -24,6 +24,7 @@ import { ThreadManager } from '../engines/thread-manager.ts';
 import { RepositoryService } from '../git/repository-service.ts';
 import { appRendererNavigationTargets } from '../ipc/app-documents.ts';
 import { createHandlerFunctions } from '../core/handler-context.ts';
+import { changeSettings, type SettingsFollowers } from '../handlers/apply-settings.ts';
 import { LocalDownloadNames } from '../handlers/file-handlers.ts';
 import { registerHarnessHandlers } from '../handlers/harness-handlers.ts';
 import { registerResourceGateHandlers } from '../handlers/resource-gate-handlers.ts';
@@ -304,6 +305,18 @@ export function createServices({
     scopeRoots,
     threadAttachmentDirectory: (project, scope) => join(threadScratchDirectory(project, scope), 'attachments'),
   });
+  const settingsFollowers: SettingsFollowers = {
+    windows: shell.windows,
+    chatEngine,
+    retryScheduler: recovery.retryScheduler,
+    features: hooks.settingsChanged,
+    get backgroundLifecycle() {
+      return state.backgroundLifecycle ?? undefined;
+    },
+    get powerWakeService() {
+      return state.powerWakeService ?? undefined;
+    },
+  };
   registerIpcHandlers({
     ipc: gatedIpc,
     shell,
@@ -313,18 +326,7 @@ export function createServices({
     database,
     backgroundIo,
     privilegedIpc: validator,
-    settingsFollowers: {
-      windows: shell.windows,
-      chatEngine,
-      retryScheduler: recovery.retryScheduler,
-      features: hooks.settingsChanged,
-      get backgroundLifecycle() {
-        return state.backgroundLifecycle ?? undefined;
-      },
-      get powerWakeService() {
-        return state.powerWakeService ?? undefined;
-      },
-    },
+    settingsFollowers,
     conversations: chatEngine.units['messages-load'],
     projectManager,
     projectDeletion,
@@ -413,6 +415,7 @@ export function createServices({
         },
         configRoot: root,
         storage,
+        changeSettings: (patch) => changeSettings(storage, settingsFollowers, patch),
         database,
         backgroundIo,
         ...secrets,

@@ -1,4 +1,5 @@
 import type { AppEvents, EventChannel } from '../../lib/ipc/events.ts';
+import type { AppConfig } from '../../lib/types/app-config.ts';
 import type { ScopeWorktreeHealth } from '../../lib/types/scope.ts';
 import type { External } from '../../shell/external.ts';
 import type { AppWindow, KeyChord, Shell } from '../../shell/index.ts';
@@ -79,6 +80,8 @@ export interface Core extends HandlerFunctions {
 
   readonly configRoot: string;
   readonly storage: StorageEngine;
+  /** Stores settings, brings them into force and tells every window. */
+  readonly changeSettings: (patch: Partial<AppConfig>) => Promise<AppConfig>;
   readonly database: Database;
   readonly backgroundIo: BackgroundIo;
   readonly vault: SecretsService;

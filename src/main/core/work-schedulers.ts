@@ -5,6 +5,10 @@ export interface WorkSchedulers {
     listMissedRuns(): unknown[];
     nextDueAt(now: number): number | null;
     hasTaskOnTheClock(): boolean;
+    /** Something that decides what is listed or planned has changed. */
+    refreshSchedule(): void;
+    /** After an absence: runs what is due, and what was missed if the user allows that. */
+    catchUp(): Promise<void>;
   } | null;
   heartbeatScheduler: { hasHeartbeatOnTheClock(): boolean } | null;
   followUpService: { nextDueAt(): number | null } | null;

@@ -9,6 +9,7 @@ type Always =
   | 'workingDirectory'
   | 'lastActivity'
   | 'read'
+  | 'archived'
   | 'userInputLocked'
   | 'engineering'
   | 'independentAuditInitialized';

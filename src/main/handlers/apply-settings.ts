@@ -1,5 +1,6 @@
 import type { AppConfig, UnloadOption } from '../../lib/types/app-config.ts';
 import type { Windows } from '../../shell/index.ts';
+import { sendToRenderer } from '../ipc/renderer-delivery.ts';
 
 /** Who follows the settings. A service that this process does not run is absent and left out. */
 export interface SettingsFollowers {
@@ -18,6 +19,27 @@ export interface SettingsFollowers {
   };
   localAiRuntimes?: { setUnloadOption(option: UnloadOption): void };
   speechService?: { updateUnloadOptions(asr: UnloadOption, cleanup: UnloadOption, tts: UnloadOption): void };
+}
+
+interface SettingsStorage {
+  /** Reads, changes and stores as one step, so that two changes at once both count. */
+  updateConfig(change: (config: AppConfig) => AppConfig): Promise<AppConfig>;
+}
+
+/** Stores settings, brings them into force and tells every window; `patch` names more than is stored with them. */
+export async function changeSettings(
+  storage: SettingsStorage,
+  followers: SettingsFollowers,
+  stored: Partial<AppConfig>,
+  patch: Partial<AppConfig> = stored,
+): Promise<AppConfig> {
+  const config = await storage.updateConfig((current) => ({ ...current, ...stored }));
+  try {
+    await applySettings(followers, config, patch);
+  } finally {
+    for (const window of followers.windows.all()) sendToRenderer(window.contents, 'config:changed', config);
+  }
+  return config;
 }
 
 /** Brings stored settings into force; `patch` tells which of them changed. */

@@ -33,7 +33,6 @@ interface ArchiveHandlerContext {
   };
   projectFilesService: { disposeProject(projectId: string): void };
   archiveChanges: ArchiveChanges;
-  assistantScheduler?: { refreshSchedule(): void | Promise<void> } | undefined;
 }
 
 const PAGE_ROWS = 51;
@@ -76,7 +75,6 @@ export function registerArchiveHandlers({
   database,
   projectFilesService,
   archiveChanges,
-  ...context
 }: ArchiveHandlerContext): void {
   const finds = async (sql: string, id: string, failure: string): Promise<boolean> => {
     const { ok, rows } = await database.queryViaWorker(sql, [id], 1);
@@ -129,7 +127,6 @@ export function registerArchiveHandlers({
     if (!ok) throw new Error('Could not update the archive');
     if (kind === 'project' && archived) projectFilesService.disposeProject(id);
     await archiveChanges.emit({ kind, id, archived });
-    await context.assistantScheduler?.refreshSchedule();
     for (const { contents } of windows.all()) sendToRenderer(contents, 'archive:changed', kind, id, archived);
   });
 }

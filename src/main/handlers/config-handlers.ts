@@ -1,6 +1,5 @@
 import { AGENT_ROLES, type AppConfig } from '../../lib/types/app-config.ts';
-import { applySettings, type SettingsFollowers } from './apply-settings.ts';
-import { sendToRenderer } from '../ipc/renderer-delivery.ts';
+import { changeSettings, type SettingsFollowers } from './apply-settings.ts';
 import type { TrustedIpcMain } from '../ipc/trusted-ipc-main.ts';
 import { validateAppConfigPatch } from '../ipc/validation/app-config-patch.ts';
 import { validateAgentModelSelection } from '../ipc/validation/settings.ts';
@@ -25,13 +24,7 @@ export function registerConfigHandlers({ ipc, storage, settingsFollowers }: Conf
     const patch = validateAppConfigPatch(value);
     const { agentBehaviorPrompt, ...stored } = patch;
     if (agentBehaviorPrompt) await storage.saveTdlPrompt('work-ethics', agentBehaviorPrompt);
-    const config = await storage.updateConfig((current) => ({ ...current, ...stored }));
-    try {
-      await applySettings(settingsFollowers, config, patch);
-    } finally {
-      for (const window of settingsFollowers.windows.all()) sendToRenderer(window.contents, 'config:changed', config);
-    }
-    return config;
+    return changeSettings(storage, settingsFollowers, stored, patch);
   });
 
   ipc.handle('config:syncAgentRole', async (_event, value, selection) => {

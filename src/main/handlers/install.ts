@@ -5,7 +5,6 @@ import { HistoryEngine } from '../engines/history-engine.ts';
 import { PlanEngine } from '../engines/plan-engine.ts';
 import { ArchiveChanges } from '../system/archive-changes.ts';
 import { registerArchiveHandlers } from './archive-handlers.ts';
-import { registerHeartbeatHandlers } from './heartbeat-handlers.ts';
 import { registerHistoryHandlers, registerPlanHandlers } from './history-handlers.ts';
 import { registerLocalUsageHandlers } from './local-usage-handlers.ts';
 import { registerReroruvAccountHandlers } from './product-account-handlers.ts';
@@ -22,6 +21,7 @@ export function installLateHandlers(core: Core): void {
     // The other instances list it too.
     if (thread) threadBroadcast.broadcastThreadUpdate(thread, { notify: false });
   });
+  archiveChanges.subscribe(() => core.schedulers.assistantScheduler?.refreshSchedule());
   registerArchiveHandlers({ ipc, windows, database, projectFilesService, archiveChanges });
   const records = { ipc, historyEngine: new HistoryEngine(database), planEngine: new PlanEngine(storage, database) };
   registerHistoryHandlers(records);
@@ -29,6 +29,5 @@ export function installLateHandlers(core: Core): void {
   registerLocalUsageHandlers({ ipc, usageRepo, database, log: Logger });
   registerProjectActionHandlers({ ipc, windows, storage, log: Logger });
   registerWorkerNameHandlers({ ipc, storage });
-  registerHeartbeatHandlers({ ipc });
   registerReroruvAccountHandlers({ ipc, storage, vault: () => core.vault });
 }

@@ -33,7 +33,13 @@ export async function startPowerServices({
     nextScheduledRun: () => state.assistantScheduler?.nextDueAt(Date.now()) ?? null,
     ...(state.retryScheduler && { retryScheduler: state.retryScheduler }),
   });
-  const monitor = new PowerMonitorService({ power, onResume: () => connectivity.signal('The computer woke up') });
+  const monitor = new PowerMonitorService({
+    power,
+    async onResume() {
+      connectivity.signal('The computer woke up');
+      await state.assistantScheduler?.catchUp();
+    },
+  });
   // Until they hear of each other again, the instances look gone.
   power.onResume(() => instances.beat());
   pipeline.add('before', 'power', () => {

@@ -82,7 +82,16 @@ export class AssistantRepo {
   }
 
   delete(id: string): void {
+    this.#database.run("DELETE FROM archives WHERE kind = 'assistant' AND entity_id = ?", id);
     this.#database.run('DELETE FROM assistants WHERE id = ?', id);
+  }
+
+  /** Above every assistant, archived ones included; undefined when there is none. */
+  topOrderKey(): number | undefined {
+    const row = this.#database.get<{ top: number | null }>(
+      'SELECT min(coalesce(sort_order, created_at)) - 1 AS top FROM assistants',
+    );
+    return row?.top ?? undefined;
   }
 
   /** Off also takes the clock away, with its name and its start. */

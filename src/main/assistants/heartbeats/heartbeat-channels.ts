@@ -1,43 +1,25 @@
-import type { Heartbeat, HeartbeatInput, HeartbeatPatch } from '../../lib/types/heartbeat.ts';
-import { isRecord, type UnknownRecord, validateBoundedString, validateEntityId } from '../../lib/validation.ts';
-import type { TrustedIpcMain } from '../ipc/trusted-ipc-main.ts';
-import { optional } from '../ipc/validation/fields.ts';
-import { validateModelRuntimeSettings, validateThinkingLevel } from '../ipc/validation/settings.ts';
+import type { HeartbeatInput, HeartbeatPatch } from '../../../lib/types/heartbeat.ts';
+import { isRecord, type UnknownRecord, validateBoundedString, validateEntityId } from '../../../lib/validation.ts';
+import type { TrustedIpcMain } from '../../ipc/trusted-ipc-main.ts';
+import { optional } from '../../ipc/validation/fields.ts';
+import { validateModelRuntimeSettings, validateThinkingLevel } from '../../ipc/validation/settings.ts';
 
-interface HeartbeatScheduler {
-  list(): Heartbeat[] | Promise<Heartbeat[]>;
-  create(input: HeartbeatInput): Promise<Heartbeat>;
-  update(id: string, patch: HeartbeatPatch): Promise<Heartbeat>;
-  delete(id: string): Promise<void>;
-}
-
-interface HeartbeatHandlerContext {
-  ipc: Pick<TrustedIpcMain, 'handle'>;
-  /** Absent while nobody runs heartbeats. */
-  readonly heartbeatScheduler?: HeartbeatScheduler | undefined;
-}
+import type { HeartbeatSchedulerService } from './heartbeat-scheduler-service.ts';
 
 const TIME = /^([01]\d|2[0-3]):[0-5]\d$/;
 const MAX_ACCOUNT_ID_LENGTH = 256;
 
-/** Small requests at fixed times of the day, each to exactly one model. */
-export function registerHeartbeatHandlers(context: HeartbeatHandlerContext): void {
-  const { ipc } = context;
-  const scheduler = () => {
-    if (!context.heartbeatScheduler) throw new Error('Heartbeat scheduler is not available');
-    return context.heartbeatScheduler;
-  };
+export function serveHeartbeats(ipc: Pick<TrustedIpcMain, 'handle'>, heartbeats: HeartbeatSchedulerService): void {
   const heartbeatId = (id: unknown) => validateBoundedString(id, 'Heartbeat ID', 1, 200);
-
-  ipc.handle('heartbeat:list', () => scheduler().list());
-  ipc.handle('heartbeat:create', (_event, input) => scheduler().create(validateHeartbeatCreateInput(input)));
+  ipc.handle('heartbeat:list', () => heartbeats.list());
+  ipc.handle('heartbeat:create', (_event, input) => heartbeats.create(validateHeartbeatCreateInput(input)));
   ipc.handle('heartbeat:update', (_event, id, patch) =>
-    scheduler().update(heartbeatId(id), validateHeartbeatPatchInput(patch)),
+    heartbeats.update(heartbeatId(id), validateHeartbeatPatchInput(patch)),
   );
   ipc.handle('heartbeat:toggle', (_event, id, enabled) =>
-    scheduler().update(heartbeatId(id), { enabled: validateEnabled(enabled) }),
+    heartbeats.update(heartbeatId(id), { enabled: validateEnabled(enabled) }),
   );
-  ipc.handle('heartbeat:delete', (_event, id) => scheduler().delete(heartbeatId(id)));
+  ipc.handle('heartbeat:delete', (_event, id) => heartbeats.delete(heartbeatId(id)));
 }
 
 function validateHeartbeatCreateInput(value: unknown): HeartbeatInput {

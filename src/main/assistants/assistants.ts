@@ -1,0 +1,67 @@
+import type { Utilities } from '../agent-tools/install.ts';
+import type { Core } from '../core/core.ts';
+import { serveAssistants } from './assistant-channels.ts';
+import { AssistantManager } from './assistant-manager.ts';
+import { RunLists } from './run-lists.ts';
+import { AssistantSchedulerService } from './scheduler/assistant-scheduler-service.ts';
+import { AssistantSkipStore } from './scheduler/assistant-skip-store.ts';
+import { BackgroundRunLedger } from './scheduler/background-run-ledger.ts';
+import { MissedRunStore } from './scheduler/missed-run-store.ts';
+import { createRunCallbacks } from './scheduler/run-callbacks.ts';
+
+export interface Assistants {
+  readonly core: Core;
+  /** Undefined while agents get no tools. */
+  readonly utilities: Utilities | undefined;
+  readonly manager: AssistantManager;
+  readonly scheduler: AssistantSchedulerService;
+  readonly ledger: BackgroundRunLedger;
+  readonly runLists: RunLists;
+  /** After every change of an assistant. */
+  readonly broadcastChanged: () => void;
+}
+
+/** Makes the services of the assistants and serves their channels. */
+export function startAssistants(core: Core, utilities: Utilities | undefined): Assistants {
+  const { storage, database, threadManager, threadBroadcast, instances } = core;
+  const manager = new AssistantManager({ database, threadManager, configRoot: core.configRoot });
+  const missedRuns = new MissedRunStore(storage);
+  const skippedRuns = new AssistantSkipStore(storage);
+  const ledger = new BackgroundRunLedger({ storage, onChange: () => void runLists.announceBackground() });
+  const runLists = new RunLists({ core, missedRuns, skippedRuns, ledger });
+  const scheduler = new AssistantSchedulerService({
+    ...createRunCallbacks(core.chatEngine),
+    assistants: manager,
+    tasks: manager.tasks,
+    missedRuns,
+    skippedRuns,
+    ledger,
+    isOwner: () => instances.isIncumbentInstance(),
+    runsMissedByItself: async () => (await storage.getConfig()).autoRunMissedAssistantRuns,
+    onChange: () => void runLists.announcePlanned(),
+    onTaskChanged(taskId) {
+      const task = manager.findThread(taskId);
+      if (task) threadBroadcast.broadcastThreadUpdate(task, { notify: false });
+    },
+  });
+  const assistants: Assistants = {
+    core,
+    utilities,
+    manager,
+    scheduler,
+    ledger,
+    runLists,
+    broadcastChanged: () => core.broadcast('assistant:changed', manager.listAssistants()),
+  };
+  serveAssistants(assistants);
+
+  threadBroadcast.subscribeThreadCorpus({
+    updated: ({ id, status }) => scheduler.settleRun(id, status),
+    deleted: () => undefined,
+  });
+  core.onQuit('before', 'assistant scheduler', () => scheduler.stop());
+  core.onQuit('storage', 'assistant runs', () =>
+    Promise.all([missedRuns.flush(), skippedRuns.flush(), ledger.flush()]),
+  );
+  return assistants;
+}

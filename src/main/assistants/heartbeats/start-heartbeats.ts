@@ -1,0 +1,46 @@
+import type { Heartbeat } from '../../../lib/types/heartbeat.ts';
+import { INBOX_PROJECT_ID } from '../../../lib/types/thread.ts';
+import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
+import type { Core } from '../../core/core.ts';
+import { serveHeartbeats } from './heartbeat-channels.ts';
+import { HeartbeatSchedulerService } from './heartbeat-scheduler-service.ts';
+
+export async function startHeartbeats({
+  ipc,
+  storage,
+  instances,
+  chatEngine,
+  onQuit,
+}: Core): Promise<HeartbeatSchedulerService> {
+  const heartbeats = new HeartbeatSchedulerService({
+    storage,
+    isOwner: () => instances.isIncumbentInstance(),
+    ping: (heartbeat) => sendHeartbeatPing(chatEngine, heartbeat),
+  });
+  serveHeartbeats(ipc, heartbeats);
+  onQuit('before', 'heartbeats', () => heartbeats.stop());
+  await heartbeats.start();
+  return heartbeats;
+}
+
+/** Exactly the chosen model answers, in the folder of the chats: a ping has no thread. */
+async function sendHeartbeatPing(
+  chatEngine: Pick<ChatEngine, 'driverForAccount' | 'units'>,
+  { harnessId, accountId, providerId, modelId, inferenceMode, contextWindow, thinkingLevel }: Heartbeat,
+): Promise<void> {
+  const driver = await chatEngine.driverForAccount(harnessId, accountId);
+  const folder = await chatEngine.units.turns.resolveProjectPath(INBOX_PROJECT_ID);
+  await driver.ensureReady(folder);
+  await driver.sendHeartbeatPing(folder, {
+    settings: {
+      harnessId,
+      providerId,
+      modelId,
+      ...(accountId !== undefined && { accountId }),
+      ...(inferenceMode && { inferenceMode }),
+      ...(contextWindow !== undefined && { contextWindow }),
+      thinkingLevel: thinkingLevel ?? 'minimal',
+      permissionLevel: 'auto_review',
+    },
+  });
+}

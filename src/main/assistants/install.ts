@@ -1,0 +1,24 @@
+import type { Utilities } from '../agent-tools/install.ts';
+import type { Core } from '../core/core.ts';
+import type { FirstUse } from '../core/first-use.ts';
+import type { Assistants } from './assistants.ts';
+
+/** The user's standing helpers, and what runs by the clock. */
+export function installAssistants(core: Core, utilities: Utilities | undefined): FirstUse<Assistants> {
+  const assistants = core.atFirstUse('assistants', ['assistant:'], async () =>
+    (await import('./assistants.ts')).startAssistants(core, utilities),
+  );
+  const heartbeats = core.atFirstUse('heartbeats', ['heartbeat:'], async () =>
+    (await import('./heartbeats/start-heartbeats.ts')).startHeartbeats(core),
+  );
+  core.onStart('services', 'assistant scheduler', async () => {
+    const { scheduler } = await assistants.get();
+    await scheduler.start();
+    core.schedulers.assistantScheduler = scheduler;
+    await scheduler.catchUp();
+  });
+  core.onStart('services', 'heartbeats', async () => {
+    core.schedulers.heartbeatScheduler = await heartbeats.get();
+  });
+  return assistants;
+}

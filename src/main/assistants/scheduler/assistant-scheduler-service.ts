@@ -1,0 +1,421 @@
+import { errorText } from '../../../lib/error-text.ts';
+import { KeyedQueue } from '../../../lib/async/keyed-queue.ts';
+import { assistantKnowledgeComplete } from '../../../lib/assistants/assistant.ts';
+import { nextRunAt, nextRunAtExcluding, previousDueAt, scheduleIsActive } from '../../../lib/assistants/schedule.ts';
+import type {
+  Assistant,
+  AssistantSchedule,
+  BackgroundRun,
+  MissedRun,
+  SkippedAssistantRun,
+} from '../../../lib/types/assistant.ts';
+import type { Thread } from '../../../lib/types/thread.ts';
+import { SETTLED_THREAD_STATUSES, type ThreadStatus } from '../../../lib/workspace/thread-status.ts';
+import { type Log, Logger } from '../../base/logger.ts';
+import { RunScopeParkedError } from '../../chat/chat-engine/turns/run-scope-gate.ts';
+import type { AssistantTaskRepo, TaskClock } from '../../database/repositories/assistant-task-repo.ts';
+import type { AssistantSkipStore } from './assistant-skip-store.ts';
+import type { BackgroundRunLedger } from './background-run-ledger.ts';
+import type { MissedRunStore } from './missed-run-store.ts';
+
+const TICK_MS = 30_000;
+/** A slot found later than this is missed: the machine slept, or the app was closed. */
+const MISS_GRACE_MS = 120_000;
+/** The rest waits for the next pass, so that a long absence never ends in a burst. */
+const MAX_CATCH_UP_PER_PASS = 5;
+const NO_KNOWLEDGE = 'This assistant has no knowledge yet. Describe it to the agent first.';
+
+type RunReason = BackgroundRun['reason'];
+
+interface AssistantSchedulerOptions {
+  assistants: {
+    getAssistant(id: string): Assistant | undefined;
+    findThread(threadId: string): Thread | undefined;
+    markTaskRunSuccess(taskId: string, at: number): Promise<unknown>;
+  };
+  tasks: Pick<AssistantTaskRepo, 'list' | 'clocks' | 'clocksViaWorker' | 'takeSlots' | 'recordRun'>;
+  missedRuns: MissedRunStore;
+  skippedRuns: AssistantSkipStore;
+  ledger: BackgroundRunLedger;
+  /** A fresh thread, so that the task's own conversation stays the user's. */
+  createRunThread(task: Thread, assistant: Assistant | undefined): Promise<Thread>;
+  /** Settles once the run's first turn is under way. */
+  dispatch(run: Thread, task: Thread, assistant: Assistant | undefined): Promise<void>;
+  /** Whether the scheduled work of the configuration root is this instance's. */
+  isOwner(): boolean;
+  /** Whether missed runs are made up for without being asked. */
+  runsMissedByItself(): Promise<boolean>;
+  /** After each change of the missed and the skipped runs. */
+  onChange(): void;
+  /** A task was stamped with a run. */
+  onTaskChanged(taskId: string): void;
+  now?: () => number;
+  log?: Log;
+}
+
+/** The clock of the assistants: it runs what is due, and remembers what could not run. */
+export class AssistantSchedulerService {
+  readonly #with: AssistantSchedulerOptions;
+  readonly #log: Log;
+  /** One pass after the other: each must see what the one before it took. */
+  readonly #passes = new KeyedQueue();
+  /** The tasks of the runs that go on, by the run's thread. */
+  readonly #inFlight = new Map<string, string>();
+  #startedAt = Infinity;
+  #ticker: NodeJS.Timeout | undefined;
+  #stopped = false;
+
+  constructor(options: AssistantSchedulerOptions) {
+    this.#with = options;
+    this.#log = options.log ?? Logger;
+  }
+
+  async start(): Promise<void> {
+    const { missedRuns, skippedRuns, tasks } = this.#with;
+    await this.#reload();
+    await missedRuns.remove(({ status }) => status !== 'pending');
+    const clocks = new Map((await tasks.clocksViaWorker()).map((clock) => [clock.taskId, clock]));
+    await missedRuns.remove(({ threadId, dueAt }) => dueAt < (clocks.get(threadId)?.anchor ?? Infinity));
+    const now = this.#now();
+    await skippedRuns.remove((run) => isStaleSkip(run, clocks.get(run.taskId), now));
+    this.#startedAt = now;
+    if (this.#with.isOwner()) {
+      await this.#resumeRuns();
+      await this.#pass();
+    }
+    this.refreshSchedule();
+  }
+
+  stop(): void {
+    this.#stopped = true;
+    clearInterval(this.#ticker);
+  }
+
+  /** Every pass reads the tasks anew, so what changed outside counts with the next one at the latest. */
+  refreshSchedule(): void {
+    if (!this.#stopped) this.#ticker ??= setInterval(() => void this.#tick(), TICK_MS).unref();
+    this.#with.onChange();
+  }
+
+  async #tick(): Promise<void> {
+    if (this.#passes.has('pass')) return;
+    await this.evaluate().catch((error: unknown) => this.#log.error('The assistants could not be scheduled', error));
+  }
+
+  /** Runs what is due, on the instance that owns the scheduled work. */
+  evaluate(): Promise<void> {
+    return this.#with.isOwner() ? this.#pass() : this.#reload();
+  }
+
+  /** After a start or a sleep. */
+  async catchUp(): Promise<void> {
+    await this.evaluate();
+    if (await this.#with.runsMissedByItself()) await this.runPendingMisses();
+  }
+
+  // What the app's life in the background depends on
+
+  /** The earliest slot first. */
+  listMissedRuns(): MissedRun[] {
+    return this.#with.missedRuns.listPending();
+  }
+
+  /** The soonest run of any task; null when none comes. */
+  nextDueAt(now: number): number | null {
+    const slots = this.#readyClocks().flatMap(({ taskId, schedule, lastRunAt }) => {
+      const skipped = this.#with.skippedRuns.timesForTask(taskId);
+      return nextRunAtExcluding(schedule, Math.max(now, lastRunAt), skipped) ?? [];
+    });
+    return slots.length === 0 ? null : Math.min(...slots);
+  }
+
+  hasTaskOnTheClock(): boolean {
+    return this.nextDueAt(this.#now()) !== null;
+  }
+
+  // Runs by hand
+
+  async runTaskNow(task: Thread): Promise<Thread> {
+    const assistant = this.#assistantOf(task);
+    if (!assistant || !assistantKnowledgeComplete(assistant)) throw new Error(NO_KNOWLEDGE);
+    const run = await this.#startRun(task, assistant);
+    const now = this.#now();
+    this.#recordRun(task.id, now, now);
+    this.#with.onChange();
+    return run;
+  }
+
+  /** Every task of the assistant at once. One that fails stops none of the others. */
+  async runNow(assistantId: string): Promise<Thread[]> {
+    const assistant = this.#requireAssistant(assistantId);
+    if (!assistantKnowledgeComplete(assistant)) throw new Error(NO_KNOWLEDGE);
+    const tasks = this.#with.tasks.list(assistantId);
+    if (tasks.length === 0) throw new Error('This assistant has no task to run.');
+    return Promise.all(tasks.map((task) => this.runTaskNow(task)));
+  }
+
+  // Missed runs
+
+  /** Null when the task is gone; its missed run is then dismissed. */
+  async runMissed(id: string, reason?: RunReason): Promise<Thread | null> {
+    const { missedRuns, tasks } = this.#with;
+    const missed = missedRuns.listAll().find((run) => run.id === id);
+    if (!missed) throw new Error(`Missed run not found: ${id}`);
+    try {
+      const task = tasks.list().find((thread) => thread.id === missed.threadId);
+      if (!task) {
+        await missedRuns.dismiss([id]);
+        return null;
+      }
+      const run = await this.#startRun(task, this.#assistantOf(task), reason);
+      this.#recordRun(task.id, missed.dueAt, this.#now());
+      await missedRuns.markRun(id);
+      return run;
+    } finally {
+      this.#with.onChange();
+    }
+  }
+
+  /** What the user allows after an absence: the oldest missed runs, one after the other. */
+  async runPendingMisses(): Promise<void> {
+    if (!this.#with.isOwner()) return;
+    await this.#with.missedRuns.load();
+    let dispatched = 0;
+    for (const { id } of this.listMissedRuns()) {
+      try {
+        if (await this.runMissed(id, 'caught-up')) dispatched += 1;
+      } catch (error) {
+        this.#log.error('Catch-up run failed', { missedRunId: id }, error);
+      }
+      if (dispatched === MAX_CATCH_UP_PER_PASS) return;
+    }
+  }
+
+  async dismissMissedRuns(ids: readonly string[]): Promise<void> {
+    await this.#with.missedRuns.dismiss(ids);
+    this.#with.onChange();
+  }
+
+  // Skipped runs
+
+  hasRunsToday(assistantId: string): boolean {
+    const now = this.#now();
+    return this.#clocksOf(assistantId).some((clock) => this.#slotsOfToday(clock, now).length > 0);
+  }
+
+  async skipNextRun(assistantId: string): Promise<SkippedAssistantRun> {
+    const { name } = this.#requireSkippable(assistantId);
+    const now = this.#now();
+    const slots = this.#clocksOf(assistantId).flatMap(({ taskId, ...clock }) => {
+      const dueAt = this.#nextUnskippedSlot({ taskId, ...clock }, now);
+      return dueAt === undefined ? [] : { taskId, assistantId, dueAt };
+    });
+    const next = slots.toSorted((a, b) => a.dueAt - b.dueAt)[0];
+    if (!next) throw new Error(`No scheduled run is available to skip for ${name}.`);
+    const [skipped] = await this.#with.skippedRuns.record([next]);
+    if (!skipped) throw new Error(`The next scheduled run for ${name} was already skipped.`);
+    this.#with.onChange();
+    return skipped;
+  }
+
+  async skipRunsToday(assistantId: string): Promise<SkippedAssistantRun[]> {
+    const { name } = this.#requireSkippable(assistantId);
+    const now = this.#now();
+    const slots = this.#clocksOf(assistantId).flatMap((clock) =>
+      this.#slotsOfToday(clock, now).map((dueAt) => ({ taskId: clock.taskId, assistantId, dueAt })),
+    );
+    if (slots.length === 0) throw new Error(`No scheduled runs remain today for ${name}.`);
+    const skipped = await this.#with.skippedRuns.record(slots);
+    if (skipped.length === 0) throw new Error(`Today's scheduled runs for ${name} were already skipped.`);
+    this.#with.onChange();
+    return skipped;
+  }
+
+  // The course of a run
+
+  /** Called for every thread whose status changed; those that are no runs of this scheduler are ignored. */
+  settleRun(runThreadId: string, status: ThreadStatus): void {
+    const taskId = this.#inFlight.get(runThreadId);
+    if (taskId === undefined || !SETTLED_THREAD_STATUSES.includes(status)) return;
+    this.#inFlight.delete(runThreadId);
+    const completed = status === 'completed';
+    const work = [this.#with.ledger.settle(runThreadId, completed ? 'completed' : 'failed')];
+    if (completed) work.push(this.#with.assistants.markTaskRunSuccess(taskId, this.#now()).then(() => undefined));
+    Promise.all(work).catch((error: unknown) =>
+      this.#log.error('The end of a run could not be recorded', { runThreadId }, error),
+    );
+  }
+
+  async forgetAssistant(assistantId: string, removedThreadIds: readonly string[]): Promise<void> {
+    const gone = new Set(removedThreadIds);
+    for (const [runThreadId, taskId] of this.#inFlight)
+      if (gone.has(runThreadId) || gone.has(taskId)) this.#inFlight.delete(runThreadId);
+    const removed = await Promise.all([
+      this.#with.missedRuns.remove((run) => run.assistantId === assistantId || gone.has(run.threadId)),
+      this.#with.skippedRuns.remove((run) => run.assistantId === assistantId || gone.has(run.taskId)),
+    ]);
+    if (removed.includes(true)) this.#with.onChange();
+  }
+
+  #now(): number {
+    return (this.#with.now ?? Date.now)();
+  }
+
+  /** What other instances changed is news to this one's windows. */
+  async #reload(): Promise<void> {
+    const { missedRuns, skippedRuns, onChange } = this.#with;
+    const known = () => JSON.stringify([missedRuns.listPending(), skippedRuns.list()]);
+    const before = known();
+    await Promise.all([missedRuns.load(), skippedRuns.load()]);
+    if (known() !== before) onChange();
+  }
+
+  #pass(): Promise<void> {
+    return this.#passes.run('pass', async () => {
+      const { tasks, missedRuns, skippedRuns } = this.#with;
+      await this.#reload();
+      const clocks = await tasks.clocksViaWorker();
+      const now = this.#now();
+      const due = clocks.flatMap((clock) => {
+        const dueAt = clock.ready ? previousDueAt(clock.schedule, now) : undefined;
+        return dueAt === undefined || dueAt <= floorOf(clock) || skippedRuns.timesForTask(clock.taskId).has(dueAt)
+          ? []
+          : { clock, taskId: clock.taskId, dueAt };
+      });
+      const isMissed = ({ dueAt }: { dueAt: number }) => dueAt < this.#startedAt || now - dueAt > MISS_GRACE_MS;
+
+      const missed = due.filter(isMissed);
+      if (missed.length > 0) {
+        await missedRuns.record(
+          missed.map(({ clock, taskId, dueAt }) => ({
+            threadId: taskId,
+            ...(clock.assistantId !== undefined && { assistantId: clock.assistantId }),
+            dueAt,
+            title: clock.title,
+            reason: dueAt < this.#startedAt ? 'app-closed' : 'delayed',
+          })),
+        );
+        tasks.takeSlots(missed);
+        this.#with.onChange();
+      }
+      for (const { taskId } of tasks.takeSlots(
+        due.filter((slot) => !isMissed(slot)),
+        now,
+      ))
+        this.#fire(taskId);
+    });
+  }
+
+  #fire(taskId: string): void {
+    this.#with.onTaskChanged(taskId);
+    const task = this.#with.assistants.findThread(taskId);
+    if (!task) return;
+    // A run may take hours, and its failure costs no other.
+    this.#startRun(task, this.#assistantOf(task), 'scheduled').catch((error: unknown) =>
+      this.#log.error('A scheduled run could not start', { taskId }, error),
+    );
+  }
+
+  async #startRun(task: Thread, assistant: Assistant | undefined, reason?: RunReason): Promise<Thread> {
+    const { createRunThread, dispatch, ledger } = this.#with;
+    const run = await createRunThread(task, assistant);
+    if (reason) {
+      const { id: taskId, assistantId } = task;
+      await ledger.recordStart({ taskId, ...(assistantId && { assistantId }), runThreadId: run.id, reason });
+    }
+    this.#inFlight.set(run.id, task.id);
+    try {
+      await dispatch(run, task, assistant);
+    } catch (error) {
+      this.#inFlight.delete(run.id);
+      await ledger.settle(run.id, error instanceof RunScopeParkedError ? 'parked' : 'failed', errorText(error));
+      throw error;
+    }
+    return run;
+  }
+
+  /** Runs that went on, or waited for the user, when the app was closed: their ends still count. */
+  async #resumeRuns(): Promise<void> {
+    for (const { runThreadId, taskId, settledAt } of await this.#with.ledger.list()) {
+      if (settledAt !== undefined) continue;
+      this.#inFlight.set(runThreadId, taskId);
+      this.settleRun(runThreadId, this.#with.assistants.findThread(runThreadId)?.status ?? 'failed');
+    }
+  }
+
+  #recordRun(taskId: string, takenUntil: number, dispatchedAt: number): void {
+    this.#with.tasks.recordRun(taskId, takenUntil, dispatchedAt);
+    this.#with.onTaskChanged(taskId);
+  }
+
+  #readyClocks(): TaskClock[] {
+    return this.#with.tasks.clocks().filter(({ ready, schedule }) => ready && scheduleIsActive(schedule));
+  }
+
+  #clocksOf(assistantId: string): TaskClock[] {
+    return this.#readyClocks().filter((clock) => clock.assistantId === assistantId);
+  }
+
+  /** The slot that is due now and not taken yet, when it still counts. */
+  #currentSlot(clock: TaskClock, now: number): number | undefined {
+    const dueAt = previousDueAt(clock.schedule, now);
+    if (dueAt === undefined || dueAt <= floorOf(clock) || now - dueAt > MISS_GRACE_MS) return undefined;
+    return this.#with.skippedRuns.timesForTask(clock.taskId).has(dueAt) ? undefined : dueAt;
+  }
+
+  #nextUnskippedSlot(clock: TaskClock, now: number): number | undefined {
+    const skipped = this.#with.skippedRuns.timesForTask(clock.taskId);
+    return this.#currentSlot(clock, now) ?? nextRunAtExcluding(clock.schedule, Math.max(now, floorOf(clock)), skipped);
+  }
+
+  #slotsOfToday(clock: TaskClock, now: number): number[] {
+    const skipped = this.#with.skippedRuns.timesForTask(clock.taskId);
+    const end = new Date(now).setHours(23, 59, 59, 999);
+    const current = this.#currentSlot(clock, now);
+    const slots = current !== undefined && current >= new Date(now).setHours(0, 0, 0, 0) ? [current] : [];
+    for (let slot = nextSlot(clock.schedule, Math.max(now, floorOf(clock))); slot <= end;) {
+      if (!skipped.has(slot)) slots.push(slot);
+      slot = nextSlot(clock.schedule, slot);
+    }
+    return slots;
+  }
+
+  #assistantOf({ assistantId }: Thread): Assistant | undefined {
+    return assistantId === undefined ? undefined : this.#with.assistants.getAssistant(assistantId);
+  }
+
+  #requireAssistant(id: string): Assistant {
+    const assistant = this.#with.assistants.getAssistant(id);
+    if (!assistant) throw new Error(`Assistant not found: ${id}`);
+    return assistant;
+  }
+
+  #requireSkippable(id: string): Assistant {
+    const assistant = this.#requireAssistant(id);
+    const { name, paused } = assistant;
+    if (paused) throw new Error(`Resume ${name} before skipping a scheduled run.`);
+    if (!assistantKnowledgeComplete(assistant))
+      throw new Error(`${name} has no knowledge yet, so it has no scheduled runs to skip.`);
+    return assistant;
+  }
+}
+
+/** No slot at or before it counts. */
+function floorOf({ anchor, lastRunAt }: TaskClock): number {
+  return Math.max(anchor, lastRunAt);
+}
+
+function nextSlot(schedule: AssistantSchedule | null, from: number): number {
+  return nextRunAt(schedule, from) ?? Infinity;
+}
+
+/** A skipped slot is kept for as long as it could still come due. */
+function isStaleSkip(run: SkippedAssistantRun, clock: TaskClock | undefined, now: number): boolean {
+  const { assistantId, dueAt } = run;
+  if (!clock || clock.assistantId !== assistantId || !scheduleIsActive(clock.schedule)) return true;
+  return (
+    dueAt <= floorOf(clock) ||
+    nextRunAt(clock.schedule, dueAt - 1) !== dueAt ||
+    (previousDueAt(clock.schedule, now) ?? 0) > dueAt
+  );
+}

@@ -1,0 +1,114 @@
+import { storedSchedule } from '../../../lib/assistants/schedule.ts';
+import type { AssistantSchedule } from '../../../lib/types/assistant-schedule.ts';
+import type { Row } from '../../../lib/types/database.ts';
+import { ASSISTANT_SPACE_ID, type Thread } from '../../../lib/types/thread.ts';
+import type { Database } from '../database.ts';
+import { rowToThread } from '../thread-row.ts';
+import { unarchivedThreadSql } from './history-repo.ts';
+
+/** What decides when an assistant's task runs. */
+export interface TaskClock {
+  taskId: string;
+  assistantId?: string;
+  title: string;
+  /** Whether its assistant is at work: it has knowledge and is not paused. */
+  ready: boolean;
+  /** Its own, or else its assistant's; null for a task that runs only by hand. */
+  schedule: AssistantSchedule | null;
+  /** When that schedule took effect: no earlier slot counts. */
+  anchor: number;
+  /** The latest slot that was taken: run, recorded as missed or run by hand. */
+  lastRunAt: number;
+}
+
+/** A slot of a task, which is taken once. */
+export interface TaskSlot {
+  taskId: string;
+  dueAt: number;
+}
+
+const IS_TASK = `task.project_id = '${ASSISTANT_SPACE_ID}' AND task.assistant_task_id IS NULL
+  AND coalesce(task.assistant_getting_started, 0) <> 1`;
+const LISTED_SQL = `${IS_TASK} AND ${unarchivedThreadSql('task')}`;
+const WHITE_SPACE = 'char(9, 10, 11, 12, 13, 32, 160, 8232, 8233, 65279)';
+
+/** The few columns that every pass of the scheduler reads. */
+const CLOCKS_SQL = `SELECT task.id, task.title, task.assistant_id, task.scheduled, task.schedule_override, task.last_run_at,
+  task.created_at, owner.scheduled AS owner_scheduled, owner.schedule, owner.schedule_updated_at,
+  owner.paused IS NOT 1 AND trim(owner.knowledge, ${WHITE_SPACE}) <> '' AS ready
+  FROM threads AS task LEFT JOIN assistants AS owner ON owner.id = task.assistant_id WHERE ${LISTED_SQL} ORDER BY task.created_at, task.id`;
+const TASKS_SQL = `SELECT task.* FROM threads AS task WHERE ${LISTED_SQL} AND (?1 IS NULL OR task.assistant_id = ?1)
+  ORDER BY task.created_at, task.id`;
+const TAKE_SQL = `UPDATE threads SET last_run_at = ?, last_dispatched_at = coalesce(?, last_dispatched_at)
+  WHERE id = ? AND coalesce(last_run_at, 0) < ? RETURNING id`;
+
+/** The threads of the assistant space that stand for work: no runs, and no thread that writes instructions. */
+export class AssistantTaskRepo {
+  readonly #database: Pick<Database, 'get' | 'all' | 'run' | 'transaction' | 'queryViaWorker'>;
+
+  constructor(database: Pick<Database, 'get' | 'all' | 'run' | 'transaction' | 'queryViaWorker'>) {
+    this.#database = database;
+  }
+
+  /** All tasks, or those of one assistant; archived ones are left out. */
+  list(assistantId?: string): Thread[] {
+    return this.#database.all(TASKS_SQL, assistantId ?? null).map(rowToThread);
+  }
+
+  async listViaWorker(assistantId?: string): Promise<Thread[]> {
+    const { ok, rows, error } = await this.#database.queryViaWorker(TASKS_SQL, [assistantId ?? null]);
+    if (!ok) throw new Error(`The assistants' tasks could not be read: ${error ?? 'the database did not answer'}`);
+    return rows.map(rowToThread);
+  }
+
+  /** For callers that cannot wait. */
+  clocks(): TaskClock[] {
+    return this.#database.all(CLOCKS_SQL).map(toClock);
+  }
+
+  async clocksViaWorker(): Promise<TaskClock[]> {
+    const { ok, rows, error } = await this.#database.queryViaWorker(CLOCKS_SQL);
+    if (!ok) throw new Error(`The assistants' schedules could not be read: ${error ?? 'the database did not answer'}`);
+    return rows.map(toClock);
+  }
+
+  /** Answers the slots that this call took: what another instance took first is left out. */
+  takeSlots(slots: readonly TaskSlot[], dispatchedAt?: number): TaskSlot[] {
+    if (slots.length === 0) return [];
+    return this.#database.transaction(() =>
+      slots.filter(({ taskId, dueAt }) => this.#database.get(TAKE_SQL, dueAt, dispatchedAt ?? null, taskId, dueAt)),
+    );
+  }
+
+  /** A run by hand takes every slot up to the moment. A later one that was taken stays so. */
+  recordRun(taskId: string, takenUntil: number, dispatchedAt: number): void {
+    this.#database.run(
+      'UPDATE threads SET last_run_at = max(coalesce(last_run_at, 0), ?), last_dispatched_at = ? WHERE id = ?',
+      takenUntil,
+      dispatchedAt,
+      taskId,
+    );
+  }
+}
+
+function toClock(row: Row): TaskClock {
+  const follows = row.scheduled === null ? row.owner_scheduled !== 0 : row.scheduled !== 0;
+  const schedule = storedSchedule(parse(row.schedule_override)) ?? storedSchedule(parse(row.schedule));
+  return {
+    taskId: String(row.id),
+    ...(typeof row.assistant_id === 'string' && { assistantId: row.assistant_id }),
+    title: String(row.title),
+    ready: row.ready === 1,
+    schedule: follows && schedule ? schedule : null,
+    anchor: Math.max(Number(row.created_at), Number(row.schedule_updated_at ?? 0)),
+    lastRunAt: Number(row.last_run_at ?? 0),
+  };
+}
+
+function parse(text: unknown): unknown {
+  try {
+    return typeof text === 'string' ? JSON.parse(text) : undefined;
+  } catch {
+    return undefined;
+  }
+}
