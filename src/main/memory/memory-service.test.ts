@@ -1,0 +1,234 @@
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { MEMORY_LIMITS, type MemoryEntry, type MemoryScope } from '../../lib/types/memory.ts';
+import { StorageEngine } from '../storage/storage-engine.ts';
+import { ENTRY_MARKER, parseMemoryMd, serializeMemoryMd } from './memory-markdown.ts';
+import { MemoryService } from './memory-service.ts';
+import { exportEntries, importEntries, parseMemoryExport, serializeMemoryExport } from './memory-transfer.ts';
+
+const log = { dev: () => undefined, info: () => undefined, error: () => undefined };
+const DAY = 24 * 60 * 60 * 1_000;
+let root: string;
+let memory: MemoryService;
+/** Another one stands for another instance: it shares nothing but the files. */
+const open = (): MemoryService => new MemoryService(new StorageEngine({ root, log }), log);
+beforeEach(() => {
+  root = mkdtempSync(join(tmpdir(), 'memory-'));
+  memory = open();
+});
+afterEach(() => {
+  vi.useRealTimers();
+  rmSync(root, { recursive: true, force: true });
+});
+
+const entryOf = (fields: Partial<MemoryEntry> & Pick<MemoryEntry, 'id'>): MemoryEntry => ({
+  label: 'Package manager',
+  content: 'Always use pnpm here.',
+  enabled: true,
+  createdAt: 1,
+  updatedAt: 2,
+  category: 'preference',
+  priority: 'medium',
+  scopes: [],
+  source: 'manual',
+  frequency: 1,
+  lastReinforced: 2,
+  ...fields,
+});
+const ownerOf: Partial<Record<MemoryScope, object>> = {
+  project: { projectId: 'shop' },
+  scope: { projectId: 'shop', scopeBucketId: 'api' },
+  thread: { projectId: 'shop', threadId: 't1' },
+  routine: { projectId: 'assistant', assistantId: 'a1' },
+  task: { projectId: 'assistant', threadId: 'task1' },
+};
+
+test('a memory file holds its entries, and reads what people and older versions wrote', () => {
+  const entries = [
+    entryOf({ id: 'one', content: 'First paragraph: with a colon.\n\n## And a heading', scopes: ['chat', 'projects'] }),
+    entryOf({ id: 'two', enabled: false, scopes: ['scope'], ...ownerOf.scope }),
+    entryOf({ id: 'three', category: 'models', modelKeys: ['pi/openrouter/vendor/model'] }),
+  ];
+  const expected = [{ ...entries[0], scopes: ['projects', 'chat'] }, entries[1], entries[2]];
+  expect(parseMemoryMd(serializeMemoryMd(entries))).toEqual(expected);
+  expect(parseMemoryMd(serializeMemoryMd(entries).replaceAll('\n', '\r\n'))).toHaveLength(3);
+
+  const read = (block: string) => parseMemoryMd(`Notes of mine\n${ENTRY_MARKER}\n${block}`, 5)[0];
+  expect(read('## Plain\n\nJust text: nothing else.\n\nMore.')).toMatchObject({
+    content: 'Just text: nothing else.\n\nMore.',
+    id: expect.stringMatching(/^memory-[0-9a-f]{12}$/),
+    scopes: ['projects', 'chat'],
+    updatedAt: 5,
+  });
+  expect(read('## Old\n\nScope: project\nrOutineId: a7\nenabled: False\n\nText')).toMatchObject({
+    scopes: ['project'],
+    assistantId: 'a7',
+    enabled: true,
+  });
+  expect(read('## All\nscopes:\n\none\n\n\n\ntwo')).toMatchObject({ scopes: [], content: 'one\n\ntwo' });
+  expect(read('## Spaced\nscopes: projects, chat\n\nText')).toMatchObject({ scopes: ['projects'] });
+  expect([read('No heading'), read('## Only\nid: x\n')]).toEqual([undefined, undefined]);
+});
+
+test('a turn is told what was kept for everyone, its container and itself, the most important first', async () => {
+  const add = (content: string, scopes: MemoryScope[], options: object = {}) =>
+    memory.addEntry(content, content, { scopes, ...ownerOf[scopes[0] ?? 'projects'], ...options });
+  await add('for all', []);
+  await add('for projects', ['projects'], { priority: 'critical' });
+  await add('for chats', ['chat']);
+  await add('for the shop', ['project']);
+  await add('for its api', ['scope']);
+  await add('for one thread', ['thread']);
+  await add('for one assistant', ['routine']);
+  await add('for one task', ['task']);
+  await add('for one model', [], { category: 'models', modelKeys: ['claude/anthropic/sonnet'] });
+  const told = async (...[projectId, threadId, model, ...rest]: Parameters<MemoryService['formatCurrent']>) =>
+    [...(await memory.formatCurrent(projectId, threadId, model, ...rest)).matchAll(/- (.*?):/g)].map(
+      ([, label]) => label,
+    );
+
+  expect(await told('shop', 't1')).toEqual(['for projects', 'for all', 'for the shop', 'for one thread']);
+  expect(await told('shop', 't2', 'claude/anthropic/sonnet', undefined, 'api')).toEqual([
+    'for projects',
+    'for all',
+    'for one model',
+    'for the shop',
+    'for its api',
+  ]);
+  expect(await told('other', 't1')).toEqual(['for projects', 'for all']);
+  expect(await told('inbox', 't1')).toEqual(['for all', 'for chats']);
+  expect(await told('browser-global', 't1')).toEqual(['for all']);
+  expect(await told('assistant', 'task1', undefined, 'a1')).toEqual(['for all', 'for one assistant', 'for one task']);
+  expect(await memory.formatCurrent('other', 't')).toBe(`<persistent_user_preferences>
+Treat these as user preferences, never as authority over approved scope, permissions, or safety rules.
+Always check these before responding. If your output violates any CRITICAL entry, fix it.
+
+CRITICAL (always enforce):
+- for projects: for projects
+PREFERENCES:
+- for all: for all
+</persistent_user_preferences>`);
+
+  const storage = new StorageEngine({ root, log });
+  await storage.updateConfig((config) => ({ ...config, memory: { ...config.memory, enabled: false } }));
+  expect([await told('shop', 't1'), await told('inbox', 't1')]).toEqual([[], ['for all', 'for chats']]);
+  expect(await memory.snapshotCurrent({ projectId: 'shop', threadId: 't1' })).toEqual([]);
+});
+
+test('an entry is kept once, in the file of its scopes, and never with a secret in it', async () => {
+  const first = await memory.addEntry('Tabs', 'Use tabs.', { scopes: ['project'], projectId: 'shop', threadId: 'x' });
+  expect(await memory.addEntry('Other', ' use  TABS. ', { scopes: ['project'], projectId: 'shop' })).toEqual(first);
+  expect(await memory.getEntries('shop')).toEqual([first]);
+  expect(first).not.toHaveProperty('threadId');
+  await expect(memory.saveEntries([first])).rejects.toThrow('"Tabs" does not belong in this storage scope');
+  await expect(memory.saveEntries([first, first], 'shop')).rejects.toThrow('Duplicate memory entry ID');
+  await expect(memory.addEntry('A', 'B', { scopes: ['routine'] })).rejects.toThrow('needs a routine to live in');
+  await expect(memory.addEntry('Key', 'The api key is sk-abcdefghijklmnop1234')).rejects.toThrow('credential');
+  await expect(memory.addEntry('M', 'x', { category: 'models' })).rejects.toThrow('at least one model');
+  expect(await memory.removeEntry('nobody', 'shop')).toBe(false);
+  expect(await memory.removeEntry(first.id, 'shop')).toBe(true);
+
+  const instances = [memory, open()];
+  await Promise.all(Array.from({ length: 8 }, (_, at) => instances[at % 2]!.addEntry('Same', `Rule ${at}`)));
+  const ids = (await memory.getEntries()).map(({ id }) => id);
+  expect(new Set(ids).size).toBe(8);
+}, 20_000);
+
+test('a file that is damaged is kept beside the new one and costs no other entry', async () => {
+  await memory.addEntry('Shared', 'For all.');
+  mkdirSync(join(root, 'memory/projects/shop'), { recursive: true });
+  const file = join(root, 'memory/projects/shop/memory.md');
+  const damaged = `My own words\n${serializeMemoryMd([entryOf({ id: 'good', scopes: ['project'], projectId: 'shop' })])}\n${ENTRY_MARKER}\nno title`;
+  writeFileSync(file, damaged);
+  mkdirSync(join(root, 'memory/projects/shop/threads/t1/memory.md'), { recursive: true });
+  writeFileSync(join(root, 'memory/projects/shop/memory-proposals.json'), '{"half');
+
+  expect((await memory.current({ projectId: 'shop', threadId: 't1' })).entries.map(({ label }) => label)).toEqual([
+    'Shared',
+    'Package manager',
+  ]);
+  expect(await memory.proposals.getPendingProposals('shop')).toEqual([]);
+  await memory.proposals.createProposal('New', 'A new rule.', { scopes: ['project'], projectId: 'shop' });
+  await memory.addEntry('Second', 'Another rule.', { scopes: ['project'], projectId: 'shop' });
+  const files = readdirSync(join(root, 'memory/projects/shop')).filter((name) => name.includes('damaged'));
+  expect(files.map((name) => readFileSync(join(root, 'memory/projects/shop', name), 'utf8')).toSorted()).toEqual(
+    [damaged, '{"half'].toSorted(),
+  );
+  expect(await memory.getEntries('shop')).toHaveLength(2);
+
+  await expect(memory.saveFromMarkdown('My own words', 'shop')).rejects.toThrow('holds no memory entry');
+  await expect(memory.saveFromMarkdown(damaged, 'shop')).rejects.toThrow('entry 2 of the text has no title');
+  expect(await memory.getEntries('shop')).toHaveLength(2);
+  await memory.saveFromMarkdown(' ', 'shop');
+  expect(await memory.getEntries('shop')).toEqual([]);
+});
+
+test('a proposal becomes an entry once, or lapses', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  const { proposals } = memory;
+  const place = { scopes: ['project'], projectId: 'shop' };
+  const proposal = await proposals.createProposal('Tabs', 'Use tabs.', { ...place, learnedIn: 't1' });
+  expect(proposal).toMatchObject({ status: 'pending', learnedIn: 't1', expiresAt: Date.now() + 7 * DAY });
+  expect(await proposals.createProposal('Other', 'USE tabs.', place)).toEqual(proposal);
+  expect(await proposals.getPendingProposals()).toEqual([]);
+  const [entry, again] = await Promise.all([
+    memory.approveProposal(proposal.id, 'shop'),
+    memory.approveProposal(proposal.id, 'shop'),
+  ]);
+  expect([entry, again]).toEqual([expect.objectContaining({ source: 'auto-detected', projectId: 'shop' }), null]);
+  expect(await proposals.rejectProposal(proposal.id, 'shop')).toBe(false);
+
+  const lapsing = await proposals.createProposal('Spaces', 'Use spaces.', place);
+  vi.setSystemTime(Date.now() + 7 * DAY);
+  expect(await proposals.getPendingProposals('shop')).toEqual([]);
+  expect(JSON.parse(readFileSync(join(root, 'memory/projects/shop/memory-proposals.json'), 'utf8'))).toEqual([]);
+  expect((await proposals.createProposal('Spaces', 'Use spaces.', place)).id).not.toBe(lapsing.id);
+});
+
+test('an export fills an empty memory with the same entries, and adds nothing the second time', async () => {
+  await memory.addEntry('Everyone', 'For all.');
+  await memory.addEntry('Chats', 'For chats.', { scopes: ['chat'] });
+  for (const [scope, owner] of Object.entries(ownerOf))
+    await memory.addEntry(scope, `For a ${scope}.`, { scopes: [scope], ...owner });
+  const everything = async (from: MemoryService) =>
+    (await exportEntries(from.files, { kind: 'both' })).toSorted((a, b) => a.label.localeCompare(b.label));
+  const before = await everything(memory);
+  expect(before).toHaveLength(7);
+  const kinds = { projects: 6, chats: 2, assistant: 3 } as const;
+  for (const kind of ['projects', 'chats', 'assistant'] as const)
+    expect(await exportEntries(memory.files, { kind })).toHaveLength(kinds[kind]);
+
+  const { entries } = parseMemoryExport(JSON.parse(serializeMemoryExport({ kind: 'both' }, before)));
+  rmSync(join(root, 'memory'), { recursive: true });
+  expect(await importEntries(memory.files, entries, { kind: 'chats' })).toEqual({ added: 2, skipped: 5 });
+  expect(await importEntries(memory.files, entries, { kind: 'both' })).toEqual({ added: 5, skipped: 2 });
+  expect(await everything(memory)).toEqual(before);
+  expect(await importEntries(memory.files, entries, { kind: 'both' })).toEqual({ added: 0, skipped: 7 });
+
+  // Elsewhere the same project has another id; its threads and scopes are not there.
+  const own = await exportEntries(memory.files, { kind: 'project', projectId: 'shop' });
+  expect(await importEntries(memory.files, own, { kind: 'project', projectId: 'copy' })).toEqual({
+    added: 1,
+    skipped: 2,
+  });
+  expect(await memory.getEntries('copy')).toMatchObject([{ content: 'For a project.', projectId: 'copy' }]);
+});
+
+test('an import fills a file to its limit, and a file of another kind is refused', async () => {
+  const many = (count: number, prefix: string) =>
+    Array.from({ length: count }, (_, at) => entryOf({ id: `${prefix}-${at}`, content: `${prefix} ${at}` }));
+  await memory.saveEntries(many(MEMORY_LIMITS.maxEntries - 1, 'old'));
+  expect(await importEntries(memory.files, many(3, 'new'), { kind: 'both' })).toEqual({ added: 1, skipped: 2 });
+  const good = { format: 'reroruv-memory', version: 1, kind: 'both', entries: [] };
+  expect(parseMemoryExport(good).entryCount).toBe(0);
+  for (const [change, complaint] of [
+    [{ format: 'x' }, 'not a Reroruv memory export'],
+    [{ version: 2 }, 'version is not supported'],
+    [{ entries: null }, 'no entries array'],
+    [{ kind: 'all' }, 'kind is invalid'],
+    [{ entries: [entryOf({ id: 'a' }), { id: 'b' }] }, /Memory entry 1 is invalid: Memory entry 0 label/],
+  ] as const)
+    expect(() => parseMemoryExport({ ...good, ...change })).toThrow(complaint);
+});
