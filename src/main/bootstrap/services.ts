@@ -406,6 +406,8 @@ export function createServices({
         setBadge: (count) => badge.set(count),
         toasts,
         openExternal,
+        openInEditor: async (path) =>
+          editorService.openInEditor((await storage.getConfig()).preferredEditor, path, 'file'),
         revealAndSend: mainWindow.revealAndSend.bind(mainWindow),
         claimWindowKeys: (chords) => mainWindow.claimWindowKeys(chords),
         ipc: gatedIpc,

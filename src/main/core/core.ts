@@ -69,6 +69,8 @@ export interface Core extends HandlerFunctions {
   readonly toasts: AppToasts;
   /** Refuses addresses that are not for the user's browser, and tells the user of a failure. Never rejects. */
   readonly openExternal: (url: string) => Promise<void>;
+  /** A file, in the editor that the user prefers. */
+  readonly openInEditor: (path: string) => Promise<void>;
 
   readonly ipc: TrustedIpcMain;
   /** Checks the paths and addresses that pages name. */
