@@ -1,0 +1,158 @@
+import { parseGeneratedBrainstormContent } from '../../../lib/planning/brainstorm-content.ts';
+import { exportBrainstormMarkdown } from '../../../lib/planning/brainstorm-markdown.ts';
+import {
+  BRAINSTORM_DECISION_ACTIONS,
+  BRAINSTORM_ENTRY_CHOICES,
+  type BrainstormDocument,
+  type BrainstormEntryChoice,
+} from '../../../lib/types/planning/brainstorm.ts';
+import type { EngineeringSpec } from '../../../lib/types/planning/spec.ts';
+import { requireString, requireVersion, validateEntityId } from '../../../lib/validation.ts';
+import type { EngineeringLifecycleEngine } from '../../engines/engineering-lifecycle-engine.ts';
+import type { ThreadManager } from '../../engines/thread-manager.ts';
+import { threadIds } from '../../ipc/validation/fields.ts';
+import type { BrainstormEngine } from '../brainstorm/brainstorm-engine.ts';
+import {
+  documentRef,
+  type DocumentChannels,
+  type VersionRef,
+  versionRef,
+  writeMarkdownFile,
+} from './document-channels.ts';
+import { oneOf, validateBrainstormAnnotationInput, validateBrainstormProvenance } from './document-input.ts';
+
+interface BrainstormChannels extends DocumentChannels {
+  brainstorms: BrainstormEngine;
+  lifecycle: EngineeringLifecycleEngine;
+  threadManager: Pick<ThreadManager, 'updateThread'>;
+  /** What runs in the conversation. */
+  turns: {
+    chooseBrainstormEntry(
+      projectId: string,
+      threadId: string,
+      choice: BrainstormEntryChoice,
+    ): Promise<BrainstormDocument | EngineeringSpec | null>;
+    finalizeBrainstorm(...args: [...VersionRef, note?: string]): Promise<BrainstormDocument | EngineeringSpec>;
+  };
+  /** Before a page shows the document. */
+  showPrototypes: (document: BrainstormDocument) => void;
+}
+
+const LABEL = 'Brainstorm ID';
+
+export function registerBrainstormHandlers(channels: BrainstormChannels): void {
+  const { ipc, brainstorms, turns, showPrototypes, openInEditor } = channels;
+  const shown = <Document extends BrainstormDocument | null>(document: Document): Document => {
+    if (document) showPrototypes(document);
+    return document;
+  };
+
+  ipc.handle('brainstorm:ensureWorkflow', (_event, ...thread) => brainstorms.ensureWorkflow(...threadIds(...thread)));
+  ipc.handle('brainstorm:getWorkflow', (_event, ...thread) => brainstorms.getWorkflowState(...threadIds(...thread)));
+  ipc.handle('brainstorm:chooseEntry', (_event, project, thread, choice) =>
+    turns.chooseBrainstormEntry(
+      ...threadIds(project, thread),
+      oneOf(choice, BRAINSTORM_ENTRY_CHOICES, 'Brainstorm entry choice is invalid'),
+    ),
+  );
+  ipc.handle('brainstorm:resetWorkflow', (_event, ...thread) => brainstorms.resetWorkflow(...threadIds(...thread)));
+  ipc.handle('brainstorm:getActive', (_event, ...thread) => shown(brainstorms.getActive(...threadIds(...thread))));
+  ipc.handle('brainstorm:listVersions', (_event, project, thread, id) =>
+    brainstorms.listVersions(...documentRef(project, thread, id, LABEL)).map(shown),
+  );
+
+  ipc.handle('brainstorm:createDraft', (_event, project, thread, content, provenance) => {
+    const [projectId, threadId] = threadIds(project, thread);
+    return brainstorms.createDraft({
+      projectId,
+      threadId,
+      content: parseGeneratedBrainstormContent(content),
+      provenance: validateBrainstormProvenance(provenance),
+    });
+  });
+  ipc.handle('brainstorm:saveDraft', (_event, project, thread, id, version, content) =>
+    brainstorms.saveDraft(...versionRef(project, thread, id, version, LABEL), parseGeneratedBrainstormContent(content)),
+  );
+  ipc.handle('brainstorm:createVersion', (_event, project, thread, id, content, provenance, base) => {
+    const [projectId, threadId, brainstormId] = documentRef(project, thread, id, LABEL);
+    return brainstorms.createVersion({
+      projectId,
+      threadId,
+      brainstormId,
+      ...(base !== undefined && base !== null && { baseVersion: requireVersion(base) }),
+      content: parseGeneratedBrainstormContent(content),
+      provenance: validateBrainstormProvenance(provenance),
+    });
+  });
+
+  ipc.handle('brainstorm:addAnnotation', (_event, project, thread, id, version, input) =>
+    brainstorms.addAnnotation(
+      ...versionRef(project, thread, id, version, LABEL),
+      validateBrainstormAnnotationInput(input),
+    ),
+  );
+  ipc.handle('brainstorm:updateAnnotation', (_event, project, thread, id, version, annotation, body) =>
+    brainstorms.updateAnnotation(
+      ...versionRef(project, thread, id, version, LABEL),
+      validateEntityId(annotation, 'Annotation ID'),
+      requireString(body, 'Brainstorm annotation body'),
+    ),
+  );
+  ipc.handle('brainstorm:resolveAnnotation', (_event, project, thread, id, version, annotation) =>
+    brainstorms.resolveAnnotation(
+      ...versionRef(project, thread, id, version, LABEL),
+      validateEntityId(annotation, 'Annotation ID'),
+    ),
+  );
+  ipc.handle('brainstorm:addDecisionComment', (_event, project, thread, id, version, requested, body) => {
+    const refusal = 'Brainstorm decision action must be review or finalize';
+    const action = oneOf(requested, BRAINSTORM_DECISION_ACTIONS, refusal);
+    const ref = versionRef(project, thread, id, version, LABEL);
+    return brainstorms.addDecisionComment(...ref, action, requireString(body, 'Brainstorm decision comment'));
+  });
+  ipc.handle('brainstorm:finalize', (_event, project, thread, id, version, note) =>
+    turns.finalizeBrainstorm(
+      ...versionRef(project, thread, id, version, LABEL),
+      note === undefined || note === null ? '' : requireString(note, 'Brainstorm finalize note', true),
+    ),
+  );
+  ipc.handle('brainstorm:implement', (_event, project, thread, id, version) =>
+    implementBrainstorm(channels, ...threadIds(project, thread), id, version),
+  );
+
+  const prepareMarkdown = async (...address: unknown[]): Promise<string> => {
+    const [project, thread, id, version] = address;
+    const ref = versionRef(project, thread, id, version, LABEL);
+    const document = brainstorms.getVersion(...ref);
+    if (!document) throw new Error('Brainstorm version not found');
+    return writeMarkdownFile(await brainstorms.markdownPath(...ref), exportBrainstormMarkdown(document));
+  };
+  ipc.handle('brainstorm:openInEditor', async (_event, ...address) => {
+    const path = await prepareMarkdown(...address);
+    await openInEditor(path);
+    return path;
+  });
+  ipc.handle('brainstorm:revealInFiles', (_event, ...address) => prepareMarkdown(...address));
+}
+
+/** The thread goes on with the Brainstorm itself, without further documents. */
+async function implementBrainstorm(
+  { brainstorms, lifecycle, threadManager }: BrainstormChannels,
+  projectId: string,
+  threadId: string,
+  id: unknown,
+  version: unknown,
+): Promise<BrainstormDocument> {
+  const { activeStage, humanGate } = lifecycle.ensure(projectId, threadId);
+  const isElsewhere =
+    (activeStage && activeStage !== 'brainstorm') ||
+    (humanGate && humanGate !== 'brainstorm_finalization' && humanGate !== 'prototype_selection');
+  if (isElsewhere) throw new Error('Finish the active Engineering stage before implementing the Brainstorm');
+  const finalized = await brainstorms.finalize(...versionRef(projectId, threadId, id, version, LABEL));
+  lifecycle.advance(projectId, threadId, { ...(activeStage && { completedStage: activeStage }), terminal: true });
+  lifecycle.select(projectId, threadId, { stages: [] });
+  await threadManager.updateThread(projectId, threadId, {
+    implementationBrainstorm: { id: finalized.id, version: finalized.version },
+  });
+  return finalized;
+}
