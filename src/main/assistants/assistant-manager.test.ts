@@ -1,0 +1,147 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { testDatabase } from '../database/test-database.ts';
+import { ThreadManager } from '../engines/thread-manager.ts';
+import { validateCreateInput, validateUpdateInput } from './assistant-input.ts';
+import { AssistantManager } from './assistant-manager.ts';
+
+const log = { dev: () => undefined, info: () => undefined, error: () => undefined };
+
+async function assistants() {
+  const configRoot = mkdtempSync(join(tmpdir(), 'assistants-'));
+  const database = await testDatabase();
+  database.run(
+    "INSERT INTO projects (id, name, path, thread_limit, created_at, updated_at) VALUES ('assistant', '', '', 500, 0, 0)",
+  );
+  const clock = { now: 1_000 };
+  const threads = new ThreadManager(database, { configRoot, log });
+  const manager = new AssistantManager({
+    database,
+    threadManager: threads,
+    configRoot,
+    now: () => (clock.now += 1),
+    log,
+  });
+  const addThread = (fields: object) =>
+    threads.createThread({ projectId: 'assistant', providerId: '', title: 'T', ...fields });
+  return {
+    database,
+    clock,
+    manager,
+    addThread,
+    [Symbol.dispose]() {
+      database[Symbol.dispose]();
+      rmSync(configRoot, { recursive: true, force: true });
+    },
+  };
+}
+
+test('the clock starts when an assistant can run, and an equal save does not start it again', async () => {
+  using fixture = await assistants();
+  const { manager } = fixture;
+  const schedule = { cadence: 'daily', times: ['09:00'] } as const;
+  const input = { name: '  ', schedule: { ...schedule, times: [...schedule.times] }, scheduleName: 'Mornings' };
+  expect(manager.createAssistant({ ...input, scheduled: false })).toMatchObject({
+    name: 'New assistant',
+    schedule: null,
+  });
+  const draft = manager.createAssistant({ ...input, knowledge: ' ' });
+  const first = manager.updateAssistant(draft.id, { knowledge: '# Be kind' });
+  expect(first.scheduleUpdatedAt).toBe(first.updatedAt);
+  const again = manager.updateAssistant(draft.id, { schedule: input.schedule, knowledge: '# Be kind', name: 'Kim' });
+  expect([again.name, again.scheduleUpdatedAt]).toEqual(['Kim', first.scheduleUpdatedAt]);
+  const off = manager.updateAssistant(draft.id, { scheduled: false });
+  expect([off.schedule, off.scheduleName, off.scheduleUpdatedAt]).toEqual([null, undefined, undefined]);
+});
+
+test('a restored version is a new one, and the text before the history is kept', async () => {
+  using fixture = await assistants();
+  const { manager, database } = fixture;
+  const { id } = manager.createAssistant({ name: 'A', knowledge: 'one' });
+  database.run('DELETE FROM assistant_knowledge_revisions');
+  manager.updateAssistant(id, { knowledge: 'two' });
+  const [, oldest] = await manager.listKnowledgeRevisions(id);
+  await manager.restoreKnowledgeRevision(id, oldest!.id);
+  expect(
+    (await manager.listKnowledgeRevisions(id)).map(({ cause, label, excerpt }) => [cause, label, excerpt]),
+  ).toEqual([
+    ['restore', 'Restored version 1', 'one'],
+    ['edit', undefined, 'two'],
+    ['setup', 'Kept from before this history was recorded', 'one'],
+  ]);
+  await expect(manager.restoreKnowledgeRevision('other', oldest!.id)).rejects.toThrow('Knowledge version not found');
+});
+
+test('only the user moves an assistant, and the built-in one stays on top', async () => {
+  using fixture = await assistants();
+  const { manager } = fixture;
+  const [a, b, c] = ['a', 'b', 'c'].map((name) => manager.createAssistant({ name }));
+  manager.ensureBuiltinAssistant({ name: 'Orvo', builtin: true });
+  expect(manager.ensureBuiltinAssistant({ name: 'Other', builtin: true })).toEqual({ created: false });
+  const names = () => manager.listAssistants().map(({ name }) => name);
+  expect(names()).toEqual(['Orvo', 'c', 'b', 'a']);
+  manager.reorderAssistants(['gone', b!.id, 'orvo', a!.id, c!.id]);
+  manager.setPinned(c!.id, true);
+  manager.setPinned('orvo', false);
+  manager.updateAssistant('orvo', { name: 'Bob', paused: true });
+  manager.createAssistant({ name: 'd' });
+  expect(names()).toEqual(['Orvo', 'c', 'd', 'b', 'a']);
+  await expect(manager.deleteAssistant('orvo')).rejects.toThrow('Orvo is part of Reroruv and cannot be deleted');
+});
+
+test('an assistant goes with its threads, and its instructions stay where they are', async () => {
+  using fixture = await assistants();
+  const { manager, addThread } = fixture;
+  const { id: assistantId } = manager.createAssistant({ name: 'A', knowledge: 'x' });
+  const setup = await addThread({ assistantId, assistantGettingStarted: true });
+  const task = await addThread({ assistantId });
+  const loose = await addThread({});
+  for (let run = 0; run < 2; run += 1) await addThread({ assistantId, assistantTaskId: task.id });
+  await expect(manager.assignTask(setup.id, null)).rejects.toThrow('cannot be moved to another assistant');
+  expect((await manager.setKnowledgeHidden(assistantId, true)).archived).toBe(true);
+  expect(manager.tasks.list(assistantId).map(({ id }) => id)).toEqual([task.id]);
+  await manager.assignTask(loose.id, assistantId);
+  await manager.assignTask(loose.id, null);
+  expect(await manager.deleteAssistant(assistantId)).toMatchObject({
+    taskCount: 1,
+    runCount: 2,
+    artifactsRemoved: true,
+  });
+  expect([manager.getAssistant(assistantId), manager.findThread(setup.id), manager.findThread(loose.id)?.id]).toEqual([
+    undefined,
+    undefined,
+    loose.id,
+  ]);
+});
+
+test('what pages send is cut to what an assistant can hold', () => {
+  expect(
+    validateUpdateInput({
+      schedule: { cadence: 'weekly', times: ['8:05', '08:05', '25:00'], weekdays: [0, 7, '1'] },
+      agents: null,
+      delivery: { channel: ' in-app ', target: 'x' },
+      execution: { vantleId: 'local' },
+      priority: null,
+      description: '',
+      paused: 'yes',
+    }),
+  ).toEqual({
+    schedule: { cadence: 'weekly', times: ['08:05'], weekdays: [0] },
+    delivery: { channel: 'in-app' },
+    execution: null,
+    priority: null,
+    description: '',
+  });
+  expect(
+    validateCreateInput({ name: 'A', color: 1, connections: [{ utilityId: 'u', label: 'L', required: 1 }] }),
+  ).toEqual({ name: 'A', schedule: null, connections: [{ utilityId: 'u', label: 'L' }] });
+  for (const [patch, message] of [
+    [{ schedule: { cadence: 'yearly' } }, 'Schedule cadence is invalid'],
+    [{ icon: '../../reroruv.db' }, 'Assistant icon must be a file name'],
+    [{ delivery: { channel: 'pigeon' } }, 'Assistant delivery channel is invalid'],
+    [{ knowledge: 1 }, 'Assistant knowledge must be a string'],
+  ] as const)
+    expect(() => validateUpdateInput(patch)).toThrow(message);
+});

@@ -1,0 +1,200 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import type { AssistantSchedule } from '../../../lib/types/assistant.ts';
+import type { Database } from '../../database/database.ts';
+import { testDatabase } from '../../database/test-database.ts';
+import { ThreadManager } from '../../engines/thread-manager.ts';
+import { StorageEngine } from '../../storage/storage-engine.ts';
+import { AssistantManager } from '../assistant-manager.ts';
+import { AssistantSchedulerService } from './assistant-scheduler-service.ts';
+import { AssistantSkipStore } from './assistant-skip-store.ts';
+import { BackgroundRunLedger } from './background-run-ledger.ts';
+import { MissedRunStore } from './missed-run-store.ts';
+
+const log = { dev: () => undefined, info: () => undefined, error: () => undefined };
+const SECOND = 1_000;
+const HOUR = 3_600 * SECOND;
+const DAY = 24 * HOUR;
+const daily: AssistantSchedule = { cadence: 'daily', times: ['09:00'] };
+/** Nine o'clock, where the test runs. */
+const NINE = new Date(2026, 5, 10, 9).getTime();
+
+let root: string;
+let database: Database & Disposable;
+let clock: number;
+let threads: ThreadManager;
+let manager: AssistantManager;
+let runs: string[];
+let open: AssistantSchedulerService[];
+
+beforeEach(async () => {
+  root = mkdtempSync(join(tmpdir(), 'assistants-'));
+  database = await testDatabase();
+  database.run(
+    "INSERT INTO projects (id, name, path, thread_limit, created_at, updated_at) VALUES ('assistant', '', '', 500, 0, 0)",
+  );
+  clock = NINE - 2 * DAY;
+  threads = new ThreadManager(database, { configRoot: root, log });
+  manager = new AssistantManager({ database, threadManager: threads, configRoot: root, now: () => clock, log });
+  runs = [];
+  open = [];
+});
+afterEach(() => {
+  for (const scheduler of open) scheduler.stop();
+  database[Symbol.dispose]();
+  rmSync(root, { recursive: true, force: true });
+});
+
+async function addTask(title: string, schedule = daily): Promise<{ assistantId: string; taskId: string }> {
+  const { id } = manager.createAssistant({ name: title, knowledge: 'Work', schedule });
+  const task = await threads.createThread({ projectId: 'assistant', providerId: '', title, assistantId: id });
+  database.run('UPDATE threads SET created_at = ? WHERE id = ?', clock, task.id);
+  return { assistantId: id, taskId: task.id };
+}
+
+/** Another instance of the app on the same files; all of them take themselves for the owner. */
+function instance({ failing = false, catchesUp = false } = {}) {
+  const storage = new StorageEngine({ root, log });
+  const missedRuns = new MissedRunStore(storage, () => clock);
+  const ledger = new BackgroundRunLedger({ storage, now: () => clock });
+  const scheduler = new AssistantSchedulerService({
+    assistants: manager,
+    tasks: manager.tasks,
+    missedRuns,
+    skippedRuns: new AssistantSkipStore(storage),
+    ledger,
+    createRunThread: (task) =>
+      threads.createThread({ projectId: 'assistant', providerId: '', title: 'Run', assistantTaskId: task.id }),
+    async dispatch(_run, task) {
+      runs.push(task.title);
+      if (failing) throw new Error('No such model');
+    },
+    isOwner: () => true,
+    runsMissedByItself: async () => catchesUp,
+    onChange: () => undefined,
+    onTaskChanged: () => undefined,
+    now: () => clock,
+    log,
+  });
+  open.push(scheduler);
+  return { scheduler, missedRuns, ledger };
+}
+
+/** A pass does not wait for its runs. */
+const dispatched = (count: number) => expect.poll(() => runs.length).toBe(count);
+
+test('a slot fires once, whatever the number of instances and passes', async () => {
+  await addTask('Digest');
+  const [one, other] = [instance(), instance()];
+  await Promise.all([one.scheduler.start(), other.scheduler.start()]);
+  expect(one.scheduler.nextDueAt(clock)).toBe(NINE - 2 * DAY + DAY);
+  clock = NINE - DAY + 20 * SECOND;
+  await Promise.all([one, other, one, other].map(({ scheduler }) => scheduler.evaluate()));
+  await dispatched(1);
+  clock += 30 * SECOND;
+  await one.scheduler.evaluate();
+  expect([runs, one.scheduler.listMissedRuns()]).toEqual([['Digest'], []]);
+
+  const [run] = await one.ledger.list();
+  one.scheduler.settleRun(run!.runThreadId, 'awaiting_approval');
+  one.scheduler.settleRun(run!.runThreadId, 'completed');
+  other.scheduler.settleRun(run!.runThreadId, 'failed');
+  await expect.poll(() => one.ledger.list()).toMatchObject([{ outcome: 'completed', reason: 'scheduled' }]);
+  await expect.poll(() => manager.findThread(run!.taskId)?.lastSuccessAt).toBe(clock);
+});
+
+test.each([
+  { late: 90, fires: true },
+  { late: 120, fires: true },
+  { late: 150, fires: false },
+])('after a sleep, a slot that is $late seconds late runs: $fires', async ({ late, fires }) => {
+  await addTask('Digest');
+  const { scheduler } = instance();
+  await scheduler.start();
+  clock = NINE - DAY + late * SECOND;
+  await scheduler.catchUp();
+  await dispatched(Number(fires));
+  expect(scheduler.listMissedRuns().map(({ reason }) => reason)).toEqual(fires ? [] : ['delayed']);
+});
+
+test('a slot the app was closed for is offered once, runs when asked for, and never comes back', async () => {
+  const { taskId } = await addTask('Digest');
+  clock = NINE + DAY + 60 * SECOND;
+  await instance().scheduler.start();
+  const { scheduler, ledger } = instance();
+  await scheduler.start();
+  const [missed, ...others] = scheduler.listMissedRuns();
+  expect([missed, others, runs]).toMatchObject([
+    { threadId: taskId, dueAt: NINE + DAY, title: 'Digest', reason: 'app-closed' },
+    [],
+    [],
+  ]);
+  await scheduler.runMissed(missed!.id);
+  await scheduler.evaluate();
+  await instance().scheduler.start();
+  expect([runs, scheduler.listMissedRuns(), await ledger.list()]).toEqual([['Digest'], [], []]);
+  await expect(scheduler.runMissed('none')).rejects.toThrow('Missed run not found: none');
+});
+
+test('what was missed is made up for in bounded passes, the oldest first, and costs no other when it fails', async () => {
+  for (let hour = 1; hour <= 8; hour += 1) await addTask(`${hour}`, { cadence: 'daily', times: [`0${hour}:00`] });
+  clock = NINE;
+  const { scheduler } = instance({ catchesUp: true });
+  await scheduler.start();
+  expect(scheduler.listMissedRuns()).toHaveLength(8);
+  await scheduler.catchUp();
+  expect(runs).toEqual(['1', '2', '3', '4', '5']);
+  const broken = instance({ failing: true });
+  await broken.scheduler.runPendingMisses();
+  expect([runs.slice(5), await broken.ledger.list()]).toMatchObject([
+    ['6', '7', '8'],
+    expect.arrayContaining([expect.objectContaining({ outcome: 'failed', errorSummary: 'No such model' })]),
+  ]);
+});
+
+test('skipped, paused, archived and manually run slots neither fire nor count as missed', async () => {
+  const skipped = await addTask('Skipped', { cadence: 'hourly', times: [] });
+  const paused = await addTask('Paused');
+  const archived = await addTask('Archived');
+  const manual = await addTask('Manual');
+  const { scheduler } = instance();
+  await scheduler.start();
+  manager.updateAssistant(paused.assistantId, { paused: true });
+  database.run("INSERT INTO archives (kind, entity_id, archived_at) VALUES ('thread', ?, 0)", archived.taskId);
+
+  clock = NINE - DAY - HOUR + 10 * SECOND;
+  await scheduler.evaluate();
+  await dispatched(1);
+  runs = [];
+  expect((await scheduler.skipNextRun(skipped.assistantId)).dueAt).toBe(NINE - DAY);
+  await expect(scheduler.skipNextRun(paused.assistantId)).rejects.toThrow('Resume Paused before skipping');
+  clock = NINE - DAY + 20 * SECOND;
+  expect(await scheduler.runNow(manual.assistantId)).toHaveLength(1);
+  await scheduler.evaluate();
+  // What fell into the pause was not missed.
+  clock += HOUR / 2;
+  manager.updateAssistant(paused.assistantId, { paused: false });
+  await scheduler.evaluate();
+  expect([runs, scheduler.listMissedRuns()]).toEqual([['Manual'], []]);
+
+  expect(await scheduler.skipRunsToday(skipped.assistantId)).toHaveLength(14);
+  await expect(scheduler.skipRunsToday(skipped.assistantId)).rejects.toThrow(
+    'No scheduled runs remain today for Skipped.',
+  );
+  expect(scheduler.hasRunsToday(skipped.assistantId)).toBe(false);
+  await scheduler.forgetAssistant(skipped.assistantId, [skipped.taskId]);
+  expect(scheduler.hasRunsToday(skipped.assistantId)).toBe(true);
+});
+
+test('a damaged file of missed runs stops no schedule', async () => {
+  await addTask('Digest');
+  await new StorageEngine({ root, log }).write('scheduler/missed-runs.json', {});
+  writeFileSync(join(root, 'scheduler/missed-runs.json'), '{"version":1,"ru');
+  const { scheduler } = instance();
+  await scheduler.start();
+  clock = NINE - DAY;
+  await scheduler.evaluate();
+  await dispatched(1);
+});
