@@ -11,7 +11,16 @@ const HAS_WORK = `SELECT EXISTS (SELECT 1 FROM threads
 export function installPlanning(core: Core, utilities: Utilities | undefined): FirstUse<Planning> {
   const planning = core.atFirstUse(
     'planning',
-    ['engineeringLifecycle:', 'brainstorm:', 'prd:', 'spec:', 'assignment:', 'audit:', 'prototypePreview:'],
+    [
+      'engineeringLifecycle:',
+      'brainstorm:',
+      'prd:',
+      'spec:',
+      'assignment:',
+      'agent:startAssignment',
+      'audit:',
+      'prototypePreview:',
+    ],
     async () => (await import('./planning.ts')).startPlanning(core, utilities),
   );
   // Before the conversations that the last run left unfinished are taken up again.

@@ -1,6 +1,9 @@
 import type { Utilities } from '../agent-tools/install.ts';
 import type { Core } from '../core/core.ts';
 import { AssignmentEngine } from './assignments/assignment-engine.ts';
+import type { AssignmentPartners } from './assignments/assignment-partners.ts';
+import { ChatEngineAssignmentRun } from './assignments/chat-engine-assignment-run.ts';
+import { startAssignments } from './assignments/start-assignments.ts';
 import { BrainstormEngine } from './brainstorm/brainstorm-engine.ts';
 import { registerEngineeringLifecycleHandlers } from './channels/lifecycle-handlers.ts';
 import { FeatureFiles } from './documents/feature-files.ts';
@@ -16,6 +19,8 @@ export interface Planning {
   readonly prds: PrdEngine;
   readonly specs: SpecEngine;
   readonly assignments: AssignmentEngine;
+  readonly assignmentPartners: AssignmentPartners;
+  readonly assignmentRun: ChatEngineAssignmentRun;
   readonly prototypePreviews: PrototypePreviewService;
 }
 
@@ -23,21 +28,28 @@ export interface Planning {
 export async function startPlanning(core: Core, _utilities: Utilities | undefined): Promise<Planning> {
   const { chatEngine, storage, database, threadManager, threadBroadcast, workerScopes } = core;
   const files = new FeatureFiles(storage, database);
+  const specs = new SpecEngine(database, files);
+  const assignmentPartners: AssignmentPartners = {};
+  const assignments = new AssignmentEngine({
+    database,
+    storage,
+    files,
+    threads: threadManager,
+    workerScopes,
+    partners: assignmentPartners,
+    announceThread: (thread) => threadBroadcast.broadcastThreadUpdate(thread),
+  });
   const planning: Planning = {
     files,
     brainstorms: new BrainstormEngine(database, files),
     prds: new PrdEngine(database, files),
-    specs: new SpecEngine(database, files),
-    assignments: new AssignmentEngine({
-      database,
-      storage,
-      files,
-      threads: threadManager,
-      workerScopes,
-      announceThread: (thread) => threadBroadcast.broadcastThreadUpdate(thread),
-    }),
+    specs,
+    assignments,
+    assignmentPartners,
+    assignmentRun: new ChatEngineAssignmentRun(chatEngine, assignments, specs, assignmentPartners),
     prototypePreviews: await startPrototypes(core),
   };
+  startAssignments(core, planning);
   registerEngineeringLifecycleHandlers({
     ...core,
     lifecycle: chatEngine.engineeringLifecycle,

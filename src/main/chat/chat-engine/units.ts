@@ -1,5 +1,6 @@
 import type { ProviderIssue } from '../../../lib/provider-issue.ts';
 import type { MessageReference, UserPresentation } from '../../../lib/types/agent-message.ts';
+import type { AssignmentStatus } from '../../../lib/types/planning/assignment.ts';
 import type { AgentDriver } from '../../../lib/types/driver.ts';
 import type { SessionRecord } from '../../../lib/types/session.ts';
 import type { Thread, ThreadSettings } from '../../../lib/types/thread.ts';
@@ -46,6 +47,7 @@ import type { ChatEngineSearchNudges } from './utilities/chat-engine-search-nudg
 import type { ChatEngineUtilities } from './utilities/chat-engine-utilities.ts';
 import { ChatEngineUtilitiesTools } from './utilities/chat-engine-utilities-tools.ts';
 import type { TransferWorkers } from './threads/thread-release.ts';
+import type { SpecUnits } from './workflows/spec-units.ts';
 import type { PlanningUnits } from './workflows/planning-units.ts';
 
 export interface AssignmentTask {
@@ -57,7 +59,7 @@ export interface AssignmentTask {
 
 export interface ActiveAssignment {
   id: string;
-  status: 'draft' | 'approved' | 'running' | 'attention' | 'completed';
+  status: AssignmentStatus;
   auditCycle?: { status: string };
   content: { tasks: readonly AssignmentTask[] };
 }
@@ -70,7 +72,7 @@ export interface AssignmentReport {
 }
 
 /** Units that an installation may do without; their callers leave the feature out. */
-export interface OptionalUnits extends PlanningUnits {
+export interface OptionalUnits extends PlanningUnits, SpecUnits {
   'assignment-workers'?: {
     /** Messages that were not handed over yet. */
     readCoordinatorHandoffQueue(projectId: string, threadId: string): Promise<{ items: readonly { id: string }[] }>;
@@ -109,6 +111,8 @@ export interface OptionalUnits extends PlanningUnits {
   };
   'assignment-run'?: {
     ensureAssignmentApi(): Promise<void>;
+    /** Takes a delivered message from the queue of those that wait for the coordinator. */
+    completeCoordinatorHandoff(projectId: string, coordinatorThreadId: string, messageId: string): Promise<void>;
   };
   audit?: {
     promptCoordinatorForAudit(assignment: ActiveAssignment, taskId: string, report: AssignmentReport): Promise<void>;
@@ -118,9 +122,6 @@ export interface OptionalUnits extends PlanningUnits {
   misc?: {
     /** The next round of a loop. Handles its own failure. */
     continueLoop(projectId: string, threadId: string): Promise<void>;
-  };
-  spec?: {
-    getActiveSpec(projectId: string, threadId: string): Promise<{ status: string } | null | undefined>;
   };
   memory?: {
     proposeMemoryFromCompletedTurn(

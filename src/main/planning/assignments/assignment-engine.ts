@@ -24,6 +24,7 @@ import { AssignmentApiKeys } from './api/assignment-api-keys.ts';
 import { AssignmentAnnotations } from './assignment-annotations.ts';
 import { AssignmentArtifactWriter } from './assignment-artifact-writer.ts';
 import { AssignmentAuditCycleBook } from './assignment-audit-cycle-book.ts';
+import type { AssignmentPartners, SpecificationReview } from './assignment-partners.ts';
 import { AssignmentPlans, requireTask, withTask } from './assignment-plans.ts';
 import { AssignmentRework } from './assignment-rework.ts';
 import { AssignmentTasks } from './assignment-tasks.ts';
@@ -47,24 +48,11 @@ export interface AssignmentEngineOptions {
   workerScopes: Pick<AssignmentWorkerScopeService, 'provisionWorkerScope'>;
   /** For a thread that is new, or whose Assignment changed. */
   announceThread?: (thread: Thread) => void;
-  /** Ends what a worker still does whose task went to another. */
-  retireReplacedWorker?: (projectId: string, threadId: string) => Promise<void>;
+  partners?: AssignmentPartners;
   now?: () => number;
   newId?: () => string;
   /** A random whole number below its argument. */
   randomIndex?: (bound: number) => number;
-}
-
-/** The specifications as the sign-off needs them. */
-export interface SpecificationReview {
-  getVersion(
-    projectId: string,
-    threadId: string,
-    specId: string,
-    version: number,
-  ): Promise<{ status: string } | null | undefined>;
-  setReview(projectId: string, threadId: string, specId: string, version: number): Promise<unknown>;
-  approve(projectId: string, threadId: string, specId: string, version: number): Promise<unknown>;
 }
 
 export interface AssignmentDraftInput {
@@ -99,7 +87,7 @@ export class AssignmentEngine {
 
   constructor(options: AssignmentEngineOptions) {
     const { database, storage, files, threads, workerScopes, announceThread = () => {} } = options;
-    const { now = Date.now, newId = generateId, retireReplacedWorker = async () => {} } = options;
+    const { now = Date.now, newId = generateId, partners = {} } = options;
     const { randomIndex = (bound) => Math.floor(Math.random() * bound) } = options;
     this.#database = database;
     this.#threads = threads;
@@ -128,7 +116,7 @@ export class AssignmentEngine {
       announceThread,
       now,
     };
-    this.tasks = new AssignmentTasks({ ...shared, keys: this.keys, workerScopes, retireReplacedWorker });
+    this.tasks = new AssignmentTasks({ ...shared, keys: this.keys, workerScopes, partners });
     this.rework = new AssignmentRework({ ...shared, auditCycle: this.auditCycle });
   }
 
@@ -212,7 +200,7 @@ export class AssignmentEngine {
     const { specId, specVersion } = this.#plans.requireActive(projectId, coordinatorThreadId);
     if (specId !== undefined && specVersion !== undefined) {
       const address = [projectId, coordinatorThreadId, specId, specVersion] as const;
-      const spec = await specs.getVersion(...address);
+      const spec = specs.getVersion(...address);
       if (!spec) throw new AssignmentEngineError('not_found', 'Linked specification not found');
       if (spec.status === 'draft') await specs.setReview(...address);
       if (spec.status !== 'approved') await specs.approve(...address);

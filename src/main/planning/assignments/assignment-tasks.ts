@@ -19,6 +19,7 @@ import type { AssignmentApiKeys } from './api/assignment-api-keys.ts';
 import { EVIDENCE_KINDS } from './assignment-artifact-writer.ts';
 import type { AssignmentArtifactWriter } from './assignment-artifact-writer.ts';
 import { AssignmentOperation, taskOperationKey } from './assignment-operation.ts';
+import type { AssignmentPartners } from './assignment-partners.ts';
 import { requireTask, withTask } from './assignment-plans.ts';
 import type { AssignmentPlans } from './assignment-plans.ts';
 import type { AssignmentWorkerSelection } from './assignment-worker-selection.ts';
@@ -46,7 +47,7 @@ export interface TaskServices {
   keys: AssignmentApiKeys;
   workerScopes: Pick<AssignmentWorkerScopeService, 'provisionWorkerScope'>;
   announceThread: (thread: Thread) => void;
-  retireReplacedWorker: (projectId: string, threadId: string) => Promise<void>;
+  partners: Pick<AssignmentPartners, 'workers'>;
   now: () => number;
 }
 
@@ -321,12 +322,12 @@ export class AssignmentTasks {
 
   /** A worker that is replaced can neither report nor go on. */
   async #retireWorker({ id, projectId, coordinatorThreadId }: AssignmentPlan, { threadId }: AssignmentTask) {
-    const { keys, threads, retireReplacedWorker } = this.#services;
+    const { keys, threads, partners } = this.#services;
     if (!threadId || threadId === coordinatorThreadId) return;
     keys.revokeThread(id, threadId);
     if (!(await threads.getThread(projectId, threadId))) return;
     await threads.unlinkAssignmentThread(projectId, threadId);
-    await retireReplacedWorker(projectId, threadId);
+    await partners.workers?.retireReplacedAssignmentWorker(projectId, threadId);
   }
 }
 

@@ -66,10 +66,24 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
     validateEntityId(threadId, 'Thread ID');
     await refuseForeignTurn(this.host, projectId, threadId);
     try {
-      return await this.#dispatch(request);
+      const message = await this.#dispatch(request);
+      if (origin === 'internal') await this.#completeHandoff(projectId, threadId, message.id);
+      return message;
     } catch (error) {
       await this.#settleFailedDispatch(projectId, threadId, error);
       throw error;
+    }
+  }
+
+  /** It may be one that waited for its coordinator. */
+  async #completeHandoff(projectId: string, threadId: string, messageId: string): Promise<void> {
+    const { units, threadManager, log } = this.host;
+    if (threadManager.findThread(threadId)?.assignmentRole !== 'coordinator') return;
+    try {
+      await units['assignment-run']?.completeCoordinatorHandoff(projectId, threadId, messageId);
+    } catch (error) {
+      const details = { projectId, threadId, messageId, error: errorText(error) };
+      log.error('Dispatched coordinator handoff could not be removed from its queue', details);
     }
   }
 

@@ -1,0 +1,93 @@
+import type { AgentMessage, UserPresentation } from '../../../lib/types/agent-message.ts';
+import type {
+  AssignmentApiCapability,
+  AssignmentPlan,
+  AssignmentTask,
+  AssignmentTaskReport,
+  AssignmentTaskResult,
+  AssignmentTaskReview,
+} from '../../../lib/types/planning/assignment.ts';
+import type { Thread, ThreadSettings } from '../../../lib/types/thread.ts';
+import { notAvailable } from '../../chat/chat-engine/not-available.ts';
+
+/** The specifications as the sign-off needs them. */
+export interface SpecificationReview {
+  getVersion(projectId: string, threadId: string, specId: string, version: number): { status: string } | null;
+  setReview(projectId: string, threadId: string, specId: string, version: number): Promise<unknown>;
+  approve(projectId: string, threadId: string, specId: string, version: number): Promise<unknown>;
+}
+
+/** A worker with its task. */
+export interface WorkerContext {
+  assignment: AssignmentPlan;
+  task: AssignmentTask;
+  worker: Thread;
+}
+
+/** A prompt that waits for its coordinator. */
+export interface WaitingHandoff {
+  /** The id of the user message under which it is delivered. */
+  id: string;
+}
+
+/**
+ * Whose work begins where the engine's ends: each prompts the threads it is responsible for. They are made after the
+ * engine and fill their place here. None of their operations may run inside the lock of an Assignment: a prompt can wait
+ * for an agent that waits for the lock.
+ */
+export interface AssignmentPartners {
+  workers?: {
+    /** With the review that sent the task back, if one did. */
+    dispatchAssignmentWorker(assigned: AssignmentTaskResult, rework?: AssignmentTaskReview): Promise<void>;
+    /** Answers the Assignment with the worker's task at work. */
+    steerAssignmentWorker(context: WorkerContext, instruction: string): Promise<AssignmentPlan>;
+    /** Its task went to another worker. */
+    retireReplacedAssignmentWorker(projectId: string, threadId: string): Promise<void>;
+    /** Its access key is out of date. */
+    retireOrphanedAssignmentWorker(capability: AssignmentApiCapability): Promise<void>;
+  };
+  coordinator?: {
+    coordinatorAssignmentPrompt(assignment: AssignmentPlan): Promise<string>;
+    /** Sends nothing, unless forced, while all is as the coordinator saw it last. Whether it was sent. */
+    sendAssignmentCoordinatorPrompt(
+      assignment: AssignmentPlan,
+      settings: ThreadSettings,
+      prompt: string,
+      presentation?: UserPresentation,
+      force?: boolean,
+    ): Promise<boolean>;
+    /** The draft that the ended turn of a discussion led to. */
+    persistPendingAssignmentTurn(
+      sessionId: string,
+      messages?: readonly AgentMessage[],
+      thread?: { projectId: string; threadId: string },
+    ): Promise<AssignmentPlan | undefined>;
+    /** Under the lock of the queue. Writes what changed; an empty queue has no file. */
+    changeCoordinatorHandoffQueue(
+      projectId: string,
+      threadId: string,
+      change: <Item extends WaitingHandoff>(items: readonly Item[]) => readonly Item[],
+    ): Promise<void>;
+  };
+  audits?: {
+    /** Wakes the coordinator to review a reported task. */
+    promptCoordinatorForAudit(assignment: AssignmentPlan, taskId: string, report: AssignmentTaskReport): Promise<void>;
+    /** Resolves when the audit is over. */
+    startAssignmentReaudit(assignment: AssignmentPlan): Promise<unknown>;
+  };
+}
+
+const NAMES: Readonly<Record<keyof AssignmentPartners, string>> = {
+  workers: 'Starting workers',
+  coordinator: 'Coordinating an Assignment',
+  audits: 'Auditing an Assignment',
+};
+
+export function requirePartner<Name extends keyof AssignmentPartners>(
+  partners: AssignmentPartners,
+  name: Name,
+): NonNullable<AssignmentPartners[Name]> {
+  const partner = partners[name];
+  if (!partner) throw notAvailable(NAMES[name]);
+  return partner;
+}
