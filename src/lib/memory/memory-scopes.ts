@@ -7,7 +7,8 @@ import {
   type MemoryPlace,
   type MemoryScope,
 } from '../types/memory.ts';
-import { ASSISTANT_SPACE_ID, GLOBAL_BROWSER_PROJECT_ID, INBOX_PROJECT_ID } from '../types/thread.ts';
+import { ASSISTANT_SPACE_ID, GLOBAL_BROWSER_PROJECT_ID, INBOX_PROJECT_ID, type Thread } from '../types/thread.ts';
+import { withoutAbsent } from '../without-absent.ts';
 
 /** The browser's chats are no audience of their own: they get what is for everyone, and their own thread's entries. */
 export type MemoryContextAudience = MemoryAudience | 'browser';
@@ -84,6 +85,17 @@ export function memoryAudienceForContainer(projectId: string): MemoryContextAudi
   if (projectId === INBOX_PROJECT_ID) return 'chat';
   if (projectId === ASSISTANT_SPACE_ID) return 'assistant';
   return projectId === GLOBAL_BROWSER_PROJECT_ID ? 'browser' : 'projects';
+}
+
+/** What a thread's turns have memory of. A run of a task shares that of its task. */
+export function memoryOwnersOf({
+  projectId,
+  id,
+  assistantTaskId,
+  assistantId,
+  scopeBucketId,
+}: Pick<Thread, 'projectId' | 'id' | 'assistantTaskId' | 'assistantId' | 'scopeBucketId'>) {
+  return withoutAbsent({ projectId, threadId: assistantTaskId ?? id, assistantId, scopeBucketId });
 }
 
 /** Where a turn runs, as far as memory is concerned. Outside every container only what is for everyone counts. */

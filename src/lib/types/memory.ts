@@ -32,6 +32,9 @@ export const MEMORY_LIMITS = {
   proposalExpiryMs: 604_800_000,
 } as const;
 
+/** Stands on its own line before every entry of a memory file, and in none. */
+export const MEMORY_ENTRY_MARKER = '<!-- reroruv:memory -->';
+
 /** What the scopes of an entry refer to. */
 export interface MemoryOwners {
   projectId?: string;

@@ -4,6 +4,7 @@ import {
   MEMORY_AUDIENCE_SCOPES,
   memoryAudienceForContainer,
   memoryLocationForScopes,
+  memoryOwnersOf,
 } from '../../lib/memory/memory-scopes.ts';
 import { modelKey } from '../../lib/model-key.ts';
 import { parseGeneratedJson } from '../../lib/planning/generated-json.ts';
@@ -15,9 +16,8 @@ import {
   type MemoryPriority,
   type MemoryScope,
 } from '../../lib/types/memory.ts';
-import type { Thread, ThreadSettings } from '../../lib/types/thread.ts';
+import type { ThreadSettings } from '../../lib/types/thread.ts';
 import { APP_NAME } from '../../lib/brand.ts';
-import { withoutAbsent } from '../../lib/without-absent.ts';
 import { isAssistantSetupThread } from '../../lib/workspace/thread-roles.ts';
 import type { ChatEngine } from '../chat/chat-engine/chat-engine.ts';
 import { EngineUnit } from '../chat/chat-engine/engine-unit.ts';
@@ -364,11 +364,6 @@ export class ChatEngineMemory extends EngineUnit {
       threadId,
     );
   }
-}
-
-/** A run of a task shares the memory of its task. */
-function memoryOwnersOf({ projectId, id, assistantTaskId, assistantId, scopeBucketId }: Thread) {
-  return withoutAbsent({ projectId, threadId: assistantTaskId ?? id, assistantId, scopeBucketId });
 }
 
 function isReadable(read: (text: string) => unknown, text: string): boolean {

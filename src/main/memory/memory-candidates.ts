@@ -1,7 +1,8 @@
 import { memoryAudienceForContainer } from '../../lib/memory/memory-scopes.ts';
+import { memoryTitleFrom } from '../../lib/memory/memory-title.ts';
 import { cutText } from '../../lib/text-bounds.ts';
 import type { MemoryCategory, MemoryEntry, MemoryPriority, MemoryScope } from '../../lib/types/memory.ts';
-import { memoryTitleFrom, normalizeText } from './memory-text.ts';
+import { normalizeText } from './memory-text.ts';
 
 /** Finds what a message says for good, without a model. Most messages say nothing of the kind and cost nothing then. */
 

@@ -2,16 +2,14 @@ import { orderMemoryScopes, readMemoryScopes } from '../../lib/memory/memory-sco
 import { isModelKey } from '../../lib/model-key.ts';
 import {
   MEMORY_CATEGORIES,
+  MEMORY_ENTRY_MARKER,
   MEMORY_PRIORITIES,
   MEMORY_SOURCES,
   type MemoryEntry,
-  type MemoryScope,
+  type MemoryOwners,
 } from '../../lib/types/memory.ts';
 import { withoutAbsent } from '../../lib/without-absent.ts';
 import { isSafeMemoryId, repairSlicedTitle, sha256 } from './memory-text.ts';
-
-/** Stands on its own line before every entry, and in none. */
-export const ENTRY_MARKER = '<!-- reroruv:memory -->';
 
 const HEADING = /^[^\S\n]*##[^\S\n]+(\S.*)$/m;
 const BLANK_LINES = /\r?\n[^\S\n]*\r?\n(?:[^\S\n]*\r?\n)*/;
@@ -43,17 +41,21 @@ function blockOf(entry: MemoryEntry): string {
     ),
     ...(modelKeys?.length ? [`modelKeys: ${JSON.stringify(modelKeys)}`] : []),
   ];
-  return [ENTRY_MARKER, `## ${label}`, '', ...lines, '', content].join('\n');
+  return [MEMORY_ENTRY_MARKER, `## ${label}`, '', ...lines, '', content].join('\n');
 }
+
+/** What a block is for that does not say it. */
+type Unplaced = Pick<MemoryEntry, 'scopes' | keyof MemoryOwners>;
+const SHARED: Unplaced = { scopes: ['projects', 'chat'] };
 
 export function parseMemoryMd(text: string, now = Date.now()): MemoryEntry[] {
   return readMemoryMd(text, now).entries;
 }
 
 /** What can be read is read; nothing a person wrote into the file makes it fail. */
-export function readMemoryMd(text: string, now = Date.now()): MemoryFileText {
-  const [before = '', ...blocks] = text.split(ENTRY_MARKER);
-  const read = blocks.map((block, index) => entryOf(block, index, now));
+export function readMemoryMd(text: string, now = Date.now(), unplaced = SHARED): MemoryFileText {
+  const [before = '', ...blocks] = text.split(MEMORY_ENTRY_MARKER);
+  const read = blocks.map((block, index) => entryOf(block, index, now, unplaced));
   const unreadable = read.flatMap((entry, index) => (entry ? [] : [index + 1]));
   return {
     entries: read.filter((entry) => entry !== undefined),
@@ -62,7 +64,7 @@ export function readMemoryMd(text: string, now = Date.now()): MemoryFileText {
   };
 }
 
-function entryOf(block: string, index: number, now: number): MemoryEntry | undefined {
+function entryOf(block: string, index: number, now: number, unplaced: Unplaced): MemoryEntry | undefined {
   const heading = HEADING.exec(block);
   const label = heading?.[1]?.trim();
   if (!heading || !label) return undefined;
@@ -86,7 +88,11 @@ function entryOf(block: string, index: number, now: number): MemoryEntry | undef
     updatedAt,
     category: MEMORY_CATEGORIES.find((each) => each === known.get('category')) ?? 'preference',
     priority: MEMORY_PRIORITIES.find((each) => each === known.get('priority')) ?? 'medium',
-    scopes: scopesOf(known),
+    scopes: readMemoryScopes({
+      scopes: known.get('scopes')?.split(','),
+      scope: known.get('scope'),
+      projectId: known.get('projectid'),
+    }),
     source: MEMORY_SOURCES.find((each) => each === known.get('source')) ?? 'manual',
     frequency: integerOf(known.get('frequency')) ?? 1,
     lastReinforced: integerOf(known.get('lastreinforced')) ?? now,
@@ -96,6 +102,7 @@ function entryOf(block: string, index: number, now: number): MemoryEntry | undef
     // Assistants were called routines once.
     assistantId: known.get('assistantid') || known.get('routineid') || undefined,
     modelKeys: modelKeys.length > 0 ? modelKeys : undefined,
+    ...(!known.has('scopes') && !known.has('scope') && unplaced),
   });
 }
 
@@ -106,13 +113,6 @@ function pairsOf(section: string): Map<string, string> {
     if (colon > 0) pairs.set(line.slice(0, colon).trim().toLowerCase(), line.slice(colon + 1).trim());
   }
   return pairs;
-}
-
-function scopesOf(metadata: ReadonlyMap<string, string>): MemoryScope[] {
-  const scopes = metadata.get('scopes');
-  const scope = metadata.get('scope');
-  if (scopes === undefined && scope === undefined) return ['projects', 'chat'];
-  return readMemoryScopes({ scopes: scopes?.split(','), scope, projectId: metadata.get('projectid') });
 }
 
 function parseModelKeysMetadata(text: string | undefined): string[] {

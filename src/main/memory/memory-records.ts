@@ -2,6 +2,7 @@ import { memoryScopeKey, validateMemoryScopes } from '../../lib/memory/memory-sc
 import { isModelKey } from '../../lib/model-key.ts';
 import {
   MEMORY_CATEGORIES,
+  MEMORY_ENTRY_MARKER,
   MEMORY_LIMITS,
   MEMORY_PRIORITIES,
   MEMORY_PROPOSAL_STATUSES,
@@ -22,7 +23,6 @@ import {
   type UnknownRecord,
 } from '../../lib/validation.ts';
 import { withoutAbsent } from '../../lib/without-absent.ts';
-import { ENTRY_MARKER } from './memory-markdown.ts';
 import {
   holdsSecret,
   isSafeMemoryId,
@@ -182,14 +182,14 @@ export function checkNewMemory(
 
 function validateLabel(value: unknown, label: string): string {
   const text = singleLine(validateBoundedString(value, label, 1, MEMORY_LIMITS.maxLabelCharacters));
-  if (text.includes(ENTRY_MARKER)) throw new TypeError(`${label} holds the mark that separates memory entries`);
+  if (text.includes(MEMORY_ENTRY_MARKER)) throw new TypeError(`${label} holds the mark that separates memory entries`);
   return text;
 }
 
 function validateContent(value: unknown, label: string, secretName: string): string {
   const text = validateBoundedString(value, label, 1, MEMORY_LIMITS.maxEntryCharacters);
   if (holdsSecret(text)) throw new TypeError(`${secretName} appears to contain a credential or private key`);
-  if (text.includes(ENTRY_MARKER)) throw new TypeError(`${label} holds the mark that separates memory entries`);
+  if (text.includes(MEMORY_ENTRY_MARKER)) throw new TypeError(`${label} holds the mark that separates memory entries`);
   return text;
 }
 

@@ -2,9 +2,9 @@ import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSyn
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { MEMORY_LIMITS, type MemoryEntry, type MemoryScope } from '../../lib/types/memory.ts';
+import { MEMORY_ENTRY_MARKER, MEMORY_LIMITS, type MemoryEntry, type MemoryScope } from '../../lib/types/memory.ts';
 import { StorageEngine } from '../storage/storage-engine.ts';
-import { ENTRY_MARKER, parseMemoryMd, serializeMemoryMd } from './memory-markdown.ts';
+import { parseMemoryMd, serializeMemoryMd } from './memory-markdown.ts';
 import { MemoryService } from './memory-service.ts';
 import { exportEntries, importEntries, parseMemoryExport, serializeMemoryExport } from './memory-transfer.ts';
 
@@ -55,7 +55,7 @@ test('a memory file holds its entries, and reads what people and older versions 
   expect(parseMemoryMd(serializeMemoryMd(entries))).toEqual(expected);
   expect(parseMemoryMd(serializeMemoryMd(entries).replaceAll('\n', '\r\n'))).toHaveLength(3);
 
-  const read = (block: string) => parseMemoryMd(`Notes of mine\n${ENTRY_MARKER}\n${block}`, 5)[0];
+  const read = (block: string) => parseMemoryMd(`Notes of mine\n${MEMORY_ENTRY_MARKER}\n${block}`, 5)[0];
   expect(read('## Plain\n\nJust text: nothing else.\n\nMore.')).toMatchObject({
     content: 'Just text: nothing else.\n\nMore.',
     id: expect.stringMatching(/^memory-[0-9a-f]{12}$/),
@@ -140,7 +140,7 @@ test('a file that is damaged is kept beside the new one and costs no other entry
   await memory.addEntry('Shared', 'For all.');
   mkdirSync(join(root, 'memory/projects/shop'), { recursive: true });
   const file = join(root, 'memory/projects/shop/memory.md');
-  const damaged = `My own words\n${serializeMemoryMd([entryOf({ id: 'good', scopes: ['project'], projectId: 'shop' })])}\n${ENTRY_MARKER}\nno title`;
+  const damaged = `My own words\n${serializeMemoryMd([entryOf({ id: 'good', scopes: ['project'], projectId: 'shop' })])}\n${MEMORY_ENTRY_MARKER}\nno title`;
   writeFileSync(file, damaged);
   mkdirSync(join(root, 'memory/projects/shop/threads/t1/memory.md'), { recursive: true });
   writeFileSync(join(root, 'memory/projects/shop/memory-proposals.json'), '{"half');
@@ -161,6 +161,8 @@ test('a file that is damaged is kept beside the new one and costs no other entry
   await expect(memory.saveFromMarkdown('My own words', 'shop')).rejects.toThrow('holds no memory entry');
   await expect(memory.saveFromMarkdown(damaged, 'shop')).rejects.toThrow('entry 2 of the text has no title');
   expect(await memory.getEntries('shop')).toHaveLength(2);
+  await memory.saveFromMarkdown(`${MEMORY_ENTRY_MARKER}\n## Money\n\nInteger cents.`, 'shop');
+  expect(await memory.getEntries('shop')).toMatchObject([{ scopes: ['project'], projectId: 'shop' }]);
   await memory.saveFromMarkdown(' ', 'shop');
   expect(await memory.getEntries('shop')).toEqual([]);
 });

@@ -12,7 +12,7 @@ import {
   type MemoryPriority,
   type MemorySearch,
 } from '../../lib/types/memory.ts';
-import { INBOX_PROJECT_ID } from '../../lib/types/thread.ts';
+import { ASSISTANT_SPACE_ID, INBOX_PROJECT_ID } from '../../lib/types/thread.ts';
 import { type Log, Logger } from '../base/logger.ts';
 import type { PromptMemory } from '../chat/prompt-assembler/prompt-assembler.ts';
 import { MemoryExtraction } from './memory-extraction.ts';
@@ -89,7 +89,7 @@ export class MemoryService implements PromptMemory {
 
   /** Refuses a text of which something would be lost. */
   async saveFromMarkdown(markdown: string, projectId?: string, threadId?: string): Promise<void> {
-    const { entries, unreadable } = readMemoryMd(markdown);
+    const { entries, unreadable } = readMemoryMd(markdown, Date.now(), ownPlace(projectId, threadId));
     if (unreadable.length > 0)
       throw new TypeError(`Memory entry ${unreadable.join(', ')} of the text has no title or no content`);
     if (entries.length === 0 && markdown.trim() !== '') throw new TypeError('The text holds no memory entry');
@@ -217,6 +217,15 @@ export class MemoryService implements PromptMemory {
         (entry.label.toLowerCase().includes(text) || entry.content.toLowerCase().includes(text)),
     );
   }
+}
+
+/** What people write into the file of a place is for that place, unless they say otherwise. */
+function ownPlace(projectId?: string, threadId?: string): Pick<MemoryEntry, 'scopes' | keyof MemoryOwners> {
+  if (projectId === undefined) return { scopes: ['projects', 'chat'] };
+  if (threadId !== undefined)
+    return { scopes: [projectId === ASSISTANT_SPACE_ID ? 'task' : 'thread'], projectId, threadId };
+  if (projectId === INBOX_PROJECT_ID) return { scopes: ['chat'], projectId };
+  return { scopes: [projectId === ASSISTANT_SPACE_ID ? 'assistant' : 'project'], projectId };
 }
 
 function applyingEntries({ enabled, entries }: MemoryView, owners: MemoryOwners, modelKey?: string): MemoryEntry[] {

@@ -1,10 +1,10 @@
 import { createHash } from 'node:crypto';
+import { memoryTitleFrom } from '../../lib/memory/memory-title.ts';
 import { cutText } from '../../lib/text-bounds.ts';
 import { MEMORY_LIMITS } from '../../lib/types/memory.ts';
 import { SAFE_ENTITY_ID } from '../../lib/validation.ts';
 
 export const MAX_ID_LENGTH = 128;
-const TITLE_LENGTH = 80;
 /** Shorter labels were chosen, not cut. */
 const SLICED_LABEL_LENGTH = 40;
 
@@ -27,15 +27,6 @@ export function holdsSecret(text: string): boolean {
 /** Two texts that differ only in letter case and white space say the same. */
 export function normalizeText(text: string): string {
   return text.replace(/\s+/g, ' ').trim().toLowerCase();
-}
-
-/** The first sentence, whole words only. */
-export function memoryTitleFrom(content: string): string {
-  const text = content.replace(/\s+/g, ' ').trim();
-  const sentence = /^.{8,}?[.!?](?=\s|$)/.exec(text)?.[0].replace(/[.!?]+$/, '') ?? text;
-  if (sentence.length <= TITLE_LENGTH) return sentence;
-  const cut = cutText(sentence, TITLE_LENGTH - 1);
-  return `${cut.includes(' ') ? cut.replace(/\s+\S*$/, '') : cut}…`;
 }
 
 /** Labels were once cut in the middle of a word. */

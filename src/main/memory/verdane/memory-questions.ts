@@ -1,4 +1,5 @@
 import { type MemoryDecision, type MemoryDecisionScope, noMemory } from '../../../lib/memory/memory-decision.ts';
+import { memoryTitleFrom } from '../../../lib/memory/memory-title.ts';
 import { cutText } from '../../../lib/text-bounds.ts';
 import {
   MEMORY_CATEGORIES,
@@ -9,7 +10,6 @@ import {
 } from '../../../lib/types/memory.ts';
 import { sentencesOf } from '../memory-candidates.ts';
 import { MEMORY_EXTRACTION_LIMITS } from '../memory-extraction.ts';
-import { memoryTitleFrom } from '../memory-text.ts';
 import type { VerdaneAnswers, VerdaneQuestions } from './verdane-protocol.ts';
 
 const MAX_CANDIDATE_SENTENCES = 12;
