@@ -4,11 +4,10 @@ import type {
   BrainstormSection,
   BrainstormSectionId,
   PrototypeArtifact,
-  PrototypeFidelity,
 } from '../types/planning/brainstorm.ts';
 import { assertRecord, isRecord, requireString } from '../validation.ts';
+import { prototypeFidelity, SAFE_PROTOTYPE_ID } from './prototype-plan.ts';
 
-const PROTOTYPE_ID = /^[LH][1-9]\d*$/;
 const SKETCH_ID = /^L[1-9]\d*$/;
 const SHA_256 = /^[0-9a-f]{64}$/;
 
@@ -95,7 +94,8 @@ function parsePrototypes(value: unknown): PrototypeArtifact[] {
 function parsePrototype(value: unknown, index: number, given: Set<string>): PrototypeArtifact {
   const entry = assertRecord(value, `Brainstorm prototype ${index}`);
   const id = requireString(entry['id'], `Brainstorm prototype ${index} ID`);
-  if (!isPrototypeId(id) || given.has(id)) throw new TypeError(`Invalid or duplicate Brainstorm prototype ID: ${id}`);
+  if (!SAFE_PROTOTYPE_ID.test(id) || given.has(id))
+    throw new TypeError(`Invalid or duplicate Brainstorm prototype ID: ${id}`);
   given.add(id);
   const label = `Brainstorm prototype ${id}`;
   const fidelity = PROTOTYPE_FIDELITIES.find((known) => known === entry['fidelity']);
@@ -121,15 +121,6 @@ function parsePrototype(value: unknown, index: number, given: Set<string>): Prot
     contentHash,
     createdAt,
   };
-}
-
-export function isPrototypeId(id: string): boolean {
-  return PROTOTYPE_ID.test(id);
-}
-
-/** Of a valid id. */
-export function prototypeFidelity(id: string): PrototypeFidelity {
-  return id.startsWith('L') ? 'lofi' : 'hifi';
 }
 
 /** Null for a value without text. */

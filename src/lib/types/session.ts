@@ -70,6 +70,8 @@ export interface SessionRecord {
   lastWorkEventAt?: number;
   /** A disposable session of the app's own. */
   ephemeral?: boolean;
+  /** The session may change nothing outside of these folders, whatever the policy says. Absolute. */
+  writableFolders?: readonly string[];
 
   // What the running turn is believed to have changed.
   changedPaths?: Set<string>;

@@ -1,3 +1,4 @@
+import { isBrainstormDocumentQuestion } from '../../../lib/planning/brainstorm-question.ts';
 import type { PendingQuestion, PendingQuestionRequest } from '../../../lib/types/pending-question.ts';
 import type { HandedOffQuestion } from '../../../lib/types/thread-transfer.ts';
 
@@ -7,8 +8,11 @@ type Card = Pick<PendingQuestion, 'request' | 'settleSecret' | 'settleMcpSignIn'
 export function canHandOffQuestion({ request, settleSecret, settleMcpSignIn, settleUtilitySuggestion }: Card): boolean {
   if (settleSecret ?? settleMcpSignIn ?? settleUtilitySuggestion) return false;
   return !request.questions.some(
-    ({ secretRequest, mcpSignIn, utilitySuggestion }) =>
-      secretRequest === true || mcpSignIn !== undefined || utilitySuggestion !== undefined,
+    ({ prompt, secretRequest, mcpSignIn, utilitySuggestion }) =>
+      secretRequest === true ||
+      mcpSignIn !== undefined ||
+      utilitySuggestion !== undefined ||
+      isBrainstormDocumentQuestion(prompt),
   );
 }
 

@@ -125,6 +125,12 @@ export class BrainstormEngine {
     });
   }
 
+  /** The user chose to brainstorm, and the document is not finalized. */
+  isDrafting(projectId: string, threadId: string): boolean {
+    const { entryChoice, stage } = this.getWorkflowState(projectId, threadId) ?? {};
+    return entryChoice === 'brainstorm' && stage === 'drafting';
+  }
+
   getActive(projectId: string, threadId: string): BrainstormDocument | null {
     const { activeBrainstormId, activeBrainstormVersion } = this.getWorkflowState(projectId, threadId) ?? {};
     if (!activeBrainstormId || !activeBrainstormVersion) return null;

@@ -17,7 +17,7 @@ import { startCountdown, stopCountdown } from './card-timer.ts';
 import { chatPermissionScope } from './chat-permission-scope.ts';
 import { EngineUnit } from '../engine-unit.ts';
 import { recordPermissionDecision } from './permission-log.ts';
-import { isGatewayRequest, policyRequestOf, tempFolderRefusal } from './permission-request.ts';
+import { confinementRefusal, isGatewayRequest, policyRequestOf, tempFolderRefusal } from './permission-request.ts';
 import { rootRecordOf } from '../sessions/session-registry.ts';
 import { dropSessionCreations, trackToolCreations } from '../changes/tool-creations.ts';
 
@@ -75,7 +75,10 @@ export class ChatEnginePermissions extends EngineUnit {
   ): Promise<void> {
     const { state, threadManager, sessionRegistry } = this.host;
     const policy = await this.#judge(session, request, review);
-    const refusal = policy.approved || settleBrowserAction ? undefined : await this.#refusalOf(session, request);
+    const confinement =
+      session.writableFolders && confinementRefusal(request, session.projectPath, session.writableFolders);
+    const refusal =
+      confinement ?? (policy.approved || settleBrowserAction ? undefined : await this.#refusalOf(session, request));
     const thread = await threadManager.getThread(session.projectId, session.threadId);
     const isStopped = state.userAbortedSessions.has(session.sessionId) || !sessionRegistry.has(session.sessionId);
     if (isStopped) return settleBrowserAction?.(false);
@@ -101,10 +104,16 @@ export class ChatEnginePermissions extends EngineUnit {
       ...(settleBrowserAction && { settleBrowserAction }),
     };
     const asksItself = isGatewayRequest(request, state.gatewayToolNames ?? new Set());
-    if (policy.approved || asksItself) return this.#grant(card, asksItself ? 'gateway' : `policy:${policy.decision}`);
+    if (!confinement && (policy.approved || asksItself))
+      return this.#grant(card, asksItself ? 'gateway' : `policy:${policy.decision}`);
     if (refusal !== undefined) {
       await this.#tellDriver(card, this.#driverOf(card), 'reject', refusal);
-      return recordPermissionDecision(this.host, card, 'reject', 'policy:temporary-folder');
+      return recordPermissionDecision(
+        this.host,
+        card,
+        'reject',
+        confinement ? 'policy:own-folders' : 'policy:temporary-folder',
+      );
     }
     state.pendingPermissions.set(card.request.id, card);
     await this.#surfaceForApproval(card);

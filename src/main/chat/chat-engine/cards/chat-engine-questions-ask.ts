@@ -1,4 +1,5 @@
 import { InactiveQuestionTurnError, QuestionRequestGoneError } from '../../../../lib/driver-errors.ts';
+import { isBrainstormDocumentQuestion } from '../../../../lib/planning/brainstorm-question.ts';
 import type { QuestionAskedEvent, QuestionRequest, QuestionResolution } from '../../../../lib/types/agent-event.ts';
 import type { AgentDriver } from '../../../../lib/types/driver.ts';
 import type { PendingQuestion, PendingQuestionRequest, SecretDraft } from '../../../../lib/types/pending-question.ts';
@@ -85,6 +86,7 @@ export class ChatEngineQuestionsAsk extends EngineUnit {
     if (card.settleUtilitySuggestion) return this.#settleSuggestion(card, 'answered', valid);
     if (!card.transferred && !this.#driverOf(card)) throw unavailable(card);
     await this.#persistQuestionAnswer(card, valid);
+    await this.host.units['brainstorm-review']?.takeDocumentAnswer(card.request, valid);
     await this.deliverAnswer(card, 'answered', valid);
   }
 
@@ -123,6 +125,7 @@ export class ChatEngineQuestionsAsk extends EngineUnit {
 
   /** To the harness that asked, or as a new turn. */
   async deliverDismissal(card: PendingQuestion): Promise<void> {
+    await this.host.units['brainstorm-review']?.takeDocumentAnswer(card.request);
     if (card.transferred) return this.host.units.questions.resumeAfterInactiveQuestion(card, 'dismissed');
     const driver = this.#requireDriver(card);
     const { sessionId } = card.request;
@@ -395,7 +398,7 @@ export class ChatEngineQuestionsAsk extends EngineUnit {
 
   async #decidesForTheUser(card: PendingQuestion, known?: Thread): Promise<boolean> {
     const { achievementOwnsDecisions } = this.host.state;
-    if (!achievementOwnsDecisions || isSecretCard(card)) return false;
+    if (!achievementOwnsDecisions || isSecretCard(card) || asksForDocument(card.request)) return false;
     const thread = known ?? (await this.host.threadManager.getThread(card.request.projectId, card.request.threadId));
     return thread ? achievementOwnsDecisions(thread) : false;
   }
@@ -431,6 +434,11 @@ export class ChatEngineQuestionsAsk extends EngineUnit {
     if (!driver) throw unavailable(card);
     return driver;
   }
+}
+
+/** Only the user's own word makes a Brainstorm's document. */
+export function asksForDocument({ questions }: PendingQuestion['request']): boolean {
+  return questions.some(({ prompt }) => isBrainstormDocumentQuestion(prompt));
 }
 
 export function isSecretCard({ request }: PendingQuestion): boolean {

@@ -6,7 +6,7 @@ import { inactiveQuestionDecision } from '../../../ipc/validation/card-answers.t
 import { autoAnswerEntries } from './card-services.ts';
 import { reportAutoAnswer, resumeThread, sideChatOf } from './card-thread.ts';
 import { startCountdown, stopCountdown } from './card-timer.ts';
-import { isSecretCard } from './chat-engine-questions-ask.ts';
+import { asksForDocument, isSecretCard } from './chat-engine-questions-ask.ts';
 import { EngineUnit } from '../engine-unit.ts';
 import { recommendedAnswers } from './question-answers.ts';
 import { rootRecordOf } from '../sessions/session-registry.ts';
@@ -213,6 +213,8 @@ export class ChatEngineQuestions extends EngineUnit {
     if (card.settleUtilitySuggestion) return this.expireUtilitySuggestionQuestion(card);
     if (card.settleMcpSignIn) return this.host.units['mcp-sign-in'].expireMcpSignInQuestion(card);
     if (isSecretCard(card)) return this.host.units['questions-secrets'].expireSecretQuestion(card);
+    // Nobody agreed to the document that is recommended.
+    if (asksForDocument(card.request)) return this.host.units['questions-ask'].deliverDismissal(card);
     const answers = recommendedAnswers(questions);
     await reportAutoAnswer(this.host, {
       id: requestId,

@@ -1,3 +1,4 @@
+import { resolve } from 'node:path';
 import { tempWorkspaceReferences, tempWorkspaceRefusal } from '../../../../lib/temp-workspace.ts';
 import {
   isPermissionToolName,
@@ -11,6 +12,7 @@ import type { PermissionRequest } from '../../../../lib/types/agent-event.ts';
 import type { PolicyRequest } from '../../../../lib/types/permission.ts';
 import { isRecord } from '../../../../lib/validation.ts';
 import type { UnknownRecord } from '../../../../lib/validation.ts';
+import { isInside } from '../../../base/contained-path.ts';
 import { permissionCommands } from '../../../ipc/validation/card-answers.ts';
 
 const SHELL_TOOLS =
@@ -48,6 +50,22 @@ export function tempFolderRefusal(request: PermissionRequest, ownFolders: readon
     [...commands, ...paths].map((text) => ownFolders.reduce((rest, folder) => rest.replaceAll(folder, '.'), text)),
   );
   return references.length === 0 ? undefined : tempWorkspaceRefusal(references, '.tdl/tmp');
+}
+
+/** What the agent of a session hears that may write into its own folders alone. */
+export function confinementRefusal(
+  request: PermissionRequest,
+  projectPath: string,
+  folders: readonly string[],
+): string | undefined {
+  const { paths = [], commands = [], unclassifiedTool } = policyRequestOf(request);
+  const { permission, metadata } = request;
+  const tool = normalizedToolName(typeof metadata['tool'] === 'string' ? metadata['tool'] : permission);
+  if (unclassifiedTool === undefined && (HARMLESS_TOOLS.test(tool) || isQuestionToolName(tool))) return undefined;
+  const isOwn = (path: string) => folders.some((folder) => isInside(folder, resolve(projectPath, path)));
+  if (unclassifiedTool === undefined && commands.length === 0 && paths.length > 0 && paths.every(isOwn))
+    return undefined;
+  return `This session reads and researches. It may change files only in ${folders.join(' and ')}.`;
 }
 
 /** Whether the request shows all that the tool could do. */

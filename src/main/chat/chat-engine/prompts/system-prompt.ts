@@ -54,7 +54,7 @@ export interface PlanningPromptPieces {
   assignmentMode?: boolean;
 }
 
-const BRAINSTORM_DISCUSSION_PROMPT = [
+export const BRAINSTORM_DISCUSSION_PROMPT = [
   'You interview the user about what they want to build, before anything is specified. Change no file.',
   'Read the project first, so that you ask only what it does not answer.',
   'Ask through the question tool: few questions at a time, the most important first, each with options and the one you recommend.',

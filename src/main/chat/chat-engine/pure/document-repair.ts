@@ -22,6 +22,10 @@ export function brainstormRepairInstruction(rejected: RejectedDocument): string 
   return repairInstruction(rejected, 'Brainstorm', 'replacement Brainstorm JSON object');
 }
 
+export function prdRepairInstruction(rejected: RejectedDocument): string {
+  return repairInstruction(rejected, 'PRD', 'replacement PRD JSON object');
+}
+
 function repairInstruction(
   { diagnostic, repairArtifactPath }: RejectedDocument,
   document: string,

@@ -1,0 +1,36 @@
+import type { PendingQuestionRequest } from '../../../../lib/types/pending-question.ts';
+import type { BrainstormContent, BrainstormDocument } from '../../../../lib/types/planning/brainstorm.ts';
+import type { PrdContent, PrdDocument } from '../../../../lib/types/planning/prd.ts';
+import type { ThreadSettings } from '../../../../lib/types/thread.ts';
+
+/** The units of Brainstorms and product requirements. */
+export interface PlanningUnits {
+  brainstorm?: {
+    /** What the thread implements when it has no specification. */
+    implementationBrainstormContract(projectId: string, threadId: string): Promise<BrainstormDocument | null>;
+    /** Writes the first report when there is none. */
+    createBrainstormSessionReport(projectId: string, threadId: string, note: string): Promise<BrainstormDocument>;
+  };
+  'brainstorm-review'?: {
+    /** An answered card, or a dismissed one without answers, may decide on a document. */
+    takeDocumentAnswer(request: PendingQuestionRequest, answers?: readonly string[][]): Promise<void>;
+  };
+  'brainstorm-generate'?: {
+    generateBrainstormContent(
+      projectId: string,
+      threadId: string,
+      settings: ThreadSettings,
+      instructions: string,
+    ): Promise<BrainstormContent>;
+  };
+  prd?: {
+    createPrdDraftFromContent(input: {
+      projectId: string;
+      threadId: string;
+      content: PrdContent;
+      harnessId?: string;
+      providerId?: string;
+      modelId?: string;
+    }): Promise<PrdDocument>;
+  };
+}

@@ -1,0 +1,63 @@
+import { readdir } from 'node:fs/promises';
+import type { DeclaredPrototype } from '../../../lib/planning/generated-brainstorm.ts';
+import { prototypeFidelity, SAFE_PROTOTYPE_ID } from '../../../lib/planning/prototype-plan.ts';
+import type { PlannedPrototype } from '../../../lib/planning/prototype-plan.ts';
+import { featureArtifactDirectory } from '../../../lib/slug.ts';
+import type { PrototypeArtifact } from '../../../lib/types/planning/brainstorm.ts';
+import { join } from 'node:path';
+import { finalizePrototypeArtifact, resolvePrototypeArtifactPaths } from '../prototypes/prototype-artifacts.ts';
+import type { PrototypePreviewService } from '../prototypes/prototype-preview-service.ts';
+
+export type PrototypePreviews = Pick<PrototypePreviewService, 'register'>;
+
+export interface WrittenPrototypes {
+  projectRoot: string;
+  featureSlug: string;
+  /** In the groups in which they were made. */
+  plan: readonly (readonly PlannedPrototype[])[];
+  declared: ReadonlyMap<string, DeclaredPrototype>;
+  previews: PrototypePreviews;
+}
+
+/** Records the prototypes that an agent wrote: the planned ones, then whatever else lies in the feature's folder. */
+export async function finalizePrototypes(written: WrittenPrototypes): Promise<PrototypeArtifact[]> {
+  const records: PrototypeArtifact[] = [];
+  for (const batch of written.plan) {
+    records.push(
+      ...(await Promise.all(
+        batch.map(({ id, fidelity }) => finalize(written, id, `${fidelity === 'lofi' ? 'LoFi' : 'HiFi'} ${id}`)),
+      )),
+    );
+  }
+  const planned = new Set(written.plan.flat().map(({ id }) => id));
+  for (const id of await prototypeFolders(written))
+    if (!planned.has(id)) records.push(await finalize(written, id, `Prototype ${id}`));
+  return records;
+}
+
+async function finalize(written: WrittenPrototypes, id: string, name: string): Promise<PrototypeArtifact> {
+  const { projectRoot, featureSlug, declared, previews } = written;
+  const { title = name, parentPrototypeId } = declared.get(id) ?? {};
+  const artifact = await finalizePrototypeArtifact({
+    projectRoot,
+    featureSlug,
+    prototypeId: id,
+    // A sketch of an earlier round stays one in a round of finished looks.
+    fidelity: prototypeFidelity(id),
+    title,
+    entryFile: 'index.html',
+    ...(parentPrototypeId !== undefined && { parentPrototypeId }),
+  });
+  const { previewSlug, canonicalRoot } = resolvePrototypeArtifactPaths(projectRoot, featureSlug, id);
+  previews.register(previewSlug, canonicalRoot);
+  return artifact;
+}
+
+async function prototypeFolders({ projectRoot, featureSlug }: WrittenPrototypes): Promise<string[]> {
+  const folder = join(projectRoot, featureArtifactDirectory(featureSlug), 'prototypes');
+  const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
+  return entries
+    .filter((entry) => entry.isDirectory() && SAFE_PROTOTYPE_ID.test(entry.name))
+    .map(({ name }) => name)
+    .toSorted();
+}

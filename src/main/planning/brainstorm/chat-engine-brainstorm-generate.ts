@@ -1,0 +1,228 @@
+import { join } from 'node:path';
+import {
+  BRAINSTORM_DECISION_INTEGRITY_SYSTEM_PROMPT,
+  BRAINSTORM_DOCUMENT_WRITE_TOOLS,
+  BRAINSTORM_GENERATION_SYSTEM_PROMPT,
+  BRAINSTORM_JSON_FALLBACK_SYSTEM_PROMPT,
+  BRAINSTORM_RESEARCH_ALLOWED_TOOLS,
+  brainstormDocumentWriteEnabled,
+} from '../../../lib/agent-behavior.ts';
+import { errorText } from '../../../lib/error-text.ts';
+import { BRAINSTORM_DOCUMENT_JSON_SCHEMA } from '../../../lib/planning/brainstorm-schema.ts';
+import {
+  GeneratedBrainstormOutputError,
+  parseBrainstormGeneratedOutput,
+} from '../../../lib/planning/generated-brainstorm.ts';
+import type { GeneratedBrainstorm } from '../../../lib/planning/generated-brainstorm.ts';
+import { parseGeneratedJson } from '../../../lib/planning/generated-json.ts';
+import { planPrototypeGeneration } from '../../../lib/planning/prototype-plan.ts';
+import type { PlannedPrototype } from '../../../lib/planning/prototype-plan.ts';
+import { featureArtifactDirectory } from '../../../lib/slug.ts';
+import type { BrainstormContent, PrototypeFidelity } from '../../../lib/types/planning/brainstorm.ts';
+import type { AgentDriver } from '../../../lib/types/driver.ts';
+import type { ThreadSettings } from '../../../lib/types/thread.ts';
+import { brainstormRepairInstruction } from '../../chat/chat-engine/pure/document-repair.ts';
+import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
+import { EngineUnit } from '../../chat/chat-engine/engine-unit.ts';
+import type { FeatureFiles, FeaturePlace } from '../documents/feature-files.ts';
+import { generateDocument } from '../generation/generate-document.ts';
+import { GenerationSession } from '../generation/generation-session.ts';
+import type { GeneratedOutput, GenerationPrompt } from '../generation/generation-session.ts';
+import { finalizePrototypes } from './brainstorm-prototypes.ts';
+import type { PrototypePreviews } from './brainstorm-prototypes.ts';
+import type { ChatEngineBrainstormReview } from './chat-engine-brainstorm-review.ts';
+import { brainstormSourceWithConversationContext, prepareRejectedBrainstormRepair } from './generation-source.ts';
+import type { ResearchConversations } from './research-conversation.ts';
+
+const ATTEMPTS = 3;
+const NO_SCOPED_WRITES = 'This harness cannot create scoped prototype artifacts';
+/** Its sandbox opens the whole project, and it asks before no write within. */
+const UNCONFINED_DRIVER = 'codex';
+
+export interface BrainstormGenerationOptions {
+  /** Tells the windows that a version is on its way. Off where the caller does so itself. */
+  announceProgress?: boolean;
+  prototypes?: { fidelity: PrototypeFidelity; count?: number };
+  /** Lets a harness that may write nothing go on without the prototypes. Called with the reason. */
+  onPrototypesSkipped?: (reason: string) => void;
+}
+
+export interface BrainstormGenerateServices {
+  files: FeatureFiles;
+  research: ResearchConversations;
+  review: ChatEngineBrainstormReview;
+  previews: PrototypePreviews;
+}
+
+/** One generation on its way. */
+interface Generation {
+  projectId: string;
+  threadId: string;
+  settings: ThreadSettings;
+  place: FeaturePlace;
+  plan: PlannedPrototype[][];
+  mayWrite: boolean;
+  options: BrainstormGenerationOptions;
+}
+
+/** Writes the content of a Brainstorm version, in a session of its own that the thread shows as one turn. */
+export class ChatEngineBrainstormGenerate extends EngineUnit {
+  readonly #services: BrainstormGenerateServices;
+  /** By `projectId:threadId`. */
+  readonly #sessions = new Map<string, GenerationSession>();
+
+  constructor(host: ChatEngine, services: BrainstormGenerateServices) {
+    super(host);
+    this.#services = services;
+    host.threadStopped.add((projectId, threadId) => this.#sessions.get(`${projectId}:${threadId}`)?.abort());
+  }
+
+  async generateBrainstormContent(
+    projectId: string,
+    threadId: string,
+    settings: ThreadSettings,
+    instructions: string,
+    options: BrainstormGenerationOptions = {},
+  ): Promise<BrainstormContent> {
+    const { research, files, review } = this.#services;
+    const source = await brainstormSourceWithConversationContext(this.host, review, projectId, threadId, instructions);
+    await research.begin(projectId, threadId, source);
+    try {
+      const { prototypes } = options;
+      const generation = {
+        projectId,
+        threadId,
+        settings,
+        place: files.place(projectId, threadId),
+        plan: prototypes ? planPrototypeGeneration(prototypes.fidelity, prototypes.count) : [],
+        options,
+      };
+      const content = await this.#generate(generation, source);
+      await research.complete(projectId, threadId, content, settings);
+      return content;
+    } catch (error) {
+      await research.fail(projectId, threadId, error, settings);
+      throw error;
+    }
+  }
+
+  async #generate(request: Omit<Generation, 'mayWrite'>, source: string): Promise<BrainstormContent> {
+    const { research, files } = this.#services;
+    const { projectId, threadId, settings, place } = request;
+    const key = `${projectId}:${threadId}`;
+    const session = await GenerationSession.open(this.host, {
+      projectId,
+      threadId,
+      settings,
+      title: 'Brainstorm research',
+    });
+    this.#sessions.set(key, session);
+    research.follow(projectId, threadId, session.sessionId);
+    try {
+      const driver = this.host.units.turns.sessionDriver(session.sessionId);
+      const generation = { ...request, mayWrite: mayWriteScoped(driver) };
+      const folders = ownFolders(place);
+      const record = this.host.sessionRegistry.get(session.sessionId);
+      if (record && generation.mayWrite) record.writableFolders = folders;
+      const generated = await generateDocument(session, {
+        prompt: {
+          ...promptOf(driver, generation),
+          text: [source, prototypeRequest(generation)].filter(Boolean).join('\n\n'),
+        },
+        attempts: ATTEMPTS,
+        read: readBrainstorm,
+        repair: async (error, rejected) =>
+          brainstormRepairInstruction(
+            await prepareRejectedBrainstormRepair(this.host, files, {
+              ...rejected,
+              projectId,
+              threadId,
+              settings,
+              error,
+            }),
+          ),
+      });
+      return await this.#finish(generation, generated);
+    } finally {
+      research.unfollow(projectId, threadId);
+      if (this.#sessions.get(key) === session) this.#sessions.delete(key);
+      await session.dispose();
+    }
+  }
+
+  /** The prototypes are those that lie in the feature's folder, whatever the model says of them. */
+  async #finish(generation: Generation, { content, declared }: GeneratedBrainstorm): Promise<BrainstormContent> {
+    const { projectId, threadId, place, plan, mayWrite, options } = generation;
+    const { title, summary, sections } = content;
+    if (mayWrite) {
+      const prototypes = await finalizePrototypes({
+        projectRoot: place.project.path,
+        featureSlug: place.slug,
+        plan,
+        declared,
+        previews: this.#services.previews,
+      });
+      return { title, summary, sections, ...(prototypes.length > 0 && { prototypes }) };
+    }
+    if (plan.length > 0) {
+      if (!options.onPrototypesSkipped) throw new Error(NO_SCOPED_WRITES);
+      this.host.log.error('Skipping brainstorm prototype generation', {
+        projectId,
+        threadId,
+        reason: NO_SCOPED_WRITES,
+      });
+      options.onPrototypesSkipped(NO_SCOPED_WRITES);
+    }
+    return { title, summary, sections };
+  }
+}
+
+function mayWriteScoped(driver: AgentDriver | undefined): boolean {
+  return (
+    driver !== undefined &&
+    driver.id !== UNCONFINED_DRIVER &&
+    brainstormDocumentWriteEnabled(driver.id, driver.capabilities)
+  );
+}
+
+function ownFolders({ project, slug }: FeaturePlace): string[] {
+  return ['versions', 'prototypes'].map((folder) => join(project.path, featureArtifactDirectory(slug), folder));
+}
+
+function promptOf(driver: AgentDriver | undefined, { mayWrite }: Generation): Omit<GenerationPrompt, 'text'> {
+  const contract = driver?.capabilities.structuredOutput
+    ? BRAINSTORM_GENERATION_SYSTEM_PROMPT
+    : BRAINSTORM_JSON_FALLBACK_SYSTEM_PROMPT;
+  return {
+    schema: BRAINSTORM_DOCUMENT_JSON_SCHEMA,
+    systemPrompt: `${contract}\n\n${BRAINSTORM_DECISION_INTEGRITY_SYSTEM_PROMPT}`,
+    readOnly: !mayWrite,
+    allowedTools: [...(mayWrite ? [...BRAINSTORM_DOCUMENT_WRITE_TOOLS, 'write'] : BRAINSTORM_RESEARCH_ALLOWED_TOOLS)],
+    ...(driver?.id === 'opencode' && { agent: 'tdl-brainstorm' }),
+  };
+}
+
+function prototypeRequest({ plan, place, mayWrite }: Generation): string | undefined {
+  if (!mayWrite) return undefined;
+  const folder = `${featureArtifactDirectory(place.slug)}/prototypes`;
+  const wanted = plan
+    .flat()
+    .map(
+      ({ id, fidelity }) =>
+        `${folder}/${id}/index.html (${fidelity === 'lofi' ? 'a LoFi sketch' : 'a HiFi prototype'})`,
+    );
+  if (wanted.length === 0)
+    return `Write no file, unless the user agreed on prototypes: then each goes into ${folder}/<id>/ with index.html as its entry, L1, L2 … for a LoFi sketch and H1, H2 … for a HiFi prototype. Keep those that lie there already.`;
+  return `Write these prototypes, each complete in its own folder, without files from elsewhere, and name them under "prototypes" of the report:\n${wanted.map((path) => `- ${path}`).join('\n')}`;
+}
+
+function readBrainstorm({ format, value, text }: GeneratedOutput): GeneratedBrainstorm {
+  if (format === 'structured') return parseBrainstormGeneratedOutput(value, true);
+  let parsed: unknown;
+  try {
+    parsed = parseGeneratedJson(text, 'The Brainstorm agent returned invalid JSON');
+  } catch (error) {
+    throw new GeneratedBrainstormOutputError(errorText(error), text);
+  }
+  return parseBrainstormGeneratedOutput(parsed, false);
+}

@@ -1,0 +1,410 @@
+import { errorText } from '../../../lib/error-text.ts';
+import type {
+  BrainstormDocument,
+  BrainstormEntryChoice,
+  BrainstormInput,
+} from '../../../lib/types/planning/brainstorm.ts';
+import { BRAINSTORM_ENTRY_CHOICES } from '../../../lib/types/planning/brainstorm.ts';
+import type { EngineeringSpec } from '../../../lib/types/planning/spec.ts';
+import type { ThreadSettings } from '../../../lib/types/thread.ts';
+import { validateBoundedString, validateEntityId } from '../../../lib/validation.ts';
+import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
+import { EngineUnit } from '../../chat/chat-engine/engine-unit.ts';
+import { formatOpenAnnotations } from '../documents/annotations.ts';
+import type { FeatureFiles } from '../documents/feature-files.ts';
+import type { PrdEngine } from '../prd/prd-engine.ts';
+import type { BrainstormAlignmentNotes } from './alignment-notes.ts';
+import { brainstormFile } from './brainstorm-engine.ts';
+import type { BrainstormEngine } from './brainstorm-engine.ts';
+import type { ChatEngineBrainstormGenerate } from './chat-engine-brainstorm-generate.ts';
+import type { ChatEngineBrainstormReview } from './chat-engine-brainstorm-review.ts';
+import { REVISION_OPENING } from './research-conversation.ts';
+import type { ResearchConversations } from './research-conversation.ts';
+
+const MAX_NOTE = 20_000;
+const BUSY = 'The Sr. Engineer is already updating this Brainstorm';
+const SETTINGS_MISSING = 'Sr. Engineer settings are missing';
+
+const INTERVIEW_OPENING = [
+  'The user wants to brainstorm before anything is specified. Begin the interview now.',
+  'Do one bounded, read-only research pass over what the request touches. Share at most one concise paragraph of findings that matter for the decisions, and then at once ask the first focused alignment questions with the question tool.',
+  'Save no alignment notes and call no other tool before that first question.',
+].join(' ');
+
+const SPEC_REQUEST = 'Generate the engineering specification from the user request and the conversation.';
+
+const FIRST_REPORT = [
+  'Create the first concise Brainstorm session report from the conversation and verified research.',
+  'Keep unresolved material choices in Still to Decide rather than inventing answers.',
+];
+
+const SPEC_FROM_BRAINSTORM =
+  'Generate the engineering specification from this finalized Brainstorm. Read the document at the referenced path, and take in every open annotation and finalize note.';
+
+/** The specifications that follow a Brainstorm. */
+export interface InitialSpecs {
+  getActiveSpec(projectId: string, threadId: string): Promise<EngineeringSpec | null | undefined>;
+  queuePendingInitialSpec(request: {
+    projectId: string;
+    threadId: string;
+    sessionId: string;
+    source: string;
+    settings: ThreadSettings;
+    brainstorm?: BrainstormInput;
+    skipSubmittedRead: boolean;
+  }): Promise<void>;
+  runPendingInitialSpec(projectId: string, threadId: string): Promise<EngineeringSpec | null | undefined>;
+}
+
+export interface BrainstormTurnServices {
+  engine: BrainstormEngine;
+  prds: PrdEngine;
+  specs: InitialSpecs;
+  notes: BrainstormAlignmentNotes;
+  files: FeatureFiles;
+  research: ResearchConversations;
+  review: ChatEngineBrainstormReview;
+  generator: ChatEngineBrainstormGenerate;
+  /** A Brainstorm that came before product requirements is finalized. */
+  draftPrd: (projectId: string, threadId: string) => void;
+}
+
+class StoppedByUserError extends Error {}
+
+type EntryResult = BrainstormDocument | EngineeringSpec | null;
+
+interface RunningEntry {
+  choice: BrainstormEntryChoice;
+  result: Promise<EntryResult>;
+}
+
+/** Leads a thread from the choice of its planning path to a finalized Brainstorm and what comes after it. */
+export class ChatEngineBrainstorm extends EngineUnit {
+  readonly #services: BrainstormTurnServices;
+  /** Threads, by `projectId:threadId`, whose Brainstorm is being changed. */
+  readonly #busy = new Set<string>();
+  readonly #entries = new Map<string, RunningEntry>();
+  readonly #finalizes = new Map<string, Promise<BrainstormDocument | EngineeringSpec>>();
+  /** Of the busy ones, those that the user stopped. */
+  readonly #stopped = new Set<string>();
+
+  constructor(host: ChatEngine, services: BrainstormTurnServices) {
+    super(host);
+    this.#services = services;
+    host.threadStopped.add((projectId, threadId) => {
+      const key = keyOf(projectId, threadId);
+      if (this.#busy.has(key)) this.#stopped.add(key);
+    });
+  }
+
+  async implementationBrainstormContract(projectId: string, threadId: string): Promise<BrainstormDocument | null> {
+    const { engine } = this.#services;
+    const thread = await this.host.threadManager.getThread(projectId, threadId);
+    const chosen = thread?.settings?.implementationBrainstorm;
+    const document = chosen
+      ? await engine.getVersionViaWorker(projectId, threadId, chosen.id, chosen.version)
+      : await engine.getFinalizedViaWorker(projectId, threadId);
+    return document?.status === 'finalized' ? document : null;
+  }
+
+  async chooseBrainstormEntry(projectId: string, threadId: string, choice: unknown): Promise<EntryResult> {
+    validateEntityId(projectId, 'Project ID');
+    validateEntityId(threadId, 'Thread ID');
+    const chosen = BRAINSTORM_ENTRY_CHOICES.find((known) => known === choice);
+    if (!chosen) throw new TypeError('Brainstorm entry choice is invalid');
+    const key = keyOf(projectId, threadId);
+    const running = this.#entries.get(key);
+    if (running?.choice === chosen) return running.result.catch(nothingWhenStopped);
+    if (running) throw new Error(`The planning path is already ${running.choice}`);
+    const result = this.#run(projectId, threadId, (settings) => this.#enter(projectId, threadId, chosen, settings));
+    this.#entries.set(key, { choice: chosen, result });
+    try {
+      return await result;
+    } catch (error) {
+      return nothingWhenStopped(error);
+    } finally {
+      this.#entries.delete(key);
+    }
+  }
+
+  /** The thread's Brainstorm; its first version is written when there is none. */
+  async createBrainstormSessionReport(projectId: string, threadId: string, note: string): Promise<BrainstormDocument> {
+    const { engine, research, generator } = this.#services;
+    const active = engine.getActive(projectId, threadId);
+    if (active) return active;
+    const thread = await this.host.threadManager.getThread(projectId, threadId);
+    if (!thread?.settings) throw new Error(SETTINGS_MISSING);
+    const { settings, sessionId } = thread;
+    const startedAt = Date.now();
+    const traceId = `brainstorm-create-${threadId}-${startedAt}`;
+    research.trace(projectId, threadId, traceId, { type: 'refresh.started', startedAt, phase: 'create', version: 1 });
+    try {
+      await this.host.threadManager.setStatus(projectId, threadId, 'planning');
+      const said = note.trim();
+      const instructions = [...FIRST_REPORT, ...(said ? [`Latest user input: ${said}`] : [])].join('\n\n');
+      const content = await generator.generateBrainstormContent(projectId, threadId, settings, instructions, {
+        announceProgress: false,
+      });
+      const document = await engine.createDraft({ projectId, threadId, content, provenance: originOf(settings) });
+      await this.publishBrainstormReady(document, sessionId);
+      return document;
+    } catch (error) {
+      const { harnessId = 'pi' } = settings;
+      research.trace(projectId, threadId, traceId, { type: 'refresh.failed', error: errorText(error), harnessId });
+      throw error;
+    } finally {
+      research.trace(projectId, threadId, traceId, { type: 'refresh.completed' });
+    }
+  }
+
+  /** An interview turn has ended. True when the user approved its document, which is written from now on. */
+  async continueApprovedInterview(projectId: string, threadId: string): Promise<boolean> {
+    const { engine, notes, review } = this.#services;
+    if (!engine.isDrafting(projectId, threadId) || this.#busy.has(keyOf(projectId, threadId))) return false;
+    const round = await review.brainstormAlignmentRound(projectId, threadId);
+    if (!(await notes.consumeApproval(round))) return false;
+    await this.host.threadManager.setStatus(projectId, threadId, 'planning');
+    this.#run(projectId, threadId, (settings) => this.#writeNextVersion(projectId, threadId, settings)).catch(
+      (error: unknown) => {
+        if (!(error instanceof StoppedByUserError))
+          this.host.log.error('An approved Brainstorm could not be written:', { threadId }, error);
+      },
+    );
+    return true;
+  }
+
+  async finalizeBrainstorm(
+    projectId: string,
+    threadId: string,
+    brainstormId: string,
+    version: number,
+    note = '',
+  ): Promise<BrainstormDocument | EngineeringSpec> {
+    validateEntityId(projectId, 'Project ID');
+    validateEntityId(threadId, 'Thread ID');
+    validateEntityId(brainstormId, 'Brainstorm ID');
+    const trimmed = validateBoundedString(note, 'Brainstorm finalize note', 0, MAX_NOTE);
+    const key = keyOf(projectId, threadId);
+    const running = this.#finalizes.get(key);
+    if (running) return running;
+    const result = this.#run(projectId, threadId, (settings) =>
+      this.#finalize(projectId, threadId, settings, () =>
+        this.#services.engine.finalize(projectId, threadId, brainstormId, version, trimmed),
+      ),
+    );
+    this.#finalizes.set(key, result);
+    try {
+      return await result;
+    } finally {
+      this.#finalizes.delete(key);
+    }
+  }
+
+  /** The version waits for the user from now on. */
+  async publishBrainstormReady(document: BrainstormDocument, sessionId?: string): Promise<void> {
+    const { projectId, threadId, id: brainstormId, version, content } = document;
+    const { engineeringLifecycle: lifecycle, threadManager } = this.host;
+    const stage = lifecycle.get(projectId, threadId)?.activeStage;
+    const precedesPrd =
+      stage === 'prd' && this.#services.prds.getWorkflowState(projectId, threadId)?.stage === 'brainstorming';
+    if (stage === 'brainstorm' || precedesPrd) {
+      const has = (fidelity: string) =>
+        content.prototypes?.some((prototype) => prototype.fidelity === fidelity) ?? false;
+      const chooses = stage === 'brainstorm' && has('lofi') && !has('hifi');
+      lifecycle.advance(projectId, threadId, { gate: chooses ? 'prototype_selection' : 'brainstorm_finalization' });
+    }
+    await threadManager.setStatus(projectId, threadId, 'spec', { read: false });
+    this.host.broadcast({
+      type: 'brainstorm.ready',
+      sessionId: sessionId ?? `brainstorm-${brainstormId}`,
+      projectId,
+      threadId,
+      brainstormId,
+      version,
+    });
+  }
+
+  /** The sessions that wrote them ended with the app. */
+  async recoverInterruptedBrainstormEntries(): Promise<void> {
+    const { host } = this;
+    try {
+      if (host.units['runtime-connectivity'].deferAutomaticResumeToLiveInstance('interrupted Brainstorm entries'))
+        return;
+      for (const { projectId, id, status } of await host.threadManager.listAllThreads()) {
+        if (status !== 'planning') continue;
+        const { engine } = this.#services;
+        if (engine.isDrafting(projectId, id) && !engine.getActive(projectId, id))
+          await host.threadManager.setStatus(projectId, id, 'failed', { read: false });
+      }
+    } catch (error) {
+      host.log.error('Interrupted Brainstorm recovery failed:', error);
+    }
+  }
+
+  /** One change of a thread's Brainstorm at a time. A failure is shown on the thread; a stop by the user is none. */
+  async #run<T>(
+    projectId: string,
+    threadId: string,
+    change: (settings: ThreadSettings | undefined) => Promise<T>,
+  ): Promise<T> {
+    const key = keyOf(projectId, threadId);
+    if (this.#busy.has(key)) throw new Error(BUSY);
+    this.#busy.add(key);
+    const { threadManager, engineeringLifecycle: lifecycle } = this.host;
+    try {
+      const thread = await threadManager.getThread(projectId, threadId);
+      return await change(thread?.settings);
+    } catch (error) {
+      if (this.#stopped.has(key)) {
+        await threadManager.setStatus(projectId, threadId, 'interrupted', { read: true });
+        throw new StoppedByUserError('The user stopped the Brainstorm.');
+      }
+      const text = errorText(error);
+      if (lifecycle.get(projectId, threadId)) lifecycle.fail(projectId, threadId, text);
+      const errorDetail = error instanceof Error && error.cause !== undefined ? errorText(error.cause) : undefined;
+      await threadManager.setStatus(projectId, threadId, 'failed', { read: false, error: text, errorDetail });
+      throw error;
+    } finally {
+      this.#busy.delete(key);
+      this.#stopped.delete(key);
+    }
+  }
+
+  async #enter(
+    projectId: string,
+    threadId: string,
+    choice: BrainstormEntryChoice,
+    settings: ThreadSettings | undefined,
+  ): Promise<EntryResult> {
+    const { engine, specs } = this.#services;
+    if (!settings) throw new Error(SETTINGS_MISSING);
+    engine.chooseEntry(projectId, threadId, choice);
+    await this.host.threadManager.setStatus(projectId, threadId, 'planning');
+    if (choice === 'spec') {
+      await specs.queuePendingInitialSpec({
+        projectId,
+        threadId,
+        sessionId: await this.#sessionOf(projectId, threadId),
+        source: SPEC_REQUEST,
+        settings,
+        skipSubmittedRead: true,
+      });
+      return (await specs.runPendingInitialSpec(projectId, threadId)) ?? null;
+    }
+    const active = engine.getActive(projectId, threadId);
+    if (active) return active;
+    await this.host.sendInternalPrompt(projectId, threadId, settings, INTERVIEW_OPENING);
+    return null;
+  }
+
+  async #writeNextVersion(projectId: string, threadId: string, settings: ThreadSettings | undefined): Promise<void> {
+    const { engine, generator } = this.#services;
+    const active = engine.getActive(projectId, threadId);
+    if (!active) {
+      await this.createBrainstormSessionReport(projectId, threadId, '');
+      return;
+    }
+    if (!settings) throw new Error(SETTINGS_MISSING);
+    const content = await generator.generateBrainstormContent(
+      projectId,
+      threadId,
+      settings,
+      `${REVISION_OPENING} v${active.version} as its next version. Take in every open annotation and what was agreed since.`,
+    );
+    const document = await engine.createVersion({
+      projectId,
+      threadId,
+      brainstormId: active.id,
+      baseVersion: active.version,
+      content,
+      provenance: originOf(settings),
+    });
+    await this.publishBrainstormReady(document, (await this.#sessionOf(projectId, threadId)) || undefined);
+  }
+
+  async #finalize(
+    projectId: string,
+    threadId: string,
+    settings: ThreadSettings | undefined,
+    finalize: () => Promise<BrainstormDocument>,
+  ): Promise<BrainstormDocument | EngineeringSpec> {
+    const { prds, draftPrd } = this.#services;
+    const { engineeringLifecycle: lifecycle, threadManager } = this.host;
+    const document = await finalize();
+    const { humanGate, resumeToken } = lifecycle.get(projectId, threadId) ?? {};
+    if (prds.getWorkflowState(projectId, threadId)?.stage === 'brainstorming') {
+      if (humanGate === 'brainstorm_finalization' && resumeToken)
+        lifecycle.resume(projectId, threadId, resumeToken, 'continue', 'prd');
+      prds.beginDrafting(projectId, threadId);
+      await threadManager.setStatus(projectId, threadId, 'planning', { read: false });
+      draftPrd(projectId, threadId);
+      return document;
+    }
+    if (resumeToken && (humanGate === 'prototype_selection' || humanGate === 'brainstorm_finalization')) {
+      const decision = humanGate === 'prototype_selection' ? 'continue_without_hifi' : 'continue';
+      lifecycle.resume(projectId, threadId, resumeToken, decision, 'brainstorm');
+    }
+    if (lifecycle.get(projectId, threadId)?.activeStage === 'brainstorm') {
+      lifecycle.completeStage(projectId, threadId, 'brainstorm');
+      await threadManager.setStatus(projectId, threadId, 'spec', { read: false });
+      return document;
+    }
+    return this.#specify(document, settings);
+  }
+
+  /** Without stages, the specification follows at once. */
+  async #specify(document: BrainstormDocument, settings: ThreadSettings | undefined): Promise<EngineeringSpec> {
+    const { specs, files } = this.#services;
+    const { projectId, threadId, id, version, annotations, decisionComments, finalizedInputHash = '' } = document;
+    const brainstorm = { brainstormId: id, brainstormVersion: version, brainstormInputHash: finalizedInputHash };
+    const active = await specs.getActiveSpec(projectId, threadId);
+    if (
+      active?.provenance.brainstormId === id &&
+      active.provenance.brainstormVersion === version &&
+      active.provenance.brainstormInputHash === finalizedInputHash
+    )
+      return active;
+    if (!settings) throw new Error(SETTINGS_MISSING);
+    const notes = decisionComments.map(({ action, body }) => `- ${action}: ${body}`);
+    await specs.queuePendingInitialSpec({
+      projectId,
+      threadId,
+      sessionId: await this.#sessionOf(projectId, threadId),
+      source: [
+        SPEC_FROM_BRAINSTORM,
+        `Brainstorm document: ${files.relativePath(projectId, threadId, brainstormFile(id, version))}`,
+        `Open annotations:\n${formatOpenAnnotations(annotations)}`,
+        ...(notes.length > 0 ? [`Finalize notes:\n${notes.join('\n')}`] : []),
+      ].join('\n\n'),
+      settings,
+      brainstorm,
+      skipSubmittedRead: true,
+    });
+    const spec = await specs.runPendingInitialSpec(projectId, threadId);
+    if (!spec) throw new Error('The engineering specification could not be generated.');
+    return spec;
+  }
+
+  async #sessionOf(projectId: string, threadId: string): Promise<string> {
+    return (await this.host.threadManager.getThread(projectId, threadId))?.sessionId ?? '';
+  }
+}
+
+function nothingWhenStopped(error: unknown): null {
+  if (error instanceof StoppedByUserError) return null;
+  throw error;
+}
+
+function keyOf(projectId: string, threadId: string): string {
+  return `${projectId}:${threadId}`;
+}
+
+function originOf({ harnessId, providerId, modelId }: ThreadSettings) {
+  return {
+    source: 'agent',
+    actor: 'Sr. Engineer',
+    ...(harnessId && { harnessId }),
+    ...(providerId && { providerId }),
+    ...(modelId && { modelId }),
+  } as const;
+}

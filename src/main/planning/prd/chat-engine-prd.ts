@@ -1,0 +1,313 @@
+import { posix } from 'node:path';
+import { SingleFlight } from '../../../lib/async/single-flight.ts';
+import { formatConversationTranscript, formatInterviewDecisions } from '../../../lib/conversation/history-recap.ts';
+import { errorText } from '../../../lib/error-text.ts';
+import { GeneratedJsonParseError, parseGeneratedJson } from '../../../lib/planning/generated-json.ts';
+import { GeneratedPrdOutputError, parsePrdGeneratedOutput } from '../../../lib/planning/generated-prd.ts';
+import { parseGeneratedPrdContent, PRD_DOCUMENT_JSON_SCHEMA } from '../../../lib/planning/prd-content.ts';
+import type { AgentMessage } from '../../../lib/types/agent-message.ts';
+import type {
+  PendingPrdTurn,
+  PrdContent,
+  PrdDocument,
+  PrdEntryChoice,
+  PrdWorkflowState,
+} from '../../../lib/types/planning/prd.ts';
+import type { ThreadSettings } from '../../../lib/types/thread.ts';
+import { isRecord } from '../../../lib/validation.ts';
+import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
+import { EngineUnit } from '../../chat/chat-engine/engine-unit.ts';
+import { prdRepairInstruction } from '../../chat/chat-engine/pure/document-repair.ts';
+import { brainstormFile } from '../brainstorm/brainstorm-engine.ts';
+import type { BrainstormEngine } from '../brainstorm/brainstorm-engine.ts';
+import { formatOpenAnnotations } from '../documents/annotations.ts';
+import type { FeatureFiles } from '../documents/feature-files.ts';
+import { generateDocument } from '../generation/generate-document.ts';
+import { GenerationSession } from '../generation/generation-session.ts';
+import { prdFile } from './prd-engine.ts';
+import type { PrdEngine } from './prd-engine.ts';
+import { PRD_GENERATION_SYSTEM_PROMPT, PRD_INSTRUCTIONS, PRD_OPENING } from './prd-prompts.ts';
+
+const ATTEMPTS = 3;
+const MAX_TRANSCRIPT = 80_000;
+const INVALID_JSON = 'The PRD agent returned invalid JSON';
+
+export interface PrdServices {
+  engine: PrdEngine;
+  brainstorms: BrainstormEngine;
+  files: FeatureFiles;
+}
+
+interface Scope {
+  projectId: string;
+  threadId: string;
+}
+
+export interface PrdDraftInput extends Scope {
+  content: PrdContent;
+  harnessId?: string | undefined;
+  providerId?: string | undefined;
+  modelId?: string | undefined;
+}
+
+/** Makes versions of what agents write as product requirements, in a session of their own or in the thread's talk. */
+export class ChatEnginePrd extends EngineUnit {
+  readonly #services: PrdServices;
+  /** By session. */
+  readonly #pending = new Map<string, PendingPrdTurn>();
+  /** Two signals of one turn's end make one version. */
+  readonly #captures = new SingleFlight<PrdDocument | null>();
+  /** By `projectId:threadId`. */
+  readonly #sessions = new Map<string, GenerationSession>();
+  /** Of these threads, those that the user stopped. */
+  readonly #stopped = new Set<string>();
+
+  constructor(host: ChatEngine, services: PrdServices) {
+    super(host);
+    this.#services = services;
+    host.threadStopped.add((projectId, threadId) => {
+      const key = `${projectId}:${threadId}`;
+      const session = this.#sessions.get(key);
+      if (session) this.#stopped.add(key);
+      return session?.abort();
+    });
+  }
+
+  /** The user chose how the requirements begin. An agent goes on from there. */
+  async choosePrdEntry(projectId: string, threadId: string, choice: PrdEntryChoice): Promise<PrdWorkflowState> {
+    const { engine } = this.#services;
+    const isNew = engine.ensureWorkflow(projectId, threadId).stage === 'choice_pending';
+    const workflow = engine.chooseEntry(projectId, threadId, choice);
+    if (!isNew || workflow.stage !== 'drafting') return workflow;
+    const thread = await this.host.threadManager.getThread(projectId, threadId);
+    if (thread?.settings) await this.host.sendInternalPrompt(projectId, threadId, thread.settings, PRD_OPENING);
+    return workflow;
+  }
+
+  /** The one way from written content to a version: an open draft is revised. */
+  async createPrdDraftFromContent(input: PrdDraftInput): Promise<PrdDocument> {
+    const { engine, brainstorms } = this.#services;
+    const { projectId, threadId, content, harnessId, providerId, modelId } = input;
+    const brainstorm = brainstorms.getActive(projectId, threadId);
+    const provenance = {
+      source: 'agent',
+      actor: 'Sr. Engineer',
+      ...(harnessId && { harnessId }),
+      ...(providerId && { providerId }),
+      ...(modelId && { modelId }),
+      ...(brainstorm?.status === 'finalized' && {
+        brainstormId: brainstorm.id,
+        brainstormVersion: brainstorm.version,
+        brainstormInputHash: brainstorm.finalizedInputHash ?? '',
+      }),
+    } as const;
+    const active = engine.getActive(projectId, threadId);
+    const document = active
+      ? await engine.createVersion(projectId, threadId, active.id, content, provenance)
+      : await engine.createDraft(projectId, threadId, content, provenance);
+    const { engineeringLifecycle: lifecycle } = this.host;
+    if (lifecycle.get(projectId, threadId)?.activeStage === 'prd')
+      lifecycle.advance(projectId, threadId, { gate: 'prd_finalization' });
+    return document;
+  }
+
+  /** In a session of its own, from all that was said. A failure is shown on the thread. */
+  async generatePrd(projectId: string, threadId: string, instructions = ''): Promise<PrdDocument> {
+    const { threadManager } = this.host;
+    const key = `${projectId}:${threadId}`;
+    if (this.#sessions.has(key)) throw new Error('The Sr. Engineer is already writing these product requirements');
+    const thread = await threadManager.getThread(projectId, threadId);
+    const settings = thread?.settings;
+    if (!settings) throw new Error('Sr. Engineer settings are missing');
+    await threadManager.setStatus(projectId, threadId, 'planning');
+    try {
+      const content = await this.#write(projectId, threadId, settings, instructions);
+      const document = await this.createPrdDraftFromContent({ projectId, threadId, content, ...modelOf(settings) });
+      await this.#announce(document, thread.sessionId ?? `prd-${document.id}`);
+      return document;
+    } catch (error) {
+      const text = errorText(error);
+      if (this.#stopped.delete(key)) {
+        await threadManager.setStatus(projectId, threadId, 'interrupted', { read: true });
+      } else {
+        const { engineeringLifecycle: lifecycle } = this.host;
+        if (lifecycle.get(projectId, threadId)) lifecycle.fail(projectId, threadId, text);
+        await threadManager.setStatus(projectId, threadId, 'failed', { read: false, error: text });
+      }
+      throw error;
+    }
+  }
+
+  /** Remembers that the session's turn may end with a document. */
+  async beginPrdTurn(turn: PendingPrdTurn): Promise<void> {
+    this.#pending.set(turn.sessionId, turn);
+    await this.writePendingPrdTurn(turn);
+  }
+
+  /** The session has another kind of turn now. */
+  forgetPrdTurn(sessionId: string): void {
+    this.#pending.delete(sessionId);
+  }
+
+  /** What the ended turn submitted, as a version. Null when its agent asked or told something instead. */
+  runPendingPrdTurn(sessionId: string, messages?: readonly AgentMessage[], scope?: Scope): Promise<PrdDocument | null> {
+    return this.#captures.run(sessionId, () => this.persistPendingPrdTurn(sessionId, messages, scope));
+  }
+
+  async persistPendingPrdTurn(
+    sessionId: string,
+    messages?: readonly AgentMessage[],
+    scope?: Scope,
+  ): Promise<PrdDocument | null> {
+    const pending =
+      this.#pending.get(sessionId) ?? (scope && (await this.readPendingPrdTurn(scope.projectId, scope.threadId)));
+    if (pending?.sessionId !== sessionId) return null;
+    const { projectId, threadId, harnessId } = pending;
+    this.#pending.delete(sessionId);
+    await this.clearPendingPrdTurn(projectId, threadId);
+    const { activeStage, humanGate } = this.host.engineeringLifecycle.get(projectId, threadId) ?? {};
+    if (activeStage !== 'prd' && humanGate !== 'prd_finalization') return null;
+    if (this.#services.engine.getWorkflowState(projectId, threadId)?.stage !== 'drafting') return null;
+
+    const answer = (messages ?? (await this.#loadMessages(pending))).findLast(({ role }) => role === 'assistant');
+    if (!answer) return null;
+    if (answer.error) throw new Error(answer.error);
+    const submission = submissionOf(answer);
+    if (submission === undefined) return null;
+    const content = parseGeneratedPrdContent(submission);
+    const document = await this.createPrdDraftFromContent({ ...pending, harnessId, content });
+    await this.host.threadManager.upsertMessages(
+      projectId,
+      threadId,
+      [withReadableAnswer(answer, document)],
+      sessionId,
+    );
+    await this.#announce(document, sessionId);
+    return document;
+  }
+
+  async readPendingPrdTurn(projectId: string, threadId: string): Promise<PendingPrdTurn | null> {
+    const stored = await this.host.storage.read(pendingPath(projectId, threadId));
+    return isPendingPrdTurn(stored) ? stored : null;
+  }
+
+  writePendingPrdTurn(turn: PendingPrdTurn): Promise<void> {
+    return this.host.storage.write(pendingPath(turn.projectId, turn.threadId), turn);
+  }
+
+  clearPendingPrdTurn(projectId: string, threadId: string): Promise<void> {
+    return this.host.storage.remove(pendingPath(projectId, threadId));
+  }
+
+  /** The documents that a writer of the next version reads. */
+  documentContext(projectId: string, threadId: string): string {
+    const { engine, brainstorms, files } = this.#services;
+    const brainstorm = brainstorms.getActive(projectId, threadId);
+    const prd = engine.getActive(projectId, threadId);
+    const { project, slug } = files.place(projectId, threadId);
+    const pathOf = (file: string) => posix.join('.tdl/specs', slug, file);
+    return [
+      `Paths of documents are relative to ${project.path}.`,
+      brainstorm?.status === 'finalized' &&
+        `Finalized Brainstorm (read it first): ${pathOf(brainstormFile(brainstorm.id, brainstorm.version))}`,
+      prd &&
+        `Current PRD v${prd.version} (a submission replaces it whole, so keep what does not change): ${pathOf(prdFile(prd.id, prd.version))}\n\nOpen annotations:\n${formatOpenAnnotations(prd.annotations)}`,
+    ]
+      .filter(Boolean)
+      .join('\n\n');
+  }
+
+  async #write(projectId: string, threadId: string, settings: ThreadSettings, instructions: string) {
+    const key = `${projectId}:${threadId}`;
+    const messages = await this.host.threadManager.loadMessageRecords(projectId, threadId);
+    const decisions = formatInterviewDecisions(messages);
+    const transcript = formatConversationTranscript(messages, { maxCharacters: MAX_TRANSCRIPT });
+    const text = [
+      PRD_INSTRUCTIONS,
+      instructions,
+      this.documentContext(projectId, threadId),
+      decisions && `Authoritative interview decisions:\n${decisions}`,
+      transcript && `Conversation context:\n${transcript}`,
+    ]
+      .filter(Boolean)
+      .join('\n\n');
+    const session = await GenerationSession.open(this.host, { projectId, threadId, settings, title: 'PRD generation' });
+    this.#sessions.set(key, session);
+    try {
+      return await generateDocument(session, {
+        prompt: { text, systemPrompt: PRD_GENERATION_SYSTEM_PROMPT, schema: PRD_DOCUMENT_JSON_SCHEMA },
+        attempts: ATTEMPTS,
+        read: ({ format, value, text: reply }) =>
+          parsePrdGeneratedOutput(format === 'structured' ? value : jsonOf(reply)),
+        repair: async (error) => prdRepairInstruction(error),
+      });
+    } finally {
+      this.#sessions.delete(key);
+      await session.dispose();
+    }
+  }
+
+  async #announce({ id: prdId, version, projectId, threadId }: PrdDocument, sessionId: string): Promise<void> {
+    await this.host.threadManager.setStatus(projectId, threadId, 'spec', { read: false });
+    this.host.broadcast({ type: 'prd.ready', sessionId, projectId, threadId, prdId, version });
+  }
+
+  async #loadMessages({ sessionId, projectId, threadId, harnessId }: PendingPrdTurn): Promise<AgentMessage[]> {
+    const record = this.host.sessionRegistry.get(sessionId);
+    const driver = this.host.units['turns-dispatch'].driverForRuntime(harnessId, record?.accountId);
+    if (!driver) throw new Error(`Unknown harness: ${harnessId}`);
+    return driver.loadMessages(
+      record?.projectPath ?? (await this.host.resolveThreadPath(projectId, threadId)),
+      sessionId,
+    );
+  }
+}
+
+/** Undefined when the answer is part of the conversation. */
+function submissionOf({ structuredOutput, parts }: AgentMessage): unknown {
+  if (structuredOutput !== undefined && structuredOutput !== null) return structuredOutput;
+  const text = parts.flatMap((part) => (part.type === 'text' ? [part.text] : [])).join('\n');
+  try {
+    const value = parseGeneratedJson(text, INVALID_JSON);
+    return isRecord(value) ? value : undefined;
+  } catch (error) {
+    if (error instanceof GeneratedJsonParseError) return undefined;
+    throw error;
+  }
+}
+
+function jsonOf(text: string): unknown {
+  try {
+    return parseGeneratedJson(text, INVALID_JSON);
+  } catch (error) {
+    throw new GeneratedPrdOutputError(errorText(error), text);
+  }
+}
+
+/** People read the document where they review it, not as JSON in the conversation. */
+function withReadableAnswer(answer: AgentMessage, { content, version }: PrdDocument): AgentMessage {
+  const text = `${content.title}: product requirements v${version} are ready for review.\n\n${content.summary}`;
+  const id = answer.parts.find(({ type }) => type === 'text')?.id ?? `${answer.id}-prd`;
+  return {
+    ...answer,
+    parts: [
+      ...answer.parts.filter(({ type }) => type !== 'text'),
+      { type: 'text', id, messageID: answer.id, text, phase: 'final_answer' },
+    ],
+  };
+}
+
+function modelOf({ harnessId, providerId, modelId }: ThreadSettings) {
+  return { harnessId, providerId, modelId };
+}
+
+function pendingPath(projectId: string, threadId: string): string {
+  return `projects/${projectId}/threads/${threadId}/pending-prd-turn.json`;
+}
+
+function isPendingPrdTurn(value: unknown): value is PendingPrdTurn {
+  return (
+    isRecord(value) &&
+    ['sessionId', 'projectId', 'threadId', 'harnessId'].every((field) => typeof value[field] === 'string')
+  );
+}

@@ -1,0 +1,53 @@
+import { errorText } from '../../../lib/error-text.ts';
+import type { AgentMessage } from '../../../lib/types/agent-message.ts';
+import type { SessionRecord } from '../../../lib/types/session.ts';
+import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
+import type { DocumentTurn, DocumentTurnKind, StartingTurn } from '../../chat/chat-engine/workflows/document-turns.ts';
+import type { ChatEnginePrd } from './chat-engine-prd.ts';
+import type { PrdEngine } from './prd-engine.ts';
+import { PRD_DISCUSSION_SYSTEM_PROMPT } from './prd-prompts.ts';
+
+/** The thread's own turns, while its product requirements are drafted: an interview that may end with the document. */
+export class PrdTurns implements DocumentTurnKind {
+  readonly #host: ChatEngine;
+  readonly #engine: PrdEngine;
+  readonly #prd: ChatEnginePrd;
+
+  constructor(host: ChatEngine, engine: PrdEngine, prd: ChatEnginePrd) {
+    this.#host = host;
+    this.#engine = engine;
+    this.#prd = prd;
+  }
+
+  async begin({ thread, sessionId, settings }: StartingTurn): Promise<DocumentTurn | undefined> {
+    const { projectId, id: threadId } = thread;
+    this.#prd.forgetPrdTurn(sessionId);
+    const { activeStage, humanGate } = this.#host.engineeringLifecycle.get(projectId, threadId) ?? {};
+    if (activeStage !== 'prd' && humanGate !== 'prd_finalization') return undefined;
+    if (this.#engine.getWorkflowState(projectId, threadId)?.stage !== 'drafting') return undefined;
+    const { harnessId = 'pi', providerId, modelId } = settings;
+    await this.#prd.beginPrdTurn({
+      sessionId,
+      projectId,
+      threadId,
+      harnessId,
+      ...(providerId && { providerId }),
+      ...(modelId && { modelId }),
+    });
+    const context = this.#prd.documentContext(projectId, threadId);
+    return { prompt: { prdDiscussionPrompt: `${PRD_DISCUSSION_SYSTEM_PROMPT}\n\n${context}` } };
+  }
+
+  async end({ sessionId, projectId, threadId }: SessionRecord, messages: readonly AgentMessage[]): Promise<boolean> {
+    try {
+      return (await this.#prd.runPendingPrdTurn(sessionId, messages, { projectId, threadId })) !== null;
+    } catch (error) {
+      this.#host.log.error('A submitted PRD was refused:', { threadId }, error);
+      await this.#host.threadManager.setStatus(projectId, threadId, 'failed', {
+        read: false,
+        error: `The submitted PRD was refused: ${errorText(error)}`,
+      });
+      return true;
+    }
+  }
+}
