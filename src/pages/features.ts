@@ -15,6 +15,7 @@ import { git } from './git/feature.tsx';
 import { github } from './github/feature.tsx';
 import { globalBrowser } from './global-browser/feature.tsx';
 import { harnesses } from './harnesses/feature.tsx';
+import { memory } from './memory/feature.tsx';
 import { notes } from './notes/feature.tsx';
 import { notifications } from './notifications/feature.tsx';
 import { palette } from './palette/feature.tsx';
@@ -48,6 +49,7 @@ export const FEATURES: readonly Feature[] = [
   aside,
   notes,
   capabilities,
+  memory,
   dock,
   scopes,
   notifications,

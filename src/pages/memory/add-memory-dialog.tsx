@@ -1,0 +1,55 @@
+import { useState } from 'react';
+import { memoryTitleFrom } from '../../lib/memory/memory-title.ts';
+import { MEMORY_LIMITS } from '../../lib/types/memory.ts';
+import { useWorkspace } from '../state/workspace.ts';
+import { FormDialog } from '../ui/form-dialog.tsx';
+import { Pick } from '../ui/pick.tsx';
+import { placeChoices, placeKey } from './memory-words.ts';
+import { rememberedOf } from './remembered.ts';
+
+/** Begins with the project it was opened in. */
+export function AddMemoryDialog({
+  projectId,
+  onAdded,
+  onClose,
+}: {
+  projectId?: string | undefined;
+  onAdded?: (id: string) => void;
+  onClose: () => void;
+}) {
+  const workspace = useWorkspace();
+  const choices = placeChoices(workspace);
+  const here = choices.find(({ value }) => value === placeKey({ scopes: ['project'], projectId }));
+  const [content, setContent] = useState('');
+  const [place, setPlace] = useState(here?.value ?? '');
+  async function add(): Promise<boolean> {
+    const owners = choices.find(({ value }) => value === place)?.owners;
+    const entry = await rememberedOf(workspace).add(memoryTitleFrom(content), content, { ...owners });
+    if (entry) onAdded?.(entry.id);
+    return entry !== undefined;
+  }
+  return (
+    <FormDialog
+      title="Add a memory"
+      confirm="Remember it"
+      ready={content.trim() !== ''}
+      onSubmit={add}
+      onClose={onClose}
+    >
+      <textarea
+        className="field memory-text"
+        aria-label="What agents are to remember"
+        rows={4}
+        autoFocus
+        maxLength={MEMORY_LIMITS.maxEntryCharacters}
+        placeholder="Amounts are integer cents, never floats."
+        value={content}
+        onChange={(event) => setContent(event.target.value)}
+      />
+      <div className="line">
+        It holds for
+        <Pick label="It holds for" className="pick boxed" choices={choices} value={place} onChange={setPlace} />
+      </div>
+    </FormDialog>
+  );
+}

@@ -1,0 +1,134 @@
+import { Ellipsis } from 'lucide-react';
+import { MEMORY_LIMITS, type MemoryEntry, type MemoryProposal } from '../../lib/types/memory.ts';
+import { SavedField } from '../settings/saved-field.tsx';
+import { Setting } from '../settings/setting.tsx';
+import { TextSetting } from '../settings/text-setting.tsx';
+import { useWorkspace } from '../state/workspace.ts';
+import { Detail, DetailHeading } from '../ui/frame.tsx';
+import { Menu } from '../ui/menu.tsx';
+import { Pick } from '../ui/pick.tsx';
+import { Tick } from '../ui/tick.tsx';
+import { moment } from '../ui/times.ts';
+import { useNow } from '../ui/use-now.ts';
+import { CATEGORIES, placeChoices, placeKey, placeName, PRIORITIES } from './memory-words.ts';
+import { rememberedOf } from './remembered.ts';
+
+export function EntryDetail({ entry }: { entry: MemoryEntry }) {
+  const workspace = useWorkspace();
+  const remembered = rememberedOf(workspace);
+  const now = useNow(null);
+  const save = (fields: Partial<MemoryEntry>) => remembered.save(entry, fields);
+  const change = (fields: Partial<MemoryEntry>) => void workspace.notices.attempt(() => save(fields));
+  const { label, content, enabled, category, priority, source, createdAt, modelKeys = [] } = entry;
+  const places = placeChoices(workspace, entry);
+  const remove = () =>
+    workspace.asked.set({
+      title: `Forget “${label}”?`,
+      text: 'Agents are not told of it any more.',
+      confirm: 'Forget it',
+      run: () => void remembered.remove(entry),
+    });
+  const more = (
+    <button type="button" className="icon" aria-label={`More for ${label}`}>
+      <Ellipsis className="i" />
+    </button>
+  );
+  return (
+    <Detail
+      title={label}
+      lead={`${source === 'auto-detected' ? 'Learned in a conversation' : 'Written by you'}, ${moment(createdAt, now)}`}
+      actions={
+        <>
+          <span className="memory-switch">
+            <Tick checked={enabled} onChange={(isOn) => change({ enabled: isOn })}>
+              Switched on
+            </Tick>
+          </span>
+          <Menu trigger={more} entries={[{ label: 'Forget…', run: remove }]} />
+        </>
+      }
+    >
+      <DetailHeading title="What agents are told" />
+      <TextSetting
+        label="What agents are told"
+        rows={5}
+        value={content}
+        shipped={content}
+        onSave={async (text) =>
+          (await workspace.notices.attempt(() => save({ content: text }).then(() => true))) === true
+        }
+      />
+      <DetailHeading title="Use" />
+      <SavedField
+        name="Title"
+        value={label}
+        onSave={(text) => save({ label: text.slice(0, MEMORY_LIMITS.maxLabelCharacters) })}
+      />
+      <Setting name="It holds for">
+        <Pick
+          label="It holds for"
+          className="pick boxed"
+          choices={places}
+          value={placeKey(entry)}
+          onChange={(key) => {
+            const owners = places.find(({ value }) => value === key)?.owners;
+            if (owners)
+              change({
+                projectId: undefined,
+                scopeBucketId: undefined,
+                threadId: undefined,
+                assistantId: undefined,
+                ...owners,
+              });
+          }}
+        />
+      </Setting>
+      <Setting name="Weight" note="What must hold stands first, and agents check their work against it.">
+        <Pick
+          label="Weight"
+          className="pick boxed"
+          choices={PRIORITIES}
+          value={priority}
+          onChange={(next) => change({ priority: next })}
+        />
+      </Setting>
+      {category === 'models' ? (
+        <Setting name="Only for" note={modelKeys.join(', ')} />
+      ) : (
+        <Setting name="Kind">
+          <Pick
+            label="Kind"
+            className="pick boxed"
+            choices={CATEGORIES}
+            value={category}
+            onChange={(next) => change({ category: next })}
+          />
+        </Setting>
+      )}
+    </Detail>
+  );
+}
+
+export function ProposalDetail({ proposal }: { proposal: MemoryProposal }) {
+  const workspace = useWorkspace();
+  const { label, content, createdAt, expiresAt, learnedIn = '' } = proposal;
+  const now = useNow(null);
+  const thread = workspace.threads.get(learnedIn);
+  return (
+    <Detail
+      title={label}
+      lead={`Learned in a conversation, ${moment(createdAt, now)}. Without your word it is dropped on ${moment(expiresAt, now)}.`}
+    >
+      <DetailHeading title="What agents would be told" />
+      <p className="learned">{content}</p>
+      <Setting name="It would hold for" note={placeName(workspace, proposal)} />
+      {thread && (
+        <Setting name="Said in" note={thread.title}>
+          <button type="button" className="quiet" onClick={() => void workspace.openFrom(thread.projectId, thread.id)}>
+            Open
+          </button>
+        </Setting>
+      )}
+    </Detail>
+  );
+}

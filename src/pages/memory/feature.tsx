@@ -1,0 +1,39 @@
+import { Bookmark } from 'lucide-react';
+import { MEMORY_PROPOSAL_NOTICE } from '../../lib/types/memory.ts';
+import type { Feature } from '../feature.ts';
+import { later } from '../ui/later.tsx';
+import { rememberedOf } from './remembered.ts';
+
+export const memory: Feature = {
+  start: (workspace) => {
+    workspace.api.on('app:toast', ({ id, action }) => {
+      if (id !== MEMORY_PROPOSAL_NOTICE) return;
+      rememberedOf(workspace).changed();
+      // The offer stands in the conversation itself.
+      if (workspace.openThread()?.id === action?.threadId) workspace.notices.dismiss(id);
+    });
+  },
+  Offers: later(async () => (await import('./memory-offers.tsx')).MemoryOffers),
+  ContextSection: later(async () => (await import('./context-memory.tsx')).ContextMemory),
+  settingsPages: [
+    {
+      id: 'memory',
+      name: 'Memory',
+      icon: Bookmark,
+      Page: later(async () => (await import('./memory-page.tsx')).MemoryPage),
+      settings: [
+        { name: 'Add a memory', also: 'remember preference rule learned' },
+        { name: 'Remember in projects', also: 'memory off learning proposals' },
+        { name: 'Remember in chats', also: 'memory off learning proposals' },
+        { name: 'Verdane', also: 'decision service api key memory' },
+      ],
+    },
+  ],
+  commands: [
+    {
+      title: 'Show what agents remember',
+      also: 'memory preferences rules',
+      run: ({ navigation }) => navigation.openSettings('memory'),
+    },
+  ],
+};

@@ -1,0 +1,123 @@
+import {
+  MEMORY_PROPOSAL_NOTICE,
+  type MemoryEntry,
+  type MemoryImportPreview,
+  type MemoryExportKind,
+  type MemoryOwners,
+  type MemoryProposal,
+  type NewMemory,
+} from '../../lib/types/memory.ts';
+import { memoryLocationForScopes } from '../../lib/memory/memory-scopes.ts';
+import { ASSISTANT_SPACE_ID, GLOBAL_BROWSER_PROJECT_ID, INBOX_PROJECT_ID } from '../../lib/types/thread.ts';
+import { count } from '../ui/count.ts';
+import { perWorkspace } from '../state/per-workspace.ts';
+import { Store } from '../state/store.ts';
+import type { Workspace } from '../state/workspace.ts';
+
+/** What this window does to memory. */
+export class Remembered {
+  /** Counts the changes: whoever shows memory asks anew. */
+  readonly version = new Store(0);
+  readonly #workspace: Workspace;
+
+  constructor(workspace: Workspace) {
+    this.#workspace = workspace;
+  }
+
+  changed(): void {
+    this.version.update((version) => version + 1);
+  }
+
+  /** Everything that is kept, and everything that waits for a word. */
+  async all(): Promise<{ entries: MemoryEntry[]; proposals: MemoryProposal[] }> {
+    const { api, projects } = this.#workspace;
+    const containers = [
+      INBOX_PROJECT_ID,
+      ASSISTANT_SPACE_ID,
+      GLOBAL_BROWSER_PROJECT_ID,
+      ...(projects.list.get() ?? []).map(({ id }) => id),
+    ];
+    const [shared, own, waiting] = await Promise.all([
+      api.invoke('memory:getEntries'),
+      Promise.all(containers.map((id) => api.invoke('memory:getMergedEntries', id))),
+      Promise.all([undefined, ...containers].map((id) => api.invoke('memory:getPendingProposals', id))),
+    ]);
+    // What several containers share comes with the entries of each.
+    const isShared = new Set(shared.map(({ id }) => id));
+    return { entries: [...shared, ...own.flat().filter(({ id }) => !isShared.has(id))], proposals: waiting.flat() };
+  }
+
+  /** Those that were learned in the thread. */
+  async offersOf({ projectId, id }: { projectId: string; id: string }): Promise<MemoryProposal[]> {
+    const { api } = this.#workspace;
+    const queues = await Promise.all([
+      api.invoke('memory:getPendingProposals'),
+      api.invoke('memory:getPendingProposals', projectId),
+    ]);
+    return queues.flat().filter(({ learnedIn }) => learnedIn === id);
+  }
+
+  /** Answers what is remembered from now on. */
+  keep({ id, projectId }: MemoryProposal): Promise<MemoryEntry | null | undefined> {
+    return this.#change(() => this.#workspace.api.invoke('memory:approveProposal', id, projectId));
+  }
+
+  discard({ id, projectId }: MemoryProposal): Promise<boolean | undefined> {
+    return this.#change(() => this.#workspace.api.invoke('memory:rejectProposal', id, projectId));
+  }
+
+  add(label: string, content: string, options: NewMemory): Promise<MemoryEntry | undefined> {
+    return this.#change(() => this.#workspace.api.invoke('memory:addEntry', label, content, options));
+  }
+
+  remove({ id, projectId, threadId }: MemoryEntry): Promise<boolean | undefined> {
+    return this.#change(() => this.#workspace.api.invoke('memory:removeEntry', id, projectId, threadId));
+  }
+
+  /** An entry that is for somebody else now moves to their file. Fails with the reason. */
+  async save(entry: MemoryEntry, fields: Partial<MemoryEntry>): Promise<void> {
+    const { api } = this.#workspace;
+    const changed = { ...entry, ...fields, updatedAt: Date.now() };
+    const from = fileOf(entry);
+    const to = fileOf(changed);
+    const isMoved = from.projectId !== to.projectId || from.threadId !== to.threadId;
+    const present = await api.invoke('memory:getEntries', to.projectId, to.threadId);
+    const next = isMoved ? [...present, changed] : present.map((each) => (each.id === entry.id ? changed : each));
+    await api.invoke('memory:saveEntries', next, to.projectId, to.threadId);
+    if (isMoved) await api.invoke('memory:removeEntry', entry.id, from.projectId, from.threadId);
+    this.changed();
+  }
+
+  /** Fails with the reason. */
+  async saveText(markdown: string, projectId: string | undefined): Promise<void> {
+    await this.#workspace.api.invoke('memory:saveRaw', markdown, projectId);
+    this.changed();
+  }
+
+  async export(kind: MemoryExportKind, projectId?: string): Promise<void> {
+    const { api, notices } = this.#workspace;
+    const path = await notices.attempt(() => api.invoke('memory:export', kind, projectId));
+    if (path) notices.add({ kind: 'info', message: `Memory is saved as ${path}.` });
+  }
+
+  async import(preview: MemoryImportPreview, kind: MemoryExportKind, projectId?: string): Promise<boolean> {
+    const result = await this.#change(() => this.#workspace.api.invoke('memory:importApply', preview, kind, projectId));
+    if (!result) return false;
+    const { added, skipped } = result;
+    const rest = skipped > 0 ? ` ${count(skipped, 'other')} were there already, or have no place here.` : '';
+    this.#workspace.notices.add({ kind: 'info', message: `${count(added, 'entry', 'entries')} added.${rest}` });
+    return true;
+  }
+
+  async #change<T>(work: () => Promise<T>): Promise<T | undefined> {
+    const { notices } = this.#workspace;
+    const answer = await notices.attempt(work);
+    notices.dismiss(MEMORY_PROPOSAL_NOTICE);
+    this.changed();
+    return answer;
+  }
+}
+
+const fileOf = (entry: MemoryEntry): MemoryOwners => memoryLocationForScopes(entry.scopes, entry);
+
+export const rememberedOf = perWorkspace((workspace) => new Remembered(workspace));
