@@ -9,4 +9,8 @@ export class SingleFlight<T> {
     this.running.set(key, flight);
     return flight;
   }
+
+  has(key: string): boolean {
+    return this.running.has(key);
+  }
 }

@@ -11,6 +11,7 @@ import { PrdEngine } from './prd/prd-engine.ts';
 import type { PrototypePreviewService } from './prototypes/prototype-preview-service.ts';
 import { startPrototypes } from './prototypes/start-prototypes.ts';
 import { SpecEngine } from './specs/spec-engine.ts';
+import { startSpecs } from './specs/start-specs.ts';
 
 /** The engines of the planning documents and of the Assignments, one each, which every subject is started with. */
 export interface Planning {
@@ -50,6 +51,7 @@ export async function startPlanning(core: Core, _utilities: Utilities | undefine
     prototypePreviews: await startPrototypes(core),
   };
   startAssignments(core, planning);
+  startSpecs(chatEngine, planning);
   registerEngineeringLifecycleHandlers({
     ...core,
     lifecycle: chatEngine.engineeringLifecycle,

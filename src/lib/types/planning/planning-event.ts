@@ -37,4 +37,33 @@ export interface PrdReadyEvent {
   version: number;
 }
 
-export type PlanningEvent = BrainstormTraceEvent | BrainstormReadyEvent | PrdReadyEvent;
+/** What a window shows of the session that writes a specification. */
+export type SpecTraceUpdate =
+  | { type: 'completed' }
+  | { type: 'part.updated'; part: AgentPart }
+  | { type: 'part.delta'; partId: string; field: string; delta: string };
+
+export interface SpecTraceEvent {
+  type: 'spec.trace';
+  /** Of the session that writes. */
+  sessionId: string;
+  projectId: string;
+  threadId: string;
+  update: SpecTraceUpdate;
+}
+
+export interface SpecReadyEvent {
+  type: 'spec.ready';
+  sessionId: string;
+  projectId: string;
+  threadId: string;
+  specId: string;
+  version: number;
+}
+
+export type PlanningEvent =
+  | BrainstormTraceEvent
+  | BrainstormReadyEvent
+  | PrdReadyEvent
+  | SpecTraceEvent
+  | SpecReadyEvent;

@@ -27,7 +27,11 @@ export async function getSessionStatus(
   await host.threadCreation?.awaitReady(threadId);
   const thread = await host.threadManager.getThread(projectId, threadId);
   if (!thread) return null;
-  const { sessionId } = thread;
+  const { sessionId, status } = thread;
+  const written =
+    status === 'planning' ? await host.units['spec-lifecycle']?.initialSpecStatus(projectId, threadId) : undefined;
+  // The session that writes says more than the request.
+  if (written) return (sessionId && host.sessionStatuses.get(sessionId)) || written;
   if (host.state.vantleChat?.remote(thread)) {
     await host.state.vantleChat.restore(thread);
     return sessionId ? (host.sessionStatuses.get(sessionId) ?? { state: 'idle' }) : null;

@@ -4,10 +4,11 @@ import { claimWorkflowForDrive } from './workflow-drive.ts';
 
 const REASON = 'pending workflows';
 
-/** Workflows that the end of the app cut short: Assignments, their audits and loops. Never fails. */
+/** Workflows that the end of the app cut short: specifications, Assignments, their audits and loops. Never fails. */
 export async function resumePendingWork(host: ChatEngine): Promise<void> {
   try {
     if ((await host.storage.getConfig()).resumeWorkOnRestart === false) return;
+    await host.units.spec?.recoverReadyInitialSpecs();
     for (const thread of await host.threadManager.listAllThreads()) await resumePendingWorkflow(host, thread);
   } catch (error) {
     host.log.error('Achievement recovery failed:', error);

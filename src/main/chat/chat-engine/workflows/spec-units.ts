@@ -34,4 +34,8 @@ export interface SpecUnits {
     /** What the thread shows while its specification is written. */
     initialSpecStatus(projectId: string, threadId: string): Promise<SessionStatus | undefined>;
   };
+  'spec-authoring'?: {
+    /** The thread's next turn revises nothing that an earlier one began. */
+    clearPendingSpecRevision(projectId: string, threadId: string): Promise<void>;
+  };
 }

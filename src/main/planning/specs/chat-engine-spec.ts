@@ -1,0 +1,187 @@
+import { errorText } from '../../../lib/error-text.ts';
+import type { AgentEvent } from '../../../lib/types/agent-event.ts';
+import type { AgentMessage } from '../../../lib/types/agent-message.ts';
+import type { EngineeringSpec, EngineeringSpecContent } from '../../../lib/types/planning/spec.ts';
+import type { SessionRecord } from '../../../lib/types/session.ts';
+import type { Thread, ThreadSettings } from '../../../lib/types/thread.ts';
+import { validateEntityId } from '../../../lib/validation.ts';
+import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
+import { EngineUnit } from '../../chat/chat-engine/engine-unit.ts';
+import { initialSpecWorkingStatus } from '../../chat/chat-engine/pure/document-repair.ts';
+import { setSessionStatus } from '../../chat/chat-engine/sessions/session-status.ts';
+import type { SpecRequest } from '../../chat/chat-engine/workflows/spec-units.ts';
+import { validateThreadSettings } from '../../ipc/validation/thread-input.ts';
+import { brainstormFile } from '../brainstorm/brainstorm-engine.ts';
+import { prdFile } from '../prd/prd-engine.ts';
+import type { ChatEngineSpecAuthoring } from './chat-engine-spec-authoring.ts';
+import { keyOf } from './chat-engine-spec-lifecycle.ts';
+import type { ChatEngineSpecLifecycle } from './chat-engine-spec-lifecycle.ts';
+import type { GeneratedSpecOutputError } from './generated-spec.ts';
+import type { SpecDelivery } from './spec-delivery.ts';
+import { brainstormInput } from './spec-origin.ts';
+import { SPEC_FROM_PRD_REQUEST } from './spec-prompts.ts';
+import type { RejectedSpec, SpecRejections } from './spec-rejections.ts';
+import type { PendingSpec } from './spec-requests.ts';
+import type { SpecServices } from './spec-services.ts';
+import { specActivityLabel, specTraceUpdate } from './spec-trace.ts';
+import { readSubmittedSpecContent } from './submitted-spec.ts';
+
+const MAX_ATTEMPTS = 3;
+
+/** Sees to it that a thread's first engineering request ends in a specification that its user can review. */
+export class ChatEngineSpec extends EngineUnit {
+  readonly #services: SpecServices;
+  readonly #authoring: ChatEngineSpecAuthoring;
+  readonly #lifecycle: ChatEngineSpecLifecycle;
+  readonly #delivery: SpecDelivery;
+  readonly #rejections: SpecRejections;
+
+  constructor(
+    host: ChatEngine,
+    services: SpecServices,
+    authoring: ChatEngineSpecAuthoring,
+    lifecycle: ChatEngineSpecLifecycle,
+    delivery: SpecDelivery,
+    rejections: SpecRejections,
+  ) {
+    super(host);
+    this.#services = services;
+    this.#authoring = authoring;
+    this.#lifecycle = lifecycle;
+    this.#delivery = delivery;
+    this.#rejections = rejections;
+    host.disposableSessionEvent.add((record, event) => this.forwardInitialSpecTrace(record, event));
+  }
+
+  async getActiveSpec(projectId: string, threadId: string): Promise<EngineeringSpec | null> {
+    return this.#services.specs.getActive(projectId, threadId);
+  }
+
+  /** The thread's specification, which is written first when there is none. */
+  async ensureInitialSpec(projectId: string, threadId: string): Promise<EngineeringSpec> {
+    validateEntityId(projectId, 'Project ID');
+    validateEntityId(threadId, 'Thread ID');
+    const thread = await this.host.threadManager.getThread(projectId, threadId);
+    if (!thread || !this.host.engineeringLifecycle.isActive(projectId, threadId))
+      throw new Error('Specifications are available only in Engineering');
+    const active = this.#services.specs.getActive(projectId, threadId);
+    if (active) return active;
+
+    const pending = await this.#lifecycle.readPendingInitialSpec(projectId, threadId);
+    if (!pending) await this.#lifecycle.queuePendingInitialSpec(await this.#requestOf(thread));
+    else if (pending.state === 'failed') {
+      const { error: _error, ...request } = pending;
+      const now = Date.now();
+      await this.#authoring.writePendingInitialSpec({
+        ...request,
+        state: 'pending',
+        attempts: 0,
+        createdAt: now,
+        updatedAt: now,
+      });
+    }
+    const spec = await this.#lifecycle.runPendingInitialSpec(projectId, threadId);
+    if (spec) return spec;
+    const failure = (await this.#lifecycle.readPendingInitialSpec(projectId, threadId))?.error;
+    throw new Error(`The specification could not be written. ${failure ?? 'Send the request again.'}`);
+  }
+
+  readSubmittedSpecContent(
+    pending: PendingSpec,
+  ): Promise<EngineeringSpecContent | GeneratedSpecOutputError | undefined> {
+    return readSubmittedSpecContent(this.host, this.#rejections, pending);
+  }
+
+  prepareRejectedSpecRepair(rejected: RejectedSpec): Promise<GeneratedSpecOutputError> {
+    return this.#rejections.prepareRejectedSpecRepair(rejected);
+  }
+
+  finalizeInitialSpec(
+    spec: EngineeringSpec,
+    pending: Pick<PendingSpec, 'settings' | 'sessionId'>,
+  ): Promise<EngineeringSpec> {
+    return this.#delivery.finalizeInitialSpec(spec, pending);
+  }
+
+  publishInitialSpecReady(spec: EngineeringSpec, fallbackSessionId?: string): Promise<void> {
+    return this.#delivery.publishInitialSpecReady(spec, fallbackSessionId);
+  }
+
+  /** Shows the thread what the session that writes its specification is at. */
+  forwardInitialSpecTrace({ projectId, threadId, sessionId }: SessionRecord, event: AgentEvent): void {
+    const active = this.#lifecycle.activeInitialSpecSessions.get(keyOf(projectId, threadId));
+    if (active?.sessionId !== sessionId) return;
+    const update = specTraceUpdate(threadId, sessionId, event);
+    if (!update) return;
+    this.host.broadcast({ type: 'spec.trace', sessionId, projectId, threadId, update });
+    const label = update.type === 'part.updated' ? specActivityLabel(update.part) : undefined;
+    if (!label || !active.threadSessionId) return;
+    const { startedAt, attempt } = active;
+    setSessionStatus(this.host, active.threadSessionId, {
+      state: 'working',
+      startedAt,
+      activity: { kind: 'spec_generation', label, attempt, maxAttempts: MAX_ATTEMPTS, updatedAt: Date.now() },
+    });
+  }
+
+  /** Goes on with the specifications that the end of the app cut short. Never rejects. */
+  async recoverReadyInitialSpecs(): Promise<void> {
+    const { threadManager, engineeringLifecycle, log, units } = this.host;
+    if (units['runtime-connectivity'].deferAutomaticResumeToLiveInstance('ready specifications')) return;
+    try {
+      for (const { projectId, id: threadId, sessionId } of await threadManager.listAllThreads()) {
+        if (!engineeringLifecycle.isActive(projectId, threadId)) continue;
+        const pending = await this.#lifecycle.readPendingInitialSpec(projectId, threadId);
+        if (!pending || pending.state === 'failed') continue;
+        // Its session counts as at work at once, so that nobody else resumes it. Writing takes minutes.
+        if (sessionId) setSessionStatus(this.host, sessionId, initialSpecWorkingStatus(pending));
+        void this.#lifecycle
+          .runPendingInitialSpec(projectId, threadId)
+          .catch((error: unknown) =>
+            log.error('Ready specification thread recovery failed', { projectId, threadId, error: errorText(error) }),
+          );
+      }
+    } catch (error) {
+      log.error('Ready specification recovery failed', { error: errorText(error) });
+    }
+  }
+
+  async #requestOf(thread: Thread): Promise<SpecRequest> {
+    const { projectId, id: threadId, sessionId = '' } = thread;
+    const { prds, brainstorms, files } = this.#services;
+    const messages = await this.host.threadManager.loadMessages(projectId, threadId);
+    const source = textOf(messages.find(({ role }) => role === 'user'));
+    if (source === '') throw new Error('Send an initial engineering request before reviewing its specification.');
+    const settings = validateThreadSettings(thread.settings ?? defaultSettings(thread));
+    const request = { projectId, threadId, sessionId, settings };
+    const prd = prds.getActive(projectId, threadId);
+    if (prd?.status !== 'finalized') return { ...request, source };
+
+    const brainstorm = brainstormInput(brainstorms.getActive(projectId, threadId));
+    const path = (file: string): string => files.relativePath(projectId, threadId, file);
+    return {
+      ...request,
+      source: [
+        SPEC_FROM_PRD_REQUEST,
+        `PRD document: ${path(prdFile(prd.id, prd.version))}`,
+        ...(brainstorm
+          ? [`Brainstorm document: ${path(brainstormFile(brainstorm.brainstormId, brainstorm.brainstormVersion))}`]
+          : []),
+      ].join('\n\n'),
+      prd: { id: prd.id, version: prd.version },
+      ...(brainstorm && { brainstorm }),
+      skipSubmittedRead: true,
+    };
+  }
+}
+
+function textOf(message: AgentMessage | undefined): string {
+  return (message?.parts ?? [])
+    .flatMap((part) => (part.type === 'text' ? [part.text] : []))
+    .join('\n')
+    .trim();
+}
+
+function defaultSettings({ providerId }: Thread): ThreadSettings {
+  return { harnessId: 'pi', providerId, modelId: '', thinkingLevel: 'medium', permissionLevel: 'auto_review' };
+}

@@ -1,0 +1,203 @@
+import { errorText } from '../../../lib/error-text.ts';
+import type { AgentMessage } from '../../../lib/types/agent-message.ts';
+import type { EngineeringSpec, EngineeringSpecContent } from '../../../lib/types/planning/spec.ts';
+import type { SessionRecord } from '../../../lib/types/session.ts';
+import { isRecord } from '../../../lib/validation.ts';
+import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
+import { buildSpecRevisionSystemPrompt } from '../../chat/chat-engine/prompts/system-prompt.ts';
+import { specRepairInstruction } from '../../chat/chat-engine/pure/document-repair.ts';
+import type { DocumentTurn, DocumentTurnKind, StartingTurn } from '../../chat/chat-engine/workflows/document-turns.ts';
+import { formatOpenAnnotations } from '../documents/annotations.ts';
+import { readGeneratedOutput } from '../generation/generation-session.ts';
+import type { ChatEngineSpecAuthoring } from './chat-engine-spec-authoring.ts';
+import type { ChatEngineSpecLifecycle } from './chat-engine-spec-lifecycle.ts';
+import type { ChatEngineSpec } from './chat-engine-spec.ts';
+import { GeneratedSpecOutputError, readGeneratedSpec, validateGeneratedSpecContent } from './generated-spec.ts';
+import { agentOrigin, brainstormInput } from './spec-origin.ts';
+import { SPEC_DISCUSSION_PROMPT } from './spec-prompts.ts';
+import type { PendingSpecRevision } from './spec-requests.ts';
+import type { SpecServices } from './spec-services.ts';
+import { engineeringSpecUtility } from './spec-utility.ts';
+
+/** What a session's running turn has handed in. */
+interface Submission {
+  refused: number;
+  spec?: EngineeringSpec;
+}
+
+interface SpecUnits {
+  spec: ChatEngineSpec;
+  lifecycle: ChatEngineSpecLifecycle;
+  authoring: ChatEngineSpecAuthoring;
+}
+
+type Owner = Pick<PendingSpecRevision, 'projectId' | 'threadId' | 'sessionId' | 'settings'>;
+
+/** The turns of the specification stage: the first one ends in a specification, later ones may revise it. */
+export class SpecTurns implements DocumentTurnKind {
+  readonly #host: ChatEngine;
+  readonly #services: SpecServices;
+  readonly #units: SpecUnits;
+  readonly #submissions = new Map<string, Submission>();
+
+  constructor(host: ChatEngine, services: SpecServices, units: SpecUnits) {
+    this.#host = host;
+    this.#services = services;
+    this.#units = units;
+    host.sessionRetired.add((sessionId) => this.#submissions.delete(sessionId));
+  }
+
+  async begin({ thread, sessionId, settings }: StartingTurn): Promise<DocumentTurn | undefined> {
+    const { projectId, id: threadId } = thread;
+    const { authoring } = this.#units;
+    this.#submissions.delete(sessionId);
+    await authoring.clearPendingSpecRevision(projectId, threadId);
+    if (!this.#enterStage(projectId, threadId)) return undefined;
+    const active = this.#services.specs.getActive(projectId, threadId);
+    const owner = { projectId, threadId, sessionId, settings };
+    if (active)
+      await authoring.writePendingSpecRevision({
+        schemaVersion: 1,
+        ...owner,
+        specId: active.id,
+        createdAt: Date.now(),
+      });
+    return {
+      prompt: {
+        engineeringSpecPrompt: SPEC_DISCUSSION_PROMPT,
+        assignmentMode: settings.assignmentMode === true,
+        ...(active && { revisionPrompt: await this.#revisionPrompt(active) }),
+      },
+      utilities: [
+        engineeringSpecUtility(settings.harnessId ?? 'pi', projectId, threadId, (content) =>
+          this.#submit(owner, content),
+        ),
+      ],
+    };
+  }
+
+  async end(record: SessionRecord, messages: readonly AgentMessage[]): Promise<boolean> {
+    const { projectId, threadId, sessionId } = record;
+    const { spec, authoring } = this.#units;
+    const submitted = this.#submissions.get(sessionId)?.spec;
+    this.#submissions.delete(sessionId);
+    const revision = await authoring.readPendingSpecRevision(projectId, threadId);
+    if (revision) await authoring.clearPendingSpecRevision(projectId, threadId);
+    const thread = await this.#host.threadManager.getThread(projectId, threadId);
+    if (submitted && thread?.settings) {
+      await spec.finalizeInitialSpec(submitted, { settings: thread.settings, sessionId });
+      return true;
+    }
+    if (!this.#isStage(projectId, threadId)) return false;
+    if (this.#services.specs.getActive(projectId, threadId))
+      return revision?.sessionId === sessionId && this.#takeRevision(revision, messages);
+    await this.#host.threadManager.setStatus(projectId, threadId, 'planning');
+    // The thread shows how it fares.
+    void spec.ensureInitialSpec(projectId, threadId).catch(() => {});
+    return true;
+  }
+
+  #isStage(projectId: string, threadId: string): boolean {
+    const state = this.#host.engineeringLifecycle.get(projectId, threadId);
+    return state?.activeStage === 'spec' || state?.humanGate === 'spec_approval';
+  }
+
+  /** The first prompt of a thread that chose the stage starts it. */
+  #enterStage(projectId: string, threadId: string): boolean {
+    const { engineeringLifecycle } = this.#host;
+    const state = engineeringLifecycle.get(projectId, threadId);
+    if (state?.selection === 'spec' && !state.activeStage && !state.humanGate)
+      engineeringLifecycle.start(projectId, threadId, 'spec');
+    return this.#isStage(projectId, threadId);
+  }
+
+  async #revisionPrompt({ projectId, threadId, id, version, annotations }: EngineeringSpec): Promise<string> {
+    // The agent may work elsewhere than the project's own folder, where the documents lie.
+    const path = await this.#services.specs.markdownPath(projectId, threadId, id, version);
+    return buildSpecRevisionSystemPrompt(path, formatOpenAnnotations(annotations));
+  }
+
+  /** What it throws is what the agent mends its document by. */
+  async #submit(owner: Owner, input: unknown): Promise<unknown> {
+    const { projectId, threadId, sessionId, settings } = owner;
+    const submission = this.#submissions.get(sessionId) ?? { refused: 0 };
+    this.#submissions.set(sessionId, submission);
+    const isFirst = !this.#services.specs.getActive(projectId, threadId);
+    let content: EngineeringSpecContent;
+    try {
+      content = validateGeneratedSpecContent(input, isFirst && settings.assignmentMode === true);
+    } catch (error) {
+      if (!(error instanceof GeneratedSpecOutputError)) throw error;
+      submission.refused += 1;
+      const rejected = {
+        projectId,
+        threadId,
+        settings,
+        error,
+        attempt: submission.refused,
+        format: 'structured',
+      } as const;
+      throw new Error(specRepairInstruction(await this.#units.spec.prepareRejectedSpecRepair(rejected)));
+    }
+    const spec = await this.#store(owner, content, submission.spec);
+    submission.spec = spec;
+    return {
+      specId: spec.id,
+      version: spec.version,
+      message: `Version ${spec.version} of the specification is stored. The user reviews it when your turn has ended.`,
+    };
+  }
+
+  /** What a turn hands in several times is one version. */
+  #store(owner: Owner, content: EngineeringSpecContent, earlier?: EngineeringSpec): Promise<EngineeringSpec> {
+    const { projectId, threadId, settings } = owner;
+    const { specs, brainstorms } = this.#services;
+    if (earlier) return specs.saveDraft(projectId, threadId, earlier.id, earlier.version, content);
+    const provenance = { ...agentOrigin(settings), ...brainstormInput(brainstorms.getActive(projectId, threadId)) };
+    const active = specs.getActive(projectId, threadId);
+    return active
+      ? specs.createVersion(projectId, threadId, active.id, content, provenance)
+      : specs.createDraft(projectId, threadId, content, provenance);
+  }
+
+  /** An agent without the app's tools ends its turn with the document. Any other answer is part of the conversation. */
+  async #takeRevision(revision: PendingSpecRevision, messages: readonly AgentMessage[]): Promise<boolean> {
+    const message = messages.findLast(({ role }) => role === 'assistant');
+    if (!message || message.error) return false;
+    const output = readGeneratedOutput(message);
+    try {
+      await this.#publish(revision, readGeneratedSpec(output, false));
+      return true;
+    } catch (error) {
+      if (!(error instanceof GeneratedSpecOutputError) || !isMeantAsSpec(output.value, output.text)) return false;
+      const { projectId, threadId, settings } = revision;
+      const rejected = { projectId, threadId, settings, error, attempt: 1, format: output.format };
+      await this.#host.threadManager.setStatus(projectId, threadId, 'planning');
+      void this.#mend(revision, await this.#units.spec.prepareRejectedSpecRepair(rejected));
+      return true;
+    }
+  }
+
+  async #mend(revision: PendingSpecRevision, rejected: GeneratedSpecOutputError): Promise<void> {
+    const { projectId, threadId, settings } = revision;
+    try {
+      const source = 'Complete the revision of the specification that the conversation led to.';
+      const content = await this.#units.lifecycle.write({ projectId, threadId, settings, source, rejected });
+      await this.#publish(revision, content);
+    } catch (error) {
+      this.#host.log.error('Specification revision failed', { projectId, threadId, error: errorText(error) });
+      if (await this.#host.threadManager.wasStoppedByUser(projectId, threadId)) return;
+      await this.#host.threadManager.setStatus(projectId, threadId, 'failed', { read: false, error: errorText(error) });
+    }
+  }
+
+  async #publish(revision: PendingSpecRevision, content: EngineeringSpecContent): Promise<void> {
+    const spec = await this.#store(revision, content);
+    await this.#units.spec.finalizeInitialSpec(spec, revision);
+  }
+}
+
+/** Whether a refused answer was to be the specification, and not some other JSON that the agent quotes. */
+function isMeantAsSpec(value: unknown, text: string): boolean {
+  return isRecord(value) ? 'phases' in value : text.includes('"phases"') && text.includes('"resolutionSummary"');
+}
