@@ -3,6 +3,7 @@ import type { Core } from '../core/core.ts';
 import { serveAssistants } from './assistant-channels.ts';
 import { AssistantManager } from './assistant-manager.ts';
 import { RunLists } from './run-lists.ts';
+import { createAssistantRunThread } from './runs/run-thread.ts';
 import { AssistantSchedulerService } from './scheduler/assistant-scheduler-service.ts';
 import { AssistantSkipStore } from './scheduler/assistant-skip-store.ts';
 import { BackgroundRunLedger } from './scheduler/background-run-ledger.ts';
@@ -30,7 +31,9 @@ export function startAssistants(core: Core, utilities: Utilities | undefined): A
   const ledger = new BackgroundRunLedger({ storage, onChange: () => void runLists.announceBackground() });
   const runLists = new RunLists({ core, missedRuns, skippedRuns, ledger });
   const scheduler = new AssistantSchedulerService({
-    ...createRunCallbacks(core.chatEngine),
+    ...createRunCallbacks(core.chatEngine, (run) =>
+      createAssistantRunThread({ threadManager, threadBroadcast, tasks: manager.tasks }, run),
+    ),
     assistants: manager,
     tasks: manager.tasks,
     missedRuns,

@@ -15,13 +15,14 @@ interface RunCallbacks {
 }
 
 /** How the conversation engine carries out what the scheduler decides. */
-export function createRunCallbacks(chatEngine: Pick<ChatEngine, 'units' | 'sendInternalPrompt'>): RunCallbacks {
+export function createRunCallbacks(
+  chatEngine: Pick<ChatEngine, 'sendInternalPrompt'>,
+  createThread: (run: { task: Thread; settings: ThreadSettings; title: string }) => Promise<Thread>,
+): RunCallbacks {
   return {
     async createRunThread(task, assistant) {
-      const authoring = chatEngine.units['assistant-authoring'];
-      if (!authoring) throw new Error('The chat engine is not available');
       if (!task.settings) throw new Error('This task has no model configured yet.');
-      return authoring.createAssistantRunThread({
+      return createThread({
         task,
         settings: assistant ? settingsForAssistant(task.settings, assistant) : task.settings,
         title: assistantRunTitle(Date.now()),

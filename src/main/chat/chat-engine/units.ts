@@ -139,8 +139,6 @@ export interface OptionalUnits extends PlanningUnits, SpecUnits {
     formatSpecGenerationMemory(projectId: string, settings: ThreadSettings): Promise<string>;
   };
   'assistant-authoring'?: {
-    /** Stored and announced; the task's own conversation stays the user's. */
-    createAssistantRunThread(run: { task: Thread; settings?: ThreadSettings; title: string }): Promise<Thread>;
     /** Whether the assistant's task goes on with its next model. */
     tryAssistantModelFallback(record: SessionRecord, sessionId: string, issue: ProviderIssue): Promise<boolean>;
   };

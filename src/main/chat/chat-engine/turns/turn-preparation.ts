@@ -1,6 +1,7 @@
 import { errorText } from '../../../../lib/error-text.ts';
 import { messageId, uuidv7 } from '../../../../lib/ids.ts';
 import { composeBudgetedSend } from '../../../../lib/conversation/prompt-budget.ts';
+import { resolveThreadBoundScope } from '../../../../lib/workspace/bound-scope.ts';
 import { isAssistantSetupThread } from '../../../../lib/workspace/thread-roles.ts';
 import type { ThreadStatus } from '../../../../lib/workspace/thread-status.ts';
 import type { AgentMessage, MessageReference, UserPresentation } from '../../../../lib/types/agent-message.ts';
@@ -392,7 +393,7 @@ async function openCheckpoint(
   );
   const head = checkpoint.before.git?.head;
   if (head && !thread.runBase) {
-    const scope = { projectId, scopeBucketId: thread.scopeBucketId ?? DEFAULT_SCOPE_BUCKET_ID };
+    const scope = resolveThreadBoundScope(thread) ?? { projectId, scopeBucketId: DEFAULT_SCOPE_BUCKET_ID };
     inBackground(host, 'The commit that a run started from was not kept', () =>
       new RunBaseRecorder(host.threadManager).record(projectId, threadId, head, scope),
     );
