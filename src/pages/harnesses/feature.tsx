@@ -22,6 +22,13 @@ export const harnesses: Feature = {
       Actions: later(async () => (await import('./harnesses-head.tsx')).HarnessesHead),
     },
   ],
+  settingsSections: [
+    {
+      page: 'harnesses',
+      Section: later(async () => (await import('./heartbeats.tsx')).Heartbeats),
+      settings: [{ name: 'Heartbeats', also: 'ping schedule limit window' }],
+    },
+  ],
   Overlay,
   commands: [{ title: 'Look for agents on this machine', run: (workspace) => void workspace.harnesses.lookAgain() }],
 };
