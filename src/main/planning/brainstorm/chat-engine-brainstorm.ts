@@ -1,15 +1,12 @@
 import { errorText } from '../../../lib/error-text.ts';
-import type {
-  BrainstormDocument,
-  BrainstormEntryChoice,
-  BrainstormInput,
-} from '../../../lib/types/planning/brainstorm.ts';
+import type { BrainstormDocument, BrainstormEntryChoice } from '../../../lib/types/planning/brainstorm.ts';
 import { BRAINSTORM_ENTRY_CHOICES } from '../../../lib/types/planning/brainstorm.ts';
 import type { EngineeringSpec } from '../../../lib/types/planning/spec.ts';
 import type { ThreadSettings } from '../../../lib/types/thread.ts';
 import { validateBoundedString, validateEntityId } from '../../../lib/validation.ts';
 import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
 import { EngineUnit } from '../../chat/chat-engine/engine-unit.ts';
+import type { SpecRequest } from '../../chat/chat-engine/workflows/spec-units.ts';
 import { formatOpenAnnotations } from '../documents/annotations.ts';
 import type { FeatureFiles } from '../documents/feature-files.ts';
 import type { PrdEngine } from '../prd/prd-engine.ts';
@@ -41,25 +38,9 @@ const FIRST_REPORT = [
 const SPEC_FROM_BRAINSTORM =
   'Generate the engineering specification from this finalized Brainstorm. Read the document at the referenced path, and take in every open annotation and finalize note.';
 
-/** The specifications that follow a Brainstorm. */
-export interface InitialSpecs {
-  getActiveSpec(projectId: string, threadId: string): Promise<EngineeringSpec | null | undefined>;
-  queuePendingInitialSpec(request: {
-    projectId: string;
-    threadId: string;
-    sessionId: string;
-    source: string;
-    settings: ThreadSettings;
-    brainstorm?: BrainstormInput;
-    skipSubmittedRead: boolean;
-  }): Promise<void>;
-  runPendingInitialSpec(projectId: string, threadId: string): Promise<EngineeringSpec | null | undefined>;
-}
-
 export interface BrainstormTurnServices {
   engine: BrainstormEngine;
   prds: PrdEngine;
-  specs: InitialSpecs;
   notes: BrainstormAlignmentNotes;
   files: FeatureFiles;
   research: ResearchConversations;
@@ -276,20 +257,13 @@ export class ChatEngineBrainstorm extends EngineUnit {
     choice: BrainstormEntryChoice,
     settings: ThreadSettings | undefined,
   ): Promise<EntryResult> {
-    const { engine, specs } = this.#services;
+    const { engine } = this.#services;
     if (!settings) throw new Error(SETTINGS_MISSING);
     engine.chooseEntry(projectId, threadId, choice);
     await this.host.threadManager.setStatus(projectId, threadId, 'planning');
     if (choice === 'spec') {
-      await specs.queuePendingInitialSpec({
-        projectId,
-        threadId,
-        sessionId: await this.#sessionOf(projectId, threadId),
-        source: SPEC_REQUEST,
-        settings,
-        skipSubmittedRead: true,
-      });
-      return (await specs.runPendingInitialSpec(projectId, threadId)) ?? null;
+      const spec = await this.#writeSpec({ projectId, threadId, settings, source: SPEC_REQUEST });
+      return spec ?? null;
     }
     const active = engine.getActive(projectId, threadId);
     if (active) return active;
@@ -354,10 +328,10 @@ export class ChatEngineBrainstorm extends EngineUnit {
 
   /** Without stages, the specification follows at once. */
   async #specify(document: BrainstormDocument, settings: ThreadSettings | undefined): Promise<EngineeringSpec> {
-    const { specs, files } = this.#services;
+    const { files } = this.#services;
     const { projectId, threadId, id, version, annotations, decisionComments, finalizedInputHash = '' } = document;
     const brainstorm = { brainstormId: id, brainstormVersion: version, brainstormInputHash: finalizedInputHash };
-    const active = await specs.getActiveSpec(projectId, threadId);
+    const active = await this.host.units.spec?.getActiveSpec(projectId, threadId);
     if (
       active?.provenance.brainstormId === id &&
       active.provenance.brainstormVersion === version &&
@@ -366,10 +340,9 @@ export class ChatEngineBrainstorm extends EngineUnit {
       return active;
     if (!settings) throw new Error(SETTINGS_MISSING);
     const notes = decisionComments.map(({ action, body }) => `- ${action}: ${body}`);
-    await specs.queuePendingInitialSpec({
+    const spec = await this.#writeSpec({
       projectId,
       threadId,
-      sessionId: await this.#sessionOf(projectId, threadId),
       source: [
         SPEC_FROM_BRAINSTORM,
         `Brainstorm document: ${files.relativePath(projectId, threadId, brainstormFile(id, version))}`,
@@ -378,11 +351,18 @@ export class ChatEngineBrainstorm extends EngineUnit {
       ].join('\n\n'),
       settings,
       brainstorm,
-      skipSubmittedRead: true,
     });
-    const spec = await specs.runPendingInitialSpec(projectId, threadId);
     if (!spec) throw new Error('The engineering specification could not be generated.');
     return spec;
+  }
+
+  async #writeSpec(request: Omit<SpecRequest, 'sessionId'>): Promise<EngineeringSpec | undefined> {
+    const { projectId, threadId } = request;
+    const specs = this.host.units['spec-lifecycle'];
+    if (!specs) throw new Error('Specifications cannot be written in this installation.');
+    const sessionId = await this.#sessionOf(projectId, threadId);
+    await specs.queuePendingInitialSpec({ ...request, sessionId, skipSubmittedRead: true });
+    return specs.runPendingInitialSpec(projectId, threadId);
   }
 
   async #sessionOf(projectId: string, threadId: string): Promise<string> {

@@ -55,6 +55,8 @@ export class ChatEnginePrd extends EngineUnit {
   readonly #services: PrdServices;
   /** By session. */
   readonly #pending = new Map<string, PendingPrdTurn>();
+  /** By session: what the running turn's agent submitted last. */
+  readonly #submitted = new Map<string, PrdContent>();
   /** Two signals of one turn's end make one version. */
   readonly #captures = new SingleFlight<PrdDocument | null>();
   /** By `projectId:threadId`. */
@@ -144,9 +146,16 @@ export class ChatEnginePrd extends EngineUnit {
     await this.writePendingPrdTurn(turn);
   }
 
-  /** The session has another kind of turn now. */
+  /** The session has another turn now. */
   forgetPrdTurn(sessionId: string): void {
     this.#pending.delete(sessionId);
+    this.#submitted.delete(sessionId);
+  }
+
+  /** Becomes a version when the turn ends. Throws what is wrong with it. */
+  submitPrd(sessionId: string, document: unknown): void {
+    if (!this.#pending.has(sessionId)) throw new Error('This turn takes no product requirements any more');
+    this.#submitted.set(sessionId, parseGeneratedPrdContent(document));
   }
 
   /** What the ended turn submitted, as a version. Null when its agent asked or told something instead. */
@@ -163,25 +172,26 @@ export class ChatEnginePrd extends EngineUnit {
       this.#pending.get(sessionId) ?? (scope && (await this.readPendingPrdTurn(scope.projectId, scope.threadId)));
     if (pending?.sessionId !== sessionId) return null;
     const { projectId, threadId, harnessId } = pending;
-    this.#pending.delete(sessionId);
+    const submitted = this.#submitted.get(sessionId);
+    this.forgetPrdTurn(sessionId);
     await this.clearPendingPrdTurn(projectId, threadId);
     const { activeStage, humanGate } = this.host.engineeringLifecycle.get(projectId, threadId) ?? {};
     if (activeStage !== 'prd' && humanGate !== 'prd_finalization') return null;
     if (this.#services.engine.getWorkflowState(projectId, threadId)?.stage !== 'drafting') return null;
 
     const answer = (messages ?? (await this.#loadMessages(pending))).findLast(({ role }) => role === 'assistant');
-    if (!answer) return null;
-    if (answer.error) throw new Error(answer.error);
-    const submission = submissionOf(answer);
-    if (submission === undefined) return null;
-    const content = parseGeneratedPrdContent(submission);
+    if (answer?.error) throw new Error(answer.error);
+    const written = submitted ?? (answer && submissionOf(answer));
+    if (written === undefined) return null;
+    const content = parseGeneratedPrdContent(written);
     const document = await this.createPrdDraftFromContent({ ...pending, harnessId, content });
-    await this.host.threadManager.upsertMessages(
-      projectId,
-      threadId,
-      [withReadableAnswer(answer, document)],
-      sessionId,
-    );
+    if (answer && !submitted)
+      await this.host.threadManager.upsertMessages(
+        projectId,
+        threadId,
+        [withReadableAnswer(answer, document)],
+        sessionId,
+      );
     await this.#announce(document, sessionId);
     return document;
   }

@@ -1,4 +1,6 @@
-import { PRD_DOCUMENT_JSON_SCHEMA } from '../../../lib/planning/prd-content.ts';
+import { PRODUCT_REQUIREMENTS_DOCUMENT_TOOL_NAME } from '../../../lib/planning/document-contracts.ts';
+
+export const PRD_UTILITY_ID = 'tdl:prd';
 
 /** Writes the requirements of a product. */
 export const PRD_GENERATION_SYSTEM_PROMPT = [
@@ -11,8 +13,8 @@ export const PRD_GENERATION_SYSTEM_PROMPT = [
 export const PRD_DISCUSSION_SYSTEM_PROMPT = [
   PRD_GENERATION_SYSTEM_PROMPT,
   'Ask the user through the question tool about product decisions that are theirs: few questions at a time, the most important first, each with options and the one you recommend. Ask nothing that the project, a finalized Brainstorm or an earlier answer settles.',
-  'While decisions are missing, go on with the interview and submit nothing. Once you are aligned, or when the user wants a change of the document, submit the complete document: your whole answer is then one JSON object, without a word before or after it and without a code fence. The app stores it as the next version for the user to review.',
-  `The object follows this schema:\n${JSON.stringify(PRD_DOCUMENT_JSON_SCHEMA)}`,
+  `While decisions are missing, go on with the interview and submit nothing. Once you are aligned, or when the user wants a change of the document, submit the complete document: activate the utility \`${PRD_UTILITY_ID}\` with \`tdl_util_init\` to read its schema, and invoke its operation \`${PRODUCT_REQUIREMENTS_DOCUMENT_TOOL_NAME}\` with the whole document as input. It answers with what is wrong, and then wants the whole corrected document.`,
+  'The app stores the document as the next version for the user to review when your turn ends. Once it was accepted, end with one sentence and do not repeat it. Only where you have no such tools, your answer is the document itself, as one JSON object.',
 ].join('\n\n');
 
 export const PRD_OPENING =

@@ -1,11 +1,14 @@
 import { errorText } from '../../../lib/error-text.ts';
+import { PRODUCT_REQUIREMENTS_DOCUMENT_TOOL_NAME } from '../../../lib/planning/document-contracts.ts';
+import { PRD_DOCUMENT_JSON_SCHEMA } from '../../../lib/planning/prd-content.ts';
 import type { AgentMessage } from '../../../lib/types/agent-message.ts';
 import type { SessionRecord } from '../../../lib/types/session.ts';
 import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
 import type { DocumentTurn, DocumentTurnKind, StartingTurn } from '../../chat/chat-engine/workflows/document-turns.ts';
+import { turnSkill } from '../documents/turn-skill.ts';
 import type { ChatEnginePrd } from './chat-engine-prd.ts';
 import type { PrdEngine } from './prd-engine.ts';
-import { PRD_DISCUSSION_SYSTEM_PROMPT } from './prd-prompts.ts';
+import { PRD_DISCUSSION_SYSTEM_PROMPT, PRD_UTILITY_ID } from './prd-prompts.ts';
 
 /** The thread's own turns, while its product requirements are drafted: an interview that may end with the document. */
 export class PrdTurns implements DocumentTurnKind {
@@ -35,7 +38,30 @@ export class PrdTurns implements DocumentTurnKind {
       ...(modelId && { modelId }),
     });
     const context = this.#prd.documentContext(projectId, threadId);
-    return { prompt: { prdDiscussionPrompt: `${PRD_DISCUSSION_SYSTEM_PROMPT}\n\n${context}` } };
+    return {
+      prompt: { prdDiscussionPrompt: `${PRD_DISCUSSION_SYSTEM_PROMPT}\n\n${context}` },
+      utilities: [
+        turnSkill(
+          { harnessId, projectId, threadId },
+          {
+            id: PRD_UTILITY_ID,
+            name: 'Product requirements',
+            description:
+              'Submit the complete product requirements document of this thread, or a complete revision of it.',
+            instructions: `Invoke \`${PRODUCT_REQUIREMENTS_DOCUMENT_TOOL_NAME}\` with the whole document as input, never with a part of it.`,
+            operation: {
+              name: PRODUCT_REQUIREMENTS_DOCUMENT_TOOL_NAME,
+              description: 'Submits a complete document. It becomes the next version that the user reviews.',
+              inputSchema: PRD_DOCUMENT_JSON_SCHEMA,
+            },
+            invoke: async (document) => {
+              this.#prd.submitPrd(sessionId, document);
+              return 'Accepted. It is stored for the user to review when this turn ends.';
+            },
+          },
+        ),
+      ],
+    };
   }
 
   async end({ sessionId, projectId, threadId }: SessionRecord, messages: readonly AgentMessage[]): Promise<boolean> {

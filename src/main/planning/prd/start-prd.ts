@@ -1,12 +1,14 @@
 import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
 import { ChatEnginePrd } from './chat-engine-prd.ts';
-import type { PrdServices } from './chat-engine-prd.ts';
+import type { Planning } from '../planning.ts';
 import { PrdTurns } from './prd-turns.ts';
 
+type StartedWith = Pick<Planning, 'prds' | 'brainstorms' | 'files'>;
+
 /** Has agents write product requirements. */
-export function startPrd(chatEngine: ChatEngine, services: PrdServices): ChatEnginePrd {
-  const prd = new ChatEnginePrd(chatEngine, services);
+export function startPrd(chatEngine: ChatEngine, { prds, brainstorms, files }: StartedWith): ChatEnginePrd {
+  const prd = new ChatEnginePrd(chatEngine, { engine: prds, brainstorms, files });
   chatEngine.addUnits({ prd });
-  chatEngine.state.documentTurnKinds.push(new PrdTurns(chatEngine, services.engine, prd));
+  chatEngine.state.documentTurnKinds.push(new PrdTurns(chatEngine, prds, prd));
   return prd;
 }
