@@ -5,9 +5,11 @@ import type { AssignmentPartners } from './assignments/assignment-partners.ts';
 import { ChatEngineAssignmentRun } from './assignments/chat-engine-assignment-run.ts';
 import { startAssignments } from './assignments/start-assignments.ts';
 import { BrainstormEngine } from './brainstorm/brainstorm-engine.ts';
+import { startBrainstorm } from './brainstorm/start-brainstorm.ts';
 import { registerEngineeringLifecycleHandlers } from './channels/lifecycle-handlers.ts';
 import { FeatureFiles } from './documents/feature-files.ts';
 import { PrdEngine } from './prd/prd-engine.ts';
+import { startPrd } from './prd/start-prd.ts';
 import type { PrototypePreviewService } from './prototypes/prototype-preview-service.ts';
 import { startPrototypes } from './prototypes/start-prototypes.ts';
 import { SpecEngine } from './specs/spec-engine.ts';
@@ -52,6 +54,8 @@ export async function startPlanning(core: Core, _utilities: Utilities | undefine
   };
   startAssignments(core, planning);
   startSpecs(chatEngine, planning);
+  const prd = startPrd(chatEngine, planning);
+  await startBrainstorm(chatEngine, planning, prd);
   registerEngineeringLifecycleHandlers({
     ...core,
     lifecycle: chatEngine.engineeringLifecycle,
