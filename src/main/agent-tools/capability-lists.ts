@@ -1,5 +1,6 @@
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { applicationAgentTools } from '../../lib/planning/application-tools.ts';
 import type { CapabilityEntry, CapabilityLists, ContextCapabilities } from '../../lib/types/tools/capability.ts';
 import type { Utility } from '../../lib/types/utility.ts';
 import { validateBoundedString, validateEntityId } from '../../lib/validation.ts';
@@ -17,7 +18,7 @@ const LOAD_APP_SERVERS_ONLY: ReadonlySet<string> = new Set(['claude-code', 'clin
 export function serveCapabilityLists(core: Core, { registry, gateway }: Pick<Utilities, 'registry' | 'gateway'>): void {
   const { ipc, chatEngine, threadCreation, threadManager, projectManager, accountRegistry } = core;
   const discovery = new CapabilityDiscoveryService();
-  const catalogs = new ToolCatalogs(chatEngine, () => gateway.servedTools());
+  const catalogs = new ToolCatalogs(chatEngine, () => applicationAgentTools(gateway.servedTools()));
 
   async function listContextCapabilities(
     projectId: string,

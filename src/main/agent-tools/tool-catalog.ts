@@ -1,4 +1,4 @@
-import type { GatewayToolDefinition } from '../../lib/gateway/tool-definition.ts';
+import type { ApplicationTool } from '../../lib/planning/application-tools.ts';
 import type {
   ToolCatalog,
   ToolCatalogContext,
@@ -22,10 +22,10 @@ interface Inspection {
 /** What the tool inspector shows. A repeat visit starts no harness. */
 export class ToolCatalogs {
   readonly #engine: ChatEngine;
-  readonly #appTools: () => readonly GatewayToolDefinition[];
+  readonly #appTools: () => readonly ApplicationTool[];
   readonly #cache = new Map<string, { catalog: ToolCatalog; at: number; models: unknown }>();
 
-  constructor(engine: ChatEngine, appTools: () => readonly GatewayToolDefinition[]) {
+  constructor(engine: ChatEngine, appTools: () => readonly ApplicationTool[]) {
     this.#engine = engine;
     this.#appTools = appTools;
   }
@@ -95,14 +95,7 @@ export class ToolCatalogs {
     };
     const inspections = await Promise.all(drivers.map(inspect));
     const appRows = drivers.flatMap(({ id: harnessId }) =>
-      appTools.map(({ name, description, inputSchema, sentWhen }): ToolCatalogEntry => ({
-        name,
-        description,
-        inputSchema,
-        source: 'application',
-        sentWhen,
-        harnessId,
-      })),
+      appTools.map((tool): ToolCatalogEntry => ({ ...tool, source: 'application', harnessId })),
     );
     return {
       context,

@@ -89,6 +89,8 @@ export interface ToolCatalogContext {
 
 export interface ToolCatalogEntry {
   name: string;
+  /** Of a contract that the harness delivers as the result of a turn. */
+  transportName?: 'StructuredOutput';
   description: string;
   inputSchema: Readonly<Record<string, unknown>>;
   source: 'application' | 'harness';
