@@ -53,6 +53,8 @@ interface Entry {
   sent: readonly SentDraft[];
   /** What the main process has or is being sent; absent while that is not known. */
   saved?: string | null;
+  /** How many saves are on their way. */
+  saving: number;
   /** The last save failed, and the writer was told. */
   failing?: boolean;
   drafting: boolean;
@@ -74,7 +76,8 @@ export class Drafts {
     api.on('thread:draftUpdated', (_projectId, threadId, drafting, draftJson) => {
       const entry = this.#entries.get(threadId);
       const json = draftJson ?? null;
-      if (!entry || json === entry.saved || entry.timer) return;
+      // Each save comes back as such an event. One that is on its way is newer than what this tells.
+      if (!entry || json === entry.saved || entry.timer || entry.saving > 0) return;
       entry.saved = json;
       entry.drafting = drafting;
       entry.draft.set(parseDraft(json));
@@ -98,7 +101,7 @@ export class Drafts {
     const saved = parseJson(json ?? '{}');
     const left = [isRecord(saved) && saved.sent, readSent(threadId)].flatMap(readSentDrafts);
     const sent = [...new Map(left.map((each) => [each.id, each])).values()];
-    const entry: Entry = { projectId, draft: new Store(draft), sent, drafting: !isEmpty(draft) };
+    const entry: Entry = { projectId, draft: new Store(draft), sent, saving: 0, drafting: !isEmpty(draft) };
     this.#entries.set(threadId, entry);
     if (sent.length > 0) void this.#recover(threadId, entry);
     return entry;
@@ -188,10 +191,13 @@ export class Drafts {
     entry.drafting = !isEmpty(draft);
     if (json === entry.saved) return forgetUnsaved(entry.projectId, threadId);
     entry.saved = json;
+    entry.saving++;
     try {
       await this.#api.invoke('thread:setDraftState', entry.projectId, threadId, entry.drafting, json ?? '');
     } catch (error) {
       return this.#retry(threadId, entry, error);
+    } finally {
+      entry.saving--;
     }
     if (jsonOf(entry) === json) forgetUnsaved(entry.projectId, threadId);
     if (entry.failing) this.#notices.dismiss(`draft-${threadId}`);
