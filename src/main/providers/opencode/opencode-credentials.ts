@@ -60,7 +60,8 @@ export async function resolveOpenCodeV2LogoutCredential(
   hints: LogoutHints,
   environment: AccountEnvironment,
 ): Promise<LogoutTarget> {
-  const target = canonicalOpenCodeIntegrationId(providerId);
+  const target =
+    (await resolveOpenCodeV2StoredIntegration(providerId, environment)) ?? canonicalOpenCodeIntegrationId(providerId);
   // The id names one credential; when that is gone, no other may go in its place.
   if (hints.credential) return { target, credential: hints.credential };
   const rows = (await readOpenCodeV2StoredCredentials(environment)).filter((row) => row.integrationId === target);
@@ -86,6 +87,8 @@ export async function sweepOpenCodeCredentials(
     const kept = all.filter(([key]) => !candidates.has(key.toLowerCase()) && !candidates.has(accountId(key)));
     if (kept.length < all.length) await write(`${JSON.stringify(Object.fromEntries(kept), null, 2)}\n`);
   }
+  // Those of an OpenCode that Windows runs in its Linux lie there; what this system has is another one's.
+  if ((await readHarnessHomeFile(resolvedOpenCodeCommand(), HOME_FILE)) !== undefined) return;
   const rows = refused ? await readOpenCodeV2StoredCredentials(environment) : [];
   const own = rows.filter(({ integrationId }) => current.includes(integrationId.toLowerCase()));
   const isAlone = own.length > 0 && own.every(({ id }) => id === credential);
