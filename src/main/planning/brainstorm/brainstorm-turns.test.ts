@@ -1,0 +1,133 @@
+import { mkdir, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { expect, test, vi } from 'vitest';
+import { brainstormDocumentQuestion, CREATE_DOCUMENT_ANSWER } from '../../../lib/planning/brainstorm-question.ts';
+import { answer, ScriptedDriver } from '../../chat/chat-engine/scripted-driver.ts';
+import type { TurnScript } from '../../chat/chat-engine/scripted-driver.ts';
+import { TEST_PROJECT as P, testEngine } from '../../chat/chat-engine/test-engine.ts';
+import { FeatureFiles } from '../documents/feature-files.ts';
+import { PrdEngine } from '../prd/prd-engine.ts';
+import { startPrd } from '../prd/start-prd.ts';
+import { BrainstormEngine } from './brainstorm-engine.ts';
+import { ChatEngineBrainstormReview } from './chat-engine-brainstorm-review.ts';
+import { startBrainstorm } from './start-brainstorm.ts';
+import { testBrainstorm } from './test-brainstorm.ts';
+
+const T = 'thread';
+const written = (title: string) => answer(`Here it is:\n${JSON.stringify(testBrainstorm(title))}`);
+
+async function start() {
+  const driver = new ScriptedDriver({ capabilities: { interactivePermissions: true } });
+  const chat = await testEngine([driver]);
+  const { engine: host, events } = chat;
+  await chat.createThread(T);
+  const files = new FeatureFiles(host.storage, host.database);
+  const brainstorms = new BrainstormEngine(host.database, files);
+  const prds = new PrdEngine(host.database, files);
+  const previews = new Map<string, string>();
+  const planning = {
+    files,
+    brainstorms,
+    prds,
+    prototypePreviews: { register: (slug: string, folder: string) => void previews.set(slug, folder) },
+  };
+  const brainstorm = await startBrainstorm(host, planning, startPrd(host, planning));
+  const status = async () => (await host.threadManager.getThread(P, T))?.status;
+  const ready = (version: number) =>
+    vi.waitFor(() => expect(events).toContainEqual(expect.objectContaining({ type: 'brainstorm.ready', version })));
+  /** An interview turn that saves notes and asks for its document. */
+  const interview =
+    (version: number, notes: string): TurnScript =>
+    async (turn) => {
+      turn.accept();
+      const review = host.units['brainstorm-review'];
+      if (review instanceof ChatEngineBrainstormReview)
+        await review.saveBrainstormAlignmentNotes(P, T, turn.sessionId, notes);
+      const requestId = `approve-${turn.prompt.userMessageId}`;
+      const questions = [
+        { prompt: brainstormDocumentQuestion(version), options: [CREATE_DOCUMENT_ANSWER, 'Continue discussion'] },
+      ];
+      driver.emit({ type: 'question.asked', sessionId: turn.sessionId, requestId, questions });
+      await vi.waitFor(() => expect(driver.replies.some((reply) => reply.requestId === requestId)).toBe(true));
+      turn.complete(turn.say('Understood.'));
+      turn.idle();
+    };
+  const reply = async (text: string) => {
+    const card = await vi.waitFor(async () => {
+      const [asked] = await host.units['questions-ask'].listQuestions(P, T);
+      if (!asked) throw new Error('Nothing was asked yet.');
+      return asked;
+    });
+    await host.answerQuestion(P, T, card.requestId, [[text]]);
+  };
+  return { chat, host, driver, events, brainstorm, brainstorms, files, previews, status, ready, interview, reply };
+}
+
+test('an approved interview becomes the next version, once and only by the user', async () => {
+  const app = await start();
+  await using _chat = app.chat;
+  const { driver, host, brainstorm, brainstorms, files, events, status, ready, interview, reply } = app;
+  const unlabelled = testBrainstorm('Lists');
+  unlabelled.sections = unlabelled.sections.map((section) => ({ ...section, markdown: 'No labels here' }));
+  driver.play(interview(1, 'Offline first.'), answer(JSON.stringify(unlabelled)), written('Shared lists'));
+
+  await expect(brainstorm.chooseBrainstormEntry(P, T, 'brainstorm')).resolves.toBeNull();
+  expect(driver.prompts[0]?.systemPrompt).toContain('Alignment round for Brainstorm v1');
+  await reply('Yes, create the document.');
+  await ready(1);
+  expect(await status()).toBe('spec');
+  expect(brainstorms.getActive(P, T)).toMatchObject({ version: 1, content: { title: 'Shared lists' } });
+  const [, first, repair] = driver.prompts;
+  expect(first?.text).toContain('Current alignment notes:\nOffline first.');
+  expect(repair?.text).toContain('Brainstorm research is incomplete: evidence confidence labels');
+  expect(repair?.text).toContain('err-brainstorm/attempt-1-json.json');
+  await expect(files.read(P, T, 'err-brainstorm/attempt-1-json.json')).resolves.toContain('No labels here');
+
+  const shown = (await host.threadManager.loadMessages(P, T)).filter(({ id }) => id.startsWith('brainstorm-research-'));
+  expect(shown).toHaveLength(2);
+  expect(JSON.stringify(shown)).toContain('The Brainstorm session report is ready.');
+  expect(JSON.stringify(events.filter(({ type }) => type === 'brainstorm.trace'))).not.toContain('sections');
+
+  driver.play(interview(2, 'Also on phones.'));
+  const { settings = {} } = (await host.threadManager.getThread(P, T)) ?? {};
+  await host.sendPrompt(P, T, settings, 'What about phones?');
+  await reply('Continue discussion');
+  await vi.waitFor(async () => expect(await status()).toBe('completed'));
+  expect(brainstorms.getActive(P, T)).toMatchObject({ version: 1 });
+
+  // A sketch that the agent wrote becomes part of the document.
+  const folder = join(host.storage.root, '.tdl/specs', files.place(P, T).slug, 'prototypes/L1');
+  await mkdir(folder, { recursive: true });
+  await writeFile(join(folder, 'index.html'), '<h1>Lists</h1>');
+  driver.play(interview(2, 'Also on phones.'), written('Lists everywhere'));
+  await host.sendPrompt(P, T, settings, 'Now it is clear.');
+  await reply(CREATE_DOCUMENT_ANSWER);
+  await ready(2);
+  expect(brainstorms.getActive(P, T)).toMatchObject({
+    content: { title: 'Lists everywhere', prototypes: [{ id: 'L1', fidelity: 'lofi', title: 'Prototype L1' }] },
+  });
+  expect(app.previews.size).toBe(1);
+});
+
+test('a stopped report leaves the thread interrupted, and one that fails says why', async () => {
+  const app = await start();
+  await using _chat = app.chat;
+  const { driver, host, brainstorm, status, interview, reply } = app;
+  driver.play(interview(1, 'Offline first.'), (turn) => turn.accept());
+  await brainstorm.chooseBrainstormEntry(P, T, 'brainstorm');
+  await reply(CREATE_DOCUMENT_ANSWER);
+  await vi.waitFor(() => expect(driver.prompts).toHaveLength(2));
+  await host.abort(P, T);
+  await vi.waitFor(async () => expect(await status()).toBe('interrupted'));
+
+  const { settings = {} } = (await host.threadManager.getThread(P, T)) ?? {};
+  driver.play(interview(1, 'Offline only.'), (turn) => turn.fail('The model is gone'));
+  await host.sendPrompt(P, T, settings, 'Again, please.');
+  await reply(CREATE_DOCUMENT_ANSWER);
+  await vi.waitFor(async () =>
+    expect(await host.threadManager.getThread(P, T)).toMatchObject({
+      status: 'failed',
+      lastError: 'The model is gone',
+    }),
+  );
+});
