@@ -9,6 +9,7 @@ import { EngineUnit } from '../../chat/chat-engine/engine-unit.ts';
 import type { SpecRequest } from '../../chat/chat-engine/workflows/spec-units.ts';
 import { formatOpenAnnotations } from '../documents/annotations.ts';
 import type { FeatureFiles } from '../documents/feature-files.ts';
+import type { ChatEnginePrd } from '../prd/chat-engine-prd.ts';
 import type { PrdEngine } from '../prd/prd-engine.ts';
 import type { BrainstormAlignmentNotes } from './alignment-notes.ts';
 import { brainstormFile } from './brainstorm-engine.ts';
@@ -46,8 +47,7 @@ export interface BrainstormTurnServices {
   research: ResearchConversations;
   review: ChatEngineBrainstormReview;
   generator: ChatEngineBrainstormGenerate;
-  /** A Brainstorm that came before product requirements is finalized. */
-  draftPrd: (projectId: string, threadId: string) => void;
+  prd: Pick<ChatEnginePrd, 'draftPrd'>;
 }
 
 class StoppedByUserError extends Error {}
@@ -302,7 +302,7 @@ export class ChatEngineBrainstorm extends EngineUnit {
     settings: ThreadSettings | undefined,
     finalize: () => Promise<BrainstormDocument>,
   ): Promise<BrainstormDocument | EngineeringSpec> {
-    const { prds, draftPrd } = this.#services;
+    const { prds, prd } = this.#services;
     const { engineeringLifecycle: lifecycle, threadManager } = this.host;
     const document = await finalize();
     const { humanGate, resumeToken } = lifecycle.get(projectId, threadId) ?? {};
@@ -311,7 +311,7 @@ export class ChatEngineBrainstorm extends EngineUnit {
         lifecycle.resume(projectId, threadId, resumeToken, 'continue', 'prd');
       prds.beginDrafting(projectId, threadId);
       await threadManager.setStatus(projectId, threadId, 'planning', { read: false });
-      draftPrd(projectId, threadId);
+      prd.draftPrd(projectId, threadId);
       return document;
     }
     if (resumeToken && (humanGate === 'prototype_selection' || humanGate === 'brainstorm_finalization')) {

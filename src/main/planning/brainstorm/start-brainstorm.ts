@@ -15,19 +15,14 @@ type StartedWith = Pick<Planning, 'brainstorms' | 'files' | 'prds'> & { prototyp
 export async function startBrainstorm(
   chatEngine: ChatEngine,
   { brainstorms: engine, files, prds, prototypePreviews: previews }: StartedWith,
-  prd: Pick<ChatEnginePrd, 'generatePrd'>,
+  prd: Pick<ChatEnginePrd, 'draftPrd'>,
 ): Promise<ChatEngineBrainstorm> {
-  const { log, state, threadStopped } = chatEngine;
+  const { state, threadStopped } = chatEngine;
   const notes = new BrainstormAlignmentNotes(chatEngine.storage);
   const research = new ResearchConversations(chatEngine);
   const review = new ChatEngineBrainstormReview(chatEngine, { engine, notes, files });
   const generator = new ChatEngineBrainstormGenerate(chatEngine, { files, research, review, previews });
-  const draftPrd = (projectId: string, threadId: string): void => {
-    prd
-      .generatePrd(projectId, threadId)
-      .catch((error: unknown) => log.error('The PRD after a Brainstorm was not written:', { threadId }, error));
-  };
-  const services = { engine, prds, notes, files, research, review, generator, draftPrd };
+  const services = { engine, prds, prd, notes, files, research, review, generator };
   const brainstorm = new ChatEngineBrainstorm(chatEngine, services);
   chatEngine.addUnits({ brainstorm, 'brainstorm-review': review, 'brainstorm-generate': generator });
   state.documentTurnKinds.push(new InterviewTurns(chatEngine, engine, prds, review, brainstorm));

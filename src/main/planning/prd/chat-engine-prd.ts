@@ -15,6 +15,7 @@ import type {
 } from '../../../lib/types/planning/prd.ts';
 import type { ThreadSettings } from '../../../lib/types/thread.ts';
 import { isRecord } from '../../../lib/validation.ts';
+import { isThreadBusyStatus } from '../../../lib/workspace/thread-status.ts';
 import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
 import { EngineUnit } from '../../chat/chat-engine/engine-unit.ts';
 import { prdRepairInstruction } from '../../chat/chat-engine/pure/document-repair.ts';
@@ -75,15 +76,26 @@ export class ChatEnginePrd extends EngineUnit {
     });
   }
 
-  /** The user chose how the requirements begin. An agent goes on from there. */
+  /** The user chose how the requirements begin. An agent goes on from there: it brainstorms, writes at once, or asks. */
   async choosePrdEntry(projectId: string, threadId: string, choice: PrdEntryChoice): Promise<PrdWorkflowState> {
-    const { engine } = this.#services;
-    const isNew = engine.ensureWorkflow(projectId, threadId).stage === 'choice_pending';
+    const { engine, brainstorms } = this.#services;
     const workflow = engine.chooseEntry(projectId, threadId, choice);
-    if (!isNew || workflow.stage !== 'drafting') return workflow;
     const thread = await this.host.threadManager.getThread(projectId, threadId);
-    if (thread?.settings) await this.host.sendInternalPrompt(projectId, threadId, thread.settings, PRD_OPENING);
+    if (!thread?.settings || isThreadBusyStatus(thread.status)) return workflow;
+    if (workflow.stage === 'brainstorming' && !brainstorms.getActive(projectId, threadId)) {
+      await this.host.units.brainstorm?.chooseBrainstormEntry(projectId, threadId, 'brainstorm');
+    } else if (workflow.stage === 'drafting' && !workflow.activePrdId) {
+      if (brainstorms.getWorkflowState(projectId, threadId)?.stage === 'finalized') this.draftPrd(projectId, threadId);
+      else await this.host.sendInternalPrompt(projectId, threadId, thread.settings, PRD_OPENING);
+    }
     return workflow;
+  }
+
+  /** Everything is agreed on, so nobody needs to wait for the document. */
+  draftPrd(projectId: string, threadId: string): void {
+    this.generatePrd(projectId, threadId).catch((error: unknown) =>
+      this.host.log.error('The PRD after a Brainstorm was not written:', { threadId }, error),
+    );
   }
 
   /** The one way from written content to a version: an open draft is revised. */

@@ -1,5 +1,9 @@
 import type { PendingQuestionRequest } from '../../../../lib/types/pending-question.ts';
-import type { BrainstormContent, BrainstormDocument } from '../../../../lib/types/planning/brainstorm.ts';
+import type {
+  BrainstormContent,
+  BrainstormDocument,
+  BrainstormEntryChoice,
+} from '../../../../lib/types/planning/brainstorm.ts';
 import type { PrdContent, PrdDocument } from '../../../../lib/types/planning/prd.ts';
 import type { ThreadSettings } from '../../../../lib/types/thread.ts';
 
@@ -8,6 +12,8 @@ export interface PlanningUnits {
   brainstorm?: {
     /** What the thread implements when it has no specification. */
     implementationBrainstormContract(projectId: string, threadId: string): Promise<BrainstormDocument | null>;
+    /** Begins the interview, or writes the specification at once. */
+    chooseBrainstormEntry(projectId: string, threadId: string, choice: BrainstormEntryChoice): Promise<unknown>;
     /** Writes the first report when there is none. */
     createBrainstormSessionReport(projectId: string, threadId: string, note: string): Promise<BrainstormDocument>;
   };
