@@ -1,9 +1,8 @@
 import type { ProviderIssue } from '../../../lib/provider-issue.ts';
-import type { MessageReference, UserPresentation } from '../../../lib/types/agent-message.ts';
-import type { AssignmentStatus } from '../../../lib/types/planning/assignment.ts';
+import type { MessageReference } from '../../../lib/types/agent-message.ts';
 import type { AgentDriver } from '../../../lib/types/driver.ts';
 import type { SessionRecord } from '../../../lib/types/session.ts';
-import type { Thread, ThreadSettings } from '../../../lib/types/thread.ts';
+import type { ThreadSettings } from '../../../lib/types/thread.ts';
 import type { ChatEngine } from './chat-engine.ts';
 import { ChatEngineCapacityContinue } from './waits/chat-engine-capacity-continue.ts';
 import { ChatEngineDirectReply } from './side-chats/chat-engine-direct-reply.ts';
@@ -46,79 +45,12 @@ import type { ChatEngineDeliverables } from './utilities/chat-engine-deliverable
 import type { ChatEngineSearchNudges } from './utilities/chat-engine-search-nudges.ts';
 import type { ChatEngineUtilities } from './utilities/chat-engine-utilities.ts';
 import { ChatEngineUtilitiesTools } from './utilities/chat-engine-utilities-tools.ts';
-import type { TransferWorkers } from './threads/thread-release.ts';
+import type { AssignmentUnits } from './workflows/assignment-units.ts';
 import type { SpecUnits } from './workflows/spec-units.ts';
 import type { PlanningUnits } from './workflows/planning-units.ts';
 
-export interface AssignmentTask {
-  id: string;
-  owner: 'senior' | 'worker';
-  threadId?: string;
-  status: string;
-}
-
-export interface ActiveAssignment {
-  id: string;
-  status: AssignmentStatus;
-  auditCycle?: { status: string };
-  content: { tasks: readonly AssignmentTask[] };
-}
-
-export interface AssignmentReport {
-  status: 'failed' | 'blocked';
-  summary: string;
-  evidence: string[];
-  reportedAt: number;
-}
-
 /** Units that an installation may do without; their callers leave the feature out. */
-export interface OptionalUnits extends PlanningUnits, SpecUnits {
-  'assignment-workers'?: {
-    /** Messages that were not handed over yet. */
-    readCoordinatorHandoffQueue(projectId: string, threadId: string): Promise<{ items: readonly { id: string }[] }>;
-    /** Tasks whose workers can no longer report may be handed out again. */
-    reconcileUnavailableAssignmentWorkers(assignment: ActiveAssignment): Promise<unknown>;
-  } & Partial<TransferWorkers>;
-  assignment?: {
-    /** The Assignment that the thread coordinates. */
-    getActive(projectId: string, coordinatorThreadId: string): Promise<ActiveAssignment | null | undefined>;
-    /** A repeated operation id changes nothing. */
-    assignTask(assignmentId: string, taskId: string, operationId: string): Promise<{ task: AssignmentTask }>;
-    reportTask(
-      assignmentId: string,
-      taskId: string,
-      threadId: string,
-      report: AssignmentReport,
-      operationId: string,
-    ): Promise<{ assignment: ActiveAssignment; task: AssignmentTask; idempotent: boolean }>;
-    resumeAssignmentAttentionInternal(projectId: string, coordinatorThreadId: string): Promise<void>;
-    /** Whether a message that waited for the coordinator was sent to it. */
-    drainCoordinatorHandoffQueue(projectId: string, coordinatorThreadId: string): Promise<boolean>;
-    assignmentHasActionableTask(assignment: ActiveAssignment): boolean;
-    assignmentQueuedBehindRunningWorkers(assignment: ActiveAssignment): boolean;
-    coordinatorResumePrompt(assignment: ActiveAssignment): string;
-    /** Sends nothing, unless forced, while all is as the coordinator saw it last. Whether it was sent. */
-    sendAssignmentCoordinatorPrompt(
-      assignment: ActiveAssignment,
-      settings: ThreadSettings,
-      prompt: string,
-      presentation?: UserPresentation,
-      force?: boolean,
-    ): Promise<boolean>;
-    assignmentStallNoticeId(assignmentId: string): string;
-    /** Tasks whose workers are at work again lose their resting state. Whether anything changed; never rejects. */
-    reconcileWorkingAssignmentState(thread: Thread): Promise<boolean>;
-  };
-  'assignment-run'?: {
-    ensureAssignmentApi(): Promise<void>;
-    /** Takes a delivered message from the queue of those that wait for the coordinator. */
-    completeCoordinatorHandoff(projectId: string, coordinatorThreadId: string, messageId: string): Promise<void>;
-  };
-  audit?: {
-    promptCoordinatorForAudit(assignment: ActiveAssignment, taskId: string, report: AssignmentReport): Promise<void>;
-    /** Handles its own failure. */
-    resumeInterruptedAssignmentAudit(assignment: ActiveAssignment, fallbackSettings?: ThreadSettings): Promise<void>;
-  };
+export interface OptionalUnits extends AssignmentUnits, PlanningUnits, SpecUnits {
   misc?: {
     /** The next round of a loop. Handles its own failure. */
     continueLoop(projectId: string, threadId: string): Promise<void>;

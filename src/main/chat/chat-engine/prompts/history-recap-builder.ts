@@ -124,10 +124,10 @@ async function loadTranscript(
 }
 
 async function queuedHandoffIds(host: ChatEngine, thread: Thread): Promise<ReadonlySet<string>> {
-  const workers = host.units['assignment-workers'];
-  if (!workers || !isCoordinatorThread(thread)) return new Set();
+  const { assignment } = host.units;
+  if (!assignment || !isCoordinatorThread(thread)) return new Set();
   try {
-    const { items } = await workers.readCoordinatorHandoffQueue(thread.projectId, thread.id);
+    const { items } = await assignment.readCoordinatorHandoffQueue(thread.projectId, thread.id);
     return new Set(items.map(({ id }) => id));
   } catch (error) {
     host.log.error('Coordinator handoff queue could not be excluded from history recap', {

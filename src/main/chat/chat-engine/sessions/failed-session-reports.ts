@@ -32,7 +32,7 @@ export async function reportFailedSession(
     } = await assignment.reportTask(assignmentId, assignmentTaskId, threadId, report, operationId);
     if (!idempotent) await audit?.promptCoordinatorForAudit(updated, task.id, report);
   } else if (assignmentRole === 'coordinator') {
-    const active = await assignment.getActive(projectId, threadId);
+    const active = assignment.getActive(projectId, threadId);
     if (active?.id !== assignmentId) return;
     const [open, ...others] = active.content.tasks.filter(
       (task) =>

@@ -24,7 +24,7 @@ export async function resumePendingWorkflow(
   const { assignment, audit, 'assignment-workers': workers } = host.units;
   // Without a record of who drives what, only an instance that is alone begins.
   const mayDrive = () => claimWorkflowForDrive(host, thread, REASON, threads);
-  const active = await assignment?.getActive(thread.projectId, thread.id);
+  const active = assignment?.getActive(thread.projectId, thread.id);
   if (assignment && active) {
     switch (active.status) {
       case 'draft':

@@ -1,17 +1,19 @@
 import { expect, test, vi } from 'vitest';
+import type { AssignmentTask } from '../../../../lib/types/planning/assignment.ts';
 import type { Thread } from '../../../../lib/types/thread.ts';
 import { answer, ScriptedDriver } from '../scripted-driver.ts';
 import { TEST_PROJECT, testEngine } from '../test-engine.ts';
 import type { TestEngine } from '../test-engine.ts';
-import type { ActiveAssignment, AssignmentTask } from '../units.ts';
 
 const SETTINGS = { harnessId: 'pi' };
 
+type Task = Pick<AssignmentTask, 'id' | 'owner' | 'status'>;
+
 /** An Assignment that the thread coordinates, on whose coordinator nothing acts unless a test says so. */
-function coordinate({ engine }: TestEngine, tasks: AssignmentTask[] = []) {
-  const active: ActiveAssignment = { id: 'a', status: 'running', content: { tasks } };
+function coordinate({ engine }: TestEngine, tasks: Task[] = []) {
+  const active = { id: 'a', status: 'running', content: { tasks } };
   const assignment = {
-    getActive: vi.fn(async () => active),
+    getActive: vi.fn(() => active),
     assignTask: vi.fn(async (_id: string, taskId: string) => ({
       task: { id: taskId, owner: 'senior', status: 'running' } as const,
     })),
@@ -25,7 +27,7 @@ function coordinate({ engine }: TestEngine, tasks: AssignmentTask[] = []) {
     drainCoordinatorHandoffQueue: vi.fn(async () => false),
     assignmentHasActionableTask: vi.fn(() => true),
     assignmentQueuedBehindRunningWorkers: vi.fn(() => false),
-    coordinatorResumePrompt: () => 'Go on with the tasks',
+    coordinatorResumePrompt: async () => 'Go on with the tasks',
     sendAssignmentCoordinatorPrompt: vi.fn(async (..._args: unknown[]) => false),
     assignmentStallNoticeId: (id: string) => `stall-${id}`,
   };
@@ -79,8 +81,8 @@ test('whoever coordinates hears of a turn that failed', async () => {
   await using running = await testEngine([driver]);
   const { engine } = running;
   await running.createThread('thread');
-  const open = (id: string, status: string): AssignmentTask => ({ id, owner: 'senior', status });
-  const fail = async (role: string, tasks: AssignmentTask[], settings = SETTINGS) => {
+  const open = (id: string, status: Task['status']): Task => ({ id, owner: 'senior', status });
+  const fail = async (role: string, tasks: Task[], settings = SETTINGS) => {
     const { assignment, audit } = coordinate(running, tasks);
     engine.database.run(
       "UPDATE threads SET assignment_id = 'a', assignment_task_id = 'own', assignment_role = ? WHERE id = 'thread'",

@@ -1,9 +1,10 @@
 import { errorText } from '../../../../lib/error-text.ts';
+import type { AssignmentPlan } from '../../../../lib/types/planning/assignment.ts';
 import type { Thread, ThreadSettings } from '../../../../lib/types/thread.ts';
 import { AppToasts } from '../../../system/app-toasts.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { MAX_ASSIGNMENT_CONTINUATION_STALLS } from '../engine-limits.ts';
-import type { ActiveAssignment, OptionalUnits } from '../units.ts';
+import type { AssignmentUnits } from './assignment-units.ts';
 
 /** When a turn has ended on a thread that drives a workflow, the workflow goes on. Never rejects. */
 export async function driveWorkflow(host: ChatEngine, { projectId, id: threadId, settings }: Thread): Promise<void> {
@@ -14,7 +15,7 @@ export async function driveWorkflow(host: ChatEngine, { projectId, id: threadId,
     await work().catch((error: unknown) => host.log.error(failure, { projectId, threadId, error: errorText(error) }));
   };
   await attempt('Assignment continuation failed', async () => {
-    const active = await assignment.getActive(projectId, threadId);
+    const active = assignment.getActive(projectId, threadId);
     if (settings && active && ['approved', 'running', 'attention'].includes(active.status)) {
       await continueAssignment(host, assignment, active, { projectId, threadId, settings });
     }
@@ -33,8 +34,8 @@ interface Coordinator {
 /** A coordinator that stops although something waits for it is asked again, and in the end the user is. */
 async function continueAssignment(
   host: ChatEngine,
-  assignment: NonNullable<OptionalUnits['assignment']>,
-  active: ActiveAssignment,
+  assignment: NonNullable<AssignmentUnits['assignment']>,
+  active: AssignmentPlan,
   { projectId, threadId, settings }: Coordinator,
 ): Promise<void> {
   const {
@@ -48,7 +49,7 @@ async function continueAssignment(
   if (await assignment.drainCoordinatorHandoffQueue(projectId, threadId))
     return log.info('Assignment coordinator woken by a queued handoff', ids);
 
-  const prompt = assignment.coordinatorResumePrompt(active);
+  const prompt = await assignment.coordinatorResumePrompt(active);
   const isSent = await assignment.sendAssignmentCoordinatorPrompt(active, settings, prompt);
   const stalled = (stalls.get(active.id) ?? 0) + 1;
   stalls.delete(active.id);
