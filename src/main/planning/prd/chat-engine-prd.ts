@@ -23,6 +23,7 @@ import { brainstormFile } from '../brainstorm/brainstorm-engine.ts';
 import type { BrainstormEngine } from '../brainstorm/brainstorm-engine.ts';
 import { formatOpenAnnotations } from '../documents/annotations.ts';
 import type { FeatureFiles } from '../documents/feature-files.ts';
+import { withReadableAnswer } from '../documents/readable-answer.ts';
 import { generateDocument } from '../generation/generate-document.ts';
 import { GenerationSession } from '../generation/generation-session.ts';
 import { prdFile } from './prd-engine.ts';
@@ -201,7 +202,7 @@ export class ChatEnginePrd extends EngineUnit {
       await this.host.threadManager.upsertMessages(
         projectId,
         threadId,
-        [withReadableAnswer(answer, document)],
+        [withReadableAnswer(answer, readyText(document))],
         sessionId,
       );
     await this.#announce(document, sessionId);
@@ -306,17 +307,8 @@ function jsonOf(text: string): unknown {
   }
 }
 
-/** People read the document where they review it, not as JSON in the conversation. */
-function withReadableAnswer(answer: AgentMessage, { content, version }: PrdDocument): AgentMessage {
-  const text = `${content.title}: product requirements v${version} are ready for review.\n\n${content.summary}`;
-  const id = answer.parts.find(({ type }) => type === 'text')?.id ?? `${answer.id}-prd`;
-  return {
-    ...answer,
-    parts: [
-      ...answer.parts.filter(({ type }) => type !== 'text'),
-      { type: 'text', id, messageID: answer.id, text, phase: 'final_answer' },
-    ],
-  };
+function readyText({ content, version }: PrdDocument): string {
+  return `${content.title}: product requirements v${version} are ready for review.\n\n${content.summary}`;
 }
 
 function modelOf({ harnessId, providerId, modelId }: ThreadSettings) {

@@ -1,5 +1,5 @@
 import { SingleFlight } from '../../../lib/async/single-flight.ts';
-import { formatConversationTranscript } from '../../../lib/conversation/history-recap.ts';
+import { formatConversationTranscript, formatInterviewDecisions } from '../../../lib/conversation/history-recap.ts';
 import { errorText } from '../../../lib/error-text.ts';
 import { SPEC_GENERATION_SCHEMA } from '../../../lib/planning/document-contracts.ts';
 import type { GeneratedOutputError } from '../../../lib/planning/generated-output-error.ts';
@@ -245,10 +245,11 @@ export class ChatEngineSpecLifecycle extends EngineUnit {
 
   async #prompt(projectId: string, threadId: string, settings: ThreadSettings, source: string): Promise<string> {
     const messages = await this.host.threadManager.loadMessages(projectId, threadId);
+    const decisions = formatInterviewDecisions(messages);
     const transcript = formatConversationTranscript(messages, { maxCharacters: MAX_TRANSCRIPT_CHARACTERS });
     // A thread with a single message has said it all in the request.
     const more = messages.length > 1 ? transcript : '';
-    return specGenerationText(source, more, await this.#rejections.lessons(projectId, settings));
+    return specGenerationText(source, decisions, more, await this.#rejections.lessons(projectId, settings));
   }
 }
 

@@ -25,9 +25,10 @@ export const SPEC_FROM_PRD_REQUEST =
   'Generate the engineering specification from the finalized product requirements document and, when there is one, the finalized Brainstorm. Do not repeat questions of product discovery that they resolve.';
 
 /** What the session reads beside the request itself. */
-export function specGenerationText(source: string, transcript: string, lessons: string): string {
+export function specGenerationText(source: string, decisions: string, transcript: string, lessons: string): string {
   return [
     `Request:\n${source}`,
+    decisions && `Authoritative interview decisions:\n${decisions}`,
     transcript &&
       `The conversation so far, in which the user may have decided more:\n<conversation>\n${transcript}\n</conversation>`,
     lessons,

@@ -8,6 +8,8 @@ import { buildSpecRevisionSystemPrompt } from '../../chat/chat-engine/prompts/sy
 import { specRepairInstruction } from '../../chat/chat-engine/pure/document-repair.ts';
 import type { DocumentTurn, DocumentTurnKind, StartingTurn } from '../../chat/chat-engine/workflows/document-turns.ts';
 import { formatOpenAnnotations } from '../documents/annotations.ts';
+import { withReadableAnswer } from '../documents/readable-answer.ts';
+import type { RejectedAttempt } from '../generation/generate-document.ts';
 import { readGeneratedOutput } from '../generation/generation-session.ts';
 import type { ChatEngineSpecAuthoring } from './chat-engine-spec-authoring.ts';
 import type { ChatEngineSpecLifecycle } from './chat-engine-spec-lifecycle.ts';
@@ -88,12 +90,23 @@ export class SpecTurns implements DocumentTurnKind {
       await spec.finalizeInitialSpec(submitted, { settings: thread.settings, sessionId });
       return true;
     }
-    if (!this.#isStage(projectId, threadId)) return false;
-    if (this.#services.specs.getActive(projectId, threadId))
-      return revision?.sessionId === sessionId && this.#takeRevision(revision, messages);
+    const active = this.#services.specs.getActive(projectId, threadId);
+    if (!thread?.settings || !this.#isStage(projectId, threadId)) return false;
+    if (active && revision?.sessionId !== sessionId) return false;
+    const owner = { projectId, threadId, sessionId, settings: thread.settings };
+    const answer = messages.findLast(({ role }) => role === 'assistant');
+    const outcome = answer && readAnswer(answer, !active && thread.settings.assignmentMode === true);
+    if (answer && outcome?.content) {
+      const written = await this.#publish(owner, outcome.content);
+      const text = `Version ${written.version} of the specification is ready for review.\n\n${written.content.resolutionSummary}`;
+      await this.#host.threadManager.upsertMessages(projectId, threadId, [withReadableAnswer(answer, text)], sessionId);
+      return true;
+    }
+    if (active && !outcome?.rejected) return false;
     await this.#host.threadManager.setStatus(projectId, threadId, 'planning');
-    // The thread shows how it fares.
-    void spec.ensureInitialSpec(projectId, threadId).catch(() => {});
+    // Writing takes minutes. The thread shows how it fares.
+    if (outcome?.rejected && active) void this.#mend(owner, outcome.rejected, outcome.format);
+    else void spec.ensureInitialSpec(projectId, threadId).catch(() => {});
     return true;
   }
 
@@ -160,44 +173,45 @@ export class SpecTurns implements DocumentTurnKind {
       : specs.createDraft(projectId, threadId, content, provenance);
   }
 
-  /** An agent without the app's tools ends its turn with the document. Any other answer is part of the conversation. */
-  async #takeRevision(revision: PendingSpecRevision, messages: readonly AgentMessage[]): Promise<boolean> {
-    const message = messages.findLast(({ role }) => role === 'assistant');
-    if (!message || message.error) return false;
-    const output = readGeneratedOutput(message);
-    try {
-      await this.#publish(revision, readGeneratedSpec(output, false));
-      return true;
-    } catch (error) {
-      if (!(error instanceof GeneratedSpecOutputError) || !isMeantAsSpec(output.value, output.text)) return false;
-      const { projectId, threadId, settings } = revision;
-      const rejected = { projectId, threadId, settings, error, attempt: 1, format: output.format };
-      await this.#host.threadManager.setStatus(projectId, threadId, 'planning');
-      void this.#mend(revision, await this.#units.spec.prepareRejectedSpecRepair(rejected));
-      return true;
-    }
-  }
-
-  async #mend(revision: PendingSpecRevision, rejected: GeneratedSpecOutputError): Promise<void> {
-    const { projectId, threadId, settings } = revision;
+  /** Finishes a revision that the thread's own agent did not get right. */
+  async #mend(owner: Owner, error: GeneratedSpecOutputError, format: RejectedAttempt['format']): Promise<void> {
+    const { projectId, threadId, settings } = owner;
+    const { spec, lifecycle } = this.#units;
     try {
       const source = 'Complete the revision of the specification that the conversation led to.';
-      const content = await this.#units.lifecycle.write({ projectId, threadId, settings, source, rejected });
-      await this.#publish(revision, content);
-    } catch (error) {
-      this.#host.log.error('Specification revision failed', { projectId, threadId, error: errorText(error) });
+      const rejected = await spec.prepareRejectedSpecRepair({
+        projectId,
+        threadId,
+        settings,
+        error,
+        attempt: 1,
+        format,
+      });
+      await this.#publish(owner, await lifecycle.write({ projectId, threadId, settings, source, rejected }));
+    } catch (failure) {
+      const message = errorText(failure);
+      this.#host.log.error('Specification revision failed', { projectId, threadId, error: message });
       if (await this.#host.threadManager.wasStoppedByUser(projectId, threadId)) return;
-      await this.#host.threadManager.setStatus(projectId, threadId, 'failed', { read: false, error: errorText(error) });
+      await this.#host.threadManager.setStatus(projectId, threadId, 'failed', { read: false, error: message });
     }
   }
 
-  async #publish(revision: PendingSpecRevision, content: EngineeringSpecContent): Promise<void> {
-    const spec = await this.#store(revision, content);
-    await this.#units.spec.finalizeInitialSpec(spec, revision);
+  async #publish(owner: Owner, content: EngineeringSpecContent): Promise<EngineeringSpec> {
+    return this.#units.spec.finalizeInitialSpec(await this.#store(owner, content), owner);
   }
 }
 
-/** Whether a refused answer was to be the specification, and not some other JSON that the agent quotes. */
-function isMeantAsSpec(value: unknown, text: string): boolean {
-  return isRecord(value) ? 'phases' in value : text.includes('"phases"') && text.includes('"resolutionSummary"');
+/** An agent without the app's tools ends its turn with the document. Any other answer is part of the conversation. */
+function readAnswer(answer: AgentMessage, assignmentRequired: boolean) {
+  if (answer.error) return undefined;
+  const output = readGeneratedOutput(answer);
+  const { format, value, text } = output;
+  if (format === 'json' && !(text.includes('"phases"') && text.includes('"resolutionSummary"'))) return undefined;
+  if (format === 'structured' && !(isRecord(value) && 'phases' in value)) return undefined;
+  try {
+    return { content: readGeneratedSpec(output, assignmentRequired), format };
+  } catch (error) {
+    if (error instanceof GeneratedSpecOutputError) return { rejected: error, format };
+    throw error;
+  }
 }
