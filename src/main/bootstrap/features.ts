@@ -31,7 +31,9 @@ export async function installFeatures(core: Core, install: Install): Promise<voi
   const memory = await install('memory', import('../memory/install.ts'), (it) => it.installMemory(core, utilities));
   await install('diagnostics', import('../diagnostics/install.ts'), (it) => it.installDiagnostics(core, memory?.usage));
   await install('assistants', import('../assistants/install.ts'), (it) => it.installAssistants(core, utilities));
-  await install('planning', import('../planning/install.ts'), (it) => it.installPlanning(core, utilities));
+  await install('planning', import('../planning/install.ts'), (it) =>
+    it.installPlanning(core, utilities, memory?.memory),
+  );
   if (utilities) {
     await install('market', import('../market/install.ts'), (it) =>
       it.installMarket(core, utilities, github?.accountToken),

@@ -11,6 +11,7 @@ import {
   type EngineeringLifecycleStep,
 } from '../../lib/types/planning/lifecycle.ts';
 import { withoutAbsent } from '../../lib/without-absent.ts';
+import { Hook } from '../base/hook.ts';
 import type { Database } from '../database/database.ts';
 
 const MAX_FAILURE_LENGTH = 4_000;
@@ -61,6 +62,10 @@ export interface LifecycleAdvance {
 
 /** Which engineering stages a thread works through and where it stands. Starts no turn itself; all it knows is in the row. */
 export class EngineeringLifecycleEngine {
+  /** A run went on to this stage by itself, and nobody is at work on it yet. Not waited for. */
+  readonly stageFollowed = new Hook<[projectId: string, threadId: string, stage: EngineeringLifecycleStage]>(
+    'engineering stage followed',
+  );
   readonly #database: Pick<Database, 'get' | 'run'>;
   readonly #now: () => number;
   readonly #generateToken: () => string;
@@ -174,10 +179,12 @@ export class EngineeringLifecycleEngine {
     if (selectedStages.includes('achievement')) {
       const order = ENGINEERING_LIFECYCLE_STAGE_VALUES;
       const nextStage = selectedStages.find((candidate) => order.indexOf(candidate) > order.indexOf(stage));
-      return this.advance(projectId, threadId, {
+      const state = this.advance(projectId, threadId, {
         completedStage: stage,
         ...(nextStage ? { nextStage } : { terminal: true }),
       });
+      if (nextStage) void this.stageFollowed.run(projectId, threadId, nextStage);
+      return state;
     }
     return this.#write({
       ...fresh(stored),

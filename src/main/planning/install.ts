@@ -1,14 +1,19 @@
 import type { Core } from '../core/core.ts';
 import type { FirstUse } from '../core/first-use.ts';
 import type { Utilities } from '../agent-tools/install.ts';
-import type { Planning } from './planning.ts';
+import type { Memory } from '../memory/memory.ts';
+import type { StartedPlanning } from './planning.ts';
 
 /** Threads whose work an agent, a restart or the end of a turn goes on with, before any page asks for it. */
 const HAS_WORK = `SELECT EXISTS (SELECT 1 FROM threads
   WHERE archived = 0 AND (engineering = 1 OR json_extract(settings, '$.loopMode') = 1)) AS found`;
 
 /** From an idea to audited work: the documents, the Assignment and the audits of a thread. Loaded when one is first needed. */
-export function installPlanning(core: Core, utilities: Utilities | undefined): FirstUse<Planning> {
+export function installPlanning(
+  core: Core,
+  utilities: Utilities | undefined,
+  memory: FirstUse<Memory> | undefined,
+): FirstUse<StartedPlanning> {
   const planning = core.atFirstUse(
     'planning',
     [
@@ -21,8 +26,9 @@ export function installPlanning(core: Core, utilities: Utilities | undefined): F
       'audit:',
       'prototypePreview:',
     ],
-    async () => (await import('./planning.ts')).startPlanning(core, utilities),
+    async () => (await import('./planning.ts')).startPlanning(core, memory),
   );
+  utilities?.gateway.setExecutor('engineering', async (...call) => (await planning.get()).artifacts.create(...call));
   // Before the conversations that the last run left unfinished are taken up again.
   core.onStart('foundations', 'planning', async () => {
     if (core.database.get<{ found: number }>(HAS_WORK)?.found) await planning.get();

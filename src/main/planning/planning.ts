@@ -1,13 +1,16 @@
-import type { Utilities } from '../agent-tools/install.ts';
 import type { Core } from '../core/core.ts';
+import type { FirstUse } from '../core/first-use.ts';
+import type { Memory } from '../memory/memory.ts';
 import { AssignmentEngine } from './assignments/assignment-engine.ts';
 import type { AssignmentPartners } from './assignments/assignment-partners.ts';
 import { ChatEngineAssignmentRun } from './assignments/chat-engine-assignment-run.ts';
 import { startAssignments } from './assignments/start-assignments.ts';
 import { BrainstormEngine } from './brainstorm/brainstorm-engine.ts';
 import { startBrainstorm } from './brainstorm/start-brainstorm.ts';
-import { registerEngineeringLifecycleHandlers } from './channels/lifecycle-handlers.ts';
+import { serveDocuments } from './channels/serve-documents.ts';
 import { FeatureFiles } from './documents/feature-files.ts';
+import { EngineeringArtifacts } from './lifecycle/engineering-artifacts.ts';
+import { followStages } from './lifecycle/follow-stages.ts';
 import { PrdEngine } from './prd/prd-engine.ts';
 import { startPrd } from './prd/start-prd.ts';
 import type { PrototypePreviewService } from './prototypes/prototype-preview-service.ts';
@@ -27,8 +30,13 @@ export interface Planning {
   readonly prototypePreviews: PrototypePreviewService;
 }
 
+export interface StartedPlanning extends Planning {
+  /** What agents ask for with their tools. */
+  readonly artifacts: EngineeringArtifacts;
+}
+
 /** Makes the engines, adds their units to the conversation engine and serves their channels. */
-export async function startPlanning(core: Core, _utilities: Utilities | undefined): Promise<Planning> {
+export async function startPlanning(core: Core, memory: FirstUse<Memory> | undefined): Promise<StartedPlanning> {
   const { chatEngine, storage, database, threadManager, threadBroadcast, workerScopes } = core;
   const files = new FeatureFiles(storage, database);
   const specs = new SpecEngine(database, files);
@@ -53,13 +61,12 @@ export async function startPlanning(core: Core, _utilities: Utilities | undefine
     prototypePreviews: await startPrototypes(core),
   };
   startAssignments(core, planning);
-  startSpecs(chatEngine, planning);
+  const spec = startSpecs(chatEngine, planning);
   const prd = startPrd(chatEngine, planning);
-  await startBrainstorm(chatEngine, planning, prd);
-  registerEngineeringLifecycleHandlers({
-    ...core,
-    lifecycle: chatEngine.engineeringLifecycle,
-    stopTurn: (projectId, threadId) => chatEngine.abort(projectId, threadId),
-  });
-  return planning;
+  const brainstorm = await startBrainstorm(chatEngine, planning, prd);
+  const artifacts = new EngineeringArtifacts(chatEngine, planning, { brainstorm, prd, spec });
+  chatEngine.state.documentTurnKinds.push(artifacts);
+  followStages(chatEngine, planning, { prd, spec });
+  serveDocuments(core, { planning, brainstorm, prd, memory });
+  return { ...planning, artifacts };
 }

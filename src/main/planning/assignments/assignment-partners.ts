@@ -2,6 +2,7 @@ import type { AgentMessage, UserPresentation } from '../../../lib/types/agent-me
 import type {
   AssignmentApiCapability,
   AssignmentPlan,
+  AssignmentPlanContent,
   AssignmentTask,
   AssignmentTaskReport,
   AssignmentTaskResult,
@@ -69,6 +70,24 @@ export interface AssignmentPartners {
       change: <Item extends WaitingHandoff>(items: readonly Item[]) => readonly Item[],
     ): Promise<void>;
   };
+  drafts?: {
+    /** Writes a draft in the background, unless there is one. */
+    requestAssignmentDraft(
+      projectId: string,
+      coordinatorThreadId: string,
+      settings: ThreadSettings,
+      instructions: string | undefined,
+      sessionId: string,
+    ): Promise<{ state: 'draft' | 'formulating'; assignment?: AssignmentPlan }>;
+    /** Takes the place of a draft, and of one that is being written. */
+    submitAgentAssignmentDraft(
+      projectId: string,
+      coordinatorThreadId: string,
+      content: AssignmentPlanContent,
+      sessionId: string,
+      model: Pick<ThreadSettings, 'harnessId' | 'providerId' | 'modelId'>,
+    ): Promise<AssignmentPlan>;
+  };
   audits?: {
     /** Wakes the coordinator to review a reported task. */
     promptCoordinatorForAudit(assignment: AssignmentPlan, taskId: string, report: AssignmentTaskReport): Promise<void>;
@@ -80,6 +99,7 @@ export interface AssignmentPartners {
 const NAMES: Readonly<Record<keyof AssignmentPartners, string>> = {
   workers: 'Starting workers',
   coordinator: 'Coordinating an Assignment',
+  drafts: 'Drafting an Assignment',
   audits: 'Auditing an Assignment',
 };
 

@@ -135,7 +135,8 @@ export class ChatEngineAssignmentRun extends EngineUnit {
     const assignment = await this.#engine.approve(projectId, coordinatorThreadId, this.#specs);
     if (assignment.status === 'stopped')
       throw new AssignmentEngineError('invalid_transition', 'The Assignment has been stopped');
-    const next = { ...settings, assignmentMode: false, loopMode: settings.loopMode === true };
+    const isAchievement = this.#endAssignmentStage(projectId, coordinatorThreadId);
+    const next = { ...settings, assignmentMode: false, loopMode: settings.loopMode === true || isAchievement };
     await threadManager.updateSettings(projectId, coordinatorThreadId, next);
     await coordinator.sendAssignmentCoordinatorPrompt(
       assignment,
@@ -144,6 +145,16 @@ export class ChatEngineAssignmentRun extends EngineUnit {
       origin === 'user' ? { action: 'Sign off & assign' } : undefined,
     );
     return assignment;
+  }
+
+  /** The sign-off approves the specification too. True when the run goes on to its Achievement. */
+  #endAssignmentStage(projectId: string, coordinatorThreadId: string): boolean {
+    const { engineeringLifecycle: lifecycle } = this.host;
+    const stage = () => lifecycle.get(projectId, coordinatorThreadId)?.activeStage;
+    for (const gate of ['spec_approval', 'assignment_approval'] as const)
+      lifecycle.approve(projectId, coordinatorThreadId, gate);
+    if (stage() === 'assignment') lifecycle.completeStage(projectId, coordinatorThreadId, 'assignment');
+    return stage() === 'achievement';
   }
 
   /** The draft that a discussion led to. However often the end of its turn is reported, it is looked for once. */

@@ -4,21 +4,14 @@ import {
   BRAINSTORM_DECISION_ACTIONS,
   BRAINSTORM_ENTRY_CHOICES,
   type BrainstormDocument,
-  type BrainstormEntryChoice,
 } from '../../../lib/types/planning/brainstorm.ts';
-import type { EngineeringSpec } from '../../../lib/types/planning/spec.ts';
 import { requireString, requireVersion, validateEntityId } from '../../../lib/validation.ts';
 import type { EngineeringLifecycleEngine } from '../../engines/engineering-lifecycle-engine.ts';
 import type { ThreadManager } from '../../engines/thread-manager.ts';
 import { threadIds } from '../../ipc/validation/fields.ts';
 import type { BrainstormEngine } from '../brainstorm/brainstorm-engine.ts';
-import {
-  documentRef,
-  type DocumentChannels,
-  type VersionRef,
-  versionRef,
-  writeMarkdownFile,
-} from './document-channels.ts';
+import type { ChatEngineBrainstorm } from '../brainstorm/chat-engine-brainstorm.ts';
+import { documentRef, type DocumentChannels, versionRef, writeMarkdownFile } from './document-channels.ts';
 import { oneOf, validateBrainstormAnnotationInput, validateBrainstormProvenance } from './document-input.ts';
 
 interface BrainstormChannels extends DocumentChannels {
@@ -26,14 +19,7 @@ interface BrainstormChannels extends DocumentChannels {
   lifecycle: EngineeringLifecycleEngine;
   threadManager: Pick<ThreadManager, 'updateThread'>;
   /** What runs in the conversation. */
-  turns: {
-    chooseBrainstormEntry(
-      projectId: string,
-      threadId: string,
-      choice: BrainstormEntryChoice,
-    ): Promise<BrainstormDocument | EngineeringSpec | null>;
-    finalizeBrainstorm(...args: [...VersionRef, note?: string]): Promise<BrainstormDocument | EngineeringSpec>;
-  };
+  turns: Pick<ChatEngineBrainstorm, 'chooseBrainstormEntry' | 'finalizeBrainstorm'>;
   /** Before a page shows the document. */
   showPrototypes: (document: BrainstormDocument) => void;
 }

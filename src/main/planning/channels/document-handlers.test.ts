@@ -86,7 +86,7 @@ test('a Brainstorm can be implemented as it is, unless a later stage is at work'
     lifecycle,
     threadManager: threads,
     turns: {
-      chooseBrainstormEntry: async (...args) => (brainstorms.chooseEntry(...args), null),
+      chooseBrainstormEntry: async (...thread) => (brainstorms.chooseEntry(thread[0], thread[1], 'brainstorm'), null),
       finalizeBrainstorm: (...args) => brainstorms.finalize(...args),
     },
     showPrototypes,

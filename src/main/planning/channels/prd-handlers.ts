@@ -2,23 +2,29 @@ import { exportPrdMarkdown, parseGeneratedPrdContent } from '../../../lib/planni
 import { PRD_ENTRY_CHOICES } from '../../../lib/types/planning/prd.ts';
 import { requireString, validateEntityId } from '../../../lib/validation.ts';
 import { threadIds } from '../../ipc/validation/fields.ts';
+import type { ChatEnginePrd } from '../prd/chat-engine-prd.ts';
 import type { PrdEngine } from '../prd/prd-engine.ts';
 import { documentRef, type DocumentChannels, versionRef, writeMarkdownFile } from './document-channels.ts';
 import { oneOf, validatePrdAnnotationInput, validatePrdProvenance } from './document-input.ts';
 
 interface PrdChannels extends DocumentChannels {
   prds: PrdEngine;
+  /** What runs in the conversation. */
+  turns: Pick<ChatEnginePrd, 'choosePrdEntry'>;
   /** The user is content with the document, so its stage is done. */
   approved: (projectId: string, threadId: string) => void;
 }
 
 const LABEL = 'PRD ID';
 
-export function registerPrdHandlers({ ipc, prds, approved, openInEditor }: PrdChannels): void {
+export function registerPrdHandlers({ ipc, prds, turns, approved, openInEditor }: PrdChannels): void {
   ipc.handle('prd:ensureWorkflow', (_event, ...thread) => prds.ensureWorkflow(...threadIds(...thread)));
   ipc.handle('prd:getWorkflow', (_event, ...thread) => prds.getWorkflowState(...threadIds(...thread)));
   ipc.handle('prd:chooseEntry', (_event, project, thread, choice) =>
-    prds.chooseEntry(...threadIds(project, thread), oneOf(choice, PRD_ENTRY_CHOICES, 'PRD entry choice is invalid')),
+    turns.choosePrdEntry(
+      ...threadIds(project, thread),
+      oneOf(choice, PRD_ENTRY_CHOICES, 'PRD entry choice is invalid'),
+    ),
   );
   ipc.handle('prd:beginDrafting', (_event, ...thread) => prds.beginDrafting(...threadIds(...thread)));
   ipc.handle('prd:getActive', (_event, ...thread) => prds.getActive(...threadIds(...thread)));

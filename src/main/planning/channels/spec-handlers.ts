@@ -11,6 +11,7 @@ import {
 } from '../../../lib/types/planning/spec.ts';
 import { requireString, validateEntityId } from '../../../lib/validation.ts';
 import { replaceFile } from '../../base/replace-file.ts';
+import { notAvailable } from '../../chat/chat-engine/not-available.ts';
 import type { Core } from '../../core/core.ts';
 import { dialogParent } from '../../editor/dialog-parent.ts';
 import { threadIds } from '../../ipc/validation/fields.ts';
@@ -44,7 +45,7 @@ interface SpecChannels
     Pick<Core, 'waitForThreadReady' | 'projectFilesService' | 'privilegedIpc' | 'projectManager'> {
   shell: Pick<Core['shell'], 'dialogs' | 'windows'>;
   specs: SpecEngine;
-  contextFiles: SpecContextFiles;
+  contextFiles?: SpecContextFiles;
   /** What is remembered for the thread and its model now. */
   memories: (projectId: string, threadId: string) => Promise<SpecContextReference[]>;
   /** The user is content with the document, so its stage is done. */
@@ -133,7 +134,7 @@ export function registerSpecificationHandlers(channels: SpecChannels): void {
   );
   ipc.handle('spec:getContextAttachments', (_event, ...address) => {
     const { projectId, context } = requireVersion(ref(...address));
-    return contextFiles.promptAttachments(projectId, context);
+    return contextFiles?.promptAttachments(projectId, context) ?? [];
   });
 
   ipc.handle('spec:importMarkdown', async (_event, project, thread, id) => {
@@ -203,6 +204,7 @@ async function captureContext(
   requested: unknown,
   path: unknown,
 ): Promise<EngineeringSpec | null> {
+  if (!contextFiles) throw notAvailable('Context of specifications');
   const type = oneOf(requested, CAPTURED_TYPES, 'Invalid specification context type');
   const [projectId] = address;
   if (!specs.getVersion(...address)) throw new Error('Specification version not found');

@@ -3,6 +3,7 @@ import { hasTag, ORCHESTRATION_TAG, UTILITY_TAG } from '../../../../lib/gateway/
 import type { AgentDriver } from '../../../../lib/types/driver.ts';
 import type { Thread, ThreadSettings } from '../../../../lib/types/thread.ts';
 import type { PreparedUtilityRuntime } from '../../../../lib/types/utility.ts';
+import { isOrchestrationChildThread, usesThreadWorkspaceMount } from '../../../../lib/workspace/thread-roles.ts';
 import type { AgentSecretService } from '../../../utilities/agent-secret-service.ts';
 import type { BudgetContext, TurnUtility } from '../../../utilities/utility-orchestration-service/turn-state.ts';
 import type {
@@ -173,13 +174,16 @@ export class ChatEngineUtilities extends EngineUnit {
   }
 
   /** What the user unlocked by a tag. An answer on a card repeats the agent's own words, so only typed ones count. */
-  async #grantsOf({ projectId, id }: Thread) {
+  async #grantsOf(thread: Thread) {
+    const { projectId, id } = thread;
     const typed = (await this.host.threadManager.loadUserMessages(projectId, id)).filter(({ isAction }) => !isAction);
     const lastWith = (tag: string): number => typed.findLastIndex(({ content }) => hasTag(content, tag));
     if (lastWith(UTILITY_TAG) >= 0) this.#managingThreads.add(id);
     const called = lastWith(ORCHESTRATION_TAG);
     return {
       allowManagement: this.#managingThreads.has(id),
+      // A thread that works for another one plans nothing with the user.
+      artifactTools: !usesThreadWorkspaceMount(projectId) && !isOrchestrationChildThread(thread),
       orchestrationSession: called < 0 ? 'off' : called === typed.length - 1 ? 'start' : 'continue',
     } as const;
   }

@@ -1,0 +1,236 @@
+import { errorText } from '../../../lib/error-text.ts';
+import type { EngineeringLifecycleStage } from '../../../lib/types/planning/lifecycle.ts';
+import type { SessionRecord } from '../../../lib/types/session.ts';
+import type { Thread, ThreadSettings } from '../../../lib/types/thread.ts';
+import { type UnknownRecord, validateBoundedString } from '../../../lib/validation.ts';
+import { isOrchestrationChildThread } from '../../../lib/workspace/thread-roles.ts';
+import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
+import { notAvailable } from '../../chat/chat-engine/not-available.ts';
+import type { DocumentTurnKind, StartingTurn } from '../../chat/chat-engine/workflows/document-turns.ts';
+import type {
+  EngineeringOperation,
+  ToolContext,
+} from '../../utilities/utility-orchestration-service/gateway-executors.ts';
+import { requirePartner } from '../assignments/assignment-partners.ts';
+import {
+  mergeAssignmentPlanContent,
+  parseAssignmentPlanPart,
+  parseGeneratedAssignmentContent,
+} from '../assignments/generated-assignment.ts';
+import type { ChatEngineBrainstorm } from '../brainstorm/chat-engine-brainstorm.ts';
+import type { Planning } from '../planning.ts';
+import type { ChatEnginePrd } from '../prd/chat-engine-prd.ts';
+import type { ChatEngineSpec } from '../specs/chat-engine-spec.ts';
+
+const MAX_INSTRUCTIONS = 20_000;
+
+interface Writers {
+  brainstorm: Pick<ChatEngineBrainstorm, 'createBrainstormSessionReport'>;
+  prd: Pick<ChatEnginePrd, 'generatePrd'>;
+  spec: Pick<ChatEngineSpec, 'ensureInitialSpec'>;
+}
+
+type Services = Pick<Planning, 'files' | 'brainstorms' | 'prds' | 'specs' | 'assignments' | 'assignmentPartners'>;
+
+/** A turn whose agent asked for something. */
+interface Asking {
+  thread: Thread;
+  settings: ThreadSettings;
+  sessionId: string;
+  instructions: string;
+}
+
+/** What the agent reads. */
+type Outcome = {
+  artifact: EngineeringOperation;
+  id?: string;
+  version?: number;
+  next: string;
+};
+
+/**
+ * The planning documents that agents ask for with their tools. One is written once the agent's turn has ended, from all
+ * that was said; approving it stays with the user.
+ */
+export class EngineeringArtifacts implements DocumentTurnKind {
+  readonly #host: ChatEngine;
+  readonly #services: Services;
+  readonly #writers: Writers;
+  /** By session, until its turn ends. */
+  readonly #wanted = new Map<string, () => Promise<unknown>>();
+
+  constructor(host: ChatEngine, services: Services, writers: Writers) {
+    this.#host = host;
+    this.#services = services;
+    this.#writers = writers;
+    host.sessionRetired.add((sessionId) => this.#wanted.delete(sessionId));
+  }
+
+  async begin({ sessionId }: StartingTurn): Promise<undefined> {
+    this.#wanted.delete(sessionId);
+  }
+
+  async end({ projectId, threadId, sessionId }: SessionRecord): Promise<boolean> {
+    const write = this.#wanted.get(sessionId);
+    if (!write) return false;
+    this.#wanted.delete(sessionId);
+    await this.#host.threadManager.setStatus(projectId, threadId, 'planning');
+    // The thread shows how it fares.
+    write().catch((error: unknown) =>
+      this.#host.log.dev('A document that an agent asked for was not written', { threadId, error: errorText(error) }),
+    );
+    return true;
+  }
+
+  /** What it throws is what the agent tells the user. */
+  async create(operation: EngineeringOperation, input: UnknownRecord, context: ToolContext): Promise<Outcome> {
+    const { projectId, threadId, sessionId } = context;
+    const thread = await this.#host.threadManager.getThread(projectId, threadId);
+    if (!thread?.settings) throw new Error('This thread has no model settings yet.');
+    if (isOrchestrationChildThread(thread))
+      throw new Error('This thread works for another one, which alone can plan with the user.');
+    if (thread.independentAudit)
+      throw new Error(
+        'Engineering modes are locked while the independent audit is enabled. Fork the thread to use them.',
+      );
+    this.#services.files.place(projectId, threadId);
+    const instructions = validateBoundedString(input['instructions'] ?? '', 'Instructions', 0, MAX_INSTRUCTIONS);
+    const asking = { thread, settings: thread.settings, sessionId, instructions };
+    switch (operation) {
+      case 'brainstorm':
+        return this.#brainstorm(asking);
+      case 'prd':
+        return this.#prd(asking);
+      case 'spec':
+        return this.#spec(asking);
+      case 'assignment':
+        return this.#assignment(asking, input);
+      case 'achievement':
+        return this.#achievement(asking);
+    }
+  }
+
+  #brainstorm({ thread: { projectId, id }, sessionId, instructions }: Asking): Outcome {
+    const { brainstorms } = this.#services;
+    const existing = brainstorms.getActive(projectId, id);
+    if (existing) return existingDocument('brainstorm', existing);
+    if (brainstorms.ensureWorkflow(projectId, id).stage !== 'drafting')
+      brainstorms.chooseEntry(projectId, id, 'brainstorm');
+    return this.#afterTurn('brainstorm', projectId, id, sessionId, () =>
+      this.#writers.brainstorm.createBrainstormSessionReport(projectId, id, instructions),
+    );
+  }
+
+  #prd({ thread: { projectId, id }, sessionId, instructions }: Asking): Outcome {
+    const { prds } = this.#services;
+    const existing = prds.getActive(projectId, id);
+    if (existing) return existingDocument('prd', existing);
+    const { stage } = prds.ensureWorkflow(projectId, id);
+    if (stage === 'brainstorming')
+      throw new Error('The user first has to finalize the Brainstorm that these requirements begin with.');
+    if (stage === 'choice_pending') prds.chooseEntry(projectId, id, 'start_prd');
+    return this.#afterTurn('prd', projectId, id, sessionId, () =>
+      this.#writers.prd.generatePrd(projectId, id, instructions),
+    );
+  }
+
+  async #spec({ thread, settings, sessionId, instructions }: Asking): Promise<Outcome> {
+    const { projectId, id } = thread;
+    const existing = this.#services.specs.getActive(projectId, id);
+    if (existing) return existingDocument('spec', existing);
+    if (instructions)
+      await this.#host.units['spec-lifecycle']?.queuePendingInitialSpec({
+        projectId,
+        threadId: id,
+        sessionId,
+        source: instructions,
+        settings,
+        skipSubmittedRead: true,
+      });
+    return this.#afterTurn('spec', projectId, id, sessionId, () => this.#writers.spec.ensureInitialSpec(projectId, id));
+  }
+
+  async #assignment({ thread, settings, sessionId, instructions }: Asking, input: UnknownRecord): Promise<Outcome> {
+    const { projectId, id } = thread;
+    const { assignments, assignmentPartners } = this.#services;
+    const drafts = requirePartner(assignmentPartners, 'drafts');
+    const active = assignments.getActive(projectId, id);
+    if (active && active.status !== 'draft')
+      throw new Error('The Assignment of this thread is signed off. Its coordinator changes it from now on.');
+    this.#enterStage(projectId, id, 'assignment');
+    const { plan } = input;
+    if (plan !== undefined) {
+      const content =
+        active && input['mode'] === 'append'
+          ? mergeAssignmentPlanContent(active.content, parseAssignmentPlanPart(plan))
+          : parseGeneratedAssignmentContent(plan);
+      const draft = await drafts.submitAgentAssignmentDraft(projectId, id, content, sessionId, settings);
+      return existingDocument('assignment', draft);
+    }
+    const { assignment } = await drafts.requestAssignmentDraft(
+      projectId,
+      id,
+      { ...settings, assignmentMode: true },
+      instructions || undefined,
+      sessionId,
+    );
+    return assignment
+      ? existingDocument('assignment', assignment)
+      : { artifact: 'assignment', next: 'The draft is being written. The user reviews it and signs it off.' };
+  }
+
+  async #achievement({ thread, settings, instructions }: Asking): Promise<Outcome> {
+    const { projectId, id, achievementGoal, scopeBucketId = 'default' } = thread;
+    if (!this.#host.units.misc) throw notAvailable('Achievement');
+    const goal = instructions || achievementGoal;
+    if (!goal && this.#services.specs.getActive(projectId, id)?.status !== 'approved')
+      throw new Error('Say in the instructions what has to be achieved, or have the user approve a specification.');
+    this.#enterStage(projectId, id, 'achievement');
+    await this.#host.threadManager.updateThread(projectId, id, {
+      engineering: true,
+      achievementRole: 'coordinator',
+      scopeBucketId,
+      ...(goal && { achievementGoal: goal }),
+    });
+    await this.#host.threadManager.updateSettings(projectId, id, { ...settings, loopMode: true });
+    return {
+      artifact: 'achievement',
+      next: 'Achievement is on. Implement the goal now; when your turn ends, an audit checks it and sends back what is missing.',
+    };
+  }
+
+  #afterTurn(
+    artifact: EngineeringOperation & EngineeringLifecycleStage,
+    projectId: string,
+    threadId: string,
+    sessionId: string,
+    write: () => Promise<unknown>,
+  ): Outcome {
+    if (this.#wanted.has(sessionId))
+      throw new Error('This turn has asked for a document already. One is written at a time.');
+    this.#enterStage(projectId, threadId, artifact);
+    this.#wanted.set(sessionId, write);
+    return {
+      artifact,
+      next: 'It is written as soon as your turn ends, and the user reviews it then. End your turn now and write no such document yourself.',
+    };
+  }
+
+  /** Leaves a run alone that is at another stage. */
+  #enterStage(projectId: string, threadId: string, stage: EngineeringLifecycleStage): void {
+    const { engineeringLifecycle: lifecycle } = this.#host;
+    const { selection, selectedStages, activeStage, humanGate } = lifecycle.ensure(projectId, threadId);
+    if (activeStage || humanGate) return;
+    lifecycle.select(projectId, threadId, { stages: [...(selection === 'none' ? [] : selectedStages), stage] });
+    lifecycle.start(projectId, threadId, stage);
+  }
+}
+
+function existingDocument(artifact: EngineeringOperation, { id, version }: { id: string; version: number }): Outcome {
+  return {
+    artifact,
+    id,
+    version,
+    next: 'The user reviews it. Changes are talked over in this thread.',
+  };
+}

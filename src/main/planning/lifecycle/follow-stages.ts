@@ -1,0 +1,54 @@
+import { errorText } from '../../../lib/error-text.ts';
+import type { EngineeringLifecycleStage } from '../../../lib/types/planning/lifecycle.ts';
+import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
+import type { Planning } from '../planning.ts';
+import type { ChatEnginePrd } from '../prd/chat-engine-prd.ts';
+import type { ChatEngineSpec } from '../specs/chat-engine-spec.ts';
+
+interface Writers {
+  prd: Pick<ChatEnginePrd, 'generatePrd'>;
+  spec: Pick<ChatEngineSpec, 'ensureInitialSpec'>;
+}
+
+/** Begins the work of the stage that an Achievement run reaches once the user approved the one before. */
+export function followStages(
+  host: ChatEngine,
+  { prds, assignmentPartners }: Pick<Planning, 'prds' | 'assignmentPartners'>,
+  { prd, spec }: Writers,
+): void {
+  const { engineeringLifecycle: lifecycle, threadManager, log } = host;
+
+  const begin = async (projectId: string, threadId: string, stage: EngineeringLifecycleStage): Promise<unknown> => {
+    const thread = await threadManager.getThread(projectId, threadId);
+    if (!thread?.settings) throw new Error('Sr. Engineer settings are missing');
+    const { settings, sessionId = '' } = thread;
+    switch (stage) {
+      case 'prd':
+        if (prds.ensureWorkflow(projectId, threadId).stage === 'choice_pending')
+          prds.chooseEntry(projectId, threadId, 'start_prd');
+        return prd.generatePrd(projectId, threadId);
+      case 'spec':
+        return spec.ensureInitialSpec(projectId, threadId);
+      case 'assignment':
+        return assignmentPartners.drafts?.requestAssignmentDraft(
+          projectId,
+          threadId,
+          { ...settings, assignmentMode: true },
+          undefined,
+          sessionId,
+        );
+      case 'achievement':
+        return threadManager.updateSettings(projectId, threadId, { ...settings, loopMode: true });
+      case 'brainstorm':
+        // No stage comes before it.
+        return undefined;
+    }
+  };
+
+  lifecycle.stageFollowed.add((projectId, threadId, stage) =>
+    begin(projectId, threadId, stage).catch((error: unknown) => {
+      log.error('The next engineering stage could not begin', { threadId, stage, error: errorText(error) });
+      lifecycle.fail(projectId, threadId, errorText(error));
+    }),
+  );
+}
