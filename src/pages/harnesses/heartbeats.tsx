@@ -1,6 +1,6 @@
 import { Plus, X } from 'lucide-react';
 import { useState } from 'react';
-import { formatTimeOfDay } from '../../lib/formats/date-format.ts';
+import { formatDateTimeWithWeekday, formatTimeOfDay } from '../../lib/formats/date-format.ts';
 import type { AgentModelSelection } from '../../lib/types/app-config.ts';
 import type { Heartbeat } from '../../lib/types/heartbeat.ts';
 import { ModelChoice, useCatalogs } from '../settings/model-choice.tsx';
@@ -10,7 +10,6 @@ import { useWorkspace } from '../state/workspace.ts';
 import { FormDialog } from '../ui/form-dialog.tsx';
 import { Segments, type Choice } from '../ui/segments.tsx';
 import { StateLine } from '../ui/state-line.tsx';
-import { moment } from '../ui/times.ts';
 import { useAnswer } from '../ui/use-answer.ts';
 import { useNow } from '../ui/use-now.ts';
 
@@ -60,7 +59,7 @@ export function Heartbeats() {
         </StateLine>
       )}
       {list?.value?.map((heartbeat) => (
-        <Setting key={heartbeat.id} name={heartbeat.name} note={<Facts heartbeat={heartbeat} now={now} />}>
+        <Setting key={heartbeat.id} name={heartbeat.name} note={<Facts heartbeat={heartbeat} />}>
           <span className="do">
             <Segments
               label={heartbeat.name}
@@ -98,13 +97,16 @@ export function Heartbeats() {
   );
 }
 
-function Facts({ heartbeat, now }: { heartbeat: Heartbeat; now: number }) {
+function Facts({ heartbeat }: { heartbeat: Heartbeat }) {
   const model = findModel(useCatalogs(), heartbeat);
   const { times, lastPing } = heartbeat;
   return (
     <>
       {model?.name ?? heartbeat.modelId} at {times.toSorted().map(formatTimeOfDay).join(', ')}.
-      {lastPing && (lastPing.error ? ` The last one failed: ${lastPing.error}` : ` Sent ${moment(lastPing.at, now)}.`)}
+      {lastPing &&
+        (lastPing.error
+          ? ` The last one failed: ${lastPing.error}`
+          : ` Last sent ${formatDateTimeWithWeekday(lastPing.at)}.`)}
     </>
   );
 }
@@ -165,7 +167,7 @@ function HeartbeatDialog({
       </div>
       {times.map((time, index) => (
         <div key={index} className="line">
-          {index === 0 ? 'Times' : ''}
+          <span>{index === 0 && 'Times'}</span>
           <span className="do">
             <input
               type="time"

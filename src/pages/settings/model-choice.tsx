@@ -1,6 +1,7 @@
 import { useEffect } from 'react';
 import type { AgentModelSelection } from '../../lib/types/app-config.ts';
 import type { CatalogModel } from '../../lib/types/provider-catalog.ts';
+import { INBOX_PROJECT_ID } from '../../lib/types/thread.ts';
 import { findModel, selectModel, type Catalogs } from '../state/catalogs.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
@@ -11,7 +12,8 @@ const NOBODY = '';
 /** What the agents of this machine offer; they are asked when nobody has asked them yet. */
 export function useCatalogs(): Catalogs {
   const { catalogs, projects } = useWorkspace();
-  const project = useStore(projects.list)?.[0]?.id;
+  const known = useStore(projects.list);
+  const project = known && (known[0]?.id ?? INBOX_PROJECT_ID);
   useEffect(() => {
     if (project && !catalogs.list.get().length) void catalogs.load(project);
   }, [catalogs, project]);
