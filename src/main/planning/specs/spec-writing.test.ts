@@ -1,0 +1,129 @@
+import { expect, test, vi } from 'vitest';
+import { EXAMPLE_CONTENT } from '../../../lib/planning/test-spec.ts';
+import type { ThreadStatus } from '../../../lib/types/thread.ts';
+import { answer, ScriptedDriver } from '../../chat/chat-engine/scripted-driver.ts';
+import { TEST_PROJECT as P, testEngine } from '../../chat/chat-engine/test-engine.ts';
+import { FeatureFiles } from '../documents/feature-files.ts';
+import { SpecEngine } from './spec-engine.ts';
+import { startSpecs } from './start-specs.ts';
+
+const T = 'thread';
+const document = JSON.stringify(EXAMPLE_CONTENT);
+const none = { getActive: () => null } as never;
+
+async function start() {
+  const driver = new ScriptedDriver();
+  const chat = await testEngine([driver]);
+  const { engine: host, events } = chat;
+  await chat.createThread(T);
+  const files = new FeatureFiles(host.storage, host.database);
+  const specs = new SpecEngine(host.database, files);
+  const unit = startSpecs(host, { files, specs, prds: none, brainstorms: none, assignments: none });
+  host.engineeringLifecycle.select(P, T, { stages: ['spec'] });
+  const thread = () => host.threadManager.getThread(P, T);
+  const reaches = (status: ThreadStatus) => vi.waitFor(async () => expect((await thread())?.status).toBe(status));
+  const say = async (text: string) => host.sendPrompt(P, T, (await thread())?.settings ?? {}, text);
+  return { chat, host, events, driver, files, specs, unit, thread, reaches, say };
+}
+
+test('a request ends in a specification, which the thread shows being written', async () => {
+  const { chat, host, events, driver, files, specs, thread, reaches, say } = await start();
+  await using _chat = chat;
+  driver.play(
+    answer('The exporter leaves the currency out.'),
+    (turn) => {
+      turn.tool('Read', { file_path: '/p/src/export.ts', path: 'src/export.ts' })('code');
+      answer(document.slice(0, -30))(turn);
+    },
+    answer(`Here it is:\n${document}`),
+  );
+  await say('Exports need a currency');
+  await reaches('spec');
+
+  expect(specs.getActive(P, T)).toMatchObject({ version: 1, status: 'draft', content: EXAMPLE_CONTENT });
+  expect(host.engineeringLifecycle.get(P, T)).toMatchObject({ humanGate: 'spec_approval' });
+  await expect(files.read(P, T, 'err-spec/attempt-1-json.json')).resolves.toContain('"generationVersion": 1');
+  const [talk, first, repair] = driver.prompts;
+  expect(talk?.systemPrompt).toContain('tdl:engineering-spec');
+  expect(first?.text).toContain('Request:\nExports need a currency');
+  expect(first?.text).toContain('The exporter leaves the currency out.');
+  expect(repair?.text).toContain('err-spec/attempt-1-json.json');
+  const own = (await thread())?.sessionId;
+  expect(events).toContainEqual(expect.objectContaining({ type: 'spec.ready', sessionId: own, version: 1 }));
+  const labels = events.flatMap((event) =>
+    event.type === 'session.status' && event.sessionId === own ? (event.status.activity?.label ?? []) : [],
+  );
+  expect(labels).toContain('Inspecting export.ts');
+  expect(labels.at(-1)).toBe('Formulating specification · attempt 2/3');
+  expect(events.filter(({ type }) => type === 'spec.trace')).not.toHaveLength(0);
+
+  // What the model got wrong is told to it in advance from then on, also for other threads of the project.
+  await chat.createThread('other');
+  host.engineeringLifecycle.select(P, 'other', { stages: ['spec'] });
+  driver.play(answer('Fine.'), answer(document));
+  await host.sendPrompt(P, 'other', { harnessId: 'pi' }, 'Another');
+  await vi.waitFor(() => expect(specs.getActive(P, 'other')).not.toBeNull());
+  expect(driver.prompts.at(-1)?.text).toContain('Fill in every required field');
+});
+
+test('a document in the talk becomes the next version, and other words change nothing', async () => {
+  const { chat, driver, host, specs, reaches, say } = await start();
+  await using _chat = chat;
+  driver.play(answer(document));
+  await say('Exports need a currency');
+  await reaches('spec');
+  expect(driver.prompts).toHaveLength(1);
+  const messages = await host.threadManager.loadMessages(P, T);
+  expect(JSON.stringify(messages.at(-1)?.parts)).toContain('Version 1 of the specification is ready for review.');
+
+  driver.play(answer('It uses {"currency": "EUR"} today.'));
+  await say('What does it use?');
+  await reaches('completed');
+  expect(specs.getActive(P, T)).toMatchObject({ version: 1 });
+
+  driver.play(answer(JSON.stringify({ ...EXAMPLE_CONTENT, phases: [] })), answer(document));
+  await say('Change it');
+  await reaches('spec');
+  expect(driver.prompts.at(-1)?.text).toContain('The specification is missing its phases');
+  expect(specs.getActive(P, T)).toMatchObject({ version: 2, provenance: { parentVersion: 1 } });
+});
+
+test('what fails, or is stopped, is written when it is asked for again', async () => {
+  const { chat, host, driver, unit, thread, reaches, say } = await start();
+  await using _chat = chat;
+  driver.play(answer('Talk.'), answer('No.'), answer('No.'), answer('No.'));
+  await say('Exports need a currency');
+  await reaches('failed');
+  expect(await thread()).toMatchObject({ lastError: expect.stringContaining('The spec agent returned invalid JSON') });
+  expect(host.engineeringLifecycle.get(P, T)).toMatchObject({ humanGate: 'terminal_failure' });
+
+  const hangs = vi.fn<() => void>();
+  driver.play(hangs);
+  const stopped = unit.ensureInitialSpec(P, T);
+  await vi.waitFor(() => expect(hangs).toHaveBeenCalled());
+  await host.abort(P, T);
+  await expect(stopped).rejects.toThrow('stopped by the user');
+  expect((await thread())?.status).toBe('interrupted');
+
+  driver.play(answer(document));
+  await expect(unit.ensureInitialSpec(P, T)).resolves.toMatchObject({ version: 1 });
+  expect((await thread())?.status).toBe('spec');
+});
+
+test('a specification that the end of the app cut short is written after the next start', async () => {
+  const { chat, host, driver, specs, reaches } = await start();
+  await using _chat = chat;
+  await host.units['spec-lifecycle']?.queuePendingInitialSpec({
+    projectId: P,
+    threadId: T,
+    sessionId: '',
+    source: 'Exports need a currency',
+    settings: { harnessId: 'pi' },
+  });
+  driver.play(answer(document));
+  await host.units['runtime-connectivity'].resumePendingWork();
+  await reaches('spec');
+  expect(specs.getActive(P, T)).toMatchObject({ version: 1 });
+  await host.units['runtime-connectivity'].resumePendingWork();
+  expect(driver.prompts).toHaveLength(1);
+});
