@@ -9,6 +9,7 @@ import type { ChatEngineBrainstorm } from '../brainstorm/chat-engine-brainstorm.
 import type { Planning } from '../planning.ts';
 import type { ChatEnginePrd } from '../prd/chat-engine-prd.ts';
 import { resolvePrototypeArtifactPaths } from '../prototypes/prototype-artifacts.ts';
+import { SpecContextService } from '../specs/spec-context-service.ts';
 import { registerAssignmentHandlers } from './assignment-handlers.ts';
 import { registerBrainstormHandlers } from './brainstorm-handlers.ts';
 import { registerEngineeringLifecycleHandlers } from './lifecycle-handlers.ts';
@@ -57,6 +58,12 @@ export function serveDocuments(core: Core, { planning, brainstorm, prd, memory }
   });
   registerBrainstormHandlers({ ...core, ...planning, lifecycle, turns: brainstorm, showPrototypes });
   registerPrdHandlers({ ...core, ...planning, turns: prd, approved: approved('prd_finalization') });
-  registerSpecificationHandlers({ ...core, ...planning, memories, approved: approved('spec_approval') });
+  registerSpecificationHandlers({
+    ...core,
+    ...planning,
+    contextFiles: new SpecContextService(core.configRoot, core.projectManager),
+    memories,
+    approved: approved('spec_approval'),
+  });
   registerAssignmentHandlers({ ...core, ...planning });
 }

@@ -2,7 +2,6 @@ import { readFile } from 'node:fs/promises';
 import { basename } from 'node:path';
 import { exportEngineeringSpecMarkdown, importEngineeringSpecMarkdown } from '../../../lib/planning/spec-markdown.ts';
 import { validateEngineeringSpec } from '../../../lib/planning/spec-validation.ts';
-import type { PromptAttachment } from '../../../lib/types/driver.ts';
 import {
   type EngineeringSpec,
   SPEC_DECISION_ACTIONS,
@@ -11,10 +10,10 @@ import {
 } from '../../../lib/types/planning/spec.ts';
 import { requireString, validateEntityId } from '../../../lib/validation.ts';
 import { replaceFile } from '../../base/replace-file.ts';
-import { notAvailable } from '../../chat/chat-engine/not-available.ts';
 import type { Core } from '../../core/core.ts';
 import { dialogParent } from '../../editor/dialog-parent.ts';
 import { threadIds } from '../../ipc/validation/fields.ts';
+import type { SpecContextService } from '../specs/spec-context-service.ts';
 import type { SpecEngine } from '../specs/spec-engine.ts';
 import {
   documentRef,
@@ -33,19 +32,13 @@ import {
   validateSpecValidationIssue,
 } from './spec-input.ts';
 
-/** Files that a specification is written from. */
-export interface SpecContextFiles {
-  capture(projectId: string, file: string, type: CapturedType): Promise<SpecContextReference>;
-  promptAttachments(projectId: string, context: readonly SpecContextReference[]): PromptAttachment[];
-}
-
 interface SpecChannels
   extends
     DocumentChannels,
     Pick<Core, 'waitForThreadReady' | 'projectFilesService' | 'privilegedIpc' | 'projectManager'> {
   shell: Pick<Core['shell'], 'dialogs' | 'windows'>;
   specs: SpecEngine;
-  contextFiles?: SpecContextFiles;
+  contextFiles: Pick<SpecContextService, 'capture' | 'promptAttachments'>;
   /** What is remembered for the thread and its model now. */
   memories: (projectId: string, threadId: string) => Promise<SpecContextReference[]>;
   /** The user is content with the document, so its stage is done. */
@@ -134,7 +127,7 @@ export function registerSpecificationHandlers(channels: SpecChannels): void {
   );
   ipc.handle('spec:getContextAttachments', (_event, ...address) => {
     const { projectId, context } = requireVersion(ref(...address));
-    return contextFiles?.promptAttachments(projectId, context) ?? [];
+    return contextFiles.promptAttachments(projectId, context);
   });
 
   ipc.handle('spec:importMarkdown', async (_event, project, thread, id) => {
@@ -204,7 +197,6 @@ async function captureContext(
   requested: unknown,
   path: unknown,
 ): Promise<EngineeringSpec | null> {
-  if (!contextFiles) throw notAvailable('Context of specifications');
   const type = oneOf(requested, CAPTURED_TYPES, 'Invalid specification context type');
   const [projectId] = address;
   if (!specs.getVersion(...address)) throw new Error('Specification version not found');
