@@ -138,6 +138,11 @@ export class ChatEngineBrainstorm extends EngineUnit {
     }
   }
 
+  /** The same for whoever does not wait: the thread shows how it went. */
+  writeSessionReport(projectId: string, threadId: string, note: string): Promise<BrainstormDocument> {
+    return this.#run(projectId, threadId, () => this.createBrainstormSessionReport(projectId, threadId, note));
+  }
+
   /** An interview turn has ended. True when the user approved its document, which is written from now on. */
   async continueApprovedInterview(projectId: string, threadId: string): Promise<boolean> {
     const { engine, notes, review } = this.#services;
