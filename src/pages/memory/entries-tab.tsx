@@ -12,7 +12,7 @@ import { useAnswer } from '../ui/use-answer.ts';
 import { AddMemoryDialog } from './add-memory-dialog.tsx';
 import { EntryDetail, ProposalDetail } from './entry-detail.tsx';
 import { ImportDialog } from './import-dialog.tsx';
-import { capital, placeName } from './memory-words.ts';
+import { placeLabel } from './memory-words.ts';
 import { rememberedOf } from './remembered.ts';
 
 export function EntriesTab({ subject }: SubjectProps) {
@@ -31,7 +31,7 @@ export function EntriesTab({ subject }: SubjectProps) {
   const shown = proposal ?? (proposals.length > 0 && entry?.id !== chosenId ? proposals[0] : undefined);
   const groups = [
     { name: 'Learned, not yet kept', items: proposals.map(proposalItem) },
-    ...[...Map.groupBy(entries, (each) => capital(placeName(workspace, each)))]
+    ...[...Map.groupBy(entries, (each) => placeLabel(workspace, each))]
       .toSorted(([one], [other]) => Number(other === 'Everywhere') - Number(one === 'Everywhere'))
       .map(([name, own]) => ({ name, items: own.map(entryItem) })),
   ];

@@ -49,15 +49,17 @@ export function EntryDetail({ entry }: { entry: MemoryEntry }) {
       }
     >
       <DetailHeading title="What agents are told" />
-      <TextSetting
-        label="What agents are told"
-        rows={5}
-        value={content}
-        shipped={content}
-        onSave={async (text) =>
-          (await workspace.notices.attempt(() => save({ content: text }).then(() => true))) === true
-        }
-      />
+      <div className="memory-words">
+        <TextSetting
+          label="What agents are told"
+          rows={3}
+          value={content}
+          shipped={content}
+          onSave={async (text) =>
+            (await workspace.notices.attempt(() => save({ content: text }).then(() => true))) === true
+          }
+        />
+      </div>
       <DetailHeading title="Use" />
       <SavedField
         name="Title"

@@ -62,11 +62,11 @@ export function placeChoices(workspace: Workspace, now?: Placed): PlaceChoice[] 
   const choices: PlaceChoice[] = [
     ...audiences.map((scopes) => ({ scopes })),
     ...(workspace.projects.list.get() ?? []).map(({ id }) => ({ scopes: ['project' as const], projectId: id })),
-  ].map((owners) => ({ value: placeKey(owners), label: capital(placeName(workspace, owners)), owners }));
+  ].map((owners) => ({ value: placeKey(owners), label: placeLabel(workspace, owners), owners }));
   if (!now || choices.some(({ value }) => value === placeKey(now))) return choices;
   const { scopes, projectId, scopeBucketId, threadId, assistantId } = now;
   const owners = { scopes: [...scopes], projectId, scopeBucketId, threadId, assistantId };
-  return [{ value: placeKey(now), label: capital(placeName(workspace, now)), owners }, ...choices];
+  return [{ value: placeKey(now), label: placeLabel(workspace, now), owners }, ...choices];
 }
 
 export function placeKey({ scopes, projectId, scopeBucketId, threadId, assistantId }: Placed): string {
@@ -75,4 +75,8 @@ export function placeKey({ scopes, projectId, scopeBucketId, threadId, assistant
     : memoryScopeKey(scopes);
 }
 
-export const capital = (text: string): string => text.charAt(0).toUpperCase() + text.slice(1);
+/** At the beginning of a line. Names that people gave stay as they are. */
+export function placeLabel(workspace: Workspace, placed: Placed): string {
+  const name = placeName(workspace, placed);
+  return memoryPlaceOf(placed.scopes) ? name : name.charAt(0).toUpperCase() + name.slice(1);
+}
