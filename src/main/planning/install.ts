@@ -6,7 +6,8 @@ import type { StartedPlanning } from './planning.ts';
 
 /** Threads whose work an agent, a restart or the end of a turn goes on with, before any page asks for it. */
 const HAS_WORK = `SELECT EXISTS (SELECT 1 FROM threads
-  WHERE archived = 0 AND (engineering = 1 OR json_extract(settings, '$.loopMode') = 1)) AS found`;
+  WHERE archived = 0 AND (engineering = 1 OR json_extract(settings, '$.loopMode') = 1))
+  OR EXISTS (SELECT 1 FROM brainstorm_workflow WHERE stage = 'drafting') AS found`;
 
 /** From an idea to audited work: the documents, the Assignment and the audits of a thread. Loaded when one is first needed. */
 export function installPlanning(

@@ -3,10 +3,24 @@ import type { DeclaredPrototype } from '../../../lib/planning/generated-brainsto
 import { prototypeFidelity, SAFE_PROTOTYPE_ID } from '../../../lib/planning/prototype-plan.ts';
 import type { PlannedPrototype } from '../../../lib/planning/prototype-plan.ts';
 import { featureArtifactDirectory } from '../../../lib/slug.ts';
-import type { PrototypeArtifact } from '../../../lib/types/planning/brainstorm.ts';
+import type { PrototypeArtifact, PrototypeFidelity } from '../../../lib/types/planning/brainstorm.ts';
 import { join } from 'node:path';
 import { finalizePrototypeArtifact, resolvePrototypeArtifactPaths } from '../prototypes/prototype-artifacts.ts';
 import type { PrototypePreviewService } from '../prototypes/prototype-preview-service.ts';
+
+export interface PrototypeRequest {
+  fidelity: PrototypeFidelity;
+  count: number;
+}
+
+const REQUEST = /^\W*Prototypes:\W*(\d+)\s+(LoFi|HiFi)\W*$/im;
+
+/** What the notes of an interview ask for, in a line of its own such as "Prototypes: 2 LoFi". */
+export function requestedPrototypes(notes: string): PrototypeRequest | undefined {
+  const [, count, fidelity] = REQUEST.exec(notes) ?? [];
+  if (!count || !fidelity) return undefined;
+  return { count: Number(count), fidelity: fidelity.toLowerCase() === 'lofi' ? 'lofi' : 'hifi' };
+}
 
 export type PrototypePreviews = Pick<PrototypePreviewService, 'register'>;
 

@@ -99,13 +99,14 @@ test('an approved interview becomes the next version, once and only by the user'
   const folder = join(host.storage.root, '.tdl/specs', files.place(P, T).slug, 'prototypes/L1');
   await mkdir(folder, { recursive: true });
   await writeFile(join(folder, 'index.html'), '<h1>Lists</h1>');
-  driver.play(interview(2, 'Also on phones.'), written('Lists everywhere'));
+  driver.play(interview(2, 'Also on phones.\n\n- **Prototypes:** 1 LoFi'), written('Lists everywhere'));
   await host.sendPrompt(P, T, settings, 'Now it is clear.');
   await reply(CREATE_DOCUMENT_ANSWER);
   await ready(2);
   expect(brainstorms.getActive(P, T)).toMatchObject({
-    content: { title: 'Lists everywhere', prototypes: [{ id: 'L1', fidelity: 'lofi', title: 'Prototype L1' }] },
+    content: { title: 'Lists everywhere', prototypes: [{ id: 'L1', fidelity: 'lofi', title: 'LoFi L1' }] },
   });
+  expect(driver.prompts.at(-1)?.text).toContain('prototypes/L1/index.html (a LoFi sketch)');
   expect(app.previews.size).toBe(1);
 });
 

@@ -18,7 +18,7 @@ import { parseGeneratedJson } from '../../../lib/planning/generated-json.ts';
 import { planPrototypeGeneration } from '../../../lib/planning/prototype-plan.ts';
 import type { PlannedPrototype } from '../../../lib/planning/prototype-plan.ts';
 import { featureArtifactDirectory } from '../../../lib/slug.ts';
-import type { BrainstormContent, PrototypeFidelity } from '../../../lib/types/planning/brainstorm.ts';
+import type { BrainstormContent } from '../../../lib/types/planning/brainstorm.ts';
 import type { AgentDriver } from '../../../lib/types/driver.ts';
 import type { ThreadSettings } from '../../../lib/types/thread.ts';
 import { brainstormRepairInstruction } from '../../chat/chat-engine/pure/document-repair.ts';
@@ -29,7 +29,7 @@ import { generateDocument } from '../generation/generate-document.ts';
 import { GenerationSession } from '../generation/generation-session.ts';
 import type { GeneratedOutput, GenerationPrompt } from '../generation/generation-session.ts';
 import { finalizePrototypes } from './brainstorm-prototypes.ts';
-import type { PrototypePreviews } from './brainstorm-prototypes.ts';
+import type { PrototypePreviews, PrototypeRequest } from './brainstorm-prototypes.ts';
 import type { ChatEngineBrainstormReview } from './chat-engine-brainstorm-review.ts';
 import { brainstormSourceWithConversationContext, prepareRejectedBrainstormRepair } from './generation-source.ts';
 import type { ResearchConversations } from './research-conversation.ts';
@@ -42,7 +42,7 @@ const UNCONFINED_DRIVER = 'codex';
 export interface BrainstormGenerationOptions {
   /** Tells the windows that a version is on its way. Off where the caller does so itself. */
   announceProgress?: boolean;
-  prototypes?: { fidelity: PrototypeFidelity; count?: number };
+  prototypes?: PrototypeRequest | undefined;
   /** Lets a harness that may write nothing go on without the prototypes. Called with the reason. */
   onPrototypesSkipped?: (reason: string) => void;
 }
@@ -84,20 +84,29 @@ export class ChatEngineBrainstormGenerate extends EngineUnit {
     instructions: string,
     options: BrainstormGenerationOptions = {},
   ): Promise<BrainstormContent> {
+    const { research, review } = this.#services;
+    const write = () => this.#research(projectId, threadId, settings, instructions, options);
+    if (options.announceProgress === false) return write();
+    const { version } = await review.brainstormAlignmentRound(projectId, threadId);
+    const about = { phase: 'revise', version, harnessId: settings.harnessId } as const;
+    return research.announced(projectId, threadId, about, write);
+  }
+
+  async #research(
+    projectId: string,
+    threadId: string,
+    settings: ThreadSettings,
+    instructions: string,
+    options: BrainstormGenerationOptions,
+  ): Promise<BrainstormContent> {
     const { research, files, review } = this.#services;
     const source = await brainstormSourceWithConversationContext(this.host, review, projectId, threadId, instructions);
     await research.begin(projectId, threadId, source);
     try {
       const { prototypes } = options;
-      const generation = {
-        projectId,
-        threadId,
-        settings,
-        place: files.place(projectId, threadId),
-        plan: prototypes ? planPrototypeGeneration(prototypes.fidelity, prototypes.count) : [],
-        options,
-      };
-      const content = await this.#generate(generation, source);
+      const plan = prototypes ? planPrototypeGeneration(prototypes.fidelity, prototypes.count) : [];
+      const place = files.place(projectId, threadId);
+      const content = await this.#generate({ projectId, threadId, settings, place, plan, options }, source);
       await research.complete(projectId, threadId, content, settings);
       return content;
     } catch (error) {

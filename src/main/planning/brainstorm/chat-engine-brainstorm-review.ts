@@ -31,6 +31,7 @@ export class ChatEngineBrainstormReview extends EngineUnit {
   constructor(host: ChatEngine, services: BrainstormServices) {
     super(host);
     this.#services = services;
+    host.sessionRetired.add((sessionId) => this.endInterviewTurn(sessionId));
   }
 
   beginInterviewTurn(projectId: string, threadId: string, sessionId: string): void {
@@ -145,6 +146,7 @@ function interviewInstructions(version: number): string {
   return [
     `Use \`tdl:brainstorm-alignment\` (activate it, then invoke \`save_notes\` with { markdown }) to save concise cumulative notes. The app writes only the designated align-note-${version}.md; write no source files and no report yourself.`,
     'Research the relevant code and outside facts, explain what you found, and interview the user until intent, boundaries, decisions and rationale are clear. Unanswered choices in an existing document are interview topics, not permission to generate another draft.',
+    'When the user wants prototypes, end the notes with a line that asks for them, such as "Prototypes: 2 LoFi" for sketches to choose from or "Prototypes: 1 HiFi" for a finished look.',
     'Once you are aligned, save the notes, give a short recap, and then ask exactly this single question with the question tool:',
     JSON.stringify(question),
     'After the approval, end with a brief acknowledgement: the app generates the document once. Do not rewrite the notes after the approval unless the direction changes and needs a new one. Never claim that a document was created before the app confirms it.',

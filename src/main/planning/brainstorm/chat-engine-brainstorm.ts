@@ -7,11 +7,14 @@ import { validateBoundedString, validateEntityId } from '../../../lib/validation
 import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
 import { EngineUnit } from '../../chat/chat-engine/engine-unit.ts';
 import type { SpecRequest } from '../../chat/chat-engine/workflows/spec-units.ts';
+import { AppToasts } from '../../system/app-toasts.ts';
 import { formatOpenAnnotations } from '../documents/annotations.ts';
 import type { FeatureFiles } from '../documents/feature-files.ts';
 import type { ChatEnginePrd } from '../prd/chat-engine-prd.ts';
 import type { PrdEngine } from '../prd/prd-engine.ts';
 import type { BrainstormAlignmentNotes } from './alignment-notes.ts';
+import { requestedPrototypes } from './brainstorm-prototypes.ts';
+import type { PrototypeRequest } from './brainstorm-prototypes.ts';
 import { brainstormFile } from './brainstorm-engine.ts';
 import type { BrainstormEngine } from './brainstorm-engine.ts';
 import type { ChatEngineBrainstormGenerate } from './chat-engine-brainstorm-generate.ts';
@@ -116,26 +119,25 @@ export class ChatEngineBrainstorm extends EngineUnit {
     const thread = await this.host.threadManager.getThread(projectId, threadId);
     if (!thread?.settings) throw new Error(SETTINGS_MISSING);
     const { settings, sessionId } = thread;
-    const startedAt = Date.now();
-    const traceId = `brainstorm-create-${threadId}-${startedAt}`;
-    research.trace(projectId, threadId, traceId, { type: 'refresh.started', startedAt, phase: 'create', version: 1 });
-    try {
+    const about = { phase: 'create', version: 1, harnessId: settings.harnessId } as const;
+    return research.announced(projectId, threadId, about, async () => {
       await this.host.threadManager.setStatus(projectId, threadId, 'planning');
       const said = note.trim();
       const instructions = [...FIRST_REPORT, ...(said ? [`Latest user input: ${said}`] : [])].join('\n\n');
       const content = await generator.generateBrainstormContent(projectId, threadId, settings, instructions, {
         announceProgress: false,
+        prototypes: await this.#requestedPrototypes(projectId, threadId),
+        // The report is worth having without them.
+        onPrototypesSkipped: (message) =>
+          new AppToasts(this.host.state.windows).broadcastAppToast({
+            type: 'info',
+            message: `The Brainstorm has no prototypes. ${message}.`,
+          }),
       });
       const document = await engine.createDraft({ projectId, threadId, content, provenance: originOf(settings) });
       await this.publishBrainstormReady(document, sessionId);
       return document;
-    } catch (error) {
-      const { harnessId = 'pi' } = settings;
-      research.trace(projectId, threadId, traceId, { type: 'refresh.failed', error: errorText(error), harnessId });
-      throw error;
-    } finally {
-      research.trace(projectId, threadId, traceId, { type: 'refresh.completed' });
-    }
+    });
   }
 
   /** The same for whoever does not wait: the thread shows how it went. */
@@ -289,6 +291,7 @@ export class ChatEngineBrainstorm extends EngineUnit {
       threadId,
       settings,
       `${REVISION_OPENING} v${active.version} as its next version. Take in every open annotation and what was agreed since.`,
+      { prototypes: await this.#requestedPrototypes(projectId, threadId) },
     );
     const document = await engine.createVersion({
       projectId,
@@ -299,6 +302,12 @@ export class ChatEngineBrainstorm extends EngineUnit {
       provenance: originOf(settings),
     });
     await this.publishBrainstormReady(document, (await this.#sessionOf(projectId, threadId)) || undefined);
+  }
+
+  async #requestedPrototypes(projectId: string, threadId: string): Promise<PrototypeRequest | undefined> {
+    const { review, notes } = this.#services;
+    const saved = await notes.read(await review.brainstormAlignmentRound(projectId, threadId));
+    return saved === null ? undefined : requestedPrototypes(saved);
   }
 
   async #finalize(

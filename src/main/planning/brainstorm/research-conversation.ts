@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto';
 import { appendPartDelta } from '../../../lib/conversation/agent-part-merge.ts';
+import { normalizeInteractionName } from '../../../lib/conversation/tool-names.ts';
 import { errorText } from '../../../lib/error-text.ts';
 import type { AgentEvent } from '../../../lib/types/agent-event.ts';
 import type { AgentMessage, AgentPart, TextPart, UserPresentation } from '../../../lib/types/agent-message.ts';
@@ -113,22 +114,46 @@ export class ResearchConversations {
     const messageId = `${turn.id}-assistant`;
     if (event.type === 'message.part.updated') {
       const { part } = event;
-      if (!SHOWN_PARTS.has(part.type) || (part.type === 'text' && part.phase !== 'commentary')) return;
+      if (!SHOWN_PARTS.has(part.type) || isAnswer(part)) return;
       const shown = { ...part, id: `${sessionId}:${part.id}`, messageID: messageId };
       const index = turn.parts.findIndex(({ id }) => id === shown.id);
       turn.parts = index < 0 ? [...turn.parts, shown] : turn.parts.with(index, shown);
-      this.trace(projectId, threadId, sessionId, { type: 'part.updated', messageId, part: shown });
+      this.#trace(projectId, threadId, sessionId, { type: 'part.updated', messageId, part: shown });
     } else if (event.type === 'message.part.delta') {
       const { field, delta } = event;
       const partId = `${sessionId}:${event.partId}`;
       // What was never shown as a part is the answer.
       if (!turn.parts.some(({ id }) => id === partId)) return;
       turn.parts = turn.parts.map((part) => (part.id === partId ? appendPartDelta(part, field, delta) : part));
-      this.trace(projectId, threadId, sessionId, { type: 'part.delta', messageId, partId, field, delta });
+      this.#trace(projectId, threadId, sessionId, { type: 'part.delta', messageId, partId, field, delta });
     }
   }
 
-  trace(projectId: string, threadId: string, sessionId: string, update: BrainstormTraceUpdate): void {
+  /** Tells the windows that a version is on its way, and how that ended. */
+  async announced<T>(
+    projectId: string,
+    threadId: string,
+    {
+      phase,
+      version,
+      harnessId = 'pi',
+    }: { phase: 'create' | 'revise'; version: number; harnessId?: string | undefined },
+    write: () => Promise<T>,
+  ): Promise<T> {
+    const startedAt = Date.now();
+    const traceId = `brainstorm-${phase}-${threadId}-${startedAt}`;
+    this.#trace(projectId, threadId, traceId, { type: 'refresh.started', startedAt, phase, version });
+    try {
+      return await write();
+    } catch (error) {
+      this.#trace(projectId, threadId, traceId, { type: 'refresh.failed', error: errorText(error), harnessId });
+      throw error;
+    } finally {
+      this.#trace(projectId, threadId, traceId, { type: 'refresh.completed' });
+    }
+  }
+
+  #trace(projectId: string, threadId: string, sessionId: string, update: BrainstormTraceUpdate): void {
     this.#host.broadcast({ type: 'brainstorm.trace', sessionId, projectId, threadId, update });
   }
 
@@ -162,8 +187,14 @@ export class ResearchConversations {
     messages: [AgentMessage, AgentMessage],
   ): Promise<void> {
     await this.#host.threadManager.upsertMessages(projectId, threadId, messages);
-    this.trace(projectId, threadId, `${projectId}:${threadId}`, { type, messages });
+    this.#trace(projectId, threadId, `${projectId}:${threadId}`, { type, messages });
   }
+}
+
+/** The document itself, which some harnesses take as the input of a tool. */
+function isAnswer(part: AgentPart): boolean {
+  if (part.type === 'text') return part.phase !== 'commentary';
+  return part.type === 'tool' && normalizeInteractionName(part.tool).endsWith('structuredoutput');
 }
 
 function assistantMessage({ id, startedAt }: BrainstormConversationTurn, parts: AgentPart[]): AgentMessage {

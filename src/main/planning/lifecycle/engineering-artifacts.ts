@@ -25,7 +25,7 @@ import type { ChatEngineSpec } from '../specs/chat-engine-spec.ts';
 const MAX_INSTRUCTIONS = 20_000;
 
 interface Writers {
-  brainstorm: Pick<ChatEngineBrainstorm, 'createBrainstormSessionReport'>;
+  brainstorm: Pick<ChatEngineBrainstorm, 'writeSessionReport'>;
   prd: Pick<ChatEnginePrd, 'generatePrd'>;
   spec: Pick<ChatEngineSpec, 'ensureInitialSpec'>;
 }
@@ -117,7 +117,7 @@ export class EngineeringArtifacts implements DocumentTurnKind {
     if (brainstorms.ensureWorkflow(projectId, id).stage !== 'drafting')
       brainstorms.chooseEntry(projectId, id, 'brainstorm');
     return this.#afterTurn('brainstorm', projectId, id, sessionId, () =>
-      this.#writers.brainstorm.createBrainstormSessionReport(projectId, id, instructions),
+      this.#writers.brainstorm.writeSessionReport(projectId, id, instructions),
     );
   }
 

@@ -69,6 +69,7 @@ export class ChatEnginePrd extends EngineUnit {
   constructor(host: ChatEngine, services: PrdServices) {
     super(host);
     this.#services = services;
+    host.sessionRetired.add((sessionId) => this.forgetPrdTurn(sessionId));
     host.threadStopped.add((projectId, threadId) => {
       const key = `${projectId}:${threadId}`;
       const session = this.#sessions.get(key);
