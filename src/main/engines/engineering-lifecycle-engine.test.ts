@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { EngineeringLifecycleStage } from '../../lib/types/planning/lifecycle.ts';
 import { testDatabase } from '../database/test-database.ts';
 import { EngineeringLifecycleEngine } from './engineering-lifecycle-engine.ts';
@@ -70,6 +70,8 @@ test('a run passes its gates, and each decision counts once', async () => {
 
 test('an Achievement run goes from stage to stage, and an approved document ends its stage', async () => {
   const { engine, choose } = await start();
+  const waiting = vi.fn<(...stage: unknown[]) => void>();
+  engine.stageWaits.add(waiting);
   choose('achievement', 'spec', 'assignment');
   engine.start('p', 't');
   expect(engine.approve('p', 't', 'spec_approval')?.activeStage).toBe('spec');
@@ -79,6 +81,7 @@ test('an Achievement run goes from stage to stage, and an approved document ends
     activeStage: 'assignment',
     completedStages: ['spec'],
   });
+  expect(waiting.mock.calls).toEqual([['p', 't', 'assignment']]);
   engine.completeStage('p', 't', 'assignment');
   const finished = engine.completeStage('p', 't', 'achievement');
   expect(finished).toMatchObject({ selection: 'none', completedStages: ['spec', 'assignment', 'achievement'] });

@@ -62,9 +62,9 @@ export interface LifecycleAdvance {
 
 /** Which engineering stages a thread works through and where it stands. Starts no turn itself; all it knows is in the row. */
 export class EngineeringLifecycleEngine {
-  /** A run went on to this stage by itself, and nobody is at work on it yet. Not waited for. */
-  readonly stageFollowed = new Hook<[projectId: string, threadId: string, stage: EngineeringLifecycleStage]>(
-    'engineering stage followed',
+  /** A run reached this stage by itself, or tries it again, and nobody is at work on it yet. Not waited for. */
+  readonly stageWaits = new Hook<[projectId: string, threadId: string, stage: EngineeringLifecycleStage]>(
+    'engineering stage waits',
   );
   readonly #database: Pick<Database, 'get' | 'run'>;
   readonly #now: () => number;
@@ -183,7 +183,7 @@ export class EngineeringLifecycleEngine {
         completedStage: stage,
         ...(nextStage ? { nextStage } : { terminal: true }),
       });
-      if (nextStage) void this.stageFollowed.run(projectId, threadId, nextStage);
+      if (nextStage) void this.stageWaits.run(projectId, threadId, nextStage);
       return state;
     }
     return this.#write({
@@ -217,6 +217,7 @@ export class EngineeringLifecycleEngine {
       lastConsumedResumeToken: token,
       failure: undefined,
     });
+    if (decision === 'retry' && state.activeStage) void this.stageWaits.run(projectId, threadId, state.activeStage);
     return { state, idempotent: false };
   }
 

@@ -10,6 +10,7 @@ import { startBrainstorm } from './brainstorm/start-brainstorm.ts';
 import { serveDocuments } from './channels/serve-documents.ts';
 import { FeatureFiles } from './documents/feature-files.ts';
 import { EngineeringArtifacts } from './lifecycle/engineering-artifacts.ts';
+import { ownsDecisions } from './lifecycle/achievement-decisions.ts';
 import { followStages } from './lifecycle/follow-stages.ts';
 import { PrdEngine } from './prd/prd-engine.ts';
 import { startPrd } from './prd/start-prd.ts';
@@ -66,7 +67,8 @@ export async function startPlanning(core: Core, memory: FirstUse<Memory> | undef
   const brainstorm = await startBrainstorm(chatEngine, planning, prd);
   const artifacts = new EngineeringArtifacts(chatEngine, planning, { brainstorm, prd, spec });
   chatEngine.state.documentTurnKinds.push(artifacts);
-  followStages(chatEngine, planning, { prd, spec });
+  followStages(chatEngine, planning, { brainstorm, prd, spec });
+  chatEngine.state.achievementOwnsDecisions = (thread) => ownsDecisions(chatEngine, planning, thread);
   serveDocuments(core, { planning, brainstorm, prd, memory });
   return { ...planning, artifacts };
 }

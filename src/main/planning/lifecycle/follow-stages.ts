@@ -2,19 +2,21 @@ import { errorText } from '../../../lib/error-text.ts';
 import type { EngineeringLifecycleStage } from '../../../lib/types/planning/lifecycle.ts';
 import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
 import type { Planning } from '../planning.ts';
+import type { ChatEngineBrainstorm } from '../brainstorm/chat-engine-brainstorm.ts';
 import type { ChatEnginePrd } from '../prd/chat-engine-prd.ts';
 import type { ChatEngineSpec } from '../specs/chat-engine-spec.ts';
 
 interface Writers {
+  brainstorm: Pick<ChatEngineBrainstorm, 'chooseBrainstormEntry'>;
   prd: Pick<ChatEnginePrd, 'generatePrd'>;
   spec: Pick<ChatEngineSpec, 'ensureInitialSpec'>;
 }
 
-/** Begins the work of the stage that an Achievement run reaches once the user approved the one before. */
+/** Begins the work of a stage that an Achievement run reaches by itself, or that the user has tried again. */
 export function followStages(
   host: ChatEngine,
   { prds, assignmentPartners }: Pick<Planning, 'prds' | 'assignmentPartners'>,
-  { prd, spec }: Writers,
+  { brainstorm, prd, spec }: Writers,
 ): void {
   const { engineeringLifecycle: lifecycle, threadManager, log } = host;
 
@@ -23,6 +25,8 @@ export function followStages(
     if (!thread?.settings) throw new Error('Sr. Engineer settings are missing');
     const { settings, sessionId = '' } = thread;
     switch (stage) {
+      case 'brainstorm':
+        return brainstorm.chooseBrainstormEntry(projectId, threadId, 'brainstorm');
       case 'prd':
         if (prds.ensureWorkflow(projectId, threadId).stage === 'choice_pending')
           prds.chooseEntry(projectId, threadId, 'start_prd');
@@ -39,15 +43,12 @@ export function followStages(
         );
       case 'achievement':
         return threadManager.updateSettings(projectId, threadId, { ...settings, loopMode: true });
-      case 'brainstorm':
-        // No stage comes before it.
-        return undefined;
     }
   };
 
-  lifecycle.stageFollowed.add((projectId, threadId, stage) =>
+  lifecycle.stageWaits.add((projectId, threadId, stage) =>
     begin(projectId, threadId, stage).catch((error: unknown) => {
-      log.error('The next engineering stage could not begin', { threadId, stage, error: errorText(error) });
+      log.error('An engineering stage could not begin', { threadId, stage, error: errorText(error) });
       lifecycle.fail(projectId, threadId, errorText(error));
     }),
   );
