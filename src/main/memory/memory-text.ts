@@ -31,9 +31,9 @@ export function normalizeText(text: string): string {
 
 /** Labels were once cut in the middle of a word. */
 export function repairSlicedTitle(label: string, content: string): string {
+  if (label.length < SLICED_LABEL_LENGTH) return label;
   const text = content.replace(/\s+/g, ' ').trim();
-  const isSliced =
-    label.length >= SLICED_LABEL_LENGTH && text.startsWith(label) && /^\w\w/.test(text.slice(label.length - 1));
+  const isSliced = text.startsWith(label) && /^\w\w/.test(text.slice(label.length - 1));
   return isSliced ? memoryTitleFrom(content) : label;
 }
 
