@@ -84,7 +84,7 @@ export class ChatEngine {
   readonly state: EngineState;
   readonly units: ChatEngineUnits;
   readonly sessionRetired = new Hook<[sessionId: string]>('session retired');
-  /** The user stopped whatever a thread was doing. */
+  /** The user stopped whatever a thread was doing, or deletes the thread. */
   readonly threadStopped = new Hook<[projectId: string, threadId: string]>('thread stopped');
   /** What the app's own short-lived sessions report. */
   readonly disposableSessionEvent = new Hook<[record: SessionRecord, event: AgentEvent]>(

@@ -11,6 +11,7 @@ import { EngineUnit } from '../../chat/chat-engine/engine-unit.ts';
 import { composeBrainstormSystemPrompt } from '../../chat/chat-engine/prompts/system-prompt.ts';
 import { initialSpecWorkingStatus, specRepairInstruction } from '../../chat/chat-engine/pure/document-repair.ts';
 import { setSessionStatus } from '../../chat/chat-engine/sessions/session-status.ts';
+import { AppClosingError } from '../../chat/chat-engine/turns/completion-waiters.ts';
 import type { SpecRequest } from '../../chat/chat-engine/workflows/spec-units.ts';
 import { generateDocument } from '../generation/generate-document.ts';
 import { GenerationSession } from '../generation/generation-session.ts';
@@ -230,10 +231,12 @@ export class ChatEngineSpecLifecycle extends EngineUnit {
   }
 
   async #fail(pending: PendingSpec, error: unknown): Promise<void> {
+    if (error instanceof AppClosingError) return;
     const { projectId, threadId } = pending;
     const message = errorText(error);
     const isStopped = this.#stopped.has(keyOf(projectId, threadId));
     this.host.log.error('Specification generation failed', { projectId, threadId, error: message });
+    if (!(await this.host.threadManager.getThread(projectId, threadId))) return;
     const failed: PendingSpec = { ...pending, state: 'failed', error: message, updatedAt: Date.now() };
     await this.#authoring.writePendingInitialSpec(failed);
     // A stopped thread has its status already.

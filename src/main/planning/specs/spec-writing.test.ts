@@ -110,6 +110,27 @@ test('what fails, or is stopped, is written when it is asked for again', async (
   expect((await thread())?.status).toBe('spec');
 });
 
+test('nobody writes on for a deleted thread, and the end of the app is no failure', async () => {
+  const { chat, host, driver, say } = await start();
+  await using _chat = chat;
+  const hangs = vi.fn<() => void>();
+  driver.play(answer('Talk.'), hangs);
+  await say('Exports need a currency');
+  await vi.waitFor(() => expect(hangs).toHaveBeenCalled());
+  await host.units['threads-delete'].tearDownThread({ projectId: P, id: T });
+  expect(driver.busySessions.size).toBe(0);
+
+  await chat.createThread('other');
+  host.engineeringLifecycle.select(P, 'other', { stages: ['spec'] });
+  driver.play(answer('Talk.'), hangs);
+  await host.sendPrompt(P, 'other', { harnessId: 'pi' }, 'Another');
+  await vi.waitFor(() => expect(hangs).toHaveBeenCalledTimes(2));
+  await host.dispose();
+  await expect(host.storage.read(`projects/${P}/threads/other/initial-spec.json`)).resolves.toMatchObject({
+    state: 'generating',
+  });
+});
+
 test('a specification that the end of the app cut short is written after the next start', async () => {
   const { chat, host, driver, specs, reaches } = await start();
   await using _chat = chat;

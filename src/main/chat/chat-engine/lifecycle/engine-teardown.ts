@@ -1,6 +1,6 @@
 import { stopCountdown } from '../cards/card-timer.ts';
 import type { ChatEngine } from '../chat-engine.ts';
-import { rejectCompletionWaiter } from '../turns/completion-waiters.ts';
+import { AppClosingError, clearCompletionWaiter } from '../turns/completion-waiters.ts';
 
 /** The engine's end at quit. A step that fails must not leave harnesses running behind the app, so the first failure is reported last. */
 export async function disposeEngine(host: ChatEngine): Promise<void> {
@@ -112,7 +112,7 @@ function forgetCards({ state, units, pendingQuestions }: ChatEngine): void {
 
 function rejectWaiters(host: ChatEngine): void {
   for (const sessionId of host.state.completionWaiters.keys())
-    rejectCompletionWaiter(host, sessionId, 'Reroruv is shutting down');
+    clearCompletionWaiter(host, sessionId)?.reject(new AppClosingError());
 }
 
 function forgetSessions({ state, sessionRegistry, sessionStatuses, handledIdleSessions }: ChatEngine): void {

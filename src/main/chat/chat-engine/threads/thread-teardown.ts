@@ -9,6 +9,8 @@ export async function tearDownThread(host: ChatEngine, thread: EndingThread): Pr
   const { state, units, sessionRegistry } = host;
   const { projectId, id: threadId } = thread;
   const attempt = (step: string, work: () => Promise<unknown>) => units['threads-delete'].bestEffort(step, work);
+  // Sessions of features that write something for the thread.
+  await host.threadStopped.run(projectId, threadId);
 
   const sessions = [...sessionRegistry.values()]
     .filter((record) => record.threadId === threadId && !record.ephemeral)

@@ -4,6 +4,15 @@ import type { CompletionWaiter } from '../engine-state.ts';
 
 const FAILED = 'Agent session failed';
 
+/** The app ends before the turn does; what it was for can go on at the next start. */
+export class AppClosingError extends Error {
+  override readonly name = 'AppClosingError';
+
+  constructor() {
+    super('Reroruv is shutting down');
+  }
+}
+
 /** Takes the waiter out before it is settled, so that it is settled once. */
 export function clearCompletionWaiter({ state }: ChatEngine, sessionId: string): CompletionWaiter | undefined {
   const waiter = state.completionWaiters.get(sessionId);
