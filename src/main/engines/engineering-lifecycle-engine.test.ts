@@ -99,8 +99,11 @@ test('a failed stage can be tried again, and a cancelled run stays known as star
   const failed = engine.fail('p', 't', '  No model  ');
   expect(failed).toMatchObject({ activeStage: 'spec', humanGate: 'terminal_failure', failure: 'No model' });
   expect(engine.fail('p', 't', 'again')).toEqual(failed);
+  const waiting = vi.fn<(...stage: unknown[]) => void>();
+  engine.stageWaits.add(waiting);
   const retried = engine.retry('p', 't', failed.resumeToken ?? '');
   expect(retried.activeStage).toBe('spec');
+  expect(waiting.mock.calls).toEqual([['p', 't', 'spec']]);
   expect(retried).not.toHaveProperty('failure');
   expect(() => engine.cancel('p', 't', 'old')).toThrow('The Engineering cancellation is stale');
   expect(engine.cancel('p', 't')).toMatchObject({

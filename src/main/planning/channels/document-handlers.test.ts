@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { EXAMPLE_CONTENT } from '../../../lib/planning/test-spec.ts';
+import type { AssignmentPlan } from '../../../lib/types/planning/assignment.ts';
 import type { BrainstormDocument } from '../../../lib/types/planning/brainstorm.ts';
 import type { EngineeringSpec, SpecContextReference } from '../../../lib/types/planning/spec.ts';
 import type { IpcEvent } from '../../../shell/index.ts';
@@ -22,6 +23,7 @@ import { testBrainstorm } from '../brainstorm/test-brainstorm.ts';
 import { FeatureFiles } from '../documents/feature-files.ts';
 import { SpecEngine } from '../specs/spec-engine.ts';
 import { registerAssignmentHandlers } from './assignment-handlers.ts';
+import { registerAuditHandlers } from './audit-handlers.ts';
 import { registerBrainstormHandlers } from './brainstorm-handlers.ts';
 import { registerSpecificationHandlers } from './spec-handlers.ts';
 
@@ -72,6 +74,40 @@ test('an Assignment is shown as the page has it, and stays as it was', async () 
   await expect(invoke('assignment:updateUnlinkedWorkerModel', null)).rejects.toThrow(
     'Assignment worker model is required',
   );
+});
+
+test('the user accepts the audit of finished work, takes that back and hides the offer', async () => {
+  const { engine: assignments, threads, database } = home;
+  registerAuditHandlers({ ipc, assignments, threadManager: threads });
+  await expect(invoke('audit:retract', ...THREAD)).rejects.toThrow('no accepted audit report to retract');
+  await threads.setStatus(...THREAD, 'spec');
+  expect(await invoke('audit:dismiss', ...THREAD)).toMatchObject({ status: 'completed' });
+
+  const plan = await assignments.createDraft({
+    projectId: PROJECT,
+    coordinatorThreadId: COORDINATOR,
+    content: {
+      title: 'Totals',
+      summary: 'Add them up',
+      phases: [{ id: 'build', title: 'Build', description: 'All of it' }],
+      tasks: [testTask('one')],
+    },
+    provenance: AUTHOR,
+  });
+  const finished: AssignmentPlan = {
+    ...plan,
+    status: 'completed',
+    auditCycle: { status: 'available', availableAt: 1 },
+  };
+  assignments.repo.save(finished, finished.version);
+  await threads.setAuditState(...THREAD, 'offered');
+  expect(await invoke('audit:complete', ...THREAD)).toMatchObject({ status: 'completed' });
+  expect(await threads.getThread(...THREAD)).not.toHaveProperty('auditState');
+  expect(assignments.getActive(...THREAD)?.auditCycle?.status).toBe('completed');
+  expect(await invoke('audit:retract', ...THREAD)).toMatchObject({ status: 'spec', auditState: 'offered' });
+  await invoke('audit:dismiss', ...THREAD);
+  expect(await invoke('audit:restoreOffer', ...THREAD)).toMatchObject({ auditCycle: { status: 'available' } });
+  expect(database.get('SELECT audit_state FROM threads WHERE id = ?', COORDINATOR)).toEqual({ audit_state: 'offered' });
 });
 
 test('a Brainstorm can be implemented as it is, unless a later stage is at work', async () => {

@@ -11,6 +11,7 @@ import type { ChatEnginePrd } from '../prd/chat-engine-prd.ts';
 import { resolvePrototypeArtifactPaths } from '../prototypes/prototype-artifacts.ts';
 import { SpecContextService } from '../specs/spec-context-service.ts';
 import { registerAssignmentHandlers } from './assignment-handlers.ts';
+import { registerAuditHandlers } from './audit-handlers.ts';
 import { registerBrainstormHandlers } from './brainstorm-handlers.ts';
 import { registerEngineeringLifecycleHandlers } from './lifecycle-handlers.ts';
 import { registerPrdHandlers } from './prd-handlers.ts';
@@ -66,4 +67,5 @@ export function serveDocuments(core: Core, { planning, brainstorm, prd, memory }
     approved: approved('spec_approval'),
   });
   registerAssignmentHandlers({ ...core, ...planning });
+  registerAuditHandlers({ ...core, ...planning });
 }
