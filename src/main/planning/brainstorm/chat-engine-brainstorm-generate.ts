@@ -15,6 +15,7 @@ import {
 } from '../../../lib/planning/generated-brainstorm.ts';
 import type { GeneratedBrainstorm } from '../../../lib/planning/generated-brainstorm.ts';
 import { parseGeneratedJson } from '../../../lib/planning/generated-json.ts';
+import { prototypeCdnInstruction, prototypeCdnPolicyFromConfig } from '../../../lib/planning/prototype-origins.ts';
 import { planPrototypeGeneration } from '../../../lib/planning/prototype-plan.ts';
 import type { PlannedPrototype } from '../../../lib/planning/prototype-plan.ts';
 import { featureArtifactDirectory } from '../../../lib/slug.ts';
@@ -133,10 +134,11 @@ export class ChatEngineBrainstormGenerate extends EngineUnit {
       const folders = ownFolders(place);
       const record = this.host.sessionRegistry.get(session.sessionId);
       if (record && generation.mayWrite) record.writableFolders = folders;
+      const assets = prototypeCdnInstruction(prototypeCdnPolicyFromConfig(await this.host.storage.getConfig()));
       const generated = await generateDocument(session, {
         prompt: {
           ...promptOf(driver, generation),
-          text: [source, prototypeRequest(generation)].filter(Boolean).join('\n\n'),
+          text: [source, prototypeRequest(generation, assets)].filter(Boolean).join('\n\n'),
         },
         attempts: ATTEMPTS,
         read: readBrainstorm,
@@ -211,7 +213,7 @@ function promptOf(driver: AgentDriver | undefined, { mayWrite }: Generation): Om
   };
 }
 
-function prototypeRequest({ plan, place, mayWrite }: Generation): string | undefined {
+function prototypeRequest({ plan, place, mayWrite }: Generation, assets: string): string | undefined {
   if (!mayWrite) return undefined;
   const folder = `${featureArtifactDirectory(place.slug)}/prototypes`;
   const wanted = plan
@@ -221,8 +223,8 @@ function prototypeRequest({ plan, place, mayWrite }: Generation): string | undef
         `${folder}/${id}/index.html (${fidelity === 'lofi' ? 'a LoFi sketch' : 'a HiFi prototype'})`,
     );
   if (wanted.length === 0)
-    return `Write no file, unless the user agreed on prototypes: then each goes into ${folder}/<id>/ with index.html as its entry, L1, L2 … for a LoFi sketch and H1, H2 … for a HiFi prototype. Keep those that lie there already.`;
-  return `Write these prototypes, each complete in its own folder, without files from elsewhere, and name them under "prototypes" of the report:\n${wanted.map((path) => `- ${path}`).join('\n')}`;
+    return `Write no file, unless the user agreed on prototypes: then each goes into ${folder}/<id>/ with index.html as its entry, L1, L2 … for a LoFi sketch and H1, H2 … for a HiFi prototype. Keep those that lie there already. Only when the user agreed on them, this holds too: ${assets}`;
+  return `Write these prototypes, each complete in its own folder, and name them under "prototypes" of the report:\n${wanted.map((path) => `- ${path}`).join('\n')}\n${assets}`;
 }
 
 function readBrainstorm({ format, value, text }: GeneratedOutput): GeneratedBrainstorm {
