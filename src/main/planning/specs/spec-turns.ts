@@ -97,9 +97,10 @@ export class SpecTurns implements DocumentTurnKind {
     const answer = messages.findLast(({ role }) => role === 'assistant');
     const outcome = answer && readAnswer(answer, !active && thread.settings.assignmentMode === true);
     if (answer && outcome?.content) {
-      const written = await this.#publish(owner, outcome.content);
+      const written = await this.#store(owner, outcome.content);
       const text = `Version ${written.version} of the specification is ready for review.\n\n${written.content.resolutionSummary}`;
       await this.#host.threadManager.upsertMessages(projectId, threadId, [withReadableAnswer(answer, text)], sessionId);
+      await spec.finalizeInitialSpec(written, owner);
       return true;
     }
     if (active && !outcome?.rejected) return false;
@@ -187,17 +188,14 @@ export class SpecTurns implements DocumentTurnKind {
         attempt: 1,
         format,
       });
-      await this.#publish(owner, await lifecycle.write({ projectId, threadId, settings, source, rejected }));
+      const content = await lifecycle.write({ projectId, threadId, settings, source, rejected });
+      await spec.finalizeInitialSpec(await this.#store(owner, content), owner);
     } catch (failure) {
       const message = errorText(failure);
       this.#host.log.error('Specification revision failed', { projectId, threadId, error: message });
       if (await this.#host.threadManager.wasStoppedByUser(projectId, threadId)) return;
       await this.#host.threadManager.setStatus(projectId, threadId, 'failed', { read: false, error: message });
     }
-  }
-
-  async #publish(owner: Owner, content: EngineeringSpecContent): Promise<EngineeringSpec> {
-    return this.#units.spec.finalizeInitialSpec(await this.#store(owner, content), owner);
   }
 }
 

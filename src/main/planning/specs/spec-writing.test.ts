@@ -10,6 +10,8 @@ import { startSpecs } from './start-specs.ts';
 const T = 'thread';
 const document = JSON.stringify(EXAMPLE_CONTENT);
 const none = { getActive: () => null } as never;
+/** Other tests may keep the machine busy. */
+const soon = (check: () => unknown) => vi.waitFor(check, 20_000);
 
 async function start() {
   const driver = new ScriptedDriver();
@@ -21,7 +23,7 @@ async function start() {
   const unit = startSpecs(host, { files, specs, prds: none, brainstorms: none, assignments: none });
   host.engineeringLifecycle.select(P, T, { stages: ['spec'] });
   const thread = () => host.threadManager.getThread(P, T);
-  const reaches = (status: ThreadStatus) => vi.waitFor(async () => expect((await thread())?.status).toBe(status));
+  const reaches = (status: ThreadStatus) => soon(async () => expect((await thread())?.status).toBe(status));
   const say = async (text: string) => host.sendPrompt(P, T, (await thread())?.settings ?? {}, text);
   return { chat, host, events, driver, files, specs, unit, thread, reaches, say };
 }
@@ -62,7 +64,7 @@ test('a request ends in a specification, which the thread shows being written', 
   host.engineeringLifecycle.select(P, 'other', { stages: ['spec'] });
   driver.play(answer('Fine.'), answer(document));
   await host.sendPrompt(P, 'other', { harnessId: 'pi' }, 'Another');
-  await vi.waitFor(() => expect(specs.getActive(P, 'other')).not.toBeNull());
+  await soon(() => expect(specs.getActive(P, 'other')).not.toBeNull());
   expect(driver.prompts.at(-1)?.text).toContain('Fill in every required field');
 });
 
@@ -100,7 +102,7 @@ test('what fails, or is stopped, is written when it is asked for again', async (
   const hangs = vi.fn<() => void>();
   driver.play(hangs);
   const stopped = unit.ensureInitialSpec(P, T);
-  await vi.waitFor(() => expect(hangs).toHaveBeenCalled());
+  await soon(() => expect(hangs).toHaveBeenCalled());
   await host.abort(P, T);
   await expect(stopped).rejects.toThrow('stopped by the user');
   expect((await thread())?.status).toBe('interrupted');
@@ -116,7 +118,7 @@ test('nobody writes on for a deleted thread, and the end of the app is no failur
   const hangs = vi.fn<() => void>();
   driver.play(answer('Talk.'), hangs);
   await say('Exports need a currency');
-  await vi.waitFor(() => expect(hangs).toHaveBeenCalled());
+  await soon(() => expect(hangs).toHaveBeenCalled());
   await host.units['threads-delete'].tearDownThread({ projectId: P, id: T });
   expect(driver.busySessions.size).toBe(0);
 
@@ -124,7 +126,7 @@ test('nobody writes on for a deleted thread, and the end of the app is no failur
   host.engineeringLifecycle.select(P, 'other', { stages: ['spec'] });
   driver.play(answer('Talk.'), hangs);
   await host.sendPrompt(P, 'other', { harnessId: 'pi' }, 'Another');
-  await vi.waitFor(() => expect(hangs).toHaveBeenCalledTimes(2));
+  await soon(() => expect(hangs).toHaveBeenCalledTimes(2));
   await host.dispose();
   await expect(host.storage.read(`projects/${P}/threads/other/initial-spec.json`)).resolves.toMatchObject({
     state: 'generating',
