@@ -23,9 +23,7 @@ export const memory: Feature = {
       Page: later(async () => (await import('./memory-page.tsx')).MemoryPage),
       settings: [
         { name: 'Add a memory', also: 'remember preference rule learned' },
-        { name: 'Remember in projects', also: 'memory off learning proposals' },
-        { name: 'Remember in chats', also: 'memory off learning proposals' },
-        { name: 'Verdane', also: 'decision service api key memory' },
+        { name: 'Learning', also: 'memory off in projects chats verdane decision service api key' },
       ],
     },
   ],

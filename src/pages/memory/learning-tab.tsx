@@ -1,10 +1,8 @@
 import { useEffect, useState } from 'react';
 import type { MemorySettings } from '../../lib/types/app-config.ts';
 import type { VerdaneStatus } from '../../lib/types/verdane.ts';
-import type { SubjectProps } from '../feature.ts';
 import { SavedField } from '../settings/saved-field.tsx';
 import { Setting } from '../settings/setting.tsx';
-import { useShownSetting } from '../settings/use-shown-setting.ts';
 import { sentenceOf } from '../state/notices.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
@@ -14,16 +12,15 @@ import { StateLine } from '../ui/state-line.tsx';
 import { Tick } from '../ui/tick.tsx';
 
 /** Whether agents remember at all, and who finds what is worth remembering. */
-export function LearningTab({ subject }: SubjectProps) {
+export function LearningTab() {
   const { settings } = useWorkspace();
   const memory = useStore(settings.config)?.memory;
-  const place = useShownSetting('memory', subject === 'learning' ? undefined : subject);
   if (!memory) return null;
   const change = (patch: Partial<MemorySettings>) => void settings.change({ memory: { ...memory, ...patch } });
   return (
     <Frame>
       <div className="scroll">
-        <div ref={place} className="sheet-of-settings memory-learning">
+        <div className="sheet-of-settings memory-learning">
           <h2>Where agents remember</h2>
           <Tick
             checked={memory.enabled}

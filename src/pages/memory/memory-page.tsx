@@ -12,16 +12,13 @@ const TABS: readonly { id: string; name: string; Body: FC<SubjectProps> }[] = [
   { id: 'files', name: 'As text', Body: FilesTab },
   { id: 'learning', name: 'Learning', Body: LearningTab },
 ];
-/** The settings that stand on the tab of learning, by which the menu's search opens the page. */
-const LEARNING_SETTINGS = /^(?:learning$|Remember in|Verdane)/;
-
-/** Opened at a tab's id, at the id of an entry or a proposal, or at a setting's name. */
+/** Opened at a tab, or at the id of an entry or a proposal. */
 export function MemoryPage({ subject }: SubjectProps) {
   return <OpenedAt key={subject} subject={subject} />;
 }
 
 function OpenedAt({ subject = '' }: SubjectProps) {
-  const [openId, open] = useState(LEARNING_SETTINGS.test(subject) ? 'learning' : subject);
+  const [openId, open] = useState(subject.toLowerCase());
   const { id, Body } = TABS.find((tab) => tab.id === openId) ?? TABS[0]!;
   return (
     <>
