@@ -15,6 +15,7 @@ import type {
 } from '../types/tools/capability.ts';
 import type { GeneratedArtifact, PlanArtifact } from '../types/generated-artifact.ts';
 import type { ImageDescriptorAction, ImageDescriptorCard } from '../types/tools/image-descriptor.ts';
+import type { AssignmentDraftAnswer, AssignmentPlan } from '../types/planning/assignment.ts';
 import type { PendingQuestionRequest } from '../types/pending-question.ts';
 import type { ProjectPromptReference, PromptReference } from '../types/prompt-reference.ts';
 import type { ProviderCatalog } from '../types/provider-catalog.ts';
@@ -75,8 +76,8 @@ export const invokeAgentContract = {
         projectId: string,
         coordinatorThreadId: string,
         settings: ThreadSettings,
-        instructions: string,
-      ) => { state: 'draft' | 'formulating'; assignment?: unknown }
+        instructions?: string,
+      ) => AssignmentDraftAnswer
     >(),
   'agent:abort': channel<(projectId: string, threadId: string) => void>(),
   'agent:warmThreadSession': channel<(projectId: string, threadId: string) => boolean>(),
@@ -208,11 +209,13 @@ export const invokeAgentContract = {
         previousSessionId: string,
       ) => void
     >(),
-  'agent:startAssignment': channel<(projectId: string, coordinatorThreadId: string) => unknown>(),
-  'agent:retryAssignmentDraft': channel<(projectId: string, coordinatorThreadId: string) => unknown>(),
-  'agent:stopAssignment': channel<(projectId: string, coordinatorThreadId: string) => unknown>(),
-  'agent:resumeAssignment': channel<(projectId: string, coordinatorThreadId: string) => unknown>(),
-  'agent:resumeAssignmentAttention': channel<(projectId: string, coordinatorThreadId: string) => unknown>(),
+  'agent:startAssignment': channel<(projectId: string, coordinatorThreadId: string) => AssignmentPlan>(),
+  'agent:retryAssignmentDraft': channel<(projectId: string, coordinatorThreadId: string) => AssignmentDraftAnswer>(),
+  /** Ends everything that works for it. Only `agent:resumeAssignment` takes it up again. */
+  'agent:stopAssignment': channel<(projectId: string, coordinatorThreadId: string) => AssignmentPlan>(),
+  'agent:resumeAssignment': channel<(projectId: string, coordinatorThreadId: string) => AssignmentPlan>(),
+  /** Failed workers go on, and the coordinator is woken for what is left to it. */
+  'agent:resumeAssignmentAttention': channel<(projectId: string, coordinatorThreadId: string) => AssignmentPlan>(),
   'agent:stopAssignmentThread': channel<(projectId: string, threadId: string) => void>(),
   'agent:reportWorkerToCoordinator':
     channel<(projectId: string, coordinatorThreadId: string, workerThreadId: string) => unknown>(),

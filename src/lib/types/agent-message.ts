@@ -236,6 +236,8 @@ export interface SubagentActivity {
   background?: boolean;
   /** The agent works in a thread of its own. */
   pawn?: boolean;
+  /** Writes the draft of the thread's Assignment, which a restart of the app takes up again. */
+  assignmentDraft?: boolean;
   files?: string[];
   output?: string;
   error?: string;

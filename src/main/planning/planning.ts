@@ -8,6 +8,7 @@ import { startAssignments } from './assignments/start-assignments.ts';
 import { BrainstormEngine } from './brainstorm/brainstorm-engine.ts';
 import { startBrainstorm } from './brainstorm/start-brainstorm.ts';
 import { serveDocuments } from './channels/serve-documents.ts';
+import { startCoordinator } from './coordinator/start-coordinator.ts';
 import { FeatureFiles } from './documents/feature-files.ts';
 import { EngineeringArtifacts } from './lifecycle/engineering-artifacts.ts';
 import { ownsDecisions } from './lifecycle/achievement-decisions.ts';
@@ -62,6 +63,7 @@ export async function startPlanning(core: Core, memory: FirstUse<Memory> | undef
     prototypePreviews: await startPrototypes(core),
   };
   startAssignments(core, planning);
+  startCoordinator(core, planning);
   const spec = startSpecs(chatEngine, planning);
   const prd = startPrd(chatEngine, planning);
   const brainstorm = await startBrainstorm(chatEngine, planning, prd);

@@ -201,6 +201,9 @@ export interface AssignmentPlan {
   auditCycle?: AssignmentAuditCycle;
 }
 
+/** What comes of asking for a draft: the one there is, or one that is written in the background. */
+export type AssignmentDraftAnswer = { state: 'draft'; assignment: AssignmentPlan } | { state: 'formulating' };
+
 /** What an operation on one task did. A repeated operation id is answered with what was stored the first time. */
 export interface AssignmentTaskResult {
   assignment: AssignmentPlan;

@@ -61,7 +61,39 @@ export interface SpecReadyEvent {
   version: number;
 }
 
+/** The same of the session that writes an Assignment. */
+export interface AssignmentTraceEvent {
+  type: 'assignment.trace';
+  sessionId: string;
+  projectId: string;
+  /** Of the coordinator. */
+  threadId: string;
+  update: SpecTraceUpdate;
+}
+
+/** A draft waits for the user's sign-off. */
+export interface AssignmentReadyEvent {
+  type: 'assignment.ready';
+  /** Of the coordinator; empty when it has none. */
+  sessionId: string;
+  projectId: string;
+  threadId: string;
+  assignmentId: string;
+  version: number;
+}
+
+export interface AssignmentFailedEvent {
+  type: 'assignment.failed';
+  sessionId: string;
+  projectId: string;
+  threadId: string;
+  error: string;
+}
+
 export type PlanningEvent =
+  | AssignmentTraceEvent
+  | AssignmentReadyEvent
+  | AssignmentFailedEvent
   | BrainstormTraceEvent
   | BrainstormReadyEvent
   | PrdReadyEvent

@@ -1,6 +1,7 @@
 import type { AgentMessage, UserPresentation } from '../../../lib/types/agent-message.ts';
 import type {
   AssignmentApiCapability,
+  AssignmentDraftAnswer,
   AssignmentPlan,
   AssignmentPlanContent,
   AssignmentTask,
@@ -78,7 +79,7 @@ export interface AssignmentPartners {
       settings: ThreadSettings,
       instructions: string | undefined,
       sessionId: string,
-    ): Promise<{ state: 'draft' | 'formulating'; assignment?: AssignmentPlan }>;
+    ): Promise<AssignmentDraftAnswer>;
     /** Takes the place of a draft, and of one that is being written. */
     submitAgentAssignmentDraft(
       projectId: string,
@@ -93,6 +94,8 @@ export interface AssignmentPartners {
     promptCoordinatorForAudit(assignment: AssignmentPlan, taskId: string, report: AssignmentTaskReport): Promise<void>;
     /** Resolves when the audit is over. */
     startAssignmentReaudit(assignment: AssignmentPlan): Promise<unknown>;
+    /** The Assignment was stopped with its audit, which no later one may join. Its auditor's turn is stopped by the caller. */
+    abandonAssignmentAudit?(assignment: AssignmentPlan): void;
   };
 }
 

@@ -167,15 +167,15 @@ export class EngineeringArtifacts implements DocumentTurnKind {
       const draft = await drafts.submitAgentAssignmentDraft(projectId, id, content, sessionId, settings);
       return existingDocument('assignment', draft);
     }
-    const { assignment } = await drafts.requestAssignmentDraft(
+    const answer = await drafts.requestAssignmentDraft(
       projectId,
       id,
       { ...settings, assignmentMode: true },
       instructions || undefined,
       sessionId,
     );
-    return assignment
-      ? existingDocument('assignment', assignment)
+    return answer.state === 'draft'
+      ? existingDocument('assignment', answer.assignment)
       : { artifact: 'assignment', next: 'The draft is being written. The user reviews it and signs it off.' };
   }
 

@@ -8,7 +8,7 @@ const MAX_NAMED_SUBAGENTS = 20;
 
 /**
  * A sub-agent lives inside its parent's process and ends with it. Its card would run on for ever, and the agent that goes on would
- * wait for a result. One with a thread of its own goes on there.
+ * wait for a result. One with a thread of its own goes on there, and the draft of an Assignment is taken up again by its owner.
  */
 export async function settleInterruptedSubagents(
   host: ChatEngine,
@@ -59,6 +59,7 @@ function isOpen(part: AgentMessage['parts'][number]): part is SubagentPart {
   return (
     part.type === 'subagent' &&
     !part.activity.pawn &&
+    !part.activity.assignmentDraft &&
     (part.activity.status === 'running' || part.activity.status === 'pending')
   );
 }

@@ -65,6 +65,8 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
     validateEntityId(projectId, 'Project ID');
     validateEntityId(threadId, 'Thread ID');
     await refuseForeignTurn(this.host, projectId, threadId);
+    const kept = origin === 'internal' && (await this.#keepForCoordinator(request));
+    if (kept) return kept;
     try {
       const message = await this.#dispatch(request);
       if (origin === 'internal') await this.#completeHandoff(projectId, threadId, message.id);
@@ -73,6 +75,15 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
       await this.#settleFailedDispatch(projectId, threadId, error);
       throw error;
     }
+  }
+
+  /** The end of the app must not lose what a busy coordinator cannot take into its turn. */
+  async #keepForCoordinator(request: DispatchRequest): Promise<AgentMessage | undefined> {
+    const { threadManager, units } = this.host;
+    const thread = threadManager.findThread(request.threadId);
+    if (thread?.assignmentRole !== 'coordinator' || !this.#runsTurn(thread)) return undefined;
+    if (units.turns.sessionDriver(thread.sessionId ?? '')?.steerPrompt) return undefined;
+    return units.assignment?.deferCoordinatorPrompt(request);
   }
 
   /** It may be one that waited for its coordinator. */

@@ -199,6 +199,10 @@ async function composePrompt(
     : composeTurnSystemPrompt({
         ...pieces,
         behaviorMode: mode,
+        assignmentCoordinatorSystemPrompt: await units.assignment?.assignmentCoordinatorUserTurnPrompt(
+          thread,
+          request.origin,
+        ),
         chatPrompt: await placeInstruction(host, thread, runtime.projectPath, settings),
       });
   const sent = composeBudgetedSend({

@@ -1,11 +1,13 @@
-import type { UserPresentation } from '../../../../lib/types/agent-message.ts';
+import type { AgentMessage, UserPresentation } from '../../../../lib/types/agent-message.ts';
 import type {
   AssignmentPlan,
   AssignmentTaskReport,
   AssignmentTaskResult,
 } from '../../../../lib/types/planning/assignment.ts';
 import type { Thread, ThreadSettings } from '../../../../lib/types/thread.ts';
+import type { DispatchOrigin } from '../messages/chat-engine-messages-write.ts';
 import type { TransferWorkers } from '../threads/thread-release.ts';
+import type { DispatchRequest } from '../turns/turn-preparation.ts';
 
 /** The units of Assignments: their coordinator, their workers, the interface of both, and their audits. */
 export interface AssignmentUnits {
@@ -22,6 +24,14 @@ export interface AssignmentUnits {
       operationId: string,
     ): Promise<AssignmentTaskResult>;
     resumeAssignmentAttentionInternal(projectId: string, coordinatorThreadId: string): Promise<AssignmentPlan>;
+    /** What a user's turn on the thread is told; empty unless it coordinates an open Assignment. */
+    assignmentCoordinatorUserTurnPrompt(thread: Thread, origin: DispatchOrigin): Promise<string>;
+    /** Keeps a prompt until the coordinator is free. Undefined for one that was kept before. */
+    deferCoordinatorPrompt(prompt: DispatchRequest): Promise<AgentMessage | undefined>;
+    /** Goes on with the drafts that the end of the app cut short, or ends their cards. */
+    recoverAssignmentDrafts(resume: boolean): Promise<void>;
+    /** Sends what an earlier process left waiting. */
+    restoreCoordinatorHandoffQueues(): Promise<void>;
     /** Prompts that wait for the coordinator. */
     readCoordinatorHandoffQueue(projectId: string, threadId: string): Promise<{ items: readonly { id: string }[] }>;
     /** Whether a prompt that waited for the coordinator was sent to it. */

@@ -7,9 +7,13 @@ const REASON = 'pending workflows';
 /** Workflows that the end of the app cut short: specifications, Assignments, their audits and loops. Never fails. */
 export async function resumePendingWork(host: ChatEngine): Promise<void> {
   try {
-    if ((await host.storage.getConfig()).resumeWorkOnRestart === false) return;
-    await host.units.spec?.recoverReadyInitialSpecs();
+    const resumes = (await host.storage.getConfig()).resumeWorkOnRestart !== false;
+    const { assignment, spec } = host.units;
+    await assignment?.recoverAssignmentDrafts(resumes);
+    if (!resumes) return;
+    await spec?.recoverReadyInitialSpecs();
     for (const thread of await host.threadManager.listAllThreads()) await resumePendingWorkflow(host, thread);
+    await assignment?.restoreCoordinatorHandoffQueues();
   } catch (error) {
     host.log.error('Achievement recovery failed:', error);
   }

@@ -23,6 +23,7 @@ function coordinate({ engine }: TestEngine, tasks: Task[] = []) {
       idempotent: false,
     })),
     resumeAssignmentAttentionInternal: vi.fn(async () => {}),
+    assignmentCoordinatorUserTurnPrompt: async () => '',
     reconcileWorkingAssignmentState: vi.fn(async () => false),
     drainCoordinatorHandoffQueue: vi.fn(async () => false),
     assignmentHasActionableTask: vi.fn(() => true),

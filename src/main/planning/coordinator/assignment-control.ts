@@ -1,0 +1,229 @@
+import { AssignmentEngineError } from '../../../lib/assignment/assignment-error.ts';
+import { errorText } from '../../../lib/error-text.ts';
+import type { AssignmentPlan, AssignmentTask } from '../../../lib/types/planning/assignment.ts';
+import type { Thread } from '../../../lib/types/thread.ts';
+import { validateEntityId } from '../../../lib/validation.ts';
+import { isThreadBusyStatus } from '../../../lib/workspace/thread-status.ts';
+import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
+import type { Planning } from '../planning.ts';
+import { assignmentNeedsCoordinatorTurn, taskRestedAt } from './coordinator-gate.ts';
+import type { CoordinatorTurns } from './coordinator-turns.ts';
+
+type Services = Pick<Planning, 'assignments' | 'assignmentRun' | 'assignmentPartners'>;
+
+/** The user's stop and resume of a whole Assignment, and what a restart or a worker at work changes about it. */
+export class AssignmentControl {
+  readonly #host: ChatEngine;
+  readonly #services: Services;
+  readonly #turns: CoordinatorTurns;
+
+  constructor(host: ChatEngine, services: Services, turns: CoordinatorTurns) {
+    this.#host = host;
+    this.#services = services;
+    this.#turns = turns;
+  }
+
+  /** The user wants the Assignment to go on, whatever was stopped before. */
+  async resumeAttention(projectId: string, coordinatorThreadId: string): Promise<AssignmentPlan> {
+    this.#host.units.messages.touchUserActivity();
+    const assignment = this.#require(projectId, coordinatorThreadId);
+    await this.#clearStops(assignment, threadsOf(assignment, false));
+    return this.resumeAttentionInternal(projectId, coordinatorThreadId);
+  }
+
+  /** Workers whose harness failed go on, and the coordinator is woken if something is left for it. */
+  async resumeAttentionInternal(projectId: string, coordinatorThreadId: string): Promise<AssignmentPlan> {
+    const { threadManager, units, log } = this.#host;
+    const before = this.#require(projectId, coordinatorThreadId);
+    for (const { owner, status, report, threadId } of before.content.tasks) {
+      if (owner !== 'worker' || status !== 'attention' || report?.status !== 'failed' || !threadId) continue;
+      await units['assignment-workers']
+        ?.retryAssignmentWorkerInternal(projectId, coordinatorThreadId, threadId)
+        .catch((error: unknown) => {
+          const details = { assignmentId: before.id, threadId, error: errorText(error) };
+          log.error('Assignment worker retry failed', details);
+        });
+    }
+    const read = () => this.#services.assignments.getActive(projectId, coordinatorThreadId);
+    const assignment = read() ?? before;
+    const coordinator = await threadManager.getThread(projectId, coordinatorThreadId);
+    if (coordinator && (await threadManager.wasStoppedByUser(projectId, coordinatorThreadId))) {
+      log.info('Assignment resume suppressed: the user stopped this thread', {
+        projectId,
+        threadId: coordinatorThreadId,
+        status: assignment.status,
+      });
+      return assignment;
+    }
+    const readThread = (threadId: string) => threadManager.getThread(projectId, threadId);
+    if (coordinator?.settings && (await assignmentNeedsCoordinatorTurn(assignment, readThread))) {
+      await this.#turns.send(
+        assignment,
+        coordinator.settings,
+        await this.#turns.resume(assignment),
+        { action: 'Resume Assignment coordination' },
+        true,
+      );
+    }
+    return read() ?? assignment;
+  }
+
+  /** Ends everything that works for the Assignment. Nothing but `resume` takes it up again. */
+  async stop(projectId: string, coordinatorThreadId: string): Promise<AssignmentPlan> {
+    const { threadManager, log } = this.#host;
+    const { assignments, assignmentRun, assignmentPartners } = this.#services;
+    const { id } = this.#require(projectId, coordinatorThreadId);
+    const coordinator = await threadManager.getThread(projectId, coordinatorThreadId);
+    const stopped = await assignmentRun.withAssignmentApiLock(id, () =>
+      assignments.stop(projectId, coordinatorThreadId, coordinator?.settings?.loopMode === true),
+    );
+    assignmentPartners.audits?.abandonAssignmentAudit?.(stopped);
+    if (coordinator?.settings) {
+      const { loopAuditor: _loopAuditor, ...settings } = coordinator.settings;
+      await threadManager.updateSettings(projectId, coordinatorThreadId, {
+        ...settings,
+        assignmentMode: false,
+        loopMode: false,
+      });
+    }
+    if (coordinator?.auditState) await threadManager.setAuditState(projectId, coordinatorThreadId, null);
+    await Promise.all(
+      threadsOf(stopped).map((threadId) =>
+        this.stopThread(projectId, threadId).catch((error: unknown) => {
+          const details = { assignmentId: id, threadId, error: errorText(error) };
+          log.error('Assignment thread stop was incomplete', details);
+        }),
+      ),
+    );
+    return stopped;
+  }
+
+  /** Its turn, its sub-agents and its processes. */
+  async stopThread(projectId: string, threadId: string): Promise<void> {
+    const { threadManager, state } = this.#host;
+    try {
+      await this.#host.abort(projectId, threadId);
+    } finally {
+      await state.agentProcesses?.killThread(projectId, threadId);
+      const status = (await threadManager.getThread(projectId, threadId))?.status;
+      if (status && (isThreadBusyStatus(status) || OPEN_STATUSES.includes(status)))
+        await threadManager.setStatus(projectId, threadId, 'interrupted', { read: true });
+    }
+  }
+
+  /** Takes a stopped Assignment up again. */
+  async resume(projectId: string, coordinatorThreadId: string): Promise<AssignmentPlan> {
+    const { threadManager, units, log } = this.#host;
+    const { assignments, assignmentRun, assignmentPartners } = this.#services;
+    units.messages.touchUserActivity();
+    const { id } = this.#require(projectId, coordinatorThreadId);
+    const assignment = await assignmentRun.withAssignmentApiLock(id, () =>
+      assignments.resume(projectId, coordinatorThreadId),
+    );
+    const coordinator = await threadManager.getThread(projectId, coordinatorThreadId);
+    if (!coordinator?.settings) throw new Error('Sr. Engineer settings are missing');
+    const { stoppedByUserAt: _stoppedByUserAt, ...others } = coordinator.settings;
+    const settings = { ...others, assignmentMode: false, loopMode: assignment.loopModeBeforeStop === true };
+    await threadManager.updateSettings(projectId, coordinatorThreadId, settings);
+    await this.#clearStops(assignment, threadsOf(assignment));
+    await assignmentRun.ensureAssignmentApi();
+
+    const cycle = assignment.auditCycle?.status;
+    if (isOpen(assignment) || cycle === 'planning_rework' || cycle === 'reworking') {
+      const prompt = await this.#turns.resume(assignment);
+      await this.#turns.send(assignment, settings, prompt, { action: 'Resume Assignment' }, true);
+    } else if (cycle === 'available') {
+      // It takes many minutes, and tells of its own outcome.
+      assignmentPartners.audits?.startAssignmentReaudit(assignment).catch((error: unknown) => {
+        log.error('Resumed Assignment audit failed', { assignmentId: id, error: errorText(error) });
+      });
+    }
+    return assignment;
+  }
+
+  /** What a worker does counts more than what its task says: one at work is running. Whether the plan changed; never rejects. */
+  async reconcileWorking(thread: Thread): Promise<boolean> {
+    const { id, projectId, assignmentId, assignmentRole, coordinatorThreadId } = thread;
+    const coordinatorId = assignmentRole === 'coordinator' ? id : coordinatorThreadId;
+    if (!assignmentId || !coordinatorId || !assignmentRole) return false;
+    try {
+      const plan = this.#services.assignments.getActive(projectId, coordinatorId);
+      if (plan?.id !== assignmentId || plan.status === 'stopped' || plan.status === 'draft') return false;
+      const tasks = plan.content.tasks.filter(
+        ({ owner, threadId }) =>
+          owner === 'worker' && threadId && (assignmentRole === 'coordinator' || threadId === id),
+      );
+      let hasChanged = false;
+      for (const task of tasks) hasChanged = (await this.#reactivate(plan, task)) || hasChanged;
+      return hasChanged;
+    } catch (error) {
+      const details = { threadId: id, assignmentId, error: errorText(error) };
+      this.#host.log.error('Working Assignment retry reconciliation failed', details);
+      return false;
+    }
+  }
+
+  async #reactivate({ id, projectId }: AssignmentPlan, task: AssignmentTask): Promise<boolean> {
+    const { threadManager } = this.#host;
+    const { assignments, assignmentRun } = this.#services;
+    const threadId = task.threadId ?? '';
+    if (taskRestedAt(task) === undefined) return false;
+    const worker = await threadManager.getThread(projectId, threadId);
+    if (!worker || !isThreadBusyStatus(worker.status)) return false;
+    const beganAt = await this.#turnBeganAt(worker);
+    if (beganAt === undefined) return false;
+    return assignmentRun.withAssignmentApiLock(id, async () => {
+      const current = assignments.repo.getLatest(id)?.content.tasks.find((each) => each.id === task.id);
+      const restedAt = current?.threadId === threadId ? taskRestedAt(current) : undefined;
+      // The last words of a worker that has just reported are no new work.
+      if (restedAt === undefined || restedAt >= beganAt) return false;
+      await assignments.tasks.markWorkerSteered(id, threadId);
+      return true;
+    });
+  }
+
+  /** When the worker was last told to do something; undefined unless it is at work. */
+  async #turnBeganAt({ projectId, id, sessionId }: Thread): Promise<number | undefined> {
+    const { sessionRegistry, state, threadManager, units } = this.#host;
+    const record = sessionId === undefined ? undefined : sessionRegistry.get(sessionId);
+    if (!record?.activeTurnId || state.userAbortedSessions.has(record.sessionId)) return undefined;
+    const messageId = record.activeTurnUserMessageId;
+    const [prompt, steeredAt = 0] = await Promise.all([
+      messageId && threadManager.transcripts.loadMessageRecord(id, messageId),
+      units.lifecycle.currentTurnStartTs(projectId, id),
+    ]);
+    return Math.max(prompt ? prompt.createdAt : 0, steeredAt);
+  }
+
+  async #clearStops({ projectId }: AssignmentPlan, threadIds: readonly string[]): Promise<void> {
+    const { threadManager } = this.#host;
+    await Promise.all(
+      threadIds.map(async (threadId) => {
+        if (await threadManager.getThread(projectId, threadId))
+          await threadManager.clearStoppedByUser(projectId, threadId);
+      }),
+    );
+  }
+
+  #require(projectId: string, coordinatorThreadId: string): AssignmentPlan {
+    const assignment = this.#services.assignments.getActive(
+      validateEntityId(projectId, 'Project ID'),
+      validateEntityId(coordinatorThreadId, 'Coordinator thread ID'),
+    );
+    if (!assignment) throw new AssignmentEngineError('not_found', 'Assignment not found');
+    return assignment;
+  }
+}
+
+/** Of a thread that is neither at work nor settled. */
+const OPEN_STATUSES: readonly string[] = ['created', 'awaiting_approval', 'working-paused'];
+
+export function isOpen({ status }: AssignmentPlan): boolean {
+  return status === 'approved' || status === 'running' || status === 'attention';
+}
+
+/** Each once: the coordinator does tasks, too. */
+function threadsOf({ coordinatorThreadId, content, auditorThreadId }: AssignmentPlan, withAuditor = true): string[] {
+  const workers = content.tasks.flatMap(({ threadId }) => threadId ?? []);
+  return [...new Set([coordinatorThreadId, ...workers, ...(withAuditor && auditorThreadId ? [auditorThreadId] : [])])];
+}

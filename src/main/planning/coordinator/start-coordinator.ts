@@ -1,0 +1,46 @@
+import { requireString, validateEntityId } from '../../../lib/validation.ts';
+import type { Core } from '../../core/core.ts';
+import { validateThreadSettings } from '../../ipc/validation/thread-input.ts';
+import type { Planning } from '../planning.ts';
+import { ChatEngineAssignment } from './chat-engine-assignment.ts';
+
+/** Drafts Assignments, wakes their coordinators, and serves the user's stop and resume. */
+export function startCoordinator({ chatEngine, threadManager, ipc }: Core, planning: Planning): void {
+  const assignment = new ChatEngineAssignment(chatEngine, planning);
+  const { control, discussion, drafting, handoffs, turns } = assignment;
+  chatEngine.addUnits({ assignment });
+  chatEngine.state.documentTurnKinds.push(discussion);
+  planning.assignmentPartners.coordinator = {
+    coordinatorAssignmentPrompt: (plan) => turns.brief(plan),
+    sendAssignmentCoordinatorPrompt: (...turn) => turns.send(...turn),
+    persistPendingAssignmentTurn: (...turn) => discussion.persistPending(...turn),
+    changeCoordinatorHandoffQueue: (projectId, threadId, change) => handoffs.change(projectId, threadId, change),
+  };
+  planning.assignmentPartners.drafts = {
+    requestAssignmentDraft: (...request) => drafting.request(...request),
+    submitAgentAssignmentDraft: (...submission) => drafting.submit(...submission),
+  };
+
+  ipc.handle('agent:generateAssignmentDraft', async (_event, project, thread, settings, instructions) => {
+    const [projectId, threadId] = coordinatorIds(project, thread);
+    const { sessionId = '' } = (await threadManager.getThread(projectId, threadId)) ?? {};
+    return drafting.request(
+      projectId,
+      threadId,
+      validateThreadSettings(settings),
+      instructions === undefined ? undefined : requireString(instructions, 'Assignment instructions'),
+      sessionId,
+    );
+  });
+  ipc.handle('agent:retryAssignmentDraft', (_event, ...ids) => drafting.retry(...coordinatorIds(...ids)));
+  ipc.handle('agent:stopAssignment', (_event, ...ids) => control.stop(...coordinatorIds(...ids)));
+  ipc.handle('agent:resumeAssignment', (_event, ...ids) => control.resume(...coordinatorIds(...ids)));
+  ipc.handle('agent:resumeAssignmentAttention', (_event, ...ids) => control.resumeAttention(...coordinatorIds(...ids)));
+  ipc.handle('agent:stopAssignmentThread', (_event, projectId, threadId) =>
+    control.stopThread(validateEntityId(projectId, 'Project ID'), validateEntityId(threadId, 'Thread ID')),
+  );
+}
+
+function coordinatorIds(projectId: unknown, threadId: unknown): [projectId: string, coordinatorThreadId: string] {
+  return [validateEntityId(projectId, 'Project ID'), validateEntityId(threadId, 'Coordinator thread ID')];
+}
