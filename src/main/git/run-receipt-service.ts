@@ -2,6 +2,7 @@ import { errorText } from '../../lib/error-text.ts';
 import type { ReceiptCheck, ReceiptCommit, ReceiptFile, RunReceipt } from '../../lib/types/run-receipt.ts';
 import { DEFAULT_SCOPE_BUCKET_ID, type ScopeBoard } from '../../lib/types/scope.ts';
 import type { Thread, ThreadRunBase } from '../../lib/types/thread.ts';
+import { resolveThreadBoundScope } from '../../lib/workspace/bound-scope.ts';
 import type { Database } from '../database/database.ts';
 import type { ReceiptGit } from './receipt-git.ts';
 import {
@@ -135,17 +136,21 @@ export class RunReceiptService {
     const { git, threads, checks, resolveRoot, scopeBoard } = this.#with;
     const thread = await threads.getThread(projectId, threadId);
     if (!thread) throw new Error('Thread not found');
-    const scopeId = scopeBucketId ?? thread.scopeBucketId ?? DEFAULT_SCOPE_BUCKET_ID;
-    const board = await scopeBoard(projectId);
+    const checkout = resolveThreadBoundScope(thread) ?? { projectId, scopeBucketId: DEFAULT_SCOPE_BUCKET_ID };
+    const scopeId = scopeBucketId ?? checkout.scopeBucketId;
+    const board = await scopeBoard(checkout.projectId);
     const scope = { id: scopeId, name: board.buckets.find(({ id }) => id === scopeId)?.name ?? scopeId };
     const facts = { projectId, threadId, scope, readAt: Date.now() };
     const ran = await checks(threadId);
 
     try {
-      const projectPath = await resolveRoot(projectId, scopeId === DEFAULT_SCOPE_BUCKET_ID ? undefined : scopeId);
+      const projectPath = await resolveRoot(
+        checkout.projectId,
+        scopeId === DEFAULT_SCOPE_BUCKET_ID ? undefined : scopeId,
+      );
       const [head] = await git.log(projectPath, 1);
-      const base = await this.#baseOf(thread, scopeId, projectPath);
-      const key = RunReceiptCache.key(projectId, scopeId, base, head?.hash);
+      const base = await this.#baseOf(thread, { projectId: checkout.projectId, scopeBucketId: scopeId }, projectPath);
+      const key = RunReceiptCache.key(checkout.projectId, scopeId, base, head?.hash);
       const known = refresh ? undefined : this.#cache.get(key);
       // Two threads may have started from the same commit.
       if (known?.threadId === threadId)
@@ -179,14 +184,19 @@ export class RunReceiptService {
   }
 
   /** A run that noted no base started from what was the newest commit when its thread was made. */
-  async #baseOf(thread: Thread, scopeBucketId: string, projectPath: string): Promise<string | undefined> {
+  async #baseOf(
+    thread: Thread,
+    scope: Pick<ThreadRunBase, 'projectId' | 'scopeBucketId'>,
+    projectPath: string,
+  ): Promise<string | undefined> {
     const { bases, git } = this.#with;
-    const { projectId, id } = thread;
     const recorded = bases.read(thread);
     if (recorded)
-      return recorded.projectId === projectId && recorded.scopeBucketId === scopeBucketId ? recorded.sha : undefined;
+      return recorded.projectId === scope.projectId && recorded.scopeBucketId === scope.scopeBucketId
+        ? recorded.sha
+        : undefined;
     const sha = await git.commitBefore(projectPath, thread.createdAt);
-    if (sha === undefined || scopeBucketId !== (thread.scopeBucketId ?? DEFAULT_SCOPE_BUCKET_ID)) return sha;
-    return (await bases.record(projectId, id, sha, { projectId, scopeBucketId }))?.sha;
+    if (sha === undefined || scope.scopeBucketId !== resolveThreadBoundScope(thread)?.scopeBucketId) return sha;
+    return (await bases.record(thread.projectId, thread.id, sha, scope))?.sha;
   }
 }

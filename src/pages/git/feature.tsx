@@ -1,4 +1,5 @@
-import { HIDDEN_CONTAINER_PROJECT_IDS, type Thread } from '../../lib/types/thread.ts';
+import type { Thread } from '../../lib/types/thread.ts';
+import { resolveThreadBoundScope } from '../../lib/workspace/bound-scope.ts';
 import type { Command, Feature } from '../feature.ts';
 import { type FilePlace, placeOfThread } from '../state/file-place.ts';
 import type { Workspace } from '../state/workspace.ts';
@@ -6,7 +7,7 @@ import { later } from '../ui/later.tsx';
 import type { Checkout } from './checkout.ts';
 import { type GitView, openGit, parseGitSubject } from './git-subject.ts';
 
-const isInProject = (thread: Thread): boolean => !HIDDEN_CONTAINER_PROJECT_IDS.includes(thread.projectId);
+const isInProject = (thread: Thread): boolean => resolveThreadBoundScope(thread) !== null;
 
 export const git: Feature = {
   dockTabs: [

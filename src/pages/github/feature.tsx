@@ -1,5 +1,5 @@
 import type { Project } from '../../lib/types/project.ts';
-import { HIDDEN_CONTAINER_PROJECT_IDS } from '../../lib/types/thread.ts';
+import { resolveThreadBoundScope } from '../../lib/workspace/bound-scope.ts';
 import type { Command, Feature } from '../feature.ts';
 import { type FilePlace, placeOfThread } from '../state/file-place.ts';
 import { useStore } from '../state/store.ts';
@@ -82,7 +82,7 @@ function shownPlace(workspace: Workspace): FilePlace | undefined {
   const { sheet } = workspace.navigation.place.get();
   if (sheet?.kind === 'project') return { projectId: sheet.projectId };
   const thread = workspace.openThread();
-  return thread && !HIDDEN_CONTAINER_PROJECT_IDS.includes(thread.projectId) ? placeOfThread(thread) : undefined;
+  return thread && resolveThreadBoundScope(thread) ? placeOfThread(thread) : undefined;
 }
 
 function inProject(title: string, also: string, run: (workspace: Workspace, place: FilePlace) => void): Command {

@@ -1,5 +1,6 @@
 import { DEFAULT_SCOPE_BUCKET_ID } from '../../lib/types/scope.ts';
-import { HIDDEN_CONTAINER_PROJECT_IDS, type Thread } from '../../lib/types/thread.ts';
+import type { Thread } from '../../lib/types/thread.ts';
+import { resolveThreadBoundScope } from '../../lib/workspace/bound-scope.ts';
 
 /** A folder that threads work in, as the channels of files name it. */
 export interface FilePlace {
@@ -15,9 +16,11 @@ export const restOf = ({ scopeBucketId, threadId }: FilePlace): [scopeBucketId?:
   threadId,
 ];
 
-export function placeOfThread({ projectId, scopeBucketId, id }: Thread): FilePlace {
-  if (HIDDEN_CONTAINER_PROJECT_IDS.includes(projectId)) return { projectId, threadId: id };
-  return { projectId, ...(scopeBucketId && scopeBucketId !== DEFAULT_SCOPE_BUCKET_ID && { scopeBucketId }) };
+export function placeOfThread(thread: Thread): FilePlace {
+  const checkout = resolveThreadBoundScope(thread);
+  if (!checkout) return { projectId: thread.projectId, threadId: thread.id };
+  const { projectId, scopeBucketId } = checkout;
+  return { projectId, ...(scopeBucketId !== DEFAULT_SCOPE_BUCKET_ID && { scopeBucketId }) };
 }
 
 export const keyOfPlace = ({ projectId, scopeBucketId = DEFAULT_SCOPE_BUCKET_ID, threadId = '' }: FilePlace): string =>
