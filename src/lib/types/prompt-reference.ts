@@ -16,3 +16,9 @@ export interface ProjectPromptReference {
   path: string;
   kind: 'file' | 'directory';
 }
+
+/** A task of the thread's Assignment that the user tagged. In the text its tag reads `@task:` and the task's id. */
+export interface AssignmentTaskReference {
+  assignmentId: string;
+  taskId: string;
+}
