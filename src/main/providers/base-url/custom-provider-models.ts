@@ -1,6 +1,7 @@
 import { isDeepStrictEqual } from 'node:util';
 import { mapConcurrent } from '../../../lib/async/work-queue.ts';
-import { isProviderModelId } from '../../../lib/base-url-provider-rules.ts';
+import { hasNativeProviderCatalog, isProviderModelId } from '../../../lib/base-url-provider-rules.ts';
+import { isReroruvCustomProviderId } from '../../../lib/custom-provider-id.ts';
 import type { BaseUrlProvider } from '../../../lib/types/providers/base-url-provider.ts';
 import type { SecretsService } from '../../secrets/secrets-service.ts';
 import type { BaseUrlProviderService } from './base-url-provider-service.ts';
@@ -14,10 +15,16 @@ interface RefreshServices {
   discovery: ModelDiscovery;
 }
 
+/** Its list of models in the agent's own file is the user's choice, not a copy of what the endpoint serves. */
+const isHandWritten = ({ harnessId, id }: BaseUrlProvider): boolean =>
+  hasNativeProviderCatalog(harnessId) && !isReroruvCustomProviderId(id);
+
 /** Asks every enabled provider which models it serves now; answers how many lists changed. */
 export async function refreshCustomProviderModels(services: RefreshServices): Promise<number> {
-  const enabled = (await services.providers.listProviders()).filter((provider) => provider.enabled);
-  const changes = await mapConcurrent(enabled, PROVIDERS_AT_A_TIME, (provider) =>
+  const asked = (await services.providers.listProviders()).filter(
+    (provider) => provider.enabled && !isHandWritten(provider),
+  );
+  const changes = await mapConcurrent(asked, PROVIDERS_AT_A_TIME, (provider) =>
     refreshOne(services, provider).catch(() => false),
   );
   return changes.filter(Boolean).length;

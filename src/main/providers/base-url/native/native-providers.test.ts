@@ -1,10 +1,12 @@
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { parseJsonc } from '../../../../lib/formats/jsonc.ts';
 import { StorageEngine } from '../../../storage/storage-engine.ts';
 import { BaseUrlProviderService } from '../base-url-provider-service.ts';
+import { refreshCustomProviderModels } from '../custom-provider-models.ts';
+import { ModelDiscovery } from '../model-discovery.ts';
 import { NativeProviderConfigService } from './native-provider-config-service.ts';
 
 function setUp(opencode: string, pi: string) {
@@ -23,7 +25,7 @@ function setUp(opencode: string, pi: string) {
   const native = new NativeProviderConfigService(storage, vault, files);
   const text = (name: string) => readFileSync(join(root, name), 'utf8');
   const read = (name: string) => parseJsonc(text(name))?.value;
-  return { keys, native, text, read, service: new BaseUrlProviderService(storage, native) };
+  return { keys, vault, native, text, read, service: new BaseUrlProviderService(storage, native) };
 }
 
 const PI = `// mine
@@ -68,4 +70,13 @@ test('a damaged file is left alone, and a model is marked as seeing once', async
   const mark = (model: string) => native.markModelVisionCapable('pi', 'lab', model);
   expect([await mark('a'), await mark('a'), await mark('b')]).toEqual([true, false, false]);
   expect(await service.listProviders()).toMatchObject([{ models: [{ id: 'a', vision: true }] }]);
+});
+
+test('looking for new models changes no list that the user wrote', async () => {
+  const lab = { baseUrl: 'http://127.0.0.1:9/v1', models: [{ id: 'mine' }] };
+  const { service, vault, read } = setUp('', JSON.stringify({ providers: { lab, 'tdl-lab': lab } }));
+  const discovery = new ModelDiscovery();
+  vi.spyOn(discovery, 'discoverBaseUrlModels').mockResolvedValue([{ id: 'new', name: 'new' }]);
+  expect(await refreshCustomProviderModels({ providers: service, vault, discovery })).toBe(1);
+  expect(read('models.json')).toMatchObject({ providers: { lab, 'tdl-lab': { models: [{ id: 'new' }] } } });
 });
