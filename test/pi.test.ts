@@ -1,15 +1,56 @@
 import { existsSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { expect, test } from 'vitest';
+import type { PageApi } from '../src/lib/ipc/page-api.ts';
 import { processExists } from '../src/main/base/process-exists.ts';
 import { openFifth } from './pages/steps.ts';
-import { waitFor } from './running-app.ts';
+import { RunningApp, TestHome, waitFor } from './running-app.ts';
 import { AgentAtWork } from './support/agents-at-work.ts';
 import { ModelServer } from './support/model-server.ts';
+import { conversationIn, say } from './support/person.ts';
 import { writePiFolder } from './support/pi-home.ts';
 
+declare const api: PageApi;
+
 const LONG = { timeout: 240_000 };
+
+test('with no agent installed, a provider given by its address leads to an answer', LONG, async () => {
+  await using model = await ModelServer.start();
+  using home = new TestHome();
+  await using app = await RunningApp.start(home, {
+    dialogAnswers: [[home.makeFolder('ledger')]],
+    environment: { PATH: `${dirname(process.execPath)}:/usr/bin:/bin` },
+  });
+  const { page } = app;
+  const nothing = page.getByText('There is nothing to install');
+  await nothing.waitFor();
+  await page.getByRole('button', { name: 'Settings' }).click();
+  await page.getByRole('navigation', { name: 'Settings' }).getByRole('button', { name: 'Providers' }).click();
+  await page.getByRole('button', { name: 'Add a provider' }).click();
+  model.answerOther = (path) => (path === '/v1/models' ? [200, { data: [{ id: 'small' }] }] : undefined);
+  await page.getByRole('dialog', { name: 'Add a provider' }).waitFor();
+  for (const [field, next] of [
+    ['My lab', 'Tab'],
+    [`${model.url}/v1`, 'Tab'],
+    ['lab-key', 'Enter'],
+  ] as const) {
+    await page.keyboard.type(field);
+    await page.keyboard.press(next);
+  }
+  await page.getByRole('heading', { name: 'My lab' }).waitFor();
+  await page.keyboard.press('Escape');
+  await page.getByRole('button', { name: /^Open a folder/ }).waitFor();
+  // The page has asked the same before.
+  await page.evaluate(() => api.invoke('baseUrlProviders:list'));
+  expect(await nothing.count()).toBe(0);
+
+  await page.getByRole('button', { name: /^Open a folder/ }).click();
+  model.script({ text: 'At your service' });
+  await say(page, 'Who are you?');
+  await conversationIn(page).getByText('At your service').waitFor();
+  expect(model.lastRequest.headers.authorization).toBe('Bearer lab-key');
+});
 
 test('a sub-agent is a row that opens live and is stopped alone, while its host shows under Tasks', LONG, async () => {
   await using work = await AgentAtWork.start('TDL Pi');

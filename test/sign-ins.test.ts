@@ -23,8 +23,6 @@ test(
     using home = new TestHome();
     const folder = home.makeFolder('.pi/agent');
     const [auth, models] = [join(folder, 'auth.json'), join(folder, 'models.json')];
-    const lab = { name: 'Lab', baseUrl: 'http://127.0.0.1:9/v1', api: 'openai-completions', models: [{ id: 'small' }] };
-    writeFileSync(models, `// mine\n${JSON.stringify({ providers: { lab } })}`);
     await using app = await RunningApp.start(home, {
       environment: { PATH: `${dirname(process.execPath)}:/usr/bin:/bin` },
     });
@@ -71,6 +69,8 @@ test(
     await look(app, 'sign-in-browser');
     await answer(page, 'Cancel');
 
+    const lab = { name: 'Lab', baseUrl: 'http://127.0.0.1:9/v1', api: 'openai-completions', models: [{ id: 'small' }] };
+    writeFileSync(models, `// mine\n${JSON.stringify({ providers: { lab } })}`);
     await openSettings(page, 'Providers');
     await see(page, 'Lab');
     await look(app, 'sign-in-native-provider');

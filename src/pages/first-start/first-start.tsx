@@ -5,6 +5,7 @@ import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { HarnessAction } from '../harnesses/harness-action.tsx';
 import { harnessFacts } from '../harnesses/harness-facts.ts';
+import { useLacksProvider } from '../harnesses/use-lacks-provider.ts';
 import { Mark } from '../ui/mark.tsx';
 import { StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { useKeys } from '../ui/use-keys.ts';
@@ -102,7 +103,8 @@ function FoundAgents() {
 function NothingInstalled({ rows }: { rows: readonly HarnessDetectionRow[] }) {
   const { harnesses } = useWorkspace();
   const own = rows.find((row) => row.executionTarget?.kind === 'bundled');
-  if (own?.signIn?.accounts.length !== 0 || rows.some((row) => row !== own && row.status !== 'not_found')) return null;
+  const lacksProvider = useLacksProvider(own);
+  if (!own || !lacksProvider || rows.some((row) => row !== own && row.status !== 'not_found')) return null;
   const connect = (
     <button type="button" className="primary" onClick={() => harnesses.connecting.set({ harnessId: own.id })}>
       Connect a provider

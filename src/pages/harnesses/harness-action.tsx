@@ -3,6 +3,7 @@ import { useSelected } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { useAnswer } from '../ui/use-answer.ts';
 import { harnessFacts, signsInHere } from './harness-facts.ts';
+import { useLacksProvider } from './use-lacks-provider.ts';
 
 /** The next step with an agent, and why it is due. */
 export function HarnessAction({ row, isSignedIn }: { row: HarnessDetectionRow; isSignedIn: boolean }) {
@@ -12,6 +13,7 @@ export function HarnessAction({ row, isSignedIn }: { row: HarnessDetectionRow; i
   );
   const isKeptCurrent = useSelected(harnesses.keptCurrent, (kept) => kept[row.id] === true);
   const readsRules = useSelected(harnesses.behaviors, (behaviors) => behaviors[row.id]?.loadsAgentsMd === true);
+  const lacksProvider = useLacksProvider(row);
   const run = terminals.run.bind(terminals);
   // Some makers offer no way to install their agent from here, or none at all.
   const info = useAnswer(
@@ -35,12 +37,11 @@ export function HarnessAction({ row, isSignedIn }: { row: HarnessDetectionRow; i
     );
   if (row.status === 'error')
     return <Step fact={remark} label="Try again" name={row.name} onClick={() => void harnesses.check(row.id)} />;
-  // Before its first start such an agent has no files that could tell.
-  if (row.status === 'available' && !isSignedIn && signsInHere(row.id) && row.signIn?.accounts.length === 0) {
+  if (lacksProvider && !isSignedIn) {
     const connect = () => void harnesses.signIn(row.id, run);
     return <Step fact="No provider is connected" label="Connect" name={row.name} onClick={connect} />;
   }
-  if (row.status === 'available' && !isSignedIn && row.signIn?.state === 'unauthenticated') {
+  if (row.status === 'available' && !isSignedIn && !signsInHere(row.id) && row.signIn?.state === 'unauthenticated') {
     return (
       <Step
         fact="Nobody is signed in"
