@@ -11,3 +11,9 @@ export interface PromptLayer {
   characters: number;
   estimatedTokens: number;
 }
+
+/** A placeholder only tells the reader that there is nothing. */
+export function isPromptPlaceholder(content: string): boolean {
+  const text = content.trim();
+  return text.startsWith('No ') && text.endsWith(' configured.');
+}

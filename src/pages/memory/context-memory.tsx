@@ -3,7 +3,7 @@ import { Plus } from 'lucide-react';
 import { useState } from 'react';
 import { entryAppliesToContext, memoryContextOf, memoryOwnersOf } from '../../lib/memory/memory-scopes.ts';
 import { modelKey } from '../../lib/model-key.ts';
-import type { PromptLayer } from '../../lib/types/prompt-layer.ts';
+import { isPromptPlaceholder, type PromptLayer } from '../../lib/types/prompt-layer.ts';
 import { INBOX_PROJECT_ID, type Thread } from '../../lib/types/thread.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
@@ -84,7 +84,9 @@ export function ContextMemory({ thread }: { thread: Thread }) {
       <section className="context-memory" aria-label="Prompt">
         <div className="label">
           <h2>What the agent is told</h2>
-          {layers?.value && <span className="fact">{tokens(layers.value)}</span>}
+          {layers?.value && (
+            <span className="fact">{tokens(layers.value.filter(({ content }) => !isPromptPlaceholder(content)))}</span>
+          )}
         </div>
         {layers?.failure !== undefined && <StateLine mark="fail">{layers.failure}</StateLine>}
         {layers?.value?.map((layer) => (
@@ -98,12 +100,13 @@ export function ContextMemory({ thread }: { thread: Thread }) {
 
 function Layer({ layer }: { layer: PromptLayer }) {
   const [isOpen, setOpen] = useState(layer.defaultOpen);
+  const isSent = !layer.skipInPrompt && !isPromptPlaceholder(layer.content);
   return (
     <>
       <button type="button" className="item" aria-expanded={isOpen} onClick={() => setOpen(!isOpen)}>
-        <Mark name="done" label="Part of the prompt" />
+        <Mark name={isSent ? 'done' : 'todo'} label={isSent ? 'Part of the prompt' : 'Not sent'} />
         <span className="name">{layer.title}</span>
-        <span className="fact">{tokens([layer])}</span>
+        <span className="fact">{isSent ? tokens([layer]) : 'Nothing'}</span>
       </button>
       {isOpen && <div className="prompt-layer">{layer.content}</div>}
     </>

@@ -7,7 +7,7 @@ import {
 } from '../../../lib/agent-behavior.ts';
 import { APP_NAME } from '../../../lib/brand.ts';
 import { estimateTextTokens } from '../../../lib/conversation/prompt-budget.ts';
-import type { PromptLayer } from '../../../lib/types/prompt-layer.ts';
+import { isPromptPlaceholder, type PromptLayer } from '../../../lib/types/prompt-layer.ts';
 import { abbreviatedWorkspaceGuard, assistantWorkspaceGuard, buildWorkspaceContext } from './workspace-guards.ts';
 import type { PromptDriver } from './workspace-guards.ts';
 
@@ -98,7 +98,7 @@ export class PromptAssembler {
     const sent = layers
       .filter(({ skipInPrompt }) => !skipInPrompt)
       .map(({ content }) => content.trim())
-      .filter((text) => text && !isPlaceholder(text));
+      .filter((text) => text && !isPromptPlaceholder(text));
     if (extraContent.trim()) sent.push(extraContent);
     return { prompt: sent.join('\n\n'), layers };
   }
@@ -163,8 +163,4 @@ function behaviorLayer({
 
 function layer(title: string, content: string, editable = false): PromptLayer {
   return { title, content, editable, defaultOpen: false, devHash: layerDevHash(content), ...layerSize(content) };
-}
-
-function isPlaceholder(text: string): boolean {
-  return text.startsWith('No ') && text.endsWith(' configured.');
 }
