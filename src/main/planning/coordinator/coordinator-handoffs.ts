@@ -33,7 +33,7 @@ export interface CoordinatorHandoffItem {
   promptReferences: MessageReference[];
   projectReferences: ProjectPromptReference[];
   presentation?: UserPresentation;
-  taskReferences: string[];
+  taskReferences: NonNullable<PromptOptions['taskReferences']>;
   createdAt: number;
 }
 
@@ -128,7 +128,7 @@ export class CoordinatorHandoffs {
       promptReferences: [...promptReferences],
       projectReferences: [...projectReferences],
       presentation,
-      taskReferences: [...taskReferences],
+      taskReferences,
       createdAt: Date.now(),
     });
     await this.enqueue(item);
@@ -138,19 +138,10 @@ export class CoordinatorHandoffs {
   /** Sends the oldest item, unless the coordinator is busy. Whether one was sent. */
   drain(projectId: string, threadId: string): Promise<boolean> {
     return this.#drains.run(keyOf(projectId, threadId), async () => {
-      const { threadManager, sessionStatuses, storage } = this.#host;
-      const [item] = await this.withLock(projectId, threadId, async () => (await this.read(projectId, threadId)).items);
-      if (!item) return false;
-      const thread = await threadManager.getThread(projectId, threadId);
-      if (thread?.assignmentRole !== 'coordinator') {
-        await this.withLock(projectId, threadId, () => storage.remove(pathOf(projectId, threadId)));
-        return false;
-      }
-      const status = thread.sessionId ? sessionStatuses.get(thread.sessionId)?.state : undefined;
-      if (status && status !== 'idle') return false;
-      await this.#deliver(item);
-      await this.change(projectId, threadId, (items) => items.filter(({ id }) => id !== item.id));
-      return true;
+      const isSent = await this.#sendNext(projectId, threadId);
+      // A turn that is over already has joined this call in place of sending the next item.
+      while (isSent && this.#hasEnded(threadId) && (await this.#sendNext(projectId, threadId)));
+      return isSent;
     });
   }
 
@@ -171,6 +162,28 @@ export class CoordinatorHandoffs {
         });
       }
     }
+  }
+
+  async #sendNext(projectId: string, threadId: string): Promise<boolean> {
+    const { threadManager, sessionStatuses, storage } = this.#host;
+    const [item] = await this.withLock(projectId, threadId, async () => (await this.read(projectId, threadId)).items);
+    if (!item) return false;
+    const thread = await threadManager.getThread(projectId, threadId);
+    if (thread?.assignmentRole !== 'coordinator') {
+      await this.withLock(projectId, threadId, () => storage.remove(pathOf(projectId, threadId)));
+      return false;
+    }
+    const status = thread.sessionId ? sessionStatuses.get(thread.sessionId)?.state : undefined;
+    if (status && status !== 'idle') return false;
+    await this.#deliver(item);
+    await this.change(projectId, threadId, (items) => items.filter(({ id }) => id !== item.id));
+    return true;
+  }
+
+  #hasEnded(threadId: string): boolean {
+    const { threadManager, sessionRegistry, sessionStatuses } = this.#host;
+    const sessionId = threadManager.findThread(threadId)?.sessionId ?? '';
+    return sessionStatuses.get(sessionId)?.state === 'idle' && !sessionRegistry.get(sessionId)?.activeTurnId;
   }
 
   async #deliver(item: CoordinatorHandoffItem): Promise<void> {

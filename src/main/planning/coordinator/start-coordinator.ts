@@ -1,26 +1,33 @@
 import { requireString, validateEntityId } from '../../../lib/validation.ts';
+import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
 import type { Core } from '../../core/core.ts';
 import { validateThreadSettings } from '../../ipc/validation/thread-input.ts';
 import type { Planning } from '../planning.ts';
 import { ChatEngineAssignment } from './chat-engine-assignment.ts';
+import type { CoordinatorServices } from './chat-engine-assignment.ts';
 
-/** Drafts Assignments, wakes their coordinators, and serves the user's stop and resume. */
-export function startCoordinator({ chatEngine, threadManager, ipc }: Core, planning: Planning): void {
-  const assignment = new ChatEngineAssignment(chatEngine, planning);
-  const { control, discussion, drafting, handoffs, turns } = assignment;
+/** Drafts Assignments and wakes their coordinators. */
+export function joinCoordinator(chatEngine: ChatEngine, services: CoordinatorServices): ChatEngineAssignment {
+  const assignment = new ChatEngineAssignment(chatEngine, services);
+  const { discussion, drafting, handoffs, turns } = assignment;
   chatEngine.addUnits({ assignment });
   chatEngine.state.documentTurnKinds.push(discussion);
-  planning.assignmentPartners.coordinator = {
+  services.assignmentPartners.coordinator = {
     coordinatorAssignmentPrompt: (plan) => turns.brief(plan),
     sendAssignmentCoordinatorPrompt: (...turn) => turns.send(...turn),
     persistPendingAssignmentTurn: (...turn) => discussion.persistPending(...turn),
     changeCoordinatorHandoffQueue: (projectId, threadId, change) => handoffs.change(projectId, threadId, change),
   };
-  planning.assignmentPartners.drafts = {
+  services.assignmentPartners.drafts = {
     requestAssignmentDraft: (...request) => drafting.request(...request),
     submitAgentAssignmentDraft: (...submission) => drafting.submit(...submission),
   };
+  return assignment;
+}
 
+/** The same, and serves what the user asks of them. */
+export function startCoordinator({ chatEngine, threadManager, ipc }: Core, planning: Planning): void {
+  const { control, drafting } = joinCoordinator(chatEngine, planning);
   ipc.handle('agent:generateAssignmentDraft', async (_event, project, thread, settings, instructions) => {
     const [projectId, threadId] = coordinatorIds(project, thread);
     const { sessionId = '' } = (await threadManager.getThread(projectId, threadId)) ?? {};

@@ -1,0 +1,211 @@
+import { expect, test, vi } from 'vitest';
+import type { AssignmentTask, AssignmentTaskReport } from '../../../lib/types/planning/assignment.ts';
+import { answer, ScriptedDriver } from '../../chat/chat-engine/scripted-driver.ts';
+import { TEST_PROJECT } from '../../chat/chat-engine/test-engine.ts';
+import { COORDINATOR, testContent, testTask } from '../assignments/test-assignments.ts';
+import { assignmentHasActionableTask, assignmentQueuedBehindRunningWorkers } from './coordinator-gate.ts';
+import type { CoordinatorHandoffItem } from './coordinator-handoffs.ts';
+import { HERE, testCoordinator } from './test-coordinator.ts';
+
+const SETTINGS = { harnessId: 'pi' };
+const soon = (check: () => unknown) => vi.waitFor(check, 20_000);
+
+test.for<[string, Partial<AssignmentTask>[], { acts: boolean; waits: boolean }]>([
+  ['only workers at work', [{ status: 'running' }, { status: 'blocked' }], { acts: false, waits: true }],
+  ['a report beside them', [{ status: 'running' }, { status: 'reported' }], { acts: true, waits: false }],
+  ['a task of its own', [{ status: 'running' }, { owner: 'senior', status: 'running' }], { acts: true, waits: false }],
+  ['a ready task beside them', [{ status: 'running' }, { status: 'ready' }], { acts: true, waits: true }],
+  ['a worker that was stopped', [{ status: 'attention' }], { acts: true, waits: false }],
+  ['nothing', [{ status: 'completed' }], { acts: false, waits: false }],
+])('a coordinator with %s', async ([, tasks, expected]) => {
+  await using started = await testCoordinator(new ScriptedDriver());
+  const draft = await started.draft(testTask('any'));
+  const plan = { ...draft, content: testContent(...tasks.map((task, index) => testTask(`t${index}`, task))) };
+  expect({
+    acts: assignmentHasActionableTask(plan),
+    waits: assignmentQueuedBehindRunningWorkers(plan),
+  }).toEqual(expected);
+});
+
+test('one state wakes the coordinator once, and a prompt that was lost may wake it again', async () => {
+  const driver = new ScriptedDriver();
+  await using started = await testCoordinator(driver);
+  const { unit, host, assignments, assignmentRun } = started;
+  await started.draft(testTask('sum'));
+  await expect(unit.control.stop(...HERE)).rejects.toThrow('has not started');
+  const plan = await assignmentRun.startAssignment(...HERE);
+  await soon(() => expect(host.state.sessionIdleFinalizations.size).toBe(0));
+  const [brief] = driver.prompts;
+  expect(brief?.text).toMatch(/^# Assignment: Totals\n/);
+  for (const part of ['API base URL: http', 'assign-task', 'Never poll', 'Every worker holds', 'assignment.md'])
+    expect(brief?.text).toContain(part);
+
+  // The coordinator did nothing about the ready task, and was asked again until it counts as stuck.
+  await soon(async () => expect(await started.status()).toBe('interrupted'));
+  const before = driver.prompts.length;
+  expect(driver.prompts.at(-1)?.text).toMatch(/^Go on with the coordination/);
+  expect(await unit.turns.send(plan, SETTINGS, 'Again')).toBe(false);
+  expect(driver.prompts).toHaveLength(before);
+
+  await assignments.tasks.assignTask(plan.id, 'sum', '1');
+  vi.spyOn(host, 'sendInternalPrompt').mockRejectedValueOnce(new Error('The harness is gone'));
+  await expect(unit.turns.send(plan, SETTINGS, 'News')).rejects.toThrow('The harness is gone');
+  expect(await unit.turns.send(plan, SETTINGS, 'News')).toBe(true);
+});
+
+test('what waits for a busy coordinator is delivered one a turn, and survives the process', async () => {
+  const driver = new ScriptedDriver();
+  await using started = await testCoordinator(driver);
+  const { unit, host, threads, app } = started;
+  const { handoffs } = unit;
+  await threads.updateThread(...HERE, { assignmentRole: 'coordinator' });
+  expect(await handoffs.drain(...HERE)).toBe(false);
+  // A harness that takes nothing into its running turn.
+  Object.assign(driver, { steerPrompt: undefined });
+  let finish = (): void => {};
+  driver.play((turn) => {
+    turn.accept();
+    finish = () => {
+      turn.complete(turn.say('Done.'));
+      turn.idle();
+    };
+  });
+  await host.sendPrompt(...HERE, SETTINGS, 'Begin');
+  const kept = await host.sendInternalPrompt(...HERE, SETTINGS, 'First', { presentation: { action: 'Report' } });
+  await host.sendInternalPrompt(...HERE, SETTINGS, 'Second');
+  expect(driver.prompts).toHaveLength(1);
+  expect(kept).toMatchObject({ visibility: 'conversation' });
+  const [item] = (await handoffs.read(...HERE)).items;
+  expect(item).toMatchObject({ id: kept.id, text: 'First', presentation: { action: 'Report' } });
+  expect(await handoffs.drain(...HERE)).toBe(false);
+
+  finish();
+  await soon(() => expect(driver.prompts.map(({ text }) => text)).toEqual(['Begin', 'First', 'Second']));
+  await soon(async () => expect(await host.storage.list(`coordinator-handoffs/${TEST_PROJECT}`)).toEqual([]));
+  await soon(async () => expect(await started.status()).toBe('completed'));
+
+  const next = (id: string): CoordinatorHandoffItem => ({ ...item!, id, text: id });
+  for (let count = 0; count < 50; count += 1) await handoffs.enqueue(next(`m${count}`));
+  await expect(handoffs.enqueue(next('m50'))).rejects.toThrow('reached its 50-message limit');
+  await handoffs.enqueue(next('m7'));
+  driver.play(() => {});
+  const delivered = driver.prompts.length;
+  void Promise.all([handoffs.drain(...HERE), handoffs.drain(...HERE)]);
+  await soon(() => expect(driver.prompts).toHaveLength(delivered + 1));
+
+  const path = `coordinator-handoffs/${TEST_PROJECT}/${COORDINATOR}.json`;
+  const damaged = { schemaVersion: 1, projectId: TEST_PROJECT, threadId: COORDINATOR };
+  for (const [items, message] of [
+    [undefined, 'Invalid coordinator handoff queue'],
+    [[{ ...item, projectId: 'other' }], 'Invalid coordinator handoff entry'],
+    [[{ ...item, specAction: 'dance' }], 'Invalid coordinator handoff action'],
+    [[{ ...item, presentation: 'Hi' }], 'Invalid coordinator handoff presentation'],
+  ] as const) {
+    await host.storage.write(path, { ...damaged, items });
+    await expect(handoffs.read(...HERE)).rejects.toThrow(message);
+  }
+  expect(await host.storage.exists(path)).toBe(true);
+  expect(app.errors).toEqual([]);
+});
+
+test('a stop ends every worker, and the resume gives the coordinator what was left', async () => {
+  const driver = new ScriptedDriver();
+  await using started = await testCoordinator(driver);
+  const { unit, host, threads, assignments, status } = started;
+  await started.draft(testTask('a'), testTask('b'), testTask('c', { dependsOn: ['a'] }));
+  const plan = await assignments.activate(...HERE);
+  const hangs = vi.fn((turn: { accept(): void }) => turn.accept());
+  driver.play(hangs, hangs);
+  const workers = await Promise.all(
+    ['a', 'b'].map(async (id) => {
+      const { thread } = await assignments.tasks.assignTask(plan.id, id, id);
+      await host.sendInternalPrompt(TEST_PROJECT, thread!.id, SETTINGS, `Do ${id}`);
+      return thread!.id;
+    }),
+  );
+  await threads.updateSettings(...HERE, { harnessId: 'pi', loopMode: true });
+
+  expect(await unit.control.stop(...HERE)).toMatchObject({ status: 'stopped', loopModeBeforeStop: true });
+  expect(driver.busySessions.size).toBe(0);
+  expect(await Promise.all(workers.map(status))).toEqual(['interrupted', 'interrupted']);
+  expect((await threads.getThread(...HERE))?.settings).toMatchObject({ assignmentMode: false, loopMode: false });
+  expect(await unit.turns.send(plan, SETTINGS, 'News')).toBe(false);
+  await host.units['runtime-connectivity'].resumePendingWork();
+  expect(driver.prompts).toHaveLength(2);
+
+  driver.play(hangs);
+  const resumed = await unit.control.resume(...HERE);
+  expect(resumed.content.tasks.map((task) => task.status)).toEqual(['attention', 'attention', 'blocked']);
+  expect((await threads.getThread(...HERE))?.settings).toMatchObject({ loopMode: true });
+  expect(driver.prompts.at(-1)?.text).toContain('# Assignment: Totals');
+  expect(await threads.wasStoppedByUser(TEST_PROJECT, workers[0]!)).toBe(false);
+});
+
+test('after a restart failed workers are tried again, and the coordinator is woken only for work of its own', async () => {
+  const driver = new ScriptedDriver();
+  await using started = await testCoordinator(driver);
+  const { unit, host, threads, assignments } = started;
+  await started.draft(testTask('a'), testTask('b'));
+  const { id } = await assignments.activate(...HERE);
+  const [a, b] = await Promise.all(
+    ['a', 'b'].map(async (task) => (await assignments.tasks.assignTask(id, task, task)).thread!.id),
+  );
+  const retryAssignmentWorkerInternal = vi.fn((_project: string, _thread: string, worker: string) =>
+    worker === a ? Promise.reject(new Error('No')) : assignments.tasks.markWorkerSteered(id, worker),
+  );
+  const reconcileUnavailableAssignmentWorkers = async () => {};
+  const workers = { retryAssignmentWorkerInternal, reconcileUnavailableAssignmentWorkers };
+  Object.assign(host.units, { 'assignment-workers': workers });
+  const fail: AssignmentTaskReport = { status: 'failed', summary: 'Provider is gone', evidence: [], reportedAt: 1 };
+  for (const [task, worker] of [
+    ['a', a],
+    ['b', b],
+  ] as const)
+    await unit.reportTask(id, task, worker!, fail, `fail-${task}`);
+
+  await threads.markStoppedByUser(...HERE);
+  await host.units['runtime-connectivity'].resumePendingWork();
+  expect(retryAssignmentWorkerInternal.mock.calls.map(([, , worker]) => worker)).toEqual([a, b]);
+  expect(driver.prompts).toHaveLength(0);
+
+  // The user says that it goes on.
+  driver.play((turn) => turn.accept());
+  expect(await unit.control.resumeAttention(...HERE)).toMatchObject({ status: 'attention' });
+  expect(driver.prompts).toHaveLength(1);
+
+  // All that is left are workers at work.
+  await assignments.tasks.markWorkerSteered(id, a!);
+  await threads.setStatus(TEST_PROJECT, a!, 'executing');
+  await unit.resumeAssignmentAttentionInternal(...HERE);
+  expect(driver.prompts).toHaveLength(1);
+  expect(driver.steers).toHaveLength(0);
+});
+
+test('a worker that is told more after its report works on its task again, and its last words are no new work', async () => {
+  const driver = new ScriptedDriver();
+  await using started = await testCoordinator(driver);
+  const { unit, host, threads, assignments } = started;
+  await started.draft(testTask('a'));
+  const { id } = await assignments.activate(...HERE);
+  const { thread } = await assignments.tasks.assignTask(id, 'a', '1');
+  const worker = thread!.id;
+  const taskNow = () => assignments.getActive(...HERE)?.content.tasks[0]?.status;
+  const reconcile = async () =>
+    unit.reconcileWorkingAssignmentState((await threads.getThread(TEST_PROJECT, worker)) ?? thread!);
+  driver.play(async (turn) => {
+    turn.accept();
+    await turn.wait(5);
+    const report: AssignmentTaskReport = { status: 'blocked', summary: 'No key', evidence: [], reportedAt: Date.now() };
+    await unit.reportTask(id, 'a', worker, report, '2');
+    expect(await reconcile()).toBe(false);
+    answer('I am blocked.')(turn);
+  });
+  await host.sendInternalPrompt(TEST_PROJECT, worker, SETTINGS, 'Do a');
+  await soon(async () => expect(await started.status(worker)).toBe('completed'));
+  expect(taskNow()).toBe('attention');
+
+  driver.play((turn) => turn.accept());
+  await host.sendPrompt(TEST_PROJECT, worker, SETTINGS, 'Here is the key');
+  await reconcile();
+  expect(taskNow()).toBe('running');
+});
