@@ -1,4 +1,17 @@
-export const PLANNING_SQL = `
+/** Files of the newest version from before there were audits lack it. */
+export const AUDIT_VERSIONS_SQL = `
+CREATE TABLE IF NOT EXISTS audit_versions (
+  report_id TEXT NOT NULL,
+  version INTEGER NOT NULL,
+  project_id TEXT NOT NULL,
+  thread_id TEXT NOT NULL REFERENCES threads(id) ON DELETE CASCADE,
+  data TEXT NOT NULL,
+  created_at INTEGER NOT NULL,
+  PRIMARY KEY (report_id, version)
+);
+`;
+
+export const PLANNING_SQL = `${AUDIT_VERSIONS_SQL}
 CREATE TABLE IF NOT EXISTS spec_versions (
   spec_id TEXT NOT NULL,
   version INTEGER NOT NULL,

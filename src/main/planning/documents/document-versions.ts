@@ -10,7 +10,8 @@ export interface VersionedDocument {
   threadId: string;
   /** Counted from 1. */
   version: number;
-  status: string;
+  /** Of kinds whose table repeats it. */
+  status?: string;
   createdAt: number;
   updatedAt: number;
 }
@@ -20,11 +21,13 @@ export interface DocumentKind<Document extends VersionedDocument> {
   idColumn: string;
   /** The table repeats the status and the time of the last change beside the document. */
   hasStateColumns: boolean;
-  /** The Markdown of the version that was written last. */
-  currentFile: string;
+  /** The Markdown of the version that was written last, for kinds that have such a file. */
+  currentFile?: string;
   /** The Markdown of one version. */
   versionFile: (id: string, version: number) => string;
   markdown: (document: Document) => string;
+  /** Threads have documents of this kind without engineering stages. */
+  isForAnyThread?: boolean;
   /** Brings a stored document into today's form. */
   revive?: (stored: Document) => Document;
 }
@@ -89,19 +92,19 @@ export class DocumentVersions<Document extends VersionedDocument> {
   /** Stores a new version, or a stored one in its new state, and answers it. */
   async write(document: Document, options: DocumentWrite<Document> = {}): Promise<Document> {
     const { superseded, isCurrent = true, workflow } = options;
+    const { versionFile, currentFile, markdown, isForAnyThread } = this.#kind;
     // A project without a folder is refused before anything is stored.
     const place = this.#files.place(document.projectId, document.threadId);
     this.#database.transaction(() => {
       this.#put(document);
       if (superseded) this.#put(superseded);
       workflow?.();
-      markThreadEngineeringEngaged(this.#database, document.projectId, document.threadId);
+      if (!isForAnyThread) markThreadEngineeringEngaged(this.#database, document.projectId, document.threadId);
     });
-    const { versionFile, currentFile, markdown } = this.#kind;
     const text = markdown(document);
     await Promise.all([
       this.#files.writeAt(place, versionFile(document.id, document.version), text),
-      isCurrent && this.#files.writeAt(place, currentFile, text),
+      isCurrent && currentFile && this.#files.writeAt(place, currentFile, text),
       superseded && this.#files.writeAt(place, versionFile(superseded.id, superseded.version), markdown(superseded)),
     ]);
     return document;
@@ -122,7 +125,7 @@ export class DocumentVersions<Document extends VersionedDocument> {
       thread_id: threadId,
       data: JSON.stringify(document),
       created_at: createdAt,
-      ...(hasStateColumns && { status, updated_at: updatedAt }),
+      ...(hasStateColumns && { status: status ?? null, updated_at: updatedAt }),
     };
     const columns = Object.keys(row);
     this.#database.run(
