@@ -131,6 +131,8 @@ test(
       content: { title: 'Ledgers for families' },
       provenance: { brainstormId: report.id, brainstormVersion: 1 },
     });
+    // The files follow the stored version.
+    await waitFor(() => existsSync(join(feature(), 'prd.md')) || undefined);
     expect(readFileSync(join(feature(), 'prd.md'), 'utf8')).toContain('# Ledgers for families');
   },
 );
