@@ -69,6 +69,12 @@ test('keys find, zoom, save and switch tabs in a page and around it, and a site 
   await inPage(page);
   await keyboard.press('Control+0');
   await page.getByRole('button', { name: '110 %' }).waitFor({ state: 'detached' });
+  await browser.hover(400, 300);
+  await keyboard.down('Control');
+  await page.mouse.wheel(0, 120);
+  await keyboard.up('Control');
+  await page.getByRole('button', { name: '91 %' }).waitFor();
+  await keyboard.press('Control+0');
 
   await keyboard.press('Control+s');
   await expect.poll(() => existsSync(saved) && readFileSync(saved, 'utf8')).toContain('pineapple');

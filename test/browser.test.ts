@@ -36,7 +36,8 @@ const serve = () =>
       <input><p>pineapple</p>
       <select><option>Red<optgroup label=More><option disabled>Gone<option>Green</optgroup></select>
       <input type=date value=2031-05-10><input type=file>
-      <button onclick="tell('answered ' + prompt('Your name?', 'Ada'))">Ask</button>`,
+      <button onclick="tell('answered ' + prompt('Your name?', 'Ada'))">Ask</button>
+      <input list=fruit><button onclick=print()>Print</button><datalist id=fruit style="display: none"><option>Fig<option>Plum</datalist>`,
   });
 
 async function start(home: TestHome, site: WebSite, options: StartOptions = {}) {
@@ -52,9 +53,10 @@ test('a person browses in the dock: links, wheel, keys, lists, dates, files, ale
   using home = new TestHome();
   using site = await serve();
   const upload = join(home.folder, 'receipt.txt');
+  const printed = join(home.folder, 'form.pdf');
   writeFileSync(upload, 'paid');
   writeFileSync(join(home.makeFolder('shop'), 'index.html'), '<title>Own page</title>');
-  await using running = await start(home, site, { dialogAnswers: [[upload]] });
+  await using running = await start(home, site, { dialogAnswers: [[upload], printed] });
   const { app, page, told } = running;
   const browser = await Browsing.open(page);
   await page.getByText('Enter an address above').waitFor();
@@ -125,6 +127,11 @@ test('a person browses in the dock: links, wheel, keys, lists, dates, files, ale
   await app.screenshot('browser-prompt');
   await page.keyboard.press('Enter');
   await told('answered Grace');
+  await browser.click(...row(6, 188));
+  await page.getByRole('menuitem', { name: 'Plum' }).click();
+  await told('Plum');
+  await browser.click(...row(7));
+  await expect.poll(() => existsSync(printed)).toBe(true);
 
   await page.getByRole('button', { name: 'Back' }).click();
   await browser.shows('Start');

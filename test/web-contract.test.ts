@@ -25,6 +25,7 @@ beforeAll(async () => {
       response.writeHead(410, 'Gone', { 'content-type': 'text/html' }).end('<title>No</title>no'),
     '/button': `<body style="margin:0;background:#00f"><button style="width:99px;height:99px" onclick="document.body.style.background='#f00';console.warn('hit',event.isTrusted)"></button>`,
     '/headers': (request, response) => response.end(JSON.stringify(request.headers)),
+    '/line': ({ socket }, response) => response.end(String(socket.remotePort)),
     '/to-two': (_, response) => response.writeHead(302, { location: '/two' }).end(),
     '/to-app': (_, response) => response.writeHead(302, { location: 'someapp://done' }).end(),
     '/busy': `<body style="margin:0"><input style="height:40px" value=word><br><a href=/two><img src=/dot.png width=40 height=40></a>
@@ -153,11 +154,14 @@ function describeWeb(start: () => Subject | Promise<Subject>, more?: (bench: () 
     await expect.poll(() => navigation.title).toBe('One');
   });
 
-  test('sessions share no cookie, tell of changes and can be cleared', async () => {
-    const { web, session } = bench;
+  test('sessions share no cookie, keep theirs without a page, tell of changes and can be cleared', async () => {
+    const { web, session, open } = bench;
+    const last = await open('/one');
     const changed = next<void>(session.cookies.onChanged);
     await session.cookies.set({ url: site.origin, name: 'who', value: 'ada', httpOnly: true });
     await changed;
+    last.close();
+    await pause(500);
     expect(await session.cookies.get({ session: true })).toMatchObject([
       { value: 'ada', hostOnly: true, httpOnly: true },
     ]);
@@ -199,6 +203,15 @@ describe('the web on Chromium', () =>
           ]);
         }
         expect(await parked.mainFrame.evaluate('document.visibilityState')).toBe('visible');
+      });
+
+      test('a clearing closes the lines to servers, which could tell from them who was there', async () => {
+        const { session, open } = bench();
+        const { navigation, mainFrame } = await open('/line');
+        const before = await mainFrame.evaluate('document.body.innerText');
+        await session.clear(['cookies']);
+        await navigation.load(at('/line'));
+        expect(await mainFrame.evaluate('document.body.innerText')).not.toBe(before);
       });
 
       test('a shown view streams to its window, and the keys and right clicks of the person pass the program first', async () => {
@@ -489,7 +502,9 @@ describe('the web on Chromium', () =>
         await crashed;
         await reloaded();
 
-        await mainFrame.evaluate('document.cookie = "kept=yes"; new Promise(done => setTimeout(done, 1500))');
+        const kept = next<void>(session.cookies.onChanged);
+        await mainFrame.evaluate('document.cookie = "kept=yes"');
+        await kept;
         const lost = next(view.onGone);
         process.kill(
           Number(

@@ -29,7 +29,6 @@ export class BrowserHooks {
   readonly tabClosing = new Hook<[tab: BrowserTab, reason: TabCloseReason]>('browser tab closing');
 
   /** While a toast covers the pages, none is on the screen. */
-  readonly toastChanged = new Hook<[visible: boolean]>('browser toast changed');
   /** The window's page has crashed or loaded anew, and knows nothing of what it showed. */
   readonly windowPageLost = new Hook('browser window page lost');
   /** The window is gone, and every tab goes next. */

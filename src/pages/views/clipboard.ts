@@ -23,8 +23,16 @@ export async function writeClipboard(content: ClipboardContent): Promise<void> {
 
 /** A page's picture comes as its server sent it, and the clipboard takes one format only. */
 async function asPng(base64: string): Promise<Blob> {
-  const picture = await createImageBitmap(new Blob([Uint8Array.fromBase64(base64)]));
+  const picture = await createImageBitmap(new Blob([Uint8Array.fromBase64(base64)])).catch(() => drawing(base64));
   const canvas = new OffscreenCanvas(picture.width, picture.height);
-  canvas.getContext('bitmaprenderer')?.transferFromImageBitmap(picture);
+  canvas.getContext('2d')?.drawImage(picture, 0, 0, picture.width, picture.height);
   return canvas.convertToBlob({ type: PICTURE });
+}
+
+/** Only an element can decode SVG. */
+async function drawing(base64: string): Promise<HTMLImageElement> {
+  const image = new Image();
+  image.src = `data:image/svg+xml;base64,${base64}`;
+  await image.decode();
+  return image;
 }

@@ -1,6 +1,6 @@
 import type { PageGone } from '../page-contents.ts';
 import { Signal } from '../signal.ts';
-import type { ConsoleMessage, ContextMenuFacts, UnsupportedFeature, WindowOpenHandler } from './view.ts';
+import type { ConsoleMessage, ContextMenuFacts, UnsupportedFeature, ViewWish, WindowOpenHandler } from './view.ts';
 
 /** What a view is and raises, whatever shows its page. */
 export abstract class ViewBase {
@@ -14,6 +14,7 @@ export abstract class ViewBase {
   readonly targetUrl = new Signal<string>();
   readonly contextMenu = new Signal<ContextMenuFacts>();
   readonly unsupported = new Signal<UnsupportedFeature>();
+  readonly wish = new Signal<ViewWish>();
   readonly gone = new Signal<PageGone>();
   readonly #closed = new Signal();
   readonly onChanged = this.changed.subscribe;
@@ -22,6 +23,7 @@ export abstract class ViewBase {
   readonly onTargetUrl = this.targetUrl.subscribe;
   readonly onContextMenu = this.contextMenu.subscribe;
   readonly onUnsupported = this.unsupported.subscribe;
+  readonly onWish = this.wish.subscribe;
   readonly onGone = this.gone.subscribe;
   readonly onClosed = this.#closed.subscribe;
   protected openWindow: WindowOpenHandler = () => null;

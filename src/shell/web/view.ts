@@ -204,7 +204,10 @@ export interface WindowOpenRequest {
 /** Refuses with null, or answers what takes the new view in. Its opener, a posted form and its own `close()` work. */
 export type WindowOpenHandler = (request: WindowOpenRequest) => ((view: View) => void) | null;
 
-export type UnsupportedFeature = 'screen-sharing' | 'passkeys' | 'devices';
+export type UnsupportedFeature = 'screen-sharing' | 'passkeys' | 'devices' | 'frame-printing';
+
+/** What the page or the person's wheel asks for, and only the app can do. */
+export type ViewWish = 'print' | 'zoomIn' | 'zoomOut';
 
 export interface CaptureOptions {
   /** A part of the document in its own pixels, also beyond the viewport. */
@@ -259,6 +262,7 @@ export interface View {
   onContextMenu(listener: (facts: ContextMenuFacts) => void): Unsubscribe;
   /** The page asked for what no view can do, and was refused. */
   onUnsupported(listener: (feature: UnsupportedFeature) => void): Unsubscribe;
+  onWish(listener: (wish: ViewWish) => void): Unsubscribe;
   /** The page's process, or the session's, has ended. */
   onGone(listener: (gone: PageGone) => void): Unsubscribe;
   /** Once; also when the page closed itself. */

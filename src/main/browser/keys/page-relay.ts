@@ -49,6 +49,7 @@ export class PageRelay {
       this.#documents = new WeakMap();
       void this.#relay(view.mainFrame);
     });
+    view.onGone(() => (this.#documents = new WeakMap()));
   }
 
   /** Inner frames get the observer only when it is about to be needed, since a page may have dozens. */

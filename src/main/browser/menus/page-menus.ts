@@ -42,12 +42,15 @@ export class BrowserPageMenus {
     this.#neighbours = neighbours;
     browser.hooks.tabCreated.add((tab) => {
       tab.view.onContextMenu((facts) => void this.#showTabContextMenu(tab, facts));
-      this.followDevToolsLinks(tab);
+      this.followWishes(tab);
     });
   }
 
-  followDevToolsLinks(page: MenuPage): void {
-    page.view.devTools.onOpenLink((address) => {
+  /** What a page asks for beside its menu. */
+  followWishes(page: MenuPage): void {
+    const { view } = page;
+    view.onWish((wish) => void (wish === 'print' ? printPage(this.#browser, view) : runPageAction(view, wish)));
+    view.devTools.onOpenLink((address) => {
       const url = validateOptionalBrowserUrl(address);
       if (url) this.#browser.tabs.openNewTabFor(page, url);
       else Logger.error('Browser DevTools rejected a link:', address);

@@ -86,7 +86,7 @@ export class BrowserPopups {
       },
       closePopup: () => windows.close(id, CLOSED_BY_USER),
     });
-    this.#menus.followDevToolsLinks(record);
+    this.#menus.followWishes(record);
     view.onContextMenu((facts) => void this.#menus.showPageContextMenu(record, facts, this.#menuItems(record)));
     view.onConsole((message) => pageState.appendConsoleEntry(tabId, message));
     view.setWindowOpenHandler((request) => windowOpening.answer(record, request, windows.tabIdOf(record)));

@@ -45,7 +45,6 @@ export class BrowserPopupWindows {
     );
     hooks.releasing.add(() => this.#closeWhere(() => true, 'the browser was torn down'));
     hooks.windowPageLost.add(() => this.#displayed && this.hide(this.#displayed.id));
-    hooks.toastChanged.add(() => this.#place());
   }
 
   /** Oldest first. */
@@ -138,11 +137,9 @@ export class BrowserPopupWindows {
   }
 
   #place(): void {
-    const { window, views } = this.#browser;
+    const { window } = this.#browser;
     const record = this.#displayed;
-    if (!record?.displayedBounds || !window) return;
-    if (views.toastVisible) this.#park(record);
-    else record.view.surface.show(window, record.displayedBounds);
+    if (record?.displayedBounds && window) record.view.surface.show(window, record.displayedBounds);
   }
 
   #park({ view, displayedBounds, requestedViewport }: PopupRecord): void {

@@ -76,9 +76,6 @@ test('the newest show wins, at most six tabs go on off the screen, and a window 
       .map(({ view }) => view.surface.state)
       .join(' '),
   ).toBe(`nowhere ${'parked '.repeat(6)}shown`);
-  browser.views.setToastVisible(true);
-  expect([viewOf('browser:6').surface.state, browser.views.activeTabId]).toEqual(['parked', 'browser:6']);
-  browser.views.setToastVisible(false);
   expect(viewOf('browser:6').surface.bounds).toEqual(BOUNDS);
   window.contents.reload();
   expect([viewOf('browser:6').surface.state, browser.views.activeTabId]).toEqual(['parked', null]);

@@ -10,6 +10,7 @@ const UNSUPPORTED: Readonly<Record<UnsupportedFeature, string>> = {
   'screen-sharing': 'This browser cannot share a screen. Open the page in your own browser for that.',
   passkeys: 'This browser has no passkeys. Choose another way to sign in.',
   devices: 'This browser cannot connect to devices. Open the page in your own browser for that.',
+  'frame-printing': 'This browser prints whole pages only. Open the page in your own browser for that.',
 };
 
 /** Keeps a tab's record, and the window, up with its page. */

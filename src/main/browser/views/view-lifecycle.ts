@@ -24,7 +24,6 @@ export class ViewLifecycle {
   readonly stage = new BrowserTabStage();
   activeTabId: string | null = null;
   activeTabBounds: BrowserBounds | null = null;
-  toastVisible = false;
   readonly #browser: BrowserService;
   /** Compared by identity: of shows that overlap, the newest wins. */
   #pendingShow: { readonly tabId: string } | null = null;
@@ -107,12 +106,6 @@ export class ViewLifecycle {
     this.#placeActiveView();
   }
 
-  setToastVisible(visible: boolean): void {
-    this.toastVisible = visible;
-    void this.#browser.hooks.toastChanged.run(visible);
-    this.#placeActiveView();
-  }
-
   /** The tab closes. */
   forget(tabId: string): void {
     const { tabs, status, reveals } = this.#browser;
@@ -128,7 +121,6 @@ export class ViewLifecycle {
   releaseRendererSurfaces(): void {
     this.#pendingShow = null;
     this.#leaveAllBut(null);
-    this.toastVisible = false;
     void this.#browser.hooks.windowPageLost.run();
   }
 
@@ -136,7 +128,6 @@ export class ViewLifecycle {
     const { window } = this.#browser;
     const { activeTab: tab, activeTabBounds: bounds } = this;
     if (!tab || !bounds || !window) return;
-    if (this.toastVisible) return this.parkTab(tab.tabId, { keepActive: true });
     const { surface } = tab.view;
     if (surface.state !== 'shown' || !isSameBounds(surface.bounds, bounds)) surface.show(window, bounds);
     if (this.#pendingPageFocusTabId !== tab.tabId) return;

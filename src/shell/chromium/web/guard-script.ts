@@ -75,6 +75,8 @@ export const GUARD_SCRIPT = `(() => {
     watches.delete(id);
   });
 
+  // The engine would open a dialog that nobody sees.
+  wrap(globalThis, 'print', () => post(window === top ? { kind: 'print' } : { kind: 'unsupported', feature: 'frame-printing' }));
   wrap(globalThis.MediaDevices?.prototype, 'getDisplayMedia', () => refuse('screen-sharing', 'This browser cannot share a screen.'));
   for (const [type, name] of [['USB', 'requestDevice'], ['HID', 'requestDevice'], ['Bluetooth', 'requestDevice'], ['Serial', 'requestPort']])
     wrap(globalThis[type]?.prototype, name, () => refuse('devices', 'This browser cannot connect to devices.'));

@@ -1,8 +1,9 @@
 import type { KeyAction, LayerInput, Modifiers, MouseAction, Point } from '../../../lib/view-layers.ts';
 import { Signal, Vetoable } from '../../signal.ts';
-import type { EditCommand, ViewInput, ViewKey } from '../../web/web.ts';
+import type { EditCommand, ViewFrame, ViewInput, ViewKey } from '../../web/web.ts';
 import type { DevToolsSession } from '../devtools-connection.ts';
 import type { Commands } from '../devtools-protocol.ts';
+import { SHELL_WORLD } from './observer-script.ts';
 import type { ChromiumView } from './view.ts';
 
 /** For this long after a key or a click, what the page does counts as the person's wish. */
@@ -29,7 +30,7 @@ export class Input implements ViewInput {
   readonly #view: ChromiumView;
   #gestureAt = -Infinity;
   #moves = 0;
-  /** The person's input waits here while the desktop's clipboard is fetched. */
+  /** The person's input waits here while its page or the clipboard is prepared for it. */
   #held: Promise<void> | undefined;
 
   constructor(view: ChromiumView) {
@@ -98,16 +99,23 @@ export class Input implements ViewInput {
     if (input.kind === 'key' && !this.#allows(input.action)) return;
     if (input.kind !== 'mouse' || input.action.type === 'down' || input.action.type === 'up')
       this.#gestureAt = performance.now();
-    const pastes = input.kind === 'key' && isPaste(input.action);
-    if (!pastes && !this.#held) return this.#deliver(input);
+    const preparing = this.#preparationFor(input);
+    if (!preparing && !this.#held) return this.#deliver(input);
     const held = Promise.resolve(this.#held)
-      .then(() => (pastes ? this.fetchClipboard() : undefined))
+      .then(preparing)
       .catch(() => {})
       .then(() => {
         if (this.#held === held) this.#held = undefined;
         this.#deliver(input);
       });
     this.#held = held;
+  }
+
+  #preparationFor(input: LayerInput): (() => Promise<unknown>) | undefined {
+    if (input.kind === 'key' && isPaste(input.action)) return () => this.fetchClipboard();
+    if (input.kind !== 'mouse' || input.action.type !== 'wheel' || !input.action.control) return undefined;
+    const expectZoom = (frame: ViewFrame) => frame.evaluate('shell.expectZoom()', { world: SHELL_WORLD });
+    return () => Promise.allSettled(this.#view.frames().map(expectZoom));
   }
 
   #allows({ type, key, code, control = false, shift = false, alt = false, meta = false, repeat = false }: KeyAction) {

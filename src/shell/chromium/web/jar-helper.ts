@@ -1,5 +1,6 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import type { Cookie } from '../../../lib/cookies.ts';
 import { Signal } from '../../signal.ts';
 import type { DevToolsSession } from '../devtools-connection.ts';
 
@@ -11,6 +12,11 @@ export interface TabChange {
   readonly favIconUrl?: string;
   readonly audible?: boolean;
   readonly zoomFactor?: number;
+}
+
+export interface CookieChange {
+  readonly cookie: Cookie;
+  readonly removed: boolean;
 }
 
 /** Sound, zoom, icons, cookies and paused downloads are open to extensions only; this one is empty, the shell fills it in. */
@@ -44,18 +50,19 @@ export function writeJarHelper(folder: string): void {
 const LISTEN = `
   chrome.tabs.onUpdated.addListener((tabId, { favIconUrl, audible }) => report(JSON.stringify({ tabId, favIconUrl, audible })));
   chrome.tabs.onZoomChange.addListener(({ tabId, newZoomFactor }) => report(JSON.stringify({ tabId, zoomFactor: newZoomFactor })));
-  chrome.cookies.onChanged.addListener(() => report('cookies'));`;
+  chrome.cookies.onChanged.addListener(({ cookie, removed }) => cookie.partitionKey || report(JSON.stringify({ cookie, removed })));`;
 
 export class JarHelper {
   readonly tabChanged = new Signal<TabChange>();
-  readonly cookiesChanged = new Signal();
+  readonly cookieChanged = new Signal<CookieChange>();
   readonly #session: DevToolsSession;
 
   private constructor(session: DevToolsSession) {
     this.#session = session;
     session.on('Runtime.bindingCalled', ({ payload }) => {
-      if (payload === 'cookies') this.cookiesChanged.emit();
-      else this.tabChanged.emit(JSON.parse(payload) as TabChange);
+      const change = JSON.parse(payload) as TabChange | CookieChange;
+      if ('cookie' in change) this.cookieChanged.emit(change);
+      else this.tabChanged.emit(change);
     });
   }
 

@@ -66,7 +66,12 @@ export class JarProcess {
       this.root.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true }),
     ]);
     const [{ id }] = await withTimeout(started, START_LIMIT_MS, 'The browser did not start in time.');
-    this.#helperPage = `chrome-extension://${id}/${HELPER_PAGE}`;
+    const url = (this.#helperPage = `chrome-extension://${id}/${HELPER_PAGE}`);
+    // With its last tab the browser would forget its session cookies. This one shares the helper's process.
+    this.#open(this.root.send('Target.createTarget', { url, background: true })).then(
+      ({ session }) => session.tell('Runtime.runIfWaitingForDebugger', {}),
+      () => {},
+    );
   }
 
   openPage(): Promise<PageTarget> {
@@ -81,6 +86,16 @@ export class JarProcess {
   openHelperPage(): Promise<PageTarget> {
     const url = this.#helperPage ?? '';
     return this.#open(this.root.send('Target.createTarget', { url, hidden: true, background: true }));
+  }
+
+  /** No command does it, but the browser's own page about its network can. */
+  async closeConnections(): Promise<void> {
+    const hidden = { url: 'about:blank', hidden: true, background: true };
+    const { session, targetId } = await this.#open(this.root.send('Target.createTarget', hidden));
+    session.tell('Runtime.runIfWaitingForDebugger', {});
+    await session.send('Page.navigate', { url: 'chrome://net-internals/#sockets' });
+    await session.evaluate(`chrome.send('flushSocketPools')`);
+    this.root.tell('Target.closeTarget', { targetId });
   }
 
   /** Pictures follow the screen's scale only, which holds for all pages. True when that has changed. */

@@ -23,6 +23,7 @@ import type { DevToolsSession } from '../devtools-connection.ts';
 import type { PausedRequest } from '../devtools-protocol.ts';
 import { JarClipboard } from './jar-clipboard.ts';
 import { JarDownloads } from './jar-downloads.ts';
+import type { CookieChange } from './jar-helper.ts';
 import { JarPermissions } from './jar-permissions.ts';
 import { JarProcess, type JarProgram, type PageTarget } from './jar-process.ts';
 import { ChromiumView } from './view.ts';
@@ -33,7 +34,6 @@ const IDLE_MS = 30_000;
 /** A page that a click opened may be announced before the click is. */
 const WISH_DELAY_MS = 100;
 const PROCESS_END_MS = 500;
-const COOKIE_DELAY_MS = 1_000;
 
 const STORAGE: Readonly<Record<StorageKind, readonly string[]>> = {
   cookies: ['cookies'],
@@ -77,8 +77,7 @@ export class Jar implements WebSession {
   #jobs = 0;
   #idleTimer: NodeJS.Timeout | undefined;
   /** The engine forgets them with its process. */
-  #sessionCookies: readonly Cookie[] = [];
-  #cookieTimer: NodeJS.Timeout | undefined;
+  readonly #sessionCookies = new Map<string, Cookie>();
   #policy: PermissionPolicy | undefined;
   #identity: BrowserIdentity | undefined;
   #takeStray: ((view: View, url: string) => boolean) | undefined;
@@ -109,7 +108,9 @@ export class Jar implements WebSession {
   async clear(kinds: readonly StorageKind[] = ['cookies', 'site-data', 'cache']): Promise<void> {
     const chosen = Object.fromEntries(kinds.flatMap((kind) => STORAGE[kind]).map((name) => [name, true]));
     await this.#call('browsingData.remove', { since: 0, originTypes: { unprotectedWeb: true } }, chosen);
-    if (kinds.includes('cookies')) this.#sessionCookies = [];
+    if (kinds.includes('cookies')) this.#sessionCookies.clear();
+    // Over an open connection a server would still know who was signed in.
+    await (await this.run()).process.closeConnections();
   }
 
   setPermissionPolicy(policy: PermissionPolicy | undefined): void {
@@ -230,12 +231,11 @@ export class Jar implements WebSession {
       await process.start();
       const helper = await process.helper;
       await process.setScale(this.#scale);
-      await Promise.allSettled(this.#sessionCookies.map((cookie) => helper.call('cookies.set', toNewCookie(cookie))));
+      const cookies = [...this.#sessionCookies.values()];
+      await Promise.allSettled(cookies.map((cookie) => helper.call('cookies.set', toNewCookie(cookie))));
       helper.tabChanged.subscribe((change) => this.#views.forEach((view) => view.hearTab(change)));
-      helper.cookiesChanged.subscribe(() => {
-        this.#cookieTimer ??= setTimeout(() => void this.#keepSessionCookies(process), COOKIE_DELAY_MS).unref();
-        this.#cookiesChanged.emit();
-      });
+      // A browser that ends clears them away one by one.
+      helper.cookieChanged.subscribe((change) => isCurrent() && this.#noteCookie(change));
     } catch (error) {
       process.browser.kill();
       throw error;
@@ -328,12 +328,11 @@ export class Jar implements WebSession {
     return this.#views.values().find((view) => view.frameTree.get(frameId));
   }
 
-  async #keepSessionCookies(process: JarProcess): Promise<void> {
-    clearTimeout(this.#cookieTimer);
-    this.#cookieTimer = undefined;
-    this.#sessionCookies = await process.helper
-      .then((helper) => helper.call<Cookie[]>('cookies.getAll', { session: true }))
-      .catch(() => this.#sessionCookies);
+  #noteCookie({ cookie, removed }: CookieChange): void {
+    const key = JSON.stringify([cookie.domain, cookie.path, cookie.name]);
+    if (removed || !cookie.session) this.#sessionCookies.delete(key);
+    else this.#sessionCookies.set(key, cookie);
+    this.#cookiesChanged.emit();
   }
 
   #restWhenIdle(): void {

@@ -24,6 +24,7 @@ export type ObserverReport =
   | ({ readonly kind: 'list'; readonly options: readonly ListOption[] } & Opened)
   | ({ readonly kind: 'picker'; readonly picker: FieldPicker } & Opened)
   | { readonly kind: 'copied' }
+  | { readonly kind: 'zoom'; readonly wish: 'zoomIn' | 'zoomOut' }
   | { readonly kind: 'scrolled'; readonly x: number; readonly y: number };
 
 /** Runs in every frame, in a world that the page can't see. Tells of all that a picture of the page does not show. */
@@ -59,7 +60,8 @@ export const OBSERVER_SCRIPT = `(() => {
     if (text !== told) report({ kind: 'hover', ...state });
     told = text;
   }
-  on('pointermove', event => {
+  // The second also comes when what lies under a resting pointer changes.
+  for (const type of ['pointermove', 'pointerover']) on(type, event => {
     const elements = elementsOf(event);
     pointer = { x: event.clientX, y: event.clientY };
     if (elements.length > 0) hover({
@@ -100,6 +102,7 @@ export const OBSERVER_SCRIPT = `(() => {
   }, { once: true }));
 
   let field;
+  let suggestions = [];
   function optionsOf(list) {
     return [...list.querySelectorAll('option, optgroup')].filter(each => getComputedStyle(each).display !== 'none').slice(0, 2000)
       .map(each => ({ label: each.label.slice(0, 300), index: each.index, disabled: each.matches(':disabled, optgroup'), selected: each.selected === true }));
@@ -120,6 +123,32 @@ export const OBSERVER_SCRIPT = `(() => {
   }
   for (const type of ['mousedown', 'click', 'keydown', 'keypress']) on(type, () => setTimeout(lookForOpenField));
 
+  // While somebody types, the list would take their keys: it comes by the field's arrow, or the key of that name.
+  function suggest(event) {
+    const element = elementsOf(event)[0];
+    if (!element?.list || event.defaultPrevented) return;
+    const { x, y, width, height } = element.getBoundingClientRect();
+    if (event.type === 'click' ? event.clientX < x + width - 24 : event.key !== 'ArrowDown') return;
+    const wanted = element.value.toLowerCase();
+    suggestions = [...element.list.options].filter(each => !each.disabled && (each.value + each.label).toLowerCase().includes(wanted)).slice(0, 500);
+    if (suggestions.length === 0) return;
+    field = element;
+    const options = suggestions.map(({ value, label }, index) => ({ label: (label || value).slice(0, 300), index, disabled: false, selected: false }));
+    report({ kind: 'list', options, box: { x, y, width, height }, pointer });
+  }
+  for (const type of ['click', 'keydown']) on(type, suggest, false);
+
+  let turned = 0;
+  let zoomEnds;
+  function zoom(event) {
+    if (!event.isTrusted || !event.ctrlKey || event.defaultPrevented) return;
+    event.preventDefault();
+    turned += event.deltaY;
+    if (Math.abs(turned) < 50) return;
+    report({ kind: 'zoom', wish: turned < 0 ? 'zoomIn' : 'zoomOut' });
+    turned = 0;
+  }
+
   for (const type of ['copy', 'cut']) on(type, () => setTimeout(() => report({ kind: 'copied' })));
   on('keydown', ({ key }) => { if (key === 'Escape' && document.fullscreenElement) document.exitFullscreen(); });
   if (window === top) on('scrollend', ({ target }) => { if (target === document) report({ kind: 'scrolled', x: scrollX, y: scrollY }); });
@@ -127,10 +156,19 @@ export const OBSERVER_SCRIPT = `(() => {
   globalThis.shell = {
     choose(choice) {
       const property = field.localName === 'select' ? 'selectedIndex' : 'value';
-      if (field[property] === choice) return;
-      field[property] = choice;
+      const chosen = field.list ? suggestions[choice].value : choice;
+      if (field[property] === chosen) return;
+      field[property] = chosen;
       field.dispatchEvent(new Event('input', { bubbles: true, composed: true }));
       field.dispatchEvent(new Event('change', { bubbles: true }));
+    },
+    /** A listener that can hold the wheel slows all scrolling, so it stays for a moment only. */
+    expectZoom() {
+      clearTimeout(zoomEnds);
+      const isNew = zoomEnds === undefined;
+      zoomEnds = setTimeout(() => { removeEventListener('wheel', zoom); zoomEnds = undefined; }, 1000);
+      addEventListener('wheel', zoom, { passive: false });
+      return isNew && window === top ? new Promise(done => requestAnimationFrame(() => setTimeout(done))) : undefined;
     },
   };
 })();`;

@@ -9,7 +9,7 @@ import type { ChromiumView } from './view.ts';
 
 const PERMISSIONS: readonly SitePermission[] = ['media', 'geolocation', 'notifications', 'clipboard-read'];
 const MEDIA_TYPES: readonly MediaType[] = ['audio', 'video'];
-const UNSUPPORTED = ['screen-sharing', 'passkeys', 'devices'] as const;
+const UNSUPPORTED = ['screen-sharing', 'passkeys', 'devices', 'frame-printing'] as const;
 const ESCAPE = { type: 'rawKeyDown', key: 'Escape', code: 'Escape', windowsVirtualKeyCode: 27 } as const;
 
 type OpenedField = Extract<ObserverReport, { kind: 'list' | 'picker' }>;
@@ -48,6 +48,7 @@ export class PageRequests {
     }
     if (!view.input.followsPerson) return;
     if (report.kind === 'copied') await view.input.handOverClipboard();
+    if (report.kind === 'zoom') view.wish.emit(report.wish);
     if (report.kind === 'list' || report.kind === 'picker') await this.#choose(frame, report);
     if (report.kind === 'menu') {
       const { facts } = report;
@@ -113,6 +114,7 @@ export class PageRequests {
   async #guarded(frame: ChromiumFrame, origin: string, report: GuardReport): Promise<void> {
     const view = this.#view;
     if (report.kind === 'copied') return view.input.handOverClipboard();
+    if (report.kind === 'print') return view.input.followsPerson ? view.wish.emit('print') : undefined;
     const feature = UNSUPPORTED.find((each) => each === report.feature);
     if (feature) return view.unsupported.emit(feature);
     const permission = PERMISSIONS.find((each) => each === report.permission);
