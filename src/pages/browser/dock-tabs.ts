@@ -149,10 +149,15 @@ export class DockTabs {
     for (const { tabId } of gone) browserNewsOf(this.#workspace).forget(tabId);
   }
 
+  /** One that another instance has deleted may still have pages here. */
   #forgetLostProjects(): void {
-    const projects = this.#workspace.projects.list.get();
-    const known = new Set<string>([...HIDDEN_CONTAINER_PROJECT_IDS, ...(projects ?? []).map(({ id }) => id)]);
-    if (projects) this.#drop(({ projectId }) => !known.has(projectId));
+    const { api, notices, projects } = this.#workspace;
+    const listed = projects.list.get();
+    if (!listed) return;
+    const known = new Set<string>([...HIDDEN_CONTAINER_PROJECT_IDS, ...listed.map(({ id }) => id)]);
+    const lost = new Set(this.list.get().rows.flatMap(({ projectId }) => (known.has(projectId) ? [] : projectId)));
+    this.#drop(({ projectId }) => lost.has(projectId));
+    for (const id of lost) void notices.attempt(() => api.invoke('browser:destroyProject', id));
   }
 
   #followStates(): void {

@@ -115,6 +115,10 @@ function TabStage({ tab }: { tab: GlobalBrowserTab | undefined }) {
       if (next) tabs.activate(next.id);
     },
   });
+  // Whoever opens an empty browser wants to type an address.
+  useEffect(() => {
+    if (!tabs.active?.url) tabs.wantAddress();
+  }, [tabs]);
   const go = (url: string): void => {
     windows.closePeek();
     tabs.go(url);

@@ -125,7 +125,7 @@ export class GlobalTabs {
       tabs: besideId && this.find(besideId) ? putBeside([...tabs, tab], tab.id, besideId, !before) : [...tabs, tab],
     }));
     if (activates) this.activate(tab.id);
-    if (activates && tab.url === '') this.#wantAddress();
+    if (activates && tab.url === '') this.wantAddress();
     return tab;
   }
 
@@ -161,8 +161,14 @@ export class GlobalTabs {
     this.list.change(({ tabs }) => ({ tabs: changed(tabs, id, change) }));
   }
 
-  /** It joins the group of its new neighbour, and is pinned if that is. */
+  /** It joins the group of its new neighbour, and is pinned if that is. Beside a group's own line it comes first in it. */
   move(id: string, besideId: string, after: boolean): void {
+    if (this.now.groups.some((group) => group.id === besideId)) {
+      const first = this.now.tabs.find(({ groupId }) => groupId === besideId)?.id ?? id;
+      return this.list.change(({ tabs }) => ({
+        tabs: putBeside(changed(tabs, id, { groupId: besideId, pinned: false, pinnedAt: null }), id, first, false),
+      }));
+    }
     const { groupId = null, pinned = false, pinnedAt = null } = this.find(besideId) ?? {};
     this.list.change(({ tabs }) => ({
       tabs: putBeside(changed(tabs, id, { groupId, pinned, pinnedAt }), id, besideId, after),
@@ -239,11 +245,11 @@ export class GlobalTabs {
     if (target === 'close-tab') this.close(id);
     if (target === 'new-tab') this.open();
     if (target === 'reopen-tab') this.reopen();
-    if (target === 'focus-address') this.#wantAddress();
+    if (target === 'focus-address') this.wantAddress();
   }
 
   /** The field may be drawn only with the next frame. */
-  #wantAddress(): void {
+  wantAddress(): void {
     requestAnimationFrame(() => this.addressWanted.update((count) => count + 1));
   }
 

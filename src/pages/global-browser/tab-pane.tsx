@@ -23,7 +23,7 @@ export function TabPane({ list, floats }: { list: GlobalBrowserTabsSnapshot; flo
   const { notices } = workspace;
   const tabs = globalTabsOf(workspace);
   const [gathered, setGathered] = useState<readonly string[]>([]);
-  const order = useLineOrder('.tab-line', (id, beside, after) => tabs.move(id, beside, after));
+  const order = useLineOrder('.tab-line, .group-line', (id, beside, after) => tabs.move(id, beside, after));
   const sections = sectionsOf(list).map((section) => ({
     ...section,
     shown: section.tabs.filter(({ id }) => !section.group?.collapsed || id === list.activeTabId),
@@ -116,7 +116,7 @@ function GroupLine({ group, count }: { group: GlobalBrowserTabGroup; count: numb
   const entries = () => groupMenu(workspace, group);
   return (
     <ContextMenu entries={entries}>
-      <div className="item group-line">
+      <div className="item group-line" data-line={id}>
         <button
           type="button"
           className="opens"
