@@ -17,7 +17,7 @@ import type { GeneratedArtifact, PlanArtifact } from '../types/generated-artifac
 import type { ImageDescriptorAction, ImageDescriptorCard } from '../types/tools/image-descriptor.ts';
 import type { AssignmentDraftAnswer, AssignmentPlan } from '../types/planning/assignment.ts';
 import type { PendingQuestionRequest } from '../types/pending-question.ts';
-import type { ProjectPromptReference, PromptReference } from '../types/prompt-reference.ts';
+import type { AssignmentTaskReference, ProjectPromptReference, PromptReference } from '../types/prompt-reference.ts';
 import type { ProviderCatalog } from '../types/provider-catalog.ts';
 import type { SessionStatus } from '../types/session.ts';
 import type { ThreadProcess } from '../types/task-manager.ts';
@@ -40,7 +40,7 @@ export const invokeAgentContract = {
         promptReferences?: PromptReference[],
         projectReferences?: ProjectPromptReference[],
         presentation?: UserPresentation,
-        taskReferences?: string[],
+        taskReferences?: AssignmentTaskReference[],
       ) => AgentMessage
     >(),
   'agent:steerPrompt':
@@ -55,7 +55,7 @@ export const invokeAgentContract = {
         promptReferences?: PromptReference[],
         projectReferences?: ProjectPromptReference[],
         presentation?: UserPresentation,
-        taskReferences?: string[],
+        taskReferences?: AssignmentTaskReference[],
       ) => { message: AgentMessage; held: boolean }
     >(),
   'agent:refreshModelContext':
@@ -155,7 +155,8 @@ export const invokeAgentContract = {
       (projectId: string, threadId: string, messageId: string, mode: 'down' | 'single' | 'up') => AgentMessage[]
     >(),
   'agent:loadSessionMessages': channel<(projectId: string, threadId: string, sessionId: string) => AgentMessage[]>(),
-  'agent:getChildSessionStatus': channel<(projectId: string, threadId: string, sessionId: string) => unknown>(),
+  'agent:getChildSessionStatus':
+    channel<(projectId: string, threadId: string, sessionId: string) => SessionStatus | null>(),
   'agent:retryChildSession': channel<(projectId: string, threadId: string, sessionId: string) => void>(),
   'agent:abortChildSession': channel<(projectId: string, threadId: string, sessionId: string) => void>(),
   'agent:sendTemporaryPrompt':
@@ -218,7 +219,7 @@ export const invokeAgentContract = {
   'agent:resumeAssignmentAttention': channel<(projectId: string, coordinatorThreadId: string) => AssignmentPlan>(),
   'agent:stopAssignmentThread': channel<(projectId: string, threadId: string) => void>(),
   'agent:reportWorkerToCoordinator':
-    channel<(projectId: string, coordinatorThreadId: string, workerThreadId: string) => unknown>(),
+    channel<(projectId: string, coordinatorThreadId: string, workerThreadId: string) => AssignmentPlan>(),
   'agent:generateAudit':
     channel<(projectId: string, threadId: string, options: { settings: ThreadSettings }) => unknown>(),
   'agent:stopIndependentAudit': channel<(projectId: string, coordinatorThreadId: string) => void>(),

@@ -37,6 +37,23 @@ export function threadAwaitsIndependentAuditReview(thread: Pick<Thread, 'indepen
   return thread.independentAudit && thread.auditState === 'report_ready';
 }
 
+type Ownership = Links & Pick<Thread, 'userInputLocked' | 'auditorThreadId'>;
+
+/**
+ * A thread that an agent spawned for a part of its work, and drives. The auditors of a thread are hidden and locked as well, and no
+ * agent may instruct who judges it.
+ */
+export function isPawnThread(thread: Ownership): boolean {
+  return (
+    Boolean(thread.coordinatorThreadId) &&
+    thread.userInputLocked &&
+    !thread.auditorThreadId &&
+    !thread.assignmentId &&
+    !thread.assignmentRole &&
+    !thread.achievementRole
+  );
+}
+
 /** One run of an assistant's task. */
 export function isAssistantRunThread(thread: Pick<Thread, 'assistantTaskId'>): boolean {
   return Boolean(thread.assistantTaskId);

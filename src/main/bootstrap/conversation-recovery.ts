@@ -108,6 +108,7 @@ export class ConversationRecovery {
       },
       resumePendingWork: () => units['runtime-connectivity'].resumePendingWork(),
       resumeRecoveredThreads: (threads: readonly Thread[]) => chatEngine.resumeRecoveredThreads(threads),
+      settlePawnsLeftBehind: async () => units['assignment-workers']?.settlePawnsLeftBehind(),
     };
     pipeline.add('before', 'take-over of other instances', watchForInstanceTakeOver(work));
     await reconcileLeftWork(work, this.#leftBehind);

@@ -20,6 +20,8 @@ export interface InterruptedWork {
   recovery: RestartRecoveryService;
   resumePendingWork(): Promise<void>;
   resumeRecoveredThreads(threads: readonly Thread[]): Promise<void>;
+  /** Ends the cards of pawns that did not go on. */
+  settlePawnsLeftBehind?(): Promise<void>;
   cleanShutdownStore: Pick<CleanShutdownStore, 'reload' | 'consume' | 'isDeliberateStop'> | null;
   /** Ends what the others left running, and learns what their threads wait for. Never rejects. */
   prepareTakeOver?(): Promise<void>;
@@ -96,12 +98,13 @@ export function watchForInstanceTakeOver(work: InterruptedWork & { instances: Li
 }
 
 async function resume(
-  { resumeRecoveredThreads }: InterruptedWork,
+  { resumeRecoveredThreads, settlePawnsLeftBehind }: InterruptedWork,
   threads: readonly Thread[],
   remote: readonly Thread[],
 ): Promise<void> {
   if (threads.length > 0) await resumeRecoveredThreads(threads);
   if (remote.length > 0) await resumeRecoveredThreads(remote);
+  await settlePawnsLeftBehind?.();
 }
 
 /** Work that an Assignment or a loop drives goes on only where it was driven, or when the user says so. */

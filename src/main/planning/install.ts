@@ -6,7 +6,8 @@ import type { StartedPlanning } from './planning.ts';
 
 /** Threads whose work an agent, a restart or the end of a turn goes on with, before any page asks for it. */
 const HAS_WORK = `SELECT EXISTS (SELECT 1 FROM threads
-  WHERE archived = 0 AND (engineering = 1 OR json_extract(settings, '$.loopMode') = 1))
+  WHERE archived = 0 AND (engineering = 1 OR json_extract(settings, '$.loopMode') = 1
+    OR (user_input_locked = 1 AND status NOT IN ('completed', 'failed', 'interrupted'))))
   OR EXISTS (SELECT 1 FROM brainstorm_workflow WHERE stage = 'drafting') AS found`;
 
 /** From an idea to audited work: the documents, the Assignment and the audits of a thread. Loaded when one is first needed. */
@@ -28,12 +29,31 @@ export function installPlanning(
       'agent:retryAssignmentDraft',
       'agent:stopAssignment',
       'agent:resumeAssignment',
+      'agent:reportWorkerToCoordinator',
       'audit:',
       'prototypePreview:',
     ],
     async () => (await import('./planning.ts')).startPlanning(core, memory),
   );
   utilities?.gateway.setExecutor('engineering', async (...call) => (await planning.get()).artifacts.create(...call));
+  utilities?.gateway.setExecutor('pawn', async (...call) => (await planning.get()).workers.pawns.run(...call));
+  core.chatEngine.addUnits({
+    'assignment-workers': {
+      ...planning.standIn(
+        ({ workers }) => workers,
+        [
+          'routeTaggedAssignmentWorkers',
+          'workerAssignmentTurnDirective',
+          'reconcileUnavailableAssignmentWorkers',
+          'retryAssignmentWorkerInternal',
+          'continuePawn',
+          'resumeTransferredPawns',
+        ],
+      ),
+      // Loaded at the start if there were any.
+      settlePawnsLeftBehind: async () => planning.loaded?.workers.settlePawnsLeftBehind(),
+    },
+  });
   // Before the conversations that the last run left unfinished are taken up again.
   core.onStart('foundations', 'planning', async () => {
     if (core.database.get<{ found: number }>(HAS_WORK)?.found) await planning.get();

@@ -19,6 +19,8 @@ import type { PrototypePreviewService } from './prototypes/prototype-preview-ser
 import { startPrototypes } from './prototypes/start-prototypes.ts';
 import { SpecEngine } from './specs/spec-engine.ts';
 import { startSpecs } from './specs/start-specs.ts';
+import type { ChatEngineAssignmentWorkers } from './workers/chat-engine-assignment-workers.ts';
+import { startWorkers } from './workers/start-workers.ts';
 
 /** The engines of the planning documents and of the Assignments, one each, which every subject is started with. */
 export interface Planning {
@@ -35,6 +37,7 @@ export interface Planning {
 export interface StartedPlanning extends Planning {
   /** What agents ask for with their tools. */
   readonly artifacts: EngineeringArtifacts;
+  readonly workers: ChatEngineAssignmentWorkers;
 }
 
 /** Makes the engines, adds their units to the conversation engine and serves their channels. */
@@ -64,6 +67,7 @@ export async function startPlanning(core: Core, memory: FirstUse<Memory> | undef
   };
   startAssignments(core, planning);
   startCoordinator(core, planning);
+  const workers = startWorkers(core, planning);
   const spec = startSpecs(chatEngine, planning);
   const prd = startPrd(chatEngine, planning);
   const brainstorm = await startBrainstorm(chatEngine, planning, prd);
@@ -72,5 +76,5 @@ export async function startPlanning(core: Core, memory: FirstUse<Memory> | undef
   followStages(chatEngine, planning, { brainstorm, prd, spec });
   chatEngine.state.achievementOwnsDecisions = (thread) => ownsDecisions(chatEngine, planning, thread);
   serveDocuments(core, { planning, brainstorm, prd, memory });
-  return { ...planning, artifacts };
+  return { ...planning, artifacts, workers };
 }

@@ -3,7 +3,7 @@ import type { AgentEvent, EngineEvent } from '../../../lib/types/agent-event.ts'
 import type { AgentDriver } from '../../../lib/types/driver.ts';
 import type { PendingQuestion } from '../../../lib/types/pending-question.ts';
 import type { SessionRecord, SessionStatus } from '../../../lib/types/session.ts';
-import type { ThreadSettings } from '../../../lib/types/thread.ts';
+import type { Thread, ThreadSettings } from '../../../lib/types/thread.ts';
 import type { Database } from '../../database/database.ts';
 import type { DriverTable } from '../../drivers/driver-table.ts';
 import { EngineeringLifecycleEngine } from '../../engines/engineering-lifecycle-engine.ts';
@@ -86,6 +86,8 @@ export class ChatEngine {
   readonly sessionRetired = new Hook<[sessionId: string]>('session retired');
   /** The user stopped whatever a thread was doing, or deletes the thread. */
   readonly threadStopped = new Hook<[projectId: string, threadId: string]>('thread stopped');
+  /** A thread's turn is over and the thread has its resting status: finished, failed or stopped. Not waited for. */
+  readonly turnSettled = new Hook<[thread: Thread]>('turn settled');
   /** What the app's own short-lived sessions report. */
   readonly disposableSessionEvent = new Hook<[record: SessionRecord, event: AgentEvent]>(
     'event of a disposable session',

@@ -37,19 +37,7 @@ export class AssignmentWorkerSelection {
   ): Promise<ThreadSettings> {
     const phase = phases.find(({ id }) => id === task.phaseId);
     const model = task.model ?? phase?.defaultModel ?? (await this.#sources.storage.getConfig()).agentDefaults.worker;
-    return withoutAbsent<ThreadSettings>({
-      ...coordinatorSettings,
-      ...(model && withModel(coordinatorSettings, model)),
-      assignmentMode: false,
-      loopMode: false,
-      loopAuditor: undefined,
-      reportToCoordinator: undefined,
-      // What the app noted of the coordinator's own run.
-      stoppedByUserAt: undefined,
-      implementationBrainstorm: undefined,
-      formerDirectories: undefined,
-      orvoIntroAskedAt: undefined,
-    });
+    return delegateSettings(coordinatorSettings, model);
   }
 
   async #newName(prefix: string, used: ReadonlySet<string>): Promise<string> {
@@ -61,6 +49,23 @@ export class AssignmentWorkerSelection {
     for (let number = 2; used.has(name); number += 1) name = `${drawn}-${number}`;
     return name;
   }
+}
+
+/** For a thread that does a part of another one's work. */
+export function delegateSettings(settings: ThreadSettings, model: ThreadModelSelection | undefined): ThreadSettings {
+  return withoutAbsent<ThreadSettings>({
+    ...settings,
+    ...(model && withModel(settings, model)),
+    assignmentMode: false,
+    loopMode: false,
+    loopAuditor: undefined,
+    reportToCoordinator: undefined,
+    // What the app noted of the other thread's own run.
+    stoppedByUserAt: undefined,
+    implementationBrainstorm: undefined,
+    formerDirectories: undefined,
+    orvoIntroAskedAt: undefined,
+  });
 }
 
 /** The account, speed and context window that went with another model are not those of the chosen one. */

@@ -12,13 +12,18 @@ const LATE_CLAIM_WINDOW_MS = 10 * 60_000;
 
 /** A call may end after its turn was settled. A turn that is about to begin would lose its checkpoint to the earlier one. */
 export function claimLateWrites(host: ChatEngine, record: SessionRecord, part: ToolPart): void {
-  const paths = changedPathsFromTool(record.projectPath, part);
+  const unbounded = UNBOUNDED_MUTATING_TOOLS.has(normalizedToolName(part.tool));
+  claimLatePaths(host, record, changedPathsFromTool(record.projectPath, part), unbounded);
+}
+
+export function claimLatePaths(
+  host: ChatEngine,
+  record: SessionRecord,
+  paths: readonly string[],
+  unbounded = false,
+): void {
   if (paths.length === 0 || host.units['turns-send-prompt'].isStarting(record.threadId)) return;
-  void host.units.turns.reopenSettledTurnForLateClaim(
-    record,
-    paths,
-    UNBOUNDED_MUTATING_TOOLS.has(normalizedToolName(part.tool)),
-  );
+  void host.units.turns.reopenSettledTurnForLateClaim(record, paths, unbounded);
 }
 
 /** An agent may tell which files it changed after its turn was settled; they still belong on that turn's card. */

@@ -1,6 +1,7 @@
 import type { PermissionLevel } from '../../../../lib/permission-level.ts';
 import type { ModelContext } from '../../../../lib/types/driver.ts';
 import { PERMISSION_REPLIES } from '../../../../lib/types/permission.ts';
+import type { AssignmentTaskReference } from '../../../../lib/types/prompt-reference.ts';
 import {
   assertRecord,
   isRecord,
@@ -261,6 +262,7 @@ export class ChatEngineLifecycleBoot extends EngineUnit {
     const { subagents } = host.units;
     ipc.handle('agent:loadSessionMessages', (_event, ...ids) => subagents.loadSessionMessages(...child(...ids)));
     ipc.handle('agent:getChildSessionStatus', (_event, ...ids) => subagents.getChildSessionStatus(...child(...ids)));
+    ipc.handle('agent:retryChildSession', (_event, ...ids) => subagents.retryChildSession(...child(...ids)));
     ipc.handle('agent:abortChildSession', (_event, ...ids) => subagents.abortChildSession(...child(...ids)));
     ipc.handle('agent:deleteMessages', (_event, projectId, threadId, messageId, mode) =>
       host.units['threads-delete'].deleteMessages(
@@ -459,11 +461,17 @@ function validateMessageLimit(value: unknown): number {
   return value;
 }
 
-function validateTaskReferences(value: unknown): string[] {
+function validateTaskReferences(value: unknown): AssignmentTaskReference[] {
   if (value === undefined || value === null) return [];
   if (!Array.isArray(value) || value.length > MAX_TASK_REFERENCES)
-    throw new TypeError(`Task references must be an array of at most ${MAX_TASK_REFERENCES} tasks`);
-  return value.map((id) => validateEntityId(id, 'Task ID'));
+    throw new TypeError(`Assignment task references must be an array of at most ${MAX_TASK_REFERENCES} tasks`);
+  return value.map((reference: unknown) => {
+    const { assignmentId, taskId } = assertRecord(reference, 'Assignment task reference');
+    return {
+      assignmentId: validateEntityId(assignmentId, 'Assignment ID'),
+      taskId: validateEntityId(taskId, 'Assignment task ID'),
+    };
+  });
 }
 
 function requireHarnessId(value: unknown): string {

@@ -1,10 +1,10 @@
 import type { AgentMessage, SubagentPart } from '../../../../lib/types/agent-message.ts';
 import type { Thread } from '../../../../lib/types/thread.ts';
 import type { ChatEngine } from '../chat-engine.ts';
+import { interruptedSubagentsNote, runningWorkers, subagentId } from '../subagents/subagent-cards.ts';
 
 export const INTERRUPTED_SUBAGENT_ERROR =
   'This sub-agent was still running when the app closed, so it ended without producing a result. Its work did not complete.';
-const MAX_NAMED_SUBAGENTS = 20;
 
 /**
  * A sub-agent lives inside its parent's process and ends with it. Its card would run on for ever, and the agent that goes on would
@@ -13,6 +13,7 @@ const MAX_NAMED_SUBAGENTS = 20;
 export async function settleInterruptedSubagents(
   host: ChatEngine,
   { projectId, id, sessionId }: Thread,
+  goOn: readonly string[] = [],
 ): Promise<string> {
   let messages: AgentMessage[];
   try {
@@ -21,7 +22,10 @@ export async function settleInterruptedSubagents(
     host.log.dev('Interrupted sub-agent reconcile skipped:', { threadId: id }, error);
     return '';
   }
-  const interrupted = messages.flatMap(({ parts }) => parts).filter(isOpen);
+  const interrupted = messages
+    .flatMap(({ parts }) => parts)
+    .filter(isOpen)
+    .filter((card) => !goOn.includes(subagentId(card)));
   if (!interrupted.some(({ activity }) => activity.status === 'running')) return '';
 
   const end = Date.now();
@@ -52,7 +56,7 @@ export async function settleInterruptedSubagents(
       host.log.dev('Interrupted sub-agent cards could not be corrected:', { threadId: id }, error),
     );
   if (sessionId) for (const part of settled.values()) host.broadcast({ type: 'message.part.updated', sessionId, part });
-  return interruptedSubagentsNote(interrupted.filter(({ activity }) => activity.status === 'running'));
+  return interruptedSubagentsNote(runningWorkers(interrupted));
 }
 
 function isOpen(part: AgentMessage['parts'][number]): part is SubagentPart {
@@ -62,20 +66,4 @@ function isOpen(part: AgentMessage['parts'][number]): part is SubagentPart {
     !part.activity.assignmentDraft &&
     (part.activity.status === 'running' || part.activity.status === 'pending')
   );
-}
-
-function interruptedSubagentsNote(cards: readonly SubagentPart[]): string {
-  const workers = new Map(
-    cards.map((card) => [card.activity.agentId ?? card.activity.childSessionId ?? card.id, card.activity]),
-  );
-  const named = [...workers]
-    .slice(0, MAX_NAMED_SUBAGENTS)
-    .map(([id, { description, agent }]) => `- ${description || agent} (${id})`);
-  const count = workers.size === 1 ? 'a sub-agent was' : `${workers.size} sub-agents were`;
-  return [
-    `The app closed while ${count} running. They ended without reporting and will produce no result:`,
-    ...named,
-    ...(workers.size > named.length ? [`- and ${workers.size - named.length} more`] : []),
-    'Look at what they had already done before you do their work yourself or delegate it again.',
-  ].join('\n');
 }

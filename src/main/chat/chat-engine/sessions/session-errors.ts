@@ -51,14 +51,16 @@ export async function onSessionError(host: ChatEngine, sessionId: string, failur
     const owned =
       thread && (!thread.sessionId || thread.sessionId === sessionId) && !state.userAbortedSessions.has(sessionId);
     const paused = retryScheduled || thread?.status === 'working-paused';
-    if (owned)
-      await threadManager.setStatus(projectId, threadId, paused ? 'working-paused' : 'failed', {
+    const settled =
+      owned &&
+      (await threadManager.setStatus(projectId, threadId, paused ? 'working-paused' : 'failed', {
         read: false,
         error,
         errorDetail,
-      });
+      }));
     const turnId = record.activeTurnId;
     await units.transcripts.finishCheckpoint(sessionId, record, 'failed', error || SESSION_FAILED);
+    if (settled && !paused) void host.turnSettled.run(settled);
     if (!paused) await reportFailedSession(host, record, turnId, error);
   } catch (cause) {
     host.log.error('session error recovery failed:', cause);

@@ -1,25 +1,39 @@
 import { KeyedQueue } from '../../../../lib/async/keyed-queue.ts';
 import { withTimeout } from '../../../../lib/async/timing.ts';
+import { errorText } from '../../../../lib/error-text.ts';
+import { messageId } from '../../../../lib/ids.ts';
 import { preserveMirrorReasoningStamps, preserveMirrorToolStamps } from '../../../../lib/conversation/turn-usage.ts';
 import type { AgentEvent } from '../../../../lib/types/agent-event.ts';
-import type { AgentMessage, SubagentPart } from '../../../../lib/types/agent-message.ts';
+import type { ActivityStatus, AgentMessage, SubagentPart } from '../../../../lib/types/agent-message.ts';
 import type { AgentDriver } from '../../../../lib/types/driver.ts';
-import type { SessionStatus } from '../../../../lib/types/session.ts';
+import type { SessionRecord, SessionStatus } from '../../../../lib/types/session.ts';
 import type { HandedOffWorker } from '../../../../lib/types/thread-transfer.ts';
+import type { Thread } from '../../../../lib/types/thread.ts';
+import { projectRelativePath } from '../../../checkpoints/write-targets.ts';
 import { stampAccount, stampHarnessId } from '../../../drivers/message-stamps.ts';
+import { validateThreadSettings } from '../../../ipc/validation/thread-input.ts';
+import { claimLatePaths } from '../changes/late-claims.ts';
 import { EngineUnit } from '../engine-unit.ts';
+import { notAvailable } from '../not-available.ts';
 import { isOver } from '../events/driver-event-parts.ts';
 import { recordAssistantUsageEvent } from '../events/usage-events.ts';
-import { mergeAgentMessages, restoreMirrorAccount } from '../messages/chat-engine-message-merge.ts';
+import { MAX_PAGE_SIZE } from '../events/working-trace.ts';
+import {
+  mergeAgentMessages,
+  presentableMessages,
+  restoreMirrorAccount,
+} from '../messages/chat-engine-message-merge.ts';
 import { rootRecordOf } from '../sessions/session-registry.ts';
 import { setSessionStatus } from '../sessions/session-status.ts';
 import { resolveThreadPath } from '../threads/thread-paths.ts';
 import { applyObservedTimes } from '../turns/turn-rereads.ts';
+import { pawnThreadsOf } from './pawn-threads.ts';
 import { messagesFromCard, runningWorkers } from './subagent-cards.ts';
 import { maskMessages } from '../../../base/secret-masks.ts';
 
 const LOAD_TIMEOUT_MS = 15_000;
 const NOT_OF_THREAD = 'Sub-agent session does not belong to this thread';
+const RETRY_PROMPT = 'Retry the interrupted work. Continue from the existing context and finish the delegated task.';
 
 /** A session that a harness started for one of its sub-agents, and where it is reached. */
 interface ChildSession {
@@ -33,7 +47,10 @@ interface ChildSession {
   card: SubagentPart;
 }
 
-/** The sub-agents inside a harness: whose they are, what they said and spent, and how one is stopped. */
+/**
+ * The sub-agents of a thread: whose they are, what they said and spent, and how one is stopped or tried again. Most live inside the
+ * harness of the thread's turn. A pawn has a thread of its own, and its card names that thread's session.
+ */
 export class ChatEngineSubagents extends EngineUnit {
   /** One capture of a child at a time, so that the last one always sees its end. */
   readonly #captures = new KeyedQueue();
@@ -50,11 +67,14 @@ export class ChatEngineSubagents extends EngineUnit {
     const { projectId, threadId, sessionId: parentSessionId } = root;
     state.childSessionOwners.set(childSessionId, { projectId, threadId, parentSessionId });
     state.childSessionCards.set(childSessionId, event.part);
+    this.#claimFiles(root, event.part.activity.files ?? []);
     if (isOver(status)) this.#captureEnded(childSessionId);
   }
 
   /** From the harness while the child works, else as it was stored; at the least what its card says. */
   async loadSessionMessages(projectId: string, threadId: string, sessionId: string): Promise<AgentMessage[]> {
+    const pawn = this.#pawnOf(projectId, threadId, sessionId);
+    if (pawn) return this.#pawnMessages(pawn);
     const child = await this.#resolve(projectId, threadId, sessionId);
     await this.#captures.settled(sessionId);
     const isWorking = this.#isWorking(sessionId);
@@ -64,16 +84,57 @@ export class ChatEngineSubagents extends EngineUnit {
   }
 
   async getChildSessionStatus(projectId: string, threadId: string, sessionId: string): Promise<SessionStatus | null> {
-    await this.#resolve(projectId, threadId, sessionId);
+    if (!this.#pawnOf(projectId, threadId, sessionId)) await this.#resolve(projectId, threadId, sessionId);
     return this.host.sessionStatuses.get(sessionId) ?? null;
+  }
+
+  /** The child goes on in its own session. */
+  async retryChildSession(projectId: string, threadId: string, sessionId: string): Promise<void> {
+    const { units, state, threadManager, log } = this.host;
+    units.messages.touchUserActivity();
+    const pawn = this.#pawnOf(projectId, threadId, sessionId);
+    if (pawn) {
+      const pawns = units['assignment-workers'];
+      if (!pawns) throw notAvailable('Continuing a pawn');
+      return pawns.continuePawn(pawn, RETRY_PROMPT);
+    }
+    const child = await this.#resolve(projectId, threadId, sessionId);
+    const thread = await threadManager.getThread(projectId, threadId);
+    if (!thread?.settings) throw new Error('Thread settings are unavailable');
+    const driver = this.#requireDriver(child);
+    const stored = await threadManager.loadSubagentMessages(projectId, threadId, sessionId);
+    const { providerId, modelId } = stored.findLast((message) => message.providerId && message.modelId) ?? {};
+    const settings = validateThreadSettings({ ...thread.settings, ...(modelId && { providerId, modelId }) });
+    state.userAbortedSessions.delete(sessionId);
+    this.host.handledIdleSessions.delete(sessionId);
+    this.#noteStatus(child, 'running');
+    setSessionStatus(this.host, sessionId, { state: 'working' });
+    try {
+      const prompt = { sessionId, settings, text: RETRY_PROMPT, attachments: [], userMessageId: messageId() };
+      await driver.sendPrompt(child.projectPath, prompt);
+    } catch (error) {
+      const message = errorText(error) || 'The sub-agent retry failed to start.';
+      const issue = {
+        ...units['providers-accounts'].fallbackProviderIssue(child.driverId, message),
+        message,
+        rawError: message,
+        retryable: true,
+      };
+      log.info('A sub-agent could not be tried again', { threadId, sessionId, error: message });
+      this.#noteStatus(child, 'error');
+      this.host.sessionStatuses.set(sessionId, { state: 'error', issue });
+      this.host.broadcast({ type: 'session.error', sessionId, error: message, issue });
+      throw error;
+    }
   }
 
   /** The parent's run goes on. */
   async abortChildSession(projectId: string, threadId: string, sessionId: string): Promise<void> {
     this.host.units.messages.touchUserActivity();
+    const pawn = this.#pawnOf(projectId, threadId, sessionId);
+    if (pawn) return this.host.abort(projectId, pawn.id);
     const child = await this.#resolve(projectId, threadId, sessionId);
-    const driver = this.#driverOf(child);
-    if (!driver) throw new Error(`Harness driver is unavailable: ${child.driverId}`);
+    const driver = this.#requireDriver(child);
     if (!driver.abortSubagent) throw new Error(`${driver.name} cannot stop one sub-agent. Stop the turn instead.`);
     await this.#stop(child, driver);
   }
@@ -89,11 +150,22 @@ export class ChatEngineSubagents extends EngineUnit {
     );
   }
 
-  runningWorkersOf(projectId: string, threadId: string): HandedOffWorker[] {
-    return runningWorkers(this.#workingFor(projectId, threadId).map(({ card }) => card));
+  /** Those of the running turn, and those whose cards are stored. Never fails. */
+  async runningWorkersOf(projectId: string, threadId: string): Promise<HandedOffWorker[]> {
+    const live = this.#workingFor(projectId, threadId).map(({ card }) => card);
+    try {
+      const stored = (await this.host.threadManager.loadMessages(projectId, threadId))
+        .flatMap(({ parts }) => parts.filter((part) => part.type === 'subagent'))
+        .filter(({ activity }) => !this.host.state.childSessionCards.has(activity.childSessionId ?? ''));
+      return runningWorkers([...live, ...stored]);
+    } catch (error) {
+      this.host.log.dev('Transferred-thread worker roster read failed:', { projectId, threadId }, error);
+      return runningWorkers(live);
+    }
   }
 
-  async #stop({ sessionId, parentSessionId, projectPath }: ChildSession, driver: AgentDriver | undefined) {
+  async #stop(child: ChildSession, driver: AgentDriver | undefined): Promise<void> {
+    const { sessionId, parentSessionId, projectPath } = child;
     const { state, units } = this.host;
     state.userAbortedSessions.add(sessionId);
     try {
@@ -101,8 +173,54 @@ export class ChatEngineSubagents extends EngineUnit {
     } finally {
       units.questions.clearPendingQuestionsForSession(sessionId);
       units.permissions.clearPendingPermissionsForSession(sessionId);
+      this.#noteStatus(child, 'aborted');
       setSessionStatus(this.host, sessionId, { state: 'idle' });
     }
+  }
+
+  /** Until the harness says otherwise. */
+  #noteStatus({ sessionId, card }: ChildSession, status: ActivityStatus): void {
+    const { childSessionCards } = this.host.state;
+    if (childSessionCards.has(sessionId))
+      childSessionCards.set(sessionId, { ...card, activity: { ...card.activity, status } });
+  }
+
+  /** What a sub-agent says it changed is its parent's turn's doing. */
+  #claimFiles(record: SessionRecord, files: readonly string[]): void {
+    const paths = files.flatMap((file) => projectRelativePath(record.projectPath, file) ?? []);
+    if (paths.length === 0) return;
+    if (!record.activeTurnId) return claimLatePaths(this.host, record, paths);
+    const claimedAt = Date.now();
+    for (const path of paths) {
+      if (record.userTouchedPaths?.has(path)) continue;
+      (record.changedPaths ??= new Set()).add(path);
+      (record.preciseChangedPaths ??= new Map()).set(path, claimedAt);
+    }
+  }
+
+  #pawnOf(projectId: string, threadId: string, sessionId: string): Thread | undefined {
+    return pawnThreadsOf(this.host, projectId, threadId).find((pawn) => pawn.sessionId === sessionId);
+  }
+
+  /** Its thread has them already, and while it works its stream. */
+  async #pawnMessages({ projectId, id }: Thread): Promise<AgentMessage[]> {
+    const { units, threadManager } = this.host;
+    const stored = presentableMessages(await threadManager.loadMessages(projectId, id));
+    const trace = await units['messages-load'].loadTurnStreamParts(projectId, id, { limit: MAX_PAGE_SIZE });
+    if (trace.kind !== 'window' || !('cursor' in trace)) return stored;
+    const known = new Set(stored.map((message) => message.id));
+    const live = Map.groupBy(trace.parts, ({ messageID }) => messageID);
+    return [
+      ...stored,
+      ...[...live]
+        .filter(([messageID]) => !known.has(messageID))
+        .map(([messageID, parts]): AgentMessage => ({
+          id: messageID,
+          role: 'assistant',
+          parts,
+          createdAt: trace.turnStartTs ?? Date.now(),
+        })),
+    ];
   }
 
   #captureEnded(sessionId: string): void {
@@ -196,6 +314,12 @@ export class ChatEngineSubagents extends EngineUnit {
   #isWorking(sessionId: string): boolean {
     const card = this.host.state.childSessionCards.get(sessionId);
     return card !== undefined && !isOver(card.activity.status);
+  }
+
+  #requireDriver(child: ChildSession): AgentDriver {
+    const driver = this.#driverOf(child);
+    if (!driver) throw new Error(`Harness driver is unavailable: ${child.driverId}`);
+    return driver;
   }
 
   #driverOf({ driverId, accountId }: ChildSession): AgentDriver | undefined {

@@ -93,9 +93,9 @@ export class ChatEngineThreadLifecycle extends EngineUnit {
     return claimWorkflowOwnershipForThread(this.host, projectId, thread);
   }
 
-  /** A note for the resumed agent, empty when there is nothing to say. */
-  settleInterruptedSubagents(thread: Thread): Promise<string> {
-    return settleInterruptedSubagents(this.host, thread);
+  /** A note for the resumed agent, empty when there is nothing to say. The named agents go on. */
+  settleInterruptedSubagents(thread: Thread, goOn?: readonly string[]): Promise<string> {
+    return settleInterruptedSubagents(this.host, thread, goOn);
   }
 
   resumeAssistantFallback(input: FallbackResume): Promise<'dispatched' | 'busy' | 'refused'> {

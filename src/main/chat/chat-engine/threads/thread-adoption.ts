@@ -3,7 +3,7 @@ import type { Thread } from '../../../../lib/types/thread.ts';
 import type { HandedOffWork, TransferAdoption } from '../../../../lib/types/thread-transfer.ts';
 import { validateEntityId } from '../../../../lib/validation.ts';
 import type { ChatEngine } from '../chat-engine.ts';
-import { handedOffWorkersNote } from '../subagents/subagent-cards.ts';
+import { handedOffWorkersNote, isResumableWorker } from '../subagents/subagent-cards.ts';
 import { publishHandedOffWorkers } from '../workflows/handed-off-workers.ts';
 import { findCoordinator, readGroup } from './thread-release.ts';
 
@@ -28,7 +28,7 @@ export async function adoptTransferredThread(
   await publishWorkers(host, thread, released);
   const resumePawns = async (): Promise<void> => {
     if (pawnThreadIds.length > 0)
-      await host.units['assignment-workers']?.resumeTransferredPawns?.(projectId, threadId, pawnThreadIds);
+      await host.units['assignment-workers']?.resumeTransferredPawns(projectId, threadId, pawnThreadIds);
     host.state.instances?.publishTurnActivity();
   };
   try {
@@ -74,8 +74,15 @@ export async function adoptTransferredWorkflow(
 }
 
 /** The cards of workers that could not come along end here. */
-async function continuationNote(host: ChatEngine, thread: Thread, { workers = [] }: HandedOffWork): Promise<string> {
-  return handedOffWorkersNote(workers) || host.units['thread-lifecycle'].settleInterruptedSubagents(thread);
+async function continuationNote(
+  host: ChatEngine,
+  thread: Thread,
+  { workers = [], pawnThreadIds = [] }: HandedOffWork,
+): Promise<string> {
+  const note = handedOffWorkersNote(workers, { pawnsResumed: pawnThreadIds.length > 0 });
+  const goOn = workers.filter(isResumableWorker).map(({ agentId }) => agentId);
+  const interrupted = await host.units['thread-lifecycle'].settleInterruptedSubagents(thread, goOn);
+  return note || interrupted;
 }
 
 async function publishWorkers(

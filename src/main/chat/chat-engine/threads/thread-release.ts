@@ -6,21 +6,12 @@ import type { IdleCodexRelease, ThreadTransferRelease, TransferTarget } from '..
 import { validateEntityId } from '../../../../lib/validation.ts';
 import { handedOffQuestions } from '../../thread-transfer-service/thread-transfer-attention.ts';
 import type { ChatEngine } from '../chat-engine.ts';
+import { pawnThreadsOf, runningPawnThreads } from '../subagents/pawn-threads.ts';
 import { workflowCoordinatorOf, workflowGroup, workflowThreads } from '../workflows/workflow-drive.ts';
 
 /** All stops of one release share it: a release that answers later than its requester waits would leave the work stopped. */
 const TRANSFER_SETTLE_TIMEOUT_MS = 20_000;
 const SETTLE_POLL_MS = 100;
-
-/** What a transfer asks of the unit that holds workers. */
-export interface TransferWorkers {
-  /** Every thread that works for this one, whoever runs it. */
-  pawnThreadsOf(projectId: string, threadId: string): Promise<Thread[]>;
-  /** Those of them that run here. */
-  runningPawnThreads(projectId: string, threadId: string): Promise<Thread[]>;
-  /** Never fails. */
-  resumeTransferredPawns(projectId: string, threadId: string, pawnThreadIds: readonly string[]): Promise<void>;
-}
 
 /** Which thread a wish to move this one is about, and who runs it. A coordinator and its workers are never split. */
 export async function resolveTransferTarget(
@@ -32,10 +23,9 @@ export async function resolveTransferTarget(
   if (!thread) return { rootThreadId: threadId, ownerPid: null };
   const coordinatorThreadId = await findCoordinator(host, thread);
   if (coordinatorThreadId === undefined) {
-    const pawns = async () => (await host.units['assignment-workers']?.pawnThreadsOf?.(projectId, threadId)) ?? [];
     return {
       rootThreadId: threadId,
-      ownerPid: (await ownerOf(host, thread)) ?? (await firstOwner(host, await pawns())),
+      ownerPid: (await ownerOf(host, thread)) ?? (await firstOwner(host, pawnThreadsOf(host, projectId, threadId))),
     };
   }
   const owner = host.state.workflowOwnership?.ownerPid(projectId, coordinatorThreadId);
@@ -57,11 +47,10 @@ export async function releaseThreadForTransfer(
   if (coordinatorThreadId !== undefined) return releaseWorkflowForTransfer(host, projectId, coordinatorThreadId);
 
   // Read before anything is stopped: the stop settles cards and workers.
-  const helpers = host.units['assignment-workers'];
-  const workers = host.units.subagents.runningWorkersOf(projectId, threadId);
+  const workers = await host.units.subagents.runningWorkersOf(projectId, threadId);
   const owner = await ownerOf(host, thread);
   const questions = handedOffQuestions(host.pendingQuestions.values(), { projectId, threadId });
-  const pawns = (await helpers?.runningPawnThreads?.(projectId, threadId)) ?? [];
+  const pawns = runningPawnThreads(host, projectId, threadId);
   if (owner !== process.pid && pawns.length === 0) return refusal('This instance is no longer running that thread.');
 
   const deadline = Date.now() + TRANSFER_SETTLE_TIMEOUT_MS;

@@ -1,5 +1,9 @@
 import { errorText } from '../../../../lib/error-text.ts';
-import { isOrchestrationChildThread, isWorkflowCoordinatorThread } from '../../../../lib/workspace/thread-roles.ts';
+import {
+  isOrchestrationChildThread,
+  isPawnThread,
+  isWorkflowCoordinatorThread,
+} from '../../../../lib/workspace/thread-roles.ts';
 import type { Thread } from '../../../../lib/types/thread.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { sendContinuation } from '../turns/continuation-turn.ts';
@@ -38,7 +42,8 @@ export async function resumeRecoveredThreads(host: ChatEngine, threads: readonly
         continue;
       }
       await units['messages-write'].persistStreamedTurnWork(projectId, id, thread.sessionId ?? null);
-      const resumed = resumes && (await units['thread-lifecycle'].resumeThreadFromPersistedSession(thread));
+      const options = { allowAgentOwnedThread: isPawnThread(thread) };
+      const resumed = resumes && (await units['thread-lifecycle'].resumeThreadFromPersistedSession(thread, options));
       if (!resumed) await units['thread-lifecycle'].settleInterruptedSubagents(thread);
     } catch (error) {
       log.error('Recovered thread resume failed (non-fatal):', {

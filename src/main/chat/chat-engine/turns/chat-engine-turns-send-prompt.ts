@@ -11,6 +11,7 @@ import { validateThreadSettings } from '../../../ipc/validation/thread-input.ts'
 import { TurnDispatchTimer } from '../../turn-dispatch-timer.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { EngineUnit } from '../engine-unit.ts';
+import { assignmentContextOf } from '../workflows/assignment-context.ts';
 import { freeCodexSession, refuseForeignTurn } from './foreign-turns.ts';
 import { RunScopeGate } from './run-scope-gate.ts';
 import { turnAccess } from './turn-access.ts';
@@ -132,6 +133,8 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
     // A prompt that joins a running turn changes neither its model nor its status.
     const isFirst = origin === 'user' && !this.isStarting(threadId) && !this.#runsTurn(thread);
     if (isFirst) await this.#showWorking(thread, request.settings);
+    if (origin === 'user')
+      request.assignmentContext ??= await assignmentContextOf(host, thread, request.text, request.taskReferences);
     if (origin === 'internal')
       request.attachments = await host.units['runtime-workflows'].relayAttachments(
         projectId,

@@ -11,6 +11,7 @@ import { hasOpenTool } from '../events/driver-event-parts.ts';
 import type { HeldSteer } from '../engine-state.ts';
 import { EngineUnit } from '../engine-unit.ts';
 import { promptContextText } from '../prompts/prompt-context.ts';
+import { assignmentContextOf } from '../workflows/assignment-context.ts';
 import type { PromptOptions } from './turn-preparation.ts';
 
 const MAX_PROMPT_LENGTH = 200_000;
@@ -47,7 +48,7 @@ export class ChatEngineTurnsSteer extends EngineUnit {
       promptReferences = [],
       projectReferences = [],
       presentation,
-      taskReferences,
+      taskReferences = [],
     } = options;
     const { host } = this;
     const { units } = host;
@@ -60,16 +61,17 @@ export class ChatEngineTurnsSteer extends EngineUnit {
     const thread = await host.threadManager.getThread(projectId, threadId);
     if (!thread) throw new Error(`Thread not found: ${threadId}`);
     const settings = thread.settings ?? {};
-    const sendAsTurn = () =>
-      units['turns-send-prompt'].sendPrompt(projectId, threadId, settings, text, {
-        attachments,
-        userMessageId,
-        promptContext,
-        promptReferences,
-        projectReferences,
-        presentation,
-        taskReferences,
-      });
+    const turn: PromptOptions = {
+      attachments,
+      userMessageId,
+      promptContext,
+      promptReferences,
+      projectReferences,
+      presentation,
+      taskReferences,
+      assignmentContext: options.assignmentContext,
+    };
+    const sendAsTurn = () => units['turns-send-prompt'].sendPrompt(projectId, threadId, settings, text, turn);
     const record = this.#runningTurn(thread);
     const driver = record && units.turns.sessionDriver(record.sessionId);
     if (!record || !driver) return sendAsTurn();
@@ -78,7 +80,8 @@ export class ChatEngineTurnsSteer extends EngineUnit {
       return sendAsTurn();
     }
 
-    const context = promptContextText({ promptContext, promptReferences, projectReferences });
+    turn.assignmentContext ??= await assignmentContextOf(host, thread, text, taskReferences);
+    const context = promptContextText(turn);
     const driverText = context ? `${context}\n\nUser message:\n${text}` : text;
     const message = await units['messages-write'].persistOutboundMessage(
       projectId,

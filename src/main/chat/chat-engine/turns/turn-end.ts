@@ -1,9 +1,11 @@
 import { errorText } from '../../../../lib/error-text.ts';
 import { isUsageResetWaitIssue } from '../../../../lib/provider-issue.ts';
 import { isThreadBusyStatus } from '../../../../lib/workspace/thread-status.ts';
+import type { ThreadStatus } from '../../../../lib/workspace/thread-status.ts';
 import type { AgentMessage } from '../../../../lib/types/agent-message.ts';
 import type { SessionRecord } from '../../../../lib/types/session.ts';
 import type { Thread } from '../../../../lib/types/thread.ts';
+import type { SetStatusOptions } from '../../../engines/thread-status-service.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { announceClosedTurn, turnAttribution } from '../changes/checkpoint-finish.ts';
 import { sendContinuation } from './continuation-turn.ts';
@@ -308,12 +310,17 @@ async function restThread({ host, record, stopped }: EndingTurn, failure?: strin
   const { sessionId, projectId, threadId } = record;
   const thread = await host.units['thread-lifecycle'].idleTurnThread(record, sessionId);
   if (!thread || host.units['turns-send-prompt'].isStarting(threadId)) return undefined;
+  const rest = async (status: ThreadStatus, options: SetStatusOptions): Promise<Thread> => {
+    const settled = await host.threadManager.setStatus(projectId, threadId, status, options);
+    void host.turnSettled.run(settled);
+    return settled;
+  };
   if (stopped) {
-    await host.threadManager.setStatus(projectId, threadId, 'interrupted', { read: true });
+    await rest('interrupted', { read: true });
   } else if (failure !== undefined && !(await hasAnswer(host, projectId, threadId))) {
-    await host.threadManager.setStatus(projectId, threadId, 'failed', { read: false, error: failure });
+    await rest('failed', { read: false, error: failure });
   } else {
-    return host.threadManager.setStatus(projectId, threadId, 'completed', { read: false });
+    return rest('completed', { read: false });
   }
   return undefined;
 }

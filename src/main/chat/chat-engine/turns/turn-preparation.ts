@@ -6,7 +6,7 @@ import { isAssistantSetupThread } from '../../../../lib/workspace/thread-roles.t
 import type { ThreadStatus } from '../../../../lib/workspace/thread-status.ts';
 import type { AgentMessage, MessageReference, UserPresentation } from '../../../../lib/types/agent-message.ts';
 import type { PromptAttachment } from '../../../../lib/types/driver.ts';
-import type { ProjectPromptReference } from '../../../../lib/types/prompt-reference.ts';
+import type { AssignmentTaskReference, ProjectPromptReference } from '../../../../lib/types/prompt-reference.ts';
 import { DEFAULT_SCOPE_BUCKET_ID } from '../../../../lib/types/scope.ts';
 import { ASSISTANT_SPACE_ID } from '../../../../lib/types/thread.ts';
 import type { Thread, ThreadSettings } from '../../../../lib/types/thread.ts';
@@ -54,7 +54,9 @@ export interface DispatchRequest {
   projectReferences: readonly ProjectPromptReference[];
   origin: DispatchOrigin;
   presentation?: UserPresentation;
-  taskReferences: readonly string[];
+  taskReferences: readonly AssignmentTaskReference[];
+  /** Absent until the tagged tasks were seen to. */
+  assignmentContext?: string;
   visiblePrompt: boolean;
   /** For an agent that is driven from here and works on another machine. */
   remote?: ResolvedDriver;

@@ -230,7 +230,7 @@ test('after a restart only threads that may go on do, and their agents hear of t
   await engine.resumeRecoveredThreads(threads.filter((thread) => thread !== undefined));
 
   expect(driver.prompts).toHaveLength(1);
-  expect(driver.prompts[0]?.text).toMatch(/Count the files[^]*a sub-agent was running[^]*Helper one \(one\)/);
+  expect(driver.prompts[0]?.text).toMatch(/Count the files[^]*running 1 sub-agent,[^]*Helper one \(one\)/);
   const [, cards] = await threadManager.loadMessageRecords(TEST_PROJECT, 'plain');
   expect(cards?.parts.map((part) => part.type === 'subagent' && part.activity.status)).toEqual(['error', 'running']);
   expect(events).toContainEqual(

@@ -4,9 +4,9 @@ import type {
   AssignmentTaskReport,
   AssignmentTaskResult,
 } from '../../../../lib/types/planning/assignment.ts';
+import type { AssignmentTaskReference } from '../../../../lib/types/prompt-reference.ts';
 import type { Thread, ThreadSettings } from '../../../../lib/types/thread.ts';
 import type { DispatchOrigin } from '../messages/chat-engine-messages-write.ts';
-import type { TransferWorkers } from '../threads/thread-release.ts';
 import type { DispatchRequest } from '../turns/turn-preparation.ts';
 
 /** The units of Assignments: their coordinator, their workers, the interface of both, and their audits. */
@@ -52,6 +52,17 @@ export interface AssignmentUnits {
     reconcileWorkingAssignmentState(thread: Thread): Promise<boolean>;
   };
   'assignment-workers'?: {
+    /**
+     * Passes a user's words to a coordinator on to the workers of the tasks they tag. Answers what the coordinator is told of that;
+     * empty when nobody was steered.
+     */
+    routeTaggedAssignmentWorkers(
+      coordinator: Thread,
+      text: string,
+      references: readonly AssignmentTaskReference[],
+    ): Promise<string>;
+    /** What goes with a user's words to a worker; empty when it knows all it needs. */
+    workerAssignmentTurnDirective(worker: Thread): Promise<string>;
     /** Tasks whose workers can no longer report may be handed out again. */
     reconcileUnavailableAssignmentWorkers(assignment: AssignmentPlan): Promise<AssignmentPlan>;
     /** Goes on with a worker whose harness failed. */
@@ -60,7 +71,13 @@ export interface AssignmentUnits {
       coordinatorThreadId: string,
       workerThreadId: string,
     ): Promise<AssignmentPlan>;
-  } & Partial<TransferWorkers>;
+    /** Gives a pawn that came to rest another turn. */
+    continuePawn(pawn: Thread, text: string): Promise<void>;
+    /** Ends the cards of pawns that went with an earlier process. */
+    settlePawnsLeftBehind(): Promise<void>;
+    /** Goes on with the pawns of a thread that moved here. Never rejects. */
+    resumeTransferredPawns(projectId: string, threadId: string, pawnThreadIds: readonly string[]): Promise<void>;
+  };
   'assignment-run'?: {
     ensureAssignmentApi(): Promise<void>;
     /** Takes a delivered prompt from the queue of those that wait for the coordinator. */

@@ -1,0 +1,314 @@
+import { AssignmentEngineError } from '../../../lib/assignment/assignment-error.ts';
+import { ASSIGNMENT_WORKER_REPORT_DISABLED_INSTRUCTION } from '../../../lib/agent-behavior.ts';
+import { errorText } from '../../../lib/error-text.ts';
+import { cutText } from '../../../lib/text-bounds.ts';
+import type { UserPresentation } from '../../../lib/types/agent-message.ts';
+import type {
+  AssignmentApiCapability,
+  AssignmentPlan,
+  AssignmentTask,
+  AssignmentTaskReport,
+  AssignmentTaskResult,
+  AssignmentTaskReview,
+} from '../../../lib/types/planning/assignment.ts';
+import type { Thread, ThreadSettings } from '../../../lib/types/thread.ts';
+import { validateEntityId } from '../../../lib/validation.ts';
+import { workerReportsToCoordinator } from '../../../lib/workspace/thread-roles.ts';
+import { isThreadBusyStatus, SETTLED_THREAD_STATUSES } from '../../../lib/workspace/thread-status.ts';
+import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
+import { issueMatchesAssignmentFailure } from '../../chat/chat-engine/pure/assignment-api-bodies.ts';
+import { forgetRetry } from '../../chat/chat-engine/sessions/session-status.ts';
+import type { WorkerContext } from '../assignments/assignment-partners.ts';
+import { taskRestedAt } from '../coordinator/coordinator-gate.ts';
+import type { Planning } from '../planning.ts';
+import {
+  continuedTask,
+  forwardedUpdate,
+  handedBackTask,
+  reactivatedTask,
+  reportParagraph,
+  resumedReportParagraph,
+  retriedTask,
+} from './worker-prompts.ts';
+import type { WorkerCompletion, WorkerIds } from './worker-prompts.ts';
+
+const MAX_ACTION_LENGTH = 120;
+const MAX_BODY_LENGTH = 20_000;
+
+export type WorkerServices = Pick<Planning, 'assignments' | 'assignmentRun' | 'assignmentPartners'>;
+
+interface Delivery {
+  visiblePrompt?: boolean;
+  presentation?: UserPresentation;
+}
+
+/**
+ * The threads that do the tasks of Assignments: what they are told, and what becomes of a task whose worker failed, fell silent or
+ * was replaced. A worker's access key goes with the prompt that asks it to report, so a worker that doesn't report has none.
+ */
+export class AssignmentWorkers {
+  readonly #host: ChatEngine;
+  readonly #services: WorkerServices;
+  /** How many prompts are on their way to a worker. */
+  readonly #deliveries = new Map<string, number>();
+
+  constructor(host: ChatEngine, services: WorkerServices) {
+    this.#host = host;
+    this.#services = services;
+  }
+
+  /** The first prompt of a new worker, or the one that sends an earlier worker back to its task. */
+  async dispatch({ assignment, task, thread }: AssignmentTaskResult, review?: AssignmentTaskReview): Promise<void> {
+    if (task.owner !== 'worker' || !thread?.settings) return;
+    const { assignments, assignmentRun } = this.#services;
+    const ids = { assignmentId: assignment.id, taskId: task.id, threadId: thread.id };
+    const isResuming = thread.sessionId !== undefined;
+    let report = await this.#reportInstruction(ids, thread.settings, 'When the work is complete');
+    if (isResuming && workerReportsToCoordinator(thread.settings)) {
+      const token = assignmentRun.assignmentApiCapability(capabilityOf(ids));
+      report = `${resumedReportParagraph(ids)}\n\n${assignmentRun.assignmentApiReconnectInstructions(token)}`;
+    }
+    const brief = isResuming ? continuedTask(task, review) : assignments.workerPrompt(assignment, task);
+    await this.#prompt(thread, thread.settings, `${brief}\n\n${report}`, { visiblePrompt: true });
+  }
+
+  async steer({ assignment, task, worker }: WorkerContext, instruction: string): Promise<AssignmentPlan> {
+    if (!worker.settings) throw new Error('Worker settings are missing');
+    const ids = { assignmentId: assignment.id, taskId: task.id, threadId: worker.id };
+    const report = await this.#reportInstruction(ids, worker.settings, 'When this update is complete');
+    await this.#prompt(worker, worker.settings, forwardedUpdate(task, instruction, report), {
+      presentation: shown('Update from Sr. Engineer', task, worker, instruction),
+    });
+    return this.#markSteered(ids);
+  }
+
+  /** What the app adds to a user's own words to a worker; empty when the worker knows all it needs. */
+  async turnDirective({ id, assignmentId, assignmentTaskId, assignmentRole, settings = {} }: Thread): Promise<string> {
+    if (assignmentRole !== 'worker' || !assignmentId || !assignmentTaskId) return '';
+    const { assignments, assignmentRun } = this.#services;
+    const plan = assignments.repo.getLatest(assignmentId);
+    const task = plan?.content.tasks.find((each) => each.id === assignmentTaskId);
+    if (!task || plan?.status === 'stopped' || task.threadId !== id) return '';
+    if (!workerReportsToCoordinator(settings)) return ASSIGNMENT_WORKER_REPORT_DISABLED_INSTRUCTION;
+    if (taskRestedAt(task) === undefined) return '';
+    await assignmentRun.ensureAssignmentApi();
+    const ids = { assignmentId, taskId: assignmentTaskId, threadId: id };
+    if (assignments.keys.has(capabilityOf(ids))) return '';
+    return reactivatedTask(task, await this.#reportInstruction(ids, settings, 'When this update is complete'));
+  }
+
+  /** A turn of the worker is over. Without a report its task would run for ever. */
+  async settle(worker: Thread): Promise<void> {
+    const { projectId, id, sessionId, assignmentId, assignmentTaskId, coordinatorThreadId, settings } = worker;
+    if (worker.assignmentRole !== 'worker' || !assignmentId || !assignmentTaskId || !coordinatorThreadId) return;
+    if (!workerReportsToCoordinator(settings) || this.#deliveries.has(id)) return;
+    const plan = this.#services.assignments.getActive(projectId, coordinatorThreadId);
+    const task = plan?.content.tasks.find((each) => each.id === assignmentTaskId);
+    if (plan?.id !== assignmentId || task?.status !== 'running' || task.threadId !== id) return;
+    // The turn that ended may belong to an earlier run of the task.
+    if (hasReported(task) || (task.startedAt ?? 0) > worker.lastActivity) return;
+    await this.#reportFor(
+      { assignmentId, taskId: task.id, threadId: id },
+      'blocked',
+      'The worker turn ended without submitting its deterministic task report.',
+      `Worker thread ${id} became idle while Assignment task ${task.id} was still running.`,
+      `worker-unreported-idle-${sessionId ?? id}`,
+    );
+  }
+
+  /** Its access key was out of date. */
+  async retireOrphaned({ role, assignmentId, threadId }: AssignmentApiCapability): Promise<void> {
+    const { threadManager } = this.#host;
+    const plan = this.#services.assignments.repo.getLatest(assignmentId);
+    if (role !== 'worker' || !plan || plan.content.tasks.some((task) => task.threadId === threadId)) return;
+    const thread = threadManager.findThread(threadId);
+    if (thread?.assignmentId !== assignmentId || thread.assignmentRole !== 'worker') return;
+    if (isThreadBusyStatus(thread.status)) await this.#host.abort(thread.projectId, threadId);
+    await threadManager.unlinkAssignmentThread(thread.projectId, threadId);
+  }
+
+  /** Another worker has its task. A turn that waits for its provider must not come back. */
+  async retireReplaced(projectId: string, threadId: string): Promise<void> {
+    const { threadManager, log } = this.#host;
+    const thread = await threadManager.getThread(projectId, threadId);
+    if (!thread) return;
+    if (isThreadBusyStatus(thread.status)) {
+      await this.#host.abort(projectId, threadId).catch((error: unknown) => {
+        log.info('Replaced Assignment worker could not be aborted', { threadId, error: errorText(error) });
+      });
+    } else if (thread.status === 'working-paused') {
+      await threadManager.setStatus(projectId, threadId, 'interrupted', { read: true });
+    }
+    if (thread.sessionId) forgetRetry(this.#host, thread.sessionId);
+  }
+
+  /** Puts tasks into attention whose workers are gone or came to rest without a report. */
+  async reconcileUnavailable(assignment: AssignmentPlan): Promise<AssignmentPlan> {
+    const { threadManager, log } = this.#host;
+    const { id: assignmentId, projectId } = assignment;
+    let current = assignment;
+    for (const task of assignment.content.tasks) {
+      const { owner, status, threadId } = task;
+      if (owner !== 'worker' || status !== 'running' || !threadId || hasReported(task)) continue;
+      const worker = await threadManager.getThread(projectId, threadId);
+      // One that waits, for its provider or for the user, goes on by itself.
+      if (worker && !SETTLED_THREAD_STATUSES.includes(worker.status)) continue;
+      current = await this.#inOrder(assignmentId, (tasks) => tasks.stopWorker(assignmentId, threadId));
+      log.info('Recovered unavailable Assignment worker for automatic re-dispatch', {
+        assignmentId,
+        taskId: task.id,
+        threadId,
+        status: worker?.status ?? 'missing',
+      });
+    }
+    return current;
+  }
+
+  /** Goes on with a worker whose harness failed. */
+  async retry(projectId: string, coordinatorThreadId: string, workerThreadId: string): Promise<AssignmentPlan> {
+    const { plan, task, worker, settings } = await this.#require(projectId, coordinatorThreadId, workerThreadId);
+    if (task.status !== 'attention' || task.report?.status !== 'failed')
+      throw refused(`Worker task ${task.id} does not have a retryable harness failure`);
+    await this.#prompt(worker, settings, retriedTask(task), { presentation: shown('Retry worker', task, worker) });
+    const assignment = await this.#markSteered({ assignmentId: plan.id, taskId: task.id, threadId: worker.id });
+    await this.#dismissSharedFailure(projectId, coordinatorThreadId, task.report.summary);
+    return assignment;
+  }
+
+  /** The user is done with a worker that did not report, and lets the coordinator have its task again. */
+  async handBack(projectId: string, coordinatorThreadId: string, workerThreadId: string): Promise<AssignmentPlan> {
+    const { threadManager, units } = this.#host;
+    units.messages.touchUserActivity();
+    const found = await this.#require(projectId, coordinatorThreadId, workerThreadId);
+    const { plan, task, worker } = found;
+    if (plan.status === 'stopped') throw refused('A stopped Assignment cannot take a worker report');
+    const { stoppedByUserAt: _stoppedByUserAt, ...kept } = found.settings;
+    const settings = { ...kept, reportToCoordinator: true };
+    await threadManager.updateSettings(projectId, worker.id, settings);
+    const ids = { assignmentId: plan.id, taskId: task.id, threadId: worker.id };
+    // A worker that doesn't report cannot be set to work, so this comes after the switch.
+    const assignment = await this.#markSteered(ids);
+    const report = await this.#reportInstruction(ids, settings, 'When your verification is current');
+    await this.#prompt(worker, settings, handedBackTask(task, report), {
+      presentation: shown('Report to Sr. Engineer', task, worker),
+    });
+    return assignment;
+  }
+
+  async #reportInstruction(ids: WorkerIds, settings: ThreadSettings, completion: WorkerCompletion): Promise<string> {
+    if (!workerReportsToCoordinator(settings)) return ASSIGNMENT_WORKER_REPORT_DISABLED_INSTRUCTION;
+    const { assignmentRun } = this.#services;
+    await assignmentRun.ensureAssignmentApi();
+    const token = assignmentRun.assignmentApiCapability(capabilityOf(ids));
+    return `${assignmentRun.assignmentApiInstructions(token, 'worker')}\n\n${reportParagraph(ids, completion)}`;
+  }
+
+  /**
+   * A worker that takes no words in while it works gets them after its turn. Whoever sends them may be an agent's call, which cannot
+   * wait that long.
+   */
+  async #prompt(worker: Thread, settings: ThreadSettings, text: string, options: Delivery): Promise<void> {
+    const { projectId, id } = worker;
+    const waits = this.#isBusyAndDeaf(worker);
+    this.#deliveries.set(id, (this.#deliveries.get(id) ?? 0) + 1);
+    const delivery = this.#host.sendInternalPrompt(projectId, id, settings, text, options).finally(() => {
+      const left = (this.#deliveries.get(id) ?? 1) - 1;
+      if (left > 0) this.#deliveries.set(id, left);
+      else this.#deliveries.delete(id);
+    });
+    if (waits) delivery.catch((error: unknown) => this.#reportUndelivered(worker, errorText(error)));
+    else await delivery;
+  }
+
+  #isBusyAndDeaf({ sessionId = '' }: Thread): boolean {
+    const { sessionRegistry, units } = this.#host;
+    return (
+      sessionRegistry.get(sessionId)?.activeTurnId !== undefined && !units.turns.sessionDriver(sessionId)?.steerPrompt
+    );
+  }
+
+  async #reportUndelivered({ id, assignmentId, assignmentTaskId }: Thread, error: string): Promise<void> {
+    const { log } = this.#host;
+    log.error('A prompt to an Assignment worker could not be delivered', { assignmentId, threadId: id, error });
+    if (!assignmentId || !assignmentTaskId) return;
+    await this.#reportFor(
+      { assignmentId, taskId: assignmentTaskId, threadId: id },
+      'failed',
+      error,
+      `Worker thread ${id} could not be given its next prompt.`,
+      `worker-prompt-failed-${Date.now()}`,
+    ).catch((cause: unknown) => log.dev('The failure was not reported', { threadId: id }, cause));
+  }
+
+  /** Reports in the worker's place, and wakes the coordinator. */
+  async #reportFor(
+    { assignmentId, taskId, threadId }: WorkerIds,
+    status: AssignmentTaskReport['status'],
+    summary: string,
+    evidence: string,
+    operationId: string,
+  ): Promise<void> {
+    const report = { status, summary, evidence: [evidence], reportedAt: Date.now() };
+    const { assignment, idempotent } = await this.#inOrder(assignmentId, (tasks) =>
+      tasks.reportTask(assignmentId, taskId, threadId, report, operationId),
+    );
+    if (!idempotent)
+      await this.#services.assignmentPartners.audits?.promptCoordinatorForAudit(assignment, taskId, report);
+  }
+
+  /** The same failure of a harness had stopped the coordinator, too. */
+  async #dismissSharedFailure(projectId: string, coordinatorThreadId: string, summary: string): Promise<void> {
+    const { threadManager, sessionStatuses } = this.#host;
+    const sessionId = (await threadManager.getThread(projectId, coordinatorThreadId))?.sessionId ?? '';
+    const status = sessionStatuses.get(sessionId);
+    if (status?.state === 'error' && status.issue && issueMatchesAssignmentFailure(status.issue, summary))
+      await this.#host.dismissSessionError(projectId, coordinatorThreadId);
+  }
+
+  #markSteered({ assignmentId, threadId }: WorkerIds): Promise<AssignmentPlan> {
+    return this.#inOrder(assignmentId, (tasks) => tasks.markWorkerSteered(assignmentId, threadId));
+  }
+
+  /** Nothing inside may wait for an agent: agents wait for this. */
+  #inOrder<T>(assignmentId: string, change: (tasks: Planning['assignments']['tasks']) => Promise<T>): Promise<T> {
+    const { assignments, assignmentRun } = this.#services;
+    return assignmentRun.withAssignmentApiLock(assignmentId, () => change(assignments.tasks));
+  }
+
+  async #require(projectId: string, coordinatorThreadId: string, workerThreadId: string) {
+    const plan = this.#services.assignments.getActive(
+      validateEntityId(projectId, 'Project ID'),
+      validateEntityId(coordinatorThreadId, 'Coordinator thread ID'),
+    );
+    if (!plan) throw notFound('Assignment not found');
+    const threadId = validateEntityId(workerThreadId, 'Worker thread ID');
+    const task = plan.content.tasks.find((each) => each.owner === 'worker' && each.threadId === threadId);
+    if (!task) throw notFound('Assignment worker task not found');
+    const worker = await this.#host.threadManager.getThread(projectId, threadId);
+    if (
+      !worker?.settings ||
+      worker.assignmentId !== plan.id ||
+      worker.assignmentRole !== 'worker' ||
+      worker.coordinatorThreadId !== coordinatorThreadId
+    )
+      throw notFound('Assignment worker thread not found');
+    return { plan, task, worker, settings: worker.settings };
+  }
+}
+
+const capabilityOf = (ids: WorkerIds): AssignmentApiCapability => ({ role: 'worker', ...ids });
+
+/** Since the task's current run began. */
+function hasReported({ report, startedAt = 0 }: AssignmentTask): boolean {
+  return report !== undefined && report.reportedAt >= startedAt;
+}
+
+function shown(action: string, { workerName }: AssignmentTask, { title }: Thread, body?: string): UserPresentation {
+  return {
+    action: cutText(`${action} · ${workerName || title}`, MAX_ACTION_LENGTH),
+    ...(body !== undefined && { body: cutText(body, MAX_BODY_LENGTH) }),
+  };
+}
+
+const notFound = (message: string) => new AssignmentEngineError('not_found', message);
+const refused = (message: string) => new AssignmentEngineError('invalid_transition', message);

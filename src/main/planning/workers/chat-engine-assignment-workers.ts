@@ -1,0 +1,70 @@
+import type { AssignmentPlan } from '../../../lib/types/planning/assignment.ts';
+import type { AssignmentTaskReference } from '../../../lib/types/prompt-reference.ts';
+import type { Thread } from '../../../lib/types/thread.ts';
+import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
+import { EngineUnit } from '../../chat/chat-engine/engine-unit.ts';
+import type { AssignmentUnits } from '../../chat/chat-engine/workflows/assignment-units.ts';
+import { AssignmentWorkers } from './assignment-workers.ts';
+import type { WorkerServices } from './assignment-workers.ts';
+import { PawnThreads } from './pawns.ts';
+import { routeTaggedTasks } from './tagged-tasks.ts';
+
+/** The threads that work for another thread's agent: the workers of Assignments, and pawns. */
+export class ChatEngineAssignmentWorkers
+  extends EngineUnit
+  implements NonNullable<AssignmentUnits['assignment-workers']>
+{
+  readonly workers: AssignmentWorkers;
+  readonly pawns: PawnThreads;
+  readonly #services: WorkerServices;
+
+  constructor(host: ChatEngine, services: WorkerServices) {
+    super(host);
+    this.#services = services;
+    this.workers = new AssignmentWorkers(host, services);
+    this.pawns = new PawnThreads(host);
+    host.turnSettled.add((thread) => this.#settle(thread));
+  }
+
+  routeTaggedAssignmentWorkers(
+    coordinator: Thread,
+    text: string,
+    references: readonly AssignmentTaskReference[],
+  ): Promise<string> {
+    return routeTaggedTasks(this.host, this.#services, this.workers, coordinator, text, references);
+  }
+
+  workerAssignmentTurnDirective(worker: Thread): Promise<string> {
+    return this.workers.turnDirective(worker);
+  }
+
+  reconcileUnavailableAssignmentWorkers(assignment: AssignmentPlan): Promise<AssignmentPlan> {
+    return this.workers.reconcileUnavailable(assignment);
+  }
+
+  retryAssignmentWorkerInternal(
+    projectId: string,
+    coordinatorThreadId: string,
+    workerThreadId: string,
+  ): Promise<AssignmentPlan> {
+    return this.workers.retry(projectId, coordinatorThreadId, workerThreadId);
+  }
+
+  continuePawn(pawn: Thread, text: string): Promise<void> {
+    return this.pawns.continuePawn(pawn, text);
+  }
+
+  settlePawnsLeftBehind(): Promise<void> {
+    return this.pawns.settlePawnsLeftBehind();
+  }
+
+  resumeTransferredPawns(projectId: string, spawnerThreadId: string, pawnThreadIds: readonly string[]): Promise<void> {
+    return this.pawns.resumeTransferredPawns(projectId, spawnerThreadId, pawnThreadIds);
+  }
+
+  async #settle(thread: Thread): Promise<void> {
+    await this.pawns.settle(thread);
+    // The report of a pawn opens the next turn of a worker that waits for it.
+    if (thread.status === 'completed' && !this.pawns.hasPawnAtWork(thread)) await this.workers.settle(thread);
+  }
+}
