@@ -7,6 +7,7 @@ import type {
   AssignmentValidation,
   AssignmentWorkerScope,
 } from '../types/planning/assignment.ts';
+import type { AuditAnnotationInput, AuditReport, AuditReportContent } from '../types/planning/audit-report.ts';
 import type {
   BrainstormAnnotationInput,
   BrainstormContent,
@@ -386,20 +387,48 @@ export const invokeEngineeringContract = {
   'spec:setReview':
     channel<(projectId: string, threadId: string, specId: string, version: number) => EngineeringSpec>(),
   'spec:validate': channel<(projectId: string, threadId: string, specId: string, version: number) => SpecValidation>(),
-  'audit:getActive': channel(),
-  'audit:listVersions': channel(),
-  'audit:save': channel(),
-  'audit:addAnnotation': channel(),
-  'audit:updateAnnotation': channel(),
-  'audit:resolveAnnotation': channel(),
+  'audit:getActive': channel<(projectId: string, threadId: string) => AuditReport | null>(),
+  'audit:listVersions': channel<(projectId: string, threadId: string, reportId: string) => AuditReport[]>(),
+  'audit:save':
+    channel<
+      (
+        report: Pick<AuditReport, 'projectId' | 'threadId' | 'id' | 'version'>,
+        content: AuditReportContent,
+      ) => AuditReport
+    >(),
+  'audit:addAnnotation':
+    channel<
+      (
+        projectId: string,
+        threadId: string,
+        reportId: string,
+        version: number,
+        input: AuditAnnotationInput,
+      ) => AuditReport
+    >(),
+  'audit:updateAnnotation':
+    channel<
+      (
+        projectId: string,
+        threadId: string,
+        reportId: string,
+        version: number,
+        annotationId: string,
+        body: string,
+      ) => AuditReport
+    >(),
+  'audit:resolveAnnotation':
+    channel<
+      (projectId: string, threadId: string, reportId: string, version: number, annotationId: string) => AuditReport
+    >(),
   'audit:complete': channel<(projectId: string, threadId: string) => Thread>(),
   'audit:retract': channel<(projectId: string, threadId: string) => Thread>(),
   'audit:dismiss': channel<(projectId: string, threadId: string) => Thread>(),
   'audit:restoreOffer': channel<(projectId: string, threadId: string) => AssignmentPlan>(),
-  'audit:beginRework': channel(),
+  'audit:beginRework': channel<(projectId: string, threadId: string) => AssignmentPlan>(),
   'audit:returnToOffer': channel<(projectId: string, threadId: string) => AssignmentPlan>(),
-  'audit:openInEditor': channel(),
-  'audit:revealInFiles': channel(),
+  'audit:openInEditor': channel<(projectId: string, threadId: string, reportId: string, version: number) => string>(),
+  'audit:revealInFiles': channel<(projectId: string, threadId: string, reportId: string, version: number) => string>(),
   'brainstorm:openInEditor':
     channel<(projectId: string, threadId: string, brainstormId: string, version: number) => string>(),
   'brainstorm:revealInFiles':

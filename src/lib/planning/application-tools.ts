@@ -2,11 +2,14 @@ import { APP_NAME } from '../brand.ts';
 import { ASSIGNMENT_PLAN_SCHEMA } from '../assignment/assignment-plan-schema.ts';
 import type { GatewayToolDefinition, JsonSchema } from '../gateway/tool-definition.ts';
 import { PROPOSE_MEMORY_SCHEMA } from '../memory/memory-decision.ts';
+import { AUDIT_REPORT_SCHEMA, FEATURE_AUDIT_SCHEMA } from './audit-schemas.ts';
 import { BRAINSTORM_DOCUMENT_JSON_SCHEMA } from './brainstorm-schema.ts';
 import {
   ASSIGNMENT_PLAN_TOOL_NAME,
+  AUDIT_REPORT_TOOL_NAME,
   BRAINSTORM_DOCUMENT_TOOL_NAME,
   ENGINEERING_SPEC_TOOL_NAME,
+  FEATURE_AUDIT_TOOL_NAME,
   PRODUCT_REQUIREMENTS_DOCUMENT_TOOL_NAME,
   PROPOSE_MEMORY_TOOL_NAME,
   SPEC_GENERATION_SCHEMA,
@@ -77,6 +80,20 @@ const DOCUMENTS = [
   ),
 ];
 
+const AUDIT_REQUEST: ApplicationTool = {
+  name: FEATURE_AUDIT_TOOL_NAME,
+  description: `Signal that you, the primary agent, have finished a feature, and ask ${APP_NAME} to offer the configured independent audit.`,
+  inputSchema: FEATURE_AUDIT_SCHEMA,
+  sentWhen: 'After the primary implementation agent finishes the feature and reports its evidence',
+};
+
+const AUDIT_REPORT = contract(
+  AUDIT_REPORT_TOOL_NAME,
+  AUDIT_REPORT_SCHEMA,
+  'When the isolated audit agent completes its read-only verification run',
+  `Submit the independent audit report to ${APP_NAME}, with an executive summary, findings and evidence, resolution recommendations and a conclusion.`,
+);
+
 /** All of them, around the gateway tools that can be carried out here. */
 export function applicationAgentTools(gatewayTools: readonly GatewayToolDefinition[]): ApplicationTool[] {
   return [
@@ -88,5 +105,7 @@ export function applicationAgentTools(gatewayTools: readonly GatewayToolDefiniti
       sentWhen,
     })),
     ...DOCUMENTS,
+    AUDIT_REQUEST,
+    AUDIT_REPORT,
   ];
 }

@@ -1,21 +1,28 @@
+import { exportAuditReportMarkdown } from '../../../lib/planning/audit-markdown.ts';
+import { validateAuditReportContent } from '../../../lib/planning/audit-report.ts';
 import type { Thread } from '../../../lib/types/thread.ts';
-import type { Core } from '../../core/core.ts';
+import { assertRecord, requireString, validateEntityId } from '../../../lib/validation.ts';
 import type { ThreadManager } from '../../engines/thread-manager.ts';
 import { threadIds } from '../../ipc/validation/fields.ts';
 import type { AssignmentEngine } from '../assignments/assignment-engine.ts';
+import type { AuditEngine } from '../audits/audit-engine.ts';
+import { documentRef, type DocumentChannels, versionRef, writeMarkdownFile } from './document-channels.ts';
+import { validateAuditAnnotationInput } from './document-input.ts';
 
-interface AuditChannels {
-  ipc: Pick<Core['ipc'], 'handle'>;
+interface AuditChannels extends DocumentChannels {
+  audits: AuditEngine;
   assignments: AssignmentEngine;
   threadManager: Pick<ThreadManager, 'getThread' | 'setStatus' | 'setAuditState'>;
-  /** The report that the thread's user reviews or has accepted. Absent while nothing is audited. */
-  activeReport?: (projectId: string, threadId: string) => { id: string; version: number } | null | undefined;
 }
+
+const LABEL = 'Audit report ID';
 
 type Address = [projectId: string, threadId: string];
 
 /** What the user makes of an audit: the offer, and the report that came of it. */
-export function registerAuditHandlers({ ipc, assignments, threadManager, activeReport }: AuditChannels): void {
+export function registerAuditHandlers(channels: AuditChannels): void {
+  const { ipc, audits, assignments, threadManager } = channels;
+  registerReportHandlers(channels);
   const { auditCycle } = assignments;
   /** Its work is finished unless something else was going on. */
   const finish = async (...thread: Address): Promise<Thread> => {
@@ -36,7 +43,7 @@ export function registerAuditHandlers({ ipc, assignments, threadManager, activeR
   ipc.handle('audit:retract', async (_event, ...ids) => {
     const thread = threadIds(...ids);
     const plan = assignments.getActive(...thread);
-    const report = activeReport?.(...thread);
+    const report = audits.getActive(...thread);
     const isAccepted = plan?.status === 'completed' && plan.auditCycle?.status === 'completed';
     if (!report && !isAccepted && plan?.auditCycle?.status !== 'available')
       throw new Error('This thread has no accepted audit report to retract');
@@ -54,6 +61,8 @@ export function registerAuditHandlers({ ipc, assignments, threadManager, activeR
     return finish(...thread);
   });
 
+  ipc.handle('audit:beginRework', (_event, ...ids) => auditCycle.beginRework(...threadIds(...ids)));
+
   ipc.handle('audit:restoreOffer', async (_event, ...ids) => {
     const thread = threadIds(...ids);
     const plan = await auditCycle.restoreOffer(...thread);
@@ -68,4 +77,50 @@ export function registerAuditHandlers({ ipc, assignments, threadManager, activeR
     await threadManager.setAuditState(...thread, 'offered');
     return plan;
   });
+}
+
+function registerReportHandlers({ ipc, audits, openInEditor }: AuditChannels): void {
+  const ref = (...[project, thread, id, version]: unknown[]) => versionRef(project, thread, id, version, LABEL);
+
+  ipc.handle('audit:getActive', (_event, ...thread) => audits.getActive(...threadIds(...thread)));
+  ipc.handle('audit:listVersions', (_event, project, thread, id) =>
+    audits.listVersions(...documentRef(project, thread, id, LABEL)),
+  );
+  ipc.handle('audit:save', (_event, shown, content) => {
+    const { projectId, threadId, id, version } = assertRecord(shown, 'Audit report');
+    const address = ref(projectId, threadId, id, version);
+    const report = audits.getVersion(...address);
+    if (!report) throw new Error(`Audit report not found: ${address[2]} v${address[3]}`);
+    // An edit may drop a finding that a check still names.
+    return audits.save({
+      ...report,
+      content: validateAuditReportContent(content, { tolerateCrossReferenceDrift: true }),
+    });
+  });
+
+  ipc.handle('audit:addAnnotation', (_event, project, thread, id, version, input) =>
+    audits.addAnnotation(...ref(project, thread, id, version), validateAuditAnnotationInput(input)),
+  );
+  ipc.handle('audit:updateAnnotation', (_event, project, thread, id, version, annotation, body) =>
+    audits.updateAnnotation(
+      ...ref(project, thread, id, version),
+      validateEntityId(annotation, 'Annotation ID'),
+      requireString(body, 'Audit annotation'),
+    ),
+  );
+  ipc.handle('audit:resolveAnnotation', (_event, project, thread, id, version, annotation) =>
+    audits.resolveAnnotation(...ref(project, thread, id, version), validateEntityId(annotation, 'Annotation ID')),
+  );
+
+  const prepareMarkdown = async (...address: unknown[]): Promise<string> => {
+    const report = audits.getVersion(...ref(...address));
+    if (!report) throw new Error('Audit report version not found');
+    return writeMarkdownFile(await audits.markdownPath(...ref(...address)), exportAuditReportMarkdown(report));
+  };
+  ipc.handle('audit:openInEditor', async (_event, ...address) => {
+    const path = await prepareMarkdown(...address);
+    await openInEditor(path);
+    return path;
+  });
+  ipc.handle('audit:revealInFiles', (_event, ...address) => prepareMarkdown(...address));
 }

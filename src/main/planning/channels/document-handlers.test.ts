@@ -2,6 +2,7 @@ import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { EXAMPLE_AUDIT } from '../../../lib/planning/test-audit.ts';
 import { EXAMPLE_CONTENT } from '../../../lib/planning/test-spec.ts';
 import type { AssignmentPlan } from '../../../lib/types/planning/assignment.ts';
 import type { BrainstormDocument } from '../../../lib/types/planning/brainstorm.ts';
@@ -18,6 +19,7 @@ import {
   testTask,
   type TestAssignments,
 } from '../assignments/test-assignments.ts';
+import { AuditEngine } from '../audits/audit-engine.ts';
 import { BrainstormEngine } from '../brainstorm/brainstorm-engine.ts';
 import { testBrainstorm } from '../brainstorm/test-brainstorm.ts';
 import { FeatureFiles } from '../documents/feature-files.ts';
@@ -78,10 +80,28 @@ test('an Assignment is shown as the page has it, and stays as it was', async () 
 
 test('the user accepts the audit of finished work, takes that back and hides the offer', async () => {
   const { engine: assignments, threads, database } = home;
-  registerAuditHandlers({ ipc, assignments, threadManager: threads });
+  const audits = new AuditEngine(database, new FeatureFiles(new StorageEngine({ root: home.root }), database));
+  registerAuditHandlers({ ipc, assignments, audits, threadManager: threads, openInEditor });
   await expect(invoke('audit:retract', ...THREAD)).rejects.toThrow('no accepted audit report to retract');
   await threads.setStatus(...THREAD, 'spec');
   expect(await invoke('audit:dismiss', ...THREAD)).toMatchObject({ status: 'completed' });
+
+  const report = await audits.create({
+    projectId: PROJECT,
+    threadId: COORDINATOR,
+    content: EXAMPLE_AUDIT,
+    evidenceValidation: 'complete',
+    evidenceIssues: [],
+    provenance: { source: 'agent', actor: 'auditor', harnessId: 'pi', providerId: 'local', modelId: 'm' },
+  });
+  const edited = { ...EXAMPLE_AUDIT, conclusion: 'It will do.' };
+  expect(await invoke('audit:save', { ...report, outcome: 'rework_required' }, edited)).toMatchObject({
+    outcome: 'passed',
+    content: { conclusion: 'It will do.' },
+  });
+  await expect(invoke('audit:save', { ...report, version: 2 }, edited)).rejects.toThrow(`not found: ${report.id} v2`);
+  const path = await invoke('audit:revealInFiles', ...THREAD, report.id, 1);
+  expect(await readFile(String(path), 'utf8')).toContain('It will do.');
 
   const plan = await assignments.createDraft({
     projectId: PROJECT,
@@ -104,7 +124,11 @@ test('the user accepts the audit of finished work, takes that back and hides the
   expect(await invoke('audit:complete', ...THREAD)).toMatchObject({ status: 'completed' });
   expect(await threads.getThread(...THREAD)).not.toHaveProperty('auditState');
   expect(assignments.getActive(...THREAD)?.auditCycle?.status).toBe('completed');
-  expect(await invoke('audit:retract', ...THREAD)).toMatchObject({ status: 'spec', auditState: 'offered' });
+  expect(await invoke('audit:retract', ...THREAD)).toMatchObject({
+    status: 'spec',
+    auditState: 'report_ready',
+    activeAuditId: report.id,
+  });
   await invoke('audit:dismiss', ...THREAD);
   expect(await invoke('audit:restoreOffer', ...THREAD)).toMatchObject({ auditCycle: { status: 'available' } });
   expect(database.get('SELECT audit_state FROM threads WHERE id = ?', COORDINATOR)).toEqual({ audit_state: 'offered' });

@@ -1,3 +1,4 @@
+import { AUDIT_SECTIONS, type AuditAnnotationInput } from '../../../lib/types/planning/audit-report.ts';
 import {
   BRAINSTORM_SECTION_DEFINITIONS,
   type BrainstormAnnotationInput,
@@ -81,6 +82,15 @@ export function validateBrainstormAnnotationInput(value: unknown): BrainstormAnn
     ...annotationRange(record),
     section: sectionOf(record['section'], BRAINSTORM_SECTION_DEFINITIONS, 'Invalid Brainstorm section'),
     ...annotationTexts(record, 'Brainstorm annotation body', 'Brainstorm annotation author'),
+  };
+}
+
+export function validateAuditAnnotationInput(value: unknown): AuditAnnotationInput {
+  const record = assertRecord(value, 'Audit annotation input');
+  return {
+    section: oneOf(record['section'], AUDIT_SECTIONS, 'Invalid audit section'),
+    ...annotationRange(record),
+    ...annotationTexts(record, 'Audit annotation'),
   };
 }
 
