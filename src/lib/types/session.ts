@@ -64,6 +64,8 @@ export interface SessionRecord {
   lastTurnId?: string;
   activeTurnUserMessageId?: string;
   activeTurnOrigin?: 'user' | 'internal';
+  /** The app reads the answer of the running turn. */
+  hasAnswerContract?: boolean;
   activeTurnVantleId?: string;
   estimatedContextUsed?: number;
   hasReportedTokenUsage?: boolean;

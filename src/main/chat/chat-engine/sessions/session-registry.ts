@@ -41,6 +41,7 @@ export function registerSession(host: ChatEngine, registration: SessionRegistrat
     accountId: earlier?.accountId,
     activeTurnUserMessageId: earlier?.activeTurnUserMessageId,
     activeTurnOrigin: earlier?.activeTurnOrigin,
+    hasAnswerContract: earlier?.hasAnswerContract,
     hasReportedTokenUsage: earlier?.hasReportedTokenUsage,
     activeTurnId: activeTurnId ?? earlier?.activeTurnId,
     lastTurnId: activeTurnId ?? earlier?.activeTurnId ?? earlier?.lastTurnId,

@@ -303,6 +303,7 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
       Object.assign(record, {
         activeTurnUserMessageId: message.id,
         activeTurnOrigin: origin,
+        hasAnswerContract: request.contract !== undefined,
         activeTurnVantleId: settings.vantleId ?? 'local',
         estimatedContextUsed: totalTokens,
       });
@@ -397,7 +398,7 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
 }
 
 function sendOptions(
-  { projectId, settings, attachments, origin, presentation, text: prompt }: DispatchRequest,
+  { projectId, settings, attachments, origin, presentation, text: prompt, contract }: DispatchRequest,
   turn: PreparedTurn,
   text: string,
 ): TurnSendOptions {
@@ -405,6 +406,7 @@ function sendOptions(
   return {
     ...turnAccess(projectId, settings),
     ...(setsUpUtility && { agent: 'tdl-utility-setup' }),
+    ...(contract && { allowedTools: [...contract.allowedTools], structuredOutput: { schema: contract.schema } }),
     sessionId: turn.sessionId,
     text,
     attachments: [...attachments],

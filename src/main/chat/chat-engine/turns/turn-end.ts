@@ -50,6 +50,8 @@ interface EndingTurn {
   userMessageId?: string;
   /** The turn, or its end, only put the task list in order: the answer up to this message stands. */
   answeredBy?: string;
+  /** The app has asked for the answer and decides what follows. */
+  hasAnswerContract: boolean;
   stopped: boolean;
 }
 
@@ -72,6 +74,7 @@ export async function endTurn(host: ChatEngine, record: SessionRecord): Promise<
     record,
     userMessageId: record.activeTurnUserMessageId,
     stopped: state.userAbortedSessions.has(sessionId),
+    hasAnswerContract: record.hasAnswerContract === true,
     answeredBy: taskReconcileAnswerId(host, units.turns.sessionDriver(sessionId), record, sessionId),
   };
   let ended: EndedTurn | undefined;
@@ -205,7 +208,7 @@ async function failByAnswer({ host, record }: EndingTurn, error: string): Promis
 
 /** At most one. The user's own words, if any wait, come first. */
 function chooseFollowUp(
-  { host, record, userMessageId, answeredBy }: EndingTurn,
+  { host, record, userMessageId, answeredBy, hasAnswerContract }: EndingTurn,
   messages: readonly AgentMessage[],
 ): FollowUp | undefined {
   const { sessionId } = record;
@@ -215,6 +218,7 @@ function chooseFollowUp(
   if (answered && !owed) units['capacity-continue'].succeed(sessionId);
   if (state.heldSteers.has(sessionId)) return undefined;
   if (owed) return { owed };
+  if (hasAnswerContract) return undefined;
   const attempts = state.incompleteTurnRecoveryAttempts.get(sessionId) ?? 0;
   const unfinished = userMessageId !== undefined && !answered && messages.some(({ role }) => role === 'assistant');
   if (unfinished && attempts === 0 && !answeredBy && !state.planningSessions.has(sessionId)) return {};
@@ -223,12 +227,12 @@ function chooseFollowUp(
 }
 
 async function chooseCorrection(
-  { host, record, userMessageId, stopped }: EndingTurn,
+  { host, record, userMessageId, stopped, hasAnswerContract }: EndingTurn,
   messages: readonly AgentMessage[],
 ): Promise<FollowUp | undefined> {
   const { sessionId } = record;
   const { heldSteers, planningSessions, userAbortedSessions } = host.state;
-  const isOver = () => stopped || heldSteers.has(sessionId) || userAbortedSessions.has(sessionId);
+  const isOver = () => stopped || hasAnswerContract || heldSteers.has(sessionId) || userAbortedSessions.has(sessionId);
   if (isOver() || planningSessions.has(sessionId)) return undefined;
   const correction =
     (await diagramCorrection(host, record, userMessageId, messages)) ??

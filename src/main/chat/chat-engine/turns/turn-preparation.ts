@@ -17,6 +17,7 @@ import type { DispatchOrigin } from '../messages/chat-engine-messages-write.ts';
 import type { ExecutionScope, PromptMode } from './chat-engine-turns-dispatch.ts';
 import type { ResolvedDriver } from './chat-engine-turns.ts';
 import type { ChatEngine } from '../chat-engine.ts';
+import type { AnswerContract } from './answer-contract.ts';
 import { askForProjectPrograms } from '../cards/project-programs-card.ts';
 import { promptContextText } from '../prompts/prompt-context.ts';
 import type { RunScopeGate } from './run-scope-gate.ts';
@@ -58,6 +59,7 @@ export interface DispatchRequest {
   /** Absent until the tagged tasks were seen to. */
   assignmentContext?: string;
   visiblePrompt: boolean;
+  contract?: AnswerContract;
   /** For an agent that is driven from here and works on another machine. */
   remote?: ResolvedDriver;
 }
@@ -156,7 +158,7 @@ async function composePrompt(
   message: AgentMessage,
   images: ImagesInWords,
 ): Promise<Pick<PreparedTurn, 'message' | 'driverText' | 'systemPrompt' | 'historyRecap' | 'totalTokens'>> {
-  const { projectId, threadId, settings } = request;
+  const { projectId, threadId, settings, contract } = request;
   const { units } = host;
   const { scope, mode } = kindOfTurn(request);
   const budget = units.transcripts.selectedModelInputBudget(
@@ -166,19 +168,19 @@ async function composePrompt(
     settings.contextWindow,
   );
   const budgetContext = { selectedModelInputTokens: budget, composedTurnTokens: 0, parentTurnId: message.id };
-  const plans = !request.remote && request.specAction !== 'implement';
+  const plans = !request.remote && !contract && request.specAction !== 'implement';
   const document = plans ? await beginDocumentTurn(host, { thread, sessionId, settings }) : undefined;
-  const tools = units.utilities?.prepareTurnUtilities(
-    {
-      driver: runtime.driver,
-      thread,
-      sessionId,
-      projectPath: runtime.projectPath,
-      settings,
-      ...(document?.utilities && { turnUtilities: document.utilities }),
-    },
-    budgetContext,
-  );
+  const turn = {
+    driver: runtime.driver,
+    thread,
+    sessionId,
+    projectPath: runtime.projectPath,
+    settings,
+    ...(document?.utilities && { turnUtilities: document.utilities }),
+  };
+  const tools = contract
+    ? contract.prepareTools(turn, budgetContext)
+    : units.utilities?.prepareTurnUtilities(turn, budgetContext);
   const texts = Promise.all([
     units['turns-dispatch'].getBehaviorPrompt(
       projectId,
@@ -196,17 +198,19 @@ async function composePrompt(
   await Promise.allSettled([texts, tools]);
   const [[behaviorPrompt, recapText], utilityInstructions] = await Promise.all([texts, tools]);
   const pieces = { behaviorPrompt, utilityInstructions, imageDescriptorNote: images.note };
-  const systemPrompt = document
-    ? composeBrainstormSystemPrompt({ ...pieces, ...document.prompt })
-    : composeTurnSystemPrompt({
-        ...pieces,
-        behaviorMode: mode,
-        assignmentCoordinatorSystemPrompt: await units.assignment?.assignmentCoordinatorUserTurnPrompt(
-          thread,
-          request.origin,
-        ),
-        chatPrompt: await placeInstruction(host, thread, runtime.projectPath, settings),
-      });
+  const ordinaryPrompt = async () =>
+    composeTurnSystemPrompt({
+      ...pieces,
+      behaviorMode: mode,
+      assignmentCoordinatorSystemPrompt: await units.assignment?.assignmentCoordinatorUserTurnPrompt(
+        thread,
+        request.origin,
+      ),
+      chatPrompt: await placeInstruction(host, thread, runtime.projectPath, settings),
+    });
+  const plannedPrompt = document && composeBrainstormSystemPrompt({ ...pieces, ...document.prompt });
+  const contractPrompt = contract && [contract.systemPrompt, utilityInstructions].filter(Boolean).join('\n\n');
+  const systemPrompt = contractPrompt ?? plannedPrompt ?? (await ordinaryPrompt());
   const sent = composeBudgetedSend({
     userText: request.text,
     systemPrompt,
