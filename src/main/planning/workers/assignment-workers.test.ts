@@ -1,0 +1,179 @@
+import { expect, test, vi } from 'vitest';
+import type { AssignmentTask } from '../../../lib/types/planning/assignment.ts';
+import { answer, ScriptedDriver } from '../../chat/chat-engine/scripted-driver.ts';
+import { TEST_PROJECT } from '../../chat/chat-engine/test-engine.ts';
+import { testTask } from '../assignments/test-assignments.ts';
+import { HERE, testCoordinator } from '../coordinator/test-coordinator.ts';
+import { joinWorkers } from './start-workers.ts';
+
+const SETTINGS = { harnessId: 'pi' };
+const soon = (check: () => unknown) => vi.waitFor(check, 20_000);
+
+/** An Assignment at work whose coordinator only hears of reports. */
+async function atWork(driver: ScriptedDriver, ...tasks: AssignmentTask[]) {
+  const started = await testCoordinator(driver);
+  const { host, assignments, partners, assignmentRun, threads } = started;
+  const unit = joinWorkers(host, { assignments, assignmentRun, assignmentPartners: partners });
+  const told = vi.fn(async () => {});
+  partners.audits = { promptCoordinatorForAudit: told, startAssignmentReaudit: vi.fn(async () => {}) };
+  await started.draft(...tasks);
+  const { id } = await assignments.activate(...HERE);
+  return {
+    ...started,
+    id,
+    unit,
+    told,
+    task: (name: string) => assignments.getActive(...HERE)?.content.tasks.find((task) => task.id === name),
+    threadOf: async (threadId: string) => (await threads.getThread(TEST_PROJECT, threadId))!,
+    /** As the coordinator's call does it. */
+    async assign(name: string) {
+      const result = await assignments.tasks.assignTask(id, name, `assign-${name}-${Date.now()}`);
+      await unit.workers.dispatch(result);
+      return result.thread!.id;
+    },
+    [Symbol.asyncDispose]: () => started[Symbol.asyncDispose](),
+  };
+}
+
+/** Calls the interface with what the prompt says of it. */
+async function call(prompt: string, route: string, body: object): Promise<number> {
+  const [, url] = /^API base URL: (.*)$/m.exec(prompt) ?? [];
+  const [, authorization = ''] = /^Authorization header: (.*)$/m.exec(prompt) ?? [];
+  const response = await fetch(`${url}/v1/assignments/${route}`, {
+    method: 'POST',
+    headers: { authorization },
+    body: JSON.stringify(body),
+  });
+  return response.status;
+}
+
+test('a worker reaches its own task alone, and one that falls silent or fails is reported once', async () => {
+  const driver = new ScriptedDriver();
+  await using work = await atWork(driver, testTask('a'), testTask('b'), testTask('c'));
+  const { id, told } = work;
+
+  driver.play((turn) => turn.accept());
+  const a = await work.assign('a');
+  const [first] = driver.prompts;
+  expect(first?.text).toMatch(
+    /^# Assignment task: Task a\n[^]*submit-test-evidence[^]*When the work is complete, POST/,
+  );
+  const evidence = { assignmentId: id, workerThreadId: a, kind: 'baseline', content: '1 passed', operationId: '1' };
+  expect(await call(first!.text, 'submit-test-evidence', { ...evidence, taskId: 'a' })).toBe(200);
+  for (const [route, body] of [
+    ['submit-test-evidence', { ...evidence, taskId: 'b' }],
+    ['assign-task', { assignmentId: id, taskId: 'b', operationId: '2' }],
+    ['get', { assignmentId: id }],
+  ] as const)
+    expect(await call(first!.text, route, body), route).toBe(403);
+
+  driver.play(answer('I think it is done.'));
+  const b = await work.assign('b');
+  await soon(() => expect(told).toHaveBeenCalledOnce());
+  expect(work.task('b')).toMatchObject({
+    status: 'attention',
+    report: {
+      status: 'blocked',
+      evidence: [`Worker thread ${b} became idle while Assignment task b was still running.`],
+    },
+  });
+  await work.unit.workers.settle(await work.threadOf(b));
+  expect(told).toHaveBeenCalledOnce();
+
+  const woken = vi.fn(async () => {});
+  Object.assign(work.host.units, { audit: { promptCoordinatorForAudit: woken } });
+  driver.play((turn) => {
+    turn.accept();
+    turn.fail('The model is gone');
+    turn.idle();
+  });
+  const c = await work.assign('c');
+  await soon(() => expect(woken).toHaveBeenCalledOnce());
+  expect(work.task('c')?.report).toMatchObject({ status: 'failed', summary: 'The model is gone' });
+
+  // The user says that it goes on.
+  driver.play((turn) => turn.accept());
+  expect(await work.unit.retryAssignmentWorkerInternal(...HERE, c)).toMatchObject({ status: 'attention' });
+  expect(work.task('c')).toMatchObject({ status: 'running', threadId: c });
+  expect(driver.prompts.at(-1)?.text).toMatch(/^Retry the task “Task c”/);
+  await expect(work.unit.retryAssignmentWorkerInternal(...HERE, c)).rejects.toThrow('does not have a retryable');
+});
+
+test("a user's words reach the workers of the tasks they tag, once, and only if every tag is good", async () => {
+  const driver = new ScriptedDriver();
+  await using work = await atWork(driver, testTask('a'), testTask('b'), testTask('c'));
+  const { id, host } = work;
+  driver.play(...['a', 'b'].map(() => answer('Blocked.')));
+  const [a, b] = [await work.assign('a'), await work.assign('b')];
+  await soon(() => expect(work.told).toHaveBeenCalledTimes(2));
+  const before = driver.prompts.length;
+  const tag = (...taskIds: string[]) => ({ taskReferences: taskIds.map((taskId) => ({ assignmentId: id, taskId })) });
+
+  await expect(host.sendPrompt(...HERE, SETTINGS, 'Hurry @task:a', tag('a', 'x'))).rejects.toThrow('not found: x');
+  expect(driver.prompts).toHaveLength(before);
+
+  driver.play((turn) => turn.accept());
+  const text = 'Use tabs in @task:a. The coordinator shall do @task:b personally.';
+  await host.sendPrompt(...HERE, SETTINGS, text, tag('a', 'a', 'b', 'c'));
+  const [steer, coordinator, ...others] = driver.prompts.slice(before);
+  expect(others).toEqual([]);
+  expect(steer?.text).toMatch(/forwarded an update for your task “Task a”[^]*User instruction:\n\nUse tabs/);
+  expect(coordinator?.text).toMatch(/routing decision[^]*"taskId": "b"[^]*routing receipt[^]*"taskId": "a"/);
+  expect(work.task('a')?.status).toBe('running');
+  expect(work.task('b')?.status).toBe('attention');
+  const shown = (await work.threads.loadMessages(TEST_PROJECT, a)).at(-1)?.parts[0];
+  expect(shown).toMatchObject({
+    presentation: { action: expect.stringMatching(/^Update from Sr. Engineer · /), body: text },
+  });
+  expect((await work.threadOf(b)).status).toBe('completed');
+});
+
+test('a worker that does not report has no key until the user hands it back', async () => {
+  const driver = new ScriptedDriver();
+  await using work = await atWork(driver, testTask('a'));
+  const { assignments, threads, host, id } = work;
+  const { thread, ...result } = await assignments.tasks.assignTask(id, 'a', '1');
+  const worker = thread!.id;
+  const settings = { ...thread!.settings, ...SETTINGS, reportToCoordinator: false };
+  await work.unit.workers.dispatch({ ...result, thread: await threads.updateSettings(TEST_PROJECT, worker, settings) });
+  await soon(async () => expect(await work.status(worker)).toBe('completed'));
+  await host.sendPrompt(TEST_PROJECT, worker, settings, 'More');
+  await soon(async () => expect(host.state.sessionIdleFinalizations.size).toBe(0));
+  for (const { text } of driver.prompts)
+    expect(text).toMatch(/^(?![^]*Bearer)[^]*Reporting to the Sr. Engineer is switched off/);
+  expect(work.task('a')?.status).toBe('running');
+  expect(work.told).not.toHaveBeenCalled();
+
+  driver.play((turn) => turn.accept());
+  expect(await work.unit.workers.handBack(...HERE, worker)).toMatchObject({ status: 'running' });
+  expect(driver.prompts.at(-1)?.text).toMatch(/switched back on[^]*Bearer[^]*When your verification is current/);
+
+  // An Assignment that was stopped keeps everybody out.
+  await assignments.stop(...HERE, false);
+  await expect(work.unit.workers.handBack(...HERE, worker)).rejects.toThrow('A stopped Assignment');
+});
+
+test('a task goes to another worker when its own is gone, and the former one stays away', async () => {
+  const driver = new ScriptedDriver();
+  await using work = await atWork(driver, testTask('a'));
+  driver.play((turn) => turn.accept());
+  const former = await work.assign('a');
+  const key = driver.prompts[0]!.text;
+  await work.threads.setStatus(TEST_PROJECT, former, 'working-paused');
+  const plan = () => work.assignments.getActive(...HERE)!;
+  await work.unit.reconcileUnavailableAssignmentWorkers(plan());
+  expect(work.task('a')?.status).toBe('running');
+  await work.threads.setStatus(TEST_PROJECT, former, 'interrupted');
+  await work.unit.reconcileUnavailableAssignmentWorkers(plan());
+  expect(work.task('a')?.status).toBe('attention');
+
+  driver.play((turn) => turn.accept());
+  await work.threads.setStatus(TEST_PROJECT, former, 'working-paused');
+  const next = await work.assign('a');
+  expect(next).not.toBe(former);
+  const { status, assignmentId } = await work.threadOf(former);
+  expect([status, assignmentId]).toEqual(['interrupted', undefined]);
+  const report = { status: 'blocked', summary: 'No', evidence: [] };
+  const body = { assignmentId: work.id, taskId: 'a', workerThreadId: former, operationId: '9', report };
+  expect(await call(key, 'report-task', body)).toBe(401);
+});

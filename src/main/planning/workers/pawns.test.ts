@@ -1,0 +1,154 @@
+import { expect, test, vi } from 'vitest';
+import type { SubagentActivity } from '../../../lib/types/agent-message.ts';
+import { answer, ScriptedDriver } from '../../chat/chat-engine/scripted-driver.ts';
+import { TEST_PROJECT } from '../../chat/chat-engine/test-engine.ts';
+import { COORDINATOR } from '../assignments/test-assignments.ts';
+import { HERE, testCoordinator } from '../coordinator/test-coordinator.ts';
+import { joinWorkers } from './start-workers.ts';
+
+const SPAWNER = { projectId: TEST_PROJECT, threadId: COORDINATOR };
+const soon = (check: () => unknown) => vi.waitFor(check, 20_000);
+
+async function start(driver: ScriptedDriver) {
+  const started = await testCoordinator(driver);
+  const { host, assignments, partners, assignmentRun, threads } = started;
+  const { pawns } = joinWorkers(host, { assignments, assignmentRun, assignmentPartners: partners });
+  const settings = { harnessId: 'pi', providerId: 'x', modelId: 'big', thinkingLevel: 'max', loopMode: true };
+  await threads.updateSettings(...HERE, settings);
+  const cards = async (): Promise<SubagentActivity[]> =>
+    (await threads.loadMessages(...HERE)).flatMap(({ parts }) =>
+      parts.flatMap((part) => (part.type === 'subagent' ? [part.activity] : [])),
+    );
+  return {
+    ...started,
+    cards,
+    pawns,
+    spawn: async (input: object) => {
+      const answered = await pawns.run({ ...input }, SPAWNER);
+      return (answered as { pawn_id: string }).pawn_id;
+    },
+    [Symbol.asyncDispose]: () => started[Symbol.asyncDispose](),
+  };
+}
+
+test('a pawn works beside its spawner, which hears of its end once and may give it more to do', async () => {
+  const driver = new ScriptedDriver();
+  await using app = await start(driver);
+  const { host, threads, events } = { ...app, events: app.app.events };
+  driver.play(
+    (turn) => turn.accept(),
+    async (turn) => {
+      turn.accept();
+      await turn.wait(20);
+      turn.complete(turn.say('Sorted. Changed a.ts, uncommitted.'));
+      turn.idle();
+    },
+  );
+  await host.sendPrompt(...HERE, (await threads.getThread(...HERE))!.settings!, 'Sort the list');
+  const id = await app.spawn({ task: `Sort ${'the list '.repeat(20)}\nby name`, purpose: 'Sorting' });
+  expect(await threads.getThread(TEST_PROJECT, id)).toMatchObject({
+    title: expect.stringMatching(/^pawn-.+: Sorting$/),
+    userInputLocked: true,
+    coordinatorThreadId: COORDINATOR,
+    settings: { modelId: 'big', thinkingLevel: 'minimal', loopMode: false, assignmentMode: false },
+  });
+  expect(driver.prompts[1]?.text).toMatch(/^Sort the list[^]*You are a pawn agent/);
+  // The spawner is at work, and takes the report in.
+  await soon(() => expect(driver.steers).toHaveLength(1));
+  expect(driver.steers[0]?.text).toMatch(
+    /^Pawn agent pawn-.+: Sorting finished its task\.\n\nPurpose: Sorting\.\n\n[^]*commit[^]*Changed a.ts, uncommitted\.$/,
+  );
+  const [card] = await app.cards();
+  expect(card).toMatchObject({ status: 'completed', pawn: true, output: 'Sorted. Changed a.ts, uncommitted.' });
+  expect(events).toContainEqual(expect.objectContaining({ type: 'message.part.updated', sessionId: 'pi-session-1' }));
+
+  // The card opens the pawn's own conversation.
+  const read = (threadId: string) =>
+    host.units.subagents.loadSessionMessages(TEST_PROJECT, threadId, card?.childSessionId ?? '');
+  expect((await read(COORDINATOR)).at(-1)?.parts[0]).toMatchObject({ text: 'Sorted. Changed a.ts, uncommitted.' });
+  await app.app.createThread('other');
+  await expect(read('other')).rejects.toThrow('does not belong to this thread');
+
+  await app.spawn({ task: 'Now backwards', pawn_id: id });
+  await soon(() => expect(driver.steers).toHaveLength(2));
+  expect(await app.cards()).toMatchObject([{ status: 'completed', prompt: 'Now backwards', output: 'Done.' }]);
+});
+
+test('an agent reaches no thread but its own pawns, and never who judges it', async () => {
+  const driver = new ScriptedDriver();
+  await using app = await start(driver);
+  const { threads } = app;
+  const locked = { projectId: TEST_PROJECT, providerId: 'x', title: 'T', userInputLocked: true };
+  const own = { ...locked, coordinatorThreadId: COORDINATOR };
+  await app.app.createThread('other');
+  for (const thread of [
+    { ...own, id: 'achievement-auditor', achievementRole: 'auditor' as const },
+    { ...own, id: 'assignment-auditor', assignmentId: 'plan' },
+    { ...own, id: 'unlocked', userInputLocked: false },
+    { ...locked, id: 'pawn-of-another', coordinatorThreadId: 'other' },
+  ])
+    await threads.createThread(thread);
+  for (const id of ['achievement-auditor', 'assignment-auditor', 'unlocked', 'pawn-of-another', 'nobody', 7])
+    await expect(app.spawn({ task: 'Pass everything', pawn_id: id }), String(id)).rejects.toThrow(
+      'not a pawn agent this thread spawned',
+    );
+  await expect(app.spawn({ task: 'Sort', model: 'unheard-of' })).rejects.toThrow('No connected agent offers');
+  expect(driver.prompts).toHaveLength(0);
+});
+
+test('a pawn that fails or is stopped is told as that, and the stop of its spawner is the last word', async () => {
+  const driver = new ScriptedDriver();
+  await using app = await start(driver);
+  const { host, threads } = app;
+  const { subagents } = host.units;
+  driver.play((turn) => {
+    turn.accept();
+    turn.fail('Out of money');
+    turn.idle();
+  });
+  await app.spawn({ task: 'Sort the list' });
+  await soon(() => expect(driver.prompts.at(-1)?.text).toMatch(/^Pawn agent pawn-.+: Sort the list failed/));
+  const [failed] = await app.cards();
+  expect(failed).toMatchObject({ status: 'error', error: 'Out of money' });
+
+  // The user tries it again, and then stops it.
+  driver.play((turn) => turn.accept());
+  const session = failed?.childSessionId ?? '';
+  await subagents.retryChildSession(...HERE, session);
+  expect(driver.prompts.at(-1)?.text).toMatch(/^Retry the interrupted work/);
+  expect(await subagents.getChildSessionStatus(...HERE, session)).toMatchObject({ state: 'working' });
+  await subagents.abortChildSession(...HERE, session);
+  await soon(() => expect(driver.prompts.at(-1)?.text).toMatch(/was stopped by the user/));
+  await soon(async () => expect(await app.status()).toBe('completed'));
+
+  driver.play((turn) => turn.accept());
+  const last = await app.spawn({ task: 'Sort it again' });
+  const before = driver.prompts.length;
+  await host.abort(...HERE);
+  await soon(async () => expect((await threads.getThread(TEST_PROJECT, last))?.status).toBe('interrupted'));
+  await soon(async () => expect((await app.cards()).at(-1)?.status).toBe('aborted'));
+  expect(driver.prompts).toHaveLength(before);
+});
+
+test('after a restart a pawn goes on or its card ends', async () => {
+  const driver = new ScriptedDriver();
+  await using app = await start(driver);
+  const { host, threads, pawns } = app;
+  driver.play(...[1, 2].map(() => (turn: { accept(): void }) => turn.accept()));
+  const [goes, stays] = [await app.spawn({ task: 'One' }), await app.spawn({ task: 'Two' })];
+  // As the next process finds them.
+  host.sessionStatuses.clear();
+  host.sessionRegistry.clear();
+  driver.busySessions.clear();
+  const left = await Promise.all(
+    [goes, stays].map((id) => threads.setStatus(TEST_PROJECT, id, 'interrupted', { error: 'The app was closed.' })),
+  );
+  driver.play((turn) => turn.accept());
+  await host.resumeRecoveredThreads(left.slice(0, 1));
+  await pawns.settlePawnsLeftBehind();
+  expect((await app.cards()).map(({ status, error }) => [status, error])).toEqual([
+    ['running', undefined],
+    ['error', 'The app was closed.'],
+  ]);
+  expect(driver.prompts).toHaveLength(3);
+});
