@@ -1,0 +1,53 @@
+import { Ajv } from 'ajv';
+import { expect, test } from 'vitest';
+import { ASSISTANT_PLAN_JSON_SCHEMA } from './contract.ts';
+import { patchOfRecap, readAssistantRecap } from './recap.ts';
+
+const PLAN = {
+  name: 'Kim',
+  scheduled: true,
+  scheduleName: 'Morning digest',
+  schedule: { cadence: 'weekdays', times: ['8:30'] },
+  connections: [{ name: 'Slack' }, { name: 'Ledger', setup: 'Install the ledger server' }],
+  delivery: { channel: 'in-app' },
+  priority: { timeliness: 'today', impact: 'team' },
+};
+const KNOWLEDGE = ['## Manner', 'Brief.', '```sh', 'date', '```', 'Then write.'].join('\n');
+const recap = (plan: string) =>
+  ['Kim writes every morning.', '```knowledge', KNOWLEDGE, '```', '', '```assistant', plan, '```'].join('\n');
+
+test('a recap is read whole, and saving it changes what the plan names', () => {
+  const read = readAssistantRecap(recap(JSON.stringify(PLAN, null, 2)));
+  expect(read).toEqual({ rundown: 'Kim writes every morning.', knowledge: KNOWLEDGE, plan: PLAN });
+  expect(patchOfRecap(read!, { scheduled: false }, [{ id: 'slack-mcp', name: 'slack', kind: 'mcp' }])).toEqual({
+    knowledge: KNOWLEDGE,
+    name: 'Kim',
+    scheduled: true,
+    scheduleName: 'Morning digest',
+    schedule: { cadence: 'weekdays', times: ['08:30'] },
+    connections: [
+      { utilityId: 'slack-mcp', label: 'Slack', kind: 'mcp' },
+      { utilityId: '', label: 'Ledger', required: true, setup: 'Install the ledger server' },
+    ],
+    delivery: { channel: 'in-app' },
+    priority: { timeliness: 'today', impact: 'team' },
+  });
+  const onDemand = { ...read!, plan: { scheduled: false, schedule: null, connections: [] } };
+  expect(patchOfRecap(onDemand, { scheduled: true }, [])).toEqual({
+    knowledge: KNOWLEDGE,
+    scheduled: false,
+    connections: [],
+  });
+});
+
+test.each(['{"schedule":', '[]', recap('{}').slice(0, -4)])('%j makes no recap', (plan) => {
+  expect(readAssistantRecap(plan.startsWith('Kim') ? plan : recap(plan))).toBeUndefined();
+});
+
+test('the schema takes a plan, and refuses one whose clock lacks its times', () => {
+  const takes = new Ajv({ strict: false }).compile(ASSISTANT_PLAN_JSON_SCHEMA);
+  expect(takes(PLAN)).toBe(true);
+  expect(takes({ schedule: null, connections: [] })).toBe(true);
+  for (const schedule of [{ cadence: 'once' }, { cadence: 'daily' }, { cadence: 'weekly', times: ['24:00'] }])
+    expect(takes({ schedule, connections: [] })).toBe(false);
+});
