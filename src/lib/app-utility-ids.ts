@@ -12,6 +12,10 @@ export const APP_FOLLOW_UP_UTILITY_ID = 'tdl:follow-up';
 export const APP_BROWSER_UTILITY_ID = 'tdl:browser';
 /** Exists only in the turns of a Brainstorm's interview. */
 export const APP_BRAINSTORM_ALIGNMENT_UTILITY_ID = 'tdl:brainstorm-alignment';
+/** Exists only in the turns in which an assistant is set up. */
+export const APP_ASSISTANT_AUTHORING_UTILITY_ID = 'tdl:assistant-authoring';
+/** Exists only in the turns in which an assistant works. */
+export const APP_ASSISTANT_REPORT_UTILITY_ID = 'tdl:assistant-report';
 export const APP_CUA_DRIVER_UTILITY_ID = 'tdl:cua-driver';
 export const APP_IMAGE_DESCRIPTOR_UTILITY_ID = 'tdl:image-descriptor';
 

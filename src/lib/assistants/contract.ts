@@ -50,9 +50,10 @@ const SCHEDULE_SCHEMA: JsonSchema = {
     },
     ['cadence'],
   ),
-  allOf: [
-    { if: { properties: { cadence: { const: 'once' } } }, then: { required: ['onceAt'] } },
-    { if: { properties: { cadence: { enum: ['daily', 'weekdays', 'weekly'] } } }, then: { required: ['times'] } },
+  anyOf: [
+    { properties: { cadence: { const: 'hourly' } } },
+    { properties: { cadence: { const: 'once' } }, required: ['onceAt'] },
+    { properties: { cadence: { enum: ['daily', 'weekdays', 'weekly'] } }, required: ['times'] },
   ],
 };
 

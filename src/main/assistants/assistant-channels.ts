@@ -84,7 +84,9 @@ function serveRecords({ core: { ipc, ...core }, manager, scheduler, broadcastCha
   ipc.handle('assistant:getIcon', (_event, id) => manager.getIconDataUrl(assistantId(id)));
 }
 
-function serveKnowledge({ core: { ipc, chatEngine }, manager, scheduler, broadcastChanged }: Assistants): void {
+function serveKnowledge({ core, manager, authoring, scheduler, broadcastChanged }: Assistants): void {
+  const { ipc, chatEngine } = core;
+  const checkpoints = authoring.assistantAuthoringCheckpoints;
   const openings = new OpeningTurns(manager, chatEngine);
   const revisionId = (id: unknown) => validateEntityId(id, 'Version ID');
 
@@ -101,7 +103,14 @@ function serveKnowledge({ core: { ipc, chatEngine }, manager, scheduler, broadca
   ipc.handle('assistant:setKnowledgeHidden', (_event, id, hidden) =>
     manager.setKnowledgeHidden(assistantId(id), validateBoolean(hidden, 'Hidden')),
   );
-  ipc.handle('assistant:startSetup', (_event, id) => openings.startSetup(assistantId(id)));
+  ipc.handle('assistant:readCheckpoint', (_event, id) => checkpoints.read(assistantId(id)));
+  ipc.handle('assistant:startSetup', async (_event, givenId) => {
+    const id = assistantId(givenId);
+    // What an earlier interview agreed would be taken for settled in this one.
+    await checkpoints.clear(id);
+    core.broadcast('assistant:checkpointChanged', id);
+    await openings.startSetup(id);
+  });
   ipc.handle('assistant:startScheduleSetup', (_event, id) => openings.startScheduleSetup(assistantId(id)));
   ipc.handle('assistant:postSetup', (_event, id) => openings.tellNextSteps(assistantId(id)));
 }

@@ -2,6 +2,7 @@ import type { Utilities } from '../agent-tools/install.ts';
 import type { Core } from '../core/core.ts';
 import { serveAssistants } from './assistant-channels.ts';
 import { AssistantManager } from './assistant-manager.ts';
+import { ChatEngineAssistantAuthoring } from './authoring/chat-engine-assistant-authoring.ts';
 import { RunLists } from './run-lists.ts';
 import { createAssistantRunThread } from './runs/run-thread.ts';
 import { AssistantSchedulerService } from './scheduler/assistant-scheduler-service.ts';
@@ -15,6 +16,8 @@ export interface Assistants {
   /** Undefined while agents get no tools. */
   readonly utilities: Utilities | undefined;
   readonly manager: AssistantManager;
+  /** The engine's unit `assistant-authoring`. */
+  readonly authoring: ChatEngineAssistantAuthoring;
   readonly scheduler: AssistantSchedulerService;
   readonly ledger: BackgroundRunLedger;
   readonly runLists: RunLists;
@@ -26,6 +29,12 @@ export interface Assistants {
 export function startAssistants(core: Core, utilities: Utilities | undefined): Assistants {
   const { storage, database, threadManager, threadBroadcast, instances } = core;
   const manager = new AssistantManager({ database, threadManager, configRoot: core.configRoot });
+  const broadcastChanged = () => core.broadcast('assistant:changed', manager.listAssistants());
+  const authoring = new ChatEngineAssistantAuthoring(core.chatEngine, manager, {
+    broadcast: core.broadcast,
+    broadcastChanged,
+  });
+  core.chatEngine.addUnits({ 'assistant-authoring': authoring });
   const missedRuns = new MissedRunStore(storage);
   const skippedRuns = new AssistantSkipStore(storage);
   const ledger = new BackgroundRunLedger({ storage, onChange: () => void runLists.announceBackground() });
@@ -51,10 +60,11 @@ export function startAssistants(core: Core, utilities: Utilities | undefined): A
     core,
     utilities,
     manager,
+    authoring,
     scheduler,
     ledger,
     runLists,
-    broadcastChanged: () => core.broadcast('assistant:changed', manager.listAssistants()),
+    broadcastChanged,
   };
   serveAssistants(assistants);
 

@@ -8,6 +8,12 @@ export function installAssistants(core: Core, utilities: Utilities | undefined):
   const assistants = core.atFirstUse('assistants', ['assistant:'], async () =>
     (await import('./assistants.ts')).startAssistants(core, utilities),
   );
+  core.chatEngine.addUnits({
+    'assistant-authoring': assistants.standIn(
+      ({ authoring }) => authoring,
+      ['assistantTurnPrompt', 'assistantTurnTools', 'captureAssistantReport', 'tryAssistantModelFallback'],
+    ),
+  });
   const heartbeats = core.atFirstUse('heartbeats', ['heartbeat:'], async () =>
     (await import('./heartbeats/start-heartbeats.ts')).startHeartbeats(core),
   );

@@ -1,7 +1,5 @@
-import type { ProviderIssue } from '../../../lib/provider-issue.ts';
 import type { MessageReference } from '../../../lib/types/agent-message.ts';
 import type { AgentDriver } from '../../../lib/types/driver.ts';
-import type { SessionRecord } from '../../../lib/types/session.ts';
 import type { ThreadSettings } from '../../../lib/types/thread.ts';
 import type { ChatEngine } from './chat-engine.ts';
 import { ChatEngineCapacityContinue } from './waits/chat-engine-capacity-continue.ts';
@@ -46,11 +44,12 @@ import type { ChatEngineSearchNudges } from './utilities/chat-engine-search-nudg
 import type { ChatEngineUtilities } from './utilities/chat-engine-utilities.ts';
 import { ChatEngineUtilitiesTools } from './utilities/chat-engine-utilities-tools.ts';
 import type { AssignmentUnits } from './workflows/assignment-units.ts';
+import type { AssistantUnits } from './workflows/assistant-units.ts';
 import type { SpecUnits } from './workflows/spec-units.ts';
 import type { PlanningUnits } from './workflows/planning-units.ts';
 
 /** Units that an installation may do without; their callers leave the feature out. */
-export interface OptionalUnits extends AssignmentUnits, PlanningUnits, SpecUnits {
+export interface OptionalUnits extends AssignmentUnits, AssistantUnits, PlanningUnits, SpecUnits {
   misc?: {
     /** The next round of a loop. Handles its own failure. */
     continueLoop(projectId: string, threadId: string): Promise<void>;
@@ -69,10 +68,6 @@ export interface OptionalUnits extends AssignmentUnits, PlanningUnits, SpecUnits
     ): Promise<void>;
     /** What the model of these settings is told in advance of a specification; empty when it made no mistakes. */
     formatSpecGenerationMemory(projectId: string, settings: ThreadSettings): Promise<string>;
-  };
-  'assistant-authoring'?: {
-    /** Whether the assistant's task goes on with its next model. */
-    tryAssistantModelFallback(record: SessionRecord, sessionId: string, issue: ProviderIssue): Promise<boolean>;
   };
   utilities?: ChatEngineUtilities;
   'search-nudges'?: ChatEngineSearchNudges;

@@ -21,7 +21,8 @@ export interface OperationDescriptor {
 
 /** What an activation hands the model. */
 export interface UtilityCapability {
-  instructions?: string;
+  /** Undefined leaves out those of a skill. */
+  instructions?: string | undefined;
   tools?: readonly OperationDescriptor[];
   operations?: readonly string[];
   inputSchema?: JsonSchema;
@@ -67,7 +68,7 @@ export interface GatewayExecutors {
   appControl: { catalog: Tool; call: Tool };
   orchestration: Family<OrchestrationOperation>;
   orvo: Family<OrvoOperation>;
-  engineering: Family<EngineeringOperation>;
+  engineering: Family<EngineeringOperation | 'audit'>;
   pawn: Tool;
   simulation: Tool;
 }

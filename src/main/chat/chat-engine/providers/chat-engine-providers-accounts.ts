@@ -51,13 +51,13 @@ export class ChatEngineProvidersAccounts extends EngineUnit {
 
   /** Starts the wait of a failed turn, or ends it. */
   async handleProviderFailure(sessionId: string, issue: ProviderIssue, error?: string): Promise<void> {
-    const { units, state, sessionRegistry, threadManager } = this.host;
+    const { units, sessionRegistry, threadManager } = this.host;
     const connectivity = units['runtime-connectivity'];
     const explained = connectivity.asConnectionWaitIssue(issue);
     // The wait shows itself and comes back here with the issue it waits for.
     if (explained !== issue) return connectivity.enterRetryWait(sessionId, explained, error || explained.message);
 
-    const retryScheduled = state.retryScheduler ? await connectivity.scheduleAutomaticRetry(sessionId, issue) : false;
+    const retryScheduled = await connectivity.scheduleAutomaticRetry(sessionId, issue);
     const record = sessionRegistry.get(sessionId);
     const pauses =
       !retryScheduled &&

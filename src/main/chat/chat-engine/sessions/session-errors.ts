@@ -50,9 +50,12 @@ export async function onSessionError(host: ChatEngine, sessionId: string, failur
     // The user's stop, or a newer session, has settled the thread.
     const owned =
       thread && (!thread.sessionId || thread.sessionId === sessionId) && !state.userAbortedSessions.has(sessionId);
-    const paused = retryScheduled || thread?.status === 'working-paused';
+    // Its assistant's next model takes the work over at once, so the thread never rests.
+    const movesOn = state.assistantFallbackResumes.has(`${projectId}:${threadId}`);
+    const paused = retryScheduled || movesOn || thread?.status === 'working-paused';
     const settled =
       owned &&
+      !movesOn &&
       (await threadManager.setStatus(projectId, threadId, paused ? 'working-paused' : 'failed', {
         read: false,
         error,

@@ -129,8 +129,14 @@ async function settleTurn(turn: EndingTurn, thread: Thread): Promise<EndedTurn |
 
   const messages = await keepTranscript(turn);
   const answer = messages.findLast(({ role, inlineArtifact }) => role === 'assistant' && !inlineArtifact);
-  await units.deliverables?.publishCitedEntries(record);
-  if (!stopped && waitsOnUser(turn, messages)) {
+  const waits = !stopped && waitsOnUser(turn, messages);
+  const rests = stopped ? 'interrupted' : waits ? 'awaiting_approval' : answer?.error ? 'failed' : 'completed';
+  const answerText = messages.map(visibleAnswer).findLast(Boolean) ?? '';
+  const report = thread.assistantId
+    ? await units['assistant-authoring']?.captureAssistantReport(thread, answerText, rests)
+    : undefined;
+  await units.deliverables?.publishCitedEntries(record, report);
+  if (waits) {
     // The answer goes on with the same turn, so its checkpoint stays open.
     recordUsage(turn, thread, messages);
     return undefined;
@@ -151,7 +157,7 @@ async function settleTurn(turn: EndingTurn, thread: Thread): Promise<EndedTurn |
   recordUsage(turn, thread, messages);
   return {
     followUp: followUp ?? (await chooseCorrection(turn, messages)),
-    ...(!stopped && { answer: messages.map(visibleAnswer).findLast(Boolean), messages }),
+    ...(!stopped && { answer: answerText, messages }),
   };
 }
 

@@ -194,10 +194,16 @@ async function composePrompt(
     units.transcripts.buildHistoryRecap(projectId, threadId, runtime.driverId, budget, message.id),
     units['turns-sessions'].publishCompactionFallback(threadId, sessionId, runtime),
   ]);
-  // Both end first: after a failure, nothing may be prepared that is not cleaned up.
-  await Promise.allSettled([texts, tools]);
-  const [[behaviorPrompt, recapText], utilityInstructions] = await Promise.all([texts, tools]);
-  const pieces = { behaviorPrompt, utilityInstructions, imageDescriptorNote: images.note };
+  const told = thread.assistantId ? units['assistant-authoring']?.assistantTurnPrompt(thread) : undefined;
+  // All end first: after a failure, nothing may be prepared that is not cleaned up.
+  await Promise.allSettled([texts, tools, told]);
+  const [[behaviorPrompt, recapText], utilityInstructions, assistant] = await Promise.all([texts, tools, told]);
+  const pieces = {
+    behaviorPrompt,
+    utilityInstructions,
+    imageDescriptorNote: images.note,
+    assistantInstruction: assistant?.assistantInstruction,
+  };
   const ordinaryPrompt = async () =>
     composeTurnSystemPrompt({
       ...pieces,
@@ -214,7 +220,7 @@ async function composePrompt(
   const sent = composeBudgetedSend({
     userText: request.text,
     systemPrompt,
-    hiddenText: [promptContextText(request), images.evidence].filter(Boolean).join('\n\n'),
+    hiddenText: [promptContextText(request), assistant?.hiddenContext, images.evidence].filter(Boolean).join('\n\n'),
     recapText,
     availableInputTokens: budget,
   });

@@ -1,4 +1,4 @@
-import { resolve } from 'node:path';
+import { basename, resolve } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { toolKindOf } from '../../../../lib/conversation/tool-names.ts';
 import { summarizeUserMessage } from '../../../../lib/conversation/user-message-summary.ts';
@@ -13,6 +13,7 @@ import { resolveCitedEntries } from '../../cited-entries-service.ts';
 import { inlineArtifactMessage, publishedMessage } from '../../inline-artifact.ts';
 import { EngineUnit } from '../engine-unit.ts';
 import { visualDeliverableRepairPrompt, visualDeliverableRequest } from '../media/visual-deliverables.ts';
+import type { FiledReport } from '../workflows/assistant-units.ts';
 
 const MAX_CITED_PATHS = 60;
 const MAX_PATH_LENGTH = 4_096;
@@ -73,19 +74,26 @@ export class ChatEngineDeliverables extends EngineUnit {
     },
   };
 
-  /** Never rejects. */
-  async publishCitedEntries(record: SessionRecord): Promise<void> {
+  /** One card for each thing that the turn left behind. Never rejects. */
+  async publishCitedEntries(record: SessionRecord, report: FiledReport | null = null): Promise<void> {
     const paths = this.#delivered.get(record.sessionId)?.citedPaths.splice(0) ?? [];
     try {
-      const entries = await resolveCitedEntries(record.projectPath, paths);
+      const entries = (await resolveCitedEntries(record.projectPath, paths)).map((entry) => ({
+        ...entry,
+        file: resolve(record.projectPath, entry.path),
+      }));
+      if (report) {
+        const { title, path, file } = report;
+        entries.unshift({ name: title || basename(path), path, file, kind: 'file', modifiedAt: Date.now() });
+      }
       if (entries.length === 0) return;
       const message = publishedMessage((messageID) =>
-        entries.map(({ name, ...cited }, index) => ({
+        entries.map(({ name, file, ...cited }, index) => ({
           type: 'file',
           id: `${messageID}-cited-${index}`,
           messageID,
-          mime: cited.kind === 'directory' ? 'inode/directory' : mimeTypeForPath(name),
-          url: pathToFileURL(resolve(record.projectPath, cited.path)).href,
+          mime: cited.kind === 'directory' ? 'inode/directory' : mimeTypeForPath(file),
+          url: pathToFileURL(file).href,
           filename: name,
           cited,
         })),

@@ -113,7 +113,7 @@ export class ChatEngineUtilities extends EngineUnit {
     if (!driver.publishUtilityGatewayEndpoint) return;
     await this.#turns.get(sessionId)?.cleanupPromise;
     const live = this.#turns.get(sessionId);
-    if (live && (live.gateway.managementEnabled || !(await this.#grantsOf(thread)).allowManagement)) return;
+    if (live && (live.gateway.managementEnabled || !(await this.#grantsOf(thread, driver.id)).allowManagement)) return;
     // The harness keeps the files that it was launched with.
     await live?.gateway.cleanup();
     try {
@@ -135,11 +135,11 @@ export class ChatEngineUtilities extends EngineUnit {
 
   async #start(turn: UtilityTurn, budgetContext: BudgetContext): Promise<UtilityTurnRecord> {
     const { host } = this;
-    const { driver, thread, sessionId, projectPath, settings, turnUtilities } = turn;
+    const { driver, thread, sessionId, projectPath, settings, turnUtilities = [] } = turn;
     const { projectId, id: threadId } = thread;
     const access = turnAccess(projectId, settings);
-    const [grants, nativeCapabilities] = await Promise.all([
-      this.#grantsOf(thread),
+    const [{ utilities, ...grants }, nativeCapabilities] = await Promise.all([
+      this.#grantsOf(thread, driver.id),
       nativeCapabilitiesFor(driver, projectPath, host.log),
     ]);
     const gateway = await this.#services.gateway.startTurn({
@@ -152,7 +152,7 @@ export class ChatEngineUtilities extends EngineUnit {
       scopeBucketId: thread.scopeBucketId,
       permissionLevel: access.settings.permissionLevel ?? 'auto_review',
       ...grants,
-      ...(turnUtilities && { turnUtilities }),
+      turnUtilities: [...turnUtilities, ...utilities],
       // A chat without a shell gets none by this way either.
       ...(access.allowedTools && { withheldTools: PROCESS_TOOL_NAMES }),
       nativeCapabilities,
@@ -173,9 +173,14 @@ export class ChatEngineUtilities extends EngineUnit {
     return record;
   }
 
-  /** What the user unlocked by a tag. An answer on a card repeats the agent's own words, so only typed ones count. */
-  async #grantsOf(thread: Thread) {
-    const { projectId, id } = thread;
+  /**
+   * What the user unlocked by a tag, and what an assistant has for its own work. An answer on a card repeats the agent's own
+   * words, so only typed ones count.
+   */
+  async #grantsOf(thread: Thread, harnessId: string) {
+    const { projectId, id, assistantId } = thread;
+    const authoring = this.host.units['assistant-authoring'];
+    const assistant = assistantId ? await authoring?.assistantTurnTools(thread, harnessId) : undefined;
     const typed = (await this.host.threadManager.loadUserMessages(projectId, id)).filter(({ isAction }) => !isAction);
     const lastWith = (tag: string): number => typed.findLastIndex(({ content }) => hasTag(content, tag));
     if (lastWith(UTILITY_TAG) >= 0) this.#managingThreads.add(id);
@@ -185,6 +190,8 @@ export class ChatEngineUtilities extends EngineUnit {
       // A thread that works for another one plans nothing with the user.
       artifactTools: !usesThreadWorkspaceMount(projectId) && !isOrchestrationChildThread(thread),
       orchestrationSession: called < 0 ? 'off' : called === typed.length - 1 ? 'start' : 'continue',
+      ...assistant?.grants,
+      utilities: assistant?.utilities ?? [],
     } as const;
   }
 

@@ -60,14 +60,19 @@ export async function scheduleAutomaticRetry(
   const { sessionRegistry, threadManager, state, units, log } = host;
   const { retryScheduler } = state;
   const record = sessionRegistry.get(sessionId);
-  if (!retryScheduler || !record || record.ephemeral || servesAnotherThread(host, record)) return false;
+  if (!record || record.ephemeral || servesAnotherThread(host, record)) return false;
   const { projectId, threadId, driverId: harnessId } = record;
   const thread = await threadManager.getThread(projectId, threadId);
   // The thread has moved on to another session; resuming this one would only fail it.
   if (thread?.sessionId && thread.sessionId !== sessionId) return false;
   const { kind } = issue;
-  if (kind !== 'network' && (await units['assistant-authoring']?.tryAssistantModelFallback(record, sessionId, issue)))
+  if (
+    kind !== 'network' &&
+    thread?.assistantId &&
+    (await units['assistant-authoring']?.tryAssistantModelFallback(record, sessionId, issue))
+  )
     return true;
+  if (!retryScheduler) return false;
 
   const transient = kind === 'provider_unavailable' && issue.retryable;
   const resets = isUsageResetWaitIssue(issue);

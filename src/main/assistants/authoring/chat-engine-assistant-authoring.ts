@@ -1,0 +1,223 @@
+import { formatInterviewDecisions } from '../../../lib/conversation/history-recap.ts';
+import { assistantKnowledgeComplete } from '../../../lib/assistants/assistant.ts';
+import { errorText } from '../../../lib/error-text.ts';
+import type { ProviderIssue } from '../../../lib/provider-issue.ts';
+import type { Assistant } from '../../../lib/types/assistant.ts';
+import type { SessionRecord } from '../../../lib/types/session.ts';
+import { ASSISTANT_SPACE_ID, type Thread } from '../../../lib/types/thread.ts';
+import { isAssistantSetupThread } from '../../../lib/workspace/thread-roles.ts';
+import type { ThreadStatus } from '../../../lib/workspace/thread-status.ts';
+import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
+import { EngineUnit } from '../../chat/chat-engine/engine-unit.ts';
+import type {
+  AssistantTurnPrompt,
+  AssistantTurnTools,
+  FiledReport,
+} from '../../chat/chat-engine/workflows/assistant-units.ts';
+import type { Core } from '../../core/core.ts';
+import { AssistantRepo } from '../../database/repositories/assistant-repo.ts';
+import type { AssistantManager } from '../assistant-manager.ts';
+import { writeAssistantReport } from '../runs/assistant-report-service.ts';
+import { AssistantModelFallback } from '../runs/model-fallback.ts';
+import { type AssistantReportDeclaration, assistantReportUtility } from '../runs/report-utility.ts';
+import { assistantRunContext } from '../runs/run-contract.ts';
+import { AssistantAuthoringCheckpoints } from './assistant-authoring-checkpoints.ts';
+import {
+  assistantAuthoringContext,
+  assistantAuthoringProgressContext,
+  assistantKnowledgeUpdateContext,
+  assistantPersonaContext,
+} from './authoring-prompts.ts';
+import { type AssistantReporting, assistantAuthoringUtility } from './authoring-utility.ts';
+
+const ASSISTANT_AUTHORING_DECISION_LIMIT = 24_000;
+
+/** `authoring` leads to an assistant's instructions, `update` changes them, and `run` follows them. */
+export type AssistantConversation = 'authoring' | 'update' | 'run';
+
+interface Announcements {
+  broadcast: Core['broadcast'];
+  /** After every change of an assistant. */
+  broadcastChanged: () => void;
+}
+
+/** Makes the turns on an assistant's threads what they are: its interview, or its work. */
+export class ChatEngineAssistantAuthoring extends EngineUnit {
+  readonly assistantAuthoringCheckpoints: AssistantAuthoringCheckpoints;
+  readonly #manager: Pick<AssistantManager, 'updateAssistant'>;
+  readonly #assistantRepo: AssistantRepo;
+  readonly #announce: Announcements;
+  readonly #fallback: AssistantModelFallback;
+  /** By thread, until its turn ends. */
+  readonly #declaredAssistantReports = new Map<string, AssistantReportDeclaration>();
+
+  constructor(host: ChatEngine, manager: Pick<AssistantManager, 'updateAssistant'>, announce: Announcements) {
+    super(host);
+    this.#manager = manager;
+    this.#announce = announce;
+    this.#assistantRepo = new AssistantRepo(host.database);
+    this.assistantAuthoringCheckpoints = new AssistantAuthoringCheckpoints(host.storage);
+    this.#fallback = new AssistantModelFallback(host, (thread) => this.#assistantOf(thread)?.agents);
+  }
+
+  /** Undefined for a thread of no assistant. */
+  assistantConversation(thread: Thread | undefined): AssistantConversation | undefined {
+    const assistant = thread && this.#assistantOf(thread);
+    if (!assistant) return undefined;
+    if (!assistantKnowledgeComplete(assistant)) return 'authoring';
+    return isAssistantSetupThread(thread) ? 'update' : 'run';
+  }
+
+  // Turns
+
+  async assistantTurnPrompt(thread: Thread): Promise<AssistantTurnPrompt | undefined> {
+    // What an earlier turn declared was lost with it.
+    this.#declaredAssistantReports.delete(thread.id);
+    const assistant = this.#assistantOf(thread);
+    if (!assistant) return undefined;
+    if (this.assistantConversation(thread) === 'run')
+      return {
+        assistantInstruction: this.assistantPersonaLayers(thread) ?? '',
+        hiddenContext: assistantRunContext(assistant),
+      };
+    return {
+      assistantInstruction: (await this.assistantAuthoringInstruction(thread.projectId, thread.id, thread)) ?? '',
+    };
+  }
+
+  /** The contract of a turn that writes or changes the assistant's instructions. */
+  async assistantAuthoringInstruction(
+    projectId: string,
+    threadId: string,
+    thread: Thread,
+  ): Promise<string | undefined> {
+    const kind = this.assistantConversation(thread);
+    const assistant = this.#assistantOf(thread);
+    if (!assistant || kind === undefined || kind === 'run') return undefined;
+    const persona = assistantPersonaContext(assistant);
+    if (kind === 'update') return joined(persona, assistantKnowledgeUpdateContext(assistant));
+    const [checkpoint, messages] = await Promise.all([
+      this.assistantAuthoringCheckpoints.read(assistant.id).catch((error: unknown) => {
+        this.host.log.error('Getting started checkpoint could not be read:', error);
+        return null;
+      }),
+      this.host.threadManager.loadMessageRecords(projectId, threadId),
+    ]);
+    const decisions = formatInterviewDecisions(messages, ASSISTANT_AUTHORING_DECISION_LIMIT);
+    return joined(
+      persona,
+      assistantAuthoringContext(assistant),
+      assistantAuthoringProgressContext(checkpoint, decisions),
+    );
+  }
+
+  /** Who works on the assistant's tasks, and by which instructions. */
+  assistantPersonaLayers(thread: Thread): string | undefined {
+    const assistant = this.#assistantOf(thread);
+    if (!assistant || !assistantKnowledgeComplete(assistant)) return undefined;
+    return joined(assistantPersonaContext(assistant), assistant.knowledge.trim());
+  }
+
+  async assistantTurnTools(thread: Thread, harnessId: string): Promise<AssistantTurnTools | undefined> {
+    const { projectId, id: threadId, assistantId = '' } = thread;
+    const kind = this.assistantConversation(thread);
+    if (!kind) return undefined;
+    const report = () =>
+      assistantReportUtility(harnessId, projectId, threadId, (declared) =>
+        this.declareAssistantReport(threadId, declared),
+      );
+    const authoring = () =>
+      assistantAuthoringUtility(harnessId, projectId, threadId, {
+        saveAssistantSchedule: (scheduled) => this.saveAssistantSchedule(assistantId, scheduled),
+        saveAssistantReporting: (reporting) => this.saveAssistantReporting(assistantId, reporting),
+        saveAssistantCheckpoint: (markdown) => this.saveAssistantCheckpoint(assistantId, markdown),
+        saveAssistantIdentity: (identity) => this.saveAssistantIdentity(assistantId, identity),
+      });
+    return {
+      grants: { allowManagement: true, delegationReach: kind === 'run' },
+      utilities: kind === 'run' ? [report()] : kind === 'authoring' ? [authoring()] : [],
+    };
+  }
+
+  tryAssistantModelFallback(record: SessionRecord, sessionId: string, issue: ProviderIssue): Promise<boolean> {
+    return this.#fallback.tryNext(record, sessionId, issue);
+  }
+
+  // What an interview settles
+
+  async saveAssistantSchedule(assistantId: string, scheduled: boolean): Promise<void> {
+    await this.#requireAssistant(assistantId);
+    this.#assistantRepo.updateScheduled(assistantId, scheduled, Date.now());
+    this.#announce.broadcastChanged();
+  }
+
+  async saveAssistantReporting(assistantId: string, reporting: AssistantReporting): Promise<void> {
+    await this.#requireAssistant(assistantId);
+    this.#assistantRepo.updateReporting(assistantId, reporting, Date.now());
+    this.#announce.broadcastChanged();
+  }
+
+  async saveAssistantCheckpoint(assistantId: string, markdown: string): Promise<{ path: string }> {
+    await this.#requireAssistant(assistantId);
+    const saved = await this.assistantAuthoringCheckpoints.save(assistantId, markdown);
+    this.#announce.broadcast('assistant:checkpointChanged', assistantId);
+    return saved;
+  }
+
+  async saveAssistantIdentity(assistantId: string, { name }: { name: string }): Promise<void> {
+    await this.#requireAssistant(assistantId);
+    this.#manager.updateAssistant(assistantId, { name });
+    this.#announce.broadcastChanged();
+  }
+
+  // What a run leaves behind
+
+  declareAssistantReport(threadId: string, declaration: AssistantReportDeclaration): void {
+    this.#declaredAssistantReports.set(threadId, declaration);
+  }
+
+  async captureAssistantReport(thread: Thread, answer: string, status: ThreadStatus): Promise<FiledReport | null> {
+    const declared = this.#declaredAssistantReports.get(thread.id);
+    this.#declaredAssistantReports.delete(thread.id);
+    return declared ? this.writeAssistantReportFor(thread, declared.title, declared.markdown ?? answer, status) : null;
+  }
+
+  /** Never rejects. */
+  async writeAssistantReportFor(
+    thread: Thread,
+    title: string,
+    report: string,
+    status: ThreadStatus,
+  ): Promise<FiledReport | null> {
+    const { storage, log, threadManager } = this.host;
+    try {
+      const assistant = this.#assistantOf(thread);
+      const task = thread.assistantTaskId ? threadManager.findThread(thread.assistantTaskId) : undefined;
+      return await writeAssistantReport(storage, {
+        thread,
+        title,
+        taskTitle: (task ?? thread).title,
+        assistantName: assistant?.name,
+        priority: assistant?.priority,
+        report,
+        status,
+        at: Date.now(),
+      });
+    } catch (error) {
+      log.error('Assistant report could not be written to disk', { threadId: thread.id, error: errorText(error) });
+      return null;
+    }
+  }
+
+  #assistantOf({ projectId, assistantId }: Thread): Assistant | undefined {
+    return projectId === ASSISTANT_SPACE_ID && assistantId ? this.#assistantRepo.get(assistantId) : undefined;
+  }
+
+  async #requireAssistant(assistantId: string): Promise<void> {
+    if (!(await this.#assistantRepo.getViaWorker(assistantId))) throw new Error('The assistant no longer exists');
+  }
+}
+
+function joined(...texts: string[]): string {
+  return texts.filter(Boolean).join('\n\n');
+}
