@@ -84,7 +84,7 @@ export function coordinatorDelegationPolicy({ id, content }: AssignmentPlan, api
   return [
     '## Delegation policy of the Assignment coordinator',
     'Find out which task the user means: first from the state of tagged tasks, then from an unambiguous task title or worker name in the message.',
-    'The application forwards the message by itself to the workers of tagged tasks. When this system prompt carries an application routing receipt, do not call `steer-worker` again for those tasks.',
+    'The application forwards the message by itself to the workers of tagged tasks. When an application routing receipt comes with the message, do not call `steer-worker` again for those tasks.',
     'Forward an untagged message that clearly means a task with a worker thread with `steer-worker`. Do not implement it in this thread only because the user wrote to you.',
     "Do the work of a worker's task yourself only when the user says explicitly that the Sr. Engineer or coordinator should do it in person.",
     "Forwarding keeps the user's intent and includes what matters of the tagged task. Never say that a worker was updated before `steer-worker` has answered with success.",

@@ -1,6 +1,7 @@
 import type { AssignmentPlan } from '../../../lib/types/planning/assignment.ts';
 import type { AssignmentTaskReference } from '../../../lib/types/prompt-reference.ts';
 import type { Thread } from '../../../lib/types/thread.ts';
+import { isPawnThread } from '../../../lib/workspace/thread-roles.ts';
 import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
 import { EngineUnit } from '../../chat/chat-engine/engine-unit.ts';
 import type { AssignmentUnits } from '../../chat/chat-engine/workflows/assignment-units.ts';
@@ -63,8 +64,12 @@ export class ChatEngineAssignmentWorkers
   }
 
   async #settle(thread: Thread): Promise<void> {
+    const { projectId, id, status, assignmentRole } = thread;
+    if (assignmentRole !== 'worker' && !isPawnThread(thread)) return;
+    // Who still works for it opens its next turn with a report.
+    if (this.pawns.hasPawnAtWork(thread)) return;
+    if (status === 'completed' && (await this.host.units.subagents.hasBackgroundAgent(projectId, id))) return;
     await this.pawns.settle(thread);
-    // The report of a pawn opens the next turn of a worker that waits for it.
-    if (thread.status === 'completed' && !this.pawns.hasPawnAtWork(thread)) await this.workers.settle(thread);
+    if (status === 'completed') await this.workers.settle(thread);
   }
 }

@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import type { SubagentActivity } from '../../../lib/types/agent-message.ts';
-import { answer, ScriptedDriver } from '../../chat/chat-engine/scripted-driver.ts';
+import { ScriptedDriver } from '../../chat/chat-engine/scripted-driver.ts';
+import { releaseThreadForTransfer } from '../../chat/chat-engine/threads/thread-release.ts';
 import { TEST_PROJECT } from '../../chat/chat-engine/test-engine.ts';
 import { COORDINATOR } from '../assignments/test-assignments.ts';
 import { HERE, testCoordinator } from '../coordinator/test-coordinator.ts';
@@ -130,12 +131,19 @@ test('a pawn that fails or is stopped is told as that, and the stop of its spawn
   expect(driver.prompts).toHaveLength(before);
 });
 
-test('after a restart a pawn goes on or its card ends', async () => {
+test('a pawn moves with its spawner, and after a restart it goes on or its card ends', async () => {
   const driver = new ScriptedDriver();
   await using app = await start(driver);
   const { host, threads, pawns } = app;
   driver.play(...[1, 2].map(() => (turn: { accept(): void }) => turn.accept()));
   const [goes, stays] = [await app.spawn({ task: 'One' }), await app.spawn({ task: 'Two' })];
+  const released = await releaseThreadForTransfer(host, ...HERE);
+  expect(released).toMatchObject({ released: true, pawnThreadIds: [goes, stays] });
+  expect((await app.cards()).map(({ status }) => status)).toEqual(['running', 'running']);
+  driver.play((turn) => turn.accept());
+  await pawns.resumeTransferredPawns(...HERE, [stays]);
+  expect(driver.prompts.splice(2).map(({ text }) => text)).toEqual([expect.stringContaining('Two')]);
+
   // As the next process finds them.
   host.sessionStatuses.clear();
   host.sessionRegistry.clear();

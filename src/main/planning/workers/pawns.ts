@@ -116,8 +116,6 @@ export class PawnThreads {
   async settle(pawn: Thread): Promise<void> {
     const { projectId, id, status, lastError, coordinatorThreadId } = pawn;
     if (!coordinatorThreadId || !isPawnThread(pawn)) return;
-    // One that waits for pawns of its own goes on when they report.
-    if (this.hasPawnAtWork(pawn)) return;
     const { threadManager, log } = this.#host;
     const isStopped = status === 'interrupted' && (await threadManager.wasStoppedByUser(projectId, id));
     // It goes on in another instance, or after the next start.

@@ -150,6 +150,14 @@ export class ChatEngineSubagents extends EngineUnit {
     );
   }
 
+  /** One that works on after the turn that started it, and opens the next when it reports. */
+  async hasBackgroundAgent(projectId: string, threadId: string): Promise<boolean> {
+    const messages = await this.host.threadManager.loadMessages(projectId, threadId);
+    return messages
+      .flatMap(({ parts }) => parts.filter((part) => part.type === 'subagent'))
+      .some(({ activity }) => activity.background && !activity.pawn && activity.status === 'running');
+  }
+
   /** Those of the running turn, and those whose cards are stored. Never fails. */
   async runningWorkersOf(projectId: string, threadId: string): Promise<HandedOffWorker[]> {
     const live = this.#workingFor(projectId, threadId).map(({ card }) => card);
