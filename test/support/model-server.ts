@@ -74,6 +74,8 @@ export class ModelServer {
   readonly requests: ModelRequest[] = [];
   /** Answers requests that offer no tools; a step of the script when absent. */
   sideAnswer: ((request: ModelRequest) => ModelStep | undefined) | undefined;
+  /** Answers single requests before the script does, where several agents work side by side. */
+  decide: ((request: ModelRequest) => ModelStep | undefined | Promise<ModelStep | undefined>) | undefined;
   /** Hears of each piece of an answer as it leaves. */
   onFrame: ((frame: string) => void) | undefined;
   /** What it answers beside the model's own routes, such as its list of models. */
@@ -140,6 +142,7 @@ export class ModelServer {
     this.requests.push(asked);
     const isSideJob = asked.tools.length === 0;
     const step = (isSideJob && (this.sideAnswer ? this.sideAnswer(asked) : { text: SIDE_TEXT })) ||
+      (await this.decide?.(asked)) ||
       this.#steps.shift() || { text: OVER };
     await pause(step.delayMs ?? 0);
     if (step.status !== undefined) {

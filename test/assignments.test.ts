@@ -1,0 +1,189 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
+import type { Page } from 'playwright-core';
+import { expect, test } from 'vitest';
+import type { PageApi } from '../src/lib/ipc/page-api.ts';
+import type { AssignmentPlan, AssignmentTask } from '../src/lib/types/planning/assignment.ts';
+import { RunningApp, TestHome, waitFor } from './running-app.ts';
+import { ModelServer } from './support/model-server.ts';
+import type { ModelRequest, ModelStep } from './support/model-server.ts';
+import { choose, conversationIn, say } from './support/person.ts';
+
+declare const api: PageApi;
+
+const task = (id: string, dependsOn: string[] = []) => ({
+  id,
+  phaseId: 'build',
+  title: `Total ${id}`,
+  description: `Adds up ${id}`,
+  prompt: `Add up ${id}`,
+  owner: 'worker',
+  dependsOn,
+  expectedFiles: [`${id}.txt`],
+  auditChecklist: ['It adds up'],
+});
+const GRAPH = {
+  title: 'Totals',
+  summary: 'Every total is right',
+  phases: [{ id: 'build', title: 'Build', description: 'All of it' }],
+  tasks: [task('a'), task('b'), task('c', ['a'])],
+};
+
+/** Calls the interface of an Assignment with the newest key that the agent was told. */
+const CALL = `
+const [url, token, calls] = process.argv.slice(2);
+for (const [route, body] of JSON.parse(calls)) {
+  const response = await fetch(url + '/v1/assignments/' + route, {
+    method: 'POST', headers: { authorization: 'Bearer ' + token }, body: JSON.stringify(body),
+  });
+  console.log(response.status, (await response.text()).slice(0, 300));
+}`;
+
+/** A model that plays the Sr. Engineer and its workers, each by what it was told. */
+class Crew {
+  readonly #script: string;
+  readonly #plan: () => Promise<AssignmentPlan | null>;
+  /** By worker thread, the task that it was briefed with. */
+  readonly workers = new Map<string, string>();
+  /** Tasks on which workers hang instead of finishing. */
+  readonly stuck = new Set<string>();
+  #operations = 0;
+
+  constructor(home: TestHome, plan: () => Promise<AssignmentPlan | null>) {
+    this.#script = join(home.makeFolder('tools'), 'call.mjs');
+    writeFileSync(this.#script, CALL);
+    this.#plan = plan;
+  }
+
+  readonly answer = async (request: ModelRequest): Promise<ModelStep | undefined> => {
+    if (request.text.includes('Write the Assignment for the work')) return { tool: 'StructuredOutput', input: GRAPH };
+    const worker = /tasks\/([\w-]+)\/audit-checklist/.exec(request.text)?.[1];
+    if (worker) return this.#work(worker, request);
+    return request.text.includes('# Assignment: Totals') ? this.#coordinate(request) : undefined;
+  };
+
+  #work(threadId: string, request: ModelRequest): ModelStep {
+    const taskId = /Assignment task: Total (\w+)/.exec(request.text)?.[1] ?? '';
+    const isNew = !this.workers.has(threadId);
+    this.workers.set(threadId, taskId);
+    if (this.stuck.has(taskId)) return { text: `Adding up ${taskId}`, hang: true };
+    if (!isNew && request.text.includes('200 ')) return { text: `Total ${taskId} is right.` };
+    const assignmentId = /"assignmentId\W+([\w-]{20,})|assignmentId\W+([\w-]{20,})/.exec(request.text);
+    const own = { assignmentId: assignmentId?.[1] ?? assignmentId?.[2], taskId, workerThreadId: threadId };
+    const report = { status: 'ready_for_audit', summary: 'It is right', evidence: ['check'] };
+    return this.#call(request, [
+      ['submit-test-evidence', { ...own, kind: 'baseline', content: '0 passed', operationId: this.#operation() }],
+      ['submit-test-evidence', { ...own, kind: 'check', content: '1 passed', operationId: this.#operation() }],
+      ['report-task', { ...own, report, operationId: this.#operation() }],
+    ]);
+  }
+
+  /** Hands out what can be done and reviews what comes back, and waits as long as a worker is about to report. */
+  async #coordinate(request: ModelRequest): Promise<ModelStep> {
+    for (;;) {
+      const plan = await this.#plan();
+      if (!plan) return { text: 'There is nothing to do.' };
+      const { tasks } = plan.content;
+      const calls = tasks.flatMap((each) => this.#decide(plan, each));
+      if (calls.length > 0) return this.#call(request, calls);
+      const isAboutToReport = tasks.some(({ id, status }) => status === 'running' && !this.stuck.has(id));
+      if (!isAboutToReport) return { text: 'All that is left is with the workers.' };
+      await pause(200);
+    }
+  }
+
+  #decide({ id: assignmentId, coordinatorThreadId }: AssignmentPlan, each: AssignmentTask): [string, object][] {
+    const { id: taskId, status, report } = each;
+    const operationId = this.#operation();
+    if (status === 'ready' || (status === 'attention' && !report))
+      return [['assign-task', { assignmentId, taskId, operationId }]];
+    if (status !== 'reported') return [];
+    const checklistResults = [{ item: 'It adds up', passed: true, evidence: 'check' }];
+    const review = { decision: 'pass', checklistResults, notes: 'Good' };
+    return [['review-task', { assignmentId, taskId, coordinatorThreadId, review, operationId }]];
+  }
+
+  #call({ text }: ModelRequest, calls: [string, object][]): ModelStep {
+    const url = [...text.matchAll(/API base URL: (http:\/\/[\d.:]+)/g)].at(-1)?.[1];
+    const token = [...text.matchAll(/Authorization header: Bearer ([\w-]+)/g)].at(-1)?.[1];
+    return { run: `"${process.execPath}" "${this.#script}" ${url} ${token} '${JSON.stringify(calls)}'` };
+  }
+
+  #operation(): string {
+    this.#operations += 1;
+    return `operation-${this.#operations}`;
+  }
+}
+
+test(
+  'workers of a signed-off Assignment finish it across a stop and the sudden end of the app',
+  { timeout: 400_000 },
+  async () => {
+    await using model = await ModelServer.start();
+    using home = new TestHome();
+    const environment = model.claudeEnvironment;
+    let page: Page;
+    let ids: [projectId: string, threadId: string] = ['', ''];
+    const active = () => page.evaluate((of) => api.invoke('assignment:getActive', ...of), ids);
+    const threads = () => page.evaluate((projectId) => api.invoke('thread:list', projectId), ids[0]);
+    const crew = new Crew(home, () => active().catch(() => null));
+    model.decide = crew.answer;
+    const statuses = async () => (await active())?.content.tasks.map(({ status }) => status).join(' ');
+    const reach = (wanted: string) =>
+      waitFor(async () => ((await statuses()) === wanted ? true : undefined), 90_000).catch(async () => {
+        throw new Error(`The tasks are ${await statuses()}, not ${wanted}`);
+      });
+    const workersOf = (taskId: string) => [...crew.workers].filter(([, id]) => id === taskId).map(([id]) => id);
+
+    {
+      await using app = await RunningApp.start(home, {
+        dialogAnswers: [[home.makeFolder('ledger-api')]],
+        environment,
+      });
+      ({ page } = app);
+      await page.getByRole('button', { name: /^Open a folder/ }).click();
+      await choose(page, 'Agent', 'Claude Code');
+      await choose(page, 'Permissions', 'Full Access');
+      model.script({ text: 'Which totals?' });
+      await say(page, 'Mend the totals');
+      await conversationIn(page).getByText('Which totals?').waitFor();
+      ids = await page.evaluate(async (): Promise<[string, string]> => {
+        const [thread] = await api.invoke('thread:listAll');
+        if (!thread?.settings) throw new Error('There is a thread');
+        const of: [string, string] = [thread.projectId, thread.id];
+        await api.invoke('agent:generateAssignmentDraft', ...of, { ...thread.settings, assignmentMode: true });
+        return of;
+      });
+      await waitFor(async () => (await active()) ?? undefined, 90_000);
+      expect(await statuses()).toBe('planned planned planned');
+      expect(crew.workers.size).toBe(0);
+      await app.screenshot('assignment-drafted');
+
+      crew.stuck.add('b').add('c');
+      await page.evaluate((of) => api.invoke('agent:startAssignment', ...of).then(() => undefined), ids);
+      await reach('completed running running');
+      await waitFor(() => (workersOf('c').length === 1 ? true : undefined), 60_000);
+      expect(await threads()).toHaveLength(4);
+      await app.screenshot('assignment-running');
+
+      await page.evaluate((of) => api.invoke('agent:stopAssignment', ...of).then(() => undefined), ids);
+      expect(await statuses()).toBe('completed stopped stopped');
+      expect(new Set((await threads()).map(({ status }) => status))).not.toContain('executing');
+      await page.evaluate((of) => api.invoke('agent:resumeAssignment', ...of).then(() => undefined), ids);
+      await reach('completed running running');
+      await waitFor(() => (workersOf('b').length === 2 && workersOf('c').length === 2 ? true : undefined), 60_000);
+      await app.stop('SIGKILL');
+    }
+    crew.stuck.clear();
+    await using app = await RunningApp.start(home, { environment });
+    ({ page } = app);
+    await reach('completed completed completed');
+    expect(await active()).toMatchObject({ status: 'completed', auditCycle: expect.anything() });
+    expect(workersOf('a')).toHaveLength(1);
+    // Each task belongs to one thread; those before it can report no more.
+    const linked = (await threads()).flatMap(({ assignmentTaskId }) => assignmentTaskId ?? []);
+    expect(linked.toSorted()).toEqual(['a', 'b', 'c']);
+    await app.screenshot('assignment-completed');
+  },
+);
