@@ -5,9 +5,16 @@ export class SingleFlight<T> {
   run(key: string, job: () => Promise<T>): Promise<T> {
     const joined = this.running.get(key);
     if (joined !== undefined) return joined;
-    const flight = job().finally(() => this.running.delete(key));
+    const flight = job().finally(() => {
+      if (this.running.get(key) === flight) this.running.delete(key);
+    });
     this.running.set(key, flight);
     return flight;
+  }
+
+  /** Nobody joins the running job any more. */
+  forget(key: string): void {
+    this.running.delete(key);
   }
 
   has(key: string): boolean {

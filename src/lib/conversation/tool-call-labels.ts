@@ -68,6 +68,7 @@ const APP_TOOL_PHRASES: Readonly<Record<string, string>> = {
   tdl_create_spec: 'started a specification',
   tdl_create_assignment: 'started an assignment',
   tdl_create_achievement: 'started an achievement',
+  request_audit: 'asked for an audit',
   tdl_pawn_agent: 'gave work to a worker',
   tdl_spawn_agent: 'gave work to a sub-agent',
   tdl_agent_status: 'checked on a sub-agent',

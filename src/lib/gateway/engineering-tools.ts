@@ -1,3 +1,6 @@
+import { APP_NAME } from '../brand.ts';
+import { FEATURE_AUDIT_SCHEMA } from '../planning/audit-schemas.ts';
+import { FEATURE_AUDIT_TOOL_NAME } from '../planning/document-contracts.ts';
 import { ASSIGNMENT_PLAN_SCHEMA } from '../assignment/assignment-plan-schema.ts';
 import { THINKING_LEVEL_ORDER } from '../thinking-levels.ts';
 import { choiceSchema, GATEWAY_OPERATION_RESULT_SCHEMA, objectSchema, textSchema } from './tool-definition.ts';
@@ -34,16 +37,26 @@ const ARTIFACTS = {
   achievement: 'Turn on Achievement: implement, audit and rework until the goal is verified.',
 };
 
-export const ENGINEERING_TOOLS: readonly GatewayToolDefinition[] = Object.entries(ARTIFACTS).map(
-  ([artifact, description]) => ({
+export const AUDIT_REQUEST_TOOL: GatewayToolDefinition = {
+  name: FEATURE_AUDIT_TOOL_NAME,
+  description: `Signal that you, the primary agent, have finished a feature, and ask ${APP_NAME} to offer the configured independent audit.`,
+  inputSchema: FEATURE_AUDIT_SCHEMA,
+  outputSchema: ENGINEERING_RESULT_SCHEMA,
+  route: '/engineering/audit',
+  sentWhen: 'After the primary implementation agent finishes the feature and reports its evidence',
+};
+
+export const ENGINEERING_TOOLS: readonly GatewayToolDefinition[] = [
+  ...Object.entries(ARTIFACTS).map(([artifact, description]) => ({
     name: `tdl_create_${artifact}`,
     description,
     inputSchema: artifact === 'assignment' ? ASSIGNMENT_INPUT_SCHEMA : INSTRUCTIONS_INPUT_SCHEMA,
     outputSchema: ENGINEERING_RESULT_SCHEMA,
     route: `/engineering/${artifact}`,
     sentWhen: 'When the thread may create engineering artifacts',
-  }),
-);
+  })),
+  AUDIT_REQUEST_TOOL,
+];
 
 export const ENGINEERING_TOOL_NAMES = ENGINEERING_TOOLS.map(({ name }) => name);
 

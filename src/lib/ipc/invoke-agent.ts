@@ -16,6 +16,7 @@ import type {
 import type { GeneratedArtifact, PlanArtifact } from '../types/generated-artifact.ts';
 import type { ImageDescriptorAction, ImageDescriptorCard } from '../types/tools/image-descriptor.ts';
 import type { AssignmentDraftAnswer, AssignmentPlan } from '../types/planning/assignment.ts';
+import type { AuditReport } from '../types/planning/audit-report.ts';
 import type { PendingQuestionRequest } from '../types/pending-question.ts';
 import type { AssignmentTaskReference, ProjectPromptReference, PromptReference } from '../types/prompt-reference.ts';
 import type { ProviderCatalog } from '../types/provider-catalog.ts';
@@ -221,13 +222,19 @@ export const invokeAgentContract = {
   'agent:reportWorkerToCoordinator':
     channel<(projectId: string, coordinatorThreadId: string, workerThreadId: string) => AssignmentPlan>(),
   'agent:generateAudit':
-    channel<(projectId: string, threadId: string, options: { settings: ThreadSettings }) => unknown>(),
+    channel<(projectId: string, threadId: string, options: { settings: ThreadSettings }) => AuditReport | null>(),
   'agent:stopIndependentAudit': channel<(projectId: string, coordinatorThreadId: string) => void>(),
   'agent:startFreshIndependentAudit':
-    channel<(projectId: string, threadId: string, options: { settings: ThreadSettings }) => unknown>(),
+    channel<(projectId: string, threadId: string, options: { settings: ThreadSettings }) => AuditReport | null>(),
   'agent:submitAssignmentAuditFeedback':
     channel<
-      (projectId: string, coordinatorThreadId: string, reportId: string, version: number, feedback: string) => unknown
+      (
+        projectId: string,
+        coordinatorThreadId: string,
+        reportId: string,
+        version: number,
+        feedback: string,
+      ) => AssignmentPlan
     >(),
   'agent:submitAchievementAuditFeedback':
     channel<

@@ -1,15 +1,15 @@
 import { APP_NAME } from '../brand.ts';
 import { ASSIGNMENT_PLAN_SCHEMA } from '../assignment/assignment-plan-schema.ts';
+import { AUDIT_REQUEST_TOOL } from '../gateway/engineering-tools.ts';
 import type { GatewayToolDefinition, JsonSchema } from '../gateway/tool-definition.ts';
 import { PROPOSE_MEMORY_SCHEMA } from '../memory/memory-decision.ts';
-import { AUDIT_REPORT_SCHEMA, FEATURE_AUDIT_SCHEMA } from './audit-schemas.ts';
+import { AUDIT_REPORT_SCHEMA } from './audit-schemas.ts';
 import { BRAINSTORM_DOCUMENT_JSON_SCHEMA } from './brainstorm-schema.ts';
 import {
   ASSIGNMENT_PLAN_TOOL_NAME,
   AUDIT_REPORT_TOOL_NAME,
   BRAINSTORM_DOCUMENT_TOOL_NAME,
   ENGINEERING_SPEC_TOOL_NAME,
-  FEATURE_AUDIT_TOOL_NAME,
   PRODUCT_REQUIREMENTS_DOCUMENT_TOOL_NAME,
   PROPOSE_MEMORY_TOOL_NAME,
   SPEC_GENERATION_SCHEMA,
@@ -80,13 +80,6 @@ const DOCUMENTS = [
   ),
 ];
 
-const AUDIT_REQUEST: ApplicationTool = {
-  name: FEATURE_AUDIT_TOOL_NAME,
-  description: `Signal that you, the primary agent, have finished a feature, and ask ${APP_NAME} to offer the configured independent audit.`,
-  inputSchema: FEATURE_AUDIT_SCHEMA,
-  sentWhen: 'After the primary implementation agent finishes the feature and reports its evidence',
-};
-
 const AUDIT_REPORT = contract(
   AUDIT_REPORT_TOOL_NAME,
   AUDIT_REPORT_SCHEMA,
@@ -98,14 +91,14 @@ const AUDIT_REPORT = contract(
 export function applicationAgentTools(gatewayTools: readonly GatewayToolDefinition[]): ApplicationTool[] {
   return [
     MEMORY_PROPOSAL,
-    ...gatewayTools.map(({ name, description, inputSchema, sentWhen }) => ({
-      name,
-      description,
-      inputSchema,
-      sentWhen,
-    })),
+    // The request of an audit stands beside the audit's report.
+    ...gatewayTools.filter(({ name }) => name !== AUDIT_REQUEST_TOOL.name).map(toolCall),
     ...DOCUMENTS,
-    AUDIT_REQUEST,
+    toolCall(AUDIT_REQUEST_TOOL),
     AUDIT_REPORT,
   ];
+}
+
+function toolCall({ name, description, inputSchema, sentWhen }: GatewayToolDefinition): ApplicationTool {
+  return { name, description, inputSchema, sentWhen };
 }

@@ -32,6 +32,11 @@ export function isDedicatedAssignmentAuditorThread(thread: Links): boolean {
   );
 }
 
+/** Its answers are reports, which are read where they are reviewed. */
+export function isAuditorThread(thread: Links): boolean {
+  return thread.achievementRole === 'auditor' || isDedicatedAssignmentAuditorThread(thread);
+}
+
 /** The report of the thread's independent audit lies ready and the user has not settled it. */
 export function threadAwaitsIndependentAuditReview(thread: Pick<Thread, 'independentAudit' | 'auditState'>): boolean {
   return thread.independentAudit && thread.auditState === 'report_ready';

@@ -22,7 +22,9 @@ export async function installFeatures(core: Core, install: Install): Promise<voi
   await install('cloud', import('../cloud/install.ts'), (it) => it.installCloud(core));
   await install('OpenCode', import('../opencode-setup/install.ts'), (it) => it.installOpenCodeSetup(core));
   await install('terminals', import('../terminals/install.ts'), (it) => it.installTerminals(core));
-  await install('notifications', import('../notifications/install.ts'), (it) => it.installNotifications(core));
+  const notifications = await install('notifications', import('../notifications/install.ts'), (it) =>
+    it.installNotifications(core),
+  );
   const browser = await install('browser', import('../browser/install.ts'), (it) => it.installBrowser(core));
   await install('late handlers', import('../handlers/install.ts'), (it) => it.installLateHandlers(core));
   await install('usage pings', import('../usage-pings/install.ts'), (it) => it.installUsagePings(core));
@@ -32,7 +34,7 @@ export async function installFeatures(core: Core, install: Install): Promise<voi
   await install('diagnostics', import('../diagnostics/install.ts'), (it) => it.installDiagnostics(core, memory?.usage));
   await install('assistants', import('../assistants/install.ts'), (it) => it.installAssistants(core, utilities));
   await install('planning', import('../planning/install.ts'), (it) =>
-    it.installPlanning(core, utilities, memory?.memory),
+    it.installPlanning(core, utilities, memory?.memory, notifications),
   );
   if (utilities) {
     await install('market', import('../market/install.ts'), (it) =>

@@ -2,11 +2,12 @@ import type { Core } from '../core/core.ts';
 import type { FirstUse } from '../core/first-use.ts';
 import type { Utilities } from '../agent-tools/install.ts';
 import type { Memory } from '../memory/memory.ts';
+import type { NotificationService } from '../notifications/notification-service.ts';
 import type { StartedPlanning } from './planning.ts';
 
 /** Threads whose work an agent, a restart or the end of a turn goes on with, before any page asks for it. */
 const HAS_WORK = `SELECT EXISTS (SELECT 1 FROM threads
-  WHERE archived = 0 AND (engineering = 1 OR json_extract(settings, '$.loopMode') = 1
+  WHERE archived = 0 AND (engineering = 1 OR audit_state IS NOT NULL OR json_extract(settings, '$.loopMode') = 1
     OR (user_input_locked = 1 AND status NOT IN ('completed', 'failed', 'interrupted'))))
   OR EXISTS (SELECT 1 FROM brainstorm_workflow WHERE stage = 'drafting') AS found`;
 
@@ -15,6 +16,7 @@ export function installPlanning(
   core: Core,
   utilities: Utilities | undefined,
   memory: FirstUse<Memory> | undefined,
+  notifications: Pick<NotificationService, 'notifyIndependentAudit'> | undefined,
 ): FirstUse<StartedPlanning> {
   const planning = core.atFirstUse(
     'planning',
@@ -30,14 +32,26 @@ export function installPlanning(
       'agent:stopAssignment',
       'agent:resumeAssignment',
       'agent:reportWorkerToCoordinator',
+      'agent:generateAudit',
+      'agent:startFreshIndependentAudit',
+      'agent:stopIndependentAudit',
+      'agent:submitAssignmentAuditFeedback',
+      'agent:submitAchievementAuditFeedback',
+      'agent:returnAchievementAuditToOffer',
       'audit:',
       'prototypePreview:',
     ],
-    async () => (await import('./planning.ts')).startPlanning(core, memory),
+    async () => (await import('./planning.ts')).startPlanning(core, memory, notifications),
   );
-  utilities?.gateway.setExecutor('engineering', async (...call) => (await planning.get()).artifacts.create(...call));
+  utilities?.gateway.setExecutor('engineering', async (operation, input, context) => {
+    const { artifacts, audits } = await planning.get();
+    return operation === 'audit'
+      ? audits.audit.offerAudit(context.projectId, context.threadId)
+      : artifacts.create(operation, input, context);
+  });
   utilities?.gateway.setExecutor('pawn', async (...call) => (await planning.get()).workers.pawns.run(...call));
   core.chatEngine.addUnits({
+    misc: planning.standIn(({ audits }) => audits.loop, ['continueLoop']),
     'assignment-workers': {
       ...planning.standIn(
         ({ workers }) => workers,

@@ -1,10 +1,13 @@
 import type { Core } from '../core/core.ts';
 import type { FirstUse } from '../core/first-use.ts';
 import type { Memory } from '../memory/memory.ts';
+import type { NotificationService } from '../notifications/notification-service.ts';
 import { AssignmentEngine } from './assignments/assignment-engine.ts';
 import type { AssignmentPartners } from './assignments/assignment-partners.ts';
 import { ChatEngineAssignmentRun } from './assignments/chat-engine-assignment-run.ts';
 import { startAssignments } from './assignments/start-assignments.ts';
+import { AuditEngine } from './audits/audit-engine.ts';
+import { startAudits, type StartedAudits } from './audits/start-audits.ts';
 import { BrainstormEngine } from './brainstorm/brainstorm-engine.ts';
 import { startBrainstorm } from './brainstorm/start-brainstorm.ts';
 import { serveDocuments } from './channels/serve-documents.ts';
@@ -29,6 +32,7 @@ export interface Planning {
   readonly prds: PrdEngine;
   readonly specs: SpecEngine;
   readonly assignments: AssignmentEngine;
+  readonly auditReports: AuditEngine;
   readonly assignmentPartners: AssignmentPartners;
   readonly assignmentRun: ChatEngineAssignmentRun;
   readonly prototypePreviews: PrototypePreviewService;
@@ -38,10 +42,15 @@ export interface StartedPlanning extends Planning {
   /** What agents ask for with their tools. */
   readonly artifacts: EngineeringArtifacts;
   readonly workers: ChatEngineAssignmentWorkers;
+  readonly audits: StartedAudits;
 }
 
 /** Makes the engines, adds their units to the conversation engine and serves their channels. */
-export async function startPlanning(core: Core, memory: FirstUse<Memory> | undefined): Promise<StartedPlanning> {
+export async function startPlanning(
+  core: Core,
+  memory: FirstUse<Memory> | undefined,
+  notifications: Pick<NotificationService, 'notifyIndependentAudit'> | undefined,
+): Promise<StartedPlanning> {
   const { chatEngine, storage, database, threadManager, threadBroadcast, workerScopes } = core;
   const files = new FeatureFiles(storage, database);
   const specs = new SpecEngine(database, files);
@@ -61,6 +70,7 @@ export async function startPlanning(core: Core, memory: FirstUse<Memory> | undef
     prds: new PrdEngine(database, files),
     specs,
     assignments,
+    auditReports: new AuditEngine(database, files),
     assignmentPartners,
     assignmentRun: new ChatEngineAssignmentRun(chatEngine, assignments, specs, assignmentPartners),
     prototypePreviews: await startPrototypes(core),
@@ -68,13 +78,14 @@ export async function startPlanning(core: Core, memory: FirstUse<Memory> | undef
   startAssignments(core, planning);
   startCoordinator(core, planning);
   const workers = startWorkers(core, planning);
+  const audits = startAudits(core, planning, notifications);
   const spec = startSpecs(chatEngine, planning);
   const prd = startPrd(chatEngine, planning);
   const brainstorm = await startBrainstorm(chatEngine, planning, prd);
   const artifacts = new EngineeringArtifacts(chatEngine, planning, { brainstorm, prd, spec });
   chatEngine.state.documentTurnKinds.push(artifacts);
-  followStages(chatEngine, planning, { brainstorm, prd, spec });
+  followStages(chatEngine, planning, { brainstorm, prd, spec, achievement: audits.loop });
   chatEngine.state.achievementOwnsDecisions = (thread) => ownsDecisions(chatEngine, planning, thread);
   serveDocuments(core, { planning, brainstorm, prd, memory });
-  return { ...planning, artifacts, workers };
+  return { ...planning, artifacts, workers, audits };
 }

@@ -5,7 +5,6 @@ import type { SpecContextReference } from '../../../lib/types/planning/spec.ts';
 import type { Core } from '../../core/core.ts';
 import type { FirstUse } from '../../core/first-use.ts';
 import type { Memory } from '../../memory/memory.ts';
-import { AuditEngine } from '../audits/audit-engine.ts';
 import type { ChatEngineBrainstorm } from '../brainstorm/chat-engine-brainstorm.ts';
 import type { Planning } from '../planning.ts';
 import type { ChatEnginePrd } from '../prd/chat-engine-prd.ts';
@@ -68,5 +67,5 @@ export function serveDocuments(core: Core, { planning, brainstorm, prd, memory }
     approved: approved('spec_approval'),
   });
   registerAssignmentHandlers({ ...core, ...planning });
-  registerAuditHandlers({ ...core, ...planning, audits: new AuditEngine(core.database, files) });
+  registerAuditHandlers({ ...core, ...planning, audits: planning.auditReports });
 }

@@ -1,6 +1,7 @@
 import { posix } from 'node:path';
 import { featureArtifactDirectory } from '../../../lib/slug.ts';
 import type { Project } from '../../../lib/types/project.ts';
+import type { Thread } from '../../../lib/types/thread.ts';
 import type { Database } from '../../database/database.ts';
 import { ensureFeatureSlug, requireLocalProject } from '../../engines/feature-slug.ts';
 import type { StorageEngine } from '../../storage/storage-engine.ts';
@@ -32,6 +33,14 @@ export class FeatureFiles {
   /** As prompts name it. */
   relativePath(projectId: string, threadId: string, file: string): string {
     return posix.join(featureArtifactDirectory(ensureFeatureSlug(this.#database, projectId, threadId)), file);
+  }
+
+  /** As a thread's agent finds it, which may work elsewhere than in the project's folder. */
+  async pathFor({ projectId, id, workingDirectory }: Thread, file: string): Promise<string> {
+    const { project } = this.place(projectId, id);
+    return workingDirectory !== '' && workingDirectory !== project.path
+      ? this.absolutePath(projectId, id, file)
+      : this.relativePath(projectId, id, file);
   }
 
   async absolutePath(projectId: string, threadId: string, file: string): Promise<string> {

@@ -2,6 +2,7 @@ import { errorText } from '../../../lib/error-text.ts';
 import type { EngineeringLifecycleStage } from '../../../lib/types/planning/lifecycle.ts';
 import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
 import type { Planning } from '../planning.ts';
+import type { AchievementLoop } from '../audits/achievement-loop.ts';
 import type { ChatEngineBrainstorm } from '../brainstorm/chat-engine-brainstorm.ts';
 import type { ChatEnginePrd } from '../prd/chat-engine-prd.ts';
 import type { ChatEngineSpec } from '../specs/chat-engine-spec.ts';
@@ -10,13 +11,14 @@ interface Writers {
   brainstorm: Pick<ChatEngineBrainstorm, 'chooseBrainstormEntry'>;
   prd: Pick<ChatEnginePrd, 'generatePrd'>;
   spec: Pick<ChatEngineSpec, 'ensureInitialSpec'>;
+  achievement: Pick<AchievementLoop, 'begin'>;
 }
 
 /** Begins the work of a stage that an Achievement run reaches by itself, or that the user has tried again. */
 export function followStages(
   host: ChatEngine,
   { prds, assignmentPartners }: Pick<Planning, 'prds' | 'assignmentPartners'>,
-  { brainstorm, prd, spec }: Writers,
+  { brainstorm, prd, spec, achievement }: Writers,
 ): void {
   const { engineeringLifecycle: lifecycle, threadManager, log } = host;
 
@@ -42,7 +44,7 @@ export function followStages(
           sessionId,
         );
       case 'achievement':
-        return threadManager.updateSettings(projectId, threadId, { ...settings, loopMode: true });
+        return achievement.begin(thread);
     }
   };
 

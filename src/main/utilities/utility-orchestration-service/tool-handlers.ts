@@ -73,7 +73,7 @@ export function createToolHandlers(services: ToolServices): ReadonlyMap<string, 
     through(slot, (run, input, turn) => run(input, contextOf(turn)));
   const process = (action: ProcessAction) =>
     through('agentProcess', (run, input, turn) => run(action, processInput(action, input), contextOf(turn)));
-  const engineering = (operation: EngineeringOperation) =>
+  const engineering = (operation: EngineeringOperation | 'audit') =>
     through('engineering', (run, input, turn) => run(operation, input, contextOf(turn)));
   const appControl = (operation: 'catalog' | 'call') =>
     through('appControl', (executor, input, turn) => executor[operation](input, contextOf(turn)));
@@ -121,6 +121,7 @@ export function createToolHandlers(services: ToolServices): ReadonlyMap<string, 
       tdl_create_spec: engineering('spec'),
       tdl_create_assignment: engineering('assignment'),
       tdl_create_achievement: engineering('achievement'),
+      request_audit: engineering('audit'),
       tdl_pawn_agent: tool('pawn'),
       ext_simulation: tool('simulation'),
     } satisfies Record<string, ToolHandler>),

@@ -100,7 +100,7 @@ test.for<[Partial<UtilityTurnRequest>, string]>([
   [{ allowManagement: true }, `${UTILITIES} util_manage ask_secret util_suggest`],
   [
     { artifactTools: true },
-    `${UTILITIES} create_brainstorm create_prd create_spec create_assignment create_achievement`,
+    `${UTILITIES} create_brainstorm create_prd create_spec create_assignment create_achievement request_audit`,
   ],
 ])('a turn with %j and no utilities is granted what every turn has, and: %s', async ([request, more]) => {
   const { gateway, registry, turn } = setUp();

@@ -1,6 +1,6 @@
 import { historyMirrorIssue } from '../../../../lib/provider-issue.ts';
 import { cutText } from '../../../../lib/text-bounds.ts';
-import { isDedicatedAssignmentAuditorThread } from '../../../../lib/workspace/thread-roles.ts';
+import { isAuditorThread } from '../../../../lib/workspace/thread-roles.ts';
 import {
   preserveMirrorGenerationDurations,
   preserveMirrorReasoningStamps,
@@ -126,7 +126,7 @@ export class ChatEngineMessagesLoad extends EngineUnit {
     preserveMirrorToolStamps(stored, reported);
     preserveMirrorGenerationDurations(stored, reported);
 
-    const isAuditor = isDedicatedAssignmentAuditorThread(thread);
+    const isAuditor = isAuditorThread(thread);
     const classified = classifyProviderMessages(reported, isAuditor || state.planningSessions.has(sessionId));
     const merged = restoreStreamedWork(mergeAgentMessages(stored, classified), stored);
     const restored = restoreMirrorAccount(restoreMirrorThinkingLevel(merged, stored), stored);

@@ -33,7 +33,10 @@ export interface AssignmentUnits {
     /** Sends what an earlier process left waiting. */
     restoreCoordinatorHandoffQueues(): Promise<void>;
     /** Prompts that wait for the coordinator. */
-    readCoordinatorHandoffQueue(projectId: string, threadId: string): Promise<{ items: readonly { id: string }[] }>;
+    readCoordinatorHandoffQueue(
+      projectId: string,
+      threadId: string,
+    ): Promise<{ items: readonly { id: string; text: string }[] }>;
     /** Whether a prompt that waited for the coordinator was sent to it. */
     drainCoordinatorHandoffQueue(projectId: string, coordinatorThreadId: string): Promise<boolean>;
     assignmentHasActionableTask(assignment: AssignmentPlan): boolean;
@@ -87,5 +90,7 @@ export interface AssignmentUnits {
     promptCoordinatorForAudit(assignment: AssignmentPlan, taskId: string, report: AssignmentTaskReport): Promise<void>;
     /** Handles its own failure. */
     resumeInterruptedAssignmentAudit(assignment: AssignmentPlan, fallbackSettings?: ThreadSettings): Promise<void>;
+    /** Of a thread without an Assignment. Never rejects. */
+    resumeInterruptedAudit(thread: Thread): Promise<void>;
   };
 }

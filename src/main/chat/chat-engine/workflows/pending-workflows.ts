@@ -47,7 +47,10 @@ export async function resumePendingWorkflow(
         return true;
     }
   }
-  return resumeLoop(host, thread, mayDrive);
+  if (await resumeLoop(host, thread, mayDrive)) return true;
+  if (thread.auditState !== 'running' || !audit || !(await mayDrive())) return false;
+  void audit.resumeInterruptedAudit(thread);
+  return true;
 }
 
 async function resumeLoop(host: ChatEngine, thread: Thread, mayDrive: () => Promise<boolean>): Promise<boolean> {
@@ -57,7 +60,8 @@ async function resumeLoop(host: ChatEngine, thread: Thread, mayDrive: () => Prom
   const followsGoal = Boolean(achievementGoal?.trim());
   // A loop that implements a specification goes on with the lifecycle that wrote it.
   if (!followsGoal) {
-    if (host.engineeringLifecycle.isActive(projectId, id)) return false;
+    const stage = host.engineeringLifecycle.get(projectId, id)?.activeStage;
+    if (stage !== 'achievement' && host.engineeringLifecycle.isActive(projectId, id)) return false;
     if ((await spec?.getActiveSpec(projectId, id))?.status !== 'approved') return false;
   }
   if (!auditState && loopIteration === 0 && status !== 'completed') return false;

@@ -1,0 +1,222 @@
+import { errorText } from '../../../lib/error-text.ts';
+import { ACHIEVEMENT_IMPLEMENT_SYSTEM_PROMPT } from '../../../lib/planning/audit-prompts.ts';
+import { auditRequiresRework } from '../../../lib/planning/audit-report.ts';
+import type { AuditReport } from '../../../lib/types/planning/audit-report.ts';
+import type { Thread, ThreadSettings } from '../../../lib/types/thread.ts';
+import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
+import { AppToasts } from '../../system/app-toasts.ts';
+import { formatOpenAnnotations } from '../documents/annotations.ts';
+import type { Planning } from '../planning.ts';
+import { auditReportFile } from './audit-engine.ts';
+import type { AuditorThreads } from './auditor-threads.ts';
+import { AuditCutShortError } from './auditor-turns.ts';
+import type { ChatEngineAudit } from './chat-engine-audit.ts';
+
+const MAX_AUDITS = 8;
+const MAX_GOAL = 20_000;
+const GAVE_UP = `Achievement stopped after ${MAX_AUDITS} audits without satisfying the goal.`;
+
+interface Services extends Pick<Planning, 'assignments' | 'auditReports' | 'files' | 'specs'> {
+  auditors: AuditorThreads;
+  audit: ChatEngineAudit;
+}
+
+interface Round {
+  report: AuditReport;
+  /** Of this audit, counted from 1. */
+  iteration: number;
+}
+
+/** Works until the goal is met: after each implementation an audit, and after its findings the rework. */
+export class AchievementLoop {
+  readonly #host: ChatEngine;
+  readonly #services: Services;
+  /** Threads whose round runs. */
+  readonly #active = new Set<string>();
+
+  constructor(host: ChatEngine, services: Services) {
+    this.#host = host;
+    this.#services = services;
+  }
+
+  /** For a thread that reached its Achievement by itself, or tries it again: the implementation begins. */
+  async begin(thread: Thread): Promise<void> {
+    const { projectId, id } = thread;
+    const settings = { ...thread.settings, loopMode: true };
+    await this.#host.threadManager.updateSettings(projectId, id, settings);
+    const assignment = this.#services.assignments.getActive(projectId, id);
+    if (assignment?.status === 'completed') return this.continueLoop(projectId, id);
+    // The end of its tasks continues the loop.
+    if (assignment) return;
+    const { specs } = this.#services;
+    const spec = specs.getActive(projectId, id);
+    const contract =
+      spec?.status === 'approved'
+        ? `Implement the approved specification: ${await specs.markdownPath(projectId, id, spec.id, spec.version)}`
+        : 'Implement what this thread has decided on.';
+    const prompt = [contract, goalOf(thread), ACHIEVEMENT_IMPLEMENT_SYSTEM_PROMPT].filter(Boolean).join('\n\n');
+    await this.#host.sendInternalPrompt(projectId, id, settings, prompt, {
+      specAction: 'implement',
+      presentation: { action: 'Start Achievement' },
+    });
+  }
+
+  /** One round, after a turn of the thread. Never rejects. */
+  async continueLoop(projectId: string, threadId: string): Promise<void> {
+    const key = `${projectId}:${threadId}`;
+    if (this.#active.has(key)) return;
+    this.#active.add(key);
+    try {
+      await this.#step(projectId, threadId);
+    } catch (error) {
+      // Another process, or the next start, goes on with it.
+      if (!(error instanceof AuditCutShortError)) await this.#fail(projectId, threadId, error);
+    } finally {
+      this.#active.delete(key);
+    }
+  }
+
+  async #step(projectId: string, threadId: string): Promise<void> {
+    const thread = await this.#looping(projectId, threadId);
+    if (!thread) return;
+    const assignment = this.#services.assignments.getActive(projectId, threadId);
+    if (assignment && assignment.status !== 'completed') return;
+    const { report, iteration } = this.#finishedRound(thread) ?? (await this.#audit(thread, assignment !== undefined));
+
+    // The audit may have taken long.
+    const audited = await this.#looping(projectId, threadId);
+    if (!audited) return;
+    if (!auditRequiresRework(report.content)) return this.#succeed(audited, iteration);
+    if (iteration >= MAX_AUDITS) return this.#giveUp(audited);
+    await this.#rework(audited, { report, iteration });
+  }
+
+  /** A report that nobody has acted on yet. */
+  #finishedRound({ projectId, id, auditState, activeAuditId, activeAuditVersion, loopIteration }: Thread) {
+    if (auditState !== 'report_ready' || !activeAuditId || !activeAuditVersion) return undefined;
+    const report = this.#services.auditReports.getVersion(projectId, id, activeAuditId, activeAuditVersion);
+    return report && { report, iteration: Math.max(loopIteration ?? 1, 1) };
+  }
+
+  async #audit(thread: Thread, hasAssignment: boolean): Promise<Round> {
+    const { projectId, id, settings = {}, loopIteration = 0 } = thread;
+    const { auditors, audit } = this.#services;
+    const iteration = loopIteration + 1;
+    await this.#host.threadManager.setLoopIteration(projectId, id, iteration);
+    const auditSettings = await auditors.loopAuditSettings(settings);
+    if (hasAssignment)
+      return { iteration, report: (await audit.generateAssignmentAudit(projectId, id, auditSettings)).report };
+    await this.#keepGoal(thread);
+    await auditors.ensureAchievementScope(projectId, id);
+    return { iteration, report: await audit.generateAchievementAudit(projectId, id, auditSettings) };
+  }
+
+  /** What the user asked for is the goal of a thread that has no other; a restart has to know it. */
+  async #keepGoal({ projectId, id, achievementGoal }: Thread): Promise<void> {
+    const { threadManager } = this.#host;
+    if (achievementGoal?.trim() || this.#services.specs.getActive(projectId, id)?.status === 'approved') return;
+    const asked = (await threadManager.loadUserMessages(projectId, id)).findLast(
+      ({ isAction, content }) => !isAction && content.trim() !== '',
+    );
+    if (asked) await threadManager.updateThread(projectId, id, { achievementGoal: asked.content.slice(0, MAX_GOAL) });
+  }
+
+  async #succeed(thread: Thread, iteration: number): Promise<void> {
+    const { projectId, id } = thread;
+    const { threadManager } = this.#host;
+    const { assignments } = this.#services;
+    if (assignments.getActive(projectId, id)?.auditCycle?.status === 'report_ready')
+      await assignments.auditCycle.complete(projectId, id);
+    await threadManager.setAuditState(projectId, id, null);
+    await this.#switchOff(thread);
+    // It was met; the next Achievement of the thread has its own.
+    await threadManager.updateThread(projectId, id, { achievementGoal: null });
+    await threadManager.setStatus(projectId, id, 'completed', { read: false });
+    this.#completeStage(thread);
+    this.#toast(`Achievement completed after ${iteration} ${iteration === 1 ? 'audit' : 'audits'}.`, 'info');
+  }
+
+  async #giveUp(thread: Thread): Promise<void> {
+    await this.#host.threadManager.setAuditState(thread.projectId, thread.id, null);
+    await this.#switchOff(thread);
+    this.#markFailure(thread, GAVE_UP);
+    this.#toast(GAVE_UP);
+  }
+
+  async #rework(thread: Thread, round: Round): Promise<void> {
+    const { projectId, id, settings = {} } = thread;
+    const { assignments } = this.#services;
+    if (assignments.getActive(projectId, id)?.auditCycle?.status === 'report_ready')
+      await assignments.auditCycle.beginRework(projectId, id);
+    await this.#host.threadManager.setAuditState(projectId, id, 'reworking');
+    await this.#host.sendInternalPrompt(projectId, id, settings, await this.#reworkPrompt(thread, round), {
+      specAction: 'implement',
+      presentation: { action: `Rework after Achievement audit ${round.iteration}` },
+    });
+  }
+
+  async #reworkPrompt(thread: Thread, { report, iteration }: Round): Promise<string> {
+    return [
+      `Achievement audit ${iteration} found required corrections.`,
+      'Act as the primary implementation agent and address every actionable finding against the Achievement goal.',
+      !report.specId && goalOf(thread),
+      'Inspect the cited evidence, implement the corrections, run all relevant scoped checks and report concrete verification evidence. Do not stop at recommendations.',
+      ACHIEVEMENT_IMPLEMENT_SYSTEM_PROMPT,
+      `Audit report: ${await this.#services.files.pathFor(thread, auditReportFile(report.id, report.version))}`,
+      `Open audit annotations:\n${formatOpenAnnotations(report.annotations)}`,
+    ]
+      .filter(Boolean)
+      .join('\n\n');
+  }
+
+  async #fail(projectId: string, threadId: string, error: unknown): Promise<void> {
+    const { log, threadManager } = this.#host;
+    const message = errorText(error);
+    log.error('Achievement loop failed', { projectId, threadId, error: message });
+    try {
+      const thread = await threadManager.getThread(projectId, threadId);
+      if (!thread) return;
+      if (thread.settings?.loopMode) await this.#switchOff(thread);
+      if (thread.auditState === 'running' || thread.auditState === 'reworking')
+        await threadManager.setAuditState(projectId, threadId, null);
+      this.#markFailure(thread, message);
+    } catch (cause) {
+      log.error('A failed Achievement loop could not be ended:', { projectId, threadId }, cause);
+    }
+    this.#toast(`Achievement stopped: ${message}`);
+  }
+
+  async #looping(projectId: string, threadId: string): Promise<Thread | undefined> {
+    const thread = await this.#host.threadManager.getThread(projectId, threadId);
+    return thread?.settings?.loopMode ? thread : undefined;
+  }
+
+  async #switchOff({ projectId, id, settings }: Thread): Promise<void> {
+    const next: ThreadSettings = { ...settings, loopMode: false };
+    await this.#host.threadManager.updateSettings(projectId, id, next);
+  }
+
+  /** The goal is met, whatever comes of this. */
+  #completeStage({ projectId, id }: Thread): void {
+    const { engineeringLifecycle: lifecycle, log } = this.#host;
+    try {
+      if (lifecycle.get(projectId, id)?.activeStage === 'achievement')
+        lifecycle.completeStage(projectId, id, 'achievement');
+    } catch (error) {
+      log.dev('Achievement stage completion failed:', error);
+    }
+  }
+
+  #markFailure({ projectId, id }: Thread, message: string): void {
+    const { engineeringLifecycle: lifecycle } = this.#host;
+    if (lifecycle.get(projectId, id)) lifecycle.fail(projectId, id, message);
+  }
+
+  #toast(message: string, type: 'info' | 'error' = 'error'): void {
+    new AppToasts(this.#host.state.windows).broadcastAppToast({ message, type });
+  }
+}
+
+function goalOf({ achievementGoal }: Thread): string | undefined {
+  return achievementGoal?.trim() ? `Achievement goal:\n${achievementGoal.trim()}` : undefined;
+}

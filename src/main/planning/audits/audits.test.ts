@@ -1,0 +1,192 @@
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { expect, test, vi } from 'vitest';
+import { EXAMPLE_AUDIT, EXAMPLE_FAILED_AUDIT } from '../../../lib/planning/test-audit.ts';
+import type { AuditReportContent } from '../../../lib/types/planning/audit-report.ts';
+import { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
+import { answer, ScriptedDriver, type TurnScript } from '../../chat/chat-engine/scripted-driver.ts';
+import { testTask } from '../assignments/test-assignments.ts';
+import { BrainstormEngine } from '../brainstorm/brainstorm-engine.ts';
+import { HERE, testCoordinator } from '../coordinator/test-coordinator.ts';
+import { FeatureFiles } from '../documents/feature-files.ts';
+import { AuditEngine } from './audit-engine.ts';
+import { joinAudits } from './start-audits.ts';
+
+const SETTINGS = { harnessId: 'pi', providerId: 'local', modelId: 'm' };
+const soon = (check: () => unknown) => vi.waitFor(check, 20_000);
+
+/** Runs the one check that the example claims to have run. */
+const audit =
+  (content: AuditReportContent): TurnScript =>
+  (turn) => {
+    turn.accept();
+    turn.tool('bash', { command: 'npm test' })('12 tests pass');
+    answer(JSON.stringify(content))(turn);
+  };
+
+async function testAudits(driver: ScriptedDriver) {
+  const started = await testCoordinator(driver);
+  const { host, assignments, assignmentRun, partners, specs, threads } = started;
+  const { database, storage } = host;
+  const files = new FeatureFiles(storage, database);
+  const auditReports = new AuditEngine(database, files);
+  const services = {
+    assignments,
+    assignmentRun,
+    assignmentPartners: partners,
+    auditReports,
+    brainstorms: new BrainstormEngine(database, files),
+    files,
+    specs,
+  };
+  return {
+    ...started,
+    auditReports,
+    services,
+    ...joinAudits(host, services),
+    reports: () => {
+      const active = auditReports.getActive(...HERE);
+      return active ? auditReports.listVersions(...HERE, active.id) : [];
+    },
+    thread: async () => {
+      const thread = await threads.getThread(...HERE);
+      if (!thread) throw new Error('The thread is gone');
+      return thread;
+    },
+    async [Symbol.asyncDispose]() {
+      await started[Symbol.asyncDispose]();
+    },
+  };
+}
+
+test('an Achievement is audited and reworked until an audit passes, and the eighth that does not is the last', async () => {
+  const driver = new ScriptedDriver();
+  await using app = await testAudits(driver);
+  const { host, threads, reports, thread } = app;
+  const looping = { ...SETTINGS, loopMode: true };
+  driver.play(answer('Built.'), audit(EXAMPLE_FAILED_AUDIT), answer('Mended.'), audit(EXAMPLE_AUDIT));
+  await host.sendPrompt(...HERE, looping, 'Build the export');
+  await soon(async () => expect((await thread()).settings?.loopMode).toBe(false));
+  await soon(async () => expect(await app.status()).toBe('completed'));
+
+  expect(reports()).toMatchObject([
+    { version: 1, outcome: 'rework_required', evidenceValidation: 'complete' },
+    { version: 2, outcome: 'passed' },
+  ]);
+  const { auditState, auditorThreadId = '' } = await thread();
+  expect(auditState).toBeUndefined();
+  expect(await threads.getThread(HERE[0], auditorThreadId)).toMatchObject({
+    achievementRole: 'auditor',
+    userInputLocked: true,
+    settings: { permissionLevel: 'auto_review', loopMode: false },
+  });
+  const [, first, rework, second] = driver.prompts;
+  expect(first?.systemPrompt).toContain('You are the audit agent');
+  expect(first?.text).toContain('Build the export');
+  expect(first?.structuredOutput).toBeDefined();
+  expect(first?.allowedTools).not.toContain('write');
+  expect(rework?.text).toMatch(/^Achievement audit 1 found required corrections\.[^]*-audit-v1\.md/);
+  expect(second?.sessionId).toBe(first?.sessionId);
+  expect(app.app.events).toContainEqual({ type: 'info', message: 'Achievement completed after 2 audits.' });
+
+  await threads.updateSettings(...HERE, looping);
+  await threads.setLoopIteration(...HERE, 7);
+  driver.play(answer('Built more.'), audit(EXAMPLE_FAILED_AUDIT));
+  await host.sendPrompt(...HERE, looping, 'Build more');
+  await soon(async () => expect((await thread()).settings?.loopMode).toBe(false));
+  const gaveUp = 'Achievement stopped after 8 audits without satisfying the goal.';
+  await soon(() => expect(app.app.events).toContainEqual({ type: 'error', message: gaveUp }));
+  expect(driver.prompts).toHaveLength(6);
+});
+
+test('the audit of an Assignment keeps its attempts and evidence, and its report goes back to the coordinator once', async () => {
+  const driver = new ScriptedDriver();
+  await using app = await testAudits(driver);
+  const { assignments, audit: unit, review, threads, reports, thread } = app;
+  const plan = await app.draft(testTask('sum'));
+  // As after the last review of its tasks.
+  const completed = {
+    ...plan,
+    status: 'completed',
+    content: { ...plan.content, tasks: [testTask('sum', { status: 'completed' })] },
+  };
+  app.host.database.run('UPDATE assignment_versions SET data = ?', JSON.stringify(completed));
+  await threads.updateThread(...HERE, { assignmentRole: 'coordinator', assignmentId: plan.id });
+
+  const unsupported = { ...EXAMPLE_FAILED_AUDIT, auditedFiles: undefined };
+  driver.play(answer('I am done.'), audit(unsupported), audit(EXAMPLE_FAILED_AUDIT));
+  const [{ report, auditorThread }, joined] = await Promise.all([
+    unit.generateAssignmentAudit(...HERE, SETTINGS),
+    unit.generateAssignmentAudit(...HERE, SETTINGS),
+  ]);
+  expect(joined.report).toBe(report);
+  expect(driver.prompts.map(({ text }) => text)).toEqual([
+    expect.stringMatching(/Task sum: Task sum\nExpected files:\n {2}- None\nAudit checklist:\n {2}- It works\n/),
+    expect.stringMatching(/^Your previous audit response was not valid JSON/),
+    expect.stringMatching(/attempt-2\.json failed[^]*- auditedFiles is required for an Assignment audit/),
+  ]);
+  expect(auditorThread).toMatchObject({ assignmentId: plan.id, status: 'completed' });
+  expect(assignments.getActive(...HERE)?.auditCycle).toMatchObject({ status: 'report_ready', reportId: report.id });
+  expect(await thread()).toMatchObject({ status: 'spec', auditState: 'report_ready', activeAuditVersion: 1 });
+  const check = report.content.verification?.checks.find(({ kind }) => kind === 'test');
+  expect(check?.evidence).toBe('Passed with exit code 0.');
+  const { path } = app.services.files.place(...HERE).project;
+  expect(await readFile(join(path, check?.evidencePath ?? ''), 'utf8')).toMatch(/Output:\n12 tests pass\n$/);
+
+  const feedback = (text: string) => review.submitAssignmentAuditFeedback(...HERE, report.id, 1, text);
+  await Promise.all([feedback('Keep the line'), feedback(' Keep the line ')]);
+  await soon(async () => expect(await app.status()).toBe('completed'));
+  expect(driver.prompts).toHaveLength(4);
+  expect(driver.prompts.at(-1)?.text).toMatch(/^\[assignment-audit-rework:[^]*User feedback:\nKeep the line\n/);
+  expect(assignments.getActive(...HERE)?.auditCycle).toMatchObject({ status: 'reworking', reworkCycle: 1 });
+  await expect(review.submitAssignmentAuditFeedback(...HERE, report.id, 2, '')).rejects.toThrow(
+    'not ready for feedback',
+  );
+  expect(reports()).toHaveLength(1);
+});
+
+test('an audit that ended with the app goes on, and one that was answered by then is not asked again', async () => {
+  const driver = new ScriptedDriver();
+  await using app = await testAudits(driver);
+  const { host, threads, reports, thread } = app;
+  const { storage, database, threadManager, checkpointManager, state: services } = host;
+  await host.sendPrompt(...HERE, SETTINGS, 'Build the export');
+  await soon(async () => expect(await app.status()).toBe('completed'));
+  await threads.setIndependentAudit(...HERE, true);
+
+  /** The next process hears the harness in place of the one that ended. */
+  const restart = async () => {
+    const next = new ChatEngine({ storage, database, threadManager, checkpointManager, services, drivers: [driver] });
+    joinAudits(next, app.services);
+    const { auditorThreadId = '' } = await thread();
+    await threads.setStatus(HERE[0], auditorThreadId, 'interrupted');
+    await next.units['runtime-connectivity'].resumePendingWork();
+    return next;
+  };
+  driver.play((turn) => {
+    turn.accept();
+    turn.tool('bash', { command: 'npm test' })('12 tests pass');
+  });
+  void app.audit.generateAudit(...HERE, { settings: SETTINGS });
+  await soon(() => expect(driver.prompts).toHaveLength(2));
+  await soon(async () => expect((await thread()).auditState).toBe('running'));
+  // Its tests were run before the end, and count.
+  driver.play(answer(JSON.stringify(EXAMPLE_FAILED_AUDIT)));
+  const second = await restart();
+  await soon(async () => expect((await thread()).auditState).toBe('report_ready'));
+  expect(reports()).toMatchObject([{ version: 1, independent: true, evidenceValidation: 'complete' }]);
+  expect(driver.prompts.at(-1)?.text).toMatch(/^\[audit-run:[^]*You were interrupted[^]*USER: Build the export/);
+  expect(driver.prompts).toHaveLength(3);
+
+  driver.play((turn) => {
+    turn.accept();
+    turn.tool('bash', { command: 'npm test' })('13 tests pass');
+    // Nobody hears of the end.
+    turn.complete(turn.say(JSON.stringify(EXAMPLE_AUDIT)));
+  });
+  void second.units.audit?.resumeInterruptedAudit(await thread());
+  await soon(() => expect(driver.prompts).toHaveLength(4));
+  await restart();
+  await soon(() => expect(reports()).toMatchObject([{ version: 1 }, { version: 2, outcome: 'passed' }]));
+  expect(driver.prompts).toHaveLength(4);
+});
