@@ -1,6 +1,5 @@
 // What 200 scheduled assistants cost: how long a pass holds the main thread, and what the app uses at rest because of them.
 import { join } from 'node:path';
-import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Thread } from '../src/lib/types/thread.ts';
 import { AssistantManager } from '../src/main/assistants/assistant-manager.ts';
@@ -19,22 +18,19 @@ import { MainProcess } from './support/main-process.ts';
 const ASSISTANTS = 200;
 const PASSES = 20;
 const REST_SECONDS = Number(process.argv[2] ?? 120);
+const SETTLING_MS = 75_000;
 const DAY = 86_400_000;
 /** How often the app looks whether something is due, and asks when the next run is. */
 const TICK_MS = 30_000;
 const SILENT = { dev: () => undefined, info: () => undefined, error: () => undefined };
 const KNOWLEDGE = 'Read the letters, answer what is urgent and list the rest. '.repeat(150);
 
-/** The longest time in which nothing else could run. */
-async function longestHold(work: () => Promise<unknown>): Promise<number> {
-  const delay = monitorEventLoopDelay({ resolution: 1 });
-  delay.enable();
-  await pause(20);
-  delay.reset();
+/** The main thread's own work, which no neighbour on the machine makes longer: it can't be held for more than that. */
+async function mainThreadWork(work: () => Promise<unknown>): Promise<number> {
+  const before = process.threadCpuUsage();
   await work();
-  await pause(5);
-  delay.disable();
-  return delay.max / 1e6;
+  const { user, system } = process.threadCpuUsage(before);
+  return (user + system) / 1_000;
 }
 
 /** Each has a task that runs daily, an hour ago, and two runs of earlier days. */
@@ -102,22 +98,20 @@ async function measurePasses(home: TestHome): Promise<void> {
     onChange: () => undefined,
     onTaskChanged: () => undefined,
   });
-  printFigures('Start with a missed run of each', [await longestHold(() => scheduler.start())], 'ms', 1);
+  printFigures('Start with a missed run of each', [await mainThreadWork(() => scheduler.start())], 'ms', 1);
   const passes: number[] = [];
+  const questions: number[] = [];
   const shares: number[] = [];
   for (let pass = 0; pass < PASSES; pass += 1) {
-    const tick = async () => {
-      await scheduler.evaluate();
-      scheduler.nextDueAt(now);
-    };
-    passes.push(await longestHold(tick));
     const before = process.cpuUsage();
-    await tick();
+    passes.push(await mainThreadWork(() => scheduler.evaluate()));
+    questions.push(await mainThreadWork(async () => scheduler.nextDueAt(now)));
     const { user, system } = process.cpuUsage(before);
     shares.push(((user + system) / 1_000 / TICK_MS) * 100);
   }
-  printFigures('A pass holds the main thread', passes, 'ms', 1);
-  printFigures('Passes use, of a core', shares, '% ', 3);
+  printFigures('A pass holds the main thread for', passes, 'ms', 1);
+  printFigures('The next run is told after', questions, 'ms', 1);
+  printFigures('Both use, of a core', shares, '% ', 3);
   scheduler.stop();
   await database.close();
 }
@@ -126,7 +120,8 @@ async function measurePasses(home: TestHome): Promise<void> {
 async function useAtRest(home: TestHome): Promise<number> {
   await using app = await RunningApp.start(home, { environment: { NODE_OPTIONS: '--inspect-port=0' } });
   const main = await MainProcess.open(app);
-  await pause(20_000);
+  // Until then it looks for agents and tidies up.
+  await pause(SETTLING_MS);
   const before = main.cpuSeconds();
   await pause(REST_SECONDS * 1_000);
   return ((main.cpuSeconds() - before) / REST_SECONDS) * 100;

@@ -33,7 +33,10 @@ interface AssistantSchedulerOptions {
     findThread(threadId: string): Thread | undefined;
     markTaskRunSuccess(taskId: string, at: number): Promise<unknown>;
   };
-  tasks: Pick<AssistantTaskRepo, 'list' | 'clocks' | 'clocksViaWorker' | 'takeSlots' | 'recordRun'>;
+  tasks: Pick<
+    AssistantTaskRepo,
+    'list' | 'clocks' | 'clocksViaWorker' | 'takeSlots' | 'passSlotsViaWorker' | 'recordRun'
+  >;
   missedRuns: MissedRunStore;
   skippedRuns: AssistantSkipStore;
   ledger: BackgroundRunLedger;
@@ -295,7 +298,7 @@ export class AssistantSchedulerService {
             reason: dueAt < this.#startedAt ? 'app-closed' : 'delayed',
           })),
         );
-        tasks.takeSlots(missed);
+        await tasks.passSlotsViaWorker(missed);
         this.#with.onChange();
       }
       for (const { taskId } of tasks.takeSlots(

@@ -39,14 +39,20 @@ const CLOCKS_SQL = `SELECT task.id, task.title, task.assistant_id, task.schedule
   FROM threads AS task LEFT JOIN assistants AS owner ON owner.id = task.assistant_id WHERE ${LISTED_SQL} ORDER BY task.created_at, task.id`;
 const TASKS_SQL = `SELECT task.* FROM threads AS task WHERE ${LISTED_SQL} AND (?1 IS NULL OR task.assistant_id = ?1)
   ORDER BY task.created_at, task.id`;
-const TAKE_SQL = `UPDATE threads SET last_run_at = ?, last_dispatched_at = coalesce(?, last_dispatched_at)
+const TAKE_SQL = `UPDATE threads SET last_run_at = ?, last_dispatched_at = ?
   WHERE id = ? AND coalesce(last_run_at, 0) < ? RETURNING id`;
+
+const PASS_SQL = `UPDATE threads SET last_run_at = slot.due_at
+  FROM (SELECT value ->> 'taskId' AS task_id, value ->> 'dueAt' AS due_at FROM json_each(?)) AS slot
+  WHERE threads.id = slot.task_id AND coalesce(threads.last_run_at, 0) < slot.due_at`;
+
+type TaskDatabase = Pick<Database, 'get' | 'all' | 'run' | 'transaction' | 'queryViaWorker' | 'executeViaWorker'>;
 
 /** The threads of the assistant space that stand for work: no runs, and no thread that writes instructions. */
 export class AssistantTaskRepo {
-  readonly #database: Pick<Database, 'get' | 'all' | 'run' | 'transaction' | 'queryViaWorker'>;
+  readonly #database: TaskDatabase;
 
-  constructor(database: Pick<Database, 'get' | 'all' | 'run' | 'transaction' | 'queryViaWorker'>) {
+  constructor(database: TaskDatabase) {
     this.#database = database;
   }
 
@@ -73,11 +79,18 @@ export class AssistantTaskRepo {
   }
 
   /** Answers the slots that this call took: what another instance took first is left out. */
-  takeSlots(slots: readonly TaskSlot[], dispatchedAt?: number): TaskSlot[] {
+  takeSlots(slots: readonly TaskSlot[], dispatchedAt: number): TaskSlot[] {
     if (slots.length === 0) return [];
     return this.#database.transaction(() =>
-      slots.filter(({ taskId, dueAt }) => this.#database.get(TAKE_SQL, dueAt, dispatchedAt ?? null, taskId, dueAt)),
+      slots.filter(({ taskId, dueAt }) => this.#database.get(TAKE_SQL, dueAt, dispatchedAt, taskId, dueAt)),
     );
+  }
+
+  /** Takes slots that will not run; after a long absence they are many. */
+  async passSlotsViaWorker(slots: readonly TaskSlot[]): Promise<void> {
+    const passed = slots.map(({ taskId, dueAt }) => ({ taskId, dueAt }));
+    const { ok, error } = await this.#database.executeViaWorker(PASS_SQL, [JSON.stringify(passed)]);
+    if (!ok) throw new Error(`Missed runs could not be noted: ${error}`);
   }
 
   /** A run by hand takes every slot up to the moment. A later one that was taken stays so. */
