@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import type { AgentEvent } from '../src/lib/types/agent-event.ts';
-import type { TurnSendOptions } from '../src/lib/types/driver.ts';
+import type { TurnRights, TurnSendOptions } from '../src/lib/types/driver.ts';
 import type { OpenCodeDriver } from '../src/main/drivers/opencode/opencode-driver.ts';
 import { waitFor } from './running-app.ts';
 import type { DriverUnderTest } from './support/driver-under-test.ts';
@@ -18,7 +18,10 @@ describe.each([1, 2] as const)('the shared server of OpenCode %i', (generation) 
   beforeAll(async () => {
     model = await ModelServer.start();
     home = new OpenCodeHome(generation, model.url);
-    home.configure({ permission: { bash: { 'touch secret*': 'deny' } } });
+    home.configure({
+      permission: { bash: { 'touch secret*': 'deny' } },
+      command: { tidy: { template: 'Tidy up', agent: 'build' } },
+    });
     agent = home.startDriver();
   });
 
@@ -137,6 +140,15 @@ describe.each([1, 2] as const)('the shared server of OpenCode %i', (generation) 
     }
     await run(session, {}, write('later.txt'));
     expect(existsSync(join(home.project, 'later.txt'))).toBe(true);
+
+    const command = async (name: string, rights?: TurnRights) => {
+      model.script(write(name), { text: 'Done' });
+      agent.events.length = 0;
+      await agent.driver.runCommand(home.project, session, { name: 'tidy' }, '', settings, rights);
+      await allowUntil(() => of('session.idle', session).length > 0);
+      return existsSync(join(home.project, name));
+    };
+    expect([await command('yes.txt'), await command('no.txt', { agent: 'tdl-chat-fs' })]).toEqual([true, false]);
   });
 
   test('sends text as text and a picture as a file, and deletes a session twice', async () => {

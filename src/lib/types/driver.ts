@@ -63,6 +63,9 @@ export interface TurnSendOptions {
   structuredOutput?: { schema: Record<string, unknown> };
 }
 
+/** What the agent of a conversation may do beside what its permission level says. */
+export type TurnRights = Pick<TurnSendOptions, 'allowedTools' | 'agent'>;
+
 /** Names a session on a harness instance of its own; passed back unchanged. */
 export interface IsolatedSession {
   readonly sessionId: string;
@@ -208,6 +211,7 @@ export interface AgentDriver {
     command: HarnessCommand,
     args: string,
     settings: ThreadSettings,
+    rights?: TurnRights,
   ): Promise<void>;
   listTools?(projectPath: string, providerId: string, modelId: string): Promise<HarnessTool[]>;
   modelContext?(projectPath: string, modelId: string): Promise<ModelContext | null>;

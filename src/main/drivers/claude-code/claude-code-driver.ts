@@ -9,6 +9,7 @@ import type {
   CliTurnCommand,
   HarnessCommand,
   ModelCandidate,
+  TurnRights,
   TurnSendOptions,
 } from '../../../lib/types/driver.ts';
 import type { BaseUrlProvider } from '../../../lib/types/providers/base-url-provider.ts';
@@ -403,12 +404,14 @@ export class ClaudeCodeDriver extends PersistentCliDriver {
     { name, source }: HarnessCommand,
     args: string,
     settings: ThreadSettings,
+    rights?: TurnRights,
   ): Promise<void> {
     const given = args.trim();
     if (source !== 'skill' && given === '' && CLAUDE_COMMANDS_REQUIRING_ARGUMENTS.has(name)) {
       throw new Error(`/${name} requires arguments in ${this.name}`);
     }
     await this.sendPrompt(projectPath, {
+      ...rights,
       sessionId,
       settings,
       text: given === '' ? `/${name}` : `/${name} ${given}`,

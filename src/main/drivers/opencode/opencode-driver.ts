@@ -20,6 +20,7 @@ import type {
   ProcessObserver,
   TitleAttempt,
   TitleRequest,
+  TurnRights,
   TurnSendOptions,
 } from '../../../lib/types/driver.ts';
 import type { PermissionReply } from '../../../lib/types/permission.ts';
@@ -35,7 +36,7 @@ import type { StorageEngine } from '../../storage/storage-engine.ts';
 import { ProjectPrograms } from '../project-programs.ts';
 import { readConnections } from './config/connections.ts';
 import { CONFIG_VARIABLE } from './config/overlay.ts';
-import { isDenied } from './config/permission-rules.ts';
+import { agentOf, isDenied, isWithheld } from './config/permission-rules.ts';
 import { permissionRequestOf } from './permission-request.ts';
 import type { Link, OpenCodeProtocol } from './protocol.ts';
 import { hasStatus, isConnectionRefused } from './server/client.ts';
@@ -253,8 +254,9 @@ export class OpenCodeDriver implements AgentDriver {
     command: HarnessCommand,
     args: string,
     settings: ThreadSettings,
+    rights?: TurnRights,
   ): Promise<void> {
-    const options = { sessionId, settings, text: args, attachments: [] };
+    const options = { ...rights, sessionId, settings, text: args, attachments: [] };
     return this.#run(projectPath, options, (link, runtime) =>
       this.#protocol.runCommand(link, command, options, runtime),
     );
@@ -474,16 +476,21 @@ export class OpenCodeDriver implements AgentDriver {
 
   /** The rule that makes OpenCode ask comes after the denials of the user and the agent, so those are applied here. */
   async #askPermission(turn: Turn, asked: AskedPermission): Promise<void> {
-    const { sessionId, projectPath, server, agent = 'build' } = turn;
+    const { sessionId, projectPath, server, agent = 'build', options } = turn;
     if (!server) return;
     turn.requests.add(asked.id);
     try {
+      // A command may name an agent of its own, which has no more rights than the one that the turn was begun with.
+      const agents = new Set([agent, (options && agentOf(options)) ?? agent]);
       const [rules, call] = await Promise.all([
-        this.#servers.rulesOf({ server, projectPath }, agent),
+        Promise.all(Array.from(agents, (name) => this.#servers.rulesOf({ server, projectPath }, name))),
         asked.tool && turn.call(asked.tool.callID),
       ]);
       if (!turn.requests.has(asked.id)) return;
-      if (isDenied(rules, asked.permission, asked.patterns))
+      if (
+        (options && isWithheld(options, asked.permission)) ||
+        rules.some((own) => isDenied(own, asked.permission, asked.patterns))
+      )
         return await this.replyPermission(projectPath, asked.id, 'reject', DENIED_BY_RULE, sessionId);
       this.#emit({ type: 'permission.asked', sessionId, permission: permissionRequestOf(turn, asked, call) });
     } catch (error) {

@@ -6,6 +6,7 @@ import type {
   HarnessCommand,
   IsolatedSession,
   ModelCandidate,
+  TurnRights,
   TurnSendOptions,
 } from '../../../lib/types/driver.ts';
 import type { PermissionReply } from '../../../lib/types/permission.ts';
@@ -185,16 +186,18 @@ export class PiDriver extends PersistentCliDriver {
     command: HarnessCommand,
     args: string,
     settings: ThreadSettings,
+    rights?: TurnRights,
   ): Promise<void> {
-    const { turns } = this.#units;
+    const { turns, tdlFiles } = this.#units;
     const session = await this.requireSession(projectPath, sessionId);
     await turns.finished(sessionId);
     if (turns.hasActiveTurn(sessionId)) throw new Error(`A turn is already active for session ${sessionId}`);
     // Pi lists its commands without the slash, and knows them only with it.
     const message = `/${command.name.replace(/^\//, '')} ${args}`.trim();
+    const options = { ...rights, sessionId, settings, text: message, attachments: [] };
     await turns.begin(session, projectPath, async (turn) => {
-      const client = await this.#readyClient(turn, settings);
-      this.appendUserMessage(session, { sessionId, settings, text: message, attachments: [] });
+      const [client] = await Promise.all([this.#readyClient(turn, settings), tdlFiles.publishTurn(options)]);
+      this.appendUserMessage(session, options);
       await this.#promptIntoSession(turn, client, { message });
     });
   }

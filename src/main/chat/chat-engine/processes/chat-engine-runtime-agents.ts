@@ -67,8 +67,8 @@ export class ChatEngineRuntimeAgents extends EngineUnit {
     if (!command) throw new Error(`Command is not available in ${driver.name}`);
     const { units, sessionRegistry } = this.host;
     const { sessionId } = thread;
-    const { settings } = turnAccess(projectId, thread.settings);
-    const begin = async () => driver.runCommand?.(projectPath, sessionId, command, input, settings);
+    const { settings, ...rights } = turnAccess(projectId, thread.settings);
+    const begin = async () => driver.runCommand?.(projectPath, sessionId, command, input, settings, rights);
     // A turn that runs or starts keeps the tools it has.
     const isIdle = driver.hasActiveTurn?.(sessionId) === false && !units['turns-send-prompt'].isStarting(threadId);
     if (!isIdle || !units.utilities) return begin();

@@ -106,6 +106,7 @@ test('a harness offers its skills and what works without its terminal', async ()
     expect.objectContaining({ name: 'review', source: 'skill' }),
     'src',
     { harnessId: 'pi' },
+    {},
   );
 });
 

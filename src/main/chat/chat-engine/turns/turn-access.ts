@@ -1,5 +1,5 @@
 import { isVantleMode } from '../../../../lib/permission-level.ts';
-import type { TurnSendOptions } from '../../../../lib/types/driver.ts';
+import type { TurnRights } from '../../../../lib/types/driver.ts';
 import { ASSISTANT_SPACE_ID, GLOBAL_BROWSER_PROJECT_ID, INBOX_PROJECT_ID } from '../../../../lib/types/thread.ts';
 import type { ThreadSettings } from '../../../../lib/types/thread.ts';
 
@@ -10,11 +10,8 @@ export function isChat(projectId: string): boolean {
   return projectId === INBOX_PROJECT_ID || projectId === GLOBAL_BROWSER_PROJECT_ID;
 }
 
-/** What the agent of a conversation may do beside what its permission level says. */
-export function turnAccess(
-  projectId: string,
-  settings: ThreadSettings,
-): Pick<TurnSendOptions, 'settings' | 'allowedTools' | 'agent'> {
+/** The settings with which a conversation runs, and its agent's rights. */
+export function turnAccess(projectId: string, settings: ThreadSettings): TurnRights & { settings: ThreadSettings } {
   const restricted = isChat(projectId) && !settings.fileSystemMode;
   const reviewed = restricted && !isVantleMode(settings.permissionLevel ?? 'auto_review');
   const agent = agentOf(projectId, settings);

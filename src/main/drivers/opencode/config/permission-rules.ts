@@ -55,6 +55,10 @@ export function withheldTools({ readOnly, allowedTools }: TurnAccess): string[] 
   return [...new Set([...unlisted, ...(readOnly ? ['edit', 'bash', 'task'] : [])])];
 }
 
+export function isWithheld(access: TurnAccess, permission: string): boolean {
+  return withheldTools(access).some((tool) => tool === '*' || tool === permission || V2_NAMES[tool] === permission);
+}
+
 /** As a server of the app runs the agent: it asks where it would allow, and has the tool servers of the turn. */
 export function askingPermissions({ permission }: LeanAgent, toolServers: readonly string[]): PermissionMap {
   const asking = (action: PermissionAction) => (action === 'allow' ? 'ask' : action);
@@ -65,14 +69,33 @@ export function askingPermissions({ permission }: LeanAgent, toolServers: readon
   return Object.fromEntries([...entries, ...toolServers.map((server) => [`${server}_*`, 'ask'])]);
 }
 
-export function v2Rules(permissions: PermissionMap): { action: string; resource: string; effect: PermissionAction }[] {
+function rulesIn(permissions: PermissionMap): PermissionRule[] {
   return Object.entries(permissions).flatMap(([tool, value]) =>
-    Object.entries(typeof value === 'string' ? { '*': value } : value).map(([resource, effect]) => ({
-      action: V2_NAMES[tool] ?? tool,
-      resource,
-      effect,
+    Object.entries(typeof value === 'string' ? { '*': value } : value).map(([pattern, action]) => ({
+      tool,
+      pattern,
+      action,
     })),
   );
+}
+
+export function v2Rules(permissions: PermissionMap): { action: string; resource: string; effect: PermissionAction }[] {
+  return rulesIn(permissions).map(({ tool, pattern, action }) => ({
+    action: V2_NAMES[tool] ?? tool,
+    resource: pattern,
+    effect: action,
+  }));
+}
+
+/**
+ * What a command may use in the first generation, whose commands can name an agent with more rights than the turn's.
+ * Tool servers follow the rules of the agent. Empty when nothing is withheld.
+ */
+export function commandRules(access: TurnAccess): { permission: string; pattern: string; action: PermissionAction }[] {
+  const lean = LEAN_AGENTS.find(({ name }) => name === agentOf(access));
+  const { '*': _others, ...named } = lean ? askingPermissions(lean, []) : {};
+  const withheld = Object.fromEntries(withheldTools(access).map((tool) => [tool, 'deny' as const]));
+  return rulesIn({ ...named, ...withheld }).map(({ tool, ...rule }) => ({ permission: tool, ...rule }));
 }
 
 /** The rules of a session beat those of its agent, so a lean agent's are said once more. */

@@ -6,7 +6,7 @@ import { withoutAbsent } from '../../../../lib/without-absent.ts';
 import { prependHistoryRecap } from '../../prompt-text.ts';
 import { readOpenCodeAccountUsage } from '../account/account-usage.ts';
 import { openCodeConfig } from '../config/overlay.ts';
-import { agentOf, EVERY_TOOL, readRules, withheldTools } from '../config/permission-rules.ts';
+import { agentOf, commandRules, EVERY_TOOL, readRules, withheldTools } from '../config/permission-rules.ts';
 import { attachmentParts, calledName, modelOf, systemPromptOf } from '../prompt.ts';
 import type { Link, OpenCodeProtocol } from '../protocol.ts';
 import { OpenCodeRequestError, type RequestOptions, route } from '../server/client.ts';
@@ -95,10 +95,15 @@ export const OPENCODE_PROTOCOL: OpenCodeProtocol = {
     await sendPrompt(link, 'steer active OpenCode session', options, running);
   },
 
-  async runCommand(link, { name: command }, { sessionId, text, settings }) {
+  async runCommand(link, { name: command }, options) {
+    const { sessionId, text, settings } = options;
     const model = modelOf(settings);
+    const permission = commandRules(options);
+    if (permission.length > 0)
+      await ask(link, 'limit the command', route`/session/${sessionId}`, { method: 'PATCH', body: { permission } });
     const body = {
       command,
+      agent: agentOf(options),
       arguments: text,
       model: model && `${model.providerID}/${model.modelID}`,
       variant: settings.thinkingLevel,
