@@ -201,16 +201,6 @@ export const invokeAgentContract = {
   'agent:activateBankedReset': channel<(projectId: string, threadId: string) => AccountUsageTelemetry | null>(),
   'agent:getHarnessAuthStatus': channel<(projectId: string, harnessId: string, accountId?: string) => boolean | null>(),
   'agent:restartHarnessRuntime': channel<(harnessId: string, options?: { force?: boolean }) => HarnessRestartResult>(),
-  'agent:releaseOrphanedSession':
-    channel<
-      (
-        projectId: string,
-        threadId: string,
-        previousHarnessId: string,
-        previousAccountId: string | undefined,
-        previousSessionId: string,
-      ) => void
-    >(),
   'agent:startAssignment': channel<(projectId: string, coordinatorThreadId: string) => AssignmentPlan>(),
   'agent:retryAssignmentDraft': channel<(projectId: string, coordinatorThreadId: string) => AssignmentDraftAnswer>(),
   /** Ends everything that works for it. Only `agent:resumeAssignment` takes it up again. */
