@@ -139,10 +139,11 @@ function serveTasks({ core: { ipc }, manager, scheduler }: Assistants): void {
   });
 }
 
-function serveRuns({ core: { ipc }, manager, scheduler, ledger, runLists }: Assistants): void {
+function serveRuns({ core: { ipc, threadCreation }, manager, scheduler, ledger, runLists }: Assistants): void {
   ipc.handle('assistant:runNow', (_event, id) => scheduler.runNow(assistantId(id)));
-  ipc.handle('assistant:runTaskNow', (_event, givenId) => {
+  ipc.handle('assistant:runTaskNow', async (_event, givenId) => {
     const id = threadId(givenId);
+    await threadCreation.awaitReady(id);
     const task = manager.tasks.list().find((thread) => thread.id === id);
     if (!task) throw new Error(`Thread not found: ${id}`);
     return scheduler.runTaskNow(task);

@@ -31,8 +31,8 @@ export function startAssistants(core: Core, utilities: Utilities | undefined): A
   const manager = new AssistantManager({ database, threadManager, configRoot: core.configRoot });
   const broadcastChanged = () => core.broadcast('assistant:changed', manager.listAssistants());
   const authoring = new ChatEngineAssistantAuthoring(core.chatEngine, manager, {
-    broadcast: core.broadcast,
     broadcastChanged,
+    broadcastCheckpoint: (assistantId) => core.broadcast('assistant:checkpointChanged', assistantId),
   });
   core.chatEngine.addUnits({ 'assistant-authoring': authoring });
   const missedRuns = new MissedRunStore(storage);

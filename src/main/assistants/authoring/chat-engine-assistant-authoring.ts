@@ -14,7 +14,6 @@ import type {
   AssistantTurnTools,
   FiledReport,
 } from '../../chat/chat-engine/workflows/assistant-units.ts';
-import type { Core } from '../../core/core.ts';
 import { AssistantRepo } from '../../database/repositories/assistant-repo.ts';
 import type { AssistantManager } from '../assistant-manager.ts';
 import { writeAssistantReport } from '../runs/assistant-report-service.ts';
@@ -35,10 +34,10 @@ const ASSISTANT_AUTHORING_DECISION_LIMIT = 24_000;
 /** `authoring` leads to an assistant's instructions, `update` changes them, and `run` follows them. */
 export type AssistantConversation = 'authoring' | 'update' | 'run';
 
+/** To every window. */
 interface Announcements {
-  broadcast: Core['broadcast'];
-  /** After every change of an assistant. */
   broadcastChanged: () => void;
+  broadcastCheckpoint: (assistantId: string) => void;
 }
 
 /** Makes the turns on an assistant's threads what they are: its interview, or its work. */
@@ -160,7 +159,7 @@ export class ChatEngineAssistantAuthoring extends EngineUnit {
   async saveAssistantCheckpoint(assistantId: string, markdown: string): Promise<{ path: string }> {
     await this.#requireAssistant(assistantId);
     const saved = await this.assistantAuthoringCheckpoints.save(assistantId, markdown);
-    this.#announce.broadcast('assistant:checkpointChanged', assistantId);
+    this.#announce.broadcastCheckpoint(assistantId);
     return saved;
   }
 

@@ -53,10 +53,11 @@ export class AssistantModelFallback {
     }
     if (!thread?.settings || thread.archived || thread.sessionId !== sessionId || !failedJustNow(thread)) return false;
     if (state.assistantFallbackResumes.has(key)) return true;
+    const resume = Symbol(threadId);
     const agents = this.#assistantAgentsResolver(thread);
     const next = agents && nextAssistantModel(thread.settings, agents);
     if (!next) return false;
-    state.assistantFallbackResumes.add(key);
+    state.assistantFallbackResumes.set(key, resume);
     try {
       await threadManager.updateSettings(projectId, threadId, settingsWithAssistantModel(thread.settings, next));
     } catch (error) {
@@ -68,13 +69,14 @@ export class AssistantModelFallback {
       ...namesOf(thread, next),
       issueKind: issue.kind,
     });
-    void this.#resume(thread, record, next, issue).catch((error: unknown) =>
+    void this.#resume(resume, thread, record, next, issue).catch((error: unknown) =>
       log.error('Assistant model fallback recovery failed:', error),
     );
     return true;
   }
 
   async #resume(
+    resume: symbol,
     thread: Thread,
     record: SessionRecord,
     model: AssistantModelSelection,
@@ -83,6 +85,7 @@ export class AssistantModelFallback {
     const { units, state, log } = this.#host;
     const { projectId, id: threadId } = thread;
     const { sessionId } = record;
+    const key = `${projectId}:${threadId}`;
     try {
       await this.#failedTurnEnded(record, issue);
       const outcome = await units['thread-lifecycle'].resumeAssistantFallback({ projectId, threadId, sessionId });
@@ -94,8 +97,10 @@ export class AssistantModelFallback {
       log.error('Assistant model fallback could not resume the task:', namesOf(thread, model));
     } catch (error) {
       log.error('Assistant model fallback resume failed:', error);
+      // Its turn had begun, so the engine has handled its failure like any other.
+      if (state.assistantFallbackResumes.get(key) !== resume) return;
     } finally {
-      state.assistantFallbackResumes.delete(`${projectId}:${threadId}`);
+      if (state.assistantFallbackResumes.get(key) === resume) state.assistantFallbackResumes.delete(key);
     }
     await this.#goOnWithoutIt(thread, sessionId, issue);
   }

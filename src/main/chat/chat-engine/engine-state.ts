@@ -88,8 +88,8 @@ export interface EngineState extends EngineServices {
   agentCreatedFiles: Map<string, Set<string>>;
   /** By Assignment: the turns in a row that its coordinator ended without progress. */
   assignmentContinuationStalls: Map<string, number>;
-  /** `projectId:threadId` of threads that move on to another model. */
-  assistantFallbackResumes: Set<string>;
+  /** By `projectId:threadId`: tasks that move on to another model, until that has its turn. */
+  assistantFallbackResumes: Map<string, symbol>;
   capacityContinues: Map<string, { attempts: number; owed?: string }>;
   /** What their parent last said of them. */
   childSessionCards: Map<string, SubagentPart>;
@@ -203,7 +203,7 @@ export function createEngineState(services: EngineServices): EngineState {
     activeCompactions: new Set(),
     agentCreatedFiles: new Map(),
     assignmentContinuationStalls: new Map(),
-    assistantFallbackResumes: new Set(),
+    assistantFallbackResumes: new Map(),
     capacityContinues: new Map(),
     childSessionCards: new Map(),
     childSessionOwners: new Map(),

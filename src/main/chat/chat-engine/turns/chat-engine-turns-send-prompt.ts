@@ -281,6 +281,7 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
     host.sessionStatuses.set(sessionId, { state: 'idle' });
     host.handledIdleSessions.delete(sessionId);
     state.userAbortedSessions.delete(sessionId);
+    state.assistantFallbackResumes.delete(`${projectId}:${threadId}`);
     const outbound = state.outboundMessageIdsBySession.get(sessionId) ?? new Set();
     state.outboundMessageIdsBySession.set(sessionId, outbound.add(message.id));
     state.sessionModelIds.set(sessionId, {
