@@ -14,6 +14,7 @@ import type { ThreadSettings } from '../../../lib/types/thread.ts';
 import { validateBoundedString, validateEntityId } from '../../../lib/validation.ts';
 import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
 import { composeBrainstormSystemPrompt } from '../../chat/chat-engine/prompts/system-prompt.ts';
+import { AppClosingError } from '../../chat/chat-engine/turns/completion-waiters.ts';
 import { validateThreadSettings } from '../../ipc/validation/thread-input.ts';
 import { markThreadEngineeringEngaged } from '../documents/engineering-mark.ts';
 import { generateDocument } from '../generation/generate-document.ts';
@@ -179,8 +180,8 @@ export class AssignmentDrafting {
       return await this.persist(request, content, authorOf('Sr. Engineer', settings), false);
     } catch (error) {
       const { engineeringLifecycle: lifecycle } = this.#host;
-      if (this.#runs.revision(request) === revision && lifecycle.get(projectId, threadId))
-        lifecycle.fail(projectId, threadId, errorText(error));
+      const isFailure = !(error instanceof AppClosingError) && this.#runs.revision(request) === revision;
+      if (isFailure && lifecycle.get(projectId, threadId)) lifecycle.fail(projectId, threadId, errorText(error));
       throw error;
     }
   }

@@ -90,8 +90,8 @@ test('what waits for a busy coordinator is delivered one a turn, and survives th
   await handoffs.enqueue(next('m7'));
   driver.play(() => {});
   const delivered = driver.prompts.length;
-  void Promise.all([handoffs.drain(...HERE), handoffs.drain(...HERE)]);
-  await soon(() => expect(driver.prompts).toHaveLength(delivered + 1));
+  expect(await Promise.all([handoffs.drain(...HERE), handoffs.drain(...HERE)])).toEqual([true, true]);
+  expect(driver.prompts).toHaveLength(delivered + 1);
 
   const path = `coordinator-handoffs/${TEST_PROJECT}/${COORDINATOR}.json`;
   const damaged = { schemaVersion: 1, projectId: TEST_PROJECT, threadId: COORDINATOR };

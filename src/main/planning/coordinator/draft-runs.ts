@@ -107,8 +107,10 @@ export class AssignmentDraftRuns {
       throw error;
     } finally {
       if (run.session === session) delete run.session;
-      if (keep) run.preserved = session;
-      else await session.dispose();
+      if (keep) {
+        run.preserved = session;
+        await session.recordUsage();
+      } else await session.dispose();
     }
   }
 

@@ -137,19 +137,24 @@ export class GenerationSession {
     });
   }
 
-  /** Accounts for what the session spent and removes it. Never rejects. */
+  /** Accounts for what the session has spent so far. Never rejects, and counts nothing twice. */
+  recordUsage(): Promise<void> {
+    return this.#host.units['messages-write'].recordEphemeralSessionUsage({
+      projectId: this.projectId,
+      threadId: this.threadId,
+      sessionId: this.sessionId,
+      projectPath: this.#projectPath,
+      driver: this.#driver,
+      ...(this.#isolated && { isolated: this.#isolated }),
+    });
+  }
+
+  /** Accounts for the session and removes it. Never rejects. */
   async dispose(): Promise<void> {
-    const { sessionId, projectId, threadId } = this;
+    const { sessionId } = this;
     const [host, driver, projectPath, isolated] = [this.#host, this.#driver, this.#projectPath, this.#isolated];
     clearCompletionWaiter(host, sessionId);
-    await host.units['messages-write'].recordEphemeralSessionUsage({
-      projectId,
-      threadId,
-      sessionId,
-      projectPath,
-      driver,
-      ...(isolated && { isolated }),
-    });
+    await this.recordUsage();
     host.units.questions.clearPendingQuestionsForSession(sessionId);
     host.units.permissions.clearPendingPermissionsForSession(sessionId);
     host.units['turns-sessions'].retireSessionState(sessionId);
