@@ -1,6 +1,7 @@
 import type { AccountUsageQuery, AccountUsageTelemetry } from '../types/providers/account-usage.ts';
 import type { PermissionRequest } from '../types/agent-event.ts';
 import type { AgentMessage, UserPresentation } from '../types/agent-message.ts';
+import type { DelegatedAttention } from '../types/delegated-attention.ts';
 import type { DirectReply } from '../types/direct-reply.ts';
 import type { HarnessRestartResult, ModelContext, PromptAttachment, ScopedHarnessCommand } from '../types/driver.ts';
 import type {
@@ -70,7 +71,8 @@ export const invokeAgentContract = {
       ) => ModelContext | null
     >(),
   'agent:loadMessages': channel<(projectId: string, threadId: string, limit?: number) => AgentMessage[]>(),
-  'agent:listDelegatedAttention': channel<(projectId: string, threadId: string) => unknown[]>(),
+  /** What threads wait for that this conversation set to work. */
+  'agent:listDelegatedAttention': channel<(projectId: string, threadId: string) => DelegatedAttention[]>(),
   'agent:generateAssignmentDraft':
     channel<
       (

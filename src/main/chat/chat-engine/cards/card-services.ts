@@ -22,8 +22,6 @@ export interface CardServices {
   autoAnswerRecorder?: (report: AutoAnswerReport) => void | Promise<void>;
   /** Lets the conversation that started a thread learn that a card waits there. */
   notifyDelegatedQuestion?: (card: PendingQuestion) => void;
-  /** The cards of threads that a conversation started. */
-  listDelegatedAttention?: (projectId: string, threadId: string) => Promise<unknown[]>;
   /** Whether a run that works towards a goal by itself decides for the user. */
   achievementOwnsDecisions?: (thread: Thread) => boolean | Promise<boolean>;
   /** The app's own tools, which ask for what they need themselves. */

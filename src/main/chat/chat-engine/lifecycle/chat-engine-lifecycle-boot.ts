@@ -15,6 +15,7 @@ import { optional, threadIds } from '../../../ipc/validation/fields.ts';
 import { validatePromptAttachments } from '../../../ipc/validation/prompt-attachments.ts';
 import { validatePromptReferences, validateUserMessagePresentation } from '../../../ipc/validation/prompt-input.ts';
 import { validateThreadSettings } from '../../../ipc/validation/thread-input.ts';
+import { listDelegatedAttention } from '../../delegated-attention-service.ts';
 import { presentableMessages } from '../messages/chat-engine-message-merge.ts';
 import type { DeleteMode } from '../threads/chat-engine-threads-delete.ts';
 import { sendContinuation } from '../turns/continuation-turn.ts';
@@ -278,7 +279,7 @@ export class ChatEngineLifecycleBoot extends EngineUnit {
     );
     ipc.handle('agent:listDelegatedAttention', async (_event, ...ids) => {
       try {
-        return (await host.state.listDelegatedAttention?.(...threadIds(...ids))) ?? [];
+        return await listDelegatedAttention(host, ...threadIds(...ids));
       } catch (error) {
         host.log.dev('Delegated attention read failed:', error);
         return [];
