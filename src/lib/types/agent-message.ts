@@ -30,6 +30,9 @@ export interface MessageAuthor {
   iconType?: string;
   customSvg?: string;
   color?: string;
+  /** The thread it spoke from, when that is another one. */
+  projectId?: string;
+  threadId?: string;
 }
 
 /** A text selection the user attached to a prompt. */

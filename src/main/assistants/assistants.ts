@@ -3,6 +3,8 @@ import type { Core } from '../core/core.ts';
 import { serveAssistants } from './assistant-channels.ts';
 import { AssistantManager } from './assistant-manager.ts';
 import { ChatEngineAssistantAuthoring } from './authoring/chat-engine-assistant-authoring.ts';
+import type { OrvoDelegations } from './delegations/orvo-delegations.ts';
+import { startDelegations } from './delegations/start-delegations.ts';
 import { RunLists } from './run-lists.ts';
 import { createAssistantRunThread } from './runs/run-thread.ts';
 import { AssistantSchedulerService } from './scheduler/assistant-scheduler-service.ts';
@@ -18,6 +20,8 @@ export interface Assistants {
   readonly manager: AssistantManager;
   /** The engine's unit `assistant-authoring`. */
   readonly authoring: ChatEngineAssistantAuthoring;
+  /** Work that an Orvo conversation handed on, and that answers there. */
+  readonly delegations: OrvoDelegations;
   readonly scheduler: AssistantSchedulerService;
   readonly ledger: BackgroundRunLedger;
   readonly runLists: RunLists;
@@ -61,6 +65,7 @@ export function startAssistants(core: Core, utilities: Utilities | undefined): A
     utilities,
     manager,
     authoring,
+    delegations: startDelegations(core.chatEngine, threadBroadcast, manager),
     scheduler,
     ledger,
     runLists,

@@ -257,7 +257,7 @@ export function mapUserMessageRows(rows: readonly Row[], report: DamagedRowRepor
 export function parseMessageAuthor(stored: string): MessageAuthor | undefined {
   const author = tryParse(stored);
   if (!isRecord(author)) return undefined;
-  const { assistantId, name, icon, iconType, customSvg, color } = author;
+  const { assistantId, name, icon, iconType, customSvg, color, projectId, threadId } = author;
   if (!isText(assistantId) || !isText(name) || !assistantId || !name) return undefined;
   return {
     assistantId,
@@ -266,6 +266,8 @@ export function parseMessageAuthor(stored: string): MessageAuthor | undefined {
     ...(isText(iconType) && { iconType }),
     ...(isText(customSvg) && { customSvg }),
     ...(isText(color) && { color }),
+    ...(isText(projectId) && { projectId }),
+    ...(isText(threadId) && { threadId }),
   };
 }
 

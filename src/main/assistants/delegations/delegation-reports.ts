@@ -1,0 +1,108 @@
+import { assistantResultText } from '../../../lib/conversation/assistant-result.ts';
+import { errorText } from '../../../lib/error-text.ts';
+import type { AgentMessage, MessageAuthor } from '../../../lib/types/agent-message.ts';
+import { ASSISTANT_SPACE_ID, type Thread } from '../../../lib/types/thread.ts';
+import type { ThreadStatus } from '../../../lib/workspace/thread-status.ts';
+import { Logger } from '../../base/logger.ts';
+import type { ThreadManager } from '../../engines/thread-manager.ts';
+import type { ThreadBroadcast } from '../../system/thread-broadcast.ts';
+import type { OrvoDelegation } from './orvo-delegations.ts';
+
+interface ReportSources {
+  threadManager: ThreadManager;
+  threadBroadcast: Pick<ThreadBroadcast, 'broadcastThreadUpdate'>;
+  /** The assistant as it is now; undefined when it is gone. */
+  resolveAuthor: (assistantId: string) => MessageAuthor | undefined;
+}
+
+/** What the user reads in an Orvo conversation of the work that was handed on there. */
+export class DelegationReports {
+  readonly #with: ReportSources;
+
+  constructor(sources: ReportSources) {
+    this.#with = sources;
+  }
+
+  /** The run's answer, or how it ended without one. Never rejects. */
+  async reportOrvoDelegation(delegation: OrvoDelegation, status: ThreadStatus): Promise<void> {
+    const { threadManager } = this.#with;
+    const { orvoThreadId, runThreadId } = delegation;
+    if (!orvoThreadId) return;
+    try {
+      await threadManager
+        .deleteAppMessages(ASSISTANT_SPACE_ID, orvoThreadId, [statusLineId(runThreadId)])
+        .catch(() => undefined);
+      await this.#write(delegation, orvoThreadId, reportId(runThreadId), await this.#textOf(delegation, status));
+      const unread = await threadManager.markUnread(ASSISTANT_SPACE_ID, orvoThreadId);
+      if (unread) this.#with.threadBroadcast.broadcastThreadUpdate(unread);
+    } catch (error) {
+      Logger.error('Orvo delegation report failed', { runThreadId, error: errorText(error) });
+    }
+  }
+
+  /** One line while the run goes on; the next one and the answer take its place. Never rejects. */
+  async reportOrvoDelegationStatus(delegation: OrvoDelegation, line: string): Promise<void> {
+    const { orvoThreadId, runThreadId } = delegation;
+    if (!orvoThreadId) return;
+    try {
+      await this.#write(delegation, orvoThreadId, statusLineId(runThreadId), withLink(line, runThreadId));
+    } catch (error) {
+      Logger.dev('Orvo delegation status skipped', { runThreadId, error: errorText(error) });
+    }
+  }
+
+  async #textOf(delegation: OrvoDelegation, status: ThreadStatus): Promise<string> {
+    const { threadManager } = this.#with;
+    const { assistantName, runThreadId } = delegation;
+    const said = lastAssistantText(await threadManager.loadMessages(ASSISTANT_SPACE_ID, runThreadId));
+    const text = (said && assistantResultText(said)) || delegationOutcomeText(delegation, status);
+    if (status !== 'failed') return text;
+    const reason = threadManager.findThread(runThreadId)?.lastError?.trim();
+    return withLink(reason ? `${assistantName} could not finish the work: ${reason}` : text, runThreadId);
+  }
+
+  async #write({ author, runThreadId }: OrvoDelegation, threadId: string, id: string, text: string): Promise<void> {
+    const { threadManager, resolveAuthor } = this.#with;
+    const now = Date.now();
+    const line: AgentMessage = {
+      id,
+      role: 'assistant',
+      origin: 'assistant',
+      visibility: 'conversation',
+      author: {
+        ...(resolveAuthor(author.assistantId) ?? author),
+        projectId: ASSISTANT_SPACE_ID,
+        threadId: runThreadId,
+      },
+      parts: [{ id: `${id}-text`, messageID: id, type: 'text', text }],
+      createdAt: now,
+      completedAt: now,
+    };
+    await threadManager.upsertMessages(ASSISTANT_SPACE_ID, threadId, [line]);
+  }
+}
+
+/** The newest answer that the user can see. */
+export function lastAssistantText(messages: readonly AgentMessage[]): string | null {
+  const texts = messages
+    .filter(({ role, visibility = 'conversation' }) => role === 'assistant' && visibility === 'conversation')
+    .map(({ parts }) =>
+      parts
+        .flatMap((part) => (part.type === 'text' ? [part.text] : []))
+        .join('\n')
+        .trim(),
+    );
+  return texts.findLast(Boolean) ?? null;
+}
+
+export function delegationOutcomeText({ assistantName }: OrvoDelegation, status: ThreadStatus): string {
+  if (status === 'completed') return `${assistantName} finished without writing an answer.`;
+  if (status === 'failed') return `${assistantName} could not finish the work. Its thread has the details.`;
+  return `${assistantName} stopped before finishing (${status}).`;
+}
+
+const reportId = (runThreadId: string): string => `orvo-delegation-${runThreadId}`;
+const statusLineId = (runThreadId: string): string => `${reportId(runThreadId)}-status`;
+
+/** Pages draw the mark as a link to the thread. */
+const withLink = (text: string, threadId: Thread['id']): string => `${text}\n\n@thread:${threadId}`;
