@@ -20,6 +20,7 @@ import type {
   PopupWindowAction,
 } from '../types/browser/browser-windows.ts';
 import type { BrowserDownload, BrowserSitePermissions } from '../types/browser/browser-chrome.ts';
+import type { FollowUpNotice } from '../types/follow-up.ts';
 import type { HarnessDetectionRow } from '../types/harness.ts';
 import type {
   NotificationClick,
@@ -115,7 +116,7 @@ export const appEvents = {
   'display:available': channel(),
   'display:frame': channel(),
   'display:captureState': channel(),
-  'followUps:changed': channel<(notices: unknown[]) => void>(),
+  'followUps:changed': channel<(notices: FollowUpNotice[]) => void>(),
   'note:changed': channel<(projectId: string, subject: string, present: boolean) => void>(),
   /** In front of the user the page also plays the sound; otherwise `notification:playSound` asks for it. */
   'notification:show': channel<(notification: NotificationPayload, focused: boolean) => void>(),

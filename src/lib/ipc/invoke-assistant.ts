@@ -9,6 +9,7 @@ import type {
   MissedRun,
   SkippedAssistantRun,
 } from '../types/assistant.ts';
+import type { FollowUpAction, FollowUpNotice } from '../types/follow-up.ts';
 import type { Thread } from '../types/thread.ts';
 import type { CustomIconImage } from '../workspace/custom-icon.ts';
 import { channel } from './channel.ts';
@@ -71,6 +72,7 @@ export const invokeAssistantContract = {
   'assistant:listAutoAnswers': channel(),
   'assistant:dismissAutoAnswer': channel(),
   'assistant:dismissAllAutoAnswers': channel(),
-  'followUps:list': channel<() => unknown>(),
-  'followUps:update': channel<(id: string, action: 'pause' | 'resume' | 'cancel') => void>(),
+  /** The times at which threads go on by themselves, the next one first. */
+  'followUps:list': channel<() => FollowUpNotice[]>(),
+  'followUps:update': channel<(id: string, action: FollowUpAction) => void>(),
 };

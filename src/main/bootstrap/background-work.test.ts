@@ -29,7 +29,7 @@ async function database(threads: Record<string, string | number>[] = []) {
   return opened;
 }
 
-const inMs = (ms: number) => ({ nextDueAt: () => Date.now() + ms });
+const inMs = (ms: number) => ({ nextDueAt: () => Date.now() + ms, cancelThread: async () => {} });
 const assistant = (ms: number, missed: unknown[] = [], armed = false) => ({
   ...inMs(ms),
   listMissedRuns: () => missed,

@@ -32,6 +32,7 @@ export async function installFeatures(core: Core, install: Install): Promise<voi
   await install('storage manager', import('../storage-manager/install.ts'), (it) => it.installStorageManager(core));
   const memory = await install('memory', import('../memory/install.ts'), (it) => it.installMemory(core, utilities));
   await install('diagnostics', import('../diagnostics/install.ts'), (it) => it.installDiagnostics(core, memory?.usage));
+  await install('follow-ups', import('../follow-ups/install.ts'), (it) => it.installFollowUps(core, utilities));
   await install('assistants', import('../assistants/install.ts'), (it) => it.installAssistants(core, utilities));
   await install('planning', import('../planning/install.ts'), (it) =>
     it.installPlanning(core, utilities, memory?.memory, notifications),

@@ -353,6 +353,7 @@ export function createServices({
     threadBroadcast,
     threadCreation,
     threadDeletion,
+    cancelThreadFollowUps: (threadId) => void state.followUpService?.cancelThread(threadId),
     threadBranches: new ThreadBranchSettler({
       log: Logger,
       getCurrentBranch: (folder) => repositoryService.getCurrentBranch(folder),

@@ -11,6 +11,6 @@ export interface WorkSchedulers {
     catchUp(): Promise<void>;
   } | null;
   heartbeatScheduler: { hasHeartbeatOnTheClock(): boolean } | null;
-  followUpService: { nextDueAt(): number | null } | null;
+  followUpService: { nextDueAt(): number | null; cancelThread(threadId: string): Promise<void> } | null;
   handoffBus: { hasPendingHandoff(): boolean } | null;
 }

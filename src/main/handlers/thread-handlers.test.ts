@@ -62,6 +62,7 @@ async function app() {
     repositoryService,
     log,
     threadDeletion: new ThreadDeletionCoordinator(log),
+    cancelThreadFollowUps: () => {},
     threadBranches: new ThreadBranchSettler({
       ...repositoryService,
       setBranch: (...args) => threadManager.setBranch(...args),

@@ -63,7 +63,8 @@ interface ThreadHandlerContext extends ThreadReadContext {
     project: Project | undefined,
     thread: { projectId: string; threadId: string; assistantId?: string },
   ) => string;
-  cancelThreadFollowUps?: (threadId: string) => void;
+  /** Nothing wakes a thread while it is being deleted. */
+  cancelThreadFollowUps: (threadId: string) => void;
   /** Without it every search goes by words alone. */
   threadSearch?: ThreadIntentSearch;
   /** The specification a thread has under review. */
@@ -94,7 +95,7 @@ function registerLifeHandlers(context: ThreadHandlerContext): void {
   // Answers before the work starts; windows hear how it went.
   ipc.handle('thread:delete', (_event, ...args) => {
     const [projectId, threadId] = threadIds(...args);
-    cancelThreadFollowUps?.(threadId);
+    cancelThreadFollowUps(threadId);
     threadDeletion.begin(
       projectId,
       threadId,

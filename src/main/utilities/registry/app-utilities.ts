@@ -4,6 +4,7 @@ import {
   APP_ARTIFACT_UTILITY_ID,
   APP_BROWSER_UTILITY_ID,
   APP_CITE_UTILITY_ID,
+  APP_FOLLOW_UP_UTILITY_ID,
   APP_IMAGE_DESCRIPTOR_UTILITY_ID,
   APP_SCOPE_UTILITY_ID,
 } from '../../../lib/app-utility-ids.ts';
@@ -23,6 +24,11 @@ import {
   CITE_CAPABILITY_NAME,
   CITE_CAPABILITY_SUMMARY,
 } from '../../../lib/capability-docs/cite-report.ts';
+import {
+  FOLLOW_UP_CAPABILITY_DOCS,
+  FOLLOW_UP_CAPABILITY_NAME,
+  FOLLOW_UP_CAPABILITY_SUMMARY,
+} from '../../../lib/capability-docs/follow-up.ts';
 import {
   SCOPE_CAPABILITY_DOCS,
   SCOPE_CAPABILITY_NAME,
@@ -55,6 +61,11 @@ export function appUtilities(): AppUtilities {
     ),
     [APP_BROWSER_UTILITY_ID]: skill(BROWSER_CAPABILITY_NAME, BROWSER_CAPABILITY_SUMMARY, BROWSER_CAPABILITY_DOCS),
     [APP_CITE_UTILITY_ID]: skill(CITE_CAPABILITY_NAME, CITE_CAPABILITY_SUMMARY, CITE_CAPABILITY_DOCS),
+    [APP_FOLLOW_UP_UTILITY_ID]: skill(
+      FOLLOW_UP_CAPABILITY_NAME,
+      FOLLOW_UP_CAPABILITY_SUMMARY,
+      FOLLOW_UP_CAPABILITY_DOCS,
+    ),
     [APP_IMAGE_DESCRIPTOR_UTILITY_ID]: {
       kind: 'image_descriptor',
       name: 'Image descriptor',

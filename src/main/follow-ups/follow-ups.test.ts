@@ -1,0 +1,145 @@
+import { mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { Thread } from '../../lib/types/thread.ts';
+import type { UnknownRecord } from '../../lib/validation.ts';
+import { StorageEngine } from '../storage/storage-engine.ts';
+import { createFollowUpExecutor } from './follow-up-executor.ts';
+import { FollowUpService } from './follow-up-service.ts';
+import { FollowUpStore } from './follow-up-store.ts';
+
+const MINUTE = 60_000;
+const DAY = 24 * 60 * MINUTE;
+const FILE = 'scheduler/follow-ups.json';
+const SILENT = { dev: () => {}, info: () => {}, error: () => {} };
+const INPUT = { minutesFromNow: 540, note: 'The desk reopens', prompt: 'Ask for case 12' };
+
+let root: string;
+let threads: Record<string, Pick<Thread, 'projectId' | 'status' | 'settings'>>;
+let sent: string[];
+const running: FollowUpService[] = [];
+
+beforeEach(async () => {
+  root = await mkdtemp(join(tmpdir(), 'follow-ups-'));
+  threads = Object.fromEntries(['t', 'u'].map((id) => [id, { projectId: 'p', status: 'completed', settings: {} }]));
+  sent = [];
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
+});
+afterEach(async () => {
+  vi.useRealTimers();
+  for (const service of running.splice(0)) await service.stop();
+  await rm(root, { recursive: true, force: true });
+});
+
+function instance(name: string, isOwner: () => boolean = () => true) {
+  const service = new FollowUpService({
+    store: new FollowUpStore(new StorageEngine({ root, log: SILENT }), SILENT),
+    isOwner,
+    findThread: (id) => threads[id],
+    sendPrompt: async (_projectId, threadId, _settings, text) => void sent.push(`${name} ${threadId} ${text}`),
+    log: SILENT,
+  });
+  running.push(service);
+  const executor = createFollowUpExecutor(service);
+  /** As the agent of a thread. */
+  const call = (operation: string, input: UnknownRecord = {}, threadId = 't') =>
+    Reflect.apply(executor.invoke, executor, [{ request: { projectId: 'p', threadId } }, {}, operation, input]);
+  return { service, call };
+}
+
+/** Lets the clock run, and then the files have as long as they need. */
+async function pass(ms: number, outcome: () => void): Promise<void> {
+  vi.advanceTimersByTime(ms);
+  await vi.waitFor(outcome, { timeout: 5_000, interval: 5 });
+}
+
+test('an agent arms, lists and cancels wakes of its own thread, within bounds', async () => {
+  const { service, call } = instance('one');
+  const now = Date.now();
+  const refused: [UnknownRecord, string][] = [
+    [{ at: now + DAY }, 'Pass either minutesFromNow or at, and not both'],
+    [{ minutesFromNow: undefined }, 'Pass either minutesFromNow or at'],
+    [{ minutesFromNow: 0 }, 'minutesFromNow must be a positive number of minutes'],
+    [{ minutesFromNow: 0.5 }, 'must be at least a minute from now'],
+    [{ minutesFromNow: 30 * 24 * 60 + 1 }, 'more than 30 days ahead'],
+    [{ minutesFromNow: undefined, at: now + 30 * DAY + 1 }, 'more than 30 days ahead'],
+    [{ minutesFromNow: undefined, at: now - DAY }, 'must be at least a minute from now'],
+    [{ note: ` ${'n'.repeat(161)} ` }, 'note must be at most 160 characters (it is 161)'],
+    [{ prompt: '  ' }, 'prompt cannot be empty'],
+  ];
+  for (const [change, reason] of refused)
+    await expect(call('schedule_followup', { ...INPUT, ...change })).rejects.toThrow(reason);
+  await expect(call('schedule_followup', INPUT, 'gone')).rejects.toThrow('That thread no longer exists');
+
+  const { scheduled, message } = (await call('schedule_followup', INPUT)) as UnknownRecord;
+  expect(scheduled).toEqual({ id: expect.any(String), dueAt: now + 540 * MINUTE, note: INPUT.note });
+  expect(message).toMatch(/^This thread will be woken \w{3}, \w{3} \d/);
+  const { id } = scheduled as { id: string };
+  expect(await call('list_followups')).toEqual({ followUps: [scheduled] });
+  expect(await call('list_followups', {}, 'u')).toEqual({ followUps: [] });
+  await expect(call('cancel_followup', { id }, 'u')).rejects.toThrow('No follow-up with that id is armed');
+  expect(await call('cancel_followup', { id })).toEqual({ cancelled: id });
+  expect(service.list()).toEqual([]);
+});
+
+test('a wake comes once, whichever instance armed it and however many take themselves for the owner', async () => {
+  let secondOwns = false;
+  const first = instance('first');
+  const second = instance('second', () => secondOwns);
+  await second.call('schedule_followup', { ...INPUT, minutesFromNow: 2 });
+  await pass(3 * MINUTE, () => expect(sent).toEqual([]));
+  await first.service.refresh();
+  await pass(0, () => expect(sent).toEqual(['first t Scheduled follow-up: The desk reopens\n\nAsk for case 12']));
+
+  for (let number = 0; number < 5; number += 1)
+    await first.call('schedule_followup', { ...INPUT, minutesFromNow: 2, note: `${number}` });
+  secondOwns = true;
+  await second.service.refresh();
+  await pass(2 * MINUTE, () => expect(sent).toHaveLength(6));
+  await pass(2 * MINUTE, () => expect([first, second].map(({ service }) => service.list())).toEqual([[], []]));
+  expect(sent.slice(1).map((text) => /: (\d)/.exec(text)?.[1])).toEqual(['0', '1', '2', '3', '4']);
+});
+
+test('a wake waits for the turn that runs, for a user who holds it back, and for nobody else', async () => {
+  const { service, call } = instance('one');
+  for (const threadId of ['t', 'u']) await call('schedule_followup', { ...INPUT, minutesFromNow: 1 }, threadId);
+  const [busy, held] = ['t', 'u'].map((threadId) => service.listForThread(threadId)[0]?.id ?? '');
+  const deferrals = () => service.listForThread('t').map(({ deferred }) => deferred);
+  threads['t'] = { projectId: 'p', status: 'executing', settings: {} };
+  expect(await service.update(held ?? '', 'pause')).toBe(true);
+  await pass(2 * MINUTE, () => expect(deferrals()).toEqual([1]));
+  expect(service.nextDueAt()).toBe(service.listForThread('t')[0]?.dueAt);
+  expect(sent).toEqual([]);
+  await service.update(held ?? '', 'resume');
+  await pass(0, () => expect(sent).toHaveLength(1));
+  for (let deferred = 2; deferred <= 12; deferred += 1)
+    await pass(5 * MINUTE, () => expect(deferrals()).toEqual([deferred]));
+  await pass(5 * MINUTE, () => expect(deferrals()).toEqual([]));
+  expect(await service.update(busy ?? '', 'cancel')).toBe(false);
+
+  for (const threadId of ['t', 'u']) await call('schedule_followup', { ...INPUT, minutesFromNow: 1 }, threadId);
+  delete threads['t'];
+  await service.cancelThread('u');
+  expect(service.list()).toMatchObject([{ threadId: 't' }]);
+  await pass(2 * MINUTE, () => expect(service.list()).toEqual([]));
+  expect(sent).toHaveLength(1);
+});
+
+test('wakes outlive the app, and a damaged file is kept aside', async () => {
+  const before = instance('before', () => false);
+  await before.call('schedule_followup', INPUT);
+  await before.service.stop();
+  const stored = JSON.parse(await readFile(join(root, FILE), 'utf8')) as { followUps: unknown[] };
+  await writeFile(join(root, FILE), JSON.stringify({ followUps: [{ id: 'half' }, ...stored.followUps] }));
+  vi.setSystemTime(Date.now() + DAY);
+  const after = instance('after');
+  await after.service.refresh();
+  await pass(0, () => expect(sent).toEqual([expect.stringContaining('after t Scheduled follow-up')]));
+
+  await writeFile(join(root, FILE), '{"followUps": [');
+  await after.service.refresh();
+  await after.call('schedule_followup', INPUT);
+  expect(after.service.list()).toHaveLength(1);
+  expect(await readdir(join(root, 'scheduler'))).toContainEqual(expect.stringMatching(/^follow-ups\.json\.damaged-/));
+});
