@@ -2,6 +2,7 @@ import type { Utilities } from '../agent-tools/install.ts';
 import type { Core } from '../core/core.ts';
 import { serveAssistants } from './assistant-channels.ts';
 import { AssistantManager } from './assistant-manager.ts';
+import { startAutoAnswers } from './auto-answers/start-auto-answers.ts';
 import { ChatEngineAssistantAuthoring } from './authoring/chat-engine-assistant-authoring.ts';
 import type { OrvoDelegations } from './delegations/orvo-delegations.ts';
 import { startDelegations } from './delegations/start-delegations.ts';
@@ -72,6 +73,7 @@ export function startAssistants(core: Core, utilities: Utilities | undefined): A
     broadcastChanged,
   };
   serveAssistants(assistants);
+  startAutoAnswers(assistants);
 
   threadBroadcast.subscribeThreadCorpus({
     updated: ({ id, status }) => scheduler.settleRun(id, status),

@@ -1,8 +1,9 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { ASSISTANT_AUTHORING_CHECKPOINT_LIMIT } from '../../../lib/assistants/contract.ts';
 import type { Thread } from '../../../lib/types/thread.ts';
+import { ScriptedDriver } from '../../chat/chat-engine/scripted-driver.ts';
 import type { UtilityTurnState } from '../../utilities/utility-orchestration-service/turn-state.ts';
 import { assistantReportFileName } from '../runs/assistant-report-service.ts';
 import { type TestAssistants, testAssistants } from '../test-assistants.ts';
@@ -127,4 +128,15 @@ test('a run files the report that it declared, once, and never over an earlier o
   expect(assistantReportFileName(new Date(2026, 1, 3, 8, 5, 9).getTime(), 'abcdef12')).toBe(
     '2026-02-03-080509-abcdef.md',
   );
+});
+
+test('an assistant that works on a Vantle takes its instructions along', async () => {
+  await using it = await testAssistants([new ScriptedDriver()]);
+  const { engine } = it.chat;
+  const send = vi.fn(async (..._args: unknown[]) => ({ id: 'm', role: 'user', createdAt: 0, parts: [] }));
+  Object.assign(engine.state, { vantleChat: { remote: () => true, send } });
+  const settings = { harnessId: 'pi', providerId: 'test', modelId: 'model', vantleId: 'attic' };
+  const run = await it.addTask(it.addAssistant(), settings);
+  await engine.sendPrompt(run.projectId, run.id, settings, 'Go');
+  expect(send.mock.calls[0]?.[5]).toMatch(/^You are Kim[^]+Count the letters\.[^]+This thread runs/);
 });

@@ -55,7 +55,7 @@ export async function sendVantleTurn(
   await host.threadManager.updateSettings(projectId, threadId, settings);
   const sessionId = await host.ensureSession(projectId, threadId);
   host.registerSession(sessionId, projectId, threadId, vantlePath, permissionLevel, harnessId);
-  const context = await remoteContext(host, request);
+  const context = await remoteContext(host, request, before);
   const startTitle = await titleByFirstMessage(host, request, before);
   const thread = (await host.threadManager.getThread(projectId, threadId)) ?? before;
   const message = await service.send(thread, settings, text, [...attachments], userMessageId, context);
@@ -67,9 +67,15 @@ export async function sendVantleTurn(
 async function remoteContext(
   host: ChatEngine,
   { projectId, threadId, promptContext, promptReferences, projectReferences }: DispatchRequest,
+  thread: Thread,
 ): Promise<string> {
-  const origin = await host.threadManager.readForkOrigin(projectId, threadId);
+  const [origin, assistant] = await Promise.all([
+    host.threadManager.readForkOrigin(projectId, threadId),
+    thread.assistantId ? host.units['assistant-authoring']?.assistantTurnPrompt(thread) : undefined,
+  ]);
   return [
+    assistant?.assistantInstruction,
+    assistant?.hiddenContext,
     origin && firstTurnForkNotice(host, threadId, origin),
     promptContext && validateBoundedString(promptContext, 'Prompt context', 1, 100_000),
     ...promptReferences.map(
