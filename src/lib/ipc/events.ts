@@ -3,7 +3,7 @@ import type { AppConfig } from '../types/app-config.ts';
 import type { AppControlRequest } from '../types/tools/app-control.ts';
 import type { ArchiveKind } from '../types/archive.ts';
 import type { Assistant, BackgroundRun, MissedRun, SkippedAssistantRun } from '../types/assistant.ts';
-import type { AutoAnswerReport } from '../types/auto-answer.ts';
+import type { AutoAnswer } from '../types/auto-answer.ts';
 import type {
   BrowserBounds,
   BrowserOpenRequest,
@@ -67,7 +67,7 @@ export const appEvents = {
   'assistant:missedRunsChanged': channel<(runs: MissedRun[]) => void>(),
   'assistant:backgroundRunsChanged': channel<(runs: BackgroundRun[]) => void>(),
   'assistant:skippedAssistantRunsChanged': channel<(runs: SkippedAssistantRun[]) => void>(),
-  'assistant:autoAnswersChanged': channel<(reports: AutoAnswerReport[]) => void>(),
+  'assistant:autoAnswersChanged': channel<(answers: AutoAnswer[]) => void>(),
   'assistant:checkpointChanged': channel<(assistantId: string) => void>(),
   'browser:state': channel<(state: BrowserTabState) => void>(),
   'browser:devToolsChanged': channel<(state: { tabId: string; open: boolean }) => void>(),

@@ -9,6 +9,7 @@ import type {
   MissedRun,
   SkippedAssistantRun,
 } from '../types/assistant.ts';
+import type { AutoAnswer } from '../types/auto-answer.ts';
 import type { FollowUpAction, FollowUpNotice } from '../types/follow-up.ts';
 import type { Thread } from '../types/thread.ts';
 import type { CustomIconImage } from '../workspace/custom-icon.ts';
@@ -69,9 +70,11 @@ export const invokeAssistantContract = {
   'assistant:listBackgroundRuns': channel<() => BackgroundRun[]>(),
   'assistant:acknowledgeBackgroundRuns': channel<(runThreadIds: string[]) => void>(),
 
-  'assistant:listAutoAnswers': channel(),
-  'assistant:dismissAutoAnswer': channel(),
-  'assistant:dismissAllAutoAnswers': channel(),
+  /** What was decided in the user's place, the latest first. */
+  'assistant:listAutoAnswers': channel<() => AutoAnswer[]>(),
+  'assistant:dismissAutoAnswer': channel<(id: string) => void>(),
+  /** Answers how many there were. */
+  'assistant:dismissAllAutoAnswers': channel<() => number>(),
   /** The times at which threads go on by themselves, the next one first. */
   'followUps:list': channel<() => FollowUpNotice[]>(),
   'followUps:update': channel<(id: string, action: FollowUpAction) => void>(),

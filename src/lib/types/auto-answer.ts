@@ -1,7 +1,8 @@
 export interface AutoAnswerEntry {
   prompt: string;
   header?: string;
-  options?: string[];
+  /** What was offered. */
+  options: string[];
   /** Null when nothing was chosen. */
   picked: string | null;
 }
@@ -15,4 +16,13 @@ export interface AutoAnswerReport {
   threadId: string;
   entries: AutoAnswerEntry[];
   at?: number;
+}
+
+export interface AutoAnswer extends AutoAnswerReport {
+  at: number;
+  /** The task whose run was asking. */
+  taskId?: string;
+  assistantId?: string;
+  /** The user has seen it. */
+  dismissedAt?: number;
 }

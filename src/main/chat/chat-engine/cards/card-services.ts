@@ -37,11 +37,10 @@ export function autoAnswerEntries(
   answers: readonly (readonly string[])[] = [],
 ): AutoAnswerEntry[] {
   return questions.map(({ prompt, header, options, richOptions }, index) => {
-    const offered = options?.length ? [...options] : richOptions?.map(({ label }) => label);
     return {
       prompt,
       ...(header !== undefined && { header }),
-      ...(offered && { options: offered }),
+      options: options?.length ? [...options] : (richOptions?.map(({ label }) => label) ?? []),
       picked: answers[index]?.find((answer) => answer !== '') ?? null,
     };
   });
