@@ -37,6 +37,7 @@ const FLOORS: Record<string, string[]> = {
     'notifications',
     'opencode-setup',
     'planning',
+    'project-env',
     'provider-settings',
     'search',
     'source-control',

@@ -1,4 +1,6 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
+import { errorText } from '../lib/error-text.ts';
+import { KeychainClosedError } from '../lib/keychain-closed-error.ts';
 import type { BusConnection, SessionBus } from './session-bus.ts';
 
 const KEYRING = {
@@ -40,7 +42,9 @@ export function createKeyring(
   }
 
   function readKey(): Promise<Buffer> {
-    const opening = (key ??= open());
+    const opening = (key ??= open().catch((cause: unknown) => {
+      throw new KeychainClosedError(errorText(cause), { cause });
+    }));
     // Whoever declined may agree the next time.
     opening.catch(() => {
       if (key === opening) key = undefined;

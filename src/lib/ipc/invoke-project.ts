@@ -2,6 +2,17 @@ import type { CustomIconImage } from '../workspace/custom-icon.ts';
 import type { IdeRequest } from '../types/ide.ts';
 import type { CreateProjectInput, OpenedPath, Project, UpdateProjectInput } from '../types/project.ts';
 import type {
+  DescribedEnvEntry,
+  DescribedEnvFile,
+  EnvFilePlace,
+  EnvImportAnswer,
+  EnvLaunchContext,
+  EnvLaunchPreview,
+  EnvTextAnswer,
+  EnvValues,
+  EnvWriteAnswer,
+} from '../types/project-env.ts';
+import type {
   DirectorySize,
   DroppedEntry,
   FileTransferMode,
@@ -63,19 +74,24 @@ export const invokeProjectContract = {
   'project:pendingDeletions': channel<() => string[]>(),
   'project:preflightRepository': channel<(path: string) => RepositoryPreflight>(),
   'project:initializeRepository': channel<(path: string) => RepositoryPreflight>(),
-  'project:listEnv': channel<(projectId: string) => unknown>(),
-  'project:createEnvFile': channel<(projectId: string, file: unknown) => unknown>(),
-  'project:deleteEnvFile': channel<(projectId: string, file: unknown) => unknown>(),
-  'project:setEnvValue': channel<(projectId: string, file: unknown, name: string, value: unknown) => unknown>(),
-  'project:removeEnvEntry': channel<(projectId: string, file: unknown, name: string) => unknown>(),
-  'project:applyEnvText': channel<(projectId: string, file: unknown, text: string, keep?: unknown[]) => unknown>(),
-  'project:readEnvValues': channel<(projectId: string, file: unknown) => unknown>(),
-  'project:writeEnvFile': channel<(projectId: string, file: unknown) => unknown>(),
-  'project:importEnv': channel<(projectId: string, path: string, file: unknown, apply: boolean) => unknown>(),
-  'project:listThreadEnv': channel<(threadId: string) => unknown>(),
-  'project:setThreadEnvValue': channel<(threadId: string, name: string, value: unknown) => unknown>(),
-  'project:removeThreadEnvEntry': channel<(threadId: string, name: string) => unknown>(),
-  'project:previewLaunchEnv': channel(),
+  'project:listEnv': channel<(projectId: string) => DescribedEnvFile[]>(),
+  'project:createEnvFile': channel<(projectId: string, file: EnvFilePlace) => DescribedEnvFile[]>(),
+  'project:deleteEnvFile': channel<(projectId: string, file: EnvFilePlace) => DescribedEnvFile[]>(),
+  'project:setEnvValue':
+    channel<(projectId: string, file: EnvFilePlace, name: string, value: string) => DescribedEnvFile[]>(),
+  'project:removeEnvEntry': channel<(projectId: string, file: EnvFilePlace, name: string) => DescribedEnvFile[]>(),
+  /** The names in `keep` keep their values, whatever the text says of them. */
+  'project:applyEnvText':
+    channel<(projectId: string, file: EnvFilePlace, text: string, keep?: string[]) => EnvTextAnswer>(),
+  'project:readEnvValues': channel<(projectId: string, file: EnvFilePlace) => EnvValues>(),
+  'project:writeEnvFile': channel<(projectId: string, file: EnvFilePlace) => EnvWriteAnswer>(),
+  /** Changes nothing unless `apply` is true. */
+  'project:importEnv':
+    channel<(projectId: string, path: string, file: EnvFilePlace, apply: boolean) => EnvImportAnswer>(),
+  'project:listThreadEnv': channel<(threadId: string) => DescribedEnvEntry[]>(),
+  'project:setThreadEnvValue': channel<(threadId: string, name: string, value: string) => DescribedEnvEntry[]>(),
+  'project:removeThreadEnvEntry': channel<(threadId: string, name: string) => DescribedEnvEntry[]>(),
+  'project:previewLaunchEnv': channel<(context: EnvLaunchContext) => EnvLaunchPreview>(),
   'projectFiles:list':
     channel<(projectId: string, dir: string, scopeBucketId?: string, threadId?: string) => ProjectFileEntry[]>(),
   'projectFiles:ide':

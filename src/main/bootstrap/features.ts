@@ -21,7 +21,10 @@ export async function installFeatures(core: Core, install: Install): Promise<voi
   const github = git && (await install('GitHub', import('../github/install.ts'), (it) => it.installGitHub(core, git)));
   await install('cloud', import('../cloud/install.ts'), (it) => it.installCloud(core));
   await install('OpenCode', import('../opencode-setup/install.ts'), (it) => it.installOpenCodeSetup(core));
-  await install('terminals', import('../terminals/install.ts'), (it) => it.installTerminals(core));
+  const projectEnv = await install('environment secrets', import('../project-env/install.ts'), (it) =>
+    it.installProjectEnv(core, utilities),
+  );
+  await install('terminals', import('../terminals/install.ts'), (it) => it.installTerminals(core, projectEnv));
   const notifications = await install('notifications', import('../notifications/install.ts'), (it) =>
     it.installNotifications(core),
   );

@@ -1,3 +1,4 @@
+import { KeychainClosedError } from '../../lib/keychain-closed-error.ts';
 import { generatedSecretRef } from '../../lib/secret-refs.ts';
 import { assertRecord, isRecord, requireString } from '../../lib/validation.ts';
 import { JsonStore } from '../storage/json-store.ts';
@@ -12,6 +13,7 @@ const STORE_PATH = 'secrets/vault.json';
 export interface SafeStorage {
   /** False without a keychain that works. */
   isAvailable(): Promise<boolean>;
+  /** Rejects, as `decrypt` does, with a `KeychainClosedError` while there is no key. */
   encrypt(text: string): Promise<Uint8Array>;
   /** Rejects bytes of another key. `reencrypt` asks for a fresh encryption, because the key was replaced. */
   decrypt(bytes: Uint8Array): Promise<{ text: string; reencrypt: boolean }>;
@@ -45,8 +47,8 @@ type VaultDocument = Record<string, VaultRecord>;
 export class VaultUnavailableError extends Error {
   override readonly name = 'VaultUnavailableError';
 
-  constructor() {
-    super('Secrets cannot be kept on this device: its keychain is missing or locked.');
+  constructor(cause?: unknown) {
+    super('Secrets cannot be kept on this device: its keychain is missing or locked.', { cause });
   }
 }
 
@@ -130,6 +132,8 @@ export class SecretsService {
     const { text, reencrypt } = await this.#safeStorage
       .decrypt(Buffer.from(record.value, 'base64'))
       .catch((cause: unknown) => {
+        // Nothing is wrong with the record.
+        if (cause instanceof KeychainClosedError) throw new VaultUnavailableError(cause);
         const error = new VaultCiphertextUnreadableError(describeUnreadableRecord(ref, record.writer, this.#writer), {
           cause,
         });
@@ -176,7 +180,10 @@ export class SecretsService {
   }
 
   async #encrypt(text: string): Promise<string> {
-    return Buffer.from(await this.#safeStorage.encrypt(text)).toString('base64');
+    const encrypted = await this.#safeStorage.encrypt(text).catch((cause: unknown) => {
+      throw cause instanceof KeychainClosedError ? new VaultUnavailableError(cause) : cause;
+    });
+    return Buffer.from(encrypted).toString('base64');
   }
 
   async #requireKeychain(): Promise<void> {

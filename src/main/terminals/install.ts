@@ -2,12 +2,13 @@ import { createRequire } from 'node:module';
 import { errorText } from '../../lib/error-text.ts';
 import { Logger } from '../base/logger.ts';
 import type { Core } from '../core/core.ts';
+import type { ProjectEnvService } from '../secrets/project-env-service.ts';
 import { PtyService } from './pty-service.ts';
 import type { SpawnPty } from './pty-session.ts';
 import { registerUnavailablePtyHandlers } from './unavailable-pty.ts';
 
 /** Shells and commands in the dock. Undefined where this machine can't load what terminals need. */
-export function installTerminals(core: Core): PtyService | undefined {
+export function installTerminals(core: Core, projectEnv: ProjectEnvService | undefined): PtyService | undefined {
   const { ipc, chatEngine } = core;
   let spawn: SpawnPty;
   try {
@@ -24,6 +25,7 @@ export function installTerminals(core: Core): PtyService | undefined {
     acpAgents: core.acpAgents,
     trackProcess: (...process) => chatEngine.trackPtyProcess(...process),
     recordUserInput: (...input) => chatEngine.recordUserTerminalInput(...input),
+    projectEnvironment: async (place) => (await projectEnv?.environmentForLaunch(place))?.environment ?? {},
   });
   chatEngine.units.processes.setPtyStopAnnouncer((pid) => terminals.announceStop(pid));
   terminals.register(ipc);

@@ -284,6 +284,13 @@ export interface EngineServices extends CardServices {
   baseUrlProviders?: CustomProviders;
   customProviderUsage?: CustomProviderUsage;
   secretVault?: { resolve(reference: string): Promise<string> };
+  /** The secrets of the project and the thread, for a command that an agent has the app start. Never rejects. */
+  agentEnvironment?: (place: {
+    projectId: string;
+    threadId: string;
+    /** Relative to the project. */
+    directory: string;
+  }) => Promise<Record<string, string>>;
   modelPricing?: { enrichMissingContext(catalogs: ProviderCatalog[]): Promise<ProviderCatalog[]> };
   acpAgents?: AcpAgents;
   harnessManifest?: Pick<HarnessManifestService, 'confirm'>;

@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
 import { open } from 'node:fs/promises';
-import { resolve } from 'node:path';
+import { relative, resolve } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { buildProcessEnvironmentAsync } from '../../../base/process-environment.ts';
 import { OWNED_SESSION_MARKER } from '../../../base/process-ownership.ts';
@@ -50,7 +50,11 @@ export async function startAgentProcess(
   const logPath = host.storage.resolve(
     `${AGENT_PROCESS_LOG_DIRECTORY}/${threadId}-${Date.now()}-${randomUUID().slice(0, 8)}.log`,
   );
-  const env = { ...(await buildProcessEnvironmentAsync()), [OWNED_SESSION_MARKER]: sessionId };
+  const env = {
+    ...(await buildProcessEnvironmentAsync()),
+    ...(await host.state.agentEnvironment?.({ projectId, threadId, directory: relative(projectPath, cwd) })),
+    [OWNED_SESSION_MARKER]: sessionId,
+  };
   const [shell, ...args] = shellCommand(command, env);
   const output = await open(logPath, 'a', 0o600);
   let pid: number | undefined;

@@ -1,0 +1,53 @@
+import { holdsCredential } from '../../lib/project-env.ts';
+import type { EnvLaunchContext } from '../../lib/types/project-env.ts';
+import type { Utilities } from '../agent-tools/install.ts';
+import { Logger } from '../base/logger.ts';
+import { addSecretMask } from '../base/secret-masks.ts';
+import type { Core } from '../core/core.ts';
+import { ProjectEnvService } from '../secrets/project-env-service.ts';
+import { ProjectEnvStore } from '../secrets/project-env-store.ts';
+import { registerProjectEnvHandlers } from './project-env-handlers.ts';
+
+/** The secrets that a project's env files name, for every process that the app starts in it. */
+export function installProjectEnv(core: Core, utilities: Utilities | undefined): ProjectEnvService {
+  const { ipc, storage, vault, projectManager, agentSecrets, chatEngine, hooks } = core;
+  const service = new ProjectEnvService({
+    store: new ProjectEnvStore(storage, Logger),
+    secrets: vault,
+    resolveProjectPath: async (projectId) => {
+      const project = await projectManager.getProject(projectId);
+      return project?.source === 'local' && !project.hidden ? project.path : null;
+    },
+    log: Logger,
+  });
+  registerProjectEnvHandlers(ipc, service);
+
+  /** For the commands of agents. What they print of it is masked, as are the secrets that the thread collected. */
+  const agentEnvironment = async (context: EnvLaunchContext & { threadId: string }) => {
+    const own = await projectEnvironment(service, context);
+    for (const [name, value] of Object.entries(own))
+      if (holdsCredential(name, value)) addSecretMask(context.threadId, value);
+    return { ...own, ...(await agentSecrets.secretEnvironment(context.threadId)) };
+  };
+  chatEngine.state.agentEnvironment = agentEnvironment;
+  utilities?.gateway.setExecutor('sessionEnvironment', ({ projectId, threadId }) =>
+    agentEnvironment({ projectId, threadId, directory: '' }),
+  );
+
+  hooks.threadDeleted.add((_projectId, threadId) => service.forgetThread(threadId));
+  hooks.projectDeleted.add((projectId) => service.forgetProject(projectId));
+  return service;
+}
+
+async function projectEnvironment(
+  service: ProjectEnvService,
+  context: EnvLaunchContext,
+): Promise<Record<string, string>> {
+  if ((await service.projectPath(context.projectId)) === null) return {};
+  try {
+    return (await service.environmentForLaunch(context)).environment;
+  } catch (error) {
+    Logger.error('Project env could not be applied to the commands of an agent:', error);
+    return {};
+  }
+}
