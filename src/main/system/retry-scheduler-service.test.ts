@@ -119,7 +119,7 @@ test('waits outlive the app, and instances leave each other theirs', async () =>
   await first.track(wait('essay', { issueMessage: 'x'.repeat(1_001) }));
   await first.flush();
   first.dispose();
-  const second = scheduler({ instances: { hasOtherLiveInstance: () => true, isRunOwnerAlive: () => true } });
+  const second = scheduler({ instances: { isRunOwnerAlive: () => true } });
   await second.track(wait('own'));
   second.clear('own');
   await second.track(wait('own-too'));
@@ -133,4 +133,27 @@ test('waits outlive the app, and instances leave each other theirs', async () =>
   expect(next.getPendingRetry('kept')).toMatchObject({ ownerPid: process.pid, resetAt: 5, rawError: 'raw' });
   expect(next.getPendingRetry('far')?.retryAt).toBe(Date.now() + 60_000);
   expect(log).not.toHaveBeenCalled();
+});
+
+test('the wait of an instance that is gone is resumed by one of those that live, and by none while it lives', async () => {
+  const live = new Set([1, 2, 3]);
+  const resumed: string[] = [];
+  const start = async (pid: number) => {
+    const retries = scheduler({ pid, instances: { isRunOwnerAlive: (owner) => live.has(owner) } });
+    retries.attachContinue(async ({ sessionId }) => void resumed.push(`${sessionId} by ${pid}`));
+    await retries.loadPending();
+    return retries;
+  };
+  const gone = scheduler({ pid: 1 });
+  for (const sessionId of ['a', 'b', 'c']) await gone.track(wait(sessionId));
+  await gone.flush();
+  gone.dispose();
+  await Promise.all([start(2), start(3)]);
+  await pass(30_000);
+  expect(resumed).toEqual([]);
+  live.delete(1);
+  await pass(15_000);
+  await vi.waitFor(() => expect(resumed.length).toBeGreaterThan(2), { interval: 5, timeout: 5_000 });
+  await pass(30_000);
+  expect(resumed.map((text) => text[0]).toSorted()).toEqual(['a', 'b', 'c']);
 });

@@ -20,7 +20,8 @@ const MAX_TRANSIENT_WAIT_MS = 15 * 60_000;
 
 export interface RetrySchedulerOptions {
   /** The other instances on the same configuration root; absent when there can be none. */
-  instances?: { hasOtherLiveInstance(): boolean; isRunOwnerAlive(pid: number): boolean };
+  instances?: { isRunOwnerAlive(pid: number): boolean };
+  pid?: number;
   /** Told of every change, for whatever shows or counts the waits. */
   onChange?: () => void;
   log?: Log;
@@ -33,6 +34,7 @@ export class RetrySchedulerService implements RetryScheduler {
   readonly #resuming = new Map<string, RetryRecord>();
   readonly #store: JsonStore<RetryRecord[]>;
   readonly #instances: RetrySchedulerOptions['instances'];
+  readonly #pid: number;
   readonly #onChange: () => void;
   readonly #log: Log;
   /** Other instances keep their records in the same file, so only what changed here is written. */
@@ -44,7 +46,10 @@ export class RetrySchedulerService implements RetryScheduler {
   #isStopped: ((record: RetryRecord) => Promise<boolean>) | undefined;
   #isOnline: () => boolean = () => true;
 
-  constructor(storage: JsonStoreStorage, { instances, onChange = () => {}, log = Logger }: RetrySchedulerOptions = {}) {
+  constructor(
+    storage: JsonStoreStorage,
+    { instances, pid = process.pid, onChange = () => {}, log = Logger }: RetrySchedulerOptions = {},
+  ) {
     this.#store = new JsonStore(storage, {
       path: PERSISTENCE_FILE,
       parse: parseRecords,
@@ -53,6 +58,7 @@ export class RetrySchedulerService implements RetryScheduler {
       log,
     });
     this.#instances = instances;
+    this.#pid = pid;
     this.#onChange = onChange;
     this.#log = log;
   }
@@ -102,13 +108,13 @@ export class RetrySchedulerService implements RetryScheduler {
       this.#log.error('Auto-retry veto probe failed; record not tracked', errorText(error));
       return false;
     }
-    const owned = { ...record, ownerPid: process.pid };
+    const owned = { ...record, ownerPid: this.#pid };
     this.#hold(owned);
     this.#log.info('Retry wait retained', {
       projectId,
       threadId,
       harnessId,
-      ownerPid: process.pid,
+      ownerPid: this.#pid,
       issueKind,
       retryAt: record.retryAt === undefined ? null : new Date(record.retryAt).toISOString(),
       automatic: this.#isAutomatic(owned),
@@ -190,11 +196,27 @@ export class RetrySchedulerService implements RetryScheduler {
     return retryAt !== undefined && (this.#enabled || issueKind === 'network');
   }
 
-  /** The waits of an instance that is gone pass to one that is sure to be alone. */
+  /** The waits of an instance that is gone are anybody's. */
   #ownsRetry({ ownerPid }: RetryRecord): boolean {
-    if (ownerPid === process.pid || !this.#instances) return true;
-    if (ownerPid !== undefined && this.#instances.isRunOwnerAlive(ownerPid)) return false;
-    return !this.#instances.hasOtherLiveInstance();
+    return ownerPid === this.#pid || ownerPid === undefined || !this.#instances?.isRunOwnerAlive(ownerPid);
+  }
+
+  /** Of several instances one gets the wait of an instance that is gone. Answers the record as it is this one's. */
+  async #take(record: RetryRecord): Promise<RetryRecord | undefined> {
+    const { sessionId, ownerPid, retryAt } = record;
+    if (ownerPid === this.#pid) return record;
+    const owned = { ...record, ownerPid: this.#pid };
+    let current: RetryRecord | undefined;
+    await this.#store.update((saved) => {
+      current = saved.find((each) => each.sessionId === sessionId);
+      if (current?.ownerPid !== ownerPid || current?.retryAt !== retryAt) return undefined;
+      current = owned;
+      return saved.map((each) => (each.sessionId === sessionId ? owned : each));
+    });
+    if (this.pending.get(sessionId) !== record) return undefined;
+    if (current) this.pending.set(sessionId, current);
+    else this.pending.delete(sessionId);
+    return current === owned ? owned : undefined;
   }
 
   #isReady(record: RetryRecord): boolean {
@@ -255,10 +277,11 @@ export class RetrySchedulerService implements RetryScheduler {
       (record) =>
         (record.retryAt ?? Infinity) <= Date.now() && !this.#resuming.has(record.sessionId) && this.#isReady(record),
     );
-    for (const record of due) {
-      const stopped = await this.#askStopped(record);
+    for (const found of due) {
+      const stopped = await this.#askStopped(found);
+      const record = stopped === false ? await this.#take(found) : found;
       if (this.#stopped || this.#continueThread !== resume) return;
-      if (this.pending.get(record.sessionId) !== record || this.#resuming.has(record.sessionId)) continue;
+      if (!record || this.pending.get(record.sessionId) !== record || this.#resuming.has(record.sessionId)) continue;
       if (stopped) {
         this.#log.info('Auto-retry vetoed: the user stopped this thread', namesOf(record));
         this.#drop(record.sessionId);
