@@ -155,5 +155,5 @@ test('the wait of an instance that is gone is resumed by one of those that live,
   await pass(15_000);
   await vi.waitFor(() => expect(resumed.length).toBeGreaterThan(2), { interval: 5, timeout: 5_000 });
   await pass(30_000);
-  expect(resumed.map((text) => text[0]).toSorted()).toEqual(['a', 'b', 'c']);
+  expect([resumed.length, new Set(resumed.map((text) => text[0]))]).toEqual([3, new Set(['a', 'b', 'c'])]);
 });
