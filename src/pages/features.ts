@@ -21,6 +21,7 @@ import { notifications } from './notifications/feature.tsx';
 import { palette } from './palette/feature.tsx';
 import { providers } from './providers/feature.tsx';
 import { scopes } from './scopes/feature.tsx';
+import { secrets } from './secrets/feature.tsx';
 import { settings } from './settings/feature.tsx';
 import { tasks } from './tasks/feature.tsx';
 import { terminals } from './terminal/feature.tsx';
@@ -50,6 +51,7 @@ export const FEATURES: readonly Feature[] = [
   notes,
   capabilities,
   memory,
+  secrets,
   dock,
   scopes,
   notifications,

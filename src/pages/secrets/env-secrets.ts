@@ -1,0 +1,72 @@
+import { envFilePath, normalizeGroup, validateEnvFileName } from '../../lib/project-env.ts';
+import type { DescribedEnvFile, EnvFilePlace } from '../../lib/types/project-env.ts';
+import type { Project } from '../../lib/types/project.ts';
+import { perWorkspace } from '../state/per-workspace.ts';
+import { Store } from '../state/store.ts';
+import type { Workspace } from '../state/workspace.ts';
+
+/** Templates hold no values. */
+const ENV_FILE = /^\.env(?!.*\.(?:example|sample|template)$)(?:\..+)?$/;
+
+export interface ProjectSecrets {
+  project: Project;
+  files: DescribedEnvFile[];
+  /** Env files of the project's folder whose values the app doesn't keep. */
+  found: string[];
+}
+
+/** What this window does to the environment secrets of projects and threads. */
+export class EnvSecrets {
+  /** Counts the changes: whoever shows secrets asks anew. */
+  readonly version = new Store(0);
+  readonly #workspace: Workspace;
+
+  constructor(workspace: Workspace) {
+    this.#workspace = workspace;
+  }
+
+  all(projects: readonly Project[]): Promise<ProjectSecrets[]> {
+    const { api } = this.#workspace;
+    return Promise.all(
+      projects.filter(hasEnvSecrets).map(async (project) => {
+        const [files, entries] = await Promise.all([
+          api.invoke('project:listEnv', project.id),
+          // Its folder may be gone; what is kept for it is not.
+          api.invoke('projectFiles:list', project.id, '').catch(() => []),
+        ]);
+        const found = entries
+          .filter(({ kind, name }) => kind === 'file' && ENV_FILE.test(name))
+          .map(({ path }) => path)
+          .filter((path) => !files.some((file) => envFilePath(file) === path));
+        return { project, files, found };
+      }),
+    );
+  }
+
+  /** Tells the reader of a failure, and answers nothing then. */
+  async change<T>(work: () => Promise<T>): Promise<T | undefined> {
+    const answer = await this.#workspace.notices.attempt(work);
+    this.changed();
+    return answer;
+  }
+
+  changed(): void {
+    this.version.update((version) => version + 1);
+  }
+}
+
+export const envSecretsOf = perWorkspace((workspace) => new EnvSecrets(workspace));
+
+export function hasEnvSecrets({ source, path }: Project): boolean {
+  return source === 'local' && path !== '';
+}
+
+/** Fails for what can be no env file. */
+export function envPlaceOf(path: string): EnvFilePlace {
+  const parts = path.trim().replaceAll('\\', '/').split('/');
+  const fileName = validateEnvFileName(parts.pop() ?? '');
+  return { group: normalizeGroup(parts.join('/')), fileName };
+}
+
+/** What the page is opened at. */
+export const envSubject = (projectId: string, path: string): string => `${projectId} ${path}`;

@@ -1,0 +1,93 @@
+import { useState } from 'react';
+import { envAssignment, parseProjectEnvFile } from '../../lib/project-env.ts';
+import type { EnvFilePlace, EnvValues } from '../../lib/types/project-env.ts';
+import { useWorkspace } from '../state/workspace.ts';
+import { StateLine, WorkingLine } from '../ui/state-line.tsx';
+import { useAnswer } from '../ui/use-answer.ts';
+import { envSecretsOf } from './env-secrets.ts';
+
+interface Props {
+  projectId: string;
+  place: EnvFilePlace;
+  onClose: () => void;
+}
+
+/** The one place where values are shown. */
+export function EnvTextEditor({ projectId, place, onClose }: Props) {
+  const { api } = useWorkspace();
+  const answer = useAnswer('', () => api.invoke('project:readEnvValues', projectId, place));
+  if (!answer) return <WorkingLine>Opening the vault</WorkingLine>;
+  if (answer.value === undefined)
+    return (
+      <StateLine
+        mark="fail"
+        action={
+          <button type="button" className="quiet" onClick={onClose}>
+            Close
+          </button>
+        }
+      >
+        {answer.failure}
+      </StateLine>
+    );
+  return <Editor projectId={projectId} place={place} onClose={onClose} values={answer.value.entries} />;
+}
+
+function Editor({ projectId, place, onClose, values }: Props & { values: EnvValues['entries'] }) {
+  const workspace = useWorkspace();
+  const { api, notices } = workspace;
+  const [text, setText] = useState(() =>
+    // A line without a value keeps what is stored.
+    values.map(({ name, value }) => `${(value !== null && envAssignment(name, value)) || `${name}=`}\n`).join(''),
+  );
+  const lines = parseProjectEnvFile(text);
+  // Saved, such a line would count as gone.
+  const faults = lines.flatMap((line) => (line.kind === 'invalid' ? [line] : []));
+  const typed = new Map(lines.flatMap((line) => (line.kind === 'assignment' ? [[line.name, line.value]] : [])));
+  const removed = values.filter(({ name }) => !typed.has(name)).map(({ name }) => name);
+
+  const save = async () => {
+    const unchanged = values.filter(({ name, value }) => typed.get(name) === value).map(({ name }) => name);
+    const outcome = await envSecretsOf(workspace).change(() =>
+      api.invoke('project:applyEnvText', projectId, place, text, unchanged),
+    );
+    if (!outcome) return;
+    if (outcome.skipped.length > 0)
+      notices.add({
+        kind: 'info',
+        message: 'Not every line could be kept.',
+        details: outcome.skipped.map(({ line, reason }) => `Line ${line}: ${reason}`).join('\n'),
+      });
+    onClose();
+  };
+  return (
+    <div className="env-editor">
+      <textarea
+        className="field"
+        aria-label="Values"
+        autoFocus
+        autoComplete="off"
+        spellCheck={false}
+        wrap="off"
+        rows={Math.min(Math.max(text.split('\n').length, 6), 24)}
+        placeholder="NAME=value"
+        value={text}
+        onChange={(event) => setText(event.target.value)}
+      />
+      {faults.map(({ line, reason }) => (
+        <StateLine key={line} mark="fail">
+          Line {line}: {reason}.
+        </StateLine>
+      ))}
+      {removed.length > 0 && <StateLine mark="review">Saving removes {removed.join(', ')}.</StateLine>}
+      <div className="answers">
+        <button type="button" className="primary" disabled={faults.length > 0} onClick={() => void save()}>
+          Save
+        </button>
+        <button type="button" className="quiet" onClick={onClose}>
+          Cancel
+        </button>
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,73 @@
+import { useRef } from 'react';
+import { envFilePath } from '../../lib/project-env.ts';
+import type { EnvFilePlace } from '../../lib/types/project-env.ts';
+import { useWorkspace } from '../state/workspace.ts';
+import { count } from '../ui/count.ts';
+import { FormDialog } from '../ui/form-dialog.tsx';
+import { StateLine, WorkingLine } from '../ui/state-line.tsx';
+import { useAnswer } from '../ui/use-answer.ts';
+import { envSecretsOf } from './env-secrets.ts';
+
+/** What the project's file becomes when the app takes over its values. */
+export function ImportEnvDialog({
+  projectId,
+  place,
+  isNew = false,
+  onClose,
+}: {
+  projectId: string;
+  place: EnvFilePlace;
+  /** The app keeps nothing of the file yet, and nothing again when the reader changes their mind. */
+  isNew?: boolean;
+  onClose: () => void;
+}) {
+  const workspace = useWorkspace();
+  const { api, notices } = workspace;
+  const secrets = envSecretsOf(workspace);
+  const path = envFilePath(place);
+  const isImported = useRef(false);
+  const answer = useAnswer(path, async () => {
+    if (isNew) await api.invoke('project:createEnvFile', projectId, place);
+    return (await api.invoke('project:importEnv', projectId, path, place, false)).preview;
+  });
+  const { names = [], replaced = [], skipped = [], rewritten = '' } = answer?.value ?? {};
+  const unique = new Set(names).size;
+
+  const submit = async () => {
+    const outcome = await secrets.change(() => api.invoke('project:importEnv', projectId, path, place, true));
+    if (!outcome) return false;
+    isImported.current = true;
+    const { backupPath } = outcome;
+    const copy = backupPath ? ` What stood in the file is kept in ${backupPath}, which git leaves out.` : '';
+    notices.add({ kind: 'info', message: `${count(unique, 'value')} of ${path} now in the vault.${copy}` });
+    return true;
+  };
+  const close = () => {
+    if (isNew && !isImported.current) void secrets.change(() => api.invoke('project:deleteEnvFile', projectId, place));
+    onClose();
+  };
+  return (
+    <FormDialog title={`Import ${path}`} confirm="Import" ready={unique > 0} onSubmit={submit} onClose={close}>
+      {!answer && <WorkingLine>Reading the file</WorkingLine>}
+      {answer?.failure !== undefined && <StateLine mark="fail">{answer.failure}</StateLine>}
+      {answer?.value && (
+        <>
+          <p>
+            {unique > 0
+              ? `${count(unique, 'value')} ${unique === 1 ? 'goes' : 'go'} into the vault, and the file becomes this:`
+              : 'No line of the file has a value to take over.'}
+          </p>
+          {unique > 0 && <pre className="env-preview">{rewritten}</pre>}
+          {replaced.length > 0 && (
+            <StateLine mark="review">Replaces what is kept for {[...new Set(replaced)].join(', ')}.</StateLine>
+          )}
+          {skipped.map(({ line, reason }) => (
+            <p key={line} className="fact env-skipped">
+              Line {line} stays as it is. {reason}.
+            </p>
+          ))}
+        </>
+      )}
+    </FormDialog>
+  );
+}
