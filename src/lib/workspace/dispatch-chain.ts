@@ -20,7 +20,7 @@ export function dispatcherOf({ projectId, dispatchOrigin, coordinatorThreadId }:
 /** The conversation that a person opened, at the top of the chain; undefined when the chain breaks off or goes round. */
 export async function conversationAbove(
   place: ThreadPlace,
-  read: (place: ThreadPlace) => Promise<Dispatched | null | undefined>,
+  read: (place: ThreadPlace) => Dispatched | Promise<Dispatched | null | undefined>,
 ): Promise<ThreadPlace | undefined> {
   const seen = new Set<string>();
   for (let at = place; seen.size < MAX_CHAIN_THREADS;) {

@@ -37,14 +37,20 @@ export function Rail() {
   const {
     threads,
     navigation,
+    pauses,
     waiting: { cards },
   } = useWorkspace();
   const all = useStore(threads.all);
   const openId = useSelected(navigation.place, (place) => place.threadId);
   const waiting = waitingThreads(all, useStore(cards));
+  const paused = useStore(pauses.all);
   const latest = [...all.values()].sort((a, b) => b.lastActivity - a.lastActivity);
   const groups = [
-    { title: 'Paused', threads: latest.filter((thread) => thread.status === 'working-paused') },
+    {
+      title: 'Paused',
+      // The others stand among what goes on by itself.
+      threads: latest.filter((thread) => thread.status === 'working-paused' && !paused.get(thread.id)?.until),
+    },
     { title: 'At work', threads: latest.filter((thread) => isThreadBusyStatus(thread.status)) },
     { title: 'Begun, not sent', threads: latest.filter((thread) => thread.drafting && thread.id !== openId) },
   ].filter((group) => group.threads.length > 0);

@@ -5,10 +5,12 @@ import { failureInWords } from '../../lib/failure-words.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { ThreadItem } from '../threads/thread-item.tsx';
+import { LineWithActs } from '../ui/line-acts.tsx';
 import { Mark } from '../ui/mark.tsx';
 import { moment } from '../ui/times.ts';
 import { useNow } from '../ui/use-now.ts';
 import { sideChatsOf } from '../aside/side-chats.ts';
+import { unattendedOf } from '../unattended/unattended.ts';
 import { inboxOf } from './inbox.ts';
 
 const TITLE = 'Ended, not read yet';
@@ -23,8 +25,10 @@ export function Unread() {
     void inbox.load();
     return api.on('notification:show', () => void inbox.load());
   }, [api, inbox]);
+  // Those of the runs that nobody watched stand among what happened meanwhile.
+  const runs = new Set(useStore(unattendedOf(workspace).runs).map(({ runThreadId }) => runThreadId));
   const ended = [...useStore(threads.all).values()]
-    .filter((thread) => !thread.read && ['completed', 'failed', 'spec'].includes(thread.status))
+    .filter((thread) => !thread.read && !runs.has(thread.id) && ['completed', 'failed', 'spec'].includes(thread.status))
     .sort((a, b) => b.lastActivity - a.lastActivity);
   // A side chat that was closed has nothing left to show.
   const news = useStore(inbox.news).filter(({ threadId, temporaryChatId }) =>
@@ -71,12 +75,9 @@ export function Unread() {
 
 function Line({ name, onRead, children }: { name: string; onRead: () => void; children: ReactNode }) {
   return (
-    <div className="news">
+    <LineWithActs name={name} acts={[{ label: 'Mark as read', icon: X, run: onRead }]}>
       {children}
-      <button type="button" className="icon" aria-label={`Mark as read: ${name}`} title="Mark as read" onClick={onRead}>
-        <X className="i" />
-      </button>
-    </div>
+    </LineWithActs>
   );
 }
 

@@ -2,6 +2,7 @@ import type { PageApi } from '../../lib/ipc/page-api.ts';
 import type { ImageDescriptorAction, ImageDescriptorCard } from '../../lib/types/tools/image-descriptor.ts';
 import type { PermissionReply } from '../../lib/types/permission.ts';
 import type { Thread, ThreadModelSelection } from '../../lib/types/thread.ts';
+import { conversationAbove } from '../../lib/workspace/dispatch-chain.ts';
 import type { MarkName } from '../ui/mark.tsx';
 import {
   isEngineEvent,
@@ -166,7 +167,7 @@ export class Waiting {
 
   async #readCards(thread: Thread): Promise<void> {
     const [questions, permissions, pictures] = await Promise.all([
-      this.#api.invoke('agent:listQuestions', thread.projectId, thread.id).catch(() => []),
+      this.#readQuestions(thread).catch(() => []),
       this.#api.invoke('agent:listPermissions', thread.projectId, thread.id).catch(() => []),
       this.#api.invoke('agent:listImageDescriptorErrors', thread.projectId, thread.id).catch(() => []),
     ]);
@@ -179,6 +180,19 @@ export class Waiting {
       })),
       ...readPictureCards(pictures).map((request): WaitingCard => ({ kind: 'picture', id: request.id, request })),
     ]);
+  }
+
+  /** Those of a thread that another conversation set to work are listed there. */
+  async #readQuestions({ projectId, id, dispatchOrigin }: Thread): Promise<unknown> {
+    const own = await this.#api.invoke('agent:listQuestions', projectId, id);
+    if (!dispatchOrigin) return own;
+    const above = await conversationAbove(
+      { projectId, threadId: id },
+      (place) => this.#threads.get(place.threadId) ?? this.#api.invoke('thread:get', place.projectId, place.threadId),
+    );
+    if (!above) return own;
+    const items = await this.#api.invoke('agent:listDelegatedAttention', above.projectId, above.threadId);
+    return [...own, ...items.flatMap((item) => (item.threadId === id && 'question' in item ? [item.question] : []))];
   }
 
   #drop(requestId: string): void {

@@ -33,6 +33,12 @@ export function atTime(time: number): string {
   return [date.getHours(), date.getMinutes()].map((part) => String(part).padStart(2, '0')).join(':');
 }
 
+/** A moment to the minute: `14:06` today, `Tue 14:06` less than a week away, `9 Nov 14:06` beyond. */
+export function dayAndTime(time: number, now: number): string {
+  const day = moment(time, now);
+  return day === atTime(time) ? day : `${day} ${atTime(time)}`;
+}
+
 /** The shortest word for a moment: `14:06` today, `Tue` less than a week away, `9 Nov` beyond. */
 export function moment(time: number, now: number): string {
   const date = new Date(time);

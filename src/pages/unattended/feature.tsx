@@ -1,0 +1,9 @@
+import type { Feature } from '../feature.ts';
+import { later } from '../ui/later.tsx';
+import { unattendedOf } from './unattended.ts';
+
+export const unattended: Feature = {
+  start: (workspace) => void unattendedOf(workspace),
+  RailSection: later(async () => (await import('./rail-lists.tsx')).RailLists, { ahead: true }),
+  Offers: later(async () => (await import('./offers.tsx')).UnattendedOffers, { ahead: true }),
+};

@@ -1,0 +1,12 @@
+import type { Thread } from '../../lib/types/thread.ts';
+import { DelegatedCards } from './delegated-cards.tsx';
+import { FollowUpOffers } from './follow-up-offers.tsx';
+
+export function UnattendedOffers({ thread }: { thread: Thread }) {
+  return (
+    <>
+      <FollowUpOffers thread={thread} />
+      <DelegatedCards thread={thread} />
+    </>
+  );
+}

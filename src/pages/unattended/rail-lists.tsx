@@ -1,0 +1,231 @@
+import { CirclePause, CirclePlay, Play, X } from 'lucide-react';
+import { useEffect, useState, type ReactNode } from 'react';
+import type { BackgroundRun, MissedRun } from '../../lib/types/assistant.ts';
+import type { AutoAnswer } from '../../lib/types/auto-answer.ts';
+import type { FollowUpNotice } from '../../lib/types/follow-up.ts';
+import { ASSISTANT_SPACE_ID } from '../../lib/types/thread.ts';
+import { useStore } from '../state/store.ts';
+import { useWorkspace } from '../state/workspace.ts';
+import { ThreadItem } from '../threads/thread-item.tsx';
+import { LineWithActs } from '../ui/line-acts.tsx';
+import { Mark, type MarkName } from '../ui/mark.tsx';
+import { dayAndTime } from '../ui/times.ts';
+import { useAnswer } from '../ui/use-answer.ts';
+import { useNow } from '../ui/use-now.ts';
+import { describeRun, missedWords } from './run-words.ts';
+import { unattendedOf } from './unattended.ts';
+
+const SHOWN = 5;
+
+/** What happened without the reader, what was decided for them, and what goes on without them. */
+export function RailLists() {
+  const workspace = useWorkspace();
+  const unattended = unattendedOf(workspace);
+  useEffect(() => unattended.load(), [unattended]);
+  const all = useStore(workspace.threads.all);
+  const pauses = useStore(workspace.pauses.all);
+  const runs = useStore(unattended.runs);
+  const missed = useStore(unattended.missed);
+  const answers = useStore(unattended.answers);
+
+  const goingOn = [
+    ...useStore(unattended.followUps).map((followUp) => ({
+      at: followUp.dueAt,
+      line: <FollowUp key={followUp.id} followUp={followUp} />,
+    })),
+    ...[...all.values()].flatMap((thread) => {
+      const at = thread.status === 'working-paused' ? pauses.get(thread.id)?.until : undefined;
+      return at === undefined
+        ? []
+        : [{ at, line: <ThreadItem key={thread.id} thread={thread} open={false} explained /> }];
+    }),
+  ];
+  return (
+    <>
+      <Lines
+        title="While you were away"
+        clear="Dismiss all"
+        onClear={() => {
+          if (runs.length > 0) void unattended.acknowledge(runs);
+          if (missed.length > 0) void unattended.dismissMissed(missed);
+        }}
+      >
+        {[
+          ...runs.map((run) => ({ at: run.settledAt ?? run.startedAt, line: <Run key={run.runThreadId} run={run} /> })),
+          ...missed.map((run) => ({ at: run.dueAt, line: <Missed key={run.id} run={run} /> })),
+        ]
+          .sort((a, b) => b.at - a.at)
+          .map(({ line }) => line)}
+      </Lines>
+      <Lines title="Answered for you" clear="Dismiss all" onClear={() => void unattended.dismissAnswers()}>
+        {answers.map((answer) => (
+          <Answered key={answer.id} answer={answer} />
+        ))}
+      </Lines>
+      <Lines title="Goes on by itself">{goingOn.sort((a, b) => a.at - b.at).map(({ line }) => line)}</Lines>
+    </>
+  );
+}
+
+function Lines({
+  title,
+  clear,
+  onClear,
+  children,
+}: {
+  title: string;
+  clear?: string;
+  onClear?: () => void;
+  children: ReactNode[];
+}) {
+  const [whole, setWhole] = useState(false);
+  if (children.length === 0) return null;
+  const hidden = whole ? 0 : Math.max(0, children.length - SHOWN);
+  return (
+    <section aria-label={title} className="unread">
+      <header>
+        <h2>{title}</h2>
+        {onClear && (
+          <button type="button" className="quiet" onClick={onClear}>
+            {clear}
+          </button>
+        )}
+      </header>
+      {children.slice(0, children.length - hidden)}
+      {hidden > 0 && (
+        <button type="button" className="item more past" onClick={() => setWhole(true)}>
+          <span className="name">Show {hidden} more</span>
+        </button>
+      )}
+    </section>
+  );
+}
+
+function Item({
+  mark,
+  tone,
+  name,
+  at,
+  children,
+  onOpen,
+}: {
+  mark: MarkName;
+  tone: 'fresh' | 'ended' | '';
+  name: string;
+  at: number;
+  children: string;
+  onOpen: () => void;
+}) {
+  return (
+    <button type="button" className={`item ${tone}`} title={`${name}\n${children}`} onClick={onOpen}>
+      <Mark name={mark} />
+      <span className="name">{name}</span>
+      <span className="fact">{dayAndTime(at, useNow(60_000))}</span>
+      <span className="excerpt">{children}</span>
+    </button>
+  );
+}
+
+function Run({ run }: { run: BackgroundRun }) {
+  const workspace = useWorkspace();
+  const unattended = unattendedOf(workspace);
+  const words = useAnswer(run.runThreadId, () => describeRun(workspace.api, run))?.value;
+  const name = words?.name ?? '';
+  const isDone = run.outcome === 'completed';
+  return (
+    <LineWithActs name={name} acts={[{ label: 'Dismiss', icon: X, run: () => void unattended.acknowledge([run]) }]}>
+      <Item
+        mark={isDone ? 'fresh' : 'fail'}
+        tone={isDone ? 'fresh' : 'ended'}
+        name={name}
+        at={run.settledAt ?? run.startedAt}
+        onOpen={() => {
+          void workspace.openFrom(ASSISTANT_SPACE_ID, run.runThreadId);
+          void unattended.acknowledge([run]);
+        }}
+      >
+        {words?.outcome ?? ''}
+      </Item>
+    </LineWithActs>
+  );
+}
+
+function Missed({ run }: { run: MissedRun }) {
+  const workspace = useWorkspace();
+  const unattended = unattendedOf(workspace);
+  return (
+    <LineWithActs
+      name={run.title}
+      acts={[
+        { label: 'Run it', icon: Play, run: () => void unattended.runMissed(run) },
+        { label: 'Dismiss', icon: X, run: () => void unattended.dismissMissed([run]) },
+      ]}
+    >
+      <Item
+        mark="review"
+        tone=""
+        name={run.title}
+        at={run.dueAt}
+        onOpen={() => void workspace.openFrom(ASSISTANT_SPACE_ID, run.threadId)}
+      >
+        {missedWords(run)}
+      </Item>
+    </LineWithActs>
+  );
+}
+
+function Answered({ answer }: { answer: AutoAnswer }) {
+  const workspace = useWorkspace();
+  const unattended = unattendedOf(workspace);
+  const [first] = answer.entries;
+  const name = first?.prompt ?? 'A question';
+  return (
+    <LineWithActs name={name} acts={[{ label: 'Dismiss', icon: X, run: () => void unattended.dismissAnswer(answer) }]}>
+      <Item
+        mark={answer.outcome === 'auto-answered' ? 'done' : 'stop'}
+        tone=""
+        name={name}
+        at={answer.at}
+        onOpen={() => void workspace.openFrom(answer.projectId, answer.threadId)}
+      >
+        {decisionOf(answer)}
+      </Item>
+    </LineWithActs>
+  );
+}
+
+function decisionOf({ outcome, kind, entries }: AutoAnswer): string {
+  const picked = entries.flatMap(({ picked: each }) => each ?? []).join(', ');
+  if (outcome === 'auto-answered') return `Took the recommended answer: ${picked}`;
+  if (kind === 'secret') return picked ? 'Nobody finished the secrets in time' : 'Nobody gave the secret in time';
+  return `No answer in time: ${picked}`;
+}
+
+function FollowUp({ followUp }: { followUp: FollowUpNotice }) {
+  const workspace = useWorkspace();
+  const unattended = unattendedOf(workspace);
+  const { projectId, threadId, dueAt, note, paused } = followUp;
+  const name = useStore(workspace.threads.all).get(threadId)?.title ?? note;
+  const change = (action: 'pause' | 'resume' | 'cancel') => () => void unattended.changeFollowUp(followUp, action);
+  return (
+    <LineWithActs
+      name={name}
+      acts={[
+        paused
+          ? { label: 'Resume', icon: CirclePlay, run: change('resume') }
+          : { label: 'Pause', icon: CirclePause, run: change('pause') },
+        { label: 'Cancel', icon: X, run: change('cancel') },
+      ]}
+    >
+      <Item
+        mark={paused ? 'stop' : 'pause'}
+        tone=""
+        name={name}
+        at={dueAt}
+        onOpen={() => void workspace.openFrom(projectId, threadId)}
+      >
+        {paused ? `Held back: ${note}` : note}
+      </Item>
+    </LineWithActs>
+  );
+}

@@ -1,0 +1,42 @@
+import { APP_NAME } from '../../lib/brand.ts';
+import { assistantResultText } from '../../lib/conversation/assistant-result.ts';
+import { failureInWords } from '../../lib/failure-words.ts';
+import type { PageApi } from '../../lib/ipc/page-api.ts';
+import type { BackgroundRun, MissedRun } from '../../lib/types/assistant.ts';
+import { ASSISTANT_SPACE_ID } from '../../lib/types/thread.ts';
+
+export interface RunWords {
+  /** Whose run it was. */
+  name: string;
+  /** What came of it, in a line. */
+  outcome: string;
+}
+
+export async function describeRun(api: PageApi, run: BackgroundRun): Promise<RunWords> {
+  const [assistant, task, outcome] = await Promise.all([
+    run.assistantId ? api.invoke('assistant:get', run.assistantId) : null,
+    api.invoke('thread:get', ASSISTANT_SPACE_ID, run.taskId),
+    outcomeOf(api, run),
+  ]);
+  return { name: assistant?.name ?? task?.title ?? 'A run', outcome };
+}
+
+async function outcomeOf(api: PageApi, { outcome, errorSummary, runThreadId }: BackgroundRun): Promise<string> {
+  if (outcome !== 'completed')
+    return errorSummary ? (failureInWords(errorSummary) ?? errorSummary) : 'The run did not finish.';
+  const messages = await api.invoke('agent:loadMessages', ASSISTANT_SPACE_ID, runThreadId, 1).catch(() => []);
+  const said = messages.flatMap(({ role, parts }) =>
+    role === 'assistant' ? parts.flatMap((part) => (part.type === 'text' ? [part.text] : [])) : [],
+  );
+  return firstLine(assistantResultText(said.join('\n'))) || 'Finished';
+}
+
+/** Without the signs of Markdown. */
+function firstLine(text: string): string {
+  const line = text.split('\n').find((each) => /\w/.test(each)) ?? '';
+  return line.replace(/^[\s#>*-]+|\*\*|`/g, '').trim();
+}
+
+export function missedWords({ reason }: MissedRun): string {
+  return reason === 'app-closed' ? `Missed: ${APP_NAME} was closed` : 'Missed: the computer was asleep or busy';
+}

@@ -1,0 +1,97 @@
+import type { BackgroundRun, MissedRun } from '../../lib/types/assistant.ts';
+import type { AutoAnswer } from '../../lib/types/auto-answer.ts';
+import type { FollowUpAction, FollowUpNotice } from '../../lib/types/follow-up.ts';
+import { isThreadBusyStatus } from '../../lib/workspace/thread-status.ts';
+import { perWorkspace } from '../state/per-workspace.ts';
+import { Store } from '../state/store.ts';
+import type { Workspace } from '../state/workspace.ts';
+
+/** What went on without the reader, and what will. */
+export class Unattended {
+  /** Runs that ended and were not looked at, the latest first. */
+  readonly runs = new Store<readonly BackgroundRun[]>([]);
+  readonly missed = new Store<readonly MissedRun[]>([]);
+  /** Decided in the reader's place, and not dismissed. */
+  readonly answers = new Store<readonly AutoAnswer[]>([]);
+  /** The next one first. */
+  readonly followUps = new Store<readonly FollowUpNotice[]>([]);
+  readonly #workspace: Workspace;
+  #isLoaded = false;
+
+  constructor(workspace: Workspace) {
+    this.#workspace = workspace;
+    const { api, threads } = workspace;
+    threads.all.subscribe(() => this.#noteReadRuns());
+    api.on('assistant:backgroundRunsChanged', (runs) => this.#putRuns(runs));
+    api.on('assistant:missedRunsChanged', (missed) => this.missed.set(missed));
+    api.on('assistant:autoAnswersChanged', (answers) => this.#putAnswers(answers));
+    api.on('followUps:changed', (followUps) => this.followUps.set(followUps));
+  }
+
+  /** Asks once; from then on the app tells of every change. */
+  load(): void {
+    if (this.#isLoaded) return;
+    this.#isLoaded = true;
+    const { api } = this.#workspace;
+    // A part of the app that does not answer leaves its list empty.
+    const ignore = () => undefined;
+    api.invoke('assistant:listBackgroundRuns').then((runs) => this.#putRuns(runs), ignore);
+    api.invoke('assistant:listMissedRuns').then((missed) => this.missed.set(missed), ignore);
+    api.invoke('assistant:listAutoAnswers').then((answers) => this.#putAnswers(answers), ignore);
+    api.invoke('followUps:list').then((followUps) => this.followUps.set(followUps), ignore);
+  }
+
+  async acknowledge(runs: readonly BackgroundRun[]): Promise<void> {
+    const ids = runs.map(({ runThreadId }) => runThreadId);
+    await this.#attempt(() => this.#workspace.api.invoke('assistant:acknowledgeBackgroundRuns', ids));
+  }
+
+  async dismissMissed(missed: readonly MissedRun[]): Promise<void> {
+    const ids = missed.map(({ id }) => id);
+    await this.#attempt(() => this.#workspace.api.invoke('assistant:dismissMissedRuns', ids));
+  }
+
+  async runMissed({ id }: MissedRun): Promise<void> {
+    const run = await this.#attempt(() => this.#workspace.api.invoke('assistant:runMissed', id));
+    if (run) await this.#workspace.openFrom(run.projectId, run.id);
+  }
+
+  async dismissAnswer({ id }: AutoAnswer): Promise<void> {
+    await this.#attempt(() => this.#workspace.api.invoke('assistant:dismissAutoAnswer', id));
+  }
+
+  async dismissAnswers(): Promise<void> {
+    await this.#attempt(() => this.#workspace.api.invoke('assistant:dismissAllAutoAnswers'));
+  }
+
+  async changeFollowUp({ id }: FollowUpNotice, action: FollowUpAction): Promise<void> {
+    await this.#attempt(() => this.#workspace.api.invoke('followUps:update', id, action));
+  }
+
+  #putRuns(runs: readonly BackgroundRun[]): void {
+    this.runs.set(runs.filter(({ settledAt, acknowledgedAt }) => settledAt !== undefined && !acknowledgedAt));
+    this.#noteReadRuns();
+  }
+
+  /** Whoever has read a run need not hear of it again. */
+  #noteReadRuns(): void {
+    const { threads } = this.#workspace;
+    const read = this.runs.get().filter(({ runThreadId }) => {
+      const thread = threads.get(runThreadId);
+      return thread?.read && !isThreadBusyStatus(thread.status);
+    });
+    if (read.length === 0) return;
+    this.runs.update((runs) => runs.filter((run) => !read.includes(run)));
+    void this.acknowledge(read);
+  }
+
+  #putAnswers(answers: readonly AutoAnswer[]): void {
+    this.answers.set(answers.filter(({ dismissedAt }) => dismissedAt === undefined));
+  }
+
+  #attempt<T>(work: () => Promise<T>): Promise<T | undefined> {
+    return this.#workspace.notices.attempt(work);
+  }
+}
+
+export const unattendedOf = perWorkspace((workspace) => new Unattended(workspace));
