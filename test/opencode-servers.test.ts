@@ -123,7 +123,9 @@ describe.each([1, 2] as const)('the shared server of OpenCode %i', (generation) 
     await waitFor(() => of('session.idle', session)[0]);
     expect(await agent.answer(session)).toBe('Without it');
     const parts = (await agent.driver.loadMessages(home.project, session)).flatMap((message) => message.parts);
-    expect(parts.find(({ type }) => type === 'subagent')).toMatchObject({ activity: { childSessionId: child } });
+    expect(parts.find(({ type }) => type === 'subagent')).toMatchObject({
+      activity: { childSessionId: child, status: 'aborted' },
+    });
     expect(await agent.answer(child)).toBe('Never finished');
   });
 

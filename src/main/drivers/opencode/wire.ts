@@ -7,7 +7,7 @@ import {
   presentProviderError,
   type ProviderIssue,
 } from '../../../lib/provider-issue.ts';
-import type { QuestionOption } from '../../../lib/types/agent-message.ts';
+import type { QuestionOption, ToolState } from '../../../lib/types/agent-message.ts';
 import type { ThinkingPreset } from '../../../lib/types/provider-catalog.ts';
 import type { MessageTokens, NormalizedUsage } from '../../../lib/types/usage.ts';
 import { normalizeQuestionVisual } from '../../../lib/conversation/agent-questions.ts';
@@ -19,6 +19,9 @@ import { withoutAbsent } from '../../../lib/without-absent.ts';
 
 const STOP_WORDS = /aborted by user|step interrupted|user dismissed/i;
 const ABORT_WORDS = /operation was aborted|request aborted|stream aborted/i;
+
+const STOPPED_CALL = /^(?:task|subagent) cancelled\b/i;
+const STOPPED_COMMAND = /<shell_metadata>\s*User aborted the command\s*<\/shell_metadata>\s*$/;
 
 /** The record at the end of the keys; an empty one when there is none. */
 export function fieldsOf(value: unknown, ...keys: string[]): UnknownRecord {
@@ -45,6 +48,12 @@ export function isAbortError(error: unknown): boolean {
   if (name === 'MessageAbortedError' || type === 'aborted' || STOP_WORDS.test(message)) return true;
   // A connection that breaks off is called aborted too, so these words count only where no kind is named.
   return name === undefined && type === undefined && ABORT_WORDS.test(message);
+}
+
+/** OpenCode tells of a sub-agent that was stopped as of a failed one, and of a command as of a finished one. */
+export function withStop({ error, ...state }: ToolState): ToolState {
+  const isStopped = STOPPED_CALL.test(error ?? '') || STOPPED_COMMAND.test(state.output ?? '');
+  return isStopped ? { ...state, status: 'aborted' } : { ...state, ...(error !== undefined && { error }) };
 }
 
 export function openCodeIssue(error: unknown, fallback: string, overrides: Partial<ProviderIssue> = {}): ProviderIssue {

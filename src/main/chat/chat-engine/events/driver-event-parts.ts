@@ -1,5 +1,11 @@
 import type { AgentEvent, PartDeltaEvent, PartUpdatedEvent } from '../../../../lib/types/agent-event.ts';
-import type { ActivityStatus, AgentPart, PartTime, ToolPart } from '../../../../lib/types/agent-message.ts';
+import type {
+  ActivityStatus,
+  AgentPart,
+  PartTime,
+  SubagentPart,
+  ToolPart,
+} from '../../../../lib/types/agent-message.ts';
 import type { SessionRecord } from '../../../../lib/types/session.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { claimLateWrites } from '../changes/late-claims.ts';
@@ -21,6 +27,7 @@ export function handlePartUpdated(source: EventSource, event: PartUpdatedEvent):
   const { part } = event;
   if (part.type === 'reasoning') noteTimes(source.host.state.reasoningTimes, event.sessionId, part.id, part.time, true);
   if (part.type === 'tool') followTool(source, part);
+  if (part.type === 'subagent') followSubagent(source, part);
   if (part.type === 'subagent' && isOver(part.activity.status)) {
     const owner = source.record ?? source.owner;
     if (owner)
@@ -101,6 +108,12 @@ function followTool(source: EventSource, part: ToolPart): void {
     claimChildWrites(host, owner.parentSessionId, part, endsNow);
   }
   if (endsNow) deliverHeldSteer(host, sessionId);
+}
+
+/** The agent that called it waits for its report, unless it works in the background. */
+function followSubagent({ host, sessionId }: EventSource, { id, activity }: SubagentPart): void {
+  const over = activity.background === true || isOver(activity.status);
+  if (noteTimes(host.state.toolTimes, sessionId, id, activity.time, over)) deliverHeldSteer(host, sessionId);
 }
 
 /** What a sub-agent changes is its parent's turn's doing. */

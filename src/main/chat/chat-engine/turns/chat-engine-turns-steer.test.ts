@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { SteerDeliveryFailedError } from '../../../../lib/driver-errors.ts';
 import { ScriptedDriver } from '../scripted-driver.ts';
 import type { ScriptedTurn } from '../scripted-driver.ts';
+import type { SubagentActivity } from '../../../../lib/types/agent-message.ts';
 import { TEST_PROJECT, testEngine } from '../test-engine.ts';
 
 /** A thread whose agent works until the test lets it go. */
@@ -76,6 +77,26 @@ test('while a tool runs words wait, can be taken back, and arrive in their order
     'steer.delivered m1',
     'steer.delivered m3',
   ]);
+  thread.turn.idle();
+});
+
+test('words wait for a sub-agent whose report the agent waits for', async () => {
+  await using thread = await working();
+  const message = thread.turn.message();
+  const show = (id: string, activity: Partial<SubagentActivity>) =>
+    thread.turn.show(message, {
+      id,
+      messageID: message.id,
+      type: 'subagent',
+      activity: { status: 'running', agent: 'general', description: id, ...activity },
+    });
+  show('aside', { background: true });
+  await thread.steer('At once.', 'm1');
+  show('awaited', {});
+  await thread.steer('Then this.', 'm2');
+  expect(thread.driver.steers.map(({ userMessageId }) => userMessageId)).toEqual(['m1']);
+  show('awaited', { status: 'completed' });
+  await vi.waitFor(() => expect(thread.steers()).toEqual(['steer.held m2', 'steer.delivered m2']));
   thread.turn.idle();
 });
 

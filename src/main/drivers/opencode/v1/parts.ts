@@ -11,7 +11,7 @@ import {
 import { isRecord, type UnknownRecord } from '../../../../lib/validation.ts';
 import { listOf, numberOf, recordOf, textOf } from '../../../../lib/wire-readers.ts';
 import { withoutAbsent } from '../../../../lib/without-absent.ts';
-import { fieldsOf, mapOpenCodeUsage, questionOption, recordsIn, textsIn } from '../wire.ts';
+import { fieldsOf, mapOpenCodeUsage, questionOption, recordsIn, textsIn, withStop } from '../wire.ts';
 
 const DELEGATED_TASK = 'Delegated task';
 const TASK_ENVELOPE =
@@ -99,7 +99,7 @@ export function isCompactionContinuePart(part: UnknownRecord): boolean {
 export function mapOpenCodeToolState(state: UnknownRecord): ToolState {
   const { input } = state;
   const start = numberOf(fieldsOf(state, 'time'), 'start');
-  return withoutAbsent({
+  const told = withoutAbsent<ToolState>({
     status: ACTIVITY_STATUSES.find((status) => status === state['status']) ?? 'pending',
     input: fieldsOf(typeof input === 'string' ? parseJson(input) : input),
     title: textOf(state, 'title'),
@@ -108,6 +108,7 @@ export function mapOpenCodeToolState(state: UnknownRecord): ToolState {
     metadata: recordOf(state, 'metadata'),
     time: start === undefined ? undefined : withoutAbsent({ start, end: numberOf(fieldsOf(state, 'time'), 'end') }),
   });
+  return withStop(told);
 }
 
 export function mapOpenCodeQuestionRequest(request: UnknownRecord): QuestionRequest | undefined {

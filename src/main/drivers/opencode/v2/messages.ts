@@ -13,7 +13,15 @@ import type {
 import { isRecord, type UnknownRecord } from '../../../../lib/validation.ts';
 import { listOf, numberOf, textOf } from '../../../../lib/wire-readers.ts';
 import { withoutAbsent } from '../../../../lib/without-absent.ts';
-import { errorMessageOf, fieldsOf, isAbortError, mapOpenCodeUsage, recordsIn, requestUsage } from '../wire.ts';
+import {
+  errorMessageOf,
+  fieldsOf,
+  isAbortError,
+  mapOpenCodeUsage,
+  recordsIn,
+  requestUsage,
+  withStop,
+} from '../wire.ts';
 
 const TOOL_STATUSES: Readonly<Record<string, ActivityStatus>> = {
   streaming: 'running',
@@ -94,7 +102,7 @@ export function mapOpenCodeV2ToolState(state: UnknownRecord): ToolState {
   const output = recordsIn(state['content']).flatMap(
     (entry) => (entry['type'] === 'file' ? textOf(entry, 'name', 'uri') : textOf(entry, 'text')) || [],
   );
-  return withoutAbsent({
+  const told = withoutAbsent<ToolState>({
     status,
     input: fieldsOf(parsed),
     metadata: Object.keys(metadata).length > 0 ? metadata : undefined,
@@ -102,6 +110,7 @@ export function mapOpenCodeV2ToolState(state: UnknownRecord): ToolState {
     error: status === 'error' ? errorMessageOf(state['error']) || 'Tool call failed' : undefined,
     time: timeOf(state),
   });
+  return withStop(told);
 }
 
 export function toolPartFor(messageID: string, callID: string, tool: string, state: ToolState): AgentPart {
