@@ -114,13 +114,16 @@ async function findInterrupted(
   { coordinator, auditor, previous }: AuditJob,
 ): Promise<Started | undefined> {
   const { projectId } = coordinator;
-  const prompts = (await threadManager.loadMessageRecords(projectId, auditor.id)).filter(({ role }) => role === 'user');
+  const promptsOf = async (threadId: string) =>
+    (await threadManager.loadMessageRecords(projectId, threadId)).filter(({ role }) => role === 'user');
+  const prompts = await promptsOf(auditor.id);
   const newest = prompts.at(-1);
   const runId = prompts.map(runIdOf).findLast((id) => id !== undefined);
   const first = prompts.find((message) => runIdOf(message) === runId);
   if (!newest || !first || runId === undefined) return undefined;
-  const { messages } = await threadManager.loadMessagePage(projectId, coordinator.id, undefined, 1);
-  const isOver = Math.max(previous?.createdAt ?? 0, messages.at(-1)?.createdAt ?? 0) > first.createdAt;
+  // Harnesses date their answers anew when they read them again.
+  const asked = (await promptsOf(coordinator.id)).at(-1);
+  const isOver = Math.max(previous?.createdAt ?? 0, asked?.createdAt ?? 0) > first.createdAt;
   return isOver ? undefined : { runId, firstPromptId: first.id, promptId: newest.id };
 }
 
