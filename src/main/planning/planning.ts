@@ -13,6 +13,7 @@ import { startBrainstorm } from './brainstorm/start-brainstorm.ts';
 import { serveDocuments } from './channels/serve-documents.ts';
 import { startCoordinator } from './coordinator/start-coordinator.ts';
 import { FeatureFiles } from './documents/feature-files.ts';
+import { AchievementTurns } from './lifecycle/achievement-turns.ts';
 import { EngineeringArtifacts } from './lifecycle/engineering-artifacts.ts';
 import { ownsDecisions } from './lifecycle/achievement-decisions.ts';
 import { followStages } from './lifecycle/follow-stages.ts';
@@ -83,7 +84,7 @@ export async function startPlanning(
   const prd = startPrd(chatEngine, planning);
   const brainstorm = await startBrainstorm(chatEngine, planning, prd);
   const artifacts = new EngineeringArtifacts(chatEngine, planning, { brainstorm, prd, spec });
-  chatEngine.state.documentTurnKinds.push(artifacts);
+  chatEngine.state.documentTurnKinds.push(artifacts, new AchievementTurns(chatEngine));
   followStages(chatEngine, planning, { brainstorm, prd, spec, achievement: audits.loop });
   chatEngine.state.achievementOwnsDecisions = (thread) => ownsDecisions(chatEngine, planning, thread);
   serveDocuments(core, { planning, brainstorm, prd, memory });

@@ -33,6 +33,7 @@ export class InterviewTurns implements DocumentTurnKind {
   async begin({ thread, sessionId, settings }: StartingTurn): Promise<DocumentTurn | undefined> {
     const { projectId, id: threadId } = thread;
     this.#review.endInterviewTurn(sessionId);
+    this.#enterStage(projectId, threadId);
     if (!this.#isInterviewed(projectId, threadId)) return undefined;
     this.#review.beginInterviewTurn(projectId, threadId, sessionId);
     const utility = brainstormAlignmentUtility(settings.harnessId ?? 'pi', projectId, threadId, (markdown) =>
@@ -53,6 +54,16 @@ export class InterviewTurns implements DocumentTurnKind {
   end({ projectId, threadId, sessionId }: SessionRecord): Promise<boolean> {
     this.#review.endInterviewTurn(sessionId);
     return this.#brainstorm.continueApprovedInterview(projectId, threadId);
+  }
+
+  /** The first prompt of a thread that chose the stage starts it. */
+  #enterStage(projectId: string, threadId: string): void {
+    const { engineeringLifecycle } = this.#host;
+    const state = engineeringLifecycle.get(projectId, threadId);
+    if (state?.selection !== 'brainstorm' || state.activeStage || state.humanGate) return;
+    if (this.#engine.ensureWorkflow(projectId, threadId).stage === 'choice_pending')
+      this.#engine.chooseEntry(projectId, threadId, 'brainstorm');
+    engineeringLifecycle.start(projectId, threadId, 'brainstorm');
   }
 
   /** A run that the user cancelled, or that has moved on, leaves its Brainstorm as it was. */

@@ -85,6 +85,8 @@ export function registerEngineeringLifecycleHandlers(context: LifecycleHandlerCo
       requested === undefined || requested === null ? undefined : validateEngineeringLifecycleStage(requested);
     const step = lifecycle.start(projectId, threadId, stage);
     await markEngineering(projectId, threadId);
+    // Without a name the stage begins with what the user says next.
+    if (stage && !step.idempotent) void lifecycle.stageWaits.run(projectId, threadId, stage);
     return step;
   });
 

@@ -25,6 +25,7 @@ export class PrdTurns implements DocumentTurnKind {
   async begin({ thread, sessionId, settings }: StartingTurn): Promise<DocumentTurn | undefined> {
     const { projectId, id: threadId } = thread;
     this.#prd.forgetPrdTurn(sessionId);
+    this.#enterStage(projectId, threadId);
     const { activeStage, humanGate } = this.#host.engineeringLifecycle.get(projectId, threadId) ?? {};
     if (activeStage !== 'prd' && humanGate !== 'prd_finalization') return undefined;
     if (this.#engine.getWorkflowState(projectId, threadId)?.stage !== 'drafting') return undefined;
@@ -62,6 +63,16 @@ export class PrdTurns implements DocumentTurnKind {
         ),
       ],
     };
+  }
+
+  /** The first prompt of a thread that chose the stage starts it. */
+  #enterStage(projectId: string, threadId: string): void {
+    const { engineeringLifecycle } = this.#host;
+    const state = engineeringLifecycle.get(projectId, threadId);
+    if (state?.selection !== 'prd' || state.activeStage || state.humanGate) return;
+    if (this.#engine.ensureWorkflow(projectId, threadId).stage === 'choice_pending')
+      this.#engine.chooseEntry(projectId, threadId, 'start_prd');
+    engineeringLifecycle.start(projectId, threadId, 'prd');
   }
 
   async end({ sessionId, projectId, threadId }: SessionRecord, messages: readonly AgentMessage[]): Promise<boolean> {
