@@ -19,6 +19,7 @@ import { memory } from './memory/feature.tsx';
 import { notes } from './notes/feature.tsx';
 import { notifications } from './notifications/feature.tsx';
 import { palette } from './palette/feature.tsx';
+import { planning } from './planning/feature.tsx';
 import { providers } from './providers/feature.tsx';
 import { scopes } from './scopes/feature.tsx';
 import { secrets } from './secrets/feature.tsx';
@@ -46,6 +47,7 @@ export const FEATURES: readonly Feature[] = [
   browserAgent,
   globalBrowser,
   views,
+  planning,
   tasks,
   aside,
   notes,

@@ -18,11 +18,17 @@ const openThread = (page: Page, title: string) =>
   page.getByRole('navigation', { name: 'Threads' }).getByRole('button', { name: title }).click();
 const openTab = async (page: Page, name: string) => {
   await openThread(page, 'Stop sending accepted');
-  await (['Notes', 'Tasks'].includes(name) ? openFifth(page, name) : page.getByRole('tab', { name }).click());
+  await (['Notes', 'Tasks', 'Plan'].includes(name) ? openFifth(page, name) : page.getByRole('tab', { name }).click());
 };
 const openSettings = async (page: Page, name: string) => {
   await page.keyboard.press('Control+,');
   await page.getByRole('navigation').getByRole('button', { name }).click();
+};
+
+const openPlan = async (page: Page, title: string) => {
+  await openThread(page, title);
+  await page.keyboard.press('Control+Shift+E');
+  await page.getByRole('tablist', { name: 'Stages' }).waitFor();
 };
 
 const states: { name: string; scenario?: OpenOptions['scenario']; steps?: (page: Page) => Promise<unknown> }[] = [
@@ -75,10 +81,9 @@ const states: { name: string; scenario?: OpenOptions['scenario']; steps?: (page:
     },
   },
   {
-    name: 'notes and a sticky note',
+    name: 'a note and a sticky note',
     steps: async (page) => {
       await openTab(page, 'Notes');
-      await page.getByRole('textbox', { name: 'The plan' }).fill('- One');
       await page.getByRole('button', { name: 'New sticky note' }).click();
       await page.getByRole('button', { name: 'Colour and icon' }).click();
     },
@@ -95,6 +100,39 @@ const states: { name: string; scenario?: OpenOptions['scenario']; steps?: (page:
       await page.keyboard.type('re');
     },
   },
+  {
+    name: 'the stages of a thread, with the plan of its reader',
+    steps: async (page) => {
+      await openTab(page, 'Plan');
+      await page.getByRole('textbox', { name: 'The plan' }).fill('- One');
+    },
+  },
+  {
+    name: 'a specification with remarks',
+    scenario: 'planned',
+    steps: async (page) => {
+      await openPlan(page, 'Per-tenant');
+      await page.getByText('With 12 nodes').click();
+    },
+  },
+  {
+    name: 'a specification that is written in',
+    scenario: 'planned',
+    steps: async (page) => {
+      await openPlan(page, 'Per-tenant');
+      await page.getByRole('button', { name: 'Edit', exact: true }).first().click();
+    },
+  },
+  {
+    name: 'tasks with their workers',
+    scenario: 'planned',
+    steps: async (page) => {
+      await openPlan(page, 'Rotate certificates');
+      await page.getByRole('group', { name: 'Tasks' }).getByRole('button', { name: 'Watch the folder' }).click();
+    },
+  },
+  { name: 'an audit report', scenario: 'planned', steps: (page) => openPlan(page, 'Keep connections') },
+  { name: 'a document that waits', scenario: 'planned', steps: (page) => openThread(page, 'A status page') },
   { name: 'settings', steps: (page) => openSettings(page, 'General') },
   { name: 'agents in the settings', steps: (page) => openSettings(page, 'Harnesses') },
   {

@@ -9,6 +9,7 @@ import type { ProviderCatalog } from '../../src/lib/types/provider-catalog.ts';
 import type { ScopeBoard } from '../../src/lib/types/scope.ts';
 import type { Thread, ThreadAddress, ThreadStatus } from '../../src/lib/types/thread.ts';
 import { turnsOfThreads } from './changes-fixtures.ts';
+import type { Plans } from './planning-fixtures.ts';
 
 const MINUTE = 60_000;
 const DAY = 24 * 60 * MINUTE;
@@ -32,6 +33,8 @@ export interface World {
   /** Agents that are brought up to date at every start. */
   keptCurrent: Record<string, boolean>;
   catalogs: ProviderCatalog[];
+  /** By thread. */
+  plans: Record<string, Plans>;
   /** The folder the next picker answers. */
   picked: string | null;
 }
@@ -103,6 +106,7 @@ export const emptyWorld = (): World => ({
   harnesses,
   keptCurrent: {},
   catalogs,
+  plans: {},
   picked: '/home/maria/code/ledger-api',
 });
 

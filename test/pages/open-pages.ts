@@ -19,7 +19,7 @@ const TYPES: Record<string, string> = {
 };
 
 export interface OpenOptions {
-  scenario: 'empty' | 'busy';
+  scenario: 'empty' | 'busy' | 'planned';
   theme?: 'light' | 'dark';
   width?: number;
   height?: number;

@@ -11,6 +11,8 @@ import { careAnswers } from './care-answers.ts';
 import { conversationAnswers } from './conversation-answers.ts';
 import { fileAnswers } from './file-answers.ts';
 import { harnessAnswers } from './harness-answers.ts';
+import { planningAnswers } from './planning-answers.ts';
+import { plannedWorld } from './planning-fixtures.ts';
 import { recordAnswers } from './record-answers.ts';
 import { runningAnswers } from './running-answers.ts';
 import { scopeAnswers } from './scope-answers.ts';
@@ -44,6 +46,7 @@ export class StandIn {
       ...runningAnswers(this),
       ...recordAnswers(),
       ...harnessAnswers(this),
+      ...planningAnswers(this),
     };
   }
 
@@ -324,16 +327,18 @@ export class StandIn {
   }
 }
 
+const WORLDS = { empty: emptyWorld, busy: busyWorld, planned: plannedWorld };
+
 declare global {
   var standIn: StandIn;
-  var scenario: 'empty' | 'busy' | undefined;
+  var scenario: keyof typeof WORLDS | undefined;
 }
 
 const kept = sessionStorage.getItem('stand-in');
 const { world, config } = kept
   ? (JSON.parse(kept) as { world: World; config: AppConfig })
   : {
-      world: globalThis.scenario === 'busy' ? busyWorld() : emptyWorld(),
+      world: WORLDS[globalThis.scenario ?? 'empty'](),
       config: {
         ...DEFAULT_CONFIG,
         agentBehaviorPrompt: '',

@@ -292,7 +292,7 @@ test('all that a thread has done stands among its turns', async () => {
 test('a plan becomes a checklist, whose points say how they stand', async () => {
   const page = await host.open({ scenario: 'busy' });
   await open(page, 'Upgrade Fastify');
-  await openFifth(page, 'Notes');
+  await openFifth(page, 'Plan');
   await page
     .getByRole('textbox', { name: 'The plan of this thread' })
     .fill('First the gateway\n- Upgrade the gateway\n- Tell operations');

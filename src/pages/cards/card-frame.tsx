@@ -1,7 +1,7 @@
 import { useEffect, useRef, type KeyboardEvent, type ReactNode } from 'react';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
-import { Mark } from '../ui/mark.tsx';
+import { Mark, type MarkName } from '../ui/mark.tsx';
 
 /** A thick rule, a tile, a question, the answers. Its keys act while the card has the focus and nobody is typing. */
 export function CardFrame({
@@ -14,7 +14,7 @@ export function CardFrame({
   onConfirm,
   children,
 }: {
-  mark: 'command' | 'question' | 'secret';
+  mark: MarkName;
   label: string;
   title: string;
   aside?: ReactNode;

@@ -1,5 +1,6 @@
 import { memo } from 'react';
 import type { AgentMessage, SubagentPart } from '../../lib/types/agent-message.ts';
+import { useSelected } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { MARKS, Row, statusIn, ThoughtRow, Told, Took, ToolRow } from './tool-row.tsx';
 import { useAgentMessages } from './use-agent-messages.ts';
@@ -34,12 +35,19 @@ export const AgentRow = memo(function AgentRow({ part, folder, running }: AgentR
 });
 
 function Steps({ part, session, folder, running }: AgentRowProps & { session: string }) {
-  const { api, notices } = useWorkspace();
+  const { api, notices, threads, navigation } = useWorkspace();
   const thread = useOpenThread();
   const messages = useAgentMessages(thread, session, running);
-  const { description, agent, error } = part.activity;
+  const { description, agent, error, status } = part.activity;
+  // An agent with a thread of its own is read there.
+  const own = useSelected(threads.all, (all) => all.values().find(({ sessionId }) => sessionId === session));
   const stop = async () => {
     if (thread) await api.invoke('agent:abortChildSession', thread.projectId, thread.id, session);
+  };
+  const retry = async () => {
+    if (thread && part.activity.assignmentDraft)
+      await api.invoke('agent:retryAssignmentDraft', thread.projectId, thread.id);
+    else if (thread) await api.invoke('agent:retryChildSession', thread.projectId, thread.id, session);
   };
   return (
     <div className="agent-steps" role="group" aria-label={`What the agent does: ${description || agent}`}>
@@ -49,11 +57,23 @@ function Steps({ part, session, folder, running }: AgentRowProps & { session: st
         <Told text={summaryOf(part)} />
       )}
       {error && messages.some((message) => message.error) && <Told text={error} />}
-      {running && (
-        <button type="button" className="plain" onClick={() => void notices.attempt(stop)}>
-          Stop this agent
-        </button>
-      )}
+      <div className="agent-doings">
+        {running && (
+          <button type="button" className="plain" onClick={() => void notices.attempt(stop)}>
+            Stop this agent
+          </button>
+        )}
+        {!running && (status === 'error' || status === 'aborted') && (
+          <button type="button" className="plain" onClick={() => void notices.attempt(retry)}>
+            Try again
+          </button>
+        )}
+        {own && own.id !== thread?.id && (
+          <button type="button" className="quiet" onClick={() => navigation.openThread(own.id)}>
+            Open its thread
+          </button>
+        )}
+      </div>
     </div>
   );
 }

@@ -6,6 +6,7 @@ import type { SessionStatus } from '../../lib/types/session.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import type { WaitingCard } from '../state/cards.ts';
 import type { Conversation } from '../state/conversation.ts';
+import { useStageFailed } from '../planning/planned.ts';
 import { useStore } from '../state/store.ts';
 import { markOfCard } from '../state/waiting.ts';
 import { useWorkspace } from '../state/workspace.ts';
@@ -98,6 +99,7 @@ function Standstill({
   const issue = status?.issue;
   const paused = thread.status === 'working-paused';
   const broken = brokeOff(thread);
+  if (useStageFailed(thread)) return null;
   if (!paused && !broken && status?.state !== 'error' && thread.status !== 'failed') return null;
   // The reason stands in the answer when the agent got that far, and need not be said twice.
   const told = turn?.items.findLast((item) => item.kind === 'error')?.text;

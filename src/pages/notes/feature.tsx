@@ -11,8 +11,8 @@ export const notes: Feature = {
   dockTabs: [{ id: 'note', name: 'Notes', Panel: ({ thread }) => <NotesPanel key={thread.id} thread={thread} /> }],
   commands: [
     {
-      title: 'Write a note or a plan',
-      also: 'notes checklist',
+      title: 'Write a note',
+      also: 'notes',
       when: hasThread,
       run: ({ navigation }) => navigation.openDock('note'),
     },

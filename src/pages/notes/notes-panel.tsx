@@ -3,10 +3,9 @@ import { useWorkspace } from '../state/workspace.ts';
 import { KeptText } from '../ui/kept-text.tsx';
 import { WorkingLine } from '../ui/state-line.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
-import { ThreadPlan } from './thread-plan.tsx';
 import './notes.css';
 
-/** What the person writes beside a thread: a note that no agent reads, and a plan with its checklist. */
+/** What the person writes beside a thread, for no agent to read. */
 export function NotesPanel({ thread }: { thread: Thread }) {
   const { api } = useWorkspace();
   const answer = useAnswer(thread.id, () => api.invoke('note:get', thread.projectId, thread.id));
@@ -31,7 +30,6 @@ export function NotesPanel({ thread }: { thread: Thread }) {
           save={save}
         />
       </section>
-      <ThreadPlan thread={thread} />
     </div>
   );
 }

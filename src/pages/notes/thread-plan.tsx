@@ -48,7 +48,7 @@ function PlanAndChecklist({
     <>
       <section aria-label="Plan">
         <h2>
-          Plan
+          Your plan
           {plan?.approved && <span className="fact">approved {moment(plan.approvedAt ?? plan.createdAt, now)}</span>}
           <span className="push" />
           {plan?.content.trim() && !plan.approved && (

@@ -191,7 +191,7 @@ export class Conversation {
     void this.goToEnd();
     try {
       const thread = await addressee();
-      const { threads: named, paths } = referencesOf(draft);
+      const { threads: named, paths, tasks } = referencesOf(draft);
       if (draft.replaces) await this.deleteFrom(draft.replaces);
       if (draft.answers) {
         const from = { projectId: thread.projectId, threadId: thread.id, title: thread.title };
@@ -214,6 +214,8 @@ export class Conversation {
           undefined,
           named,
           paths,
+          undefined,
+          tasks,
         );
       else if (!(await this.#runCommand(thread, draft.text))) {
         await this.#api.invoke(
@@ -228,6 +230,8 @@ export class Conversation {
           undefined,
           named,
           paths,
+          undefined,
+          tasks,
         );
       }
     } catch (error) {

@@ -15,10 +15,11 @@ export interface DraftFile {
   size?: number;
 }
 
-/** A file, a folder or another conversation that the text names behind an @. */
+/** A file, a folder, another conversation or a task of the thread's Assignment that the text names behind an @. */
 export type DraftReference =
   | { kind: 'file' | 'directory'; word: string; path: string }
-  | { kind: 'thread'; word: string; threadId: string; projectId: string; title: string };
+  | { kind: 'thread'; word: string; threadId: string; projectId: string; title: string }
+  | { kind: 'task'; word: string; assignmentId: string; taskId: string };
 
 /** What stands in a thread's composer and has not been sent. */
 export interface Draft {
@@ -278,7 +279,7 @@ function isDraftFile(value: unknown): value is DraftFile {
 
 function isReference(value: unknown): value is DraftReference {
   if (!isRecord(value) || typeof value.word !== 'string') return false;
-  return value.kind === 'thread'
-    ? typeof value.threadId === 'string' && typeof value.projectId === 'string' && typeof value.title === 'string'
-    : typeof value.path === 'string';
+  const named = { thread: ['threadId', 'projectId', 'title'], task: ['assignmentId', 'taskId'] };
+  const fields = value.kind === 'thread' || value.kind === 'task' ? named[value.kind] : ['path'];
+  return fields.every((field) => typeof value[field] === 'string');
 }

@@ -1,4 +1,8 @@
-import type { ProjectPromptReference, PromptReference } from '../../lib/types/prompt-reference.ts';
+import type {
+  AssignmentTaskReference,
+  ProjectPromptReference,
+  PromptReference,
+} from '../../lib/types/prompt-reference.ts';
 import type { Draft, DraftReference } from './drafts.ts';
 
 const MOST_PATHS = 20;
@@ -8,11 +12,18 @@ const LONGEST_LABEL = 100;
 export function referencesOf({ text, references = [] }: Draft): {
   threads: PromptReference[];
   paths: ProjectPromptReference[];
+  tasks: AssignmentTaskReference[];
 } {
   const named = references.filter(
     ({ word }, index) => text.includes(`@${word}`) && references.findIndex((each) => each.word === word) === index,
   );
-  return { threads: named.flatMap(toThread), paths: named.flatMap(toPath).slice(0, MOST_PATHS) };
+  return {
+    threads: named.flatMap(toThread),
+    paths: named.flatMap(toPath).slice(0, MOST_PATHS),
+    tasks: named.flatMap((each) =>
+      each.kind === 'task' ? [{ assignmentId: each.assignmentId, taskId: each.taskId }] : [],
+    ),
+  };
 }
 
 function toThread(reference: DraftReference, index: number): PromptReference[] {
@@ -24,7 +35,7 @@ function toThread(reference: DraftReference, index: number): PromptReference[] {
 }
 
 function toPath(reference: DraftReference, index: number): ProjectPromptReference[] {
-  if (reference.kind === 'thread') return [];
+  if (reference.kind === 'thread' || reference.kind === 'task') return [];
   const { kind, path } = reference;
   return [{ id: `path-${index}`, name: path.split('/').at(-1) ?? path, path, kind }];
 }

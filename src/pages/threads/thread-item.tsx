@@ -35,6 +35,8 @@ interface Props {
   /** The thread was found, and perhaps words in its conversation. */
   found?: ThreadHit;
   query?: string;
+  /** Stands below the thread that leads it. */
+  led?: boolean;
 }
 
 export const ThreadItem = memo(function ThreadItem({
@@ -45,6 +47,7 @@ export const ThreadItem = memo(function ThreadItem({
   explained = false,
   found,
   query = '',
+  led = false,
 }: Props) {
   const workspace = useWorkspace();
   const cards = useSelected(workspace.waiting.cards, (all) => all.get(thread.id) ?? NO_CARDS);
@@ -83,7 +86,7 @@ export const ThreadItem = memo(function ThreadItem({
       <button
         ref={button}
         type="button"
-        className={`item ${face.tone}`}
+        className={['item', face.tone, led && 'led'].filter(Boolean).join(' ')}
         title={[thread.title, reason].filter(Boolean).join('\n')}
         aria-current={open || undefined}
         tabIndex={open || first ? 0 : -1}

@@ -1,7 +1,10 @@
 import { X } from 'lucide-react';
 import { useState, type HTMLAttributes } from 'react';
+import type { Thread } from '../../lib/types/thread.ts';
+import { isOrchestrationChildThread } from '../../lib/workspace/thread-roles.ts';
 import { useStore } from '../state/store.ts';
 import type { ThreadHit } from '../state/thread-search.ts';
+import type { ThreadMap } from '../state/threads.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { putBeside, useLineOrder } from '../ui/use-line-order.ts';
 import { ThreadItem } from './thread-item.tsx';
@@ -34,11 +37,13 @@ export function ThreadLines({
   const workspace = useWorkspace();
   const all = useStore(workspace.threads.all);
   const threads = workspace.threads.ofProject(projectId, all);
+  const workers = calledWorkers(projectId, all, openId);
   const [wanted, setShown] = useState(PAGE);
   const [older, setOlder] = useState<'unknown' | 'loading' | 'none'>('unknown');
 
   // The open thread is in view wherever it stands in the list.
-  const shown = Math.max(wanted, threads.findIndex((thread) => thread.id === openId) + 1);
+  const isInView = ({ id }: Thread) => id === openId || workers.has(id);
+  const shown = Math.max(wanted, threads.findLastIndex(isInView) + 1);
 
   const hidden = Math.max(0, threads.length - shown);
   const loadOlder = async () => {
@@ -76,9 +81,14 @@ export function ThreadLines({
         <Results found={search.found} query={search.text ?? ''} openId={openId} />
       ) : (
         <>
-          {threads.slice(0, shown).map((thread, index) => (
-            <ThreadItem key={thread.id} thread={thread} first={!index} open={thread.id === openId} list="project" />
-          ))}
+          {threads
+            .slice(0, shown)
+            .map((thread, index) => [
+              <ThreadItem key={thread.id} thread={thread} first={!index} open={thread.id === openId} list="project" />,
+              ...(workers.get(thread.id) ?? []).map((worker) => (
+                <ThreadItem key={worker.id} thread={worker} open={worker.id === openId} led />
+              )),
+            ])}
           {!threads.length && (
             <button type="button" className="item more past" onClick={() => void workspace.newThread(projectId)}>
               <span className="name">No threads yet. Begin one</span>
@@ -108,6 +118,20 @@ export function ThreadLines({
         </>
       )}
     </>
+  );
+}
+
+/** By their lead: threads that work for another one have a line of their own while they need the reader, or are open. */
+function calledWorkers(projectId: string, all: ThreadMap, openId: string | null): ReadonlyMap<string, Thread[]> {
+  return Map.groupBy(
+    [...all.values()].filter(
+      (thread) =>
+        thread.projectId === projectId &&
+        !thread.pinned &&
+        isOrchestrationChildThread(thread) &&
+        (thread.status === 'awaiting_approval' || thread.id === openId),
+    ),
+    ({ coordinatorThreadId = '' }) => coordinatorThreadId,
   );
 }
 

@@ -68,6 +68,8 @@ export interface FrameProps {
   actions?: ReactNode;
   /** Sections at the right. A narrow window opens them from a button. */
   side?: ReactNode;
+  /** What the side is about. In a narrow window it opens with it, and closes when that is nothing. */
+  about?: string | null | undefined;
   /** `Decide` or `UnderWay`. */
   bar?: ReactNode;
   /** The sheet: a `Detail`, or a `.toolbar` and what fills the rest. */
@@ -81,10 +83,16 @@ export function Frame({
   pane,
   paneLabel,
   side,
+  about,
   bar,
   children,
 }: FrameProps & { pane?: ReactNode; paneLabel?: string }) {
-  const [sideCalled, setSideCalled] = useState(false);
+  const [sideCalled, setSideCalled] = useState(Boolean(about));
+  const [shownAbout, setShownAbout] = useState(about);
+  if (shownAbout !== about) {
+    setShownAbout(about);
+    setSideCalled(Boolean(about));
+  }
   const sideButton = side && (
     <button
       type="button"

@@ -10,6 +10,8 @@ const MARKS = {
   done: 'done',
   skipped: 'stop',
   failed: 'fail',
+  /** Somebody has to look at what came of it. */
+  review: 'review',
 } satisfies Record<string, MarkName>;
 
 export interface OperationStep {
@@ -24,6 +26,8 @@ export interface OperationStep {
   endedAt?: number | undefined;
   /** Hangs below the step while it is the open one. */
   log?: ReactNode;
+  /** A button in place of the time. */
+  action?: ReactNode;
 }
 
 /** Steps with mark, sentence and time, in a `Detail` or a dialog. The one that runs or failed is open until the reader opens another. */
@@ -64,7 +68,7 @@ export function Operation({
               Try again
             </button>
           ) : (
-            <Time step={step} />
+            (step.action ?? <Time step={step} />)
           )}
           {step.id === open && step.log && <Log name={step.name}>{step.log}</Log>}
         </li>

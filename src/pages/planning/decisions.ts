@@ -1,0 +1,277 @@
+import { validateEngineeringSpec } from '../../lib/planning/spec-validation.ts';
+import type { DocumentAnnotation } from '../../lib/types/planning/document.ts';
+import type { EngineeringLifecycleStage } from '../../lib/types/planning/lifecycle.ts';
+import type { Thread } from '../../lib/types/thread.ts';
+import { count } from '../ui/count.ts';
+import type { Planned } from './planned.ts';
+import type { PlanWork } from './plan-work.ts';
+import { auditStateOf, isWriting, nextStage, stagesOf, stateOf, STAGES, type PlanTab } from './stages.ts';
+
+export interface PlanAnswer {
+  label: string;
+  run: () => unknown;
+  disabled?: boolean;
+}
+
+/** What the person can decide now, on the page of a document and on the card in its conversation. */
+export interface Decision {
+  tab: PlanTab;
+  mark: 'review' | 'fail' | 'todo';
+  /** For the card: what is there. */
+  title: string;
+  /** For the page, where it can be seen. */
+  question: string;
+  note?: string;
+  /** What it says, in short. */
+  summary?: string;
+  /** The first is the one that is meant to be taken next. */
+  answers: readonly PlanAnswer[];
+}
+
+type Input = { thread: Thread; planned: Planned; work: PlanWork };
+
+const openNotes = (notes: readonly DocumentAnnotation[]): number =>
+  notes.filter(({ status }) => status === 'open').length;
+
+/** With notes in the margin the next version comes first; else the document can be closed. */
+function revisable(
+  { work }: Input,
+  stage: 'brainstorm' | 'prd' | 'spec' | 'assignment',
+  notes: readonly DocumentAnnotation[],
+  close: PlanAnswer,
+): PlanAnswer[] {
+  const open = openNotes(notes);
+  return open
+    ? [{ label: `Revise with ${count(open, 'note')}`, run: () => work.revise(stage, notes) }, close]
+    : [close];
+}
+
+/** What can be decided on the page of a document, if anything. */
+export function decisionOn(tab: PlanTab, input: Input): Decision | undefined {
+  const { thread, planned } = input;
+  if (tab === 'audit') return auditDecision(input);
+  const state = stateOf(tab, thread, planned);
+  if (state === 'failed' && tab !== 'assignment') return failure(tab, input);
+  if (tab === 'assignment') return assignmentDecision(input);
+  if (state === 'running') return undefined;
+  const { [tab]: document } = planned;
+  if (!document) return undefined;
+  switch (tab) {
+    case 'brainstorm':
+      return brainstormDecision(input);
+    case 'prd':
+      return prdDecision(input);
+    case 'spec':
+      return specDecision(input);
+  }
+}
+
+function failure(stage: EngineeringLifecycleStage, { planned, work }: Input): Decision | undefined {
+  const { failure: note, humanGate, resumeToken } = planned.lifecycle ?? {};
+  if (humanGate !== 'terminal_failure' || !resumeToken) return undefined;
+  return {
+    tab: stage === 'achievement' ? 'audit' : stage,
+    mark: 'fail',
+    title:
+      stage === 'achievement' ? 'The goal was not reached' : `${capital(STAGES[stage].result)} could not be written`,
+    question: 'This stage failed.',
+    ...(note && { note }),
+    answers: [
+      { label: 'Try again', run: () => work.retry(resumeToken) },
+      { label: 'End the stages', run: () => work.cancel() },
+    ],
+  };
+}
+
+const capital = (text: string): string => text.replace(/^./, (letter) => letter.toUpperCase());
+
+function brainstormDecision(input: Input): Decision | undefined {
+  const { planned, work } = input;
+  const { brainstorm, lifecycle } = planned;
+  if (!brainstorm) return undefined;
+  if (brainstorm.status !== 'draft') return onwards('brainstorm', input);
+  const onlySketches = lifecycle?.humanGate === 'prototype_selection';
+  const canImplement = !lifecycle?.humanGate || onlySketches || lifecycle.humanGate === 'brainstorm_finalization';
+  return {
+    tab: 'brainstorm',
+    mark: 'review',
+    title: brainstorm.content.title,
+    question: `Finalize version ${brainstorm.version}?`,
+    note: onlySketches ? 'Its prototypes are sketches. Ask for a finished look of one if you want to see more.' : '',
+    summary: brainstorm.content.summary,
+    answers: [
+      ...revisable(input, 'brainstorm', brainstorm.annotations, {
+        label: 'Finalize',
+        run: () => work.finalizeBrainstorm(brainstorm),
+      }),
+      ...(canImplement ? [{ label: 'Implement it now', run: () => work.implementBrainstorm(brainstorm) }] : []),
+    ],
+  };
+}
+
+function prdDecision(input: Input): Decision | undefined {
+  const { planned, work } = input;
+  const { prd } = planned;
+  if (!prd) return undefined;
+  if (prd.status !== 'draft') return onwards('prd', input);
+  return {
+    tab: 'prd',
+    mark: 'review',
+    title: prd.content.title,
+    question: `Finalize version ${prd.version}?`,
+    summary: prd.content.summary,
+    answers: revisable(input, 'prd', prd.annotations, { label: 'Finalize', run: () => work.finalizePrd(prd) }),
+  };
+}
+
+function specDecision(input: Input): Decision | undefined {
+  const { planned, work } = input;
+  const { spec } = planned;
+  if (!spec) return undefined;
+  if (spec.status === 'approved') return onwards('spec', input);
+  const { issues } = validateEngineeringSpec(spec);
+  const gaps = issues.length;
+  return {
+    tab: 'spec',
+    mark: 'review',
+    title: 'The specification is ready for you',
+    question: `Approve version ${spec.version}?`,
+    note: gaps ? `${gaps === 1 ? 'A gap has' : `${gaps} gaps have`} to be filled or ignored first.` : '',
+    summary: spec.content.resolutionSummary,
+    answers: revisable(input, 'spec', spec.annotations, {
+      label: 'Approve',
+      disabled: gaps > 0,
+      run: () => work.approveSpec(spec),
+    }),
+  };
+}
+
+/** A document is closed, and the work stands still until the person says what comes of it. */
+function onwards(from: 'brainstorm' | 'prd' | 'spec', input: Input): Decision | undefined {
+  const { thread, planned, work } = input;
+  const chosen = planned.lifecycle?.selection === 'none' ? [] : (planned.lifecycle?.selectedStages ?? []);
+  const next = nextStage(planned);
+  if (thread.status !== 'spec' || thread.auditState) return undefined;
+  const base = { tab: from, mark: 'todo' } as const;
+  if (next) {
+    return {
+      ...base,
+      title: `${STAGES[next].name} comes next`,
+      question: `Go on with ${STAGES[next].result}?`,
+      note: `${STAGES[next].about}.`,
+      answers: [{ label: `Begin ${STAGES[next].name}`, run: () => work.begin(next, chosen) }],
+    };
+  }
+  // What was written after it leads on from there.
+  const isLast = stagesOf(planned).findLast((stage) => stage !== 'achievement' && planned[stage]) === from;
+  if (!isLast || planned.lifecycle?.humanGate || planned.lifecycle?.activeStage) return undefined;
+  const { brainstorm } = planned;
+  return {
+    ...base,
+    title: from === 'spec' ? 'The specification is approved' : `${STAGES[from].name} is final`,
+    question: 'What comes of it?',
+    answers: [
+      ...(from === 'spec'
+        ? [
+            { label: 'Implement it', run: () => work.implementSpec() },
+            { label: 'Share it out as tasks', run: () => work.begin('assignment', []) },
+          ]
+        : [{ label: 'Write the specification', run: () => work.begin('spec', []) }]),
+      ...(from === 'brainstorm' && brainstorm
+        ? [{ label: 'Implement it now', run: () => work.implementBrainstorm(brainstorm) }]
+        : []),
+    ],
+  };
+}
+
+function assignmentDecision(input: Input): Decision | undefined {
+  const { thread, planned, work } = input;
+  const { assignment } = planned;
+  if (!assignment) return failure('assignment', input);
+  const { status, version, content, annotations } = assignment;
+  const base = { tab: 'assignment', mark: 'review', title: content.title } as const;
+  if (status === 'draft') {
+    if (isWriting(thread)) return undefined;
+    return {
+      ...base,
+      question: `Sign off version ${version}?`,
+      note: `${count(content.tasks.length, 'task')} in ${count(content.phases.length, 'phase')}. Work begins at once.`,
+      summary: content.summary,
+      answers: revisable(input, 'assignment', annotations, { label: 'Sign off', run: () => work.signOff() }),
+    };
+  }
+  const goOn = { label: 'Resume', run: () => work.resumeAssignment(status) };
+  if (status === 'stopped') return { ...base, mark: 'todo', question: 'The Assignment is stopped.', answers: [goOn] };
+  const isStuck = thread.status === 'interrupted' || thread.status === 'failed';
+  if ((status === 'attention' || status === 'failed' || status === 'running') && isStuck)
+    return {
+      ...base,
+      mark: 'fail',
+      question: 'The Sr. Engineer stopped before the tasks were done.',
+      answers: [goOn, { label: 'Stop all', run: () => work.stopAssignment(assignment) }],
+    };
+  return undefined;
+}
+
+function auditDecision(input: Input): Decision | undefined {
+  const { thread, planned, work } = input;
+  const { audit, assignment } = planned;
+  const state = auditStateOf(thread, planned);
+  const base = { tab: 'audit', mark: 'review' } as const;
+  if (planned.lifecycle?.activeStage === 'achievement') {
+    const failed = failure('achievement', input);
+    if (failed) return failed;
+  }
+  if (state === 'review' && audit) {
+    const accept = { label: 'Accept', run: () => work.acceptAudit() };
+    const sendBack = { label: 'Send it back', run: () => work.askForFeedback(audit) };
+    const found = audit.content.findings.filter(({ severity }) => severity !== 'info').length;
+    return {
+      ...base,
+      title: found ? `The audit found ${count(found, 'thing')}` : 'The audit found nothing to mend',
+      question: 'Accept the work?',
+      note: found ? `The audit found ${count(found, 'thing')}.` : 'The audit found nothing to mend.',
+      summary: audit.content.executiveSummary,
+      answers: found ? [sendBack, accept] : [accept, sendBack],
+    };
+  }
+  const { auditCycle } = assignment ?? {};
+  if (state === 'failed')
+    return {
+      ...base,
+      mark: 'fail',
+      title: 'The audit failed',
+      question: 'The audit failed.',
+      ...(auditCycle?.failure && { note: auditCycle.failure }),
+      answers: [
+        { label: 'Audit again', run: () => work.audit() },
+        { label: 'Not now', run: () => work.dismissAudit() },
+      ],
+    };
+  if (thread.auditState === 'offered')
+    return {
+      ...base,
+      title: 'Have the work audited?',
+      question: 'Have the work audited?',
+      note: 'Another agent reads it, runs the checks and reports what it finds.',
+      answers: [
+        { label: 'Begin the audit', run: () => work.audit() },
+        { label: 'Not now', run: () => work.dismissAudit() },
+      ],
+    };
+  return undefined;
+}
+
+/** The one that the thread stands still for. */
+export function decisionNow(input: Input): Decision | undefined {
+  const { thread, planned } = input;
+  const { activeStage, humanGate } = planned.lifecycle ?? {};
+  if (humanGate === 'terminal_failure' && activeStage) return failure(activeStage, input);
+  if (isWriting(thread) || thread.status === 'awaiting_approval') return undefined;
+  const tabs: PlanTab[] = ['audit', 'assignment', 'spec', 'prd', 'brainstorm'];
+  for (const tab of tabs) {
+    const decision = decisionOn(tab, input);
+    if (decision) return decision;
+  }
+  return undefined;
+}

@@ -1,0 +1,44 @@
+import type { DocumentAnnotation, DocumentAnnotationInput } from '../../lib/types/planning/document.ts';
+import type { DocumentNote, NoteActions } from '../ui/document.tsx';
+import { nthOfQuote, placeOfQuote } from '../ui/quotes.ts';
+import type { PlanWork } from './plan-work.ts';
+
+/** Of whoever sits here. */
+const AUTHOR = 'user';
+
+/** `file` is the document as it is exported, in which each remark has its place. */
+export function notesOf(annotations: readonly DocumentAnnotation[], file: string): DocumentNote[] {
+  return annotations.map(({ id, section, quote, startOffset, body, author, createdAt, resolvedAt }) => ({
+    id,
+    part: section,
+    ...(quote && { quote: { text: quote, nth: nthOfQuote(file, quote, startOffset) } }),
+    body,
+    by: author === AUTHOR ? 'You' : author,
+    createdAt,
+    resolvedAt,
+  }));
+}
+
+/** What the channels of each kind of document take. */
+export interface AnnotationCalls<Section extends string> {
+  isSection: (part: string) => part is Section;
+  add: (input: DocumentAnnotationInput<Section>) => Promise<unknown>;
+  change: (id: string, body: string) => Promise<unknown>;
+  resolve: (id: string) => Promise<unknown>;
+}
+
+export function notingWith<Section extends string>(
+  work: PlanWork,
+  file: string,
+  { isSection, add, change, resolve }: AnnotationCalls<Section>,
+): NoteActions {
+  return {
+    add: async (part, body, quote) => {
+      if (!isSection(part)) return;
+      const about = quote && { quote: quote.text, ...placeOfQuote(file, quote) };
+      await work.do(() => add({ section: part, body, author: AUTHOR, ...about }));
+    },
+    change: (id, body) => work.do(() => change(id, body)),
+    resolve: (id) => work.do(() => resolve(id)),
+  };
+}

@@ -1,0 +1,99 @@
+import { Ellipsis, ExternalLink, Pencil } from 'lucide-react';
+import type { ReactNode } from 'react';
+import type { Thread } from '../../lib/types/thread.ts';
+import { useWorkspace } from '../state/workspace.ts';
+import { UnderWay } from '../ui/frame.tsx';
+import { Mark } from '../ui/mark.tsx';
+import { Menu, type MenuEntry } from '../ui/menu.tsx';
+import { clock } from '../ui/times.ts';
+import { useNow } from '../ui/use-now.ts';
+import { DecideBar } from './answers.tsx';
+import type { Decision } from './decisions.ts';
+
+/** At the right of a document's head. */
+export function DocumentActions({
+  onEdit,
+  openInEditor,
+  revealInFiles,
+  more = [],
+}: {
+  /** Absent for what can only be read. */
+  onEdit?: (() => void) | undefined;
+  /** Both answer the path of the document's file. */
+  openInEditor: () => Promise<string>;
+  revealInFiles: () => Promise<string>;
+  more?: readonly MenuEntry[];
+}) {
+  const { api, notices } = useWorkspace();
+  const reveal = async () => {
+    await api.invoke('shell:revealPath', await revealInFiles());
+  };
+  return (
+    <>
+      {onEdit && (
+        <button type="button" className="quiet" onClick={onEdit}>
+          <Pencil className="i" />
+          Edit
+        </button>
+      )}
+      <button type="button" className="quiet roomy" onClick={() => void notices.attempt(openInEditor)}>
+        <ExternalLink className="i" />
+        Open in editor
+      </button>
+      <Menu
+        entries={[{ label: 'Show its file', run: () => void notices.attempt(reveal) }, ...more]}
+        trigger={
+          <button type="button" className="icon" aria-label="More for this document">
+            <Ellipsis className="i" />
+          </button>
+        }
+      />
+    </>
+  );
+}
+
+/** What stands below a document: that it is old, that an agent is at it, or what is to be decided. */
+export function DocumentBar({
+  thread,
+  decision,
+  isWriting,
+  what,
+  old,
+}: {
+  thread: Thread;
+  decision: Decision | undefined;
+  isWriting: boolean;
+  /** What the agent does. */
+  what: string;
+  old?: { version: number; newest: number; show: (version: number) => void } | undefined;
+}): ReactNode {
+  if (old)
+    return (
+      <div className="under-way">
+        <Mark name="todo" label="An old version" />
+        <span className="cut">Version {old.version} can only be read.</span>
+        <span className="push" />
+        <button type="button" className="quiet" onClick={() => old.show(old.newest)}>
+          Show version {old.newest}
+        </button>
+      </div>
+    );
+  if (isWriting) return <AgentAtWork thread={thread} what={what} />;
+  return decision && <DecideBar decision={decision} />;
+}
+
+export function AgentAtWork({ thread, what }: { thread: Thread; what: ReactNode }) {
+  const workspace = useWorkspace();
+  const now = useNow(1_000);
+  return (
+    <UnderWay what={what}>
+      <span className="fact">{clock(now - thread.lastActivity)}</span>
+      <button type="button" className="quiet" onClick={() => workspace.navigation.openThread(thread.id)}>
+        Show the conversation
+      </button>
+      <button type="button" className="quiet" onClick={() => void workspace.stopTurn(thread)}>
+        Stop
+      </button>
+    </UnderWay>
+  );
+}

@@ -1,0 +1,78 @@
+import { useState, type ReactNode } from 'react';
+import { Decide } from '../ui/frame.tsx';
+
+/** Keeps what is written until it is saved; what was refused stays. */
+export function useEditing<T>(save: (content: T) => Promise<unknown>) {
+  const [content, setContent] = useState<T | null>(null);
+  const [busy, setBusy] = useState(false);
+  const finish = () => {
+    if (content === null || busy) return;
+    setBusy(true);
+    void save(content)
+      .then((saved) => {
+        if (saved !== undefined) setContent(null);
+      })
+      .finally(() => setBusy(false));
+  };
+  const bar = content !== null && (
+    <Decide question="Keep your changes?" note="Agents read the text as you leave it here.">
+      <button type="button" className="quiet" onClick={() => setContent(null)}>
+        Discard
+      </button>
+      <button type="button" className="primary" disabled={busy} onClick={finish}>
+        Save
+      </button>
+    </Decide>
+  );
+  return { content, begin: setContent, change: setContent, bar };
+}
+
+/** A document while it is written in. */
+export function EditSheet({ children, onSave }: { children: ReactNode; onSave?: () => void }) {
+  return (
+    <form
+      className="document editing"
+      onSubmit={(event) => {
+        event.preventDefault();
+        onSave?.();
+      }}
+    >
+      {children}
+    </form>
+  );
+}
+
+/** Stands where the text stood, and grows with it. */
+export function EditText({
+  label,
+  value,
+  onChange,
+  heading = false,
+  lines = 2,
+}: {
+  label: string;
+  value: string;
+  onChange: (value: string) => void;
+  /** The label is the heading of a part. */
+  heading?: boolean;
+  lines?: number;
+}) {
+  return (
+    <label className={heading ? 'part' : 'edit-line'}>
+      {heading ? (
+        <header>
+          <h3>{label}</h3>
+        </header>
+      ) : (
+        <span className="fact">{label}</span>
+      )}
+      <textarea
+        className="kept-text"
+        aria-label={label}
+        rows={lines}
+        value={value}
+        onChange={(event) => onChange(event.target.value)}
+      />
+    </label>
+  );
+}

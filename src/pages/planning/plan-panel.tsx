@@ -1,0 +1,217 @@
+import type { EngineeringLifecycleStage } from '../../lib/types/planning/lifecycle.ts';
+import type { Thread } from '../../lib/types/thread.ts';
+import { isPawnThread } from '../../lib/workspace/thread-roles.ts';
+import { ThreadPlan } from '../notes/thread-plan.tsx';
+import { useSelected, useStore } from '../state/store.ts';
+import type { ThreadMap } from '../state/threads.ts';
+import { useWorkspace } from '../state/workspace.ts';
+import { ThreadItem } from '../threads/thread-item.tsx';
+import { Operation, type OperationStep } from '../ui/operation.tsx';
+import { StateLine } from '../ui/state-line.tsx';
+import { moveThroughItems } from '../ui/use-arrow-keys.ts';
+import { canHaveStages } from './stages-pick.tsx';
+import { openPlan } from './open-plan.ts';
+import { hasPlanning, plannedThreadsOf, usePlanned, type Planned } from './planned.ts';
+import { PlanWork } from './plan-work.ts';
+import { auditStateOf, stagesOf, stateOf, STAGES, tabsOf, type PlanTab, type StageState } from './stages.ts';
+import '../notes/notes.css';
+import './planning.css';
+
+/** How far a thread is from the idea to the audited work, who works for it, and what the person plans for it. */
+export function PlanPanel({ thread }: { thread: Thread }) {
+  const workspace = useWorkspace();
+  const answer = usePlanned(thread);
+  const planned = answer?.value;
+  const stages = planned ? stagesOf(planned) : [];
+  return (
+    <div className="scroll notes plan-panel" onKeyDown={moveThroughItems}>
+      {(canHaveStages(thread) || hasPlanning(thread)) && (
+        <section aria-label="Stages">
+          <h2>Stages</h2>
+          {answer?.failure ? (
+            <StateLine
+              mark="fail"
+              action={
+                <button
+                  type="button"
+                  className="plain"
+                  onClick={() => void plannedThreadsOf(workspace).read(thread.id)}
+                >
+                  Try again
+                </button>
+              }
+            >
+              {answer.failure}
+            </StateLine>
+          ) : planned && (stages.length > 0 || tabsOf(thread, planned).length > 0) ? (
+            <Steps thread={thread} planned={planned} stages={stages} />
+          ) : (
+            <StateLine
+              mark="todo"
+              action={
+                <button type="button" className="plain" onClick={() => pickStages(workspace)}>
+                  Choose
+                </button>
+              }
+            >
+              This thread goes straight to work.
+            </StateLine>
+          )}
+        </section>
+      )}
+      <Goal thread={thread} />
+      <Crew thread={thread} />
+      <ThreadPlan thread={thread} />
+    </div>
+  );
+}
+
+/** Opens the pick below the message. */
+export function pickStages({ composer }: ReturnType<typeof useWorkspace>): void {
+  const pick = composer.current?.picker('Stages');
+  pick?.focus();
+  pick?.click();
+}
+
+const SENTENCES: Readonly<Record<StageState, string>> = {
+  waiting: '',
+  running: 'Being written',
+  review: 'Waits for you',
+  done: '',
+  failed: 'Failed',
+  stopped: 'Stopped',
+};
+const STEP_STATES = {
+  waiting: 'waiting',
+  running: 'running',
+  review: 'review',
+  done: 'done',
+  failed: 'failed',
+  stopped: 'skipped',
+} as const;
+
+function Steps({
+  thread,
+  planned,
+  stages,
+}: {
+  thread: Thread;
+  planned: Planned;
+  stages: readonly EngineeringLifecycleStage[];
+}) {
+  const workspace = useWorkspace();
+  const trace = useStore(plannedThreadsOf(workspace).of(thread.id).trace);
+  const { lifecycle, assignment } = planned;
+  const next = lifecycle?.activeStage || lifecycle?.humanGate ? undefined : lifecycle?.selectedStages[0];
+  const step = (
+    id: string,
+    name: string,
+    state: StageState,
+    tab: PlanTab | undefined,
+    sentence: string,
+  ): OperationStep => ({
+    id,
+    name,
+    state: STEP_STATES[state],
+    sentence: state === 'failed' ? (lifecycle?.failure ?? sentence) : sentence,
+    ...(state === 'running' && trace.length > 0 && { log: trace.join('\n') }),
+    ...(tab &&
+      state !== 'waiting' && {
+        action: (
+          <button
+            type="button"
+            className="quiet"
+            aria-label={`Open ${name}`}
+            onClick={() => openPlan(workspace, thread.id, tab)}
+          >
+            Open
+          </button>
+        ),
+      }),
+  });
+  const steps = stages.map((stage) => {
+    const state = stateOf(stage, thread, planned);
+    const tasks = stage === 'assignment' && state !== 'review' ? assignment?.content.tasks : undefined;
+    const done = tasks?.filter(({ status }) => status === 'completed').length;
+    const sentence =
+      tasks && state === 'running'
+        ? `${done} of ${tasks.length} tasks done`
+        : stage === 'achievement' && state === 'running'
+          ? 'At work on the goal'
+          : state === 'waiting' && stage === next
+            ? 'Begins with your next message'
+            : SENTENCES[state];
+    return step(stage, STAGES[stage].name, state, stage === 'achievement' ? undefined : stage, sentence);
+  });
+  if (tabsOf(thread, planned).includes('audit')) {
+    const state = auditStateOf(thread, planned);
+    const sentence = { running: thread.auditState === 'reworking' ? 'Findings are mended' : 'The auditor is at it' }[
+      state as 'running'
+    ];
+    steps.push(
+      step(
+        'audit',
+        'Audit',
+        state,
+        'audit',
+        thread.auditState === 'offered' ? 'Offered' : (sentence ?? SENTENCES[state]),
+      ),
+    );
+  }
+  const retry = lifecycle?.humanGate === 'terminal_failure' ? lifecycle.resumeToken : undefined;
+  return (
+    <Operation
+      label="Stages"
+      steps={steps}
+      {...(retry && { onRetry: () => void new PlanWork(workspace, thread).retry(retry) })}
+    />
+  );
+}
+
+const MOST_AUDITS = 8;
+
+function Goal({ thread }: { thread: Thread }) {
+  const { achievementGoal, settings, loopIteration = 0 } = thread;
+  if (!achievementGoal) return null;
+  return (
+    <section aria-label="Goal">
+      <h2>
+        Goal
+        {settings?.loopMode && (
+          <span className="fact">
+            {loopIteration ? `audit ${loopIteration} of at most ${MOST_AUDITS}` : 'not audited yet'}
+          </span>
+        )}
+      </h2>
+      <p className="goal">{achievementGoal}</p>
+    </section>
+  );
+}
+
+const crewOf = (all: ThreadMap, leadId: string): Thread[] =>
+  [...all.values()].filter(({ coordinatorThreadId }) => coordinatorThreadId === leadId);
+
+/** The threads that work for this one: its workers, the agents that it spawned, and its auditor. */
+function Crew({ thread }: { thread: Thread }) {
+  const { threads } = useWorkspace();
+  const key = useSelected(threads.all, (all) =>
+    crewOf(all, thread.id)
+      .map(({ id }) => id)
+      .join(' '),
+  );
+  const all = useStore(threads.all);
+  const crew = key ? crewOf(all, thread.id).toSorted((a, b) => b.lastActivity - a.lastActivity) : [];
+  const groups = [
+    { name: 'Workers', threads: crew.filter(({ assignmentRole }) => assignmentRole === 'worker') },
+    { name: 'Helpers', threads: crew.filter(isPawnThread) },
+    { name: 'Auditor', threads: crew.filter((each) => each.assignmentRole !== 'worker' && !isPawnThread(each)) },
+  ].filter((group) => group.threads.length > 0);
+  return groups.map((group) => (
+    <section key={group.name} aria-label={group.name} className="crew">
+      <h2>{group.name}</h2>
+      {group.threads.map((each, index) => (
+        <ThreadItem key={each.id} thread={each} first={!index} open={false} explained />
+      ))}
+    </section>
+  ));
+}

@@ -1,0 +1,174 @@
+import { messageId } from '../../lib/ids.ts';
+import type { AssignmentPlan } from '../../lib/types/planning/assignment.ts';
+import type { AuditReport } from '../../lib/types/planning/audit-report.ts';
+import type { BrainstormDocument, PrototypeArtifact } from '../../lib/types/planning/brainstorm.ts';
+import type { DocumentAnnotation } from '../../lib/types/planning/document.ts';
+import type { EngineeringLifecycleStage } from '../../lib/types/planning/lifecycle.ts';
+import type { PrdDocument } from '../../lib/types/planning/prd.ts';
+import type { EngineeringSpec } from '../../lib/types/planning/spec.ts';
+import type { Thread, ThreadSettings } from '../../lib/types/thread.ts';
+import { count } from '../ui/count.ts';
+import type { Workspace } from '../state/workspace.ts';
+import { plannedThreadsOf } from './planned.ts';
+import { sendingBack } from './sending-back.ts';
+import { STAGES } from './stages.ts';
+
+type Ids = [projectId: string, threadId: string];
+
+/** What the person does with the engineering work of one thread. Each tells its failures, and shows what came of it. */
+export class PlanWork {
+  readonly #workspace: Workspace;
+  readonly #thread: Thread;
+  readonly #ids: Ids;
+
+  constructor(workspace: Workspace, thread: Thread) {
+    this.#workspace = workspace;
+    this.#thread = thread;
+    this.#ids = [thread.projectId, thread.id];
+  }
+
+  /** Undefined when it failed. */
+  async do<T>(work: (...ids: Ids) => Promise<T>): Promise<T | undefined> {
+    const answer = await this.#workspace.notices.attempt(() => work(...this.#ids));
+    await plannedThreadsOf(this.#workspace).read(this.#thread.id);
+    return answer;
+  }
+
+  /** Says something to the thread's agent. */
+  async say(text: string, specAction?: 'implement'): Promise<void> {
+    const { api } = this.#workspace;
+    await this.do(async (...ids) => {
+      const { settings = {} } = await this.#workspace.requireModel(this.#now());
+      await api.invoke('agent:sendPrompt', ...ids, settings, text, [], specAction, messageId());
+    });
+  }
+
+  #now(): Thread {
+    return this.#workspace.threads.get(this.#thread.id) ?? this.#thread;
+  }
+
+  async select(stages: EngineeringLifecycleStage[]): Promise<void> {
+    await this.do((...ids) => this.#workspace.api.invoke('engineeringLifecycle:select', ...ids, { stages }));
+  }
+
+  /** Adds the stage to those that are chosen, unless it is among them, and sets an agent to work on it. */
+  async begin(stage: EngineeringLifecycleStage, chosen: readonly EngineeringLifecycleStage[]): Promise<void> {
+    const { api } = this.#workspace;
+    await this.do(async (...ids) => {
+      if (!chosen.includes(stage))
+        await api.invoke('engineeringLifecycle:select', ...ids, { stages: [...chosen, stage] });
+      await api.invoke('engineeringLifecycle:start', ...ids, stage);
+    });
+  }
+
+  async retry(token: string): Promise<void> {
+    await this.do((...ids) => this.#workspace.api.invoke('engineeringLifecycle:retry', ...ids, token));
+  }
+
+  cancel(): void {
+    this.#workspace.asked.set({
+      title: 'End the stages?',
+      text: 'The agent stops, and nothing follows by itself any more. Documents that are written stay.',
+      confirm: 'End them',
+      run: () => void this.do((...ids) => this.#workspace.api.invoke('engineeringLifecycle:cancel', ...ids, true)),
+    });
+  }
+
+  /** Asks the agent for the next version, with what is still open in the margin. */
+  async revise(
+    stage: 'brainstorm' | 'prd' | 'spec' | 'assignment',
+    notes: readonly DocumentAnnotation[],
+  ): Promise<void> {
+    const open = notes.filter(({ status }) => status === 'open');
+    const points = open.map(({ quote, body }) => (quote ? `- On “${quote}”: ${body}` : `- ${body}`));
+    await this.say(`Revise ${STAGES[stage].result}. Take in ${count(open.length, 'note')}:\n${points.join('\n')}`);
+  }
+
+  async finalizeBrainstorm({ id, version }: BrainstormDocument): Promise<void> {
+    await this.do((...ids) => this.#workspace.api.invoke('brainstorm:finalize', ...ids, id, version));
+  }
+
+  /** Without further documents. */
+  async implementBrainstorm({ id, version }: BrainstormDocument): Promise<void> {
+    const done = await this.do((...ids) => this.#workspace.api.invoke('brainstorm:implement', ...ids, id, version));
+    if (done) await this.say('Implement the Brainstorm as it was finalized.', 'implement');
+  }
+
+  async finalizePrd({ id, version }: PrdDocument): Promise<void> {
+    await this.do((...ids) => this.#workspace.api.invoke('prd:finalize', ...ids, id, version));
+  }
+
+  async approveSpec({ id, version, status }: EngineeringSpec): Promise<void> {
+    const { api } = this.#workspace;
+    await this.do(async (...ids) => {
+      if (status === 'draft') await api.invoke('spec:setReview', ...ids, id, version);
+      await api.invoke('spec:approve', ...ids, id, version);
+    });
+  }
+
+  implementSpec(): Promise<void> {
+    return this.say('Implement the approved specification.', 'implement');
+  }
+
+  async signOff(): Promise<void> {
+    await this.do((...ids) => this.#workspace.api.invoke('agent:startAssignment', ...ids));
+  }
+
+  stopAssignment({ content }: AssignmentPlan): void {
+    const running = content.tasks.filter(({ status }) => status === 'running').length;
+    this.#workspace.asked.set({
+      title: 'Stop the Assignment?',
+      text: `${running ? `${count(running, 'task')} under way and the` : 'The'} Sr. Engineer stop at once. You can resume it later.`,
+      confirm: 'Stop all',
+      run: () => void this.do((...ids) => this.#workspace.api.invoke('agent:stopAssignment', ...ids)),
+    });
+  }
+
+  async resumeAssignment(status: AssignmentPlan['status']): Promise<void> {
+    const channel = status === 'stopped' ? 'agent:resumeAssignment' : 'agent:resumeAssignmentAttention';
+    await this.do((...ids) => this.#workspace.api.invoke(channel, ...ids));
+  }
+
+  /** Answers when the report is written, which takes long. */
+  async audit(settings: ThreadSettings = this.#now().settings ?? {}): Promise<void> {
+    await this.do((...ids) => this.#workspace.api.invoke('agent:generateAudit', ...ids, { settings }));
+  }
+
+  async acceptAudit(): Promise<void> {
+    await this.do((...ids) => this.#workspace.api.invoke('audit:complete', ...ids));
+  }
+
+  async dismissAudit(): Promise<void> {
+    await this.do((...ids) => this.#workspace.api.invoke('audit:dismiss', ...ids));
+  }
+
+  async retractAudit(): Promise<void> {
+    await this.do((...ids) => this.#workspace.api.invoke('audit:retract', ...ids));
+  }
+
+  askForFeedback(report: AuditReport): void {
+    sendingBack(this.#workspace).set({ thread: this.#now(), report });
+  }
+
+  /** Sends the work back with what the report found and what the person says to it. */
+  async sendBack({ id, version, assignmentId }: AuditReport, feedback: string): Promise<boolean> {
+    const channel = assignmentId ? 'agent:submitAssignmentAuditFeedback' : 'agent:submitAchievementAuditFeedback';
+    const done = await this.do(async (...ids) => {
+      await this.#workspace.api.invoke(channel, ...ids, id, version, feedback);
+      return true;
+    });
+    return done === true;
+  }
+
+  /** In the thread's browser beside the conversation. */
+  async showPrototype({ previewPath }: PrototypeArtifact): Promise<void> {
+    const { api, navigation, notices } = this.#workspace;
+    const origin = await notices.attempt(() => api.invoke('prototypePreview:getOrigin'));
+    if (!origin) return;
+    const { dockTabsOf } = await import('../browser/dock-tabs.ts');
+    const [projectId, threadId] = this.#ids;
+    dockTabsOf(this.#workspace).open({ projectId, threadId }, new URL(previewPath, origin).href);
+    navigation.openThread(threadId);
+    navigation.openDock('browser');
+  }
+}

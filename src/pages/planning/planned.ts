@@ -1,0 +1,158 @@
+import { useEffect } from 'react';
+import type { AssignmentPlan } from '../../lib/types/planning/assignment.ts';
+import type { AuditReport } from '../../lib/types/planning/audit-report.ts';
+import type { BrainstormDocument } from '../../lib/types/planning/brainstorm.ts';
+import type { EngineeringLifecycleState } from '../../lib/types/planning/lifecycle.ts';
+import type { PlanningEvent } from '../../lib/types/planning/planning-event.ts';
+import type { PrdDocument } from '../../lib/types/planning/prd.ts';
+import type { EngineeringSpec } from '../../lib/types/planning/spec.ts';
+import type { Thread } from '../../lib/types/thread.ts';
+import { lineOf } from '../conversation/tools.ts';
+import { isEngineEvent } from '../state/cards.ts';
+import { sentenceOf } from '../state/notices.ts';
+import { perWorkspace } from '../state/per-workspace.ts';
+import { Store, useSelected, useStore } from '../state/store.ts';
+import { useWorkspace, type Workspace } from '../state/workspace.ts';
+
+/** The engineering work of a thread: its stages, and the version of each document that is worked on. */
+export interface Planned {
+  lifecycle: EngineeringLifecycleState | null;
+  brainstorm: BrainstormDocument | null;
+  prd: PrdDocument | null;
+  spec: EngineeringSpec | null;
+  assignment: AssignmentPlan | null;
+  audit: AuditReport | null;
+}
+
+export type PlannedAnswer = { value: Planned; failure?: undefined } | { value?: undefined; failure: string };
+
+const NOTHING: Planned = { lifecycle: null, brainstorm: null, prd: null, spec: null, assignment: null, audit: null };
+/** An agent at work announces its thread many times a second. */
+const READ_AGAIN_MS = 400;
+const MOST_TRACED = 200;
+
+interface Entry {
+  answer: Store<PlannedAnswer | null>;
+  /** What the session does that writes a document now. */
+  trace: Store<readonly string[]>;
+  watchers: number;
+  timer?: ReturnType<typeof setTimeout> | undefined;
+  reading?: Promise<void> | undefined;
+}
+
+/** An ordinary thread has no engineering work, and nobody is asked for it. */
+export const hasPlanning = (thread: Thread): boolean =>
+  thread.engineering ||
+  thread.independentAudit ||
+  thread.auditState !== undefined ||
+  thread.assignmentRole === 'coordinator';
+
+export const plannedThreadsOf = perWorkspace((workspace) => new PlannedThreads(workspace));
+
+class PlannedThreads {
+  readonly #workspace: Workspace;
+  readonly #entries = new Map<string, Entry>();
+
+  constructor(workspace: Workspace) {
+    this.#workspace = workspace;
+    const { api } = workspace;
+    api.on('thread:updated', ({ id }) => this.#readSoon(id));
+    api.on('agent:event', (event) => {
+      if (isEngineEvent(event) && isPlanningEvent(event)) this.#hear(event);
+    });
+  }
+
+  of(threadId: string): Entry {
+    const known = this.#entries.get(threadId);
+    if (known) return known;
+    const entry: Entry = {
+      answer: new Store<PlannedAnswer | null>(null),
+      trace: new Store<readonly string[]>([]),
+      watchers: 0,
+    };
+    this.#entries.set(threadId, entry);
+    return entry;
+  }
+
+  watch(threadId: string): () => void {
+    const entry = this.of(threadId);
+    entry.watchers += 1;
+    void this.read(threadId);
+    return () => {
+      entry.watchers -= 1;
+    };
+  }
+
+  /** What changed while it was read is read again. */
+  async read(threadId: string): Promise<void> {
+    const entry = this.of(threadId);
+    await entry.reading;
+    entry.reading ??= this.#read(threadId, entry).finally(() => (entry.reading = undefined));
+    await entry.reading;
+  }
+
+  async #read(threadId: string, entry: Entry): Promise<void> {
+    const { api, threads } = this.#workspace;
+    const thread = threads.get(threadId);
+    if (!thread || !hasPlanning(thread)) return entry.answer.set({ value: NOTHING });
+    const ids = [thread.projectId, threadId] as const;
+    try {
+      const [lifecycle, brainstorm, prd, spec, assignment, audit] = await Promise.all([
+        api.invoke('engineeringLifecycle:get', ...ids),
+        api.invoke('brainstorm:getActive', ...ids),
+        api.invoke('prd:getActive', ...ids),
+        api.invoke('spec:getActive', ...ids),
+        api.invoke('assignment:getActive', ...ids),
+        api.invoke('audit:getActive', ...ids),
+      ]);
+      entry.answer.set({ value: { lifecycle, brainstorm, prd, spec, assignment, audit } });
+    } catch (error) {
+      // What was read before is still right as far as anybody knows.
+      if (!entry.answer.get()?.value) entry.answer.set({ failure: sentenceOf(error) });
+    }
+  }
+
+  #readSoon(threadId: string): void {
+    const entry = this.#entries.get(threadId);
+    if (!entry?.watchers || entry.timer) return;
+    entry.timer = setTimeout(() => {
+      entry.timer = undefined;
+      void this.read(threadId);
+    }, READ_AGAIN_MS);
+  }
+
+  #hear(event: PlanningEvent): void {
+    const entry = this.#entries.get(event.threadId);
+    if (!entry) return;
+    const update = 'update' in event ? event.update : undefined;
+    if (!update) {
+      entry.trace.set([]);
+      this.#readSoon(event.threadId);
+    } else if (update.type === 'part.updated' && update.part.type === 'tool') {
+      const { verb, code, note } = lineOf(
+        update.part,
+        this.#workspace.threads.get(event.threadId)?.workingDirectory ?? '',
+      );
+      const line = [verb, code.split('\n', 1)[0], note].filter(Boolean).join(' ');
+      if (entry.trace.get().at(-1) !== line) entry.trace.update((lines) => [...lines, line].slice(-MOST_TRACED));
+    }
+  }
+}
+
+function isPlanningEvent(event: { type: string }): event is PlanningEvent {
+  return /^(brainstorm|prd|spec|assignment)\.(ready|failed|trace)$/.test(event.type);
+}
+
+/** Its card says why, and offers to try it again. */
+export function useStageFailed(thread: Thread): boolean {
+  const { answer } = plannedThreadsOf(useWorkspace()).of(thread.id);
+  return useSelected(answer, (read) => read?.value?.lifecycle?.humanGate === 'terminal_failure');
+}
+
+/** Null until it is read. */
+export function usePlanned(thread: Thread): PlannedAnswer | null {
+  const planned = plannedThreadsOf(useWorkspace());
+  const isPlanned = hasPlanning(thread);
+  useEffect(() => planned.watch(thread.id), [planned, thread.id, isPlanned]);
+  return useStore(planned.of(thread.id).answer);
+}

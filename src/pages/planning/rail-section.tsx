@@ -1,0 +1,39 @@
+import { useSelected, useStore } from '../state/store.ts';
+import type { ThreadMap } from '../state/threads.ts';
+import { useWorkspace } from '../state/workspace.ts';
+import { hasPlanning } from './planned.ts';
+import { ReviewCard } from './review-card.tsx';
+
+const inReview = (all: ThreadMap): string =>
+  [...all.values()]
+    .filter((thread) => hasPlanning(thread) && thread.status === 'spec' && !thread.coordinatorThreadId)
+    .sort((a, b) => a.lastActivity - b.lastActivity)
+    .map(({ id }) => id)
+    .join(' ');
+
+/** What is written and waits for the person, answered without leaving the open thread. */
+export function RailReviews() {
+  const { threads, navigation } = useWorkspace();
+  const ids = useSelected(threads.all, inReview);
+  const openId = useSelected(navigation.place, (place) => place.threadId);
+  return ids
+    .split(' ')
+    .filter((id) => id && id !== openId)
+    .map((id) => <Review key={id} threadId={id} />);
+}
+
+function Review({ threadId }: { threadId: string }) {
+  const { threads, navigation } = useWorkspace();
+  const thread = useStore(threads.all).get(threadId);
+  return (
+    thread && (
+      <section aria-label={thread.title}>
+        <button type="button" className="from" title={thread.title} onClick={() => navigation.openThread(threadId)}>
+          <span className="name">{thread.title}</span>
+          <span className="fact">Review</span>
+        </button>
+        <ReviewCard thread={thread} />
+      </section>
+    )
+  );
+}

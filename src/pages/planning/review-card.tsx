@@ -1,0 +1,55 @@
+import type { Thread } from '../../lib/types/thread.ts';
+import { CardFrame } from '../cards/card-frame.tsx';
+import { Markdown } from '../conversation/markdown.tsx';
+import { useWorkspace } from '../state/workspace.ts';
+import { Answers } from './answers.tsx';
+import { decisionNow } from './decisions.ts';
+import { hasPlanning, usePlanned } from './planned.ts';
+import { openPlan } from './open-plan.ts';
+import { PlanWork } from './plan-work.ts';
+import { tabName } from './stages.ts';
+import './planning.css';
+
+/** A document, a graph or a report that waits for the person. No agent stands still for it, so it has no tile. */
+export function ReviewCard({ thread }: { thread: Thread }) {
+  const workspace = useWorkspace();
+  const planned = usePlanned(thread)?.value;
+  if (!planned || !hasPlanning(thread)) return null;
+  const decision = decisionNow({ thread, planned, work: new PlanWork(workspace, thread) });
+  if (!decision) return null;
+  const { tab, mark, title, question, note, summary, answers } = decision;
+  const more = note === `${title}.` ? '' : note;
+  // What is long is read before it is answered.
+  const read = {
+    label: `Read ${tab === 'audit' ? 'the report' : 'it'}`,
+    run: () => openPlan(workspace, thread.id, tab),
+  };
+  const isRead = mark !== 'review' || !summary;
+  return (
+    <CardFrame
+      mark={mark}
+      label={tabName(tab)}
+      title={title}
+      focus={false}
+      aside={<span className="fact">{tabName(tab)}</span>}
+    >
+      {summary && (
+        <div className="why plan-summary">
+          <Markdown text={summary} />
+        </div>
+      )}
+      {(isRead || more) && (
+        <p className="why">
+          {isRead && question !== title && `${question} `}
+          {more}
+        </p>
+      )}
+      <div className="answers">
+        <Answers
+          key={question}
+          answers={mark === 'fail' ? answers : isRead ? [...answers, read] : [read, ...answers]}
+        />
+      </div>
+    </CardFrame>
+  );
+}

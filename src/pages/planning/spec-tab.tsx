@@ -1,0 +1,173 @@
+import { exportEngineeringSpecMarkdown } from '../../lib/planning/spec-markdown.ts';
+import { validateEngineeringSpec } from '../../lib/planning/spec-validation.ts';
+import {
+  SPEC_SECTIONS,
+  type EngineeringSpec,
+  type EngineeringSpecContent,
+  type SpecContextReference,
+  type SpecSection,
+} from '../../lib/types/planning/spec.ts';
+import type { Thread } from '../../lib/types/thread.ts';
+import { useWorkspace } from '../state/workspace.ts';
+import { Document } from '../ui/document.tsx';
+import { ContextMenu, Menu } from '../ui/menu.tsx';
+import { decisionOn } from './decisions.ts';
+import { notesOf, notingWith } from './document-notes.ts';
+import { DocumentActions, DocumentBar } from './document-tab.tsx';
+import { useEditing } from './editing.tsx';
+import type { Planned } from './planned.ts';
+import { PlanWork } from './plan-work.ts';
+import { SpecEditor, tidySpec } from './spec-editor.tsx';
+import { partsOfSpec } from './spec-text.tsx';
+import { stateOf } from './stages.ts';
+import { useVersionLines, useVersions } from './use-versions.ts';
+
+const isSection = (part: string): part is SpecSection => SPEC_SECTIONS.some((section) => section === part);
+
+export function SpecTab({ thread, planned, spec }: { thread: Thread; planned: Planned; spec: EngineeringSpec }) {
+  const workspace = useWorkspace();
+  const { api, notices } = workspace;
+  const work = new PlanWork(workspace, thread);
+  const ids = [thread.projectId, thread.id, spec.id] as const;
+  const { all, shown, isOld, show } = useVersions(spec, () => api.invoke('spec:listVersions', ...ids));
+  const { version, status, annotations, content } = shown;
+  const isWriting = stateOf('spec', thread, planned) === 'running';
+  const isOpen = !isOld && status !== 'approved' && !isWriting;
+  const editing = useEditing<EngineeringSpecContent>((next) =>
+    work.do(async () => {
+      const tidy = tidySpec(next);
+      // What is in review stays as it was read, and its next version begins.
+      if (status === 'draft') return api.invoke('spec:saveDraft', ...ids, version, tidy);
+      return api.invoke('spec:createVersion', ...ids, tidy, { source: 'manual', actor: 'user' });
+    }),
+  );
+  const file = exportEngineeringSpecMarkdown(shown);
+  const edited = editing.content;
+  return (
+    <Document
+      actions={
+        !edited && (
+          <DocumentActions
+            onEdit={isOpen ? () => editing.begin(content) : undefined}
+            openInEditor={() => api.invoke('spec:openInEditor', shown)}
+            revealInFiles={() => api.invoke('spec:revealInFiles', shown)}
+            more={[
+              {
+                label: 'Export to a file…',
+                apart: true,
+                run: () =>
+                  void notices.attempt(async () => {
+                    const path = await api.invoke('spec:exportMarkdown', shown);
+                    if (path) notices.add({ kind: 'info', message: `The specification is written to ${path}` });
+                  }),
+              },
+              {
+                label: 'Import a version from a file…',
+                disabled: isWriting,
+                run: () => void work.do((...of) => api.invoke('spec:importMarkdown', ...of, spec.id)),
+              },
+            ]}
+          />
+        )
+      }
+      title={thread.title}
+      parts={partsOfSpec(shown, {
+        issues: status === 'approved' || isOld ? [] : validateEngineeringSpec(shown).issues,
+        onFill: isOpen ? () => editing.begin(content) : undefined,
+        onIgnore: (issue) => void work.do(() => api.invoke('spec:dismissValidationIssue', ...ids, version, issue)),
+      })}
+      notes={notesOf(annotations, file)}
+      noting={
+        isOpen
+          ? notingWith(work, file, {
+              isSection,
+              add: (input) => api.invoke('spec:addAnnotation', ...ids, version, input),
+              change: (id, body) => api.invoke('spec:updateAnnotation', ...ids, version, id, body),
+              resolve: (id) => api.invoke('spec:resolveAnnotation', ...ids, version, id),
+            })
+          : undefined
+      }
+      versions={useVersionLines(all)}
+      version={version}
+      onVersion={show}
+      pane={<WrittenFrom spec={shown} work={work} isOpen={isOpen} />}
+      editor={edited && <SpecEditor content={edited} onChange={editing.change} />}
+      bar={
+        editing.bar || (
+          <DocumentBar
+            thread={thread}
+            decision={decisionOn('spec', { thread, planned, work })}
+            isWriting={isWriting}
+            what="The Sr. Engineer works on the specification"
+            old={isOld ? { version, newest: spec.version, show } : undefined}
+          />
+        )
+      }
+    />
+  );
+}
+
+const CONTEXT_NAMES = { project_file: 'File', project_rule: 'Rule', attachment: 'Attached', memory: 'Memory' } as const;
+
+/** Files, rules and memories that whoever writes the specification reads first. */
+function WrittenFrom({ spec, work, isOpen }: { spec: EngineeringSpec; work: PlanWork; isOpen: boolean }) {
+  const { api } = useWorkspace();
+  const { id, version, context } = spec;
+  const add = (type: Exclude<SpecContextReference['type'], 'memory'>) =>
+    void work.do((...ids) => api.invoke('spec:captureContext', ...ids, id, version, type));
+  const remove = (gone: SpecContextReference) =>
+    void work.do((...ids) =>
+      api.invoke(
+        'spec:setContext',
+        ...ids,
+        id,
+        version,
+        context.filter((each) => each !== gone),
+      ),
+    );
+  if (!context.length && !isOpen) return null;
+  return (
+    <>
+      <div className="label">
+        <h2>Written from</h2>
+        <span className="push" />
+        {isOpen && (
+          <Menu
+            entries={[
+              { label: 'A file of the project…', run: () => add('project_file') },
+              { label: 'A rule of the project…', run: () => add('project_rule') },
+              { label: 'Another file…', run: () => add('attachment') },
+            ]}
+            trigger={
+              <button type="button" className="quiet small">
+                Add
+              </button>
+            }
+          />
+        )}
+      </div>
+      {!context.length && <p className="none">The conversation alone.</p>}
+      {context.map((reference) => {
+        const { type, label, path, content } = reference;
+        const [name = label, ...folders] = (path ?? label).split('/').toReversed();
+        return (
+          <ContextMenu
+            key={reference.id}
+            entries={isOpen ? [{ label: 'Take it out', run: () => remove(reference) }] : []}
+          >
+            <button type="button" className="item still" tabIndex={-1} title={content ?? path ?? label}>
+              <span className="m" />
+              <span className="name">
+                {type === 'attachment' || type === 'memory' ? label : name}
+                {folders.length > 0 && type !== 'attachment' && (
+                  <span className="dir">{folders.toReversed().join('/')}</span>
+                )}
+              </span>
+              <span className="fact">{CONTEXT_NAMES[type]}</span>
+            </button>
+          </ContextMenu>
+        );
+      })}
+    </>
+  );
+}

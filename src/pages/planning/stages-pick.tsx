@@ -1,0 +1,84 @@
+import { Menu } from '@base-ui/react/menu';
+import { ChevronDown } from 'lucide-react';
+import {
+  ENGINEERING_LIFECYCLE_STAGE_VALUES,
+  type EngineeringLifecycleStage,
+} from '../../lib/types/planning/lifecycle.ts';
+import { HIDDEN_CONTAINER_PROJECT_IDS, type Thread } from '../../lib/types/thread.ts';
+import { isOrchestrationChildThread } from '../../lib/workspace/thread-roles.ts';
+import { useWorkspace } from '../state/workspace.ts';
+import { Mark } from '../ui/mark.tsx';
+import { usePlanned } from './planned.ts';
+import { PlanWork } from './plan-work.ts';
+import { STAGES } from './stages.ts';
+import './stages-pick.css';
+
+/** A thread that others lead has no stages of its own, and a chat builds nothing. */
+export const canHaveStages = (thread: Thread): boolean =>
+  !HIDDEN_CONTAINER_PROJECT_IDS.includes(thread.projectId) &&
+  !isOrchestrationChildThread(thread) &&
+  !thread.userInputLocked;
+
+/** What lies between the next message and finished work. */
+export function StagesPick({ thread }: { thread: Thread }) {
+  const workspace = useWorkspace();
+  const lifecycle = usePlanned(thread)?.value?.lifecycle;
+  if (!canHaveStages(thread)) return null;
+  const work = new PlanWork(workspace, thread);
+  const chosen = lifecycle && lifecycle.selection !== 'none' ? lifecycle.selectedStages : [];
+  const isUnderWay = Boolean(lifecycle?.activeStage ?? lifecycle?.humanGate);
+  const toggle = (stage: EngineeringLifecycleStage, isOn: boolean) =>
+    void work.select(isOn ? [...chosen, stage] : chosen.filter((each) => each !== stage));
+  const why = thread.independentAudit
+    ? 'Locked while this thread is audited. Copy it to use stages.'
+    : isUnderWay
+      ? 'Under way. End them to choose others.'
+      : 'Each ends in something that you review.';
+  return (
+    <Menu.Root modal={false}>
+      <Menu.Trigger className="pick" aria-label="Stages" role="combobox">
+        <b className="cut">{nameOf(chosen)}</b>
+        <ChevronDown className="i" />
+      </Menu.Trigger>
+      <Menu.Portal>
+        <Menu.Positioner className="floating" sideOffset={4} align="start">
+          <Menu.Popup className="menu stages-menu">
+            {ENGINEERING_LIFECYCLE_STAGE_VALUES.map((stage) => (
+              <Menu.CheckboxItem
+                key={stage}
+                className="entry"
+                closeOnClick={false}
+                disabled={isUnderWay || thread.independentAudit}
+                checked={chosen.includes(stage)}
+                onCheckedChange={(isOn) => toggle(stage, isOn)}
+              >
+                <span className="ticked">
+                  <Menu.CheckboxItemIndicator>
+                    <Mark name="done" label="Chosen" />
+                  </Menu.CheckboxItemIndicator>
+                </span>
+                <span>
+                  {STAGES[stage].name}
+                  <span className="fact">{STAGES[stage].about}</span>
+                </span>
+              </Menu.CheckboxItem>
+            ))}
+            <p className="apart fact">{why}</p>
+            {isUnderWay && (
+              <Menu.Item className="entry" onClick={() => work.cancel()}>
+                <span className="ticked" />
+                End the stages…
+              </Menu.Item>
+            )}
+          </Menu.Popup>
+        </Menu.Positioner>
+      </Menu.Portal>
+    </Menu.Root>
+  );
+}
+
+function nameOf(chosen: readonly EngineeringLifecycleStage[]): string {
+  const [first, ...others] = chosen;
+  if (!first) return 'Stages';
+  return others.length ? `${STAGES[first].name} +${others.length}` : STAGES[first].name;
+}

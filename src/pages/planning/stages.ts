@@ -1,0 +1,101 @@
+import type { EngineeringLifecycleGate, EngineeringLifecycleStage } from '../../lib/types/planning/lifecycle.ts';
+import { ENGINEERING_LIFECYCLE_STAGE_VALUES } from '../../lib/types/planning/lifecycle.ts';
+import type { Thread } from '../../lib/types/thread.ts';
+import type { MarkName } from '../ui/mark.tsx';
+import type { Planned } from './planned.ts';
+
+export const STAGES: Readonly<Record<EngineeringLifecycleStage, { name: string; about: string; result: string }>> = {
+  brainstorm: { name: 'Brainstorm', about: 'An interview about what you want', result: 'the Brainstorm' },
+  prd: { name: 'PRD', about: 'What the product must do, and for whom', result: 'the PRD' },
+  spec: { name: 'Specification', about: 'How it is built, phase by phase', result: 'the specification' },
+  assignment: { name: 'Assignment', about: 'Tasks that several agents share', result: 'the Assignment' },
+  achievement: { name: 'Achievement', about: 'Goes on until an audit finds nothing', result: 'the work' },
+};
+
+/** What has a page of its own. */
+export const PLAN_TABS = ['brainstorm', 'prd', 'spec', 'assignment', 'audit'] as const;
+export type PlanTab = (typeof PLAN_TABS)[number];
+export const tabName = (tab: PlanTab): string => (tab === 'audit' ? 'Audit' : STAGES[tab].name);
+
+const GATES: Partial<Record<EngineeringLifecycleGate, EngineeringLifecycleStage>> = {
+  prototype_selection: 'brainstorm',
+  brainstorm_finalization: 'brainstorm',
+  prd_finalization: 'prd',
+  spec_approval: 'spec',
+  assignment_approval: 'assignment',
+};
+
+export type StageState = 'waiting' | 'running' | 'review' | 'done' | 'failed' | 'stopped';
+export const STAGE_MARKS: Readonly<Record<StageState, MarkName>> = {
+  waiting: 'todo',
+  running: 'run',
+  review: 'review',
+  done: 'done',
+  failed: 'fail',
+  stopped: 'stop',
+};
+
+/** The stages that are chosen, were gone through, or left a document, in the order of the work. */
+export function stagesOf(planned: Planned): EngineeringLifecycleStage[] {
+  const { lifecycle } = planned;
+  const chosen = lifecycle?.selection === 'none' ? [] : (lifecycle?.selectedStages ?? []);
+  const { activeStage, completedStages = [] } = lifecycle ?? {};
+  return ENGINEERING_LIFECYCLE_STAGE_VALUES.filter(
+    (stage) =>
+      chosen.includes(stage) ||
+      completedStages.includes(stage) ||
+      stage === activeStage ||
+      (stage !== 'achievement' && planned[stage]),
+  );
+}
+
+/** The pages of a thread's plan. Work that can be audited has one for that, too. */
+export function tabsOf(thread: Thread, planned: Planned): PlanTab[] {
+  const stages = stagesOf(planned);
+  const isAudited = stages.some((stage) => stage !== 'brainstorm' && stage !== 'prd');
+  return PLAN_TABS.filter((tab) =>
+    tab === 'audit'
+      ? isAudited || thread.independentAudit || thread.auditState !== undefined || planned.audit !== null
+      : stages.includes(tab),
+  );
+}
+
+/** Who writes a document is also at it while the run waits for what the person says to it. */
+export function stateOf(stage: EngineeringLifecycleStage, thread: Thread, planned: Planned): StageState {
+  const { lifecycle } = planned;
+  const { activeStage, humanGate, completedStages = [] } = lifecycle ?? {};
+  if (stage === activeStage) return humanGate === 'terminal_failure' ? 'failed' : 'running';
+  if (stage === 'assignment' && planned.assignment && planned.assignment.status !== 'draft')
+    return ASSIGNMENT_STATES[planned.assignment.status];
+  if (humanGate && GATES[humanGate] === stage) return isWriting(thread) ? 'running' : 'review';
+  if (completedStages.includes(stage)) return 'done';
+  if (stage === 'achievement') return thread.settings?.loopMode ? 'running' : 'waiting';
+  const status = planned[stage]?.status;
+  if (!status) return 'waiting';
+  if (status !== 'draft' && status !== 'in_review') return 'done';
+  return isWriting(thread) ? 'running' : 'review';
+}
+
+const ASSIGNMENT_STATES = {
+  approved: 'running',
+  running: 'running',
+  attention: 'running',
+  completed: 'done',
+  failed: 'failed',
+  stopped: 'stopped',
+} as const;
+
+export const isWriting = ({ status }: Thread): boolean => status === 'planning' || status === 'executing';
+
+export function auditStateOf({ auditState }: Thread, { audit, assignment }: Planned): StageState {
+  if (assignment?.auditCycle?.status === 'failed') return 'failed';
+  if (auditState === 'running' || auditState === 'reworking') return 'running';
+  if (auditState === 'report_ready') return 'review';
+  return audit && auditState !== 'offered' ? 'done' : 'waiting';
+}
+
+/** Nothing runs or waits for an answer, and the next stage begins with the next word. */
+export function nextStage({ lifecycle }: Planned): EngineeringLifecycleStage | undefined {
+  if (!lifecycle || lifecycle.selection === 'none' || lifecycle.activeStage || lifecycle.humanGate) return undefined;
+  return lifecycle.selectedStages[0];
+}

@@ -1,0 +1,383 @@
+import { useEffect, useState } from 'react';
+import type { AgentModelSelection } from '../../lib/types/app-config.ts';
+import type {
+  AssignmentModel,
+  AssignmentPhase,
+  AssignmentPlan,
+  AssignmentPlanContent,
+  AssignmentTask,
+  AssignmentWorkerScope,
+} from '../../lib/types/planning/assignment.ts';
+import type { Thread } from '../../lib/types/thread.ts';
+import { parseThinkingLevel } from '../../lib/thinking-levels.ts';
+import { withoutAbsent } from '../../lib/without-absent.ts';
+import { workerReportsToCoordinator } from '../../lib/workspace/thread-roles.ts';
+import { Markdown } from '../conversation/markdown.tsx';
+import { ModelChoice } from '../settings/model-choice.tsx';
+import { useSelected } from '../state/store.ts';
+import { useWorkspace } from '../state/workspace.ts';
+import { Mark } from '../ui/mark.tsx';
+import { Pick } from '../ui/pick.tsx';
+import { Tick } from '../ui/tick.tsx';
+import { atTime } from '../ui/times.ts';
+import type { PlanWork } from './plan-work.ts';
+import { TaskDialog } from './task-dialog.tsx';
+import { canChooseModels, canChooseScopes, hasBegun, modelOfTask, scopeInWords, whoDoes } from './tasks.ts';
+import { useModelName } from './use-versions.ts';
+
+interface SideProps {
+  lead: Thread;
+  plan: AssignmentPlan;
+  work: PlanWork;
+  isOld: boolean;
+}
+
+/** A draft changes as a whole; once it is signed off, what has not begun changes piece by piece. */
+function useChoices({ plan, work }: SideProps) {
+  const { api } = useWorkspace();
+  const ids = [plan.projectId, plan.coordinatorThreadId] as const;
+  const isDraft = plan.status === 'draft';
+  const save = (content: Partial<AssignmentPlanContent>) =>
+    void work.do(() =>
+      api.invoke('assignment:saveDraft', ...ids, { ...plan.content, ...content }, { source: 'manual', actor: 'user' }),
+    );
+  const saveTask = (id: string, change: Partial<AssignmentTask>) =>
+    save({ tasks: plan.content.tasks.map((task) => (task.id === id ? { ...task, ...change } : task)) });
+  return {
+    // Only a draft can leave the choice to what stands above it again.
+    phaseModel: ({ id }: AssignmentPhase, chosen: AgentModelSelection | undefined) => {
+      const defaultModel = asAssignmentModel(chosen);
+      if (isDraft)
+        save({
+          phases: plan.content.phases.map((phase) =>
+            phase.id === id ? withoutAbsent({ ...phase, defaultModel }) : phase,
+          ),
+        });
+      else if (defaultModel)
+        void work.do(() => api.invoke('assignment:updateUnlinkedPhaseModel', ...ids, id, defaultModel));
+    },
+    taskModel: (task: AssignmentTask, chosen: AgentModelSelection | undefined) => {
+      const model = asAssignmentModel(chosen);
+      if (isDraft)
+        save({
+          tasks: plan.content.tasks.map((each) => (each.id === task.id ? withoutAbsent({ ...each, model }) : each)),
+        });
+      else if (model) void work.do(() => api.invoke('assignment:updateUnlinkedWorkerModel', ...ids, task.id, model));
+    },
+    taskScope: ({ id }: AssignmentTask, workerScope: AssignmentWorkerScope) =>
+      isDraft
+        ? saveTask(id, { workerScope })
+        : void work.do(() => api.invoke('assignment:updateUnlinkedWorkerScope', ...ids, id, workerScope)),
+    scope: (workerScope: AssignmentWorkerScope) =>
+      isDraft
+        ? save({ workerScope })
+        : void work.do(() => api.invoke('assignment:updateWorkerScope', ...ids, workerScope)),
+  };
+}
+
+/** Who works on what is not yet begun, while no task is chosen. */
+export function AssignmentSide(props: SideProps) {
+  const { plan, isOld } = props;
+  const { phases, tasks, workerScope } = plan.content;
+  const choices = useChoices(props);
+  const nameOf = useModelName();
+  return (
+    <>
+      <section>
+        <h2>Who does it</h2>
+        <p>
+          A phase’s model holds for its workers, unless a task names its own. The Sr. Engineer leads them and reviews
+          what they report.
+        </p>
+      </section>
+      <section>
+        <h2 className="label">Workers run in</h2>
+        <div className="side-choice">
+          <ScopeChoice
+            projectId={plan.projectId}
+            label="Workers run in"
+            none="The Sr. Engineer’s scope"
+            value={workerScope}
+            isFixed={isOld || !(plan.status === 'draft' || canChooseScopes(plan))}
+            onChange={choices.scope}
+          />
+        </div>
+      </section>
+      {phases.map((phase) => {
+        const begun = tasks.some((task) => task.phaseId === phase.id && hasBegun(task));
+        const isFixed = isOld || begun || !(plan.status === 'draft' || canChooseModels(plan));
+        return (
+          <section key={phase.id}>
+            <h2 className="label">
+              <span className="cut">{phase.title}</span>
+              {begun && <span className="fact">begun</span>}
+            </h2>
+            {isFixed ? (
+              <p>{phase.defaultModel ? nameOf(phase.defaultModel) : 'The Sr. Engineer’s model'}</p>
+            ) : (
+              <div className="side-choice">
+                <ModelChoice
+                  label={`Model of ${phase.title}`}
+                  none="The Sr. Engineer’s model"
+                  value={phase.defaultModel}
+                  onChange={(model) => choices.phaseModel(phase, model)}
+                />
+              </div>
+            )}
+          </section>
+        );
+      })}
+    </>
+  );
+}
+
+/** What a task asks for, who does it, and what became of it. */
+export function TaskSide(props: SideProps & { task: AssignmentTask; isDraft: boolean }) {
+  const { lead, plan, task, work, isOld, isDraft } = props;
+  const workspace = useWorkspace();
+  const { api, threads, navigation } = workspace;
+  const worker = useSelected(threads.all, (all) => (task.threadId ? all.get(task.threadId) : undefined));
+  const choices = useChoices(props);
+  const nameOf = useModelName();
+  const board = useSelected(workspace.scopes.boards, (boards) => boards.get(plan.projectId));
+  const [editing, setEditing] = useState(false);
+  const phase = plan.content.phases.find(({ id }) => id === task.phaseId);
+  const isWorkers = task.owner === 'worker';
+  const canChoose = !isOld && isWorkers && !hasBegun(task);
+  const { report, review, expectedFiles, dependsOn } = task;
+  const model = worker?.settings ?? modelOfTask(task, phase, lead);
+  const place = worker
+    ? board?.buckets.find(({ id }) => id === (worker.scopeBucketId ?? 'default'))?.name
+    : scopeInWords(task.workerScope, board) ||
+      scopeInWords(phase?.workerScope, board) ||
+      scopeInWords(plan.content.workerScope, board);
+  const isStopped = ['running', 'rework'].includes(task.status) && !isOld;
+  return (
+    <>
+      <section>
+        <h2>{task.title}</h2>
+        <div className="side-text">
+          <Markdown text={task.description} />
+        </div>
+        <div className="answers">
+          {worker && (
+            <button type="button" className="plain" onClick={() => navigation.openThread(worker.id)}>
+              Open its thread
+            </button>
+          )}
+          {worker && isWorkers && isStopped && (
+            <button
+              type="button"
+              className="quiet"
+              onClick={() =>
+                void work.do((projectId) => api.invoke('agent:stopAssignmentThread', projectId, worker.id))
+              }
+            >
+              Stop this worker
+            </button>
+          )}
+          {isDraft && (
+            <button type="button" className="plain" onClick={() => setEditing(true)}>
+              Edit this task
+            </button>
+          )}
+        </div>
+      </section>
+      <section>
+        <dl className="facts">
+          <dt>{isWorkers ? 'Worker' : 'Done by'}</dt>
+          <dd>{whoDoes(task)}</dd>
+          <dt>Model</dt>
+          <dd className="side-choice">
+            {canChoose && (plan.status === 'draft' || canChooseModels(plan)) ? (
+              <ModelChoice
+                label="Model of this task"
+                none={phase?.defaultModel ? nameOf(phase.defaultModel) : 'As its phase'}
+                value={task.model}
+                onChange={(next) => choices.taskModel(task, next)}
+              />
+            ) : (
+              [nameOf(model), model.thinkingLevel].filter(Boolean).join(', ')
+            )}
+          </dd>
+          <dt>Works in</dt>
+          <dd className="side-choice">
+            {canChoose && (plan.status === 'draft' || canChooseScopes(plan)) ? (
+              <ScopeChoice
+                projectId={plan.projectId}
+                label="This task runs in"
+                none="Where its phase runs"
+                value={task.workerScope}
+                onChange={(scope) => choices.taskScope(task, scope)}
+              />
+            ) : (
+              place || 'The Sr. Engineer’s scope'
+            )}
+          </dd>
+          {dependsOn.length > 0 && (
+            <>
+              <dt>After</dt>
+              <dd>
+                {dependsOn.map((id) => plan.content.tasks.find((each) => each.id === id)?.title ?? id).join(', ')}
+              </dd>
+            </>
+          )}
+          {expectedFiles.length > 0 && (
+            <>
+              <dt>Files</dt>
+              <dd>
+                <code>{expectedFiles.join('\n')}</code>
+              </dd>
+            </>
+          )}
+        </dl>
+        {worker && isWorkers && <Reporting lead={lead} worker={worker} work={work} />}
+      </section>
+      {report && (
+        <section>
+          <h2 className="label">
+            Report
+            <span className="fact">
+              {atTime(report.reportedAt)}
+              {report.status !== 'ready_for_audit' && `, ${report.status}`}
+            </span>
+          </h2>
+          <div className="side-text">
+            <Markdown text={report.summary} />
+            {report.commitHash && (
+              <p>
+                Commit <code>{report.commitHash.slice(0, 7)}</code>
+              </p>
+            )}
+          </div>
+        </section>
+      )}
+      {review ? (
+        <section>
+          <h2 className="label">
+            Review by the Sr. Engineer<span className="fact">{REVIEWS[review.decision]}</span>
+          </h2>
+          {review.checklistResults.map(({ item, passed, evidence }, index) => (
+            <CheckLine key={index} mark={passed ? 'done' : 'fail'} text={item} about={evidence} />
+          ))}
+          <div className="side-text">
+            <Markdown text={review.notes} />
+          </div>
+        </section>
+      ) : (
+        task.auditChecklist.length > 0 && (
+          <section>
+            <h2 className="label">Checked for</h2>
+            {task.auditChecklist.map((item, index) => (
+              <CheckLine key={index} mark="todo" text={item} />
+            ))}
+          </section>
+        )
+      )}
+      {editing && (
+        <TaskDialog
+          task={task}
+          plan={plan}
+          onClose={() => setEditing(false)}
+          onSave={async (tasks) =>
+            (await work.do(() =>
+              api.invoke(
+                'assignment:saveDraft',
+                plan.projectId,
+                plan.coordinatorThreadId,
+                { ...plan.content, tasks },
+                { source: 'manual', actor: 'user' },
+              ),
+            )) !== undefined
+          }
+        />
+      )}
+    </>
+  );
+}
+
+const REVIEWS = { pass: 'passed', rework: 'rework', fail: 'failed' } as const;
+
+function CheckLine({ mark, text, about }: { mark: 'done' | 'fail' | 'todo'; text: string; about?: string }) {
+  return (
+    <div className={mark === 'fail' ? 'side-check ended' : 'side-check'} title={about}>
+      <Mark name={mark} {...(mark === 'done' && { label: 'Passed' })} />
+      <span>{text}</span>
+    </div>
+  );
+}
+
+/** A worker that was taken off the Sr. Engineer's hands answers to the person alone, until it is handed back. */
+export function Reporting({ lead, worker, work }: { lead: Thread; worker: Thread; work: PlanWork }) {
+  const { api, threads } = useWorkspace();
+  const reports = workerReportsToCoordinator(worker.settings);
+  return (
+    <div className="side-choice">
+      <Tick
+        checked={reports}
+        note={reports ? undefined : 'It answers to you alone.'}
+        onChange={(isOn) =>
+          isOn
+            ? void work.do(() => api.invoke('agent:reportWorkerToCoordinator', lead.projectId, lead.id, worker.id))
+            : void threads.changeSettings(worker, { ...worker.settings, reportToCoordinator: false })
+        }
+      >
+        Reports to the Sr. Engineer
+      </Tick>
+    </div>
+  );
+}
+
+const INHERIT = 'inherit';
+const DEDICATED = 'dedicated';
+const SCOPE = 'scope:';
+
+function ScopeChoice({
+  projectId,
+  label,
+  none,
+  value = { mode: 'inherit' },
+  isFixed = false,
+  onChange,
+}: {
+  projectId: string;
+  label: string;
+  none: string;
+  value: AssignmentWorkerScope | undefined;
+  isFixed?: boolean;
+  onChange: (scope: AssignmentWorkerScope) => void;
+}) {
+  const { scopes } = useWorkspace();
+  const board = useSelected(scopes.boards, (boards) => boards.get(projectId));
+  useEffect(() => {
+    if (!scopes.boards.get().has(projectId)) void scopes.load(projectId);
+  }, [scopes, projectId]);
+  const key = value.mode === 'scope' ? `${SCOPE}${value.bucketId}` : value.mode;
+  const choices = [
+    { value: INHERIT, label: none },
+    { value: DEDICATED, label: 'Its own work tree', note: 'Nobody else changes files there' },
+    ...(board?.buckets ?? [])
+      .filter(({ archivedAt }) => archivedAt === undefined)
+      .map(({ id, name }) => ({ value: `${SCOPE}${id}`, label: name, note: 'Scope' })),
+  ];
+  if (isFixed) return <span className="dim">{choices.find((choice) => choice.value === key)?.label ?? none}</span>;
+  return (
+    <Pick
+      label={label}
+      className="pick boxed"
+      choices={choices}
+      value={key}
+      onChange={(next) =>
+        onChange(
+          next === INHERIT || next === DEDICATED
+            ? { mode: next }
+            : { mode: 'scope', bucketId: next.slice(SCOPE.length) },
+        )
+      }
+    />
+  );
+}
+
+function asAssignmentModel(model: AgentModelSelection | undefined): AssignmentModel | undefined {
+  return model && { ...model, thinkingLevel: parseThinkingLevel(model.thinkingLevel) ?? 'medium' };
+}

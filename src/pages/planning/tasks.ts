@@ -1,0 +1,84 @@
+import type {
+  AssignmentModel,
+  AssignmentPhase,
+  AssignmentPlan,
+  AssignmentTask,
+  AssignmentTaskStatus,
+  AssignmentWorkerScope,
+} from '../../lib/types/planning/assignment.ts';
+import type { ScopeBoard } from '../../lib/types/scope.ts';
+import type { Thread } from '../../lib/types/thread.ts';
+import type { CardMap } from '../state/waiting.ts';
+import { markOfCard } from '../state/waiting.ts';
+import type { ThreadMap } from '../state/threads.ts';
+import type { MarkName } from '../ui/mark.tsx';
+import { clock, wait } from '../ui/times.ts';
+
+const FACES: Readonly<Record<AssignmentTaskStatus, { mark: MarkName; word: string; tone?: 'past' | 'later' }>> = {
+  planned: { mark: 'todo', word: '', tone: 'later' },
+  blocked: { mark: 'todo', word: 'waits', tone: 'later' },
+  ready: { mark: 'todo', word: 'is next' },
+  running: { mark: 'run', word: '' },
+  reported: { mark: 'pause', word: 'reported' },
+  auditing: { mark: 'pause', word: 'under review' },
+  attention: { mark: 'fail', word: 'stuck' },
+  rework: { mark: 'run', word: 'rework' },
+  failed: { mark: 'fail', word: 'failed' },
+  completed: { mark: 'done', word: '', tone: 'past' },
+  stopped: { mark: 'stop', word: 'stopped' },
+};
+
+export interface TaskFace {
+  mark: MarkName;
+  /** What stands at the right of its worker. */
+  word: string;
+  tone?: 'past' | 'later' | undefined;
+}
+
+/** How a task stands. Its worker may stand still for an answer of the person's. */
+export function faceOfTask(
+  task: AssignmentTask,
+  { content: { tasks }, status: planStatus }: AssignmentPlan,
+  { threads, cards, now }: { threads: ThreadMap; cards: CardMap; now: number },
+): TaskFace {
+  const worker = task.threadId && task.owner === 'worker' ? threads.get(task.threadId) : undefined;
+  if (worker?.status === 'awaiting_approval' && task.status !== 'completed')
+    return { mark: markOfCard(cards.get(worker.id)?.[0]), word: 'needs you' };
+  const face = FACES[task.status];
+  const { startedAt, completedAt, dependsOn, status } = task;
+  if ((status === 'running' || status === 'rework') && startedAt) {
+    const time = clock(now - startedAt);
+    return { ...face, word: task.workKind === 'rework' || status === 'rework' ? `rework, ${time}` : time };
+  }
+  if (status === 'completed' && startedAt && completedAt) return { ...face, word: wait(completedAt - startedAt) };
+  if (status === 'blocked' || (status === 'planned' && planStatus !== 'draft')) {
+    const open = dependsOn.filter((id) => tasks.find((each) => each.id === id)?.status !== 'completed').length;
+    return { ...face, word: open ? `waits for ${open}` : face.word };
+  }
+  return face;
+}
+
+export const whoDoes = (task: AssignmentTask): string =>
+  task.owner === 'senior' ? 'Sr. Engineer' : (task.workerName ?? 'A worker');
+
+/** Nothing is said where the choice is left to what stands above it. */
+export function scopeInWords(scope: AssignmentWorkerScope | undefined, board: ScopeBoard | undefined): string {
+  if (scope?.mode === 'dedicated') return 'own work trees';
+  if (scope?.mode === 'scope') return board?.buckets.find(({ id }) => id === scope.bucketId)?.name ?? 'another scope';
+  return '';
+}
+
+/** The model that a worker gets: its task's, its phase's, or the lead's. */
+export function modelOfTask(task: AssignmentTask, phase: AssignmentPhase | undefined, lead: Thread) {
+  return task.model ?? phase?.defaultModel ?? lead.settings ?? {};
+}
+
+/** A model can be chosen while no worker has begun. */
+export const canChooseModels = ({ status }: AssignmentPlan): boolean =>
+  ['approved', 'running', 'attention', 'stopped', 'failed'].includes(status);
+export const canChooseScopes = ({ status }: AssignmentPlan): boolean =>
+  ['approved', 'running', 'attention'].includes(status);
+export const hasBegun = ({ threadId, status }: AssignmentTask): boolean => Boolean(threadId) || status === 'completed';
+
+export const isFullModel = (model: Partial<AssignmentModel>): model is AssignmentModel =>
+  Boolean(model.harnessId && model.providerId && model.modelId && model.thinkingLevel);

@@ -1,0 +1,71 @@
+import { useState } from 'react';
+import type { DocumentAnnotation } from '../../lib/types/planning/document.ts';
+import { useSelected } from '../state/store.ts';
+import { useWorkspace } from '../state/workspace.ts';
+import type { DocumentVersion } from '../ui/document.tsx';
+import { useAnswer } from '../ui/use-answer.ts';
+
+interface Versioned {
+  id: string;
+  version: number;
+  status: string;
+  annotations: readonly DocumentAnnotation[];
+  provenance: { source: string; actor: string; providerId?: string; modelId?: string };
+  createdAt: number;
+  updatedAt: number;
+}
+
+/** The version that is read: the newest, until another is chosen. Old ones are read only. */
+export function useVersions<T extends Versioned>(newest: T, list: (id: string) => Promise<T[]>) {
+  const { id, version, updatedAt } = newest;
+  const [chosen, choose] = useState<number | null>(null);
+  const answer = useAnswer(id, () => list(id), `${version} ${updatedAt}`);
+  const all = answer?.value?.toSorted((a, b) => b.version - a.version) ?? [newest];
+  const shown = (chosen !== null && all.find((each) => each.version === chosen)) || newest;
+  return {
+    all,
+    shown: shown.version === version ? newest : shown,
+    isOld: shown.version !== version,
+    show: (next: number) => choose(next === version ? null : next),
+  };
+}
+
+const STATUSES: Readonly<Record<string, { name: string; mark: DocumentVersion['mark'] }>> = {
+  draft: { name: 'In review', mark: 'review' },
+  in_review: { name: 'In review', mark: 'review' },
+  superseded: { name: 'Superseded', mark: 'done' },
+  finalized: { name: 'Final', mark: 'done' },
+  approved: { name: 'Approved', mark: 'done' },
+};
+
+/** How each version stands, and who wrote it. */
+export function useVersionLines(versions: readonly Versioned[]): DocumentVersion[] {
+  const nameOf = useModelName();
+  return versions.map(({ version, status, provenance, createdAt }, index) => {
+    // Nothing marks an old draft but that there is a newer one.
+    const { name, mark } = (index && status !== 'approved' && status !== 'finalized'
+      ? STATUSES['superseded']
+      : STATUSES[status]) ?? {
+      name: 'Signed off',
+      mark: 'done' as const,
+    };
+    const author = provenance.source === 'agent' ? `by ${nameOf(provenance)}` : 'edited by you';
+    return { version, mark, markLabel: name, time: createdAt, under: `${name}, ${author}` };
+  });
+}
+
+/** As the agent's own list of models has it. */
+export function useModelName(): (model: {
+  modelId?: string | undefined;
+  providerId?: string | undefined;
+  actor?: string;
+}) => string {
+  const { catalogs } = useWorkspace();
+  const list = useSelected(catalogs.list, (all) => all);
+  return ({ modelId, providerId, actor = 'an agent' }) =>
+    list
+      .filter(({ id }) => !providerId || id === providerId)
+      .flatMap(({ models }) => models.find(({ id }) => id === modelId) ?? [])[0]?.name ??
+    modelId ??
+    actor;
+}

@@ -1,0 +1,104 @@
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { PageHost } from './open-pages.ts';
+import { callsOf, open, soon, threads } from './steps.ts';
+
+let host: PageHost;
+beforeAll(async () => {
+  host = await PageHost.start();
+});
+afterAll(() => host[Symbol.asyncDispose]());
+
+const plan = async (title: string): Promise<Page> => {
+  const page = await host.open({ scenario: 'planned' });
+  await open(page, title);
+  await page.keyboard.press('Control+Shift+E');
+  await page.getByRole('tablist', { name: 'Stages' }).waitFor();
+  return page;
+};
+const argumentsOf = async (page: Page, channel: string) => (await callsOf(page, channel)).at(-1) ?? [];
+
+test('a specification is remarked on, completed and approved without the pointer', async () => {
+  const page = await plan('Per-tenant rate limits');
+  const bar = page.getByRole('group', { name: 'Approve version 3?' });
+  await bar.getByText('A gap has to be filled').waitFor();
+  expect(await bar.getByRole('button', { name: 'Approve' }).isDisabled()).toBe(true);
+  await page.getByRole('button', { name: 'Add a note on Test strategy' }).focus();
+  await page.keyboard.press('Enter');
+  await page.keyboard.type('Five nodes, please');
+  await page.keyboard.press('Enter');
+  await bar.getByRole('button', { name: 'Revise with 3 notes' }).waitFor();
+  expect((await argumentsOf(page, 'spec:addAnnotation')).at(-1)).toEqual({
+    section: 'test_strategy',
+    body: 'Five nodes, please',
+    author: 'user',
+  });
+
+  // Words that are selected keep their place in the file.
+  await page.getByText('Replay the traffic').evaluate((line) => {
+    const text = line.firstChild;
+    if (text) getSelection()?.setBaseAndExtent(text, 7, text, 18);
+  });
+  await page.getByRole('button', { name: 'Note on this' }).click();
+  await page.keyboard.type('Which traffic?');
+  await page.keyboard.press('Enter');
+  await bar.getByRole('button', { name: 'Revise with 4 notes' }).waitFor();
+  const [, , , , input] = await argumentsOf(page, 'spec:addAnnotation');
+  expect(input).toMatchObject({ quote: 'the traffic', startLine: expect.any(Number) });
+
+  for (const body of ['With 12 nodes', 'Health checks carry', 'Five nodes', 'Which traffic?']) {
+    const note = page.getByRole('complementary').filter({ hasText: body });
+    await note.getByRole('button', { name: 'Resolve' }).click();
+    await note.getByText('resolved').waitFor();
+  }
+  await page.getByRole('button', { name: 'Ignore' }).click();
+  await bar.getByRole('button', { name: 'Approve' }).click();
+  await soon(() => callsOf(page, 'spec:approve')).toHaveLength(1);
+
+  await page.getByRole('button', { name: 'Version 1' }).click();
+  await page.getByText('Version 1 can only be read.').waitFor();
+  expect(await page.getByRole('button', { name: 'Add a note on Problem' }).count()).toBe(0);
+});
+
+test('tasks are reached by arrow keys, changed while they are a draft, and signed off', async () => {
+  const page = await plan('Share the proxy');
+  const task = (name: string) => page.getByRole('group', { name: 'Tasks' }).getByRole('button', { name });
+  await task('Load certificates').focus();
+  await page.keyboard.press('ArrowDown');
+  await page.keyboard.press('ArrowRight');
+  expect(await task('Watch the folder').evaluate((tile) => tile === document.activeElement)).toBe(true);
+  await page.keyboard.press('Enter');
+  await page.getByRole('heading', { name: 'Watch the folder' }).waitFor();
+  await task('Watch the folder').click({ button: 'right' });
+  await page.getByRole('menuitem', { name: 'Move to' }).click();
+  await page.getByRole('menuitem', { name: 'Prove' }).click();
+  await soon(async () => JSON.stringify(await argumentsOf(page, 'assignment:saveDraft'))).toContain(
+    '"id":"e","phaseId":"prove"',
+  );
+  await page.getByRole('button', { name: 'Sign off' }).click();
+  await soon(() => callsOf(page, 'agent:startAssignment')).toHaveLength(1);
+});
+
+test('a worker that waits stands below its lead, and what waits for the reader is answered on the rail', async () => {
+  const page = await host.open({ scenario: 'planned' });
+  await open(page, 'wrk-maple');
+  await page.getByRole('region', { name: 'Command' }).or(page.getByText('Run this command?')).first().waitFor();
+  expect(await threads(page).getByRole('button', { name: 'wrk-larch' }).count()).toBe(0);
+
+  await page.getByRole('button', { name: 'need you' }).click();
+  const review = page
+    .getByRole('complementary', { name: 'Needs you' })
+    .getByRole('region', { name: 'Keep connections' });
+  await review.getByText('The audit found 2 things').waitFor();
+  await review.getByRole('button', { name: 'Send it back' }).click();
+  await page.getByRole('textbox', { name: 'What else it should know' }).fill('The leak first');
+  await page.getByRole('dialog').getByRole('button', { name: 'Send it back' }).click();
+  await soon(() => argumentsOf(page, 'agent:submitAchievementAuditFeedback')).toEqual([
+    'edge-proxy',
+    'pool',
+    'audit-pool',
+    1,
+    'The leak first',
+  ]);
+  await soon(() => review.count()).toBe(0);
+});
