@@ -226,7 +226,8 @@ function toolReviewOf(
   { allowedTools, readOnly = false, settings }: TurnSendOptions,
   attached: readonly string[],
 ): ClineToolReview | undefined {
-  if (allowedTools) return reviewWebOnly(attached, allowedTools.length > 0);
+  // A turn with a shell works on the project's files.
+  if (allowedTools && !allowedTools.includes('bash')) return reviewWebOnly(attached, allowedTools.length > 0);
   const isFree = !readOnly && isUnrestrictedLevel(settings.permissionLevel ?? 'auto_review');
   return isFree ? undefined : reviewByPolicy(projectPath, readOnly);
 }

@@ -99,9 +99,10 @@ export class AchievementLoop {
   }
 
   async #audit(thread: Thread, hasAssignment: boolean): Promise<Round> {
-    const { projectId, id, settings = {}, loopIteration = 0 } = thread;
+    const { projectId, id, settings = {}, loopIteration = 0, auditState } = thread;
     const { auditors, audit } = this.#services;
-    const iteration = loopIteration + 1;
+    // One that the end of the app cut short is offered again, and goes on.
+    const iteration = auditState === 'offered' ? Math.max(loopIteration, 1) : loopIteration + 1;
     await this.#host.threadManager.setLoopIteration(projectId, id, iteration);
     const auditSettings = await auditors.loopAuditSettings(settings);
     if (hasAssignment)
@@ -177,7 +178,7 @@ export class AchievementLoop {
       const thread = await threadManager.getThread(projectId, threadId);
       if (!thread) return;
       if (thread.settings?.loopMode) await this.#switchOff(thread);
-      if (thread.auditState === 'running' || thread.auditState === 'reworking')
+      if (thread.auditState && thread.auditState !== 'report_ready')
         await threadManager.setAuditState(projectId, threadId, null);
       this.#markFailure(thread, message);
     } catch (cause) {
