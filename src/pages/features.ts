@@ -28,6 +28,7 @@ import { tasks } from './tasks/feature.tsx';
 import { terminals } from './terminal/feature.tsx';
 import { threads } from './threads/feature.tsx';
 import { usage } from './usage/feature.tsx';
+import { unattended } from './unattended/feature.tsx';
 import { views } from './views/feature.tsx';
 import { utilities } from './utilities/feature.tsx';
 import { windowHabits } from './window/feature.tsx';
@@ -56,6 +57,7 @@ export const FEATURES: readonly Feature[] = [
   secrets,
   dock,
   scopes,
+  unattended,
   notifications,
   harnesses,
   providers,

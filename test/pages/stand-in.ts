@@ -16,6 +16,7 @@ import { plannedWorld } from './planning-fixtures.ts';
 import { recordAnswers } from './record-answers.ts';
 import { runningAnswers } from './running-answers.ts';
 import { scopeAnswers } from './scope-answers.ts';
+import { unattendedAnswers } from './unattended-answers.ts';
 import { busyWorld, emptyWorld, makeProject, makeThread, type World } from './fixtures.ts';
 
 export type Handlers = {
@@ -46,6 +47,7 @@ export class StandIn {
       ...runningAnswers(this),
       ...recordAnswers(),
       ...harnessAnswers(this),
+      ...unattendedAnswers(this),
       ...planningAnswers(this),
     };
   }

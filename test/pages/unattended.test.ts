@@ -1,0 +1,56 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { PageHost } from './open-pages.ts';
+import { callsOf, open, soon } from './steps.ts';
+
+let host: PageHost;
+beforeAll(async () => {
+  host = await PageHost.start();
+});
+afterAll(() => host[Symbol.asyncDispose]());
+
+test('the rail tells what happened meanwhile, what was answered, and what goes on by itself', async () => {
+  const page = await host.open({ scenario: 'busy' });
+  await page.getByRole('button', { name: /agents? at work/ }).click();
+  const away = page.getByRole('region', { name: 'While you were away' });
+  await away.getByText('Missed: Reroruv was closed').waitFor();
+  expect(await away.getByText('Dependency watch').count()).toBe(2);
+  await away.getByRole('button', { name: 'Run it: Look for advisories' }).press('Enter');
+  await soon(() => callsOf(page, 'assistant:runMissed')).toEqual([['advisories:1']]);
+  await away.getByRole('button', { name: 'Dismiss all' }).click();
+  await away.waitFor({ state: 'detached' });
+
+  const answered = page.getByRole('region', { name: 'Answered for you' });
+  await answered.getByText('Took the recommended answer: No').waitFor();
+  await answered.getByRole('button', { name: 'Dismiss: Count closed tickets too?' }).press('Enter');
+  await answered.waitFor({ state: 'detached' });
+
+  const later = page.getByRole('region', { name: 'Goes on by itself' });
+  expect(await later.locator('.item .name').allTextContents()).toEqual([
+    'Find why the nightly reconciliation drifts by one cent',
+    'Stop sending accepted webhooks again',
+  ]);
+  await later.getByRole('button', { name: 'Pause: Stop sending' }).press('Enter');
+  await later.getByText('Held back: Counts the repeated').waitFor();
+});
+
+test('a conversation offers its follow-ups, and shows the questions of threads it set to work', async () => {
+  const page = await host.open({ scenario: 'busy' });
+  await open(page, 'Stop sending accepted');
+  const offer = page.getByRole('main').getByRole('group', { name: 'Follow-up' });
+  await offer.getByText('Counts the repeated deliveries on staging').waitFor();
+  await offer.getByRole('button', { name: 'Cancel' }).click();
+  await offer.waitFor({ state: 'detached' });
+
+  await page.evaluate(() => void standIn.changeThread('table', { coordinatorThreadId: 'retries' }));
+  const card = page.getByRole('main').getByRole('region', { name: 'Make the invoice table' });
+  await card.getByRole('button', { name: 'Make the invoice table' }).waitFor();
+  await card.getByRole('radio').or(card.locator('.option')).first().click();
+  await card
+    .getByRole('button', { name: /Answer|Send|Next/ })
+    .first()
+    .click();
+  await soon(async () => (await callsOf(page, 'agent:answerQuestion')).map(([, threadId]) => threadId)).toEqual([
+    'table',
+  ]);
+  await card.waitFor({ state: 'detached' });
+});
