@@ -2,7 +2,6 @@ import type { BackgroundRun, MissedRun } from '../../src/lib/types/assistant.ts'
 import type { AutoAnswer } from '../../src/lib/types/auto-answer.ts';
 import type { DelegatedAttention } from '../../src/lib/types/delegated-attention.ts';
 import type { FollowUpNotice } from '../../src/lib/types/follow-up.ts';
-import { ASSISTANT_SPACE_ID } from '../../src/lib/types/thread.ts';
 import type { Handlers, StandIn } from './stand-in.ts';
 
 const HOUR = 3_600_000;
