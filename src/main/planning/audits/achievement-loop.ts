@@ -43,11 +43,13 @@ export class AchievementLoop {
   async begin(thread: Thread): Promise<void> {
     const { projectId, id } = thread;
     const settings = { ...thread.settings, loopMode: true };
-    await this.#host.threadManager.updateSettings(projectId, id, settings);
     const assignment = this.#services.assignments.getActive(projectId, id);
-    if (assignment?.status === 'completed') return this.continueLoop(projectId, id);
+    const isAtWork = assignment !== undefined && assignment.status !== 'completed';
+    // The sign-off of an Assignment writes both modes itself, at this moment.
+    if (!isAtWork || !settings.assignmentMode) await this.#host.threadManager.updateSettings(projectId, id, settings);
     // The end of its tasks continues the loop.
-    if (assignment) return;
+    if (isAtWork) return;
+    if (assignment) return this.continueLoop(projectId, id);
     const { specs } = this.#services;
     const spec = specs.getActive(projectId, id);
     const contract =
