@@ -13,3 +13,8 @@ export function isVantleMode(level: PermissionLevel): boolean {
 export function isUnrestrictedLevel(level: PermissionLevel): boolean {
   return level === 'full_access' || level === 'vantle_mode';
 }
+
+/** Whether it lets a turn do more than the other one. */
+export function isHigherLevel(level: unknown, than: PermissionLevel): boolean {
+  return PERMISSION_LEVELS.findIndex((each) => each === level) > PERMISSION_LEVELS.indexOf(than);
+}

@@ -1,5 +1,6 @@
 import type { Assistant, AssistantExecution, AssistantModelSelection } from '../types/assistant.ts';
-import type { ThreadSettings } from '../types/thread.ts';
+import type { ThreadModelSelection, ThreadSettings } from '../types/thread.ts';
+import { withoutAbsent } from '../without-absent.ts';
 
 export function assistantPrimaryModel(
   assistant: Pick<Assistant, 'agents'> | null | undefined,
@@ -20,4 +21,11 @@ export function settingsWithAssistantTarget(
 ): ThreadSettings {
   const { vantleId: _vantle, vantlePath: _path, ...others } = settings;
   return { ...others, ...execution };
+}
+
+/** The model that a thread runs on; undefined while none is chosen. */
+export function modelSelectionFromThreadSettings(settings: ThreadSettings = {}): ThreadModelSelection | undefined {
+  const { harnessId, providerId, modelId, accountId, thinkingLevel, inferenceMode, contextWindow } = settings;
+  if (!harnessId || !providerId || !modelId) return undefined;
+  return withoutAbsent({ harnessId, providerId, modelId, accountId, thinkingLevel, inferenceMode, contextWindow });
 }

@@ -19,7 +19,7 @@ export const ORCHESTRATION_TOOLS: readonly GatewayToolDefinition[] = [
   {
     name: 'tdl_orchestrate_targets',
     description: 'List where work can be sent: projects, assistants, harnesses with accounts and models, and Vantles.',
-    inputSchema: objectSchema({}),
+    inputSchema: objectSchema({ harnessId: textSchema('Lists the models of this harness alone.') }),
     route: '/orchestrate/targets',
   },
   {
@@ -27,7 +27,7 @@ export const ORCHESTRATION_TOOLS: readonly GatewayToolDefinition[] = [
     description: 'Start a new thread in any project with its first prompt. Its outcome is reported back here.',
     inputSchema: objectSchema(
       {
-        projectId: textSchema('Exact project id from tdl_orchestrate_targets.'),
+        projectId: textSchema('Exact project id from tdl_orchestrate_targets, or the one it gives with an assistant.'),
         prompt: textSchema('The first instruction, self-contained and written as if the user typed it.'),
         title: textSchema('A short title for the thread.'),
         assistantId: textSchema('Exact assistant id, to hand the work to that assistant.'),
@@ -47,7 +47,8 @@ export const ORCHESTRATION_TOOLS: readonly GatewayToolDefinition[] = [
   },
   {
     name: 'tdl_orchestrate_status',
-    description: 'Read how a dispatched thread is doing and what it answered, or list the dispatched threads.',
+    description:
+      'Read how a dispatched thread is doing, what it answered and what it waits for, or list the dispatched threads.',
     inputSchema: objectSchema({
       threadId: textSchema(
         'Thread id returned by tdl_orchestrate_dispatch or tdl_orchestrate_continue, or one of the ids this conversation dispatched. Omit it to list every thread this conversation dispatched, with their ids and current settings.',
@@ -100,7 +101,8 @@ export const ORCHESTRATION_TOOLS: readonly GatewayToolDefinition[] = [
   },
   {
     name: 'tdl_orchestrate_answer',
-    description: 'Pass the user’s answer to the question, secret or permission request a dispatched thread waits on.',
+    description:
+      'Pass the user’s answer to the question, secret or permission request a dispatched thread waits on. tdl_orchestrate_status names the request.',
     inputSchema: objectSchema(
       {
         kind: choiceSchema(['question', 'secret', 'permission'], 'What the thread waits on.'),

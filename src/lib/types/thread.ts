@@ -102,7 +102,7 @@ export interface ThreadParkReason {
   scopeBucketId: string;
 }
 
-/** The speaker identity of a dispatching assistant, kept for the day the assistant is gone. */
+/** The assistant that a thread was opened for, kept for the day it is gone. */
 export interface ThreadDispatchAuthor {
   assistantId: string;
   name: string;
@@ -112,7 +112,7 @@ export interface ThreadDispatchAuthor {
   color?: string;
 }
 
-/** The thread (and assistant) that dispatched this thread into existence. */
+/** Who opened this thread for work, and the assistant that is to do it. */
 export interface ThreadDispatchOrigin {
   initiatorProjectId: string;
   initiatorThreadId: string;

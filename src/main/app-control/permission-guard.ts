@@ -1,4 +1,4 @@
-import { isUnrestrictedLevel, PERMISSION_LEVELS } from '../../lib/permission-level.ts';
+import { isHigherLevel, isUnrestrictedLevel } from '../../lib/permission-level.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { isRecord } from '../../lib/validation.ts';
 import { WORK_CHANNELS } from './agent-channels.ts';
@@ -13,8 +13,7 @@ export async function assertKeepsPermissionLevel(
   { threadId, permissionLevel }: AppControlContext,
   getThread: ThreadLookup,
 ): Promise<void> {
-  const isHigher = (level: unknown) =>
-    PERMISSION_LEVELS.findIndex((each) => each === level) > PERMISSION_LEVELS.indexOf(permissionLevel);
+  const isHigher = (level: unknown) => isHigherLevel(level, permissionLevel);
   const named = valuesOf('permissionLevel', args);
   if (named.some(isHigher)) throw new Error('An agent cannot raise a permission level above that of its own turn.');
   if (!WORK_CHANNELS.includes(channel)) return;

@@ -1,11 +1,16 @@
 import type { Utilities } from '../agent-tools/install.ts';
 import type { Core } from '../core/core.ts';
+import type { GatewayExecutors } from '../utilities/utility-orchestration-service/gateway-executors.ts';
 import { serveAssistants } from './assistant-channels.ts';
 import { AssistantManager } from './assistant-manager.ts';
 import { startAutoAnswers } from './auto-answers/start-auto-answers.ts';
 import { ChatEngineAssistantAuthoring } from './authoring/chat-engine-assistant-authoring.ts';
 import type { OrvoDelegations } from './delegations/orvo-delegations.ts';
 import { startDelegations } from './delegations/start-delegations.ts';
+import type { ListVantles } from './orchestration/orchestration-services.ts';
+import { startOrchestration } from './orchestration/start-orchestration.ts';
+import { ensureOrvoOrchestrator } from './orvo/orvo-conversations.ts';
+import { startOrvo } from './orvo/start-orvo.ts';
 import { RunLists } from './run-lists.ts';
 import { createAssistantRunThread } from './runs/run-thread.ts';
 import { AssistantSchedulerService } from './scheduler/assistant-scheduler-service.ts';
@@ -28,10 +33,16 @@ export interface Assistants {
   readonly runLists: RunLists;
   /** After every change of an assistant. */
   readonly broadcastChanged: () => void;
+  /** What carries out the tools with which agents set other threads and assistants to work. */
+  readonly executors: Pick<GatewayExecutors, 'orchestration' | 'orvo'>;
 }
 
 /** Makes the services of the assistants and serves their channels. */
-export function startAssistants(core: Core, utilities: Utilities | undefined): Assistants {
+export async function startAssistants(
+  core: Core,
+  utilities: Utilities | undefined,
+  listVantles?: ListVantles,
+): Promise<Assistants> {
   const { storage, database, threadManager, threadBroadcast, instances } = core;
   const manager = new AssistantManager({ database, threadManager, configRoot: core.configRoot });
   const broadcastChanged = () => core.broadcast('assistant:changed', manager.listAssistants());
@@ -61,7 +72,7 @@ export function startAssistants(core: Core, utilities: Utilities | undefined): A
       if (task) threadBroadcast.broadcastThreadUpdate(task, { notify: false });
     },
   });
-  const assistants: Assistants = {
+  const services = {
     core,
     utilities,
     manager,
@@ -72,6 +83,13 @@ export function startAssistants(core: Core, utilities: Utilities | undefined): A
     runLists,
     broadcastChanged,
   };
+  const assistants: Assistants = {
+    ...services,
+    executors: { orchestration: startOrchestration(services, listVantles), orvo: startOrvo(services) },
+  };
+  // Before a page lists assistants.
+  await core.projectManager.ensureAssistantSpace();
+  await ensureOrvoOrchestrator({ assistantManager: manager, threadManager, storage });
   serveAssistants(assistants);
   startAutoAnswers(assistants);
 

@@ -1,4 +1,5 @@
 import type { DelegatedAttention } from '../../lib/types/delegated-attention.ts';
+import type { Thread } from '../../lib/types/thread.ts';
 import { conversationAbove, type ThreadPlace } from '../../lib/workspace/dispatch-chain.ts';
 import { sideChatOf } from './chat-engine/cards/card-thread.ts';
 import type { ChatEngine } from './chat-engine/chat-engine.ts';
@@ -30,6 +31,15 @@ export async function listDelegatedAttention(
     items.push(item({ ...place, threadTitle: title, ...(assistantId && { assistantId }) }));
   }
   return items;
+}
+
+/** What the thread itself waits for. */
+export function attentionOf(engine: ChatEngine, thread: Thread): DelegatedAttention[] {
+  const { projectId, id: threadId, title: threadTitle, assistantId } = thread;
+  const blocked = { projectId, threadId, threadTitle, ...(assistantId && { assistantId }) };
+  return raisedCards(engine)
+    .filter(({ place }) => place.projectId === projectId && place.threadId === threadId)
+    .map(({ item }) => item(blocked));
 }
 
 /** Questions first, then waits that pass by themselves, then permissions. A side chat's cards are its own. */

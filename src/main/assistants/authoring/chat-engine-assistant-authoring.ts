@@ -1,11 +1,12 @@
 import { formatInterviewDecisions } from '../../../lib/conversation/history-recap.ts';
 import { assistantKnowledgeComplete } from '../../../lib/assistants/assistant.ts';
+import { isOrvoConversation } from '../../../lib/assistants/orvo.ts';
 import { errorText } from '../../../lib/error-text.ts';
 import type { ProviderIssue } from '../../../lib/provider-issue.ts';
 import type { Assistant } from '../../../lib/types/assistant.ts';
 import type { SessionRecord } from '../../../lib/types/session.ts';
 import { ASSISTANT_SPACE_ID, type Thread } from '../../../lib/types/thread.ts';
-import { isAssistantSetupThread } from '../../../lib/workspace/thread-roles.ts';
+import { isAssistantSetupThread, isGroupThread } from '../../../lib/workspace/thread-roles.ts';
 import type { ThreadStatus } from '../../../lib/workspace/thread-status.ts';
 import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
 import { EngineUnit } from '../../chat/chat-engine/engine-unit.ts';
@@ -133,7 +134,12 @@ export class ChatEngineAssistantAuthoring extends EngineUnit {
         saveAssistantIdentity: (identity) => this.saveAssistantIdentity(assistantId, identity),
       });
     return {
-      grants: { allowManagement: true, delegationReach: kind === 'run' },
+      grants: {
+        allowManagement: true,
+        delegationReach: kind === 'run',
+        orvoTurn: isOrvoConversation(thread),
+        groupChatTurn: this.#hasGroupChat(thread),
+      },
       utilities: kind === 'run' ? [report()] : kind === 'authoring' ? [authoring()] : [],
     };
   }
@@ -206,6 +212,14 @@ export class ChatEngineAssistantAuthoring extends EngineUnit {
       log.error('Assistant report could not be written to disk', { threadId: thread.id, error: errorText(error) });
       return null;
     }
+  }
+
+  /** Whether there is a group conversation that the thread's assistant can speak in while it works. */
+  #hasGroupChat(thread: Thread): boolean {
+    const { initiatorThreadId } = thread.dispatchOrigin ?? {};
+    const group =
+      isGroupThread(thread) || !initiatorThreadId ? thread : this.host.threadManager.findThread(initiatorThreadId);
+    return group !== undefined && isGroupThread(group);
   }
 
   #assistantOf({ projectId, assistantId }: Thread): Assistant | undefined {

@@ -1,11 +1,12 @@
 import { assistantResultText } from '../../../lib/conversation/assistant-result.ts';
 import { errorText } from '../../../lib/error-text.ts';
 import type { AgentMessage, MessageAuthor } from '../../../lib/types/agent-message.ts';
-import { ASSISTANT_SPACE_ID, type Thread } from '../../../lib/types/thread.ts';
+import { ASSISTANT_SPACE_ID } from '../../../lib/types/thread.ts';
 import type { ThreadStatus } from '../../../lib/workspace/thread-status.ts';
 import { Logger } from '../../base/logger.ts';
 import type { ThreadManager } from '../../engines/thread-manager.ts';
 import type { ThreadBroadcast } from '../../system/thread-broadcast.ts';
+import { assistantLine, withThreadLink } from './assistant-line.ts';
 import type { OrvoDelegation } from './orvo-delegations.ts';
 
 interface ReportSources {
@@ -45,7 +46,7 @@ export class DelegationReports {
     const { orvoThreadId, runThreadId } = delegation;
     if (!orvoThreadId) return;
     try {
-      await this.#write(delegation, orvoThreadId, statusLineId(runThreadId), withLink(line, runThreadId));
+      await this.#write(delegation, orvoThreadId, statusLineId(runThreadId), withThreadLink(line, runThreadId));
     } catch (error) {
       Logger.dev('Orvo delegation status skipped', { runThreadId, error: errorText(error) });
     }
@@ -58,27 +59,17 @@ export class DelegationReports {
     const text = (said && assistantResultText(said)) || delegationOutcomeText(delegation, status);
     if (status !== 'failed') return text;
     const reason = threadManager.findThread(runThreadId)?.lastError?.trim();
-    return withLink(reason ? `${assistantName} could not finish the work: ${reason}` : text, runThreadId);
+    return withThreadLink(reason ? `${assistantName} could not finish the work: ${reason}` : text, runThreadId);
   }
 
   async #write({ author, runThreadId }: OrvoDelegation, threadId: string, id: string, text: string): Promise<void> {
     const { threadManager, resolveAuthor } = this.#with;
-    const now = Date.now();
-    const line: AgentMessage = {
-      id,
-      role: 'assistant',
-      origin: 'assistant',
-      visibility: 'conversation',
-      author: {
-        ...(resolveAuthor(author.assistantId) ?? author),
-        projectId: ASSISTANT_SPACE_ID,
-        threadId: runThreadId,
-      },
-      parts: [{ id: `${id}-text`, messageID: id, type: 'text', text }],
-      createdAt: now,
-      completedAt: now,
+    const speaker = {
+      ...(resolveAuthor(author.assistantId) ?? author),
+      projectId: ASSISTANT_SPACE_ID,
+      threadId: runThreadId,
     };
-    await threadManager.upsertMessages(ASSISTANT_SPACE_ID, threadId, [line]);
+    await threadManager.upsertMessages(ASSISTANT_SPACE_ID, threadId, [assistantLine(id, text, speaker)]);
   }
 }
 
@@ -103,6 +94,3 @@ export function delegationOutcomeText({ assistantName }: OrvoDelegation, status:
 
 const reportId = (runThreadId: string): string => `orvo-delegation-${runThreadId}`;
 const statusLineId = (runThreadId: string): string => `${reportId(runThreadId)}-status`;
-
-/** Pages draw the mark as a link to the thread. */
-const withLink = (text: string, threadId: Thread['id']): string => `${text}\n\n@thread:${threadId}`;

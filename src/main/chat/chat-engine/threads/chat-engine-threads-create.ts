@@ -27,7 +27,8 @@ export class ChatEngineThreadsCreate extends EngineUnit {
         titleSource: 'manual',
         settings,
         dispatchOrigin,
-        ...(assistantId && { assistantId }),
+        // Handed-on work runs once, whatever clock its assistant has.
+        ...(assistantId && { assistantId, scheduled: false }),
       },
       {
         onEviction({ evictedId, failedIds, error }) {

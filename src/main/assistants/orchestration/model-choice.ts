@@ -1,0 +1,61 @@
+import { resolveDefaultThinkingLevel } from '../../../lib/thinking-levels.ts';
+import type { HarnessAccount } from '../../../lib/types/harness.ts';
+import type { CatalogModel, ProviderCatalog, ThinkingPreset } from '../../../lib/types/provider-catalog.ts';
+import { legacyHarnessAccountId } from '../../agents/harness-account-registry.ts';
+
+export function findCatalogModel(
+  catalogs: readonly ProviderCatalog[],
+  harnessId: string,
+  providerId: string,
+  modelId: string,
+): { catalog: ProviderCatalog; model: CatalogModel } | undefined {
+  const catalog = catalogs.find((each) => each.harnessId === harnessId && each.id === providerId);
+  const model = catalog?.models.find(({ id }) => id === modelId);
+  return catalog && model && { catalog, model };
+}
+
+/** The named account of the harness, or else its default one. */
+export function resolveAccount(
+  accounts: readonly HarnessAccount[],
+  harnessId: string,
+  providerId: string,
+  accountId?: string,
+): HarnessAccount {
+  const own = accounts.filter((account) => account.harnessId === harnessId);
+  if (accountId) {
+    const named = own.find(({ id }) => id === accountId);
+    if (!named) throw new Error(`Unknown account "${accountId}" for ${harnessId}.`);
+    return named;
+  }
+  // Some harnesses sign in to several providers, and an account is of use with its own alone.
+  const fitting = own.filter((account) => account.providerId === providerId);
+  const offered = fitting.length > 0 ? fitting : own;
+  return offered.find(({ isDefault }) => isDefault) ?? offered[0] ?? standByAccount(harnessId);
+}
+
+/** For a harness that signs in by itself. */
+function standByAccount(harnessId: string): HarnessAccount {
+  return {
+    id: legacyHarnessAccountId(harnessId),
+    harnessId,
+    providerId: '',
+    providerName: harnessId,
+    label: 'Default',
+    containerKind: 'legacy-default',
+    createdAt: 0,
+    updatedAt: 0,
+  };
+}
+
+/** Without a named level, the former one when the model has it, or else its lowest. */
+export function resolveThinkingLevel(
+  offered: readonly Pick<ThinkingPreset, 'id'>[] = [],
+  level?: string,
+  formerLevel?: string,
+): string | undefined {
+  if (!level) return resolveDefaultThinkingLevel(offered, undefined, formerLevel);
+  const levels = offered.map(({ id }) => id);
+  if (levels.length > 0 && !levels.includes(level))
+    throw new Error(`This model does not offer the "${level}" thinking level. It offers: ${levels.join(', ')}.`);
+  return level;
+}

@@ -1,0 +1,46 @@
+import { OrchestrationDispatchRepo } from '../../database/repositories/orchestration-dispatch-repo.ts';
+import type { GatewayExecutors } from '../../utilities/utility-orchestration-service/gateway-executors.ts';
+import type { Assistants } from '../assistants.ts';
+import { type OrchestrationDispatchEntry, reportOrchestrationDispatch } from './dispatch-reports.ts';
+import { answerThread } from './orchestration-answer.ts';
+import { continueThread, dispatchThread } from './orchestration-dispatch.ts';
+import type { ListVantles, OrchestrationServices } from './orchestration-services.ts';
+import { readStatus } from './orchestration-status.ts';
+import { listTargets } from './orchestration-targets.ts';
+
+/** Lets agents set other threads to work. Answers what carries their tools out. */
+export function startOrchestration(
+  { core, manager, delegations }: Omit<Assistants, 'executors'>,
+  listVantles: ListVantles | undefined,
+): GatewayExecutors['orchestration'] {
+  const { chatEngine, projectManager, accountRegistry, agentSecrets, database, broadcast } = core;
+  const dispatches = new Map<string, OrchestrationDispatchEntry>();
+  chatEngine.turnSettled.add(({ id, status }) => {
+    const dispatch = dispatches.get(id);
+    dispatches.delete(id);
+    return dispatch && reportOrchestrationDispatch(chatEngine, dispatch, status);
+  });
+  return createOrchestrationExecutor({
+    chatEngine,
+    projectManager,
+    accounts: accountRegistry,
+    secrets: agentSecrets,
+    assistants: manager,
+    ledger: new OrchestrationDispatchRepo(database),
+    announceDispatched: (initiator) => broadcast('orchestration:dispatched', initiator),
+    dispatches,
+    delegations,
+    listVantles,
+  });
+}
+
+export function createOrchestrationExecutor(services: OrchestrationServices): GatewayExecutors['orchestration'] {
+  const operations = {
+    targets: listTargets,
+    dispatch: dispatchThread,
+    status: readStatus,
+    continue: continueThread,
+    answer: answerThread,
+  } as const satisfies Record<Parameters<GatewayExecutors['orchestration']>[0], unknown>;
+  return (operation, input, context) => operations[operation](services, input, context);
+}
