@@ -38,18 +38,10 @@ export function HarnessAction({ row, isSignedIn }: { row: HarnessDetectionRow; i
   if (row.status === 'error')
     return <Step fact={remark} label="Try again" name={row.name} onClick={() => void harnesses.check(row.id)} />;
   if (lacksProvider && !isSignedIn) {
-    const connect = () => void harnesses.signIn(row.id, run);
-    return <Step fact="No provider is connected" label="Connect" name={row.name} onClick={connect} />;
-  }
-  if (row.status === 'available' && !isSignedIn && !signsInHere(row.id) && row.signIn?.state === 'unauthenticated') {
-    return (
-      <Step
-        fact="Nobody is signed in"
-        label="Sign in"
-        name={row.name}
-        onClick={() => void harnesses.signIn(row.id, run)}
-      />
-    );
+    const [fact, label] = signsInHere(row.id)
+      ? ['No provider is connected', 'Connect']
+      : ['Nobody is signed in', 'Sign in'];
+    return <Step fact={fact} label={label} name={row.name} onClick={() => void harnesses.signIn(row.id, run)} />;
   }
   if (update)
     return (

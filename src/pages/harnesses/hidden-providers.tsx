@@ -13,8 +13,11 @@ export function HiddenProvidersDialog({ harnessId, onClose }: { harnessId: strin
   const offered = useStore(catalogs.list).filter((catalog) => catalog.harnessId === harnessId);
   const isReading = useStore(catalogs.reading);
   const hidden = useAnswer(harnessId, () => api.invoke('providerAccounts:getHiddenProviders', harnessId));
+  const added = useAnswer(harnessId, () => api.invoke('baseUrlProviders:list'));
   const [changes, setChanges] = useState<Readonly<Record<string, boolean>>>({});
   useEffect(() => void catalogs.load(INBOX_PROJECT_ID), [catalogs]);
+  // A hidden one is in no catalog.
+  const named = [...offered, ...(added?.value ?? []).filter((each) => each.harnessId === harnessId)];
   const ids = [...new Set([...offered.map(({ id }) => id), ...(hidden?.value ?? [])])].toSorted();
 
   const save = async () => {
@@ -43,7 +46,7 @@ export function HiddenProvidersDialog({ harnessId, onClose }: { harnessId: strin
             checked={!(changes[id] ?? hidden.value.includes(id))}
             onChange={(isOffered) => setChanges({ ...changes, [id]: !isOffered })}
           >
-            {offered.find((catalog) => catalog.id === id)?.name ?? id}
+            {named.find((each) => each.id === id)?.name ?? id}
           </Tick>
         ))}
       {isReading && <WorkingLine>Asking for its providers</WorkingLine>}

@@ -12,7 +12,7 @@ import { DEFAULT_SCOPE_BUCKET_ID } from '../../lib/types/scope.ts';
 import { withoutAbsent } from '../../lib/without-absent.ts';
 import { Highlighter } from '../code/highlighter.ts';
 import { followAppearance } from './appearance.ts';
-import { ModelCatalogs, selectModel } from './catalogs.ts';
+import { findModel, ModelCatalogs, selectModel } from './catalogs.ts';
 import { CitedFiles } from '../files/cited-files.ts';
 import { Drafts } from './drafts.ts';
 import { placeOfThread, restOf } from './file-place.ts';
@@ -345,12 +345,14 @@ export class Workspace {
     return catalog?.models[0] && selectModel(catalog, catalog.models[0], {});
   }
 
-  /** Whether the agent was uninstalled, removed or switched off since. */
-  #isGone({ harnessId }: Pick<ThreadSettings, 'harnessId'>): boolean {
-    const row = this.harnesses.rows.get()?.find(({ id }) => id === harnessId);
-    if (row) return row.status === 'not_found' || row.enabled === false;
+  /** Whether the agent was uninstalled, removed or switched off since, or no longer offers the model. */
+  #isGone(settings: ThreadSettings): boolean {
+    const row = this.harnesses.rows.get()?.find(({ id }) => id === settings.harnessId);
+    if (row && (row.status === 'not_found' || row.enabled === false)) return true;
     const catalogs = this.catalogs.list.get();
-    return catalogs.length > 0 && !catalogs.some((catalog) => catalog.harnessId === harnessId);
+    const own = catalogs.filter(({ harnessId }) => harnessId === settings.harnessId);
+    if (!own.length) return !row && catalogs.length > 0;
+    return own.every(({ catalogStatus }) => catalogStatus !== 'unavailable') && !findModel(own, settings);
   }
 }
 
