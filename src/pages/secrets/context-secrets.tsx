@@ -86,17 +86,20 @@ function Secrets({ thread: { id, projectId }, projectName }: { thread: Thread; p
           <button
             key={name}
             type="button"
-            className="item two ended"
+            className="item ended"
             title={reason}
             onClick={isOwn(name) ? undefined : () => navigation.openSettings('secrets')}
           >
             <Mark name="fail" label="Left out" />
             <code className="name">{name}</code>
-            <span className="under">{reason}</span>
+            <span className="fact">left out</span>
           </button>
         );
         return isOwn(name) ? <Menu key={name} trigger={line} entries={ownMenu(name)} /> : line;
       })}
+      {[...new Set(skipped.map(({ reason }) => reason))].map((reason) => (
+        <p key={reason}>{reason}</p>
+      ))}
       {edited && (
         <SecretValueDialog
           title={edited.name === undefined ? 'A value for this thread' : `Replace ${edited.name}`}

@@ -160,9 +160,9 @@ function Launch({ projectId, group }: { projectId: string; group: string }) {
           <span className="fact">{envFilePath(place)}</span>
         </div>
       ))}
-      {skipped.map(({ name, reason }) => (
-        <StateLine key={name} mark="fail">
-          {name} is left out. {reason}
+      {[...Map.groupBy(skipped, ({ reason }) => reason)].map(([reason, own]) => (
+        <StateLine key={reason} mark="fail">
+          Left out: {own.map(({ name }) => name).join(', ')}. {reason}
         </StateLine>
       ))}
     </>

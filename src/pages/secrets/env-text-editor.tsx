@@ -79,7 +79,9 @@ function Editor({ projectId, place, onClose, values }: Props & { values: EnvValu
           Line {line}: {reason}.
         </StateLine>
       ))}
-      {removed.length > 0 && <StateLine mark="review">Saving removes {removed.join(', ')}.</StateLine>}
+      {faults.length === 0 && removed.length > 0 && (
+        <StateLine mark="review">Saving removes {removed.join(', ')}.</StateLine>
+      )}
       <div className="answers">
         <button type="button" className="primary" disabled={faults.length > 0} onClick={() => void save()}>
           Save

@@ -39,7 +39,10 @@ export function ImportEnvDialog({
     isImported.current = true;
     const { backupPath } = outcome;
     const copy = backupPath ? ` What stood in the file is kept in ${backupPath}, which git leaves out.` : '';
-    notices.add({ kind: 'info', message: `${count(unique, 'value')} of ${path} now in the vault.${copy}` });
+    notices.add({
+      kind: 'info',
+      message: `${count(unique, 'value')} of ${path} ${unique === 1 ? 'lies' : 'lie'} in the vault now.${copy}`,
+    });
     return true;
   };
   const close = () => {

@@ -81,7 +81,7 @@ export function SecretsPage({ subject }: SubjectProps) {
 }
 
 function itemOf(id: string, name: string, file: DescribedEnvFile | undefined): ListItem {
-  if (!file) return { id, name, mark: 'todo', markLabel: 'Not kept by the app', fact: 'In the clear' };
+  if (!file) return { id, name, mark: 'todo', markLabel: 'Not kept by the app', fact: 'Not imported' };
   const also = file.entries.map((entry) => entry.name).join(' ');
   return file.entries.some(({ missing }) => missing)
     ? { id, name, also, mark: 'fail', markLabel: 'A value is missing', fact: 'Incomplete', tone: 'ended' }
@@ -93,7 +93,7 @@ function FoundFile({ projectId, name, path }: { projectId: string; name: string;
   return (
     <Detail
       title={path}
-      lead={`In the folder of ${name}, with its values in the clear. Once they are imported, the file only names them.`}
+      lead={`In the folder of ${name}. Once its values are imported, they lie in the vault, and the file only names them.`}
       actions={
         <button type="button" className="primary" onClick={() => setImporting(true)}>
           Import…

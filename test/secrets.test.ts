@@ -1,0 +1,130 @@
+import { execFileSync } from 'node:child_process';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { parse } from 'dotenv';
+import { expect, test } from 'vitest';
+import type { PageApi } from '../src/lib/ipc/page-api.ts';
+import { TestKeyring } from '../src/shell/test-keyring.ts';
+import { TestSessionBus } from '../src/shell/test-session-bus.ts';
+import { RunningApp, TestHome } from './running-app.ts';
+import { ModelServer } from './support/model-server.ts';
+import { choose, conversationIn, say } from './support/person.ts';
+import { answer, dialogOf, fieldOf, filesWith, look, PATIENCE, pick, press, see } from './support/window-steps.ts';
+import { writePiFolder } from './support/pi-home.ts';
+
+declare const api: PageApi;
+
+const ORIGINAL =
+  '# Staging\nDATABASE_URL=postgres://ada:hunter2@db/shop\nexport API_KEY="hunter#3" # until May\nPATH=/opt\n';
+
+test('the values of an env file move into the vault, and reach terminals, actions and agents from there', async () => {
+  using home = new TestHome();
+  await using desktop = await TestSessionBus.start();
+  await using model = await ModelServer.start();
+  const keyring = await TestKeyring.start(desktop);
+  writePiFolder(home.makeFolder('.pi/agent'), model.url);
+  const folder = home.makeFolder('shop');
+  execFileSync('git', ['init', '-q', folder]);
+  const file = (name: string) => readFileSync(join(folder, name), 'utf8');
+  writeFileSync(join(folder, '.env'), ORIGINAL);
+  const start = (...paths: string[]) =>
+    RunningApp.start(home, { paths, environment: { DBUS_SESSION_BUS_ADDRESS: desktop.address } });
+  const openSecrets = async ({ page }: RunningApp) => {
+    await page.setViewportSize({ width: 1440, height: 900 });
+    await page.getByRole('region', { name: 'shop', exact: true }).locator('.item[aria-current]').waitFor(PATIENCE);
+    await press(page, 'Settings');
+    await page.getByRole('navigation', { name: 'Settings' }).getByRole('button', { name: 'Secrets' }).click();
+  };
+  const closeSettings = ({ page }: RunningApp) => press(page, 'Settings');
+
+  {
+    await using app = await start(folder);
+    const { page } = app;
+    await openSecrets(app);
+    await press(page, 'Import…');
+    await see(page, 'DATABASE_URL=tdl://<database-url>');
+    await look(app, 'secrets-import');
+    // Whoever changes their mind has changed nothing.
+    await answer(page, 'Cancel');
+    await see(page, 'Not imported');
+    expect(file('.env')).toBe(ORIGINAL);
+    await press(page, 'Import…');
+    await answer(page, 'Import');
+    await see(page, '2 values of .env lie in the vault now.');
+    const managed = file('.env');
+    expect(parse(managed)).toEqual({
+      DATABASE_URL: expect.stringMatching(/^tdl:\/\/secret_/),
+      API_KEY: expect.stringMatching(/^tdl:\/\/secret_/),
+      PATH: '/opt',
+    });
+    await press(page, 'Import from the file…');
+    await see(page, 'No line of the file has a value to take over.');
+    await answer(page, 'Cancel');
+    await look(app, 'secrets');
+    await press(page, 'Show and edit');
+    const editor = fieldOf(page, 'Values');
+    await expect
+      .poll(() => editor.inputValue())
+      .toBe("API_KEY='hunter#3'\nDATABASE_URL=postgres://ada:hunter2@db/shop\n");
+    await editor.fill('API_KEY="hunter#4\nDATABASE_URL=\nREGION=north\n');
+    await see(page, 'Line 1: A quotation mark is not closed.');
+    await look(app, 'secrets-editor');
+    await editor.fill('API_KEY="hunter#4"\nDATABASE_URL=\nREGION=north\n');
+    await press(page, 'Save');
+    await editor.waitFor({ state: 'detached' });
+    expect(file('.env')).toBe(managed);
+    expect(file('.tdl/secrets/.env')).toBe(ORIGINAL);
+    execFileSync('git', ['check-ignore', '-q', '.tdl/secrets/.env'], { cwd: folder });
+    await closeSettings(app);
+
+    await choose(page, 'Agent', 'TDL Pi');
+    await page.keyboard.press('Control+k');
+    await page.keyboard.type('Show the context of this thread');
+    await page.getByRole('option', { name: 'Show the context of this thread' }).first().click();
+    const context = page.getByRole('region', { name: 'Secrets' });
+    await context.getByRole('button', { name: 'Add' }).click();
+    await dialogOf(page).getByLabel('Name').fill('REGION');
+    await dialogOf(page).getByLabel('Value').fill('south');
+    await page.keyboard.press('Enter');
+    await context.getByText('this thread').waitFor();
+    await look(app, 'context-secrets');
+
+    const script = 'printf "$API_KEY $DATABASE_URL $REGION"';
+    const values = 'hunter#4 postgres://ada:hunter2@db/shop south';
+    // Outside the project, whose files are kept with every turn.
+    const [byAgent, byAction] = [join(home.folder, 'agent'), join(home.folder, 'action')];
+    model.script({ run: `${script} | tee ${byAgent}` }, { text: 'It is said.' });
+    await say(page, 'What do you have?');
+    await conversationIn(page).getByText('It is said.').waitFor(PATIENCE);
+    expect(readFileSync(byAgent, 'utf8')).toBe(values);
+    expect(await conversationIn(page).innerHTML()).not.toContain('hunter');
+    const thread = await page.evaluate(async () => (await api.invoke('thread:listRecent'))[0]);
+    await page.evaluate(
+      ([projectId = '', threadId = '', run]) =>
+        api.invoke('pty:createAction', 'action', projectId, threadId, run, {}, 80, 24),
+      [thread?.projectId, thread?.id, `${script} > ${byAction}`] as const,
+    );
+    await expect.poll(() => existsSync(byAction) && readFileSync(byAction, 'utf8'), PATIENCE).toBe(values);
+    expect(filesWith(home, /hunter/)).toEqual([]);
+    expect(app.output).not.toContain('hunter');
+    await app.stop();
+  }
+
+  keyring.isLocked = true;
+  keyring.declines = true;
+  await using app = await start();
+  const { page } = app;
+  await openSecrets(app);
+  await see(page, /^Left out: .*API_KEY.* its keychain is missing or locked\.$/);
+  await press(page, 'Show and edit');
+  await page.getByRole('alert').getByText('its keychain is missing or locked').first().waitFor();
+  await look(app, 'secrets-locked');
+  keyring.declines = false;
+  await press(page, 'Close');
+  await press(page, 'Show and edit');
+  await expect.poll(() => fieldOf(page, 'Values').inputValue()).toContain("API_KEY='hunter#4'");
+  await press(page, 'Cancel');
+  await pick(page, 'More for .env', 'Forget…');
+  await answer(page, 'Forget');
+  await see(page, 'Not imported');
+}, 240_000);
