@@ -1,0 +1,112 @@
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { PageApi } from '../src/lib/ipc/page-api.ts';
+import { RunningApp, TestHome } from './running-app.ts';
+import { ModelServer } from './support/model-server.ts';
+import { choose, conversationIn, say } from './support/person.ts';
+
+declare const api: PageApi;
+
+let model: ModelServer;
+beforeAll(async () => {
+  model = await ModelServer.start();
+});
+afterAll(() => model[Symbol.asyncDispose]());
+
+const start = (home: TestHome, slot?: number) =>
+  RunningApp.start(home, {
+    dialogAnswers: [[home.makeFolder('ledger-api')]],
+    environment: model.claudeEnvironment,
+    ...(slot !== undefined && { slot }),
+  });
+
+async function openProject(page: Page): Promise<void> {
+  await page.getByRole('button', { name: /^Open a folder/ }).click();
+  await choose(page, 'Agent', 'Claude Code');
+  await choose(page, 'Permissions', 'Full Access');
+}
+
+const scheduler = (home: TestHome) => join(home.configRoot, 'scheduler');
+
+/** Makes what waits due, as if that time had passed while the app was closed. */
+function letTimePass(home: TestHome, file: string): void {
+  const path = join(scheduler(home), file);
+  const text = readFileSync(path, 'utf8');
+  expect(text).toMatch(/"(?:dueAt|retryAt)": ?\d/);
+  writeFileSync(path, text.replaceAll(/"(dueAt|retryAt|resetAt)": ?\d+/g, `"$1": ${Date.now() - 1_000}`));
+}
+
+test('an agent has its thread woken at the agreed time: once, with two windows and after a restart', async () => {
+  using home = new TestHome();
+  const call = (tool: string, input: Record<string, unknown>) => ({ tool: `mcp__utilities__${tool}`, input });
+  {
+    await using first = await start(home);
+    await openProject(first.page);
+    await using second = await start(home, 1);
+    model.script(
+      call('tdl_util_init', { utility_id: 'tdl:follow-up' }),
+      call('tdl_util_use', {
+        utility_id: 'tdl:follow-up',
+        operation: 'schedule_followup',
+        input: { minutesFromNow: 540, note: 'The bank opens', prompt: 'Ask about payout 12.' },
+      }),
+      { text: 'I will ask the bank tomorrow.' },
+    );
+    await say(first.page, 'Where is the payout?');
+    await conversationIn(first.page).getByText('I will ask the bank tomorrow.').waitFor({ timeout: 90_000 });
+    expect(model.lastRequest.text).toContain('This thread will be woken');
+    const offer = conversationIn(first.page).getByRole('group', { name: 'Follow-up' });
+    await offer.getByText('The bank opens').waitFor();
+    await first.screenshot('follow-up');
+    // The other window knows it too, and may hold it back.
+    const notices = () => second.page.evaluate(() => api.invoke('followUps:list'));
+    await expect.poll(notices).toMatchObject([{ note: 'The bank opens', paused: false }]);
+    const [notice] = await notices();
+    for (const action of ['pause', 'resume'] as const)
+      await second.page.evaluate(([id, change]) => api.invoke('followUps:update', id, change), [
+        notice?.id ?? '',
+        action,
+      ] as const);
+    await first.stop();
+    await second.stop();
+  }
+  letTimePass(home, 'follow-ups.json');
+  const before = model.requests.length;
+  model.script({ text: 'The payout came.' });
+  const apps = await Promise.all([start(home), start(home, 1)]);
+  await using first = apps[0];
+  await using second = apps[1];
+  for (const { page } of [first, second]) {
+    await page.getByRole('button', { name: 'Where is the payout?' }).click();
+    await conversationIn(page).getByText('The payout came.').waitFor({ timeout: 90_000 });
+    await conversationIn(page).getByText('Scheduled follow-up: The bank opens').first().waitFor();
+  }
+  const turns = model.requests.slice(before).filter(({ tools }) => tools.length > 0);
+  expect(turns.map(({ text }) => text.includes('Ask about payout 12.'))).toEqual([true]);
+  expect(await second.page.evaluate(() => api.invoke('followUps:list'))).toEqual([]);
+});
+
+test('a thread that met a usage limit goes on at its reset, also in the next run of the app', async () => {
+  using home = new TestHome();
+  // Left by a full disk; it must stop nothing, and stays for whoever wants to read it.
+  mkdirSync(scheduler(home), { recursive: true });
+  for (const file of ['retry-scheduler.json', 'follow-ups.json']) writeFileSync(join(scheduler(home), file), '[{"se');
+  {
+    await using app = await start(home);
+    await openProject(app.page);
+    const limit = { status: 429, error: 'Usage limit reached, resets in 2 hours' };
+    model.script(limit, limit, limit);
+    await say(app.page, 'Count the francs');
+    await app.page.getByText(/Goes on by itself at/).waitFor({ timeout: 90_000 });
+    await app.stop();
+  }
+  expect(readdirSync(scheduler(home))).toContainEqual(expect.stringMatching(/^retry-scheduler\.json\.damaged-/));
+  letTimePass(home, 'retry-scheduler.json');
+  model.script({ text: 'There are twelve.' });
+  await using app = await start(home);
+  await app.page.getByRole('button', { name: 'Count the francs' }).click();
+  await conversationIn(app.page).getByText('There are twelve.').waitFor({ timeout: 90_000 });
+  expect(model.lastRequest.text).toContain('Count the francs');
+});
