@@ -35,7 +35,7 @@ export const planning: Feature = {
   Overlay: function SendingBack() {
     return useStore(sendingBack(useWorkspace())) && <FeedbackDialog />;
   },
-  ComposerPick: StagesPick,
+  ComposerPick: ({ thread }) => <StagesPick key={thread.id} thread={thread} />,
   Offers: ({ thread }) => hasPlanning(thread) && <ReviewCard thread={thread} />,
   RailSection: RailReviews,
   commands: [

@@ -1,7 +1,9 @@
 import { Menu } from '@base-ui/react/menu';
 import { ChevronDown } from 'lucide-react';
+import { useRef, useState } from 'react';
 import {
   ENGINEERING_LIFECYCLE_STAGE_VALUES,
+  normalizeLifecycleStages,
   type EngineeringLifecycleStage,
 } from '../../lib/types/planning/lifecycle.ts';
 import { HIDDEN_CONTAINER_PROJECT_IDS, type Thread } from '../../lib/types/thread.ts';
@@ -23,12 +25,20 @@ export const canHaveStages = (thread: Thread): boolean =>
 export function StagesPick({ thread }: { thread: Thread }) {
   const workspace = useWorkspace();
   const lifecycle = usePlanned(thread)?.value?.lifecycle;
+  /** What was ticked and is not stored yet: the next tick builds on it. */
+  const [ticked, setTicked] = useState<readonly EngineeringLifecycleStage[] | null>(null);
+  const storing = useRef(Promise.resolve());
   if (!canHaveStages(thread)) return null;
   const work = new PlanWork(workspace, thread);
-  const chosen = lifecycle && lifecycle.selection !== 'none' ? lifecycle.selectedStages : [];
+  const chosen = ticked ?? (lifecycle && lifecycle.selection !== 'none' ? lifecycle.selectedStages : []);
   const isUnderWay = Boolean(lifecycle?.activeStage ?? lifecycle?.humanGate);
-  const toggle = (stage: EngineeringLifecycleStage, isOn: boolean) =>
-    void work.select(isOn ? [...chosen, stage] : chosen.filter((each) => each !== stage));
+  const toggle = (stage: EngineeringLifecycleStage, isOn: boolean) => {
+    const stages = normalizeLifecycleStages(isOn ? [...chosen, stage] : chosen.filter((each) => each !== stage));
+    setTicked(stages);
+    storing.current = storing.current
+      .then(() => work.select(stages))
+      .then(() => setTicked((now) => (now === stages ? null : now)));
+  };
   const why = thread.independentAudit
     ? 'Locked while this thread is audited. Copy it to use stages.'
     : isUnderWay
