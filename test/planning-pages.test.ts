@@ -62,7 +62,6 @@ test(
 
     model.script({ tool: 'StructuredOutput', input: GRAPH });
     await page.getByRole('button', { name: 'Begin Assignment' }).click();
-    await page.getByRole('tab', { name: 'Assignment' }).click();
     const tasks = page.getByRole('group', { name: 'Tasks' });
     await tasks.getByRole('button', { name: 'Describe the format' }).waitFor({ timeout: 90_000 });
     await page.getByRole('group', { name: 'Sign off version 1?' }).waitFor();

@@ -6,7 +6,7 @@ import { hasThread, showsConversation } from '../state/conditions.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace, type Workspace } from '../state/workspace.ts';
 import { later } from '../ui/later.tsx';
-import { openPlan } from './open-plan.ts';
+import { openPlan, PLAN_PAGE } from './open-plan.ts';
 import { hasPlanning, plannedThreadsOf } from './planned.ts';
 import { PlanWork } from './plan-work.ts';
 import { sendingBack } from './sending-back.ts';
@@ -31,7 +31,7 @@ export const planning: Feature = {
       grow: (workspace, thread) => openPlan(workspace, thread.id),
     },
   ],
-  pages: [{ id: 'plan', Page: PlanPage }],
+  pages: [{ id: PLAN_PAGE, Page: PlanPage }],
   Overlay: function SendingBack() {
     return useStore(sendingBack(useWorkspace())) && <FeedbackDialog />;
   },

@@ -9,6 +9,7 @@ import type { EngineeringSpec } from '../../lib/types/planning/spec.ts';
 import type { Thread, ThreadSettings } from '../../lib/types/thread.ts';
 import { count } from '../ui/count.ts';
 import type { Workspace } from '../state/workspace.ts';
+import { openPlan, PLAN_PAGE } from './open-plan.ts';
 import { plannedThreadsOf } from './planned.ts';
 import { sendingBack } from './sending-back.ts';
 import { STAGES } from './stages.ts';
@@ -53,12 +54,15 @@ export class PlanWork {
 
   /** Adds the stage to those that are chosen, unless it is among them, and sets an agent to work on it. */
   async begin(stage: EngineeringLifecycleStage, chosen: readonly EngineeringLifecycleStage[]): Promise<void> {
-    const { api } = this.#workspace;
+    const { api, navigation } = this.#workspace;
     await this.do(async (...ids) => {
       if (!chosen.includes(stage))
         await api.invoke('engineeringLifecycle:select', ...ids, { stages: [...chosen, stage] });
       await api.invoke('engineeringLifecycle:start', ...ids, stage);
     });
+    const { sheet } = navigation.place.get();
+    const isOnPage = sheet?.kind === 'page' && sheet.page === PLAN_PAGE;
+    if (isOnPage && stage !== 'achievement') openPlan(this.#workspace, this.#thread.id, stage);
   }
 
   async retry(token: string): Promise<void> {
