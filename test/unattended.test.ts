@@ -4,7 +4,8 @@ import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { PageApi } from '../src/lib/ipc/page-api.ts';
 import { RunningApp, TestHome } from './running-app.ts';
-import { ModelServer } from './support/model-server.ts';
+import { AgentAtWork } from './support/agents-at-work.ts';
+import { ModelServer, type ModelStep } from './support/model-server.ts';
 import { choose, conversationIn, say } from './support/person.ts';
 
 declare const api: PageApi;
@@ -109,4 +110,51 @@ test('a thread that met a usage limit goes on at its reset, also in the next run
   await app.page.getByRole('button', { name: 'Count the francs' }).click();
   await conversationIn(app.page).getByText('There are twelve.').waitFor({ timeout: 90_000 });
   expect(model.lastRequest.text).toContain('Count the francs');
+});
+
+test('the question of a thread that an agent set to work is answered in the conversation it was sent from', async () => {
+  await using work = await AgentAtWork.start('Claude Code');
+  const { page, conversation } = work;
+  const question = (text: string): ModelStep => ({
+    tool: 'AskUserQuestion',
+    input: {
+      questions: [
+        {
+          question: text,
+          header: 'Archive',
+          multiSelect: false,
+          options: ['Yearly', 'Monthly'].map((label) => ({ label, description: label })),
+        },
+      ],
+    },
+  });
+  const other: ModelStep[] = [question('Which archive?'), { text: 'Archived by month.' }];
+  const heard: string[] = [];
+  work.model.decide = ({ text, tools }) => {
+    if (text.includes('@tdl-hey') || tools.length === 0) return undefined;
+    heard.push(text);
+    return other.shift();
+  };
+  const projectId = await page.evaluate(async () => (await api.invoke('project:list'))[0]?.id ?? '');
+  await work.ask(
+    '@tdl-hey Have the reports archived',
+    work.call('tdl_util_use', {
+      utility_id: 'tdl:gateway',
+      operation: 'call',
+      input: {
+        tool: 'tdl_orchestrate_dispatch',
+        arguments: { projectId, prompt: 'Archive the reports', title: 'The archive' },
+      },
+    }),
+    { text: 'It is on its way.' },
+    { text: 'All is archived.' },
+  );
+  const card = conversation.getByRole('region', { name: 'The archive' }).getByRole('region', { name: 'Question' });
+  await card.getByText('Which archive?').waitFor({ timeout: 90_000 });
+  await work.app.screenshot('delegated-question');
+  await card.getByText('Monthly').first().click();
+  await card.getByRole('button', { name: 'Answer' }).click();
+  await card.waitFor({ state: 'detached' });
+  await conversation.getByText('All is archived.').waitFor({ timeout: 90_000 });
+  expect(heard.at(-1)).toMatch(/Which archive\?[^]*Monthly/);
 });
