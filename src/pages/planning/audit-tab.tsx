@@ -48,6 +48,15 @@ export function AuditTab({ thread, planned, report }: { thread: Thread; planned:
               disabled: state === 'running',
               run: () => void work.audit(),
             },
+            ...(thread.independentAudit
+              ? [
+                  {
+                    label: 'Audit afresh, by another auditor',
+                    disabled: state === 'running',
+                    run: () => void work.auditAfresh(),
+                  },
+                ]
+              : []),
             {
               label: 'Take the acceptance back',
               disabled: state !== 'done' || thread.auditState !== undefined,

@@ -5,7 +5,16 @@ import type { Thread } from '../../lib/types/thread.ts';
 import { count } from '../ui/count.ts';
 import type { Planned } from './planned.ts';
 import type { PlanWork } from './plan-work.ts';
-import { auditStateOf, isWriting, nextStage, stagesOf, stateOf, STAGES, type PlanTab } from './stages.ts';
+import {
+  auditStateOf,
+  isAuditOffered,
+  isWriting,
+  nextStage,
+  stagesOf,
+  stateOf,
+  STAGES,
+  type PlanTab,
+} from './stages.ts';
 
 export interface PlanAnswer {
   label: string;
@@ -248,7 +257,7 @@ function auditDecision(input: Input): Decision | undefined {
         { label: 'Not now', run: () => work.dismissAudit() },
       ],
     };
-  if (thread.auditState === 'offered')
+  if (isAuditOffered(thread, planned))
     return {
       ...base,
       title: 'Have the work audited?',

@@ -6,6 +6,7 @@ import { hasThread, showsConversation } from '../state/conditions.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace, type Workspace } from '../state/workspace.ts';
 import { later } from '../ui/later.tsx';
+import { Lead } from './lead.tsx';
 import { openPlan, PLAN_PAGE } from './open-plan.ts';
 import { hasPlanning, plannedThreadsOf } from './planned.ts';
 import { PlanWork } from './plan-work.ts';
@@ -14,6 +15,7 @@ import { canHaveStages, StagesPick } from './stages-pick.tsx';
 import { tabName, tabsOf } from './stages.ts';
 
 const PlanPanel = later(async () => (await import('./plan-panel.tsx')).PlanPanel);
+const PlanningSettings = later(async () => (await import('./planning-settings.tsx')).PlanningSettings);
 const PlanPage = later(async () => (await import('./plan-page.tsx')).PlanPage);
 const ReviewCard = later(async () => (await import('./review-card.tsx')).ReviewCard);
 const FeedbackDialog = later(async () => (await import('./feedback.tsx')).FeedbackDialog);
@@ -35,6 +37,17 @@ export const planning: Feature = {
   Overlay: function SendingBack() {
     return useStore(sendingBack(useWorkspace())) && <FeedbackDialog />;
   },
+  settingsSections: [
+    {
+      page: 'rules',
+      Section: PlanningSettings,
+      settings: [
+        { name: 'Prototypes may load from outside', also: 'cdn hosts' },
+        { name: 'Names of workers', also: 'assignment' },
+      ],
+    },
+  ],
+  ThreadHead: ({ thread }) => thread.coordinatorThreadId && <Lead thread={thread} />,
   ComposerPick: ({ thread }) => <StagesPick key={thread.id} thread={thread} />,
   Offers: ({ thread }) => hasPlanning(thread) && <ReviewCard thread={thread} />,
   RailSection: RailReviews,

@@ -15,7 +15,17 @@ import { plannedThreadsOf, usePlanned, type Planned } from './planned.ts';
 import { PlanWork } from './plan-work.ts';
 import { BrainstormTab, PrdTab } from './prose-tab.tsx';
 import { SpecTab } from './spec-tab.tsx';
-import { auditStateOf, isWriting, STAGE_MARKS, STAGES, stateOf, tabName, tabsOf, type PlanTab } from './stages.ts';
+import {
+  auditStateOf,
+  canBeAudited,
+  isWriting,
+  STAGE_MARKS,
+  STAGES,
+  stateOf,
+  tabName,
+  tabsOf,
+  type PlanTab,
+} from './stages.ts';
 import './planning.css';
 
 /** Opened at a thread, and at one of its tabs: `id`, or `id spec`. */
@@ -154,7 +164,9 @@ function NotYet({ tab, thread, planned }: { tab: PlanTab; thread: Thread; planne
       <StateLine
         mark={STAGE_MARKS[state]}
         action={
-          state === 'waiting' && isFirst ? (
+          tab === 'audit' && !decision && state === 'waiting' && canBeAudited(thread, planned) ? (
+            <Answers answers={[{ label: 'Have the work audited', run: () => work.audit() }]} />
+          ) : state === 'waiting' && isFirst ? (
             <Answers
               answers={[{ label: 'Show the conversation', run: () => workspace.navigation.openThread(thread.id) }]}
             />

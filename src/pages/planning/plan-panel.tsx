@@ -1,6 +1,6 @@
 import type { EngineeringLifecycleStage } from '../../lib/types/planning/lifecycle.ts';
 import type { Thread } from '../../lib/types/thread.ts';
-import { isPawnThread } from '../../lib/workspace/thread-roles.ts';
+import { isDedicatedAssignmentAuditorThread, isPawnThread } from '../../lib/workspace/thread-roles.ts';
 import { ThreadPlan } from '../notes/thread-plan.tsx';
 import { useSelected, useStore } from '../state/store.ts';
 import type { ThreadMap } from '../state/threads.ts';
@@ -13,7 +13,17 @@ import { canHaveStages } from './stages-pick.tsx';
 import { openPlan } from './open-plan.ts';
 import { hasPlanning, plannedThreadsOf, usePlanned, type Planned } from './planned.ts';
 import { PlanWork } from './plan-work.ts';
-import { auditStateOf, stagesOf, stateOf, STAGES, tabsOf, type PlanTab, type StageState } from './stages.ts';
+import { Reporting } from './reporting.tsx';
+import {
+  auditStateOf,
+  isAuditOffered,
+  stagesOf,
+  stateOf,
+  STAGES,
+  tabsOf,
+  type PlanTab,
+  type StageState,
+} from './stages.ts';
 import '../notes/notes.css';
 import './planning.css';
 
@@ -59,6 +69,7 @@ export function PlanPanel({ thread }: { thread: Thread }) {
           )}
         </section>
       )}
+      <Led thread={thread} />
       <Goal thread={thread} />
       <Crew thread={thread} />
       <ThreadPlan thread={thread} />
@@ -154,7 +165,7 @@ function Steps({
         'Audit',
         state,
         'audit',
-        thread.auditState === 'offered' ? 'Offered' : (sentence ?? SENTENCES[state]),
+        isAuditOffered(thread, planned) ? 'Offered' : (sentence ?? SENTENCES[state]),
       ),
     );
   }
@@ -165,6 +176,22 @@ function Steps({
       steps={steps}
       {...(retry && { onRetry: () => void new PlanWork(workspace, thread).retry(retry) })}
     />
+  );
+}
+
+/** A worker reports to the thread that leads it, unless somebody takes it over. */
+function Led({ thread }: { thread: Thread }) {
+  const workspace = useWorkspace();
+  const lead = useSelected(workspace.threads.all, (all) => all.get(thread.coordinatorThreadId ?? ''));
+  if (!lead) return null;
+  return (
+    <section aria-label="Works for" className="crew">
+      <h2>Works for</h2>
+      <ThreadItem thread={lead} open={false} first />
+      {thread.assignmentRole === 'worker' && (
+        <Reporting lead={lead} worker={thread} work={new PlanWork(workspace, lead)} />
+      )}
+    </section>
   );
 }
 
@@ -188,6 +215,9 @@ function Goal({ thread }: { thread: Thread }) {
   );
 }
 
+const isAuditor = (thread: Thread): boolean =>
+  thread.achievementRole === 'auditor' || isDedicatedAssignmentAuditorThread(thread);
+
 const crewOf = (all: ThreadMap, leadId: string): Thread[] =>
   [...all.values()].filter(({ coordinatorThreadId }) => coordinatorThreadId === leadId);
 
@@ -204,7 +234,11 @@ function Crew({ thread }: { thread: Thread }) {
   const groups = [
     { name: 'Workers', threads: crew.filter(({ assignmentRole }) => assignmentRole === 'worker') },
     { name: 'Helpers', threads: crew.filter(isPawnThread) },
-    { name: 'Auditor', threads: crew.filter((each) => each.assignmentRole !== 'worker' && !isPawnThread(each)) },
+    { name: 'Auditor', threads: crew.filter(isAuditor) },
+    {
+      name: 'Replaced workers',
+      threads: crew.filter((each) => each.assignmentRole !== 'worker' && !isPawnThread(each) && !isAuditor(each)),
+    },
   ].filter((group) => group.threads.length > 0);
   return groups.map((group) => (
     <section key={group.name} aria-label={group.name} className="crew">

@@ -138,6 +138,12 @@ export class PlanWork {
     await this.do((...ids) => this.#workspace.api.invoke('agent:generateAudit', ...ids, { settings }));
   }
 
+  /** By an auditor that knows nothing of earlier reports. */
+  async auditAfresh(): Promise<void> {
+    const { settings = {} } = this.#now();
+    await this.do((...ids) => this.#workspace.api.invoke('agent:startFreshIndependentAudit', ...ids, { settings }));
+  }
+
   async acceptAudit(): Promise<void> {
     await this.do((...ids) => this.#workspace.api.invoke('audit:complete', ...ids));
   }

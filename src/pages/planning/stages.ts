@@ -94,6 +94,21 @@ export function auditStateOf({ auditState }: Thread, { audit, assignment }: Plan
   return audit && auditState !== 'offered' ? 'done' : 'waiting';
 }
 
+/** Finished work, and nobody has said yet whether it is to be audited. */
+export function isAuditOffered({ auditState }: Thread, { assignment }: Planned): boolean {
+  const { status, offerDismissedAt } = assignment?.auditCycle ?? {};
+  return auditState === 'offered' || (auditState === undefined && status === 'available' && !offerDismissedAt);
+}
+
+/** There is work that an auditor can hold against what was agreed on. */
+export function canBeAudited(thread: Thread, { assignment, spec }: Planned): boolean {
+  if (isWriting(thread) || thread.status === 'awaiting_approval') return false;
+  if (assignment) return assignment.status === 'completed';
+  return (
+    thread.independentAudit || spec?.status === 'approved' || thread.settings?.implementationBrainstorm !== undefined
+  );
+}
+
 /** Nothing runs or waits for an answer, and the next stage begins with the next word. */
 export function nextStage({ lifecycle }: Planned): EngineeringLifecycleStage | undefined {
   if (!lifecycle || lifecycle.selection === 'none' || lifecycle.activeStage || lifecycle.humanGate) return undefined;

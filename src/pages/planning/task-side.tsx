@@ -11,16 +11,15 @@ import type {
 import type { Thread } from '../../lib/types/thread.ts';
 import { parseThinkingLevel } from '../../lib/thinking-levels.ts';
 import { withoutAbsent } from '../../lib/without-absent.ts';
-import { workerReportsToCoordinator } from '../../lib/workspace/thread-roles.ts';
 import { Markdown } from '../conversation/markdown.tsx';
 import { ModelChoice } from '../settings/model-choice.tsx';
 import { useSelected } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Mark } from '../ui/mark.tsx';
 import { Pick } from '../ui/pick.tsx';
-import { Tick } from '../ui/tick.tsx';
 import { atTime } from '../ui/times.ts';
 import type { PlanWork } from './plan-work.ts';
+import { Reporting } from './reporting.tsx';
 import { TaskDialog } from './task-dialog.tsx';
 import { canChooseModels, canChooseScopes, hasBegun, modelOfTask, scopeInWords, whoDoes } from './tasks.ts';
 import { useModelName } from './use-versions.ts';
@@ -303,27 +302,6 @@ function CheckLine({ mark, text, about }: { mark: 'done' | 'fail' | 'todo'; text
     <div className={mark === 'fail' ? 'side-check ended' : 'side-check'} title={about}>
       <Mark name={mark} {...(mark === 'done' && { label: 'Passed' })} />
       <span>{text}</span>
-    </div>
-  );
-}
-
-/** A worker that was taken off the Sr. Engineer's hands answers to the person alone, until it is handed back. */
-export function Reporting({ lead, worker, work }: { lead: Thread; worker: Thread; work: PlanWork }) {
-  const { api, threads } = useWorkspace();
-  const reports = workerReportsToCoordinator(worker.settings);
-  return (
-    <div className="side-choice">
-      <Tick
-        checked={reports}
-        note={reports ? undefined : 'It answers to you alone.'}
-        onChange={(isOn) =>
-          isOn
-            ? void work.do(() => api.invoke('agent:reportWorkerToCoordinator', lead.projectId, lead.id, worker.id))
-            : void threads.changeSettings(worker, { ...worker.settings, reportToCoordinator: false })
-        }
-      >
-        Reports to the Sr. Engineer
-      </Tick>
     </div>
   );
 }

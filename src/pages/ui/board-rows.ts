@@ -14,11 +14,13 @@ export function rowsOf(columns: readonly (readonly Waiting[])[]): ReadonlyMap<st
       return before.length ? before.reduce((sum, row) => sum + row, 0) / before.length : Infinity;
     };
     const taken = new Set<number>();
+    let last = '';
     let left = column.map((tile) => ({ tile, wanted: wantedRow(tile) })).toSorted((a, b) => a.wanted - b.wanted);
     while (left.length > 0) {
-      const isFree = ({ after = [] }: Waiting) => !left.some(({ tile }) => after.includes(tile.id));
+      const free = left.filter(({ tile: { after = [] } }) => !left.some(({ tile }) => after.includes(tile.id)));
+      const follows = free.find(({ tile, wanted }) => wanted === free[0]?.wanted && tile.after?.includes(last));
       // Tiles that wait for each other in a circle come in their order.
-      const next = left.find(({ tile }) => isFree(tile)) ?? left[0];
+      const next = follows ?? free[0] ?? left[0];
       if (!next) break;
       left = left.filter((each) => each !== next);
       const below = Math.max(
@@ -29,6 +31,7 @@ export function rowsOf(columns: readonly (readonly Waiting[])[]): ReadonlyMap<st
       while (taken.has(row)) row += 1;
       taken.add(row);
       rows.set(next.tile.id, row);
+      last = next.tile.id;
     }
   }
   return rows;

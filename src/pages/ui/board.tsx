@@ -135,6 +135,8 @@ function Graph({
 }
 
 const BOW = 32;
+/** Between tiles of one column. */
+const SIDE_BOW = 20;
 
 function Lines({
   graph,
@@ -185,7 +187,7 @@ function lineBetween(from: HTMLElement, to: HTMLElement): string {
     const [x, y1, y2] = [from.offsetLeft, middle(from), middle(to)];
     const isNext = to.offsetTop - from.offsetTop - from.offsetHeight < BOW * 2;
     if (isNext) return `M${x + 18} ${from.offsetTop + from.offsetHeight}V${to.offsetTop}`;
-    return `M${x} ${y1}C${x - BOW} ${y1} ${x - BOW} ${y2} ${x} ${y2}`;
+    return `M${x} ${y1}C${x - SIDE_BOW} ${y1} ${x - SIDE_BOW} ${y2} ${x} ${y2}`;
   }
   const [x1, y1, x2, y2] = [from.offsetLeft + from.offsetWidth, middle(from), to.offsetLeft, middle(to)];
   return `M${x1} ${y1}C${x1 + BOW} ${y1} ${x2 - BOW} ${y2} ${x2} ${y2}`;

@@ -1,0 +1,61 @@
+import { useState } from 'react';
+import { TextSetting } from '../settings/text-setting.tsx';
+import { useStore } from '../state/store.ts';
+import { useWorkspace } from '../state/workspace.ts';
+import { Tick } from '../ui/tick.tsx';
+import { useAnswer } from '../ui/use-answer.ts';
+
+const linesOf = (text: string): string[] =>
+  text
+    .split('\n')
+    .map((line) => line.trim())
+    .filter(Boolean);
+
+/** What the workers of Assignments are called, and what the prototypes of a Brainstorm may load. */
+export function PlanningSettings() {
+  const { api, notices, settings } = useWorkspace();
+  const config = useStore(settings.config);
+  const [saves, setSaves] = useState(0);
+  const names = useAnswer('names', () => api.invoke('workerNames:list'), saves)?.value;
+  if (!config) return null;
+  const { allowPrototypeExternalCdn, prototypeCdnAllowlist } = config;
+  return (
+    <>
+      <h2>Prototypes</h2>
+      <Tick
+        checked={allowPrototypeExternalCdn}
+        onChange={(isOn) => void settings.change({ allowPrototypeExternalCdn: isOn })}
+        note="Fonts, styles and packages of well-known hosts, and of those below. Otherwise a prototype has only its own files."
+      >
+        Prototypes may load from outside
+      </Tick>
+      {allowPrototypeExternalCdn && (
+        <TextSetting
+          label="Further hosts, one a line"
+          rows={3}
+          value={prototypeCdnAllowlist.join('\n')}
+          shipped=""
+          onSave={(text) => settings.change({ prototypeCdnAllowlist: linesOf(text) })}
+        />
+      )}
+      {names && (
+        <>
+          <h2>Names of workers</h2>
+          <TextSetting
+            label="Names of workers, one a line"
+            rows={8}
+            value={names.join('\n')}
+            shipped={names.join('\n')}
+            onSave={async (text) =>
+              (await notices.attempt(async () => {
+                await api.invoke('workerNames:saveCustom', linesOf(text));
+                setSaves(saves + 1);
+                return true;
+              })) === true
+            }
+          />
+        </>
+      )}
+    </>
+  );
+}
