@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { parse } from 'dotenv';
 import { expect, test } from 'vitest';
@@ -7,22 +7,18 @@ import type { PageApi } from '../src/lib/ipc/page-api.ts';
 import { TestKeyring } from '../src/shell/test-keyring.ts';
 import { TestSessionBus } from '../src/shell/test-session-bus.ts';
 import { RunningApp, TestHome } from './running-app.ts';
-import { ModelServer } from './support/model-server.ts';
-import { choose, conversationIn, say } from './support/person.ts';
+import { AgentAtWork } from './support/agents-at-work.ts';
 import { answer, dialogOf, fieldOf, filesWith, look, PATIENCE, pick, press, see } from './support/window-steps.ts';
-import { writePiFolder } from './support/pi-home.ts';
 
 declare const api: PageApi;
 
 const ORIGINAL =
   '# Staging\nDATABASE_URL=postgres://ada:hunter2@db/shop\nexport API_KEY="hunter#3" # until May\nPATH=/opt\n';
 
-test('the values of an env file move into the vault, and reach terminals, actions and agents from there', async () => {
+test("the values of an env file move into the vault, and reach a thread's programs from there", async () => {
   using home = new TestHome();
   await using desktop = await TestSessionBus.start();
-  await using model = await ModelServer.start();
   const keyring = await TestKeyring.start(desktop);
-  writePiFolder(home.makeFolder('.pi/agent'), model.url);
   const folder = home.makeFolder('shop');
   execFileSync('git', ['init', '-q', folder]);
   const file = (name: string) => readFileSync(join(folder, name), 'utf8');
@@ -77,7 +73,6 @@ test('the values of an env file move into the vault, and reach terminals, action
     execFileSync('git', ['check-ignore', '-q', '.tdl/secrets/.env'], { cwd: folder });
     await closeSettings(app);
 
-    await choose(page, 'Agent', 'TDL Pi');
     await page.keyboard.press('Control+k');
     await page.keyboard.type('Show the context of this thread');
     await page.getByRole('option', { name: 'Show the context of this thread' }).first().click();
@@ -89,22 +84,17 @@ test('the values of an env file move into the vault, and reach terminals, action
     await context.getByText('this thread').waitFor();
     await look(app, 'context-secrets');
 
-    const script = 'printf "$API_KEY $DATABASE_URL $REGION"';
-    const values = 'hunter#4 postgres://ada:hunter2@db/shop south';
-    // Outside the project, whose files are kept with every turn.
-    const [byAgent, byAction] = [join(home.folder, 'agent'), join(home.folder, 'action')];
-    model.script({ run: `${script} | tee ${byAgent}` }, { text: 'It is said.' });
-    await say(page, 'What do you have?');
-    await conversationIn(page).getByText('It is said.').waitFor(PATIENCE);
-    expect(readFileSync(byAgent, 'utf8')).toBe(values);
-    expect(await conversationIn(page).innerHTML()).not.toContain('hunter');
     const thread = await page.evaluate(async () => (await api.invoke('thread:listRecent'))[0]);
+    // Outside the project, whose files are kept with every turn.
+    const said = join(home.folder, 'said');
     await page.evaluate(
       ([projectId = '', threadId = '', run]) =>
         api.invoke('pty:createAction', 'action', projectId, threadId, run, {}, 80, 24),
-      [thread?.projectId, thread?.id, `${script} > ${byAction}`] as const,
+      [thread?.projectId, thread?.id, `printf "$API_KEY $DATABASE_URL $REGION" > ${said}`] as const,
     );
-    await expect.poll(() => existsSync(byAction) && readFileSync(byAction, 'utf8'), PATIENCE).toBe(values);
+    await expect
+      .poll(() => existsSync(said) && readFileSync(said, 'utf8'), PATIENCE)
+      .toBe('hunter#4 postgres://ada:hunter2@db/shop south');
     expect(filesWith(home, /hunter/)).toEqual([]);
     expect(app.output).not.toContain('hunter');
     await app.stop();
@@ -128,3 +118,31 @@ test('the values of an env file move into the vault, and reach terminals, action
   await answer(page, 'Forget');
   await see(page, 'Not imported');
 }, 240_000);
+
+test.each(['TDL Pi', 'Claude Code', 'Codex CLI'] as const)(
+  "the commands of %s get the project's secrets, and what they print of them is shown to nobody",
+  async (agent) => {
+    await using work = await AgentAtWork.start(agent);
+    const { home, conversation, page } = work;
+    const key = `it's "hunter" $5`;
+    await page.evaluate(async (value) => {
+      const id = (await api.invoke('project:list')).find(({ name }) => name === 'ledger-api')?.id ?? '';
+      const file = { group: '', fileName: '.env' };
+      await api.invoke('project:createEnvFile', id, file);
+      await api.invoke('project:setEnvValue', id, file, 'API_KEY', value);
+    }, key);
+    const said = join(home.folder, 'said');
+    await work.ask('Use the key', { run: `printf %s "$API_KEY" > ${said}` }, { text: 'It is used.' });
+    await work.answered('It is used.');
+    expect(readFileSync(said, 'utf8')).toBe(key);
+    rmSync(said);
+    expect(filesWith({ configRoot: home.folder }, /hunter/)).toEqual([]);
+
+    await work.ask('Say the key', { run: 'echo "It is <$API_KEY>"' }, { text: 'It is said.' });
+    await work.answered('It is said.');
+    expect(work.heard).toContain('hunter');
+    expect(filesWith(home, /hunter/)).toEqual([]);
+    expect(await conversation.innerHTML()).not.toContain('hunter');
+  },
+  240_000,
+);

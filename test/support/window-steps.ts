@@ -32,9 +32,16 @@ export async function look(app: RunningApp, name: string): Promise<void> {
 }
 
 /** The logs, and whatever else the app has written in the clear. */
-export function filesWith(home: TestHome, secret: RegExp): string[] {
-  return globSync('**/*', { cwd: home.configRoot, withFileTypes: true, exclude: ['*browser-profile'] })
+export function filesWith(home: Pick<TestHome, 'configRoot'>, secret: RegExp): string[] {
+  return globSync('**/*', { cwd: home.configRoot, withFileTypes: true, exclude: ['**/*browser-profile'] })
     .filter((entry) => entry.isFile())
     .map(({ parentPath, name }) => join(parentPath, name))
-    .filter((path) => secret.test(readFileSync(path, 'latin1')));
+    .filter((path) => {
+      try {
+        return secret.test(readFileSync(path, 'latin1'));
+      } catch {
+        // A file that is being replaced may be gone by now.
+        return false;
+      }
+    });
 }

@@ -226,6 +226,8 @@ export interface UtilityRuntimeRequest {
   projectPath: string;
   sessionId: string;
   resolvedUtilities: ResolvedUtility[];
+  /** For the commands that the agent runs, never for the harness itself, which would take a project's key for its own. */
+  commandEnvironment?: Readonly<Record<string, string>>;
 }
 
 /**

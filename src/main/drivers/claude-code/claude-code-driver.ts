@@ -35,7 +35,7 @@ import { DEFAULT_PROTECTED_PATTERNS } from '../protected-paths.ts';
 import { prependHistoryRecap, resolveFastModelId } from '../prompt-text.ts';
 import { claudeAuthenticationResult, ClaudeSignInGate } from './claude-auth.ts';
 import { askClaudeProcess, controlErrorLine, WITHOUT_PROJECT_FILES } from './claude-control.ts';
-import { buildClaudeEnvironment, withCustomProvider } from './claude-environment.ts';
+import { buildClaudeEnvironment, commandVariables, withCustomProvider } from './claude-environment.ts';
 import { claudeStreamInput } from './claude-input.ts';
 import { ClaudeInteractions } from './claude-interactions.ts';
 import { CLAUDE_HARNESS_ID, textField } from './claude-messages.ts';
@@ -419,8 +419,12 @@ export class ClaudeCodeDriver extends PersistentCliDriver {
     });
   }
 
-  /** The turn's tool servers, as a configuration file of their own. */
-  override async prepareUtilityRuntime({ resolvedUtilities }: UtilityRuntimeRequest): Promise<UtilityRuntimeOverlay> {
+  /** The turn's tool servers and the variables of its commands, as files of their own. */
+  override async prepareUtilityRuntime({
+    resolvedUtilities,
+    commandEnvironment = {},
+  }: UtilityRuntimeRequest): Promise<UtilityRuntimeOverlay> {
+    const variables = commandVariables(commandEnvironment);
     const servers = new Map<string, object>();
     for (const { utility, binding } of resolvedUtilities) {
       if (utility.kind !== 'mcp') continue;
@@ -434,11 +438,12 @@ export class ClaudeCodeDriver extends PersistentCliDriver {
         servers.set(key, { type: transport, url });
       }
     }
-    if (servers.size === 0) return {};
+    if (servers.size === 0) return variables;
     const content = JSON.stringify({ mcpServers: Object.fromEntries(servers) }, null, 2);
     return {
+      ...variables,
       args: ['--mcp-config', '{{config:claude-mcp}}', '--strict-mcp-config'],
-      configFiles: [{ id: 'claude-mcp', relativePath: 'claude/mcp.json', content }],
+      configFiles: [...(variables.configFiles ?? []), { id: 'claude-mcp', relativePath: 'claude/mcp.json', content }],
     };
   }
 

@@ -1,4 +1,5 @@
 import type { BaseUrlProvider } from '../../../lib/types/providers/base-url-provider.ts';
+import type { UtilityRuntimeOverlay } from '../../../lib/types/utility.ts';
 import { buildProcessEnvironmentAsync } from '../../base/process-environment.ts';
 
 /** By these a program knows that it was started inside another one's session, and behaves or refuses accordingly. */
@@ -36,4 +37,25 @@ export function withCustomProvider(
     // Or its settings files, a project's included, could name another address for the key.
     CLAUDE_CODE_PROVIDER_MANAGED_BY_HOST: '1',
   };
+}
+
+/** Its shell runs this script before every command, so that the program itself never has these variables. */
+const SHELL_SCRIPT_VARIABLE = 'CLAUDE_ENV_FILE';
+
+export function commandVariables(
+  environment: Readonly<Record<string, string>>,
+  base: NodeJS.ProcessEnv = process.env,
+): UtilityRuntimeOverlay {
+  const own = base[SHELL_SCRIPT_VARIABLE];
+  const lines = Object.entries(environment).map(([name, value]) => `export ${name}=${quoted(value)}\n`);
+  if (lines.length === 0) return {};
+  const content = [...(own ? [`. ${quoted(own)}\n`] : []), ...lines].join('');
+  return {
+    env: { [SHELL_SCRIPT_VARIABLE]: '{{config:claude-variables}}' },
+    configFiles: [{ id: 'claude-variables', relativePath: 'claude/variables.sh', content }],
+  };
+}
+
+function quoted(text: string): string {
+  return `'${text.replaceAll("'", "'\\''")}'`;
 }

@@ -221,6 +221,7 @@ export class CodexDriverRuntime {
       driver.appServerRecoveriesBySessionId,
       driver.utilityEndpoints,
       driver.utilityServers,
+      driver.commandEnvironments,
       driver.threadSessionsByNativeId,
     ])
       table.clear();

@@ -67,7 +67,12 @@ export class CodexDriverTools {
     }
   }
 
-  async prepareUtilityRuntime({ sessionId, resolvedUtilities }: UtilityRuntimeRequest): Promise<UtilityRuntimeOverlay> {
+  async prepareUtilityRuntime({
+    sessionId,
+    resolvedUtilities,
+    commandEnvironment = {},
+  }: UtilityRuntimeRequest): Promise<UtilityRuntimeOverlay> {
+    this.#driver.commandEnvironments.set(sessionId, commandEnvironment);
     const servers = new Map<string, CodexToolServer>();
     for (const { utility, binding } of resolvedUtilities) {
       if (utility.kind !== 'mcp') continue;

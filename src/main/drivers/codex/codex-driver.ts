@@ -103,6 +103,8 @@ export class CodexDriver extends PersistentCliDriver {
   readonly utilityEndpoints = new Map<string, UtilityGatewayEndpoint>();
   /** The tool servers of a session's turn. */
   readonly utilityServers = new Map<string, Record<string, CodexToolServer>>();
+  /** By session, as above. */
+  readonly commandEnvironments = new Map<string, Readonly<Record<string, string>>>();
   readonly codexWindowsByHome = new Map<string, { catalog: CodexWindowCatalog; readAt: number }>();
   computerUseLogged: boolean | undefined;
 

@@ -240,7 +240,11 @@ export class CodexTurnStarter {
   #threadConfig(sessionId: string, settings: ThreadSettings): Record<string, unknown> {
     const runtime = this.#base.utilityRuntime(sessionId);
     const window = this.#driver.units.prompting.codexContextWindowOverride(settings);
-    const environment = { ...runtime?.env, [OWNED_SESSION_MARKER]: sessionId };
+    const environment = {
+      ...this.#driver.commandEnvironments.get(sessionId),
+      ...runtime?.env,
+      [OWNED_SESSION_MARKER]: sessionId,
+    };
     const servers = runtime ? (this.#driver.utilityServers.get(sessionId) ?? {}) : {};
     const config: Record<string, unknown> = {
       tool_output_token_limit: CODEX_TOOL_OUTPUT_TOKEN_LIMIT,

@@ -76,7 +76,9 @@ export class ChatEngineUtilities extends EngineUnit {
     const { gateway } = record;
     const callsDirectly = driver.publishUtilityGatewayEndpoint !== undefined;
     const resolvedUtilities = [...(callsDirectly ? [] : [gateway.server]), ...gateway.launchUtilities];
-    const request = { projectPath, sessionId, resolvedUtilities };
+    const { projectId, id: threadId } = turn.thread;
+    const commandEnvironment = await this.host.state.agentEnvironment?.({ projectId, threadId, directory: '' });
+    const request = { projectPath, sessionId, resolvedUtilities, ...(commandEnvironment && { commandEnvironment }) };
     const overlay = await driver.prepareUtilityRuntime(request);
     if (driver.applyPreparedUtilityRuntime && Object.keys(overlay).length > 0) {
       const runtime = await this.#services.runtimes.prepare(request, overlay);
