@@ -30,6 +30,7 @@ test('a project may set how it runs, a secret never changes how a program finds 
     'GIT_CONFIG_GLOBAL',
     'DYLD_FALLBACK_LIBRARY_PATH',
     'tdl_token',
+    'RERORUV_OWNED',
   ]) {
     expect(() => validateProcessEnvironmentVariable(name), name).toThrow('reserved by');
   }

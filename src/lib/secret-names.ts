@@ -64,6 +64,9 @@ export const RESERVED_ENVIRONMENT_NAMES: ReadonlySet<string> = new Set([
   'SSH_AUTH_SOCK',
   'SSH_ASKPASS',
   'CI',
+  // By these the app knows the processes that it started.
+  'RERORUV_OWNED',
+  'RERORUV_SESSION',
 ]);
 const RESERVED_ENVIRONMENT_PREFIXES = ['LC_', 'XDG_', 'DYLD_', 'GIT_CONFIG'];
 /** Where a project declares how it runs and in which language. */
