@@ -125,6 +125,11 @@ describe.each([1, 2] as const)('OpenCode %i', (generation) => {
       await at.answered('Both sides agree.');
       expect(at.heard()).toContain('Add up both sides.');
 
+      const refusal = { status: 429, error: 'Rate limit reached', headers: { 'retry-after': '4' } };
+      await at.ask('Are you busy?', refusal, { text: 'Not any more.' });
+      await page.getByText(/^Rate limit reached. Next try in \d s$/).waitFor();
+      await at.answered('Not any more.');
+
       await at.ask('My currency is the krona', { text: 'Never finished', hang: true });
       await conversation.getByText('Never finished').waitFor();
       for (const { pid, isOfTurn } of serversOf(home)) if (isOfTurn) process.kill(pid, 'SIGKILL');

@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react';
-import { isUsageResetWaitIssue } from '../../lib/provider-issue.ts';
+import { isUsageResetWaitIssue, type ProviderIssue } from '../../lib/provider-issue.ts';
 import { isThreadBusyStatus } from '../../lib/workspace/thread-status.ts';
 import { toolKindOf } from '../../lib/conversation/tool-names.ts';
 import type { SessionStatus } from '../../lib/types/session.ts';
@@ -52,7 +52,9 @@ export function RunningLine({
       <span className="now cut">
         {waiting
           ? 'Waiting for your answer'
-          : (status?.note ?? status?.activity?.label ?? doing(turn, thread.workingDirectory, silentMs))}
+          : status?.state === 'waiting' && status.issue
+            ? retrying(status.issue, now)
+            : (status?.note ?? status?.activity?.label ?? doing(turn, thread.workingDirectory, silentMs))}
       </span>
       {tasks && (
         <>
@@ -156,6 +158,12 @@ function Strip({ mark, children }: { mark: MarkName; children: ReactNode }) {
       </div>
     </div>
   );
+}
+
+/** The agent's provider refused it for now. */
+function retrying({ message, retryAt = 0 }: ProviderIssue, now: number): string {
+  const reason = message.replace(/[.\s]+$/, '');
+  return retryAt > now ? `${reason}. Next try in ${wait(retryAt - now)}` : `${reason}. Trying again`;
 }
 
 function doing(turn: Turn | undefined, folder: string, silentMs: number): ReactNode {
