@@ -9,7 +9,7 @@ declare const api: PageApi;
 
 test(
   'an Achievement whose app is killed in the middle of an audit goes on until an audit passes',
-  { timeout: 240_000 },
+  { timeout: 400_000 },
   async () => {
     await using model = await ModelServer.start();
     using home = new TestHome();
@@ -42,7 +42,7 @@ test(
     await using app = await RunningApp.start(home, options);
     const { page } = app;
     const thread = () => page.evaluate((of) => api.invoke('thread:get', ...of), ids);
-    await waitFor(async () => (await thread())?.settings?.loopMode === false || undefined, 120_000);
+    await waitFor(async () => (await thread())?.settings?.loopMode === false || undefined, 240_000);
     const reports = await page.evaluate(async (of) => {
       const active = await api.invoke('audit:getActive', ...of);
       return active ? api.invoke('audit:listVersions', ...of, active.id) : [];

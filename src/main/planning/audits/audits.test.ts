@@ -188,5 +188,41 @@ test('an audit that ended with the app goes on, and one that was answered by the
   await soon(() => expect(driver.prompts).toHaveLength(4));
   await restart();
   await soon(() => expect(reports()).toMatchObject([{ version: 1 }, { version: 2, outcome: 'passed' }]));
+  await soon(async () => expect(await app.status()).toBe('spec'));
   expect(driver.prompts).toHaveLength(4);
+});
+
+test('the user stops an independent audit, begins a fresh one and sends its report back', async () => {
+  const driver = new ScriptedDriver();
+  await using app = await testAudits(driver);
+  const { host, audit: unit, review, threads, reports, thread } = app;
+  await expect(unit.generateAudit(...HERE, { settings: SETTINGS })).rejects.toThrow('Implementation audits require');
+  await host.sendPrompt(...HERE, SETTINGS, 'Build the export');
+  await soon(async () => expect(await app.status()).toBe('completed'));
+  await threads.setIndependentAudit(...HERE, true);
+  await expect(unit.stopIndependentAudit(...HERE)).rejects.toThrow('No independent audit is running');
+
+  driver.play((turn) => turn.accept());
+  const stopped = unit.generateAudit(...HERE, { settings: SETTINGS });
+  await soon(() => expect(driver.prompts).toHaveLength(2));
+  await expect(unit.startFreshIndependentAudit(...HERE, { settings: SETTINGS })).rejects.toThrow('still running');
+  const { auditorThreadId } = await thread();
+  await unit.stopIndependentAudit(...HERE);
+  expect(await stopped).toBeUndefined();
+  expect(await thread()).toMatchObject({ auditState: 'offered', independentAuditInitialized: true });
+
+  driver.play(audit(EXAMPLE_FAILED_AUDIT));
+  const report = await unit.startFreshIndependentAudit(...HERE, { settings: SETTINGS });
+  expect(await thread()).toMatchObject({ status: 'spec', auditState: 'report_ready', activeAuditId: report?.id });
+  expect((await thread()).auditorThreadId).not.toBe(auditorThreadId);
+  expect(reports()).toHaveLength(1);
+
+  const sendBack = (words: string) => review.submitAchievementAuditFeedback(...HERE, report?.id, 1, words);
+  expect(await Promise.all([sendBack(''), sendBack(' ')])).toMatchObject([{ auditState: 'reworking' }, {}]);
+  await soon(async () => expect(await app.status()).toBe('completed'));
+  expect(driver.prompts).toHaveLength(4);
+  expect(driver.prompts.at(-1)?.text).toMatch(/^\[achievement-audit-rework:[^]*request a fresh audit/);
+  await sendBack('Keep the line');
+  expect(driver.prompts).toHaveLength(5);
+  expect((await thread()).settings?.loopMode).not.toBe(true);
 });

@@ -225,10 +225,12 @@ export class ChatEngineAudit extends EngineUnit implements NonNullable<Assignmen
     } catch (error) {
       log.error('Interrupted Assignment audit recovery failed', { ...details, error: errorText(error) });
       if (error instanceof AuditCutShortError) return;
-      // The run has ended its cycle, unless it never began.
-      await this.#services.runs.failAssignmentAudit(plan, error);
-      if (auditorThreadId && !(error instanceof AuditStoppedError))
-        await threadManager.setStatus(projectId, auditorThreadId, 'failed', { read: false, error: errorText(error) });
+      await this.#attempt(async () => {
+        // The run has ended its cycle, unless it never began.
+        await this.#services.runs.failAssignmentAudit(plan, error);
+        if (auditorThreadId && !(error instanceof AuditStoppedError))
+          await threadManager.setStatus(projectId, auditorThreadId, 'failed', { read: false, error: errorText(error) });
+      });
     }
   }
 
@@ -265,9 +267,16 @@ export class ChatEngineAudit extends EngineUnit implements NonNullable<Assignmen
     } catch (error) {
       this.host.log.error('Interrupted audit recovery failed', { projectId, threadId: id, error: errorText(error) });
       if (error instanceof AuditCutShortError) return;
-      const current = await this.host.threadManager.getThread(projectId, id);
-      if (current?.auditState === 'running') await this.host.threadManager.setAuditState(projectId, id, 'offered');
+      await this.#attempt(async () => {
+        const current = await this.host.threadManager.getThread(projectId, id);
+        if (current?.auditState === 'running') await this.host.threadManager.setAuditState(projectId, id, 'offered');
+      });
     }
+  }
+
+  /** What follows a failure that nobody waits for. */
+  async #attempt(work: () => Promise<void>): Promise<void> {
+    await work().catch((error: unknown) => this.host.log.error('A failed audit could not be settled:', error));
   }
 
   /** An agent has finished a feature. The user decides whether its audit begins. */
