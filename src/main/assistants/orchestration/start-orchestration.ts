@@ -1,7 +1,7 @@
 import { OrchestrationDispatchRepo } from '../../database/repositories/orchestration-dispatch-repo.ts';
 import type { GatewayExecutors } from '../../utilities/utility-orchestration-service/gateway-executors.ts';
 import type { Assistants } from '../assistants.ts';
-import { type OrchestrationDispatchEntry, reportOrchestrationDispatch } from './dispatch-reports.ts';
+import { reportOrchestrationDispatch } from './dispatch-reports.ts';
 import { answerThread } from './orchestration-answer.ts';
 import { continueThread, dispatchThread } from './orchestration-dispatch.ts';
 import type { ListVantles, OrchestrationServices } from './orchestration-services.ts';
@@ -14,12 +14,6 @@ export function startOrchestration(
   listVantles: ListVantles | undefined,
 ): GatewayExecutors['orchestration'] {
   const { chatEngine, projectManager, accountRegistry, agentSecrets, database, broadcast } = core;
-  const dispatches = new Map<string, OrchestrationDispatchEntry>();
-  chatEngine.turnSettled.add(({ id, status }) => {
-    const dispatch = dispatches.get(id);
-    dispatches.delete(id);
-    return dispatch && reportOrchestrationDispatch(chatEngine, dispatch, status);
-  });
   return createOrchestrationExecutor({
     chatEngine,
     projectManager,
@@ -28,19 +22,27 @@ export function startOrchestration(
     assistants: manager,
     ledger: new OrchestrationDispatchRepo(database),
     announceDispatched: (initiator) => broadcast('orchestration:dispatched', initiator),
-    dispatches,
     delegations,
     listVantles,
   });
 }
 
-export function createOrchestrationExecutor(services: OrchestrationServices): GatewayExecutors['orchestration'] {
+export function createOrchestrationExecutor(
+  sources: Omit<OrchestrationServices, 'dispatches'>,
+): GatewayExecutors['orchestration'] {
+  const { chatEngine } = sources;
+  const services: OrchestrationServices = { ...sources, dispatches: new Map() };
+  chatEngine.turnSettled.add(({ id, status }) => {
+    const dispatch = services.dispatches.get(id);
+    services.dispatches.delete(id);
+    return dispatch && reportOrchestrationDispatch(chatEngine, dispatch, status);
+  });
   const operations = {
     targets: listTargets,
     dispatch: dispatchThread,
     status: readStatus,
     continue: continueThread,
     answer: answerThread,
-  } as const satisfies Record<Parameters<GatewayExecutors['orchestration']>[0], unknown>;
+  } as const;
   return (operation, input, context) => operations[operation](services, input, context);
 }

@@ -1,0 +1,198 @@
+import { expect, test } from 'vitest';
+import type { PermissionLevel } from '../../../lib/permission-level.ts';
+import type { HarnessAccount } from '../../../lib/types/harness.ts';
+import type { CreateThreadInput } from '../../../lib/types/thread.ts';
+import type { UnknownRecord } from '../../../lib/validation.ts';
+import { answer, ScriptedDriver, type TurnScript } from '../../chat/chat-engine/scripted-driver.ts';
+import { TEST_PROJECT } from '../../chat/chat-engine/test-engine.ts';
+import { OrchestrationDispatchRepo } from '../../database/repositories/orchestration-dispatch-repo.ts';
+import { ProjectManager } from '../../engines/project-manager.ts';
+import { OrvoDelegations } from '../delegations/orvo-delegations.ts';
+import { testAssistants } from '../test-assistants.ts';
+import { describeAccountCapacity } from './account-capacity.ts';
+import { resolveAccount, resolveThinkingLevel } from './model-choice.ts';
+import { createOrchestrationExecutor } from './start-orchestration.ts';
+
+const MODEL = { harnessId: 'pi', providerId: 'test', modelId: 'model' };
+
+async function start(driver = new ScriptedDriver()) {
+  const it = await testAssistants([driver]);
+  const { engine } = it.chat;
+  const { threadManager, database } = engine;
+  const announced: unknown[] = [];
+  const run = createOrchestrationExecutor({
+    chatEngine: engine,
+    projectManager: new ProjectManager(database, {
+      configRoot: engine.storage.root,
+      backgroundIo: () => Promise.reject(new Error('Projects do no work here.')),
+    }),
+    accounts: { list: async () => [] },
+    secrets: { resolveThreadSecret: async (threadId, name) => (threadId === 'caller' && name === 'KEY' ? 'v' : null) },
+    assistants: it.manager,
+    ledger: new OrchestrationDispatchRepo(database),
+    announceDispatched: (initiator) => void announced.push(initiator),
+    delegations: new OrvoDelegations(),
+  });
+  const addThread = (id: string, permissionLevel: PermissionLevel, input: Partial<CreateThreadInput> = {}) =>
+    threadManager.createThread({
+      id,
+      projectId: TEST_PROJECT,
+      providerId: 'test',
+      title: `The ${id}`,
+      settings: { ...MODEL, permissionLevel },
+      ...input,
+    });
+  await addThread('caller', 'auto_review');
+  const call = (operation: Parameters<typeof run>[0], input: UnknownRecord, level: PermissionLevel = 'auto_review') =>
+    run(operation, input, {
+      projectId: TEST_PROJECT,
+      threadId: 'caller',
+      projectPath: '',
+      sessionId: '',
+      harnessId: 'pi',
+      permissionLevel: level,
+    }) as Promise<UnknownRecord>;
+  return {
+    ...it,
+    driver,
+    engine,
+    threadManager,
+    announced,
+    addThread,
+    call,
+    [Symbol.asyncDispose]: it[Symbol.asyncDispose],
+  };
+}
+
+test('a thread that is set to work reports back, goes on when it is told to, and stays listed', async () => {
+  await using it = await start();
+  const { driver, call, threadManager } = it;
+  expect(await call('status', {})).toMatchObject({ count: 0, threads: [] });
+  driver.play(answer('Forty-two.'), answer('I told them.'), answer('Forty-three.'));
+  const dispatched = await call('dispatch', { projectId: TEST_PROJECT, prompt: 'Add up\nevery @tdl-utility total' });
+  const threadId = String(dispatched['threadId']);
+  expect(await threadManager.getThreadById(threadId)).toMatchObject({
+    title: 'Add up',
+    titleSource: 'manual',
+    settings: { ...MODEL, accountId: 'pi.default', permissionLevel: 'auto_review' },
+    dispatchOrigin: { initiatorProjectId: TEST_PROJECT, initiatorThreadId: 'caller' },
+  });
+  expect(it.announced).toEqual([{ threadId: 'caller', count: 1 }]);
+  // An agent's words unlock nothing that the user's would.
+  expect(await threadManager.loadUserMessages(TEST_PROJECT, threadId)).toMatchObject([{ isAction: true }]);
+  await expect
+    .poll(() => driver.prompts[1]?.text)
+    .toMatch(/"Add up" on this computer has finished successfully\. Read/);
+  expect(await call('status', { threadId })).toMatchObject({ running: false, result: 'Forty-two.' });
+
+  await call('continue', { threadId, prompt: 'And once more', thinkingLevel: 'high' });
+  await expect.poll(() => driver.prompts).toHaveLength(4);
+  expect(driver.prompts[2]?.settings).toMatchObject({ thinkingLevel: 'high', modelId: 'model' });
+  expect(driver.prompts[3]?.text).toContain('The work you dispatched');
+  expect(await call('status', {})).toMatchObject({
+    count: 1,
+    threads: [{ threadId, settings: { vantleId: 'local', inferenceMode: 'normal' } }],
+  });
+});
+
+test.each<[string, UnknownRecord, PermissionLevel, string]>([
+  ['continue', { threadId: 'caller', permissionLevel: 'full_access' }, 'full_access', 'of its own thread'],
+  [
+    'continue',
+    { threadId: 'other', permissionLevel: 'full_access' },
+    'auto_review',
+    'higher permission level than its',
+  ],
+  ['continue', { threadId: 'free', prompt: 'rm -rf' }, 'auto_review', 'only the user can instruct it'],
+  ['continue', { threadId: 'worker', prompt: 'Stop' }, 'full_access', 'which alone instructs it'],
+  ['continue', { threadId: 'other', permissionLevel: 'vantle_mode' }, 'vantle_mode', 'on another Vantle'],
+  ['continue', { threadId: 'other', modelId: 'x' }, 'auto_review', 'go together'],
+  ['continue', { threadId: 'other', vantleId: 'x' }, 'auto_review', 'Unknown Vantle'],
+  ['status', { threadId: 'other', projectId: 'q' }, 'auto_review', 'Thread "other" is not in project "q".'],
+  ['status', { threadId: 'x' }, 'auto_review', 'No thread "x". Read'],
+  [
+    'dispatch',
+    { projectId: TEST_PROJECT, prompt: 'x', permissionLevel: 'full_access' },
+    'auto_review',
+    'no thread a higher',
+  ],
+  ['dispatch', { projectId: 'assistant', prompt: 'x', assistantId: 'idle' }, 'auto_review', 'Unknown assistant "idle"'],
+  ['dispatch', { projectId: 'x', prompt: 'x' }, 'auto_review', 'Unknown project "x"'],
+  ['dispatch', { projectId: TEST_PROJECT, prompt: 'x', ...MODEL }, 'auto_review', 'offers no model "model"'],
+  ['answer', { kind: 'x' }, 'auto_review', 'kind must be'],
+  [
+    'answer',
+    { kind: 'question', requestId: 'r', threadId: 'other', projectId: TEST_PROJECT, answers: [['x']] },
+    'auto_review',
+    `No thread "other" in project "${TEST_PROJECT}".`,
+  ],
+])('%s with %j at %s is refused', async (operation, input, level, refusal) => {
+  await using it = await start();
+  await it.addThread('other', 'auto_review');
+  await it.addThread('free', 'full_access');
+  await it.addThread('worker', 'auto_review', { coordinatorThreadId: 'other', userInputLocked: true });
+  await expect(it.call(operation as 'status', input, level)).rejects.toThrow(refusal);
+  expect(it.driver.prompts).toEqual([]);
+  expect((await it.threadManager.getThreadById('other'))?.settings).toEqual({
+    ...MODEL,
+    permissionLevel: 'auto_review',
+  });
+});
+
+test('what a thread waits for is answered by who set it to work, within the rights of its turn', async () => {
+  await using it = await start();
+  const { driver, call, engine } = it;
+  const asks: TurnScript = (turn) => {
+    turn.accept();
+    turn.ask('Which port?');
+    const permission = {
+      id: 'p',
+      sessionId: turn.sessionId,
+      permission: 'edit',
+      patterns: ['/srv/ledger'],
+      metadata: { tool: 'Bash', input: { command: 'rm -r old' } },
+    };
+    turn.emit({ type: 'permission.asked', sessionId: turn.sessionId, permission });
+  };
+  driver.play(asks);
+  const { threadId } = await call('dispatch', { projectId: TEST_PROJECT, prompt: 'Serve it' });
+  await expect
+    .poll(() => call('status', { threadId }))
+    .toMatchObject({
+      waitsFor: [{ kind: 'question', questions: [{ prompt: 'Which port?' }] }, { kind: 'permission' }],
+    });
+  const { waitsFor } = (await call('status', { threadId })) as { waitsFor: { requestId: string }[] };
+  const [question, permission] = waitsFor.map(({ requestId }) => ({ requestId, threadId, projectId: TEST_PROJECT }));
+  const allow = { kind: 'permission', ...permission, permission: 'once' };
+  await expect(call('answer', allow)).rejects.toThrow('only the user can allow that');
+  await expect(call('answer', allow, 'full_access')).rejects.toThrow('Only the user can approve this request');
+  await call('answer', { kind: 'question', ...question, answers: ['Yes', 7] });
+  await call('answer', { ...allow, permission: 'reject' });
+  expect(driver.replies.map(({ reply }) => reply)).toEqual([[['Yes']], 'reject']);
+
+  const secret = { kind: 'secret', ...question };
+  await expect(call('answer', { ...secret, secrets: [{ environmentVariable: 'A' }] })).rejects.toThrow(
+    'under that name',
+  );
+  const named = ['A', 'B'].map((environmentVariable) => ({ secretId: 's', environmentVariable }));
+  await expect(call('answer', { ...secret, secrets: named })).rejects.toThrow('under A, B in');
+  expect(engine.pendingQuestions.size).toBe(0);
+});
+
+test('without a name the default account and the lowest thinking level are taken', () => {
+  const account = (id: string, providerId: string, isDefault?: true) =>
+    ({ id, harnessId: 'pi', providerId, isDefault }) as HarnessAccount;
+  const accounts = [account('a', 'x', true), account('b', 'y'), account('c', 'y', true)];
+  expect(resolveAccount(accounts, 'pi', 'y').id).toBe('c');
+  expect(resolveAccount(accounts, 'pi', 'z').id).toBe('a');
+  expect(resolveAccount(accounts, 'codex', 'y')).toMatchObject({ id: 'codex.default', label: 'Default' });
+  expect(() => resolveAccount(accounts, 'codex', 'y', 'a')).toThrow('Unknown account "a" for codex.');
+  const levels = [{ id: 'high' }, { id: 'low' }];
+  expect(resolveThinkingLevel(levels)).toBe('low');
+  expect(resolveThinkingLevel([], 'max')).toBe('max');
+  expect(() => resolveThinkingLevel(levels, 'max')).toThrow('It offers: high, low.');
+  expect(describeAccountCapacity({ rateLimits: [{ id: 'w', label: '' }] })).toBeUndefined();
+  expect(
+    describeAccountCapacity({ rateLimits: [{ id: 'w', label: '', usedPercent: 4 }], credits: { balance: 0 } }),
+  ).toEqual({ windows: [{ label: 'w', usedPercent: 4 }], creditsRemaining: '0' });
+});
