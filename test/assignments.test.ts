@@ -149,7 +149,7 @@ test(
       await say(page, 'Mend the totals');
       await conversationIn(page).getByText('Which totals?').waitFor();
       ids = await page.evaluate(async (): Promise<[string, string]> => {
-        const [thread] = await api.invoke('thread:listAll');
+        const [thread] = await api.invoke('thread:listRecent');
         if (!thread?.settings) throw new Error('There is a thread');
         const of: [string, string] = [thread.projectId, thread.id];
         await api.invoke('agent:generateAssignmentDraft', ...of, { ...thread.settings, assignmentMode: true });

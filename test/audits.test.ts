@@ -27,7 +27,7 @@ test(
       await conversationIn(page).getByText('Hello.').waitFor();
       model.script({ text: 'The export is built.' }, check, { text: 'The tests pass, and now', hang: true });
       const of = await page.evaluate(async (): Promise<[string, string]> => {
-        const [thread] = await api.invoke('thread:listAll');
+        const [thread] = await api.invoke('thread:listRecent');
         if (!thread?.settings) throw new Error('There is a thread');
         const { projectId, id, settings } = thread;
         await api.invoke('agent:sendPrompt', projectId, id, { ...settings, loopMode: true }, 'Build the export', []);

@@ -77,7 +77,7 @@ test(
       { tool: 'StructuredOutput', input: REPORT },
     );
     const ids = await page.evaluate(async (): Promise<[string, string]> => {
-      const [thread] = await api.invoke('thread:listAll');
+      const [thread] = await api.invoke('thread:listRecent');
       if (!thread) throw new Error('There is a thread');
       const of: [string, string] = [thread.projectId, thread.id];
       await api.invoke('engineeringLifecycle:select', ...of, { stages: ['brainstorm', 'prd'] });

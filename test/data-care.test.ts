@@ -10,7 +10,7 @@ import { ModelServer } from './support/model-server.ts';
 
 declare const api: PageApi;
 
-const newestThread = (page: Page) => page.evaluate(async () => (await api.invoke('thread:listAll'))[0]!);
+const newestThread = (page: Page) => page.evaluate(async () => (await api.invoke('thread:listRecent'))[0]!);
 
 test('what a turn used and cost is known, and a computer without room takes on no further one', async () => {
   await using model = await ModelServer.start();

@@ -39,7 +39,7 @@ async function startExtra(home: TestHome, slot = 1, baseUrl = model.url): Promis
 
 /** The one thread there is, as an instance has it. */
 async function threadIn(page: Page): Promise<Thread> {
-  const [thread] = await page.evaluate(() => api.invoke('thread:listAll'));
+  const [thread] = await page.evaluate(() => api.invoke('thread:listRecent'));
   if (!thread) throw new Error('There is no thread');
   return thread;
 }

@@ -22,7 +22,7 @@ test(
     await work.ask('Families want to share a ledger', { text: 'That sounds useful.' });
     await work.answered('That sounds useful.');
     const ids = await page.evaluate(async (): Promise<[string, string]> => {
-      const [thread] = await api.invoke('thread:listAll');
+      const [thread] = await api.invoke('thread:listRecent');
       if (!thread) throw new Error('There is a thread');
       const of: [string, string] = [thread.projectId, thread.id];
       await api.invoke('engineeringLifecycle:select', ...of, { stages: ['prd', 'spec', 'achievement'] });

@@ -21,7 +21,7 @@ test(
     await work.ask('Hello', { text: 'Hello, what shall we build?' });
     await work.answered('Hello, what shall we build?');
     const ids = await page.evaluate(async (): Promise<[string, string]> => {
-      const [thread] = await api.invoke('thread:listAll');
+      const [thread] = await api.invoke('thread:listRecent');
       if (!thread) throw new Error('There is a thread');
       await api.invoke('engineeringLifecycle:select', thread.projectId, thread.id, { stages: ['spec'] });
       return [thread.projectId, thread.id];
