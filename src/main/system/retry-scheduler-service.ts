@@ -22,8 +22,6 @@ export interface RetrySchedulerOptions {
   /** The other instances on the same configuration root; absent when there can be none. */
   instances?: { isRunOwnerAlive(pid: number): boolean };
   pid?: number;
-  /** Told of every change, for whatever shows or counts the waits. */
-  onChange?: () => void;
   log?: Log;
 }
 
@@ -35,7 +33,6 @@ export class RetrySchedulerService implements RetryScheduler {
   readonly #store: JsonStore<RetryRecord[]>;
   readonly #instances: RetrySchedulerOptions['instances'];
   readonly #pid: number;
-  readonly #onChange: () => void;
   readonly #log: Log;
   /** Other instances keep their records in the same file, so only what changed here is written. */
   #unsaved = new Map<string, RetryRecord | null>();
@@ -46,10 +43,7 @@ export class RetrySchedulerService implements RetryScheduler {
   #isStopped: ((record: RetryRecord) => Promise<boolean>) | undefined;
   #isOnline: () => boolean = () => true;
 
-  constructor(
-    storage: JsonStoreStorage,
-    { instances, pid = process.pid, onChange = () => {}, log = Logger }: RetrySchedulerOptions = {},
-  ) {
+  constructor(storage: JsonStoreStorage, { instances, pid = process.pid, log = Logger }: RetrySchedulerOptions = {}) {
     this.#store = new JsonStore(storage, {
       path: PERSISTENCE_FILE,
       parse: parseRecords,
@@ -59,7 +53,6 @@ export class RetrySchedulerService implements RetryScheduler {
     });
     this.#instances = instances;
     this.#pid = pid;
-    this.#onChange = onChange;
     this.#log = log;
   }
 
@@ -236,7 +229,6 @@ export class RetrySchedulerService implements RetryScheduler {
 
   #save(sessionId: string, record: RetryRecord | null): void {
     this.#unsaved.set(sessionId, record);
-    this.#onChange();
     this.#store
       .update((saved) => {
         if (this.#unsaved.size === 0) return undefined;
