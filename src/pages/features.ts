@@ -1,5 +1,6 @@
 import { appControl } from './app-control/feature.tsx';
 import { agentTools } from './agent-tools/feature.tsx';
+import { assistants } from './assistants/feature.tsx';
 import { aside } from './aside/feature.tsx';
 import { capabilities } from './capabilities/feature.tsx';
 import { browser } from './browser/feature.tsx';
@@ -37,6 +38,7 @@ import { windowHabits } from './window/feature.tsx';
 export const FEATURES: readonly Feature[] = [
   palette,
   threads,
+  assistants,
   firstStart,
   conversation,
   changes,

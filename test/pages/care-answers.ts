@@ -215,6 +215,7 @@ export function careAnswers(standIn: StandIn): Handlers {
       activity: { range, days: [] },
     }),
     'utilities:list': () => [
+      ...standIn.world.assistants.utilities,
       {
         id: 'descriptor',
         kind: 'image_descriptor',

@@ -8,6 +8,7 @@ import type { Project } from '../../src/lib/types/project.ts';
 import type { ProviderCatalog } from '../../src/lib/types/provider-catalog.ts';
 import type { ScopeBoard } from '../../src/lib/types/scope.ts';
 import type { Thread, ThreadAddress, ThreadStatus } from '../../src/lib/types/thread.ts';
+import { noAssistants, type AssistantWorld } from './assistant-world.ts';
 import { turnsOfThreads } from './changes-fixtures.ts';
 import type { Plans } from './planning-fixtures.ts';
 
@@ -35,6 +36,7 @@ export interface World {
   catalogs: ProviderCatalog[];
   /** By thread. */
   plans: Record<string, Plans>;
+  assistants: AssistantWorld;
   /** The folder the next picker answers. */
   picked: string | null;
 }
@@ -107,6 +109,7 @@ export const emptyWorld = (): World => ({
   keptCurrent: {},
   catalogs,
   plans: {},
+  assistants: noAssistants(),
   picked: '/home/maria/code/ledger-api',
 });
 

@@ -19,7 +19,7 @@ const TYPES: Record<string, string> = {
 };
 
 export interface OpenOptions {
-  scenario: 'empty' | 'busy' | 'planned';
+  scenario: 'empty' | 'busy' | 'planned' | 'assisted';
   theme?: 'light' | 'dark';
   width?: number;
   height?: number;

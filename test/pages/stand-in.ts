@@ -6,6 +6,8 @@ import type { AppConfig } from '../../src/lib/types/app-config.ts';
 import type { TurnCheckpointSummary } from '../../src/lib/types/checkpoint.ts';
 import type { Thread, ThreadAddress } from '../../src/lib/types/thread.ts';
 import type { ThreadSearchHit } from '../../src/lib/types/thread-search.ts';
+import { assistantAnswers } from './assistant-answers.ts';
+import { assistedWorld } from './assistant-fixtures.ts';
 import { diffOf, runningFiles } from './changes-fixtures.ts';
 import { careAnswers } from './care-answers.ts';
 import { conversationAnswers } from './conversation-answers.ts';
@@ -49,6 +51,7 @@ export class StandIn {
       ...harnessAnswers(this),
       ...unattendedAnswers(this),
       ...planningAnswers(this),
+      ...assistantAnswers(this),
     };
   }
 
@@ -329,7 +332,7 @@ export class StandIn {
   }
 }
 
-const WORLDS = { empty: emptyWorld, busy: busyWorld, planned: plannedWorld };
+const WORLDS = { empty: emptyWorld, busy: busyWorld, planned: plannedWorld, assisted: assistedWorld };
 
 declare global {
   var standIn: StandIn;

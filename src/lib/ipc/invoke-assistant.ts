@@ -3,6 +3,7 @@ import type {
   AssistantDeletionSummary,
   AssistantKnowledgeRevision,
   AssistantPatch,
+  AssistantRun,
   BackgroundRun,
   CreateAssistantInput,
   CreatedAssistant,
@@ -58,6 +59,8 @@ export const invokeAssistantContract = {
   /** A run thread for each of its tasks. */
   'assistant:runNow': channel<(assistantId: string) => Thread[]>(),
   'assistant:runTaskNow': channel<(threadId: string) => Thread>(),
+  /** The latest first. */
+  'assistant:listRuns': channel<(assistantId: string) => AssistantRun[]>(),
   'assistant:hasRunsToday': channel<(assistantId: string) => boolean>(),
   'assistant:skipNextRun': channel<(assistantId: string) => SkippedAssistantRun>(),
   'assistant:skipRunsToday': channel<(assistantId: string) => SkippedAssistantRun[]>(),

@@ -174,6 +174,13 @@ export interface AssistantDeletionSummary {
   artifactsRemoved: boolean;
 }
 
+/** One execution of a task. */
+export interface AssistantRun {
+  thread: Thread;
+  /** The first words of what it found; empty until it has said something. */
+  answer: string;
+}
+
 /** A slot that the app did not run on time. */
 export interface MissedRun {
   id: string;

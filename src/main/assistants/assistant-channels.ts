@@ -9,6 +9,8 @@ import type { Assistants } from './assistants.ts';
 import { offerStartAtLogin } from './login-offer.ts';
 import { OpeningTurns } from './opening-turns.ts';
 
+const MOST_RUNS = 100;
+
 const assistantId = (id: unknown): string => validateEntityId(id, 'Assistant ID');
 const threadId = (id: unknown): string => validateEntityId(id, 'Thread ID');
 /** Ids of ledgers hold a colon and a time. */
@@ -148,6 +150,7 @@ function serveRuns({ core: { ipc, threadCreation }, manager, scheduler, ledger, 
     if (!task) throw new Error(`Thread not found: ${id}`);
     return scheduler.runTaskNow(task);
   });
+  ipc.handle('assistant:listRuns', (_event, id) => manager.tasks.listRunsViaWorker(assistantId(id), MOST_RUNS));
   ipc.handle('assistant:hasRunsToday', (_event, id) => scheduler.hasRunsToday(assistantId(id)));
   ipc.handle('assistant:skipNextRun', (_event, id) => scheduler.skipNextRun(assistantId(id)));
   ipc.handle('assistant:skipRunsToday', (_event, id) => scheduler.skipRunsToday(assistantId(id)));

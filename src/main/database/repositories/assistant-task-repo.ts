@@ -1,7 +1,9 @@
 import { storedSchedule } from '../../../lib/assistants/schedule.ts';
+import type { AssistantRun } from '../../../lib/types/assistant.ts';
 import type { AssistantSchedule } from '../../../lib/types/assistant-schedule.ts';
 import type { Row } from '../../../lib/types/database.ts';
 import { ASSISTANT_SPACE_ID, type Thread } from '../../../lib/types/thread.ts';
+import { previewText } from '../agent-message-row.ts';
 import type { Database } from '../database.ts';
 import { rowToThread } from '../thread-row.ts';
 import { unarchivedThreadSql } from './history-repo.ts';
@@ -39,6 +41,15 @@ const CLOCKS_SQL = `SELECT task.id, task.title, task.assistant_id, task.schedule
   FROM threads AS task LEFT JOIN assistants AS owner ON owner.id = task.assistant_id WHERE ${LISTED_SQL} ORDER BY task.created_at, task.id`;
 const TASKS_SQL = `SELECT task.* FROM threads AS task WHERE ${LISTED_SQL} AND (?1 IS NULL OR task.assistant_id = ?1)
   ORDER BY task.created_at, task.id`;
+/** The newest first, each with the last words that were meant for the user. */
+const RUNS_SQL = `SELECT run.*, answer.parts AS answer_parts FROM threads AS run LEFT JOIN agent_messages AS answer ON answer.id = (
+    SELECT id FROM agent_messages
+    WHERE thread_id = run.id AND session_id IS NULL AND visibility = 'conversation' AND role = 'assistant'
+      AND instr(parts, '"type":"text"') > 0
+    ORDER BY created_at DESC, id DESC LIMIT 1)
+  WHERE run.project_id = '${ASSISTANT_SPACE_ID}' AND run.assistant_id = ? AND run.assistant_task_id IS NOT NULL
+    AND ${unarchivedThreadSql('run')}
+  ORDER BY run.created_at DESC, run.id LIMIT ?`;
 const TAKE_SQL = `UPDATE threads SET last_run_at = ?, last_dispatched_at = ?
   WHERE id = ? AND coalesce(last_run_at, 0) < ? RETURNING id`;
 
@@ -65,6 +76,15 @@ export class AssistantTaskRepo {
     const { ok, rows, error } = await this.#database.queryViaWorker(TASKS_SQL, [assistantId ?? null]);
     if (!ok) throw new Error(`The assistants' tasks could not be read: ${error ?? 'the database did not answer'}`);
     return rows.map(rowToThread);
+  }
+
+  async listRunsViaWorker(assistantId: string, limit: number): Promise<AssistantRun[]> {
+    const { ok, rows, error } = await this.#database.queryViaWorker(RUNS_SQL, [assistantId, limit]);
+    if (!ok) throw new Error(`The assistant's runs could not be read: ${error ?? 'the database did not answer'}`);
+    return rows.map(({ answer_parts: parts, ...row }) => ({
+      thread: rowToThread(row),
+      answer: typeof parts === 'string' ? previewText(parts, 'assistant') : '',
+    }));
   }
 
   /** For callers that cannot wait. */

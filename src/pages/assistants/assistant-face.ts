@@ -1,0 +1,65 @@
+import { assistantKnowledgeComplete } from '../../lib/assistants/assistant.ts';
+import { plannedRuns } from '../../lib/assistants/planned-runs.ts';
+import type { Assistant, MissedRun, SkippedAssistantRun } from '../../lib/types/assistant.ts';
+import type { Thread } from '../../lib/types/thread.ts';
+import { isThreadBusyStatus } from '../../lib/workspace/thread-status.ts';
+import type { WaitingCard } from '../state/cards.ts';
+import { faceOf, type ThreadFace } from '../threads/thread-face.ts';
+import { atTime, clock, moment } from '../ui/times.ts';
+import { isTask } from './assistants.ts';
+
+export interface AssistantFace extends ThreadFace {
+  /** What the mark means here, if not the usual. */
+  label?: string;
+}
+
+/** One that is only talked with: its conversation, which is at rest as long as nobody has said anything. */
+export function faceOfConversation(thread: Thread, cards: readonly WaitingCard[], now: number): AssistantFace {
+  const face = faceOf(thread, cards, now);
+  return face.mark === 'todo' ? { ...face, label: 'Ready', tone: '' } : face;
+}
+
+interface Sources {
+  /** All that it does and did. */
+  threads: readonly Thread[];
+  missed: readonly MissedRun[];
+  skipped: readonly SkippedAssistantRun[];
+  now: number;
+}
+
+/** How an assistant stands in the left column: what it does now, what is new, or what it does next. */
+export function faceOfAssistant(assistant: Assistant, { threads, missed, skipped, now }: Sources): AssistantFace {
+  const latest = threads.toSorted((one, other) => other.lastActivity - one.lastActivity);
+  const busy = latest.find(({ status }) => isThreadBusyStatus(status));
+  if (busy) return { mark: 'run', label: 'At work', fact: clock(now - busy.lastActivity), tone: '' };
+  if (!assistantKnowledgeComplete(assistant))
+    return { mark: 'todo', label: 'Not set up yet', fact: 'Set up', tone: 'ended' };
+  const news = latest.find(({ read, status }) => !read && (status === 'completed' || status === 'failed'));
+  if (news?.status === 'failed') return { mark: 'fail', label: 'A run failed', fact: 'Failed', tone: 'ended' };
+  if (news) return { mark: 'fresh', label: 'News', fact: moment(news.lastActivity, now), tone: 'fresh' };
+  if (missed.some(({ assistantId }) => assistantId === assistant.id))
+    return { mark: 'review', label: 'A run was missed', fact: 'Missed', tone: 'ended' };
+  if (assistant.paused) return { mark: 'stop', label: 'Paused', fact: 'Paused', tone: 'past' };
+  const [next] = plannedRuns(assistant, threads.filter(isTask), skipped, now);
+  if (next) return { mark: 'todo', label: 'Waits for its time', fact: atMoment(next.at, now), tone: '' };
+  const last = latest.find(({ status }) => status !== 'created');
+  return last
+    ? { mark: 'done', label: 'At rest', fact: moment(last.lastActivity, now), tone: 'past' }
+    : { mark: 'todo', label: 'Ready', fact: '', tone: 'past' };
+}
+
+/** `at 16:00` today, `Tue` on another day. */
+export function atMoment(time: number, now: number): string {
+  const day = moment(time, now);
+  return day === atTime(time) ? `at ${day}` : day;
+}
+
+const DAY_MS = 86_400_000;
+
+/** For a sentence: `today at 16:00`, `tomorrow at 8:00`, `on Tue at 8:00`. */
+export function inWords(time: number, now: number): string {
+  const day = new Date(time).toDateString();
+  const isOn = (distance: number) => new Date(now + distance * DAY_MS).toDateString() === day;
+  const name = isOn(0) ? 'today' : isOn(1) ? 'tomorrow' : `on ${moment(time, now)}`;
+  return `${name} at ${atTime(time)}`;
+}

@@ -1,0 +1,399 @@
+import {
+  ASSISTANT_PLACEHOLDER_NAME,
+  assistantIsOrvo,
+  assistantKnowledgeComplete,
+  ORVO_ASSISTANT_ID,
+} from '../../lib/assistants/assistant.ts';
+import { sortAssistants } from '../../lib/assistants/order.ts';
+import { type AssistantRecap, patchOfRecap } from '../../lib/assistants/recap.ts';
+import type {
+  Assistant,
+  AssistantModelSelection,
+  AssistantPatch,
+  SkippedAssistantRun,
+} from '../../lib/types/assistant.ts';
+import { ASSISTANT_SPACE_ID, type Thread, type ThreadSettings } from '../../lib/types/thread.ts';
+import { isAssistantRunThread, isAssistantSetupThread } from '../../lib/workspace/thread-roles.ts';
+import { sentenceOf } from '../state/notices.ts';
+import { perWorkspace } from '../state/per-workspace.ts';
+import { Store } from '../state/store.ts';
+import type { Workspace } from '../state/workspace.ts';
+import { count } from '../ui/count.ts';
+import type { Answer } from '../ui/use-answer.ts';
+import { unattendedOf } from '../unattended/unattended.ts';
+
+/** What a task is called whose owner has not said what it does. */
+const FIRST_TASK = 'Everyday work';
+
+/** The assistants of the window, and what can be done with them. */
+export class Assistants {
+  /** In the order of the left column. */
+  readonly list = new Store<Answer<readonly Assistant[]> | null>(null);
+  readonly skipped = new Store<readonly SkippedAssistantRun[]>([]);
+  /** Own pictures, by the assistant and the name of its file. */
+  readonly pictures = new Store<ReadonlyMap<string, string>>(new Map());
+  /** Whether somebody sets up a new one, and whose name or look is being changed. */
+  readonly begun = new Store(false);
+  readonly edited = new Store<{ id: string; kind: 'rename' | 'look' } | null>(null);
+  readonly #workspace: Workspace;
+  readonly #asked = new Set<string>();
+
+  constructor(workspace: Workspace) {
+    this.#workspace = workspace;
+    const { api } = workspace;
+    api.on('assistant:changed', (assistants) => this.#show(assistants));
+    api.on('assistant:skippedAssistantRunsChanged', (runs) => this.skipped.set(runs));
+    api.on('archive:changed', (kind) => {
+      if (kind === 'assistant') void this.load();
+    });
+    unattendedOf(workspace).load();
+    void this.load();
+  }
+
+  async load(): Promise<void> {
+    const { api } = this.#workspace;
+    try {
+      const [assistants, skipped, tasks] = await Promise.all([
+        api.invoke('assistant:list'),
+        api.invoke('assistant:listSkippedRuns'),
+        // A task that has not run for long is not among the threads that a window begins with.
+        api.invoke('assistant:listTasks'),
+      ]);
+      this.#workspace.threads.put(tasks);
+      this.skipped.set(skipped);
+      this.#show(assistants);
+    } catch (error) {
+      if (!this.list.get()?.value) this.list.set({ failure: sentenceOf(error) });
+    }
+  }
+
+  get(id: string | undefined): Assistant | undefined {
+    return this.list.get()?.value?.find((assistant) => assistant.id === id);
+  }
+
+  async loadPicture({ id, icon }: Assistant): Promise<void> {
+    const key = `${id}/${icon}`;
+    if (!icon || this.#asked.has(key)) return;
+    this.#asked.add(key);
+    const picture = await this.#workspace.api.invoke('assistant:getIcon', id).catch(() => null);
+    if (picture) this.pictures.update((pictures) => new Map(pictures).set(key, picture));
+  }
+
+  /** Its page; before it knows what to do, the conversation in which it learns that. Orvo is only talked with. */
+  open(assistant: Assistant): void {
+    if (assistantIsOrvo(assistant)) void this.#openOrvo();
+    else if (assistantKnowledgeComplete(assistant)) this.#workspace.navigation.openPage('assistant', assistant.id);
+    else void this.openSetup(assistant);
+  }
+
+  async #openOrvo(): Promise<void> {
+    const { api, notices } = this.#workspace;
+    await this.#workspace.openFrom(ASSISTANT_SPACE_ID, ORVO_ASSISTANT_ID);
+    // Orvo speaks first, and only once.
+    await notices.attempt(() => api.invoke('assistant:startOrvoSetup'));
+  }
+
+  async newOrvoConversation(): Promise<void> {
+    const { api, navigation, notices, threads } = this.#workspace;
+    const thread = await notices.attempt(() => api.invoke('assistant:createOrvoConversation'));
+    if (!thread) return;
+    threads.put([thread]);
+    navigation.openThread(thread.id);
+  }
+
+  // Setting one up
+
+  /** Makes an assistant and opens the conversation in which it is told what to do. */
+  async create(name: string, description: string): Promise<boolean> {
+    const { api, navigation, notices, threads } = this.#workspace;
+    const made = await notices.attempt(async () => {
+      const primary = this.modelForNew();
+      const { assistant, knowledgeThread } = await api.invoke('assistant:create', {
+        name: name.trim() || ASSISTANT_PLACEHOLDER_NAME,
+        ...(description.trim() && { description: description.trim() }),
+        // Whether it runs by the clock is agreed in the conversation.
+        scheduled: false,
+        ...(primary && { agents: { primary, fallbacks: [] } }),
+      });
+      threads.put([knowledgeThread]);
+      navigation.openThread(knowledgeThread.id);
+      return { assistant, knowledgeThread };
+    });
+    if (!made) return false;
+    void notices.attempt(async () => {
+      await this.#workspace.requireModel(made.knowledgeThread);
+      await api.invoke('assistant:startSetup', made.assistant.id);
+    });
+    return true;
+  }
+
+  /** What a new assistant thinks with until its owner says otherwise. */
+  modelForNew(): AssistantModelSelection | undefined {
+    return modelOf(this.#workspace.settingsForNew(ASSISTANT_SPACE_ID));
+  }
+
+  /** The conversation in which an assistant learns what to do, brought back if it was put away. */
+  async openSetup({ id }: Assistant): Promise<Thread | undefined> {
+    const { api, navigation, notices, threads } = this.#workspace;
+    const thread = await notices.attempt(() => api.invoke('assistant:setKnowledgeHidden', id, false));
+    if (!thread) return undefined;
+    threads.put([thread]);
+    navigation.openThread(thread.id);
+    return thread;
+  }
+
+  async openScheduleSetup(assistant: Assistant): Promise<void> {
+    const { api, notices } = this.#workspace;
+    if (await this.openSetup(assistant))
+      await notices.attempt(() => api.invoke('assistant:startScheduleSetup', assistant.id));
+  }
+
+  /** Brings what the agent presented into force. */
+  async saveRecap(thread: Thread, recap: AssistantRecap): Promise<boolean> {
+    const { api, notices } = this.#workspace;
+    const before = this.get(thread.assistantId);
+    if (!before) return false;
+    const saved = await notices.attempt(async () => {
+      const library = await api.invoke('utilities:list');
+      return api.invoke('assistant:update', before.id, {
+        ...patchOfRecap(recap, before, library),
+        authoringThreadId: thread.id,
+      });
+    });
+    if (!saved) return false;
+    this.#put(saved);
+    if (!assistantKnowledgeComplete(before)) {
+      if (saved.schedule) await this.#ensureTask(saved);
+      await notices.attempt(() => api.invoke('assistant:postSetup', before.id));
+    }
+    return true;
+  }
+
+  // Changing one
+
+  async change(id: string, patch: AssistantPatch): Promise<boolean> {
+    const changed = await this.#do(() => this.#workspace.api.invoke('assistant:update', id, patch));
+    return changed !== undefined;
+  }
+
+  async setPinned({ id }: Assistant, pinned: boolean): Promise<void> {
+    await this.#do(() => this.#workspace.api.invoke('assistant:setPinned', id, pinned));
+  }
+
+  /** A picture of null stands for none; an absent one stays as it is. */
+  async changeLook(
+    id: string,
+    look: Pick<AssistantPatch, 'color' | 'iconType' | 'customSvg'>,
+    picture: Uint8Array | null | undefined,
+  ): Promise<boolean> {
+    const { api } = this.#workspace;
+    const changed = await this.#do(async () => {
+      const updated = await api.invoke('assistant:update', id, look);
+      if (picture) return api.invoke('assistant:setIcon', id, { data: picture });
+      return picture === null && updated.icon ? api.invoke('assistant:clearIcon', id) : updated;
+    });
+    return changed !== undefined;
+  }
+
+  /** Those among which this one can change its place: pinned ones stand by the time of their pin. */
+  around(assistant: Assistant): readonly Assistant[] {
+    return assistant.builtin || assistant.pinned
+      ? [assistant]
+      : (this.list.get()?.value ?? []).filter(({ builtin, pinned }) => !builtin && !pinned);
+  }
+
+  /** The list shows the new order at once. */
+  async sort(assistants: readonly Assistant[]): Promise<void> {
+    const { api, notices } = this.#workspace;
+    const before = this.list.get()?.value ?? [];
+    const places = new Map(assistants.map(({ id }, index) => [id, index]));
+    this.#show(
+      before.map((assistant) => {
+        const sortOrder = places.get(assistant.id);
+        return sortOrder === undefined ? assistant : { ...assistant, sortOrder };
+      }),
+    );
+    const sorted = await notices.attempt(() => api.invoke('assistant:reorder', [...places.keys()]));
+    if (!sorted) this.#show(before);
+  }
+
+  moveTo(assistant: Assistant, place: number): Promise<void> {
+    const others = this.around(assistant).filter(({ id }) => id !== assistant.id);
+    return this.sort(others.toSpliced(Math.max(0, place), 0, assistant));
+  }
+
+  async step(assistant: Assistant, by: 1 | -1): Promise<void> {
+    const around = this.around(assistant);
+    const to = around.findIndex(({ id }) => id === assistant.id) + by;
+    if (to >= 0 && to < around.length) await this.moveTo(assistant, to);
+  }
+
+  async archive({ id, name }: Assistant): Promise<void> {
+    const { api, navigation, notices } = this.#workspace;
+    await notices.attempt(async () => {
+      await api.invoke('archive:set', 'assistant', id, true);
+      await this.load();
+      this.#leave(id);
+      notices.add({
+        kind: 'info',
+        message: `${name} is archived.`,
+        action: {
+          label: 'Bring it back',
+          run: () =>
+            void notices.attempt(async () => {
+              await api.invoke('archive:set', 'assistant', id, false);
+              await this.load();
+              navigation.openPage('assistant', id);
+            }),
+        },
+      });
+    });
+  }
+
+  async delete({ id, name }: Assistant): Promise<void> {
+    const { api, notices } = this.#workspace;
+    await notices.attempt(async () => {
+      const { taskCount, runCount, artifactsRemoved } = await api.invoke('assistant:delete', id);
+      this.#leave(id);
+      const rest = artifactsRemoved ? '' : ' Some of its files could not be deleted.';
+      notices.add({
+        kind: 'info',
+        message: `${name} is deleted, with ${count(taskCount, 'task')} and ${count(runCount, 'run')}.${rest}`,
+      });
+    });
+  }
+
+  #leave(id: string): void {
+    const { navigation } = this.#workspace;
+    const { sheet } = navigation.place.get();
+    if (sheet?.kind === 'page' && sheet.subject?.split(' ')[0] === id) navigation.closeSheet();
+  }
+
+  // Its work
+
+  tasksOf({ id }: Assistant, all = this.#workspace.threads.all.get()): Thread[] {
+    return [...all.values()]
+      .filter((thread) => thread.assistantId === id && isTask(thread))
+      .toSorted((one, other) => one.createdAt - other.createdAt);
+  }
+
+  /** One that waits for its time, or for a word. */
+  async addTask(assistant: Assistant, title: string, scheduled?: boolean): Promise<Thread | undefined> {
+    const { api, notices, threads } = this.#workspace;
+    return notices.attempt(async () => {
+      const settings = this.#settingsOf(assistant);
+      const task = await api.invoke('thread:create', {
+        projectId: ASSISTANT_SPACE_ID,
+        providerId: settings?.providerId ?? '',
+        title,
+        titleSource: 'manual',
+        assistantId: assistant.id,
+        ...(scheduled !== undefined && { scheduled }),
+        ...(settings && { settings }),
+      });
+      threads.put([task]);
+      await this.#workspace.requireModel(task);
+      return task;
+    });
+  }
+
+  /** A conversation with the assistant, which takes its name from what is said first. */
+  async talk(assistant: Assistant): Promise<void> {
+    const { navigation, notices, threads, api } = this.#workspace;
+    const untouched = this.tasksOf(assistant).find(
+      (task) => task.status === 'created' && task.titleSource === 'default' && !task.drafting && !task.lastRunAt,
+    );
+    const settings = this.#settingsOf(assistant);
+    const task =
+      untouched ??
+      (await notices.attempt(() =>
+        api.invoke('thread:create', {
+          projectId: ASSISTANT_SPACE_ID,
+          providerId: settings?.providerId ?? '',
+          title: 'New task',
+          assistantId: assistant.id,
+          // What is said once is not meant for every morning.
+          scheduled: false,
+          ...(settings && { settings }),
+        }),
+      ));
+    if (!task) return;
+    threads.put([task]);
+    navigation.openThread(task.id);
+  }
+
+  /** Everything that it does by itself; what was asked for once is not done again. */
+  async runNow(assistant: Assistant): Promise<void> {
+    await this.#ensureTask(assistant);
+    await Promise.all(
+      this.tasksOf(assistant)
+        .filter(isRegular)
+        .map((task) => this.runTask(task)),
+    );
+  }
+
+  async runTask(task: Thread): Promise<void> {
+    const { api, notices, threads } = this.#workspace;
+    const run = await notices.attempt(() => api.invoke('assistant:runTaskNow', task.id));
+    if (run) threads.put([run]);
+  }
+
+  async setTaskScheduled(task: Thread, scheduled: boolean | null): Promise<void> {
+    const { api, notices, threads } = this.#workspace;
+    const changed = await notices.attempt(() => api.invoke('assistant:setTaskScheduled', task.id, scheduled));
+    if (changed) threads.put([changed]);
+  }
+
+  async skip(assistant: Assistant, what: 'next' | 'today'): Promise<void> {
+    const { api, notices } = this.#workspace;
+    const channel = what === 'next' ? 'assistant:skipNextRun' : 'assistant:skipRunsToday';
+    await notices.attempt(() => api.invoke(channel, assistant.id));
+  }
+
+  /** Without a task an assistant has nothing to run, however well it knows what to do. */
+  async #ensureTask(assistant: Assistant): Promise<void> {
+    if (!this.tasksOf(assistant).some(isRegular)) await this.addTask(assistant, assistant.scheduleName ?? FIRST_TASK);
+  }
+
+  #settingsOf({ agents }: Assistant): ThreadSettings | undefined {
+    const settings = agents?.primary ?? this.#workspace.settingsForNew(ASSISTANT_SPACE_ID);
+    return settings && { permissionLevel: 'auto_review', ...settings };
+  }
+
+  async #do(work: () => Promise<Assistant>): Promise<Assistant | undefined> {
+    const changed = await this.#workspace.notices.attempt(work);
+    if (changed) this.#put(changed);
+    return changed;
+  }
+
+  #put(changed: Assistant): void {
+    const list = this.list.get()?.value ?? [];
+    this.#show(list.map((assistant) => (assistant.id === changed.id ? changed : assistant)));
+  }
+
+  #show(assistants: readonly Assistant[]): void {
+    this.list.set({ value: sortAssistants(assistants) });
+  }
+}
+
+export const assistantsOf = perWorkspace((workspace) => new Assistants(workspace));
+
+/** Neither a run nor the conversation in which the assistant learns. */
+export const isTask = (thread: Thread): boolean => !isAssistantRunThread(thread) && !isAssistantSetupThread(thread);
+
+/** It belongs to what the assistant does by itself, by its clock or at "Run now". */
+export const isRegular = (task: Thread): boolean => task.scheduled !== false;
+
+export function modelOf(settings: ThreadSettings | undefined): AssistantModelSelection | undefined {
+  const { harnessId, providerId, modelId, accountId, thinkingLevel, inferenceMode, contextWindow } = settings ?? {};
+  if (!harnessId || !providerId || !modelId) return undefined;
+  return {
+    harnessId,
+    providerId,
+    modelId,
+    ...(accountId && { accountId }),
+    ...(thinkingLevel && { thinkingLevel }),
+    ...(inferenceMode && { inferenceMode }),
+    ...(contextWindow && { contextWindow }),
+  };
+}

@@ -1,0 +1,144 @@
+import { useState } from 'react';
+import type { Assistant, BackgroundRun, MissedRun } from '../../lib/types/assistant.ts';
+import type { Thread } from '../../lib/types/thread.ts';
+import { failureInWords } from '../../lib/failure-words.ts';
+import { isAssistantRunThread } from '../../lib/workspace/thread-roles.ts';
+import { isThreadBusyStatus, SETTLED_THREAD_STATUSES } from '../../lib/workspace/thread-status.ts';
+import { useSelected, useStore } from '../state/store.ts';
+import { isAtWork } from '../state/threads.ts';
+import { useWorkspace } from '../state/workspace.ts';
+import { faceOf } from '../threads/thread-face.ts';
+import { count } from '../ui/count.ts';
+import { DetailHeading } from '../ui/frame.tsx';
+import { Mark } from '../ui/mark.tsx';
+import { StateLine, WorkingLine } from '../ui/state-line.tsx';
+import { clock, dayAndTime } from '../ui/times.ts';
+import { useAnswer } from '../ui/use-answer.ts';
+import { useNow } from '../ui/use-now.ts';
+import { missedWords } from '../unattended/run-words.ts';
+import { unattendedOf } from '../unattended/unattended.ts';
+
+const FEW = 10;
+
+type Line = { at: number } & ({ run: Thread; missed?: undefined } | { missed: MissedRun; run?: undefined });
+
+/** What came of each run, the latest first, with those that could not take place. */
+export function RunsSection({ assistant }: { assistant: Assistant }) {
+  const workspace = useWorkspace();
+  const unattended = unattendedOf(workspace);
+  const all = useStore(workspace.threads.all);
+  const missed = useStore(unattended.missed).filter(({ assistantId }) => assistantId === assistant.id);
+  const background = useStore(unattended.runs);
+  const [shown, setShown] = useState(FEW);
+  const live = [...all.values()].filter((run) => run.assistantId === assistant.id && isAssistantRunThread(run));
+  const answer = useAnswer(
+    assistant.id,
+    () => workspace.api.invoke('assistant:listRuns', assistant.id),
+    live.map(({ id, status }) => `${id} ${status}`).join(),
+  );
+  const now = useNow(live.some(isAtWork) ? 1_000 : 60_000);
+  if (!answer) return <WorkingLine>Reading its runs</WorkingLine>;
+
+  const runs = new Map([...(answer.value ?? []).map(({ thread }) => thread), ...live].map((run) => [run.id, run]));
+  const answers = new Map(answer.value?.map(({ thread, answer: words }) => [thread.id, words]));
+  const lines: Line[] = [
+    ...[...runs.values()].map((run) => ({ at: run.createdAt, run })),
+    ...missed.map((each) => ({ at: each.dueAt, missed: each })),
+  ].toSorted((one, other) => other.at - one.at);
+  return (
+    <>
+      <DetailHeading title="Runs">
+        {missed.length > 1 && (
+          <button type="button" className="quiet" onClick={() => void unattended.dismissMissed(missed)}>
+            Dismiss {count(missed.length, 'missed run')}
+          </button>
+        )}
+      </DetailHeading>
+      {answer.failure !== undefined && <StateLine mark="fail">{answer.failure}</StateLine>}
+      {!lines.length && answer.failure === undefined && (
+        <StateLine mark="todo">It has not run yet. Each run gets a line here, with what came of it.</StateLine>
+      )}
+      {lines
+        .slice(0, shown)
+        .map((line) =>
+          line.run ? (
+            <Run
+              key={line.run.id}
+              run={line.run}
+              answer={answers.get(line.run.id) ?? ''}
+              unwatched={background.find(({ runThreadId }) => runThreadId === line.run.id)}
+              now={now}
+            />
+          ) : (
+            <Missed key={line.missed.id} missed={line.missed} now={now} />
+          ),
+        )}
+      {lines.length > shown && (
+        <button type="button" className="quiet more-records" onClick={() => setShown(shown + 3 * FEW)}>
+          Show {Math.min(3 * FEW, lines.length - shown)} more
+        </button>
+      )}
+    </>
+  );
+}
+
+function Run({
+  run,
+  answer,
+  unwatched,
+  now,
+}: {
+  run: Thread;
+  answer: string;
+  unwatched: BackgroundRun | undefined;
+  now: number;
+}) {
+  const workspace = useWorkspace();
+  const task = useSelected(workspace.threads.all, (all) => all.get(run.assistantTaskId ?? '')?.title);
+  const cards = useSelected(workspace.waiting.cards, (all) => all.get(run.id));
+  const face = faceOf(run, cards ?? [], now);
+  const isSettled = SETTLED_THREAD_STATUSES.includes(run.status);
+  const failure = run.status === 'failed' ? (run.lastError ?? unwatched?.errorSummary) : undefined;
+  const words = failure
+    ? (failureInWords(failure) ?? failure)
+    : run.status === 'awaiting_approval'
+      ? 'Waits for you'
+      : isThreadBusyStatus(run.status)
+        ? (task ?? 'At work')
+        : answer || (task ?? 'Ended without an answer');
+  const answered = unwatched?.autoAnswered ?? 0;
+  return (
+    <button
+      type="button"
+      className={['record', face.tone].filter(Boolean).join(' ')}
+      title={[task, words, answered > 0 && `${count(answered, 'question')} answered for you`]
+        .filter(Boolean)
+        .join('\n')}
+      onClick={() => workspace.navigation.openThread(run.id)}
+    >
+      <Mark name={face.mark} />
+      <span className="when">{dayAndTime(run.createdAt, now)}</span>
+      <span className="cut">{words}</span>
+      <span className="fact">
+        {isSettled ? clock(run.lastActivity - run.createdAt) : run.status === 'working-paused' ? 'Paused' : face.fact}
+      </span>
+    </button>
+  );
+}
+
+function Missed({ missed, now }: { missed: MissedRun; now: number }) {
+  const unattended = unattendedOf(useWorkspace());
+  return (
+    <div className="record" title={missed.title}>
+      <Mark name="review" label="Missed" />
+      <span className="when">{dayAndTime(missed.dueAt, now)}</span>
+      <span className="cut">{missedWords(missed)}</span>
+      <button type="button" className="quiet small" onClick={() => void unattended.runMissed(missed)}>
+        Run it
+      </button>
+      <button type="button" className="quiet small" onClick={() => void unattended.dismissMissed([missed])}>
+        Dismiss
+      </button>
+    </div>
+  );
+}

@@ -1,0 +1,157 @@
+import { Plus, X } from 'lucide-react';
+import { useState } from 'react';
+import { assistantIsScheduled } from '../../lib/assistants/assistant.ts';
+import { canonicalTimes, nextRunAt } from '../../lib/assistants/schedule.ts';
+import type { AssistantSchedule } from '../../lib/types/assistant-schedule.ts';
+import type { Assistant } from '../../lib/types/assistant.ts';
+import { useWorkspace } from '../state/workspace.ts';
+import { FormDialog } from '../ui/form-dialog.tsx';
+import { Pick } from '../ui/pick.tsx';
+import type { Choice } from '../ui/segments.tsx';
+import { TextLine } from '../ui/text-line.tsx';
+import { useNow } from '../ui/use-now.ts';
+import { inWords } from './assistant-face.ts';
+import { assistantsOf } from './assistants.ts';
+
+type Cadence = AssistantSchedule['cadence'] | 'never';
+
+const CADENCES: readonly Choice<Cadence>[] = [
+  { value: 'never', label: 'Only when you ask' },
+  { value: 'once', label: 'Once' },
+  { value: 'hourly', label: 'Every hour' },
+  { value: 'daily', label: 'Every day' },
+  { value: 'weekdays', label: 'On weekdays' },
+  { value: 'weekly', label: 'On some days' },
+];
+/** From Monday on, by the numbers that schedules store. */
+const DAYS = [
+  { value: 1, label: 'Mon' },
+  { value: 2, label: 'Tue' },
+  { value: 3, label: 'Wed' },
+  { value: 4, label: 'Thu' },
+  { value: 5, label: 'Fri' },
+  { value: 6, label: 'Sat' },
+  { value: 0, label: 'Sun' },
+];
+
+/** When the assistant runs by itself, on the reader's own clock. */
+export function ScheduleDialog({ assistant, onClose }: { assistant: Assistant; onClose: () => void }) {
+  const assistants = assistantsOf(useWorkspace());
+  const { schedule, scheduleName = '' } = assistant;
+  const [cadence, setCadence] = useState<Cadence>(
+    assistantIsScheduled(assistant) && schedule ? schedule.cadence : 'never',
+  );
+  const [times, setTimes] = useState<readonly string[]>(schedule?.times.length ? schedule.times : ['08:00']);
+  const [days, setDays] = useState<readonly number[]>(schedule?.weekdays ?? [1]);
+  const [onceAt, setOnceAt] = useState(() => localTime(schedule?.onceAt ?? tomorrowMorning()));
+  const [name, setName] = useState(scheduleName);
+
+  const hasTimes = cadence === 'daily' || cadence === 'weekdays' || cadence === 'weekly';
+  const next: AssistantSchedule | null =
+    cadence === 'never'
+      ? null
+      : {
+          cadence,
+          times: hasTimes ? canonicalTimes(times) : [],
+          ...(cadence === 'weekly' && { weekdays: [...days] }),
+          ...(cadence === 'once' && { onceAt: new Date(onceAt).getTime() }),
+        };
+  const now = useNow(60_000);
+  const first = nextRunAt(next, now);
+  const isReady = cadence === 'never' || (first !== undefined && (cadence !== 'weekly' || days.length > 0));
+  const save = () =>
+    assistants.change(assistant.id, {
+      scheduled: next !== null,
+      ...(next && { schedule: next, scheduleName: name.trim() || null }),
+    });
+  return (
+    <FormDialog title={`When ${assistant.name} runs`} confirm="Save" ready={isReady} onSubmit={save} onClose={onClose}>
+      <div className="line">
+        Runs
+        <Pick label="How often" className="pick boxed" choices={CADENCES} value={cadence} onChange={setCadence} />
+      </div>
+      {cadence === 'once' && (
+        <TextLine label="On" type="datetime-local" value={onceAt} onChange={setOnceAt} min={localTime(now)} />
+      )}
+      {cadence === 'weekly' && (
+        <div className="line">
+          Days
+          <span className="days" role="group" aria-label="Days">
+            {DAYS.map(({ value, label }) => (
+              <button
+                key={value}
+                type="button"
+                aria-pressed={days.includes(value)}
+                onClick={() => setDays(days.includes(value) ? days.filter((day) => day !== value) : [...days, value])}
+              >
+                {label}
+              </button>
+            ))}
+          </span>
+        </div>
+      )}
+      {hasTimes &&
+        times.map((time, index) => (
+          <div key={index} className="line">
+            <span>{index === 0 && 'At'}</span>
+            <span className="do">
+              <input
+                type="time"
+                className="field"
+                aria-label={`Time ${index + 1}`}
+                value={time}
+                onChange={(event) => setTimes(times.with(index, event.target.value))}
+              />
+              {times.length > 1 && (
+                <button
+                  type="button"
+                  className="icon"
+                  aria-label={`Remove time ${index + 1}`}
+                  onClick={() => setTimes(times.toSpliced(index, 1))}
+                >
+                  <X className="i" />
+                </button>
+              )}
+            </span>
+          </div>
+        ))}
+      {hasTimes && (
+        <button type="button" className="quiet" onClick={() => setTimes([...times, ''])}>
+          <Plus className="i" />
+          Add a time
+        </button>
+      )}
+      {cadence !== 'never' && (
+        <TextLine label="Called" placeholder="Morning look" maxLength={120} value={name} onChange={setName} />
+      )}
+      <p className="fact" role="status">
+        {cadence === 'never'
+          ? 'It works when you give it a task, or press Run now.'
+          : first === undefined
+            ? 'It would never run: choose a time that is still to come.'
+            : `Its next run is ${inWords(first, now)}.`}
+      </p>
+      <button
+        type="button"
+        className="quiet by-talking"
+        onClick={() => {
+          onClose();
+          void assistants.openScheduleSetup(assistant);
+        }}
+      >
+        Agree on it by talking instead
+      </button>
+    </FormDialog>
+  );
+}
+
+function tomorrowMorning(): number {
+  const now = new Date();
+  return new Date(now.getFullYear(), now.getMonth(), now.getDate() + 1, 8).getTime();
+}
+
+/** As the browser's field for a day and a time reads it. */
+function localTime(time: number): string {
+  const date = new Date(time);
+  return new Date(time - date.getTimezoneOffset() * 60_000).toISOString().slice(0, 16);
+}

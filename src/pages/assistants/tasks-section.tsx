@@ -1,0 +1,181 @@
+import { Ellipsis, Plus } from 'lucide-react';
+import { useState } from 'react';
+import { assistantIsScheduled } from '../../lib/assistants/assistant.ts';
+import { plannedRuns } from '../../lib/assistants/planned-runs.ts';
+import { scheduleIsActive } from '../../lib/assistants/schedule.ts';
+import type { Assistant } from '../../lib/types/assistant.ts';
+import type { Thread } from '../../lib/types/thread.ts';
+import { useStore } from '../state/store.ts';
+import { useWorkspace, type Workspace } from '../state/workspace.ts';
+import { threadEntries } from '../threads/thread-item.tsx';
+import { DetailHeading } from '../ui/frame.tsx';
+import { Mark } from '../ui/mark.tsx';
+import { Menu, type MenuEntry } from '../ui/menu.tsx';
+import { StateLine } from '../ui/state-line.tsx';
+import { useNow } from '../ui/use-now.ts';
+import { atMoment } from './assistant-face.ts';
+import { assistantsOf, isRegular } from './assistants.ts';
+import { RenameField } from '../threads/thread-item.tsx';
+
+const FEW = 8;
+
+/** What the assistant does: each task is a conversation, and each of its runs another one. */
+export function TasksSection({ assistant }: { assistant: Assistant }) {
+  const workspace = useWorkspace();
+  const assistants = assistantsOf(workspace);
+  const all = useStore(workspace.threads.all);
+  const skipped = useStore(assistants.skipped);
+  const now = useNow(30_000);
+  const [isAdding, setAdding] = useState(false);
+  const [shown, setShown] = useState(FEW);
+  const tasks = assistants
+    .tasksOf(assistant, all)
+    .toSorted((one, other) => Number(isRegular(other)) - Number(isRegular(one)));
+  const planned = new Map(plannedRuns(assistant, tasks, skipped, now).map(({ taskId, at }) => [taskId, at]));
+  return (
+    <>
+      <DetailHeading title="Tasks">
+        <button type="button" className="quiet" onClick={() => setAdding(true)}>
+          <Plus className="i" />
+          New task
+        </button>
+      </DetailHeading>
+      {tasks.slice(0, shown).map((task) => (
+        <Task
+          key={task.id}
+          task={task}
+          assistant={assistant}
+          next={planned.get(task.id)}
+          isTimed={planned.size > 0}
+          now={now}
+        />
+      ))}
+      {!tasks.length && !isAdding && (
+        <StateLine mark="todo">
+          {assistant.schedule
+            ? 'No task yet, so there is nothing to run at its time. Add one.'
+            : 'No task yet. Add what it should do each time.'}
+        </StateLine>
+      )}
+      {isAdding && <NewTask assistant={assistant} onDone={() => setAdding(false)} />}
+      {tasks.length > shown && (
+        <button type="button" className="quiet more-records" onClick={() => setShown(tasks.length)}>
+          Show {tasks.length - shown} more
+        </button>
+      )}
+    </>
+  );
+}
+
+function Task({
+  task,
+  assistant,
+  next,
+  isTimed,
+  now,
+}: {
+  task: Thread;
+  assistant: Assistant;
+  next: number | undefined;
+  /** The times stand in a column of their own. */
+  isTimed: boolean;
+  now: number;
+}) {
+  const workspace = useWorkspace();
+  const [renaming, setRenaming] = useState(false);
+  const isRegularTask = isRegular(task);
+  const isOnClock = isRegularTask && assistantIsScheduled(assistant) && scheduleIsActive(assistant.schedule);
+  if (renaming)
+    return (
+      <RenameField
+        title={task.title}
+        onDone={(title) => {
+          setRenaming(false);
+          if (title && title !== task.title) void workspace.threads.rename(task, title);
+        }}
+      />
+    );
+  return (
+    <div className="record task-record">
+      {isRegularTask ? (
+        <Mark name="todo" label={next ? 'Waits for its time' : 'Part of every run'} />
+      ) : (
+        <Mark name="stop" label="Only by hand" />
+      )}
+      <button
+        type="button"
+        className="open-record"
+        title={`Open “${task.title}”`}
+        onClick={() => workspace.navigation.openThread(task.id)}
+      >
+        {isTimed && <span className="when">{next !== undefined && atMoment(next, now)}</span>}
+        <span className={isRegularTask ? 'cut strong' : 'cut'}>{task.title}</span>
+      </button>
+      <span className="fact">{isOnClock ? 'on schedule' : isRegularTask ? '' : 'only by hand'}</span>
+      <Menu
+        entries={() => taskEntries(workspace, task, () => setRenaming(true))}
+        trigger={
+          <button type="button" className="icon small" aria-label={`More for ${task.title}`}>
+            <Ellipsis className="i" />
+          </button>
+        }
+      />
+    </div>
+  );
+}
+
+function taskEntries(workspace: Workspace, task: Thread, rename: () => void): MenuEntry[] {
+  const assistants = assistantsOf(workspace);
+  return [
+    { label: 'Run it now', run: () => void assistants.runTask(task) },
+    isRegular(task)
+      ? { label: 'Run it only by hand', run: () => void assistants.setTaskScheduled(task, false) }
+      : { label: 'Run it with the others', run: () => void assistants.setTaskScheduled(task, null) },
+    ...threadEntries(workspace, task, rename).map((entry, index) => (index ? entry : { ...entry, apart: true })),
+  ];
+}
+
+/** One line to write: what is to be done each time. */
+function NewTask({ assistant, onDone }: { assistant: Assistant; onDone: () => void }) {
+  const assistants = assistantsOf(useWorkspace());
+  const [title, setTitle] = useState('');
+  const [busy, setBusy] = useState(false);
+  const add = async () => {
+    if (!title.trim() || busy) return;
+    setBusy(true);
+    const task = await assistants.addTask(assistant, title.trim());
+    setBusy(false);
+    if (task) setTitle('');
+  };
+  return (
+    <form
+      className="record new-record"
+      onSubmit={(event) => {
+        event.preventDefault();
+        void add();
+      }}
+      onKeyDown={(event) => {
+        if (event.key !== 'Escape') return;
+        event.stopPropagation();
+        onDone();
+      }}
+    >
+      <Mark name="todo" label="A new task" />
+      <input
+        className="field"
+        autoFocus
+        aria-label="What it should do"
+        placeholder="What should it do each time?"
+        maxLength={240}
+        value={title}
+        onChange={(event) => setTitle(event.target.value)}
+      />
+      <button type="submit" className="plain" disabled={!title.trim() || busy}>
+        Add
+      </button>
+      <button type="button" className="quiet" onClick={onDone}>
+        {title ? 'Cancel' : 'Done'}
+      </button>
+    </form>
+  );
+}
