@@ -100,7 +100,7 @@ test("the user's stop, and a graph of the agent's own, end what is being written
   ]);
 });
 
-test('only an approved specification becomes an Assignment', async () => {
+test('only an approved specification becomes an Assignment, and one that is set aside is left out', async () => {
   const driver = new ScriptedDriver();
   await using started = await testCoordinator(driver);
   const { unit, specs, assignments, status } = started;
@@ -117,6 +117,12 @@ test('only an approved specification becomes an Assignment', async () => {
   await request();
   await soon(async () => expect(await status()).toBe('failed'));
   expect(assignments.getActive(...HERE)).toBeUndefined();
+
+  await started.threads.dismissSpecReview(...HERE, spec.id, 2);
+  driver.play(answer(graph('Without it')));
+  await request();
+  await soon(async () => expect(assignments.getActive(...HERE)?.content.title).toBe('Without it'));
+  expect(assignments.getActive(...HERE)?.specId).toBeUndefined();
 });
 
 test('a talk about the work ends in a draft only when its agent hands one in', async () => {

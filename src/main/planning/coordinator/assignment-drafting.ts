@@ -248,11 +248,18 @@ export class AssignmentDrafting {
     await this.#runs.setStatus(thread, 'planning');
   }
 
-  /** Null for a thread that has none. */
+  /** Null for a thread that has none, or whose user set it aside. */
   #approvedSpec({ projectId, threadId }: DraftThread): EngineeringSpec | null {
     const spec = this.#services.specs.getActive(projectId, threadId);
-    if (spec && spec.status !== 'approved') throw new Error(APPROVE_SPEC_FIRST);
-    return spec;
+    if (!spec || spec.status === 'approved') return spec;
+    const isDismissed = this.#host.database.get(
+      'SELECT 1 FROM threads WHERE id = ? AND dismissed_spec_id = ? AND dismissed_spec_version = ?',
+      threadId,
+      spec.id,
+      spec.version,
+    );
+    if (!isDismissed) throw new Error(APPROVE_SPEC_FIRST);
+    return null;
   }
 
   #requireDraft({ projectId, threadId }: DraftThread): AssignmentPlan {
