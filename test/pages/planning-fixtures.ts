@@ -442,13 +442,25 @@ export function plannedWorld(): World {
         achievementRole: 'coordinator',
         loopIteration: 1,
       }),
+      makeThread(PROJECT, 'audited', 'Log the tenant with every refusal', 'completed', 3 * MINUTE, {
+        independentAudit: true,
+        auditState: 'running',
+        auditorThreadId: 'auditor',
+      }),
+      makeThread(PROJECT, 'auditor', 'audit-fern: Log the tenant', 'executing', 3 * MINUTE, {
+        achievementRole: 'auditor',
+        coordinatorThreadId: 'audited',
+        userInputLocked: true,
+      }),
       makeThread(PROJECT, 'headers', 'Headers over 16 kB', 'failed', 70 * MINUTE, engineering),
       makeThread(PROJECT, 'geo', 'Answer from the nearest region', 'planning', 3 * MINUTE, engineering),
       makeThread(PROJECT, 'plain', 'Read through the TLS session cache', 'created', 90 * MINUTE),
     ],
     messages: {
       ...world.messages,
-      ...Object.fromEntries(['limits', 'tls', 'status', 'draft', 'pool', 'headers', 'geo'].map((id) => [id, talk(id)])),
+      ...Object.fromEntries(
+        ['limits', 'tls', 'status', 'draft', 'pool', 'headers', 'geo', 'audited'].map((id) => [id, talk(id)]),
+      ),
     },
     permissions: {
       ...world.permissions,

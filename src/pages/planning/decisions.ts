@@ -138,6 +138,8 @@ function specDecision(input: Input): Decision | undefined {
   const { spec } = planned;
   if (!spec) return undefined;
   if (spec.status === 'approved') return onwards('spec', input);
+  const { dismissedSpecId, dismissedSpecVersion } = input.thread;
+  if (dismissedSpecId === spec.id && dismissedSpecVersion === spec.version) return undefined;
   const { issues } = validateEngineeringSpec(spec);
   const gaps = issues.length;
   return {
@@ -174,7 +176,7 @@ function onwards(from: 'brainstorm' | 'prd' | 'spec', input: Input): Decision | 
   // What was written after it leads on from there.
   const isLast = stagesOf(planned).findLast((stage) => stage !== 'achievement' && planned[stage]) === from;
   if (!isLast || planned.lifecycle?.humanGate || planned.lifecycle?.activeStage) return undefined;
-  const { brainstorm } = planned;
+  const { brainstorm, spec } = planned;
   return {
     ...base,
     title: from === 'spec' ? 'The specification is approved' : `${STAGES[from].name} is final`,
@@ -182,7 +184,7 @@ function onwards(from: 'brainstorm' | 'prd' | 'spec', input: Input): Decision | 
     answers: [
       ...(from === 'spec'
         ? [
-            { label: 'Implement it', run: () => work.implementSpec() },
+            { label: 'Implement it', run: () => spec && work.implementSpec(spec) },
             { label: 'Share it out as tasks', run: () => work.begin('assignment', []) },
           ]
         : [{ label: 'Write the specification', run: () => work.begin('spec', []) }]),

@@ -47,18 +47,21 @@ export function EditText({
   label,
   value,
   onChange,
-  heading = false,
+  part,
+  heading = part !== undefined,
   lines = 2,
 }: {
   label: string;
   value: string;
   onChange: (value: string) => void;
-  /** The label is the heading of a part. */
+  /** The part of the document that it is. */
+  part?: string;
+  /** The label stands above it as that of a part. */
   heading?: boolean;
   lines?: number;
 }) {
   return (
-    <label className={heading ? 'part' : 'edit-line'}>
+    <label className={heading ? 'part' : 'edit-line'} data-part={part}>
       {heading ? (
         <header>
           <h3>{label}</h3>

@@ -1,4 +1,5 @@
 import { messageId } from '../../lib/ids.ts';
+import type { PromptAttachment } from '../../lib/types/driver.ts';
 import type { AssignmentPlan } from '../../lib/types/planning/assignment.ts';
 import type { AuditReport } from '../../lib/types/planning/audit-report.ts';
 import type { BrainstormDocument, PrototypeArtifact } from '../../lib/types/planning/brainstorm.ts';
@@ -36,11 +37,11 @@ export class PlanWork {
   }
 
   /** Says something to the thread's agent. */
-  async say(text: string, specAction?: 'implement'): Promise<void> {
+  async say(text: string, specAction?: 'implement', attachments: PromptAttachment[] = []): Promise<void> {
     const { api } = this.#workspace;
     await this.do(async (...ids) => {
       const { settings = {} } = await this.#workspace.requireModel(this.#now());
-      await api.invoke('agent:sendPrompt', ...ids, settings, text, [], specAction, messageId());
+      await api.invoke('agent:sendPrompt', ...ids, settings, text, attachments, specAction, messageId());
     });
   }
 
@@ -98,6 +99,21 @@ export class PlanWork {
     if (done) await this.say('Implement the Brainstorm as it was finalized.', 'implement');
   }
 
+  /** The thread's next words begin another interview. */
+  brainstormAnew(): void {
+    const { api, asked } = this.#workspace;
+    asked.set({
+      title: 'Begin a new Brainstorm?',
+      text: 'The next message begins another interview. The files of this one stay in the project.',
+      confirm: 'Begin anew',
+      run: () =>
+        void this.do(async (...ids) => {
+          await api.invoke('brainstorm:resetWorkflow', ...ids);
+          await api.invoke('engineeringLifecycle:select', ...ids, { stages: ['brainstorm'] });
+        }),
+    });
+  }
+
   async finalizePrd({ id, version }: PrdDocument): Promise<void> {
     await this.do((...ids) => this.#workspace.api.invoke('prd:finalize', ...ids, id, version));
   }
@@ -110,8 +126,28 @@ export class PlanWork {
     });
   }
 
-  implementSpec(): Promise<void> {
-    return this.say('Implement the approved specification.', 'implement');
+  /** The conversation alone is what they are made from. */
+  tasksWithoutSpec({ id, version }: EngineeringSpec): void {
+    const { api, asked } = this.#workspace;
+    asked.set({
+      title: 'Go on without the specification?',
+      text: 'It stays unapproved, and tasks are made from the conversation alone.',
+      confirm: 'Make the tasks',
+      run: () =>
+        void this.do(async (...ids) => {
+          await api.invoke('thread:dismissSpecReview', ...ids, id, version);
+          const run = await api.invoke('engineeringLifecycle:get', ...ids);
+          if (run && run.selection !== 'none') await api.invoke('engineeringLifecycle:cancel', ...ids, true);
+          return true;
+        }).then((done) => (done ? this.begin('assignment', []) : undefined)),
+    });
+  }
+
+  /** With the files that it was written from. */
+  async implementSpec({ id, version }: EngineeringSpec): Promise<void> {
+    const { api } = this.#workspace;
+    const files = await this.do((...ids) => api.invoke('spec:getContextAttachments', ...ids, id, version));
+    if (files) await this.say('Implement the approved specification.', 'implement', files);
   }
 
   async signOff(): Promise<void> {

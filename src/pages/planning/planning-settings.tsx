@@ -30,13 +30,16 @@ export function PlanningSettings() {
         Prototypes may load from outside
       </Tick>
       {allowPrototypeExternalCdn && (
-        <TextSetting
-          label="Further hosts, one a line"
-          rows={3}
-          value={prototypeCdnAllowlist.join('\n')}
-          shipped=""
-          onSave={(text) => settings.change({ prototypeCdnAllowlist: linesOf(text) })}
-        />
+        <>
+          <p className="fact">Further hosts, one a line</p>
+          <TextSetting
+            label="Further hosts, one a line"
+            rows={3}
+            value={prototypeCdnAllowlist.join('\n')}
+            shipped=""
+            onSave={(text) => settings.change({ prototypeCdnAllowlist: linesOf(text) })}
+          />
+        </>
       )}
       {names && (
         <>

@@ -11,6 +11,7 @@ import { Markdown } from '../conversation/markdown.tsx';
 import { useWorkspace } from '../state/workspace.ts';
 import { Document, type DocumentPart, type NoteActions } from '../ui/document.tsx';
 import { Mark } from '../ui/mark.tsx';
+import type { MenuEntry } from '../ui/menu.tsx';
 import { decisionOn } from './decisions.ts';
 import { notesOf, notingWith } from './document-notes.ts';
 import { DocumentActions, DocumentBar } from './document-tab.tsx';
@@ -35,6 +36,7 @@ export function BrainstormTab({ thread, planned, document }: TabProps<Brainstorm
   const { api } = useWorkspace();
   const work = new PlanWork(useWorkspace(), thread);
   const ids = [thread.projectId, thread.id, document.id] as const;
+  const isUnderWay = Boolean(planned.lifecycle?.activeStage ?? planned.lifecycle?.humanGate);
   const isSection = (part: string) => BRAINSTORM_SECTION_DEFINITIONS.some(({ id }) => id === part);
   return (
     <ProseTab
@@ -64,6 +66,14 @@ export function BrainstormTab({ thread, planned, document }: TabProps<Brainstorm
       }
       open={({ version }) => api.invoke('brainstorm:openInEditor', ...ids, version)}
       reveal={({ version }) => api.invoke('brainstorm:revealInFiles', ...ids, version)}
+      more={[
+        {
+          label: 'Begin a new Brainstorm…',
+          apart: true,
+          disabled: document.status === 'draft' || isUnderWay,
+          run: () => work.brainstormAnew(),
+        },
+      ]}
       further={({ content: { prototypes } }) =>
         prototypes
           ? [
@@ -129,6 +139,7 @@ function ProseTab<T extends Prose>({
   open,
   reveal,
   further = () => [],
+  more = [],
 }: {
   stage: 'brainstorm' | 'prd';
   thread: Thread;
@@ -141,6 +152,7 @@ function ProseTab<T extends Prose>({
   open: (document: T) => Promise<string>;
   reveal: (document: T) => Promise<string>;
   further?: (document: T) => DocumentPart[];
+  more?: readonly MenuEntry[];
 }) {
   const workspace = useWorkspace();
   const work = new PlanWork(workspace, thread);
@@ -159,6 +171,7 @@ function ProseTab<T extends Prose>({
             onEdit={canChange && !isWriting ? () => editing.begin(contentOf(shown)) : undefined}
             openInEditor={() => open(shown)}
             revealInFiles={() => reveal(shown)}
+            more={more}
           />
         )
       }
@@ -208,7 +221,7 @@ function ProseEditor({ content, onChange }: { content: Content; onChange: (conte
       {sections.map((section) => (
         <EditText
           key={section.id}
-          heading
+          part={section.id}
           label={section.title}
           value={section.markdown}
           onChange={(markdown) =>

@@ -1,7 +1,9 @@
 import type { Thread } from '../../lib/types/thread.ts';
 import { CardFrame } from '../cards/card-frame.tsx';
 import { Markdown } from '../conversation/markdown.tsx';
+import { useSelected } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
+import { Mark } from '../ui/mark.tsx';
 import { Answers } from './answers.tsx';
 import { decisionNow } from './decisions.ts';
 import { hasPlanning, usePlanned } from './planned.ts';
@@ -10,11 +12,47 @@ import { PlanWork } from './plan-work.ts';
 import { tabName } from './stages.ts';
 import './planning.css';
 
+/** The thread itself rests meanwhile. */
+function Auditing({ thread }: { thread: Thread }) {
+  const workspace = useWorkspace();
+  const { api, navigation, threads } = workspace;
+  const auditor = useSelected(threads.all, (all) => all.get(thread.auditorThreadId ?? ''));
+  const work = new PlanWork(workspace, thread);
+  return (
+    <div className="offer" role="status">
+      <Mark name="run" />
+      <span className="verb">Audit</span>
+      <span className="cut">Another agent goes over the work</span>
+      {auditor && (
+        <button type="button" className="quiet" onClick={() => navigation.openThread(auditor.id)}>
+          Watch it
+        </button>
+      )}
+      {thread.independentAudit ? (
+        <button
+          type="button"
+          className="quiet"
+          onClick={() => void work.do((...ids) => api.invoke('agent:stopIndependentAudit', ...ids))}
+        >
+          Stop
+        </button>
+      ) : (
+        auditor && (
+          <button type="button" className="quiet" onClick={() => void workspace.stopTurn(auditor)}>
+            Stop
+          </button>
+        )
+      )}
+    </div>
+  );
+}
+
 /** A document, a graph or a report that waits for the person. No agent stands still for it, so it has no tile. */
 export function ReviewCard({ thread }: { thread: Thread }) {
   const workspace = useWorkspace();
   const planned = usePlanned(thread)?.value;
   if (!planned || !hasPlanning(thread)) return null;
+  if (thread.auditState === 'running') return <Auditing thread={thread} />;
   const decision = decisionNow({ thread, planned, work: new PlanWork(workspace, thread) });
   if (!decision) return null;
   const { tab, mark, title, question, note, summary, answers } = decision;

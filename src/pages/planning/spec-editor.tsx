@@ -25,17 +25,17 @@ export function SpecEditor({
   onChange: (content: EngineeringSpecContent) => void;
 }) {
   const { phases } = content;
-  const text = (key: NonNullable<Texts>, label: string) => (
+  const text = (key: NonNullable<Texts>, part: string, label: string) => (
     <EditText
-      heading
+      part={part}
       label={label}
       value={content[key] ?? ''}
       onChange={(next) => onChange({ ...content, [key]: next })}
     />
   );
-  const list = (key: Lists, label: string) => (
+  const list = (key: Lists, part: string, label: string) => (
     <EditText
-      heading
+      part={part}
       label={`${label}, one a line`}
       value={content[key].join('\n')}
       onChange={(next) => onChange({ ...content, [key]: next ? next.split('\n') : [] })}
@@ -44,8 +44,8 @@ export function SpecEditor({
   const changePhases = (next: SpecPhase[]) => onChange({ ...content, phases: next });
   return (
     <EditSheet>
-      {text('problem', 'Problem')}
-      {text('resolutionSummary', 'Resolution')}
+      {text('problem', 'problem', 'Problem')}
+      {text('resolutionSummary', 'resolution', 'Resolution')}
       {phases.map((phase, index) => (
         <PhaseFields
           key={index}
@@ -68,13 +68,13 @@ export function SpecEditor({
         <Plus className="i" />
         Add a phase
       </button>
-      {list('successCriteria', 'Success criteria')}
-      {text('testStrategy', 'Test strategy')}
-      {list('documentationRequirements', 'Documentation')}
-      {text('additionalInfo', 'Additional notes')}
-      {text('commitPattern', 'Commit pattern')}
-      {list('constraints', 'Constraints')}
-      {list('risks', 'Risks')}
+      {list('successCriteria', 'success_criteria', 'Success criteria')}
+      {text('testStrategy', 'test_strategy', 'Test strategy')}
+      {list('documentationRequirements', 'documentation', 'Documentation')}
+      {text('additionalInfo', 'additional_info', 'Additional notes')}
+      {text('commitPattern', 'commit_pattern', 'Commit pattern')}
+      {list('constraints', 'constraints_risks', 'Constraints')}
+      {list('risks', 'risks', 'Risks')}
     </EditSheet>
   );
 }

@@ -62,6 +62,11 @@ export function SpecTab({ thread, planned, spec }: { thread: Thread; planned: Pl
                   }),
               },
               {
+                label: 'Go on without it…',
+                disabled: !isOpen || planned.assignment !== null,
+                run: () => work.tasksWithoutSpec(spec),
+              },
+              {
                 label: 'Import a version from a file…',
                 disabled: isWriting,
                 run: () => void work.do((...of) => api.invoke('spec:importMarkdown', ...of, spec.id)),

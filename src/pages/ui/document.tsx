@@ -63,7 +63,7 @@ interface Props extends Omit<FrameProps, 'side' | 'children'> {
   onVersion: (version: number) => void;
   /** Further sections of the pane. */
   pane?: ReactNode;
-  /** In place of the text: a form that changes it. */
+  /** In place of the text: a form that changes it. Its parts carry their ids as `data-part`. */
   editor?: ReactNode;
 }
 
@@ -87,14 +87,15 @@ export function Document({
   editor,
   ...frame
 }: Props) {
+  const sheet = useRef<HTMLDivElement>(null);
   const article = useRef<HTMLElement>(null);
   const [current, setCurrent] = useState<string | null>(null);
   const [begun, setBegun] = useState<Begun | null>(null);
   const ranges = usePlacedNotes(article, notes, current, begun);
   const goTo = (part: string) => {
-    const heading = article.current?.querySelector<HTMLElement>(`[data-part="${CSS.escape(part)}"] h3`);
-    heading?.scrollIntoView({ block: 'start' });
-    heading?.focus();
+    const place = sheet.current?.querySelector(`[data-part="${CSS.escape(part)}"]`);
+    place?.scrollIntoView({ block: 'start' });
+    place?.querySelector<HTMLElement>('h3[tabindex], textarea')?.focus({ preventScroll: true });
   };
   /** Underlined words bring their remark up. */
   const onClick = ({ clientX, clientY }: MouseEvent) => {
@@ -117,7 +118,7 @@ export function Document({
         </div>
       }
     >
-      <div className="scroll">
+      <div ref={sheet} className="scroll">
         {editor ?? (
           <article ref={article} className="document" aria-label={title} onClick={onClick}>
             <h2>{title}</h2>
