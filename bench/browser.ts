@@ -34,37 +34,37 @@ function timeUntilColour(part: number): Promise<number> {
   for (const type of ['keydown', 'mousedown'])
     addEventListener(type, (event) => (began ||= event.timeStamp), { capture: true, once: true });
   const probe = new OffscreenCanvas(1, 1).getContext('2d', { willReadFrequently: true });
-  const prototype = ImageBitmapRenderingContext.prototype;
-  const draw = prototype.transferFromImageBitmap;
+  const decode = globalThis.createImageBitmap;
   return new Promise((resolve) => {
-    prototype.transferFromImageBitmap = function (picture) {
-      if (picture) probe?.drawImage(picture, 9, 9, 1, 1, 0, 0, 1, 1);
-      draw.call(this, picture);
+    globalThis.createImageBitmap = async (source: ImageBitmapSource) => {
+      const picture = await decode(source);
+      probe?.drawImage(picture, 9, 9, 1, 1, 0, 0, 1, 1);
       const pixel = probe?.getImageData(0, 0, 1, 1).data ?? [];
-      if (!began || (pixel[part] ?? 0) < 200 || (pixel[1] ?? 0) > 50) return;
-      prototype.transferFromImageBitmap = draw;
-      requestAnimationFrame(() => resolve(performance.now() - began));
+      if (began && (pixel[part] ?? 0) >= 200 && (pixel[1] ?? 0) <= 50) {
+        globalThis.createImageBitmap = decode;
+        requestAnimationFrame(() => resolve(performance.now() - began));
+      }
+      return picture;
     };
   });
 }
 
 /** Runs in the window: the pictures drawn in each second. */
 async function countPictures(seconds: number, turnsWheel: boolean): Promise<number[]> {
-  const prototype = ImageBitmapRenderingContext.prototype;
-  const draw = prototype.transferFromImageBitmap;
+  const decode = globalThis.createImageBitmap;
   const counts = Array.from({ length: seconds }, () => 0);
   const layer = document.querySelector('.view-layer');
   const began = performance.now();
-  prototype.transferFromImageBitmap = function (picture) {
+  globalThis.createImageBitmap = (source: ImageBitmapSource) => {
     const second = Math.floor((performance.now() - began) / 1_000);
     if (second < seconds) counts[second] = (counts[second] ?? 0) + 1;
-    draw.call(this, picture);
+    return decode(source);
   };
   while (performance.now() - began < seconds * 1_000) {
     if (turnsWheel) layer?.dispatchEvent(new WheelEvent('wheel', { deltaY: 20, clientX: 400, clientY: 400 }));
     await new Promise(requestAnimationFrame);
   }
-  prototype.transferFromImageBitmap = draw;
+  globalThis.createImageBitmap = decode;
   return counts;
 }
 

@@ -221,6 +221,13 @@ test('a tab opens a sign-in, asks before permissions, outlives its process and t
     .toBe(2);
   await page.getByRole('button', { name: 'Back' }).click();
   await browser.shows('Form');
+  const drafts = page.locator('.view-layer > canvas').nth(1);
+  const isClear = (canvas: HTMLCanvasElement) =>
+    canvas
+      .getContext('2d')
+      ?.getImageData(0, 0, canvas.width, canvas.height)
+      .data.every((part) => part === 0);
+  await expect.poll(() => drafts.evaluate(isClear), { timeout: 60_000 }).toBe(true);
   await app.screenshot('browser-sharp');
 
   await Promise.all([page.waitForEvent('load'), page.evaluate(() => location.reload())]);

@@ -115,6 +115,8 @@ export type ToLayers =
   | { readonly kind: 'place'; readonly layer: number; readonly bounds: Rectangle }
   | { readonly kind: 'remove'; readonly layer: number }
   | { readonly kind: 'focus' | 'blur'; readonly layer: number }
+  /** The whole picture that was fetched does not come. */
+  | { readonly kind: 'unfetched'; readonly layer: number }
   | { readonly kind: 'hover'; readonly layer: number; readonly cursor: string; readonly title: string }
   | { readonly kind: 'copy'; readonly content: ClipboardContent }
   | { readonly kind: 'ask'; readonly id: number; readonly question: LayerQuestion }
@@ -123,6 +125,8 @@ export type ToLayers =
 export type FromLayers =
   | { readonly kind: 'screen'; readonly screen: LayerScreen }
   | { readonly kind: 'drawn'; readonly layer: number }
+  /** On a fine screen only small drafts come by themselves. */
+  | { readonly kind: 'fetch'; readonly layer: number }
   | { readonly kind: 'focus'; readonly layer: number; readonly focused: boolean }
   | { readonly kind: 'input'; readonly layer: number; readonly input: LayerInput }
   | { readonly kind: 'answer'; readonly id: number; readonly answer: unknown };
@@ -130,7 +134,7 @@ export type FromLayers =
 /** The event that tells a window's page where to connect. */
 export const LAYERS_CHANNEL = 'window:layers';
 
-/** One picture of a layer, as JPEG in the screen's own pixels. */
+/** One picture of a layer, as JPEG in the screen's own pixels; a draft in those of the window's page. */
 export interface LayerPicture {
   readonly layer: number;
   readonly bytes: Uint8Array<ArrayBuffer>;

@@ -1,12 +1,5 @@
-import type {
-  LayerInput,
-  LayerPicture,
-  Modifiers,
-  MouseAction,
-  MouseButton,
-  Point,
-  Rectangle,
-} from '../../lib/view-layers.ts';
+import type { LayerInput, Modifiers, MouseAction, MouseButton, Point, Rectangle } from '../../lib/view-layers.ts';
+import { Picture } from './picture.ts';
 
 const BUTTONS: readonly MouseButton[] = ['left', 'middle', 'right', 'back', 'forward'];
 /** In the order of the bits of `buttons`. */
@@ -20,18 +13,17 @@ const COMPOSING = 229;
 interface LayerHost {
   input(input: LayerInput): void;
   focusMoved(focused: boolean): void;
+  fetchPicture(): void;
   pathOf(file: File): string;
 }
 
 /** One view in the window: its picture, and an unseen field that takes keys and accents for it. */
 export class Layer {
   readonly #element = Object.assign(document.createElement('div'), { className: 'view-layer' });
-  readonly #canvas = document.createElement('canvas');
+  readonly picture: Picture;
   readonly #keyboard = document.createElement('textarea');
   readonly #host: LayerHost;
   #bounds: Rectangle = { x: 0, y: 0, width: 0, height: 0 };
-  #received = 0;
-  #drawn = 0;
   /** What had the keyboard before. */
   #cameFrom: HTMLElement | undefined;
   #gliding: (MouseAction & { deltaX: number; deltaY: number }) | undefined;
@@ -41,7 +33,8 @@ export class Layer {
     Object.assign(this.#keyboard, { ariaLabel: 'Web page. F6 leaves it.', tabIndex: -1, spellcheck: false });
     this.#keyboard.dataset['foreignKeys'] = '';
     Object.assign(this.#element, { role: 'region', ariaLabel: 'Web page' });
-    this.#element.append(this.#canvas, this.#keyboard);
+    this.picture = new Picture(this.#element, () => host.fetchPicture());
+    this.#element.append(this.#keyboard);
     document.body.append(this.#element);
     this.#followPointer();
     this.#followKeys();
@@ -50,24 +43,6 @@ export class Layer {
   place(bounds: Rectangle): void {
     const { x, y, width, height } = (this.#bounds = bounds);
     Object.assign(this.#element.style, { left: `${x}px`, top: `${y}px`, width: `${width}px`, height: `${height}px` });
-  }
-
-  async draw({ bytes }: LayerPicture): Promise<void> {
-    const number = ++this.#received;
-    const picture = await createImageBitmap(new Blob([bytes], { type: 'image/jpeg' }));
-    if (number < this.#drawn) return picture.close();
-    this.#drawn = number;
-    const canvas = this.#canvas;
-    const { width, height } = picture;
-    if (canvas.width !== width || canvas.height !== height) Object.assign(canvas, { width, height });
-    // Pixel for pixel: while the size changes, the picture is cut or short, and never stretched.
-    Object.assign(canvas.style, { width: `${width / devicePixelRatio}px`, height: `${height / devicePixelRatio}px` });
-    canvas.getContext('bitmaprenderer', { alpha: false })?.transferFromImageBitmap(picture);
-  }
-
-  /** As a `data:` address. */
-  picture(): string {
-    return this.#canvas.toDataURL('image/jpeg', 0.7);
   }
 
   hover(cursor: string, title: string): void {

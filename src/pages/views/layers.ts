@@ -48,7 +48,7 @@ export class Layers {
       if (typeof data === 'string') return this.#hear(JSON.parse(data) as ToLayers);
       const picture = unpackPicture(data);
       const drawn = (): void => this.#send({ kind: 'drawn', layer: picture.layer });
-      this.#layers.get(picture.layer)?.draw(picture).then(drawn, drawn);
+      this.#layers.get(picture.layer)?.picture.draw(picture).then(drawn, drawn);
     });
   }
 
@@ -69,7 +69,7 @@ export class Layers {
     const covers = ({ x, y, width, height }: Rectangle): boolean =>
       point.x >= x && point.x < x + width && point.y >= y && point.y < y + height;
     const [id = 0] = [...this.places.get()].find(([, place]) => covers(place)) ?? [];
-    return this.#layers.get(id)?.picture();
+    return this.#layers.get(id)?.picture.toDataURL();
   }
 
   #hear(message: ToLayers): void {
@@ -84,6 +84,8 @@ export class Layers {
       case 'focus':
       case 'blur':
         return this.#layers.get(message.layer)?.[message.kind]();
+      case 'unfetched':
+        return this.#layers.get(message.layer)?.picture.endFetching();
       case 'hover':
         return this.#layers.get(message.layer)?.hover(message.cursor, message.title);
       case 'copy':
@@ -99,6 +101,7 @@ export class Layers {
     return new Layer({
       input: (input) => this.#send({ kind: 'input', layer, input }),
       focusMoved: (focused) => this.#send({ kind: 'focus', layer, focused }),
+      fetchPicture: () => this.#send({ kind: 'fetch', layer }),
       pathOf: (file) => this.#workspace.api.getPathForFile(file),
     });
   }

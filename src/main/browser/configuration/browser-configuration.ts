@@ -4,6 +4,9 @@ import type { BrowserScrollbarTheme } from '../../../lib/types/browser/browser.t
 import type { BrowserService } from '../browser-service.ts';
 import type { BrowserTab } from '../tabs/browser-tab.ts';
 
+/** On a fine screen each picture of a page takes long, and a caret that blinks would need two a second. */
+const STEADY_CARET = '@media (min-resolution: 1.5dppx) { * { caret-animation: manual } }';
+
 /** What the rest of the app sets in the browser, and the app's styles in its pages. */
 export class BrowserConfiguration {
   /** For the search that a page's menu offers. */
@@ -25,7 +28,8 @@ export class BrowserConfiguration {
     const css = `::-webkit-scrollbar { width: 6px; height: 6px }
       ::-webkit-scrollbar-track, ::-webkit-scrollbar-corner { background: transparent }
       ::-webkit-scrollbar-thumb { background: ${thumb}; border-radius: 3px }
-      ::-webkit-scrollbar-thumb:hover { background: ${thumbHover} }`;
+      ::-webkit-scrollbar-thumb:hover { background: ${thumbHover} }
+      ${STEADY_CARET}`;
     if (css === this.#scrollbarCss) return;
     this.#scrollbarCss = css;
     for (const tab of this.#browser.tabs.all()) void this.#applyScrollbarTheme(tab);

@@ -6,13 +6,12 @@ import type { Jar } from './jar.ts';
 import type { ViewLink } from './view-link.ts';
 import type { LayerOwner, WindowLayers } from './window-layers.ts';
 
-/** Below this, the edges of letters fray. */
-const PICTURE_QUALITY = 85;
-const STREAMS = {
-  window: { format: 'jpeg', quality: PICTURE_QUALITY },
-  // A page behind others is captured only while something films it.
-  capture: { format: 'jpeg', quality: 1, maxWidth: 8, maxHeight: 8 },
-} as const;
+/** Below this quality, the edges of letters fray. */
+const PICTURE = { format: 'jpeg', quality: 85 } as const;
+/** A page behind others is captured only while something films it. */
+const CAPTURE = { format: 'jpeg', quality: 1, maxWidth: 8, maxHeight: 8 } as const;
+/** From this scale on, whole pictures come too slowly for what moves. */
+const FINE_SCALE = 1.5;
 /** Between a press and its release the page must not lose the focus. */
 const STAYS_AWAKE_MS = 3_000;
 const DOCKED_SHARE = 0.45;
@@ -22,7 +21,8 @@ const UNPLACED = { x: 0, y: 0, width: 1280, height: 800 };
 interface Told {
   size?: string;
   awake?: boolean;
-  stream?: keyof typeof STREAMS;
+  /** How, if at all, its pictures are sent. */
+  stream?: string;
   dark?: boolean;
 }
 
@@ -45,6 +45,8 @@ export class Surface implements ViewSurface {
       this.#isFocused = focused;
       if (focused) this.#focus.emit();
     },
+    fetchPicture: () =>
+      void this.#fetchPicture().catch(() => this.layers?.send({ kind: 'unfetched', layer: this.#id })),
     screenChanged: () => this.#settle(),
     windowClosed: () => this.release(),
   };
@@ -62,11 +64,7 @@ export class Surface implements ViewSurface {
     link.attached.subscribe(({ session }) => {
       session.on('Page.screencastFrame', ({ data, sessionId }) => {
         session.tell('Page.screencastFrameAck', { sessionId });
-        if (this.#told.stream === 'window')
-          this.layers?.draw({
-            layer: id,
-            bytes: Buffer.from(data, 'base64'),
-          });
+        if (this.layers?.screen?.visible) this.layers.draw({ layer: id, bytes: Buffer.from(data, 'base64') });
       });
     });
     link.sessionOpened.subscribe(({ isPage }) => {
@@ -155,6 +153,12 @@ export class Surface implements ViewSurface {
     this.#tellPage();
   }
 
+  async #fetchPicture(): Promise<void> {
+    const { session } = await this.#link.ready();
+    const { data } = await session.send('Page.captureScreenshot', PICTURE);
+    this.layers?.draw({ layer: this.#id, bytes: Buffer.from(data, 'base64') }, true);
+  }
+
   #ownBounds(): Rectangle {
     const share = this.#docked && this.layers ? 1 - DOCKED_SHARE : 1;
     return { ...this.bounds, height: Math.round(this.bounds.height * share) };
@@ -181,11 +185,13 @@ export class Surface implements ViewSurface {
     // With a side of 0 the page would take the size of the engine's window.
     const width = Math.max(1, this.#ownBounds().width);
     const height = Math.max(1, this.#ownBounds().height);
+    const picture = (screen?.scale ?? 1) >= FINE_SCALE ? { ...PICTURE, maxWidth: width, maxHeight: height } : PICTURE;
+    const stream = screen?.visible ? picture : this.#captures > 0 ? CAPTURE : undefined;
     const before = this.#told;
     const now: Required<Omit<Told, 'stream'>> & Told = {
       size: `${width}x${height}`,
       awake: this.state !== 'nowhere' || this.#wakers > 0,
-      stream: screen?.visible ? 'window' : this.#captures > 0 ? 'capture' : undefined,
+      stream: stream && JSON.stringify(stream),
       dark: screen?.dark ?? before.dark ?? false,
     };
     this.#told = now;
@@ -199,6 +205,6 @@ export class Surface implements ViewSurface {
       });
     if (now.stream === before.stream) return;
     if (before.stream) session.tell('Page.stopScreencast', {});
-    if (now.stream) session.tell('Page.startScreencast', STREAMS[now.stream]);
+    if (stream) session.tell('Page.startScreencast', stream);
   }
 }

@@ -20,6 +20,7 @@ const PICTURES_UNDER_WAY = 2;
 export interface LayerOwner {
   input(input: LayerInput): void;
   focusMoved(focused: boolean): void;
+  fetchPicture(): void;
   screenChanged(): void;
   windowClosed(): void;
 }
@@ -68,11 +69,14 @@ export class WindowLayers {
     if (this.#layers.delete(id) && this.#socket) this.send({ kind: 'remove', layer: id });
   }
 
-  draw(picture: LayerPicture): void {
+  /** One that was fetched is sent at once, and not given up for a newer one. */
+  draw(picture: LayerPicture, wasFetched = false): void {
     const layer = this.#layers.get(picture.layer);
     if (!layer || !this.#socket) return;
-    layer.waiting = layer.underWay < PICTURES_UNDER_WAY ? undefined : picture;
-    if (layer.waiting) return;
+    if (!wasFetched) {
+      layer.waiting = layer.underWay < PICTURES_UNDER_WAY ? undefined : picture;
+      if (layer.waiting) return;
+    }
     layer.underWay += 1;
     this.#socket.send(packPicture(picture));
   }
@@ -141,6 +145,7 @@ export class WindowLayers {
     if (!layer) return;
     if (message.kind === 'input') return layer.owner.input(message.input);
     if (message.kind === 'focus') return layer.owner.focusMoved(message.focused);
+    if (message.kind === 'fetch') return layer.owner.fetchPicture();
     layer.underWay = Math.max(0, layer.underWay - 1);
     if (layer.waiting) this.draw(layer.waiting);
   }
