@@ -72,7 +72,10 @@ test('what waits for a busy coordinator is delivered one a turn, and survives th
   });
   await host.sendPrompt(...HERE, SETTINGS, 'Begin');
   const kept = await host.sendInternalPrompt(...HERE, SETTINGS, 'First', { presentation: { action: 'Report' } });
-  await host.sendInternalPrompt(...HERE, SETTINGS, 'Second');
+  // Feedback without a word, and a label that is too long to be kept.
+  await host.sendInternalPrompt(...HERE, SETTINGS, 'Second', {
+    presentation: { action: 'Long '.repeat(40), body: '' },
+  });
   expect(driver.prompts).toHaveLength(1);
   expect(kept).toMatchObject({ visibility: 'conversation' });
   const [item] = (await handoffs.read(...HERE)).items;

@@ -1,5 +1,10 @@
 import { KeyedQueue } from '../../../lib/async/keyed-queue.ts';
 import { SingleFlight } from '../../../lib/async/single-flight.ts';
+import {
+  MAX_PRESENTED_ACTION,
+  MAX_PRESENTED_BODY,
+  presentationOf,
+} from '../../../lib/conversation/user-presentation.ts';
 import { errorText } from '../../../lib/error-text.ts';
 import { messageId } from '../../../lib/ids.ts';
 import type { AgentMessage, MessageReference, UserPresentation } from '../../../lib/types/agent-message.ts';
@@ -115,22 +120,27 @@ export class CoordinatorHandoffs {
     if (this.#dispatching.has(id)) return undefined;
     const { attachments = [], promptReferences = [], projectReferences = [], taskReferences = [] } = prompt;
     const { specAction, promptContext, presentation } = prompt;
-    const item: CoordinatorHandoffItem = withoutAbsent({
-      schemaVersion: 1 as const,
-      id,
+    // Read as it will be: one item that cannot be read again would hold up all that come after it.
+    const item = readItem(
+      {
+        schemaVersion: 1,
+        id,
+        projectId,
+        threadId,
+        settings,
+        text,
+        attachments: [...attachments],
+        specAction,
+        promptContext,
+        promptReferences: [...promptReferences],
+        projectReferences: [...projectReferences],
+        presentation: presentation && presentationOf(presentation.action, presentation.body),
+        taskReferences: [...taskReferences],
+        createdAt: Date.now(),
+      },
       projectId,
       threadId,
-      settings,
-      text: text.trim(),
-      attachments: [...attachments],
-      specAction,
-      promptContext,
-      promptReferences: [...promptReferences],
-      projectReferences: [...projectReferences],
-      presentation,
-      taskReferences,
-      createdAt: Date.now(),
-    });
+    );
     await this.enqueue(item);
     return queuedCoordinatorHandoffMessage(item);
   }
@@ -264,7 +274,7 @@ function readPresentation(value: unknown, threadId: string): UserPresentation {
   if (typeof action !== 'string' || (body !== undefined && typeof body !== 'string'))
     throw new Error(`Invalid coordinator handoff presentation for thread ${threadId}`);
   return {
-    action: validateBoundedString(action, 'Coordinator handoff action', 1, 120),
-    ...(body !== undefined && { body: validateBoundedString(body, 'Coordinator handoff body', 1, 20_000) }),
+    action: validateBoundedString(action, 'Coordinator handoff action', 1, MAX_PRESENTED_ACTION),
+    ...(body !== undefined && { body: validateBoundedString(body, 'Coordinator handoff body', 1, MAX_PRESENTED_BODY) }),
   };
 }

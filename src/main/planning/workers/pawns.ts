@@ -1,5 +1,6 @@
 import { PAWN_AGENT_CONTRACT } from '../../../lib/agent-behavior.ts';
 import { KeyedQueue } from '../../../lib/async/keyed-queue.ts';
+import { presentationOf } from '../../../lib/conversation/user-presentation.ts';
 import { errorText } from '../../../lib/error-text.ts';
 import { cutText } from '../../../lib/text-bounds.ts';
 import type { ActivityStatus, AgentPart, SubagentActivity, SubagentPart } from '../../../lib/types/agent-message.ts';
@@ -20,7 +21,6 @@ const MAX_TASK_LENGTH = 100_000;
 const MAX_PURPOSE_LENGTH = 1_000;
 const MAX_TITLE_LENGTH = 120;
 const MAX_LABEL_LENGTH = 60;
-const MAX_SHOWN_REPORT_LENGTH = 20_000;
 
 /** The thread whose agent asks. */
 export interface PawnSpawner {
@@ -227,7 +227,7 @@ export class PawnThreads {
     });
     try {
       await this.#host.sendInternalPrompt(projectId, id, settings, prompt, {
-        presentation: { action: 'Task from the agent that spawned it', body: cutText(task, MAX_SHOWN_REPORT_LENGTH) },
+        presentation: presentationOf('Task from the agent that spawned it', task),
       });
     } catch (error) {
       // Whoever asked hears of it by this failure.
@@ -296,10 +296,7 @@ export class PawnThreads {
       output || 'The pawn agent returned no message.',
     ];
     await this.#host.sendInternalPrompt(projectId, id, settings, text.filter(Boolean).join('\n\n'), {
-      presentation: {
-        action: cutText(`${outcome.shown} · ${title}`, MAX_TITLE_LENGTH),
-        body: cutText(output, MAX_SHOWN_REPORT_LENGTH),
-      },
+      presentation: presentationOf(`${outcome.shown} · ${title}`, output),
     });
   }
 }
