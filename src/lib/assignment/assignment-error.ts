@@ -16,3 +16,8 @@ export class AssignmentEngineError extends Error {
     this.code = code;
   }
 }
+
+/** What was asked for is not allowed in the state that the Assignment is in. */
+export function invalidTransition(message: string): AssignmentEngineError {
+  return new AssignmentEngineError('invalid_transition', message);
+}

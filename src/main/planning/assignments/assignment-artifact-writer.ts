@@ -1,5 +1,5 @@
 import { stat } from 'node:fs/promises';
-import { AssignmentEngineError } from '../../../lib/assignment/assignment-error.ts';
+import { invalidTransition } from '../../../lib/assignment/assignment-error.ts';
 import type { AssignmentPlan, AssignmentTask } from '../../../lib/types/planning/assignment.ts';
 import type { FeatureFiles } from '../documents/feature-files.ts';
 import { exportAssignmentMarkdown, exportAuditChecklist } from './assignment-markdown.ts';
@@ -44,7 +44,7 @@ export class AssignmentArtifactWriter {
 
   /** Fails unless the task's thread submitted both kinds since it began. */
   async requireWorkerTestEvidence(plan: Coordinated, { id, threadId, startedAt = 0 }: AssignmentTask): Promise<void> {
-    if (!threadId) throw new AssignmentEngineError('invalid_transition', 'Task thread is missing');
+    if (!threadId) throw invalidTransition('Task thread is missing');
     const isFresh = async (kind: EvidenceKind): Promise<boolean> => {
       const file = evidenceFile(threadId, kind);
       const { size, mtimeMs } = await stat(
@@ -54,10 +54,7 @@ export class AssignmentArtifactWriter {
     };
     const found = await Promise.all(EVIDENCE_KINDS.map((kind) => isFresh(kind).catch(() => false)));
     if (found.includes(false)) {
-      throw new AssignmentEngineError(
-        'invalid_transition',
-        `Task ${id} must submit fresh baseline and check evidence through the Assignment API`,
-      );
+      throw invalidTransition(`Task ${id} must submit fresh baseline and check evidence through the Assignment API`);
     }
   }
 

@@ -1,4 +1,4 @@
-import { AssignmentEngineError } from '../../../lib/assignment/assignment-error.ts';
+import { AssignmentEngineError, invalidTransition } from '../../../lib/assignment/assignment-error.ts';
 import type {
   AssignmentAuditCycle,
   AssignmentAuditStatus,
@@ -22,9 +22,10 @@ export class AssignmentAuditCycleBook {
   async begin(projectId: string, coordinatorThreadId: string): Promise<AssignmentPlan> {
     const plan = this.#plans.requireActive(projectId, coordinatorThreadId);
     const cycle = plan.auditCycle;
-    if (plan.status !== 'completed') throw refused('An Assignment audit can start only after implementation completes');
+    if (plan.status !== 'completed')
+      throw invalidTransition('An Assignment audit can start only after implementation completes');
     if (cycle && cycle.status !== 'available' && cycle.status !== 'failed')
-      throw refused(`Assignment audit is ${cycle.status}`);
+      throw invalidTransition(`Assignment audit is ${cycle.status}`);
     const now = this.#now();
     return this.#save(plan, {
       status: 'running',
@@ -106,7 +107,7 @@ export class AssignmentAuditCycleBook {
   async dismissOffer(projectId: string, coordinatorThreadId: string): Promise<AssignmentPlan> {
     const plan = this.#plans.requireActive(projectId, coordinatorThreadId);
     const cycle = plan.auditCycle;
-    if (cycle?.status !== 'available') throw refused('Assignment audit offer cannot be dismissed right now');
+    if (cycle?.status !== 'available') throw invalidTransition('Assignment audit offer cannot be dismissed right now');
     return cycle.offerDismissedAt === undefined ? this.#save(plan, { ...cycle, offerDismissedAt: this.#now() }) : plan;
   }
 
@@ -145,7 +146,7 @@ export class AssignmentAuditCycleBook {
     const cycle = plan.auditCycle;
     const isActive = plan.status === 'completed' || plan.status === 'running';
     if (isActive && cycle?.status === 'reworking') return plan;
-    if (!isActive || cycle?.status !== 'planning_rework') throw refused('Assignment audit is not reworking');
+    if (!isActive || cycle?.status !== 'planning_rework') throw invalidTransition('Assignment audit is not reworking');
     return this.#save(plan, this.#reworking(cycle, cycle.reworkCycle ?? 1));
   }
 
@@ -158,7 +159,7 @@ export class AssignmentAuditCycleBook {
   ): { plan: AssignmentPlan; cycle: AssignmentAuditCycle } {
     const plan = this.#plans.requireActive(projectId, coordinatorThreadId);
     const cycle = plan.auditCycle;
-    if (plan.status !== 'completed' || !cycle || !statuses.includes(cycle.status)) throw refused(refusal);
+    if (plan.status !== 'completed' || !cycle || !statuses.includes(cycle.status)) throw invalidTransition(refusal);
     return { plan, cycle };
   }
 
@@ -169,8 +170,4 @@ export class AssignmentAuditCycleBook {
   #save(plan: AssignmentPlan, cycle: AssignmentAuditCycle): Promise<AssignmentPlan> {
     return this.#plans.saveSigned({ ...plan, auditCycle: withoutAbsent(cycle), updatedAt: this.#now() });
   }
-}
-
-function refused(message: string): AssignmentEngineError {
-  return new AssignmentEngineError('invalid_transition', message);
 }

@@ -1,4 +1,4 @@
-import { AssignmentEngineError } from '../../../lib/assignment/assignment-error.ts';
+import { AssignmentEngineError, invalidTransition } from '../../../lib/assignment/assignment-error.ts';
 import { requireValidAssignment, validateAssignment } from '../../../lib/assignment/assignment-validation.ts';
 import { generateId } from '../../../lib/ids.ts';
 import type {
@@ -34,6 +34,7 @@ import { buildCoordinatorSnapshotJson, snapshotHash } from './coordinator-snapsh
 import {
   buildActivationTaskGraph,
   buildResumedTasks,
+  buildReworkAmendedContent,
   buildStoppedTasks,
   restoreStoppedAuditCycle,
   statusOfTasks,
@@ -239,9 +240,9 @@ export class AssignmentEngine {
     const plan = this.#plans.requireActive(projectId, coordinatorThreadId);
     const cycle = plan.auditCycle;
     if (plan.status === 'stopped') return plan;
-    if (plan.status === 'draft') throw refused('A draft Assignment has not started and cannot be stopped');
+    if (plan.status === 'draft') throw invalidTransition('A draft Assignment has not started and cannot be stopped');
     if (plan.status === 'completed' && cycle?.status === 'completed')
-      throw refused('The Assignment is already complete');
+      throw invalidTransition('The Assignment is already complete');
     const now = this.#now();
     this.keys.revokeAll(plan.id);
     return this.#plans.saveSigned(
@@ -268,7 +269,7 @@ export class AssignmentEngine {
 
   async resume(projectId: string, coordinatorThreadId: string): Promise<AssignmentPlan> {
     const plan = this.#plans.requireActive(projectId, coordinatorThreadId);
-    if (plan.status !== 'stopped') throw refused('The Assignment is not stopped');
+    if (plan.status !== 'stopped') throw invalidTransition('The Assignment is not stopped');
     const tasks = buildResumedTasks(plan.content.tasks);
     const now = this.#now();
     const status = plan.statusBeforeStop === 'approved' ? 'approved' : statusOfTasks(tasks);
@@ -300,8 +301,9 @@ export class AssignmentEngine {
       'Worker models can only be updated on an active signed-off Assignment',
     );
     const task = requireTask(plan, taskId);
-    if (task.owner !== 'worker') throw refused('Only worker tasks have worker models');
-    if (task.threadId) throw refused('The worker has already been assigned; update its thread settings instead');
+    if (task.owner !== 'worker') throw invalidTransition('Only worker tasks have worker models');
+    if (task.threadId)
+      throw invalidTransition('The worker has already been assigned; update its thread settings instead');
     return this.#saveContent(plan, { tasks: withTask(plan, { ...task, model: { ...model } }) });
   }
 
@@ -320,7 +322,7 @@ export class AssignmentEngine {
     if (!phases.some(({ id }) => id === phaseId))
       throw new AssignmentEngineError('not_found', 'Assignment phase not found');
     if (tasks.some((task) => task.phaseId === phaseId && (task.threadId || task.status === 'completed')))
-      throw refused('This phase has already started; change the model on its worker threads instead');
+      throw invalidTransition('This phase has already started; change the model on its worker threads instead');
     return this.#saveContent(plan, {
       phases: phases.map((phase) => (phase.id === phaseId ? { ...phase, defaultModel: { ...model } } : phase)),
     });
@@ -338,8 +340,8 @@ export class AssignmentEngine {
       'Worker scopes can only be updated on an active signed-off Assignment',
     );
     const { workerScopeBucketId: _earlier, ...task } = requireTask(plan, taskId);
-    if (task.owner !== 'worker') throw refused('Only worker tasks have a scope of their own');
-    if (task.threadId) throw refused('The worker has already been assigned; its thread owns its scope now');
+    if (task.owner !== 'worker') throw invalidTransition('Only worker tasks have a scope of their own');
+    if (task.threadId) throw invalidTransition('The worker has already been assigned; its thread owns its scope now');
     return this.#saveContent(plan, { tasks: withTask(plan, { ...task, workerScope: { ...workerScope } }) });
   }
 
@@ -387,12 +389,20 @@ export class AssignmentEngine {
   ): Promise<AssignmentPlan> {
     requireValidAssignment(content);
     const now = this.#now();
+    const version = draft.version + 1;
+    const { auditCycle: cycle } = draft;
+    const isRework = cycle?.status === 'awaiting_rework_approval';
     return this.#plans.saveDraft({
       ...draft,
-      version: draft.version + 1,
-      content: structuredClone(content),
+      version,
+      // Who edits the mended plan of a running Assignment says nothing of what its tasks have come to.
+      content:
+        isRework && cycle.scopeRepair
+          ? requireValidAssignment(buildReworkAmendedContent(draft.content, content, true))
+          : structuredClone(content),
       provenance: { ...provenance, parentVersion: draft.version, createdAt: now },
       updatedAt: now,
+      ...(isRework && { auditCycle: { ...cycle, reworkAssignmentVersion: version } }),
     });
   }
 
@@ -409,15 +419,11 @@ export class AssignmentEngine {
   }
 
   #requireIn(statuses: readonly AssignmentStatus[], plan: AssignmentPlan, refusal: string): AssignmentPlan {
-    if (!statuses.includes(plan.status)) throw refused(refusal);
+    if (!statuses.includes(plan.status)) throw invalidTransition(refusal);
     return plan;
   }
 
   #saveContent(plan: AssignmentPlan, change: Partial<AssignmentPlanContent>): Promise<AssignmentPlan> {
     return this.#plans.saveSigned({ ...plan, content: { ...plan.content, ...change }, updatedAt: this.#now() });
   }
-}
-
-function refused(message: string): AssignmentEngineError {
-  return new AssignmentEngineError('invalid_transition', message);
 }

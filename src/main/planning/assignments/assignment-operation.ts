@@ -1,4 +1,4 @@
-import { AssignmentEngineError } from '../../../lib/assignment/assignment-error.ts';
+import { invalidTransition } from '../../../lib/assignment/assignment-error.ts';
 import type { AssignmentTask, AssignmentTaskResult } from '../../../lib/types/planning/assignment.ts';
 import type { AssignmentOperationName, AssignmentRepo } from '../../database/repositories/assignment-repo.ts';
 
@@ -25,7 +25,7 @@ export class AssignmentOperation {
     work: () => Promise<Omit<AssignmentTaskResult, 'idempotent'>>,
     refusal = 'Assignment operation is in progress',
   ): Promise<AssignmentTaskResult> {
-    if (!this.#repo.claimOperation(...this.#key)) throw new AssignmentEngineError('invalid_transition', refusal);
+    if (!this.#repo.claimOperation(...this.#key)) throw invalidTransition(refusal);
     try {
       const result = { ...(await work()), idempotent: false };
       this.#repo.completeOperation(...this.#key, result);

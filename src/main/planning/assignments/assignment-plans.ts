@@ -1,4 +1,4 @@
-import { AssignmentEngineError } from '../../../lib/assignment/assignment-error.ts';
+import { AssignmentEngineError, invalidTransition } from '../../../lib/assignment/assignment-error.ts';
 import type { AssignmentPlan, AssignmentTask } from '../../../lib/types/planning/assignment.ts';
 import type { AssignmentRepo } from '../../database/repositories/assignment-repo.ts';
 import type { AssignmentArtifactWriter } from './assignment-artifact-writer.ts';
@@ -51,8 +51,7 @@ export class AssignmentPlans {
     const current = this.requireActive(draft.projectId, draft.coordinatorThreadId);
     if (current.status !== 'draft') return current;
     if (current.version !== draft.version || current.updatedAt !== draft.updatedAt) {
-      throw new AssignmentEngineError(
-        'invalid_transition',
+      throw invalidTransition(
         'The Assignment was changed while it was signed off. Read it again and sign it off then.',
       );
     }

@@ -1,4 +1,4 @@
-import { AssignmentEngineError } from '../../../lib/assignment/assignment-error.ts';
+import { AssignmentEngineError, invalidTransition } from '../../../lib/assignment/assignment-error.ts';
 import { requireValidAssignment } from '../../../lib/assignment/assignment-validation.ts';
 import type {
   AssignmentAuthor,
@@ -40,7 +40,7 @@ export class AssignmentRework {
     const { plans, threads, workers, announceThread, now } = this.#services;
     const plan = plans.requireActive(projectId, coordinatorThreadId);
     if (plan.status !== 'completed')
-      throw refused('An Assignment auditor is available only after the Assignment completes');
+      throw invalidTransition('An Assignment auditor is available only after the Assignment completes');
     const existing = plan.auditorThreadId ? await threads.getThread(projectId, plan.auditorThreadId) : undefined;
     const isOurs =
       existing?.assignmentId === plan.id &&
@@ -89,12 +89,12 @@ export class AssignmentRework {
     if (plan.status === 'draft' && cycle?.status === 'awaiting_rework_approval') return plan;
     const scopeRepair = isAtWork(plan) && content.tasks.some(({ status }) => status === 'rework');
     if (!scopeRepair && !(plan.status === 'completed' && cycle?.status === 'planning_rework')) {
-      throw refused(
+      throw invalidTransition(
         'The Sr. Engineer can propose rework only for an active rework task or after audit feedback is submitted',
       );
     }
     if (scopeRepair && content.tasks.some(({ status }) => ['running', 'reported', 'auditing'].includes(status)))
-      throw refused('Stop or review active tasks before proposing a scope repair');
+      throw invalidTransition('Stop or review active tasks before proposing a scope repair');
     requireValidAssignment(proposal);
     const proposed = new Set(proposal.tasks.map(({ id }) => id));
     const dropped = scopeRepair ? content.tasks.find(({ id }) => !proposed.has(id)) : undefined;
@@ -129,7 +129,7 @@ export class AssignmentRework {
   async reopenCompletedTask(projectId: string, coordinatorThreadId: string, taskId: string): Promise<AssignmentPlan> {
     const plan = await this.#requireRework(projectId, coordinatorThreadId);
     const task = requireTask(plan, taskId);
-    if (task.status !== 'completed') throw refused(`Task ${taskId} is ${task.status}, not completed`);
+    if (task.status !== 'completed') throw invalidTransition(`Task ${taskId} is ${task.status}, not completed`);
     return this.#saveTasks(plan, withTask(plan, buildReopenedTask(task, reworkCycleOf(plan), plan.version)));
   }
 
@@ -169,8 +169,4 @@ function isAtWork({ status }: AssignmentPlan): boolean {
 
 function reworkCycleOf({ auditCycle }: AssignmentPlan): number {
   return auditCycle?.reworkCycle ?? 1;
-}
-
-function refused(message: string): AssignmentEngineError {
-  return new AssignmentEngineError('invalid_transition', message);
 }

@@ -41,6 +41,9 @@ class Work {
     this.engine.rework.appendFollowUpTask(...HERE, testTask(id, { dependsOn }));
   readonly propose = (...ids: string[]) =>
     this.engine.rework.proposeAuditReworkDraft(...HERE, testContent(...ids.map((id) => testTask(id))), AUTHOR);
+  /** As a page sends the plan back, which knows nothing of the work. */
+  readonly edit = (...ids: string[]) =>
+    this.engine.saveDraft(...HERE, testContent(...ids.map((id) => testTask(id))), AUTHOR);
   readonly audit = (
     step: 'begin' | 'beginRework' | 'complete' | 'retract' | 'makeAvailable' | 'dismissOffer' | 'restoreOffer',
   ) => this.engine.auditCycle[step](...HERE);
@@ -167,6 +170,7 @@ const JOURNEYS: Record<string, Step[]> = {
     [(it) => it.propose('b'), 'Scope repair must preserve existing task a'],
     [(it) => it.propose('a', 'b', 'c'), 'draft: a=completed b=rework c=planned, audit awaiting_rework_approval'],
     [(it) => it.propose('a', 'b'), 'draft: a=completed b=rework c=planned, audit awaiting_rework_approval'],
+    [(it) => it.edit('a', 'b', 'c'), 'draft: a=completed b=rework c=planned, audit awaiting_rework_approval'],
     [(it) => it.assign('b'), 'The Assignment is waiting for the user to sign it off'],
     [(it) => it.review('b', 'pass'), 'The Assignment is waiting for the user to sign it off'],
     [(it) => it.steer('b'), 'draft: a=completed b=rework c=planned, audit awaiting_rework_approval'],

@@ -1,4 +1,4 @@
-import { AssignmentEngineError } from '../../../lib/assignment/assignment-error.ts';
+import { AssignmentEngineError, invalidTransition } from '../../../lib/assignment/assignment-error.ts';
 import type {
   AssignmentApiCapability,
   AssignmentPlan,
@@ -68,10 +68,10 @@ export class AssignmentTasks {
     const task = requireTask(plan, taskId);
     const isRetry = task.status === 'failed' || (task.status === 'attention' && !task.report);
     if (!isRetry && task.status !== 'ready' && task.status !== 'rework')
-      throw refused(`Task ${taskId} is ${task.status}, not ready or retryable for assignment`);
+      throw invalidTransition(`Task ${taskId} is ${task.status}, not ready or retryable for assignment`);
     const coordinator = await threads.getThread(plan.projectId, plan.coordinatorThreadId);
     const settings = coordinator?.settings;
-    if (!settings) throw refused('Coordinator settings are missing');
+    if (!settings) throw invalidTransition('Coordinator settings are missing');
 
     return operation.run(async () => {
       if (isRetry) await this.#retireWorker(plan, task);
@@ -107,7 +107,7 @@ export class AssignmentTasks {
     if (done) return done;
     const thread = await this.#requireWorkingThread(plan, task, threadId);
     if (task.owner === 'worker' && !workerReportsToCoordinator(thread.settings)) {
-      throw refused(
+      throw invalidTransition(
         `Reporting to the Sr. Engineer is switched off for worker thread ${threadId}. Do not call report-task; finish the work in the conversation and explain the outcome and your verification in your reply.`,
       );
     }
@@ -164,7 +164,7 @@ export class AssignmentTasks {
     const done = operation.done();
     if (done) return done;
     if (task.status !== 'reported' && task.status !== 'attention' && task.status !== 'failed')
-      throw refused(`Task ${taskId} has not reported`);
+      throw invalidTransition(`Task ${taskId} has not reported`);
     return operation.run(async () => {
       const cycle = plan.auditCycle;
       const reworkCycle = cycle?.status === 'reworking' ? (cycle.reworkCycle ?? 1) : undefined;
@@ -205,7 +205,7 @@ export class AssignmentTasks {
   async stopWorker(assignmentId: string, workerThreadId: string): Promise<AssignmentPlan> {
     const task = requireWorkerTask(this.#requireSigned(assignmentId), workerThreadId);
     if (!['running', 'reported', 'auditing', 'rework'].includes(task.status))
-      throw refused(`Task ${task.id} is ${task.status}, not active`);
+      throw invalidTransition(`Task ${task.id} is ${task.status}, not active`);
     return (await this.#saveTask(assignmentId, { ...task, status: 'attention' }, 'attention')).assignment;
   }
 
@@ -251,7 +251,7 @@ export class AssignmentTasks {
   /** A draft that amends a running plan has live tasks too; to change one would skip the user's sign-off. */
   #requireSigned(assignmentId: string): AssignmentPlan {
     const plan = this.#services.plans.require(assignmentId);
-    if (plan.status === 'draft') throw refused('The Assignment is waiting for the user to sign it off');
+    if (plan.status === 'draft') throw invalidTransition('The Assignment is waiting for the user to sign it off');
     return plan;
   }
 
@@ -278,7 +278,7 @@ export class AssignmentTasks {
   async #requireWorkingThread(plan: AssignmentPlan, task: AssignmentTask, threadId: string): Promise<Thread> {
     if (task.threadId !== threadId)
       throw new AssignmentEngineError('unauthorized', 'Worker thread does not own this task');
-    if (task.status !== 'running') throw refused(`Task ${task.id} is ${task.status}, not running`);
+    if (task.status !== 'running') throw invalidTransition(`Task ${task.id} is ${task.status}, not running`);
     const thread = await this.#services.threads.getThread(plan.projectId, threadId);
     const matches =
       task.owner === 'senior'
@@ -335,10 +335,6 @@ function requireWorkerTask({ content: { tasks } }: AssignmentPlan, threadId: str
   const task = tasks.find((each) => each.owner === 'worker' && each.threadId === threadId);
   if (!task) throw new AssignmentEngineError('not_found', 'Assignment worker task not found');
   return task;
-}
-
-function refused(message: string): AssignmentEngineError {
-  return new AssignmentEngineError('invalid_transition', message);
 }
 
 function invalid(message: string): AssignmentEngineError {

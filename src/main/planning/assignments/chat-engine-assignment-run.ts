@@ -1,4 +1,4 @@
-import { AssignmentEngineError } from '../../../lib/assignment/assignment-error.ts';
+import { invalidTransition } from '../../../lib/assignment/assignment-error.ts';
 import { KeyedQueue } from '../../../lib/async/keyed-queue.ts';
 import { SingleFlight } from '../../../lib/async/single-flight.ts';
 import { errorText } from '../../../lib/error-text.ts';
@@ -133,8 +133,7 @@ export class ChatEngineAssignmentRun extends EngineUnit {
     if (this.#engine.getActive(projectId, coordinatorThreadId)?.status === 'draft')
       await this.#retirePlanningSession(projectId, coordinatorThreadId);
     const assignment = await this.#engine.approve(projectId, coordinatorThreadId, this.#specs);
-    if (assignment.status === 'stopped')
-      throw new AssignmentEngineError('invalid_transition', 'The Assignment has been stopped');
+    if (assignment.status === 'stopped') throw invalidTransition('The Assignment has been stopped');
     const isAchievement = this.#endAssignmentStage(projectId, coordinatorThreadId);
     const next = { ...settings, assignmentMode: false, loopMode: settings.loopMode === true || isAchievement };
     await threadManager.updateSettings(projectId, coordinatorThreadId, next);

@@ -187,7 +187,7 @@ function reworkPass(reworkCycle: number, version: number) {
 
 function liveState(task: AssignmentTask): Partial<AssignmentTask> {
   const { status, workKind, reworkCycle, workAssignmentVersion, workerName, threadId, report, review } = task;
-  const { startedAt, completedAt } = task;
+  const { workerScopeBucketId, startedAt, completedAt } = task;
   return withoutAbsent({
     status,
     workKind,
@@ -195,6 +195,7 @@ function liveState(task: AssignmentTask): Partial<AssignmentTask> {
     workAssignmentVersion,
     workerName,
     threadId,
+    workerScopeBucketId,
     report,
     review,
     startedAt,
