@@ -144,8 +144,10 @@ test('a worker that does not report has no key until the user hands it back', as
   expect(work.task('a')?.status).toBe('running');
   expect(work.told).not.toHaveBeenCalled();
 
+  await threads.markStoppedByUser(TEST_PROJECT, worker);
   driver.play((turn) => turn.accept());
   expect(await work.unit.workers.handBack(...HERE, worker)).toMatchObject({ status: 'running' });
+  expect(await threads.wasStoppedByUser(TEST_PROJECT, worker)).toBe(false);
   expect(driver.prompts.at(-1)?.text).toMatch(/switched back on[^]*Bearer[^]*When your verification is current/);
 
   // An Assignment that was stopped keeps everybody out.

@@ -1,7 +1,7 @@
-import { AssignmentEngineError } from '../../../lib/assignment/assignment-error.ts';
+import { AssignmentEngineError, invalidTransition } from '../../../lib/assignment/assignment-error.ts';
 import { ASSIGNMENT_WORKER_REPORT_DISABLED_INSTRUCTION } from '../../../lib/agent-behavior.ts';
+import { presentationOf } from '../../../lib/conversation/user-presentation.ts';
 import { errorText } from '../../../lib/error-text.ts';
-import { cutText } from '../../../lib/text-bounds.ts';
 import type { UserPresentation } from '../../../lib/types/agent-message.ts';
 import type {
   AssignmentApiCapability,
@@ -31,9 +31,6 @@ import {
   retriedTask,
 } from './worker-prompts.ts';
 import type { WorkerCompletion, WorkerIds } from './worker-prompts.ts';
-
-const MAX_ACTION_LENGTH = 120;
-const MAX_BODY_LENGTH = 20_000;
 
 export type WorkerServices = Pick<Planning, 'assignments' | 'assignmentRun' | 'assignmentPartners'>;
 
@@ -168,7 +165,7 @@ export class AssignmentWorkers {
   async retry(projectId: string, coordinatorThreadId: string, workerThreadId: string): Promise<AssignmentPlan> {
     const { plan, task, worker, settings } = await this.#require(projectId, coordinatorThreadId, workerThreadId);
     if (task.status !== 'attention' || task.report?.status !== 'failed')
-      throw refused(`Worker task ${task.id} does not have a retryable harness failure`);
+      throw invalidTransition(`Worker task ${task.id} does not have a retryable harness failure`);
     await this.#prompt(worker, settings, retriedTask(task), { presentation: shown('Retry worker', task, worker) });
     const assignment = await this.#markSteered({ assignmentId: plan.id, taskId: task.id, threadId: worker.id });
     await this.#dismissSharedFailure(projectId, coordinatorThreadId, task.report.summary);
@@ -181,10 +178,10 @@ export class AssignmentWorkers {
     units.messages.touchUserActivity();
     const found = await this.#require(projectId, coordinatorThreadId, workerThreadId);
     const { plan, task, worker } = found;
-    if (plan.status === 'stopped') throw refused('A stopped Assignment cannot take a worker report');
-    const { stoppedByUserAt: _stoppedByUserAt, ...kept } = found.settings;
-    const settings = { ...kept, reportToCoordinator: true };
+    if (plan.status === 'stopped') throw invalidTransition('A stopped Assignment cannot take a worker report');
+    const settings = { ...found.settings, reportToCoordinator: true };
     await threadManager.updateSettings(projectId, worker.id, settings);
+    await threadManager.clearStoppedByUser(projectId, worker.id);
     const ids = { assignmentId: plan.id, taskId: task.id, threadId: worker.id };
     // A worker that doesn't report cannot be set to work, so this comes after the switch.
     const assignment = await this.#markSteered(ids);
@@ -304,11 +301,7 @@ function hasReported({ report, startedAt = 0 }: AssignmentTask): boolean {
 }
 
 function shown(action: string, { workerName }: AssignmentTask, { title }: Thread, body?: string): UserPresentation {
-  return {
-    action: cutText(`${action} · ${workerName || title}`, MAX_ACTION_LENGTH),
-    ...(body !== undefined && { body: cutText(body, MAX_BODY_LENGTH) }),
-  };
+  return presentationOf(`${action} · ${workerName || title}`, body);
 }
 
 const notFound = (message: string) => new AssignmentEngineError('not_found', message);
-const refused = (message: string) => new AssignmentEngineError('invalid_transition', message);

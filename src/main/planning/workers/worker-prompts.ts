@@ -27,7 +27,7 @@ export function resumedReportParagraph(ids: WorkerIds): string {
   return `Reporting is unchanged: submit fresh baseline evidence before the correction and check evidence after you verified it, each with its own \`operationId\`, and then ${reportIds(ids)}.`;
 }
 
-export const quoted = ({ title }: Pick<AssignmentTask, 'title'>): string => `“${title}”`;
+const quoted = ({ title }: Pick<AssignmentTask, 'title'>): string => `“${title}”`;
 
 /** For a worker that knows its task. `review` is what sent the task back. */
 export function continuedTask(task: AssignmentTask, review?: AssignmentTaskReview): string {
