@@ -122,8 +122,11 @@ export class AssignmentControl {
     );
     const coordinator = await threadManager.getThread(projectId, coordinatorThreadId);
     if (!coordinator?.settings) throw new Error('Sr. Engineer settings are missing');
-    const { stoppedByUserAt: _stoppedByUserAt, ...others } = coordinator.settings;
-    const settings = { ...others, assignmentMode: false, loopMode: assignment.loopModeBeforeStop === true };
+    const settings = {
+      ...coordinator.settings,
+      assignmentMode: false,
+      loopMode: assignment.loopModeBeforeStop === true,
+    };
     await threadManager.updateSettings(projectId, coordinatorThreadId, settings);
     await this.#clearStops(assignment, threadsOf(assignment));
     await assignmentRun.ensureAssignmentApi();
@@ -218,7 +221,7 @@ export class AssignmentControl {
 /** Of a thread that is neither at work nor settled. */
 const OPEN_STATUSES: readonly string[] = ['created', 'awaiting_approval', 'working-paused'];
 
-export function isOpen({ status }: AssignmentPlan): boolean {
+function isOpen({ status }: AssignmentPlan): boolean {
   return status === 'approved' || status === 'running' || status === 'attention';
 }
 

@@ -123,6 +123,12 @@ test('only an approved specification becomes an Assignment, and one that is set 
   await request();
   await soon(async () => expect(assignments.getActive(...HERE)?.content.title).toBe('Without it'));
   expect(assignments.getActive(...HERE)?.specId).toBeUndefined();
+
+  // A draft follows the specification that is approved by the time it is written anew.
+  await specs.setReview(...HERE, spec.id, 2);
+  await specs.approve(...HERE, spec.id, 2);
+  const own = await unit.drafting.submit(...HERE, testContent(testTask('own')), 'session', { harnessId: 'pi' });
+  expect(own).toMatchObject({ version: 2, specId: spec.id, specVersion: 2 });
 });
 
 test('a talk about the work ends in a draft only when its agent hands one in', async () => {

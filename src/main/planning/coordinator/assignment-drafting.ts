@@ -146,7 +146,12 @@ export class AssignmentDrafting {
         content,
         provenance,
       });
-    else if (replaceDraft) assignment = await assignments.saveDraft(projectId, threadId, content, provenance);
+    else if (replaceDraft) {
+      const isOfSpec = !spec || (assignment.specId === spec.id && assignment.specVersion === spec.version);
+      assignment = isOfSpec
+        ? await assignments.saveDraft(projectId, threadId, content, provenance)
+        : await assignments.syncDraftToSpec(projectId, threadId, spec.id, spec.version, content, provenance);
+    }
     const { engineeringLifecycle: lifecycle } = this.#host;
     if (lifecycle.get(projectId, threadId)?.activeStage === 'assignment')
       lifecycle.advance(projectId, threadId, { gate: 'assignment_approval' });

@@ -87,10 +87,6 @@ export class ChatEngineAssignment extends EngineUnit implements NonNullable<Assi
     return assignmentStallNoticeId(assignmentId);
   }
 
-  coordinatorAssignmentPrompt(assignment: AssignmentPlan): Promise<string> {
-    return this.turns.brief(assignment);
-  }
-
   coordinatorResumePrompt(assignment: AssignmentPlan): Promise<string> {
     return this.turns.resume(assignment);
   }

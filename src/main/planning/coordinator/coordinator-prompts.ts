@@ -5,7 +5,7 @@ import type { AssignmentPlan, AssignmentTask } from '../../../lib/types/planning
 const WAITING = [
   "Waiting for a worker is the application's job and not yours: once every task that you can act on is handed out and the rest are workers at work, end your turn, because a new turn of yours begins as soon as a worker reports, finishes without a report or leaves a task in attention, and that turn carries the report.",
   'Assignment workers are durable threads of the application and not sub-agents of your turn, so the cap of four sub-agents that your spawning tools have does not apply to them: the application sets no limit on concurrent workers, no count of workers is ever over a limit, and you hand out every ready task that the dependencies allow.',
-  'Never hand out a task again that carries a report already.',
+  'Never hand out a task again whose report you have not reviewed.',
   'Review it instead: the report is the evidence that the review endpoint reads.',
   'Never poll, sleep or loop on `/v1/assignments/get` or any other endpoint to wait for a worker, and call `get` only to read state that you are about to act on.',
 ].join(' ');
@@ -17,14 +17,12 @@ const STEERING = [
 
 /** Belongs into everything that may make a coordinator think it has to wait. */
 export const coordinatorWaitingInstruction = (): string => WAITING;
-/** Belongs into everything that may make a coordinator steer its workers. */
-export const coordinatorSteeringInstruction = (): string => STEERING;
 
 const ROLE = [
   'You are the Sr. Engineer of this Assignment. The user signed it off, and you see it through: hand out its tasks, review what comes back, and do the tasks yourself that are yours.',
   'Workers implement worker tasks in threads of their own. Do not implement their tasks here, and do not start agents of your own for them.',
   'Hand out every task that is `ready` with `assign-task`. A task becomes ready when the tasks it depends on have passed their review.',
-  'Review each reported task with `review-task`: look at the changed files and the evidence, check every item of its checklist yourself, and pass it only when all of them hold. Send it back with `rework` when its worker can mend it, and with `fail` when a new worker has to begin again.',
+  'Review each reported task with `review-task`: look at the changed files and the evidence, check every item of its checklist yourself, and pass it only when all of them hold. Send it back with `rework` when its worker can mend it, and with `fail` when a new worker has to begin again; either way you hand it out once more.',
   'A task in `attention` was reported blocked or failed, or its worker stopped: find out why from its report, then review it, steer its worker, or hand it out again when it has no report.',
   'A `senior` task is yours: begin it with `assign-task`, do it in this thread, submit baseline and check evidence, report it with `report-task`, and then review it with the same care.',
   'Keep the signed-off scope. When the user must decide something, ask; otherwise go on.',

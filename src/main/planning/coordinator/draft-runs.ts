@@ -185,7 +185,8 @@ export class AssignmentDraftRuns {
     for (const projectId of await storage.listDirectories(FOLDER)) {
       for (const file of await storage.list(`${FOLDER}/${projectId}`)) {
         const request = await storage.read(`${FOLDER}/${projectId}/${file}`);
-        if (!isRequest(request)) continue;
+        // One that the user asked for since the start is at work.
+        if (!isRequest(request) || this.isRunning(request)) continue;
         const { threadId } = request;
         await this.#forget(request);
         if (!(await this.#host.threadManager.getThread(projectId, threadId))) continue;
