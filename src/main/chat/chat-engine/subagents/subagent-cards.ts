@@ -9,7 +9,8 @@ export function messagesFromCard(sessionId: string, { activity }: SubagentPart):
     const id = `${sessionId}:fallback-${name}`;
     if (!text) return [];
     const parts = [{ id: `${id}-text`, messageID: id, type: 'text', text } as const];
-    return [{ id, role, visibility: 'subagent_trace', parts, createdAt: time?.start ?? Date.now() }];
+    const { start: createdAt = Date.now(), end: completedAt = Date.now() } = time ?? {};
+    return [{ id, role, visibility: 'subagent_trace', parts, createdAt, ...(role === 'assistant' && { completedAt }) }];
   };
   const report = [output, error && `Sub-agent error: ${error}`].filter(Boolean).join('\n\n');
   return [...message('user', 'prompt', prompt), ...message('assistant', 'output', report)];
