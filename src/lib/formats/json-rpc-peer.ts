@@ -30,8 +30,8 @@ export interface JsonRpcPeerOptions {
   /** What it answers, or throws, is the answer; a promise may take as long as it likes. Absent, every request is refused. */
   onRequest?(method: string, params: unknown, id: JsonRpcId): unknown;
   onNotification?(method: string, params: unknown): void;
-  /** A request's time is up. It still waits, so `fail` decides what it fails with. */
-  onTimeout?(id: number, method: string, timeoutMs: number): void;
+  /** A request's time is up. It fails with what this answers, or what it gives to `fail`, or says that it timed out. */
+  onTimeout?(id: number, method: string, timeoutMs: number): Error | void;
   /** False for a peer that wants messages without the `jsonrpc` member. */
   versioned?: boolean;
 }
@@ -68,12 +68,18 @@ export class JsonRpcPeer {
         timeoutMs === undefined
           ? undefined
           : setTimeout(() => {
-              this.#options.onTimeout?.(id, method, timeoutMs);
+              const error = this.#options.onTimeout?.(id, method, timeoutMs);
               this.#pending.delete(id);
-              reject(new Error(`${this.#options.name} ${method} request timed out`));
+              reject(error ?? new Error(`${this.#options.name} ${method} request timed out`));
             }, timeoutMs);
       this.#pending.set(id, { method, resolve, reject, timer });
-      this.#send({ id, method, ...(params !== undefined && { params }) });
+      try {
+        this.#send({ id, method, ...(params !== undefined && { params }) });
+      } catch (error) {
+        this.#pending.delete(id);
+        clearTimeout(timer);
+        throw error;
+      }
     });
   }
 

@@ -1,5 +1,5 @@
 import type { CustomIconImage } from '../workspace/custom-icon.ts';
-import type { IdeRequest } from '../types/ide.ts';
+import type { IdeAnswer, IdeRequest } from '../types/ide.ts';
 import type { CreateProjectInput, OpenedPath, Project, UpdateProjectInput } from '../types/project.ts';
 import type {
   DescribedEnvEntry,
@@ -101,7 +101,7 @@ export const invokeProjectContract = {
         request: Omit<IdeRequest, 'caseSensitive'> & { caseSensitive?: boolean },
         scopeBucketId?: string,
         threadId?: string,
-      ) => unknown
+      ) => IdeAnswer
     >(),
   'projectFiles:search':
     channel<

@@ -46,3 +46,118 @@ export interface IdeProgress {
   message?: string;
   percentage?: number;
 }
+
+/** A place in a file of the project, whose path counts from the project's folder. */
+export interface IdeLocation {
+  path: string;
+  /** From one. */
+  line: number;
+  /** From zero. */
+  character: number;
+  /** The line itself, where the text was searched. */
+  preview?: string;
+}
+
+export interface IdePosition {
+  line: number;
+  character: number;
+}
+
+export interface IdeTextEdit {
+  range: { start: IdePosition; end: IdePosition };
+  newText: string;
+}
+
+export interface IdeCompletion {
+  label: string;
+  /** Who offered it. */
+  serverId: string;
+  labelDetail?: string;
+  detail?: string;
+  documentation?: string;
+  kind?: number;
+  /** Only 1: the thing is deprecated. */
+  tags?: number[];
+  sortText?: string;
+  filterText?: string;
+  insertText?: string;
+  textEdit?: IdeTextEdit;
+  /** Such as the import that the word needs. */
+  additionalTextEdits?: IdeTextEdit[];
+  commitCharacters?: string[];
+  /** The server's own, given back to it when the item is resolved. */
+  data?: unknown;
+}
+
+export interface IdeCodeAction {
+  title: string;
+  kind?: string;
+  isPreferred?: boolean;
+  disabled?: boolean;
+  /** The server's own, given back to it when the action is applied. */
+  action: unknown;
+  serverId: string;
+}
+
+export interface IdeCapabilities {
+  definition: boolean;
+  references: boolean;
+  hover: boolean;
+  completion: boolean;
+  codeActions: boolean;
+}
+
+export interface IdeProblem extends IdePosition {
+  end: IdePosition;
+  /** 1 is an error, 2 a warning, 3 a remark and 4 a hint. */
+  severity: number;
+  message: string;
+  source?: string;
+}
+
+/** One of the servers that handle a file. */
+export interface IdeServerState {
+  serverId: string;
+  name: string;
+  state: 'ready' | 'starting' | 'stopped';
+  /** Why it has stopped, or never started. */
+  message?: string;
+}
+
+export interface IdeInstallation {
+  serverId: string;
+  /** Installed by the app, or found elsewhere on this computer. */
+  source: 'missing' | 'managed' | 'external';
+  executable?: string;
+  packageName?: string;
+  version?: string;
+  latestVersion?: string;
+  updateError?: string;
+}
+
+/** What a request is answered with: the fields of its action, and none when its editor has closed meanwhile. */
+export interface IdeAnswer {
+  /** `sync` */
+  problems?: IdeProblem[];
+  /** `sync` */
+  servers?: IdeServerState[];
+  /** `definition`, `references` and `grep` */
+  locations?: IdeLocation[];
+  /** `grep`: there is more. */
+  truncated?: boolean;
+  /** `hover`, in Markdown */
+  hover?: string;
+  /** `capabilities` */
+  capabilities?: IdeCapabilities;
+  /** `completion` and `resolveCompletion` */
+  completions?: IdeCompletion[];
+  isIncomplete?: boolean;
+  /** `codeActions` */
+  codeActions?: IdeCodeAction[];
+  /** `applyCodeAction`: the whole document after it. */
+  text?: string;
+  /** `applyCodeAction`: further files that it would change. */
+  skippedFiles?: string[];
+  /** `inventory`, `check` and `install` */
+  installations?: IdeInstallation[];
+}

@@ -31,6 +31,7 @@ export async function installFeatures(core: Core, install: Install): Promise<voi
   const browser = await install('browser', import('../browser/install.ts'), (it) => it.installBrowser(core));
   await install('late handlers', import('../handlers/install.ts'), (it) => it.installLateHandlers(core));
   await install('usage pings', import('../usage-pings/install.ts'), (it) => it.installUsagePings(core));
+  await install('language servers', import('../language/install.ts'), (it) => it.installLanguage(core));
   await install('clean-up', import('../tdl-cleanup/install.ts'), (it) => it.installTdlCleanup(core));
   await install('storage manager', import('../storage-manager/install.ts'), (it) => it.installStorageManager(core));
   const memory = await install('memory', import('../memory/install.ts'), (it) => it.installMemory(core, utilities));

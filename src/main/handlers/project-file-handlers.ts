@@ -1,20 +1,17 @@
 import { lstat } from 'node:fs/promises';
 import { basename, dirname } from 'node:path';
 import type { AppConfig } from '../../lib/types/app-config.ts';
-import type { IdeAction } from '../../lib/types/ide.ts';
 import type { FileTransferMode } from '../../lib/types/project-file.ts';
 import { requireString, validateEntityId, validateStringList } from '../../lib/validation.ts';
 import { mapConcurrent, mapInBatches } from '../../lib/async/work-queue.ts';
 import type { PageContents, Shell } from '../../shell/index.ts';
 import { dialogParent } from '../editor/dialog-parent.ts';
-import type { IdeService } from '../editor/ide-service.ts';
 import { externalCitationPathExists } from '../editor/project-files/citation-paths.ts';
 import type { ProjectFilesService } from '../editor/project-files-service.ts';
 import { Logger } from '../base/logger.ts';
 import { replaceFile } from '../base/replace-file.ts';
 import type { PrivilegedIpcValidator } from '../ipc/privileged-ipc-validator.ts';
 import type { TrustedIpcMain } from '../ipc/trusted-ipc-main.ts';
-import { validateIdeRequest } from '../ipc/validation/ide-request.ts';
 
 export interface ProjectFileHandlerContext {
   ipc: Pick<TrustedIpcMain, 'handle' | 'on'>;
@@ -31,8 +28,6 @@ export interface ProjectFileHandlerContext {
   writeFilePathsToClipboard?: (paths: readonly string[], text: string) => Promise<void>;
   /** Serves a folder to the app's browser, at an address that ends in `/`. */
   directoryPreviewService?: { open(directory: string): Promise<{ url: string }> };
-  /** Without it editors have no language servers. */
-  ideService?: Pick<IdeService, 'attachRenderer' | 'request'>;
 }
 
 type Tree = [projectId: string, scopeBucketId: string | undefined, threadId: string | undefined];
@@ -40,8 +35,6 @@ type Tree = [projectId: string, scopeBucketId: string | undefined, threadId: str
 const REVISION = /^[0-9a-f]{64}$/;
 const HTML_FILE = /\.x?html?$/i;
 const CLIPBOARD_BATCH = 8;
-/** They concern no project. */
-const ROOTLESS_IDE_ACTIONS: ReadonlySet<IdeAction> = new Set(['inventory', 'install', 'check', 'close', 'cancel']);
 
 /** The file tree of a project, of a scope's checkout or of a thread's workspace, and the editor in it. */
 export function registerProjectFileHandlers(context: ProjectFileHandlerContext): void {
@@ -84,7 +77,6 @@ export function registerProjectFileHandlers(context: ProjectFileHandlerContext):
   registerTransfers(context);
   registerOutlets(context);
   registerDirectoryPreview(context);
-  registerLanguageServers(context);
 }
 
 function registerEditing({
@@ -276,21 +268,6 @@ function registerDirectoryPreview({
       directory: path.slice(0, Math.max(0, path.lastIndexOf('/'))),
       entryFile: name,
     };
-  });
-}
-
-function registerLanguageServers({
-  ipc,
-  storage,
-  projectFilesService: files,
-  ideService,
-}: ProjectFileHandlerContext): void {
-  if (!ideService) return;
-  ipc.handle('projectFiles:ide', async (event, project, value, ...where) => {
-    ideService.attachRenderer(event.sender);
-    const request = validateIdeRequest(value);
-    const root = ROOTLESS_IDE_ACTIONS.has(request.action) ? '' : await files.ideRoot(...treeOf(project, ...where));
-    return ideService.request(root, request, (await storage.getConfig()).ideLanguageServers);
   });
 }
 

@@ -12,6 +12,7 @@ import {
   type MemorySettings,
   type SpeechSettings,
 } from '../../../lib/types/app-config.ts';
+import { validateIdeLanguageServers } from '../../../lib/language-servers.ts';
 import {
   assertEnum,
   assertRecord,
@@ -72,6 +73,7 @@ const CHECKS: { readonly [Key in keyof AppConfig]?: Check<AppConfig[Key]> } = {
   browserExecutablePath: optionalPath('Browser program'),
   updateChannel: (value) => assertEnum(value, ['latest', 'nightly'], 'Update channel'),
   preferredEditor: text('Preferred editor', 128),
+  ideLanguageServers: validateIdeLanguageServers,
   lastFolderDialogPath: optionalPath('Last folder'),
   lastAttachmentDialogPath: optionalPath('Last attachment folder'),
 

@@ -53,7 +53,7 @@ test('requests are answered each for itself, and a lost thread fails only who wa
   expect(ide.hasOpenDocuments).toBe(false);
   expect(await ide.request('/p', ask('hover'))).toBe('hover a.ts');
   await expect(ide.request('', ask('install', ''))).rejects.toThrow('cannot be installed by the app');
-  ide.stop();
+  await ide.stop();
   await expect(ide.request('/p', ask('hover'))).rejects.toThrow('IDE Mode has ended with the app');
 });
 
@@ -74,10 +74,10 @@ test('windows hear of progress while they live, and servers end with the app', a
   expect(open.send).toHaveBeenCalledWith('projectFiles:ideProgress', progress);
   expect(closed.send).not.toHaveBeenCalled();
 
-  const server = spawn('sleep', ['60']);
+  const server = spawn('sleep', ['60'], { detached: true });
   const ended = once(server, 'exit');
   await ide.request('/p', ask('hover', 'a.ts', { pid: server.pid }));
-  ide.stop();
+  await ide.stop();
   expect(await ended).toEqual([null, 'SIGTERM']);
 });
 

@@ -1,13 +1,16 @@
 import { existsSync } from 'node:fs';
 import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { Worker } from 'node:worker_threads';
 import { KeyedQueue } from '../../lib/async/keyed-queue.ts';
 import type { IdeLanguageServer } from '../../lib/types/app-config.ts';
-import type { IdeProgress, IdeRequest } from '../../lib/types/ide.ts';
+import type { IdeAnswer, IdeProgress, IdeRequest } from '../../lib/types/ide.ts';
+import { processExists } from '../base/process-exists.ts';
+import { stopProcessGroup } from '../base/process-group-stop.ts';
+import { runProgram } from '../base/run-program.ts';
 import { sendToRenderer } from '../ipc/renderer-delivery.ts';
 import type { EventTarget } from '../ipc/renderer-delivery.ts';
-import { runProgram } from '../base/run-program.ts';
 
 /** What the worker with the language servers takes. */
 export type IdeWorkerRequest =
@@ -23,7 +26,7 @@ export type IdeWorkerRequest =
 
 /** `idle` when no editor holds a document and no search runs. */
 export type IdeWorkerMessage =
-  | { id: number; result?: unknown; error?: string; idle: boolean }
+  | { id: number; result?: IdeAnswer; error?: string; idle: boolean }
   | { serverPid: number; add: boolean; idle?: boolean }
   | { progress: IdeProgress };
 
@@ -37,16 +40,19 @@ export interface IdeServiceOptions {
   environment(): Promise<NodeJS.ProcessEnv>;
   /** The servers that apply while the settings name none. */
   defaultServers: readonly IdeLanguageServer[];
+  /** Hears of each server's process, so that a later launch can end what a crash leaves behind. */
+  onServerStarted?(pid: number): void;
 }
 
 interface Pending {
-  resolve(result: unknown): void;
+  resolve(result: IdeAnswer): void;
   reject(error: Error): void;
 }
 
 const INSTALL_MS = 10 * 60_000;
 const MAX_INSTALL_OUTPUT = 1024 * 1024;
-const STOP_GRACE_MS = 2_000;
+const STOP_GRACE_MS = 1_000;
+const STOP_POLL_MS = 20;
 const STOPPED = 'IDE Mode has ended with the app';
 
 /** Owns the thread that runs the language servers, installs servers, and ends them all with the app. */
@@ -71,7 +77,7 @@ export class IdeService {
   }
 
   /** The root is empty for what concerns no project. */
-  async request(root: string, request: IdeRequest, servers?: readonly IdeLanguageServer[]): Promise<unknown> {
+  async request(root: string, request: IdeRequest, servers?: readonly IdeLanguageServer[]): Promise<IdeAnswer> {
     const env = await this.#environment();
     if (request.action === 'install')
       return this.#installs.run('install', () => this.#install(request, env, servers ?? this.#options.defaultServers));
@@ -96,22 +102,20 @@ export class IdeService {
   }
 
   killServers(): void {
-    for (const pid of this.#serverPids) {
-      try {
-        process.kill(pid);
-      } catch {
-        // It has ended by itself.
-      }
-    }
+    for (const pid of this.#serverPids) stopProcessGroup(pid, 'SIGTERM');
     this.#serverPids.clear();
   }
 
-  stop(): void {
+  /** Settles when no server is left: one that ignores the request is killed. */
+  async stop(): Promise<void> {
     this.#stopping.abort(new Error(STOPPED));
     this.#tell({ stop: true });
+    const pids = [...this.#serverPids];
     this.killServers();
-    const worker = this.#worker;
-    if (worker) setTimeout(() => void worker.terminate(), STOP_GRACE_MS).unref();
+    for (const deadline = Date.now() + STOP_GRACE_MS; Date.now() < deadline && pids.some(processExists);)
+      await sleep(STOP_POLL_MS);
+    for (const pid of pids) stopProcessGroup(pid, 'SIGKILL');
+    await this.#worker?.terminate();
   }
 
   async #environment(): Promise<NodeJS.ProcessEnv> {
@@ -127,19 +131,23 @@ export class IdeService {
     request: IdeRequest,
     env: NodeJS.ProcessEnv,
     servers: readonly IdeLanguageServer[] | undefined,
-  ): Promise<unknown> {
+  ): Promise<IdeAnswer> {
     if (this.#stopping.signal.aborted) return Promise.reject(new Error(STOPPED));
     const worker = (this.#worker ??= this.#start());
     this.#sequence += 1;
     const id = this.#sequence;
-    const { promise, resolve, reject } = Promise.withResolvers();
+    const { promise, resolve, reject } = Promise.withResolvers<IdeAnswer>();
     this.#pending.set(id, { resolve, reject });
     worker.postMessage({ id, root, request, env, servers } satisfies IdeWorkerRequest);
     return promise;
   }
 
   /** Scripts of the packages do not run: servers need none, and anybody may publish one. */
-  async #install(request: IdeRequest, env: NodeJS.ProcessEnv, servers: readonly IdeLanguageServer[]): Promise<unknown> {
+  async #install(
+    request: IdeRequest,
+    env: NodeJS.ProcessEnv,
+    servers: readonly IdeLanguageServer[],
+  ): Promise<IdeAnswer> {
     const server = servers.find(({ id }) => id === request.serverId);
     const packages = server && this.#options.packagesFor(server.command);
     if (!packages)
@@ -153,6 +161,10 @@ export class IdeService {
       ['install', '--prefix', toolFolder, '--ignore-scripts', '--no-audit', '--no-fund', '--', ...packages],
       { cwd: toolFolder, env, timeoutMs: INSTALL_MS, maxBytes: MAX_INSTALL_OUTPUT, signal: this.#stopping.signal },
     );
+    if (end === 'failed')
+      throw new Error(
+        `${server.name} is installed with npm, which was not found. Install Node.js with npm and try again.`,
+      );
     if (end !== 'exit' || code !== 0)
       throw new Error(`${server.name} could not be installed: ${stderr.toString().trim() || (error?.message ?? end)}`);
     return this.#ask('', { ...request, action: 'inventory' }, await this.#environment(), servers);
@@ -172,11 +184,13 @@ export class IdeService {
 
   #take(worker: Worker, message: IdeWorkerMessage): void {
     if ('progress' in message) this.publishProgress(message.progress);
-    else if ('serverPid' in message) this.#serverPids[message.add ? 'add' : 'delete'](message.serverPid);
-    else {
+    else if ('serverPid' in message) {
+      this.#serverPids[message.add ? 'add' : 'delete'](message.serverPid);
+      if (message.add) this.#options.onServerStarted?.(message.serverPid);
+    } else {
       const pending = this.#pending.get(message.id);
       this.#pending.delete(message.id);
-      if (message.error === undefined) pending?.resolve(message.result);
+      if (message.error === undefined) pending?.resolve(message.result ?? {});
       else pending?.reject(new Error(message.error));
     }
     // The worker cannot know of a request that is on its way to it.

@@ -1,0 +1,378 @@
+import { realpath } from 'node:fs/promises';
+import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { pathToFileURL } from 'node:url';
+import { KeyedQueue } from '../../lib/async/keyed-queue.ts';
+import { errorText } from '../../lib/error-text.ts';
+import { DEFAULT_IDE_LANGUAGE_SERVERS } from '../../lib/language-servers.ts';
+import type { IdeLanguageServer } from '../../lib/types/app-config.ts';
+import type {
+  IdeAnswer,
+  IdeCapabilities,
+  IdeLocation,
+  IdeProblem,
+  IdeRequest,
+  IdeServerState,
+} from '../../lib/types/ide.ts';
+import { canonicalPath, isInside } from '../base/contained-path.ts';
+import { applyCodeAction, codeActionsFor } from './code-actions.ts';
+import { completionsFor, resolveCompletion } from './completions.ts';
+import { documentKey } from './document-key.ts';
+import type { IdeWorkerMessage, IdeWorkerRequest } from './ide-service.ts';
+import { Installations } from './installations.ts';
+import { LanguageSessions, selectDefinitions, type Selection } from './language-sessions.ts';
+import { INTELLIGENCE_TIMEOUT_MS } from './limits.ts';
+import { locations } from './locations.ts';
+import { markupText } from './markup.ts';
+import { offers, providersOf, syncDocument, type Entry, type OpenDocument } from './open-document.ts';
+import { grep } from './project-search.ts';
+import type { Session } from './session.ts';
+import { readRange } from './text-edits.ts';
+
+/** An editor that only tells its text does not wait for a server that takes longer to start. */
+const START_PATIENCE_MS = 300;
+const MAX_PROBLEMS = 500;
+
+type Asked = Extract<IdeWorkerRequest, { id: number }>;
+
+interface Opened extends OpenDocument {
+  states: IdeServerState[];
+  /** The servers that were asked to be there. */
+  starts: readonly Promise<Session>[];
+}
+
+/** Answers the requests of editors. Those of one editor see its texts in the order in which they came. */
+export class IdeRequests {
+  readonly #post: (message: IdeWorkerMessage) => void;
+  readonly #sessions: LanguageSessions;
+  readonly #installations = new Installations();
+  readonly #searches = new Map<string, AbortController>();
+  readonly #chains = new KeyedQueue();
+  /** Raised whenever an editor closes: what it asked before opens nothing any more. */
+  readonly #generations = new Map<string, number>();
+  /** Servers that did not start for an editor's document, and why. */
+  readonly #failedStarts = new Map<string, { uri: string; reasons: Map<string, string> }>();
+  #configured: readonly IdeLanguageServer[] | undefined;
+
+  constructor(post: (message: IdeWorkerMessage) => void) {
+    this.#post = post;
+    this.#sessions = new LanguageSessions({
+      started: (serverPid) => post({ serverPid, add: true }),
+      exited: (serverPid) => post({ serverPid, add: false, idle: this.#isUnused() }),
+      progress: (progress) => post({ progress }),
+    });
+  }
+
+  async take(message: IdeWorkerRequest): Promise<void> {
+    if ('configure' in message) this.#configure(message.configure);
+    else if ('stop' in message) this.#stop();
+    else {
+      const { id } = message;
+      const reply = await this.#answer(message).then(
+        (result) => ({ result }),
+        (error: unknown) => ({ error: errorText(error) }),
+      );
+      this.#post({ id, ...reply, idle: this.#isUnused() });
+    }
+  }
+
+  /** A server whose definition has changed ends, and the next request starts it anew. */
+  #configure(servers: readonly IdeLanguageServer[]): void {
+    this.#configured = servers;
+    this.#failedStarts.clear();
+    const allowed = new Set(servers.filter(({ enabled }) => enabled).map((server) => JSON.stringify(server)));
+    const isRetired = (session: Session): boolean => !allowed.has(session.configurationKey);
+    for (const [owner, holds] of this.#sessions.owners)
+      if (holds.some(({ session }) => isRetired(session))) this.#sessions.closeOwner(owner);
+    for (const session of this.#sessions.live) if (isRetired(session)) session.stop();
+  }
+
+  #stop(): void {
+    for (const search of this.#searches.values()) search.abort();
+    this.#sessions.stopAll();
+  }
+
+  async #answer(asked: Asked): Promise<IdeAnswer> {
+    const { owner, action } = asked.request;
+    if (action === 'grep' || action === 'close' || action === 'cancel') this.#endSearch(owner);
+    if (action === 'close') {
+      this.#generations.set(owner, this.#generationOf(owner) + 1);
+      this.#sessions.closeOwner(owner);
+      this.#failedStarts.delete(owner);
+      return {};
+    }
+    const generation = this.#generationOf(owner);
+    const isClosed = (): boolean => this.#generationOf(owner) !== generation;
+    try {
+      const answer = await this.#handle(asked, isClosed);
+      return isClosed() ? {} : answer;
+    } catch (error) {
+      if (isClosed()) return {};
+      throw error;
+    } finally {
+      // What it opened meanwhile would stay for good.
+      if (isClosed()) this.#sessions.closeOwner(owner);
+    }
+  }
+
+  #handle(asked: Asked, isClosed: () => boolean): Promise<IdeAnswer> {
+    const { root, request, env } = asked;
+    const { owner, action } = request;
+    const document = (): Promise<Opened> => this.#inTurn(owner, isClosed, () => this.#open(asked));
+    switch (action) {
+      case 'inventory':
+      case 'check':
+      case 'install':
+        this.#failedStarts.clear();
+        return this.#installations
+          .list(env, this.#serversFor(asked), action === 'check')
+          .then((installations) => ({ installations }));
+      case 'grep':
+        return this.#search(owner, (signal) => grep(root, request, env, signal));
+      case 'close':
+      case 'cancel':
+        return Promise.resolve({});
+      case 'sync':
+        return document().then(describe);
+      case 'applyCodeAction':
+        // The server's text must not change before its edits are there.
+        return this.#inTurn(owner, isClosed, async () =>
+          applyCodeAction(await this.#open(asked), await realpath(root), request.payload),
+        );
+      default:
+        return this.#whenReady(document).then((opened) => this.#ask(opened, asked));
+    }
+  }
+
+  async #ask(document: OpenDocument, { root, request }: Asked): Promise<IdeAnswer> {
+    switch (request.action) {
+      case 'completion':
+        return completionsFor(document, request);
+      case 'resolveCompletion':
+        return resolveCompletion(document.entries, request.payload);
+      case 'codeActions':
+        return codeActionsFor(document, request);
+      case 'hover':
+        return { hover: (await this.#query(document, request, 'hover')).map(contentsOf).filter(Boolean).join('\n\n') };
+      case 'definition':
+      case 'references': {
+        const answers = await this.#query(document, request, request.action);
+        const found = await Promise.all(answers.map(async (answer) => locations(await realpath(root), answer)));
+        const all = distinct(found.flat());
+        if (all.length === 0) for (const { session } of document.entries) session.explainEmptyResult();
+        return { locations: all };
+      }
+      default:
+        return { capabilities: capabilitiesOf(document.entries) };
+    }
+  }
+
+  /** Asks every server that knows such an answer. One that fails is passed over unless all do. */
+  async #query(
+    { uri, entries }: OpenDocument,
+    { line = 0, character = 0 }: IdeRequest,
+    kind: 'definition' | 'references' | 'hover',
+  ): Promise<unknown[]> {
+    const answers = await Promise.allSettled(
+      providersOf(entries, `${kind}Provider`).map(async ({ session }) => {
+        await warm(session, uri);
+        return session.request(
+          `textDocument/${kind}`,
+          {
+            textDocument: { uri },
+            position: { line, character },
+            ...(kind === 'references' && { context: { includeDeclaration: true } }),
+          },
+          INTELLIGENCE_TIMEOUT_MS,
+        );
+      }),
+    );
+    const [first] = answers;
+    if (first?.status === 'rejected' && answers.every(({ status }) => status === 'rejected')) throw first.reason;
+    return answers.flatMap((answer) => (answer.status === 'fulfilled' ? [answer.value] : []));
+  }
+
+  /** Waits for the first server that starts, since there is nobody else to ask. */
+  async #whenReady(document: () => Promise<Opened>): Promise<OpenDocument> {
+    const opened = await document();
+    if (opened.entries.length > 0 || opened.starts.length === 0) return opened;
+    await Promise.any(opened.starts).catch((failure: AggregateError) => {
+      throw failure.errors[0];
+    });
+    return document();
+  }
+
+  /** Gives the document to its servers, and starts those that do not run. Without a text nothing is started. */
+  async #open(asked: Asked): Promise<Opened> {
+    const { request, env } = asked;
+    const root = await realpath(asked.root);
+    const path = join(root, request.path);
+    if (!isInside(root, path) || !isInside(root, await canonicalPath(path)))
+      throw new Error('This file lies outside the project');
+    const uri = pathToFileURL(path).href;
+    const selections = selectDefinitions(path, this.#serversFor(asked));
+    if (request.text === undefined) return this.#known(request.owner, uri, selections);
+
+    const { text } = request;
+    const failed = this.#failedStartsOf(request.owner, uri);
+    // Typing alone does not start again and again what cannot start.
+    const tried = selections.filter(({ server }) => request.action !== 'sync' || !failed.has(server.id));
+    const starting = tried.map((selection) => ({
+      selection,
+      session: this.#sessions.sessionFor(root, path, env, selection.server),
+    }));
+    const started = new Map<string, Session>();
+    const settled = starting.map(async ({ selection: { server }, session }) => {
+      failed.delete(server.id);
+      try {
+        started.set(server.id, await session);
+      } catch (error) {
+        failed.set(server.id, errorText(error));
+      }
+    });
+    await Promise.race([Promise.all(settled), sleep(START_PATIENCE_MS)]);
+    const entries = selections.flatMap((selection): Entry[] => {
+      const session = started.get(selection.server.id);
+      return session ? [{ ...selection, session }] : [];
+    });
+    this.#hold(request.owner, uri, entries, selections);
+    for (const { session, mapping } of entries) syncDocument(session, uri, mapping.languageId, text);
+    const states = selections.map(({ server }) => {
+      const reason = failed.get(server.id);
+      return reason === undefined
+        ? stateOf(server, started.has(server.id) ? 'ready' : 'starting')
+        : stateOf(server, 'stopped', reason);
+    });
+    return {
+      uri,
+      text,
+      entries: entries.filter(({ server }) => request.serverId === undefined || server.id === request.serverId),
+      states,
+      starts: starting.map(({ session }) => session),
+    };
+  }
+
+  /** An editor that only looks again for problems. */
+  #known(owner: string, uri: string, selections: readonly Selection[]): Opened {
+    const holds = (this.#sessions.owners.get(owner) ?? []).filter((hold) => hold.uri === uri);
+    const failed = this.#failedStartsOf(owner, uri);
+    const entries: Entry[] = [];
+    const states = selections.map((selection) => {
+      const { server } = selection;
+      const session = holds.find((hold) => hold.session.definition.id === server.id)?.session;
+      const reason = session?.stopped ? session.stopMessage : failed.get(server.id);
+      if (reason !== undefined) return stateOf(server, 'stopped', reason);
+      if (session) entries.push({ ...selection, session });
+      return stateOf(server, session ? 'ready' : 'starting');
+    });
+    return { uri, text: entries[0]?.session.documents.get(uri)?.text ?? '', entries, states, starts: [] };
+  }
+
+  /** The editor lets go of its last document, but keeps the servers of other languages for its return. */
+  #hold(owner: string, uri: string, entries: readonly Entry[], selections: readonly Selection[]): void {
+    const now = new Set(entries.map(({ session }) => session));
+    const replaced = new Set(selections.map(({ server }) => server.id));
+    const resting = (this.#sessions.owners.get(owner) ?? [])
+      .map(({ session }) => session)
+      .filter((session) => !session.stopped && !now.has(session) && !replaced.has(session.definition.id));
+    this.#sessions.closeOwner(owner, new Set([...now, ...resting]), uri);
+    this.#sessions.owners.set(owner, [
+      ...entries.map(({ session }) => ({ session, uri })),
+      ...[...new Set(resting)].map((session) => ({ session })),
+    ]);
+  }
+
+  #failedStartsOf(owner: string, uri: string): Map<string, string> {
+    const known = this.#failedStarts.get(owner);
+    if (known?.uri === uri) return known.reasons;
+    const reasons = new Map<string, string>();
+    this.#failedStarts.set(owner, { uri, reasons });
+    return reasons;
+  }
+
+  #serversFor({ servers }: Asked): readonly IdeLanguageServer[] {
+    return this.#configured ?? servers ?? DEFAULT_IDE_LANGUAGE_SERVERS;
+  }
+
+  #inTurn<T>(owner: string, isClosed: () => boolean, job: () => Promise<T>): Promise<T> {
+    return this.#chains.run(owner, () => {
+      if (isClosed()) throw new Error('The editor has closed');
+      return job();
+    });
+  }
+
+  async #search(owner: string, run: (signal: AbortSignal) => Promise<IdeAnswer>): Promise<IdeAnswer> {
+    const search = new AbortController();
+    this.#searches.set(owner, search);
+    try {
+      return await run(search.signal);
+    } finally {
+      if (this.#searches.get(owner) === search) this.#searches.delete(owner);
+    }
+  }
+
+  #endSearch(owner: string): void {
+    this.#searches.get(owner)?.abort();
+    this.#searches.delete(owner);
+  }
+
+  #generationOf(owner: string): number {
+    return this.#generations.get(owner) ?? 0;
+  }
+
+  #isUnused(): boolean {
+    return this.#sessions.owners.size === 0 && this.#searches.size === 0;
+  }
+}
+
+function stateOf({ id, name }: IdeLanguageServer, state: IdeServerState['state'], message?: string): IdeServerState {
+  return { serverId: id, name, state, ...(message !== undefined && { message }) };
+}
+
+/** A server may load the project only when it is first asked, and would answer that question with nothing. */
+async function warm(session: Session, uri: string): Promise<void> {
+  if (session.warmed.has(uri) || !offers(session.capabilities, 'documentSymbolProvider')) return;
+  session.warmed.add(uri);
+  await session
+    .request('textDocument/documentSymbol', { textDocument: { uri } }, INTELLIGENCE_TIMEOUT_MS)
+    .catch(() => undefined);
+}
+
+function describe({ uri, entries, states }: Opened): IdeAnswer {
+  const problems = entries.flatMap(({ session }) =>
+    (session.diagnostics.get(documentKey(uri)) ?? []).flatMap((each): IdeProblem[] => {
+      const range = readRange(each['range']);
+      const { message, severity, source } = each;
+      if (!range || typeof message !== 'string') return [];
+      return [
+        {
+          ...range.start,
+          end: range.end,
+          severity: typeof severity === 'number' ? severity : 1,
+          message,
+          ...(typeof source === 'string' && { source }),
+        },
+      ];
+    }),
+  );
+  return { problems: problems.slice(0, MAX_PROBLEMS), servers: states };
+}
+
+function capabilitiesOf(entries: readonly Entry[]): IdeCapabilities {
+  const has = (capability: string): boolean => providersOf(entries, capability).length > 0;
+  return {
+    definition: has('definitionProvider'),
+    references: has('referencesProvider'),
+    hover: has('hoverProvider'),
+    completion: has('completionProvider'),
+    codeActions: has('codeActionProvider'),
+  };
+}
+
+const contentsOf = (answer: unknown): string =>
+  markupText(typeof answer === 'object' && answer !== null && 'contents' in answer ? answer.contents : '');
+
+/** Two servers may name the same place. */
+function distinct(found: readonly IdeLocation[]): IdeLocation[] {
+  return [...new Map(found.map((each) => [`${each.path}:${each.line}:${each.character}`, each])).values()];
+}

@@ -1,0 +1,65 @@
+import { parseJson } from '../../lib/formats/parse-json.ts';
+import { toPosixPath } from '../../lib/path-text.ts';
+import { cutText } from '../../lib/text-bounds.ts';
+import type { IdeAnswer, IdeLocation, IdeRequest } from '../../lib/types/ide.ts';
+import { isRecord } from '../../lib/validation.ts';
+import { runProgram } from '../base/run-program.ts';
+import { MAX_BYTES } from './limits.ts';
+
+const TIMEOUT_MS = 5_000;
+const MAX_HITS = 200;
+const MAX_PREVIEW = 240;
+
+/** Finds a text, as it stands, in the files of a project. */
+export async function grep(
+  root: string,
+  { query = '', caseSensitive }: Pick<IdeRequest, 'query' | 'caseSensitive'>,
+  env: NodeJS.ProcessEnv,
+  signal: AbortSignal,
+): Promise<IdeAnswer> {
+  if (query.trim() === '') return { locations: [] };
+  const args = [
+    '--json',
+    '--fixed-strings',
+    ...(caseSensitive ? [] : ['--ignore-case']),
+    '--max-count=20',
+    '--max-filesize=2M',
+    '--glob=!.tdl/**',
+    '--',
+    query,
+    '.',
+  ];
+  const { end, code, stdout } = await runProgram('rg', args, {
+    cwd: root,
+    env,
+    timeoutMs: TIMEOUT_MS,
+    maxBytes: 4 * MAX_BYTES,
+    signal,
+  });
+  if (end === 'failed') throw new Error('Project grep requires ripgrep (rg) on PATH.');
+  const hits: IdeLocation[] = [];
+  let next = 0;
+  // The rest may be long, and is not read.
+  for (let from = 0; next !== -1 && hits.length <= MAX_HITS; from = next + 1) {
+    next = stdout.indexOf('\n', from);
+    const hit = next === -1 ? undefined : hitOf(stdout.toString('utf8', from, next));
+    if (hit) hits.push(hit);
+  }
+  // One folder that cannot be read spoils nothing that was found elsewhere.
+  if (end === 'exit' && (code ?? 0) > 1 && hits.length === 0) throw new Error('Project grep failed');
+  return { locations: hits.slice(0, MAX_HITS), truncated: end !== 'exit' || hits.length > MAX_HITS };
+}
+
+function hitOf(line: string): IdeLocation | undefined {
+  const record = parseJson(line);
+  if (!isRecord(record) || record['type'] !== 'match' || !isRecord(record['data'])) return undefined;
+  const { path, lines, line_number: lineNumber } = record['data'];
+  if (!isRecord(path) || typeof path['text'] !== 'string' || typeof lineNumber !== 'number') return undefined;
+  const text = isRecord(lines) && typeof lines['text'] === 'string' ? lines['text'].trim() : '';
+  return {
+    path: toPosixPath(path['text']).replace(/^\.\//, ''),
+    line: lineNumber,
+    character: 0,
+    preview: cutText(text, MAX_PREVIEW),
+  };
+}
