@@ -90,7 +90,7 @@ export function extractHarnessVersion(text: string | undefined): string | undefi
 }
 
 /** The user's own: companies keep mirrors. */
-async function npmRegistry(): Promise<string> {
+export async function npmRegistry(): Promise<string> {
   const { stdout } = await runHarnessCommand('npm', ['config', 'get', 'registry'], { timeoutMs: FETCH_TIMEOUT_MS });
   return stdout.trim().replace(/\/+$/, '');
 }

@@ -6,8 +6,8 @@ import { packageOfCommand } from '../../lib/language-servers.ts';
 import type { IdeLanguageServer } from '../../lib/types/app-config.ts';
 import type { IdeInstallation } from '../../lib/types/ide.ts';
 import { isRecord } from '../../lib/validation.ts';
+import { npmRegistry } from '../agents/published-versions.ts';
 import { fetchBounded } from '../base/fetch-bounded.ts';
-import { npmRegistry } from '../base/npm-registry.ts';
 import { resolveIdeExecutable } from './executables.ts';
 
 const UNAVAILABLE = 'Update check unavailable';
@@ -24,7 +24,7 @@ interface Published {
   checkedAt: number;
 }
 
-export type FetchPublished = (packageName: string, env: NodeJS.ProcessEnv) => Promise<Published>;
+type FetchPublished = (packageName: string) => Promise<Published>;
 
 /** Tells which servers are there, and whether the npm registry has newer ones. */
 export class Installations {
@@ -59,7 +59,7 @@ export class Installations {
       await mapInBatches(
         [...packages],
         CHECKED_AT_ONCE,
-        async (name) => [name, await this.#check(name, env).catch(() => undefined)] as const,
+        async (name) => [name, await this.#check(name).catch(() => undefined)] as const,
       ),
     );
     await this.#remember(cacheFile, checked);
@@ -71,11 +71,11 @@ export class Installations {
     });
   }
 
-  #check(packageName: string, env: NodeJS.ProcessEnv): Promise<Published> {
+  #check(packageName: string): Promise<Published> {
     const pending = this.#checks.get(packageName);
     if (pending) return pending;
     if (this.#checks.size >= MAX_CHECKS) return Promise.reject(new Error('Update checks are busy'));
-    const check = this.#latest(packageName, env).finally(() => this.#checks.delete(packageName));
+    const check = this.#latest(packageName).finally(() => this.#checks.delete(packageName));
     this.#checks.set(packageName, check);
     return check;
   }
@@ -155,8 +155,8 @@ async function readJson(file: string): Promise<unknown> {
   }
 }
 
-async function latestPublished(packageName: string, env: NodeJS.ProcessEnv): Promise<Published> {
-  const { status, body } = await fetchBounded(`${await npmRegistry(env)}/${encodeURIComponent(packageName)}/latest`, {
+async function latestPublished(packageName: string): Promise<Published> {
+  const { status, body } = await fetchBounded(`${await npmRegistry()}/${encodeURIComponent(packageName)}/latest`, {
     maxBytes: MAX_ANSWER_BYTES,
     timeoutMs: CHECK_TIMEOUT_MS,
   });
