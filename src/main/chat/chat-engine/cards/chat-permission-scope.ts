@@ -5,6 +5,7 @@ import type { ChatPermissionScope } from '../../../../lib/types/pending-permissi
 import type { SessionRecord } from '../../../../lib/types/session.ts';
 import { ASSISTANT_SPACE_ID, GLOBAL_BROWSER_PROJECT_ID, INBOX_PROJECT_ID } from '../../../../lib/types/thread.ts';
 import type { Thread } from '../../../../lib/types/thread.ts';
+import { isPawnThread } from '../../../../lib/workspace/thread-roles.ts';
 import { canonicalPath, isInside } from '../../../base/contained-path.ts';
 import { collectSuppliedPaths } from '../../user-supplied-paths.ts';
 import type { ChatEngine } from '../chat-engine.ts';
@@ -28,9 +29,11 @@ export async function chatPermissionScope(host: ChatEngine, record: SessionRecor
     return { allowedPaths, scratchPaths: [], workspaceRoots: [projectPath], restrictToAllowed: false };
   if (isChat) {
     const wholeSystem = thread?.settings?.fileSystemMode === true;
+    // A pawn works in the folder of who spawned it.
+    const ownFolder = thread && isPawnThread(thread) ? await host.resolveThreadPath(projectId, threadId) : workspace;
     return {
       allowedPaths,
-      scratchPaths: [isRemote || projectId === GLOBAL_BROWSER_PROJECT_ID ? projectPath : workspace],
+      scratchPaths: [isRemote || projectId === GLOBAL_BROWSER_PROJECT_ID ? projectPath : ownFolder],
       workspaceRoots: wholeSystem ? [projectPath] : [],
       restrictToAllowed: !wholeSystem,
     };

@@ -167,6 +167,20 @@ test('a thread works in its own folder and keeps its plan when it gets another t
   expect((await resolveThreadPlan(engine, root, 't')).plan).toBe('# Plan');
 });
 
+test('a chat has a folder of its own, in which its pawns work too', async () => {
+  await using started = await testEngine([new ScriptedDriver()]);
+  const { engine } = started;
+  engine.database.run(
+    "INSERT INTO projects (id, name, path, hidden, thread_limit, created_at, updated_at) VALUES ('inbox', 'Chats', '', 1, 70, 0, 0)",
+  );
+  const chat = { projectId: 'inbox', providerId: 'x', title: 'T' };
+  await engine.threadManager.createThread({ ...chat, id: 'chat' });
+  await engine.threadManager.createThread({ ...chat, id: 'pawn', coordinatorThreadId: 'chat', userInputLocked: true });
+  const folder = join(engine.storage.root, 'chats-cwd/chat');
+  expect(await resolveThreadPath(engine, 'inbox', 'chat')).toBe(folder);
+  expect(await resolveThreadPath(engine, 'inbox', 'pawn')).toBe(folder);
+});
+
 test('image evidence is readable, and an unreadable description is refused', () => {
   expect(formatAttachedImageDescriptions([])).toBe('');
   const evidence = formatAttachedImageDescriptions([

@@ -3,6 +3,7 @@ import { join, resolve } from 'node:path';
 import { featureArtifactDirectory, featureSlugFromTitle } from '../../../../lib/slug.ts';
 import type { AgentDriver, CompactionContext } from '../../../../lib/types/driver.ts';
 import { validateEntityId } from '../../../../lib/validation.ts';
+import { isPawnThread, usesThreadWorkspaceMount } from '../../../../lib/workspace/thread-roles.ts';
 import { threadWorkspaceDirectory } from '../../../engines/thread-workspaces.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { ensureSession, resolveAccountId } from './thread-session.ts';
@@ -12,7 +13,10 @@ export async function resolveThreadPath(host: ChatEngine, projectId: string, thr
   const projectPath = await host.units.turns.resolveProjectPath(projectId);
   const thread = await host.threadManager.getThread(projectId, threadId);
   if (!thread) throw new Error(`Thread not found: ${threadId}`);
-  const { boundScope, scopeBucketId, workingDirectory } = thread;
+  const { boundScope, scopeBucketId, workingDirectory, coordinatorThreadId } = thread;
+  // Who spawned it looks at what it changed, and here no two threads share a scope.
+  if (coordinatorThreadId && isPawnThread(thread) && usesThreadWorkspaceMount(projectId))
+    return resolveThreadPath(host, projectId, coordinatorThreadId);
   if (boundScope) {
     const root = await host.scopeRoots?.resolveCompatibilityRoot(boundScope.projectId, boundScope.scopeBucketId);
     if (!root)
