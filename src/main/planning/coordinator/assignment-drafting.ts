@@ -103,7 +103,7 @@ export class AssignmentDrafting {
         );
         return this.#persistCurrent(thread, revision, content, settings);
       },
-      session.sessionId,
+      session,
     );
     return { state: 'formulating' };
   }

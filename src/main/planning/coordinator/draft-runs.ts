@@ -64,8 +64,8 @@ export class AssignmentDraftRuns {
     return session;
   }
 
-  /** Runs the work, and tells of its end once. */
-  begin(request: DraftRequest, work: () => Promise<AssignmentPlan>, childSessionId?: string): void {
+  /** Runs the work, and tells of its end once. A retry says which session it goes on with. */
+  begin(request: DraftRequest, work: () => Promise<AssignmentPlan>, continued?: GenerationSession): void {
     const { settings, instructions, sessionId } = request;
     const run = this.#of(request);
     const { revision } = run;
@@ -73,18 +73,19 @@ export class AssignmentDraftRuns {
     delete run.preserved;
     run.parentSessionId = sessionId;
     // A retry goes on with the same card.
-    if (!childSessionId) run.startedAt = undefined;
+    if (!continued) run.startedAt = undefined;
     run.startedAt ??= Date.now();
-    run.result = this.#run(request, revision, work, {
+    const card: SubagentActivity = {
       status: 'running',
       ...CARD,
-      prompt: childSessionId ? undefined : instructions,
+      prompt: continued ? undefined : instructions,
       harnessId: settings.harnessId ?? 'pi',
       providerId: settings.providerId,
       modelId: settings.modelId,
-      childSessionId,
+      childSessionId: continued?.sessionId,
       time: { start: run.startedAt },
-    });
+    };
+    run.result = this.#run(request, revision, work, card, continued);
     // Its failure is told by then.
     run.result.catch(() => {});
   }
@@ -209,10 +210,12 @@ export class AssignmentDraftRuns {
     revision: number,
     work: () => Promise<AssignmentPlan>,
     card: SubagentActivity,
+    continued: GenerationSession | undefined,
   ): Promise<AssignmentPlan> {
     try {
       await this.#host.storage.write(pathOf(request), request);
       if (this.revision(request) !== revision) {
+        await continued?.dispose();
         if (!this.isRunning(request)) await this.#forget(request);
         throw new Error(STOPPED);
       }
