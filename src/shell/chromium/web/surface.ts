@@ -1,3 +1,4 @@
+import { withTimeout } from '../../../lib/async/timing.ts';
 import type { LayerInput, Rectangle, Size } from '../../../lib/view-layers.ts';
 import { Signal } from '../../signal.ts';
 import type { ViewSurface } from '../../web/web.ts';
@@ -12,6 +13,8 @@ const PICTURE = { format: 'jpeg', quality: 85 } as const;
 const CAPTURE = { format: 'jpeg', quality: 1, maxWidth: 8, maxHeight: 8 } as const;
 /** From this scale on, whole pictures come too slowly for what moves. */
 const FINE_SCALE = 1.5;
+/** A page that hangs gives its picture late, or never. */
+const CAPTURE_LIMIT_MS = 10_000;
 /** Between a press and its release the page must not lose the focus. */
 const STAYS_AWAKE_MS = 3_000;
 const DOCKED_SHARE = 0.45;
@@ -51,6 +54,7 @@ export class Surface implements ViewSurface {
     windowClosed: () => this.release(),
   };
   #isFocused = false;
+  #documentGone = withoutAlarm();
   #wakers = 0;
   #captures = 0;
   #told: Told = {};
@@ -153,9 +157,17 @@ export class Surface implements ViewSurface {
     this.#tellPage();
   }
 
+  /** The engine never answers for a document that went meanwhile. */
+  documentChanged(): void {
+    this.#documentGone.reject(new Error('The document has changed'));
+    this.#documentGone = withoutAlarm();
+  }
+
   async #fetchPicture(): Promise<void> {
     const { session } = await this.#link.ready();
-    const { data } = await session.send('Page.captureScreenshot', PICTURE);
+    const capture = session.send('Page.captureScreenshot', PICTURE);
+    const captured = withTimeout(capture, CAPTURE_LIMIT_MS, 'The page gives no picture');
+    const { data } = await Promise.race([captured, this.#documentGone.promise]);
     this.layers?.draw({ layer: this.#id, bytes: Buffer.from(data, 'base64') }, true);
   }
 
@@ -207,4 +219,11 @@ export class Surface implements ViewSurface {
     if (before.stream) session.tell('Page.stopScreencast', {});
     if (stream) session.tell('Page.startScreencast', stream);
   }
+}
+
+/** A promise whose failure nobody needs to hear. */
+function withoutAlarm(): PromiseWithResolvers<never> {
+  const resolvers = Promise.withResolvers<never>();
+  resolvers.promise.catch(() => {});
+  return resolvers;
 }

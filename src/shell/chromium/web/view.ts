@@ -50,7 +50,10 @@ export class ChromiumView extends ViewBase implements View {
 
     this.frameTree.console.subscribe((message) => this.console.emit(message));
     this.navigation.changed.subscribe(() => this.changed.emit());
-    this.navigation.onCommitted(() => void this.#readZoom().catch(() => {}));
+    this.navigation.onCommitted(() => {
+      this.surface.documentChanged();
+      void this.#readZoom().catch(() => {});
+    });
     link.attached.subscribe(() => queueMicrotask(() => void this.#meetTab().catch(() => {})));
     link.attached.subscribe(({ session, targetId }) =>
       followProcessId(session, targetId, (pid) => (this.#processId = pid)),
