@@ -73,7 +73,8 @@ test('a model without a schema may name the sections as members', () => {
     sections[1],
     { ...sections[2], markdown: '- Offline first\n- choice: SQLite; reason: It is there' },
   ]);
-  expect(() => parseGeneratedBrainstormFallbackContent({ ...loose, aligned_decisions: [] })).toThrow(
-    'Brainstorm section decisions is required',
-  );
+  for (const empty of [[], ' ', { markdown: '' }])
+    expect(() => parseGeneratedBrainstormFallbackContent({ ...loose, aligned_decisions: empty })).toThrow(
+      'Brainstorm section decisions is required',
+    );
 });

@@ -125,12 +125,9 @@ function parsePrototype(value: unknown, index: number, given: Set<string>): Prot
 
 /** Null for a value without text. */
 function fallbackSectionMarkdown(value: unknown): string | null {
-  if (typeof value === 'string') return value;
-  if (isRecord(value)) {
-    const { markdown, content, text } = value;
-    const own = [markdown, content, text].find((member) => typeof member === 'string');
-    if (own !== undefined) return own;
-  }
+  const own = isRecord(value) ? [value['markdown'], value['content'], value['text']] : [value];
+  const text = own.find((member) => typeof member === 'string');
+  if (text !== undefined) return text.trim() === '' ? null : text;
   const items = Array.isArray(value) ? value.map(plainText) : memberTexts(value);
   const lines = items.filter(Boolean).map((item) => `- ${item.replaceAll('\n', '\n  ')}`);
   return lines.length > 0 ? lines.join('\n') : null;

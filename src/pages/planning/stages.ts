@@ -88,7 +88,8 @@ const ASSIGNMENT_STATES = {
 export const isWriting = ({ status }: Thread): boolean => status === 'planning' || status === 'executing';
 
 export function auditStateOf({ auditState }: Thread, { audit, assignment }: Planned): StageState {
-  if (assignment?.auditCycle?.status === 'failed') return 'failed';
+  // Until it is begun again, or put off.
+  if (assignment?.auditCycle?.status === 'failed' && auditState === 'offered') return 'failed';
   if (auditState === 'running' || auditState === 'reworking') return 'running';
   if (auditState === 'report_ready') return 'review';
   return audit && auditState !== 'offered' ? 'done' : 'waiting';

@@ -264,7 +264,11 @@ export class Threads {
         projectId,
       );
       this.put([fork]);
-      return fork;
+      if (!thread.engineering || fork.projectId !== thread.projectId) return fork;
+      // It goes through the same stages, from the first.
+      const staged = await this.#api.invoke('engineeringLifecycle:inherit', thread.projectId, thread.id, fork.id);
+      if (staged) this.put([staged]);
+      return staged ?? fork;
     });
   }
 

@@ -106,7 +106,7 @@ export class AuditRequests {
             'Sr. Engineer checklist review:',
             ...review.checklistResults.map(
               ({ passed, item, evidence: shown }) =>
-                `  - ${passed ? 'PASS' : 'FAIL'}: ${item}${shown ? ` – ${shown}` : ''}`,
+                `  - ${passed ? 'PASS' : 'FAIL'}: ${item}${shown ? ` - ${shown}` : ''}`,
             ),
           ]
         : []),
@@ -123,10 +123,10 @@ export class AuditRequests {
 
   async #previousReport({ projectId, id }: Thread): Promise<string | undefined> {
     const report = this.#services.auditReports.getActive(projectId, id);
-    if (!report || report.outcome === 'passed') return undefined;
+    if (!report) return undefined;
     return paragraphs(
       `Previous audit report: ${await this.#services.auditReports.markdownPath(projectId, id, report.id, report.version)}`,
-      'The work was reworked since. Check each of its findings and each open annotation against the work as it is now.',
+      'The work went on since. Check each of its findings and each open annotation against the work as it is now.',
       openAnnotations(report.annotations),
     );
   }

@@ -12,7 +12,7 @@ import type { Planning } from '../planning.ts';
 import type { AuditRequest, AuditRequests } from './audit-requests.ts';
 import { type AttemptKeeper, conductAudit, type JudgedReport } from './audit-session.ts';
 import type { AuditorThreads } from './auditor-threads.ts';
-import { AuditCutShortError, type AuditorTurns } from './auditor-turns.ts';
+import { AuditCutShortError, type AuditorTurns, AuditStoppedError } from './auditor-turns.ts';
 import type { AssignmentAuditRepairManifest, ChatEngineAuditReport } from './chat-engine-audit-report.ts';
 
 export interface AuditRunServices extends Pick<Planning, 'assignments' | 'auditReports' | 'files'> {
@@ -151,10 +151,14 @@ export class ChatEngineAuditRun extends EngineUnit {
     const { threadManager, log } = this.host;
     const current = assignments.getActive(projectId, coordinatorThreadId);
     if (current?.id !== id || current.status !== 'completed' || current.auditCycle?.status !== 'running') return;
-    log.info('Assignment audit failed', { projectId, assignmentId: id, error: errorText(error) });
-    await assignments.auditCycle.fail(projectId, coordinatorThreadId, errorText(error) || 'Unknown failure');
+    const reason = errorText(error) || 'Unknown failure';
+    log.info('Assignment audit failed', { projectId, assignmentId: id, error: reason });
+    await assignments.auditCycle.fail(projectId, coordinatorThreadId, reason);
     await threadManager.setAuditState(projectId, coordinatorThreadId, 'offered');
     await threadManager.setStatus(projectId, coordinatorThreadId, 'spec', { read: false });
+    // One that the user stopped shows that.
+    if (current.auditorThreadId && !(error instanceof AuditStoppedError))
+      await threadManager.setStatus(projectId, current.auditorThreadId, 'failed', { read: false, error: reason });
   }
 
   /** A run that a restart cut short finds its cycle running. */

@@ -217,7 +217,7 @@ export class ChatEngineAudit extends EngineUnit implements NonNullable<Assignmen
 
   async resumeInterruptedAssignmentAudit(plan: AssignmentPlan, fallbackSettings?: ThreadSettings): Promise<void> {
     const { id, projectId, coordinatorThreadId, auditorThreadId, auditCycle } = plan;
-    const { log, threadManager } = this.host;
+    const { log } = this.host;
     const details = { projectId, coordinatorThreadId, assignmentId: id, auditorThreadId };
     log.info('Resuming interrupted Assignment audit', { ...details, startedAt: auditCycle?.startedAt });
     try {
@@ -225,12 +225,8 @@ export class ChatEngineAudit extends EngineUnit implements NonNullable<Assignmen
     } catch (error) {
       log.error('Interrupted Assignment audit recovery failed', { ...details, error: errorText(error) });
       if (error instanceof AuditCutShortError) return;
-      await this.#attempt(async () => {
-        // The run has ended its cycle, unless it never began.
-        await this.#services.runs.failAssignmentAudit(plan, error);
-        if (auditorThreadId && !(error instanceof AuditStoppedError))
-          await threadManager.setStatus(projectId, auditorThreadId, 'failed', { read: false, error: errorText(error) });
-      });
+      // The run has ended its cycle, unless it never began.
+      await this.#attempt(() => this.#services.runs.failAssignmentAudit(plan, error));
     }
   }
 

@@ -16,8 +16,8 @@ import { testBrainstorm } from './test-brainstorm.ts';
 const T = 'thread';
 const written = (title: string) => answer(`Here it is:\n${JSON.stringify(testBrainstorm(title))}`);
 
-async function start() {
-  const driver = new ScriptedDriver({ capabilities: { interactivePermissions: true } });
+async function start({ interactivePermissions = true } = {}) {
+  const driver = new ScriptedDriver({ capabilities: { interactivePermissions } });
   const chat = await testEngine([driver]);
   const { engine: host, events } = chat;
   await chat.createThread(T);
@@ -131,4 +131,29 @@ test('a stopped report leaves the thread interrupted, and one that fails says wh
       lastError: 'The model is gone',
     }),
   );
+});
+
+test('an agent that may write nothing leaves the prototypes out, and a run goes on from its Brainstorm by itself', async () => {
+  const app = await start({ interactivePermissions: false });
+  await using _chat = app.chat;
+  const { driver, host, brainstorm, brainstorms, events, ready, interview, reply } = app;
+  const { engineeringLifecycle: lifecycle } = host;
+  lifecycle.select(P, T, { stages: ['brainstorm', 'assignment'] });
+  const { settings = {} } = (await host.threadManager.getThread(P, T)) ?? {};
+  for (const version of [1, 2]) {
+    driver.play(interview(version, `Prototypes: ${version} LoFi`), written('Lists'));
+    await host.sendPrompt(P, T, settings, 'Let us think.');
+    await reply(CREATE_DOCUMENT_ANSWER);
+    await ready(version);
+  }
+  expect(brainstorms.getActive(P, T)?.content).not.toHaveProperty('prototypes');
+  expect(events).toContainEqual(
+    expect.objectContaining({ message: expect.stringMatching(/^The Brainstorm has no prototypes\./) }),
+  );
+
+  const { id = '' } = brainstorms.getActive(P, T) ?? {};
+  const finalized = { status: 'finalized', version: 2 };
+  for (const _window of [1, 2])
+    await expect(brainstorm.finalizeBrainstorm(P, T, id, 2)).resolves.toMatchObject(finalized);
+  expect(lifecycle.get(P, T)).toMatchObject({ selection: 'assignment', completedStages: ['brainstorm'] });
 });

@@ -14,10 +14,9 @@ import type { ChatEnginePrd } from '../prd/chat-engine-prd.ts';
 import type { PrdEngine } from '../prd/prd-engine.ts';
 import type { BrainstormAlignmentNotes } from './alignment-notes.ts';
 import { requestedPrototypes } from './brainstorm-prototypes.ts';
-import type { PrototypeRequest } from './brainstorm-prototypes.ts';
 import { brainstormFile } from './brainstorm-engine.ts';
 import type { BrainstormEngine } from './brainstorm-engine.ts';
-import type { ChatEngineBrainstormGenerate } from './chat-engine-brainstorm-generate.ts';
+import type { BrainstormGenerationOptions, ChatEngineBrainstormGenerate } from './chat-engine-brainstorm-generate.ts';
 import type { ChatEngineBrainstormReview } from './chat-engine-brainstorm-review.ts';
 import { REVISION_OPENING } from './research-conversation.ts';
 import type { ResearchConversations } from './research-conversation.ts';
@@ -126,13 +125,7 @@ export class ChatEngineBrainstorm extends EngineUnit {
       const instructions = [...FIRST_REPORT, ...(said ? [`Latest user input: ${said}`] : [])].join('\n\n');
       const content = await generator.generateBrainstormContent(projectId, threadId, settings, instructions, {
         announceProgress: false,
-        prototypes: await this.#requestedPrototypes(projectId, threadId),
-        // The report is worth having without them.
-        onPrototypesSkipped: (message) =>
-          new AppToasts(this.host.state.windows).broadcastAppToast({
-            type: 'info',
-            message: `The Brainstorm has no prototypes. ${message}.`,
-          }),
+        ...(await this.#requestedPrototypes(projectId, threadId)),
       });
       const document = await engine.createDraft({ projectId, threadId, content, provenance: originOf(settings) });
       await this.publishBrainstormReady(document, sessionId);
@@ -291,7 +284,7 @@ export class ChatEngineBrainstorm extends EngineUnit {
       threadId,
       settings,
       `${REVISION_OPENING} v${active.version} as its next version. Take in every open annotation and what was agreed since.`,
-      { prototypes: await this.#requestedPrototypes(projectId, threadId) },
+      await this.#requestedPrototypes(projectId, threadId),
     );
     const document = await engine.createVersion({
       projectId,
@@ -304,10 +297,18 @@ export class ChatEngineBrainstorm extends EngineUnit {
     await this.publishBrainstormReady(document, (await this.#sessionOf(projectId, threadId)) || undefined);
   }
 
-  async #requestedPrototypes(projectId: string, threadId: string): Promise<PrototypeRequest | undefined> {
+  /** Those that the notes ask for. The report is worth having without them, too. */
+  async #requestedPrototypes(projectId: string, threadId: string): Promise<BrainstormGenerationOptions> {
     const { review, notes } = this.#services;
     const saved = await notes.read(await review.brainstormAlignmentRound(projectId, threadId));
-    return saved === null ? undefined : requestedPrototypes(saved);
+    return {
+      prototypes: saved === null ? undefined : requestedPrototypes(saved),
+      onPrototypesSkipped: (message) =>
+        new AppToasts(this.host.state.windows).broadcastAppToast({
+          type: 'info',
+          message: `The Brainstorm has no prototypes. ${message}.`,
+        }),
+    };
   }
 
   async #finalize(
@@ -337,7 +338,8 @@ export class ChatEngineBrainstorm extends EngineUnit {
       await threadManager.setStatus(projectId, threadId, 'spec', { read: false });
       return document;
     }
-    return this.#specify(document, settings);
+    // A run with other stages goes on by itself, also when this is said twice.
+    return lifecycle.isActive(projectId, threadId) ? document : this.#specify(document, settings);
   }
 
   /** Without stages, the specification follows at once. */
