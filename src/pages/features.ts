@@ -16,6 +16,7 @@ import { git } from './git/feature.tsx';
 import { github } from './github/feature.tsx';
 import { globalBrowser } from './global-browser/feature.tsx';
 import { harnesses } from './harnesses/feature.tsx';
+import { ide } from './ide/feature.tsx';
 import { memory } from './memory/feature.tsx';
 import { notes } from './notes/feature.tsx';
 import { notifications } from './notifications/feature.tsx';
@@ -61,6 +62,7 @@ export const FEATURES: readonly Feature[] = [
   scopes,
   unattended,
   notifications,
+  ide,
   harnesses,
   providers,
   utilities,

@@ -1,9 +1,11 @@
-import { Globe, Save, X } from 'lucide-react';
+import { Braces, Globe, Save, X } from 'lucide-react';
 import { lazy, Suspense, useEffect } from 'react';
 import { toWebAddress, treeFileAddress } from '../../lib/app-file-address.ts';
 import { previewTypeForPath } from '../../lib/preview-types.ts';
 import { OpenInEditor } from '../changes/change-actions.tsx';
 import { folderOf, nameOf } from '../changes/change-names.ts';
+import { ideOf } from '../ide/ide.ts';
+import { IdePanel } from '../ide/ide-panel.tsx';
 import type { EditedFile } from './edited-files.ts';
 import { useSelected } from '../state/store.ts';
 import type { WorkFolder } from './work-folder.ts';
@@ -57,6 +59,7 @@ export function FileView({ folder, path }: { folder: WorkFolder; path: string })
             <Globe className="i" />
           </button>
         )}
+        {file && isShownAsText(file, path) && <IdeSwitch folder={folder} />}
         <OpenInEditor path={path} />
         <button
           type="button"
@@ -75,13 +78,33 @@ export function FileView({ folder, path }: { folder: WorkFolder; path: string })
   );
 }
 
+function IdeSwitch({ folder: { place } }: { folder: WorkFolder }) {
+  const ide = ideOf(useWorkspace());
+  const isOn = useSelected(ide.places, () => ide.isOn(place));
+  return (
+    <button
+      type="button"
+      className="icon"
+      aria-label="IDE Mode"
+      aria-pressed={isOn}
+      title={isOn ? 'Leave IDE Mode' : 'IDE Mode: language servers, and the tools that this project brings'}
+      onClick={() => ide.toggle(place)}
+    >
+      <Braces className="i" />
+    </button>
+  );
+}
+
+const isShownAsText = ({ saved }: EditedFile, path: string): boolean =>
+  saved !== null && previewTypeForPath(path)?.kind !== 'image';
+
 const askToSave = () => document.querySelector('.text-editor .cm-content')?.dispatchEvent(new CustomEvent('save-file'));
 
 function FileBody({ folder, path, file }: { folder: WorkFolder; path: string; file: EditedFile }) {
   const { files, place } = folder;
   const { saved, theirs } = file;
   const preview = previewTypeForPath(path);
-  if (!saved || preview?.kind === 'image') {
+  if (!saved || !isShownAsText(file, path)) {
     const address = treeFileAddress({ ...place, path });
     switch (preview?.kind) {
       case 'image':
@@ -117,8 +140,9 @@ function FileBody({ folder, path, file }: { folder: WorkFolder; path: string; fi
         </div>
       )}
       <Suspense fallback={<WorkingLine>Opening the editor</WorkingLine>}>
-        <TextEditor key={path} path={path} file={{ ...file, saved }} files={files} />
+        <TextEditor key={path} path={path} file={{ ...file, saved }} folder={folder} />
       </Suspense>
+      <IdePanel folder={folder} path={path} />
     </>
   );
 }

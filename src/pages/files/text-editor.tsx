@@ -5,21 +5,29 @@ import { Compartment, EditorState, Text } from '@codemirror/state';
 import { keymap } from '@codemirror/view';
 import { basicSetup, EditorView } from 'codemirror';
 import { useEffect, useEffectEvent, useRef } from 'react';
-import type { EditedFile, EditedFiles } from './edited-files.ts';
+import { EditorConnection } from '../ide/editor-connection.ts';
+import { ideOf } from '../ide/ide.ts';
+import { useSelected } from '../state/store.ts';
+import { useWorkspace } from '../state/workspace.ts';
+import type { EditedFile } from './edited-files.ts';
 import { editorLook } from './editor-look.ts';
 import { findBar } from './find-bar.tsx';
+import type { WorkFolder } from './work-folder.ts';
 
 const language = new Compartment();
 const otherVersion = new Compartment();
+const languageServers = new Compartment();
 
 interface Props {
   path: string;
   file: EditedFile & { saved: NonNullable<EditedFile['saved']> };
-  files: EditedFiles;
+  folder: WorkFolder;
 }
 
 /** The text of one file. What was typed, the cursor and the steps back are there again when the reader returns. */
-export default function TextEditor({ path, file, files }: Props) {
+export default function TextEditor({ path, file, folder }: Props) {
+  const workspace = useWorkspace();
+  const { files } = folder;
   const host = useRef<HTMLDivElement>(null);
   const editor = useRef<EditorView | null>(null);
   const { saved, theirs } = file;
@@ -55,10 +63,25 @@ export default function TextEditor({ path, file, files }: Props) {
       );
     return () => {
       current = false;
+      view.dispatch({ effects: languageServers.reconfigure([]) });
       files.keep(path, view.state, isDirty(view.state));
       view.destroy();
     };
   }, [path, files]);
+
+  const ide = ideOf(workspace);
+  const isIdeMode = useSelected(ide.places, () => ide.isOn(folder.place));
+  useEffect(() => {
+    const view = editor.current;
+    if (!isIdeMode || !view) return;
+    const connection = new EditorConnection(workspace, view, folder, path);
+    view.dispatch({ effects: languageServers.reconfigure(connection.extension) });
+    connection.open();
+    return () => {
+      connection.close();
+      if (view.dom.isConnected) view.dispatch({ effects: languageServers.reconfigure([]) });
+    };
+  }, [workspace, isIdeMode, folder, path]);
 
   // An untouched text follows the file.
   const follow = useEffectEvent((content: string) => {
@@ -104,6 +127,7 @@ function stateOf(content: string): EditorState {
       editorLook,
       language.of([]),
       otherVersion.of([]),
+      languageServers.of([]),
     ],
   });
 }

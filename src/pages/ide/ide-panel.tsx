@@ -1,0 +1,245 @@
+import { Menu as BaseMenu } from '@base-ui/react/menu';
+import { X } from 'lucide-react';
+import { useState, type ReactNode } from 'react';
+import type { IdeLocation, IdeProblem } from '../../lib/types/ide.ts';
+import { nameOf } from '../changes/change-names.ts';
+import type { WorkFolder } from '../files/work-folder.ts';
+import { Store, useSelected, useStore } from '../state/store.ts';
+import { useWorkspace } from '../state/workspace.ts';
+import { count } from '../ui/count.ts';
+import { Mark, type MarkName } from '../ui/mark.tsx';
+import { Entries } from '../ui/menu.tsx';
+import { StateLine, WorkingLine } from '../ui/state-line.tsx';
+import { Tabs } from '../ui/tabs.tsx';
+import { moveThroughItems } from '../ui/use-arrow-keys.ts';
+import { ideOf, type DocumentStatus, type Found, type Ide } from './ide.ts';
+import './ide.css';
+
+const NO_STATUS = new Store<DocumentStatus>({ problems: [], servers: [], capabilities: null });
+const MARKS: readonly MarkName[] = ['fail', 'fail', 'review', 'todo', 'todo'];
+const SEVERITIES = ['Error', 'Error', 'Warning', 'Remark', 'Hint'];
+
+/** Below a file in IDE Mode: its problems, what was found in the project, and how its servers are. */
+export function IdePanel({ folder, path }: { folder: WorkFolder; path: string }) {
+  const workspace = useWorkspace();
+  const ide = ideOf(workspace);
+  const isOn = useSelected(ide.places, () => ide.isOn(folder.place));
+  const editor = useStore(ide.editor);
+  const status = useStore(editor?.path === path ? editor.status : NO_STATUS);
+  const part = useStore(ide.part);
+  const found = useStore(ide.found);
+  if (!isOn) return null;
+  const open = part === 'found' && !found ? null : part;
+  return (
+    <section className="ide" aria-label="IDE Mode">
+      <div className="ide-bar">
+        <Tabs
+          label="IDE Mode"
+          tabs={[
+            { id: 'problems', name: 'Problems', fact: status.problems.length || undefined },
+            ...(found ? [{ id: 'found' as const, name: 'Found', fact: found.locations?.length }] : []),
+            { id: 'search', name: 'Search' },
+          ]}
+          value={open ?? 'none'}
+          onChange={(next) => ide.part.set(next === 'none' || next === open ? null : next)}
+        />
+        <span className="push" />
+        <ServerLine ide={ide} status={status} />
+        {open && (
+          <button
+            type="button"
+            className="icon"
+            aria-label="Close the list"
+            title="Close the list"
+            onClick={() => ide.part.set(null)}
+          >
+            <X className="i" />
+          </button>
+        )}
+      </div>
+      {open === 'problems' && <Problems problems={status.problems} path={path} folder={folder} ide={ide} />}
+      {open === 'found' && found && <FoundPlaces found={found} folder={folder} ide={ide} />}
+      {open === 'search' && <TextSearch folder={folder} ide={ide} />}
+      <FixMenu ide={ide} />
+    </section>
+  );
+}
+
+/** What keeps the servers busy, or which of them cannot help. */
+function ServerLine({ ide, status: { servers, failure } }: { ide: Ide; status: DocumentStatus }) {
+  const { navigation } = useWorkspace();
+  const [work] = useStore(ide.work).values();
+  const stopped = servers.find(({ state }) => state === 'stopped');
+  const message = failure ?? stopped?.message;
+  if (message)
+    return (
+      <>
+        <span className="cut" role="alert" title={message}>
+          <Mark name="fail" /> {message.split('\n')[0]}
+        </span>
+        <button type="button" className="quiet small" onClick={() => ide.editor.get()?.retry()}>
+          Try again
+        </button>
+        <button type="button" className="quiet small" onClick={() => navigation.openSettings('ide', stopped?.serverId)}>
+          Settings
+        </button>
+      </>
+    );
+  const starting = servers.find(({ state }) => state === 'starting');
+  const sentence = starting
+    ? `${starting.name} is starting`
+    : work &&
+      [work.title ?? work.name, work.message, work.percentage !== undefined && `${work.percentage} %`]
+        .filter(Boolean)
+        .join(' ');
+  return sentence ? (
+    <span className="cut" role="status" title={sentence}>
+      <Mark name="run" /> {sentence}
+    </span>
+  ) : (
+    <span className="cut fact">{servers.map(({ name }) => name).join(', ')}</span>
+  );
+}
+
+function Problems({
+  problems,
+  path,
+  folder,
+  ide,
+}: {
+  problems: readonly IdeProblem[];
+  path: string;
+  folder: WorkFolder;
+  ide: Ide;
+}) {
+  if (problems.length === 0) return <StateLine mark="done">No problems are known.</StateLine>;
+  return (
+    <Lines>
+      {problems
+        .toSorted((one, other) => one.severity - other.severity || one.line - other.line)
+        .map((problem, index) => (
+          <button
+            key={index}
+            type="button"
+            className="item row"
+            title={problem.message}
+            onClick={() => void ide.goTo(folder, { path, line: problem.line + 1, character: problem.character })}
+          >
+            <Mark name={MARKS[problem.severity] ?? 'fail'} label={SEVERITIES[problem.severity] ?? 'Error'} />
+            <span className="name">{problem.message}</span>
+            <span className="fact">{problem.line + 1}</span>
+          </button>
+        ))}
+    </Lines>
+  );
+}
+
+function FoundPlaces({ found, folder, ide }: { found: Found; folder: WorkFolder; ide: Ide }) {
+  const { title, locations, truncated, failure } = found;
+  if (failure) return <StateLine mark="fail">{failure}</StateLine>;
+  if (!locations) return <WorkingLine>{title}</WorkingLine>;
+  if (locations.length === 0) return <StateLine mark="todo">{title}: nothing was found in this project.</StateLine>;
+  return (
+    <Lines head={`${title}: ${truncated ? 'the first ' : ''}${count(locations.length, 'place')}`}>
+      {locations.map((location) => (
+        <Place
+          key={`${location.path}:${location.line}:${location.character}`}
+          location={location}
+          folder={folder}
+          ide={ide}
+        />
+      ))}
+    </Lines>
+  );
+}
+
+function Place({ location, folder, ide }: { location: IdeLocation; folder: WorkFolder; ide: Ide }) {
+  const { path, line, preview } = location;
+  return (
+    <button
+      type="button"
+      className="item row bare"
+      title={`${path}:${line}`}
+      onClick={() => void ide.goTo(folder, location)}
+    >
+      <code className="name">{preview ?? path}</code>
+      <span className="fact cut">{preview === undefined ? line : `${nameOf(path)}:${line}`}</span>
+    </button>
+  );
+}
+
+function TextSearch({ folder, ide }: { folder: WorkFolder; ide: Ide }) {
+  const [query, setQuery] = useState('');
+  const [caseSensitive, setCaseSensitive] = useState(false);
+  const found = useStore(ide.searched);
+  return (
+    <>
+      <form
+        className="find"
+        role="search"
+        onSubmit={(event) => {
+          event.preventDefault();
+          void ide.search(folder.place, query, caseSensitive);
+        }}
+      >
+        <input
+          autoFocus
+          aria-label="Search the text of the project"
+          placeholder="Search the text of the project"
+          value={query}
+          onChange={({ target }) => setQuery(target.value)}
+        />
+        <button
+          type="button"
+          className="quiet small"
+          aria-pressed={caseSensitive}
+          title="Distinguish capital letters"
+          onClick={() => setCaseSensitive(!caseSensitive)}
+        >
+          Aa
+        </button>
+      </form>
+      {found && <FoundPlaces found={found} folder={folder} ide={ide} />}
+    </>
+  );
+}
+
+function Lines({ head, children }: { head?: string; children: ReactNode }) {
+  return (
+    <div className="scroll ide-lines" onKeyDown={moveThroughItems}>
+      {head && <p className="fact">{head}</p>}
+      {children}
+    </div>
+  );
+}
+
+/** Opened by a key, at the cursor. */
+function FixMenu({ ide }: { ide: Ide }) {
+  const menu = useStore(ide.menu);
+  if (!menu) return null;
+  const { at, label, entries, onClose } = menu;
+  return (
+    <BaseMenu.Root
+      open
+      modal={false}
+      onOpenChange={(open) => {
+        if (open) return;
+        ide.menu.set(null);
+        onClose();
+      }}
+    >
+      <BaseMenu.Portal>
+        <BaseMenu.Positioner
+          className="floating"
+          sideOffset={4}
+          align="start"
+          anchor={{ getBoundingClientRect: () => new DOMRect(at.x, at.y, 0, at.height) }}
+        >
+          <BaseMenu.Popup className="menu" aria-label={label}>
+            <Entries entries={entries} />
+          </BaseMenu.Popup>
+        </BaseMenu.Positioner>
+      </BaseMenu.Portal>
+    </BaseMenu.Root>
+  );
+}

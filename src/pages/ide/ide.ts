@@ -1,0 +1,225 @@
+import { DEFAULT_IDE_LANGUAGE_SERVERS, validateIdeLanguageServers } from '../../lib/language-servers.ts';
+import type { AppConfig, IdeLanguageServer } from '../../lib/types/app-config.ts';
+import type {
+  IdeAction,
+  IdeAnswer,
+  IdeCapabilities,
+  IdeInstallation,
+  IdeLocation,
+  IdeProblem,
+  IdeProgress,
+  IdeRequest,
+  IdeServerState,
+} from '../../lib/types/ide.ts';
+import type { WorkFolder } from '../files/work-folder.ts';
+import { restOf, type FilePlace } from '../state/file-place.ts';
+import { sentenceOf } from '../state/notices.ts';
+import { perWorkspace } from '../state/per-workspace.ts';
+import { Store } from '../state/store.ts';
+import type { Workspace } from '../state/workspace.ts';
+import type { MenuEntry } from '../ui/menu.tsx';
+
+const KEPT = 'ide-mode';
+/** Whoever goes from one file to the next finds its servers running. */
+const CLOSE_AFTER_MS = 10_000;
+
+export type Asking = Omit<IdeRequest, 'owner' | 'caseSensitive'> & { caseSensitive?: boolean };
+
+export interface DocumentStatus {
+  problems: readonly IdeProblem[];
+  servers: readonly IdeServerState[];
+  /** Null while no server is ready. */
+  capabilities: IdeCapabilities | null;
+  /** Why nobody can be asked at all. */
+  failure?: string;
+}
+
+/** What an editor on the screen can do with its servers. */
+export interface ConnectedEditor {
+  readonly path: string;
+  readonly status: Store<DocumentStatus>;
+  goToDefinition(): void;
+  findReferences(): void;
+  explain(): void;
+  showFixes(): void;
+  /** Asks again, also the servers that had stopped. */
+  retry(): void;
+}
+
+/** Places in the project, and what was looked for. */
+export interface Found {
+  title: string;
+  /** Absent while it is looked for. */
+  locations?: readonly IdeLocation[];
+  truncated?: boolean;
+  failure?: string;
+}
+
+export interface Installing {
+  startedAt: number;
+  endedAt?: number;
+  failure?: string;
+}
+
+export interface FloatingMenu {
+  at: { x: number; y: number; height: number };
+  label: string;
+  entries: readonly MenuEntry[];
+  onClose: () => void;
+}
+
+/** The window's way to the language servers. */
+export class Ide {
+  /** Where IDE Mode is on: a project's own tools run then. */
+  readonly places = new Store<ReadonlySet<string>>(new Set(keptPlaces()));
+  readonly editor = new Store<ConnectedEditor | null>(null);
+  /** What servers do by themselves, by server and token. */
+  readonly work = new Store<ReadonlyMap<string, IdeProgress>>(new Map());
+  readonly part = new Store<'problems' | 'found' | 'search' | null>(null);
+  readonly found = new Store<Found | null>(null);
+  /** The last search of the project's text. */
+  readonly searched = new Store<Found | null>(null);
+  readonly menu = new Store<FloatingMenu | null>(null);
+  readonly installations = new Store<readonly IdeInstallation[] | null>(null);
+  readonly installing = new Store<ReadonlyMap<string, Installing>>(new Map());
+  /** Where the next editor of a file begins. */
+  readonly target = new Store<IdeLocation | null>(null);
+  readonly #workspace: Workspace;
+  #owner = crypto.randomUUID();
+  #closing: ReturnType<typeof setTimeout> | undefined;
+
+  constructor(workspace: Workspace) {
+    this.#workspace = workspace;
+    workspace.api.on('projectFiles:ideProgress', (progress) => this.#follow(progress));
+  }
+
+  isOn(place: FilePlace): boolean {
+    return this.places.get().has(keyOf(place));
+  }
+
+  toggle(place: FilePlace): void {
+    const places = new Set(this.places.get());
+    if (!places.delete(keyOf(place))) places.add(keyOf(place));
+    localStorage.setItem(KEPT, JSON.stringify([...places]));
+    this.places.set(places);
+    if (!places.has(keyOf(place))) this.close();
+  }
+
+  ask(place: FilePlace, request: Asking): Promise<IdeAnswer> {
+    return this.#workspace.api.invoke(
+      'projectFiles:ide',
+      place.projectId,
+      { owner: this.#owner, ...request },
+      ...restOf(place),
+    );
+  }
+
+  connect(editor: ConnectedEditor): void {
+    clearTimeout(this.#closing);
+    this.editor.set(editor);
+  }
+
+  disconnect(editor: ConnectedEditor): void {
+    if (this.editor.get() !== editor) return;
+    this.editor.set(null);
+    this.menu.set(null);
+    this.#closing = setTimeout(() => this.close(), CLOSE_AFTER_MS);
+  }
+
+  /** Ends the servers that nobody else uses. What is still on its way to them belongs to an editor that is gone. */
+  close(): void {
+    clearTimeout(this.#closing);
+    const owner = this.#owner;
+    this.#owner = crypto.randomUUID();
+    this.work.set(new Map());
+    void this.#workspace.api
+      .invoke('projectFiles:ide', '', { owner, action: 'close', path: '' })
+      .catch(() => undefined);
+  }
+
+  async goTo(folder: WorkFolder, location: IdeLocation): Promise<void> {
+    this.target.set(location);
+    await folder.files.show(location.path);
+  }
+
+  search(place: FilePlace, query: string, caseSensitive: boolean): Promise<Found> {
+    return this.#find(this.searched, `“${query}”`, place, { action: 'grep', path: '', query, caseSensitive });
+  }
+
+  /** Looks for places, and shows them below the file. */
+  find(title: string, place: FilePlace, request: Asking): Promise<Found> {
+    return this.#find(this.found, title, place, request);
+  }
+
+  async #find(shown: Store<Found | null>, title: string, place: FilePlace, request: Asking): Promise<Found> {
+    const looking: Found = { title };
+    shown.set(looking);
+    const found = await this.ask(place, request).then(
+      ({ locations = [], truncated = false }): Found => ({ title, locations, truncated }),
+      (error: unknown): Found => ({ title, failure: sentenceOf(error) }),
+    );
+    // Something else may have been looked for since.
+    if (shown.get() === looking) shown.set(found);
+    return found;
+  }
+
+  // Settings
+
+  servers(config: AppConfig | null): readonly IdeLanguageServer[] {
+    return config?.ideLanguageServers ?? DEFAULT_IDE_LANGUAGE_SERVERS;
+  }
+
+  /** Changes, adds or, with null, removes a server. Fails with what is wrong with it. */
+  async save(id: string, server: IdeLanguageServer | null): Promise<void> {
+    const { settings } = this.#workspace;
+    const now = this.servers(settings.config.get());
+    const changed = now.flatMap((each) => (each.id !== id ? [each] : server ? [server] : []));
+    const isNew = server && !now.some((each) => each.id === id);
+    const ideLanguageServers = validateIdeLanguageServers(isNew ? [...changed, server] : changed);
+    await settings.change({ ideLanguageServers });
+  }
+
+  async look(action: Extract<IdeAction, 'inventory' | 'check'>): Promise<void> {
+    const answer = await this.#workspace.notices.attempt(() => this.#askAboutServers({ action }));
+    if (answer?.installations) this.installations.set(answer.installations);
+  }
+
+  async install(serverId: string): Promise<void> {
+    const tell = (state: Installing): void => this.installing.update((all) => new Map([...all, [serverId, state]]));
+    const startedAt = Date.now();
+    tell({ startedAt });
+    try {
+      const { installations } = await this.#askAboutServers({ action: 'install', serverId });
+      if (installations) this.installations.set(installations);
+      tell({ startedAt, endedAt: Date.now() });
+    } catch (error) {
+      tell({ startedAt, endedAt: Date.now(), failure: sentenceOf(error) });
+    }
+  }
+
+  #askAboutServers(request: Omit<Asking, 'path'>): Promise<IdeAnswer> {
+    return this.#workspace.api.invoke('projectFiles:ide', '', { owner: 'settings', path: '', ...request });
+  }
+
+  #follow(progress: IdeProgress): void {
+    const key = `${progress.serverId} ${progress.token}`;
+    const work = new Map(this.work.get());
+    if (progress.kind === 'end') work.delete(key);
+    else work.set(key, { ...work.get(key), ...progress });
+    this.work.set(work);
+  }
+}
+
+export const ideOf = perWorkspace((workspace) => new Ide(workspace));
+
+/** A thread without a project has files of its own. */
+const keyOf = ({ projectId, threadId }: FilePlace): string => threadId ?? projectId;
+
+function keptPlaces(): string[] {
+  try {
+    const kept: unknown = JSON.parse(localStorage.getItem(KEPT) ?? '[]');
+    return Array.isArray(kept) ? kept.filter((each) => typeof each === 'string') : [];
+  } catch {
+    return [];
+  }
+}

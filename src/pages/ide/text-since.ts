@@ -1,0 +1,73 @@
+import { diff } from '@codemirror/merge';
+import { ChangeSet, Text, type ChangeSpec } from '@codemirror/state';
+import type { EditorView } from '@codemirror/view';
+import type { IdePosition, IdeTextEdit } from '../../lib/types/ide.ts';
+
+/** A text that somebody was asked about, and what was typed since: the answer still lands where it belongs. */
+export class TextSince {
+  readonly doc: Text;
+  #changes: ChangeSet;
+  #isMixed: boolean | undefined;
+
+  constructor(doc: Text) {
+    this.doc = doc;
+    this.#changes = ChangeSet.empty(doc.length);
+  }
+
+  add(changes: ChangeSet): void {
+    this.#changes = this.#changes.compose(changes);
+  }
+
+  get isUnchanged(): boolean {
+    return this.#changes.empty;
+  }
+
+  offsetThen({ line, character }: IdePosition): number {
+    if (line >= this.doc.lines) return this.doc.length;
+    const { from, length } = this.doc.line(line + 1);
+    return from + Math.min(character, length);
+  }
+
+  /** Where the place is now; what was inserted right there lies behind it, or before it. */
+  offsetNow(position: IdePosition, side: -1 | 1 = -1): number {
+    return this.#changes.mapPos(this.offsetThen(position), side);
+  }
+
+  /** The edits of the text of then, as changes of the text of now. */
+  edits(edits: readonly IdeTextEdit[]): ChangeSet {
+    return this.#toNow(
+      edits.map(({ range, newText }) => ({
+        from: this.offsetThen(range.start),
+        to: this.offsetThen(range.end),
+        insert: this.#linesOf(newText),
+      })),
+    );
+  }
+
+  /** What makes the text of then into another one, done to the text of now. */
+  replacement(text: string): ChangeSet {
+    const next = this.#linesOf(text);
+    return this.#toNow(
+      diff(this.doc.toString(), next.toString(), { timeout: 500 }).map(({ fromA, toA, fromB, toB }) => ({
+        from: fromA,
+        to: toA,
+        insert: next.slice(fromB, toB),
+      })),
+    );
+  }
+
+  /** Servers end lines as they like, and the editor as the file does. Only in a file that mixes both it must see which. */
+  #linesOf(text: string): Text {
+    this.#isMixed ??= this.doc.toString().includes('\r');
+    return Text.of(text.split(this.#isMixed ? '\n' : /\r?\n/));
+  }
+
+  #toNow(changes: ChangeSpec[]): ChangeSet {
+    return ChangeSet.of(changes, this.doc.length).map(this.#changes);
+  }
+}
+
+export function positionAt({ doc }: EditorView['state'], offset: number): IdePosition {
+  const { number, from } = doc.lineAt(offset);
+  return { line: number - 1, character: offset - from };
+}
