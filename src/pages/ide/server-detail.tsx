@@ -32,6 +32,7 @@ export function ServerDetail({
   const isRunning = installing !== undefined && installing.endedAt === undefined;
   const { version, latestVersion } = installation ?? {};
   const isOld = version !== undefined && latestVersion !== undefined && latestVersion !== version;
+  const isMissing = installation?.source === 'missing';
   const install = () => void ide.install(id);
   return (
     <Detail
@@ -39,9 +40,9 @@ export function ServerDetail({
       lead={leadOf(installation, packages !== undefined, name)}
       actions={
         <>
-          {packages && installation?.source !== 'external' && (installation?.source === 'missing' || isOld) && (
+          {packages && (isMissing || isOld) && (
             <button type="button" className="primary" disabled={isRunning} onClick={install}>
-              {installation.source === 'missing' ? 'Install' : 'Update'}
+              {isMissing ? 'Install' : 'Update'}
             </button>
           )}
           <span className="server-switch">
