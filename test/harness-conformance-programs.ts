@@ -87,6 +87,8 @@ interface Differences {
   describesModels: boolean;
   /** It says whether a provider refused the user. */
   explainsRefusals: boolean;
+  /** Why its commands get no variables here. */
+  variables?: string;
   /** What a turn ends with when somebody kills the program. */
   death: { error: string; issue?: object };
   /** Whether the summary of a compacted conversation can be read, is the program's own, follows in a message of its own, or is no more than its end. */
@@ -112,6 +114,8 @@ const ONE_SHOT = {
   formerSystemPrompt: 'forgotten',
   death: { error: 'Harness process was ended by SIGKILL' },
 } as const;
+
+const STAND_IN_SHELL = 'Its stand-in uses a shell that reads no script first';
 
 export const PROGRAMS: readonly HarnessProgram[] = [
   {
@@ -237,6 +241,7 @@ export const PROGRAMS: readonly HarnessProgram[] = [
       writing: 'write_to_file',
       formerSystemPrompt: 'overruled',
       compaction: 'kept',
+      variables: STAND_IN_SHELL,
     },
   },
   {
@@ -263,6 +268,7 @@ export const PROGRAMS: readonly HarnessProgram[] = [
       countsTokens: false,
       describesModels: true,
       compaction: 'excerpt',
+      variables: STAND_IN_SHELL,
     },
   },
   addedAgent('OpenCode as an added agent', 'scripted/small', (home) => home.openCode(), {
@@ -313,6 +319,7 @@ function pi(name: string, place: 'host' | 'process'): HarnessProgram {
       death: { error: 'TDL Pi stopped in the middle of the turn' },
       compaction: 'shown',
       missingProvider: 'Pi model is unavailable: gone/model-x',
+      variables: "They come from the app's gateway",
     },
   };
 }

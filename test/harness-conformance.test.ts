@@ -240,6 +240,21 @@ describe.each(PROGRAMS)('$name', ({ name, open, settings, modelOf, calls, differ
     expect(model.lastRequest.text).toContain('Good morning Bob');
   });
 
+  test('gives variables to its commands, and does not have them itself', async ({ skip }) => {
+    if (differs.variables) return skip(differs.variables);
+    const API_KEY = `it's "hunter" $5`;
+    await using _server = await nameToolServer(agent.driver, home.project, session, { API_KEY });
+    model.script({ run: `printf %s "$API_KEY" > ${pathOf('said')}` }, { text: 'It is used.' });
+    const free = { settings: { ...settings, permissionLevel: 'full_access' } } as const;
+    await agent.send(session, 'Use the key', asks ? {} : free);
+    await allow();
+    const environments = agent.pids.filter(processExists).map((pid) => readFileSync(`/proc/${pid}/environ`, 'utf8'));
+    await agent.next('session.idle');
+    expect(readFileSync(pathOf('said'), 'utf8')).toBe(API_KEY);
+    expect(environments.join()).toContain('PATH=');
+    expect(environments.join()).not.toContain('hunter');
+  });
+
   test('lists its models', async () => {
     const [provider] = await agent.driver.listProviders(home.project);
     const described = differs.describesModels
@@ -422,7 +437,12 @@ function isRunning(command: string): boolean {
 }
 
 /** Makes a tool server part of the session's turns, as the app does before each. */
-async function nameToolServer(driver: AgentDriver, projectPath: string, sessionId: string): Promise<AsyncDisposable> {
+async function nameToolServer(
+  driver: AgentDriver,
+  projectPath: string,
+  sessionId: string,
+  commandEnvironment: Record<string, string> = {},
+): Promise<AsyncDisposable> {
   const utility: Utility = {
     kind: 'mcp',
     id: 'greeter',
@@ -447,6 +467,7 @@ async function nameToolServer(driver: AgentDriver, projectPath: string, sessionI
     projectPath,
     sessionId,
     resolvedUtilities: [{ utility, binding: { harnessId: driver.id, strategy: 'mcp' } }],
+    commandEnvironment,
   });
   const directory = mkdtempSync(join(tmpdir(), 'reroruv-utilities-'));
   const configPaths = Object.fromEntries(

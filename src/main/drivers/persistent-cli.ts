@@ -41,6 +41,7 @@ import {
   type SessionFiles,
   type TurnProvenance,
 } from './cli-session.ts';
+import { withCommandVariables } from './command-variables.ts';
 import { type HarnessProcess, INSTALL_ADVICE, startHarnessProcess } from './harness-process.ts';
 import { describeHarnessExit, prepareHarnessInvocation, resolveHarnessRuntime } from './harness-runtime.ts';
 import {
@@ -293,8 +294,8 @@ export abstract class PersistentCliDriver implements AgentDriver {
 
   // Utilities of a turn
 
-  async prepareUtilityRuntime(_request: UtilityRuntimeRequest): Promise<UtilityRuntimeOverlay> {
-    return {};
+  async prepareUtilityRuntime({ commandEnvironment }: UtilityRuntimeRequest): Promise<UtilityRuntimeOverlay> {
+    return withCommandVariables({}, commandEnvironment);
   }
 
   async applyPreparedUtilityRuntime(

@@ -3,10 +3,8 @@ import { mkdir, rm, writeFile } from 'node:fs/promises';
 import { dirname, join, posix, win32 } from 'node:path';
 import type { PreparedUtilityRuntime, UtilityRuntimeOverlay, UtilityRuntimeRequest } from '../../lib/types/utility.ts';
 import { processExists } from '../base/process-exists.ts';
+import { RUNTIME_AREA } from '../drivers/command-variables.ts';
 import type { StorageEngine } from '../storage/storage-engine.ts';
-
-/** One folder in it for each running instance, named by its process id. */
-const RUNTIME_AREA = 'utilities/runtime';
 
 type RuntimeStorage = Pick<StorageEngine, 'resolve' | 'listDirectories' | 'remove'>;
 type ConfigFile = NonNullable<UtilityRuntimeOverlay['configFiles']>[number];

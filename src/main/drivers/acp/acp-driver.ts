@@ -22,6 +22,7 @@ import type { UnknownRecord } from '../../../lib/validation.ts';
 import type { Log } from '../../base/logger.ts';
 import { materializeAttachment } from '../attachment-staging.ts';
 import type { CliSessionRecord, EstimateModelCost } from '../cli-session.ts';
+import { LastingCommandVariables } from '../command-variables.ts';
 import { resolveExecutablePathAsync } from '../../base/executable-path.ts';
 import { buildTitleAttempt, type OneShotOutcome } from '../one-shot-runs.ts';
 import { type DriverStorage, PersistentCliDriver } from '../persistent-cli.ts';
@@ -105,12 +106,15 @@ interface TurnFailure {
 export class AcpDriver extends PersistentCliDriver {
   protected readonly program: string;
   readonly #agents: AcpDriverOptions['agents'];
+  readonly #storage: DriverStorage;
   readonly #clientVersion: string | undefined;
   readonly #processes = new Set<AcpProcess>();
   readonly #bindings = new Map<string, AcpSessionBinding>();
   readonly #turns = new Map<string, AcpActiveTurn>();
   readonly #catalogs = new Map<string, ProviderCatalog[]>();
   readonly #mcpServers: AcpMcpServers;
+  /** By session: those of its next turn. */
+  readonly #commandEnvironments = new Map<string, UtilityRuntimeRequest['commandEnvironment']>();
   readonly #permissions: AcpPermissionRegistry;
   #closed = false;
 
@@ -125,6 +129,7 @@ export class AcpDriver extends PersistentCliDriver {
     });
     this.program = agent.command;
     this.#agents = agents;
+    this.#storage = storage;
     this.#clientVersion = clientVersion;
     this.#mcpServers = new AcpMcpServers(storage);
     this.#permissions = new AcpPermissionRegistry(agent.name);
@@ -154,6 +159,7 @@ export class AcpDriver extends PersistentCliDriver {
     this.emit({ type: 'session.status', sessionId, status: { state: 'working' } });
     try {
       const process = await this.#startedProcess(projectPath, sessionId);
+      if (process.owner === sessionId) await process.variables.set(this.#commandEnvironments.get(sessionId));
       const { binding, recap } = await bindAcpSession({
         process,
         session,
@@ -296,7 +302,9 @@ export class AcpDriver extends PersistentCliDriver {
   override async prepareUtilityRuntime({
     sessionId,
     resolvedUtilities,
+    commandEnvironment,
   }: UtilityRuntimeRequest): Promise<UtilityRuntimeOverlay> {
+    this.#commandEnvironments.set(sessionId, commandEnvironment);
     await this.#mcpServers.prepare(sessionId, resolvedUtilities);
     return {};
   }
@@ -367,6 +375,7 @@ export class AcpDriver extends PersistentCliDriver {
   override async deleteSession(projectPath: string, sessionId: string): Promise<void> {
     const binding = this.#bindings.get(sessionId);
     this.#bindings.delete(sessionId);
+    this.#commandEnvironments.delete(sessionId);
     if (binding) this.#discard(binding.process, binding.acpSessionId);
     await this.#mcpServers.forget(sessionId);
     await super.deleteSession(projectPath, sessionId);
@@ -428,11 +437,18 @@ export class AcpDriver extends PersistentCliDriver {
   }
 
   #newProcess(projectPath: string): AcpProcess {
+    const variables = new LastingCommandVariables(this.#storage);
+    const prepared = variables.set();
     const process: AcpProcess = {
       sessions: new Map(),
       commands: [],
+      variables,
       transport: new AcpTransport(projectPath, {
-        resolveConfig: () => this.#agents.findAcpAgent(this.id),
+        resolveConfig: async () => {
+          await prepared;
+          const agent = await this.#agents.findAcpAgent(this.id);
+          return agent && { ...agent, env: { ...agent.env, ...variables.environment } };
+        },
         notification: (method, params) => this.#notified(process, method, params),
         request: (method, params) => this.#requested(process, method, params),
         exit: (info) => this.#exited(process, info),
@@ -535,6 +551,7 @@ export class AcpDriver extends PersistentCliDriver {
   /** The agent's sessions are gone with its process; the next turn resumes them in another one. */
   #release(process: AcpProcess, failure?: TurnFailure): void {
     this.#processes.delete(process);
+    void process.variables.remove();
     for (const turn of this.#turns.values()) {
       if (turn.process === process) void this.#endTurn(turn, this.sessionCache.get(turn.sessionId), failure);
     }
@@ -683,6 +700,7 @@ export class AcpDriver extends PersistentCliDriver {
     this.#withdrawPermissions(sessionId);
     turn.ended.resolve();
     if (turn.isAuxiliary) return;
+    for (const process of this.#processes) if (process.owner === sessionId) void process.variables.set();
     const usage = acpRecord(acpRecord(result)?.['usage']);
     const completed: MessageCompletedEvent = {
       type: 'message.completed',

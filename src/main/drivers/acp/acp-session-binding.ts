@@ -3,6 +3,7 @@ import type { HarnessCommand } from '../../../lib/types/driver.ts';
 import type { UnknownRecord } from '../../../lib/validation.ts';
 import type { Log } from '../../base/logger.ts';
 import type { CliSessionRecord } from '../cli-session.ts';
+import type { LastingCommandVariables } from '../command-variables.ts';
 import { isSelectableModel } from './acp-catalog.ts';
 import type { AcpMcpServer } from './acp-protocol.ts';
 import type { AcpTransport } from './acp-transport.ts';
@@ -15,6 +16,8 @@ export interface AcpProcess {
   commands: HarnessCommand[];
   /** The app's session whose tool servers it holds. */
   owner?: string;
+  /** Of its owner's turn. */
+  readonly variables: LastingCommandVariables;
 }
 
 export interface AcpSessionBinding {

@@ -14,6 +14,7 @@ import { buildProcessEnvironmentAsync } from '../../base/process-environment.ts'
 import { attachmentReference } from '../attachment-reference.ts';
 import type { CliParseContext } from '../cli-line-reader.ts';
 import type { CliSessionRecord } from '../cli-session.ts';
+import { withCommandVariables } from '../command-variables.ts';
 import type { DriverOptions } from '../driver-table.ts';
 import { runHarnessCommand } from '../harness-runtime.ts';
 import { JsonLinesFollower } from '../headless/json-lines-follower.ts';
@@ -85,8 +86,11 @@ export class AntigravityDriver extends PersistentCliDriver {
     return (await this.nativeSessionId(projectPath, sessionId)) !== undefined;
   }
 
-  override prepareUtilityRuntime({ resolvedUtilities }: UtilityRuntimeRequest): Promise<UtilityRuntimeOverlay> {
-    return antigravityOverlay(resolvedUtilities, this.#home, this.log);
+  override async prepareUtilityRuntime({
+    resolvedUtilities,
+    commandEnvironment,
+  }: UtilityRuntimeRequest): Promise<UtilityRuntimeOverlay> {
+    return withCommandVariables(await antigravityOverlay(resolvedUtilities, this.#home, this.log), commandEnvironment);
   }
 
   override async applyPreparedUtilityRuntime(

@@ -1,6 +1,8 @@
 import type { BaseUrlProvider } from '../../../lib/types/providers/base-url-provider.ts';
 import type { UtilityRuntimeOverlay } from '../../../lib/types/utility.ts';
+import { posixWord } from '../../../lib/commands/shell-words.ts';
 import { buildProcessEnvironmentAsync } from '../../base/process-environment.ts';
+import { exportLines } from '../command-variables.ts';
 
 /** By these a program knows that it was started inside another one's session, and behaves or refuses accordingly. */
 const OUTER_SESSION_VARIABLES = ['CLAUDECODE', 'CLAUDE_CODE_ENTRYPOINT', 'CLAUDE_CODE_SSE_PORT'];
@@ -47,15 +49,10 @@ export function commandVariables(
   base: NodeJS.ProcessEnv = process.env,
 ): UtilityRuntimeOverlay {
   const own = base[SHELL_SCRIPT_VARIABLE];
-  const lines = Object.entries(environment).map(([name, value]) => `export ${name}=${quoted(value)}\n`);
-  if (lines.length === 0) return {};
-  const content = [...(own ? [`. ${quoted(own)}\n`] : []), ...lines].join('');
+  if (Object.keys(environment).length === 0) return {};
+  const content = `${own ? `. ${posixWord(own)}\n` : ''}${exportLines(environment)}`;
   return {
     env: { [SHELL_SCRIPT_VARIABLE]: '{{config:claude-variables}}' },
     configFiles: [{ id: 'claude-variables', relativePath: 'claude/variables.sh', content }],
   };
-}
-
-function quoted(text: string): string {
-  return `'${text.replaceAll("'", "'\\''")}'`;
 }

@@ -12,6 +12,7 @@ import { buildProcessEnvironmentAsync } from '../../base/process-environment.ts'
 import { attachmentReference, attachmentTarget } from '../attachment-reference.ts';
 import type { CliParseContext } from '../cli-line-reader.ts';
 import type { CliSessionRecord } from '../cli-session.ts';
+import { withCommandVariables } from '../command-variables.ts';
 import type { DriverOptions } from '../driver-table.ts';
 import { resolveHarnessRuntime } from '../harness-runtime.ts';
 import { mcpServersOf } from '../headless/mcp-servers.ts';
@@ -72,7 +73,10 @@ export class ClineDriver extends StatelessCliDriver {
     return isOwnProvider(settings.providerId) ? this.#catalog.cheapestCandidates() : [];
   }
 
-  override async prepareUtilityRuntime({ resolvedUtilities }: UtilityRuntimeRequest): Promise<UtilityRuntimeOverlay> {
+  override async prepareUtilityRuntime({
+    resolvedUtilities,
+    commandEnvironment,
+  }: UtilityRuntimeRequest): Promise<UtilityRuntimeOverlay> {
     const servers = mcpServersOf(this.name, resolvedUtilities).map(({ key, transport, entry, isGateway }) => {
       const type = transport === 'stdio' ? undefined : transport === 'sse' ? 'sse' : 'streamableHttp';
       return [
@@ -80,12 +84,12 @@ export class ClineDriver extends StatelessCliDriver {
         { type, ...entry, disabled: false, ...(isGateway && { timeout: GATEWAY_TIMEOUT_SECONDS }) },
       ] as const;
     });
-    if (servers.length === 0) return {};
     const content = JSON.stringify({ mcpServers: Object.fromEntries(servers) }, null, 2);
-    return {
+    const tools = {
       env: { CLINE_MCP_SETTINGS_PATH: '{{config:cline-mcp}}' },
       configFiles: [{ id: 'cline-mcp', relativePath: 'cline-data/settings/cline_mcp_settings.json', content }],
     };
+    return withCommandVariables(servers.length > 0 ? tools : {}, commandEnvironment);
   }
 
   override dispose(): void {

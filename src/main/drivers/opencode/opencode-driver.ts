@@ -33,6 +33,7 @@ import type {
 } from '../../../lib/types/utility.ts';
 import { Logger } from '../../base/logger.ts';
 import type { StorageEngine } from '../../storage/storage-engine.ts';
+import { withCommandVariables } from '../command-variables.ts';
 import { ProjectPrograms } from '../project-programs.ts';
 import { readConnections } from './config/connections.ts';
 import { CONFIG_VARIABLE } from './config/overlay.ts';
@@ -226,8 +227,12 @@ export class OpenCodeDriver implements AgentDriver {
 
   // Turns
 
-  async prepareUtilityRuntime({ resolvedUtilities }: UtilityRuntimeRequest): Promise<UtilityRuntimeOverlay> {
-    return { env: { [CONFIG_VARIABLE]: JSON.stringify(this.#protocol.config(resolvedUtilities)) } };
+  async prepareUtilityRuntime({
+    resolvedUtilities,
+    commandEnvironment,
+  }: UtilityRuntimeRequest): Promise<UtilityRuntimeOverlay> {
+    const config = JSON.stringify(this.#protocol.config(resolvedUtilities));
+    return withCommandVariables({ env: { [CONFIG_VARIABLE]: config } }, commandEnvironment);
   }
 
   async applyPreparedUtilityRuntime(

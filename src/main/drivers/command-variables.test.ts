@@ -1,0 +1,32 @@
+import { execFileSync, spawnSync } from 'node:child_process';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { startupScripts } from './command-variables.ts';
+
+const SHELLS = ['bash', 'zsh'].filter((shell) => spawnSync(shell, ['-c', ':']).status === 0);
+
+test.each(SHELLS)('the commands of %s have the variables, and what they start may have others', (shell) => {
+  const folder = mkdtempSync(join(tmpdir(), 'reroruv-shell-'));
+  const write = (name: string, text: string) => {
+    writeFileSync(join(folder, name), text);
+    return join(folder, name);
+  };
+  try {
+    const own = { bash: { BASH_ENV: write('own', 'OWN=yes\n') }, zsh: { ZDOTDIR: mkdtempSync(join(folder, 'own-')) } };
+    writeFileSync(join(own.zsh.ZDOTDIR, '.zshenv'), 'OWN=yes\n');
+    const say = write('say', 'echo "$OWN: $KEY"\n');
+    const run = (app?: number) => {
+      const scripts = startupScripts({ KEY: `it's "$1"` }, { ...own.bash, ...own.zsh }, app);
+      const env = { ...process.env, BASH_ENV: write('bash', scripts.bash), ZDOTDIR: folder };
+      write('.zshenv', scripts['.zshenv']);
+      return execFileSync(shell, ['-c', `. ${say}; KEY=other ${shell} ${say}; :`], { env, encoding: 'utf8' });
+    };
+    expect(run(1)).toBe('yes: it\'s "$1"\nyes: other\n');
+    // An agent that is a script itself must not have them.
+    expect(run(process.pid)).toBe('yes: \nyes: it\'s "$1"\n');
+  } finally {
+    rmSync(folder, { recursive: true });
+  }
+});
