@@ -1,16 +1,18 @@
+import { hasNativeProviderCatalog } from '../../lib/base-url-provider-rules.ts';
 import type { HarnessDetectionRow } from '../../lib/types/harness.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { useAnswer } from '../ui/use-answer.ts';
 import { signsInHere } from './harness-facts.ts';
 
-/** Whether nobody is signed in to an agent, and it has no provider by address either. */
+/** Whether nobody is signed in to an agent. One that takes all its providers alike may have some by address. */
 export function useLacksProvider(row: HarnessDetectionRow | undefined): boolean {
   const { api } = useWorkspace();
   const id = row?.status === 'available' && isSignedOut(row) ? row.id : '';
   const hasOne = useAnswer(
     id,
     async () =>
-      id !== '' && (await api.invoke('baseUrlProviders:list')).some((each) => each.harnessId === id && each.enabled),
+      hasNativeProviderCatalog(id) &&
+      (await api.invoke('baseUrlProviders:list')).some((each) => each.harnessId === id && each.enabled),
   );
   return id !== '' && hasOne !== null && hasOne.value !== true;
 }
