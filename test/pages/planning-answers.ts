@@ -34,6 +34,8 @@ export function planningAnswers(standIn: StandIn): Handlers {
         updatedAt: Date.now(),
       });
     },
+    'engineeringLifecycle:inherit': () => null,
+    'workerNames:list': () => ['Ada', 'Grace'],
     'brainstorm:getActive': (_project, id) => last(plansOf(id).brainstorm),
     'prd:getActive': (_project, id) => last(plansOf(id).prd),
     'spec:getActive': (_project, id) => last(plansOf(id).spec),

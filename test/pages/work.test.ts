@@ -293,10 +293,9 @@ test('a plan becomes a checklist, whose points say how they stand', async () => 
   const page = await host.open({ scenario: 'busy' });
   await open(page, 'Upgrade Fastify');
   await openFifth(page, 'Plan');
-  await page
-    .getByRole('textbox', { name: 'The plan of this thread' })
-    .fill('First the gateway\n- Upgrade the gateway\n- Tell operations');
-  await page.getByRole('textbox', { name: 'Your note on this thread' }).focus();
+  const plan = page.getByRole('textbox', { name: 'The plan of this thread' });
+  await plan.fill('First the gateway\n- Upgrade the gateway\n- Tell operations');
+  await plan.blur();
   await page.getByRole('button', { name: 'Make it from the plan' }).click();
   const point = page.getByRole('checkbox', { name: 'Upgrade the gateway' });
   await point.click();
