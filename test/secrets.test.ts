@@ -7,7 +7,7 @@ import type { PageApi } from '../src/lib/ipc/page-api.ts';
 import { TestKeyring } from '../src/shell/test-keyring.ts';
 import { TestSessionBus } from '../src/shell/test-session-bus.ts';
 import { RunningApp, TestHome } from './running-app.ts';
-import { AgentAtWork } from './support/agents-at-work.ts';
+import { AgentAtWork, AGENTS } from './support/agents-at-work.ts';
 import { answer, dialogOf, fieldOf, filesWith, look, PATIENCE, pick, press, see } from './support/window-steps.ts';
 
 declare const api: PageApi;
@@ -119,7 +119,7 @@ test("the values of an env file move into the vault, and reach a thread's progra
   await see(page, 'Not imported');
 }, 240_000);
 
-test.each(['TDL Pi', 'Claude Code', 'Codex CLI'] as const)(
+test.each(AGENTS)(
   "the commands of %s get the project's secrets, and what they print of them is shown to nobody",
   async (agent) => {
     await using work = await AgentAtWork.start(agent);
