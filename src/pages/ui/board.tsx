@@ -111,7 +111,7 @@ function Graph({
 }: {
   groups: readonly BoardGroup[];
   chosen: string | null | undefined;
-  tilesOf: (group: BoardGroup, style: (tile: BoardTile) => React.CSSProperties) => ReactNode;
+  tilesOf: (group: BoardGroup, style: (tile: BoardTile) => React.CSSProperties) => ReactNode[];
   takes: (group: string) => object | undefined;
 }) {
   const graph = useRef<HTMLDivElement>(null);
@@ -120,7 +120,7 @@ function Graph({
   return (
     <div ref={graph} className="graph" style={style}>
       <Lines graph={graph} groups={groups} chosen={chosen} />
-      {groups.map((group, column) => [
+      {groups.flatMap((group, column) => [
         <header key={group.id} style={{ gridColumn: column + 1 }} {...takes(group.id)}>
           <div>
             <h3 title={group.name}>{group.name}</h3>
@@ -128,7 +128,7 @@ function Graph({
           </div>
           <p className="fact">{group.under}</p>
         </header>,
-        tilesOf(group, ({ id }) => ({ gridColumn: column + 1, gridRow: (rows.get(id) ?? 0) + 2 })),
+        ...tilesOf(group, ({ id }) => ({ gridColumn: column + 1, gridRow: (rows.get(id) ?? 0) + 2 })),
       ])}
     </div>
   );

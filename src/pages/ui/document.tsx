@@ -123,7 +123,7 @@ export function Document({
           <article ref={article} className="document" aria-label={title} onClick={onClick}>
             <h2>{title}</h2>
             {lead && <div className="lead">{lead}</div>}
-            {parts.map((part) => [
+            {parts.flatMap((part) => [
               <section
                 key={part.id}
                 className={part.isWithin ? 'part within' : 'part'}
