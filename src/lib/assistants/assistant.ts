@@ -23,6 +23,11 @@ export function assistantIsScheduled({ scheduled }: { scheduled?: boolean }): bo
   return scheduled !== false;
 }
 
+/** A task belongs to what its assistant does by itself, by its clock or at "Run now", unless it runs only by hand. */
+export function taskIsRegular({ scheduled }: { scheduled?: boolean }): boolean {
+  return scheduled !== false;
+}
+
 /** Without knowledge an assistant is a draft and never runs. */
 export function assistantKnowledgeComplete({ knowledge }: Pick<Assistant, 'knowledge'>): boolean {
   return knowledge.trim() !== '';

@@ -135,7 +135,8 @@ function serveTasks({ core: { ipc }, manager, scheduler }: Assistants): void {
   ipc.handle('assistant:setTasksScheduled', async (_event, id, value) => {
     const scheduled = validateTaskFlag(value);
     const updated: Thread[] = [];
-    for (const task of manager.tasks.list(assistantId(id)))
+    // Work that was handed on is done once, whatever the others do.
+    for (const task of manager.tasks.list(assistantId(id)).filter(({ dispatchOrigin }) => !dispatchOrigin))
       updated.push(await manager.setTaskScheduled(task.id, scheduled));
     return rescheduled(updated);
   });

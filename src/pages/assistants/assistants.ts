@@ -3,6 +3,7 @@ import {
   assistantIsOrvo,
   assistantKnowledgeComplete,
   ORVO_ASSISTANT_ID,
+  taskIsRegular,
 } from '../../lib/assistants/assistant.ts';
 import { sortAssistants } from '../../lib/assistants/order.ts';
 import { type AssistantRecap, patchOfRecap } from '../../lib/assistants/recap.ts';
@@ -327,7 +328,7 @@ export class Assistants {
     await this.#ensureTask(assistant);
     await Promise.all(
       this.tasksOf(assistant)
-        .filter(isRegular)
+        .filter(taskIsRegular)
         .map((task) => this.runTask(task)),
     );
   }
@@ -352,7 +353,8 @@ export class Assistants {
 
   /** Without a task an assistant has nothing to run, however well it knows what to do. */
   async #ensureTask(assistant: Assistant): Promise<void> {
-    if (!this.tasksOf(assistant).some(isRegular)) await this.addTask(assistant, assistant.scheduleName ?? FIRST_TASK);
+    if (!this.tasksOf(assistant).some(taskIsRegular))
+      await this.addTask(assistant, assistant.scheduleName ?? FIRST_TASK);
   }
 
   #settingsOf({ agents }: Assistant): ThreadSettings | undefined {
@@ -380,9 +382,6 @@ export const assistantsOf = perWorkspace((workspace) => new Assistants(workspace
 
 /** Neither a run nor the conversation in which the assistant learns. */
 export const isTask = (thread: Thread): boolean => !isAssistantRunThread(thread) && !isAssistantSetupThread(thread);
-
-/** It belongs to what the assistant does by itself, by its clock or at "Run now". */
-export const isRegular = (task: Thread): boolean => task.scheduled !== false;
 
 export function modelOf(settings: ThreadSettings | undefined): AssistantModelSelection | undefined {
   const { harnessId, providerId, modelId, accountId, thinkingLevel, inferenceMode, contextWindow } = settings ?? {};

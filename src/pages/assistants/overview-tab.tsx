@@ -1,4 +1,4 @@
-import { assistantIsOrvo } from '../../lib/assistants/assistant.ts';
+import { assistantIsOrvo, taskIsRegular } from '../../lib/assistants/assistant.ts';
 import { plannedRuns } from '../../lib/assistants/planned-runs.ts';
 import type { Assistant } from '../../lib/types/assistant.ts';
 import { useStore } from '../state/store.ts';
@@ -6,7 +6,7 @@ import { useWorkspace } from '../state/workspace.ts';
 import { Frame } from '../ui/frame.tsx';
 import { useNow } from '../ui/use-now.ts';
 import { inWords } from './assistant-face.ts';
-import { assistantsOf, isRegular } from './assistants.ts';
+import { assistantsOf } from './assistants.ts';
 import { MoreMenu } from './more-menu.tsx';
 import { HowItWorks } from './how-it-works.tsx';
 import { RunsSection } from './runs-section.tsx';
@@ -59,7 +59,7 @@ function Doings({ assistant }: { assistant: Assistant }) {
   const isToday = next && new Date(next.at).toDateString() === new Date(now).toDateString();
   const left = skipped.filter(({ assistantId, dueAt }) => assistantId === assistant.id && dueAt > now);
   const lastLeft = left.toSorted((one, other) => other.dueAt - one.dueAt)[0];
-  const hasClock = tasks.some(isRegular) && assistant.schedule !== null;
+  const hasClock = tasks.some(taskIsRegular) && assistant.schedule !== null;
   return (
     <div className="answers">
       {assistant.paused ? (

@@ -1,6 +1,6 @@
 import { Ellipsis, Plus } from 'lucide-react';
 import { useState } from 'react';
-import { assistantIsScheduled } from '../../lib/assistants/assistant.ts';
+import { assistantIsScheduled, taskIsRegular } from '../../lib/assistants/assistant.ts';
 import { plannedRuns } from '../../lib/assistants/planned-runs.ts';
 import { scheduleIsActive } from '../../lib/assistants/schedule.ts';
 import type { Assistant } from '../../lib/types/assistant.ts';
@@ -14,7 +14,7 @@ import { Menu, type MenuEntry } from '../ui/menu.tsx';
 import { StateLine } from '../ui/state-line.tsx';
 import { useNow } from '../ui/use-now.ts';
 import { atMoment } from './assistant-face.ts';
-import { assistantsOf, isRegular } from './assistants.ts';
+import { assistantsOf } from './assistants.ts';
 import { RenameField } from '../threads/thread-item.tsx';
 
 const FEW = 8;
@@ -30,7 +30,7 @@ export function TasksSection({ assistant }: { assistant: Assistant }) {
   const [shown, setShown] = useState(FEW);
   const tasks = assistants
     .tasksOf(assistant, all)
-    .toSorted((one, other) => Number(isRegular(other)) - Number(isRegular(one)));
+    .toSorted((one, other) => Number(taskIsRegular(other)) - Number(taskIsRegular(one)));
   const planned = new Map(plannedRuns(assistant, tasks, skipped, now).map(({ taskId, at }) => [taskId, at]));
   return (
     <>
@@ -83,7 +83,7 @@ function Task({
 }) {
   const workspace = useWorkspace();
   const [renaming, setRenaming] = useState(false);
-  const isRegularTask = isRegular(task);
+  const isRegularTask = taskIsRegular(task);
   const isOnClock = isRegularTask && assistantIsScheduled(assistant) && scheduleIsActive(assistant.schedule);
   if (renaming)
     return (
@@ -128,7 +128,7 @@ function taskEntries(workspace: Workspace, task: Thread, rename: () => void): Me
   const assistants = assistantsOf(workspace);
   return [
     { label: 'Run it now', run: () => void assistants.runTask(task) },
-    isRegular(task)
+    taskIsRegular(task)
       ? { label: 'Run it only by hand', run: () => void assistants.setTaskScheduled(task, false) }
       : { label: 'Run it with the others', run: () => void assistants.setTaskScheduled(task, null) },
     ...threadEntries(workspace, task, rename).map((entry, index) => (index ? entry : { ...entry, apart: true })),

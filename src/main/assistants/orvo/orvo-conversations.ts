@@ -136,7 +136,7 @@ async function repair(
     await threadManager.updateThread(ASSISTANT_SPACE_ID, ORVO_THREAD_ID, {
       assistantId: ORVO_ASSISTANT_ID,
       groupParticipants: [ORVO_ASSISTANT_ID],
-      groupTitle: groupTitle ?? title,
+      groupTitle: groupTitle || title,
       ...(isMistitled && { title: ORVO_NAME, titleSource: 'manual' }),
     });
   return {

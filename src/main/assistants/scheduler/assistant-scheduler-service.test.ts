@@ -171,7 +171,10 @@ test('skipped, paused, archived and manually run slots neither fire nor count as
   expect((await scheduler.skipNextRun(skipped.assistantId)).dueAt).toBe(NINE - DAY);
   await expect(scheduler.skipNextRun(paused.assistantId)).rejects.toThrow('Resume Paused before skipping');
   clock = NINE - DAY + 20 * SECOND;
-  expect(await scheduler.runNow(manual.assistantId)).toHaveLength(1);
+  const { assistantId } = manual;
+  const once = { projectId: 'assistant', providerId: '', title: 'Handed on', assistantId, scheduled: false };
+  await threads.createThread(once);
+  expect(await scheduler.runNow(assistantId)).toHaveLength(1);
   await scheduler.evaluate();
   // What fell into the pause was not missed.
   clock += HOUR / 2;

@@ -1,6 +1,6 @@
 import { errorText } from '../../../lib/error-text.ts';
 import { KeyedQueue } from '../../../lib/async/keyed-queue.ts';
-import { assistantKnowledgeComplete } from '../../../lib/assistants/assistant.ts';
+import { assistantKnowledgeComplete, taskIsRegular } from '../../../lib/assistants/assistant.ts';
 import { nextRunAt, nextRunAtExcluding, previousDueAt, scheduleIsActive } from '../../../lib/assistants/schedule.ts';
 import type {
   Assistant,
@@ -148,11 +148,11 @@ export class AssistantSchedulerService {
     return run;
   }
 
-  /** Every task of the assistant at once. One that fails stops none of the others. */
+  /** Every regular task of the assistant at once, and nothing that was asked for once. One that fails stops none of the others. */
   async runNow(assistantId: string): Promise<Thread[]> {
     const assistant = this.#requireAssistant(assistantId);
     if (!assistantKnowledgeComplete(assistant)) throw new Error(NO_KNOWLEDGE);
-    const tasks = this.#with.tasks.list(assistantId);
+    const tasks = this.#with.tasks.list(assistantId).filter(taskIsRegular);
     if (tasks.length === 0) throw new Error('This assistant has no task to run.');
     return Promise.all(tasks.map((task) => this.runTaskNow(task)));
   }
