@@ -1,5 +1,6 @@
 import { holdsCredential } from '../../lib/project-env.ts';
 import type { EnvLaunchContext } from '../../lib/types/project-env.ts';
+import { resolveThreadBoundScope } from '../../lib/workspace/bound-scope.ts';
 import type { Utilities } from '../agent-tools/install.ts';
 import { Logger } from '../base/logger.ts';
 import { addSecretMask } from '../base/secret-masks.ts';
@@ -10,7 +11,7 @@ import { registerProjectEnvHandlers } from './project-env-handlers.ts';
 
 /** The secrets that a project's env files name, for every process that the app starts in it. */
 export function installProjectEnv(core: Core, utilities: Utilities | undefined): ProjectEnvService {
-  const { ipc, storage, vault, projectManager, agentSecrets, chatEngine, hooks } = core;
+  const { ipc, storage, vault, projectManager, threadManager, agentSecrets, chatEngine, hooks } = core;
   const service = new ProjectEnvService({
     store: new ProjectEnvStore(storage, Logger),
     secrets: vault,
@@ -24,7 +25,9 @@ export function installProjectEnv(core: Core, utilities: Utilities | undefined):
 
   /** For the commands of agents. What they print of it is masked, as are the secrets that the thread collected. */
   const agentEnvironment = async (context: EnvLaunchContext & { threadId: string }) => {
-    const own = await projectEnvironment(service, context);
+    // An assistant's task may work in a project's checkout.
+    const { projectId } = resolveThreadBoundScope(threadManager.findThread(context.threadId)) ?? context;
+    const own = await projectEnvironment(service, { ...context, projectId });
     for (const [name, value] of Object.entries(own))
       if (holdsCredential(name, value)) addSecretMask(context.threadId, value);
     return { ...own, ...(await agentSecrets.secretEnvironment(context.threadId)) };
