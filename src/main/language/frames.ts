@@ -1,4 +1,6 @@
 const HEADER_END = '\r\n\r\n';
+/** Some servers write a line or two of their own before it. */
+const MAX_HEADER = 65_536;
 
 /** One message with the header that tells its length. */
 export function frameOf(message: unknown): Buffer {
@@ -31,7 +33,7 @@ export class FrameReader {
     if (this.#expected !== undefined) return true;
     const bytes = this.#joined();
     const end = bytes.indexOf(HEADER_END);
-    if (end === -1) return false;
+    if (end === -1 && bytes.length <= MAX_HEADER) return false;
     const length = /content-length:\s*(\d+)/i.exec(bytes.toString('latin1', 0, end))?.[1];
     if (length === undefined || Number(length) > this.#maxBytes) throw new Error('The message has no proper length');
     this.#expected = Number(length);

@@ -7,6 +7,7 @@ import { errorText } from '../../lib/error-text.ts';
 import { DEFAULT_IDE_LANGUAGE_SERVERS } from '../../lib/language-servers.ts';
 import type { IdeLanguageServer } from '../../lib/types/app-config.ts';
 import type {
+  IdeAction,
   IdeAnswer,
   IdeCapabilities,
   IdeLocation,
@@ -33,12 +34,22 @@ import { readRange } from './text-edits.ts';
 const START_PATIENCE_MS = 300;
 const MAX_PROBLEMS = 500;
 
+/** Typing and pointing alone do not start again and again what does not run. */
+const TRIES_AGAIN: ReadonlySet<IdeAction> = new Set(['definition', 'references', 'codeActions']);
+
 type Asked = Extract<IdeWorkerRequest, { id: number }>;
 
 interface Opened extends OpenDocument {
   states: IdeServerState[];
   /** The servers that were asked to be there. */
   starts: readonly Promise<Session>[];
+}
+
+/** The servers for an editor's document, by their ids, and why some do not help. */
+interface Helpers {
+  uri: string;
+  failed: Map<string, string>;
+  sessions: Map<string, Session>;
 }
 
 /** Answers the requests of editors. Those of one editor see its texts in the order in which they came. */
@@ -50,8 +61,8 @@ export class IdeRequests {
   readonly #chains = new KeyedQueue();
   /** Raised whenever an editor closes: what it asked before opens nothing any more. */
   readonly #generations = new Map<string, number>();
-  /** Servers that did not start for an editor's document, and why. */
-  readonly #failedStarts = new Map<string, { uri: string; reasons: Map<string, string> }>();
+  /** By editor. */
+  readonly #helpers = new Map<string, Helpers>();
   #configured: readonly IdeLanguageServer[] | undefined;
 
   constructor(post: (message: IdeWorkerMessage) => void) {
@@ -79,7 +90,7 @@ export class IdeRequests {
   /** A server whose definition has changed ends, and the next request starts it anew. */
   #configure(servers: readonly IdeLanguageServer[]): void {
     this.#configured = servers;
-    this.#failedStarts.clear();
+    this.#helpers.clear();
     const allowed = new Set(servers.filter(({ enabled }) => enabled).map((server) => JSON.stringify(server)));
     const isRetired = (session: Session): boolean => !allowed.has(session.configurationKey);
     for (const [owner, holds] of this.#sessions.owners)
@@ -98,7 +109,7 @@ export class IdeRequests {
     if (action === 'close') {
       this.#generations.set(owner, this.#generationOf(owner) + 1);
       this.#sessions.closeOwner(owner);
-      this.#failedStarts.delete(owner);
+      this.#helpers.delete(owner);
       return {};
     }
     const generation = this.#generationOf(owner);
@@ -123,7 +134,7 @@ export class IdeRequests {
       case 'inventory':
       case 'check':
       case 'install':
-        this.#failedStarts.clear();
+        this.#helpers.clear();
         return this.#installations
           .list(env, this.#serversFor(asked), action === 'check')
           .then((installations) => ({ installations }));
@@ -214,35 +225,25 @@ export class IdeRequests {
     if (request.text === undefined) return this.#known(request.owner, uri, selections);
 
     const { text } = request;
-    const failed = this.#failedStartsOf(request.owner, uri);
-    // Typing alone does not start again and again what cannot start.
-    const tried = selections.filter(({ server }) => request.action !== 'sync' || !failed.has(server.id));
+    const { failed, sessions } = this.#helpersFor(request.owner, uri);
+    const tried = selections.filter(({ server }) => TRIES_AGAIN.has(request.action) || !failed.has(server.id));
     const starting = tried.map((selection) => ({
       selection,
-      session: this.#sessions.sessionFor(root, path, env, selection.server),
+      session: this.#sessions.sessionFor(request.owner, root, path, env, selection.server),
     }));
-    const started = new Map<string, Session>();
     const settled = starting.map(async ({ selection: { server }, session }) => {
       failed.delete(server.id);
+      sessions.delete(server.id);
       try {
-        started.set(server.id, await session);
+        sessions.set(server.id, await session);
       } catch (error) {
         failed.set(server.id, errorText(error));
       }
     });
     await Promise.race([Promise.all(settled), sleep(START_PATIENCE_MS)]);
-    const entries = selections.flatMap((selection): Entry[] => {
-      const session = started.get(selection.server.id);
-      return session ? [{ ...selection, session }] : [];
-    });
+    const { entries, states } = standing(selections, { failed, sessions });
     this.#hold(request.owner, uri, entries, selections);
     for (const { session, mapping } of entries) syncDocument(session, uri, mapping.languageId, text);
-    const states = selections.map(({ server }) => {
-      const reason = failed.get(server.id);
-      return reason === undefined
-        ? stateOf(server, started.has(server.id) ? 'ready' : 'starting')
-        : stateOf(server, 'stopped', reason);
-    });
     return {
       uri,
       text,
@@ -254,17 +255,7 @@ export class IdeRequests {
 
   /** An editor that only looks again for problems. */
   #known(owner: string, uri: string, selections: readonly Selection[]): Opened {
-    const holds = (this.#sessions.owners.get(owner) ?? []).filter((hold) => hold.uri === uri);
-    const failed = this.#failedStartsOf(owner, uri);
-    const entries: Entry[] = [];
-    const states = selections.map((selection) => {
-      const { server } = selection;
-      const session = holds.find((hold) => hold.session.definition.id === server.id)?.session;
-      const reason = session?.stopped ? session.stopMessage : failed.get(server.id);
-      if (reason !== undefined) return stateOf(server, 'stopped', reason);
-      if (session) entries.push({ ...selection, session });
-      return stateOf(server, session ? 'ready' : 'starting');
-    });
+    const { entries, states } = standing(selections, this.#helpersFor(owner, uri));
     return { uri, text: entries[0]?.session.documents.get(uri)?.text ?? '', entries, states, starts: [] };
   }
 
@@ -282,12 +273,16 @@ export class IdeRequests {
     ]);
   }
 
-  #failedStartsOf(owner: string, uri: string): Map<string, string> {
-    const known = this.#failedStarts.get(owner);
-    if (known?.uri === uri) return known.reasons;
-    const reasons = new Map<string, string>();
-    this.#failedStarts.set(owner, { uri, reasons });
-    return reasons;
+  #helpersFor(owner: string, uri: string): Helpers {
+    const known = this.#helpers.get(owner);
+    const helpers = known?.uri === uri ? known : { uri, failed: new Map(), sessions: new Map() };
+    this.#helpers.set(owner, helpers);
+    for (const [id, session] of helpers.sessions) {
+      if (!session.stopped) continue;
+      helpers.sessions.delete(id);
+      helpers.failed.set(id, session.stopMessage);
+    }
+    return helpers;
   }
 
   #serversFor({ servers }: Asked): readonly IdeLanguageServer[] {
@@ -323,6 +318,22 @@ export class IdeRequests {
   #isUnused(): boolean {
     return this.#sessions.owners.size === 0 && this.#searches.size === 0;
   }
+}
+
+function standing(
+  selections: readonly Selection[],
+  { failed, sessions }: Pick<Helpers, 'failed' | 'sessions'>,
+): { entries: Entry[]; states: IdeServerState[] } {
+  const entries: Entry[] = [];
+  const states = selections.map((selection) => {
+    const { server } = selection;
+    const [session, reason] = [sessions.get(server.id), failed.get(server.id)];
+    if (reason !== undefined) return stateOf(server, 'stopped', reason);
+    if (!session || session.stopped) return stateOf(server, 'starting');
+    entries.push({ ...selection, session });
+    return stateOf(server, 'ready');
+  });
+  return { entries, states };
 }
 
 function stateOf({ id, name }: IdeLanguageServer, state: IdeServerState['state'], message?: string): IdeServerState {

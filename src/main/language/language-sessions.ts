@@ -38,19 +38,32 @@ export function selectDefinitions(path: string, servers: readonly IdeLanguageSer
     .toSorted((one, other) => other.mapping.extension.length - one.mapping.extension.length);
 }
 
+/** A server that starts or runs, and the editors for which it does. */
+interface Running {
+  start: Promise<Session>;
+  users: Set<string>;
+  session?: Session;
+  isReady: boolean;
+}
+
 /** The running servers, and who uses them. */
 export class LanguageSessions {
-  readonly live = new Set<Session>();
   readonly owners = new Map<string, readonly Hold[]>();
-  readonly #starts = new Map<string, Promise<Session>>();
+  readonly #running = new Map<string, Running>();
   readonly #events: Omit<SessionEvents, 'stopped'>;
 
   constructor(events: Omit<SessionEvents, 'stopped'>) {
     this.#events = events;
   }
 
-  /** The server of one definition for a file, started unless it runs. Callers share one start. */
+  /** Those that have a process. */
+  get live(): Session[] {
+    return [...this.#running.values()].flatMap(({ session }) => session ?? []);
+  }
+
+  /** The server of one definition for an editor's file, started unless it runs. Editors share one start. */
   async sessionFor(
+    owner: string,
     root: string,
     path: string,
     env: NodeJS.ProcessEnv,
@@ -60,32 +73,47 @@ export class LanguageSessions {
     if (!(await stat(workspace)).isDirectory())
       throw new Error(`Language server workspace is not a directory: ${workspace}`);
     const key = `${workspace}\0${JSON.stringify(definition)}`;
-    const known = this.#starts.get(key);
-    if (known) return known;
-    if (this.#starts.size >= MAX_SESSIONS && !this.#stopUnused())
+    const known = this.#running.get(key);
+    if (known) {
+      known.users.add(owner);
+      return known.start;
+    }
+    if (this.#running.size >= MAX_SESSIONS && !this.#stopUnused())
       throw new Error('IDE Mode supports eight active language servers. Close unused editors first.');
+    const started = Promise.withResolvers<Session>();
+    const running: Running = { start: started.promise, users: new Set([owner]), isReady: false };
+    this.#running.set(key, running);
     const forget = (): void => {
-      if (this.#starts.get(key) === start) this.#starts.delete(key);
+      if (this.#running.get(key) === running) this.#running.delete(key);
     };
-    const start = this.#start(root, workspace, env, definition, forget);
-    this.#starts.set(key, start);
-    start.catch(forget);
-    return start;
+    try {
+      const session = await this.#start(root, workspace, env, definition, running, forget);
+      running.isReady = true;
+      started.resolve(session);
+    } catch (error) {
+      forget();
+      started.reject(error);
+    }
+    return started.promise;
   }
 
   /**
    * Lets go of what an editor holds, and ends the servers that nobody else uses. An editor that goes on to another
    * document names it, and the servers it keeps.
    */
-  closeOwner(owner: string, keep: ReadonlySet<Session> = new Set(), nextUri?: string): void {
+  closeOwner(owner: string, keep?: ReadonlySet<Session>, nextUri?: string): void {
     const holds = this.owners.get(owner) ?? [];
     this.owners.delete(owner);
     const others = [...this.owners.values()].flat();
     for (const { session, uri } of holds) {
-      const isKept = keep.has(session);
       const isShared = others.some((other) => other.session === session && other.uri === uri);
-      if (uri !== undefined && !(isKept && uri === nextUri) && !isShared) closeDocument(session, uri);
-      if (!isKept && !others.some((other) => other.session === session)) session.stop();
+      const goesOn = keep?.has(session) === true && uri === nextUri;
+      if (uri !== undefined && !goesOn && !isShared) closeDocument(session, uri);
+    }
+    for (const { users, session, isReady } of this.#running.values()) {
+      // The next document may wait for one that starts.
+      if (keep && (!isReady || !session || keep.has(session))) continue;
+      if (users.delete(owner) && users.size === 0) session?.stop();
     }
   }
 
@@ -95,8 +123,8 @@ export class LanguageSessions {
 
   /** One that an editor only keeps for its return makes room for one that is needed now. */
   #stopUnused(): boolean {
-    const unused = [...this.live].find(({ documents }) => documents.size === 0);
-    unused?.stop();
+    const unused = [...this.#running.values()].find(({ session, isReady }) => isReady && session?.documents.size === 0);
+    unused?.session?.stop();
     return unused !== undefined;
   }
 
@@ -105,6 +133,7 @@ export class LanguageSessions {
     workspace: string,
     env: NodeJS.ProcessEnv,
     definition: IdeLanguageServer,
+    running: Running,
     forget: () => void,
   ): Promise<Session> {
     const own = Object.fromEntries(
@@ -122,20 +151,10 @@ export class LanguageSessions {
       throw new Error(
         `Language server ${name} is not installed or its executable is unavailable. Open Settings > IDE Mode and install ${name}, or configure an absolute executable path. Searched managed tools, project/PATH directories and Neovim Mason installations.`,
       );
-    const session = new Session({
-      root: workspace,
-      command: executable,
-      env: environment,
-      definition,
-      events: {
-        ...this.#events,
-        stopped: (each) => {
-          this.live.delete(each);
-          forget();
-        },
-      },
-    });
-    this.live.add(session);
+    if (running.users.size === 0) throw new Error('The editor has closed');
+    const events = { ...this.#events, stopped: forget };
+    const session = new Session({ root: workspace, command: executable, env: environment, definition, events });
+    running.session = session;
     try {
       const answer = await session.request('initialize', initializeParameters(workspace, definition));
       session.capabilities = isRecord(answer) && isRecord(answer['capabilities']) ? answer['capabilities'] : {};

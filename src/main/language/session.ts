@@ -21,7 +21,7 @@ export interface SessionEvents {
   started(pid: number): void;
   exited(pid: number): void;
   progress(progress: IdeProgress): void;
-  stopped(session: Session): void;
+  stopped(): void;
 }
 
 export interface SessionOptions {
@@ -122,7 +122,7 @@ export class Session {
       this.#killTimer = setTimeout(() => stopProcessGroup(pid, 'SIGKILL'), KILL_AFTER_MS).unref();
     }
     this.#peer.fail(new Error(this.stopMessage));
-    this.#events.stopped(this);
+    this.#events.stopped();
   }
 
   #follow(child: ChildProcessWithoutNullStreams): void {
