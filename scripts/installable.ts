@@ -1,0 +1,214 @@
+import { spawn } from 'node:child_process';
+import { createHash } from 'node:crypto';
+import { once } from 'node:events';
+import {
+  createReadStream,
+  createWriteStream,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  readdirSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
+import { builtinModules } from 'node:module';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { pipeline } from 'node:stream/promises';
+import { build } from 'esbuild';
+import { stringify } from 'yaml';
+import { APP_NAME, APP_SLUG } from '../src/lib/brand.ts';
+import { INSTALL_MARKER } from '../src/main/base/config-layout.ts';
+
+/** Loaded by names that the bundler does not see. */
+const REQUIRED = ['x11', '@lydell/node-pty', '@earendil-works/pi-coding-agent'];
+/** Bundles the pages' scripts for a source tree only. */
+const UNUSED = new Set(['esbuild']);
+/** Few systems bring it, and the runtime does not start without. */
+const RUNTIME_LIBRARY = 'libatomic.so.1';
+const LIBRARY_FOLDERS = [
+  `/usr/lib/${process.arch === 'arm64' ? 'aarch64' : 'x86_64'}-linux-gnu`,
+  '/usr/lib64',
+  '/usr/lib',
+];
+
+export interface Release {
+  version: string;
+  /** Receives the program and its feed. */
+  folder: string;
+  /** The releases page of the repository that newer versions come from. Without it the build does not update itself. */
+  releases?: string;
+  /** Where the same files can be had sooner. */
+  mirror?: string;
+  /** gzip's, from 1 to 9. */
+  compression?: number;
+}
+
+/** Puts the built app with all it needs, except a browser, into one program file for Linux, and writes the feed that offers it. */
+export async function writeInstallable(release: Release): Promise<string> {
+  const { version, folder, releases, mirror, compression = 6 } = release;
+  const suffix = process.arch === 'arm64' ? '-arm64' : '';
+  const name = `${APP_SLUG}-${version}${suffix}.AppImage`;
+  mkdirSync(folder, { recursive: true });
+  const own = mkdtempSync(join(tmpdir(), 'reroruv-package-'));
+  try {
+    const manifest = { ...JSON.parse(readFileSync('package.json', 'utf8')), version };
+    write(own, 'package.json', JSON.stringify(manifest));
+    write(own, `out/main/${INSTALL_MARKER}`, '');
+    write(
+      own,
+      'resources/app-update.yml',
+      stringify({
+        updaterCacheDirName: `${APP_SLUG}-updater`,
+        ...(releases && { releases }),
+        ...(mirror && { mirror }),
+      }),
+    );
+    write(own, 'files', [...builtFiles(), 'resources', ...(await packagesAtRunTime())].join('\n'));
+    const part = join(folder, `${name}.part`);
+    writeFileSync(part, head(version), { mode: 0o755 });
+    await pack(own, part, compression);
+    renameSync(part, join(folder, name));
+  } finally {
+    rmSync(own, { recursive: true, force: true });
+  }
+  const file = { url: name, sha512: await digest(join(folder, name)), size: statSync(join(folder, name)).size };
+  const feed = { version, files: [file], path: name, sha512: file.sha512, releaseDate: new Date().toISOString() };
+  writeFileSync(join(folder, `latest-linux${suffix}.yml`), stringify(feed));
+  return join(folder, name);
+}
+
+/** Unpacks what follows it once, and starts that. A start cut short leaves nothing that looks whole. */
+function head(version: string): string {
+  const lines = `#!/bin/sh
+# ${APP_NAME} ${version} in one file.
+file=$(readlink -f "$0")
+store="\${XDG_CACHE_HOME:-$HOME/.cache}/${APP_SLUG}/unpacked"
+home="$store/${version}-${Date.now().toString(36)}"
+if [ ! -d "$home" ]; then
+  part=
+  trap 'rm -rf "$part"' EXIT
+  trap 'exit 1' HUP INT TERM
+  mkdir -p "$store" && part=$(mktemp -d "$store/.part-XXXXXX") || exit 1
+  if ! tail -n +@ "$file" | tar -xz -C "$part"; then
+    echo "${APP_NAME} could not be unpacked into $store. Free some space there, or download it again." >&2
+    exit 1
+  fi
+  mv -T "$part" "$home" 2>/dev/null || [ -d "$home" ] || exit 1
+  rm -rf "$part"
+  trap - EXIT HUP INT TERM
+fi
+for library in ${LIBRARY_FOLDERS.map((each) => `${each}/${RUNTIME_LIBRARY}`).join(' ')} none; do
+  [ -e "$library" ] && break
+done
+[ "$library" = none ] && export LD_LIBRARY_PATH="$home/lib\${LD_LIBRARY_PATH:+:$LD_LIBRARY_PATH}"
+export APPIMAGE="$file"
+exec "$home/bin/node" "$home/out/main/entry.js" "$@"
+`;
+  return lines.replace('@', String(lines.split('\n').length));
+}
+
+async function pack(own: string, target: string, compression: number): Promise<void> {
+  const library = LIBRARY_FOLDERS.find((folder) => existsSync(join(folder, RUNTIME_LIBRARY)));
+  if (!library) throw new Error(`${RUNTIME_LIBRARY} is not installed`);
+  const tar = spawn(
+    'tar',
+    [
+      '-c',
+      '--dereference',
+      '--owner=0',
+      '--group=0',
+      ...['*.map', '*.d.ts', '*.d.mts', '*.d.cts', '.bin'].map((pattern) => `--exclude=${pattern}`),
+      `--transform=s,^node$,bin/node,;s,^${RUNTIME_LIBRARY}$,lib/${RUNTIME_LIBRARY},`,
+      `--files-from=${own}/files`,
+      '-C',
+      own,
+      'package.json',
+      `out/main/${INSTALL_MARKER}`,
+      'resources/app-update.yml',
+      '-C',
+      dirname(process.execPath),
+      'node',
+      '-C',
+      library,
+      RUNTIME_LIBRARY,
+    ],
+    { stdio: ['ignore', 'pipe', 'inherit'] },
+  );
+  const gzip = spawn('gzip', [`-${compression}`], { stdio: ['pipe', 'pipe', 'inherit'] });
+  const ended = Promise.all([tar, gzip].map((child) => once(child, 'close')));
+  await Promise.all([
+    pipeline(tar.stdout, gzip.stdin),
+    pipeline(gzip.stdout, createWriteStream(target, { flags: 'a' })),
+  ]);
+  if ((await ended).some(([code]) => code !== 0)) throw new Error('The files could not be packed');
+}
+
+/** Without those of earlier builds, which a running app may still load. */
+function builtFiles(): string[] {
+  const began = statSync('out/built').mtimeMs;
+  return readdirSync('out', { recursive: true, encoding: 'utf8' })
+    .map((name) => join('out', name))
+    .filter((file) => {
+      const found = statSync(file);
+      return found.isFile() && found.mtimeMs >= began;
+    });
+}
+
+/** Every package that the built app loads, with all that these need in turn. */
+async function packagesAtRunTime(): Promise<string[]> {
+  const { metafile } = await build({
+    entryPoints: builtFiles().filter((file) => /^out\/main\/(?:entry|gateway-script|.*-worker)\.js$/.test(file)),
+    bundle: true,
+    packages: 'external',
+    format: 'esm',
+    platform: 'node',
+    write: false,
+    metafile: true,
+    outdir: 'out',
+    logLevel: 'error',
+  });
+  const imported = Object.values(metafile.inputs)
+    .flatMap(({ imports }) => imports)
+    .filter(({ external, path }) => external && !path.startsWith('node:') && !builtinModules.includes(path))
+    .map(({ path }) => /^(?:@[^/]+\/)?[^/]+/.exec(path)?.[0] ?? path)
+    .filter((name) => !UNUSED.has(name));
+  const packages = new Set<string>();
+  const locked: Record<string, Record<string, Record<string, string> | undefined>> = JSON.parse(
+    readFileSync('package-lock.json', 'utf8'),
+  ).packages;
+  const add = (name: string, from: string): void => {
+    const folder = foldersAbove(from)
+      .map((above) => join(above, 'node_modules', name))
+      .find((each) => locked[each] && existsSync(each));
+    // What is made for other systems is not installed.
+    if (folder === undefined || packages.has(folder)) return;
+    packages.add(folder);
+    const { dependencies, optionalDependencies, peerDependencies } = locked[folder] ?? {};
+    for (const needed of Object.keys({ ...dependencies, ...optionalDependencies, ...peerDependencies }))
+      add(needed, folder);
+  };
+  for (const name of [...REQUIRED, ...imported]) add(name, '');
+  // A package comes with those inside it.
+  return [...packages].filter((folder) => folder.lastIndexOf('node_modules/') === 0);
+}
+
+/** The package itself, the one that it lies in, and so on to the root. */
+function foldersAbove(folder: string): string[] {
+  const end = folder.lastIndexOf('node_modules/');
+  return end === -1 ? [''] : [folder, ...foldersAbove(folder.slice(0, end).replace(/\/$/, ''))];
+}
+
+function write(folder: string, name: string, text: string): void {
+  mkdirSync(dirname(join(folder, name)), { recursive: true });
+  writeFileSync(join(folder, name), text);
+}
+
+async function digest(file: string): Promise<string> {
+  const hash = createHash('sha512');
+  for await (const piece of createReadStream(file)) hash.update(piece);
+  return hash.digest('base64');
+}
