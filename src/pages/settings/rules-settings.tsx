@@ -7,6 +7,7 @@ import { Pick } from '../ui/pick.tsx';
 import { StateLine } from '../ui/state-line.tsx';
 import { Tick } from '../ui/tick.tsx';
 import { withOwn } from './general-settings.tsx';
+import { SavedField } from './saved-field.tsx';
 import { Setting } from './setting.tsx';
 import { TextSetting } from './text-setting.tsx';
 
@@ -93,6 +94,28 @@ export function RulesSettings() {
       >
         Go on when a limit ends
       </Tick>
+      <Tick
+        checked={config.autoRunMissedAssistantRuns}
+        onChange={(autoRunMissedAssistantRuns) => change({ autoRunMissedAssistantRuns })}
+        note="After an absence the oldest start first, five at a time. Otherwise they wait for you."
+      >
+        Make up for the missed runs of assistants
+      </Tick>
+
+      <h2>When they set others to work</h2>
+      <Tick
+        checked={config.capacityProbes}
+        onChange={(capacityProbes) => change({ capacityProbes })}
+        note="Each time they look for a place for the work, every provider is asked for its limits."
+      >
+        Tell them what each account has left
+      </Tick>
+      <SavedField
+        name="What Orvo calls you"
+        value={config.userName}
+        placeholder="Nothing yet"
+        onSave={async (userName) => void (await settings.change({ userName: userName.trim() }))}
+      />
 
       <h2>What every agent is told</h2>
       <TextSetting
