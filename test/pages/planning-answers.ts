@@ -84,6 +84,9 @@ export function planningAnswers(standIn: StandIn): Handlers {
       return next;
     },
     'agent:startAssignment': (_project, id) => changed(planOf(id), { status: 'approved' }),
+    'audit:save': ({ threadId }, content) => changed(require(last(plansOf(threadId).audit)), { content }),
+    'agent:returnAchievementAuditToOffer': (_project, id) =>
+      standIn.changeThread(id, { status: 'spec', auditState: 'offered' }),
     'audit:complete': (_project, id) => standIn.changeThread(id, { status: 'completed' }),
     'agent:submitAchievementAuditFeedback': (_project, id) =>
       standIn.changeThread(id, { status: 'executing', auditState: 'reworking' }),

@@ -102,3 +102,19 @@ test('a worker that waits stands below its lead, and what waits for the reader i
   ]);
   await soon(() => review.count()).toBe(0);
 });
+
+test('a report is mended by hand, set aside, and the audit is offered again', async () => {
+  const page = await plan('Keep connections');
+  await page.getByRole('button', { name: 'Edit', exact: true }).click();
+  await page.getByRole('group', { name: 'Finding 2' }).getByRole('button', { name: 'Remove' }).click();
+  await page.getByRole('textbox', { name: 'In short' }).fill('One leak is left.');
+  await page.getByRole('button', { name: 'Save' }).click();
+  await page.getByRole('article').getByText('One leak is left.').waitFor();
+  const [, content] = await argumentsOf(page, 'audit:save');
+  expect(content).toMatchObject({ findings: [expect.anything()], verification: expect.anything() });
+  await page.getByText('The audit found 1 thing').first().waitFor();
+
+  await page.getByRole('button', { name: 'More for this document' }).click();
+  await page.getByRole('menuitem', { name: 'Set this report aside' }).click();
+  await page.getByRole('button', { name: 'Begin the audit' }).waitFor();
+});

@@ -4,6 +4,7 @@ import {
   type AuditedFile,
   type AuditFinding,
   type AuditReport,
+  type AuditReportContent,
   type AuditSection,
   type AuditVerification,
 } from '../../lib/types/planning/audit-report.ts';
@@ -12,12 +13,14 @@ import { Markdown } from '../conversation/markdown.tsx';
 import { useWorkspace } from '../state/workspace.ts';
 import { Document, type DocumentPart } from '../ui/document.tsx';
 import { Mark } from '../ui/mark.tsx';
+import { AuditEditor } from './audit-editor.tsx';
 import { decisionOn } from './decisions.ts';
 import { notesOf, notingWith } from './document-notes.ts';
 import { DocumentActions, DocumentBar } from './document-tab.tsx';
+import { useEditing } from './editing.tsx';
 import type { Planned } from './planned.ts';
 import { PlanWork } from './plan-work.ts';
-import { auditStateOf } from './stages.ts';
+import { auditStateOf, isWriting } from './stages.ts';
 import { useModelName, useVersions } from './use-versions.ts';
 
 const isSection = (part: string): part is AuditSection => AUDIT_SECTIONS.some((section) => section === part);
@@ -35,35 +38,46 @@ export function AuditTab({ thread, planned, report }: { thread: Thread; planned:
   const file = exportAuditReportMarkdown(shown);
   const state = auditStateOf(thread, planned);
   const isReviewed = !isOld && state === 'review';
+  const editing = useEditing<AuditReportContent>((content) => work.do(() => api.invoke('audit:save', report, content)));
+  const edited = editing.content;
   return (
     <Document
       actions={
-        <DocumentActions
-          openInEditor={() => api.invoke('audit:openInEditor', ...ids, shown.version)}
-          revealInFiles={() => api.invoke('audit:revealInFiles', ...ids, shown.version)}
-          more={[
-            {
-              label: 'Audit again',
-              apart: true,
-              disabled: state === 'running',
-              run: () => void work.audit(),
-            },
-            ...(thread.independentAudit
-              ? [
-                  {
-                    label: 'Audit afresh, by another auditor',
-                    disabled: state === 'running',
-                    run: () => void work.auditAfresh(),
-                  },
-                ]
-              : []),
-            {
-              label: 'Take the acceptance back',
-              disabled: state !== 'done' || thread.auditState !== undefined,
-              run: () => void work.retractAudit(),
-            },
-          ]}
-        />
+        !edited && (
+          <DocumentActions
+            onEdit={isReviewed ? () => editing.begin(report.content) : undefined}
+            openInEditor={() => api.invoke('audit:openInEditor', ...ids, shown.version)}
+            revealInFiles={() => api.invoke('audit:revealInFiles', ...ids, shown.version)}
+            more={[
+              {
+                label: 'Audit again',
+                apart: true,
+                disabled: state === 'running',
+                run: () => void work.audit(),
+              },
+              ...(thread.independentAudit
+                ? [
+                    {
+                      label: 'Audit afresh, by another auditor',
+                      disabled: state === 'running',
+                      run: () => void work.auditAfresh(),
+                    },
+                  ]
+                : []),
+              {
+                label: 'Set this report aside',
+                disabled:
+                  isWriting(thread) || (thread.auditState !== 'report_ready' && thread.auditState !== 'reworking'),
+                run: () => void work.returnToOffer(report),
+              },
+              {
+                label: 'Take the acceptance back',
+                disabled: state !== 'done' || thread.auditState !== undefined,
+                run: () => void work.retractAudit(),
+              },
+            ]}
+          />
+        )
       }
       title={shown.outcome === 'passed' ? 'The audit passed' : 'The audit asks for more work'}
       lead={
@@ -99,18 +113,21 @@ export function AuditTab({ thread, planned, report }: { thread: Thread; planned:
       }))}
       version={shown.version}
       onVersion={show}
+      editor={edited && <AuditEditor content={edited} onChange={editing.change} />}
       bar={
-        <DocumentBar
-          thread={thread}
-          decision={decisionOn('audit', { thread, planned, work })}
-          isWriting={state === 'running'}
-          what={
-            thread.auditState === 'reworking'
-              ? 'What the audit found is being mended'
-              : 'The auditor goes over the work'
-          }
-          old={isOld ? { version: shown.version, newest: report.version, show } : undefined}
-        />
+        editing.bar || (
+          <DocumentBar
+            thread={thread}
+            decision={decisionOn('audit', { thread, planned, work })}
+            isWriting={state === 'running'}
+            what={
+              thread.auditState === 'reworking'
+                ? 'What the audit found is being mended'
+                : 'The auditor goes over the work'
+            }
+            old={isOld ? { version: shown.version, newest: report.version, show } : undefined}
+          />
+        )
       }
     />
   );

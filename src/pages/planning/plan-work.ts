@@ -188,6 +188,12 @@ export class PlanWork {
     await this.do((...ids) => this.#workspace.api.invoke('audit:dismiss', ...ids));
   }
 
+  /** The audit is offered again, whatever the report says. */
+  async returnToOffer({ assignmentId }: AuditReport): Promise<void> {
+    const channel = assignmentId ? 'audit:returnToOffer' : 'agent:returnAchievementAuditToOffer';
+    await this.do<unknown>((...ids) => this.#workspace.api.invoke(channel, ...ids));
+  }
+
   async retractAudit(): Promise<void> {
     await this.do((...ids) => this.#workspace.api.invoke('audit:retract', ...ids));
   }

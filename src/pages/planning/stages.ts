@@ -87,7 +87,15 @@ const ASSIGNMENT_STATES = {
 
 export const isWriting = ({ status }: Thread): boolean => status === 'planning' || status === 'executing';
 
-export function auditStateOf({ auditState }: Thread, { audit, assignment }: Planned): StageState {
+/** An agent that has mended what an audit found is done with it: the next audit is offered. A loop begins it itself. */
+function auditStepOf({ auditState, status, settings }: Thread, { assignment }: Planned): Thread['auditState'] {
+  const isMended = auditState === 'reworking' && status === 'completed' && !assignment && !settings?.loopMode;
+  return isMended ? 'offered' : auditState;
+}
+
+export function auditStateOf(thread: Thread, planned: Planned): StageState {
+  const { audit, assignment } = planned;
+  const auditState = auditStepOf(thread, planned);
   // Until it is begun again, or put off.
   if (assignment?.auditCycle?.status === 'failed' && auditState === 'offered') return 'failed';
   if (auditState === 'running' || auditState === 'reworking') return 'running';
@@ -96,8 +104,9 @@ export function auditStateOf({ auditState }: Thread, { audit, assignment }: Plan
 }
 
 /** Finished work, and nobody has said yet whether it is to be audited. */
-export function isAuditOffered({ auditState }: Thread, { assignment }: Planned): boolean {
-  const { status, offerDismissedAt } = assignment?.auditCycle ?? {};
+export function isAuditOffered(thread: Thread, planned: Planned): boolean {
+  const { status, offerDismissedAt } = planned.assignment?.auditCycle ?? {};
+  const auditState = auditStepOf(thread, planned);
   return auditState === 'offered' || (auditState === undefined && status === 'available' && !offerDismissedAt);
 }
 
