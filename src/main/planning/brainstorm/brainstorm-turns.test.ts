@@ -14,6 +14,14 @@ import { startBrainstorm } from './start-brainstorm.ts';
 import { testBrainstorm } from './test-brainstorm.ts';
 
 const T = 'thread';
+const SKETCH = {
+  title: 'Lists',
+  entryFile: 'index.html',
+  artifactPath: '.tdl/specs/lists/prototypes/L1',
+  previewPath: 'tdl/lists-l1/',
+  contentHash: 'a'.repeat(64),
+  createdAt: 1,
+};
 const written = (title: string) => answer(`Here it is:\n${JSON.stringify(testBrainstorm(title))}`);
 
 async function start({ interactivePermissions = true } = {}) {
@@ -151,7 +159,17 @@ test('an agent that may write nothing leaves the prototypes out, and a run goes 
     expect.objectContaining({ message: expect.stringMatching(/^The Brainstorm has no prototypes\./) }),
   );
 
-  const { id = '' } = brainstorms.getActive(P, T) ?? {};
+  const document = brainstorms.getActive(P, T);
+  if (!document) throw new Error('No Brainstorm was written');
+  const { id, content } = document;
+  const look = (fidelity: 'lofi' | 'hifi') => ({ ...SKETCH, id: fidelity === 'lofi' ? 'L1' : 'H1', fidelity });
+  const sketched = { ...document, content: { ...content, prototypes: [look('lofi')] } };
+  await brainstorm.publishBrainstormReady(sketched);
+  expect(lifecycle.get(P, T)?.humanGate).toBe('prototype_selection');
+  sketched.content.prototypes.push(look('hifi'));
+  await brainstorm.publishBrainstormReady(sketched);
+  expect(lifecycle.get(P, T)?.humanGate).toBe('brainstorm_finalization');
+
   const finalized = { status: 'finalized', version: 2 };
   for (const _window of [1, 2])
     await expect(brainstorm.finalizeBrainstorm(P, T, id, 2)).resolves.toMatchObject(finalized);

@@ -185,15 +185,14 @@ export class ChatEngineBrainstorm extends EngineUnit {
   async publishBrainstormReady(document: BrainstormDocument, sessionId?: string): Promise<void> {
     const { projectId, threadId, id: brainstormId, version, content } = document;
     const { engineeringLifecycle: lifecycle, threadManager } = this.host;
-    const stage = lifecycle.get(projectId, threadId)?.activeStage;
-    const precedesPrd =
-      stage === 'prd' && this.#services.prds.getWorkflowState(projectId, threadId)?.stage === 'brainstorming';
-    if (stage === 'brainstorm' || precedesPrd) {
-      const has = (fidelity: string) =>
-        content.prototypes?.some((prototype) => prototype.fidelity === fidelity) ?? false;
-      const chooses = stage === 'brainstorm' && has('lofi') && !has('hifi');
-      lifecycle.advance(projectId, threadId, { gate: chooses ? 'prototype_selection' : 'brainstorm_finalization' });
-    }
+    const { activeStage, humanGate } = lifecycle.get(projectId, threadId) ?? {};
+    const precedesPrd = this.#services.prds.getWorkflowState(projectId, threadId)?.stage === 'brainstorming';
+    const has = (fidelity: string) => content.prototypes?.some((prototype) => prototype.fidelity === fidelity) ?? false;
+    const gate = !precedesPrd && has('lofi') && !has('hifi') ? 'prototype_selection' : 'brainstorm_finalization';
+    // A revision may bring the finished look that its user was asked to choose.
+    const isRevised = humanGate === 'prototype_selection' || humanGate === 'brainstorm_finalization';
+    if (activeStage === 'brainstorm' || (activeStage === 'prd' && precedesPrd) || (isRevised && gate !== humanGate))
+      lifecycle.advance(projectId, threadId, { gate });
     await threadManager.setStatus(projectId, threadId, 'spec', { read: false });
     this.host.broadcast({
       type: 'brainstorm.ready',
