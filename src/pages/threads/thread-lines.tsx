@@ -83,7 +83,7 @@ export function ThreadLines({
         <>
           {threads
             .slice(0, shown)
-            .map((thread, index) => [
+            .flatMap((thread, index) => [
               <ThreadItem key={thread.id} thread={thread} first={!index} open={thread.id === openId} list="project" />,
               ...(workers.get(thread.id) ?? []).map((worker) => (
                 <ThreadItem key={worker.id} thread={worker} open={worker.id === openId} led />
