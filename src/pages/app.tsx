@@ -65,6 +65,7 @@ function Columns({ sheet, children }: { sheet: ShownSheet | undefined; children:
       className="app"
       data-sheet={sheet?.kind}
       data-folded={sheet?.folds || undefined}
+      data-beside={(rail && sheet?.besideRail) || undefined}
       data-wide={(!sheet && !rail && dock?.tab.wide) || undefined}
       data-dock={rail ? 'rail' : dock ? 'open' : 'none'}
       data-called={rail || dockCalled || undefined}
@@ -78,6 +79,7 @@ interface ShownSheet {
   kind: Sheet['kind'];
   /** The left column shows only its marks. */
   folds: boolean;
+  besideRail?: boolean | undefined;
   content: ReactNode;
 }
 
@@ -95,7 +97,14 @@ function useSheet(): ShownSheet | undefined {
     return content && { kind, folds: true, content };
   }
   const page = workspace.features.pages.find(({ id, when }) => id === sheet.page && (when?.(workspace) ?? true));
-  return page && { kind, folds: !page.keepsThreads, content: <page.Page key={page.id} subject={subject} /> };
+  return (
+    page && {
+      kind,
+      folds: !page.keepsThreads,
+      besideRail: page.besideRail,
+      content: <page.Page key={page.id} subject={subject} />,
+    }
+  );
 }
 
 function Content({ sheet }: { sheet: ShownSheet | undefined }) {
@@ -103,6 +112,8 @@ function Content({ sheet }: { sheet: ShownSheet | undefined }) {
   const loading = useStore(workspace.loading);
   const noProjects = useSelected(workspace.projects.list, (list) => !list?.length);
   const chats = useSelected(workspace.threads.all, hasChats);
+  const rail = useSelected(workspace.navigation.place, (place) => place.rail);
+  const hasOpenThread = useStore(workspace.open) !== null;
 
   if (loading.state === 'loading')
     return (
@@ -133,9 +144,15 @@ function Content({ sheet }: { sheet: ShownSheet | undefined }) {
         <ThreadsHead />
         <ThreadList />
         {sheet.content}
+        {rail && sheet.besideRail && (
+          <>
+            <RailHead />
+            <Rail />
+          </>
+        )}
       </>
     );
-  if (noProjects && !chats)
+  if (noProjects && !chats && !hasOpenThread)
     return (
       <>
         <FirstStart />

@@ -32,12 +32,16 @@ export interface Feature extends Slots {
   settingsSections?: readonly SettingsSection[];
   /** Drawn in place of the usual card, in the conversation and on the rail. */
   cards?: readonly { takes: (card: WaitingCard) => boolean; Card: FC<CardProps> }[];
+  /** Draws what an agent says, where it says it in a form of its own. */
+  answers?: readonly { takes: (thread: Thread) => boolean; Words: FC<WordsProps> }[];
   /** Drawn in place of the usual row of a call. */
   toolRows?: readonly { takes: (part: ToolPart) => boolean; Row: FC<ToolRowProps> }[];
 
   commands?: readonly Command[];
   /** Commands for things that come and go, made when the palette asks. */
   commandsNow?: (workspace: Workspace) => Command[];
+  /** What "New thread" makes where the reader is, in place of a thread of the project at hand. */
+  newHere?: (workspace: Workspace) => { title: string; run: () => Promise<void> } | undefined;
   /** What an agent that steers the app may do in the window. Nothing that answers for the user or shows a key. */
   agentActions?: readonly AgentAction[];
   /** What the palette finds beside commands and threads, from two letters on. */
@@ -132,6 +136,8 @@ export interface WholePage {
   Page: FC<SubjectProps>;
   /** The left column keeps its names. */
   keepsThreads?: boolean;
+  /** It makes room for the rail, as a conversation does. */
+  besideRail?: boolean;
   when?: (workspace: Workspace) => boolean;
 }
 
@@ -180,6 +186,12 @@ export interface CardProps {
   card: WaitingCard;
   thread: Thread;
   focus: boolean;
+}
+
+export interface WordsProps {
+  text: string;
+  /** They are still being written. */
+  streaming?: boolean;
 }
 
 export interface ToolRowProps {

@@ -133,6 +133,45 @@ const states: { name: string; scenario?: OpenOptions['scenario']; steps?: (page:
   },
   { name: 'an audit report', scenario: 'planned', steps: (page) => openPlan(page, 'Keep connections') },
   { name: 'a document that waits', scenario: 'planned', steps: (page) => openThread(page, 'A status page') },
+  {
+    name: 'an assistant and the rail',
+    scenario: 'assisted',
+    steps: async (page) => {
+      await openThread(page, 'Dependency watch');
+      await page.getByRole('button', { name: 'New task', exact: true }).click();
+      await page.getByRole('button', { name: 'agents at work' }).click();
+    },
+  },
+  {
+    name: 'what an assistant knows',
+    scenario: 'assisted',
+    steps: async (page) => {
+      await openThread(page, 'Dependency watch');
+      await page.getByRole('tab', { name: 'Knowledge' }).click();
+      await page.getByRole('button', { name: 'Version 2' }).click();
+      await page.getByRole('button', { name: 'Restore it' }).waitFor();
+    },
+  },
+  {
+    name: 'when an assistant runs',
+    scenario: 'assisted',
+    steps: async (page) => {
+      await openThread(page, 'Dependency watch');
+      await page.getByRole('button', { name: 'Schedule:' }).click();
+      await page.getByRole('combobox', { name: 'How often' }).click();
+      await page.getByRole('option', { name: 'On some days' }).click();
+      await page.getByRole('button', { name: 'Mon' }).waitFor();
+    },
+  },
+  { name: 'instructions to save', scenario: 'assisted', steps: (page) => openThread(page, 'Release notes') },
+  {
+    name: 'a conversation with several',
+    scenario: 'assisted',
+    steps: async (page) => {
+      await openThread(page, 'Orvo');
+      await page.getByRole('button', { name: 'Handed' }).waitFor();
+    },
+  },
   { name: 'settings', steps: (page) => openSettings(page, 'General') },
   { name: 'agents in the settings', steps: (page) => openSettings(page, 'Harnesses') },
   {

@@ -13,7 +13,11 @@ export function assistantAnswers(standIn: StandIn): Handlers {
     return assistant;
   };
   const change = (id: string, fields: Partial<Assistant>): Assistant => {
-    const assistant = Object.assign(find(id), fields);
+    const updatedAt = Date.now();
+    const assistant = Object.assign(find(id), fields, {
+      updatedAt,
+      ...(fields.knowledge && { knowledgeUpdatedAt: updatedAt }),
+    });
     standIn.emit('assistant:changed', structuredClone(assistants.list));
     return assistant;
   };
@@ -31,7 +35,10 @@ export function assistantAnswers(standIn: StandIn): Handlers {
     world.threads.push(run);
     return run;
   };
+  const dispatched = () => world.threads.filter(({ id }) => id === 'run-1');
   return {
+    'orchestration:initiators': () => dispatched().map(() => ({ threadId: 'orvo', count: 1 })),
+    'orchestration:dispatches': dispatched,
     'assistant:list': () => assistants.list,
     'assistant:listSkippedRuns': () => assistants.skipped,
     'assistant:listTasks': tasks,

@@ -183,14 +183,10 @@ export class StandIn {
         threadsOf(projectId).slice(offset, offset + limit),
       'thread:get': (_projectId, id) => world.threads.find((thread) => thread.id === id && !thread.archived) ?? null,
       'thread:create': (input) => {
-        const { projectId, title, settings } = input as {
-          projectId: string;
-          title: string;
-          settings?: Thread['settings'];
-        };
+        const { projectId, title, ...rest } = input as Pick<Thread, 'projectId' | 'title'> & Partial<Thread>;
         const thread = makeThread(projectId, `new-${world.threads.length}`, title, 'created', 0, {
           titleSource: 'default',
-          ...(settings && { settings }),
+          ...rest,
         });
         delete thread.sessionId;
         world.threads.push(thread);

@@ -90,8 +90,13 @@ export class Assistants {
   async #openOrvo(): Promise<void> {
     const { api, notices } = this.#workspace;
     await this.#workspace.openFrom(ASSISTANT_SPACE_ID, ORVO_ASSISTANT_ID);
+    const thread = this.#workspace.threads.get(ORVO_ASSISTANT_ID);
+    if (!thread || thread.settings?.orvoIntroAskedAt) return;
     // Orvo speaks first, and only once.
-    await notices.attempt(() => api.invoke('assistant:startOrvoSetup'));
+    await notices.attempt(async () => {
+      await this.#workspace.requireModel(thread);
+      await api.invoke('assistant:startOrvoSetup');
+    });
   }
 
   async newOrvoConversation(): Promise<void> {
@@ -122,7 +127,11 @@ export class Assistants {
     });
     if (!made) return false;
     void notices.attempt(async () => {
-      await this.#workspace.requireModel(made.knowledgeThread);
+      const { settings } = await this.#workspace.requireModel(made.knowledgeThread);
+      const model = modelOf(settings);
+      // Nobody had asked the agents for their models yet.
+      if (!made.assistant.agents && model)
+        await this.change(made.assistant.id, { agents: { primary: model, fallbacks: [] } });
       await api.invoke('assistant:startSetup', made.assistant.id);
     });
     return true;

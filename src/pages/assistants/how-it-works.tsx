@@ -1,5 +1,5 @@
 import { ChevronDown } from 'lucide-react';
-import { useState, type ReactNode } from 'react';
+import { useState } from 'react';
 import { assistantIsOrvo, assistantIsScheduled } from '../../lib/assistants/assistant.ts';
 import { assistantDeliveryChannelLabel, assistantPriorityLabel } from '../../lib/assistants/reporting.ts';
 import { describeSchedule, scheduleIsActive } from '../../lib/assistants/schedule.ts';
@@ -87,12 +87,17 @@ function Opens({
   label: string;
   aside: string | undefined;
   onOpen: () => void;
-  children: ReactNode;
+  children: string;
 }) {
   return (
-    <button type="button" className="pick" aria-haspopup="dialog" aria-label={`${label}: change`} onClick={onOpen}>
-      <b className="cut">{children}</b>
-      {aside && <span className="cut">{aside}</span>}
+    <button
+      type="button"
+      className="pick"
+      aria-haspopup="dialog"
+      aria-label={`${label}: ${[children, aside].filter(Boolean).join(' ')}`}
+      onClick={onOpen}
+    >
+      <b className="cut">{children}</b> {aside && <span className="cut">{aside}</span>}
       <ChevronDown className="i" />
     </button>
   );

@@ -61,7 +61,8 @@ export function ReportsTab({ assistant }: { assistant: Assistant }) {
   const text = useAnswer(shown?.path ?? '', async () => (shown ? read(shown.path) : null));
   const [head = '', ...rest] = text?.value?.content.split(HEAD_END) ?? [];
   const body = rest.length > 0 ? rest.join(HEAD_END) : head;
-  const facts = rest.length > 0 ? [...head.matchAll(/^- (?!Run:)(.+)$/gm)].map(([, fact]) => fact) : [];
+  const facts =
+    rest.length > 0 ? [...head.matchAll(/^- (?!Run:|Status: Completed)(.+)$/gm)].map(([, fact]) => fact) : [];
   return (
     <List
       label="Reports"

@@ -1,8 +1,7 @@
 import { Ellipsis, Plus } from 'lucide-react';
 import { useState } from 'react';
-import { assistantIsScheduled, taskIsRegular } from '../../lib/assistants/assistant.ts';
-import { plannedRuns } from '../../lib/assistants/planned-runs.ts';
-import { scheduleIsActive } from '../../lib/assistants/schedule.ts';
+import { taskIsRegular } from '../../lib/assistants/assistant.ts';
+import { plannedRuns, scheduleOfTask } from '../../lib/assistants/planned-runs.ts';
 import type { Assistant } from '../../lib/types/assistant.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { useStore } from '../state/store.ts';
@@ -84,7 +83,7 @@ function Task({
   const workspace = useWorkspace();
   const [renaming, setRenaming] = useState(false);
   const isRegularTask = taskIsRegular(task);
-  const isOnClock = isRegularTask && assistantIsScheduled(assistant) && scheduleIsActive(assistant.schedule);
+  const isOnClock = next !== undefined || (assistant.paused && scheduleOfTask(task, assistant) !== null);
   if (renaming)
     return (
       <RenameField

@@ -1,5 +1,10 @@
 import { useEffect, useMemo, useState } from 'react';
-import { GLOBAL_BROWSER_PROJECT_ID, INBOX_PROJECT_ID, type Thread } from '../../lib/types/thread.ts';
+import {
+  ASSISTANT_SPACE_ID,
+  GLOBAL_BROWSER_PROJECT_ID,
+  INBOX_PROJECT_ID,
+  type Thread,
+} from '../../lib/types/thread.ts';
 import type { ForeignRun } from '../../lib/types/thread-transfer.ts';
 import { Composer } from '../composer/composer.tsx';
 import { HeldLine } from '../composer/held-line.tsx';
@@ -12,8 +17,10 @@ import { StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { useKeys } from '../ui/use-keys.ts';
 import { ForeignRunLine, useForeignRun } from './foreign-run.tsx';
 import { JumpList } from './jump-list.tsx';
+import { Markdown } from './markdown.tsx';
 import { RunningLine } from './running-line.tsx';
 import { TurnList } from './turn-list.tsx';
+import { AnswerWords } from './turn-view.tsx';
 import { makeTurnReader } from './turns.ts';
 import { useOpenThread } from './use-open-thread.ts';
 
@@ -67,6 +74,7 @@ function NothingOpen() {
 }
 
 const NO_CARDS = [] as const;
+const PLAIN_WORDS = { Words: Markdown };
 
 function Open({
   thread,
@@ -77,7 +85,8 @@ function Open({
   open: OpenThread;
   foreignRun: ForeignRun | undefined;
 }) {
-  const { heldSteers, threads, waiting, navigation } = useWorkspace();
+  const { features, heldSteers, threads, waiting, navigation } = useWorkspace();
+  const words = features.answers.find(({ takes }) => takes(thread)) ?? PLAIN_WORDS;
 
   const load = useStore(conversation.load);
   const { messages, grewAtStart } = useStore(conversation.shown);
@@ -133,18 +142,20 @@ function Open({
       )}
       {load.state === 'ready' &&
         (turns.length || cards.length ? (
-          <TurnList
-            turns={turns}
-            current={current}
-            thread={thread}
-            conversation={conversation}
-            changes={changes}
-            cards={cards}
-            hasOlder={load.hasOlder}
-            hasNewer={load.hasNewer}
-            grewAtStart={grewAtStart}
-            leftAt={leftAt}
-          />
+          <AnswerWords value={words}>
+            <TurnList
+              turns={turns}
+              current={current}
+              thread={thread}
+              conversation={conversation}
+              changes={changes}
+              cards={cards}
+              hasOlder={load.hasOlder}
+              hasNewer={load.hasNewer}
+              grewAtStart={grewAtStart}
+              leftAt={leftAt}
+            />
+          </AnswerWords>
         ) : (
           <Empty thread={thread} />
         ))}
@@ -190,7 +201,9 @@ function Empty({ thread }: { thread: Thread }) {
               ? 'Ask anything, or attach a file. This chat has no project.'
               : thread.projectId === GLOBAL_BROWSER_PROJECT_ID
                 ? 'Ask about this page, or say what you want done on it.'
-                : `Say below what you want done in ${project?.name ?? 'this folder'}.`}
+                : thread.projectId === ASSISTANT_SPACE_ID
+                  ? 'Say below what it should do.'
+                  : `Say below what you want done in ${project?.name ?? 'this folder'}.`}
           </StateLine>
         </div>
       </div>

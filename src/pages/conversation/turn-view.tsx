@@ -1,8 +1,9 @@
-import { memo, useMemo, type ReactNode } from 'react';
+import { createContext, memo, useContext, useMemo, type FC, type ReactNode } from 'react';
 import type { AgentTaskItem } from '../../lib/conversation/agent-task-list.ts';
 import type { TurnCheckpointSummary } from '../../lib/types/checkpoint.ts';
 import { TurnChanges } from '../changes/turn-changes.tsx';
 import type { Changes } from '../changes/changes.ts';
+import type { WordsProps } from '../feature.ts';
 import { Mark } from '../ui/mark.tsx';
 import { atTime } from '../ui/times.ts';
 import { AgentRow } from './agent-row.tsx';
@@ -12,6 +13,7 @@ import { HeldSteer } from './held-steer.tsx';
 import { Markdown } from './markdown.tsx';
 import { Picture } from './picture.tsx';
 import { ShownFile } from './shown-file.tsx';
+import { Speaker } from './speaker.tsx';
 import { DidRow, LookedRow, ThoughtRow, ToolRow } from './tool-row.tsx';
 import { asRead, type Ask, type Stretch, type Turn, type TurnItem } from './turns.ts';
 import { Slot } from '../ui/slot.tsx';
@@ -174,6 +176,9 @@ function Question({ turn, aside, actions }: { turn: Turn & { ask: Ask }; aside: 
   );
 }
 
+/** How the agents of the conversation write. */
+export const AnswerWords = createContext<{ Words: FC<WordsProps> }>({ Words: Markdown });
+
 const Item = memo(function Item({
   item,
   folder,
@@ -186,9 +191,12 @@ const Item = memo(function Item({
   last: boolean;
 }) {
   const { toolRows } = useWorkspace().features;
+  const { Words } = useContext(AnswerWords);
   switch (item.kind) {
     case 'text':
-      return <Markdown text={item.text} streaming={last} />;
+      return <Words text={item.text} streaming={last} />;
+    case 'speaker':
+      return <Speaker author={item.author} />;
     case 'thought':
       return <ThoughtRow part={item.part} running={last && !item.part.time?.end} />;
     case 'tool': {

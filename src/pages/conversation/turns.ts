@@ -6,6 +6,7 @@ import type {
   AgentPart,
   CompactionPart,
   FilePart,
+  MessageAuthor,
   ReasoningPart,
   ReplyPart,
   SubagentPart,
@@ -20,6 +21,8 @@ type Tasks = readonly AgentTaskItem[];
 /** One thing in the answer to a question, in the order it happened. */
 export type TurnItem = { id: string; time: number } & (
   | { kind: 'text'; text: string }
+  /** In a conversation with several: who says what follows. Without an author it is Orvo, whose conversation it is. */
+  | { kind: 'speaker'; author: MessageAuthor | undefined }
   | { kind: 'thought'; part: ReasoningPart }
   | { kind: 'tool'; part: ToolPart }
   | { kind: 'looked'; parts: ToolPart[] }
@@ -72,13 +75,21 @@ export function makeTurnReader(): (messages: readonly AgentMessage[]) => Turn[] 
   const itemsOfPart = makePartReader();
   const itemsOfMessage = remember((message: AgentMessage) => itemsOf(message, itemsOfPart));
   const askOfMessage = remember(askOf);
+  const speakerOfMessage = remember(speakerOf);
   const listOfItem = new WeakMap<TurnItem, TaskListItem>();
   let before = new Map<string, { messages: AgentMessage[]; tasks: Tasks; turn: Turn }>();
+
+  const said = (messages: readonly AgentMessage[]): TurnItem[] =>
+    messages.flatMap((message, index) => {
+      const items = itemsOfMessage(message);
+      const isNext = items.length > 0 && speakerKey(message) !== speakerKey(messages[index - 1]);
+      return isNext ? [speakerOfMessage(message), ...items] : items;
+    });
 
   const turnOf = (id: string, messages: readonly AgentMessage[], tasksBefore: Tasks, known: Turn | undefined): Turn => {
     const [first, ...rest] = messages;
     const ask = first && isAsk(first) ? askOfMessage(first) : undefined;
-    const { items, tasks } = withTasks((ask ? rest : messages).flatMap(itemsOfMessage), tasksBefore, listOfItem);
+    const { items, tasks } = withTasks(said(ask ? rest : messages), tasksBefore, listOfItem);
     const stretches = cut(items, begins, ask !== undefined).map((part, index): Stretch => {
       const same = known?.stretches[index];
       return same && isSame(same.items, part) ? same : { id: ask && !index ? id : (part[0]?.id ?? id), items: part };
@@ -202,6 +213,17 @@ function askOf(message: AgentMessage): Ask {
 function textOf(message: AgentMessage): string {
   return message.parts.some((part) => part.type === 'text') ? summarizeUserMessage(message.parts).content : '';
 }
+
+/** Only who speaks from another conversation is somebody else. */
+const speakerKey = (message: AgentMessage | undefined): string =>
+  message?.author?.threadId === undefined ? '' : `${message.author.assistantId} ${message.author.threadId}`;
+
+const speakerOf = (message: AgentMessage): TurnItem => ({
+  id: `${message.id}-speaker`,
+  time: message.createdAt,
+  kind: 'speaker',
+  author: speakerKey(message) ? message.author : undefined,
+});
 
 type PartReader = (part: AgentPart, message: AgentMessage) => TurnItem[];
 

@@ -1,4 +1,4 @@
-import { INBOX_PROJECT_ID } from '../../lib/types/thread.ts';
+import { HIDDEN_CONTAINER_PROJECT_IDS } from '../../lib/types/thread.ts';
 import type { Feature } from '../feature.ts';
 import { later } from '../ui/later.tsx';
 import { AgentConfirmation } from './agent-confirmation.tsx';
@@ -8,6 +8,7 @@ export const scopes: Feature = {
   projectTabs: [
     { id: 'scopes', name: 'Scopes', Page: later(async () => (await import('./scopes-view.tsx')).ScopesView) },
   ],
-  ThreadHead: ({ thread }) => thread.projectId !== INBOX_PROJECT_ID && <ScopeOfThread thread={thread} />,
+  ThreadHead: ({ thread }) =>
+    !HIDDEN_CONTAINER_PROJECT_IDS.includes(thread.projectId) && <ScopeOfThread thread={thread} />,
   Overlay: AgentConfirmation,
 };

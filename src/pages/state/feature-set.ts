@@ -14,6 +14,7 @@ export class FeatureSet {
   readonly settingsSections;
   readonly settings: readonly FoundSetting[];
   readonly cards;
+  readonly answers;
   readonly toolRows;
   readonly commands;
   readonly shortcuts: readonly Shortcut[];
@@ -42,6 +43,7 @@ export class FeatureSet {
         .map((setting) => ({ ...setting, page: page.id, pageName: page.name })),
     );
     this.cards = gather(({ cards }) => cards);
+    this.answers = gather(({ answers }) => answers);
     this.toolRows = gather(({ toolRows }) => toolRows);
     this.commands = gather(({ commands }) => commands);
     this.shortcuts = this.commands.filter((command): command is Shortcut => Boolean(command.id && command.keys));

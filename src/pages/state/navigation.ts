@@ -40,6 +40,7 @@ export class Navigation {
   readonly sought = new Store('');
   readonly #left = new Map<string, number>();
   readonly #onArrival: (mountedMessages: number) => void;
+  readonly #isBesideRail: (page: string) => boolean;
   #arrived = false;
   readonly place = new Store<Place>({
     threadId: null,
@@ -51,8 +52,9 @@ export class Navigation {
     dockCalled: false,
   });
 
-  constructor(onArrival: (mountedMessages: number) => void) {
+  constructor(onArrival: (mountedMessages: number) => void, isBesideRail: (page: string) => boolean) {
     this.#onArrival = onArrival;
+    this.#isBesideRail = isBesideRail;
   }
 
   /** The first thing the reader can work with is on the screen. */
@@ -111,7 +113,8 @@ export class Navigation {
   }
 
   toggleRail(open = !this.place.get().rail): void {
-    this.#go({ rail: open, sheet: null });
+    const { sheet } = this.place.get();
+    this.#go({ rail: open, sheet: sheet?.kind === 'page' && this.#isBesideRail(sheet.page) ? sheet : null });
   }
 
   /** Gives a tab the fifth seat, unless the reader looks at the one that has it. */

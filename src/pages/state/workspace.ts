@@ -3,6 +3,7 @@ import type { PageApi } from '../../lib/ipc/page-api.ts';
 import type { NotificationClick } from '../../lib/types/notification.ts';
 import {
   GLOBAL_BROWSER_PROJECT_ID,
+  HIDDEN_CONTAINER_PROJECT_IDS,
   INBOX_PROJECT_ID,
   type Thread,
   type ThreadAddress,
@@ -86,6 +87,7 @@ export class Workspace {
     this.features = new FeatureSet(features);
     this.navigation = new Navigation(
       (mounted) => void api.invoke('app:conversationReady', mounted).catch(() => undefined),
+      (page) => this.features.pages.some(({ id, besideRail }) => id === page && besideRail),
     );
     this.settings = new Settings(api, this.notices);
     this.projects = new Projects(api, this.notices);
@@ -226,8 +228,16 @@ export class Workspace {
     if (project) await this.newThread(project.id);
   }
 
+  /** Where the reader is in no project, a feature may have something else to begin. */
+  newHere(): ReturnType<NonNullable<Feature['newHere']>> {
+    return this.features.all.map(({ newHere }) => newHere?.(this)).find((own) => own !== undefined);
+  }
+
   /** An untouched thread of the project serves as the new one: empty threads would pile up. */
-  async newThread(projectId = this.#projectAtHand(), scopeBucketId = DEFAULT_SCOPE_BUCKET_ID): Promise<void> {
+  async newThread(wanted?: string, scopeBucketId = DEFAULT_SCOPE_BUCKET_ID): Promise<void> {
+    const own = wanted === undefined ? this.newHere() : undefined;
+    if (own) return own.run();
+    const projectId = wanted ?? this.#projectAtHand();
     if (!projectId) return this.openFolder();
     const untouched = this.threads
       .ofProject(projectId)
@@ -254,7 +264,7 @@ export class Workspace {
 
   #projectAtHand(): string | undefined {
     const open = this.openThread()?.projectId;
-    return open && open !== INBOX_PROJECT_ID ? open : this.projects.list.get()?.[0]?.id;
+    return open && !HIDDEN_CONTAINER_PROJECT_IDS.includes(open) ? open : this.projects.list.get()?.[0]?.id;
   }
 
   /** Goes to the thread that has waited longest, or to the next one after the open thread. */

@@ -1,10 +1,11 @@
-import { Bookmark, Pin, StickyNote } from 'lucide-react';
+import { Bookmark, Pin, StickyNote, Workflow } from 'lucide-react';
 import { memo, useRef, useState, type KeyboardEvent } from 'react';
 import { scopeSwapRefusal } from '../../lib/workspace/scope-swap.ts';
 import { canMarkThreadUnread, isThreadBusyStatus } from '../../lib/workspace/thread-status.ts';
 import { DEFAULT_SCOPE_BUCKET_ID } from '../../lib/types/scope.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { failureInWords } from '../../lib/failure-words.ts';
+import { dispatchedOf } from '../assistants/dispatched.ts';
 import { highlight } from '../palette/matching.tsx';
 import { sliceOf } from '../scopes/scope-slices.ts';
 import { chordOf, showKeys } from '../state/shortcuts.ts';
@@ -12,6 +13,7 @@ import { useSelected } from '../state/store.ts';
 import type { ThreadHit } from '../state/thread-search.ts';
 import type { ThreadListKind } from '../state/threads.ts';
 import { useWorkspace, type Workspace } from '../state/workspace.ts';
+import { count } from '../ui/count.ts';
 import { Mark } from '../ui/mark.tsx';
 import { ContextMenu, type MenuEntry } from '../ui/menu.tsx';
 import { useNow } from '../ui/use-now.ts';
@@ -59,6 +61,7 @@ export const ThreadItem = memo(function ThreadItem({
   const failure = thread.status === 'failed' ? thread.lastError : undefined;
   const reason = explained && failure ? (failureInWords(failure) ?? failure) : pause?.reason;
   const noted = useSelected(workspace.notedThreads.ids, (ids) => ids.has(thread.id));
+  const dispatched = useSelected(dispatchedOf(workspace).counts, (counts) => counts.get(thread.id) ?? 0);
   const [renaming, setRenaming] = useState(false);
   const button = useRef<HTMLButtonElement>(null);
   const archive = (line: HTMLElement) => {
@@ -115,6 +118,12 @@ export const ThreadItem = memo(function ThreadItem({
           thread.pinned && <Pin className="i kept" role="img" aria-label="Pinned" />
         )}
         {noted && <StickyNote className="i kept" role="img" aria-label="With a note" />}
+        {dispatched > 0 && (
+          <span className="kept dispatched" role="img" aria-label={`Set ${count(dispatched, 'thread')} to work`}>
+            <Workflow className="i" />
+            {dispatched}
+          </span>
+        )}
         <span className="fact">{face.fact}</span>
         {explained && reason && <span className="excerpt">{reason}</span>}
         {found?.snippet && <span className="excerpt">{highlight(found.snippet, query)}</span>}

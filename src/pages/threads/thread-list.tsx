@@ -15,6 +15,7 @@ export function ThreadsHead() {
   const workspace = useWorkspace();
   const waiting = useSelected(workspace.threads.all, countWaiting);
   const keys = useKeys();
+  const newHere = useSelected(workspace.navigation.place, () => workspace.newHere()?.title) ?? 'New thread';
   const call = waiting === 1 ? 'needs you' : waiting ? 'need you' : 'Nobody needs you';
   return (
     <header className="bar head-threads">
@@ -45,8 +46,8 @@ export function ThreadsHead() {
       <button
         type="button"
         className="icon"
-        aria-label="New thread"
-        title={`New thread  ${keys('new-thread')}`}
+        aria-label={newHere}
+        title={`${newHere}  ${keys('new-thread')}`}
         onClick={() => void workspace.newThread()}
       >
         <Plus className="i" />

@@ -1,0 +1,50 @@
+import { assistantKnowledgeComplete } from '../../lib/assistants/assistant.ts';
+import { KNOWLEDGE_BLOCK } from '../../lib/assistants/contract.ts';
+import { readAssistantRecap } from '../../lib/assistants/recap.ts';
+import { assistantResultText } from '../../lib/conversation/assistant-result.ts';
+import { isAssistantSetupThread } from '../../lib/workspace/thread-roles.ts';
+import { Markdown } from '../conversation/markdown.tsx';
+import { useOpenThread } from '../conversation/use-open-thread.ts';
+import type { WordsProps } from '../feature.ts';
+import { useStore } from '../state/store.ts';
+import { useWorkspace } from '../state/workspace.ts';
+import { Mark } from '../ui/mark.tsx';
+import { assistantsOf } from './assistants.ts';
+import { ThreadRow } from './thread-row.tsx';
+
+/** Stands alone on the last line of what was written on behalf of another conversation. */
+const THREAD_LINK = /\s*^@thread:([\w-]+)\s*$/m;
+const PRESENTING = new RegExp(`^(?:\`{3,}|~{3,})${KNOWLEDGE_BLOCK}\\s*$`, 'm');
+
+/** What an assistant says, without what is meant for the app. */
+export function AssistantWords({ text: raw, streaming = false }: WordsProps) {
+  const assistants = assistantsOf(useWorkspace());
+  useStore(assistants.list);
+  const thread = useOpenThread();
+  const assistant = assistants.get(thread?.assistantId);
+  const [, linked] = THREAD_LINK.exec(raw) ?? [];
+  const text = raw.replace(THREAD_LINK, '');
+  const recap = readAssistantRecap(text);
+  const presentedAt = recap ? -1 : text.search(PRESENTING);
+  const isPresenting = streaming && presentedAt >= 0;
+  const isResult = assistant && thread && !isAssistantSetupThread(thread) && assistantKnowledgeComplete(assistant);
+  const words = recap
+    ? recap.rundown
+    : isPresenting
+      ? text.slice(0, presentedAt)
+      : isResult
+        ? assistantResultText(text, streaming)
+        : text;
+  return (
+    <>
+      {words && <Markdown text={words} streaming={streaming && !isPresenting} />}
+      {isPresenting && (
+        <p className="writes">
+          <Mark name="run" />
+          Writes its instructions
+        </p>
+      )}
+      {linked && <ThreadRow threadId={linked} verb="See" />}
+    </>
+  );
+}

@@ -1,0 +1,45 @@
+import { ChevronDown } from 'lucide-react';
+import type { Thread } from '../../lib/types/thread.ts';
+import { useStore } from '../state/store.ts';
+import { useWorkspace } from '../state/workspace.ts';
+import { faceOf } from '../threads/thread-face.ts';
+import { count } from '../ui/count.ts';
+import { Menu } from '../ui/menu.tsx';
+import { useAnswer } from '../ui/use-answer.ts';
+
+/** Behind a thread's title: the threads that it set to work, wherever they are. */
+export function DispatchedRuns({ thread, number }: { thread: Thread; number: number }) {
+  const workspace = useWorkspace();
+  const { api, threads, waiting } = workspace;
+  const all = useStore(threads.all);
+  const cards = useStore(waiting.cards);
+  const runs = useAnswer(
+    thread.id,
+    async () => {
+      const dispatched = await api.invoke('orchestration:dispatches', thread.projectId, thread.id);
+      threads.put(dispatched);
+      return dispatched;
+    },
+    number,
+  )?.value;
+  if (!runs?.length) return null;
+  const entries = () =>
+    runs.map((run, key) => {
+      const now = all.get(run.id) ?? run;
+      const { fact } = faceOf(now, cards.get(run.id) ?? [], Date.now());
+      const state = now.status === 'awaiting_approval' ? `waits for you, ${fact}` : fact;
+      return { key, label: now.title, keys: state, run: () => void workspace.openFrom(run.projectId, run.id) };
+    });
+  return (
+    <Menu
+      align="start"
+      entries={entries}
+      trigger={
+        <button type="button" className="quiet" title="Threads that this one set to work">
+          {count(runs.length, 'run')}
+          <ChevronDown className="i" />
+        </button>
+      }
+    />
+  );
+}

@@ -1,0 +1,94 @@
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { PageHost } from './open-pages.ts';
+import { callsOf, open, soon, threads } from './steps.ts';
+
+let host: PageHost;
+beforeAll(async () => {
+  host = await PageHost.start();
+});
+afterAll(() => host[Symbol.asyncDispose]());
+
+const section = (page: Page) => threads(page).getByRole('region', { name: 'Assistants' });
+const names = (page: Page) => section(page).locator('.item .name').allTextContents();
+
+test('assistants are moved, pinned and renamed by keyboard, and dragged', async () => {
+  const page = await host.open({ scenario: 'assisted' });
+  const line = (name: string) => section(page).getByRole('button', { name });
+  await line('Support digest').press('Control+Shift+ArrowUp');
+  await soon(() => names(page)).toEqual([
+    'Orvo',
+    'Support digest',
+    'Dependency watch',
+    'Invoice reminders',
+    'Release notes',
+  ]);
+  await line('Release notes').dragTo(line('Support digest'), { targetPosition: { x: 40, y: 4 } });
+  await soon(async () => (await names(page))[1]).toBe('Release notes');
+  await line('Invoice reminders').click({ button: 'right' });
+  await page.getByRole('menuitem', { name: 'Move to' }).press('ArrowRight');
+  await page.getByRole('menuitem', { name: 'Below Release notes' }).press('Enter');
+  await soon(async () => (await names(page))[2]).toBe('Invoice reminders');
+  await line('Dependency watch').click({ button: 'right' });
+  await page.getByRole('menuitem', { name: 'Pin' }).click();
+  await soon(async () => (await names(page))[1]).toBe('Dependency watch');
+
+  await line('Dependency watch').press('F2');
+  const dialog = page.getByRole('dialog', { name: 'Name and purpose' });
+  await dialog.getByLabel('Name').fill('Upgrades');
+  await page.keyboard.press('Enter');
+  await line('Upgrades').waitFor();
+});
+
+test('an assistant gets tasks, runs them, makes up for a missed one and goes back to what it knew', async () => {
+  const page = await host.open({ scenario: 'assisted' });
+  await open(page, 'Dependency watch');
+  const main = page.getByRole('main');
+  await main.getByRole('button', { name: 'New task' }).press('Enter');
+  await page.keyboard.type('Look for licences');
+  await page.keyboard.press('Enter');
+  await main.getByText('Look for licences').waitFor();
+  await page.keyboard.press('Escape');
+  await main.getByRole('button', { name: 'More for Look for licences' }).press('Enter');
+  await page.getByRole('menuitem', { name: 'Run it only by hand' }).press('Enter');
+  await main.getByText('only by hand').nth(1).waitFor();
+  await main.getByRole('button', { name: 'Run now' }).press('Enter');
+  // What runs only by hand stays out.
+  await soon(() => callsOf(page, 'assistant:runTaskNow')).toEqual([['advisories'], ['upgrades']]);
+  await main.getByRole('button', { name: 'Dismiss' }).click();
+  await soon(() => main.getByText('Missed:').count()).toBe(0);
+
+  await page.getByRole('tab', { name: 'Knowledge' }).click();
+  await main.getByRole('button', { name: 'Version 2' }).click();
+  await main.getByText('Report what is new.').waitFor();
+  await main.getByRole('button', { name: 'Restore it' }).click();
+  await soon(() => callsOf(page, 'assistant:restoreKnowledgeRevision')).toEqual([['watch', 'version-2']]);
+
+  await page.keyboard.press('Control+n');
+  await main.getByText('Say below what it should do.').waitFor();
+  expect((await callsOf(page, 'thread:create')).at(-1)).toMatchObject([{ assistantId: 'watch', scheduled: false }]);
+});
+
+test('what an interview agreed is saved from its card, and the assistant gets its first task', async () => {
+  const page = await host.open({ scenario: 'assisted' });
+  await open(page, 'Release notes');
+  const card = page.getByRole('region', { name: 'Instructions' });
+  await card.getByText('Weekly on Fri at 9:00 AM').waitFor();
+  expect(await page.getByRole('main').getByText('```').count()).toBe(0);
+  await card.getByRole('button', { name: 'Save' }).click();
+  await card.waitFor({ state: 'detached' });
+  const [[id, patch] = []] = await callsOf(page, 'assistant:update');
+  expect(id).toBe('notes');
+  expect(patch).toMatchObject({
+    authoringThreadId: 'notes-setup',
+    scheduled: true,
+    schedule: { cadence: 'weekly', times: ['09:00'], weekdays: [5] },
+    connections: [
+      { utilityId: 'github', label: 'GitHub' },
+      { label: 'Slack', required: true },
+    ],
+    delivery: { channel: 'slack', target: '#frontend' },
+  });
+  await soon(() => callsOf(page, 'assistant:postSetup')).toEqual([['notes']]);
+  expect(await callsOf(page, 'thread:create')).toMatchObject([[{ title: 'Friday notes', assistantId: 'notes' }]]);
+});
