@@ -114,7 +114,9 @@ export function RulesSettings() {
         name="What Orvo calls you"
         value={config.userName}
         placeholder="Nothing yet"
-        onSave={async (userName) => void (await settings.change({ userName: userName.trim() }))}
+        onSave={async (userName) => {
+          await settings.change({ userName: userName.trim() });
+        }}
       />
 
       <h2>What every agent is told</h2>
