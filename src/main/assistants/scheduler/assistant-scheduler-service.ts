@@ -65,6 +65,7 @@ export class AssistantSchedulerService {
   /** The tasks of the runs that go on, by the run's thread. */
   readonly #inFlight = new Map<string, string>();
   #startedAt = Infinity;
+  #hasResumed = false;
   #ticker: NodeJS.Timeout | undefined;
   #stopped = false;
 
@@ -82,10 +83,7 @@ export class AssistantSchedulerService {
     const now = this.#now();
     await skippedRuns.remove((run) => isStaleSkip(run, clocks.get(run.taskId), now));
     this.#startedAt = now;
-    if (this.#with.isOwner()) {
-      await this.#resumeRuns();
-      await this.#pass();
-    }
+    if (this.#with.isOwner()) await this.#pass();
     this.refreshSchedule();
   }
 
@@ -277,6 +275,7 @@ export class AssistantSchedulerService {
     return this.#passes.run('pass', async () => {
       const { tasks, missedRuns, skippedRuns } = this.#with;
       await this.#reload();
+      await this.#resumeRuns();
       const clocks = await tasks.clocksViaWorker();
       const now = this.#now();
       const due = clocks.flatMap((clock) => {
@@ -337,8 +336,10 @@ export class AssistantSchedulerService {
     return run;
   }
 
-  /** Runs that went on, or waited for the user, when the app was closed: their ends still count. */
+  /** Runs that an earlier owner of the scheduled work left going on, or waiting for the user: their ends still count. */
   async #resumeRuns(): Promise<void> {
+    if (this.#hasResumed) return;
+    this.#hasResumed = true;
     for (const { runThreadId, taskId, settledAt } of await this.#with.ledger.list()) {
       if (settledAt !== undefined) continue;
       this.#inFlight.set(runThreadId, taskId);
