@@ -92,3 +92,19 @@ test('what an interview agreed is saved from its card, and the assistant gets it
   await soon(() => callsOf(page, 'assistant:postSetup')).toEqual([['notes']]);
   expect(await callsOf(page, 'thread:create')).toMatchObject([[{ title: 'Friday notes', assistantId: 'notes' }]]);
 });
+
+test('a conversation with Orvo tells who speaks, leads to the work, and takes replies to whoever did it', async () => {
+  const page = await host.open({ scenario: 'assisted' });
+  await open(page, 'Orvo');
+  const conversation = page.getByRole('region', { name: 'Conversation' });
+  await conversation.getByRole('button', { name: 'Reply to Dependency watch' }).press('Enter');
+  await page.getByText('To Dependency watch: Yes. All 214 tests pass').waitFor();
+  await page.keyboard.type('Then upgrade it');
+  await page.keyboard.press('Enter');
+  await soon(() => callsOf(page, 'agent:sendDirectReply')).toMatchObject([
+    [{ fromThreadId: 'orvo', target: { threadId: 'run-1', speakerName: 'Dependency watch' }, text: 'Then upgrade it' }],
+  ]);
+  await conversation.getByRole('button', { name: 'Handed' }).press('Enter');
+  await conversation.getByText('One advisory needs an upgrade this week').waitFor();
+  expect(await conversation.getByText('I compared the lock files').count()).toBe(0);
+});

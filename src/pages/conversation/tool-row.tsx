@@ -241,8 +241,10 @@ export const DidRow = memo(function DidRow({ action, body }: { action: string; b
     .filter((line) => line.startsWith('   - '))
     .map((line) => line.slice(5));
   const said = action.startsWith('Alternative for ') ? firstLine(body) : answers.join(', ');
+  // Another conversation handed this one its work.
+  const [, sender] = /^Task (from .+)/s.exec(action) ?? [];
   return (
-    <Row mark="done" verb="You" note={<b>{said || action}</b>}>
+    <Row mark="done" verb={sender ? 'Task' : 'You'} note={<b>{said || (sender ?? action)}</b>}>
       {() => <Output text={body} wrap />}
     </Row>
   );

@@ -196,7 +196,7 @@ const Item = memo(function Item({
     case 'text':
       return <Words text={item.text} streaming={last} />;
     case 'speaker':
-      return <Speaker author={item.author} />;
+      return <Speaker message={item.message} author={item.author} />;
     case 'thought':
       return <ThoughtRow part={item.part} running={last && !item.part.time?.end} />;
     case 'tool': {

@@ -22,7 +22,7 @@ type Tasks = readonly AgentTaskItem[];
 export type TurnItem = { id: string; time: number } & (
   | { kind: 'text'; text: string }
   /** In a conversation with several: who says what follows. Without an author it is Orvo, whose conversation it is. */
-  | { kind: 'speaker'; author: MessageAuthor | undefined }
+  | { kind: 'speaker'; message: AgentMessage; author: MessageAuthor | undefined }
   | { kind: 'thought'; part: ReasoningPart }
   | { kind: 'tool'; part: ToolPart }
   | { kind: 'looked'; parts: ToolPart[] }
@@ -222,6 +222,7 @@ const speakerOf = (message: AgentMessage): TurnItem => ({
   id: `${message.id}-speaker`,
   time: message.createdAt,
   kind: 'speaker',
+  message,
   author: speakerKey(message) ? message.author : undefined,
 });
 

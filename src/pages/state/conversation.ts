@@ -195,7 +195,7 @@ export class Conversation {
       if (draft.replaces) await this.deleteFrom(draft.replaces);
       if (draft.answers) {
         const from = { projectId: thread.projectId, threadId: thread.id, title: thread.title };
-        await this.#api.invoke('agent:sendDirectReply', {
+        const delivered = await this.#api.invoke('agent:sendDirectReply', {
           fromProjectId: from.projectId,
           fromThreadId: from.threadId,
           target: { ...from, ...draft.answers },
@@ -203,6 +203,11 @@ export class Conversation {
           attachments,
           userMessageId: id,
         });
+        // In another conversation it is another message, and here only a sign of it.
+        if (delivered.id !== id) {
+          await this.#readNewest();
+          this.#forget(id);
+        }
       } else if (isThreadBusyStatus(thread.status))
         await this.#api.invoke(
           'agent:steerPrompt',

@@ -21,6 +21,17 @@ export type DraftReference =
   | { kind: 'thread'; word: string; threadId: string; projectId: string; title: string }
   | { kind: 'task'; word: string; assignmentId: string; taskId: string };
 
+/** The message that is replied to. */
+export interface Answered {
+  messageId: string;
+  speakerName: string;
+  excerpt: string;
+  /** The conversation that it was said from, if not this one: the reply goes there. */
+  projectId?: string;
+  threadId?: string;
+  title?: string;
+}
+
 /** What stands in a thread's composer and has not been sent. */
 export interface Draft {
   text: string;
@@ -31,7 +42,7 @@ export interface Draft {
   /** What stood here before an earlier message was taken up again. It comes back. */
   before?: Draft;
   /** The answer that this one is about. */
-  answers?: { messageId: string; speakerName: string; excerpt: string };
+  answers?: Answered;
 }
 
 export const EMPTY_DRAFT: Draft = { text: '', files: [] };
@@ -262,7 +273,7 @@ function readDraft(value: unknown): Draft | undefined {
   };
 }
 
-function isAnswered(value: unknown): value is NonNullable<Draft['answers']> {
+function isAnswered(value: unknown): value is Answered {
   return (
     isRecord(value) && [value.messageId, value.speakerName, value.excerpt].every((each) => typeof each === 'string')
   );
