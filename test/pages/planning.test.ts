@@ -118,3 +118,14 @@ test('a report is mended by hand, set aside, and the audit is offered again', as
   await page.getByRole('menuitem', { name: 'Set this report aside' }).click();
   await page.getByRole('button', { name: 'Begin the audit' }).waitFor();
 });
+
+test('a copy of a thread goes through its stages, too', async () => {
+  const page = await host.open({ scenario: 'planned' });
+  await threads(page).getByRole('button', { name: 'Per-tenant rate limits' }).click({ button: 'right' });
+  await page.getByRole('menuitem', { name: 'Copy as a new thread' }).click();
+  await soon(() => argumentsOf(page, 'engineeringLifecycle:inherit')).toEqual([
+    'edge-proxy',
+    'limits',
+    expect.stringMatching(/^fork-/),
+  ]);
+});
