@@ -29,6 +29,7 @@ import { settings } from './settings/feature.tsx';
 import { tasks } from './tasks/feature.tsx';
 import { terminals } from './terminal/feature.tsx';
 import { threads } from './threads/feature.tsx';
+import { updates } from './updates/feature.tsx';
 import { usage } from './usage/feature.tsx';
 import { unattended } from './unattended/feature.tsx';
 import { views } from './views/feature.tsx';
@@ -70,6 +71,7 @@ export const FEATURES: readonly Feature[] = [
   cloud,
   usage,
   settings,
+  updates,
   windowHabits,
   appControl,
 ];

@@ -38,6 +38,7 @@ import type { SkillUpdateStatus } from '../types/tools/skill-market.ts';
 import type { TdlCleanupProgress, TdlCleanupState } from '../types/tdl-cleanup.ts';
 import type { Thread, ThreadAddress } from '../types/thread.ts';
 import type { ForeignRun } from '../types/thread-transfer.ts';
+import type { UpdateWaiting, UpdaterStatus } from '../types/updater.ts';
 import type { McpOAuthEvent } from '../types/utility.ts';
 import type { VerdaneStatus } from '../types/verdane.ts';
 import type { AgentTabClaim } from '../types/browser/browser-agent.ts';
@@ -148,8 +149,8 @@ export const appEvents = {
     channel<(projectId: string, threadId: string, drafting: boolean, draftJson?: string) => void>(),
   'thread:foreignRunsChanged': channel<(runs: ForeignRun[]) => void>(),
   'threads:searchIntent': channel<(options: { query: string; requestId: number; results: unknown[] }) => void>(),
-  'updater:status': channel<(updaterStatus: unknown) => void>(),
-  'updater:waiting': channel<(options: { threads: number; downloads: number; speech: number }) => void>(),
+  'updater:status': channel<(updaterStatus: UpdaterStatus) => void>(),
+  'updater:waiting': channel<(waiting: UpdateWaiting) => void>(),
   'utilities:changed': channel<() => void>(),
   /** Only the page whose `utilities:oauthAuthorize` waits opens the address. */
   'utilities:oauthEvent': channel<(event: McpOAuthEvent) => void>(),

@@ -29,6 +29,7 @@ import { saveBlobDownload } from './save-blob-download.ts';
 import type { Services } from './services.ts';
 import type { ShutdownPipeline } from './shutdown.ts';
 import type { Splash } from './splash-window.ts';
+import { StartupUpdater } from './startup-updater.ts';
 import { WindowStateService } from './window-state-service.ts';
 
 interface DesktopLifeOptions {
@@ -46,6 +47,7 @@ interface DesktopLifeOptions {
 interface DesktopLife {
   mainWindow: MainWindow;
   quit: QuitController;
+  updates: StartupUpdater;
   /** The app can't go on as it is; offers the person ways out. */
   recover(error: unknown, problem?: FatalProblem): Promise<void>;
   /** Waits for the way out that the person takes; at once when nothing is wrong. */
@@ -70,6 +72,26 @@ export function createDesktopLife({
   const windowState = new WindowStateService(root);
   state.cleanShutdownStore = new CleanShutdownStore(root);
 
+  const updates = new StartupUpdater({
+    state,
+    storage,
+    version: app.version,
+    programRoot,
+    windows,
+    ipc: services.ipc,
+    quit: () => app.quit(),
+    attach(activity) {
+      const { 'turns-sessions': sessions } = services.chatEngine.units;
+      activity.chatEngine = {
+        activeSessionCount: () => sessions.workingSessionCount(),
+        reconcileUnverifiedWork: () => sessions.reconcileUnverifiedWork(),
+        terminateActiveWork: () => services.chatEngine.terminateActiveWork(),
+      };
+      activity.setDownloadActivitySource({ inFlightDownloads: () => services.downloadsInFlight() });
+      activity.workingThreadReport = services.activeProjects;
+    },
+  });
+  pipeline.add('before', 'updates', () => updates.finishInstall());
   const quit = new QuitController({
     state,
     pipeline,
@@ -77,6 +99,8 @@ export function createDesktopLife({
     windows,
     activeProjects: services.activeProjects,
     downloads: () => services.downloadsInFlight(),
+    localAiDownloads: () => updates.localAiDownloads(),
+    installQuit: updates.installQuit,
     hasOtherLiveInstance: () => instances.hasOtherLiveInstance(),
     terminateActiveConnections: () => services.chatEngine.terminateActiveConnections(),
   });
@@ -91,6 +115,7 @@ export function createDesktopLife({
         open: (url) => external.open(url),
         relaunch: queueAppRelaunch,
         quit: (failed) => (failed ? app.exit(1) : quit.quitWithoutAsking()),
+        startUpdater: () => updates.forRecovery(),
       },
       problem,
     );
@@ -200,5 +225,5 @@ export function createDesktopLife({
     else void recover(new Error(reason));
   });
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => quit.quitWithoutAsking());
-  return { mainWindow, quit, recover, recovered: () => recovery };
+  return { mainWindow, quit, updates, recover, recovered: () => recovery };
 }

@@ -1,4 +1,5 @@
 import type { Core } from '../core/core.ts';
+import type { StartupUpdater } from './startup-updater.ts';
 
 /** Answers what the feature's `install…` answers, or undefined when it failed: that costs no other feature. */
 export type Install = <Module, Feature>(
@@ -7,12 +8,15 @@ export type Install = <Module, Feature>(
   install: (module: Module) => Feature | Promise<Feature>,
 ) => Promise<Feature | undefined>;
 
+/** What the app's updates wait for, or run along with. */
+type InstalledFeatures = Parameters<StartupUpdater['join']>[0];
+
 /**
  * Every feature of the main process, one line each, installed in this order behind the first picture. What a feature
  * needs of an earlier one is handed to it here: `const git = await install(…)`, then `it.installGitHub(core, git)`.
  * An `install…` only wires; slow work belongs in `core.onStart`, much code in `core.atFirstUse`.
  */
-export async function installFeatures(core: Core, install: Install): Promise<void> {
+export async function installFeatures(core: Core, install: Install): Promise<InstalledFeatures> {
   await install('providers', import('../provider-settings/install.ts'), (it) => it.installProviderSettings(core));
   const utilities = await install('utilities', import('../agent-tools/install.ts'), (it) => it.installUtilities(core));
   const git = await install('source control', import('../source-control/install.ts'), (it) =>
@@ -24,14 +28,18 @@ export async function installFeatures(core: Core, install: Install): Promise<voi
   const projectEnv = await install('environment secrets', import('../project-env/install.ts'), (it) =>
     it.installProjectEnv(core, utilities),
   );
-  await install('terminals', import('../terminals/install.ts'), (it) => it.installTerminals(core, projectEnv));
+  const terminals = await install('terminals', import('../terminals/install.ts'), (it) =>
+    it.installTerminals(core, projectEnv),
+  );
   const notifications = await install('notifications', import('../notifications/install.ts'), (it) =>
     it.installNotifications(core),
   );
   const browser = await install('browser', import('../browser/install.ts'), (it) => it.installBrowser(core));
   await install('late handlers', import('../handlers/install.ts'), (it) => it.installLateHandlers(core));
   await install('usage pings', import('../usage-pings/install.ts'), (it) => it.installUsagePings(core));
-  await install('language servers', import('../language/install.ts'), (it) => it.installLanguage(core));
+  const language = await install('language servers', import('../language/install.ts'), (it) =>
+    it.installLanguage(core),
+  );
   await install('clean-up', import('../tdl-cleanup/install.ts'), (it) => it.installTdlCleanup(core));
   await install('storage manager', import('../storage-manager/install.ts'), (it) => it.installStorageManager(core));
   const memory = await install('memory', import('../memory/install.ts'), (it) => it.installMemory(core, utilities));
@@ -41,8 +49,9 @@ export async function installFeatures(core: Core, install: Install): Promise<voi
   await install('planning', import('../planning/install.ts'), (it) =>
     it.installPlanning(core, utilities, memory?.memory, notifications),
   );
+  const features: InstalledFeatures = { language, terminals };
   if (utilities) {
-    await install('market', import('../market/install.ts'), (it) =>
+    features.market = await install('market', import('../market/install.ts'), (it) =>
       it.installMarket(core, utilities, github?.accountToken),
     );
     const control = await install('app control', import('../app-control/install.ts'), (it) =>
@@ -56,4 +65,5 @@ export async function installFeatures(core: Core, install: Install): Promise<voi
       it.installDiagnosticsTool(core, utilities),
     );
   }
+  return features;
 }

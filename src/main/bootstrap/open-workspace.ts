@@ -7,6 +7,7 @@ import type { AppWindow, Shell } from '../../shell/index.ts';
 import { SessionBus } from '../../shell/session-bus.ts';
 import { AppToasts } from '../system/app-toasts.ts';
 import { Logger } from '../base/logger.ts';
+import { consumeBackgroundRelaunchMarker } from '../updates/background-relaunch.ts';
 import type { OpenWithService } from '../workspaces/open-with-service.ts';
 import { bootDataGate } from './boot-gate.ts';
 import { createBootstrapState } from './boot-state.ts';
@@ -45,7 +46,7 @@ export async function openWorkspace({ shell, browser, root, programRoot, openWit
   pipeline.add('before', 'features', () => features.close());
   const services = createServices({ shell, external, sessionBus, root, state, pipeline, openWith, boot, features });
   const splash = new Splash(shell);
-  const { mainWindow, quit, recover, recovered } = createDesktopLife({
+  const { mainWindow, quit, updates, recover, recovered } = createDesktopLife({
     shell,
     external,
     sessionBus,
@@ -94,7 +95,9 @@ export async function openWorkspace({ shell, browser, root, programRoot, openWit
 
   await waitForConversation(conversationReady, window.painted);
   await recovered();
-  const revealed = await mainWindow.reveal();
+  // An update that was asked for where there was no window brings none.
+  const staysInBackground = consumeBackgroundRelaunchMarker(root);
+  const revealed = staysInBackground || (await mainWindow.reveal());
   splash.close();
   // A quit or a recovery has come first.
   if (!revealed) return;
@@ -105,11 +108,19 @@ export async function openWorkspace({ shell, browser, root, programRoot, openWit
     await startPowerServices({ state, services, sessionBus, pipeline });
   });
   const core = services.createCore(mainWindow);
-  await boot.attempt('features', () =>
-    installFeatures(core, (name, module, install) => boot.attempt(name, async () => install(await module))),
-  );
+  await Promise.all([
+    boot.attempt('updates', () => updates.start()),
+    boot.attempt('features', async () => {
+      const installed = await installFeatures(core, (name, module, install) =>
+        boot.attempt(name, async () => install(await module)),
+      );
+      updates.join(installed);
+    }),
+  ]);
   features.close();
   await boot.run(recovered);
+  // By now there is another way to it.
+  if (staysInBackground && !state.mainWindow?.isVisible()) state.mainWindow?.destroy();
   reportWhenComplete();
 }
 

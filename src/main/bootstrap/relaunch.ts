@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { APP_NAME, APP_SLUG } from '../../lib/brand.ts';
+import { INSTALLED_FILE } from '../base/installed-file.ts';
 
 /** Its input ends when this process does, however it ends. */
 const STARTER = `
@@ -20,7 +21,7 @@ function packagedRelaunchTarget(executable = process.execPath, platform = proces
 
 /** What starts the app as it was started this time. */
 export function launchCommand(): string[] {
-  const supervisor = packagedRelaunchTarget();
+  const supervisor = INSTALLED_FILE ?? packagedRelaunchTarget();
   return supervisor ? [supervisor] : [process.execPath, ...process.execArgv, ...process.argv.slice(1, 2)];
 }
 

@@ -1,6 +1,5 @@
 import { readFileSync } from 'node:fs';
-import { dirname, join } from 'node:path';
-import { fileURLToPath } from 'node:url';
+import { join } from 'node:path';
 import { APP_NAME } from '../../lib/brand.ts';
 import { isRecord } from '../../lib/validation.ts';
 import { hasDisplay } from '../../shell/display.ts';
@@ -12,6 +11,7 @@ import { LOGS_DIRECTORY } from '../base/log-paths.ts';
 import { Logger } from '../base/logger.ts';
 import { installOpenWithHandling } from '../workspaces/opened-paths.ts';
 import { readLaunchOptions } from './launch-options.ts';
+import { findProgramRoot, readVersion } from './program-files.ts';
 import { startupTelemetry, trackStartupStep } from './startup-telemetry.ts';
 
 /** From the first line of the process to a window that shows the restored conversation; everything else comes after. */
@@ -87,15 +87,4 @@ function readPreferredBrowser(root: string): string | undefined {
   } catch {
     return undefined;
   }
-}
-
-/** The folder that holds `package.json`, `out` and `resources`, whether this runs from source or as a bundle. */
-function findProgramRoot(): string {
-  const here = dirname(fileURLToPath(import.meta.url));
-  return import.meta.url.endsWith('.ts') ? join(here, '../../..') : join(here, '../..');
-}
-
-function readVersion(programRoot: string): string {
-  const manifest: unknown = JSON.parse(readFileSync(join(programRoot, 'package.json'), 'utf8'));
-  return isRecord(manifest) ? String(manifest.version) : '0.0.0';
 }

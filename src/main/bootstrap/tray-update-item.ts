@@ -1,15 +1,10 @@
 import { APP_NAME } from '../../lib/brand.ts';
+import type { UpdaterStatus } from '../../lib/types/updater.ts';
 import type { MenuItem } from '../../shell/menu-item.ts';
 import type { Notifications } from '../../shell/notifications.ts';
 import { Logger } from '../base/logger.ts';
 
-export interface BackgroundUpdaterStatus {
-  canAutoUpdate: boolean;
-  state: 'idle' | 'checking' | 'available' | 'downloading' | 'downloaded' | 'waiting' | 'error';
-  currentVersion?: string;
-  downloadProgress?: number;
-  errorMessage?: string;
-}
+export type BackgroundUpdaterStatus = Pick<UpdaterStatus, 'canAutoUpdate' | 'state'> & Partial<UpdaterStatus>;
 
 export interface BackgroundUpdater {
   /** Checks, downloads, installs and starts again, without a window. */

@@ -35,7 +35,7 @@ function setUp(presses: (string | Error)[], status?: RecoveryUpdaterStatus) {
         status: () => status,
         checkForUpdates: note('checked'),
         downloadUpdate: note('downloaded'),
-        quitAndInstall: () => {
+        quitAndInstall: async () => {
           done.push('installed');
         },
       }),

@@ -1,5 +1,6 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { APP_NAME, DOWNLOAD_URL } from '../../../lib/brand.ts';
+import type { UpdaterStatus } from '../../../lib/types/updater.ts';
 import { DialogUnavailableError, type Dialogs } from '../../../shell/index.ts';
 import { Logger } from '../../base/logger.ts';
 import type { BootstrapState } from '../boot-state.ts';
@@ -12,18 +13,17 @@ const RESTART_ACTION = 'Restart';
 const QUIT_ACTION = 'Quit';
 const RETRY_DELAY_MS = 1_000;
 
-export interface RecoveryUpdaterStatus {
-  state: 'idle' | 'checking' | 'available' | 'downloading' | 'downloaded' | 'waiting' | 'error';
-  canAutoUpdate: boolean;
-  availableVersion?: string;
-  errorMessage?: string;
-}
+export type RecoveryUpdaterStatus = Pick<
+  UpdaterStatus,
+  'state' | 'canAutoUpdate' | 'availableVersion' | 'errorMessage'
+>;
 
-interface RecoveryUpdater {
+export interface RecoveryUpdater {
   status(): RecoveryUpdaterStatus;
   checkForUpdates(explicit: boolean): Promise<unknown>;
   downloadUpdate(): Promise<unknown>;
-  quitAndInstall(): void;
+  /** Settles once the app ends, or goes on after all. */
+  quitAndInstall(): Promise<void>;
 }
 
 export interface FatalStartupContext {
@@ -160,7 +160,7 @@ class Recovery {
   async #update(): Promise<void> {
     const status = await this.#updateStatus();
     if (!status?.canAutoUpdate) await this.#context.open(DOWNLOAD_URL);
-    else if (status.state === 'downloaded') this.#updater?.quitAndInstall();
+    else if (status.state === 'downloaded') await this.#updater?.quitAndInstall();
     else if (status.state === 'available') await this.#updater?.downloadUpdate();
     else await this.#updater?.checkForUpdates(true);
   }

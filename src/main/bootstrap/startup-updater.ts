@@ -1,0 +1,173 @@
+import { setTimeout as pause } from 'node:timers/promises';
+import type { RunningTerminalCommand } from '../../lib/types/terminal.ts';
+import type { UpdaterStatus } from '../../lib/types/updater.ts';
+import type { Windows } from '../../shell/index.ts';
+import { isUnpackagedLaunch } from '../base/config-files.ts';
+import { INSTALLED_FILE } from '../base/installed-file.ts';
+import { Logger } from '../base/logger.ts';
+import { instanceSlot } from '../instances/extra-instances.ts';
+import { sendToRenderer } from '../ipc/renderer-delivery.ts';
+import type { TrustedIpcMain } from '../ipc/trusted-ipc-main.ts';
+import type { StorageEngine } from '../storage/storage-engine.ts';
+import { markBackgroundRelaunch } from '../updates/background-relaunch.ts';
+import type { Updater } from '../updates/create-updater.ts';
+import type { InstallActivity } from '../updates/install-activity.ts';
+import { type LocalAiDownload, localAiDownloadsInFlight } from '../updates/local-ai-downloads.ts';
+import type { UpdaterService } from '../updates/updater-service.ts';
+import type { BootstrapState } from './boot-state.ts';
+import type { RecoveryUpdater } from './recovery/fatal-recovery.ts';
+import { queueAppRelaunch } from './relaunch.ts';
+
+const QUIT_POLL_MS = 100;
+
+interface StartupUpdaterOptions {
+  state: BootstrapState;
+  storage: StorageEngine;
+  version: string;
+  programRoot: string;
+  quit(): void;
+  windows?: Pick<Windows, 'all'>;
+  ipc?: Pick<TrustedIpcMain, 'handle'>;
+  /** Attaches the work that an install would interrupt. */
+  attach?(activity: InstallActivity): void;
+}
+
+/** Features that an install waits for, or that work along with it; absent until they are there. */
+interface UpdateFeatures {
+  language?: { readonly hasOpenDocuments: boolean } | undefined;
+  terminals?: { runningCommands(): RunningTerminalCommand[] } | undefined;
+  market?: { scheduleSkillCheck(options: { explicit: boolean }): Promise<void> } | undefined;
+}
+
+/** Starts the app's updater, which needs neither the database nor a page: it may be what mends them. */
+export class StartupUpdater {
+  readonly #options: StartupUpdaterOptions;
+  #updater: Updater | undefined;
+  #started: Promise<UpdaterService> | undefined;
+  #features: UpdateFeatures = {};
+
+  constructor(options: StartupUpdaterOptions) {
+    this.#options = options;
+  }
+
+  /** Once; a start that failed can be tried again. */
+  start(): Promise<UpdaterService> {
+    this.#started ??= this.#start().catch((error: unknown) => {
+      this.#started = undefined;
+      Logger.error('Independent updater startup failed; recovery can retry or open downloads', error);
+      throw error;
+    });
+    return this.#started;
+  }
+
+  join(features: UpdateFeatures): void {
+    this.#features = features;
+  }
+
+  /** Models that terminals load: an install, like any quit, would cut them off. */
+  localAiDownloads(): LocalAiDownload[] {
+    return localAiDownloadsInFlight(this.#features.terminals?.runningCommands() ?? []);
+  }
+
+  /** While the app asks whether it may close for an install. */
+  readonly installQuit = {
+    pause: (): void => this.#updater?.service.installs.pauseQuitWatchdog(),
+    declined: (): void => this.#updater?.service.installs.declined(),
+  };
+
+  /** The quit is certain: puts a new version in its place. */
+  async finishInstall(): Promise<void> {
+    await this.#updater?.service.stop();
+    await this.#updater?.finishInstall();
+  }
+
+  /** For the questions that a failed start asks. */
+  async forRecovery(): Promise<RecoveryUpdater> {
+    const service = await this.start();
+    return {
+      status: () => service.status,
+      checkForUpdates: (explicit) => service.checkForUpdates(explicit),
+      downloadUpdate: () => service.downloadUpdate(),
+      quitAndInstall: async () => {
+        service.quitAndInstall();
+        // Asked again before that, the person would see the question vanish with the app.
+        while (service.installs.isDispatched && !this.#options.state.quitCleanupStarted) await pause(QUIT_POLL_MS);
+      },
+    };
+  }
+
+  async #start(): Promise<UpdaterService> {
+    const { state, ipc } = this.#options;
+    const updater = (this.#updater ??= await this.#create());
+    const { service } = updater;
+    try {
+      state.backgroundLifecycle?.setUpdater({
+        updateInBackground: () => service.updateInBackground(),
+        status: () => service.status,
+        onStatusChange: (listener) => service.onStatusChange(listener),
+      });
+    } catch (error) {
+      Logger.error('Update tray integration failed; independent updates continue', error);
+    }
+    if (ipc) {
+      const { registerUpdaterHandlers } = await import('../updates/updater-handlers.ts');
+      registerUpdaterHandlers(ipc, service);
+    }
+    await updater.cleanUp();
+    if (instanceSlot() === undefined) service.start();
+    return service;
+  }
+
+  async #create(): Promise<Updater> {
+    const { createUpdater } = await import('../updates/create-updater.ts');
+    const { state, storage, version, programRoot, quit, windows, attach } = this.#options;
+    const updater = createUpdater({
+      storage,
+      currentVersion: version,
+      shippedBuild: !isUnpackagedLaunch(),
+      programRoot,
+      installedFile: INSTALLED_FILE,
+      quit,
+      relaunch: queueAppRelaunch,
+      hasOpenWindow: () => state.mainWindow !== null,
+      markBackgroundRelaunch: () => markBackgroundRelaunch(storage.root),
+      announceWaiting: (waiting) => {
+        for (const { contents } of windows?.all() ?? []) sendToRenderer(contents, 'updater:waiting', waiting);
+      },
+    });
+    const { service } = updater;
+    service.onStatusChange((status: UpdaterStatus) => {
+      for (const { contents } of windows?.all() ?? []) sendToRenderer(contents, 'updater:status', status);
+    });
+    service.installs.attachUpdateQuitHooks(updateQuitHooks(state));
+    const { activity } = service;
+    activity.addActivitySource({
+      activeSessionCount: () => (state.featuresReady || state.startupRecovery || state.startupServicesFailed ? 0 : 1),
+    });
+    activity.editorIsActive = () => this.#features.language?.hasOpenDocuments ?? false;
+    activity.setLocalAiDownloadActivitySource({ inFlightDownloads: () => this.localAiDownloads() });
+    service.checkCycleHook = async (explicit) => this.#features.market?.scheduleSkillCheck({ explicit });
+    attach?.(activity);
+    return updater;
+  }
+}
+
+/** A quit that installs never parks, and asks nothing where nobody could answer. */
+function updateQuitHooks(state: BootstrapState): { begin(): void; end(): void } {
+  let confirmedBefore: boolean | undefined;
+  return {
+    begin() {
+      confirmedBefore = state.quitConfirmed;
+      state.quitForUpdate = true;
+      const { mainWindow, startupRecovery } = state;
+      if (!mainWindow || mainWindow.isDestroyed() || mainWindow.contents.isDestroyed() || startupRecovery)
+        state.quitConfirmed = true;
+    },
+    end() {
+      if (confirmedBefore === undefined) return;
+      state.quitForUpdate = false;
+      if (!state.quitCleanupStarted) state.quitConfirmed = confirmedBefore;
+      confirmedBefore = undefined;
+    },
+  };
+}

@@ -1,0 +1,128 @@
+import { constants } from 'node:fs';
+import { chmod, copyFile, open, rename, rm, stat } from 'node:fs/promises';
+import { basename, dirname, join } from 'node:path';
+import { errorText } from '../../lib/error-text.ts';
+import { Logger } from '../base/logger.ts';
+import type { UpdateClient, UpdateReport } from './update-client.ts';
+import { selectUpdateArtifact, type UpdateArtifact, type UpdateInfo } from './update-files.ts';
+import { cachedArtifactReady, hashExistingFile, type UpdaterCacheLocation } from './updater-cache.ts';
+import type { UpdaterReleaseProvider } from './updater-release-provider.ts';
+
+const CHECKSUM = { algorithm: 'sha512', encoding: 'base64' } as const;
+
+interface AppImageClientOptions {
+  /** What the running app was started by. */
+  file: string | undefined;
+  currentVersion: string;
+  provider: Pick<UpdaterReleaseProvider, 'getLatestVersion'> | undefined;
+  cache: UpdaterCacheLocation | null;
+  quit(): void;
+  /** Starts the file once this process has ended. */
+  relaunch(): void;
+}
+
+/** Replaces the one file that the app lies in. At every moment that file is a whole version, the old or the new. */
+export class AppImageClient implements UpdateClient {
+  nightly = false;
+  onReport: ((report: UpdateReport) => void) | undefined;
+  readonly #options: AppImageClientOptions;
+  #offered: UpdateInfo | undefined;
+  /** The new version beside the old one. */
+  #staged: { path: string; relaunch: boolean } | undefined;
+  /** Counts the installs begun and given up: what an earlier one still does is void. */
+  #attempt = 0;
+
+  constructor(options: AppImageClientOptions) {
+    this.#options = options;
+  }
+
+  get canUpdate(): boolean {
+    const { file, provider, cache } = this.#options;
+    return file !== undefined && provider !== undefined && cache !== null;
+  }
+
+  async check(): Promise<void> {
+    const { provider, currentVersion } = this.#options;
+    if (!provider) throw new Error('This build names no releases');
+    this.onReport?.({ kind: 'checking' });
+    const info = await provider.getLatestVersion(this.nightly);
+    this.#offered = info.version === currentVersion ? undefined : info;
+    this.onReport?.(this.#offered ? { kind: 'available', info } : { kind: 'none' });
+  }
+
+  async download(): Promise<void> {
+    const { info, artifact, path } = await this.#payload();
+    if ((await hashExistingFile(path, CHECKSUM)) !== artifact.sha512) {
+      await rm(path, { force: true });
+      throw new Error('The downloaded update was damaged on this machine. Download it again.');
+    }
+    this.onReport?.({ kind: 'downloaded', info });
+  }
+
+  quitAndInstall({ silent, relaunch }: { silent: boolean; relaunch: boolean }): void {
+    this.#attempt += 1;
+    const attempt = this.#attempt;
+    this.#stage().then(
+      async (path) => {
+        if (attempt !== this.#attempt) return;
+        // Who installs before their eyes expects the app to come back.
+        this.#staged = { path, relaunch: relaunch || !silent };
+        this.#options.quit();
+      },
+      (error: unknown) => {
+        if (attempt !== this.#attempt) return;
+        this.onReport?.({ kind: 'error', error: error instanceof Error ? error : new Error(errorText(error)) });
+      },
+    );
+  }
+
+  abandonInstall(): void {
+    this.#attempt += 1;
+    const staged = this.#staged;
+    this.#staged = undefined;
+    if (staged) rm(staged.path, { force: true }).catch(() => undefined);
+  }
+
+  /** The app is on its way out, and nothing can hold it any more. */
+  async finishInstall(): Promise<void> {
+    const { file, relaunch } = this.#options;
+    if (!this.#staged || file === undefined) return;
+    try {
+      await rename(this.#staged.path, file);
+    } catch (error) {
+      Logger.error('Updater: the new version could not take its place', error);
+    }
+    if (this.#staged.relaunch) relaunch();
+  }
+
+  async #payload(): Promise<{ info: UpdateInfo; artifact: UpdateArtifact; path: string }> {
+    const { cache } = this.#options;
+    const info = this.#offered;
+    const artifact = info && selectUpdateArtifact(info, 'linux', process.arch);
+    if (!info || !artifact || !cache)
+      throw new Error('The release holds no file for this system that could be checked.');
+    if (!(await cachedArtifactReady(cache.pendingDir, artifact)))
+      throw new Error('The update has not been downloaded.');
+    return { info, artifact, path: join(cache.pendingDir, artifact.fileName) };
+  }
+
+  /** In the same folder, so that a single step of the file system can put it in the old one's place. */
+  async #stage(): Promise<string> {
+    const { file = '' } = this.#options;
+    const { artifact, path } = await this.#payload();
+    const staged = join(dirname(file), `.${basename(file)}.next`);
+    try {
+      await rm(staged, { force: true });
+      await copyFile(path, staged, constants.COPYFILE_FICLONE);
+      await chmod(staged, (await stat(file)).mode & 0o7777);
+      await using copy = await open(staged, 'r');
+      await copy.sync();
+    } catch (error) {
+      await rm(staged, { force: true }).catch(() => undefined);
+      throw new Error(`${dirname(file)} can't be written (${errorText(error)})`, { cause: error });
+    }
+    if ((await hashExistingFile(staged, CHECKSUM)) === artifact.sha512) return staged;
+    await rm(staged, { force: true });
+    throw new Error('the downloaded file was damaged on this machine');
+  }
+}

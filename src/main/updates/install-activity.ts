@@ -1,0 +1,115 @@
+import type { UpdateBlockers, UpdateBlockingProject, UpdateWaiting } from '../../lib/types/updater.ts';
+import { Logger } from '../base/logger.ts';
+
+export interface SessionActivitySource {
+  /** How much work an install would interrupt. */
+  activeSessionCount(): number;
+  /** Settles work that is only said to run, and answers how much that was. */
+  reconcileUnverifiedWork?(): Promise<number>;
+  /** Stops what runs, as well as it can. */
+  terminateActiveWork?(): Promise<void>;
+}
+
+interface DownloadActivitySource {
+  inFlightDownloads(): readonly unknown[];
+}
+
+interface DictationActivity {
+  recording(): number;
+  transcribing(): number;
+}
+
+/** Everything that an install would interrupt. Whoever does such work attaches itself. */
+export class InstallActivity {
+  chatEngine: SessionActivitySource | undefined;
+  dictation: DictationActivity | undefined;
+  editorIsActive: () => boolean = () => false;
+  workingThreadReport: (() => UpdateBlockingProject[]) | undefined;
+  #downloads: DownloadActivitySource | undefined;
+  #localAiDownloads: DownloadActivitySource | undefined;
+  readonly #sources: SessionActivitySource[] = [];
+
+  addActivitySource(source: SessionActivitySource): void {
+    this.#sources.push(source);
+  }
+
+  setDownloadActivitySource(source: DownloadActivitySource): void {
+    this.#downloads = source;
+  }
+
+  setLocalAiDownloadActivitySource(source: DownloadActivitySource): void {
+    this.#localAiDownloads = source;
+  }
+
+  /** Downloads are not even looked at while agents or a dictation hold the install. */
+  count(): UpdateWaiting {
+    const threads = this.#threads();
+    const speech = this.#speech();
+    const downloads = threads + speech > 0 ? 0 : this.#lists().flat().length;
+    return { threads, speech, downloads };
+  }
+
+  describe(version: string): UpdateBlockers {
+    const [downloads = [], localAiDownloads = []] = this.#lists();
+    const phase = this.dictation?.recording()
+      ? 'recording'
+      : this.dictation?.transcribing()
+        ? 'transcribing'
+        : undefined;
+    return {
+      version,
+      activeCount: this.#threads() + this.#speech() + downloads.length + localAiDownloads.length,
+      projects: this.#workingProjects(),
+      speech: phase ? { phase } : null,
+      downloads,
+      localAiDownloads,
+    };
+  }
+
+  /** What only seems to run would hold an install back for ever. */
+  async reconcileUnverifiedWork(): Promise<void> {
+    for (const source of this.#sessionSources()) {
+      try {
+        const settled = (await source.reconcileUnverifiedWork?.()) ?? 0;
+        if (settled > 0) Logger.info('Updater: settled uncorroborated active work before installing', { settled });
+      } catch (error) {
+        Logger.error('Updater: failed to reconcile active work', error);
+      }
+    }
+  }
+
+  async terminateActiveWork(): Promise<void> {
+    for (const source of this.#sessionSources()) {
+      try {
+        await source.terminateActiveWork?.();
+      } catch (error) {
+        Logger.error('Updater: could not stop active work before installing', error);
+      }
+    }
+  }
+
+  #sessionSources(): SessionActivitySource[] {
+    return [...(this.chatEngine ? [this.chatEngine] : []), ...this.#sources];
+  }
+
+  #threads(): number {
+    return this.#sessionSources().reduce((sum, source) => sum + source.activeSessionCount(), 0);
+  }
+
+  #speech(): number {
+    return (this.dictation?.recording() ?? 0) + (this.dictation?.transcribing() ?? 0);
+  }
+
+  #lists(): unknown[][] {
+    return [this.#downloads, this.#localAiDownloads].map((source) => [...(source?.inFlightDownloads() ?? [])]);
+  }
+
+  #workingProjects(): UpdateBlockingProject[] {
+    try {
+      return this.workingThreadReport?.() ?? [];
+    } catch (error) {
+      Logger.error('Updater: failed to describe working threads', error);
+      return [];
+    }
+  }
+}

@@ -1,0 +1,385 @@
+import type { UpdaterStatus, UpdateWaiting } from '../../lib/types/updater.ts';
+import { errorText } from '../../lib/error-text.ts';
+import { Logger } from '../base/logger.ts';
+import type { InstallActivity } from './install-activity.ts';
+import {
+  allowsAutomaticInstall,
+  describeSuppression,
+  type InstallFailure,
+  type InstallRecords,
+  MAX_INSTALL_ATTEMPTS,
+  resolveDispatchOutcome,
+} from './install-records.ts';
+import type { UpdateClient } from './update-client.ts';
+
+const DEFERRED_POLL_MS = 5_000;
+/** An orderly quit takes at most half of this. */
+const INSTALL_QUIT_WATCHDOG_MS = 60_000;
+const LOCAL_TRANSFER_RETRY_DELAYS_MS = [2_000, 10_000, 30_000];
+const EDITOR_IS_OPEN = 'IDE Mode is open. Restart to install when you have finished editing.';
+const TRANSFER_CANCELLED =
+  'The update is downloaded and verified, but macOS kept cancelling the hand-off to its installer. Nothing needs downloading again: choose Install to retry from the cached update.';
+const LOST_CONNECTION = /network connection was lost|internet connection appears to be offline/i;
+const LOST_CONNECTION_CODES = [-1005, -1009];
+
+interface UpdateQuitHooks {
+  /** An install has been handed over, and the app ends for it. */
+  begin(): void;
+  /** It goes on after all. */
+  end(): void;
+}
+
+export interface InstallGateOptions {
+  client: UpdateClient;
+  records: InstallRecords;
+  activity: InstallActivity;
+  platform: NodeJS.Platform;
+  status(): UpdaterStatus;
+  updateState(patch: Partial<UpdaterStatus>): void;
+  /** Tells every window what an install waits for. */
+  announceWaiting(waiting: UpdateWaiting): void;
+  hasOpenWindow(): boolean;
+  /** The next start shows no window. */
+  markBackgroundRelaunch(): void;
+  /** Removes what given-up installs left behind, and the downloaded update too when it was refused for good. */
+  purgeStaging(dropPendingPayload: boolean): Promise<void>;
+  delays?: { pollMs?: number; watchdogMs?: number; transferMs?: readonly number[] };
+}
+
+/** Decides when a downloaded update may end the app, hands it over, and finds out afterwards what became of it. */
+export class InstallGate {
+  /** The update was asked for where there may be no window: it installs silently and starts again. */
+  inBackground = false;
+  readonly #with: InstallGateOptions;
+  readonly #pollMs: number;
+  readonly #watchdogMs: number;
+  readonly #transferMs: readonly number[];
+  #hooks: UpdateQuitHooks | undefined;
+  #failure: InstallFailure | null = null;
+  #pending = false;
+  #approved = false;
+  #dispatched = false;
+  #recovering = false;
+  #deciding = false;
+  #transferAttempts = 0;
+  #poll: NodeJS.Timeout | undefined;
+  #watchdog: NodeJS.Timeout | undefined;
+  #transferRetry: NodeJS.Timeout | undefined;
+
+  constructor(options: InstallGateOptions) {
+    this.#with = options;
+    const { pollMs, watchdogMs, transferMs } = options.delays ?? {};
+    this.#pollMs = pollMs ?? DEFERRED_POLL_MS;
+    this.#watchdogMs = watchdogMs ?? INSTALL_QUIT_WATCHDOG_MS;
+    this.#transferMs = transferMs ?? LOCAL_TRANSFER_RETRY_DELAYS_MS;
+  }
+
+  get isDispatched(): boolean {
+    return this.#dispatched;
+  }
+
+  attachUpdateQuitHooks(hooks: UpdateQuitHooks): void {
+    this.#hooks = hooks;
+  }
+
+  endUpdateQuit(): void {
+    this.#hooks?.end();
+  }
+
+  stop(): void {
+    clearInterval(this.#poll);
+    clearTimeout(this.#watchdog);
+    clearTimeout(this.#transferRetry);
+  }
+
+  /** Whether this version has failed to install before. */
+  hasFailed(version: string): boolean {
+    return this.#failure?.version === version;
+  }
+
+  /** A newer offer makes an old failure pointless. */
+  async forgetOtherFailures(version: string): Promise<void> {
+    if (!this.#failure || this.#failure.version === version) return;
+    this.#failure = null;
+    await this.#with.records.clearFailure();
+  }
+
+  allowsAutomaticDownload(version: string): boolean {
+    return !this.hasFailed(version) || (this.#failure?.attempts ?? 0) < MAX_INSTALL_ATTEMPTS;
+  }
+
+  /** At the start: how the last install ended, and whether one is still to be done. */
+  async recover(currentVersion: string): Promise<void> {
+    this.#recovering = true;
+    try {
+      await this.#reconcileDispatch(currentVersion);
+      await this.#resumePendingInstall();
+    } finally {
+      this.#recovering = false;
+    }
+  }
+
+  /** Installs as soon as nothing is interrupted. With the user's approval it waits for work, but for nothing else. */
+  async request({ approved }: { approved: boolean }): Promise<void> {
+    if (this.#dispatched) return;
+    this.#pending = true;
+    this.#approved ||= approved;
+    await this.evaluate();
+  }
+
+  async evaluate(): Promise<void> {
+    if (!this.#pending || this.#deciding) return;
+    this.#deciding = true;
+    try {
+      await this.#with.activity.reconcileUnverifiedWork();
+      if (this.#pending) this.#decide();
+    } finally {
+      this.#deciding = false;
+    }
+  }
+
+  /** Stops the work that an install waits for, and installs. */
+  async force(): Promise<void> {
+    if (!this.#pending) return;
+    this.#pending = false;
+    this.#stopPolling();
+    await this.#with.activity.terminateActiveWork();
+    this.dispatch();
+  }
+
+  /** Hands the update over: from here on the app ends. */
+  dispatch(): void {
+    const { client, records, status, updateState, hasOpenWindow, markBackgroundRelaunch } = this.#with;
+    const { availableVersion: version } = status();
+    this.#transferAttempts = 0;
+    clearTimeout(this.#transferRetry);
+    this.#transferRetry = undefined;
+    this.#stopPolling();
+    this.#pending = false;
+    this.#approved = false;
+    updateState({ state: 'idle', blockedReason: undefined });
+    void records.keepPendingInstall({ pending: false, approved: false }, 'failed to clear pending install');
+    if (version !== undefined) {
+      this.#dispatched = true;
+      void records.keepDispatch({ version, dispatchedAt: Date.now() });
+    }
+    const silent = this.inBackground;
+    this.inBackground = false;
+    if (silent && !hasOpenWindow()) markBackgroundRelaunch();
+    this.#hooks?.begin();
+    client.quitAndInstall({ silent, relaunch: silent });
+    if (this.#dispatched) this.#armWatchdog(version);
+  }
+
+  /** A question stands in front of the quit, and the user may take their time. */
+  pauseQuitWatchdog(): void {
+    clearTimeout(this.#watchdog);
+  }
+
+  /** The user stays: as if the install had never been handed over. */
+  declined(): void {
+    if (!this.#dispatched) return;
+    const { client, records, status, updateState } = this.#with;
+    this.#endDispatch();
+    client.abandonInstall?.();
+    this.#hooks?.end();
+    this.#transferAttempts = 0;
+    this.#pending = false;
+    this.#approved = false;
+    this.#stopPolling();
+    void records.clearDispatch('failed to clear the declined install dispatch');
+    void records.keepPendingInstall(
+      { pending: false, approved: false },
+      'failed to clear the declined pending install',
+    );
+    Logger.info('Updater: install declined at the close prompt; the update stays downloaded');
+    if (status().availableVersion === undefined) updateState({ state: 'idle', blockedReason: undefined });
+    else updateState({ state: 'downloaded', downloadProgress: 100, blockedReason: undefined });
+  }
+
+  /** A failure while the app should be ending; false when none is being installed. */
+  async failed(error: Error & { code?: unknown }): Promise<boolean> {
+    const wasCancelled = this.#isLocalTransferFailure(error);
+    if (wasCancelled && this.#scheduleTransferRetry(error)) return true;
+    this.inBackground = false;
+    if (!this.#dispatched) return false;
+    const { records, status, updateState } = this.#with;
+    const { availableVersion: version } = status();
+    const installRetryable = wasCancelled || this.#payloadSurvives(version);
+    this.#endDispatch();
+    if (wasCancelled) await records.clearDispatch('failed to clear the local transfer dispatch');
+    else await this.#recordFailure(version);
+    this.#hooks?.end();
+    updateState({
+      state: 'error',
+      installRetryable,
+      errorMessage: wasCancelled ? TRANSFER_CANCELLED : `The update could not be installed: ${errorText(error)}`,
+    });
+    return true;
+  }
+
+  #decide(): void {
+    const { activity, records, updateState, announceWaiting } = this.#with;
+    const isAutomatic = !this.#approved && !this.inBackground;
+    if (isAutomatic && !this.#recovering && !this.#permitsTarget()) return;
+    if (!this.#approved && activity.editorIsActive()) {
+      this.#pending = false;
+      this.#stopPolling();
+      updateState({ state: 'downloaded', blockedReason: EDITOR_IS_OPEN });
+      // The next start takes it up again.
+      void records.keepPendingInstall({ pending: true, approved: false });
+      return;
+    }
+    const waiting = activity.count();
+    if (this.#recovering && isAutomatic) waiting.threads += 1;
+    if (waiting.threads + waiting.speech + waiting.downloads === 0) {
+      this.dispatch();
+      return;
+    }
+    if (!this.#poll) {
+      void records.keepPendingInstall({ pending: true, approved: this.#approved });
+      this.#poll = setInterval(() => void this.evaluate(), this.#pollMs);
+    }
+    updateState({ state: 'waiting', blockedReason: undefined, errorMessage: undefined });
+    announceWaiting(waiting);
+  }
+
+  /** False holds the update: it failed to install before, and is left to the user. */
+  #permitsTarget(): boolean {
+    const { status, updateState } = this.#with;
+    const { availableVersion: version } = status();
+    const failure = this.#failure;
+    if (version === undefined || !failure || allowsAutomaticInstall(failure, version, Date.now())) return true;
+    const blockedReason = describeSuppression(failure);
+    Logger.error('Updater: automatic install suppressed', { version, reason: blockedReason });
+    this.#pending = false;
+    this.#stopPolling();
+    updateState({ state: 'downloaded', blockedReason });
+    return false;
+  }
+
+  async #reconcileDispatch(currentVersion: string): Promise<void> {
+    const { records, purgeStaging } = this.#with;
+    try {
+      const [dispatch, failure] = await Promise.all([records.dispatch(), records.failure()]);
+      const result = resolveDispatchOutcome(dispatch, currentVersion);
+      if (result.outcome === 'none') {
+        this.#failure = failure;
+      } else if (result.outcome === 'applied') {
+        await records.clearDispatch();
+        Logger.dev(`Updater: install of ${result.version} applied`);
+        this.#failure = null;
+        await Promise.all([records.clearFailure(), records.clearCachedUpdate()]);
+      } else {
+        const { version, dispatchedAt } = result;
+        const counted = countFailure(failure, version, dispatchedAt);
+        this.#failure = counted;
+        await Promise.all([records.clearDispatch(), records.keepFailure(counted)]);
+        Logger.error(
+          `Updater: install of ${version} did not apply (attempt ${counted.attempts} of ${MAX_INSTALL_ATTEMPTS})`,
+        );
+        await purgeStaging(counted.attempts >= MAX_INSTALL_ATTEMPTS);
+      }
+    } catch (error) {
+      Logger.error('Updater: failed to reconcile the previous install', error);
+    }
+  }
+
+  async #resumePendingInstall(): Promise<void> {
+    try {
+      const pending = await this.#with.records.pendingInstall();
+      if (!pending) return;
+      this.#pending = true;
+      this.#approved = pending.approved;
+      if (this.inBackground || this.#with.status().state !== 'downloaded') return;
+      if (this.#approved || this.#permitsTarget()) await this.evaluate();
+    } catch (error) {
+      Logger.error('Updater: failed to resume pending install', error);
+    }
+  }
+
+  #armWatchdog(version: string | undefined): void {
+    clearTimeout(this.#watchdog);
+    this.#watchdog = setTimeout(() => void this.#quitOverdue(version), this.#watchdogMs).unref();
+  }
+
+  /** Still being here is the only sign that an installer refused. */
+  async #quitOverdue(version: string | undefined): Promise<void> {
+    if (!this.#dispatched) return;
+    Logger.error(`Updater: install of ${version ?? 'the update'} did not restart the app`);
+    this.#endDispatch();
+    this.#with.client.abandonInstall?.();
+    this.#hooks?.end();
+    const installRetryable = this.#payloadSurvives(version);
+    await this.#recordFailure(version);
+    this.#with.updateState({
+      state: 'error',
+      installRetryable,
+      errorMessage: `The update to ${version ?? 'the latest version'} did not install. Try again, or download it from the releases page.`,
+    });
+  }
+
+  #endDispatch(): void {
+    this.#dispatched = false;
+    clearTimeout(this.#watchdog);
+    clearTimeout(this.#transferRetry);
+    this.#transferRetry = undefined;
+  }
+
+  #payloadSurvives(version: string | undefined): boolean {
+    return version === undefined || countFailure(this.#failure, version, 0).attempts < MAX_INSTALL_ATTEMPTS;
+  }
+
+  async #recordFailure(version: string | undefined): Promise<void> {
+    if (version === undefined) return;
+    const { records, purgeStaging } = this.#with;
+    const failure = countFailure(this.#failure, version, Date.now());
+    this.#failure = failure;
+    Logger.error(`Updater: install of ${version} failed (attempt ${failure.attempts} of ${MAX_INSTALL_ATTEMPTS})`);
+    await Promise.all([records.clearDispatch(), records.keepFailure(failure)]);
+    await purgeStaging(failure.attempts >= MAX_INSTALL_ATTEMPTS);
+  }
+
+  /** macOS loads the verified file from this process, and drops that when the network changes. */
+  #isLocalTransferFailure({ message, code }: Error & { code?: unknown }): boolean {
+    return (
+      this.#with.platform === 'darwin' &&
+      this.#dispatched &&
+      (LOST_CONNECTION.test(message) || LOST_CONNECTION_CODES.some((known) => known === code))
+    );
+  }
+
+  #scheduleTransferRetry(error: Error): boolean {
+    if (this.#transferRetry) return true;
+    const delay = this.#transferMs[this.#transferAttempts];
+    const { client, status } = this.#with;
+    if (delay === undefined || !client.transferAgain) return false;
+    this.#transferAttempts += 1;
+    Logger.info(
+      `Updater: macOS cancelled the local update transfer (attempt ${this.#transferAttempts} of ${this.#transferMs.length}: ${error.message}); retrying in ${delay}ms`,
+    );
+    clearTimeout(this.#watchdog);
+    this.#transferRetry = setTimeout(() => {
+      this.#transferRetry = undefined;
+      if (!this.#dispatched) return;
+      client.transferAgain?.().catch((failure: unknown) => {
+        if (this.#dispatched)
+          client.onReport?.({
+            kind: 'error',
+            error: failure instanceof Error ? failure : new Error(errorText(failure)),
+          });
+      });
+      this.#armWatchdog(status().availableVersion);
+    }, delay).unref();
+    return true;
+  }
+
+  #stopPolling(): void {
+    clearInterval(this.#poll);
+    this.#poll = undefined;
+  }
+}
+
+function countFailure(before: InstallFailure | null, version: string, failedAt: number): InstallFailure {
+  return { version, attempts: before?.version === version ? before.attempts + 1 : 1, failedAt };
+}

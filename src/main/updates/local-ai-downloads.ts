@@ -1,0 +1,47 @@
+import { isAbsolute } from 'node:path';
+import { parseHuggingFaceModelReference } from '../../lib/hugging-face-reference.ts';
+import type { RunningTerminalCommand } from '../../lib/types/terminal.ts';
+
+/** By these llama.cpp is told of a model on the hub. */
+const LLAMA_CPP_HF_FLAGS = new Set([
+  '-hf',
+  '-hfr',
+  '--hf-repo',
+  '-hfd',
+  '-hfrd',
+  '--hf-repo-draft',
+  '-hfv',
+  '--hf-repo-v',
+]);
+/** The program itself, or a module that an interpreter runs: agents take a `--model`, too. */
+const ENGINE = /^(?:.*[/\\])?(?:llama|mlx)[\w.-]*$/i;
+const JOINED = /^--(?:hf-repo|model)=/;
+
+/** A model that a command in a terminal fetches as it starts. */
+export interface LocalAiDownload {
+  id: string;
+  reference: string;
+}
+
+/** The model on the hub that a command line asks for; empty when its weights lie on this machine. */
+export function referenceFromArgv(argv: readonly string[]): string {
+  for (const [index, argument] of argv.entries()) {
+    const carried =
+      LLAMA_CPP_HF_FLAGS.has(argument) || argument === '--model'
+        ? argv[index + 1]
+        : JOINED.test(argument)
+          ? argument.replace(JOINED, '')
+          : undefined;
+    if (carried === undefined) continue;
+    if (isAbsolute(carried)) return '';
+    if (parseHuggingFaceModelReference(carried)) return carried;
+  }
+  return '';
+}
+
+export function localAiDownloadsInFlight(commands: readonly RunningTerminalCommand[]): LocalAiDownload[] {
+  return commands.flatMap(({ id, argv }) => {
+    const reference = argv.slice(0, 3).some((argument) => ENGINE.test(argument)) ? referenceFromArgv(argv) : '';
+    return reference === '' ? [] : [{ id, reference }];
+  });
+}

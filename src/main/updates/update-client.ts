@@ -1,0 +1,29 @@
+import type { UpdateInfo } from './update-files.ts';
+
+export type UpdateReport =
+  | { kind: 'checking' }
+  | { kind: 'available'; info: UpdateInfo }
+  | { kind: 'none' }
+  | { kind: 'progress'; percent: number }
+  | { kind: 'downloaded'; info: UpdateInfo }
+  | { kind: 'error'; error: Error & { code?: unknown } };
+
+/** What replaces the installed app by another version; each system has its own way. */
+export interface UpdateClient {
+  /** Whether this installation can be replaced at all. */
+  readonly canUpdate: boolean;
+  /** The channel of the next check. */
+  nightly: boolean;
+  /** Hears of everything that happens, in order. */
+  onReport: ((report: UpdateReport) => void) | undefined;
+  /** Fails when the feed can't be read. */
+  check(): Promise<void>;
+  /** Takes the file that lies ready, once its digest has been proven. */
+  download(): Promise<void>;
+  /** Ends the app and starts the new version. What prevents that is reported. */
+  quitAndInstall(options: { silent: boolean; relaunch: boolean }): void;
+  /** The app goes on after all. */
+  abandonInstall?(): void;
+  /** On macOS: has the system fetch the verified file from this process once more. */
+  transferAgain?(): Promise<void>;
+}

@@ -1,0 +1,30 @@
+import type { Feature } from '../feature.ts';
+import { later } from '../ui/later.tsx';
+import { updatesOf } from './updates.ts';
+
+export const updates: Feature = {
+  start: (workspace) => void updatesOf(workspace),
+  FooterLine: later(async () => (await import('./update-line.tsx')).UpdateLine),
+  Overlay: later(async () => (await import('./install-question.tsx')).InstallQuestion),
+  settingsSections: [
+    {
+      page: 'about',
+      Section: later(async () => (await import('./update-settings.tsx')).UpdateSettings),
+      settings: [
+        { name: 'Updates', also: 'new version release upgrade check install' },
+        { name: 'Update channel', also: 'nightly stable prerelease' },
+      ],
+    },
+  ],
+  commands: [
+    {
+      title: 'Check for updates',
+      also: 'new version release upgrade',
+      when: (workspace) => updatesOf(workspace).status.get()?.canAutoUpdate ?? false,
+      run: (workspace) => {
+        workspace.navigation.openSettings('about', 'Updates');
+        void updatesOf(workspace).check();
+      },
+    },
+  ],
+};

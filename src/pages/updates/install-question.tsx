@@ -1,0 +1,52 @@
+import type { UpdateBlockers } from '../../lib/types/updater.ts';
+import { useStore } from '../state/store.ts';
+import { useWorkspace } from '../state/workspace.ts';
+import { count } from '../ui/count.ts';
+import { Confirm } from '../ui/dialog.tsx';
+import { useAnswer } from '../ui/use-answer.ts';
+import { updatesOf } from './updates.ts';
+import './updates.css';
+
+export function InstallQuestion() {
+  const asks = useStore(updatesOf(useWorkspace()).asks);
+  return asks && <Question />;
+}
+
+/** What the install waits for, as it is now, and whether to stop that. */
+function Question() {
+  const workspace = useWorkspace();
+  const updates = updatesOf(workspace);
+  const waiting = useStore(updates.waiting);
+  const answer = useAnswer('blockers', () => workspace.api.invoke('updater:blockers'), waiting);
+  if (!answer) return null;
+  const { value: blockers, failure } = answer;
+  return (
+    <Confirm
+      title={blockers ? `Install ${blockers.version} now?` : 'Install the update now?'}
+      confirm="Stop it and install"
+      cancel="Wait"
+      onAnswer={(confirmed) => {
+        updates.asks.set(false);
+        if (confirmed) void updates.force();
+      }}
+    >
+      The app restarts by itself as soon as this has ended:
+      {blockers ? <InTheWay blockers={blockers} /> : <p>{failure}</p>}
+    </Confirm>
+  );
+}
+
+function InTheWay({ blockers: { projects, speech, downloads, localAiDownloads } }: { blockers: UpdateBlockers }) {
+  return (
+    <ul className="in-the-way">
+      {projects.map(({ projectId, projectName, threads }) => (
+        <li key={projectId}>
+          <b>{projectName}</b>: {threads.map(({ title }) => title || 'New thread').join(', ')}
+        </li>
+      ))}
+      {speech && <li>{speech.phase === 'recording' ? 'Your dictation' : 'The text of your dictation'}</li>}
+      {downloads.length > 0 && <li>{count(downloads.length, 'download')} in the browser</li>}
+      {localAiDownloads.length > 0 && <li>{count(localAiDownloads.length, 'model')} that a terminal loads</li>}
+    </ul>
+  );
+}

@@ -1,0 +1,134 @@
+import type { ReactNode } from 'react';
+import type { UpdaterStatus } from '../../lib/types/updater.ts';
+import { Markdown } from '../conversation/markdown.tsx';
+import { Setting } from '../settings/setting.tsx';
+import { useSelected, useStore } from '../state/store.ts';
+import { useWorkspace } from '../state/workspace.ts';
+import { Scale } from '../ui/scale.tsx';
+import { Segments } from '../ui/segments.tsx';
+import { useAnswer } from '../ui/use-answer.ts';
+import { type Updates, updatesOf, workInTheWay } from './updates.ts';
+import './updates.css';
+
+const CHANNELS = [
+  { value: 'latest', label: 'Stable' },
+  { value: 'nightly', label: 'Nightly' },
+] as const;
+
+export function UpdateSettings() {
+  const updates = updatesOf(useWorkspace());
+  const status = useStore(updates.status);
+  return (
+    <>
+      <h2>Updates</h2>
+      {status?.canAutoUpdate ? (
+        <>
+          <Progress updates={updates} status={status} />
+          <Channel />
+          <ReleaseNotes version={status.currentVersion} />
+        </>
+      ) : (
+        <Setting name="Updates" note="This build does not update itself." />
+      )}
+    </>
+  );
+}
+
+function Progress({ updates, status }: { updates: Updates; status: UpdaterStatus }) {
+  const waiting = useStore(updates.waiting);
+  const asked = useStore(updates.asked);
+  const { state, currentVersion, availableVersion, downloadProgress = 0, blockedReason, errorMessage } = status;
+  const newer = `Version ${availableVersion}`;
+  const act = (label: string, run: () => unknown, isBusy = false): ReactNode => (
+    <button type="button" className="plain" disabled={isBusy} onClick={() => void run()}>
+      {label}
+    </button>
+  );
+  const check = act('Check for updates', () => updates.check());
+  switch (state) {
+    case 'checking':
+      return (
+        <Setting name="Updates" note="Looking for a newer version">
+          {act('Check for updates', () => undefined, true)}
+        </Setting>
+      );
+    case 'available':
+      return (
+        <Setting name="Updates" note={`${newer} is out.`}>
+          {act('Download', updates.download)}
+        </Setting>
+      );
+    case 'downloading':
+      return (
+        <Setting name="Updates" note={`${newer} is being downloaded.`}>
+          <span className="limit">
+            <Scale value={downloadProgress / 100} ticks={20} label={`${downloadProgress}% downloaded`} />
+            <b>{downloadProgress}%</b>
+          </span>
+        </Setting>
+      );
+    case 'downloaded':
+      return (
+        <Setting name="Updates" note={blockedReason ?? `${newer} is ready. The app restarts for it.`}>
+          {act('Install', updates.install)}
+        </Setting>
+      );
+    case 'waiting':
+      return (
+        <Setting name="Updates" note={`${newer} is installed as soon as ${workInTheWay(waiting)} can be left alone.`}>
+          {act('Install now…', () => updates.asks.set(true))}
+        </Setting>
+      );
+    case 'error':
+      return (
+        <Setting name="Updates" note={<span role="alert">{errorMessage}</span>}>
+          {status.installRetryable ? act('Install', updates.install) : act('Try again', () => updates.check())}
+        </Setting>
+      );
+    case 'idle':
+      return (
+        <Setting
+          name="Updates"
+          note={
+            availableVersion
+              ? `${newer} is being installed. The app restarts in a moment.`
+              : asked
+                ? `Version ${currentVersion} is the newest.`
+                : 'Looked for every few hours, and installed while no agent works.'
+          }
+        >
+          {!availableVersion && check}
+        </Setting>
+      );
+  }
+}
+
+function Channel() {
+  const { settings } = useWorkspace();
+  const channel = useSelected(settings.config, (config) => config?.updateChannel);
+  return (
+    <Setting name="Update channel" note="Nightly versions bring news early, and faults with them.">
+      <Segments
+        label="Update channel"
+        choices={CHANNELS}
+        value={channel === 'nightly' ? channel : 'latest'}
+        onChange={(updateChannel) => void settings.change({ updateChannel })}
+      />
+    </Setting>
+  );
+}
+
+function ReleaseNotes({ version }: { version: string }) {
+  const { api } = useWorkspace();
+  const notes = useAnswer(version, () => api.invoke('updater:getChangelog'))?.value?.notes;
+  return (
+    notes && (
+      <>
+        <h2>New in {version}</h2>
+        <div className="release-notes">
+          <Markdown text={notes} />
+        </div>
+      </>
+    )
+  );
+}
