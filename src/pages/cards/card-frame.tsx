@@ -1,6 +1,7 @@
-import { useEffect, useRef, type KeyboardEvent, type ReactNode } from 'react';
+import { useEffect, useRef, type KeyboardEvent, type MouseEvent, type ReactNode } from 'react';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
+import { dropSecondClick } from '../ui/frame.tsx';
 import { Mark, type MarkName } from '../ui/mark.tsx';
 
 /** A thick rule, a tile, a question, the answers. Its keys act while the card has the focus and nobody is typing. */
@@ -52,8 +53,18 @@ export function CardFrame({
     event.preventDefault();
     event.stopPropagation();
   };
+  const onClickCapture = (event: MouseEvent) => {
+    if (event.target instanceof Element && event.target.closest('.answers')) dropSecondClick(event);
+  };
   return (
-    <section ref={section} className="card" aria-label={label} tabIndex={-1} onKeyDown={onKeyDown}>
+    <section
+      ref={section}
+      className="card"
+      aria-label={label}
+      tabIndex={-1}
+      onKeyDown={onKeyDown}
+      onClickCapture={onClickCapture}
+    >
       <header>
         <Mark name={mark} />
         <h3 title={title}>{title}</h3>

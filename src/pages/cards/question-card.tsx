@@ -101,7 +101,9 @@ export function QuestionCardView({
                 <kbd>{index < 9 ? index + 1 : ''}</kbd>
                 <span>
                   <b>{option.label}</b>
-                  {option.recommended && <span className="fact">Recommended</span>}
+                  {option.recommended && !/\(recommended\)$/i.test(option.label) && (
+                    <span className="fact">Recommended</span>
+                  )}
                   {option.description && (
                     <>
                       <br />

@@ -26,6 +26,9 @@ export function followAlerts(workspace: Workspace): void {
   api.on('notification:playSound', sound);
   const isInView = ({ projectId, threadId, temporaryChatId }: NotificationPayload): boolean => {
     const place = navigation.place.get();
+    // A page about a thread, as its plan, shows how it stands.
+    if (!temporaryChatId && place.sheet?.kind === 'page' && place.sheet.subject?.split(' ')[0] === threadId)
+      return true;
     // The global browser shows the conversation of a tab in its side.
     const isCovered = place.sheet && !(projectId === GLOBAL_BROWSER_PROJECT_ID && place.sheet.kind === 'page');
     return place.threadId === threadId && !isCovered && (!temporaryChatId || (place.dock === 'aside' && !place.rail));

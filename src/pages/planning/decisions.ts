@@ -92,7 +92,7 @@ function failure(stage: EngineeringLifecycleStage, { planned, work }: Input): De
   };
 }
 
-const capital = (text: string): string => text.replace(/^./, (letter) => letter.toUpperCase());
+export const capital = (text: string): string => text.replace(/^./, (letter) => letter.toUpperCase());
 
 function brainstormDecision(input: Input): Decision | undefined {
   const { planned, work } = input;

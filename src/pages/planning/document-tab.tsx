@@ -1,14 +1,17 @@
 import { Ellipsis, ExternalLink, Pencil } from 'lucide-react';
 import type { ReactNode } from 'react';
 import type { Thread } from '../../lib/types/thread.ts';
+import { useSelected } from '../state/store.ts';
+import { markOfCard } from '../state/waiting.ts';
 import { useWorkspace } from '../state/workspace.ts';
-import { UnderWay } from '../ui/frame.tsx';
+import { Decide, UnderWay } from '../ui/frame.tsx';
 import { Mark } from '../ui/mark.tsx';
 import { Menu, type MenuEntry } from '../ui/menu.tsx';
 import { clock } from '../ui/times.ts';
 import { useNow } from '../ui/use-now.ts';
 import { DecideBar } from './answers.tsx';
 import type { Decision } from './decisions.ts';
+import { useAuditor } from './auditor.ts';
 
 /** At the right of a document's head. */
 export function DocumentActions({
@@ -78,20 +81,40 @@ export function DocumentBar({
         </button>
       </div>
     );
+  if (thread.status === 'awaiting_approval') return <Asked thread={thread} />;
   if (isWriting) return <AgentAtWork thread={thread} what={what} />;
   return decision && <DecideBar decision={decision} />;
+}
+
+/** Nothing goes on until the person has answered in the conversation. */
+export function Asked({ thread }: { thread: Thread }) {
+  const { navigation, waiting } = useWorkspace();
+  const card = useSelected(waiting.cards, (all) => all.get(thread.id)?.[0]);
+  return (
+    <Decide
+      question="The Sr. Engineer needs you."
+      note={card?.kind === 'question' ? card.request.questions[0]?.prompt : undefined}
+      mark={markOfCard(card)}
+    >
+      <button type="button" className="primary" onClick={() => navigation.openWaiting(thread.id)}>
+        Answer
+      </button>
+    </Decide>
+  );
 }
 
 export function AgentAtWork({ thread, what }: { thread: Thread; what: ReactNode }) {
   const workspace = useWorkspace();
   const now = useNow(1_000);
+  const auditor = useAuditor(thread);
+  const agent = auditor.thread ?? thread;
   return (
     <UnderWay what={what}>
-      <span className="fact">{clock(now - thread.lastActivity)}</span>
-      <button type="button" className="quiet" onClick={() => workspace.navigation.openThread(thread.id)}>
+      <span className="fact">{clock(now - agent.lastActivity)}</span>
+      <button type="button" className="quiet" onClick={() => workspace.navigation.openThread(agent.id)}>
         Show the conversation
       </button>
-      <button type="button" className="quiet" onClick={() => void workspace.stopTurn(thread)}>
+      <button type="button" className="quiet" onClick={() => void (auditor.stop?.() ?? workspace.stopTurn(thread))}>
         Stop
       </button>
     </UnderWay>

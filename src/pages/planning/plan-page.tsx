@@ -9,8 +9,8 @@ import { Tabs } from '../ui/tabs.tsx';
 import { Answers, DecideBar } from './answers.tsx';
 import { AssignmentTab } from './assignment-tab.tsx';
 import { AuditTab } from './audit-tab.tsx';
-import { decisionOn } from './decisions.ts';
-import { AgentAtWork } from './document-tab.tsx';
+import { capital, decisionOn } from './decisions.ts';
+import { AgentAtWork, Asked } from './document-tab.tsx';
 import { plannedThreadsOf, usePlanned, type Planned } from './planned.ts';
 import { PlanWork } from './plan-work.ts';
 import { BrainstormTab, PrdTab } from './prose-tab.tsx';
@@ -140,12 +140,15 @@ function NotYet({ tab, thread, planned }: { tab: PlanTab; thread: Thread; planne
   const state = stateOfTab(tab, thread, planned);
   const decision = decisionOn(tab, { thread, planned, work });
   const name = tabName(tab);
+  const result = tab === 'audit' ? 'The report' : capital(STAGES[tab].result);
   const about = tab === 'audit' ? 'Another agent goes over the work and reports what it finds' : STAGES[tab].about;
   const isFirst = tab !== 'audit' && planned.lifecycle?.selectedStages[0] === tab && !isWriting(thread);
   return (
     <Frame
       bar={
-        state === 'running' ? (
+        thread.status === 'awaiting_approval' ? (
+          <Asked thread={thread} />
+        ) : state === 'running' ? (
           <AgentAtWork
             thread={thread}
             what={
@@ -174,9 +177,9 @@ function NotYet({ tab, thread, planned }: { tab: PlanTab; thread: Thread; planne
         }
       >
         {state === 'running'
-          ? `${name} is being written. It opens here as soon as there is something to read.`
+          ? `${result} is being written. It opens here as soon as there is something to read.`
           : state === 'failed'
-            ? `${name} could not be written. ${decision?.note ?? ''}`
+            ? `${result} could not be written. ${decision?.note ?? ''}`
             : isFirst
               ? `${name}: ${about.toLowerCase()}. It begins with your next message.`
               : `${name}: ${about.toLowerCase()}. It has not begun.`}

@@ -1,10 +1,10 @@
 import type { Thread } from '../../lib/types/thread.ts';
 import { CardFrame } from '../cards/card-frame.tsx';
 import { Markdown } from '../conversation/markdown.tsx';
-import { useSelected } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Mark } from '../ui/mark.tsx';
 import { Answers } from './answers.tsx';
+import { useAuditor } from './auditor.ts';
 import { decisionNow } from './decisions.ts';
 import { hasPlanning, usePlanned } from './planned.ts';
 import { openPlan } from './open-plan.ts';
@@ -14,10 +14,8 @@ import './planning.css';
 
 /** The thread itself rests meanwhile. */
 function Auditing({ thread }: { thread: Thread }) {
-  const workspace = useWorkspace();
-  const { api, navigation, threads } = workspace;
-  const auditor = useSelected(threads.all, (all) => all.get(thread.auditorThreadId ?? ''));
-  const work = new PlanWork(workspace, thread);
+  const { navigation } = useWorkspace();
+  const { thread: auditor, stop } = useAuditor(thread);
   return (
     <div className="offer" role="status">
       <Mark name="run" />
@@ -28,20 +26,10 @@ function Auditing({ thread }: { thread: Thread }) {
           Watch it
         </button>
       )}
-      {thread.independentAudit ? (
-        <button
-          type="button"
-          className="quiet"
-          onClick={() => void work.do((...ids) => api.invoke('agent:stopIndependentAudit', ...ids))}
-        >
+      {stop && (
+        <button type="button" className="quiet" onClick={() => void stop()}>
           Stop
         </button>
-      ) : (
-        auditor && (
-          <button type="button" className="quiet" onClick={() => void workspace.stopTurn(auditor)}>
-            Stop
-          </button>
-        )
       )}
     </div>
   );

@@ -54,18 +54,26 @@ export function useVersionLines(versions: readonly Versioned[]): DocumentVersion
   });
 }
 
+/** An agent's own choice among its models goes by the agent. */
+const OWN_CHOICE = /^default\b/i;
+
 /** As the agent's own list of models has it. */
 export function useModelName(): (model: {
   modelId?: string | undefined;
   providerId?: string | undefined;
   actor?: string;
 }) => string {
-  const { catalogs } = useWorkspace();
+  const { catalogs, harnesses } = useWorkspace();
   const list = useSelected(catalogs.list, (all) => all);
-  return ({ modelId, providerId, actor = 'an agent' }) =>
-    list
+  const agents = useSelected(harnesses.rows, (rows) => rows);
+  return ({ modelId, providerId, actor = 'an agent' }) => {
+    const [known] = list
       .filter(({ id }) => !providerId || id === providerId)
-      .flatMap(({ models }) => models.find(({ id }) => id === modelId) ?? [])[0]?.name ??
-    modelId ??
-    actor;
+      .flatMap(({ models, harnessId }) => {
+        const model = models.find(({ id }) => id === modelId);
+        return model ? { name: model.name, harnessId } : [];
+      });
+    const agent = known && OWN_CHOICE.test(known.name) && agents?.find(({ id }) => id === known.harnessId);
+    return (agent ? agent.name : known?.name) ?? modelId ?? actor;
+  };
 }

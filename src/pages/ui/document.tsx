@@ -326,13 +326,20 @@ function Writing({
 }) {
   const [text, setText] = useState(first);
   const [busy, setBusy] = useState(false);
+  const form = useRef<HTMLFormElement>(null);
   const finish = (kept: string) => {
     if (busy) return;
     setBusy(true);
-    void onDone(kept.trim()).finally(() => setBusy(false));
+    // Who writes by keyboard goes on at the part that the note is on.
+    const heading = form.current?.closest('.margin')?.previousElementSibling?.querySelector<HTMLElement>('h3');
+    void onDone(kept.trim()).finally(() => {
+      setBusy(false);
+      heading?.focus({ preventScroll: true });
+    });
   };
   return (
     <form
+      ref={form}
       className="annotation"
       data-note={id}
       aria-current

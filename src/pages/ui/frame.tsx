@@ -1,8 +1,8 @@
 import { ArrowLeft, PanelRight } from 'lucide-react';
-import { createContext, useContext, useState, type ReactNode } from 'react';
+import { createContext, useContext, useState, type MouseEvent, type ReactNode } from 'react';
 import { createPortal } from 'react-dom';
 import { useWorkspace } from '../state/workspace.ts';
-import { Mark } from './mark.tsx';
+import { Mark, type MarkName } from './mark.tsx';
 import { Scale } from './scale.tsx';
 
 const RestOfHead = createContext<HTMLElement | null>(null);
@@ -173,10 +173,28 @@ export function DetailHeading({ title, fact, children }: { title: string; fact?:
   );
 }
 
+/** What was answered makes room for what comes next at once. The second half of a double click was not meant for that. */
+export function dropSecondClick(event: MouseEvent): void {
+  if (event.detail < 2) return;
+  event.preventDefault();
+  event.stopPropagation();
+}
+
 /** The bar while something is to be decided; its children are the answers. */
-export function Decide({ question, note, children }: { question: string; note?: ReactNode; children: ReactNode }) {
+export function Decide({
+  question,
+  note,
+  mark,
+  children,
+}: {
+  question: string;
+  note?: ReactNode;
+  mark?: MarkName;
+  children: ReactNode;
+}) {
   return (
-    <div className="decide" role="group" aria-label={question}>
+    <div className="decide" role="group" aria-label={question} onClickCapture={dropSecondClick}>
+      {mark && <Mark name={mark} />}
       <p>
         <b>{question}</b> {note}
       </p>
@@ -196,7 +214,7 @@ export function UnderWay({
   children?: ReactNode;
 }) {
   return (
-    <div className="under-way">
+    <div className="under-way" onClickCapture={dropSecondClick}>
       <Mark name="run" />
       <span className="cut" role="status">
         {what}

@@ -118,6 +118,29 @@ test('an approved interview becomes the next version, once and only by the user'
   expect(app.previews.size).toBe(1);
 });
 
+test('an agent that asks for the document without notes is sent to save them, and nobody else is asked', async () => {
+  const app = await start();
+  await using _chat = app.chat;
+  const { driver, host, brainstorm, interview, reply, ready } = app;
+  const questions = [{ prompt: brainstormDocumentQuestion(1), options: [CREATE_DOCUMENT_ANSWER] }];
+  driver.play(async (turn) => {
+    turn.accept();
+    driver.emit({ type: 'question.asked', sessionId: turn.sessionId, requestId: 'early', questions });
+    await vi.waitFor(() => expect(driver.replies).toHaveLength(1));
+    turn.complete(turn.say('I forgot my notes.'));
+    turn.idle();
+  });
+  await brainstorm.chooseBrainstormEntry(P, T, 'brainstorm');
+  await vi.waitFor(() => expect(JSON.stringify(driver.replies)).toContain('Save the alignment notes'));
+  await expect(host.units['questions-ask'].listQuestions(P, T)).resolves.toEqual([]);
+
+  driver.play(interview(1, 'Offline first.'), written('Lists'));
+  const { settings = {} } = (await host.threadManager.getThread(P, T)) ?? {};
+  await host.sendPrompt(P, T, settings, 'Go on.');
+  await reply(CREATE_DOCUMENT_ANSWER);
+  await ready(1);
+});
+
 test('a stopped report leaves the thread interrupted, and one that fails says why', async () => {
   const app = await start();
   await using _chat = app.chat;

@@ -92,6 +92,17 @@ export class ChatEngineBrainstormReview extends EngineUnit {
       .join('\n\n');
   }
 
+  /** The user's word counts for saved notes, and only the agent can save them. */
+  async missingForDocument({ projectId, threadId, questions }: PendingQuestionRequest): Promise<string | undefined> {
+    const { engine, notes } = this.#services;
+    if (!questions.some(({ prompt }) => isBrainstormDocumentQuestion(prompt))) return undefined;
+    if (!engine.isDrafting(projectId, threadId)) return undefined;
+    const saved = await notes.read(await this.brainstormAlignmentRound(projectId, threadId));
+    return saved?.trim()
+      ? undefined
+      : 'The user has not seen this question yet. Save the alignment notes before requesting document generation, then ask again.';
+  }
+
   /** An answered card decides on the document that it asks about; one without answers was dismissed. */
   async takeDocumentAnswer(request: PendingQuestionRequest, answers?: readonly string[][]): Promise<void> {
     const { projectId, threadId, questions, requestId } = request;

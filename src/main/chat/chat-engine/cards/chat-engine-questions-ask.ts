@@ -42,6 +42,15 @@ export class ChatEngineQuestionsAsk extends EngineUnit {
       requestOf(event),
       DEFAULT_QUESTION_TIMEOUT_MS,
     );
+    const missing = await this.host.units['brainstorm-review']?.missingForDocument(card.request);
+    if (missing) {
+      await this.deliverAnswer(
+        card,
+        'answered',
+        questions.map(() => [missing]),
+      );
+      return;
+    }
     if (await this.#decidesForTheUser(card)) {
       if (this.#driverOf(card)) await this.deliverAnswer(card, 'answered', recommendedAnswers(card.request.questions));
       return;

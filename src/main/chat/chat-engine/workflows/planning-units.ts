@@ -19,6 +19,8 @@ export interface PlanningUnits {
   };
   'brainstorm-review'?: {
     /** An answered card, or a dismissed one without answers, may decide on a document. */
+    /** What the agent must do before it may ask for a document; undefined where it may. */
+    missingForDocument(request: PendingQuestionRequest): Promise<string | undefined>;
     takeDocumentAnswer(request: PendingQuestionRequest, answers?: readonly string[][]): Promise<void>;
   };
   'brainstorm-generate'?: {
