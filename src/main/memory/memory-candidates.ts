@@ -117,11 +117,6 @@ export function categoryForCandidate(content: string, matched: string): MemoryCa
   return /golden rule|standing rule|must be|should be/i.test(matched) ? 'project-rule' : 'preference';
 }
 
-/** A rule names whom it binds and that it binds; the two may stand in neighbouring sentences. */
-export function hasUniversalDeonticSignal(message: string): boolean {
-  return sentencesOf(message).some(obliges) || obliges(message);
-}
-
 /** Each with the character that ends it. */
 export function clausesOf(sentence: string): string[] {
   const clauses = [''];
@@ -139,6 +134,7 @@ export function sentencesOf(message: string): string[] {
     .filter(Boolean);
 }
 
+/** A rule names whom it binds and that it binds. */
 function obliges(text: string): boolean {
   return UNIVERSAL_QUANTIFIER_PATTERN.test(text) && DEONTIC_MODAL_PATTERN.test(text);
 }

@@ -7,7 +7,7 @@ import { CrossProcessMutex } from '../base/cross-process-mutex.ts';
 import type { Log } from '../base/logger.ts';
 import { clearRepeatedFailure, reportRepeatedFailure } from '../base/repeated-failure.ts';
 import type { StorageEngine } from '../storage/storage-engine.ts';
-import { readMemoryMd, serializeMemoryMd } from './memory-markdown.ts';
+import { parseMemoryMd, readMemoryMd, serializeMemoryMd } from './memory-markdown.ts';
 import { validateMemoryEntries } from './memory-records.ts';
 
 /** Nobody holds the files longer than it takes to read and write one. */
@@ -64,7 +64,7 @@ export class MemoryFiles {
   }
 
   async entries(projectId?: string, threadId?: string): Promise<MemoryEntry[]> {
-    return readMemoryMd(await this.text(projectId, threadId)).entries;
+    return parseMemoryMd(await this.text(projectId, threadId));
   }
 
   /** For whoever gathers several files: one that cannot be read costs its own entries alone. */
