@@ -14,6 +14,8 @@ import { startBrainstorm } from './start-brainstorm.ts';
 import { testBrainstorm } from './test-brainstorm.ts';
 
 const T = 'thread';
+/** Also on a busy machine. */
+const soon = <Answer>(check: () => Answer | Promise<Answer>) => vi.waitFor(check, 20_000);
 const SKETCH = {
   title: 'Lists',
   entryFile: 'index.html',
@@ -42,7 +44,7 @@ async function start({ interactivePermissions = true } = {}) {
   const brainstorm = await startBrainstorm(host, planning, startPrd(host, planning));
   const status = async () => (await host.threadManager.getThread(P, T))?.status;
   const ready = (version: number) =>
-    vi.waitFor(() => expect(events).toContainEqual(expect.objectContaining({ type: 'brainstorm.ready', version })));
+    soon(() => expect(events).toContainEqual(expect.objectContaining({ type: 'brainstorm.ready', version })));
   /** An interview turn that saves notes and asks for its document. */
   const interview =
     (version: number, notes: string): TurnScript =>
@@ -56,12 +58,12 @@ async function start({ interactivePermissions = true } = {}) {
         { prompt: brainstormDocumentQuestion(version), options: [CREATE_DOCUMENT_ANSWER, 'Continue discussion'] },
       ];
       driver.emit({ type: 'question.asked', sessionId: turn.sessionId, requestId, questions });
-      await vi.waitFor(() => expect(driver.replies.some((reply) => reply.requestId === requestId)).toBe(true));
+      await soon(() => expect(driver.replies.some((reply) => reply.requestId === requestId)).toBe(true));
       turn.complete(turn.say('Understood.'));
       turn.idle();
     };
   const reply = async (text: string) => {
-    const card = await vi.waitFor(async () => {
+    const card = await soon(async () => {
       const [asked] = await host.units['questions-ask'].listQuestions(P, T);
       if (!asked) throw new Error('Nothing was asked yet.');
       return asked;
@@ -100,7 +102,7 @@ test('an approved interview becomes the next version, once and only by the user'
   const { settings = {} } = (await host.threadManager.getThread(P, T)) ?? {};
   await host.sendPrompt(P, T, settings, 'What about phones?');
   await reply('Continue discussion');
-  await vi.waitFor(async () => expect(await status()).toBe('completed'));
+  await soon(async () => expect(await status()).toBe('completed'));
   expect(brainstorms.getActive(P, T)).toMatchObject({ version: 1 });
 
   // A sketch that the agent wrote becomes part of the document.
@@ -126,12 +128,12 @@ test('an agent that asks for the document without notes is sent to save them, an
   driver.play(async (turn) => {
     turn.accept();
     driver.emit({ type: 'question.asked', sessionId: turn.sessionId, requestId: 'early', questions });
-    await vi.waitFor(() => expect(driver.replies).toHaveLength(1));
+    await soon(() => expect(driver.replies).toHaveLength(1));
     turn.complete(turn.say('I forgot my notes.'));
     turn.idle();
   });
   await brainstorm.chooseBrainstormEntry(P, T, 'brainstorm');
-  await vi.waitFor(() => expect(JSON.stringify(driver.replies)).toContain('Save the alignment notes'));
+  await soon(() => expect(JSON.stringify(driver.replies)).toContain('Save the alignment notes'));
   await expect(host.units['questions-ask'].listQuestions(P, T)).resolves.toEqual([]);
 
   driver.play(interview(1, 'Offline first.'), written('Lists'));
@@ -148,15 +150,15 @@ test('a stopped report leaves the thread interrupted, and one that fails says wh
   driver.play(interview(1, 'Offline first.'), (turn) => turn.accept());
   await brainstorm.chooseBrainstormEntry(P, T, 'brainstorm');
   await reply(CREATE_DOCUMENT_ANSWER);
-  await vi.waitFor(() => expect(driver.prompts).toHaveLength(2));
+  await soon(() => expect(driver.prompts).toHaveLength(2));
   await host.abort(P, T);
-  await vi.waitFor(async () => expect(await status()).toBe('interrupted'));
+  await soon(async () => expect(await status()).toBe('interrupted'));
 
   const { settings = {} } = (await host.threadManager.getThread(P, T)) ?? {};
   driver.play(interview(1, 'Offline only.'), (turn) => turn.fail('The model is gone'));
   await host.sendPrompt(P, T, settings, 'Again, please.');
   await reply(CREATE_DOCUMENT_ANSWER);
-  await vi.waitFor(async () =>
+  await soon(async () =>
     expect(await host.threadManager.getThread(P, T)).toMatchObject({
       status: 'failed',
       lastError: 'The model is gone',

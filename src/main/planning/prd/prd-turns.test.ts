@@ -8,6 +8,8 @@ import { PrdEngine } from './prd-engine.ts';
 import { startPrd } from './start-prd.ts';
 
 const T = 'thread';
+/** Also on a busy machine. */
+const soon = <Answer>(check: () => Answer | Promise<Answer>) => vi.waitFor(check, 20_000);
 const prd = (title: string) => ({
   title,
   summary: 'People plan together.',
@@ -27,7 +29,7 @@ async function start() {
   const thread = () => host.threadManager.getThread(P, T);
   const say = async (text: string) => {
     await host.sendPrompt(P, T, (await thread())?.settings ?? {}, text);
-    await vi.waitFor(async () => expect((await thread())?.status).not.toBe('executing'));
+    await soon(async () => expect((await thread())?.status).not.toBe('executing'));
   };
   return { chat, host, driver, prds, unit, thread, say };
 }
@@ -37,7 +39,7 @@ test('the talk of the PRD stage goes on until a document comes of it, and later 
   await using _chat = chat;
   driver.play(answer('Who is it for?'));
   await unit.choosePrdEntry(P, T, 'start_prd');
-  await vi.waitFor(async () => expect((await thread())?.status).toBe('completed'));
+  await soon(async () => expect((await thread())?.status).toBe('completed'));
   expect(driver.prompts[0]?.systemPrompt).toContain('product requirements document');
   expect(prds.getActive(P, T)).toBeNull();
 
