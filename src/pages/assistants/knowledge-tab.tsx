@@ -25,7 +25,7 @@ export function KnowledgeTab({ assistant }: { assistant: Assistant }) {
   const revisions = history?.value ?? [];
   const [chosen, choose] = useState<string | null>(null);
   const old = revisions.find((revision, index) => index > 0 && revision.id === chosen);
-  const editing = useEditing((text: string) =>
+  const editing = useEditing(`knowledge ${id}`, (text: string) =>
     assistants.change(id, { knowledge: text }).then((saved) => saved || undefined),
   );
 

@@ -235,6 +235,10 @@ export const ThoughtRow = memo(function ThoughtRow({ part, running }: { part: Re
 });
 
 /** What the person answered, in one line; the questions are inside. */
+/** Turns that the app began by itself, where the work led there. */
+const GOES_ON =
+  /^(?:Rework after |Auditor requested |Resume Assignment coordination$|Start (?:Achievement|brainstorm)$|Review Brainstorm$)/;
+
 export const DidRow = memo(function DidRow({ action, body }: { action: string; body: string }) {
   const answers = body
     .split('\n')
@@ -244,7 +248,11 @@ export const DidRow = memo(function DidRow({ action, body }: { action: string; b
   // Another conversation handed this one its work.
   const [, sender] = /^Task (from .+)/s.exec(action) ?? [];
   return (
-    <Row mark="done" verb={sender ? 'Task' : 'You'} note={<b>{said || (sender ?? action)}</b>}>
+    <Row
+      mark="done"
+      verb={sender ? 'Task' : GOES_ON.test(action) ? 'Next' : 'You'}
+      note={<b>{said || (sender ?? action)}</b>}
+    >
       {() => <Output text={body} wrap />}
     </Row>
   );

@@ -38,7 +38,9 @@ export function AuditTab({ thread, planned, report }: { thread: Thread; planned:
   const file = exportAuditReportMarkdown(shown);
   const state = auditStateOf(thread, planned);
   const isReviewed = !isOld && state === 'review';
-  const editing = useEditing<AuditReportContent>((content) => work.do(() => api.invoke('audit:save', report, content)));
+  const editing = useEditing<AuditReportContent>(report.id, (content) =>
+    work.do(() => api.invoke('audit:save', report, content)),
+  );
   const edited = editing.content;
   return (
     <Document

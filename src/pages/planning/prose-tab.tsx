@@ -157,7 +157,7 @@ function ProseTab<T extends Prose>({
   const workspace = useWorkspace();
   const work = new PlanWork(workspace, thread);
   const { all, shown, isOld, show } = useVersions(newest, list);
-  const editing = useEditing<Content>((content) => work.do(() => save(newest, content)));
+  const editing = useEditing<Content>(newest.id, (content) => work.do(() => save(newest, content)));
   const isWriting = stateOf(stage, thread, planned) === 'running';
   const { content, version, annotations, status } = shown;
   const markdown = file(shown);

@@ -6,7 +6,7 @@ import { Mark } from '../ui/mark.tsx';
 import { Answers } from './answers.tsx';
 import { useAuditor } from './auditor.ts';
 import { decisionNow } from './decisions.ts';
-import { hasPlanning, usePlanned } from './planned.ts';
+import { hasPlanning, usePlanned, type Planned } from './planned.ts';
 import { openPlan } from './open-plan.ts';
 import { PlanWork } from './plan-work.ts';
 import { tabName } from './stages.ts';
@@ -35,6 +35,25 @@ function Auditing({ thread }: { thread: Thread }) {
   );
 }
 
+const JUST_NOW_MS = 60_000;
+
+/** How the work ended, until the thread goes on with something else. */
+function Passed({ thread, planned: { audit } }: { thread: Thread; planned: Planned }) {
+  const workspace = useWorkspace();
+  const isLast = thread.status === 'completed' && audit && thread.lastActivity < audit.updatedAt + JUST_NOW_MS;
+  if (!isLast || audit.outcome !== 'passed') return null;
+  return (
+    <div className="offer">
+      <Mark name="done" />
+      <span className="verb">Audit</span>
+      <span className="cut">Passed. {audit.content.executiveSummary}</span>
+      <button type="button" className="quiet" onClick={() => openPlan(workspace, thread.id, 'audit')}>
+        Read the report
+      </button>
+    </div>
+  );
+}
+
 /** A document, a graph or a report that waits for the person. No agent stands still for it, so it has no tile. */
 export function ReviewCard({ thread }: { thread: Thread }) {
   const workspace = useWorkspace();
@@ -42,7 +61,7 @@ export function ReviewCard({ thread }: { thread: Thread }) {
   if (!planned || !hasPlanning(thread)) return null;
   if (thread.auditState === 'running') return <Auditing thread={thread} />;
   const decision = decisionNow({ thread, planned, work: new PlanWork(workspace, thread) });
-  if (!decision) return null;
+  if (!decision) return <Passed thread={thread} planned={planned} />;
   const { tab, mark, title, question, note, summary, answers } = decision;
   const more = note === `${title}.` ? '' : note;
   // What is long is read before it is answered.

@@ -33,7 +33,7 @@ export function SpecTab({ thread, planned, spec }: { thread: Thread; planned: Pl
   const { version, status, annotations, content } = shown;
   const isWriting = stateOf('spec', thread, planned) === 'running';
   const isOpen = !isOld && status !== 'approved' && !isWriting;
-  const editing = useEditing<EngineeringSpecContent>((next) =>
+  const editing = useEditing<EngineeringSpecContent>(spec.id, (next) =>
     work.do(async () => {
       const tidy = tidySpec(next);
       // What is in review stays as it was read, and its next version begins.

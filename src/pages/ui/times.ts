@@ -39,9 +39,10 @@ export function dayAndTime(time: number, now: number): string {
   return day === atTime(time) ? day : `${day} ${atTime(time)}`;
 }
 
-/** The shortest word for a moment: `14:06` today, `Tue` less than a week away, `9 Nov` beyond. */
+/** The shortest word for a moment: `14:06` today and in the night before, `Tue` less than a week away, `9 Nov` beyond. */
 export function moment(time: number, now: number): string {
   const date = new Date(time);
-  if (date.toDateString() === new Date(now).toDateString()) return atTime(time);
+  const ago = now - time;
+  if (date.toDateString() === new Date(now).toDateString() || (ago > 0 && ago < DAY / 4)) return atTime(time);
   return (Math.abs(now - time) < 6 * DAY ? DAYS[date.getDay()] : `${date.getDate()} ${MONTHS[date.getMonth()]}`) ?? '';
 }
