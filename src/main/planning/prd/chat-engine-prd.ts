@@ -287,13 +287,13 @@ export class ChatEnginePrd extends EngineUnit {
   }
 }
 
-/** Undefined when the answer is part of the conversation. */
+/** Undefined when the answer is part of the conversation, where an agent may quote other JSON. */
 function submissionOf({ structuredOutput, parts }: AgentMessage): unknown {
   if (structuredOutput !== undefined && structuredOutput !== null) return structuredOutput;
   const text = parts.flatMap((part) => (part.type === 'text' ? [part.text] : [])).join('\n');
   try {
     const value = parseGeneratedJson(text, INVALID_JSON);
-    return isRecord(value) ? value : undefined;
+    return isRecord(value) && ('title' in value || 'sections' in value) ? value : undefined;
   } catch (error) {
     if (error instanceof GeneratedJsonParseError) return undefined;
     throw error;
