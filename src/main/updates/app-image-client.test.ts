@@ -1,0 +1,79 @@
+import { createHash } from 'node:crypto';
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { beforeEach, expect, test } from 'vitest';
+import { AppImageClient } from './app-image-client.ts';
+import type { UpdateReport } from './update-client.ts';
+
+const NAME = 'reroruv-2.0.0.AppImage';
+const sha512 = createHash('sha512').update('new').digest('base64');
+const file = { url: process.arch === 'arm64' ? NAME.replace('.App', '-arm64.App') : NAME, sha512, size: 3 };
+const info = { version: '2.0.0', files: [file], path: file.url, sha512, releaseName: null, releaseDate: '' };
+
+let folder: string;
+let program: string;
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'reroruv-client-'));
+  program = join(folder, 'Reroruv.AppImage');
+  writeFileSync(program, 'old', { mode: 0o750 });
+  mkdirSync(join(folder, 'pending'));
+  writeFileSync(join(folder, 'pending', file.url), 'new');
+  const marker = { fileName: file.url, sha512, isAdminRightsRequired: false };
+  writeFileSync(join(folder, 'pending/update-info.json'), JSON.stringify(marker));
+  return () => rmSync(folder, { recursive: true, force: true });
+});
+
+function install(target = program): { client: AppImageClient; outcome: Promise<string>; relaunched: () => boolean } {
+  const { promise: outcome, resolve } = Promise.withResolvers<string>();
+  let relaunched = false;
+  const client = new AppImageClient({
+    file: target,
+    currentVersion: '1.0.0',
+    provider: { getLatestVersion: async () => info },
+    cache: { cacheDir: folder, pendingDir: join(folder, 'pending') },
+    quit: () => resolve('quit'),
+    relaunch: () => (relaunched = true),
+  });
+  client.onReport = (report: UpdateReport) => {
+    if (report.kind === 'error') resolve(report.error.message);
+  };
+  void client.check().then(() => client.quitAndInstall({ silent: false, relaunch: false }));
+  return { client, outcome, relaunched: () => relaunched };
+}
+
+test('the old version stands until the quit is certain, and then the new one in its place', async () => {
+  const declined = install();
+  expect(await declined.outcome).toBe('quit');
+  expect(readFileSync(program, 'utf8')).toBe('old');
+  declined.client.abandonInstall();
+  await declined.client.finishInstall();
+  expect(readFileSync(program, 'utf8')).toBe('old');
+  expect(declined.relaunched()).toBe(false);
+
+  const { client, outcome, relaunched } = install();
+  await outcome;
+  await client.finishInstall();
+  expect(readFileSync(program, 'utf8')).toBe('new');
+  expect(statSync(program).mode & 0o777).toBe(0o750);
+  expect(relaunched()).toBe(true);
+  expect(readdirSync(folder).toSorted()).toEqual(['Reroruv.AppImage', 'pending']);
+});
+
+test('bytes that changed on the disk, and a folder that takes no file, leave the old version and say why', async () => {
+  const { outcome } = install('/proc/self/Reroruv.AppImage');
+  expect(await outcome).toMatch(/^\/proc\/self can't be written/);
+  writeFileSync(join(folder, 'pending', file.url), 'bad');
+  expect(await install().outcome).toBe('the downloaded file was damaged on this machine');
+  expect(readFileSync(program, 'utf8')).toBe('old');
+  expect(existsSync(join(folder, '.Reroruv.AppImage.next'))).toBe(false);
+});

@@ -1,0 +1,227 @@
+import { createHash } from 'node:crypto';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { once } from 'node:events';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import type { UpdateWaiting } from '../../lib/types/updater.ts';
+import { StorageEngine } from '../storage/storage-engine.ts';
+import { InstallRecords } from './install-records.ts';
+import type { UpdateClient, UpdateReport } from './update-client.ts';
+import type { UpdateInfo } from './update-files.ts';
+import { UpdaterService } from './updater-service.ts';
+
+const PAYLOAD = 'a new version';
+const sha512 = createHash('sha512').update(PAYLOAD).digest('base64');
+
+function release(version: string): UpdateInfo {
+  const file = { url: `reroruv-${version}.zip`, sha512, size: PAYLOAD.length };
+  return { version, files: [file], path: file.url, sha512, releaseName: null, releaseDate: '' };
+}
+
+/** Does what a system's own update mechanism does, on cue. */
+class ScriptedClient implements UpdateClient {
+  readonly canUpdate = true;
+  nightly = false;
+  onReport: ((report: UpdateReport) => void) | undefined;
+  feed: () => UpdateInfo | Promise<UpdateInfo> = () => release('2.0.0');
+  readonly installs: { silent: boolean; relaunch: boolean }[] = [];
+  transfers = 0;
+  #offered: UpdateInfo | undefined;
+
+  async check(): Promise<void> {
+    this.onReport?.({ kind: 'checking' });
+    this.#offered = await this.feed();
+    this.onReport?.({ kind: 'available', info: this.#offered });
+  }
+
+  async download(): Promise<void> {
+    if (this.#offered) this.onReport?.({ kind: 'downloaded', info: this.#offered });
+  }
+
+  quitAndInstall(options: { silent: boolean; relaunch: boolean }): void {
+    this.installs.push(options);
+  }
+
+  async transferAgain(): Promise<void> {
+    this.transfers += 1;
+  }
+
+  fail(message: string, code?: number): void {
+    this.onReport?.({ kind: 'error', error: Object.assign(new Error(message), { code }) });
+  }
+}
+
+const server = createServer((_request, response) => response.end(PAYLOAD));
+let root: string;
+let storage: StorageEngine;
+let records: InstallRecords;
+let client: ScriptedClient;
+let working: number;
+let announced: UpdateWaiting[];
+let dropped: boolean[];
+
+beforeAll(async () => {
+  server.listen(0, '127.0.0.1');
+  await once(server, 'listening');
+});
+afterAll(() => server.close());
+beforeEach(() => {
+  root = mkdtempSync(join(tmpdir(), 'reroruv-updater-'));
+  storage = new StorageEngine({ root });
+  records = new InstallRecords(storage);
+  [working, announced, dropped] = [0, [], []];
+  return () => rmSync(root, { recursive: true, force: true });
+});
+
+/** The app as it starts in a version. */
+function launch(currentVersion = '1.0.0', watchdogMs = 60_000): UpdaterService {
+  client = new ScriptedClient();
+  const updater = new UpdaterService({
+    storage,
+    client,
+    currentVersion,
+    shippedBuild: true,
+    releases: {
+      downloads: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
+      describe: async () => null,
+    },
+    cache: { cacheDir: join(root, 'cache'), pendingDir: join(root, 'cache/pending') },
+    platform: 'darwin',
+    arch: 'x64',
+    checkTimeoutMs: 200,
+    announceWaiting: (waiting) => announced.push(waiting),
+    hasOpenWindow: () => true,
+    markBackgroundRelaunch: () => {},
+    purgeStaging: async (dropPendingPayload) => void dropped.push(dropPendingPayload),
+    delays: { pollMs: 20, watchdogMs, transferMs: [10, 10] },
+  });
+  updater.activity.chatEngine = {
+    activeSessionCount: () => working,
+    terminateActiveWork: async () => void (working = 0),
+  };
+  return updater;
+}
+
+const until = (updater: UpdaterService) => expect.poll(() => updater.status);
+
+test('an update waits for work and installs when that ends; a forced one stops it first', async () => {
+  for (const forced of [false, true]) {
+    working = 2;
+    const updater = launch();
+    await updater.checkForUpdates();
+    await until(updater).toMatchObject({ state: 'waiting', availableVersion: '2.0.0', downloadProgress: 100 });
+    expect(announced.at(-1)).toEqual({ threads: 2, downloads: 0, speech: 0 });
+    expect(updater.blockers()).toMatchObject({ version: '2.0.0', activeCount: 2 });
+    expect(client.installs).toEqual([]);
+    if (forced) await updater.forceInstall();
+    else working = 0;
+    await expect.poll(() => client.installs).toEqual([{ silent: false, relaunch: false }]);
+    expect(working).toBe(0);
+    await updater.stop();
+  }
+});
+
+test('an open editor holds an update until the user installs it', async () => {
+  const updater = launch();
+  updater.activity.editorIsActive = () => true;
+  await updater.checkForUpdates();
+  await until(updater).toMatchObject({
+    state: 'downloaded',
+    blockedReason: 'IDE Mode is open. Restart to install when you have finished editing.',
+  });
+  await updater.retryInstall();
+  expect(client.installs).toHaveLength(1);
+  await updater.stop();
+});
+
+test('a declined close keeps the download, and the next start counts no failure', async () => {
+  const updater = launch();
+  await updater.checkForUpdates();
+  await expect.poll(() => client.installs.length).toBe(1);
+  updater.installs.declined();
+  expect(updater.status).toMatchObject({ state: 'downloaded', downloadProgress: 100 });
+  await updater.stop();
+  expect([await records.dispatch(), await records.pendingInstall(), await records.failure()]).toEqual([
+    null,
+    undefined,
+    null,
+  ]);
+});
+
+test('an install that did not happen is not tried again by itself, and its file goes after the third time', async () => {
+  for (const attempts of [1, 2, 3]) {
+    await records.keepDispatch({ version: '2.0.0', dispatchedAt: Date.now() });
+    const updater = launch();
+    updater.start();
+    const state = attempts < 3 ? 'downloaded' : 'available';
+    await until(updater).toMatchObject({ state });
+    if (attempts < 3)
+      await until(updater).toMatchObject({ blockedReason: expect.stringContaining('2.0.0 has failed') });
+    expect(client.installs).toEqual([]);
+    expect(dropped.at(-1)).toBe(attempts === 3);
+    await updater.stop();
+    expect(await records.failure()).toMatchObject({ version: '2.0.0', attempts });
+  }
+  // A newer version is another matter.
+  const updater = launch();
+  client.feed = () => release('2.0.1');
+  updater.start();
+  await expect.poll(() => client.installs.length).toBe(1);
+  await updater.stop();
+  const renewed = launch('2.0.1');
+  client.feed = () => release('2.0.1');
+  renewed.start();
+  await expect.poll(() => records.dispatch()).toBeNull();
+  await renewed.stop();
+  expect([await records.failure(), await records.cachedUpdate()]).toEqual([null, null]);
+});
+
+test('an app that is still there long after its install says that this failed', async () => {
+  const updater = launch('1.0.0', 30);
+  await updater.checkForUpdates();
+  await until(updater).toMatchObject({
+    state: 'error',
+    errorMessage: 'The update to 2.0.0 did not install. Try again, or download it from the releases page.',
+    installRetryable: true,
+  });
+  await updater.retryInstall();
+  expect(client.installs).toHaveLength(2);
+  await updater.stop();
+});
+
+test('a hand-over that macOS cancels is repeated, and then left to the user without being counted', async () => {
+  const updater = launch();
+  await updater.checkForUpdates();
+  await expect.poll(() => client.installs.length).toBe(1);
+  for (const transfer of [1, 2]) {
+    client.fail('The network connection was lost.');
+    await expect.poll(() => client.transfers).toBe(transfer);
+  }
+  client.fail('Offline', -1009);
+  await until(updater).toMatchObject({
+    state: 'error',
+    installRetryable: true,
+    errorMessage: expect.stringContaining('macOS kept cancelling'),
+  });
+  await updater.stop();
+  expect([await records.dispatch(), await records.failure()]).toEqual([null, null]);
+});
+
+test('an older version is ignored, and only who asked for a check hears that it failed', async () => {
+  const updater = launch();
+  client.feed = () => release('0.9.0');
+  await updater.checkForUpdates();
+  expect(updater.status).toEqual({ canAutoUpdate: true, state: 'idle', currentVersion: '1.0.0' });
+  client.feed = () => new Promise(() => {});
+  await updater.checkForUpdates(true);
+  expect(updater.status).toMatchObject({
+    state: 'error',
+    errorMessage: 'Update check timed out. Please try again.',
+  });
+  await updater.checkForUpdates();
+  expect(updater.status).toEqual({ canAutoUpdate: true, state: 'idle', currentVersion: '1.0.0' });
+  await updater.stop();
+});
