@@ -59,6 +59,22 @@ test(
     const sheet = page.getByRole('article');
     await sheet.getByText('Exports lose the currency.').waitFor();
 
+    // What is changed waits for its writer while they look elsewhere.
+    await page.getByRole('button', { name: 'Edit', exact: true }).click();
+    const problem = page.getByRole('textbox', { name: 'Problem' });
+    await problem.fill('Nobody sees the currency.');
+    await page.keyboard.press('Escape');
+    await card.getByRole('button', { name: 'Read it' }).click();
+    expect(await problem.inputValue()).toBe('Nobody sees the currency.');
+    // The second half of a double click falls on what took the place of the button, and approves nothing.
+    await page.getByRole('button', { name: 'Save', exact: true }).hover();
+    await page.mouse.down({ clickCount: 1 });
+    await page.mouse.up({ clickCount: 1 });
+    await page.getByRole('group', { name: 'Approve version 1?' }).waitFor();
+    await page.mouse.down({ clickCount: 2 });
+    await page.mouse.up({ clickCount: 2 });
+    await sheet.getByText('Nobody sees the currency.').waitFor();
+
     await page.getByRole('button', { name: 'Add a note on Constraints and risks' }).click();
     await page.keyboard.type('Old spreadsheets break');
     await page.keyboard.press('Enter');

@@ -95,7 +95,7 @@ export function SpecTab({ thread, planned, spec }: { thread: Thread; planned: Pl
       versions={useVersionLines(all)}
       version={version}
       onVersion={show}
-      pane={<WrittenFrom spec={shown} work={work} isOpen={isOpen} />}
+      pane={<WrittenFrom spec={shown} planned={planned} work={work} isOpen={isOpen} />}
       editor={edited && <SpecEditor content={edited} onChange={editing.change} />}
       bar={
         editing.bar || (
@@ -115,7 +115,17 @@ export function SpecTab({ thread, planned, spec }: { thread: Thread; planned: Pl
 const CONTEXT_NAMES = { project_file: 'File', project_rule: 'Rule', attachment: 'Attached', memory: 'Memory' } as const;
 
 /** Files, rules and memories that whoever writes the specification reads first. */
-function WrittenFrom({ spec, work, isOpen }: { spec: EngineeringSpec; work: PlanWork; isOpen: boolean }) {
+function WrittenFrom({
+  spec,
+  planned: { prd, brainstorm },
+  work,
+  isOpen,
+}: {
+  spec: EngineeringSpec;
+  planned: Planned;
+  work: PlanWork;
+  isOpen: boolean;
+}) {
   const { api } = useWorkspace();
   const { id, version, context } = spec;
   const add = (type: Exclude<SpecContextReference['type'], 'memory'>) =>
@@ -151,7 +161,9 @@ function WrittenFrom({ spec, work, isOpen }: { spec: EngineeringSpec; work: Plan
           />
         )}
       </div>
-      {!context.length && <p className="none">The conversation alone.</p>}
+      {!context.length && (
+        <p className="none">{prd ? 'The PRD.' : brainstorm ? 'The Brainstorm.' : 'The conversation alone.'}</p>
+      )}
       {context.map((reference) => {
         const { type, label, path, content } = reference;
         const [name = label, ...folders] = (path ?? label).split('/').toReversed();

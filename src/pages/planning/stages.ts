@@ -94,7 +94,8 @@ function auditStepOf({ auditState, status, settings }: Thread, { assignment }: P
 }
 
 export function auditStateOf(thread: Thread, planned: Planned): StageState {
-  const { audit, assignment } = planned;
+  const { audit, assignment, lifecycle } = planned;
+  if (lifecycle?.activeStage === 'achievement' && lifecycle.humanGate === 'terminal_failure') return 'failed';
   const auditState = auditStepOf(thread, planned);
   // Until it is begun again, or put off.
   if (assignment?.auditCycle?.status === 'failed' && auditState === 'offered') return 'failed';
