@@ -66,6 +66,20 @@ const shots: Shot[] = [
       await page.getByRole('button', { name: 'sender.ts' }).click();
     },
   },
+  { name: 'assistant', scenario: 'assisted', steps: openThread('Dependency watch') },
+  {
+    name: 'assistant-knowledge',
+    scenario: 'assisted',
+    theme: 'light',
+    width: 1280,
+    steps: async (page) => {
+      await openThread('Dependency watch')(page);
+      await page.getByRole('tab', { name: 'Knowledge' }).click();
+      await page.getByRole('button', { name: 'Version 2' }).click();
+    },
+  },
+  { name: 'assistant-recap', scenario: 'assisted', steps: openThread('Release notes') },
+  { name: 'orvo', scenario: 'assisted', theme: 'light', steps: openThread('Orvo') },
   { name: 'changes-dock', scenario: 'busy', theme: 'light', steps: openThread('Upgrade Fastify') },
   {
     name: 'scopes',

@@ -30,7 +30,7 @@ const WORDS_BEFORE = 3;
 
 /** The excerpt without marks of its formatting, begun so late that the found words are in view in a narrow list. */
 function around(snippet: string, query: string): string {
-  const text = snippet.replace(/[`*]/g, '');
+  const text = snippet.replace(/[`*]|<\/?assistant_(?:result|detail)>/g, '');
   const first = query.trim().split(/\s+/, 1)[0] ?? '';
   const at = text.toLowerCase().indexOf(first.toLowerCase());
   const before = text.slice(0, Math.max(0, at)).split(' ');
