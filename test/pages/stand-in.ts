@@ -19,6 +19,7 @@ import { recordAnswers } from './record-answers.ts';
 import { runningAnswers } from './running-answers.ts';
 import { scopeAnswers } from './scope-answers.ts';
 import { unattendedAnswers } from './unattended-answers.ts';
+import { updateAnswers } from './update-answers.ts';
 import { busyWorld, emptyWorld, makeProject, makeThread, type World } from './fixtures.ts';
 
 export type Handlers = {
@@ -52,6 +53,7 @@ export class StandIn {
       ...unattendedAnswers(this),
       ...planningAnswers(this),
       ...assistantAnswers(this),
+      ...updateAnswers(this),
     };
   }
 

@@ -61,6 +61,7 @@ export class GitHubReleases {
       maxBytes: MAX_ANSWER_BYTES,
       timeoutMs: TIMEOUT_MS,
     });
+    if (status === 404) throw new Error('No release has been published yet');
     if (status < 200 || status >= 300) throw new Error(`The list of releases could not be read (${status})`);
     return JSON.parse(body.toString());
   }

@@ -95,19 +95,19 @@ test.for([
   {
     fault: 'refuses',
     answer: (_: IncomingMessage, response: ServerResponse) => void response.writeHead(503).end(),
-    then: `${GITHUB} bytes=40000-`,
+    next: `${GITHUB} bytes=40000-`,
   },
   {
     fault: 'serves other bytes',
     answer: (...exchange: [IncomingMessage, ServerResponse]) => sendFrom(randomBytes(bytes.length), ...exchange),
-    then: GITHUB,
+    next: GITHUB,
   },
-])('a mirror that $fault is followed by GitHub', async ({ fault, answer, then }) => {
+])('a mirror that $fault is followed by GitHub', async ({ fault, answer, next }) => {
   mirror = answer;
   mkdirSync(pendingDir);
   if (fault === 'refuses') writeFileSync(join(pendingDir, artifact.fileName), bytes.subarray(0, 40_000));
   await seed();
-  expect(requests.at(-1)).toBe(then);
+  expect(requests.at(-1)).toBe(next);
   expect(readFileSync(join(pendingDir, artifact.fileName)).equals(bytes)).toBe(true);
 });
 

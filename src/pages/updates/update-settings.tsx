@@ -28,7 +28,7 @@ export function UpdateSettings() {
           <ReleaseNotes version={status.currentVersion} />
         </>
       ) : (
-        <Setting name="Updates" note="This build does not update itself." />
+        <Setting name="Newer versions" note="This build does not update itself." />
       )}
     </>
   );
@@ -38,7 +38,7 @@ function Progress({ updates, status }: { updates: Updates; status: UpdaterStatus
   const waiting = useStore(updates.waiting);
   const asked = useStore(updates.asked);
   const { state, currentVersion, availableVersion, downloadProgress = 0, blockedReason, errorMessage } = status;
-  const newer = `Version ${availableVersion}`;
+  const name = availableVersion ? `Version ${availableVersion}` : 'Newer versions';
   const act = (label: string, run: () => unknown, isBusy = false): ReactNode => (
     <button type="button" className="plain" disabled={isBusy} onClick={() => void run()}>
       {label}
@@ -48,19 +48,19 @@ function Progress({ updates, status }: { updates: Updates; status: UpdaterStatus
   switch (state) {
     case 'checking':
       return (
-        <Setting name="Updates" note="Looking for a newer version">
+        <Setting name={name} note="Looking for them">
           {act('Check for updates', () => undefined, true)}
         </Setting>
       );
     case 'available':
       return (
-        <Setting name="Updates" note={`${newer} is out.`}>
+        <Setting name={name} note="Is out.">
           {act('Download', updates.download)}
         </Setting>
       );
     case 'downloading':
       return (
-        <Setting name="Updates" note={`${newer} is being downloaded.`}>
+        <Setting name={name} note="Is being downloaded.">
           <span className="limit">
             <Scale value={downloadProgress / 100} ticks={20} label={`${downloadProgress}% downloaded`} />
             <b>{downloadProgress}%</b>
@@ -69,29 +69,29 @@ function Progress({ updates, status }: { updates: Updates; status: UpdaterStatus
       );
     case 'downloaded':
       return (
-        <Setting name="Updates" note={blockedReason ?? `${newer} is ready. The app restarts for it.`}>
+        <Setting name={name} note={blockedReason ?? 'Is ready. The app restarts for it.'}>
           {act('Install', updates.install)}
         </Setting>
       );
     case 'waiting':
       return (
-        <Setting name="Updates" note={`${newer} is installed as soon as ${workInTheWay(waiting)} can be left alone.`}>
+        <Setting name={name} note={`Waits for ${workInTheWay(waiting)}.`}>
           {act('Install now…', () => updates.asks.set(true))}
         </Setting>
       );
     case 'error':
       return (
-        <Setting name="Updates" note={<span role="alert">{errorMessage}</span>}>
+        <Setting name={name} note={<span role="alert">{errorMessage}</span>}>
           {status.installRetryable ? act('Install', updates.install) : act('Try again', () => updates.check())}
         </Setting>
       );
     case 'idle':
       return (
         <Setting
-          name="Updates"
+          name={name}
           note={
             availableVersion
-              ? `${newer} is being installed. The app restarts in a moment.`
+              ? 'Is being installed. The app restarts in a moment.'
               : asked
                 ? `Version ${currentVersion} is the newest.`
                 : 'Looked for every few hours, and installed while no agent works.'

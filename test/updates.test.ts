@@ -1,0 +1,157 @@
+import { once } from 'node:events';
+import { mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import type { PageApi } from '../src/lib/ipc/page-api.ts';
+import { writeInstallable } from '../scripts/installable.ts';
+import { waitFor } from './running-app.ts';
+import { InstalledMachine } from './support/installed-machine.ts';
+import { ModelServer } from './support/model-server.ts';
+import { choose, conversationIn, say } from './support/person.ts';
+import { TestDesktop } from './test-desktop.ts';
+import { ReleaseServer } from './support/release-server.ts';
+
+declare const api: PageApi;
+
+const OLD = '0.1.0';
+const NEW = '0.1.1';
+const PATIENT = { timeout: 60_000 };
+
+let folder: string;
+let model: ModelServer;
+let server: ReleaseServer;
+/** Both versions in one file each. */
+let program: string;
+
+beforeAll(async () => {
+  folder = mkdtempSync(join(tmpdir(), 'reroruv-releases-'));
+  [model, server] = await Promise.all([ModelServer.start(), ReleaseServer.start(folder)]);
+  const make = (version: string) =>
+    writeInstallable({ version, folder: join(folder, version), releases: server.releases, compression: 1 });
+  [program = ''] = await Promise.all([make(OLD), make(NEW)]);
+}, 180_000);
+beforeEach(() => {
+  server.newest = undefined;
+  server.cutAfter = Infinity;
+  server.ranges.length = 0;
+});
+afterAll(async () => {
+  await Promise.all([model[Symbol.asyncDispose](), server[Symbol.asyncDispose]()]);
+  rmSync(folder, { recursive: true, force: true });
+});
+
+const holdsNewVersion = ({ file }: InstalledMachine): boolean =>
+  readFileSync(file).equals(readFileSync(join(folder, NEW, `reroruv-${NEW}.AppImage`)));
+const statusIn = (page: Page) => page.evaluate(() => api.invoke('updater:getStatus'));
+const openAbout = async (page: Page) => {
+  await page.keyboard.press('Control+,');
+  await page.getByRole('navigation', { name: 'Settings' }).getByRole('button', { name: 'About' }).click();
+};
+
+test('an installed version loads the next over a broken line, waits for an agent, and comes back as it with the thread', async () => {
+  using machine = new InstalledMachine(program, model.claudeEnvironment);
+  const old = machine.start();
+  const page = await machine.window();
+  expect(await statusIn(page)).toMatchObject({ canAutoUpdate: true, currentVersion: OLD });
+
+  const answer = Promise.withResolvers<void>();
+  model.decide = async ({ tools }) => {
+    if (tools.length === 0) return undefined;
+    await answer.promise;
+    return { text: 'Half up, since March.' };
+  };
+  await choose(page, 'Agent', 'Claude Code');
+  await say(page, 'How do invoices round?');
+  await page.getByRole('button', { name: 'Stop' }).first().waitFor(PATIENT);
+
+  server.newest = NEW;
+  server.cutAfter = 20_000_000;
+  await openAbout(page);
+  await page.getByText('Invoices round half up').waitFor();
+  await page.getByRole('button', { name: 'Check for updates' }).click();
+  await expect.poll(() => server.ranges.length, PATIENT).toBeGreaterThan(1);
+  server.cutAfter = Infinity;
+  await page.getByText('Waits for 1 agent.').waitFor(PATIENT);
+  await page.screenshot({ path: 'test-results/update-about.png' });
+  await page.keyboard.press('Escape');
+  await page.getByRole('button', { name: `Version ${NEW} waits for 1 agent` }).click();
+  const question = page.getByRole('alertdialog');
+  await question.getByText('How do invoices round?').waitFor();
+  await page.screenshot({ path: 'test-results/update-waits.png' });
+  await question.getByRole('button', { name: 'Wait' }).click();
+  expect(server.ranges[0]).toBe(0);
+  expect(server.ranges[1]).toBeGreaterThan(15_000_000);
+
+  const ended = once(old, 'exit');
+  answer.resolve();
+  await ended;
+  expect(holdsNewVersion(machine)).toBe(true);
+  const renewed = await machine.window();
+  await expect.poll(() => statusIn(renewed), PATIENT).toMatchObject({ currentVersion: NEW, state: 'idle' });
+  await renewed.getByRole('button', { name: 'How do invoices round?' }).click();
+  await conversationIn(renewed).getByText('Half up, since March.').waitFor();
+  await expect.poll(() => machine.unpacked).toEqual([NEW]);
+});
+
+test('a release that can’t be trusted is refused, and one cut off by a crash goes on at the next start', async () => {
+  using machine = new InstalledMachine(program, model.claudeEnvironment);
+  const old = machine.start();
+  const page = await machine.window();
+  server.newest = NEW;
+  await openAbout(page);
+  for (const [button, tamper, reason] of [
+    ['Check for updates', (feed) => feed.replaceAll('reroruv-', '../reroruv-'), 'names a file that is none of its own'],
+    ['Try again', (feed) => feed.replace(/sha512: ../g, 'sha512: AA'), 'does not match its expected checksum'],
+  ] as const satisfies [string, (feed: string) => string, string][]) {
+    server.tamper = tamper;
+    await page.getByRole('button', { name: button }).click();
+    await page.getByRole('alert').getByText(reason).waitFor(PATIENT);
+  }
+  server.tamper = (feed) => feed;
+  server.cutAfter = 20_000_000;
+  server.ranges.length = 0;
+  await page.getByRole('button', { name: 'Try again' }).click();
+  await expect.poll(() => server.ranges.length, PATIENT).toBeGreaterThan(1);
+  old.kill('SIGKILL');
+  await once(old, 'exit');
+  expect(holdsNewVersion(machine)).toBe(false);
+
+  server.cutAfter = Infinity;
+  server.ranges.length = 0;
+  const again = machine.start();
+  await once(again, 'exit');
+  expect(server.ranges).toEqual([expect.any(Number)]);
+  expect(server.ranges[0]).toBeGreaterThan(15_000_000);
+  expect(holdsNewVersion(machine)).toBe(true);
+  await expect.poll(async () => statusIn(await machine.window()), PATIENT).toMatchObject({ currentVersion: NEW });
+});
+
+test.skipIf(!TestDesktop.isAvailable())(
+  'an app whose database does not open still updates itself (needs Xvfb, openbox and xdotool)',
+  async () => {
+    using machine = new InstalledMachine(program, model.claudeEnvironment);
+    mkdirSync(join(machine.configRoot, 'reroruv.db'), { recursive: true });
+    const desktop = await TestDesktop.start();
+    try {
+      const old = machine.start({ DISPLAY: desktop.display });
+      const window = await machine.window();
+      const question = await waitFor(() =>
+        window
+          .context()
+          .pages()
+          .find((each) => each.url().includes('/dialog.html')),
+      );
+      await question.getByText('Update status: idle').waitFor();
+      await question.screenshot({ path: 'test-results/update-recovery.png' });
+      server.newest = NEW;
+      const ended = once(old, 'exit');
+      await question.getByRole('button', { name: 'Check for updates' }).click();
+      await ended;
+      expect(holdsNewVersion(machine)).toBe(true);
+    } finally {
+      desktop.stop();
+    }
+  },
+);
