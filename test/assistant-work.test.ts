@@ -14,6 +14,8 @@ const SONNET = { harnessId: 'claude-code', providerId: 'anthropic', modelId: 'cl
 const HAIKU = { ...SONNET, modelId: 'claude-haiku-4-5' };
 /** The clock of the assistants looks every half minute. */
 const TICK_MS = 45_000;
+/** A busy machine takes seconds to save an assistant and add its task, and no time before that counts for it. */
+const SETUP_MS = 10_000;
 
 const init = (utility_id: string): ModelStep => ({ tool: 'mcp__utilities__tdl_util_init', input: { utility_id } });
 const use = (utility_id: string, operation: string, input: object): ModelStep => ({
@@ -51,7 +53,7 @@ test(
     await using app = await start(home, model);
     const { page } = app;
     const AUTHORING = 'tdl:assistant-authoring';
-    const runsAt = Date.now() + 25_000;
+    const runsAt = Date.now() + 3_600_000;
     const plan = {
       name: 'Kim',
       scheduled: true,
@@ -99,14 +101,18 @@ test(
 
     const recap = readAssistantRecap(await textOf(page, knowledgeThread.id));
     if (!recap) throw new Error('The agent presented no assistant');
+    const patch = patchOfRecap(recap, assistant, []);
+    expect(patch.schedule).toEqual({ cadence: 'once', times: [], onceAt: runsAt });
+    // The interview may have taken longer.
+    patch.schedule = { cadence: 'once', times: [], onceAt: Date.now() + SETUP_MS };
     model.script(
       init('tdl:assistant-report'),
       use('tdl:assistant-report', 'save_report', { title: 'Letters of the day', markdown: '# Two letters\nOne each.' }),
       { text: 'Counting is over. <assistant_result>Two letters came.</assistant_result>' },
     );
     await page.evaluate(
-      async ([id, patch, settings]) => {
-        await api.invoke('assistant:update', id, patch);
+      async ([id, changes, settings]) => {
+        await api.invoke('assistant:update', id, changes);
         await api.invoke('thread:create', {
           projectId: 'assistant',
           providerId: settings.providerId,
@@ -115,7 +121,7 @@ test(
           settings: { ...settings, permissionLevel: 'auto_review' },
         });
       },
-      [assistant.id, { ...patchOfRecap(recap, assistant, []), authoringThreadId: knowledgeThread.id }, SONNET] as const,
+      [assistant.id, { ...patch, authoringThreadId: knowledgeThread.id }, SONNET] as const,
     );
     const [run] = await waitFor(async () => {
       const runs = await page.evaluate(() => api.invoke('assistant:listBackgroundRuns'));

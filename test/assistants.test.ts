@@ -12,6 +12,8 @@ declare const api: PageApi;
 const MODEL = { harnessId: 'claude-code', providerId: 'anthropic', modelId: 'claude-sonnet-4-5' };
 /** The clock of the assistants looks every half minute. */
 const TICK_MS = 35_000;
+/** A busy machine takes seconds to make an assistant, and no time before that counts for it. */
+const SETUP_MS = 10_000;
 
 let model: ModelServer;
 beforeAll(async () => {
@@ -58,10 +60,10 @@ test('a task runs once at its time with two instances open, and what falls into 
   const first = await start(home);
   const second = await start(home, 1);
   model.script({ text: 'Two letters came.' }, { text: 'Nothing new.' });
-  const assistantId = await addAssistant(second.page, Date.now() + 3_000);
+  const assistantId = await addAssistant(second.page, Date.now() + SETUP_MS);
   const listRuns = (page: Page) => page.evaluate(() => api.invoke('assistant:listBackgroundRuns'));
   await expect
-    .poll(() => listRuns(second.page), { timeout: TICK_MS + 10_000 })
+    .poll(() => listRuns(second.page), { timeout: SETUP_MS + TICK_MS + 10_000 })
     .toMatchObject([{ assistantId, reason: 'scheduled', outcome: 'completed' }]);
   const [run] = await listRuns(first.page);
   const messages = await first.page.evaluate(
