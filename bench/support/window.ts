@@ -18,9 +18,9 @@ export async function workClockOf(page: Page): Promise<() => Promise<number>> {
   };
 }
 
-/** Writes into the composer. The way to the screen includes the wait for its next frame, which alone can take 16.7 ms; the work is all that the page does from one key to the next. */
-export async function printTyping(page: Page): Promise<void> {
-  await page.getByRole('textbox', { name: 'Message' }).focus();
+/** Writes into the composer, or another field. The way to the screen includes the wait for its next frame, which alone can take 16.7 ms; the work is all that the page does from one key to the next. */
+export async function printTyping(page: Page, field = page.getByRole('textbox', { name: 'Message' })): Promise<void> {
+  await field.focus();
   const toScreen = await page.evaluateHandle(() => {
     const took: number[] = [];
     // A timer would wait behind further keys.

@@ -25,6 +25,9 @@ export interface IdeRequest {
   action: IdeAction;
   path: string;
   text?: string;
+  /** Numbers the text, so that the next one can be told by what changed: a long text takes longer than its answer. */
+  revision?: number;
+  change?: IdeTextEdit & { of: number };
   query?: string;
   caseSensitive: boolean;
   line?: number;
@@ -137,6 +140,8 @@ export interface IdeInstallation {
 
 /** What a request is answered with: the fields of its action, and none when its editor has closed meanwhile. */
 export interface IdeAnswer {
+  /** Nothing was done: the text that changed is not known here, and is wanted whole. */
+  needsText?: boolean;
   /** `sync` */
   problems?: IdeProblem[];
   /** `sync` */

@@ -21,6 +21,7 @@ import { completionsFor, resolveCompletion } from './completions.ts';
 import { documentKey } from './document-key.ts';
 import type { IdeWorkerMessage, IdeWorkerRequest } from './ide-service.ts';
 import { Installations } from './installations.ts';
+import { KnownTexts } from './known-texts.ts';
 import { LanguageSessions, selectDefinitions, type Selection } from './language-sessions.ts';
 import { INTELLIGENCE_TIMEOUT_MS } from './limits.ts';
 import { locations } from './locations.ts';
@@ -59,6 +60,7 @@ export class IdeRequests {
   readonly #installations = new Installations();
   readonly #searches = new Map<string, AbortController>();
   readonly #chains = new KeyedQueue();
+  readonly #texts = new KnownTexts();
   /** Raised whenever an editor closes: what it asked before opens nothing any more. */
   readonly #generations = new Map<string, number>();
   /** By editor. */
@@ -110,12 +112,16 @@ export class IdeRequests {
       this.#generations.set(owner, this.#generationOf(owner) + 1);
       this.#sessions.closeOwner(owner);
       this.#helpers.delete(owner);
+      this.#texts.forget(owner);
       return {};
     }
+    const text = this.#texts.take(asked.request);
+    if (text === null) return { needsText: true };
+    const request = { ...asked.request, ...(text !== undefined && { text }) };
     const generation = this.#generationOf(owner);
     const isClosed = (): boolean => this.#generationOf(owner) !== generation;
     try {
-      const answer = await this.#handle(asked, isClosed);
+      const answer = await this.#handle({ ...asked, request }, isClosed);
       return isClosed() ? {} : answer;
     } catch (error) {
       if (isClosed()) return {};

@@ -7,7 +7,7 @@ import {
   type CompletionResult,
 } from '@codemirror/autocomplete';
 import type { IdeAnswer, IdeCompletion } from '../../lib/types/ide.ts';
-import { positionAt, type TextSince } from './text-since.ts';
+import { positionIn, type TextSince } from './text-since.ts';
 
 /** A character behind which most languages have something to offer. */
 const TRIGGER = /[.:<"'`/@#$>-]$/;
@@ -34,7 +34,7 @@ export async function completeAt(asker: CompletionAsker, context: CompletionCont
   const trigger = word ? undefined : TRIGGER.exec(before)?.[0];
   if (!explicit && !word && !trigger) return null;
   const asked = await asker.ask({
-    ...positionAt(state, pos),
+    ...positionIn(state.doc, pos),
     triggerKind: trigger && !explicit ? 2 : 1,
     ...(trigger && !explicit && { triggerCharacter: trigger }),
   });

@@ -17,7 +17,7 @@ import type { Workspace } from '../state/workspace.ts';
 import { completeAt, type CompletionAsker } from './completions.ts';
 import { drawExplanation } from './explanation.tsx';
 import { ideOf, type Asking, type ConnectedEditor, type DocumentStatus, type Ide } from './ide.ts';
-import { positionAt, TextSince } from './text-since.ts';
+import { positionIn, TextSince } from './text-since.ts';
 
 /** A pause in typing. */
 const SYNC_AFTER_MS = 300;
@@ -50,8 +50,10 @@ export class EditorConnection implements ConnectedEditor {
   readonly #folder: WorkFolder;
   readonly path: string;
   #followed: readonly TextSince[] = [];
-  /** What the servers were last given. */
+  /** What the servers have. */
   #synced: Text | undefined;
+  /** The last text that was sent, by its number. */
+  #sent: { revision: number; since: TextSince } | undefined;
   #shown = '';
   #ready = '';
   #timer: ReturnType<typeof setTimeout> | undefined;
@@ -71,6 +73,7 @@ export class EditorConnection implements ConnectedEditor {
       EditorView.updateListener.of(({ changes, docChanged }) => {
         if (!docChanged) return;
         for (const since of this.#followed) since.add(changes);
+        this.#sent?.since.add(changes);
         this.#changedAt = performance.now();
         this.#lookIn(SYNC_AFTER_MS);
       }),
@@ -181,12 +184,10 @@ export class EditorConnection implements ConnectedEditor {
     const { state } = this.#view;
     const { head } = state.selection.main;
     const word = state.wordAt(head);
-    return this.#ide.find(word ? `${title} of ${state.sliceDoc(word.from, word.to)}` : title, this.#folder.place, {
-      action,
-      path: this.path,
-      ...positionAt(state, head),
-      ...this.#textFor(state.doc),
-    });
+    return this.#ide.find(
+      word ? `${title} of ${state.sliceDoc(word.from, word.to)}` : title,
+      this.#ask({ action }, head).then(({ answer }) => answer),
+    );
   }
 
   async #explanationAt(offset: number): Promise<string> {
@@ -219,20 +220,28 @@ export class EditorConnection implements ConnectedEditor {
   async #ask(request: Omit<Asking, 'path'>, offset?: number): Promise<{ answer: IdeAnswer; since: TextSince }> {
     const { state } = this.#view;
     const since = this.#follow();
-    const answer = await this.#ide.ask(this.#folder.place, {
-      path: this.path,
-      ...(offset !== undefined && positionAt(state, offset)),
-      ...this.#textFor(state.doc),
-      ...request,
-    });
-    return { answer, since };
+    const { servers } = this.status.get();
+    // A server that has stopped needs the text again.
+    const isKnown = state.doc === this.#synced && servers.every((server) => server.state === 'ready');
+    const place = offset === undefined ? {} : positionIn(state.doc, offset);
+    return { answer: await this.#send({ ...place, ...request }, !isKnown), since };
   }
 
-  /** A long text is only sent when it has changed. A server that has stopped would need it again. */
-  #textFor(doc: Text): { text?: string } {
-    const { servers } = this.status.get();
-    const isKnown = doc === this.#synced && servers.every(({ state }) => state === 'ready');
-    return isKnown ? {} : { text: this.#view.state.sliceDoc() };
+  /** Of the text only the change is sent, as long as the other side knows what it was before. */
+  async #send(request: Omit<Asking, 'path'>, withText: boolean): Promise<IdeAnswer> {
+    const { state } = this.#view;
+    const { place } = this.#folder;
+    const asked = { path: this.path, ...request };
+    if (!withText) return this.#ide.ask(place, asked);
+    const before = this.#sent;
+    const revision = (this.#ide.revision += 1);
+    this.#sent = { revision, since: new TextSince(state.doc) };
+    if (before) {
+      const change = { of: before.revision, ...before.since.asEdit(state) };
+      const answer = await this.#ide.ask(place, { ...asked, revision, change });
+      if (!answer.needsText) return answer;
+    }
+    return this.#ide.ask(place, { ...asked, revision, text: state.sliceDoc() });
   }
 
   #lookIn(delay: number): void {
@@ -257,17 +266,12 @@ export class EditorConnection implements ConnectedEditor {
   /** Gives the text to the servers, unless they have it, and takes in what they know of it. */
   async #sync(doc: Text, isKnown: boolean): Promise<void> {
     const since = this.#follow();
-    const { path } = this;
-    const { problems = [], servers = [] } = await this.#ide.ask(this.#folder.place, {
-      action: 'sync',
-      path,
-      ...(!isKnown && { text: this.#view.state.sliceDoc() }),
-    });
+    const { problems = [], servers = [] } = await this.#send({ action: 'sync' }, !isKnown);
     const before = this.status.get();
     const ready = servers.filter(({ state }) => state === 'ready').map(({ serverId }) => serverId);
     const isSame = ready.join(' ') === this.#ready;
     const { capabilities = null } =
-      isSame || ready.length === 0 ? before : await this.#ide.ask(this.#folder.place, { action: 'capabilities', path });
+      isSame || ready.length === 0 ? before : await this.#send({ action: 'capabilities' }, false);
     if (this.#isClosed) return;
     this.#synced = doc;
     this.#ready = ready.join(' ');

@@ -84,6 +84,8 @@ export class Ide {
   readonly installing = new Store<ReadonlyMap<string, Installing>>(new Map());
   /** Where the next editor of a file begins. */
   readonly target = new Store<IdeLocation | null>(null);
+  /** Numbers the texts that editors send. */
+  revision = 0;
   readonly #workspace: Workspace;
   #owner = crypto.randomUUID();
   #closing: ReturnType<typeof setTimeout> | undefined;
@@ -143,18 +145,15 @@ export class Ide {
   }
 
   search(place: FilePlace, query: string, caseSensitive: boolean): Promise<Found> {
-    return this.#find(this.searched, `“${query}”`, place, { action: 'grep', path: '', query, caseSensitive });
+    const request = { action: 'grep', path: '', query, caseSensitive } as const;
+    return this.find(`“${query}”`, this.ask(place, request), this.searched);
   }
 
-  /** Looks for places, and shows them below the file. */
-  find(title: string, place: FilePlace, request: Asking): Promise<Found> {
-    return this.#find(this.found, title, place, request);
-  }
-
-  async #find(shown: Store<Found | null>, title: string, place: FilePlace, request: Asking): Promise<Found> {
+  /** Shows below the file what comes of a question for places. */
+  async find(title: string, answer: Promise<IdeAnswer>, shown = this.found): Promise<Found> {
     const looking: Found = { title };
     shown.set(looking);
-    const found = await this.ask(place, request).then(
+    const found = await answer.then(
       ({ locations = [], truncated = false }): Found => ({ title, locations, truncated }),
       (error: unknown): Found => ({ title, failure: sentenceOf(error) }),
     );

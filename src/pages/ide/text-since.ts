@@ -1,6 +1,5 @@
 import { diff } from '@codemirror/merge';
-import { ChangeSet, Text, type ChangeSpec } from '@codemirror/state';
-import type { EditorView } from '@codemirror/view';
+import { ChangeSet, Text, type ChangeSpec, type EditorState } from '@codemirror/state';
 import type { IdePosition, IdeTextEdit } from '../../lib/types/ide.ts';
 
 /** A text that somebody was asked about, and what was typed since: the answer still lands where it belongs. */
@@ -18,8 +17,18 @@ export class TextSince {
     this.#changes = this.#changes.compose(changes);
   }
 
-  get isUnchanged(): boolean {
-    return this.#changes.empty;
+  /** All that changed since, as one edit of the text of then. */
+  asEdit(state: EditorState): IdeTextEdit {
+    let [from, to] = [this.doc.length, 0];
+    let [newFrom, newTo] = [state.doc.length, 0];
+    this.#changes.iterChangedRanges((fromThen, toThen, fromNow, toNow) => {
+      [from, to] = [Math.min(from, fromThen), Math.max(to, toThen)];
+      [newFrom, newTo] = [Math.min(newFrom, fromNow), Math.max(newTo, toNow)];
+    });
+    // Nothing has.
+    if (to < from) [from, to, newFrom, newTo] = [0, 0, 0, 0];
+    const range = { start: positionIn(this.doc, from), end: positionIn(this.doc, to) };
+    return { range, newText: state.sliceDoc(newFrom, newTo) };
   }
 
   offsetThen({ line, character }: IdePosition): number {
@@ -67,7 +76,7 @@ export class TextSince {
   }
 }
 
-export function positionAt({ doc }: EditorView['state'], offset: number): IdePosition {
+export function positionIn(doc: Text, offset: number): IdePosition {
   const { number, from } = doc.lineAt(offset);
   return { line: number - 1, character: offset - from };
 }

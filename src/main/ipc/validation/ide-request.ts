@@ -1,6 +1,6 @@
 import { IDE_ACTIONS } from '../../../lib/types/ide.ts';
-import type { IdeAction, IdeRequest } from '../../../lib/types/ide.ts';
-import { isRecord, requireString, validateEntityId } from '../../../lib/validation.ts';
+import type { IdeAction, IdePosition, IdeRequest } from '../../../lib/types/ide.ts';
+import { assertRecord, isRecord, requireString, validateEntityId } from '../../../lib/validation.ts';
 
 const PATHLESS: ReadonlySet<IdeAction> = new Set(['install', 'inventory', 'check', 'grep', 'close', 'cancel']);
 const MAX_TEXT = 2_097_152;
@@ -15,6 +15,8 @@ export function validateIdeRequest(value: unknown): IdeRequest {
   const path = requireString(value['path'], 'IDE path', PATHLESS.has(action));
   const text = optional(value['text'], (each) => requireString(each, 'IDE text', true));
   const query = optional(value['query'], (each) => requireString(each, 'IDE query', true));
+  const revision = optional(value['revision'], position);
+  const change = optional(value['change'], textChange);
   const { caseSensitive, payload } = value;
   if (caseSensitive !== undefined && typeof caseSensitive !== 'boolean')
     throw new TypeError('Invalid IDE case sensitivity');
@@ -35,6 +37,8 @@ export function validateIdeRequest(value: unknown): IdeRequest {
     caseSensitive: caseSensitive === true,
     ...(serverId !== undefined && { serverId }),
     ...(text !== undefined && { text }),
+    ...(revision !== undefined && { revision }),
+    ...(change !== undefined && { change }),
     ...(query !== undefined && { query }),
     ...(line !== undefined && { line }),
     ...(character !== undefined && { character }),
@@ -46,6 +50,19 @@ export function validateIdeRequest(value: unknown): IdeRequest {
 
 function optional<T>(value: unknown, read: (value: unknown) => T): T | undefined {
   return value === undefined ? undefined : read(value);
+}
+
+function textChange(value: unknown): NonNullable<IdeRequest['change']> {
+  const { of, range, newText } = assertRecord(value, 'IDE change');
+  const { start, end } = assertRecord(range, 'IDE change');
+  const text = requireString(newText, 'IDE text', true);
+  if (text.length > MAX_TEXT) throw new TypeError('IDE request exceeds limits');
+  return { of: position(of), range: { start: place(start), end: place(end) }, newText: text };
+}
+
+function place(value: unknown): IdePosition {
+  const { line, character } = assertRecord(value, 'IDE change');
+  return { line: position(line), character: position(character) };
 }
 
 function position(value: unknown): number {
