@@ -40,6 +40,7 @@ import type { Thread, ThreadAddress } from '../types/thread.ts';
 import type { ForeignRun } from '../types/thread-transfer.ts';
 import type { UpdateWaiting, UpdaterStatus } from '../types/updater.ts';
 import type { McpOAuthEvent } from '../types/utility.ts';
+import type { VantleHostTrustRequest } from '../types/vantle.ts';
 import type { VerdaneStatus } from '../types/verdane.ts';
 import type { AgentTabClaim } from '../types/browser/browser-agent.ts';
 import { channel, type CallOf } from './channel.ts';
@@ -156,8 +157,8 @@ export const appEvents = {
   'utilities:oauthEvent': channel<(event: McpOAuthEvent) => void>(),
   'utilities:computerUseUpdateProgress': channel(),
   'utilities:skillUpdates': channel<(status: SkillUpdateStatus) => void>(),
-  'vantle:hostTrust:request': channel(),
-  'vantle:hostTrust:closed': channel(),
+  'vantle:hostTrust:request': channel<(request: VantleHostTrustRequest) => void>(),
+  'vantle:hostTrust:closed': channel<(requestId: string) => void>(),
   'verdane:status': channel<(status: VerdaneStatus) => void>(),
   'video:gesture': channel(),
   'window:confirmClose': channel(),

@@ -1,20 +1,22 @@
 import type { ThreadResourceGate } from '../types/admission.ts';
+import type { PresentedVantleEntry, VantleRegistryState, VantleSettingsInput } from '../types/vantle.ts';
 import { channel } from './channel.ts';
 
 export const invokeVantleContract = {
   'system:threadResourceGate': channel<(projectId: string, threadId: string) => ThreadResourceGate>(),
-  'vantle:save': channel(),
+  'vantle:save': channel<(settings: VantleSettingsInput) => PresentedVantleEntry>(),
   'vantle:probe': channel(),
   'vantle:reviewTransfer': channel(),
   'vantle:selectThread': channel(),
   'vantle:timezone:sync': channel(),
   'vantle:harness:inventory': channel(),
   'vantle:rootOperation': channel(),
-  'vantle:hostTrust:respond': channel(),
-  'vantle:getState': channel(),
-  'vantle:setDefault': channel(),
-  'vantle:reorder': channel(),
-  'vantle:remove': channel(),
+  'vantle:hostTrust:respond': channel<(requestId: string, approved: boolean) => void>(),
+  'vantle:getState': channel<() => VantleRegistryState>(),
+  'vantle:setDefault': channel<(vantleId: string) => VantleRegistryState>(),
+  /** The remote ones alone; this computer is always the first. */
+  'vantle:reorder': channel<(vantleIds: string[]) => VantleRegistryState>(),
+  'vantle:remove': channel<(vantleId: string) => VantleRegistryState>(),
   'vantle:peek': channel(),
   'vantle:peekAll': channel(),
   'vantle:cached': channel(),
