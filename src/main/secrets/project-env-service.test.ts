@@ -66,9 +66,9 @@ test('a file that is imported twice keeps its values, its other lines and its or
   await using fixture = await project();
   const { service, read } = fixture;
   await fixture.write('.env', ORIGINAL);
-  await service.createProjectEnvFile('p', ENV);
 
   const looked = await service.importProjectEnv('p', '.env', ENV, false);
+  expect(looked.files).toEqual([]);
   expect(parse(looked.preview.rewritten)).toMatchObject({ API_KEY: 'tdl://<api-key>', PEM: 'tdl://<pem>' });
   expect(looked.preview).toMatchObject({
     created: ['API_KEY', 'PEM'],
@@ -183,9 +183,13 @@ test('a keychain that stays locked costs nothing', async () => {
   await using fixture = await project();
   const { service, safeStorage } = fixture;
   await fixture.write('.env', ORIGINAL);
+  const locked = 'its keychain is missing or locked';
+  safeStorage.locked = true;
+  await expect(service.importProjectEnv('p', '.env', ENV, true)).rejects.toThrow(locked);
+  expect(await service.listProjectEnv('p')).toEqual([]);
+  safeStorage.locked = false;
   await service.applyEnvText('p', ENV, 'API_KEY=before');
   safeStorage.locked = true;
-  const locked = 'its keychain is missing or locked';
   await expect(service.importProjectEnv('p', '.env', ENV, true)).rejects.toThrow(locked);
   await expect(service.readEnvValues('p', ENV)).rejects.toThrow(locked);
   expect(await service.environmentForLaunch({ projectId: 'p' })).toMatchObject({

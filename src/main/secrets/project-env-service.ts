@@ -218,13 +218,14 @@ export class ProjectEnvService {
     });
   }
 
-  /** Without `apply` it only tells what would happen. */
+  /** Without `apply` it only tells what would happen. A file that is not kept yet is kept once its values are. */
   importProjectEnv(projectId: string, path: string, place: EnvFilePlace, apply: boolean): Promise<EnvImportAnswer> {
     const checked = checkedPlace(place);
     return this.#changes.run(projectId, async () => {
       const target = await resolveProjectFile(await this.#requireProjectPath(projectId), path);
       const text = await readEnvText(target);
-      const file = await this.#requireFile(projectId, checked);
+      const known = findFile((await this.#store.project(projectId).read()).files, checked);
+      const file = known ?? emptyFile(checked);
       const { usable, skipped } = readUsableLines(text);
       const planned = usable.filter(({ value, line, isReference }) => {
         if (value === '')
@@ -247,10 +248,12 @@ export class ProjectEnvService {
       if (!apply || planned.length === 0) return { preview, files: await this.listProjectEnv(projectId) };
 
       const entries = await this.#saveValues(projectId, file, planned);
-      await this.#changeFile(projectId, checked, (before) => ({
-        entries: upsert(before.entries, entries),
-        importedFrom: target.path,
-      }));
+      if (known)
+        await this.#changeFile(projectId, checked, (before) => ({
+          entries: upsert(before.entries, entries),
+          importedFrom: target.path,
+        }));
+      else await this.#changeFiles(projectId, (before) => [...before, { ...file, entries, importedFrom: target.path }]);
       // The keychain may have waited for the person, who may have gone on writing.
       if ((await readEnvText(target)) !== text)
         throw new Error(`${target.path} was changed meanwhile and stays as it is. Import it again.`);

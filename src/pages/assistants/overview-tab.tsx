@@ -3,7 +3,7 @@ import { plannedRuns } from '../../lib/assistants/planned-runs.ts';
 import type { Assistant } from '../../lib/types/assistant.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
-import { Frame } from '../ui/frame.tsx';
+import { dropSecondClick, Frame } from '../ui/frame.tsx';
 import { useNow } from '../ui/use-now.ts';
 import { inWords } from './assistant-face.ts';
 import { assistantsOf } from './assistants.ts';
@@ -61,7 +61,7 @@ function Doings({ assistant }: { assistant: Assistant }) {
   const lastLeft = left.toSorted((one, other) => other.dueAt - one.dueAt)[0];
   const hasClock = tasks.some(taskIsRegular) && assistant.schedule !== null;
   return (
-    <div className="answers">
+    <div className="answers" onClickCapture={dropSecondClick}>
       {assistant.paused ? (
         <button
           type="button"

@@ -1,4 +1,3 @@
-import { useRef } from 'react';
 import { envFilePath } from '../../lib/project-env.ts';
 import type { EnvFilePlace } from '../../lib/types/project-env.ts';
 import { useWorkspace } from '../state/workspace.ts';
@@ -12,31 +11,26 @@ import { envSecretsOf } from './env-secrets.ts';
 export function ImportEnvDialog({
   projectId,
   place,
-  isNew = false,
   onClose,
 }: {
   projectId: string;
   place: EnvFilePlace;
-  /** The app keeps nothing of the file yet, and nothing again when the reader changes their mind. */
-  isNew?: boolean;
   onClose: () => void;
 }) {
   const workspace = useWorkspace();
   const { api, notices } = workspace;
   const secrets = envSecretsOf(workspace);
   const path = envFilePath(place);
-  const isImported = useRef(false);
-  const answer = useAnswer(path, async () => {
-    if (isNew) await api.invoke('project:createEnvFile', projectId, place);
-    return (await api.invoke('project:importEnv', projectId, path, place, false)).preview;
-  });
+  const answer = useAnswer(
+    path,
+    async () => (await api.invoke('project:importEnv', projectId, path, place, false)).preview,
+  );
   const { names = [], replaced = [], skipped = [], rewritten = '' } = answer?.value ?? {};
   const unique = new Set(names).size;
 
   const submit = async () => {
     const outcome = await secrets.change(() => api.invoke('project:importEnv', projectId, path, place, true));
     if (!outcome) return false;
-    isImported.current = true;
     const { backupPath } = outcome;
     const copy = backupPath ? ` What stood in the file is kept in ${backupPath}, which git leaves out.` : '';
     notices.add({
@@ -45,12 +39,8 @@ export function ImportEnvDialog({
     });
     return true;
   };
-  const close = () => {
-    if (isNew && !isImported.current) void secrets.change(() => api.invoke('project:deleteEnvFile', projectId, place));
-    onClose();
-  };
   return (
-    <FormDialog title={`Import ${path}`} confirm="Import" ready={unique > 0} onSubmit={submit} onClose={close}>
+    <FormDialog title={`Import ${path}`} confirm="Import" ready={unique > 0} onSubmit={submit} onClose={onClose}>
       {!answer && <WorkingLine>Reading the file</WorkingLine>}
       {answer?.failure !== undefined && <StateLine mark="fail">{answer.failure}</StateLine>}
       {answer?.value && (

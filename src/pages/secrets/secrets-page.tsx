@@ -101,7 +101,7 @@ function FoundFile({ projectId, name, path }: { projectId: string; name: string;
       }
     >
       {isImporting && (
-        <ImportEnvDialog projectId={projectId} place={envPlaceOf(path)} isNew onClose={() => setImporting(false)} />
+        <ImportEnvDialog projectId={projectId} place={envPlaceOf(path)} onClose={() => setImporting(false)} />
       )}
     </Detail>
   );

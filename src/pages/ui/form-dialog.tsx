@@ -34,8 +34,10 @@ export function FormDialog({
   return (
     <Dialog.Root
       open
-      onOpenChange={(open) => {
-        if (!open) onClose();
+      onOpenChange={(open, { event }) => {
+        // The second half of the double click that opened it falls on what lies behind.
+        const isSecondClick = event instanceof MouseEvent && event.detail > 1;
+        if (!open && !isSecondClick) onClose();
       }}
     >
       <Dialog.Portal>
