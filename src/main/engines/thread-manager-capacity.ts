@@ -1,3 +1,4 @@
+import { taskIsRegular } from '../../lib/assistants/assistant.ts';
 import { isThreadBusyStatus, isThreadStatus } from '../../lib/workspace/thread-status.ts';
 import { DEFAULT_SCOPE_BUCKET_ID, isManagedScopeRoot } from '../../lib/types/scope.ts';
 import type { ScopeBoard, ThreadCapacity } from '../../lib/types/scope.ts';
@@ -9,7 +10,10 @@ export type { ThreadCapacityCandidate } from '../database/repositories/thread-re
 /** Every scope without a bucket of its own, the Default scope included, shares this one. */
 export const REGULAR_BUCKET = '__regular_bucket__';
 
-type Protectable = Pick<ThreadCapacityCandidate, 'pinned' | 'status'> & {
+type Protectable = Pick<
+  ThreadCapacityCandidate,
+  'pinned' | 'status' | 'assistantId' | 'assistantTaskId' | 'scheduled'
+> & {
   assignmentRole?: string;
   achievementRole?: string;
 };
@@ -42,13 +46,17 @@ export function bucketForThread(thread: { scopeBucketId?: string }, scoped: Read
   return scoped.has(scopeId) ? scopeId : REGULAR_BUCKET;
 }
 
-/** A running thread is never taken away under its turn, nor what the user pinned or still has to review. */
+/**
+ * A running thread is never taken away under its turn, nor what the user pinned or still has to review, nor what an
+ * assistant does again and again: its runs are threads of their own, so it may look idle for weeks.
+ */
 export function isProtectedFromAutomaticCleanup(thread: Protectable): boolean {
   return (
     thread.pinned ||
     thread.status === 'spec' ||
     thread.assignmentRole === 'coordinator' ||
     thread.achievementRole === 'coordinator' ||
+    (Boolean(thread.assistantId) && !thread.assistantTaskId && taskIsRegular(thread)) ||
     (isThreadStatus(thread.status) && isThreadBusyStatus(thread.status))
   );
 }

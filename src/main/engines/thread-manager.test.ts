@@ -212,6 +212,15 @@ test('a full project makes room with its oldest unprotected thread, and refuses 
   await create('worker', { coordinatorThreadId: 'c' });
 });
 
+test('no new thread costs an assistant what it does each time', async () => {
+  const { manager, create } = await start();
+  await create('weekly', { assistantId: 'kim' });
+  await create('asked once', { assistantId: 'kim', scheduled: false });
+  await create('run', { assistantId: 'kim', assistantTaskId: 'weekly' });
+  for (const id of ['next', 'after that']) await create(id);
+  expect((await manager.listThreads('p')).map(({ id }) => id).toSorted()).toEqual(['after that', 'next', 'weekly']);
+});
+
 test("a thread's folder follows its scope, which a running turn holds", async () => {
   const roots: Record<string, string> = { default: '/home/p' };
   const { manager, create, database } = await start({

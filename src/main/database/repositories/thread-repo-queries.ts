@@ -85,7 +85,8 @@ export const DRAFTING_THREADS_SQL = `SELECT * FROM threads
   WHERE drafting = 1 AND ${unarchivedThreadSql()} AND ${USER_FACING} ORDER BY ${ACTIVITY_ORDER}`;
 
 /** Deleting a thread deletes the threads under it, so an archived one below protects it. */
-export const CAPACITY_CANDIDATES_SQL = `SELECT id, pinned, status, last_activity, scope_bucket_id, assignment_role, achievement_role
+export const CAPACITY_CANDIDATES_SQL = `SELECT id, pinned, status, last_activity, scope_bucket_id, assignment_role, achievement_role,
+    assistant_id, assistant_task_id, scheduled
   FROM threads
   WHERE project_id = ? AND ${unarchivedThreadSql()} AND ${unarchivedSubtreeSql()} AND ${USER_FACING}
   ORDER BY last_activity, id`;

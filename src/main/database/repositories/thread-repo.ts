@@ -61,6 +61,9 @@ export interface ThreadCapacityCandidate {
   scopeBucketId?: string;
   assignmentRole?: string;
   achievementRole?: string;
+  assistantId?: string;
+  assistantTaskId?: string;
+  scheduled?: boolean;
 }
 
 export interface ThreadMarkResult {
@@ -280,6 +283,9 @@ export class ThreadRepo {
         scopeBucketId: optionalText(row.scope_bucket_id),
         assignmentRole: optionalText(row.assignment_role),
         achievementRole: optionalText(row.achievement_role),
+        assistantId: optionalText(row.assistant_id),
+        assistantTaskId: optionalText(row.assistant_task_id),
+        scheduled: row.scheduled === null ? undefined : row.scheduled !== 0,
       }),
     );
   }
