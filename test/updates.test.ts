@@ -46,6 +46,7 @@ const holdsNewVersion = ({ file }: InstalledMachine): boolean =>
   readFileSync(file).equals(readFileSync(join(folder, NEW, `reroruv-${NEW}.AppImage`)));
 const statusIn = (page: Page) => page.evaluate(() => api.invoke('updater:getStatus'));
 const openAbout = async (page: Page) => {
+  await page.getByRole('textbox', { name: 'Message', exact: true }).waitFor();
   await page.keyboard.press('Control+,');
   await page.getByRole('navigation', { name: 'Settings' }).getByRole('button', { name: 'About' }).click();
 };
@@ -99,13 +100,13 @@ test('a release that can’t be trusted is refused, and one cut off by a crash g
   using machine = new InstalledMachine(program, model.claudeEnvironment);
   const old = machine.start();
   const page = await machine.window();
-  server.newest = NEW;
   await openAbout(page);
   for (const [button, tamper, reason] of [
     ['Check for updates', (feed) => feed.replaceAll('reroruv-', '../reroruv-'), 'names a file that is none of its own'],
     ['Try again', (feed) => feed.replace(/sha512: ../g, 'sha512: AA'), 'does not match its expected checksum'],
   ] as const satisfies [string, (feed: string) => string, string][]) {
     server.tamper = tamper;
+    server.newest = NEW;
     await page.getByRole('button', { name: button }).click();
     await page.getByRole('alert').getByText(reason).waitFor(PATIENT);
   }
