@@ -72,7 +72,7 @@ export class TextSince {
   }
 
   #toNow(changes: ChangeSpec[]): ChangeSet {
-    return ChangeSet.of(changes, this.doc.length).map(this.#changes);
+    return ChangeSet.of(changes, this.doc.length).map(this.#changes, true);
   }
 }
 
