@@ -48,7 +48,26 @@ export async function runBackgroundJob(request: BackgroundRequest): Promise<Back
         request.windowEndTs,
       );
     }
+    case 'index-read': {
+      const { indexLoads } = await import('../search/index/index-loads.ts');
+      return indexLoads.readPage(request.path, request.snapshot);
+    }
+    case 'index-encode': {
+      const { encodeIndexPage } = await import('../search/index/thread-index-format.ts');
+      return encodeIndexPage(request.records);
+    }
+    case 'index-rank': {
+      const { rankIndexPage } = await import('../search/index/thread-index-format.ts');
+      return rankIndexPage(request.records, request.query, request.limit);
+    }
   }
+}
+
+/** The buffers that an answer moves to the main thread, where a copy would cost more. */
+export function movedBuffers(value: BackgroundValue): ArrayBuffer[] {
+  if (value instanceof Uint8Array) return [value.buffer];
+  if (typeof value !== 'object' || value === null || !('records' in value)) return [];
+  return value.records.flatMap(({ windows }) => windows.map(({ vector }) => vector.buffer));
 }
 
 /** One after the other: two large trees erased at once only slow each other down. */

@@ -1,5 +1,6 @@
 import type { PromptAttachment } from '../../lib/types/driver.ts';
 import type { DanglingReference } from '../../lib/types/source-control/git.ts';
+import type { IntentMatch, ThreadIndexPage, ThreadIndexRecord } from '../../lib/types/thread-index.ts';
 import type { TurnStreamRead } from '../../lib/types/turn-stream.ts';
 import type { PreparedIcon } from '../../lib/workspace/custom-icon.ts';
 import { entryUrl } from '../entry-url.ts';
@@ -41,6 +42,13 @@ interface BackgroundJobs {
     request: { path: string; fromByte: number; size: number; windowStartTs?: number; windowEndTs?: number };
     value: TurnStreamRead;
   };
+  /** `snapshot` is what the page before named; without one the file is read afresh. */
+  'index-read': { request: { path: string; snapshot?: string }; value: ThreadIndexPage };
+  'index-encode': { request: { records: ThreadIndexRecord[] }; value: Uint8Array<ArrayBuffer> };
+  'index-rank': {
+    request: { records: ThreadIndexRecord[]; query: Float32Array<ArrayBuffer>; limit: number };
+    value: IntentMatch[];
+  };
 }
 
 type BackgroundJobKind = keyof BackgroundJobs;
@@ -70,6 +78,9 @@ const LANE_OF: Record<BackgroundJobKind, Lane> = {
   document: 'processing',
   'turn-stream-tail': 'processing',
   'turn-stream-range': 'processing',
+  'index-read': 'processing',
+  'index-encode': 'processing',
+  'index-rank': 'processing',
 };
 
 /** Three lanes, so that a slow purge never holds up a listing. */

@@ -1,0 +1,35 @@
+/** A thread found by meaning. */
+export interface IntentMatch {
+  threadId: string;
+  /** The best cosine similarity to the query. */
+  score: number;
+}
+
+export interface ThreadIndexWindow {
+  vector: Float32Array<ArrayBuffer>;
+  /** Names the model and the very text that was embedded. */
+  contentHash: string;
+}
+
+/** What the index keeps of one thread. */
+export interface ThreadIndexRecord {
+  threadId: string;
+  dimensions: number;
+  /** The thread's stamp when its windows were embedded. */
+  updatedAt: number;
+  /** The planned windows in their order, then at most one of a summary. */
+  windows: ThreadIndexWindow[];
+  planned: number;
+  /** The length of the conversation that the windows were spread over; 0 when unknown. */
+  plannedTotal: number;
+  /** Of each window, in characters. */
+  width: number;
+}
+
+export interface ThreadIndexPage {
+  records: ThreadIndexRecord[];
+  /** Asks for the next page; null with the last one. */
+  snapshot: string | null;
+  /** When the file was written. */
+  modifiedAt: number;
+}
