@@ -92,6 +92,7 @@ export function HarnessSkill({ entry, owner, onChanged, onMoved }: Props) {
           <DetailHeading title="What it tells an agent" fact="SKILL.md" />
           <TextSetting
             label="Instructions"
+            of={entry.id}
             rows={22}
             value={skill.instructions}
             shipped={skill.instructions}

@@ -52,6 +52,7 @@ export function EntryDetail({ entry }: { entry: MemoryEntry }) {
       <div className="memory-words">
         <TextSetting
           label="What agents are told"
+          of={entry.id}
           rows={3}
           value={content}
           shipped={content}

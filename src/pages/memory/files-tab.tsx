@@ -37,6 +37,7 @@ export function FilesTab() {
       {answer?.value !== undefined && (
         <MarkdownEditor
           key={place}
+          id={place}
           saved={answer.value}
           onSave={(markdown) => remembered.saveText(markdown, projectId)}
         />

@@ -8,23 +8,39 @@ import { MEMORY_ENTRY_MARKER } from '../../lib/types/memory.ts';
 import { editorLook } from '../files/editor-look.ts';
 import { sentenceOf } from '../state/notices.ts';
 import { Mark } from '../ui/mark.tsx';
+import { useUnsaved } from '../ui/use-unsaved.ts';
 
 const language = new Compartment();
 const NEW_ENTRY = `${MEMORY_ENTRY_MARKER}\n## Title\n\nWhat agents are to remember.`;
 
 /** A memory file as it lies on the disk. What was refused stays in the editor, with the reason. */
-export function MarkdownEditor({ saved, onSave }: { saved: string; onSave: (markdown: string) => Promise<void> }) {
+export function MarkdownEditor({
+  id,
+  saved,
+  onSave,
+}: {
+  id: string;
+  saved: string;
+  onSave: (markdown: string) => Promise<void>;
+}) {
   const host = useRef<HTMLDivElement>(null);
   const editor = useRef<EditorView | null>(null);
-  const [text, setText] = useState(saved);
+  const [unsaved, setUnsaved] = useUnsaved<string>(`Memory file ${id}`);
+  const text = unsaved ?? saved;
   const [refusal, setRefusal] = useState<string>();
-  const save = () =>
-    void onSave(editor.current?.state.doc.toString() ?? text).then(
-      () => setRefusal(undefined),
+  const save = () => {
+    const sent = editor.current?.state.doc.toString() ?? text;
+    void onSave(sent).then(
+      () => {
+        setRefusal(undefined);
+        if (editor.current?.state.doc.toString() === sent) setUnsaved(null);
+      },
       (error: unknown) => setRefusal(sentenceOf(error)),
     );
+  };
   const saveByKey = useEffectEvent(save);
-  const start = useEffectEvent(() => saved);
+  const start = useEffectEvent(() => text);
+  const write = useEffectEvent((next: string) => setUnsaved(next === saved ? null : next));
 
   useEffect(() => {
     if (!host.current) return;
@@ -46,7 +62,7 @@ export function MarkdownEditor({ saved, onSave }: { saved: string; onSave: (mark
           basicSetup,
           EditorView.lineWrapping,
           EditorView.updateListener.of(({ docChanged, state }) => {
-            if (docChanged) setText(state.doc.toString());
+            if (docChanged) write(state.doc.toString());
           }),
           editorLook,
           language.of([]),
@@ -67,15 +83,19 @@ export function MarkdownEditor({ saved, onSave }: { saved: string; onSave: (mark
     };
   }, []);
 
-  // The file is written in its own form, and others may write it too. Nothing that is being typed is replaced.
-  const previous = useRef(saved);
-  useEffect(() => {
+  const show = (markdown: string) => {
     const view = editor.current;
-    const before = previous.current;
-    previous.current = saved;
-    if (view && before !== saved && refusal === undefined)
-      view.dispatch({ changes: { from: 0, to: view.state.doc.length, insert: saved } });
-  }, [saved, refusal]);
+    view?.dispatch({ changes: { from: 0, to: view.state.doc.length, insert: markdown } });
+  };
+  // The file is written in its own form, and others may write it too. Nothing that is being typed is replaced.
+  const follow = useEffectEvent(() => {
+    if (unsaved === null && editor.current?.state.doc.toString() !== saved) show(saved);
+  });
+  useEffect(() => follow(), [saved]);
+  const takeBack = () => {
+    show(saved);
+    setRefusal(undefined);
+  };
 
   const addEntry = () => {
     const view = editor.current;
@@ -104,6 +124,11 @@ export function MarkdownEditor({ saved, onSave }: { saved: string; onSave: (mark
         <button type="button" className="quiet" onClick={addEntry}>
           Add an entry
         </button>
+        {unsaved !== null && (
+          <button type="button" className="quiet" onClick={takeBack}>
+            Take back
+          </button>
+        )}
         <button type="button" className="primary" disabled={text === saved} onClick={save}>
           Save
         </button>

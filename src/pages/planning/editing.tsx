@@ -1,23 +1,10 @@
 import { useState, type ReactNode } from 'react';
-import { perWorkspace } from '../state/per-workspace.ts';
-import { Store, useSelected } from '../state/store.ts';
-import { useWorkspace } from '../state/workspace.ts';
 import { Decide } from '../ui/frame.tsx';
-
-/** By document, what was changed in it and is not saved yet. */
-const unsavedOf = perWorkspace(() => new Store<ReadonlyMap<string, unknown>>(new Map()));
+import { useUnsaved } from '../ui/use-unsaved.ts';
 
 /** Keeps what is written in a document until it is saved or discarded, also while its page is left. */
 export function useEditing<T>(id: string, save: (content: T) => Promise<unknown>) {
-  const unsaved = unsavedOf(useWorkspace());
-  // Whoever edits the document writes what this reads.
-  const content = useSelected(unsaved, (all) => (all.get(id) ?? null) as T | null);
-  const setContent = (next: T | null) => {
-    const all = new Map(unsaved.get());
-    if (next === null) all.delete(id);
-    else all.set(id, next);
-    unsaved.set(all);
-  };
+  const [content, setContent] = useUnsaved<T>(id);
   const [busy, setBusy] = useState(false);
   const finish = () => {
     if (content === null || busy) return;

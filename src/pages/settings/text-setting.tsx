@@ -1,20 +1,24 @@
 import { useState } from 'react';
+import { useUnsaved } from '../ui/use-unsaved.ts';
 
 /** A longer text that is kept when somebody says so. */
 export function TextSetting({
   label,
+  of = '',
   value,
   shipped,
   rows,
   onSave,
 }: {
   label: string;
+  /** Tells it from other texts with its label. */
+  of?: string;
   value: string;
   shipped: string;
   rows: number;
   onSave: (value: string) => Promise<boolean>;
 }) {
-  const [draft, setDraft] = useState<string | null>(null);
+  const [draft, setDraft] = useUnsaved<string>(`${label} ${of}`);
   const text = draft ?? value;
   const [saved, setSaved] = useState(false);
   const save = (next: string) =>

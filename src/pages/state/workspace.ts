@@ -81,6 +81,8 @@ export class Workspace {
   readonly composer = createRef<ComposerHandle>();
   readonly api: PageApi;
   readonly features: FeatureSet;
+  /** Where a new thread is being made. */
+  readonly #beginning = new Map<string, Promise<void>>();
 
   constructor(api: PageApi, features: readonly Feature[]) {
     this.api = api;
@@ -239,6 +241,16 @@ export class Workspace {
     if (own) return own.run();
     const projectId = wanted ?? this.#projectAtHand();
     if (!projectId) return this.openFolder();
+    const place = `${projectId} ${scopeBucketId}`;
+    // A double click asks again before the first thread is there.
+    const begun =
+      this.#beginning.get(place) ??
+      this.#beginThread(projectId, scopeBucketId).finally(() => this.#beginning.delete(place));
+    this.#beginning.set(place, begun);
+    return begun;
+  }
+
+  async #beginThread(projectId: string, scopeBucketId: string): Promise<void> {
     const untouched = this.threads
       .ofProject(projectId)
       .find((thread) => isUntouched(thread) && (thread.scopeBucketId ?? DEFAULT_SCOPE_BUCKET_ID) === scopeBucketId);

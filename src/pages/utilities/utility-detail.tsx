@@ -122,7 +122,14 @@ function SkillSections({ utility }: { utility: Extract<Utility, { kind: 'skill' 
           <Markdown text={skillBody(instructions)} />
         </div>
       ) : (
-        <TextSetting label="Instructions" value={instructions} shipped={instructions} rows={16} onSave={save} />
+        <TextSetting
+          label="Instructions"
+          of={utility.id}
+          value={instructions}
+          shipped={instructions}
+          rows={16}
+          onSave={save}
+        />
       )}
       {utility.credentials.length > 0 && <Credentials utility={utility} />}
     </>
