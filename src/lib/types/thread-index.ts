@@ -1,9 +1,14 @@
+import type { ThreadSearchOptions } from './thread-search.ts';
+
 /** A thread found by meaning. */
 export interface IntentMatch {
   threadId: string;
   /** The best cosine similarity to the query. */
   score: number;
 }
+
+/** Ranks threads by what they are about, best first; empty when it has nothing to add. */
+export type IntentProvider = (query: string, options: ThreadSearchOptions) => Promise<IntentMatch[]>;
 
 export interface ThreadIndexWindow {
   vector: Float32Array<ArrayBuffer>;

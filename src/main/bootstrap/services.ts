@@ -36,6 +36,8 @@ import { TrustedIpcMain } from '../ipc/trusted-ipc-main.ts';
 import { ModelPrices } from '../pricing/model-price.ts';
 import { upgradePricing } from '../pricing/usage-cost.ts';
 import { getScopeRootPath, isUnpackagedLaunch } from '../base/config-files.ts';
+import { ThreadRepo } from '../database/repositories/thread-repo.ts';
+import { ThreadSearchService } from '../search/hybrid/thread-search-service.ts';
 import { CheckpointManager } from '../checkpoints/checkpoint-manager.ts';
 import { StorageEngine } from '../storage/storage-engine.ts';
 import { AppToasts } from '../system/app-toasts.ts';
@@ -317,6 +319,7 @@ export function createServices({
       return state.powerWakeService ?? undefined;
     },
   };
+  const threadSearch = new ThreadSearchService({ database, repo: new ThreadRepo(database), log: Logger });
   registerIpcHandlers({
     ipc: gatedIpc,
     shell,
@@ -354,6 +357,7 @@ export function createServices({
     threadCreation,
     threadDeletion,
     cancelThreadFollowUps: (threadId) => void state.followUpService?.cancelThread(threadId),
+    threadSearch,
     threadBranches: new ThreadBranchSettler({
       log: Logger,
       getCurrentBranch: (folder) => repositoryService.getCurrentBranch(folder),
@@ -427,6 +431,7 @@ export function createServices({
         threadManager,
         threadCreation,
         threadBroadcast,
+        threadSearch,
         checkpointManager,
         repositoryService,
         scopeManager,

@@ -1,5 +1,6 @@
 import type { AppEvents, EventChannel } from '../../lib/ipc/events.ts';
 import type { AppConfig } from '../../lib/types/app-config.ts';
+import type { IntentProvider } from '../../lib/types/thread-index.ts';
 import type { ScopeWorktreeHealth } from '../../lib/types/scope.ts';
 import type { External } from '../../shell/external.ts';
 import type { AppWindow, KeyChord, Shell } from '../../shell/index.ts';
@@ -96,6 +97,8 @@ export interface Core extends HandlerFunctions {
   readonly threadManager: ThreadManager;
   readonly threadCreation: ThreadCreationCoordinator;
   readonly threadBroadcast: ThreadBroadcast;
+  /** Searches go by words alone until something ranks threads by meaning. */
+  readonly threadSearch: { setIntentProvider(provider: IntentProvider | null): void };
   readonly checkpointManager: CheckpointManager;
   readonly repositoryService: RepositoryService;
   readonly scopeManager: ScopeManager;

@@ -9,6 +9,8 @@ export class CoreHooks {
   readonly threadDeleted = new Hook<[projectId: string, threadId: string]>('thread deleted');
   /** Before the project's threads and its row go: the time to end what still runs for it. */
   readonly projectDeleting = new Hook<[projectId: string]>('project being deleted');
+  /** A thread, project or assistant went to the archive or came back. */
+  readonly archiveChanged = new Hook('archive changed');
   /** Its row is gone; its folder below the configuration root goes next. */
   readonly projectDeleted = new Hook<[projectId: string]>('project deleted');
   /** The engine has forgotten the session. Not waited for. */

@@ -22,6 +22,7 @@ export function installLateHandlers(core: Core): void {
     if (thread) threadBroadcast.broadcastThreadUpdate(thread, { notify: false });
   });
   archiveChanges.subscribe(() => core.schedulers.assistantScheduler?.refreshSchedule());
+  archiveChanges.subscribe(() => void core.hooks.archiveChanged.run());
   registerArchiveHandlers({ ipc, windows, database, projectFilesService, archiveChanges });
   const records = { ipc, historyEngine: new HistoryEngine(database), planEngine: new PlanEngine(storage, database) };
   registerHistoryHandlers(records);
