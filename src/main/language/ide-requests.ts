@@ -355,7 +355,10 @@ async function warm(session: Session, uri: string): Promise<void> {
     .catch(() => undefined);
 }
 
+/** While nothing is known of the last text, its editor keeps the marks that it has. */
 function describe({ uri, entries, states }: Opened): IdeAnswer {
+  if (entries.length > 0 && !entries.some(({ session }) => session.diagnosed.has(documentKey(uri))))
+    return { servers: states };
   const problems = entries.flatMap(({ session }) =>
     (session.diagnostics.get(documentKey(uri)) ?? []).flatMap((each): IdeProblem[] => {
       const range = readRange(each['range']);

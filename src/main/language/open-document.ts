@@ -1,4 +1,5 @@
 import { isRecord, type UnknownRecord } from '../../lib/validation.ts';
+import { documentKey } from './document-key.ts';
 import type { Selection } from './language-sessions.ts';
 import type { Session } from './session.ts';
 
@@ -20,6 +21,7 @@ export function syncDocument(session: Session, uri: string, languageId: string, 
   if (known?.text === text) return;
   const version = (known?.version ?? 0) + 1;
   session.documents.set(uri, { text, version });
+  session.diagnosed.delete(documentKey(uri));
   if (!known) {
     session.notify('textDocument/didOpen', { textDocument: { uri, languageId, version, text } });
     return;

@@ -43,6 +43,8 @@ export class Session {
   readonly documents = new Map<string, { text: string; version: number }>();
   /** By `documentKey`: servers write one address in several ways. */
   readonly diagnostics = new Map<string, readonly UnknownRecord[]>();
+  /** Whose diagnostics came after the last text, by the same key: older ones tell places of an older text. */
+  readonly diagnosed = new Set<string>();
   readonly warmed = new Set<string>();
   capabilities: UnknownRecord = {};
   /** Takes the edits that a command asks for while it runs. */
@@ -203,6 +205,7 @@ export class Session {
     if (method === '$/progress') this.#reportProgress(params);
     const { uri, diagnostics } = params;
     if (method !== 'textDocument/publishDiagnostics' || typeof uri !== 'string' || !Array.isArray(diagnostics)) return;
+    this.diagnosed.add(documentKey(uri));
     this.diagnostics.set(documentKey(uri), diagnostics.slice(0, MAX_DIAGNOSTICS).filter(isRecord));
   }
 

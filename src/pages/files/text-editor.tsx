@@ -7,6 +7,7 @@ import { basicSetup, EditorView } from 'codemirror';
 import { useEffect, useEffectEvent, useRef } from 'react';
 import { EditorConnection } from '../ide/editor-connection.ts';
 import { ideOf } from '../ide/ide.ts';
+import { TextSince } from '../ide/text-since.ts';
 import { useSelected } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import type { EditedFile } from './edited-files.ts';
@@ -87,7 +88,8 @@ export default function TextEditor({ path, file, folder }: Props) {
   const follow = useEffectEvent((content: string) => {
     const view = editor.current;
     if (!view || file.dirty || !isDirty(view.state)) return;
-    view.dispatch({ changes: { from: 0, to: view.state.doc.length, insert: textOf(content, view.state) } });
+    // Whoever reads on keeps the place.
+    view.dispatch({ changes: new TextSince(view.state.doc).replacement(textOf(content, view.state)) });
   });
   useEffect(() => follow(saved.content), [saved]);
 

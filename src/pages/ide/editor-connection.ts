@@ -266,7 +266,7 @@ export class EditorConnection implements ConnectedEditor {
   /** Gives the text to the servers, unless they have it, and takes in what they know of it. */
   async #sync(doc: Text, isKnown: boolean): Promise<void> {
     const since = this.#follow();
-    const { problems = [], servers = [] } = await this.#send({ action: 'sync' }, !isKnown);
+    const { problems, servers = [] } = await this.#send({ action: 'sync' }, !isKnown);
     const before = this.status.get();
     const ready = servers.filter(({ state }) => state === 'ready').map(({ serverId }) => serverId);
     const isSame = ready.join(' ') === this.#ready;
@@ -275,8 +275,12 @@ export class EditorConnection implements ConnectedEditor {
     if (this.#isClosed) return;
     this.#synced = doc;
     this.#ready = ready.join(' ');
-    this.#show(problems, since);
-    this.status.set({ problems, servers, capabilities: ready.length > 0 ? capabilities : null });
+    if (problems) this.#show(problems, since);
+    this.status.set({
+      problems: problems ?? before.problems,
+      servers,
+      capabilities: ready.length > 0 ? capabilities : null,
+    });
   }
 
   /** What is typed from now on is noted. */

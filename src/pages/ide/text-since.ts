@@ -54,8 +54,8 @@ export class TextSince {
   }
 
   /** What makes the text of then into another one, done to the text of now. */
-  replacement(text: string): ChangeSet {
-    const next = this.#linesOf(text);
+  replacement(text: string | Text): ChangeSet {
+    const next = typeof text === 'string' ? this.#linesOf(text) : text;
     return this.#toNow(
       diff(this.doc.toString(), next.toString(), { timeout: 500 }).map(({ fromA, toA, fromB, toB }) => ({
         from: fromA,
