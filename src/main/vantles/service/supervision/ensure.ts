@@ -1,0 +1,68 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import { parseJson } from '../../../../lib/formats/parse-json.ts';
+import { isRecord } from '../../../../lib/validation.ts';
+import { VANTLE_PROTOCOL_VERSION, type VantleServiceRequest } from '../../../../lib/vantles/service-protocol.ts';
+import { VANTLE_REPLACEMENT_BUSY, VANTLE_REPLACEMENT_FAILED } from '../../../../lib/vantles/service-refusals.ts';
+import { askDaemon } from '../daemon/daemon-client.ts';
+import { type ServicePaths, serviceRevision } from '../service-paths.ts';
+import { forceStopDaemon, startDaemon } from './start-daemon.ts';
+
+const POLL_MS = 100;
+const LEAVE_MS = 5_000;
+/** The app gives the whole installation a minute. */
+const START_MS = 12_000;
+const ATTEMPTS = 2;
+
+/** Makes sure that this revision of the service runs, and answers what it says of the machine. */
+export async function ensureDaemon(paths: ServicePaths): Promise<string> {
+  const current = await probe(paths);
+  if (current?.isCurrent === true) return current.text;
+  if (current !== undefined && current.activeRuns > 0) throw new Error(VANTLE_REPLACEMENT_BUSY);
+  if (current !== undefined) {
+    await ask(paths, 'shutdown').catch(() => undefined);
+    await until(LEAVE_MS, async () => ((await probe(paths)) === undefined ? true : undefined));
+  }
+  for (let attempt = 0; attempt < ATTEMPTS; attempt += 1) {
+    await startDaemon();
+    const started = await until(START_MS, async () => {
+      const answer = await probe(paths);
+      return answer?.isCurrent === true ? answer.text : undefined;
+    });
+    if (started !== undefined) return started;
+    await forceStopDaemon(paths);
+  }
+  throw new Error(VANTLE_REPLACEMENT_FAILED);
+}
+
+interface ProbeAnswer {
+  text: string;
+  isCurrent: boolean;
+  activeRuns: number;
+}
+
+/** Undefined when no service answers. One that answers something else is there, but not current. */
+async function probe(paths: ServicePaths): Promise<ProbeAnswer | undefined> {
+  const text = await ask(paths, 'probe').catch(() => '');
+  if (text === '') return undefined;
+  const answer = parseJson(text);
+  const value = isRecord(answer) && answer['ok'] === true && isRecord(answer['value']) ? answer['value'] : {};
+  const activeRuns = value['activeRuns'];
+  return {
+    text,
+    isCurrent: value['serviceRevision'] === serviceRevision(),
+    activeRuns: typeof activeRuns === 'number' ? activeRuns : 0,
+  };
+}
+
+function ask({ socket }: ServicePaths, method: 'probe' | 'shutdown'): Promise<string> {
+  const request: VantleServiceRequest = { method, protocolVersion: VANTLE_PROTOCOL_VERSION };
+  return askDaemon(socket, `${JSON.stringify(request)}\n`);
+}
+
+async function until<T>(limitMs: number, look: () => Promise<T | undefined>): Promise<T | undefined> {
+  for (const deadline = Date.now() + limitMs; Date.now() < deadline; await sleep(POLL_MS)) {
+    const found = await look();
+    if (found !== undefined) return found;
+  }
+  return undefined;
+}
