@@ -34,7 +34,13 @@ export function TasksSection({ assistant }: { assistant: Assistant }) {
   return (
     <>
       <DetailHeading title="Tasks">
-        <button type="button" className="quiet" onClick={() => setAdding(true)}>
+        <button
+          type="button"
+          className="quiet"
+          onClick={() => setAdding(true)}
+          // The field has the focus by now.
+          onMouseDown={(event) => isAdding && event.preventDefault()}
+        >
           <Plus className="i" />
           New task
         </button>

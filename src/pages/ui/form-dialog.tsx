@@ -41,7 +41,8 @@ export function FormDialog({
       }}
     >
       <Dialog.Portal>
-        <Dialog.Backdrop className="backdrop" />
+        {/* Pressing it must not take the focus from the first field. */}
+        <Dialog.Backdrop className="backdrop" onMouseDown={(event) => event.preventDefault()} />
         <Dialog.Popup className="dialog form-dialog" initialFocus={harmful ? safe : undefined}>
           <Dialog.Title>{title}</Dialog.Title>
           <form
