@@ -1,0 +1,46 @@
+import { createHash } from 'node:crypto';
+import { readFile } from 'node:fs/promises';
+import { fileURLToPath } from 'node:url';
+import { lazy } from '../../lib/async/lazy.ts';
+
+/** The program that the app installs on other machines. */
+export interface ServiceBundle {
+  text: string;
+  /** What a machine that runs this text reports as its service's revision. */
+  revision: string;
+}
+
+/** The build lays it beside the app's own bundle. */
+export const serviceBundle = lazy(async (): Promise<ServiceBundle> => {
+  const text = normalizeServiceBundle(
+    import.meta.url.endsWith('.ts')
+      ? await bundleVantleService()
+      : await readFile(new URL('vantle-service.mjs', import.meta.url), 'utf8'),
+  );
+  return { text, revision: serviceBundleRevision(text) };
+});
+
+/** An installer embeds the text as lines, so the last one needs its end, or the machine would hash other bytes. */
+export function normalizeServiceBundle(text: string): string {
+  return text.replaceAll('\r\n', '\n').replace(/\n*$/, '\n');
+}
+
+export function serviceBundleRevision(text: string): string {
+  return createHash('sha256').update(text).digest('hex');
+}
+
+/** One file, for the oldest Node.js that a machine may have. */
+export async function bundleVantleService(): Promise<string> {
+  const { build } = await import('esbuild');
+  const { outputFiles } = await build({
+    entryPoints: [fileURLToPath(new URL('service/vantle-service.ts', import.meta.url))],
+    bundle: true,
+    write: false,
+    platform: 'node',
+    format: 'esm',
+    target: 'node22',
+    mainFields: ['module', 'main'],
+    logLevel: 'warning',
+  });
+  return outputFiles[0]?.text ?? '';
+}
