@@ -1,8 +1,8 @@
 import { type ChildProcess, execFile, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { chmod, chown, mkdir, readFile, writeFile } from 'node:fs/promises';
+import { appendFile, chmod, chown, mkdir, readFile, writeFile } from 'node:fs/promises';
 import { type AddressInfo, connect, createServer, type Server, type Socket } from 'node:net';
-import { homedir, userInfo } from 'node:os';
+import { userInfo } from 'node:os';
 import { delimiter, dirname, join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { promisify } from 'node:util';
@@ -10,7 +10,7 @@ import { sshServerProgram } from './ssh-server-program.ts';
 
 const run = promisify(execFile);
 
-/** Only root may give a machine its own network, users and processes. Without, it shares this one's user and home. */
+/** Only root may give a machine its own network, users and processes. Without, it shares this one's. */
 export const hasOwnUsers = userInfo().uid === 0;
 const USER = { name: 'ada', id: 4321, password: 'open sesame' };
 const PASSWORD_HASH =
@@ -29,8 +29,8 @@ export class SecondMachine {
   readonly user = hasOwnUsers ? USER.name : userInfo().username;
   /** Absent where the machine has no user of its own. */
   readonly password = hasOwnUsers ? USER.password : undefined;
-  /** The home folder as the machine names it. */
-  readonly home = hasOwnUsers ? `${PLACE}/${USER.name}` : homedir();
+  /** The home folder as the machine names it. Without users of its own, commands start elsewhere. */
+  readonly home: string;
   /** The home folder as tests reach it. */
   readonly homeFolder: string;
   /** A private key that opens the machine. */
@@ -48,7 +48,8 @@ export class SecondMachine {
     this.#folder = folder;
     this.#server = server;
     this.#cable = cable;
-    this.homeFolder = hasOwnUsers ? join(folder, 'home') : homedir();
+    this.homeFolder = join(folder, 'home');
+    this.home = hasOwnUsers ? `${PLACE}/${USER.name}` : this.homeFolder;
     this.identityFile = join(folder, 'identity');
     this.clientFolder = join(folder, 'client');
   }
@@ -56,6 +57,7 @@ export class SecondMachine {
   /** The folder is empty and stays the machine's own. */
   static async start(folder: string, { programs = [] }: SecondMachineOptions = {}): Promise<SecondMachine> {
     const path = [...programs, hasOwnUsers ? `${PLACE}/bin` : dirname(process.execPath), '/usr/bin', '/bin'];
+    await mkdir(join(folder, 'home'));
     await makeKeys(folder);
     await makeClient(folder);
     const far = hasOwnUsers ? { path: join(folder, 'cable') } : { host: '127.0.0.1', port: await freePort() };
@@ -79,6 +81,11 @@ export class SecondMachine {
   async rememberOtherHostKey(): Promise<void> {
     const key = await readFile(`${this.identityFile}.pub`, 'utf8');
     await writeFile(join(this.#folder, 'known_hosts'), `[${this.host}]:${this.port} ${key}`);
+  }
+
+  /** Lets a further key in. */
+  async allowKey(publicKey: string): Promise<void> {
+    await appendFile(join(this.#folder, 'authorized_keys'), publicKey);
   }
 
   knownHosts(): Promise<string> {
@@ -131,8 +138,8 @@ function serverSettings(folder: string, path: readonly string[], port: number): 
     'StrictModes no',
     // Tests log in more often than people.
     'MaxStartups 100',
-    `AuthorizedKeysFile ${folder}/authorized_keys .ssh/authorized_keys`,
-    `SetEnv PATH=${path.join(delimiter)}`,
+    `AuthorizedKeysFile ${folder}/authorized_keys${hasOwnUsers ? ' .ssh/authorized_keys' : ''}`,
+    `SetEnv PATH=${path.join(delimiter)}${hasOwnUsers ? '' : ` HOME=${folder}/home`}`,
   ].join('\n');
 }
 
@@ -147,7 +154,6 @@ async function startBeside(folder: string): Promise<ChildProcess> {
 async function startApart(folder: string): Promise<ChildProcess> {
   const { path, libraries } = await sshServerProgram();
   const home = `${PLACE}/${USER.name}`;
-  await mkdir(join(folder, 'home'));
   await chown(join(folder, 'home'), USER.id, USER.id);
   // The server reads the keys as the user.
   await chmod(folder, 0o711);

@@ -19,6 +19,8 @@ interface RunProgramOptions {
   signal?: AbortSignal;
   /** Hears the id of the process as soon as it has one. */
   onStart?: (pid: number) => void;
+  /** Hears both outputs as they arrive. */
+  onOutput?: (chunk: Buffer) => void;
 }
 
 interface ProgramResult {
@@ -110,6 +112,10 @@ function start(
   child.on('close', settle);
   stdout.read(child.stdout);
   stderr.read(child.stderr);
+  if (options.onOutput) {
+    child.stdout.on('data', options.onOutput);
+    child.stderr.on('data', options.onOutput);
+  }
   // A program may end without reading its input.
   child.stdin.on('error', () => undefined);
   child.stdin.end(options.input);

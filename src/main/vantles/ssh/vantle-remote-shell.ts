@@ -1,0 +1,51 @@
+/** What the SSH server of a Vantle runs commands with. */
+export type RemoteShell = 'cmd' | 'powershell' | 'posix';
+
+/** What the detection needs of the SSH transport. */
+export interface RemoteCommandRunner {
+  execute(vantleId: string, command: string, input?: string, options?: { timeoutMs?: number }): Promise<string>;
+}
+
+const DETECTION_TIMEOUT_MS = 15_000;
+
+/** By transport: one that was made for other connection settings asks again. */
+const detected = new WeakMap<RemoteCommandRunner, Map<string, Promise<RemoteShell>>>();
+
+/** Asks each Vantle once. */
+export function remoteShell(ssh: RemoteCommandRunner, vantleId: string): Promise<RemoteShell> {
+  const shells = detected.get(ssh) ?? new Map<string, Promise<RemoteShell>>();
+  detected.set(ssh, shells);
+  const known = shells.get(vantleId);
+  if (known) return known;
+  const shell = detectRemoteShell(ssh, vantleId);
+  shells.set(vantleId, shell);
+  shell.catch(() => shells.delete(vantleId));
+  return shell;
+}
+
+/** Each shell understands another part of one line, and none takes offence at the rest. */
+export async function detectRemoteShell(ssh: RemoteCommandRunner, vantleId: string): Promise<RemoteShell> {
+  const answer = await ssh.execute(vantleId, 'echo %OS%; uname -s; exit 0', '', { timeoutMs: DETECTION_TIMEOUT_MS });
+  if (answer.includes('Windows_NT')) return 'cmd';
+  const lines = answer.split('\n').map((line) => line.trim());
+  return lines.includes('Linux') || lines.includes('Darwin') ? 'posix' : 'powershell';
+}
+
+export function isWindowsShell(shell: RemoteShell): boolean {
+  return shell !== 'posix';
+}
+
+/** An encoded command works in both shells of Windows. */
+export function shellForPlatform(platform: string): RemoteShell {
+  return platform === 'win32' ? 'powershell' : 'posix';
+}
+
+/** Needs no quoting in any shell of Windows, and leaves standard input to the script. */
+export function windowsEncodedCommand(script: string, interactive = false): string {
+  const shell = `powershell -NoProfile ${interactive ? '-NoExit' : '-NonInteractive'}`;
+  return script.trim() === '' ? shell : `${shell} -EncodedCommand ${Buffer.from(script, 'utf16le').toString('base64')}`;
+}
+
+export function powershellLiteral(text: string): string {
+  return `'${text.replaceAll("'", "''")}'`;
+}
