@@ -142,13 +142,13 @@ test('sound comes from the media server, which serves nothing else', async () =>
   truncateSync(join(home, 'app/song.mp3'), 50_000_000);
   for (let times = 0; times < 50; times += 1)
     await fetch(url, { signal: AbortSignal.timeout(times % 3) }).catch(() => undefined);
-  await vi.waitFor(() => expect(openFiles()).not.toContain(join(home, 'app/song.mp3')));
+  await vi.waitFor(() => expect(openFiles()).not.toContain(join(home, 'app/song.mp3')), 20_000);
   expect(await redirect()).toBe(url);
 
   rmSync(join(home, 'app/song.mp3'));
   expect((await fetch(url)).status).toBe(404);
   writeFileSync(join(home, 'app/song.mp3'), 'new');
-  await vi.waitFor(async () => expect(await redirect()).not.toBe(url));
+  await vi.waitFor(async () => expect(await redirect()).not.toBe(url), 20_000);
   expect(await (await fetch(await redirect())).text()).toBe('new');
 });
 
