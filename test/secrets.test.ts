@@ -37,7 +37,8 @@ test("the values of an env file move into the vault, and reach a thread's progra
     await using app = await start(folder);
     const { page } = app;
     await openSecrets(app);
-    await press(page, 'Import…');
+    // Whoever clicks twice finds the form open nonetheless.
+    await page.getByRole('button', { name: 'Import…' }).dblclick();
     await see(page, 'DATABASE_URL=tdl://<database-url>');
     await look(app, 'secrets-import');
     // Whoever changes their mind has changed nothing.

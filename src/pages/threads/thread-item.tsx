@@ -145,6 +145,7 @@ export function threadEntries(
     },
   } = workspace;
   const around = threads.around(thread, list);
+  const hasRuns = [...threads.all.get().values()].some(({ assistantTaskId }) => assistantTaskId === thread.id);
   return [
     { label: 'Rename', keys: 'F2', run: rename },
     { label: thread.pinned ? 'Unpin' : 'Pin', run: () => void threads.setPinned(thread, !thread.pinned) },
@@ -183,7 +184,7 @@ export function threadEntries(
       run: () =>
         workspace.asked.set({
           title: 'Delete this thread?',
-          text: `“${thread.title}” and its conversation go for good. Files it changed stay as they are.`,
+          text: `“${thread.title}” and its conversation go for good${hasRuns ? ', with all its runs' : ''}. Files it changed stay as they are.`,
           confirm: 'Delete',
           run: () => void threads.delete(thread),
         }),
