@@ -1,6 +1,6 @@
 import { type ChildProcess, execFile, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { appendFile, chmod, chown, mkdir, readFile, writeFile } from 'node:fs/promises';
+import { appendFile, chmod, chown, mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { type AddressInfo, connect, createServer, type Server, type Socket } from 'node:net';
 import { userInfo } from 'node:os';
 import { delimiter, dirname, join } from 'node:path';
@@ -86,6 +86,10 @@ export class SecondMachine {
   /** Lets a further key in. */
   async allowKey(publicKey: string): Promise<void> {
     await appendFile(join(this.#folder, 'authorized_keys'), publicKey);
+  }
+
+  async forgetHostKey(): Promise<void> {
+    await rm(join(this.#folder, 'known_hosts'), { force: true });
   }
 
   knownHosts(): Promise<string> {
