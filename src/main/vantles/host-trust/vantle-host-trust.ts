@@ -101,9 +101,10 @@ export class VantleHostTrust implements HostTrust {
           if (!isRecord(report)) return;
           ended ||= report.type === 'done' || report.type === 'error';
           if (report.type === 'done') resolve();
-          else if (report.type === 'error') reject(new Error(String(report.message ?? 'Host verification failed.')));
-          else if (report.type === 'prompt')
-            this.confirmHost(String(report.prompt), AbortSignal.any([lifetime, settled.signal])).then(
+          else if (report.type === 'error')
+            reject(new Error(typeof report.message === 'string' ? report.message : 'Host verification failed.'));
+          else if (report.type === 'prompt' && typeof report.prompt === 'string')
+            this.confirmHost(report.prompt, AbortSignal.any([lifetime, settled.signal])).then(
               (approved) => send({ type: 'answer', approved }),
               () => reject(new Error('Host verification cancelled.')),
             );
