@@ -294,7 +294,7 @@ export class Assistants {
       const settings = this.#settingsOf(assistant);
       const task = await api.invoke('thread:create', {
         projectId: ASSISTANT_SPACE_ID,
-        providerId: settings?.providerId ?? '',
+        providerId: settings?.providerId || 'default',
         title,
         titleSource: 'manual',
         assistantId: assistant.id,
@@ -319,7 +319,7 @@ export class Assistants {
       (await notices.attempt(() =>
         api.invoke('thread:create', {
           projectId: ASSISTANT_SPACE_ID,
-          providerId: settings?.providerId ?? '',
+          providerId: settings?.providerId || 'default',
           title: 'New task',
           assistantId: assistant.id,
           // What is said once is not meant for every morning.

@@ -191,6 +191,8 @@ export class Workspace {
   async openFrom(projectId: string, threadId: string): Promise<void> {
     if (!this.threads.get(threadId)) {
       const thread = await this.notices.attempt(() => this.api.invoke('thread:get', projectId, threadId));
+      // What led there may outlive it.
+      if (thread === null) this.notices.add({ kind: 'info', message: 'This conversation is no longer there.' });
       if (!thread) return;
       this.threads.put([thread]);
     }

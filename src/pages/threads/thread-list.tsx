@@ -68,7 +68,8 @@ export function ThreadsHead() {
 export function ThreadList() {
   const workspace = useWorkspace();
   const projects = useStore(workspace.projects.list) ?? [];
-  const openId = useSelected(workspace.navigation.place, (place) => place.threadId);
+  // The page of an assistant has its own line.
+  const openId = useSelected(workspace.navigation.place, (place) => (place.sheet ? null : place.threadId));
   const busy = useSelected(workspace.threads.all, countBusy);
   const chats = useSelected(workspace.threads.all, hasChats);
   const keys = useKeys();
