@@ -49,6 +49,7 @@ export async function installFeatures(core: Core, install: Install): Promise<Ins
   await install('planning', import('../planning/install.ts'), (it) =>
     it.installPlanning(core, utilities, memory?.memory, notifications),
   );
+  await install('Vantles', import('../vantles/install.ts'), (it) => it.installVantles(core));
   const features: InstalledFeatures = { language, terminals };
   if (utilities) {
     features.market = await install('market', import('../market/install.ts'), (it) =>

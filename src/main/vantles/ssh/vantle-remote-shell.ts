@@ -8,7 +8,7 @@ export interface RemoteCommandRunner {
 
 const DETECTION_TIMEOUT_MS = 15_000;
 
-/** By transport: one that was made for other connection settings asks again. */
+/** By transport. */
 const detected = new WeakMap<RemoteCommandRunner, Map<string, Promise<RemoteShell>>>();
 
 /** Asks each Vantle once. */
@@ -21,6 +21,11 @@ export function remoteShell(ssh: RemoteCommandRunner, vantleId: string): Promise
   shells.set(vantleId, shell);
   shell.catch(() => shells.delete(vantleId));
   return shell;
+}
+
+/** The Vantle may be another machine by now. */
+export function forgetRemoteShell(ssh: RemoteCommandRunner, vantleId: string): void {
+  detected.get(ssh)?.delete(vantleId);
 }
 
 /** Each shell understands another part of one line, and none takes offence at the rest. */

@@ -20,7 +20,13 @@ import { secretFileCommand } from './secret-file-command.ts';
 import { type SshLaunch, withOptions } from './ssh-launch.ts';
 import { inspectSshProtection } from './ssh-protection.ts';
 import { openTunnel, type SshTunnel } from './ssh-tunnel.ts';
-import { isWindowsShell, powershellLiteral, remoteShell, windowsEncodedCommand } from './vantle-remote-shell.ts';
+import {
+  forgetRemoteShell,
+  isWindowsShell,
+  powershellLiteral,
+  remoteShell,
+  windowsEncodedCommand,
+} from './vantle-remote-shell.ts';
 
 const DEFAULT_TIMEOUT_MS = 30_000;
 const READ_TIMEOUT_MS = 20_000;
@@ -93,6 +99,8 @@ export class VantleSsh {
   readonly #commands = new KeyedQueue();
   /** Hosts whose keys the client has. */
   readonly #known = new Set<string>();
+  /** Vantles to which there may be a shared connection. */
+  readonly #reached = new Set<string>();
   #swept: Promise<void> | undefined;
 
   constructor(source: VantleSource, options: VantleSshOptions) {
@@ -165,7 +173,18 @@ export class VantleSsh {
     };
   }
 
-  /** Ends the connection that launches to a Vantle share; also for when its secrets have changed. */
+  /** After a Vantle's connection or secrets were changed: what was opened with the old ones is of no use. */
+  async applySettings(vantleId: string): Promise<void> {
+    forgetRemoteShell(this, vantleId);
+    await this.closeShared(vantleId);
+  }
+
+  /** For the app's end. */
+  async closeAllShared(): Promise<void> {
+    await Promise.allSettled([...this.#reached].map((vantleId) => this.closeShared(vantleId)));
+  }
+
+  /** Ends the connection that launches to a Vantle share. */
   async closeShared(vantleId: string): Promise<void> {
     const vantle = await this.#source.require(vantleId);
     const socket = this.#controlSocket(vantle);
@@ -184,6 +203,7 @@ export class VantleSsh {
     const launch = await this.#compose(vantle, options, { withCredentials: true });
     try {
       await this.#settleTrust(vantle, launch);
+      this.#reached.add(vantleId);
       return launch;
     } catch (error) {
       await launch.dispose();

@@ -1,0 +1,34 @@
+import { validateEntityId, validateStringList } from '../../../lib/validation.ts';
+import type { TrustedIpcMain } from '../../ipc/trusted-ipc-main.ts';
+import type { VantleSsh } from '../ssh/vantle-ssh.ts';
+import type { VantleRegistry } from './vantle-registry.ts';
+import { validateIdentityPath, validateSaveVantle } from './vantle-validation.ts';
+
+const vantleId = (value: unknown): string => validateEntityId(value, 'Vantle ID');
+
+/** The pages' list of machines. */
+export function registerVantleRegistryHandlers(
+  ipc: TrustedIpcMain,
+  registry: VantleRegistry,
+  ssh: Pick<VantleSsh, 'applySettings' | 'closeShared'>,
+): void {
+  ipc.handle('vantle:getState', () => registry.state());
+  ipc.handle('vantle:save', async (_event, value) => {
+    const settings = validateSaveVantle(value);
+    const { connection } = settings;
+    if (connection.authentication === 'identity')
+      connection.identityFile = await validateIdentityPath(connection.identityFile);
+    const saved = await registry.save(settings);
+    // A shared connection would go on with the login that the user has just replaced.
+    if (settings.id !== undefined) await ssh.applySettings(saved.id);
+    return saved;
+  });
+  ipc.handle('vantle:setDefault', (_event, id) => registry.setDefault(vantleId(id)));
+  ipc.handle('vantle:reorder', (_event, ids) => registry.reorder(validateStringList(ids, 'The order of Vantles')));
+  ipc.handle('vantle:remove', async (_event, id) => {
+    const removed = vantleId(id);
+    // It may be gone already, which the registry allows.
+    await ssh.closeShared(removed).catch(() => undefined);
+    return registry.remove(removed);
+  });
+}
