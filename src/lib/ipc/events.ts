@@ -1,3 +1,4 @@
+import type { SearchProgress } from '../types/search-model.ts';
 import type { EngineEvent } from '../types/agent-event.ts';
 import type { AppConfig } from '../types/app-config.ts';
 import type { AppControlRequest } from '../types/tools/app-control.ts';
@@ -138,7 +139,7 @@ export const appEvents = {
   'scope:boardChanged': channel<(projectId: string, scopeBucketId?: string) => void>(),
   'scope:worktree:progress': channel<(progress: ScopeWorktreeProgress) => void>(),
   'screenshot:captured': channel(),
-  'search:progress': channel(),
+  'search:progress': channel<(progress: SearchProgress) => void>(),
   'speech:event': channel(),
   'tdlCleanup:progress': channel<(progress: TdlCleanupProgress) => void>(),
   'tdlCleanup:stateChanged': channel<(state: TdlCleanupState) => void>(),

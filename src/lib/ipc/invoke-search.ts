@@ -1,16 +1,18 @@
+import type { InstalledSearchModel, SearchModelPathCheck, SearchState } from '../types/search-model.ts';
 import { channel } from './channel.ts';
 
 export const invokeSearchContract = {
-  'search:getState': channel(),
-  'search:warm': channel(),
-  'search:downloadArtifact': channel(),
-  'search:cancelDownload': channel(),
-  'search:deleteModel': channel(),
-  'search:pickModelFile': channel(),
-  'search:importModel': channel(),
-  'search:validateModelPath': channel(),
-  'search:setContextTokens': channel(),
-  'search:setEnabled': channel(),
-  'search:setActiveModel': channel(),
-  'search:rebuildIndex': channel(),
+  'search:getState': channel<() => SearchState>(),
+  'search:warm': channel<() => void>(),
+  /** Answers once the model is installed; `search:progress` tells how it goes. */
+  'search:downloadArtifact': channel<(artifactId: string, mode?: 'resume' | 'restart') => void>(),
+  'search:cancelDownload': channel<(artifactId: string) => boolean>(),
+  'search:deleteModel': channel<(modelId: string) => void>(),
+  'search:pickModelFile': channel<() => string | null>(),
+  'search:importModel': channel<(path: string) => InstalledSearchModel>(),
+  'search:validateModelPath': channel<(path: string) => SearchModelPathCheck>(),
+  'search:setContextTokens': channel<(tokens: number) => void>(),
+  'search:setEnabled': channel<(enabled: boolean) => void>(),
+  'search:setActiveModel': channel<(modelId: string | null) => void>(),
+  'search:rebuildIndex': channel<() => void>(),
 };

@@ -38,3 +38,5 @@ export interface ThreadIndexPage {
   /** When the file was written. */
   modifiedAt: number;
 }
+
+export type ThreadIndexingStage = 'embedding' | 'summarizing';

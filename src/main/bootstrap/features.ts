@@ -35,6 +35,7 @@ export async function installFeatures(core: Core, install: Install): Promise<Ins
     it.installNotifications(core),
   );
   const browser = await install('browser', import('../browser/install.ts'), (it) => it.installBrowser(core));
+  await install('search', import('../search/install.ts'), (it) => it.installSearch(core));
   await install('late handlers', import('../handlers/install.ts'), (it) => it.installLateHandlers(core));
   await install('usage pings', import('../usage-pings/install.ts'), (it) => it.installUsagePings(core));
   const language = await install('language servers', import('../language/install.ts'), (it) =>

@@ -4,7 +4,8 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { runBackgroundJob } from '../../background/background-jobs.ts';
 import type { BackgroundIo } from '../../system/background-io.ts';
-import { embedWords, testConversations } from '../test-conversations.ts';
+import { testConversations } from '../test-conversations.ts';
+import { embedWords } from '../test-embedding.ts';
 import { ConversationText } from './conversation-text.ts';
 import { ThreadEmbeddingIndex, type ThreadIndexingOptions } from './thread-embedding-index.ts';
 

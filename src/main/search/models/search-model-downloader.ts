@@ -1,0 +1,150 @@
+import { mkdir, readdir, rename, rm, statfs } from 'node:fs/promises';
+import { errorText } from '../../../lib/error-text.ts';
+import type { SearchModelArtifact, SearchModelDownloadState } from '../../../lib/types/search-model.ts';
+import type { SearchStorage } from './search-storage.ts';
+import { downloadStagedArtifact, stagedArtifactBytes } from './staged-download.ts';
+
+const MIB = 1024 * 1024;
+const MIN_MARGIN_BYTES = 64 * MIB;
+const MAX_MARGIN_BYTES = 1024 * MIB;
+const PROGRESS_INTERVAL_MS = 120;
+
+interface DownloaderHost {
+  catalog(): readonly SearchModelArtifact[];
+  emitDownload(artifactId: string, state: SearchModelDownloadState): void;
+  recordInstalled(artifact: SearchModelArtifact, installedAt: number): Promise<void>;
+}
+
+/** Fetches models of the catalog. What a broken download has left is where the next one goes on. */
+export class SearchModelDownloader {
+  readonly #storage: SearchStorage;
+  readonly #host: DownloaderHost;
+  readonly #running = new Map<string, AbortController>();
+
+  constructor(storage: SearchStorage, host: DownloaderHost) {
+    this.#storage = storage;
+    this.#host = host;
+  }
+
+  /** The artifacts that are being fetched. */
+  get active(): string[] {
+    return [...this.#running.keys()];
+  }
+
+  async download(artifactId: string, mode: 'resume' | 'restart' = 'resume'): Promise<void> {
+    if (this.#running.has(artifactId)) throw new Error('Model download is already active.');
+    const artifact = this.#host.catalog().find(({ id }) => id === artifactId);
+    if (!artifact) throw new Error('Model artifact was not found.');
+    const controller = new AbortController();
+    this.#running.set(artifactId, controller);
+    try {
+      await this.#fetch(artifact, mode, controller.signal);
+    } finally {
+      if (this.#running.get(artifactId) === controller) this.#running.delete(artifactId);
+    }
+  }
+
+  /** Answers whether there was one to cancel. */
+  cancel(artifactId: string): boolean {
+    const controller = this.#running.get(artifactId);
+    controller?.abort();
+    return controller !== undefined;
+  }
+
+  abortAll(): void {
+    for (const controller of this.#running.values()) controller.abort();
+    this.#running.clear();
+  }
+
+  async #fetch(artifact: SearchModelArtifact, mode: 'resume' | 'restart', signal: AbortSignal): Promise<void> {
+    const { id, files, byteSize: totalBytes } = artifact;
+    const staging = this.#storage.stagingFile(`${id}.download`);
+    const emit = (state: SearchModelDownloadState) => this.#host.emitDownload(id, state);
+    if (mode === 'restart') await rm(staging, { recursive: true, force: true });
+    else await this.#discardOlderStaging(id);
+    const kept = await stagedArtifactBytes(staging, files);
+    try {
+      await mkdir(this.#storage.stagingDirectory, { recursive: true });
+      await assertDiskSpace(this.#storage.stagingDirectory, totalBytes - kept);
+      const resumed = kept > 0 ? { resumedFromBytes: kept } : {};
+      emit({ state: 'downloading', bytesReceived: kept, totalBytes, ...resumed });
+      let reportedAt = Date.now();
+      const bytesReceived = await downloadStagedArtifact({
+        directory: staging,
+        files,
+        signal,
+        onProgress: (received) => {
+          if (Date.now() - reportedAt < PROGRESS_INTERVAL_MS) return;
+          reportedAt = Date.now();
+          emit({ state: 'downloading', bytesReceived: received, totalBytes, ...resumed });
+        },
+      });
+      emit({ state: 'verifying', bytesReceived, totalBytes });
+      await replaceFolder(staging, this.#storage.modelDirectory(id));
+      const installedAt = Date.now();
+      await this.#host.recordInstalled(artifact, installedAt);
+      emit({ state: 'installed', installedAt });
+    } catch (error) {
+      const bytesReceived = await stagedArtifactBytes(staging, files);
+      emit(
+        signal.aborted
+          ? { state: 'cancelled', cancelledAt: Date.now(), bytesReceived, totalBytes }
+          : {
+              state: 'failed',
+              failedAt: Date.now(),
+              message: errorText(error) || 'The download failed.',
+              bytesReceived,
+              totalBytes,
+            },
+      );
+      throw error;
+    }
+  }
+
+  /** Each download used to have a folder of its own. */
+  async #discardOlderStaging(artifactId: string): Promise<void> {
+    for (const name of await readdir(this.#storage.stagingDirectory).catch(() => [])) {
+      const isOlder =
+        name.startsWith(`${artifactId}.`) && /^\.[0-9a-f-]{36}\.download$/.test(name.slice(artifactId.length));
+      if (isOlder) await rm(this.#storage.stagingFile(name), { recursive: true, force: true });
+    }
+  }
+}
+
+/** The former folder stands until the new one is in its place. */
+async function replaceFolder(source: string, destination: string): Promise<void> {
+  const previous = `${destination}.previous`;
+  await rm(previous, { recursive: true, force: true });
+  const hadPrevious = await rename(destination, previous).then(
+    () => true,
+    () => false,
+  );
+  try {
+    await rename(source, destination);
+  } catch (error) {
+    if (hadPrevious) await rename(previous, destination).catch(() => undefined);
+    throw error;
+  }
+  await rm(previous, { recursive: true, force: true });
+}
+
+/** Refuses only where the space is known to be missing. */
+export async function assertDiskSpace(
+  folder: string,
+  remaining: number,
+  free: (folder: string) => Promise<number> = freeSpace,
+): Promise<void> {
+  if (!Number.isFinite(remaining) || remaining <= 0) return;
+  const needed = remaining + Math.min(MAX_MARGIN_BYTES, Math.max(MIN_MARGIN_BYTES, remaining * 0.05));
+  const available = await free(folder).catch(() => Infinity);
+  if (available >= needed) return;
+  const megabytes = (bytes: number) => Math.round(bytes / MIB);
+  throw new Error(
+    `Not enough disk space to download this model: ${megabytes(needed)} MB is needed, ${megabytes(available)} MB is available. Free up space and try again.`,
+  );
+}
+
+async function freeSpace(folder: string): Promise<number> {
+  const { bavail, bsize } = await statfs(folder);
+  return bavail * bsize;
+}
