@@ -7,12 +7,15 @@ import { vantleDataRoot } from '../../../lib/vantles/layout.ts';
 import { MAX_ROOT_OPERATION_BYTES, MAX_VANTLE_REQUEST_BYTES } from '../../../lib/vantles/service-protocol.ts';
 import { VANTLE_REQUEST_TOO_LARGE, VANTLE_WORKSPACE_FAILED } from '../../../lib/vantles/service-refusals.ts';
 import { Logger } from '../../base/logger.ts';
+import { runUtilityHost } from '../utility-host/run-utility-host.ts';
+import { UtilityHostProcess } from '../utility-host/utility-host-process.ts';
+import { runVantleUtilityRelay } from '../utility-host/vantle-utility-relay.ts';
 import { answerLine } from './daemon/answer.ts';
 import { attach } from './daemon/attach.ts';
 import { askDaemon } from './daemon/daemon-client.ts';
 import { migrateLegacyRoot, runDaemon } from './daemon/daemon.ts';
 import { adoptRuntimePath } from './machine/runtime-path.ts';
-import { servicePaths } from './service-paths.ts';
+import { serviceCommand, servicePaths, serviceRevision } from './service-paths.ts';
 import { ensureDaemon } from './supervision/ensure.ts';
 import { RootOperations } from './workspace/root-operations.ts';
 import { WorkspaceService } from './workspace/workspace-operations.ts';
@@ -30,8 +33,12 @@ const rootOperation = (input: unknown): Promise<unknown> => roots.run(input);
 const MODES: Record<string, () => Promise<void>> = {
   daemon: async () => {
     if (paths.root === vantleDataRoot(homedir())) await migrateLegacyRoot(join(homedir(), LEGACY_ROOT), paths);
-    await runDaemon(paths, { utilityHost: undefined, workspace, rootOperation });
+    const home = homedir();
+    const utilityHost = new UtilityHostProcess({ home, revision: serviceRevision(), command: serviceCommand() });
+    await runDaemon(paths, { utilityHost, workspace, rootOperation });
   },
+  'utility-host': () => runUtilityHost(homedir(), serviceRevision()),
+  'utility-relay': () => runVantleUtilityRelay({ home: homedir(), input: process.stdin, output: process.stdout }),
   attach: () =>
     attach(process.stdin, process.stdout, {
       askDaemon: (line) => askDaemon(paths.socket, line),

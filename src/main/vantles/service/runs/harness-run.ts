@@ -26,6 +26,10 @@ export class HarnessRun {
     return this.#child !== undefined;
   }
 
+  get pid(): number | undefined {
+    return this.#child?.pid;
+  }
+
   /** `onEnd` comes once the record is final and told in the journal. */
   launch({ command, args, verbatimArguments }: Launch, env: NodeJS.ProcessEnv, onEnd: () => void): void {
     const child = spawn(command, args, {

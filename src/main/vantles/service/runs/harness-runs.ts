@@ -11,12 +11,20 @@ import {
 } from '../../../../lib/vantles/service-refusals.ts';
 import { atomicWrite } from '../../../base/config-files.ts';
 import { Logger } from '../../../base/logger.ts';
+import { processExists } from '../../../base/process-exists.ts';
+import { stopProcessGroup } from '../../../base/process-group-stop.ts';
+import { isRecycledPid } from '../../../base/process-ownership.ts';
+import { readProcessTable } from '../../../base/process-table.ts';
 import { type HarnessDiscovery, runEnvironment } from '../machine/harness-discovery.ts';
 import { HarnessRun } from './harness-run.ts';
 import { readHarnessInput, readRunCommand, readRunId, readRunInputs } from './run-start.ts';
 
 const MAX_RUNS = 64;
 const MAX_ACTIVE = 4;
+const STOP_GRACE_MS = 5_000;
+
+/** With the process of a run that works, for the service that comes after a crash. */
+type StoredRun = VantleRun & { pid?: number };
 
 /** The machine's runs. They go on while no app is connected, and stay until an app removes them. */
 export class HarnessRuns {
@@ -29,19 +37,20 @@ export class HarnessRuns {
     this.#discovery = discovery;
   }
 
-  /** Takes up what an earlier service left. Its processes are not ours any more. */
+  /** Takes up what an earlier service left. Nobody hears its processes any more, so they end. */
   async load(): Promise<void> {
     await mkdir(this.#folder, { recursive: true, mode: 0o700 });
     const names = (await readdir(this.#folder)).filter((name) => name.endsWith('.json'));
     for (const name of names) {
       if (this.#runs.size >= MAX_RUNS) break;
       try {
-        const record = readRecord(await readFile(join(this.#folder, name), 'utf8'));
+        const { pid, ...record } = readRecord(await readFile(join(this.#folder, name), 'utf8'));
         const run = this.#hold(record);
         if (record.status !== 'running') continue;
         record.status = 'failed';
         record.finishedAt = Date.now();
         await this.#save(run);
+        if (pid !== undefined) await stopLeftOver(pid, record.createdAt);
       } catch (error) {
         Logger.error('A run record could not be read', name, error);
       }
@@ -91,6 +100,7 @@ export class HarnessRuns {
       await rm(this.#recordPath(id), { force: true }).catch(() => undefined);
       throw error;
     }
+    run.journal.afterWrites(() => this.#save(run).catch(() => undefined));
     // A harness that reads its input late must not hold up the answer.
     if (text !== '' || closeInput) void run.write(text, closeInput).catch(() => undefined);
     return { ...run.record, status: 'running' };
@@ -137,8 +147,9 @@ export class HarnessRuns {
     return run;
   }
 
-  #save({ record }: HarnessRun): Promise<void> {
-    return atomicWrite(this.#recordPath(record.id), JSON.stringify(record));
+  #save({ record, pid }: HarnessRun): Promise<void> {
+    const stored: StoredRun = { ...record, ...(pid !== undefined && { pid }) };
+    return atomicWrite(this.#recordPath(record.id), JSON.stringify(stored));
   }
 
   #recordPath(id: string): string {
@@ -146,8 +157,17 @@ export class HarnessRuns {
   }
 }
 
-function readRecord(text: string): VantleRun {
-  const record: VantleRun = JSON.parse(text);
+function readRecord(text: string): StoredRun {
+  const record: StoredRun = JSON.parse(text);
   readRunId(record.id);
   return record;
+}
+
+/** An agent would go on changing files beside the one that is sent after it. */
+async function stopLeftOver(pid: number, recordedAt: number): Promise<void> {
+  if (!processExists(pid)) return;
+  const entry = (await readProcessTable()).get(pid);
+  if (entry?.startedAt === undefined || isRecycledPid(entry.startedAt, recordedAt)) return;
+  stopProcessGroup(pid, 'SIGTERM');
+  setTimeout(() => stopProcessGroup(pid, 'SIGKILL'), STOP_GRACE_MS).unref();
 }
