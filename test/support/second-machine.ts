@@ -43,8 +43,11 @@ export class SecondMachine {
   readonly #folder: string;
   readonly #server: ChildProcess;
   readonly #cable: Cable;
+  /** Where the server listens on the machine's own loopback. */
+  readonly innerPort: number;
 
-  private constructor(folder: string, server: ChildProcess, cable: Cable) {
+  private constructor(folder: string, server: ChildProcess, cable: Cable, innerPort: number) {
+    this.innerPort = innerPort;
     this.#folder = folder;
     this.#server = server;
     this.#cable = cable;
@@ -64,7 +67,7 @@ export class SecondMachine {
     await writeFile(join(folder, 'sshd_config'), serverSettings(folder, path, far.port ?? 22));
     const server = hasOwnUsers ? await startApart(folder) : await startBeside(folder);
     await untilListening(server);
-    return new SecondMachine(folder, server, await Cable.lay(far));
+    return new SecondMachine(folder, server, await Cable.lay(far), far.port ?? 22);
   }
 
   get port(): number {
@@ -81,6 +84,25 @@ export class SecondMachine {
   async rememberOtherHostKey(): Promise<void> {
     const key = await readFile(`${this.identityFile}.pub`, 'utf8');
     await writeFile(join(this.#folder, 'known_hosts'), `[${this.host}]:${this.port} ${key}`);
+  }
+
+  /**
+   * Gives the client the machine under another name, reached by way of the machine itself. The client knows the key
+   * behind that name, and not the one on the way.
+   */
+  async hideBehindItself(name: string): Promise<void> {
+    const way = `${this.user}@${this.host}:${this.port}`;
+    const settings = [
+      `Host ${name}`,
+      `  HostName 127.0.0.1`,
+      `  HostKeyAlias ${name}`,
+      `  ProxyJump ${way}`,
+      `Host *`,
+      `  IdentityFile ${this.identityFile}\n`,
+    ];
+    await appendFile(join(this.#folder, 'ssh_config'), settings.join('\n'));
+    const key = await readFile(join(this.#folder, 'host_key.pub'), 'utf8');
+    await writeFile(join(this.#folder, 'known_hosts'), `${name} ${key}`);
   }
 
   /** Lets a further key in. */

@@ -73,6 +73,17 @@ test('A new host is asked about once; its key is remembered only when the user s
   );
 });
 
+test('A host on the way to a known one is asked about, too', async () => {
+  await machine.hideBehindItself('behind');
+  vantles.add('behind', { host: 'behind', port: machine.innerPort });
+  const ssh = new VantleSsh(vantles, { trust });
+  await expect(ssh.execute('behind', 'echo in')).rejects.toThrow('try again');
+  const again = ssh.execute('behind', 'echo in');
+  await window.contents.page.invoke('vantle:hostTrust:respond', (await question()).requestId, true);
+  expect(await again).toBe('in\n');
+  await ssh.closeAllShared();
+});
+
 test('Nobody there to answer means no', async () => {
   await machine.forgetHostKey();
   vantles.add('new');

@@ -5,6 +5,11 @@ export const CLIENT_FAILED = 255;
 
 export const HOST_KEY_CHANGED = 'The SSH host key changed or was revoked. Verify it before updating OpenSSH trust.';
 
+/** Whether a host key may be the reason. Of a host on the way the client only says that it closed the connection. */
+export function mayLackTrust(stderr: string): boolean {
+  return /Host key verification failed|kex_exchange_identification/.test(stderr);
+}
+
 /** The Vantle could not be reached, or did not let the user in. Nothing is known of the command. */
 export class VantleConnectionError extends Error {
   override readonly name = 'VantleConnectionError';
@@ -26,7 +31,7 @@ const ISSUES: readonly [RegExp, string][] = [
   [/REMOTE HOST IDENTIFICATION HAS CHANGED|REVOKED HOST KEY|marked as revoked/, HOST_KEY_CHANGED],
   [
     /Host key verification failed/,
-    'The SSH host key of this Vantle is not trusted yet. Test the connection to see its fingerprint.',
+    'The SSH host key of this Vantle is not trusted yet. Try again to see its fingerprint.',
   ],
   [
     /no matching key exchange method/,

@@ -7,7 +7,8 @@ import type { VantleSource } from './vantle-ssh.ts';
 
 /** Vantles and secrets in memory, all of them one machine behind a real SSH server. */
 export class TestVantles implements VantleSource {
-  readonly root = mkdtempSync(join(tmpdir(), 'vantles-'));
+  /** The client gives blanks and percent signs a meaning. */
+  readonly root = mkdtempSync(join(tmpdir(), 'a %h-'));
   readonly storage = { resolve: (path: string) => join(this.root, path) };
   readonly secrets = new Map<string, string>();
   readonly vault = {

@@ -8,7 +8,7 @@ import type { SshProtection, VantleEntry } from '../../../lib/types/vantle.ts';
 import { resolveExecutablePathAsync } from '../../base/executable-path.ts';
 import { buildProcessEnvironmentAsync } from '../../base/process-environment.ts';
 import { runProgram } from '../../base/run-program.ts';
-import { CLIENT_FAILED, VantleConnectionError } from './connection-failure.ts';
+import { CLIENT_FAILED, mayLackTrust, VantleConnectionError } from './connection-failure.ts';
 import { makeControlFolder, multiplexControlPath } from './control-socket.ts';
 import { cleanStaleCredentials, CredentialFolder } from './credential-folder.ts';
 import { postQuantumKeyExchangeOptions } from './key-exchange.ts';
@@ -97,8 +97,8 @@ export class VantleSsh {
   readonly #options: VantleSshOptions;
   /** A machine gets one command at a time, however many callers come back at once. */
   readonly #commands = new KeyedQueue();
-  /** Hosts whose keys the client has. */
-  readonly #known = new Set<string>();
+  /** Vantles whose host keys the client accepts, or did not accept when it was last asked. */
+  readonly #trusted = new Map<string, boolean>();
   /** Vantles to which there may be a shared connection. */
   readonly #reached = new Set<string>();
   #swept: Promise<void> | undefined;
@@ -176,6 +176,7 @@ export class VantleSsh {
   /** After a Vantle's connection or secrets were changed: what was opened with the old ones is of no use. */
   async applySettings(vantleId: string): Promise<void> {
     forgetRemoteShell(this, vantleId);
+    this.#trusted.delete(vantleId);
     await this.closeShared(vantleId);
   }
 
@@ -202,7 +203,7 @@ export class VantleSsh {
     const vantle = await this.#source.require(vantleId);
     const launch = await this.#compose(vantle, options, { withCredentials: true });
     try {
-      await this.#settleTrust(vantle, launch);
+      await this.#settleTrust(vantleId, launch);
       this.#reached.add(vantleId);
       return launch;
     } catch (error) {
@@ -287,7 +288,7 @@ export class VantleSsh {
     }
     if (result.code === 0) return result.stdout.toString();
     if (result.code === CLIENT_FAILED) {
-      this.#known.clear();
+      if (mayLackTrust(stderr)) this.#trusted.set(vantleId, false);
       const { connection } = await this.#source.require(vantleId);
       throw VantleConnectionError.of(stderr, process.platform, connection.host);
     }
@@ -377,16 +378,17 @@ export class VantleSsh {
     return shares ? multiplexControlPath(this.#source.storage, vantle) : undefined;
   }
 
-  async #settleTrust({ connection: { host, port } }: VantleEntry, launch: SshLaunch): Promise<void> {
-    const name = `${host} ${port}`;
-    if (this.#known.has(name)) return;
-    if (!(await isHostKnown(launch))) {
+  /** The client asks nobody when it knows a key of the host, except that it may be none of those the host has now. */
+  async #settleTrust(vantleId: string, launch: SshLaunch): Promise<void> {
+    const isTrusted = this.#trusted.get(vantleId);
+    if (isTrusted) return;
+    if (isTrusted === false || !(await isHostKnown(launch))) {
       const folder = this.#source.storage.resolve('vantles/host-trust');
       await this.#options.trust.verifyVantleHost(launch, folder, this.#options.signal);
       // A host that could not be reached asked nothing, and is asked again.
       if (!(await isHostKnown(launch))) return;
     }
-    this.#known.add(name);
+    this.#trusted.set(vantleId, true);
   }
 }
 
