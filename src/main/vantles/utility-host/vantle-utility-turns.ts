@@ -1,0 +1,59 @@
+import { parseVantleUtilityTurnInput, type VantleUtilityTurnInput } from './turn-input.ts';
+
+const MAX_IDLE_MS = 3_600_000;
+
+interface TurnRecord {
+  turn: VantleUtilityTurnInput;
+  lastUsedAt: number;
+}
+
+/** The turns that may call the host. Each is known by its token, and a thread has one at most. */
+export class VantleUtilityTurns {
+  readonly #turns = new Map<string, TurnRecord>();
+  readonly #onRetired: (turnId: string) => void;
+
+  constructor(onRetired: (turnId: string) => void) {
+    this.#onRetired = onRetired;
+  }
+
+  get size(): number {
+    return this.#turns.size;
+  }
+
+  /** Takes the place of an earlier registration with the same id, token or thread. */
+  register(value: unknown, now: number): VantleUtilityTurnInput {
+    const turn = parseVantleUtilityTurnInput(value);
+    this.pruneStale(now);
+    for (const { turn: other } of this.#turns.values()) {
+      const isReplaced =
+        other.turnId === turn.turnId ||
+        other.token === turn.token ||
+        (turn.threadId !== undefined && other.threadId === turn.threadId);
+      if (isReplaced) this.retire(other.turnId);
+    }
+    this.#turns.set(turn.turnId, { turn, lastUsedAt: now });
+    return turn;
+  }
+
+  byToken(token: string, now: number): VantleUtilityTurnInput | undefined {
+    this.pruneStale(now);
+    const record = this.#turns.values().find(({ turn }) => turn.token === token);
+    if (record) record.lastUsedAt = now;
+    return record?.turn;
+  }
+
+  /** False for an unknown turn. */
+  retire(turnId: string): boolean {
+    const existed = this.#turns.delete(turnId);
+    if (existed) this.#onRetired(turnId);
+    return existed;
+  }
+
+  retireAll(): void {
+    for (const turnId of this.#turns.keys()) this.retire(turnId);
+  }
+
+  pruneStale(now: number): void {
+    for (const [turnId, { lastUsedAt }] of this.#turns) if (now - lastUsedAt > MAX_IDLE_MS) this.retire(turnId);
+  }
+}
