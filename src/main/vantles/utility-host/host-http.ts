@@ -6,6 +6,7 @@ import type { VantleAnswer } from '../../../lib/vantles/service-protocol.ts';
 import { Logger } from '../../base/logger.ts';
 
 // The utility host, the relays and the daemon talk over loopback: JSON both ways, and every answer is a `VantleAnswer`.
+// Agents are the exception: they get a bare value, as the app's own gateway would answer them.
 
 const MAX_BODY_BYTES = 4_194_304;
 
@@ -55,10 +56,14 @@ export async function readVantleUtilityJson(incoming: IncomingMessage): Promise<
   }
 }
 
-export async function sendAnswer(response: ServerResponse, work: () => Promise<unknown>): Promise<void> {
+export async function sendAnswer(
+  response: ServerResponse,
+  work: () => Promise<unknown>,
+  wrap: (value: unknown) => unknown = (value): VantleAnswer => ({ ok: true, value }),
+): Promise<void> {
   let status = 200;
   const answer = await work().then(
-    (value): VantleAnswer => ({ ok: true, value: value ?? null }),
+    (value) => wrap(value ?? null),
     (error: unknown): VantleAnswer => {
       status = error instanceof VantleUtilityHttpError ? error.status : 500;
       if (status === 500) Logger.error('Vantle utility host call failed:', error);

@@ -7,6 +7,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
 import type { RelayCommand, VantleUtilityTurn } from '../../../lib/vantles/utility-turn.ts';
 import { processExists } from '../../base/process-exists.ts';
+import { callGateway } from '../../drivers/gateway-call.ts';
 import { TestService } from '../service/test-service.ts';
 import { callVantleUtility, type CallOptions } from './host-http.ts';
 import { readVantleUtilityHostState } from './host-state.ts';
@@ -105,46 +106,46 @@ test('a machine answers for the skills and servers that it has, and the app for 
   relay.child.stdin.write('a word\n');
   relay.send({ kind: 'start', turn: turnOf('talk') });
   await registered('talk');
-  const call = (path: string, body: object) => ask(path, body, 'token-of-talk');
+  const endpoint = { url: `http://127.0.0.1:${port}`, token: 'token-of-talk' };
+  const call = (path: string, body: UnknownRecord) => callGateway(endpoint, path, body);
 
   expect(await call('/search', { query: 'release' })).toMatchObject({
-    value: { structuredContent: { matchType: 'direct', utilities: [{ id: 'release', active: false }] } },
+    structuredContent: { matchType: 'direct', utilities: [{ id: 'release', active: false }] },
   });
   expect(await call('/activate', { utility_id: 'release' })).toMatchObject({
-    value: { utility: { id: 'release', kind: 'skill' }, capability: { instructions: 'Be brief.' } },
+    utility: { id: 'release', kind: 'skill' },
+    capability: { instructions: 'Be brief.' },
   });
-  expect(await call('/invoke', { utility_id: 'everything', operation: 'echo' })).toMatchObject({
-    status: 400,
-    error: 'Activate this utility before invoking it: `everything` has not been activated in this turn.',
-  });
+  await expect(call('/invoke', { utility_id: 'everything', operation: 'echo' })).rejects.toThrow(
+    'Activate this utility before invoking it: `everything` has not been activated in this turn.',
+  );
   const described = await call('/activate', { inputs: [{ utility_id: 'everything' }, {}] });
   expect(described).toMatchObject({
-    value: {
-      results: [
-        {
-          ok: true,
-          result: { capability: { tools: expect.arrayContaining([expect.objectContaining({ name: 'echo' })]) } },
-        },
-        { ok: false, error: 'utility_id is invalid' },
-      ],
-    },
+    results: [
+      {
+        ok: true,
+        result: { capability: { tools: expect.arrayContaining([expect.objectContaining({ name: 'echo' })]) } },
+      },
+      { ok: false, error: 'utility_id is invalid' },
+    ],
   });
   expect(await call('/activate', { utility_id: 'everything' })).toMatchObject({
-    value: { capability: { note: expect.stringContaining('already active') } },
+    capability: { note: expect.stringContaining('already active') },
   });
   const inputs = [{ message: 'one' }, { message: 'two' }];
   expect(await call('/invoke', { utility_id: 'everything', operation: 'echo', input: {}, inputs })).toMatchObject({
-    value: {
-      structuredContent: {
-        results: [{ result: { content: [{ text: 'Echo: one' }] } }, { result: { content: [{ text: 'Echo: two' }] } }],
-      },
+    structuredContent: {
+      results: [{ result: { content: [{ text: 'Echo: one' }] } }, { result: { content: [{ text: 'Echo: two' }] } }],
     },
   });
   expect(JSON.stringify(await call('/invoke', { utility_id: 'everything', operation: 'get-env' }))).toContain(
     'to the server',
   );
 
-  const forwarded = [call('/process/list', { first: 1 }), call('/activate', { utility_id: 'broken' })];
+  const answers = Promise.allSettled([
+    call('/process/list', { first: 1 }),
+    call('/activate', { utility_id: 'broken' }),
+  ]);
   const asked = [await relay.next(), await relay.next()];
   for (const { id, turnId, route } of asked.toReversed()) {
     expect(turnId).toBe('talk');
@@ -154,17 +155,17 @@ test('a machine answers for the skills and servers that it has, and the app for 
         : { kind: 'answer', id: String(id), ok: true, value: ['app'] },
     );
   }
-  expect(await Promise.all(forwarded)).toEqual([
-    { status: 200, ok: true, value: ['app'] },
-    { status: 502, ok: false, error: 'It is not here either.' },
+  expect(await answers).toEqual([
+    { status: 'fulfilled', value: ['app'] },
+    { status: 'rejected', reason: new Error('It is not here either.') },
   ]);
 
-  const waiting = call('/process/list', {});
+  const waiting = expect(call('/process/list', {})).rejects.toThrow('The turn ended before the app answered.');
   await relay.next();
   relay.child.stdin.end();
-  expect(await waiting).toMatchObject({ status: 502, error: 'The turn ended before the app answered.' });
+  await waiting;
   await once(relay.child, 'exit');
-  expect(await call('/search', {})).toMatchObject({ status: 401 });
+  await expect(call('/search', {})).rejects.toThrow('not registered');
 });
 
 test('a relay carries the calls of its own turn alone', async () => {

@@ -1,6 +1,6 @@
 import { randomBytes, randomUUID, timingSafeEqual } from 'node:crypto';
 import { once } from 'node:events';
-import { createServer, type IncomingMessage } from 'node:http';
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import { errorText } from '../../../lib/error-text.ts';
 import { assertRecord, isRecord, type UnknownRecord } from '../../../lib/validation.ts';
 import { callVantleUtility, readVantleUtilityJson, sendAnswer, VantleUtilityHttpError } from './host-http.ts';
@@ -57,7 +57,7 @@ export class VantleUtilityHost {
   readonly #options: HostOptions;
   readonly #turns: VantleUtilityTurns;
   readonly #hostToken = randomBytes(32).toString('hex');
-  readonly #server = createServer((request, response) => void sendAnswer(response, () => this.#answer(request)));
+  readonly #server = createServer((request, response) => void this.#answer(request, response));
   readonly #ended = Promise.withResolvers<void>();
   #port = 0;
   #closing: Promise<void> | undefined;
@@ -130,9 +130,14 @@ export class VantleUtilityHost {
     if (state?.hostToken !== this.#hostToken) await this.close();
   }
 
-  #answer(request: IncomingMessage): Promise<unknown> {
+  #answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
     const path = (request.url ?? '').split('?', 1)[0] ?? '';
-    return path.startsWith(HOST_PATH) ? this.#answerHostRoute(request, path) : this.#answerTurnRoute(request, path);
+    if (path.startsWith(HOST_PATH)) return sendAnswer(response, () => this.#answerHostRoute(request, path));
+    return sendAnswer(
+      response,
+      () => this.#answerTurnRoute(request, path),
+      (value) => value,
+    );
   }
 
   async #answerHostRoute(request: IncomingMessage, path: string): Promise<unknown> {
