@@ -10,6 +10,7 @@ import { Logger } from '../../base/logger.ts';
 import { runUtilityHost } from '../utility-host/run-utility-host.ts';
 import { UtilityHostProcess } from '../utility-host/utility-host-process.ts';
 import { runVantleUtilityRelay } from '../utility-host/vantle-utility-relay.ts';
+import { dropInheritedOwnership } from '../../base/process-ownership.ts';
 import { answerLine } from './daemon/answer.ts';
 import { attach } from './daemon/attach.ts';
 import { askDaemon } from './daemon/daemon-client.ts';
@@ -74,6 +75,7 @@ function print(text: string): Promise<void> {
 async function main(): Promise<void> {
   Logger.useStandardError();
   adoptRuntimePath();
+  dropInheritedOwnership();
   const mode = MODES[process.argv[2] ?? ''];
   if (mode === undefined) throw new Error('Use ensure, attach, request, workspace, or daemon.');
   await mode();

@@ -36,7 +36,8 @@ export class MachineProbe {
       this.#discovery.wslDistributions(),
     ]);
     const machine = {
-      platform: process.platform,
+      // Termux calls itself something else, and is set up as any Linux.
+      platform: process.platform === 'android' ? 'linux' : process.platform,
       architecture: process.arch,
       nodeVersion: process.versions.node,
     };
@@ -103,7 +104,8 @@ export class MachineProbe {
 
 /** Undefined when the system does not say, which must not make the machine look busy. */
 export async function availableMemoryBytes(platform: NodeJS.Platform = process.platform): Promise<number | undefined> {
-  if (platform === 'linux') return linuxAvailableBytes(await readFile('/proc/meminfo', 'utf8').catch(() => ''));
+  if (platform === 'linux' || platform === 'android')
+    return linuxAvailableBytes(await readFile('/proc/meminfo', 'utf8').catch(() => ''));
   if (platform === 'darwin') return darwinAvailableBytes(await outputOf('/usr/bin/vm_stat', [], 1_000));
   if (platform !== 'win32') return undefined;
   const query = '(Get-CimInstance Win32_OperatingSystem).FreePhysicalMemory';

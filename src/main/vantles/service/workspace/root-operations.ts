@@ -1,4 +1,5 @@
 import { isRecord, validateEntityId } from '../../../../lib/validation.ts';
+import { runsAtCheckout } from '../../../../lib/vantles/root-channels.ts';
 import { VANTLE_UNSUPPORTED_WORKSPACE_OPERATION } from '../../../../lib/vantles/service-refusals.ts';
 import { GitRefusal } from '../../../git/engine/git-failures.ts';
 import { GitService } from '../../../git/engine/git-service.ts';
@@ -37,6 +38,7 @@ export class RootOperations {
     const project = validateEntityId(projectId, 'Project ID');
     const args = decodeArguments(encoded);
     const name = String(channel);
+    if (!runsAtCheckout(name)) throw new Error(VANTLE_UNSUPPORTED_WORKSPACE_OPERATION);
     const fileChannel = ownEntry(projectFileChannels(root, project, this.#trash), name);
     if (fileChannel !== undefined) return fileChannel(...args);
     const gitChannel = gitChannels({

@@ -1,0 +1,43 @@
+/** Channels on a project's files that a machine carries out itself, for a thread that runs there. */
+const FILE_CHANNELS = new Set([
+  'projectFiles:list',
+  'projectFiles:search',
+  'projectFiles:getInfo',
+  'projectFiles:measure',
+  'projectFiles:read',
+  'projectFiles:save',
+  'projectFiles:createFile',
+  'projectFiles:createDirectory',
+  'projectFiles:rename',
+  'projectFiles:delete',
+  'projectFiles:resolveCitations',
+  'projectFiles:citationsExist',
+]);
+/** They are about the app's own vault and folders. */
+const APP_CHANNELS = new Set([
+  'git:getCredentialStatus',
+  'git:setCredential',
+  'git:removeCredential',
+  'git:cloneHandoff',
+]);
+const REMOTE_CHANNELS = new Set([
+  'git:fetch',
+  'git:fetchBranch',
+  'git:pull',
+  'git:pullIntegrate',
+  'git:push',
+  'git:deleteRemoteBranch',
+  'git:syncWith',
+  'git:preparePrResolve',
+  'git:finishPrResolve',
+]);
+
+/** Whether a channel of the app is carried out where the thread's checkout is. */
+export function runsAtCheckout(channel: string): boolean {
+  return FILE_CHANNELS.has(channel) || (channel.startsWith('git:') && !APP_CHANNELS.has(channel));
+}
+
+/** Such an operation needs the user's identity for the remote, so it gets a connection of its own. */
+export function reachesGitRemote(channel: string): boolean {
+  return REMOTE_CHANNELS.has(channel);
+}
