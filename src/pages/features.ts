@@ -24,6 +24,7 @@ import { palette } from './palette/feature.tsx';
 import { planning } from './planning/feature.tsx';
 import { providers } from './providers/feature.tsx';
 import { scopes } from './scopes/feature.tsx';
+import { search } from './search/feature.tsx';
 import { secrets } from './secrets/feature.tsx';
 import { settings } from './settings/feature.tsx';
 import { tasks } from './tasks/feature.tsx';
@@ -74,4 +75,5 @@ export const FEATURES: readonly Feature[] = [
   updates,
   windowHabits,
   appControl,
+  search,
 ];

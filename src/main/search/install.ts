@@ -7,6 +7,8 @@ export function installSearch(core: Core): void {
   const search = core.atFirstUse('search by meaning', ['search:'], async () =>
     (await import('./start-search.ts')).startSearch(core),
   );
+  // Who has it switched off searches by words, and loads nothing for it.
+  core.ipc.handle('search:warm', () => search.loaded?.prepare() ?? false);
   core.onStart('upkeep', 'search by meaning', async () => {
     const settings = await core.storage.read(SEARCH_SETTINGS_FILE).catch(() => null);
     if (isRecord(settings) && settings['enabled'] === true) await search.get();

@@ -20,7 +20,6 @@ export function registerSearchHandlers({ ipc, shell, service, refreshProgram }: 
     await refreshProgram();
     return service.state();
   });
-  ipc.handle('search:warm', () => service.warm());
   ipc.handle('search:downloadArtifact', (_event, id, mode) =>
     service.downloadArtifact(
       modelId(id, 'Artifact id'),

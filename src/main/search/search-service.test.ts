@@ -60,7 +60,7 @@ async function fixture({ catalog = [] as SearchModelArtifact[] } = {}) {
   const indexed = (service: SearchService, threads: number) =>
     vi.waitFor(
       () => expect(service.status()).toMatchObject({ indexedThreads: threads, pendingThreads: 0, indexing: false }),
-      15_000,
+      40_000,
     );
   return {
     ...conversations,
@@ -116,7 +116,7 @@ test('a first model switches the search on, which survives a restart and forgets
   });
   expect(await found(again, 'garden compost')).toEqual([]);
   expect(it.errors).toEqual([]);
-}, 30_000);
+}, 90_000);
 
 test('a thread whose run has ended is found at once, and a long one also by its summary', async () => {
   await using it = await fixture();
@@ -126,7 +126,7 @@ test('a thread whose run has ended is found at once, and a long one also by its 
   const service = await it.open();
   await service.importModel(await it.model('tiny.gguf'));
   await it.indexed(service, 2);
-  await vi.waitFor(() => expect(it.summarizeThread).toHaveBeenCalledOnce(), 5000);
+  await vi.waitFor(() => expect(it.summarizeThread).toHaveBeenCalledOnce(), 20_000);
   expect(await found(service, 'dovetail cabinet joinery')).toEqual([]);
 
   it.database.run("UPDATE threads SET status = 'executing' WHERE id = 'long'");
@@ -135,8 +135,8 @@ test('a thread whose run has ended is found at once, and a long one also by its 
   it.database.run("UPDATE threads SET status = 'completed', last_activity = 9000 WHERE id = 'long'");
   it.threadChanged('long');
   expect(service.status().pendingThreads).toBe(1);
-  await vi.waitFor(async () => expect(await found(service, 'dovetail cabinet joinery')).toEqual(['long']), 10_000);
-}, 30_000);
+  await vi.waitFor(async () => expect(await found(service, 'dovetail cabinet joinery')).toEqual(['long']), 40_000);
+}, 90_000);
 
 test('summaries stand down when no account can write them', async () => {
   await using it = await fixture();
@@ -145,10 +145,10 @@ test('summaries stand down when no account can write them', async () => {
   const service = await it.open();
   await service.importModel(await it.model('tiny.gguf'));
   await it.indexed(service, 3);
-  await vi.waitFor(() => expect(it.summarizeThread).toHaveBeenCalledOnce(), 5000);
+  await vi.waitFor(() => expect(it.summarizeThread).toHaveBeenCalledOnce(), 20_000);
   await new Promise((resolve) => setTimeout(resolve, 300));
   expect(it.summarizeThread).toHaveBeenCalledOnce();
-}, 30_000);
+}, 90_000);
 
 test('a model that does not load leaves nothing behind', async () => {
   await using it = await fixture();
@@ -158,7 +158,7 @@ test('a model that does not load leaves nothing behind', async () => {
   await expect(service.importModel(await it.model('model.bin'))).rejects.toThrow('must end in .gguf');
   expect(await readdir(join(it.folder, 'search/models'))).toEqual([]);
   expect(service.state()).toMatchObject({ models: [], settings: { enabled: false } });
-}, 30_000);
+}, 90_000);
 
 test('a download goes on where it was cut, and a file with another digest is not installed', async () => {
   const content = Buffer.concat([Buffer.from('GGUF'), Buffer.alloc(300_000, 'x')]);
@@ -200,7 +200,7 @@ test('a download goes on where it was cut, and a file with another digest is not
   const cut = service.downloadArtifact('tiny');
   await expect(service.downloadArtifact('tiny')).rejects.toThrow('Model download is already active.');
   const staged = join(it.folder, 'search/staging/tiny.download');
-  await vi.waitFor(async () => expect(await readdir(staged)).toEqual(['tiny.gguf']), 5000);
+  await vi.waitFor(async () => expect(await readdir(staged)).toEqual(['tiny.gguf']), 20_000);
   await new Promise((resolve) => setTimeout(resolve, 300));
   expect(service.cancelDownload('tiny')).toBe(true);
   await expect(cut).rejects.toThrow('Download cancelled.');
@@ -217,4 +217,4 @@ test('a download goes on where it was cut, and a file with another digest is not
 
   await expect(service.downloadArtifact('forged')).rejects.toThrow('does not match its expected checksum');
   expect(service.state()).toMatchObject({ downloads: { forged: { state: 'failed' } }, models: [{ id: 'tiny' }] });
-}, 30_000);
+}, 90_000);

@@ -201,10 +201,14 @@ export class SearchService {
     return () => this.#listeners.delete(listener);
   }
 
-  /** Loads the model, so that the first search needn't wait for it. */
-  async warm(): Promise<void> {
+  /** Answers whether threads can be found by meaning, and has the model loaded so that the first search needn't wait. */
+  prepare(): boolean {
     const model = this.#readyModel();
-    if (model) await (await this.#ensureRuntime(model)).warm();
+    if (!model || this.#index.size === 0) return false;
+    this.#ensureRuntime(model)
+      .then((runtime) => runtime.warm())
+      .catch((error: unknown) => this.#services.log.dev('The search model could not be loaded ahead', error));
+    return true;
   }
 
   downloadArtifact(artifactId: string, mode?: 'resume' | 'restart'): Promise<void> {

@@ -1,0 +1,251 @@
+import { useEffect, useState, type ReactNode } from 'react';
+import { size } from '../../lib/sizes.ts';
+import type {
+  InstalledSearchModel,
+  SearchModelArtifact,
+  SearchModelDownloadState,
+  SearchState,
+  SearchStatus,
+} from '../../lib/types/search-model.ts';
+import { Setting } from '../settings/setting.tsx';
+import { useWorkspace } from '../state/workspace.ts';
+import { percent } from '../ui/amounts.ts';
+import { count } from '../ui/count.ts';
+import { Pick } from '../ui/pick.tsx';
+import { Scale } from '../ui/scale.tsx';
+import { StateLine, WorkingLine } from '../ui/state-line.tsx';
+import { Tick } from '../ui/tick.tsx';
+import { useAnswer } from '../ui/use-answer.ts';
+
+const READING_SIZES = [512, 1024, 2048, 4096, 8192];
+
+/** The model that finds threads by what they are about: get one, and the rest goes on behind. */
+export function SearchSettings() {
+  const { api } = useWorkspace();
+  const first = useAnswer('search', () => api.invoke('search:getState'));
+  const latest = useNews();
+  if (first?.failure !== undefined) return <StateLine mark="fail">{first.failure}</StateLine>;
+  if (!first) return <WorkingLine>Looking for models</WorkingLine>;
+  const state = latest.state ?? first.value;
+  const downloads = { ...state.downloads, ...latest.downloads };
+  return (
+    <div className="sheet-of-settings">
+      <h2>Search by meaning</h2>
+      <Switch state={state} />
+      <Index status={state.status} />
+      <ReadingSize state={state} />
+      <h2>Models</h2>
+      {state.models
+        .filter(({ source }) => source === 'imported')
+        .map((model) => (
+          <Setting
+            key={model.id}
+            name={model.label}
+            note={`${model.id === state.settings.activeModelId ? 'In use. ' : ''}${size(model.byteSize)}, imported`}
+          >
+            <InstalledActs model={model} active={state.settings.activeModelId} />
+          </Setting>
+        ))}
+      {state.catalog.map((artifact) => (
+        <Artifact key={artifact.id} artifact={artifact} download={downloads[artifact.id]} state={state} />
+      ))}
+      <Import />
+    </div>
+  );
+}
+
+/** What has changed since the page was opened. */
+function useNews() {
+  const { api } = useWorkspace();
+  const [news, setNews] = useState<{ state?: SearchState; downloads: Record<string, SearchModelDownloadState> }>({
+    downloads: {},
+  });
+  useEffect(
+    () =>
+      api.on('search:progress', (progress) =>
+        setNews(({ state, downloads }) =>
+          progress.kind === 'state'
+            ? { state: progress.state, downloads: progress.state.downloads }
+            : { ...(state && { state }), downloads: { ...downloads, [progress.artifactId]: progress.download } },
+        ),
+      ),
+    [api],
+  );
+  return news;
+}
+
+function Switch({ state: { settings, status, models } }: { state: SearchState }) {
+  const { api, notices } = useWorkspace();
+  return (
+    <Tick
+      checked={settings.enabled}
+      disabled={models.length === 0 && !settings.enabled}
+      onChange={(enabled) => void notices.attempt(() => api.invoke('search:setEnabled', enabled))}
+      note={standing(status, models.length > 0)}
+    >
+      Find threads by what they are about
+    </Tick>
+  );
+}
+
+function standing(status: SearchStatus, hasModels: boolean): string {
+  if (!status.runtimeAvailable)
+    return 'It needs a llama.cpp server. Install the program llama-server and open this page again.';
+  if (!status.runtimeSupported)
+    return `The llama.cpp server of this machine is too old (build ${status.runtimeBuild}). Install a newer one.`;
+  if (!hasModels) return 'Get a model below. It runs on this machine.';
+  return 'The model runs on this machine. Long threads are summed up for it by their own provider.';
+}
+
+function Index({ status }: { status: SearchStatus }) {
+  const { api, notices } = useWorkspace();
+  const { indexing, indexedThreads, totalThreads, pendingThreads, progress, error, modelReady } = status;
+  const done = totalThreads === 0 ? 1 : (totalThreads - pendingThreads) / totalThreads;
+  const now = progress && `${progress.stage === 'summarizing' ? 'Sums up' : 'Reads'} “${progress.threadTitle}”`;
+  return (
+    <Setting name="Index" note={error ?? now ?? `${count(indexedThreads, 'thread')} can be found by meaning.`}>
+      {indexing ? (
+        <span className="limit">
+          <Scale value={done} ticks={20} label={`${percent(done)} indexed`} />
+          <b>{percent(done)}</b>
+        </span>
+      ) : (
+        <button
+          type="button"
+          className="plain"
+          disabled={!modelReady}
+          onClick={() => void notices.attempt(() => api.invoke('search:rebuildIndex'))}
+        >
+          Rebuild
+        </button>
+      )}
+    </Setting>
+  );
+}
+
+function ReadingSize({ state: { settings } }: { state: SearchState }) {
+  const { api, notices } = useWorkspace();
+  const sizes = [...new Set([...READING_SIZES, settings.contextTokens])].toSorted((a, b) => a - b);
+  return (
+    <Setting name="Reads at once" note="More takes more memory. A change indexes every thread again.">
+      <Pick
+        label="Reads at once"
+        className="pick boxed"
+        value={settings.contextTokens}
+        onChange={(tokens) => void notices.attempt(() => api.invoke('search:setContextTokens', tokens))}
+        choices={sizes.map((value) => ({ value, label: `${value} tokens` }))}
+      />
+    </Setting>
+  );
+}
+
+function Artifact({
+  artifact: { id, label, description, byteSize },
+  download,
+  state: { models, settings },
+}: {
+  artifact: SearchModelArtifact;
+  download: SearchModelDownloadState | undefined;
+  state: SearchState;
+}) {
+  const { api, notices } = useWorkspace();
+  const model = models.find((each) => each.id === id);
+  const start = (text: string): ReactNode => (
+    <button
+      type="button"
+      className="plain"
+      aria-label={`${text}: ${label}`}
+      // How it ends is told by the download's own state.
+      onClick={() => void api.invoke('search:downloadArtifact', id).catch(() => undefined)}
+    >
+      {text}
+    </button>
+  );
+  if (download?.state === 'downloading' || download?.state === 'verifying') {
+    const share = download.bytesReceived / download.totalBytes;
+    return (
+      <Setting name={label} note={`${size(download.bytesReceived)} of ${size(download.totalBytes)}`}>
+        <span className="do">
+          <span className="limit">
+            <Scale value={share} ticks={20} label={`${percent(share)} downloaded`} />
+            <b>{percent(share)}</b>
+          </span>
+          <button
+            type="button"
+            className="quiet"
+            aria-label={`Stop: ${label}`}
+            onClick={() => void notices.attempt(() => api.invoke('search:cancelDownload', id))}
+          >
+            Stop
+          </button>
+        </span>
+      </Setting>
+    );
+  }
+  if (model)
+    return (
+      <Setting
+        name={label}
+        note={`${settings.activeModelId === id ? 'In use. ' : ''}${size(byteSize)}. ${description}`}
+      >
+        <InstalledActs model={model} active={settings.activeModelId} />
+      </Setting>
+    );
+  const isCut = download?.state === 'cancelled' && download.bytesReceived > 0;
+  const note = download?.state === 'failed' ? download.message : `${size(byteSize)}. ${description}`;
+  return (
+    <Setting name={label} note={note}>
+      {start(isCut ? 'Go on' : download?.state === 'failed' ? 'Try again' : 'Download')}
+    </Setting>
+  );
+}
+
+function InstalledActs({ model: { id, label }, active }: { model: InstalledSearchModel; active: string | null }) {
+  const { api, notices } = useWorkspace();
+  return (
+    <span className="do">
+      <button
+        type="button"
+        className="quiet"
+        aria-label={`Delete ${label}`}
+        onClick={() => void notices.attempt(() => api.invoke('search:deleteModel', id))}
+      >
+        Delete
+      </button>
+      {active !== id && (
+        <button
+          type="button"
+          className="plain"
+          aria-label={`Use ${label}`}
+          onClick={() => void notices.attempt(() => api.invoke('search:setActiveModel', id))}
+        >
+          Use
+        </button>
+      )}
+    </span>
+  );
+}
+
+function Import() {
+  const { api, notices } = useWorkspace();
+  const [isBusy, setBusy] = useState(false);
+  const choose = async () => {
+    const path = await api.invoke('search:pickModelFile');
+    if (path === null) return;
+    const check = await api.invoke('search:validateModelPath', path);
+    if (!check.ok) throw new Error(check.reason);
+    setBusy(true);
+    try {
+      await api.invoke('search:importModel', check.normalizedPath);
+    } finally {
+      setBusy(false);
+    }
+  };
+  return (
+    <Setting name="Import a model" note={isBusy ? 'Copies and tries it' : 'An embedding model in a .gguf file.'}>
+      <button type="button" className="plain" disabled={isBusy} onClick={() => void notices.attempt(choose)}>
+        Choose a file…
+      </button>
+    </Setting>
+  );
+}
