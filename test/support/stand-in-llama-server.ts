@@ -35,6 +35,9 @@ function answer(
   path: string | undefined,
   body: { content?: string; input?: string[] },
 ): [status: number, body: object] {
+  if (path === '/health') return [200, { status: 'ok' }];
+  if (path === '/props') return [200, { model_path: values.model }];
+  if (path === '/v1/models') return [200, { data: [{ id: values.model }] }];
   if (path === '/tokenize') return [200, { tokens: tokensOf(body.content ?? '') }];
   const input = body.input ?? [];
   const failed = (status: number, message: string): [number, object] => [status, { error: { code: status, message } }];
@@ -49,9 +52,11 @@ const server = createServer((request, response) => {
   const chunks: Buffer[] = [];
   request.on('data', (chunk: Buffer) => chunks.push(chunk));
   request.on('end', () => {
-    const isAllowed = request.headers.authorization === `Bearer ${process.env['LLAMA_API_KEY']}`;
+    const key = process.env['LLAMA_API_KEY'];
+    const isAllowed =
+      key === undefined || request.url === '/health' || request.headers.authorization === `Bearer ${key}`;
     const [status, body] = isAllowed
-      ? answer(request.url, JSON.parse(Buffer.concat(chunks).toString()) as object)
+      ? answer(request.url, JSON.parse(Buffer.concat(chunks).toString() || '{}') as object)
       : [401, { error: { code: 401, message: 'Invalid API Key' } }];
     response.writeHead(status, { 'content-type': 'application/json' }).end(JSON.stringify(body));
   });

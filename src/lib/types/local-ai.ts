@@ -1,0 +1,47 @@
+import type { LocalAiServerEntry } from './app-config.ts';
+
+/** The program that serves a model: llama.cpp's `llama-server`, or `mlx_lm.server`. */
+export type LocalAiEngine = LocalAiServerEntry['runtime'];
+
+/** What this machine has of an engine. */
+export interface LocalAiRuntimeInfo {
+  runtime: LocalAiEngine;
+  platform: string;
+  installed: boolean;
+  /** Empty when the program was not found, as is the version. */
+  path: string;
+  version: string;
+  installer: 'homebrew' | null;
+  installerPath: string;
+  updateAvailable: boolean;
+  latestVersion: string;
+  /** A sentence for the user. */
+  detail: string;
+}
+
+export interface LocalAiProbeResult {
+  /** It answers requests; a server that still loads its model does not. */
+  ready: boolean;
+  models: string[];
+  /** Empty when ready. */
+  error: string;
+}
+
+export interface LocalAiLog {
+  /** With `pty` the row's own terminal shows everything. */
+  source: 'file' | 'pty';
+  lines: string[];
+  /** Where a server that can write a log file should write it. */
+  path: string;
+}
+
+export interface LocalAiModelLocation {
+  /** A GGUF file, or the folder of an MLX model. */
+  path: string;
+  bytes: number;
+}
+
+/** Which engine runs a repository of the hub; one that can't be judged stays on the engine it has. */
+export type LocalAiRepoDecision =
+  | { kind: 'engine'; engine: LocalAiEngine; message: string }
+  | { kind: 'unsupported' | 'unknown'; message: string };

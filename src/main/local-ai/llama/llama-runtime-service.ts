@@ -1,0 +1,296 @@
+import { createHash } from 'node:crypto';
+import { chmod, mkdir, open, readdir, rename, rm, stat } from 'node:fs/promises';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import { SingleFlight } from '../../../lib/async/single-flight.ts';
+import { type Log, Logger } from '../../base/logger.ts';
+import { OwnedProcessJournal } from '../../base/owned-process-journal.ts';
+import { buildProcessEnvironmentAsync } from '../../base/process-environment.ts';
+import { isRecycledPid } from '../../base/process-ownership.ts';
+import { type ProcessTable, readProcessTable } from '../../base/process-table.ts';
+import { killTree } from '../../base/process-tree-stop.ts';
+import { runProgram } from '../../base/run-program.ts';
+import { isExecutableFile } from '../executable-file.ts';
+import { discoverInstallations, type LlamaRuntimeInstallation } from './llama-installations.ts';
+import { LLAMA_RELEASE, type LlamaRelease, type LlamaRuntimeAsset } from './llama-release.ts';
+
+const VERSION_TIMEOUT_MS = 5_000;
+const EXTRACT_TIMEOUT_MS = 300_000;
+const MAX_OUTPUT_BYTES = 65_536;
+const MAX_ERROR_CHARS = 2_000;
+const SEARCH_DEPTH = 4;
+
+export interface LlamaRuntimeStatus {
+  available: boolean;
+  version?: string;
+  selectedPath?: string;
+  selectedBuild?: number;
+  /** The first is selected. */
+  installations: LlamaRuntimeInstallation[];
+  managedDir: string;
+  releaseTag: string;
+  /** Nothing was found, and there is something to download. */
+  downloadRequired: boolean;
+  downloadName?: string;
+  downloadByteSize?: number;
+}
+
+interface LlamaRuntimeOptions {
+  configRoot: string;
+  release?: LlamaRelease;
+  platform?: NodeJS.Platform;
+  architecture?: string;
+  home?: string;
+  environment?: () => Promise<Readonly<Record<string, string | undefined>>>;
+  readProcesses?: () => Promise<ProcessTable>;
+  log?: Log;
+}
+
+/**
+ * The machine's llama.cpp server, or a pinned release that the app installs beside whatever the user has. It also
+ * remembers the servers that the app starts, so that the next launch can end what a crash left behind.
+ */
+export class LlamaRuntimeService {
+  readonly #root: string;
+  readonly #release: LlamaRelease;
+  readonly #platform: NodeJS.Platform;
+  readonly #platformKey: string;
+  readonly #home: string;
+  readonly #environment: () => Promise<Readonly<Record<string, string | undefined>>>;
+  readonly #readProcesses: () => Promise<ProcessTable>;
+  readonly #journal: OwnedProcessJournal;
+  readonly #log: Log;
+  readonly #downloads = new SingleFlight<LlamaRuntimeStatus>();
+  readonly #builds = new Map<string, Promise<number | null>>();
+  #status: LlamaRuntimeStatus | undefined;
+
+  constructor({
+    configRoot,
+    release = LLAMA_RELEASE,
+    platform = process.platform,
+    architecture = process.arch,
+    home = homedir(),
+    environment = buildProcessEnvironmentAsync,
+    readProcesses = readProcessTable,
+    log = Logger,
+  }: LlamaRuntimeOptions) {
+    this.#root = join(configRoot, 'speech', 'runtime');
+    this.#release = release;
+    this.#platform = platform;
+    this.#platformKey = `${platform}-${architecture}`;
+    this.#home = home;
+    this.#environment = environment;
+    this.#readProcesses = readProcesses;
+    this.#journal = new OwnedProcessJournal(join(configRoot, 'speech', 'owned-processes.json'), { log });
+    this.#log = log;
+  }
+
+  /** `force` looks again: people install one meanwhile. */
+  async status(force = false): Promise<LlamaRuntimeStatus> {
+    return force || !this.#status ? (this.#status = await this.#look()) : this.#status;
+  }
+
+  /** The llama.cpp build of the server in use, as far as it tells: an old one refuses newer models. */
+  selectedBuild(): number | null {
+    return this.#status?.selectedBuild ?? null;
+  }
+
+  managedDirectory(): string {
+    return join(this.#root, `llama-${this.#release.tag}`);
+  }
+
+  /** Installs the pinned release; callers that come meanwhile wait for the same. The user has agreed before. */
+  download(signal: AbortSignal): Promise<LlamaRuntimeStatus> {
+    return this.#downloads.run('runtime', async () => {
+      const asset = this.#release.assets[this.#platformKey];
+      if (!asset) throw new Error(`No packaged llama.cpp runtime for ${this.#platformKey}.`);
+      const staging = join(this.#root, 'staging');
+      await rm(staging, { recursive: true, force: true });
+      try {
+        await this.#install(asset, staging, signal);
+      } finally {
+        await rm(staging, { recursive: true, force: true }).catch(() => undefined);
+      }
+      return this.status(true);
+    });
+  }
+
+  /** Leaves what the user installed. */
+  async removeManaged(): Promise<void> {
+    await rm(this.managedDirectory(), { recursive: true, force: true }).catch(() => undefined);
+    this.#status = undefined;
+  }
+
+  registerServerProcess(pid: number, command: string, cwd: string): void {
+    this.#journal.register(pid, command, cwd);
+  }
+
+  unregisterServerProcess(pid: number): void {
+    this.#journal.unregister(pid);
+  }
+
+  /** After a clean end there is nothing to look for at the next launch. */
+  async clearOrphanJournal(): Promise<void> {
+    this.#journal.clear();
+    await this.#journal.flush();
+  }
+
+  /** Ends the servers of earlier launches that nobody owns any more, and nothing else. */
+  async recoverOrphans(): Promise<{ killed: number[]; skipped: number[] }> {
+    const roots = await this.#journal.load();
+    const killed: number[] = [];
+    const skipped: number[] = [];
+    if (roots.length === 0) return { killed, skipped };
+    // Windows doesn't tell an orphan from the child of a process whose id was given away again.
+    const table = this.#platform === 'win32' ? undefined : await this.#readProcesses().catch(() => undefined);
+    if (!table) return { killed, skipped: roots.map(({ pid }) => pid) };
+    for (const { pid, command, recordedAt = Infinity } of roots) {
+      const live = table.get(pid);
+      const isServer =
+        live && command !== '' && live.command.includes(command) && !isRecycledPid(live.startedAt, recordedAt);
+      if (isServer && !table.isOrphan(live)) {
+        // Another running instance's, which keeps its entry.
+        skipped.push(pid);
+        continue;
+      }
+      if (isServer) await killTree(pid, { known: table });
+      (isServer ? killed : skipped).push(pid);
+      this.#journal.unregister(pid);
+    }
+    await this.#journal.flush();
+    if (killed.length > 0) this.#log.info('Reaped orphaned llama-server processes', killed);
+    return { killed, skipped };
+  }
+
+  async #look(): Promise<LlamaRuntimeStatus> {
+    const managed = await this.#locateBinary(this.managedDirectory()).catch(() => null);
+    const { tag, assets } = this.#release;
+    const installations = await discoverInstallations({
+      serverName: this.#serverName,
+      managed: managed === null ? null : { path: managed, tag },
+      environment: await this.#environment(),
+      home: this.#home,
+      platform: this.#platform,
+    });
+    const [selected] = installations;
+    const build = selected && (await this.#detectBuild(selected.realPath));
+    const asset = assets[this.#platformKey];
+    return {
+      available: selected !== undefined,
+      ...(selected?.version !== undefined && { version: selected.version }),
+      ...(selected && { selectedPath: selected.realPath }),
+      ...(typeof build === 'number' && { selectedBuild: build }),
+      installations,
+      managedDir: this.managedDirectory(),
+      releaseTag: tag,
+      downloadRequired: selected === undefined && asset !== undefined,
+      ...(asset && { downloadName: asset.archiveName, downloadByteSize: asset.byteSize }),
+    };
+  }
+
+  get #serverName(): string {
+    return this.#platform === 'win32' ? 'llama-server.exe' : 'llama-server';
+  }
+
+  /** Asked once for each program: it has to be started for that. */
+  #detectBuild(path: string): Promise<number | null> {
+    const known = this.#builds.get(path);
+    if (known) return known;
+    const build = readBuild(path);
+    this.#builds.set(path, build);
+    return build;
+  }
+
+  async #install(asset: LlamaRuntimeAsset, staging: string, signal: AbortSignal): Promise<void> {
+    const unpacked = join(staging, 'unpacked');
+    await mkdir(unpacked, { recursive: true });
+    const archive = join(staging, asset.archiveName);
+    await fetchVerified(`${this.#release.baseUrl}/${asset.archiveName}`, asset, archive, signal);
+    await extract(archive, unpacked, signal);
+    const server = await this.#locateBinary(unpacked, false);
+    if (this.#platform !== 'win32') await chmod(server, 0o755).catch(() => undefined);
+    // Only a whole one takes the place of the former.
+    await rm(this.managedDirectory(), { recursive: true, force: true });
+    await rename(unpacked, this.managedDirectory());
+    // The same path may hold another build now.
+    this.#builds.clear();
+  }
+
+  /** An unpacked program may still lack the permission to run. */
+  async #locateBinary(folder: string, mustRun = true): Promise<string> {
+    const isServer = (path: string): Promise<boolean> =>
+      mustRun ? isExecutableFile(path, this.#platform) : isExecutableFile(path, 'win32');
+    for (const place of ['', 'build/bin', 'bin']) {
+      const path = join(folder, place, this.#serverName);
+      if (await isServer(path)) return path;
+    }
+    const found = await this.#searchBelow(folder, SEARCH_DEPTH, isServer);
+    if (found === undefined) throw new Error(`The ${this.#serverName} binary was not found in the downloaded runtime.`);
+    return found;
+  }
+
+  async #searchBelow(
+    folder: string,
+    depth: number,
+    isServer: (path: string) => Promise<boolean>,
+  ): Promise<string | undefined> {
+    if (depth === 0) return undefined;
+    const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
+    for (const entry of entries.filter((each) => each.isDirectory())) {
+      const below = join(folder, entry.name);
+      const path = join(below, this.#serverName);
+      if (await isServer(path)) return path;
+      const deeper = await this.#searchBelow(below, depth - 1, isServer);
+      if (deeper !== undefined) return deeper;
+    }
+    return undefined;
+  }
+}
+
+async function readBuild(path: string): Promise<number | null> {
+  const { end, code, stdout, stderr } = await runProgram(path, ['--version'], {
+    env: await buildProcessEnvironmentAsync(),
+    timeoutMs: VERSION_TIMEOUT_MS,
+    maxBytes: MAX_OUTPUT_BYTES,
+  });
+  const build = /\bbuild\s+(\d+)/.exec(`${stdout.toString()}\n${stderr.toString()}`)?.[1];
+  return end === 'exit' && code === 0 && build !== undefined ? Number(build) : null;
+}
+
+async function fetchVerified(
+  url: string,
+  { byteSize, sha256 }: LlamaRuntimeAsset,
+  path: string,
+  signal: AbortSignal,
+): Promise<void> {
+  const response = await fetch(url, { signal });
+  if (!response.ok || !response.body) {
+    await response.body?.cancel();
+    throw new Error(`Download failed (${response.status}).`);
+  }
+  const digest = createHash('sha256');
+  let received = 0;
+  await using file = await open(path, 'wx', 0o600);
+  for await (const chunk of response.body) {
+    received += chunk.length;
+    if (received > byteSize) throw new Error('Download exceeded the expected size.');
+    digest.update(chunk);
+    await file.writeFile(chunk);
+  }
+  if (digest.digest('hex') !== sha256)
+    throw new Error('The llama.cpp runtime download failed its checksum verification.');
+  if ((await stat(path)).size !== byteSize) throw new Error('The llama.cpp runtime download has an unexpected size.');
+}
+
+/** The system's tar reads gzipped tars everywhere, and ZIP archives on Windows. */
+async function extract(archive: string, folder: string, signal: AbortSignal): Promise<void> {
+  const { end, code, stderr, error } = await runProgram('tar', ['-xf', archive, '-C', folder], {
+    timeoutMs: EXTRACT_TIMEOUT_MS,
+    maxBytes: MAX_OUTPUT_BYTES,
+    signal,
+  });
+  if (end === 'exit' && code === 0) return;
+  signal.throwIfAborted();
+  const said = stderr.toString().slice(0, MAX_ERROR_CHARS).trim();
+  throw error ?? new Error(said || `Extraction exited with code ${code ?? 'unknown'}.`);
+}

@@ -1,0 +1,119 @@
+import { randomUUID } from 'node:crypto';
+import { copyFile, cp, mkdir, readdir, realpath, rename, rm, rmdir, stat } from 'node:fs/promises';
+import { basename, dirname, isAbsolute, join, resolve, sep } from 'node:path';
+import { Logger } from '../../base/logger.ts';
+import { cacheLocation, type ModelCacheEnvironment, repositoryFolderName } from './model-caches.ts';
+import { treeBytes } from './model-size.ts';
+
+const WEIGHTS = /\.(?:safetensors|npz|gguf|bin|pth)$/i;
+
+/** Moves models out of the caches of their engines into a folder of the app, where no clean-up takes them. */
+export class ModelAdoption {
+  readonly #root: string;
+  readonly #caches: ModelCacheEnvironment | undefined;
+
+  constructor(root: string, caches?: ModelCacheEnvironment) {
+    this.#root = root;
+    this.#caches = caches;
+  }
+
+  /** A download that has finished. Null when it stays where it is. */
+  async adoptLocalAiModel(reference: string, sourcePath: string): Promise<string | null> {
+    const name = repositoryFolderName(reference);
+    const source = sourcePath.trim();
+    if (name === '' || !isAbsolute(source)) return null;
+    if (isBelow(this.#root, source)) return source;
+    // The path may be what some server claimed, and the source is removed in the end.
+    return cacheLocation(source, this.#caches) ? this.#move(source, join(this.#root, name)) : null;
+  }
+
+  /** What a saved row names. Null when it needn't, or can't, be moved. */
+  async adoptCachedModelPath(path: string): Promise<string | null> {
+    const source = path.trim();
+    if (!isAbsolute(source) || isBelow(this.#root, source)) return null;
+    const location = cacheLocation(source, this.#caches);
+    return location && this.#move(source, join(this.#root, location.name));
+  }
+
+  async #move(source: string, folder: string): Promise<string | null> {
+    try {
+      const isFolder = (await stat(source)).isDirectory();
+      if (isFolder && !(await holdsWeights(source))) return null;
+      const target = isFolder ? folder : join(folder, basename(source));
+      // A cache may itself be a link to the app's folder.
+      if ((await realpath(source)) === (await realpath(target).catch(() => undefined))) return target;
+      await (isFolder ? copyTree(source, target) : copyModelFile(source, target));
+      await removeMovedSource(source, target);
+      return target;
+    } catch (error) {
+      Logger.error('A model could not be moved out of its cache:', error);
+      return null;
+    }
+  }
+}
+
+/** The copy appears whole or not at all, and holds what the links of the source lead to. */
+async function copyTree(source: string, target: string): Promise<void> {
+  const partial = `${target}.${randomUUID()}.partial`;
+  try {
+    await mkdir(dirname(target), { recursive: true });
+    await cp(source, partial, { recursive: true, dereference: true, filter: isFileOrFolder });
+    await rm(target, { recursive: true, force: true });
+    await rename(partial, target);
+  } catch (error) {
+    await rm(partial, { recursive: true, force: true }).catch(() => undefined);
+    throw error;
+  }
+}
+
+async function copyModelFile(source: string, target: string): Promise<void> {
+  if (!(await stat(source)).isFile()) throw new Error('That path is not a model file or folder');
+  const partial = `${target}.${randomUUID()}.partial`;
+  try {
+    await mkdir(dirname(target), { recursive: true });
+    await copyFile(source, partial);
+    await rename(partial, target);
+  } catch (error) {
+    await rm(partial, { force: true }).catch(() => undefined);
+    throw error;
+  }
+}
+
+/** A copy of another size is no reason to lose the original. */
+async function removeMovedSource(source: string, target: string): Promise<void> {
+  const [before, after] = await Promise.all([treeBytes(source), treeBytes(target)]);
+  if (before === 0 || before !== after) return;
+  await rm(source, { recursive: true, force: true });
+  const snapshots = dirname(source);
+  const repository = dirname(snapshots);
+  if (basename(snapshots) !== 'snapshots' || !basename(repository).startsWith('models--')) return;
+  // The weights lie beside the snapshots, which only link to them; another snapshot still needs them.
+  const isLast = await rmdir(snapshots).then(
+    () => true,
+    () => false,
+  );
+  if (isLast) await rm(repository, { recursive: true, force: true });
+}
+
+async function holdsWeights(folder: string): Promise<boolean> {
+  const names = await readdir(folder).catch(() => []);
+  if (names.some((name) => WEIGHTS.test(name))) return true;
+  for (const name of names) {
+    const path = join(folder, name);
+    const isFolder = await stat(path)
+      .then((entry) => entry.isDirectory())
+      .catch(() => false);
+    if (isFolder && (await holdsWeights(path))) return true;
+  }
+  return false;
+}
+
+/** Fails on a link that leads nowhere: part of the model is still missing. */
+async function isFileOrFolder(path: string): Promise<boolean> {
+  const entry = await stat(path);
+  return entry.isFile() || entry.isDirectory();
+}
+
+function isBelow(root: string, path: string): boolean {
+  return resolve(path).startsWith(resolve(root) + sep);
+}

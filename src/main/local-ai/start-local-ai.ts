@@ -1,0 +1,44 @@
+import { join } from 'node:path';
+import type { Core } from '../core/core.ts';
+import { LlamaRuntimeService } from './llama/llama-runtime-service.ts';
+import { LocalAiRuntimeRegistry } from './llama/local-ai-runtime-registry.ts';
+import { SpawnedLlamaServer } from './llama/spawned-llama-server.ts';
+import { registerLocalAiIpc } from './local-ai-handlers.ts';
+import { ModelAdoption } from './models/model-adoption.ts';
+import { LocalAiLogs } from './servers/local-ai-logs.ts';
+
+export interface LocalAi {
+  /** Which llama.cpp server the machine has. */
+  readonly llama: LlamaRuntimeService;
+  /** The one owner of the model servers that features need. */
+  readonly runtimes: LocalAiRuntimeRegistry;
+  dispose(): Promise<void>;
+}
+
+/** The model servers that the app starts for itself, and the settings of those that the user starts. */
+export async function startLocalAi(core: Core, hasPtySession: (id: string) => boolean): Promise<LocalAi> {
+  const { configRoot, ipc, shell, external } = core;
+  const llama = new LlamaRuntimeService({ configRoot });
+  const hooks = {
+    registerProcess: (pid: number, command: string, cwd: string) => llama.registerServerProcess(pid, command, cwd),
+    unregisterProcess: (pid: number) => llama.unregisterServerProcess(pid),
+    prepare: () => llama.recoverOrphans(),
+  };
+  const { llamaCppUnload } = await core.storage.getConfig();
+  const runtimes = new LocalAiRuntimeRegistry(SpawnedLlamaServer.launch, hooks, llamaCppUnload);
+  core.hooks.settingsChanged.add((config, patch) => {
+    if (patch.llamaCppUnload !== undefined) runtimes.setUnloadOption(config.llamaCppUnload);
+  });
+  const logs = new LocalAiLogs(join(configRoot, 'local-ai', 'logs'));
+  const adoption = new ModelAdoption(join(configRoot, 'local-models'));
+  registerLocalAiIpc({ ipc, shell, external, logs, adoption, hasPtySession });
+  return {
+    llama,
+    runtimes,
+    async dispose() {
+      logs.dispose();
+      await runtimes.dispose();
+      await llama.clearOrphanJournal();
+    },
+  };
+}
