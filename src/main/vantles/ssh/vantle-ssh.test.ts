@@ -170,8 +170,8 @@ test('The protection of a connection is seen, and an old key exchange needs leav
 
 test('A tunnel carries four connections to the machine', async () => {
   const serve =
-    'require("net").createServer((s) => s.pipe(s)).listen(0, "127.0.0.1", function () { process.stdout.write(String(this.address().port)) })';
-  const launch = await ssh.prepare('far', { command: `node -e '${serve}'`, interactive: true });
+    'require("net").createServer((s) => s.pipe(s)).listen(0, "127.0.0.1", function () { process.stdout.write(String(this.address().port)) }); process.stdin.resume().on("end", () => process.exit())';
+  const launch = await ssh.prepare('far', { command: `node -e '${serve}'` });
   const server = spawn(launch.executable, launch.args, { env: launch.env, stdio: ['pipe', 'pipe', 'ignore'] });
   const [port] = await once(server.stdout, 'data');
   const tunnel = await ssh.tunnel('far', Number(port));
@@ -189,7 +189,7 @@ test('A tunnel carries four connections to the machine', async () => {
   await once(fifth, 'close');
   expect(sockets.every((socket) => !socket.destroyed)).toBe(true);
   await tunnel.close();
-  server.kill();
+  server.stdin.end();
   for (const wrong of [0, 65_536, 80.5])
     await expect(ssh.tunnel('far', wrong)).rejects.toThrow('Choose a valid development-server port.');
 });
