@@ -15,7 +15,9 @@ const ATTEMPTS = 2;
 
 /** Makes sure that this revision of the service runs, and answers what it says of the machine. */
 export async function ensureDaemon(paths: ServicePaths): Promise<string> {
-  const current = await probe(paths);
+  let current = await probe(paths);
+  // It may still be asking slow harnesses for their versions, which it does once.
+  if (current?.text === '') current = await probe(paths);
   if (current?.isCurrent === true) return current.text;
   if (current !== undefined && current.activeRuns > 0) throw new Error(VANTLE_REPLACEMENT_BUSY);
   if (current !== undefined) {
@@ -40,10 +42,10 @@ interface ProbeAnswer {
   activeRuns: number;
 }
 
-/** Undefined when no service answers. One that answers something else is there, but not current. */
+/** Undefined when no service listens. One that says nothing, or something else, is there but not current. */
 async function probe(paths: ServicePaths): Promise<ProbeAnswer | undefined> {
-  const text = await ask(paths, 'probe').catch(() => '');
-  if (text === '') return undefined;
+  const text = await ask(paths, 'probe').catch((error: unknown) => (isNobodyThere(error) ? undefined : ''));
+  if (text === undefined) return undefined;
   const answer = parseJson(text);
   const value = isRecord(answer) && answer['ok'] === true && isRecord(answer['value']) ? answer['value'] : {};
   const activeRuns = value['activeRuns'];
@@ -52,6 +54,10 @@ async function probe(paths: ServicePaths): Promise<ProbeAnswer | undefined> {
     isCurrent: value['serviceRevision'] === serviceRevision(),
     activeRuns: typeof activeRuns === 'number' ? activeRuns : 0,
   };
+}
+
+function isNobodyThere(error: unknown): boolean {
+  return error instanceof Error && 'code' in error && (error.code === 'ENOENT' || error.code === 'ECONNREFUSED');
 }
 
 function ask({ socket }: ServicePaths, method: 'probe' | 'shutdown'): Promise<string> {
