@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { Logger } from '../base/logger.ts';
 import type { Core } from '../core/core.ts';
 import { LlamaRuntimeService } from './llama/llama-runtime-service.ts';
 import { LocalAiRuntimeRegistry } from './llama/local-ai-runtime-registry.ts';
@@ -19,10 +20,11 @@ export interface LocalAi {
 export async function startLocalAi(core: Core, hasPtySession: (id: string) => boolean): Promise<LocalAi> {
   const { configRoot, ipc, shell, external } = core;
   const llama = new LlamaRuntimeService({ configRoot });
+  // Before the first server starts, so that none of this launch is taken for a left-over.
+  await endLeftOvers(llama);
   const hooks = {
     registerProcess: (pid: number, command: string, cwd: string) => llama.registerServerProcess(pid, command, cwd),
     unregisterProcess: (pid: number) => llama.unregisterServerProcess(pid),
-    prepare: () => llama.recoverOrphans(),
   };
   const { llamaCppUnload } = await core.storage.getConfig();
   const runtimes = new LocalAiRuntimeRegistry(SpawnedLlamaServer.launch, hooks, llamaCppUnload);
@@ -41,4 +43,13 @@ export async function startLocalAi(core: Core, hasPtySession: (id: string) => bo
       await llama.clearOrphanJournal();
     },
   };
+}
+
+/** A crash leaves model servers running, each with gigabytes of memory. */
+async function endLeftOvers(llama: LlamaRuntimeService): Promise<void> {
+  try {
+    await llama.recoverOrphans();
+  } catch (error) {
+    Logger.error('Llama-server orphan recovery failed (non-fatal):', error);
+  }
 }

@@ -11,6 +11,7 @@ import { type ProcessTable, readProcessTable } from '../../base/process-table.ts
 import { killTree } from '../../base/process-tree-stop.ts';
 import { runProgram } from '../../base/run-program.ts';
 import { isExecutableFile } from '../executable-file.ts';
+import { LLAMA_JOURNAL } from './llama-journal.ts';
 import { discoverInstallations, type LlamaRuntimeInstallation } from './llama-installations.ts';
 import { LLAMA_RELEASE, type LlamaRelease, type LlamaRuntimeAsset } from './llama-release.ts';
 
@@ -81,7 +82,7 @@ export class LlamaRuntimeService {
     this.#home = home;
     this.#environment = environment;
     this.#readProcesses = readProcesses;
-    this.#journal = new OwnedProcessJournal(join(configRoot, 'speech', 'owned-processes.json'), { log });
+    this.#journal = new OwnedProcessJournal(join(configRoot, LLAMA_JOURNAL), { log });
     this.#log = log;
   }
 

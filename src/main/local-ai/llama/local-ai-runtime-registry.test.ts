@@ -13,16 +13,14 @@ let executable: string;
 let registry: LocalAiRuntimeRegistry;
 /** The processes that a later launch would look for. */
 let journal: Set<number>;
-const prepare = vi.fn(() => Promise.resolve());
 
 beforeEach(async () => {
   folder = await mkdtemp(join(tmpdir(), 'local-ai-'));
   executable = await writeLlamaServer(folder);
   journal = new Set();
-  prepare.mockClear();
   registry = new LocalAiRuntimeRegistry(
     SpawnedLlamaServer.launch,
-    { registerProcess: (pid) => journal.add(pid), unregisterProcess: (pid) => journal.delete(pid), prepare },
+    { registerProcess: (pid) => journal.add(pid), unregisterProcess: (pid) => journal.delete(pid) },
     'keep',
   );
 });
@@ -49,7 +47,6 @@ it('shares one server, which answers only who knows its key, until its last user
   ]);
   expect(again).toBe(cleanup);
   expect(journal.size).toBe(1);
-  expect(prepare).toHaveBeenCalledOnce();
   const ask = async (authorization: string): Promise<number> =>
     (await fetch(`http://127.0.0.1:${lessons.port}/props`, { headers: { authorization } })).status;
   expect([await ask(''), await ask(`Bearer ${lessons.key}`)]).toEqual([401, 200]);

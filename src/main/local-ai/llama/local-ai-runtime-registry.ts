@@ -14,8 +14,6 @@ export interface LocalAiServerHooks {
   /** Keeps the process in mind beyond a crash. */
   registerProcess(pid: number, command: string, cwd: string): void;
   unregisterProcess(pid: number): void;
-  /** Runs before the first server starts, so that none of this launch is taken for a left-over. */
-  prepare(): Promise<unknown>;
 }
 
 interface RunningServer {
@@ -33,7 +31,6 @@ export class LocalAiRuntimeRegistry {
   readonly #starts = new SingleFlight<RunningServer>();
   /** Processes whose model still loads. */
   readonly #loading = new Set<number>();
-  #prepared: Promise<unknown> | undefined;
   #idleMs: number | undefined;
   #isClosed = false;
 
@@ -88,9 +85,7 @@ export class LocalAiRuntimeRegistry {
   async #runningOrNew(key: string, request: LocalAiServerRequest): Promise<RunningServer> {
     const known = this.#servers.get(key);
     if (known?.server.isRunning) return known;
-    // A failure is told by whoever prepares; it must not keep models from running.
-    await (this.#prepared ??= this.#hooks.prepare().catch(() => undefined));
-    this.#assertOpen();
+    if (this.#isClosed) throw new Error('The app is closing.');
     const server = await this.#launch(request, (pid, exited) => this.#follow(request, pid, exited));
     this.#loading.delete(server.pid);
     const running: RunningServer = { server, handles: new Map() };
@@ -109,10 +104,6 @@ export class LocalAiRuntimeRegistry {
     });
     if (this.#isClosed) stopProcessGroup(pid, 'SIGKILL');
     onSpawn?.(pid, executable, cwd);
-  }
-
-  #assertOpen(): void {
-    if (this.#isClosed) throw new Error('The app is closing.');
   }
 
   #find(handle: LocalAiServerHandle): [key: string, RunningServer] | undefined {
