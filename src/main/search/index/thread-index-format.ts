@@ -200,7 +200,8 @@ export function cosineSimilarity(a: Float32Array, b: Float32Array): number {
   let normA = 0;
   let normB = 0;
   for (let index = 0; index < a.length; index += 1) {
-    const [x = 0, y = 0] = [a[index], b[index]];
+    const x = a[index] ?? 0;
+    const y = b[index] ?? 0;
     product += x * y;
     normA += x * x;
     normB += y * y;
