@@ -4,6 +4,7 @@ import { isRecord } from '../../../../lib/validation.ts';
 import { VANTLE_PROTOCOL_VERSION, type VantleServiceRequest } from '../../../../lib/vantles/service-protocol.ts';
 import { VANTLE_REPLACEMENT_BUSY, VANTLE_REPLACEMENT_FAILED } from '../../../../lib/vantles/service-refusals.ts';
 import { askDaemon } from '../daemon/daemon-client.ts';
+import { readLock } from '../daemon/service-lock.ts';
 import { type ServicePaths, serviceRevision } from '../service-paths.ts';
 import { forceStopDaemon, startDaemon } from './start-daemon.ts';
 
@@ -22,7 +23,10 @@ export async function ensureDaemon(paths: ServicePaths): Promise<string> {
   if (current !== undefined && current.activeRuns > 0) throw new Error(VANTLE_REPLACEMENT_BUSY);
   if (current !== undefined) {
     await ask(paths, 'shutdown').catch(() => undefined);
-    await until(LEAVE_MS, async () => ((await probe(paths)) === undefined ? true : undefined));
+    // While its lock is there, the next one would end at once.
+    const isGone = async (): Promise<boolean> =>
+      (await probe(paths)) === undefined && (await readLock(paths.lock)) === undefined;
+    await until(LEAVE_MS, async () => (await isGone()) || undefined);
   }
   for (let attempt = 0; attempt < ATTEMPTS; attempt += 1) {
     await startDaemon();
