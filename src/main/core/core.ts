@@ -1,6 +1,7 @@
 import type { AppEvents, EventChannel } from '../../lib/ipc/events.ts';
 import type { AppConfig } from '../../lib/types/app-config.ts';
 import type { IntentProvider } from '../../lib/types/thread-index.ts';
+import type { ThreadSearchHit, ThreadSearchOptions } from '../../lib/types/thread-search.ts';
 import type { ScopeWorktreeHealth } from '../../lib/types/scope.ts';
 import type { External } from '../../shell/external.ts';
 import type { AppWindow, KeyChord, Shell } from '../../shell/index.ts';
@@ -98,7 +99,11 @@ export interface Core extends HandlerFunctions {
   readonly threadCreation: ThreadCreationCoordinator;
   readonly threadBroadcast: ThreadBroadcast;
   /** Searches go by words alone until something ranks threads by meaning. */
-  readonly threadSearch: { setIntentProvider(provider: IntentProvider | null): void };
+  readonly threadSearch: {
+    setIntentProvider(provider: IntentProvider | null): void;
+    readonly ranksByMeaning: boolean;
+    searchWithIntent(query: string, options: ThreadSearchOptions): Promise<{ results: ThreadSearchHit[] }>;
+  };
   readonly checkpointManager: CheckpointManager;
   readonly repositoryService: RepositoryService;
   readonly scopeManager: ScopeManager;

@@ -4,17 +4,20 @@ import { ThreadRepo } from '../../database/repositories/thread-repo.ts';
 import type { ThreadSearchProvider } from './tdl-diagnostics-service.ts';
 
 export interface DiagnosticsTool {
-  /** By titles and words, until a search by meaning takes its place. */
+  /** By titles and words, and by meaning where the user has switched that on. */
   search: ThreadSearchProvider;
 }
 
 /** Gives every turn `tdl_util_diagnose`. */
 export function installDiagnosticsTool(
-  { atFirstUse, database, configRoot }: Core,
+  { atFirstUse, database, configRoot, threadSearch }: Core,
   { gateway }: Utilities,
 ): DiagnosticsTool {
   const tool: DiagnosticsTool = {
-    search: (query, scope) => new ThreadRepo(database).searchViaWorker(query, scope, database.isSearchMetaReady()),
+    search: async (query, scope) =>
+      threadSearch.ranksByMeaning
+        ? (await threadSearch.searchWithIntent(query, scope)).results
+        : new ThreadRepo(database).searchViaWorker(query, scope, database.isSearchMetaReady()),
   };
   const service = atFirstUse('diagnostics tool', [], async () => {
     const { TdlDiagnosticsService } = await import('./tdl-diagnostics-service.ts');

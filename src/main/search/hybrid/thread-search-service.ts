@@ -52,6 +52,10 @@ export class ThreadSearchService {
     this.#intentProvider = provider;
   }
 
+  get ranksByMeaning(): boolean {
+    return this.#intentProvider !== null;
+  }
+
   /** Answers what words find; `onIntentReady` hears the merged list, once and only if meaning adds something. */
   async searchWithDeferredIntent(
     text: string,
