@@ -208,3 +208,13 @@ test('the host refuses what it was not asked properly', async () => {
   expect(await ask('/host/turn', { turnId: 'next' }, hostToken, 'DELETE')).toMatchObject({ value: { retired: false } });
   await expect(service.call({ method: 'utility-secrets' })).resolves.toMatchObject({ available: false, stored: [] });
 });
+
+test('a host that died is replaced by the next who needs one', async () => {
+  const before = await readVantleUtilityHostState(service.home);
+  process.kill(before!.pid, 'SIGKILL');
+  while (processExists(before!.pid)) await new Promise((resolve) => setTimeout(resolve, 20));
+  await service.call({ method: 'utility-host' });
+  const after = await readVantleUtilityHostState(service.home);
+  expect(after?.hostToken).not.toBe(before?.hostToken);
+  expect(await service.call({ method: 'utility-host' })).toEqual({ port: after?.port });
+});

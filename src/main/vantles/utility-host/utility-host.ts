@@ -2,7 +2,7 @@ import { randomBytes, randomUUID, timingSafeEqual } from 'node:crypto';
 import { once } from 'node:events';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import { errorText } from '../../../lib/error-text.ts';
-import { assertRecord, isRecord, type UnknownRecord } from '../../../lib/validation.ts';
+import { assertRecord, type UnknownRecord } from '../../../lib/validation.ts';
 import { callVantleUtility, readVantleUtilityJson, sendAnswer, VantleUtilityHttpError } from './host-http.ts';
 import {
   readVantleUtilityHostState,
@@ -17,6 +17,7 @@ import { VantleUtilityTurns } from './vantle-utility-turns.ts';
 const HOST_PATH = '/host/';
 export const HOST_STATUS = '/host/status';
 export const HOST_TURN = '/host/turn';
+export const HOST_TURN_KEEP = '/host/turn/keep';
 export const HOST_SECRETS = '/host/secrets';
 export const HOST_SECRETS_ENABLED = '/host/secrets/enabled';
 export const HOST_SECRET = '/host/secret';
@@ -158,9 +159,12 @@ export class VantleUtilityHost {
         };
       case `POST ${HOST_TURN}`:
         return { turnId: this.#turns.register(await readVantleUtilityJson(request), Date.now()).turnId };
+      case `POST ${HOST_TURN_KEEP}`: {
+        const { turnId } = await bodyOf();
+        return { turnId, kept: this.#turns.keep(String(turnId), Date.now()) };
+      }
       case `DELETE ${HOST_TURN}`: {
-        const body = await readVantleUtilityJson(request);
-        const turnId = isRecord(body) ? body['turnId'] : undefined;
+        const { turnId } = await bodyOf();
         if (typeof turnId !== 'string' || turnId === '')
           throw new VantleUtilityHttpError(400, 'Retiring a turn needs its turnId.');
         return { turnId, retired: this.#turns.retire(turnId) };

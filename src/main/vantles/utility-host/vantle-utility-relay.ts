@@ -17,10 +17,12 @@ import {
   VantleUtilityHttpError,
 } from './host-http.ts';
 import { type VantleUtilityHostState, waitForVantleUtilityHostState } from './host-state.ts';
-import { HOST_TURN } from './utility-host.ts';
+import { HOST_TURN, HOST_TURN_KEEP } from './utility-host.ts';
 
 const HOST_WAIT_MS = 10_000;
 const REGISTER_TIMEOUT_MS = 15_000;
+/** The host forgets a turn that is idle for an hour. */
+const KEEP_INTERVAL_MS = 600_000;
 /** An answer may bring pictures along. */
 const MAX_FRAME_BYTES = 64 * 1024 * 1024;
 
@@ -85,6 +87,7 @@ class Relay {
 
   /** Settles when the app stops the relay or is gone; fails when a turn cannot be registered. */
   async follow(input: Readable): Promise<void> {
+    setInterval(() => this.#keep(), KEEP_INTERVAL_MS).unref();
     const lines = new LineReader({ maxBytes: MAX_FRAME_BYTES });
     for await (const chunk of input as AsyncIterable<Buffer>) {
       for (const line of lines.push(chunk)) {
@@ -109,9 +112,11 @@ class Relay {
 
   async #register(turn: UnknownRecord): Promise<void> {
     if (turn['turnId'] !== this.#turnId) await this.#retire();
-    const { status, answer } = await this.#askHost('POST', { ...turn, relayUrl: this.#url }).catch((error: unknown) => {
-      throw new Error(`The Vantle utility host did not answer: ${errorText(error)}`, { cause: error });
-    });
+    const { status, answer } = await this.#askHost('POST', HOST_TURN, { ...turn, relayUrl: this.#url }).catch(
+      (error: unknown) => {
+        throw new Error(`The Vantle utility host did not answer: ${errorText(error)}`, { cause: error });
+      },
+    );
     if (answer && !answer.ok) throw new Error(answer.error);
     const turnId = isRecord(answer?.value) ? answer.value['turnId'] : undefined;
     if (typeof turnId !== 'string' || turnId === '')
@@ -123,14 +128,21 @@ class Relay {
     const turnId = this.#turnId;
     this.#turnId = undefined;
     if (turnId === undefined) return;
-    await this.#askHost('DELETE', { turnId }).catch((error: unknown) =>
+    await this.#askHost('DELETE', HOST_TURN, { turnId }).catch((error: unknown) =>
       Logger.dev('A Vantle utility relay could not retire its turn:', error),
     );
   }
 
-  #askHost(method: 'POST' | 'DELETE', body: object) {
+  #keep(): void {
+    if (this.#turnId === undefined) return;
+    this.#askHost('POST', HOST_TURN_KEEP, { turnId: this.#turnId }).catch((error: unknown) =>
+      Logger.dev('A Vantle utility relay could not reach its host:', error),
+    );
+  }
+
+  #askHost(method: 'POST' | 'DELETE', path: string, body: object) {
     const { port, hostToken: token } = this.#host;
-    return callVantleUtility(`${loopbackUrl(port)}${HOST_TURN}`, body, {
+    return callVantleUtility(`${loopbackUrl(port)}${path}`, body, {
       method,
       token,
       timeoutMs: REGISTER_TIMEOUT_MS,

@@ -42,6 +42,13 @@ export class VantleUtilityTurns {
     return record?.turn;
   }
 
+  /** For a turn whose agent works without a call for long, or waits for the answer to one. */
+  keep(turnId: string, now: number): boolean {
+    const record = this.#turns.get(turnId);
+    if (record) record.lastUsedAt = now;
+    return record !== undefined;
+  }
+
   /** False for an unknown turn. */
   retire(turnId: string): boolean {
     const existed = this.#turns.delete(turnId);

@@ -1,6 +1,7 @@
 import { mkdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { KeyedQueue } from '../../../../lib/async/keyed-queue.ts';
+import { mapConcurrent } from '../../../../lib/async/work-queue.ts';
 import { errorText } from '../../../../lib/error-text.ts';
 import { parseJson } from '../../../../lib/formats/parse-json.ts';
 import { isRecord } from '../../../../lib/validation.ts';
@@ -22,6 +23,8 @@ import { WindowsDpapiSecretBackend } from './windows-dpapi.ts';
 
 export const VANTLE_UTILITY_SECRET_MAX_VALUE_BYTES = 32_768;
 const MAX_KEPT = 64;
+const SLOTS = Array.from({ length: MAX_KEPT }, (_, slot) => slot);
+const REMOVALS_AT_ONCE = 8;
 
 /** What is kept, without a secret in it. */
 interface SecretIndex {
@@ -142,7 +145,7 @@ export class VantleUtilitySecrets implements UtilitySecrets {
       }
       if (slots.size === 0 && !(await this.#probeOnce()).available) return 0;
       // Every place, since a value may have been written whose entry in the index was not.
-      for (let slot = 0; slot < MAX_KEPT; slot++) await backend.remove(slotKey(slot));
+      await mapConcurrent(SLOTS, REMOVALS_AT_ONCE, (slot) => backend.remove(slotKey(slot)));
       if (slots.size > 0) {
         await this.#save({ ...index, slots: new Map() });
         Logger.info(`Vantle secret store forgot ${slots.size} credentials.`);
@@ -201,7 +204,7 @@ function isSlot(value: unknown): boolean {
 
 function freeSlot(slots: ReadonlyMap<string, number>): number | undefined {
   const taken = new Set(slots.values());
-  return Array.from({ length: MAX_KEPT }, (_, slot) => slot).find((slot) => !taken.has(slot));
+  return SLOTS.find((slot) => !taken.has(slot));
 }
 
 function slotKey(slot: number): string {

@@ -1,0 +1,195 @@
+import { errorText } from '../../../lib/error-text.ts';
+import { LineReader } from '../../../lib/formats/line-reader.ts';
+import { lastText } from '../../../lib/text-bounds.ts';
+import type { RelayCall, RelayCommand, RelayEvent, VantleUtilityTurn } from '../../../lib/vantles/utility-turn.ts';
+import { Logger } from '../../base/logger.ts';
+import type { DuplexChannel, VantleSsh } from '../ssh/vantle-ssh.ts';
+import { loopbackUrl } from './host-http.ts';
+import { parseRelayEvent } from './relay-events.ts';
+
+const MAX_RELAYS_PER_VANTLE = 8;
+const MAX_FRAME_BYTES = 8_388_608;
+/** The relay itself waits ten seconds for its host. */
+const READY_TIMEOUT_MS = 60_000;
+const ERROR_TAIL_LENGTH = 1_000;
+
+/** Where a turn's harness finds the gateway, as the machine sees it. */
+export interface VantleGatewayEndpoint {
+  port: number;
+  url: string;
+  close(): void;
+}
+
+type ProgressNote = (note: string) => void;
+
+export interface RelayServices {
+  ssh: Pick<VantleSsh, 'duplex'>;
+  /** Checks the turn's grants again: the machine holds the turn's token and must not be able to widen it. */
+  gateway: { callRouteForTurn(turnId: string, route: string, input: unknown): Promise<unknown> };
+  /** Sees to it that the machine's utility host runs. */
+  ensureHost(vantleId: string, note?: ProgressNote): Promise<unknown>;
+}
+
+/** The ways back to the app for turns whose harness runs on another machine, one for each turn. */
+export class VantleUtilityRelays {
+  readonly #services: RelayServices;
+  /** By turn id, the oldest first. */
+  readonly #relays = new Map<string, Relay>();
+
+  constructor(services: RelayServices) {
+    this.#services = services;
+  }
+
+  /** A turn that asks again gets the relay it has. */
+  async endpoint(vantleId: string, turn: VantleUtilityTurn, note?: ProgressNote): Promise<VantleGatewayEndpoint> {
+    let relay = this.#relays.get(turn.turnId);
+    if (relay?.vantleId !== vantleId) {
+      relay?.retire();
+      relay = this.#start(vantleId, turn, note);
+    }
+    const current = relay;
+    const port = await current.ready;
+    return { port, url: loopbackUrl(port), close: () => current.retire() };
+  }
+
+  /** For a Vantle that was removed or is reached differently now. */
+  retire(vantleId: string): void {
+    for (const relay of this.#of(vantleId)) relay.retire();
+  }
+
+  retireTurn(turnId: string): void {
+    this.#relays.get(turnId)?.retire();
+  }
+
+  retireAll(): void {
+    for (const relay of this.#relays.values()) relay.retire();
+  }
+
+  #start(vantleId: string, turn: VantleUtilityTurn, note?: ProgressNote): Relay {
+    const { ssh, gateway, ensureHost } = this.#services;
+    const { turnId } = turn;
+    const open = async (): Promise<DuplexChannel> => {
+      note?.('Starting the Vantle’s capability host…');
+      await ensureHost(vantleId, note);
+      return ssh.duplex(vantleId, ['utility-relay']);
+    };
+    const relay = new Relay(vantleId, turn, {
+      open,
+      answer: ({ route, input }) => gateway.callRouteForTurn(turnId, route, input),
+      ended: () => {
+        if (this.#relays.get(turnId) === relay) this.#relays.delete(turnId);
+      },
+    });
+    this.#relays.set(turnId, relay);
+    for (const oldest of this.#of(vantleId).slice(0, -MAX_RELAYS_PER_VANTLE)) {
+      const details = { vantleId, turnId: oldest.turnId, limit: MAX_RELAYS_PER_VANTLE };
+      Logger.info('Retiring the oldest Vantle utility relay to make room', details);
+      oldest.retire();
+    }
+    return relay;
+  }
+
+  #of(vantleId: string): Relay[] {
+    return [...this.#relays.values()].filter((relay) => relay.vantleId === vantleId);
+  }
+}
+
+interface RelayOwner {
+  open(): Promise<DuplexChannel>;
+  answer(call: RelayCall): Promise<unknown>;
+  ended(): void;
+}
+
+/** One channel to a machine, for one turn. */
+class Relay {
+  readonly vantleId: string;
+  readonly turnId: string;
+  readonly #owner: RelayOwner;
+  readonly #lines = new LineReader({ maxBytes: MAX_FRAME_BYTES });
+  readonly #ready = Promise.withResolvers<number>();
+  #channel: DuplexChannel | undefined;
+  #isRetired = false;
+  #errors = '';
+
+  constructor(vantleId: string, turn: VantleUtilityTurn, owner: RelayOwner) {
+    this.vantleId = vantleId;
+    this.turnId = turn.turnId;
+    this.#owner = owner;
+    // Whoever waits for it hears of the failure; a retired relay may have nobody left.
+    this.#ready.promise.catch(() => undefined);
+    this.#open(turn).catch((error: unknown) => this.retire(error));
+  }
+
+  /** The port of the machine's utility host. */
+  get ready(): Promise<number> {
+    return this.#ready.promise;
+  }
+
+  /** The machine forgets the turn when its channel closes. */
+  retire(reason: unknown = new Error('This turn is no longer active')): void {
+    if (this.#isRetired) return;
+    this.#isRetired = true;
+    this.#ready.reject(reason);
+    this.#owner.ended();
+    void this.#dispose();
+  }
+
+  async #open(turn: VantleUtilityTurn): Promise<void> {
+    const channel = await this.#owner.open();
+    this.#channel = channel;
+    if (this.#isRetired) return this.#dispose();
+    const { child } = channel;
+    child.stdout.on('data', (chunk: Buffer) => this.#receive(chunk));
+    child.stderr.setEncoding('utf8').on('data', (text: string) => {
+      this.#errors = lastText(this.#errors + text, ERROR_TAIL_LENGTH);
+    });
+    child.on('close', () => {
+      const detail = this.#errors.trim();
+      this.retire(new Error(`The Vantle's utility relay ended${detail && `: ${detail}`}`));
+    });
+    const late = setTimeout(
+      () => this.retire(new Error("The Vantle's utility relay did not answer in time.")),
+      READY_TIMEOUT_MS,
+    );
+    const stopWaiting = (): void => clearTimeout(late);
+    this.ready.then(stopWaiting, stopWaiting);
+    this.#send({ kind: 'start', turn });
+    Logger.dev('Started a Vantle utility relay', { vantleId: this.vantleId, turnId: this.turnId });
+  }
+
+  async #dispose(): Promise<void> {
+    await this.#channel
+      ?.dispose()
+      .catch((error: unknown) => Logger.error('Could not clean up after a Vantle utility relay:', error));
+  }
+
+  #receive(chunk: Buffer): void {
+    try {
+      for (const line of this.#lines.push(chunk))
+        if (!this.#isRetired && line.trim() !== '') this.#handle(parseRelayEvent(line));
+    } catch (error) {
+      Logger.error('A Vantle utility relay was ended:', error);
+      this.retire(error);
+    }
+  }
+
+  #handle(event: RelayEvent): void {
+    if (event.kind === 'ready') this.#ready.resolve(event.port);
+    else if (event.kind === 'failed') this.retire(new Error(event.error));
+    else void this.#answer(event);
+  }
+
+  async #answer(call: RelayCall): Promise<void> {
+    const { id } = call;
+    try {
+      if (call.turnId !== this.turnId) throw new Error('This call does not belong to the turn of this relay.');
+      this.#send({ kind: 'answer', id, ok: true, value: (await this.#owner.answer(call)) ?? null });
+    } catch (error) {
+      this.#send({ kind: 'answer', id, ok: false, error: errorText(error) });
+    }
+  }
+
+  #send(command: RelayCommand): void {
+    if (!this.#isRetired) this.#channel?.child.stdin.write(`${JSON.stringify(command)}\n`);
+  }
+}
