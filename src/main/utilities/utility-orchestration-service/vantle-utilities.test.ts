@@ -48,6 +48,7 @@ test('another machine is told of the skills and servers that it can serve, with 
     utility('web', { kind: 'web_search', config: {} }),
     utility('files', { kind: 'mcp', config: { ...stdio, environment } }, [credential('KEY')]),
     utility('locked', { kind: 'mcp', config: stdio }, [credential('LOST')]),
+    utility('odd', { kind: 'mcp', config: { ...stdio, environment: { 'a-b': '1' } } }),
     utility('nowhere', { kind: 'mcp', config: { transport: 'http' } }),
   ]);
   const activated = new Map([
@@ -77,5 +78,5 @@ test('another machine is told of the skills and servers that it can serve, with 
       },
     },
   ]);
-  expect(services.log.error).toHaveBeenCalledOnce();
+  expect(services.log.error).toHaveBeenCalledTimes(2);
 });

@@ -13,6 +13,9 @@ interface Services extends Pick<McpConnectionServices, 'vault' | 'oauth' | 'log'
   isServedByApp(utility: Utility): boolean;
 }
 
+/** A machine refuses a whole turn for any other name. */
+const VARIABLE = /^[A-Za-z_][A-Za-z0-9_]*$/;
+
 type TurnUtilities = Readonly<Record<'eligible' | 'activated', ReadonlyMap<string, ResolvedUtility>>>;
 
 /** The turn as the utility host of another machine is told of it, with the credentials of its servers. */
@@ -72,5 +75,7 @@ async function mcpServer(utility: McpUtility, { vault, oauth }: Services): Promi
     environmentReferences(value).every((variable) => Object.hasOwn(environment, variable)),
   );
   const env = { ...resolveEnvironmentReferences(Object.fromEntries(complete), environment), ...environment };
+  const unusual = Object.keys(env).find((variable) => !VARIABLE.test(variable));
+  if (unusual !== undefined) throw new Error(`The variable "${unusual}" cannot be set on another machine`);
   return { utilityId, name, transport, command, ...(args && { args }), env };
 }
