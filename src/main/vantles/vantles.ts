@@ -1,7 +1,10 @@
 import type { Core } from '../core/core.ts';
+import { LocalGitIdentity } from './client/local-git-identity.ts';
+import { VantleService } from './client/vantle-service.ts';
 import { VantleHostTrust } from './host-trust/vantle-host-trust.ts';
 import { registerVantleRegistryHandlers } from './registry/vantle-registry-handlers.ts';
 import { VantleRegistry } from './registry/vantle-registry.ts';
+import { serviceBundle } from './service-bundle.ts';
 import { VantleSsh } from './ssh/vantle-ssh.ts';
 
 /** What work on other machines stands on. */
@@ -10,6 +13,7 @@ export interface Vantles {
   readonly registry: VantleRegistry;
   readonly trust: VantleHostTrust;
   readonly ssh: VantleSsh;
+  readonly service: VantleService;
 }
 
 export function startVantles(core: Core): Vantles {
@@ -20,7 +24,17 @@ export function startVantles(core: Core): Vantles {
   trust.registerVantleHostTrustIpc(core.ipc);
   const registry = new VantleRegistry(core.storage, core.vault);
   const ssh = new VantleSsh(registry, { trust });
-  registerVantleRegistryHandlers(core.ipc, registry, ssh);
-  core.onQuit('services', 'shared connections to Vantles', () => ssh.closeAllShared());
-  return { core, registry, trust, ssh };
+  const gitIdentity = new LocalGitIdentity(ssh);
+  const service = new VantleService({
+    ssh,
+    storage: core.storage,
+    bundle: serviceBundle,
+    lendGitIdentity: (vantleId, repository) => gitIdentity.lend(vantleId, repository),
+  });
+  registerVantleRegistryHandlers(core.ipc, registry, ssh, service);
+  core.onQuit('services', 'connections to Vantles', async () => {
+    await service.disposeAll();
+    await ssh.closeAllShared();
+  });
+  return { core, registry, trust, ssh, service };
 }

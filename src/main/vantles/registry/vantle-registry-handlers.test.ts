@@ -24,6 +24,7 @@ test('A saved machine is reached, and no longer once its key was replaced by a w
     new TrustedIpcMain(shell.ipc, { assertTrustedSender: () => undefined }),
     registry,
     ssh,
+    { disposeChannel: () => undefined, warm: async () => undefined },
   );
   await shell.app.start();
   const { page } = shell.windows.create({ url: 'file:///app/pages/index.html', width: 800, height: 600 }).contents;

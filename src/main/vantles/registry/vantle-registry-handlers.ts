@@ -1,5 +1,7 @@
 import { validateEntityId, validateStringList } from '../../../lib/validation.ts';
+import { LOCAL_VANTLE_ID } from '../../../lib/vantles/vantle.ts';
 import type { TrustedIpcMain } from '../../ipc/trusted-ipc-main.ts';
+import type { VantleService } from '../client/vantle-service.ts';
 import type { VantleSsh } from '../ssh/vantle-ssh.ts';
 import type { VantleRegistry } from './vantle-registry.ts';
 import { validateIdentityPath, validateSaveVantle } from './vantle-validation.ts';
@@ -11,6 +13,7 @@ export function registerVantleRegistryHandlers(
   ipc: TrustedIpcMain,
   registry: VantleRegistry,
   ssh: Pick<VantleSsh, 'applySettings' | 'closeShared'>,
+  service: Pick<VantleService, 'disposeChannel' | 'warm'>,
 ): void {
   ipc.handle('vantle:getState', () => registry.state());
   ipc.handle('vantle:save', async (_event, value) => {
@@ -20,13 +23,22 @@ export function registerVantleRegistryHandlers(
       connection.identityFile = await validateIdentityPath(connection.identityFile);
     const saved = await registry.save(settings);
     // A shared connection would go on with the login that the user has just replaced.
-    if (settings.id !== undefined) await ssh.applySettings(saved.id);
+    if (settings.id !== undefined) {
+      service.disposeChannel(saved.id);
+      await ssh.applySettings(saved.id);
+    }
     return saved;
   });
-  ipc.handle('vantle:setDefault', (_event, id) => registry.setDefault(vantleId(id)));
+  ipc.handle('vantle:setDefault', async (_event, id) => {
+    const state = await registry.setDefault(vantleId(id));
+    // The next thread will want it. Whatever stands in the way is told when it does.
+    if (state.defaultVantleId !== LOCAL_VANTLE_ID) service.warm(state.defaultVantleId).catch(() => undefined);
+    return state;
+  });
   ipc.handle('vantle:reorder', (_event, ids) => registry.reorder(validateStringList(ids, 'The order of Vantles')));
   ipc.handle('vantle:remove', async (_event, id) => {
     const removed = vantleId(id);
+    service.disposeChannel(removed);
     // It may be gone already, which the registry allows.
     await ssh.closeShared(removed).catch(() => undefined);
     return registry.remove(removed);

@@ -1,0 +1,98 @@
+import { randomUUID } from 'node:crypto';
+import { readdir } from 'node:fs/promises';
+import { hostname } from 'node:os';
+import { join } from 'node:path';
+import { isRecord } from '../../../lib/validation.ts';
+import { readJson } from '../../base/config-files.ts';
+import { processExists } from '../../base/process-exists.ts';
+import { JsonStore, type JsonStoreStorage } from '../../storage/json-store.ts';
+
+interface StartedRun {
+  vantleId: string;
+  runId: string;
+  /** The instance that started it. */
+  pid: number;
+}
+
+interface ClientDocument {
+  clientId: string;
+  runs: StartedRun[];
+}
+
+/** What this installation is called on Vantles, and which of its runs there somebody still follows. */
+export class OwnRuns {
+  readonly #storage: JsonStoreStorage;
+  readonly #document: JsonStore<ClientDocument>;
+
+  constructor(storage: JsonStoreStorage) {
+    this.#storage = storage;
+    this.#document = new JsonStore(storage, {
+      path: 'vantles/client.json',
+      parse: parseDocument,
+      empty: () => ({ clientId: newClientId(), runs: [] }),
+      damaged: 'aside',
+    });
+  }
+
+  async clientId(): Promise<string> {
+    // Written at once: a missing file gets another name with each reading.
+    const { clientId } = await this.#document.update((document) => document);
+    return clientId;
+  }
+
+  /** Before the run starts: no instance may take it for abandoned. Answers the name it runs under. */
+  async add(vantleId: string, runId: string): Promise<string> {
+    const { clientId } = await this.#document.update(({ runs, ...document }) => ({
+      ...document,
+      runs: [...runs.filter(({ pid }) => processExists(pid)), { vantleId, runId, pid: process.pid }],
+    }));
+    return clientId;
+  }
+
+  async forget(vantleId: string, runIds: readonly string[]): Promise<void> {
+    const isGone = (run: StartedRun): boolean => run.vantleId === vantleId && runIds.includes(run.runId);
+    await this.#document.update(({ runs, ...document }) =>
+      runs.some(isGone) ? { ...document, runs: runs.filter((run) => !isGone(run)) } : undefined,
+    );
+  }
+
+  /** Runs of instances that are open, and of turns that go on when their thread is next looked at. */
+  async followed(vantleId: string): Promise<Set<string>> {
+    const { runs } = await this.#document.read();
+    const started = runs.filter((run) => run.vantleId === vantleId && processExists(run.pid));
+    return new Set([...started.map(({ runId }) => runId), ...(await this.#runsOfTurns(vantleId))]);
+  }
+
+  async #runsOfTurns(vantleId: string): Promise<string[]> {
+    const folder = this.#storage.resolve('vantles/threads');
+    const names = await readdir(folder, { recursive: true }).catch(() => []);
+    const runIds: string[] = [];
+    for (const name of names.filter((each) => each.endsWith('.json'))) {
+      const turn = await readJson(join(folder, name)).catch(() => undefined);
+      if (!isRecord(turn) || turn['vantleId'] !== vantleId || turn['finished'] === true) continue;
+      if (typeof turn['runId'] === 'string') runIds.push(turn['runId']);
+    }
+    return runIds;
+  }
+}
+
+/** People read it when another installation waits for this one. */
+function newClientId(): string {
+  const host = hostname().replace(/[^A-Za-z0-9.-]/g, '-');
+  return `${host.slice(0, 40) || 'computer'}/${randomUUID().slice(0, 8)}`;
+}
+
+function parseDocument(value: unknown): ClientDocument {
+  if (!isRecord(value) || typeof value['clientId'] !== 'string') throw new Error('Not a record of this client.');
+  const runs: unknown[] = Array.isArray(value['runs']) ? value['runs'] : [];
+  return { clientId: value['clientId'], runs: runs.filter(isStartedRun) };
+}
+
+function isStartedRun(value: unknown): value is StartedRun {
+  return (
+    isRecord(value) &&
+    typeof value['vantleId'] === 'string' &&
+    typeof value['runId'] === 'string' &&
+    typeof value['pid'] === 'number'
+  );
+}

@@ -1,0 +1,219 @@
+import { randomUUID } from 'node:crypto';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { SingleFlight } from '../../../lib/async/single-flight.ts';
+import { errorText } from '../../../lib/error-text.ts';
+import type { VantleProbe, VantleRun } from '../../../lib/vantles/service-protocol.ts';
+import { Logger } from '../../base/logger.ts';
+import type { JsonStoreStorage } from '../../storage/json-store.ts';
+import type { ServiceBundle } from '../service-bundle.ts';
+import { remoteInstallServiceCommand } from '../ssh/remote-commands.ts';
+import { remoteShell } from '../ssh/vantle-remote-shell.ts';
+import type { VantleSsh } from '../ssh/vantle-ssh.ts';
+import type { OwnRuns } from './own-runs.ts';
+import { decodeAnswer, readProbe } from './service-answers.ts';
+import { activeRunsBlockUpdate, serviceFaultOf, serviceNotRunning } from './service-faults.ts';
+
+const INSTALL_TIMEOUT_MS = 60_000;
+const SERVICE_REPAIR_COOLDOWN_MS = 5 * 60_000;
+const POLLS = 20;
+const POLL_MS = 500;
+const UPDATES_PATH = 'vantles/service-updates.jsonl';
+
+const HELD_UPDATE = 'The Vantle service was replaced while these runs held it on the previous one.';
+const LEFT_BEHIND = 'The turn these runs belonged to is no longer running.';
+
+/** Tells a turn's working trace what takes so long. */
+export type ProgressNote = (text: string) => void;
+
+/** What reaches the service whatever its revision is. */
+export interface RunControl {
+  runs(vantleId: string): Promise<VantleRun[]>;
+  stop(vantleId: string, runId: string): Promise<void>;
+  activeRuns(vantleId: string): Promise<number>;
+}
+
+export interface ServiceUpdatesParts {
+  ssh: VantleSsh;
+  storage: JsonStoreStorage & { appendRaw(relativePath: string, text: string): Promise<void> };
+  ownRuns: OwnRuns;
+  bundle: () => Promise<ServiceBundle>;
+  control: RunControl;
+  /** What is attached to the service that was replaced. */
+  closeChannels(vantleId: string): void;
+}
+
+/** Keeps the service of every Vantle at the app's own revision, and free of runs that nobody follows. */
+export class ServiceUpdates {
+  readonly #parts: ServiceUpdatesParts;
+  readonly #repairs = new SingleFlight<boolean>();
+  readonly #repairedAt = new Map<string, number>();
+  readonly #reaped = new Set<string>();
+  /** Why the last installation failed. */
+  readonly #faults = new Map<string, string>();
+  /** Who else keeps the service from being replaced. */
+  readonly #blockers = new Map<string, string>();
+
+  constructor(parts: ServiceUpdatesParts) {
+    this.#parts = parts;
+  }
+
+  async install(vantleId: string): Promise<VantleProbe> {
+    const { ssh, bundle, closeChannels } = this.#parts;
+    const { text, revision } = await bundle();
+    const command = remoteInstallServiceCommand(await remoteShell(ssh, vantleId), revision, randomUUID());
+    const run = (): Promise<string> => ssh.execute(vantleId, command, text, { timeoutMs: INSTALL_TIMEOUT_MS });
+    const output = await run().catch(async (error: unknown) => {
+      if (activeRunsBlockUpdate(errorText(error)) && (await this.#stopAbandonedRuns(vantleId))) return run();
+      throw error;
+    });
+    closeChannels(vantleId);
+    this.#repairedAt.delete(vantleId);
+    const probe = readProbe(decodeAnswer(output));
+    if (probe.serviceRevision !== revision)
+      throw new Error(
+        'The Vantle kept the service it was running instead of the one just installed. Finish any active runs on it, then install the service again.',
+      );
+    this.#faults.delete(vantleId);
+    this.#blockers.delete(vantleId);
+    return probe;
+  }
+
+  /** Repeats a call once after a service that is old or not running was replaced. */
+  async withServiceRepair<T>(vantleId: string, call: () => Promise<T>, note?: ProgressNote): Promise<T> {
+    try {
+      return await call();
+    } catch (error) {
+      const fault = serviceFaultOf(error);
+      if (!fault) throw error;
+      if (!(await this.refreshService(vantleId, fault.message, note)))
+        throw this.serviceUpdateFailure(
+          vantleId,
+          serviceNotRunning(fault.message)
+            ? 'The Vantle service is not running and automatic recovery could not start it. Check its service settings.'
+            : 'This Vantle runs an older service than this app. Install the service again from its settings.',
+          fault,
+        );
+      return call();
+    }
+  }
+
+  /** Whether the service was replaced now. A Vantle that cannot be mended is left in peace for a while. */
+  refreshService(vantleId: string, reason: string, note?: ProgressNote): Promise<boolean> {
+    return this.#repairs.run(vantleId, async () => {
+      if (Date.now() - (this.#repairedAt.get(vantleId) ?? -Infinity) < SERVICE_REPAIR_COOLDOWN_MS) return false;
+      this.#repairedAt.set(vantleId, Date.now());
+      try {
+        return await this.#replace(vantleId, reason, note);
+      } finally {
+        this.#repairedAt.set(vantleId, Date.now());
+      }
+    });
+  }
+
+  serviceUpdateFailure(vantleId: string, sentence: string, cause: unknown): Error {
+    const detail = this.#blockers.get(vantleId) ?? this.#faults.get(vantleId);
+    return new Error(detail === undefined ? sentence : `${sentence} ${detail}`, { cause });
+  }
+
+  /** Once for each Vantle: what earlier launches left running there takes the place of new runs. */
+  async reapOwnRuns(vantleId: string): Promise<void> {
+    if (this.#reaped.has(vantleId)) return;
+    this.#reaped.add(vantleId);
+    try {
+      const { control, ownRuns } = this.#parts;
+      const runs = await control.runs(vantleId);
+      const [clientId, followed] = await Promise.all([ownRuns.clientId(), ownRuns.followed(vantleId)]);
+      const abandoned = runs.filter(
+        (run) => run.status === 'running' && run.clientId === clientId && !followed.has(run.id),
+      );
+      if (abandoned.length === 0) return;
+      Logger.info('Stopping runs this client left on the Vantle', { vantleId, runIds: idsOf(abandoned) });
+      await this.#stopAll(vantleId, abandoned, LEFT_BEHIND);
+    } catch (error) {
+      this.#reaped.delete(vantleId);
+      Logger.dev('The runs of the Vantle could not be tidied', { vantleId, error: errorText(error) });
+    }
+  }
+
+  async #replace(vantleId: string, reason: string, note?: ProgressNote): Promise<boolean> {
+    const startedAt = Date.now();
+    note?.('Reinstalling the Vantle service…');
+    Logger.info('Installing the current Vantle service', { vantleId, reason });
+    try {
+      await this.install(vantleId);
+      Logger.info('Installed the current Vantle service', { vantleId, durationMs: Date.now() - startedAt });
+      return true;
+    } catch (error) {
+      const message = errorText(error);
+      if (activeRunsBlockUpdate(message)) {
+        Logger.info('Vantle service update waits for its active runs', { vantleId });
+        return false;
+      }
+      this.#faults.set(vantleId, message);
+      Logger.error('The Vantle service could not be installed', { vantleId, error: message });
+      return false;
+    }
+  }
+
+  /** Whether runs were stopped, so that another try is worth it. Nobody else's run is touched. */
+  async #stopAbandonedRuns(vantleId: string): Promise<boolean> {
+    const { control, ownRuns } = this.#parts;
+    const runs = await control.runs(vantleId).catch(() => undefined);
+    if (!runs) return false;
+    const ended = runs.filter(({ status }) => status !== 'running');
+    await ownRuns.forget(vantleId, idsOf(ended));
+    const [clientId, followed] = await Promise.all([ownRuns.clientId(), ownRuns.followed(vantleId)]);
+    const unfollowed = runs.filter((run) => run.status === 'running' && !followed.has(run.id));
+    const foreign = unfollowed.filter((run) => run.clientId !== undefined && run.clientId !== clientId);
+    if (foreign.length > 0) this.#noteBlockers(vantleId, foreign);
+    const abandoned = unfollowed.filter((run) => !foreign.includes(run));
+    if (abandoned.length === 0) return false;
+    Logger.info('Stopping runs that block the Vantle service update', { vantleId, runIds: idsOf(abandoned) });
+    await this.#stopAll(vantleId, abandoned, HELD_UPDATE);
+    const remaining = runs.length - ended.length - abandoned.length;
+    for (let poll = 0; poll < POLLS; poll += 1) {
+      const active = await control.activeRuns(vantleId).catch(() => 0);
+      if (active <= remaining) break;
+      await sleep(POLL_MS);
+    }
+    return true;
+  }
+
+  #noteBlockers(vantleId: string, foreign: readonly VantleRun[]): void {
+    const owners = [...new Set(foreign.map(({ clientId }) => clientId))].join(', ');
+    this.#blockers.set(
+      vantleId,
+      `This Vantle is still working for another Reroruv client (${owners}), so its service cannot be replaced until those runs finish.`,
+    );
+    const runIds = idsOf(foreign);
+    Logger.info('Left the Vantle service update to the client that still owns runs', { vantleId, owners, runIds });
+  }
+
+  async #stopAll(vantleId: string, runs: readonly VantleRun[], reason: string): Promise<void> {
+    await this.#recordServiceUpdate(vantleId, runs, reason);
+    for (const { id } of runs) await this.#parts.control.stop(vantleId, id).catch(() => undefined);
+  }
+
+  async #recordServiceUpdate(vantleId: string, runs: readonly VantleRun[], reason: string): Promise<void> {
+    const { storage, ownRuns } = this.#parts;
+    const stopped = runs.map(({ id, command, cwd, createdAt, clientId = null }) => ({
+      id,
+      command,
+      cwd,
+      createdAt,
+      owner: clientId,
+    }));
+    try {
+      const clientId = await ownRuns.clientId();
+      const record = { at: new Date().toISOString(), vantleId, clientId, reason, stopped };
+      await storage.appendRaw(UPDATES_PATH, `${JSON.stringify(record)}\n`);
+    } catch (error) {
+      const failure = { vantleId, error: errorText(error) };
+      Logger.dev('The Vantle service update record could not be written', failure);
+    }
+  }
+}
+
+function idsOf(runs: readonly VantleRun[]): string[] {
+  return runs.map(({ id }) => id);
+}

@@ -1,0 +1,145 @@
+import { errorText } from '../../../lib/error-text.ts';
+import { Logger } from '../../base/logger.ts';
+import { remoteServiceCommand } from '../ssh/remote-commands.ts';
+import { remoteShell } from '../ssh/vantle-remote-shell.ts';
+import type { VantleSsh } from '../ssh/vantle-ssh.ts';
+import { AttachedService, CHANNEL_CLOSED } from './attached-service.ts';
+import { decodeAnswer, requestLine, serviceRevisionOf } from './service-answers.ts';
+
+/** A probe may ask every harness for its version. */
+const REQUEST_TIMEOUT_MS = 60_000;
+const STARTUP_PROBE_TIMEOUT_MS = 30_000;
+const START_FAILURES_BEFORE_FALLBACK = 2;
+const START_RETRY_COOLDOWN_MS = 60_000;
+const APP_CLOSING = 'The app is closing.';
+
+/** The Vantle runs another revision of the service than the app brings along. */
+export class VantleServiceOutdated extends Error {
+  override readonly name = 'VantleServiceOutdated';
+}
+
+/** Nothing was sent, so the request may go another way. */
+export class VantleChannelUnavailable extends Error {
+  override readonly name = 'VantleChannelUnavailable';
+}
+
+export interface ChannelRequestOptions {
+  timeoutMs?: number;
+  /** For what must reach the service whatever its revision is: its runs. */
+  acceptOutdated?: boolean;
+}
+
+type Kind = 'current' | 'control';
+
+/** What there is with one Vantle until its connection changes. */
+interface Link {
+  closing: AbortController;
+  /** Started, or about to be. */
+  services: Map<Kind, Promise<AttachedService>>;
+  failures: number;
+  failedAt: number;
+}
+
+/** Keeps the service of each Vantle at hand, so that a request costs one round trip. */
+export class VantleRequestChannel {
+  readonly #ssh: VantleSsh;
+  readonly #revision: () => Promise<string>;
+  readonly #links = new Map<string, Link>();
+  readonly #ending = new Set<Promise<void>>();
+  #isClosing = false;
+
+  constructor(ssh: VantleSsh, revision: () => Promise<string>) {
+    this.#ssh = ssh;
+    this.#revision = revision;
+  }
+
+  /** Ahead of the first request. Fails only when the service is outdated. */
+  async warm(vantleId: string): Promise<void> {
+    try {
+      await this.#acquire(vantleId, 'current');
+    } catch (error) {
+      if (error instanceof VantleServiceOutdated) throw error;
+      Logger.dev('Vantle channel could not be warmed', { vantleId, error: errorText(error) });
+    }
+  }
+
+  /** Answers the line that the service wrote. */
+  async request(
+    vantleId: string,
+    payload: string,
+    { timeoutMs = REQUEST_TIMEOUT_MS, acceptOutdated = false }: ChannelRequestOptions = {},
+  ): Promise<string> {
+    const service = await this.#acquire(vantleId, acceptOutdated ? 'control' : 'current');
+    return service.request(payload, timeoutMs);
+  }
+
+  /** After a change of the connection or the service. The next request starts anew. */
+  dispose(vantleId: string): void {
+    this.#links.get(vantleId)?.closing.abort(new Error(CHANNEL_CLOSED));
+    this.#links.delete(vantleId);
+  }
+
+  /** For the app's end. */
+  async disposeAll(): Promise<void> {
+    this.#isClosing = true;
+    for (const { closing } of this.#links.values()) closing.abort(new Error(APP_CLOSING));
+    this.#links.clear();
+    await Promise.all(this.#ending);
+  }
+
+  async #acquire(vantleId: string, kind: Kind): Promise<AttachedService> {
+    if (this.#isClosing) throw new VantleChannelUnavailable(APP_CLOSING);
+    const link = this.#linkTo(vantleId);
+    const known = link.services.get(kind);
+    if (known) return known;
+    if (link.failures >= START_FAILURES_BEFORE_FALLBACK && Date.now() - link.failedAt < START_RETRY_COOLDOWN_MS)
+      throw new VantleChannelUnavailable('The Vantle channel could not be started.');
+    const starting = this.#start(vantleId, kind, link);
+    link.services.set(kind, starting);
+    const forget = (): void => {
+      if (link.services.get(kind) === starting) link.services.delete(kind);
+    };
+    starting.then((service) => service.ended.then(forget), forget);
+    return starting;
+  }
+
+  #linkTo(vantleId: string): Link {
+    const known = this.#links.get(vantleId);
+    if (known) return known;
+    const link = { closing: new AbortController(), services: new Map(), failures: 0, failedAt: 0 };
+    this.#links.set(vantleId, link);
+    return link;
+  }
+
+  async #start(vantleId: string, kind: Kind, link: Link): Promise<AttachedService> {
+    try {
+      const service = await this.#attach(vantleId, kind, link.closing.signal);
+      link.failures = 0;
+      return service;
+    } catch (error) {
+      if (error instanceof VantleServiceOutdated) throw error;
+      link.failures += 1;
+      link.failedAt = Date.now();
+      throw new VantleChannelUnavailable(errorText(error) || 'The Vantle did not answer.', { cause: error });
+    }
+  }
+
+  async #attach(vantleId: string, kind: Kind, signal: AbortSignal): Promise<AttachedService> {
+    const shell = await remoteShell(this.#ssh, vantleId);
+    const launch = await this.#ssh.prepare(vantleId, { command: remoteServiceCommand(shell, ['attach']) });
+    const service = new AttachedService(launch, signal);
+    this.#ending.add(service.ended);
+    void service.ended.then(() => this.#ending.delete(service.ended));
+    try {
+      const answer = await service.request(requestLine({ method: 'probe' }), STARTUP_PROBE_TIMEOUT_MS);
+      const revision = serviceRevisionOf(decodeAnswer(answer, 'The Vantle channel did not answer its startup probe.'));
+      if (kind === 'current' && revision !== undefined && revision !== (await this.#revision()))
+        throw new VantleServiceOutdated('The Vantle is running an older service.');
+      signal.throwIfAborted();
+      return service;
+    } catch (error) {
+      service.close(errorText(error) || CHANNEL_CLOSED);
+      throw error;
+    }
+  }
+}

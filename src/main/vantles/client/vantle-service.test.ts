@@ -1,0 +1,141 @@
+import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { appendFile, mkdir } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { SecondMachine } from '../../../../test/support/second-machine.ts';
+import { VANTLE_NPM_PREFIX } from '../../../lib/vantles/layout.ts';
+import { replaceFile } from '../../base/replace-file.ts';
+import { type ServiceBundle, serviceBundle, serviceBundleRevision } from '../service-bundle.ts';
+import { TestVantles } from '../ssh/test-vantle.ts';
+import { VantleSsh } from '../ssh/vantle-ssh.ts';
+import { VantleService } from './vantle-service.ts';
+
+const VANTLE = 'far';
+let machine: SecondMachine;
+let vantles: TestVantles;
+let ssh: VantleSsh;
+let bundle: ServiceBundle;
+const opened: VantleService[] = [];
+
+beforeAll(async () => {
+  machine = await SecondMachine.start(mkdtempSync(join(tmpdir(), 'machine-')));
+  await machine.trustHost();
+  vantles = new TestVantles(machine);
+  vantles.add(VANTLE);
+  ssh = new VantleSsh(vantles, { trust: { verifyVantleHost: async () => undefined } });
+  bundle = await serviceBundle();
+  await ssh.execute(
+    VANTLE,
+    `mkdir -p ${VANTLE_NPM_PREFIX}/bin; cat > ${VANTLE_NPM_PREFIX}/bin/codex; chmod +x ${VANTLE_NPM_PREFIX}/bin/codex`,
+    '#!/bin/sh\n[ "$1" = --version ] && { echo 1.2.3; exit; }\ncat\nsleep "${1:-0}"\n',
+  );
+}, 60_000);
+
+afterAll(async () => {
+  await Promise.all(opened.map((service) => service.disposeAll()));
+  await ssh.closeShared(VANTLE);
+  await machine.stop();
+});
+
+/** An app of its own, with the client's records in the given folder. */
+function open(folder = mkdtempSync(join(tmpdir(), 'client-')), shipped = bundle): VantleService {
+  const resolve = (path: string): string => join(folder, path);
+  const service = new VantleService({
+    ssh,
+    bundle: async () => shipped,
+    lendGitIdentity: async () => undefined,
+    storage: {
+      root: folder,
+      resolve,
+      write: async (path, value) => {
+        await mkdir(dirname(resolve(path)), { recursive: true });
+        await replaceFile(resolve(path), JSON.stringify(value));
+      },
+      appendRaw: async (path, text) => {
+        await mkdir(dirname(resolve(path)), { recursive: true });
+        await appendFile(resolve(path), text);
+      },
+    },
+  });
+  opened.push(service);
+  return service;
+}
+
+const run = (id: string, seconds = '0') => ({ id, command: 'codex', args: [seconds], cwd: machine.home, input: 'hi' });
+
+test('A Vantle without the service gets it with the first request, and then answers over one connection', async () => {
+  const service = open();
+  const probe = await service.probe(VANTLE);
+  expect(probe).toMatchObject({ home: machine.home, serviceRevision: bundle.revision, activeRuns: 0 });
+
+  const execute = vi.spyOn(ssh, 'execute');
+  const root = join(machine.home, 'work');
+  await service.workspace(VANTLE, { operation: 'ensure', root });
+  const data = Buffer.alloc(300_000, 'ä\n');
+  await service.putFile(VANTLE, root, 'large', data);
+  await service.putFile(VANTLE, root, 'empty', Buffer.alloc(0), 0o644);
+  expect(readFileSync(join(machine.homeFolder, 'work/large')).equals(data)).toBe(true);
+  const answers = await Promise.all([
+    service.workspace(VANTLE, { operation: 'list', root, path: '' }),
+    service.workspace(VANTLE, { operation: 'stat', root, path: 'missing' }).catch((error: Error) => error.message),
+    service.rootOperation(VANTLE, { root, projectId: 'p', channel: 'projectFiles:read', args: ['empty'] }),
+  ]);
+  expect(answers).toMatchObject([
+    { files: [{ path: 'empty', size: 0, mode: 0o644 }, { path: 'large' }] },
+    expect.stringContaining('ENOENT'),
+    { content: '' },
+  ]);
+  expect(execute).not.toHaveBeenCalled();
+  execute.mockRestore();
+}, 60_000);
+
+test('Runs start, tell what they print and are stopped', async () => {
+  const service = open();
+  await service.start(VANTLE, { ...run('first', '60'), closeInput: true });
+  expect(await service.runs(VANTLE)).toMatchObject([{ id: 'first', status: 'running' }]);
+  await vi.waitFor(async () =>
+    expect(await service.events(VANTLE, 'first', 0)).toMatchObject({ events: [{ sequence: 1, text: 'hi' }] }),
+  );
+  await expect(service.remove(VANTLE, 'first')).rejects.toThrow('Stop the remote run before removing it.');
+  await service.stop(VANTLE, 'first');
+  await vi.waitFor(async () => expect(await service.runs(VANTLE)).toMatchObject([{ id: 'first', status: 'stopped' }]));
+  await vi.waitFor(() => service.remove(VANTLE, 'first'));
+
+  const update = service.gates.withMutation(VANTLE, 'codex', () => service.runs(VANTLE));
+  await expect(service.start(VANTLE, run('second'))).rejects.toThrow('This harness is being updated');
+  expect(await update).toEqual([]);
+}, 30_000);
+
+test('A new app replaces the service, and stops only the runs that nobody follows', async () => {
+  const text = `${bundle.text}// next\n`;
+  const next = { text, revision: serviceBundleRevision(text) };
+  const folder = mkdtempSync(join(tmpdir(), 'client-'));
+  const before = open(folder);
+  for (const id of ['abandoned', 'turn']) await before.start(VANTLE, run(id, '600'));
+  const others = open();
+  await others.start(VANTLE, run('foreign', '600'));
+  // As an earlier launch leaves its record, with a turn that the next one goes on with.
+  const record = join(folder, 'vantles/client.json');
+  writeFileSync(record, readFileSync(record, 'utf8').replaceAll(String(process.pid), '4194304'));
+  mkdirSync(join(folder, 'vantles/threads/p'), { recursive: true });
+  const turn = join(folder, 'vantles/threads/p/t.json');
+  writeFileSync(turn, JSON.stringify({ vantleId: VANTLE, runId: 'turn', finished: false }));
+
+  const after = open(folder, next);
+  const running = async () =>
+    (await after.runs(VANTLE)).filter(({ status }) => status === 'running').map(({ id }) => id);
+  expect(await after.probe(VANTLE)).toMatchObject({ serviceRevision: bundle.revision });
+  await expect(after.workspace(VANTLE, { operation: 'ensure', root: machine.home })).rejects.toThrow(
+    /^This Vantle runs an older service.* another Reroruv client \(/,
+  );
+  expect((await running()).toSorted()).toEqual(['foreign', 'turn']);
+  const updates = readFileSync(join(folder, 'vantles/service-updates.jsonl'), 'utf8');
+  expect(JSON.parse(updates)).toMatchObject({ vantleId: VANTLE, stopped: [{ id: 'abandoned', command: 'codex' }] });
+
+  for (const id of await running()) await after.stop(VANTLE, id);
+  await vi.waitFor(async () => expect(await running()).toEqual([]));
+  const patient = open(folder, next);
+  const probes = await Promise.all([patient.probe(VANTLE), patient.probe(VANTLE)]);
+  expect(probes.map(({ serviceRevision }) => serviceRevision)).toEqual([next.revision, next.revision]);
+}, 90_000);

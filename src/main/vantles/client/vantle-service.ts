@@ -1,0 +1,316 @@
+import { randomUUID } from 'node:crypto';
+import { errorText } from '../../../lib/error-text.ts';
+import { reachesGitRemote } from '../../../lib/vantles/root-channels.ts';
+import {
+  encodeArguments,
+  MAX_ROOT_OPERATION_BYTES,
+  MAX_VANTLE_REQUEST_BYTES,
+  type RootOperationRequest,
+  type SyncPeersInput,
+  VANTLE_PROTOCOL_VERSION,
+  type VantleCall,
+  type VantleProbe,
+  type VantleRun,
+  type VantleRunPage,
+  type VantleRunStart,
+  type VantleServiceMode,
+  WORKSPACE_CHUNK_BYTES,
+  type WorkspaceOperations,
+  type WorkspaceRequest,
+} from '../../../lib/vantles/service-protocol.ts';
+import type { ServiceBundle } from '../service-bundle.ts';
+import { remoteServiceCommand } from '../ssh/remote-commands.ts';
+import { remoteShell } from '../ssh/vantle-remote-shell.ts';
+import { type ExecuteOptions, VantleServiceMissingError, type VantleSsh } from '../ssh/vantle-ssh.ts';
+import { HarnessRunGates } from './harness-run-gates.ts';
+import { OwnRuns } from './own-runs.ts';
+import {
+  decodeAnswer,
+  readPort,
+  readProbe,
+  readRun,
+  readRunPage,
+  readRuns,
+  readWorkspaceAnswer,
+  requestLine,
+} from './service-answers.ts';
+import { isStaleAnswer, serviceNotRunning } from './service-faults.ts';
+import { type ProgressNote, ServiceUpdates, type ServiceUpdatesParts } from './service-updates.ts';
+import { VantleChannelUnavailable, VantleRequestChannel, VantleServiceOutdated } from './vantle-request-channel.ts';
+
+const ROOT_OPERATION_TIMEOUT_MS = 150_000;
+/** Clones and other work with a remote repository, on a connection that lends the Vantle the user's keys. */
+const NETWORK_GIT: ExecuteOptions = {
+  forwardAgent: true,
+  timeoutMs: 150_000,
+  maxBytes: MAX_ROOT_OPERATION_BYTES,
+};
+
+const OUTDATED = 'This Vantle runs an older service. Install the service again from its settings.';
+
+export interface VantleServiceParts {
+  ssh: VantleSsh;
+  storage: ServiceUpdatesParts['storage'];
+  bundle: () => Promise<ServiceBundle>;
+  /** Gives a Vantle what it needs to reach the user's repositories; answers the identity's file there. */
+  lendGitIdentity(vantleId: string, localRepository: string | undefined): Promise<string | undefined>;
+}
+
+export interface RootOperation {
+  root: string;
+  projectId: string;
+  channel: string;
+  /** What follows the project's id. */
+  args: readonly unknown[];
+  localRepository?: string;
+  peers?: SyncPeersInput;
+}
+
+/** How a request goes that no channel takes. */
+interface Alone {
+  mode: VantleServiceMode;
+  data: string;
+}
+
+/** The one way to the service on a Vantle, which is installed, started and replaced as it is needed. */
+export class VantleService {
+  readonly gates = new HarnessRunGates();
+  readonly #ssh: VantleSsh;
+  readonly #lendGitIdentity: VantleServiceParts['lendGitIdentity'];
+  readonly #bundle: VantleServiceParts['bundle'];
+  readonly #channel: VantleRequestChannel;
+  readonly #ownRuns: OwnRuns;
+  readonly #updates: ServiceUpdates;
+
+  constructor({ ssh, storage, bundle, lendGitIdentity }: VantleServiceParts) {
+    this.#ssh = ssh;
+    this.#bundle = bundle;
+    this.#lendGitIdentity = lendGitIdentity;
+    this.#channel = new VantleRequestChannel(ssh, async () => (await bundle()).revision);
+    this.#ownRuns = new OwnRuns(storage);
+    this.#updates = new ServiceUpdates({
+      ssh,
+      storage,
+      bundle,
+      ownRuns: this.#ownRuns,
+      control: this,
+      closeChannels: (vantleId) => this.disposeChannel(vantleId),
+    });
+  }
+
+  /** For when the user turns to a Vantle: the first request will find the service at hand. */
+  warm(vantleId: string): Promise<void> {
+    return this.#channel.warm(vantleId);
+  }
+
+  install(vantleId: string): Promise<VantleProbe> {
+    return this.#updates.install(vantleId);
+  }
+
+  /** Replaces a service of another revision, unless it is at work. `refresh` asks harnesses for their versions anew. */
+  async probe(vantleId: string, { refresh = false } = {}): Promise<VantleProbe> {
+    const call: VantleCall = { method: 'probe', ...(refresh && { refresh }) };
+    const ask = (): Promise<VantleProbe> =>
+      this.#updates.withServiceRepair(vantleId, async () => readProbe(await this.#askAnyRevision(vantleId, call)));
+    const probe = await ask();
+    await this.#updates.reapOwnRuns(vantleId);
+    if (probe.serviceRevision === (await this.#bundle()).revision) return probe;
+    const reason = 'The Vantle runs a different service revision.';
+    return (await this.#updates.refreshService(vantleId, reason)) ? ask() : probe;
+  }
+
+  async start(vantleId: string, input: VantleRunStart): Promise<VantleRun> {
+    return this.gates.whileStarting(vantleId, input.command, async () => {
+      const clientId = await this.#ownRuns.add(vantleId, input.id);
+      try {
+        return readRun(await this.#request(vantleId, { method: 'start', input: { ...input, clientId } }));
+      } catch (error) {
+        await this.#ownRuns.forget(vantleId, [input.id]);
+        throw error;
+      }
+    });
+  }
+
+  async runs(vantleId: string): Promise<VantleRun[]> {
+    return readRuns(await this.#control(vantleId, { method: 'runs' }));
+  }
+
+  /** What the run printed behind the given event. */
+  async events(vantleId: string, runId: string, after: number): Promise<VantleRunPage> {
+    return readRunPage(await this.#control(vantleId, { method: 'events', runId, after }));
+  }
+
+  async write(vantleId: string, runId: string, input: string, closeInput = false): Promise<void> {
+    await this.#control(vantleId, { method: 'write', runId, input, closeInput });
+  }
+
+  async stop(vantleId: string, runId: string): Promise<void> {
+    await this.#control(vantleId, { method: 'stop', runId });
+  }
+
+  async remove(vantleId: string, runId: string): Promise<void> {
+    await this.#control(vantleId, { method: 'remove', runId });
+    await this.#ownRuns.forget(vantleId, [runId]);
+  }
+
+  async activeRuns(vantleId: string): Promise<number> {
+    return readProbe(await this.#control(vantleId, { method: 'probe' })).activeRuns;
+  }
+
+  /** The port at which the Vantle's own host of utilities listens there. */
+  utilityHost(vantleId: string, note?: ProgressNote): Promise<number> {
+    const data = requestLine({ method: 'utility-host' });
+    let isReplaced = false;
+    const ask = async (): Promise<number> => {
+      if (isReplaced) note?.("Starting the Vantle's capability host…");
+      return readPort(decodeAnswer(await this.#send(vantleId, data, { mode: 'request', data })));
+    };
+    return this.#updates.withServiceRepair(vantleId, ask, (text) => {
+      isReplaced = true;
+      note?.(text);
+    });
+  }
+
+  /** Does something in a folder of the Vantle. */
+  async workspace<O extends keyof WorkspaceOperations>(
+    vantleId: string,
+    input: WorkspaceRequest & { operation: O },
+  ): Promise<WorkspaceOperations[O]['answer']> {
+    return readWorkspaceAnswer(input.operation, await this.#request(vantleId, { method: 'workspace', input }));
+  }
+
+  /** Makes the root a checkout of the repository, or finds it to be one. */
+  async clone(vantleId: string, root: string, url: string, localRepository?: string): Promise<string> {
+    const localIdentityFile = await this.#lendGitIdentity(vantleId, localRepository);
+    const request: WorkspaceRequest<'clone'> = {
+      operation: 'clone',
+      root,
+      url,
+      ...(localIdentityFile !== undefined && { localIdentityFile }),
+    };
+    const line = await this.#oneShot(vantleId, { mode: 'workspace', data: JSON.stringify(request) }, NETWORK_GIT);
+    return readWorkspaceAnswer('clone', decodeAnswer(line)).root;
+  }
+
+  /** Runs one of the app's channels against a checkout on the Vantle. */
+  async rootOperation(vantleId: string, operation: RootOperation): Promise<unknown> {
+    const { root, projectId, channel, args, localRepository, peers } = operation;
+    const isNetwork = reachesGitRemote(channel);
+    const localIdentityFile = isNetwork ? await this.#lendGitIdentity(vantleId, localRepository) : undefined;
+    const input: RootOperationRequest = {
+      root,
+      projectId,
+      channel,
+      ...(localIdentityFile !== undefined && { localIdentityFile }),
+      ...(peers && { peers }),
+      arguments: encodeArguments(args),
+    };
+    const data = JSON.stringify({ ...input, protocolVersion: VANTLE_PROTOCOL_VERSION });
+    if (Buffer.byteLength(data) > MAX_ROOT_OPERATION_BYTES) throw new Error('The Vantle operation exceeds 8 MiB.');
+    const alone: Alone = { mode: 'root-operation', data };
+    return this.#updates.withServiceRepair(vantleId, async () => {
+      if (isNetwork) return decodeAnswer(await this.#oneShot(vantleId, alone, NETWORK_GIT));
+      const call: VantleCall = { method: 'root-operation', input };
+      try {
+        return decodeAnswer(await this.#send(vantleId, requestLine(call), alone, ROOT_OPERATION_TIMEOUT_MS));
+      } catch (error) {
+        if (!isStaleAnswer(errorText(error))) throw error;
+        // The channel may hold a process from before the service was replaced.
+        this.disposeChannel(vantleId);
+        return decodeAnswer(await this.#oneShot(vantleId, alone));
+      }
+    });
+  }
+
+  /** Writes a whole file, which nobody sees half done. */
+  async putFile(vantleId: string, root: string, path: string, data: Buffer, mode = 0o600): Promise<void> {
+    const staged = `${path}.${randomUUID()}.next`;
+    let offset = 0;
+    do {
+      const chunk = data.subarray(offset, offset + WORKSPACE_CHUNK_BYTES).toString('base64');
+      const isFirst = offset === 0;
+      await this.workspace(vantleId, {
+        operation: 'write',
+        root,
+        path: staged,
+        offset,
+        data: chunk,
+        mode,
+        ...(isFirst && { exclusive: true }),
+      });
+      offset += WORKSPACE_CHUNK_BYTES;
+    } while (offset < data.length);
+    await this.workspace(vantleId, { operation: 'replace', root, path, staged, mode });
+  }
+
+  /** After a change of the connection. */
+  disposeChannel(vantleId: string): void {
+    this.#channel.dispose(vantleId);
+  }
+
+  /** For the app's end; runs on Vantles go on. */
+  disposeAll(): Promise<void> {
+    return this.#channel.disposeAll();
+  }
+
+  #request(vantleId: string, call: VantleCall): Promise<unknown> {
+    const data = requestLine(call);
+    const send = async (): Promise<unknown> =>
+      decodeAnswer(await this.#send(vantleId, data, { mode: 'request', data }));
+    return this.#updates.withServiceRepair(vantleId, send);
+  }
+
+  /** An older service can tell of its machine as well, and may have to go on for as long as it has runs. */
+  async #askAnyRevision(vantleId: string, call: VantleCall): Promise<unknown> {
+    try {
+      return decodeAnswer(await this.#channel.request(vantleId, requestLine(call)));
+    } catch (error) {
+      if (error instanceof VantleServiceOutdated || error instanceof VantleChannelUnavailable)
+        return this.#control(vantleId, call);
+      throw error;
+    }
+  }
+
+  /** No repair: a service is not replaced while it has runs, and stopping them is what frees it. */
+  async #control(vantleId: string, call: VantleCall): Promise<unknown> {
+    const data = requestLine(call);
+    if (Buffer.byteLength(data) > MAX_VANTLE_REQUEST_BYTES) throw new Error('The Vantle request exceeds 1 MiB.');
+    try {
+      return decodeAnswer(await this.#channel.request(vantleId, data, { acceptOutdated: true }));
+    } catch (error) {
+      if (!(error instanceof VantleChannelUnavailable)) throw error;
+      return decodeAnswer(await this.#oneShot(vantleId, { mode: 'request', data }));
+    }
+  }
+
+  async #send(vantleId: string, line: string, alone: Alone, timeoutMs?: number): Promise<string> {
+    const send = (): Promise<string> =>
+      this.#channel.request(vantleId, line, { ...(timeoutMs !== undefined && { timeoutMs }) });
+    try {
+      return await send();
+    } catch (error) {
+      if (error instanceof VantleServiceOutdated) {
+        if (await this.#updates.refreshService(vantleId, error.message)) return send();
+        throw this.#updates.serviceUpdateFailure(vantleId, OUTDATED, error);
+      }
+      if (!(error instanceof VantleChannelUnavailable)) throw error;
+      const isStopped = serviceNotRunning(error.message);
+      if (isStopped && (await this.#updates.refreshService(vantleId, 'The Vantle service is not running.')))
+        return send();
+      return this.#oneShot(vantleId, alone);
+    }
+  }
+
+  /** In a process of its own. */
+  async #oneShot(vantleId: string, { mode, data }: Alone, options: ExecuteOptions = {}): Promise<string> {
+    const command = remoteServiceCommand(await remoteShell(this.#ssh, vantleId), [mode]);
+    const run = (): Promise<string> => this.#ssh.execute(vantleId, command, `${data}\n`, options);
+    try {
+      return await run();
+    } catch (error) {
+      if (!(error instanceof VantleServiceMissingError)) throw error;
+      await this.install(vantleId);
+      return run();
+    }
+  }
+}
