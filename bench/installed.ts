@@ -35,7 +35,7 @@ try {
     await once(app, 'exit');
 
     const beganBuilt = Date.now();
-    await using tree = await RunningApp.start(home);
+    await using tree = await RunningApp.start(home, { paths: [home.makeFolder('ledger-api')] });
     built.push((await paintedAt(tree.page)) - beganBuilt);
     await tree.stop();
   }
