@@ -1,6 +1,9 @@
 import type { Core } from '../core/core.ts';
 import { LocalGitIdentity } from './client/local-git-identity.ts';
+import { VantleAccounts } from './client/vantle-accounts.ts';
+import { VantleResourceGate } from './client/vantle-resource-gate.ts';
 import { VantleService } from './client/vantle-service.ts';
+import { VantleTerminals } from './client/vantle-terminal-launch.ts';
 import { VantleHostTrust } from './host-trust/vantle-host-trust.ts';
 import { registerVantleRegistryHandlers } from './registry/vantle-registry-handlers.ts';
 import { VantleRegistry } from './registry/vantle-registry.ts';
@@ -14,6 +17,9 @@ export interface Vantles {
   readonly trust: VantleHostTrust;
   readonly ssh: VantleSsh;
   readonly service: VantleService;
+  readonly accounts: VantleAccounts;
+  readonly gate: VantleResourceGate;
+  readonly terminals: VantleTerminals;
 }
 
 export function startVantles(core: Core): Vantles {
@@ -31,10 +37,22 @@ export function startVantles(core: Core): Vantles {
     bundle: serviceBundle,
     lendGitIdentity: (vantleId, repository) => gitIdentity.lend(vantleId, repository),
   });
+  const accounts = new VantleAccounts(service, core.accountRegistry);
+  const terminals = new VantleTerminals({
+    ssh,
+    service,
+    accounts,
+    storage: core.storage,
+    accountRegistry: core.accountRegistry,
+    threadCreation: core.threadCreation,
+    threads: core.threadManager,
+    projects: core.projectManager,
+  });
   registerVantleRegistryHandlers(core.ipc, registry, ssh, service);
   core.onQuit('services', 'connections to Vantles', async () => {
     await service.disposeAll();
     await ssh.closeAllShared();
   });
-  return { core, registry, trust, ssh, service };
+  const gate = new VantleResourceGate(service, registry);
+  return { core, registry, trust, ssh, service, accounts, gate, terminals };
 }
